@@ -198,7 +198,7 @@ private:
     TShared<uint8_t> m_auMixer[kDrums];
     TShared<long> m_lSelectedStep{ 0 }, m_lActiveVoices{ 0 };
     TShared<uint32_t> m_uPreview{ 0 };
-    std::bitset<kDrums> m_Previews; // drums that sound without a note
+    std::bitset<kSlots> m_Previews; // that sound without a note
     TObjectHandOver<TSampleList> m_aaSamples[2][kDrums];
     // The editor's
     std::unique_ptr<CDS1Voice> m_apGraphVoice[2];

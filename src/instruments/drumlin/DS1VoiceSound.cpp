@@ -303,6 +303,10 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
     const TControlSteps steps(m_ProcData);
     for (long s = 0; s < kNumSources; ++s) {
         TSend& send = m_aaSend[ePath][s];
+        if (m_bStill && send.m_Share.Value() == 0.0f) {
+            send.m_fGain = 0.0f;
+            continue;
+        }
         const float fShare = IsWanted(s) && m_aFiltered[s] == (ePath == kFilterPath) ? 1.0f : 0.0f;
         if (m_bJump)
             send.m_Share.JumpTo(fShare);
@@ -320,6 +324,13 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
         if (m_bJump && pMod)
             send.m_fMod = pMod[0];
         float fFrom = send.m_fGain;
+        if (const float fGain = fCentre * share.m_fTo * level.m_fTo; !bMoves && (fFrom == fGain || m_bJump)) {
+            for (long c = 0; c <= long(bWide); ++c)
+                Vec::ScaleAdd(pIn + (bPair ? c * m_ProcData.m_lMaxFrames : 0), fGain, Audio(kMixLine + c),
+                              Audio(kMixLine + c), Vec::TLen(lFrames));
+            send.m_fGain = fGain;
+            continue;
+        }
         for (long lStart = 0, j = 0, n = 0; lStart < lFrames; lStart += n, ++j) {
             n = std::min(bMoves || lStart == 0 ? lBlock : lFrames, lFrames - lStart);
             const long lLast = lStart + n - 1;

@@ -191,9 +191,9 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
     }
     if (m_lSegment == kAttack && m_afTime[0] == 0.0f)
         m_lSegment = kDecay;
-    const TCurve aCurves[] = { CurveOf(kAttack), CurveOf(kDecay) };
-    const auto X = [&](float t) { return aCurves[m_lSegment].x(t); };
-    const auto Y = [&](float t) { return aCurves[m_lSegment].y(t); };
+    TCurve curve = CurveOf(m_lSegment);
+    const auto X = [&](float t) { return curve.x(t); };
+    const auto Y = [&](float t) { return curve.y(t); };
     if (bOnesWhenStraight && m_lSegment == kDecay && m_afP1x[1] == m_afP2x[1]) {
         std::fill_n(m_pOutput, steps.m_lCount, 1.0f);
         return;
@@ -204,6 +204,7 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
             if (m_lGate == kReleased) { // on along the decay, from where it would have held
                 if (m_lSegment == kAttack) {
                     m_lSegment = kDecay;
+                    curve = CurveOf(kDecay);
                     m_t = m_fClock = 0.0f;
                 }
                 m_fClock = std::max(m_fClock, m_fSustainPlace);
@@ -223,6 +224,7 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
                 break;
             if (!(m_t < 1.0f)) { // also when it is no number: the envelope has to end
                 m_lSegment = m_lSegment == kAttack ? kDecay : kFinished;
+                curve = CurveOf(kDecay);
                 m_t = m_fClock = 0.0f;
             }
         }

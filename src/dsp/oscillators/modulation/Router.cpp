@@ -60,11 +60,13 @@ template <class F> void CRouter::ForEachOutput(F&& run) const
         float const* const pAdded = m_lAddMode == kAddSource ? m_pAdd : m_lAddMode == kAccumulate ? pOut : nullptr;
         const float fBase = m_afScales[i] * (m_bViaInvert && m_pVia ? m_fUsedMax : m_fUsedMin);
         const float fRange = m_afScales[i] * (m_fUsedMax - m_fUsedMin) * (m_bViaInvert ? -1.0f : 1.0f);
-        float const* const pVia = fRange != 0.0f ? m_pVia : nullptr;
-        run([=, this](long j) {
-            const float x = (pVia ? fBase + fRange * pVia[j] : fBase) * m_pSource[j];
-            pOut[j] = pAdded ? pAdded[j] + x : x;
-        });
+        float const *const pVia = fRange != 0.0f ? m_pVia : nullptr, *const pSource = m_pSource;
+        if (pAdded)
+            run([=](long j) { pOut[j] = pAdded[j] + (pVia ? fBase + fRange * pVia[j] : fBase) * pSource[j]; });
+        else if (pVia)
+            run([=](long j) { pOut[j] = (fBase + fRange * pVia[j]) * pSource[j]; });
+        else
+            run([=](long j) { pOut[j] = fBase * pSource[j]; });
     }
 }
 
