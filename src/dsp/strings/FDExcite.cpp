@@ -13,7 +13,7 @@ static constexpr float kEndDrive = 0.0015f; // a stronger one would sound its ov
 static float Cube(float f) { return f * f * f; }
 
 CFDExcite::CFDExcite(CProcData& procData, float* pSignal)
-    : CGen(procData), m_fRate(44100.0f * procData.m_fInvFs), m_fForceScale(m_fRate * m_fRate),
+    : CGen(procData), m_fOwnRate(44100.0f * procData.m_fInvFs), m_fRate(m_fOwnRate), m_fForceScale(m_fRate * m_fRate),
       m_OwnSignal(pSignal ? 0 : size_t(procData.m_lMaxFrames)), m_vCutoffMod(size_t(procData.m_lNumControlBlocks)),
       m_pSignal(pSignal ? pSignal : m_OwnSignal.data()), m_Noise(procData), m_Filter(procData, 1),
       m_fGlide(WeightOfTime(procData, CFDPickup::kGlideMs))
@@ -59,6 +59,7 @@ void CFDExcite::SetStart(float fVelocity, float fKey, long lElements)
     if (!m_lUsed)
         return;
     m_lElements = std::max(lElements, 1L);
+    m_fFewer = 1.0f;
     m_fVelocity = (1.0f - m_fVeloSens) * 0.75f + m_fVeloSens * fVelocity;
     m_fKey = fKey;
     m_fKeyOffset = (fKey - 60.0f) / 60.0f;
@@ -125,6 +126,7 @@ void CFDExcite::KeepPlace(long lElements)
 {
     const float fHalf = HalfWidth();
     m_fElement = (m_fElement + fHalf) * float(lElements - 1) / float(std::max(m_lElements - 1, 1L)) - fHalf;
+    m_fFewer *= float(lElements + 1) / float(m_lElements + 1);
     m_lElements = lElements;
     m_bShapeWindow = true;
 }
@@ -162,12 +164,26 @@ void CFDExcite::ReadValues(long lStep)
     m_fTimbre = std::clamp(value(kTimbreValue), -1.0f, 1.0f);
     m_fVariation = std::clamp(value(kVariationValue), -1.0f, 1.0f);
     m_fTweak = std::clamp(value(kTweakValue), -1.0f, 1.0f);
+    KeepPace(m_apMod[1 + kNumValues][lStep]);
+}
+
+// A note that glides up to its pitch begins on a slower string. What is struck as for the note itself would swing much
+// too far there, so hammers and picks go along with the string.
+void CFDExcite::KeepPace(float fSemitones)
+{
+    const bool bStrikes = m_lType == kImpulse || m_lType == kStrike || m_lType == kGravStrike || m_lType == kPick;
+    const float fRate = bStrikes && fSemitones != 0.0f ? m_fOwnRate * std::exp2(fSemitones / 12.0f) : m_fOwnRate;
+    if (fRate == m_fRate)
+        return;
+    m_fBodyBefore = m_fBody + (m_fBodyBefore - m_fBody) * fRate / m_fRate;
+    m_fRate = fRate;
+    m_fForceScale = fRate * fRate;
 }
 
 void CFDExcite::Throw(float fInvMass)
 {
     const float fForce = m_fGate * m_fKeyFactor * m_fStrength;
-    m_fBody = kSide * kDistance;
+    m_fBody = kSide * kDistance * std::clamp(m_fRate / m_fOwnRate, 0.25f, 1.0f); // a slow one comes from nearer by
     m_fBodyBefore = m_fBody + kSide * m_fKeyFactor * std::sqrt(fInvMass * float(m_lElements)) * 0.05f * m_fRate *
                                   m_fVelocity * fForce * fForce;
 }
@@ -421,7 +437,7 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext, float const
 
     switch (m_lType) {
     case kImpulse: // changes where the string is, not where it goes: a speed
-        OverWindow([&](long i, float fWeight) { pNow[i] += m_fForce * fWeight; });
+        OverWindow([&](long i, float fWeight) { pNow[i] += m_fForce * m_fFewer * fWeight; });
         m_bActive = false;
         break;
     case kBow: {
@@ -519,9 +535,9 @@ void CFDExcite::MoveBody(float const* pNow, float const* pBefore)
 void CFDExcite::Hammer(float* pNext)
 {
     const long i = Element();
-    const float fForce =
-        FeltForce(m_fInside, m_fBodyFree - pNext[i] - m_fInside, m_fHardness, m_fForceScale + m_fInvMass);
-    Give(pNext, i, fForce * m_fForceScale);
+    const float fYield = m_fForceScale * m_fFewer;
+    const float fForce = FeltForce(m_fInside, m_fBodyFree - pNext[i] - m_fInside, m_fHardness, fYield + m_fInvMass);
+    Give(pNext, i, fForce * fYield);
     m_fBody = m_fBodyFree - m_fInvMass * fForce;
 }
 
@@ -552,7 +568,7 @@ void CFDExcite::Pick(float const* pNow, float const* pBefore, float* pNext)
         if (fForce > m_fForce)
             m_bActive = false; // slipped off
         else if (fForce * kSide <= 0.0f)
-            pNext[i] += fForce * m_fForceScale;
+            pNext[i] += fForce * m_fForceScale * m_fFewer;
     }
     m_fBodyBefore = m_fBody;
     m_fBody += m_fSpeed;

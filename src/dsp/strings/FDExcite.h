@@ -39,7 +39,8 @@ public:
 
     using CGen::SetInput;
     void SetInput(long lIndex, float* pBuffer) override; // 0: the external signal
-    // 0 position, 1 strength, 2 timbre, 3 variation, 4 second variation: added, one value per control block
+    // 0 position, 1 strength, 2 timbre, 3 variation, 4 second variation: added, one value per control block. 5: by how
+    // many semitones the string has yet to glide down to its note.
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Start() override;
@@ -91,6 +92,7 @@ private:
     enum EValue { kStrengthValue, kTimbreValue, kVariationValue, kTweakValue, kNumValues };
 
     void ReadValues(long lStep);
+    void KeepPace(float fSemitones);
     void Throw(float fInvMass);
     bool IsNear() const;
     void PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps);
@@ -113,17 +115,19 @@ private:
     void Damp(float const* pBefore, float* pNext, float const* pEase);
     void Bound(float const* pBefore, float* pNext) const;
 
-    const float m_fRate, m_fForceScale; // 44100 / the sample rate, and its square: how a force counts
+    const float m_fOwnRate;       // 44100 / the sample rate
+    float m_fRate, m_fForceScale; // the same at the string's pace, and its square: how a force counts
     CAlignedBuffer<float> m_OwnSignal, m_vCutoffMod;
     float* m_pSignal;
     float* m_pExternal = m_pNullBuf;
     float const* m_pNextSample = m_pNullBuf;
-    float* m_apMod[1 + kNumValues]; // the position first
+    float* m_apMod[2 + kNumValues]; // the position first, the glide last
     CNoiseGen m_Noise;
     CStateVarTV m_Filter;
 
     long m_lType = kImpulse, m_lGateMode = kKeyOn;
     long m_lElements = 1, m_lStep = 0;
+    float m_fFewer = 1.0f; // the share of the note's elements that are left: each is heavier
     bool m_bTrigger = false, m_bActive = false, m_bMoving = false, m_bShapeWindow = true;
     float m_fGate = 0.0f, m_fVeloSens = 1.0f, m_fVelocity = 1.0f, m_fKey = 60.0f;
     float m_fKeyOffset = 0.0f, m_fKeyFactor = 1.0f; // 0 and 1 at key 60

@@ -59,6 +59,8 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
     const auto line = [=, this](long l) { return pBus + l * m_ProcData.m_lNumControlBlocks; };
     const auto audio = [=, this](long l) { return pAudio + l * m_ProcData.m_lMaxFrames; };
     m_pTargets = line(kStiffness);
+    m_pNote = line(kNote);
+    m_pGlide = line(kGlide);
     for (long i : { 0, 1 }) {
         m_apSound[i] = audio(i);
         m_apOutputs[i] = audio(2 + i);
@@ -101,9 +103,11 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         apPickups[i]->SetModulation(0, line(kPickupPosition + long(i)));
     }
     m_String.SetPickups(long(m_vpPickups.size()), apPickups);
-    for (size_t i = 0; i < std::min(m_vpExciters.size(), size_t(3)); ++i)
+    for (size_t i = 0; i < std::min(m_vpExciters.size(), size_t(3)); ++i) {
         for (long k = 0; k < 4; ++k)
             m_vpExciters[i]->SetModulation(k, line(kObject + 4 * long(i) + k));
+        m_vpExciters[i]->SetModulation(5, line(kGlide));
+    }
     ListExciters();
 
     // What its sound passes
@@ -124,7 +128,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         ELine m_eOut;
         float m_fMs;
     } aSources[] = {
-        { &m_Detune, kNote, 10.0f },   { &m_Pitch, kNote, 0.0f },      { &m_VoiceBend, kNote, 10.0f },
+        { &m_Detune, kNote, 10.0f },   { &m_Pitch, kGlide, 0.0f },     { &m_VoiceBend, kNote, 10.0f },
         { &m_Cutoff, kCutoff, 20.0f }, { &m_RandomA, kRandomA, 0.0f }, { &m_RandomB, kRandomB, 0.0f },
         { &m_CtrlA, kCtrlA, 20.0f },   { &m_CtrlB, kCtrlB, 20.0f },    { &m_VibratoCtrl, kVibratoCtrl, 20.0f },
         { &m_HeldA, kHeldA, 0.0f },    { &m_HeldB, kHeldB, 0.0f },     { &m_Velocity, kVelocity, 0.0f },
@@ -134,7 +138,6 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         s.m_pSource->SetOutput(0, line(s.m_eOut));
         s.m_pSource->SetTime(s.m_fMs);
     }
-    m_Pitch.SetInput(0, line(kNote));
     m_VoiceBend.SetInput(0, line(kNote));
     m_VoicePressure.SetInput(0, line(kChannelPressure));
     m_KeyScale.SetInput(0, line(kNote));
@@ -238,6 +241,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     m_HeldB.SetValue(m_CtrlB.GetValue(!bLegato), !bLegato);
     if (bLegato)
         return;
+    m_fStruckKey = fKey;
     if (bAttack) {
         m_VoicePressure.SetValue(0.0f, true);
         m_VoiceBend.Reset();
@@ -343,6 +347,10 @@ void CMonolithVoice::ProcessSrcNoMod()
 {
     m_Detune.Process();
     m_Pitch.Process();
+    for (long j = 0; j < long(m_ProcData.m_lNumSubBlocks); ++j) {
+        m_pNote[j] += m_pGlide[j];
+        m_pGlide[j] -= m_fStruckKey;
+    }
     m_KeyScale.Process(); // without the bend
     for (CSource* p : { &m_Cutoff, &m_RandomA, &m_RandomB, &m_HeldA, &m_HeldB, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl,
                         &m_Velocity, &m_Convex, &m_Concave, &m_VoiceBend, &m_VoicePressure })

@@ -27,7 +27,8 @@ struct TMonolithLines
         kVibratoCtrl,
         kChannelPressure, // while keys have a pressure of their own
         kPressure,
-        kBend = 9,
+        kGlide, // semitones to where the note was struck
+        kBend,
         kPitch, // in semitones, as the string hears it
         kNote,  // before bending and modulation
         kKeyScale,
@@ -306,13 +307,13 @@ private:
         float m_fRest = 0.0f;                 // how far it still is from there
     };
     std::array<TTarget, kNumLines - kStiffness> m_aTargets;
-    float* m_pTargets = nullptr; // their lines on the bus
+    float *m_pTargets = nullptr, *m_pNote = nullptr, *m_pGlide = nullptr; // their lines on the bus
     bool m_bTargetsKnown = false;
     const float m_fTargetWeight;
 
     float* m_apSound[2] = {}; // of the pickups, and what becomes of it
     float* m_apOutputs[2] = {};
-    float m_fVelocity = 0.0f, m_fKey = 60.0f;
+    float m_fVelocity = 0.0f, m_fKey = 60.0f, m_fStruckKey = 60.0f;
     float m_fFilterCutoff = 0.5f, m_fFilterKeyTrack = 0.0f, m_fFilterVeloSens = 0.0f;
     long m_lFadeLeft = 0, m_lFadeLength = 1; // frames
 };

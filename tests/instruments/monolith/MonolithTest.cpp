@@ -196,6 +196,29 @@ TEST_CASE("Modelled strings: the amplitude follows its envelope")
     CHECK(Peak(vEnd, 4800, 5000) == doctest::Approx(0.1f * fFull).epsilon(0.3)); // 90 % gone in its time
 }
 
+TEST_CASE("Modelled strings: a note that glides up or down is as loud as one that doesn't")
+{
+    for (float fObject : { 1.0f, 2.0f, 4.0f }) // impulse, hammer, pick
+        for (int iFrom : { 36, 84 }) {
+            CAPTURE(fObject);
+            CAPTURE(iFrom);
+            const auto level = [=](float fGlideMs) {
+                TMonolithPlayer player;
+                player.Set(59, fObject);
+                player.m_Synth.SetKeyboardMode(CSynth::kMonoRestart);
+                player.Set(4, fGlideMs);
+                player.Note(iFrom, 1);
+                player.Play(96000);
+                player.Note(60, 100);
+                player.Play(14400);
+                return Peak(player.Play(4800)[0]);
+            };
+            const float fRatio = level(100.0f) / level(0.0f);
+            CHECK(fRatio > 0.5f);
+            CHECK(fRatio < 2.0f);
+        }
+}
+
 TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their targets")
 {
     const auto brightness = [](const std::vector<float>& v) {
