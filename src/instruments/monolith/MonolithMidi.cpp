@@ -18,8 +18,8 @@ bool CMonolithBackplane::IsUsedForCtrlAssign(long lNumber) const
 void CMonolithBackplane::SetControlNumber(long lControl, long lNumber)
 {
     if (lControl >= 0 && lControl < kNumControls && lNumber != std::exchange(m_alControl[lControl], lNumber)) {
-        // What the old controller has left would stay for good
-        CSource* const apSources[kNumControls] = { &m_CtrlA,    &m_CtrlB, &m_VibratoCtrl, &m_MorphX, &m_MorphY,
+        // What the old controller has left would stay for good. The morph pad stands where its parameters are.
+        CSource* const apSources[kNumControls] = { &m_CtrlA,    &m_CtrlB, &m_VibratoCtrl, nullptr, nullptr,
                                                    &m_EnvCtrl1, nullptr,  &m_EnvCtrl2,    nullptr };
         if (apSources[lControl])
             apSources[lControl]->SetValue(0.0f, false);

@@ -240,6 +240,7 @@ TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their
               p.Set(445 + 27, 0.9f);
               p.Set(323, -1.0f);
               p.Set(324, 1.0f);
+              p.Set(21, 18.0f); // another controller for it leaves it there
           }) < 0.5 * dPlain);
     CHECK(play([](auto& p) { // the opposite one is not
               p.Set(445 + 27, 0.9f);
