@@ -47,6 +47,7 @@ void CMidiScriptsBaseShell::SetValueForKey(void const* pKey, void const* pValue)
 void CMidiScriptsBaseShell::OnReset()
 {
     CMidiPlugInShell::OnReset();
+    m_Missed.Reset();
     m_bResetPending = true;
 }
 
@@ -85,6 +86,8 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     if (!bGoesOn || m_bWraps)
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
+    if (lPosition != m_lNextPosition)
+        m_Missed.Move(lPosition - m_lNextPosition);
     m_lJump += lPosition - m_lNextPosition;
     m_bPlaying = context.bPlaying;
     m_bWraps = HoldsCycleEnd(context);
@@ -102,11 +105,18 @@ void CMidiScriptsBaseShell::SetPlayed()
     m_lJump = 0;
 }
 
+void CMidiScriptsBaseShell::MoveAll(CMidiEventQueue& from, CMidiEventQueue& to)
+{
+    for (TEvent event; from.Out(event, true) == CMidiEventQueue::kDone;)
+        to.In(event, false);
+}
+
 void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
     const TBlock block = NextBlock(lPosition, lFrames);
     if (!LockForBlock())
-        return;
+        return MoveAll(in, m_Missed);
+    MoveAll(m_Missed, in);
     PlayBlock(in, out, block);
     SetPlayed();
     Unlock();
@@ -196,9 +206,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         }
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(event);
-        event.m_lTime = block.m_bJumped && event.m_lTime >= block.m_lPosition + block.m_lFrames
-                            ? block.m_lPosition // it has waited since before that
-                            : std::max(event.m_lTime, block.m_lPosition);
+        event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
         m_lEventTime = event.m_lTime;
         m_dBeat = BeatAt(block, m_lEventTime);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
@@ -373,8 +381,7 @@ void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
     for (TEvent event; queue.Out(event, true) == CMidiEventQueue::kDone;)
         if (event.Kind() != 0x90 || event.m_lTime <= lAfter)
             m_Kept.In(event, false);
-    for (TEvent event; m_Kept.Out(event, true) == CMidiEventQueue::kDone;)
-        queue.In(event, false);
+    MoveAll(m_Kept, queue);
 }
 
 void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)

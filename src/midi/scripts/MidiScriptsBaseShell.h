@@ -92,6 +92,8 @@ protected:
     void CacheValue(long lID, float fValue);                       // for the processor
     void IdleRules();                                              // also lets go of what was removed long ago
 
+    static void MoveAll(CMidiEventQueue& from, CMidiEventQueue& to);
+    CMidiEventQueue m_Missed{ 256 };              // what came in for blocks that were not played
     long m_lJump = 0;                             // frames that the host's position has jumped since a block was played
     TShared<bool> m_bResetPending{ false };       // for whoever has the processor next
     long m_lNotesEnded = CMidiEventQueue::kNever; // by the last block: when all notes ended there

@@ -250,6 +250,18 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     jumping.m_Transport.JumpTo(0.0);
     jumping.Run(480);
     CHECK(jumping.Sent() == "192480:91,60,100 240:81,60,100 ");
+    // What waits for the script stays in front of what comes after the jump
+    jumping.Shell().UpdateFromScript("var x", false);
+    jumping.m_Transport.JumpTo(8.0);
+    jumping.Run(480);
+    REQUIRE(jumping.Shell().TryLock());
+    jumping.Note(jumping.m_lPosition, 60, 100);
+    jumping.Run(480);
+    jumping.Shell().Unlock();
+    jumping.m_Transport.JumpTo(0.0);
+    jumping.Note(5, 60, 0);
+    jumping.Run(480);
+    CHECK(jumping.Sent() == "0:91,60,100 5:81,60,0 ");
 
     // The next pass of a cycle of 12000 frames, whose end lies within a block
     for (bool bMissed : { false, true }) { // the main thread has the script during that block

@@ -122,22 +122,22 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         if (!bLive)
             m_Done.Wait();
         else if (!m_Done.TryWait())
-            return; // what comes in waits
+            return MoveAll(in, m_Missed);
         TakeSent(out, m_lDelay + m_lJump);
     }
     if (!LockForBlock())
-        return;
+        return MoveAll(in, m_Missed);
     if (bLive)
         ChooseDelay(out, lFrames);
     SetPlayed();
-    if (in.Size() == 0 && !HasWork()) {
+    if (in.Size() == 0 && m_Missed.Size() == 0 && !HasWork()) {
         if (m_pProcessor)
             m_pProcessor->m_bStarted = true;
         Unlock();
         return;
     }
-    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;)
-        m_In.In(event, false);
+    MoveAll(m_Missed, m_In);
+    MoveAll(in, m_In);
     m_Block = block;
     m_bAtWork = true;
     if (bLive && !std::exchange(m_bPriorityKnown, true))
