@@ -4,7 +4,7 @@
 void CModuleChain::Add(CGen& module)
 {
     m_vModules.push_back({ &module, dynamic_cast<CGenXFade*>(&module) });
-    m_vChanges.reserve(2 * CModuleOrder::kMostModules);
+    m_vSettings.reserve(2 * CModuleOrder::kMostModules);
     m_Order = m_Wanted = CModuleOrder(int(m_vModules.size()));
 }
 
@@ -23,8 +23,9 @@ bool CModuleChain::Has(CGenXFade const& module) const
 void CModuleChain::Release()
 {
     for (const TModule& m : m_vModules)
-        if (m.m_pFading && std::none_of(m_vChanges.begin(), m_vChanges.end(),
-                                        [&](const TChange& change) { return change.m_pModule == m.m_pFading; }))
+        if (m.m_pFading && std::none_of(m_vSettings.begin(), m_vSettings.end(), [&](const TSetting& setting) {
+                return setting.m_bWaits && setting.m_pModule == m.m_pFading;
+            }))
             m.m_pFading->SetActiveInternal(true);
 }
 
@@ -42,13 +43,15 @@ void CModuleChain::SetOrder(CModuleOrder order)
 
 void CModuleChain::Change(long lID, float fValue, CGenXFade& module)
 {
+    auto it = std::find_if(m_vSettings.begin(), m_vSettings.end(),
+                           [=](const TSetting& setting) { return setting.m_lID == lID; });
+    if (it == m_vSettings.end())
+        it = m_vSettings.insert(it, { lID, fValue, &module, true });
+    else if (!it->m_bWaits && it->m_fValue == fValue)
+        return;
+    it->m_fValue = fValue;
+    it->m_bWaits = m_bChangesWait = true;
     module.SetActive(false);
-    const auto it =
-        std::find_if(m_vChanges.begin(), m_vChanges.end(), [=](const TChange& change) { return change.m_lID == lID; });
-    if (it != m_vChanges.end())
-        it->m_fValue = fValue;
-    else
-        m_vChanges.push_back({ lID, fValue, &module });
 }
 
 void CModuleChain::Process()

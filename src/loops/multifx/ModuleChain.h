@@ -10,25 +10,27 @@ class CModuleChain
 public:
     void Add(CGen& module); // in the order of their numbers; those that can fade do
     void SetOrder(CModuleOrder order);
-    // For a setting of a module (also of one outside the chain) that is applied in silence: the newest value counts
+    // For a setting of a module (also of one outside the chain) that is applied in silence: the newest value counts.
+    // One that is there already changes nothing: people load settings while echoes fade away.
     void Change(long lID, float fValue, CGenXFade& module);
     // Once a block, before Process: apply(lID, fValue) for every change whose time has come. At once: before Reset.
     template <class F> void Update(F&& apply, bool bAtOnce = false)
     {
-        if (m_vChanges.empty() && m_Wanted == m_Order)
+        if (!m_bChangesWait && m_Wanted == m_Order)
             return;
         const bool bOrderWaits = !bAtOnce && m_Wanted != m_Order && IsActive();
-        for (size_t i = 0; i < m_vChanges.size();) {
-            const TChange change = m_vChanges[i];
-            if (!bAtOnce && change.m_pModule->GetActive()) {
-                ++i;
+        m_bChangesWait = false;
+        for (TSetting& setting : m_vSettings) {
+            if (!setting.m_bWaits)
+                continue;
+            if (!bAtOnce && setting.m_pModule->GetActive()) {
+                m_bChangesWait = true;
                 continue;
             }
-            m_vChanges[i] = m_vChanges.back();
-            m_vChanges.pop_back();
-            apply(change.m_lID, change.m_fValue);
-            if (!bOrderWaits || !Has(*change.m_pModule))
-                change.m_pModule->SetActiveInternal(true);
+            setting.m_bWaits = false;
+            apply(setting.m_lID, setting.m_fValue);
+            if (!bOrderWaits || !Has(*setting.m_pModule))
+                setting.m_pModule->SetActiveInternal(true);
         }
         if (m_Wanted != m_Order && !bOrderWaits) {
             m_Order = m_Wanted;
@@ -44,17 +46,19 @@ private:
         CGen* m_pModule;
         CGenXFade* m_pFading; // null: it can't
     };
-    struct TChange
+    struct TSetting
     {
         long m_lID;
         float m_fValue;
         CGenXFade* m_pModule;
+        bool m_bWaits; // for silence
     };
     bool IsActive() const; // any module that can fade is heard
     bool Has(CGenXFade const& module) const;
     void Release();
 
     std::vector<TModule> m_vModules;
-    std::vector<TChange> m_vChanges; // one for every identifier, with room for all
+    std::vector<TSetting> m_vSettings; // one for every identifier, with room for all
+    bool m_bChangesWait = false;
     CModuleOrder m_Order, m_Wanted;
 };

@@ -78,7 +78,8 @@ void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
                        Modulated(m_fRelease, 3, l, 1.0f), Modulated(m_fSwing, 4, l, kMostSwing) };
     };
     long lStep, lFrame, lDone = 0;
-    m_Clock.Process(m_pProcData.m_lPosition + lFrom, lFrames, lStep, lFrame, false, false);
+    if (m_Clock.Process(m_pProcData.m_lPosition + lFrom, lFrames, lStep, lFrame, false, false))
+        FollowTempo(); // in the middle of a step, too
     const auto beginLate = [&](long lUntil) {
         if (m_lLate < 0 || m_lLateFrames >= lUntil)
             return;
@@ -117,6 +118,12 @@ void CStepSequencer::RunEnvelope(long lFrom, long lTo)
     m_fLast = m_vEnvelope[size_t(m_Data.m_lNumSubBlocks) - 1];
 }
 
+void CStepSequencer::FollowTempo()
+{
+    if (m_fRate > 0.0f)
+        m_Envelope.SetWholeNoteDuration(1000.0f * m_Clock.m_fStepSamples / (m_fRate * m_pProcData.m_fFs));
+}
+
 void CStepSequencer::Begin(long lStep, TShape shape)
 {
     m_lStep = lStep;
@@ -126,7 +133,7 @@ void CStepSequencer::Begin(long lStep, TShape shape)
         shape.m_fHold /= fSum;
         shape.m_fRelease /= fSum;
     }
-    m_Envelope.SetWholeNoteDuration(1000.0f * m_Clock.m_fStepSamples / (m_fRate * m_pProcData.m_fFs));
+    FollowTempo();
 
     // Times are whole notes. Even steps are as much longer as the odd ones come late.
     const float fLength = step.m_fLength * m_fRate * (lStep & 1 ? 1.0f - shape.m_fSwing : 1.0f + shape.m_fSwing);

@@ -58,6 +58,7 @@ private:
     float Modulated(float fValue, long lModulation, long lIndex, float fMost) const;
     void RunPiece(long lFrom, long lFrames, long lIndex);
     void RunEnvelope(long lFrom, long lTo);
+    void FollowTempo();
     void Begin(long lStep, TShape shape);
 
     CProcData m_Data; // of the envelope, which runs from step to step

@@ -68,6 +68,20 @@ static void SwitchAllOn(TBrisk& brisk)
     brisk.Set(kX, 0.5f);
 }
 
+TEST_CASE("A step follows a new tempo")
+{
+    TBrisk brisk;
+    for (const auto& [iParam, fValue] : { std::pair{ int(kLaneOn), 1.0f }, { kTarget, kGateMix }, { kRate, 1.004f } })
+        brisk.Set(Of(1, iParam), fValue);
+    brisk.Set(Of(1, kRelease), 0.0f); // open for half of a quarter note
+    brisk->Reset();
+    brisk.Play(std::vector<float>(6000, 0.5f)); // half of that
+    brisk.m_Transport.SetTempo(60.0);
+    const std::vector<float> v = brisk.Play(std::vector<float>(24000, 0.5f));
+    CHECK(v[11900] > 0.4f);
+    CHECK(v[12100] < 0.01f);
+}
+
 TEST_CASE("Blocks of any length sound the same")
 {
     std::vector<float> vExpected;
@@ -336,6 +350,25 @@ TEST_CASE("Settings keep the order, and the host hears of them once")
     vBad[4] = 6; // a later version
     CHECK(other.Load(vBad) != 0);
     CHECK(other.Text(kPattern) == "Sine");
+}
+
+TEST_CASE("Echoes go on while a setting with the same types is loaded")
+{
+    TBrisk brisk, undisturbed;
+    std::vector<std::vector<float>> vOut;
+    for (TBrisk* p : { &brisk, &undisturbed }) {
+        p->Set(kFilterOn, 1.0f);
+        p->Set(kFilterType, 7.0f);
+        p->Set(kDelayOn, 1.0f);
+        p->Set(kDelayFeedback, 0.8f);
+        (*p)->Reset();
+        p->Play(Noise(9600, 0.3f));
+        if (p == &brisk)
+            CHECK(brisk.Load(brisk.Settings()) == 0);
+        vOut.push_back(p->Play(std::vector<float>(48000)));
+    }
+    CHECK(Peak(vOut[1], 24000) > 0.01f);
+    CHECK(Difference(vOut[0], vOut[1]) < 1e-5f);
 }
 
 TEST_CASE("Settings of version 4 find their parameters")
