@@ -56,9 +56,9 @@ void CModulationRows::Render()
     const long lCount = m_ProcData.m_lNumSubBlocks;
     for (auto& pRow : m_vRows)
         if (pRow->m_bMoves || pRow->m_lValid < lCount) {
+            pRow->m_lValid = pRow->m_bMoves ? 0 : lCount; // in the block where it arrives it still moves
             pRow->m_Source.Process();
             pRow->m_bMoves = !pRow->m_Source.Rests();
-            pRow->m_lValid = pRow->m_bMoves ? 0 : lCount;
         }
 }
 

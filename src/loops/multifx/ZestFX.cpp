@@ -252,7 +252,7 @@ void CZestFX::RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames)
 {
     const long lCount = m_ProcData.m_lNumSubBlocks, lBlock = m_ProcData.m_lControlBlockSize;
     float const* const pDepth = m_Rows.Row(ZestRow(kEnvelopeDepth));
-    if (!m_EnvelopeAim.IsHeard() || std::all_of(pDepth, pDepth + lCount, [](float f) { return f == 0.0f; })) {
+    if (!m_EnvelopeAim.IsHeard()) { // without a depth it goes on: it takes seconds to get where the sound is
         m_bFollows = false;
         return;
     }

@@ -135,6 +135,28 @@ TEST_CASE("Modulators move their targets as far as their depths say")
     }
 }
 
+TEST_CASE("What a knob does depends only on where it is now")
+{
+    const struct { char m_aWhat[40]; TZest::TSettings m_Settings; int m_iParam; float m_fBefore, m_fAfter; } aCases[] = {
+        { "a compressor's amount", { { kCompressorOn, 1 }, { kCompressorMode, 8 } }, kCompressorAmount, 0.5f, 0.9f },
+        { "the depth of a slow envelope", { { kOutput, 0.3f }, { kEnvelopeTarget, kOutput } }, kEnvelopeDepth, 0, 0.1f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<std::vector<float>> vOut;
+        for (float fBefore : { c.m_fBefore, c.m_fAfter }) {
+            TZest zest(c.m_Settings);
+            zest.Set(c.m_iParam, fBefore);
+            zest->Reset();
+            zest.Play(Noise(240000, 0.1f));
+            zest.Set(c.m_iParam, c.m_fAfter);
+            zest.Play(Noise(24000, 0.1f));
+            vOut.push_back(zest.Play(Noise(4800, 0.1f)));
+        }
+        CHECK(Difference(vOut[0], vOut[1]) < 0.01f * Peak(vOut[1]));
+    }
+}
+
 TEST_CASE("The pad moves an LFO's rate up to the end of its scale")
 {
     TZest zest({ { kOutput, 0.5f }, { kLfo1On, 1 }, { kLfo1Target, kOutput }, { kLfo1Depth, 0.5f }, { kLfo1Sync, 0 } });
