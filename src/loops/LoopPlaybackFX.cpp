@@ -288,8 +288,8 @@ double CLoopPlaybackFX::Target(double dFrame) const
     TPlaybackCycle const& cycle = m_Seek.m_Cycle;
     const bool bPart = cycle.m_bOn && cycle.m_dEnd > cycle.m_dStart;
     const double dLength = bPart ? cycle.m_dEnd - cycle.m_dStart : m_pPlaying->m_dLoopEnd;
-    const double dPosition =
-        dSince - std::floor((dSince + 1.0) / dLength) * dLength; // just before the end is the start
+    constexpr double kRounded = 1.0; // so much before the end it begins anew
+    const double dPosition = dSince - std::floor((dSince + kRounded) / dLength) * dLength;
     return (bPart ? cycle.m_dStart : 0.0) + std::max(dPosition, 0.0);
 }
 

@@ -239,7 +239,7 @@ void CLoopRecorderFX::ForgetTakes()
         take.Clear();
     m_lTake = m_lNewest = -1;
     m_lOldest = 0;
-    m_Loop.m_bReversed = m_bHeard = false;
+    m_Loop.m_bReversed = m_bHeard = m_bTurnsRound = false;
     m_PunchOut.m_lLeft = 0;
 }
 

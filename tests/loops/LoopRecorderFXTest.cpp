@@ -582,6 +582,25 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     std::filesystem::remove_all(sFolder);
 }
 
+TEST_CASE("A loop that is loaded while another one turns round plays forwards")
+{
+    std::vector<float> v(48000, 0.1f);
+    std::fill(v.begin() + 24000, v.end(), 0.3f);
+    const TTempSoundFile file(v);
+    CRig rig;
+    rig.m_Input = [](long) { return 0.1f; };
+    rig->RecordOnCommand();
+    rig.Run(24000);
+    rig->EstablishLoopLengthCommand(); // recording goes on
+    rig.Run(9600);
+    rig->PlayReverseCommand();
+    rig.Run(64);
+    CHECK(rig->ImportFile(file.m_Ref) == CLoopRecorderFX::kImported);
+    rig.Run(4800);
+    rig->PlayCommand();
+    CHECK(Level(rig, 20000) == doctest::Approx(0.1f));
+}
+
 TEST_CASE("What is stored while recording goes on has no edge where it stands")
 {
     CRig rig;
