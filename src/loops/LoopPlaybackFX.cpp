@@ -109,7 +109,9 @@ void CLoopPlaybackFX::TakeFiles()
     if (m_EngineFiles.HasNew() && !m_EngineFiles.Fading()) {
         Stop();
         m_pPlaying = TakeFile(m_EngineFiles, m_Controller);
-        m_Seek = {};
+        m_Seek.m_dTarget = -1.0;
+        m_Seek.m_bRelative = false;
+        m_Seek.m_Cycle = {};
     }
     if (m_Previews.HasNew() && !m_Previews.Fading())
         if (TLoopFile const* const pFile = TakeFile(m_Previews, m_Preview)) {
@@ -167,9 +169,13 @@ void CLoopPlaybackFX::FollowSong(long lFrames)
 
 // ---- Commands
 
-void CLoopPlaybackFX::SuperSeek(TLoopSeek const& seek)
+// The engine hears of the newest seek alone, so that has to know the last target
+void CLoopPlaybackFX::SuperSeek(TLoopSeek seek)
 {
     if (seek.m_dTarget >= 0.0) {
+        m_dAskedTarget = seek.m_dTarget;
+        m_bAskedRelative = seek.m_bRelative;
+        m_uAskedJump += 1;
         constexpr unsigned kAhead = 8192; // the disk begins to read
         m_dPendingSeek = seek.m_dTarget / double(m_fFileSampleRate);
         m_lNextPlace = long(seek.m_dTarget);
@@ -180,6 +186,9 @@ void CLoopPlaybackFX::SuperSeek(TLoopSeek const& seek)
         if (IsMainThread())
             KeepReady();
     }
+    seek.m_dTarget = m_dAskedTarget;
+    seek.m_bRelative = m_bAskedRelative;
+    seek.m_uJump = m_uAskedJump;
     m_Seeks.Publish(seek);
     SendCommand(kSeekCommand);
 }
@@ -263,15 +272,15 @@ void CLoopPlaybackFX::FadeOut()
 
 void CLoopPlaybackFX::Seek(TLoopSeek const& seek)
 {
-    const double dBefore = std::exchange(m_Seek, seek).m_dTarget;
     m_bCycleActive = seek.m_Cycle.m_bOn;
     m_Controller.CancelJump();
-    if (seek.m_dTarget >= 0.0) {
+    if (seek.m_uJump != m_Seek.m_uJump) {
+        m_Seek = seek;
         m_bWillJump = isPlaying();
-        return;
+    } else {
+        m_Seek.m_Cycle = seek.m_Cycle;
+        m_Controller.SetCycle(seek.m_Cycle);
     }
-    m_Seek.m_dTarget = dBefore;
-    m_Controller.SetCycle(seek.m_Cycle);
 }
 
 // ---- Playing

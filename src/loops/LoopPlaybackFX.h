@@ -12,6 +12,7 @@ struct TLoopSeek
     double m_dTarget = -1.0;  // below 0: where it is
     bool m_bRelative = false; // as if the file had played since the song's start
     TPlaybackCycle m_Cycle;
+    uint32_t m_uJump = 0; // another one for each target
 };
 
 // Plays a sound file in time with the song, or at its own speed. The main thread opens files, whole, while another one
@@ -39,7 +40,7 @@ public:
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
 
     // Commands, from any thread
-    void SuperSeek(TLoopSeek const& seek);
+    void SuperSeek(TLoopSeek seek);
 
     // Settings: the audio thread, before a block
     void SetElasticAudioMode(EPliantMode e) { m_Style.m_eMode = e; }
@@ -104,6 +105,9 @@ private:
     TSnapshot<TFile> m_Files;
     TObjectHandOver<TFile> m_EngineFiles, m_Previews;
     THandOver<TLoopSeek> m_Seeks;
+    TShared<double> m_dAskedTarget{ -1.0 }; // this and the next two: of the last seek that had one
+    TShared<bool> m_bAskedRelative{ false };
+    TShared<uint32_t> m_uAskedJump{ 0 };
 
     // The audio thread's
     CPlaybackPlayerController m_Controller, m_Preview;

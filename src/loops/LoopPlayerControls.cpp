@@ -70,6 +70,7 @@ void CLoopPlayerShell::ControlChange(long lIndex)
 void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
+    m_bSought = false;
     ControlChangeInternal(lIndex, fValue);
     if (IsPlayCommand(lIndex) && m_pEngine->IsPatchActive() && !SettingOperation()) {
         if (fValue != 0.0f)
@@ -128,7 +129,7 @@ void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction,
     } else if (lIndex == kPlayerPlayOnTransport && CtrlValue(kPlayerOnPlay) != 0.0f) {
         return; // it starts by itself
     } else if (fValue != 0.0f) {
-        if (pPlayer)
+        if (pPlayer && pPlayer->m_bSought)
             SlaveSeek(*pPlayer);
         PlayWithOrWithoutSync();
     } else if (!IsMomentary(lIndex)) {
@@ -325,6 +326,7 @@ void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
     m_Seek.m_dCycleStart = region.m_dStart;
     m_Seek.m_dCycleEnd = region.m_dEnd;
     SeekAs(m_Seek);
+    m_bSought = true;
     InformAtomicOperationThatWeSeeked();
 }
 

@@ -184,7 +184,8 @@ private:
 
     TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
     TSeekRecord m_Seek;
-    TShared<long> m_lMode{ 0 }; // this and the next: as they were, since a change stops the file
+    TShared<bool> m_bSought{ false }; // by the change at hand: one that only says "play" moves nobody who plays
+    TShared<long> m_lMode{ 0 };       // this and the next: as they were, since a change stops the file
     TShared<bool> m_bSync{ false };
     TShared<unsigned> m_uNews{ 0 }; // that wait for the main thread, a bit for each
     TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };

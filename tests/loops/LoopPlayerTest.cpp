@@ -459,6 +459,36 @@ TEST_CASE("What begins at a bar has its first hit, also when the bar falls betwe
     CHECK(once.Play(52800, 64).back() == doctest::Approx(0.25f));
 }
 
+TEST_CASE("A place that was asked for counts when more is asked for at once, by one player or by its group")
+{
+    std::vector<float> v(96000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / 96000.0f;
+    const TBeatFile file(v, 4);
+    CPlayer a, b;
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerSync, 1.0f);
+        p->Turn(kPlayerMode, float(kPliantSpeed));
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(480);
+    }
+    const auto play = [&](float fExpected) {
+        for (CPlayer* p : { &a, &b }) {
+            for (int i = 0; i < 10; ++i)
+                p->Run(480);
+            CHECK(p->m_vOut[0][479] == doctest::Approx(fExpected).epsilon(0.01));
+        }
+    };
+    a.Turn(kPlayerSwitchStart, 1.0f);
+    play(0.05f);
+    a.Turn(kPlayerPlace, 0.5f);
+    a.Turn(kPlayerCycle, 1.0f);
+    play(0.55f);
+    a.Turn(kPlayerSwitchHere, 1.0f); // it plays already
+    play(0.6f);
+}
+
 TEST_CASE("A group plays along from where the song is")
 {
     std::vector<float> v(96000);
