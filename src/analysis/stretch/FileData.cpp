@@ -132,7 +132,8 @@ bool FileData::MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& 
 {
     const int nBytes = int(info.m_uBitsPerSample + 7) / 8, nBytesPerFrame = nBytes * int(info.m_uChannels);
     sound.m_pConvert = GetConvertNToFloat(info.m_bSwapped ? -nBytes : nBytes, info.m_iSampleKind);
-    if (info.m_bCompressed || info.m_uChannels > 2 || info.m_llDataOffset <= 0 || !sound.m_pConvert)
+    const bool bUnsigned = info.m_uFileType == kAudioFileTypeWave && info.m_uBitsPerSample <= 8;
+    if (info.m_bCompressed || info.m_uChannels > 2 || info.m_llDataOffset <= 0 || !sound.m_pConvert || bUnsigned)
         return false;
     sound.m_pFile = CMappedFile::Open(file.ExpandedPath());
     const auto uEnd = uint64_t(info.m_llDataOffset) + uint64_t(info.m_llFrames) * uint64_t(nBytesPerFrame);
@@ -140,6 +141,7 @@ bool FileData::MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& 
         return false;
     sound.m_pSamples = sound.m_pFile->Bytes() + info.m_llDataOffset;
     sound.m_nBytesPerFrame = nBytesPerFrame;
+    sound.m_bFloats = info.m_iSampleKind == 1;
     return true;
 }
 
@@ -199,6 +201,9 @@ bool FileData::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned 
     if (sound.m_pSamples) {
         sound.m_pConvert(ppTo[0], sound.m_pSamples + uFrom * size_t(sound.m_nBytesPerFrame), long(uLeft),
                          uOwn > 1 ? ppTo[1] : nullptr, long(uFileChannels));
+        for (unsigned c = 0; c < uOwn && sound.m_bFloats; ++c) // what is no number would stay in a filter for good
+            std::replace_if(
+                ppTo[c], ppTo[c] + uLeft, [](float f) { return !std::isfinite(f); }, 0.0f);
     } else if (!sound.m_vChannels.empty()) {
         for (unsigned c = 0; c < uOwn; ++c) {
             Vec::Int16ToFloat(sound.m_vChannels[c].data() + uFrom, ppTo[c], uLeft);

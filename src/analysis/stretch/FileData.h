@@ -100,6 +100,7 @@ private:
         unsigned char const* m_pSamples = nullptr; // in the file
         TConvertToFloat m_pConvert = nullptr;
         int m_nBytesPerFrame = 0;
+        bool m_bFloats = false;
     };
     double Seconds() const { return std::max(double(numFrames()), 1.0) / std::max(samplerate(), 1.0); }
     void TakeTransients(CFileRef const& file, AudioFileInfo const& info, FileDataUserInfo const& request);

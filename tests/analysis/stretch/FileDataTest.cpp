@@ -48,6 +48,24 @@ TEST_CASE("Loop files: every form of storage reads the same, both ways")
     CHECK(std::make_shared<FileData>()->ReadFromFile(CFileRef("/nowhere.wav"), nullptr) == -50);
 }
 
+TEST_CASE("Loop files: 8 bits, and samples that are no numbers, in every form of storage")
+{
+    const TNoiseFile file(88200);
+    for (const auto& [iBits, fSample, fRead] : { std::tuple(8, 0.25f, 0.25f), { 32, NAN, 0.0f } }) {
+        CAudioFileIO io;
+        io.CreateAndOpenChannels(file.m_File.m_Ref, 1, iBits, 44100, kAudioFileTypeWave);
+        io.Write(std::vector<float>(44100, fSample).data(), 0, 44100);
+        REQUIRE(io.Close() == 0);
+        for (int nStorage : { 0, 1, 2 }) {
+            CAPTURE(nStorage);
+            std::vector<float> v(512);
+            float* pTo = v.data();
+            CHECK(file.Load({ .nStorage = nStorage })->read(&pTo, 1, 0, 512));
+            CHECK(v[100] == doctest::Approx(fRead).epsilon(0.02));
+        }
+    }
+}
+
 TEST_CASE("Loop files: transients in order, tempo, and parts of a file")
 {
     const TNoiseFile file(88200);
