@@ -3,6 +3,7 @@
 #include "midi/ChordMemory.h"
 #include "midi/MidiPlugInShell.h"
 #include "params/LinkRules.h"
+#include "platform/Convert.h"
 #include "platform/HandOver.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicTheory.h"
@@ -444,7 +445,7 @@ bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long l
         for (int i : { 0, 1 }) {
             float f;
             std::memcpy(&f, pValues + 4 * (kRangeLow + i), 4);
-            m_aRange[CtrlValue(kMulti) != 0.0f][i] = int(std::clamp(f, float(kLowest), float(kHighest)));
+            m_aRange[CtrlValue(kMulti) != 0.0f][i] = std::clamp(ToInt32(f), kLowest, kHighest);
         }
     ShowRange();
     m_bOutputChanged = true;

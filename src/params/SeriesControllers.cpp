@@ -115,8 +115,10 @@ void CCTRLTable::CheckForSpecialValue(float fValue, long& p)
 bool CCTRLTable::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
 {
     long p = 0;
-    if (std::isfinite(fValue) && !ValueLoadingBlockedByRestriction())
+    if (std::isfinite(fValue) && !ValueLoadingBlockedByRestriction()) {
+        fValue = std::clamp(fValue, 0.0f, std::max(m_fLimit, m_vTable.back())); // whatever a setting brings
         CheckForSpecialValue(fValue, p);
+    }
     return CCTRLController::SetValue(fValue, lMode, pSender, lCause, eSource);
 }
 

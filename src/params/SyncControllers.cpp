@@ -137,7 +137,7 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
     const long lFirst = LastNoteEnd() + 1, lMax = GetMaxPosition();
     if (!(fValue > 0.0f)) {
         const float fWidth = float(LastNoteEnd()) / float(kNotes); // the middle of the note value's positions
-        p = std::max(long(fWidth * (fValue + float(kNotes)) + 0.5f * fWidth), 0L);
+        p = long(std::max(0.0f, fWidth * (fValue + float(kNotes)) + 0.5f * fWidth));
         if (float(Step(p) - kNotes) < fValue) // a note value with one position
             ++p;
     } else if (fValue > m_fMax || !(m_fMax > m_fMin)) {

@@ -2,6 +2,7 @@
 #include "effects/dynamics/Compressor.h"
 #include "framework/PlugInShell.h"
 #include "params/GroupRules.h"
+#include "platform/Convert.h"
 #include "platform/Host.h"
 #include <utility>
 
@@ -242,7 +243,7 @@ public:
             PushAll(); // also what stayed as it was: the mode's model may be another one
         } else {
             if (header.count > kLayout)
-                ConvertLayout(vValues, long(vValues[kLayout]));
+                ConvertLayout(vValues, ToInt64(vValues[kLayout]));
             std::vector<char> vBlob(sizeof header + header.count * sizeof(float));
             std::memcpy(vBlob.data(), &header, sizeof header);
             std::memcpy(vBlob.data() + sizeof header, vValues.data(), header.count * sizeof(float));

@@ -1,6 +1,7 @@
 // Settings of all versions, of one drum for another instance, and those of the compact instrument
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/DrumSounds.h"
+#include "platform/Convert.h"
 #include <algorithm>
 #include <cstring>
 
@@ -140,7 +141,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
         Set(kEnvSelect, 3.0f, kQuietly);
         EngineTakesParams();
     }
-    ShowAll(long(setting.Word(B::kVoiceSelect)));
+    ShowAll(ToInt64(setting.Word(B::kVoiceSelect)));
     OnReset();
     BroadcastNotification(1000, nullptr, false);
     TellHostOfAll();

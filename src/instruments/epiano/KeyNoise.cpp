@@ -3,6 +3,7 @@
 #include "platform/AudioConverter.h"
 #include "framework/BundleTools.h"
 #include "platform/AudioFileIO.h"
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <mutex>
@@ -50,9 +51,10 @@ void CKeyNoise::Start(int iKey, ESound eSound, float fLevel, float fSemitones, f
         old = player;
         old.m_fFadeStep = -1.0f / kFadeFrames;
     }
+    const float fPitch = std::max(-120.0f, std::min(120.0f, fSemitones)); // a file's values may be damaged
     player = { .m_eSound = eSound,
                .m_bOn = fLevel > 0.0f,
-               .m_dStep = std::exp2(double(fSemitones) / 12.0),
+               .m_dStep = std::exp2(double(fPitch) / 12.0),
                .m_fLeft = fLevel * fLeft,
                .m_fRight = fLevel * fRight };
 }

@@ -6,8 +6,9 @@
 #include <stdexcept>
 
 static constexpr long kFFTOrder = 10;
-static constexpr float kFadeTime = 20.0f; // ms
-static constexpr float kNothing = -1e10f; // dB
+static constexpr float kFadeTime = 20.0f;   // ms
+static constexpr float kNothing = -1e10f;   // dB
+static constexpr float kMostLevel = 300.0f; // dB, either way: the gain between two of them is still a number
 
 CMatchEQFX::CSpecData::CSpecData(long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra)
     : m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_lPoints(std::max(lPoints, 0L)),
@@ -138,7 +139,8 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
                     continue;
                 const float fShare = bMean ? 1.0f / float(record.m_lChannels) : 1.0f;
                 for (long i = 0; i < n; ++i) // the last point goes on to the grid's end
-                    to[size_t(i)] += fShare * record.m_avSpectra[k][size_t(std::min(i, lCommon - 1))];
+                    to[size_t(i)] += fShare * std::clamp(record.m_avSpectra[k][size_t(std::min(i, lCommon - 1))],
+                                                         -kMostLevel, kMostLevel);
             }
         }
         Accept(lSet);

@@ -1,6 +1,7 @@
 // Settings of the room simulator: all values, and then what the surround macros know
 #include "effects/reverb/roomsimulator/RoomRules.h"
 #include "effects/reverb/roomsimulator/RoomSimulatorShell.h"
+#include "platform/Convert.h"
 #include <algorithm>
 #include <cstring>
 
@@ -81,7 +82,7 @@ bool RoomSimulatorShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     if (!GetValueFromSetting(pBlob, lSize, kLayoutID, fSaved))
         return false;
     constexpr long kLastStereo = 10;
-    const long lSaved = long(fSaved), lCurrent = LayoutID();
+    const long lSaved = ToInt64(fSaved), lCurrent = LayoutID();
     const bool bSame = lSaved == lCurrent || std::max(lSaved, lCurrent) <= kLastStereo;
     std::vector<unsigned char> vConverted;
     if (!bSame) {
