@@ -109,7 +109,7 @@ void CSource::Process(long lStride, long lCount, ICGen** ppSources)
     const float fValue = m_fCurrent;
     // Most of the time nothing moves
     float* pOut = m_pOutput + lOffset;
-    const float* pIn = m_pInput + (m_eMode == kAdd ? lOffset : 0);
+    const float* pIn = m_eMode == kAdd ? m_pInput + lOffset : pOut; // others have no input
     for (long j = m_Gen.m_pProcData.m_lNumSubBlocks; j > 0; --j, pOut += lStride, pIn += lStride)
         *pOut = m_eMode == kWrite ? fValue : m_eMode == kAdd ? *pIn + fValue : *pOut * fValue;
 }

@@ -449,7 +449,7 @@ private:
         if (sKind == "data")
             return FromBase64(sText);
         const std::string sPlain = sText.substr(std::min(sText.size(), sText.find_first_not_of(" \t\r\n+")));
-        char const *pFirst = sPlain.data(), *pLast = pFirst + sPlain.find_last_not_of(" \t\r\n") + 1;
+        char const *pFirst = sPlain.data(), *pLast = pFirst + (sPlain.find_last_not_of(" \t\r\n") + 1);
         if (sKind == "integer") {
             long lValue;
             const auto result = std::from_chars(pFirst, pLast, lValue);

@@ -7,7 +7,7 @@ class CDigiOscWavetable;
 class CRovuDuviGenerator
 {
 public:
-    enum TWavetableType { kBasic, kStandard };
+    enum TWavetableType : int { kBasic, kStandard };
     static constexpr int kHarmonics = 128, kBasicWaves = 6, kStandardWaves = 101;
 
     // Reads like a pointer to the levels of the first spectrum; computed when first read, so not on the audio thread

@@ -27,8 +27,8 @@ TEST_CASE("Transients of a file: regions count from their start, and borders are
     CHECK(all.m_iFromFile == 1);
     VXDSPTransientService later(kFs, 16, 2.0f, 5000.0f, true, true);
     const CTransients region = later.TransientsFromFile(file.m_Ref, 48000, 72000, nullptr, nullptr, nullptr);
-    CHECK(region.front().m_llPosition == 0);
-    CHECK(region.back().m_llPosition == 71999);
+    CHECK(+region.front().m_llPosition == 0);
+    CHECK(+region.back().m_llPosition == 71999);
     for (const CTransient& t : region)
         if (t.m_llPosition > 0 && t.m_llPosition < 71999)
             CHECK(std::any_of(all.begin(), all.end(),

@@ -132,7 +132,7 @@ TEST_CASE("Transient service: one long call, many short ones and a second run gi
         service.FinalProcess();
         REQUIRE(service.GetList().size() == pieces.size());
         for (size_t t = 0; t < pieces.size(); ++t)
-            CHECK(service.GetList()[t].m_llPosition == pieces[t].m_llPosition);
+            CHECK(+service.GetList()[t].m_llPosition == +pieces[t].m_llPosition);
         CHECK(service.GetBPM() == fBPM);
     }
     CHECK(fBPM == doctest::Approx(100.0f).epsilon(0.001));

@@ -115,10 +115,10 @@ TEST_CASE("Peaks between the samples become dips of the level")
     Play(fx, { v });
     const std::vector<TLevelEvent>& events = *fx.GetClippedISPListPointer();
     REQUIRE(events.size() == 3);
-    CHECK(events[1].m_llPosition >= 23900);
-    CHECK(events[1].m_llPosition < 24500);
-    CHECK(events[0].m_llPosition == events[1].m_llPosition - 480);
-    CHECK(events[2].m_llPosition == events[1].m_llPosition + 960);
+    CHECK(+events[1].m_llPosition >= 23900);
+    CHECK(+events[1].m_llPosition < 24500);
+    CHECK(+events[0].m_llPosition == events[1].m_llPosition - 480);
+    CHECK(+events[2].m_llPosition == events[1].m_llPosition + 960);
     CHECK(events[1].m_fLevel < -0.9f);
     CHECK(events[1].m_fLevel >= -2.0f);
     fx.SetLA(CInterSamplePeakDetectorFX::kPeakAmount, 0.0f);

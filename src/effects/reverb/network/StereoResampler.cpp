@@ -58,31 +58,31 @@ long CStereoResampler::Process(const float* const (&apIn)[2], float* const (&apO
         LowPass(m_aaHistory[0] + 4, m_aaHistory[1] + 4, lFrames);
     for (long lDone = 0; lDone < lCount; lDone += kPiece) {
         const long n = std::min(lCount - lDone, kPiece);
-        int aiAt[kPiece];
+        int aiFrom[kPiece]; // the first of four samples
         float afShares[kPiece];
         for (long k = 0; k < n; ++k) {
             const double dAt = m_dPhase + double(int(lDone + k)) * m_dStep;
-            aiAt[k] = int(dAt);
-            afShares[k] = float(dAt - double(aiAt[k]));
+            aiFrom[k] = int(dAt) - 1;
+            afShares[k] = float(dAt - double(int(dAt)));
         }
         for (long c = 0; c < 2; ++c) {
-            const float* const p = m_aaHistory[c] - 1;
+            const float* const p = m_aaHistory[c];
             float* const pOut = apOut[c] + lDone;
             long k = 0;
             for (; k + 4 <= n; k += 4) {
-                TFloat4 av[4] = { Load4(p + aiAt[k]), Load4(p + aiAt[k + 1]), Load4(p + aiAt[k + 2]),
-                                  Load4(p + aiAt[k + 3]) };
+                TFloat4 av[4] = { Load4(p + aiFrom[k]), Load4(p + aiFrom[k + 1]), Load4(p + aiFrom[k + 2]),
+                                  Load4(p + aiFrom[k + 3]) };
                 Transpose4(av);
                 Store4(pOut + k, Hermite(av[0], av[1], av[2], av[3], Load4(afShares + k)));
             }
             for (; k < n; ++k) {
-                const float* const q = p + aiAt[k];
+                const float* const q = p + aiFrom[k];
                 pOut[k] = Hermite(q[0], q[1], q[2], q[3], afShares[k]);
             }
         }
     }
     for (long c = 0; c < 2; ++c)
         std::copy_n(m_aaHistory[c] + lFrames, 4, m_aaHistory[c]);
-    m_dPhase += double(lCount) * m_dStep - double(lFrames);
+    m_dPhase = std::max(m_dPhase + double(lCount) * m_dStep - double(lFrames), 1.0); // rounding
     return lCount;
 }
