@@ -154,6 +154,13 @@ TEST_CASE("Scripts change what comes in")
           { { 0x90, 60, 9 } },
           "10:91,60,9 10:91,5,9 ",
           "" },
+        { "arrays of numbers work, but not one that takes gigabytes",
+          "function HandleMIDI(e) { var a = new Uint8Array([1, 2]); e.pitch = a[1] + (a instanceof Uint8Array); "
+          "e.send(); "
+          "new Uint8Array(4e9).sort(); }",
+          { { 0x90, 60, 9 } },
+          "10:91,3,9 ",
+          "RangeError: Out of memory line:0" },
         { "names of notes and controllers",
           "function HandleMIDI(e) { Trace(String(e)); }",
           { { 0xB0, 64, 127 } },

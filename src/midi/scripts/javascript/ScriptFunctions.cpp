@@ -236,7 +236,36 @@ const JSStaticFunction kEventFunctions[] = {
     {}
 };
 
+// The engine can be stopped only between its steps. One step over an array of gigabytes would take them, and a minute.
 char const* const kScriptPrelude = R"(
+(function(global) {
+    function limit(size, length) {
+        if (size * length > 64e6)
+            throw new RangeError("Out of memory");
+    }
+    ("ArrayBuffer Int8Array Uint8Array Uint8ClampedArray Int16Array Uint16Array Int32Array Uint32Array Float16Array " +
+     "Float32Array Float64Array BigInt64Array BigUint64Array").split(" ").forEach(function(name) {
+        var plain = global[name];
+        if (!plain)
+            return;
+        var size = plain.BYTES_PER_ELEMENT || 1;
+        global[name] = plain.prototype.constructor = new Proxy(plain, { construct: function(type, values, made) {
+            try {
+                var first = values[0], options = values[1];
+                limit(size, first && typeof first == "object" ? first.length : first);
+                limit(1, options && options.maxByteLength);
+                return Reflect.construct(type, values, made);
+            } catch (error) {
+                if (error instanceof Error)
+                    error.line = 0; // it is none of the user's
+                throw error;
+            }
+        } });
+    });
+    delete ArrayBuffer.prototype.transfer;
+    delete ArrayBuffer.prototype.transferToFixedLength;
+})(this);
+
 Event.prototype.className = function() {
     return Object.prototype.toString.call(this).slice(8, -1);
 };
