@@ -112,13 +112,19 @@ float CBriskFXShell::RateOf(int iLane) const
     return fRate;
 }
 
+void CBriskFXShell::NameAxes()
+{
+    NameAxis(0, kX, kXTarget1, kXTarget2, kNone);
+    NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
+}
+
 void CBriskFXShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
     case kXTarget1:
-    case kXTarget2: return NameAxis(0, kX, kXTarget1, kXTarget2, kNone);
+    case kXTarget2:
     case kYTarget1:
-    case kYTarget2: return NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
+    case kYTarget2: return NameAxes();
     default: break;
     }
     for (int i = 0; i < kLanes; ++i)

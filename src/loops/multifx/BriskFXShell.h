@@ -64,6 +64,7 @@ private:
     using TPattern = KolxRef<__KolxDictionary const>;
 
     std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
+    void NameAxes() override;
     void AddRules();
     void Set(int iParam, float fValue, long lMode = C::kModeHost)
     {

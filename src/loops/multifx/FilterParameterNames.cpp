@@ -5,9 +5,9 @@
 using C = CCTRLController;
 using CNames = CZestBriskFXBaseShell::CDEPFilterParameterName;
 
-CNames::CDEPFilterParameterName(CPlugInShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance,
+CNames::CDEPFilterParameterName(CZestBriskFXBaseShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance,
                                 long lDrive, std::vector<long> const& vMenus)
-    : CDEPDependency(Need(pShell))
+    : CDEPDependency(Need(pShell)), m_Shell(*pShell)
 {
     std::vector<C*> vpOthers = { Need(lSwitch), Need(lCutoff), Need(lResonance), lDrive < 0 ? nullptr : Need(lDrive) };
     for (long lMenu : vMenus)
@@ -48,5 +48,6 @@ void CNames::UpdateRequest(long lIndex, long, long, EventSource)
                 }
         }
     }
+    m_Shell.NameAxes(); // the pad may move one of them
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }

@@ -8,24 +8,28 @@ void CModuleChain::Add(CGen& module)
     m_Order = m_Wanted = CModuleOrder(int(m_vModules.size()));
 }
 
-bool CModuleChain::IsActive() const
+bool CModuleChain::IsMoverHeard() const
 {
-    return std::any_of(m_vModules.begin(), m_vModules.end(),
-                       [](const TModule& m) { return m.m_pFading && m.m_pFading->GetActive(); });
+    return std::any_of(m_vModules.begin(), m_vModules.end(), [this](const TModule& m) {
+        return m.m_pFading && m.m_pFading->GetActive() && Moves(*m.m_pFading);
+    });
 }
 
-bool CModuleChain::Has(CGenXFade const& module) const
+bool CModuleChain::Moves(CGenXFade const& module) const
 {
-    return std::any_of(m_vModules.begin(), m_vModules.end(), [&](const TModule& m) { return m.m_pFading == &module; });
+    for (size_t i = 0; i < m_vModules.size(); ++i)
+        if (m_vModules[i].m_pFading == &module)
+            return m_uMoving >> i & 1;
+    return false;
 }
 
-// All that don't wait for a change of their own
+// All that wait for nothing
 void CModuleChain::Release()
 {
     for (const TModule& m : m_vModules)
-        if (m.m_pFading && std::none_of(m_vSettings.begin(), m_vSettings.end(), [&](const TSetting& setting) {
-                return setting.m_bWaits && setting.m_pModule == m.m_pFading;
-            }))
+        if (m.m_pFading && !Moves(*m.m_pFading) &&
+            std::none_of(m_vSettings.begin(), m_vSettings.end(),
+                         [&](const TSetting& setting) { return setting.m_bWaits && setting.m_pModule == m.m_pFading; }))
             m.m_pFading->SetActiveInternal(true);
 }
 
@@ -34,11 +38,18 @@ void CModuleChain::SetOrder(CModuleOrder order)
     if (order == m_Wanted || order.Count() != int(m_vModules.size()))
         return;
     m_Wanted = order;
-    if (order == m_Order)
-        return Release();
-    for (const TModule& m : m_vModules)
-        if (m.m_pFading)
-            m.m_pFading->SetActive(false);
+    int iFirst = 0, iEnd = order.Count();
+    while (iFirst < iEnd && order[iFirst] == m_Order[iFirst])
+        ++iFirst;
+    while (iFirst < iEnd && order[iEnd - 1] == m_Order[iEnd - 1])
+        --iEnd;
+    m_uMoving = 0;
+    for (int i = iFirst; i < iEnd; ++i) {
+        m_uMoving |= 1u << order[i];
+        if (CGenXFade* const p = m_vModules[size_t(order[i])].m_pFading)
+            p->SetActive(false);
+    }
+    Release();
 }
 
 void CModuleChain::Change(long lID, float fValue, CGenXFade& module)

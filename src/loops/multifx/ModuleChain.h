@@ -4,7 +4,7 @@
 
 // The modules of a multi-effect, one behind the other in place, in an order that people choose. What can't change
 // smoothly, the order and a module's type, waits until the modules concerned have faded to what goes into them. The
-// audio thread's.
+// others go on: echoes at the end don't stop when something before them changes places. The audio thread's.
 class CModuleChain
 {
 public:
@@ -18,7 +18,7 @@ public:
     {
         if (!m_bChangesWait && m_Wanted == m_Order)
             return;
-        const bool bOrderWaits = !bAtOnce && m_Wanted != m_Order && IsActive();
+        const bool bOrderWaits = !bAtOnce && IsMoverHeard();
         m_bChangesWait = false;
         for (TSetting& setting : m_vSettings) {
             if (!setting.m_bWaits)
@@ -29,11 +29,12 @@ public:
             }
             setting.m_bWaits = false;
             apply(setting.m_lID, setting.m_fValue);
-            if (!bOrderWaits || !Has(*setting.m_pModule))
+            if (!bOrderWaits || !Moves(*setting.m_pModule))
                 setting.m_pModule->SetActiveInternal(true);
         }
         if (m_Wanted != m_Order && !bOrderWaits) {
             m_Order = m_Wanted;
+            m_uMoving = 0;
             Release();
         }
     }
@@ -53,12 +54,13 @@ private:
         CGenXFade* m_pModule;
         bool m_bWaits; // for silence
     };
-    bool IsActive() const; // any module that can fade is heard
-    bool Has(CGenXFade const& module) const;
+    bool IsMoverHeard() const;
+    bool Moves(CGenXFade const& module) const;
     void Release();
 
     std::vector<TModule> m_vModules;
     std::vector<TSetting> m_vSettings; // one for every identifier, with room for all
     bool m_bChangesWait = false;
     CModuleOrder m_Order, m_Wanted;
+    unsigned m_uMoving = 0; // by module, a bit each: from the first that changes places to the last
 };

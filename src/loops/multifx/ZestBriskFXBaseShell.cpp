@@ -130,15 +130,19 @@ void CZestBriskFXBaseShell::NameAxis(int iAxis, int iPosition, int iTarget1, int
                                                                                                      : iTarget1);
     if (!pAxis || !pTarget)
         return;
-    // Whoever reads the present name may go on
-    TAxisName& name = m_aaAxisNames[iAxis][m_aiAxisName[iAxis] ^= 1];
+    TAxisName name;
     char aText[60] = "";
     pTarget->MapFaderPosToString(aText, sizeof aText, pTarget->GetPosition());
     std::snprintf(name.m_aText, sizeof name.m_aText, "%s - %c", aText, 'X' + iAxis);
     char const* const pShort = pTarget->MapFaderPosToShortString(pTarget->GetPosition());
     utf8_strlcpy(name.m_aShort, pShort ? pShort : aText, sizeof name.m_aShort);
-    pAxis->m_pName = name.m_aText;
-    pAxis->m_pShortName = name.m_aShort;
+    if (!std::strcmp(pAxis->m_pName, name.m_aText) && !std::strcmp(pAxis->m_pShortName, name.m_aShort))
+        return;
+    // Whoever reads the present name may go on
+    TAxisName& next = m_aaAxisNames[iAxis][m_aiAxisName[iAxis] ^= 1];
+    next = name;
+    pAxis->m_pName = next.m_aText;
+    pAxis->m_pShortName = next.m_aShort;
     AutomationCallback(iPosition, kHintDescriptionsChanged, -1, kSourceLibrary);
     BroadcastParameterInfoChange(iPosition, nullptr, false);
 }

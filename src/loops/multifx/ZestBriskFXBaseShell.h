@@ -45,6 +45,7 @@ protected:
 
     // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
     void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
+    virtual void NameAxes() = 0; // whenever a target's name may be a new one
 
 private:
     struct TAxisName
@@ -69,12 +70,13 @@ class CZestBriskFXBaseShell::CDEPFilterParameterName : public CDEPDependency
 {
 public:
     // lDrive: -1 for none. While the switch is off, the menus' entries stay disabled.
-    CDEPFilterParameterName(CPlugInShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance, long lDrive,
-                            std::vector<long> const& vMenus);
+    CDEPFilterParameterName(CZestBriskFXBaseShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance,
+                            long lDrive, std::vector<long> const& vMenus);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
     enum { kType, kSwitch, kCutoff, kResonance, kDrive, kFirstMenu };
+    CZestBriskFXBaseShell& m_Shell;
     int m_iLast = 0;
 };
 

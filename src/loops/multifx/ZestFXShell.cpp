@@ -258,17 +258,23 @@ void CZestFXShell::NameDrive(int iDrive, long lType)
     }
 }
 
+void CZestFXShell::NameAxes()
+{
+    NameAxis(0, kX, kXTarget1, kXTarget2, kNoTarget);
+    NameAxis(1, kY, kYTarget1, kYTarget2, kNoTarget);
+}
+
 void CZestFXShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
     case kDistortionType1:
     case kDistortionType2:
-    case kDistortionType3: return NameDrive(int(lIndex) + 1, long(CtrlValue(lIndex)));
+    case kDistortionType3: NameDrive(int(lIndex) + 1, long(CtrlValue(lIndex))); return NameAxes();
     case kLimiter: return SetProcessDelayChanged();
     case kXTarget1:
-    case kXTarget2: return NameAxis(0, kX, kXTarget1, kXTarget2, kNoTarget);
+    case kXTarget2:
     case kYTarget1:
-    case kYTarget2: return NameAxis(1, kY, kYTarget1, kYTarget2, kNoTarget);
+    case kYTarget2: return NameAxes();
     default: return;
     }
 }
@@ -290,12 +296,14 @@ void CZestFXShell::ControllerChange(C*)
         const int iRate = iLfo ? kLfo2Rate : kLfo1Rate;
         auto const& rate = *static_cast<CCTRLPolySync const*>(GetController(iRate));
         float fOffset = 0.0f, fValue = rate.GetValue();
+        long lPosition = 0;
+        rate.MapValueToFaderPos(fValue, lPosition); // of those that have this value the one that settings lead to
         for (const auto& axis : kAxes)
             for (int iTarget : axis.m_aiTargets)
                 if (CtrlValue(iTarget) == float(iRate) && CtrlValue(axis.m_iOn) > 0.0f)
                     fOffset += float(CtrlGetFaderPosIntern(axis.m_iPosition)) * CtrlValue(iTarget + 1); // its depth
         if (fOffset != 0.0f)
-            rate.MapFaderPosToValue(std::clamp(rate.GetPosition() + long(fOffset), 0L, rate.GetMaxPosition()), fValue);
+            rate.MapFaderPosToValue(std::clamp(lPosition + long(fOffset), 0L, rate.GetMaxPosition()), fValue);
         m_pFX->SetLfoRate(iLfo, rate, fValue);
     }
 }

@@ -55,6 +55,7 @@ private:
     static constexpr short kVersion = 7, kOldVersion = 6;
 
     std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
+    void NameAxes() override;
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
     void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);

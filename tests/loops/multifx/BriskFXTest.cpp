@@ -352,7 +352,7 @@ TEST_CASE("Settings keep the order, and the host hears of them once")
     CHECK(other.Text(kPattern) == "Sine");
 }
 
-TEST_CASE("Echoes go on while a setting with the same types is loaded")
+TEST_CASE("Echoes go on while a setting with the same types is loaded and modules before them change places")
 {
     TBrisk brisk, undisturbed;
     std::vector<std::vector<float>> vOut;
@@ -363,12 +363,14 @@ TEST_CASE("Echoes go on while a setting with the same types is loaded")
         p->Set(kDelayFeedback, 0.8f);
         (*p)->Reset();
         p->Play(Noise(9600, 0.3f));
-        if (p == &brisk)
+        if (p == &brisk) {
             CHECK(brisk.Load(brisk.Settings()) == 0);
+            brisk.SetOrder({ "gate", "pan", "tube", "exciter", "filter", "modfx", "delay", "reverb" });
+        }
         vOut.push_back(p->Play(std::vector<float>(48000)));
     }
     CHECK(Peak(vOut[1], 24000) > 0.01f);
-    CHECK(Difference(vOut[0], vOut[1]) < 1e-5f);
+    CHECK(Difference(vOut[0], vOut[1]) < 0.05f * Peak(vOut[1])); // the filter rings a little
 }
 
 TEST_CASE("Settings of version 4 find their parameters")

@@ -214,6 +214,7 @@ TEST_CASE("Knobs and targets tell what they do with the filter's type, and are o
             CHECK(Targets(zest, iMenu, kResonance) == c.m_aResonance);
             CHECK(Targets(zest, iMenu, kFilterDrive) == c.m_aDrive);
         }
+        CHECK(zest->GetController(kX)->m_pName == c.m_aCutoff + std::string(" - X")); // which moves it
         CHECK(std::string(zest->GetController(kFilterDrive)->m_pName) == c.m_aName);
         CHECK(zest->GetController(kFilterDrive)->CheckFlag(CCTRLController::kFlagHidden) == c.m_bDriveHidden);
     }
