@@ -423,7 +423,7 @@ bool CFDExcite::Yields() const
     case kDisturb:
     case kDisturbBoth:
     case kDisturbBelow:
-    case kDamp: return m_lUsed && m_bActive;
+    case kDamp: return Acts();
     default: return false;
     }
 }

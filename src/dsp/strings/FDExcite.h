@@ -66,12 +66,10 @@ public:
     virtual void CalcWidth(float fFactor);
     void KeepPlace(long lElements); // on a string that has other elements now
 
+    bool Acts() const { return m_lUsed && m_bActive; }
     // Whether it moves the string's left end by itself
-    bool DrivesEnd() const
-    {
-        return m_lUsed && m_bActive && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve);
-    }
-    bool WeighsDown() const { return m_lUsed && m_bActive && m_lType == kMass; }
+    bool DrivesEnd() const { return Acts() && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve); }
+    bool WeighsDown() const { return Acts() && m_lType == kMass; }
     void LoadOnto(float* pEase) const; // how much less a force moves each element
     // Whether what it does depends on where the string gets
     bool Yields() const;
@@ -80,7 +78,7 @@ public:
     // much a force moves each.
     void Interact(float* pNow, float const* pBefore, float* pNext, float const* pEase)
     {
-        if (m_lUsed && m_bActive)
+        if (Acts())
             Act(pNow, pBefore, pNext, pEase);
     }
     // Once more, when others have moved the string meanwhile. For those that yield. True if that changed what it gives.

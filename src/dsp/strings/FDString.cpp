@@ -395,7 +395,7 @@ void CFDString::Step()
     MirrorEnds();
     Move(m_pNow, m_pBefore, m_pNext, n, m_fTension, m_fBending, m_fInner, m_fMedia);
     // The left end stays where it was driven to, and goes back when nobody holds it
-    m_pNext[1] = DrivesEnd() ? m_pNow[1] : std::abs(m_pNow[1]) < 1e-9f ? 0.0f : m_pNow[1] * m_fEndReturn;
+    m_pNext[1] = m_bEndDriven ? m_pNow[1] : std::abs(m_pNow[1]) < 1e-9f ? 0.0f : m_pNow[1] * m_fEndReturn;
     m_pNext[n + 2] = 0.0f;
     for (long i = 0; i < m_lExciters && m_bLoaded; ++i)
         if (m_apExciters[i]->WeighsDown())
@@ -403,37 +403,38 @@ void CFDString::Step()
     Tighten(false);
 }
 
-// What lies on the string now
-void CFDString::TakeLoads()
+// Who touches the string in this control block, and what lies on it
+void CFDString::TakeStock()
 {
-    const auto weighsDown = [](CFDExcite const* p) { return p->WeighsDown(); };
     if (m_bLoaded)
         std::fill(m_vEase.begin(), m_vEase.end(), 1.0f);
-    m_bLoaded = std::any_of(m_apExciters, m_apExciters + m_lExciters, weighsDown);
-    for (long i = 0; i < m_lExciters && m_bLoaded; ++i)
-        if (weighsDown(m_apExciters[i]))
-            m_apExciters[i]->LoadOnto(m_vEase.data());
-    m_lYielding =
-        std::count_if(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->Yields(); });
+    m_bLoaded = m_bEndDriven = false;
+    m_lActing = m_lYielding = 0;
+    for (long i = 0; i < m_lExciters; ++i) {
+        CFDExcite* const p = m_apExciters[i];
+        if (p->WeighsDown()) {
+            p->LoadOnto(m_vEase.data());
+            m_bLoaded = true;
+        } else if (p->Acts()) {
+            m_apActing[m_lActing++] = p;
+            m_lYielding += p->Yields();
+            m_bEndDriven = m_bEndDriven || p->DrivesEnd();
+        }
+    }
 }
 
 // Where several touch the string at once, each has to know where the others let it go. One that doesn't gives more than
 // it takes.
 void CFDString::Settle()
 {
-    bool bMore = std::any_of(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->Gives(); });
+    bool bMore = std::any_of(m_apActing, m_apActing + m_lActing, [](CFDExcite const* p) { return p->Gives(); });
     for (int iRound = 0; iRound < 4 && bMore; ++iRound) {
         bMore = false;
         Tighten(true);
-        for (long i = 0; i < m_lExciters; ++i)
-            if (m_apExciters[i]->Yields())
-                bMore = m_apExciters[i]->Touch(m_pBefore + 2, m_pNext + 2, m_vEase.data()) || bMore;
+        for (long i = 0; i < m_lActing; ++i)
+            if (m_apActing[i]->Yields())
+                bMore = m_apActing[i]->Touch(m_pBefore + 2, m_pNext + 2, m_vEase.data()) || bMore;
     }
-}
-
-bool CFDString::DrivesEnd() const
-{
-    return std::any_of(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->DrivesEnd(); });
 }
 
 bool CFDString::IsMoving() const
@@ -480,7 +481,7 @@ void CFDString::Process()
         }
         for (long i = 0; i < m_lExciters; ++i)
             m_apExciters[i]->ProcessOneCRStep(lCount);
-        TakeLoads();
+        TakeStock();
         for (long i = 0; i < m_lPickups; ++i)
             m_apPickups[i]->ProcessOneCRStep(lCount);
 
@@ -489,9 +490,8 @@ void CFDString::Process()
 
         for (long k = lStart; k < lStart + lCount; ++k) {
             Step();
-            for (long i = 0; i < m_lExciters; ++i)
-                if (!m_bLoaded || !m_apExciters[i]->WeighsDown())
-                    m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2, m_vEase.data());
+            for (long i = 0; i < m_lActing; ++i)
+                m_apActing[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2, m_vEase.data());
             if (m_lYielding > 1 || (m_lYielding > 0 && m_fTensionMod > 0.0f))
                 Settle();
             for (long i = 0; i < m_lPickups; ++i)

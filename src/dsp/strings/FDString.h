@@ -95,9 +95,8 @@ private:
     float ModulatedTension() const;
     void Tighten(bool bAgain);
     void Step();
-    void TakeLoads();
+    void TakeStock();
     void Settle();
-    bool DrivesEnd() const;
     bool IsMoving() const;
     void UpdateGraph();
     void EmptyGraphIfAsked();
@@ -121,8 +120,9 @@ private:
     long m_lQuiet = 0; // frames
 
     CAlignedBuffer<float> m_vEase; // of each element: how much a force moves it; 1 where nothing weighs on it
-    bool m_bLoaded = false;        // something does
-    long m_lYielding = 0;          // exciters
+    CFDExcite* m_apActing[kMaxExciters] = {}; // in this control block, without those that only weigh it down
+    long m_lActing = 0, m_lYielding = 0;
+    bool m_bLoaded = false, m_bEndDriven = false;
 
     // Smallest and largest eigenvalue of the elements' second difference, and their squares; all halved
     float m_fLowest = 0.0f, m_fLowest2 = 0.0f, m_fHighest = 0.0f, m_fHighest2 = 0.0f;
