@@ -15,10 +15,17 @@ static bool IsMomentary(long lIndex)
     return lIndex == kPlayerPlay || lIndex == kPlayerPlayOnPatch || lIndex == kPlayerPlayOnTransport;
 }
 static bool IsPlayCommand(long lIndex) { return IsSwitch(lIndex) || IsMomentary(lIndex); }
+static bool IsButton(long lIndex)
+{
+    return IsMomentary(lIndex) || lIndex == kPlayerStop || lIndex == kPlayerReturn || lIndex == kPlayerPrevious ||
+           lIndex == kPlayerNext;
+}
 
 void CLoopPlayerShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
+    if (fValue == 0.0f && IsButton(lIndex)) // let go: another action of the group would keep some of it waiting
+        return;
     bool bMayStart = lIndex != kPlayerTransportStarts && lIndex != kPlayerPlayOnTransport;
     m_bStartWanted = false;
     switch (lIndex) {

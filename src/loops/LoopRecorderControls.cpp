@@ -8,9 +8,16 @@
 
 using C = CCTRLController;
 
+static bool IsButton(long lIndex)
+{
+    return lIndex == kRecPlay || lIndex == kRecReverse || lIndex == kRecStop || lIndex == kRecClear;
+}
+
 void CLoopRecorderShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
+    if (fValue == 0.0f && IsButton(lIndex)) // let go: another action of the group would keep some of it waiting
+        return;
     bool bMayStart = true;
     m_bStartWanted = false;
     switch (lIndex) {

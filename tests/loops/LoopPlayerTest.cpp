@@ -553,6 +553,25 @@ TEST_CASE("Players of a group start together when the button comes between their
     CHECK(Difference(a.Play(8192, 4096), b.Play(8192, 4096)) == 0.0f);
 }
 
+TEST_CASE("Letting go of a button keeps nobody of the group waiting")
+{
+    const TTempSoundFile file(Noise(96000, 0.5f));
+    CPlayer a(4096), b(4096);
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(4096, 4096);
+    }
+    b.Play(4096, 4096);
+    a->GetController(kPlayerPlay)->ChangeMouseState(true, nullptr, -1);
+    a.Turn(kPlayerPlay, 1.0f);
+    a.Play(4096, 4096);
+    const std::vector<float> vA = a.Play(4096, 4096);
+    a->GetController(kPlayerPlay)->ChangeMouseState(false, nullptr, -1);
+    CHECK(Peak(vA) > 0.1f);
+    CHECK(Difference(vA, b.Play(4096, 4096)) == 0.0f);
+}
+
 TEST_CASE("A fade-out that has ended stays silent when playing begins anew at once")
 {
     const TTempSoundFile file(Sine(96000, 100.0f, 0.25f));
