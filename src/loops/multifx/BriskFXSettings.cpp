@@ -68,8 +68,13 @@ static int IndexOfVersion4(long l)
 
 std::vector<unsigned char> CBriskFXShell::ConvertOldSetting(void const* pBlob, long lSize)
 {
-    static constexpr int kTargetMenus[] = { kXTarget1,      kXTarget2,      kYTarget1,     kYTarget2,
-                                            Of(0, kTarget), Of(1, kTarget), Of(2, kTarget) };
+    static constexpr TTargetMenu kTargetMenus[] = { { kXTarget1, 0 },
+                                                    { kXTarget2, 0 },
+                                                    { kYTarget1, 0 },
+                                                    { kYTarget2, 0 },
+                                                    { Of(0, kTarget), Of(0, kLaneOn) },
+                                                    { Of(1, kTarget), Of(1, kLaneOn) },
+                                                    { Of(2, kTarget), Of(2, kLaneOn) } };
     return ConvertSetting(pBlob, lSize, 4, IndexOfVersion4, kTargetMenus, kNone);
 }
 

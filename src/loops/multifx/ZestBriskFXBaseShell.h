@@ -38,10 +38,14 @@ protected:
     virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
     // Does it, with presets for what it doesn't hold; empty when it isn't of that version. newIndex: a parameter's
     // present index, below 1 for none. targets: menus whose values are indices too; iNone is the one that stands for
-    // no target.
+    // no target. Where the menu doesn't have that, its modulator is switched off.
+    struct TTargetMenu
+    {
+        int m_iMenu, m_iSwitch; // the latter 0: the menu has iNone
+    };
     template <class F>
     std::vector<unsigned char> ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion, F&& newIndex,
-                                              std::span<int const> targets, int iNone);
+                                              std::span<TTargetMenu const> targets, int iNone);
 
     // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
     void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
@@ -82,7 +86,8 @@ private:
 
 template <class F>
 std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion,
-                                                                 F&& newIndex, std::span<int const> targets, int iNone)
+                                                                 F&& newIndex, std::span<TTargetMenu const> targets,
+                                                                 int iNone)
 {
     std::vector<float> vOld, vNew;
     vNew.resize(size_t(GetNumSavedControllers()));
@@ -96,12 +101,17 @@ std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBl
         if (lIndex < 1 || lIndex >= long(vNew.size()) || !GetController(int(lIndex)))
             continue;
         float f = vOld[i];
-        if (std::find(targets.begin(), targets.end(), int(lIndex)) != targets.end() && f >= 1.0f &&
-            f == std::floor(f)) {
+        if (std::any_of(targets.begin(), targets.end(), [=](TTargetMenu t) { return t.m_iMenu == int(lIndex); }) &&
+            f >= 1.0f && f == std::floor(f)) {
             const long lTarget = f < 1e6f ? newIndex(long(f)) : 0;
             f = float(lTarget >= 1 && GetController(int(lTarget)) ? lTarget : iNone);
         }
         vNew[size_t(lIndex)] = f;
     }
+    for (const auto& [iMenu, iSwitch] : targets)
+        if (iSwitch > 0 && vNew[size_t(iMenu)] == float(iNone)) {
+            vNew[size_t(iMenu)] = GetController(iMenu)->GetPresetValue();
+            vNew[size_t(iSwitch)] = 0.0f;
+        }
     return MakeSetting(vNew);
 }

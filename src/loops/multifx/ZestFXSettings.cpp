@@ -56,8 +56,13 @@ long CZestFXShell::OnGetSettings(void* pBuffer)
 
 std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, long lSize)
 {
-    static constexpr int kTargetMenus[] = { kXTarget1,       kXTarget2,   kYTarget1,  kYTarget2,
-                                            kEnvelopeTarget, kLfo1Target, kLfo2Target };
+    static constexpr TTargetMenu kTargetMenus[] = { { kXTarget1, 0 },
+                                                    { kXTarget2, 0 },
+                                                    { kYTarget1, 0 },
+                                                    { kYTarget2, 0 },
+                                                    { kEnvelopeTarget, kEnvelopeOn },
+                                                    { kLfo1Target, kLfo1On },
+                                                    { kLfo2Target, kLfo2On } };
     return ConvertSetting(
         pBlob, lSize, kOldVersion,
         [](long l) { return l >= 1 && l <= long(std::size(kVersion6)) ? long(kVersion6[l - 1]) : -1L; }, kTargetMenus,
@@ -224,30 +229,28 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
 }
 
 // Bit crusher, grit and dirt had their places, and the exciter one of its own. It takes the first that is free; those
-// before it move up.
+// before it move up. Without a free one it is gone, and what moved it rests.
 void CZestFXShell::PlaceLegacyExciter(float const* pValues)
 {
-    const struct { int m_iMenu, m_iDepth; float m_fTarget, m_fDepth; } aModulators[] = {
-        { kLfo1Target, kLfo1Depth, pValues[33], pValues[35] },
-        { kLfo2Target, kLfo2Depth, pValues[39], pValues[41] },
-        { kXTarget1, kXDepth1, pValues[44], 1.0f },
-        { kYTarget1, kYDepth1, pValues[45], 1.0f },
-    };
-    const auto modulatorOf = [&](int iTarget) {
-        return std::find_if(std::begin(aModulators), std::end(aModulators),
-                            [=](const auto& m) { return m.m_fTarget == float(iTarget); });
+    const struct { int m_iMenu, m_iDepth; float m_fTarget, m_fDepth; int m_iRest; float m_fRest; } aModulators[] = {
+        { kLfo1Target, kLfo1Depth, pValues[33], pValues[35], kLfo1On, 0.0f },
+        { kLfo2Target, kLfo2Depth, pValues[39], pValues[41], kLfo2On, 0.0f },
+        { kXTarget1, kXDepth1, pValues[44], 1.0f, kXTarget1, kNoTarget },
+        { kYTarget1, kYDepth1, pValues[45], 1.0f, kYTarget1, kNoTarget },
     };
     const auto move = [&](int iFrom, int iTo, float fType, float fAmount) {
         SetTo(iTo - 1, fType);
         SetTo(iTo, fAmount);
-        if (const auto it = modulatorOf(iFrom); it != std::end(aModulators)) {
-            SetTo(it->m_iMenu, float(iTo), C::kModeLoad); // the entry may be disabled
-            SetTo(it->m_iDepth, it->m_fDepth);
-        }
+        for (const auto& m : aModulators)
+            if (m.m_fTarget == float(iFrom)) {
+                SetTo(m.m_iMenu, float(iTo), C::kModeLoad); // the entry may be disabled
+                SetTo(m.m_iDepth, m.m_fDepth);
+            }
     };
     const float fCrusher = pValues[8], fGrit = pValues[9], fDirt = pValues[10], fExciter = pValues[11];
     const auto isFree = [&](float fAmount, int iTarget) {
-        return !(fAmount > 0.0f) && modulatorOf(iTarget) == std::end(aModulators);
+        return !(fAmount > 0.0f) && std::none_of(std::begin(aModulators), std::end(aModulators),
+                                                 [=](const auto& m) { return m.m_fTarget == float(iTarget); });
     };
     if (isFree(fExciter, kLegacyExciter))
         return;
@@ -259,5 +262,9 @@ void CZestFXShell::PlaceLegacyExciter(float const* pValues)
     } else if (isFree(fDirt, kDrive3)) {
         move(kDrive2, kDrive2, CZestDistortion::kGrit, fGrit);
         move(kLegacyExciter, kDrive3, CZestDistortion::kExciter, fExciter);
+    } else {
+        for (const auto& m : aModulators)
+            if (m.m_fTarget == float(kLegacyExciter))
+                SetTo(m.m_iRest, m.m_fRest);
     }
 }

@@ -266,7 +266,8 @@ TEST_CASE("Settings of the version before have their values under other numbers"
     Put(v, 8, kCount);
     std::fill(v.begin() + 24, v.end(), uint8_t(0));
     const std::pair<size_t, float> aOld[] = { { 11, 0.75f }, { 14, 1.0f },  { 16, 1.0f },  { 18, 25.0f },
-                                              { 59, 11.0f }, { 60, 76.0f }, { 85, 14.0f }, { 42, 0.5f } };
+                                              { 59, 11.0f }, { 60, 76.0f }, { 85, 14.0f }, { 42, 0.5f },
+                                              { 45, 1.0f },  { 46, 14.0f }, { 52, 1.0f }, { 53, 24.0f } };
     for (const auto& [uIndex, fValue] : aOld)
         Put(v, 24 + 4 * uIndex, fValue);
 
@@ -275,6 +276,8 @@ TEST_CASE("Settings of the version before have their values under other numbers"
     const std::pair<int, float> aNew[] = {
         { kDrive1, 0.75f }, { kDistortionOn, 0.0f }, { kFilterOn, 1.0f }, { kMix, 0.5f }, { kXTarget1, kDrive1 }, { kYTarget1, kNoTarget }, { kXTarget2, kNoTarget },
         { kFilterType, 19.0f },                         // was 25 then
+        { kLfo1On, 0.0f }, // it moved what is gone
+        { kLfo2On, 1.0f }, { kLfo2Target, kResonance },
     };
     for (const auto& [iParam, fValue] : aNew) {
         CAPTURE(iParam);
@@ -304,6 +307,13 @@ TEST_CASE("Presets of the predecessor find their exciter a place among the disto
     CHECK(zest.Get(kDrive2) == doctest::Approx(0.4f));
     CHECK(zest.Get(kLfo1Target) == float(kDrive1));
     CHECK(zest.Get(kLfo1Depth) == doctest::Approx(0.25f));
+    // No place is free: the LFO has nothing to move
+    CHECK(zest.Load(preset(
+              2.0f, 53,
+              { { 7, 1.0f }, { 8, 0.5f }, { 9, 0.4f }, { 10, 0.4f }, { 11, 0.7f }, { 32, 1.0f }, { 33, 0.08f } })) ==
+          0);
+    CHECK(zest.Get(kDistortionType1) == float(CZestDistortion::kBitCrusher));
+    CHECK(zest.Get(kLfo1On) == 0.0f);
 
     zest.Set(kMix, 0.3f);
     std::vector<unsigned char> vNoName = preset(2.0f, 53, {});
