@@ -232,7 +232,7 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
             RunWhole(lOffset + lStart * lStride, n, lStride, loop);
             m_fInvDelay = 1.0f / std::clamp(fDelay, 3.0f, float(m_lLength - 4));
         } else {
-            RunFractional(lOffset + lStart * lStride, n, lStride, loop, (1.0f / fDelay - m_fInvDelay) / float(lFrames));
+            RunFractional(lOffset + lStart * lStride, n, lStride, loop, (1.0f / fDelay - m_fInvDelay) / float(n));
         }
     }
     if (m_bLimiter)

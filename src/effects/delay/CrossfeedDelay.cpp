@@ -123,6 +123,7 @@ void CCrossfeedDelay::SetFilter(EFilter eFilter, float fHz)
     if (fHz == m_aFilterHz[eFilter])
         return;
     m_aFilterHz[eFilter] = fHz;
+    m_lFiltersMove = long(0.001f * kFadeMs * m_pProcData.m_fFs);
     m_Filters.SetActive(-1, eFilter, fHz > 0.0f, true);
     if (fHz > 0.0f)
         m_Filters.SetFrequency(-1, eFilter, fHz, true);
@@ -183,6 +184,9 @@ void CCrossfeedDelay::ProcessTo(long lFrame)
         n = std::min(lFrame - m_lDone, CFadingDelay::kMaxFrames);
         for (const TDelay& delay : m_vDelays)
             n = std::min(n, delay.m_Line.Ahead());
+        if (m_lFiltersMove > 0)
+            n = std::min(n, m_lFiltersMove);
+        m_lFiltersMove -= std::min(n, m_lFiltersMove);
         ProcessPiece(m_lDone, n);
     }
 }

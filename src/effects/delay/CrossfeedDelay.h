@@ -79,4 +79,5 @@ private:
     CProcData m_FilterData; // the filters run in shorter blocks than the mixers
     CBiquadChain m_Filters;
     float m_aFilterHz[2] = { -1.0f, -1.0f };
+    long m_lFiltersMove = 0; // frames until they have arrived: a piece ends there, or they would take until its end
 };

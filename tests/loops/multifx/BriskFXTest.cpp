@@ -104,6 +104,7 @@ TEST_CASE("Steps move effects alike in blocks of any length")
         { "mix", kMix, kFilterOn },        { "resonance", kFilterResonance, kFilterOn },
         { "exciter", kExciter, kDistortionOn }, { "feedback", kDelayFeedback, kDelayOn },
         { "reverb", kReverbMix, kReverbOn }, { "flanger", kModFXDelay, kModFXOn },
+        { "the echoes' tone", kDelayCutoff, kDelayOn },
     };
     const std::vector<float> vIn = Sum(Sine(48000, 300.0f, 0.2f), Noise(48000, 0.03f));
     for (auto const& c : aCases) {

@@ -94,23 +94,26 @@ TEST_CASE("What the band pass took away doesn't stop at once when its type chang
     CHECK(LargestBend(zest.Play(vTone)) < 1.5f * LargestBend(vTone));
 }
 
-TEST_CASE("An LFO moves the band pass alike in blocks of any length")
+TEST_CASE("An LFO moves filters alike in blocks of any length")
 {
-    const std::vector<float> vIn = Sum(Sine(48000, 300.0f, 0.2f), Noise(48000, 0.03f));
-    const auto play = [&](std::vector<long> const& vBlocks) {
-        TZest zest({ { kBandPassOn, 1 },
-                     { kLowCutoff, 0.3f },
-                     { kHighCutoff, 0.7f },
-                     { kLfo1On, 1 },
-                     { kLfo1Target, kLowCutoff },
-                     { kLfo1Depth, 0.5f },
-                     { kLfo1Sync, 0 },
-                     { kLfo1Rate, 5.3f } });
-        return zest.Play(vIn, vBlocks);
+    const struct { char m_aWhat[12]; int m_iTarget; TZest::TSettings m_Settings; } aCases[] = {
+        { "band pass", kLowCutoff, { { kBandPassOn, 1 }, { kLowCutoff, 0.3f }, { kHighCutoff, 0.7f } } },
+        { "comb", kCutoff, { { kFilterOn, 1 }, { kFilterType, 31 }, { kCutoff, 0.3f }, { kResonance, 0.5f } } },
     };
-    const std::vector<float> v = play({ 512 });
-    for (long lBlock : { 33, 500 })
-        CHECK(Difference(play({ lBlock }), v) < 0.02f * Peak(v));
+    const std::vector<float> vIn = Sum(Sine(48000, 300.0f, 0.2f), Noise(48000, 0.03f));
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const auto play = [&](std::vector<long> const& vBlocks) {
+            TZest zest(c.m_Settings);
+            zest.Set({ { kLfo1On, 1 }, { kLfo1Depth, 0.5f }, { kLfo1Sync, 0 }, { kLfo1Rate, 5.3f } });
+            zest.Set(kLfo1Target, float(c.m_iTarget));
+            zest->Reset();
+            return zest.Play(vIn, vBlocks);
+        };
+        const std::vector<float> v = play({ 512 });
+        for (long lBlock : { 33, 500 })
+            CHECK(Difference(play({ lBlock }), v) < 0.02f * Peak(v));
+    }
 }
 
 static float LevelOf(float fOutput) { return std::pow(fOutput, 2.737f); } // the output's scale
