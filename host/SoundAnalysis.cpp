@@ -72,7 +72,7 @@ bool IsOneVoice(const TSoundFile& file)
     double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0;
     for (size_t i = 0; i < records.size(); ++i) {
         const long lEnd = long(i + 1) * service.HopSize();
-        if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow)
+        if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow || lEnd > llFrames)
             continue;
         double dClarity = ClarityOf(service, records[i]);
         float fPeriod = CAKFAnalysisService::PeriodOf(records[i]);

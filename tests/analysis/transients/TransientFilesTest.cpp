@@ -14,7 +14,7 @@ static std::vector<long> Positions(const CTransients& list)
 {
     std::vector<long> v;
     for (const CTransient& t : list)
-        v.push_back(t.m_llPosition);
+        v.push_back(+t.m_llPosition);
     return v;
 }
 

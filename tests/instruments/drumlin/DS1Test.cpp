@@ -370,8 +370,8 @@ TEST_CASE("Drumlin: step offsets and steps survive their settings; damaged ones 
     CDS1Seq& seq = kit.m_Engine.Seq();
     seq.SelectPattern(7);
     seq.SetCurrentRow(3);
-    for (const int iParam : { 1019, 1236, 1019 })
-        CHECK(drums.RegisterDS1SeqOffsetIndex(iParam) == (drums.GetDS1SeqOffsetIndexList().size() == 2));
+    for (const auto& [iParam, iKnown] : { std::pair(1019, 0), { 1236, 0 }, { 1019, 1 } })
+        CHECK(drums.RegisterDS1SeqOffsetIndex(iParam) == iKnown);
     drums.SelectedOffset().m_aiValues[5] = -40;
     CHECK(drums.DS1SeqOffsetsParamSize() == 100);
     std::vector<float> vData(25);

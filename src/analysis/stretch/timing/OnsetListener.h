@@ -32,7 +32,7 @@ public:
             CTransient const* pFound = m_Detector.GetTransient(m_Detector.NumBands(), true); // of the whole sound
             if (pFound && pFound->IsFound() &&
                 (m_Onsets.empty() || pFound->m_llPosition - m_Onsets.back() > m_lSpacing))
-                m_Onsets.push_back(pFound->m_llPosition);
+                m_Onsets.push_back(int64_t(pFound->m_llPosition)); // a copy: the record is packed
         }
         m_llReceived += lFrames;
     }
