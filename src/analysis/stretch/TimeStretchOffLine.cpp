@@ -1,6 +1,7 @@
 #include "analysis/stretch/FileData.h"
 #include "analysis/stretch/PreRenders.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
+#include "platform/Convert.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
@@ -40,7 +41,7 @@ int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, st
                 const unsigned uLeft = uFrames - 1 - (uDone + i);
                 const float fFade = uFrames > uFade && uLeft < uFade ? float(uLeft) / float(uFade) : 1.0f;
                 const float f = std::clamp(vBlock[c][i] * fFade * 32767.0f, -32768.0f, 32767.0f);
-                vCopy[c][uDone + i] = int16_t(std::nearbyint(f));
+                vCopy[c][uDone + i] = int16_t(ToInt32(std::nearbyint(f)));
             }
     }
     pFile->PreRenders().Add(std::make_shared<const PreRenderInfo>(dFactor, std::move(vCopy)));
