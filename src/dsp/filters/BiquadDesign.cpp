@@ -284,7 +284,9 @@ bool MorphedButterworth(float fResonance, int iOrder, int iSection, TButterworth
         if (s.m_bFirstOrder)
             return true;
         const double q = AtResonance(s.m_aQ, fResonance);
-        const double bi = fResonance > s.m_fResonant ? 1.0 : LevelMatchedBi(q * q, section.m_dPower);
+        // On its way from damped to resonant the last section of order 8 passes levels that no filter of its Q has
+        constexpr double kLeast = 0.002;
+        const double bi = fResonance > s.m_fResonant ? 1.0 : std::max(LevelMatchedBi(q * q, section.m_dPower), kLeast);
         section.m_Proto = { std::sqrt(bi) / q, bi };
         return true;
     }

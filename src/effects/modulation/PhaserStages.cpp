@@ -8,8 +8,8 @@ static constexpr float kPi = 3.1415927f;
 
 CPhaserStages::CPhaserStages(float fFs, long lChannels) : m_fFs(fFs), m_vGroups(size_t(lChannels + 3) / 4)
 {
-    for (CGlide* p : { &m_Feedback, &m_Start, &m_Range, &m_LogStart, &m_LogRange, &m_Exponential, &m_Warmth,
-                       &m_BandLimit, &m_LowCut, &m_HighCut, &m_Fade })
+    for (CGlide* p : { &m_Feedback, &m_Start, &m_Stop, &m_LogStart, &m_LogStop, &m_Exponential, &m_Warmth, &m_BandLimit,
+                       &m_LowCut, &m_HighCut, &m_Fade })
         p->SetLength(CGlide::Frames(30.0f, fFs));
 }
 
@@ -40,6 +40,8 @@ static TFloat4 SoftClip(TFloat4 v)
     return c * (1.5f - 0.5f * c * c);
 }
 
+static TFloat4 Between(float fStart, float fStop, TFloat4 p) { return fStart + (fStop - fStart) * p; }
+
 template <bool kMoves, bool kExponential>
 void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, const TFloat4* pPosition, TFloat4* pWet,
                         long lFrames) const
@@ -55,9 +57,9 @@ void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, c
         const TFloat4 p = pPosition[i];
         TFloat4 w;
         if constexpr (!kExponential || kMoves)
-            w = At(c.m_Start, i) + At(c.m_Range, i) * p * p;
+            w = Between(At(c.m_Start, i), At(c.m_Stop, i), p * p);
         if constexpr (kExponential) {
-            const TFloat4 vExp = ExactExp2(At(c.m_LogStart, i) + At(c.m_LogRange, i) * p);
+            const TFloat4 vExp = ExactExp2(Between(At(c.m_LogStart, i), At(c.m_LogStop, i), p));
             w = kMoves ? w + At(c.m_Exponential, i) * (vExp - w) : vExp;
         }
         const TFloat4 a = OneOverOnePlusTan(w); // of an allpass that turns by 90 degrees at w radians a sample
@@ -117,9 +119,9 @@ void CPhaserStages::Process(const TFloat4* pIn, const TFloat4* pPosition, TFloat
     } aTargets[] = {
         { m_Feedback, m_lNext % 2 ? -m_fFeedback : m_fFeedback },
         { m_Start, fRadians * m_fStart },
-        { m_Range, fRadians * (m_fStop - m_fStart) },
+        { m_Stop, fRadians * m_fStop },
         { m_LogStart, std::log2(fRadians * m_fStart) },
-        { m_LogRange, std::log2(m_fStop / m_fStart) },
+        { m_LogStop, std::log2(fRadians * m_fStop) },
         { m_Exponential, float(m_bExponential) },
         { m_Warmth, float(m_bWarmth) },
         { m_BandLimit, float(m_bBandLimit) },

@@ -36,7 +36,7 @@ private:
     };
     struct TControls
     {
-        TRamp m_Feedback, m_Start, m_Range, m_LogStart, m_LogRange, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
+        TRamp m_Feedback, m_Start, m_Stop, m_LogStart, m_LogStop, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
             m_HighCut, m_Fade;
     };
     float FilterWeight(float fHz) const;
@@ -49,7 +49,7 @@ private:
     float m_fStart = 600.0f, m_fStop = 6000.0f, m_fFeedback = 0.0f, m_fLowCut = 1.0f, m_fHighCut = 1.0f;
     bool m_bExponential = false, m_bWarmth = false, m_bBandLimit = false, m_bStarts = true;
     long m_lStages = 4, m_lPlaying = 4, m_lNext = 4; // the last two cross-fade
-    CGlide m_Feedback, m_Start, m_Range, m_LogStart, m_LogRange, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
+    CGlide m_Feedback, m_Start, m_Stop, m_LogStart, m_LogStop, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
         m_HighCut, m_Fade;
 };
 

@@ -47,14 +47,15 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     const pianos::TKind kind = m_pOwnModel ? m_pOwnModel->m_Kind : pianos::KindOf(m_iModel);
     T tone = pianos::MakeTone(values, kind, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
     tone.m_fThump *= pianos::ThumpShare(values, fVelocity);
+    tone.m_iModel = m_pOwnModel ? -1 : m_iModel;
     m_iLastKey = iKey;
     // Low keys on the left
     const float fPan = GetGenericVoicePanOffset(), fAt = float(lKey) / float(CTines::kKeys);
     const float fPlace = fPan < 0.0f ? fAt * (2.0f * fPan + 2.0f) - 1.0f : 1.0f - (1.0f - fAt) * (2.0f - 2.0f * fPan);
     const auto angle = [](float f) { return (0.5f * f + 0.5f) * 1.5707964f; };
-    const float fMiddle = 1.4142135f * (1.0f - m_fSpread);
-    tone.m_fLeft = m_fSpread * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
-    tone.m_fRight = m_fSpread * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
+    const float fSides = m_fLevel * m_fSpread, fMiddle = m_fLevel * 1.4142135f * (1.0f - m_fSpread);
+    tone.m_fLeft = fSides * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
+    tone.m_fRight = fSides * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
     m_Tines.Start(int(lKey), tone, fVelocity);
     const float fLoud = fVelocity * fVelocity;
     m_Noise.Start(int(lKey), CKeyNoise::kClick, fLoud * values[pianos::kHighNoise], values[pianos::kHighPitch],
@@ -106,7 +107,6 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     m_Tubes.SetPowerStage(CTubePowerAmp::eV3);
     m_Tubes.SetInterstageDrive(4.0f);
     m_Tubes.CalcResetValues(1);
-    m_Level.SetLength(CGlide::Frames(20.0f, fFs));
     SetBassBoost(100.0f);
 }
 
@@ -126,7 +126,7 @@ void CEPiano::SetEqualizer(bool bOn, float fBass, float fTreble)
         m_Equalizer.SetActive(-1, b, b > 0 || eq.m_bLowest, false);
         m_Equalizer.SetGaindB(-1, b, eq.m_afGain[b] + fMore, true);
     }
-    m_Level.Set(GainFromDb(eq.m_fLevel));
+    Keys().m_fLevel = GainFromDb(eq.m_fLevel);
 }
 
 void CEPiano::SetBassBoost(float fPercent)
@@ -195,7 +195,6 @@ void CEPiano::ResetFX()
     m_Phaser.Reset();
     m_Tremolo.Reset();
     m_Chorus.Reset();
-    m_Level.Jump();
     m_lSilent = 0;
 }
 
@@ -213,9 +212,6 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         m_Tubes.SetOutput(c, pp[c]);
     }
     m_Equalizer.Process();
-    const TRamp level = m_Level.Next(n);
-    for (long c = 0; c < 2; ++c)
-        level.Scale(pp[c], pp[c], n);
     // One that has rested begins anew
     const auto run = [&](TUse& use, auto& fx, auto&& process) {
         const bool bRested = !use.Runs(0, m_fFs);

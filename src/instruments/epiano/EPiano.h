@@ -46,7 +46,8 @@ public:
     int m_iModel = 0;
     pianos::TVoicing m_Voicing;
     float m_fSpread = 1.0f, m_fWarmth = 0.5f;
-    long m_lMidiMode = 1; // of the parameters: 0 only the tremolo by the wheel, 1 all, 2 none
+    float m_fLevel = 1.0f; // of the model; what rings keeps that of its own
+    long m_lMidiMode = 1;  // of the parameters: 0 only the tremolo by the wheel, 1 all, 2 none
 
 private:
     void SetBend(int iKey);
@@ -109,6 +110,5 @@ private:
     CTimeSync m_PhaserSync;
     TPhaser m_PhaserSettings;
     TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
-    CGlide m_Level{ 0, 1.0f };
     long m_lSilent = 0; // frames
 };

@@ -12,20 +12,20 @@ using T = TTineTone;
 struct TModel
 {
     int m_iExponent;
-    float m_fSoft, m_fHard, m_fForce, m_fVelocity;   // the hammer
-    float m_fDecay, m_fRelease;                      // ms, of the bar; the former as a share of the tines'
-    float m_fRatio1, m_fRatio2;                      // of the first partial to the bar, and of the second to the first
-    float m_fBellDecay, m_fBellRelease, m_fBell;     // ms, level
+    float m_fSoft, m_fHard, m_fForce, m_fVelocity; // the hammer
+    float m_fDecay, m_fRelease;                    // ms, of the bar; the former as a share of the tines'
+    float m_fRatio1, m_fRatio2;                    // of the first partial to the bar, and of the second to the first
+    float m_fBellDecay, m_fBellRelease, m_fBell;   // ms, level
     float m_fDamper;
     float m_fThumpHz, m_fThumpQ, m_fThump;
     float m_fOffset, m_fCoilHz, m_fCoilQ, m_fCoilGain;
     float m_fLevelSpread, m_fDecaySpread; // by chance, from key to key
 };
 
-static constexpr TModel kTine = { 2, 0.55f, 0.55f, 0.15f, 1, 1, 15, 7.007f, 2.779f, 72, 4, 0.03f, 0.12f,
-                                  176.26f, 1.8f, 0.9f, 0.49f, 400, 1.7f, 1.9f, 0.47f, 0.58f };
-static constexpr TModel kReed = { 2, 0.56f, 0.56f, 0.41f, 1, 0.45f, 20, 10, 2.858f, 1, 1, 0, 0,
-                                  120.73f, 0.3f, 0.34f, 1.8f, 370, 1, 2.2f, 0.5f, 0 };
+static constexpr TModel kTine = { 2,     0.55f, 0.55f,   0.15f, 1,    1,     15,  7.007f, 2.779f, 72,    4,
+                                  0.03f, 0.12f, 176.26f, 1.8f,  0.9f, 0.49f, 400, 1.7f,   1.9f,   0.47f, 0.58f };
+static constexpr TModel kReed = { 2, 0.56f, 0.56f,   0.41f, 1,     0.45f, 20,  10, 2.858f, 1,    1,
+                                  0, 0,     120.73f, 0.3f,  0.34f, 1.8f,  370, 1,  2.2f,   0.5f, 0 };
 
 static constexpr TModel Bright(TModel m)
 {
@@ -51,26 +51,26 @@ static constexpr TModel With(TModel m, float fDecay, float fRatio, float fBell, 
 }
 
 static constexpr TModel kModels[kNumModels] = {
-    kTine,                                             // Suitcase Mark I
-    With(kTine, 0.9f, 7.1f, 0.036f, 0.42f),            // Stage Mark I
-    With(kTine, 1.1f, 7.2f, 0.032f, 0.4f),             // Stage Mark II
-    Bright(With(kTine, 1.1f, 7.2f, 0.032f, 0.4f)),     // Stage Mark II Bright
-    Hammer(With(kTine, 1.1f, 7.2f, 0.032f, 0.4f), 0.8f, 1), // Stage Mark II Hard
-    With(kTine, 1.2f, 6.9f, 0.026f, 0.55f),            // Suitcase Mark IV
-    kReed,                                             // Wurlitzer 200A
-    Hammer(kReed, 1.25f, 0.8f),                        // Wurlitzer Soft
-    Hammer(With(kReed, 0.8f, 10, 0, 1.3f), 0.8f, 1.3f), // Wurlitzer Funk
-    With(kTine, 0.6f, 4.0f, 0.05f, 0.9f),              // Electra Piano
-    With(kTine, 0.8f, 5.4f, 0.09f, 0.6f),              // Metal Piano
+    kTine,                                                    // Suitcase Mark I
+    With(kTine, 0.9f, 7.1f, 0.036f, 0.42f),                   // Stage Mark I
+    With(kTine, 1.1f, 7.2f, 0.032f, 0.4f),                    // Stage Mark II
+    Bright(With(kTine, 1.1f, 7.2f, 0.032f, 0.4f)),            // Stage Mark II Bright
+    Hammer(With(kTine, 1.1f, 7.2f, 0.032f, 0.4f), 0.8f, 1),   // Stage Mark II Hard
+    With(kTine, 1.2f, 6.9f, 0.026f, 0.55f),                   // Suitcase Mark IV
+    kReed,                                                    // Wurlitzer 200A
+    Hammer(kReed, 1.25f, 0.8f),                               // Wurlitzer Soft
+    Hammer(With(kReed, 0.8f, 10, 0, 1.3f), 0.8f, 1.3f),       // Wurlitzer Funk
+    With(kTine, 0.6f, 4.0f, 0.05f, 0.9f),                     // Electra Piano
+    With(kTine, 0.8f, 5.4f, 0.09f, 0.6f),                     // Metal Piano
     Hammer(With(kTine, 0.5f, 9.0f, 0.07f, 0.7f), 0.7f, 1.2f), // Attack Piano
-    With(kTine, 1.05f, 7.05f, 0.03f, 0.52f),           // Suitcase Mark II
-    Bright(kTine),                                     // Suitcase Mark I Bright
-    With(kReed, 1.15f, 10, 0, 1.6f),                   // Wurlitzer 240V
-    With(kTine, 1.1f, 7.0f, 0.03f, 0.45f),             // Deluxe Classic
-    With(kReed, 1.1f, 10, 0, 1.5f),                    // Wurlitzer Modern
-    kReed,                                             // Wurlitzer Classic
-    With(kTine, 1.2f, 7.0f, 0.036f, 0.38f),            // Deluxe Modern
-    With(kTine, 1.4f, 7.0f, 0.05f, 0.35f),             // The Bellwether
+    With(kTine, 1.05f, 7.05f, 0.03f, 0.52f),                  // Suitcase Mark II
+    Bright(kTine),                                            // Suitcase Mark I Bright
+    With(kReed, 1.15f, 10, 0, 1.6f),                          // Wurlitzer 240V
+    With(kTine, 1.1f, 7.0f, 0.03f, 0.45f),                    // Deluxe Classic
+    With(kReed, 1.1f, 10, 0, 1.5f),                           // Wurlitzer Modern
+    kReed,                                                    // Wurlitzer Classic
+    With(kTine, 1.2f, 7.0f, 0.036f, 0.38f),                   // Deluxe Modern
+    With(kTine, 1.4f, 7.0f, 0.05f, 0.35f),                    // The Bellwether
 };
 
 // Partials of the bars as they were measured, from key 15 on; 0 where there is none
@@ -133,7 +133,8 @@ static float OverKeys(float const (&afValues)[6], int iKey)
     int i = 0;
     while (i < 4 && float(iKey) > kKeys[i + 1])
         ++i;
-    return std::lerp(afValues[i], afValues[i + 1], std::clamp((float(iKey) - kKeys[i]) / (kKeys[i + 1] - kKeys[i]), 0.0f, 1.0f));
+    return std::lerp(afValues[i], afValues[i + 1],
+                     std::clamp((float(iKey) - kKeys[i]) / (kKeys[i + 1] - kKeys[i]), 0.0f, 1.0f));
 }
 
 // Short bars need more force to swing as far. Where the equaliser takes the bass away, the long ones swing farther.
@@ -218,8 +219,8 @@ TTineTone MakeTone(TValues const& v, TKind kind, int iKey, float fHz, TVoicing c
     t.m_fVelocity = v[kVelocity];
     t.m_fSoftDelay = voicing.m_fSoftDelay;
     t.m_fHardDelay = voicing.m_fHardDelay;
-    t.m_fDamper = 0.001f * v[kDamper] *
-                  (voicing.m_fBell > 0.0f ? voicing.m_fDamper / voicing.m_fBell : voicing.m_fDamper);
+    t.m_fDamper =
+        0.001f * v[kDamper] * (voicing.m_fBell > 0.0f ? voicing.m_fDamper / voicing.m_fBell : voicing.m_fDamper);
     t.m_fThumpHz = v[kThumpHz];
     t.m_fThumpQ = v[kThumpQ];
     t.m_fThump = 10000.0f * v[kThump];
@@ -244,9 +245,14 @@ float ThumpShare(TValues const& v, float fVelocity)
     return i <= 0 ? 1.0f : std::pow(fVelocity, std::exp2(float(std::min(i, 10) - 1)));
 }
 
-static constexpr TEqualizer kPlain = { 1, 4, { -8.5f, -2.5f, -2, 4, 16 }, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true, false, true, -17 };
-static constexpr TEqualizer kBright = { 2, 4, { -15, -5, -8.9f, 4.5f, 14 }, { 130, 150, 610, 3100, 5000 }, { 1.5f, 3.4f, 2.5f }, false, false, false, -12.5f };
-static constexpr TEqualizer kFlat = { 1, 4, {}, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true, false, true, -3 };
+static constexpr TEqualizer kPlain = {
+    1, 4, { -8.5f, -2.5f, -2, 4, 16 }, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true, false, true, -17
+};
+static constexpr TEqualizer kBright = {
+    2, 4, { -15, -5, -8.9f, 4.5f, 14 }, { 130, 150, 610, 3100, 5000 }, { 1.5f, 3.4f, 2.5f }, false, false, false, -12.5f
+};
+static constexpr TEqualizer kFlat = { 1,     4,    {}, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true,
+                                      false, true, -3 };
 static constexpr TEqualizer At(TEqualizer e, float fLevel, float fHz4 = 0.0f)
 {
     e.m_fLevel = fLevel;
@@ -256,26 +262,11 @@ static constexpr TEqualizer At(TEqualizer e, float fLevel, float fHz4 = 0.0f)
 }
 // With levels that make all of them as loud
 static constexpr TEqualizer kEqualizers[kNumModels] = {
-    At(kPlain, -11.3f),
-    At(kBright, -10.9f),
-    At(kBright, -10.8f),
-    At(kBright, -9.0f),
-    At(kBright, -9.8f),
-    At(kPlain, -11.7f),
-    At(kPlain, -10.9f, 1000),
-    At(kPlain, -10.0f, 1000),
-    At(kPlain, -13.6f, 1000),
-    At(kPlain, -10.8f),
-    At(kPlain, -11.5f),
-    At(kBright, -10.1f),
-    At(kPlain, -11.5f),
-    At(kBright, -10.0f),
-    At(kPlain, -12.3f, 1000),
-    At(kFlat, 17.3f),
-    At(kFlat, 13.6f),
-    At(kFlat, 15.0f),
-    At(kFlat, 17.5f),
-    At(kFlat, 17.5f),
+    At(kPlain, -11.3f),       At(kBright, -10.9f), At(kBright, -10.8f),      At(kBright, -9.0f),
+    At(kBright, -9.8f),       At(kPlain, -11.7f),  At(kPlain, -10.9f, 1000), At(kPlain, -10.0f, 1000),
+    At(kPlain, -13.6f, 1000), At(kPlain, -10.8f),  At(kPlain, -11.5f),       At(kBright, -10.1f),
+    At(kPlain, -11.5f),       At(kBright, -10.0f), At(kPlain, -12.3f, 1000), At(kFlat, 17.3f),
+    At(kFlat, 13.6f),         At(kFlat, 15.0f),    At(kFlat, 17.5f),         At(kFlat, 17.5f),
 };
 TEqualizer const& EqualizerOf(int iModel) { return kEqualizers[std::clamp(iModel, 0, kNumModels - 1)]; }
 }

@@ -15,10 +15,43 @@ struct TVoicing
 
 // What a key is like, in numbers that can be drawn over the keyboard. Times in ms.
 enum EValue : int {
-    kHammer, kSoftFall, kHardFall, kForce, kVelocity, kDecay, kRelease, kRatio1, kRatio2, kBellDecay, kBellRelease, kBell,
-    kDamper, kThumpHz, kThumpQ, kThump, kThumpVelocity, kPlace, kCoilHz, kCoilQ, kCoilGain, kBellChance, kDecayChance,
-    kContact, kSmoothing, kSubRatio, kSubDecay, kSubRelease, kSub, kHighNoise, kHighPitch, kLowNoise, kLowPitch,
-    kStiffDecay, kStiffening, kInteraction, kNumValues
+    kHammer,
+    kSoftFall,
+    kHardFall,
+    kForce,
+    kVelocity,
+    kDecay,
+    kRelease,
+    kRatio1,
+    kRatio2,
+    kBellDecay,
+    kBellRelease,
+    kBell,
+    kDamper,
+    kThumpHz,
+    kThumpQ,
+    kThump,
+    kThumpVelocity,
+    kPlace,
+    kCoilHz,
+    kCoilQ,
+    kCoilGain,
+    kBellChance,
+    kDecayChance,
+    kContact,
+    kSmoothing,
+    kSubRatio,
+    kSubDecay,
+    kSubRelease,
+    kSub,
+    kHighNoise,
+    kHighPitch,
+    kLowNoise,
+    kLowPitch,
+    kStiffDecay,
+    kStiffening,
+    kInteraction,
+    kNumValues
 };
 using TValues = std::array<float, kNumValues>;
 TValues ValuesOf(int iModel, int iKey);

@@ -77,7 +77,8 @@ void CTines::Silence(TBank& bank, int iLane)
 void CTines::Free(TBank& bank, int iLane)
 {
     bank.m_iUsed &= ~(1 << iLane);
-    m_aiLane[size_t(bank.m_aiKeys[iLane])] = -1;
+    if (int& iOfKey = m_aiLane[size_t(bank.m_aiKeys[iLane])]; iOfKey == int(&bank - m_aBanks.data()) * kLanes + iLane)
+        iOfKey = -1;
     --m_lSounding;
     Silence(bank, iLane);
     bank.m_aHammers[iLane].m_bActive = false;
@@ -109,6 +110,12 @@ void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
 
 void CTines::Start(int iKey, T const& tone, float fVelocity)
 {
+    if (Sounds(iKey) && m_aiModel[size_t(iKey)] != tone.m_iModel)
+        if (TakeLane() >= 0) { // what rings ends in its lane while the key takes another
+            Shutdown(iKey);
+            m_aiLane[size_t(iKey)] = -1;
+        }
+    m_aiModel[size_t(iKey)] = tone.m_iModel;
     const bool bSounds = Sounds(iKey);
     if (!bSounds) {
         m_aiLane[size_t(iKey)] = TakeLane();
@@ -135,11 +142,17 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
     bank.m_vFadeStep[l] = tone.m_afHz[T::kBar] / m_fFs;
     for (int r = 0; r < T::kNumResonators; ++r) {
         TResonator& resonator = bank.m_aResonators[r];
-        if (r != T::kBar)
-            resonator.m_vTurn[l] = Turn(tone.m_afHz[r]);
+        const float fOldTurn = resonator.m_vTurn[l], fOldGain = resonator.m_vGain[l];
+        const float fTurn = r == T::kBar ? fOldTurn : Turn(tone.m_afHz[r]);
+        const float fGain = fTurn > 0.0f || r == T::kBar ? m_fStep * m_fStep * tone.m_afGain[r] : 0.0f;
+        resonator.m_vTurn[l] = fTurn;
         resonator.m_vDecay[l] = tone.m_afDecay[r];
-        resonator.m_vGain[l] =
-            resonator.m_vTurn[l] > 0.0f || r == T::kBar ? m_fStep * m_fStep * tone.m_afGain[r] : 0.0f;
+        resonator.m_vGain[l] = fGain;
+        // What still swings goes on as loud, also when the new stroke is that of another model
+        const bool bGoesOn = fOldTurn > 0.0f && fTurn > 0.0f && fGain != 0.0f;
+        const float fShare = bGoesOn ? fOldGain / fGain : 0.0f;
+        resonator.m_v2[l] *= fShare;
+        resonator.m_v1[l] *= bGoesOn ? fShare * Share(fTurn) / Share(fOldTurn) : 0.0f;
     }
     m_afHz[size_t(iKey)] = tone.m_afHz[T::kBar];
     if (!bSounds)

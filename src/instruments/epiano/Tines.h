@@ -27,6 +27,7 @@ struct TTineTone
     bool m_bDifference = false; // the coil's filter
     float m_fCoilHz = 300.0f, m_fCoilQ = 1.0f, m_fCoilGain = 1.0f;
     float m_fLeft = 1.0f, m_fRight = 1.0f;
+    int m_iModel = -1; // a ringing key that another one strikes ends as it was
 };
 
 // The keys of an electric piano: a hammer strikes a bar, a pickup hears it. Eight keys are computed side by side, and
@@ -98,6 +99,7 @@ private:
     const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
     std::array<TBank, kBanks> m_aBanks;
     std::array<int, kKeys> m_aiLane;           // -1: silent
+    std::array<int, kKeys> m_aiModel{};        // of the last stroke
     std::array<float, kKeys> m_afHz, m_afBend; // of the bar
     std::array<std::array<float, TTineTone::kNumResonators>, kKeys> m_aafRelease;
     CAlignedBuffer<float> m_Frames; // of a bank, all lanes of a frame together: the hammers' force, then the sound

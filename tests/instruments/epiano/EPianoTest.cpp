@@ -27,6 +27,24 @@ TEST_CASE("Electric pianos: every model is in tune, and a note that joins others
     }
 }
 
+TEST_CASE("Electric piano: a ringing key that another model strikes again is as loud as any")
+{
+    enum : long { kModel = 1 };
+    CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
+    for (int iFirst = 0; iFirst < 19; ++iFirst)
+        for (int iThen = 0; iThen < 19; ++iThen) {
+            CAPTURE(iFirst);
+            CAPTURE(iThen);
+            plugIn->Reset();
+            plugIn->CtrlSetValue(kModel, float(iFirst));
+            TSound out = PlayNotes(plugIn, { { 0.0, 0.2, 67 }, { 0.0, 0.2, 81 } }, 0.1);
+            const float fFirst = PeakOf(out, 0.0, 0.1);
+            plugIn->CtrlSetValue(kModel, float(iThen));
+            out = PlayNotes(plugIn, { { 0.0, 0.05, 67, 30 }, { 0.0, 0.05, 81, 30 } }, 0.1);
+            CHECK(PeakOf(out, 0.0, 0.1) < 3.0f * fFirst);
+        }
+}
+
 TEST_CASE("Electric piano: the first settings still load")
 {
     enum : long { kDecay = 2 };
