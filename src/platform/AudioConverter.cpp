@@ -1,4 +1,5 @@
 #include "platform/AudioConverter.h"
+#include "platform/Bessel.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -52,7 +53,7 @@ void AudioConverter::Prepare()
         return;
     const TDesign design = Design();
     const double dScale = std::min(1.0, out.rate / in.rate), dBeta = 0.1102 * (design.dStopBand - 8.7),
-                 dPeak = std::cyl_bessel_i(0.0, dBeta);
+                 dPeak = BesselI0(dBeta);
     const long lHalf = Copies() ? 0 : long(std::ceil(design.dReach / dScale));
     lTaps = std::max(2 * lHalf, 1L);
     lBefore = std::max(lHalf - 1, 0L);
@@ -61,7 +62,7 @@ void AudioConverter::Prepare()
     std::vector<double> window(4097); // smooth: lines between so many points are exact enough
     for (size_t i = 0; i < window.size(); ++i) {
         const double x = double(i) / 4096.0;
-        window[i] = std::cyl_bessel_i(0.0, dBeta * std::sqrt(1.0 - x * x)) / dPeak;
+        window[i] = BesselI0(dBeta * std::sqrt(1.0 - x * x)) / dPeak;
     }
     rows.Allocate(size_t(lTaps * (lPhases + 1)));
     rows[0] = 1.0f;

@@ -1,4 +1,5 @@
 #include "dsp/spectral/HilbertTransform.h"
+#include "platform/Bessel.h"
 #include "platform/ComplexVectors.h"
 #include <cmath>
 
@@ -11,8 +12,7 @@ CHilbertTransform::CHilbertTransform(CProcData& procData, unsigned long uLength)
     for (unsigned long k = 1; k < uHalf; k += 2) {
         const double x = double(k) / (0.5 * double(uLength - 2));
         const double dWindow =
-            x < 1.0 ? std::cyl_bessel_i(0.0, kBeta * std::sqrt(1.0 - x * x)) / std::cyl_bessel_i(0.0, kBeta)
-                    : 1.0 / std::cyl_bessel_i(0.0, kBeta);
+            x < 1.0 ? BesselI0(kBeta * std::sqrt(1.0 - x * x)) / BesselI0(kBeta) : 1.0 / BesselI0(kBeta);
         fir[uHalf + k] = float(2.0 / (double(k) * M_PI) * dWindow);
         fir[uHalf - k] = -fir[uHalf + k];
     }

@@ -1,4 +1,5 @@
 #include "dsp/blocks/dynamics/TruePeak.h"
+#include "platform/Bessel.h"
 #include "platform/Lanes.h"
 #include <algorithm>
 #include <cmath>
@@ -7,7 +8,7 @@ CTruePeak::CTruePeak(float fFs) : m_lPoints(fFs < 50000.0f ? 7 : 3)
 {
     // Sinc through a Kaiser window, low enough to see peaks of the highest notes. The sum of 1 keeps a constant as it
     // is.
-    const auto window = [](double x) { return std::cyl_bessel_i(0.0, 2.0 * std::sqrt(std::max(1.0 - x * x, 0.0))); };
+    const auto window = [](double x) { return BesselI0(2.0 * std::sqrt(std::max(1.0 - x * x, 0.0))); };
     for (long p = 0; p < m_lPoints; ++p) {
         const double dPoint = double(kDelay - 1) + double(p + 1) / double(m_lPoints + 1);
         double aTaps[kTaps], dSum = 0.0;
