@@ -14,7 +14,11 @@ public:
     unsigned long GetNumParameters() override { return (unsigned long)std::max(m_iTranspose, m_iVelocity) + 1; }
     bool UsesControllerIndices() const override { return true; }
     bool WantsEveryBlock() const override { return false; }
-    void Reset() override { std::memset(m_aauSent, kSilent, sizeof m_aauSent); }
+    void Reset() override
+    {
+        std::memset(m_aauSent, kSilent, sizeof m_aauSent);
+        std::memset(m_aauDown, 0, sizeof m_aauDown);
+    }
 
     std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long l) override
     {
@@ -36,12 +40,19 @@ public:
         CMidiProcessorEvent e = event;
         if (e.Kind() != 0x80 && e.Kind() != 0x90)
             return Send(e);
-        uint8_t& uSent = m_aauSent[(e.m_uChannel - 1) & 15][e.m_uData1 & 127]; // a note ends at the pitch it began with
+        const size_t uChannel = (e.m_uChannel - 1) & 15, uKey = e.m_uData1 & 127;
+        uint8_t &uSent = m_aauSent[uChannel][uKey], &uDown = m_aauDown[uChannel][uKey];
         if (e.Kind() == 0x90) {
             const int iNote = e.m_uData1 + int(GetParameterValue(m_iTranspose));
-            uSent = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
+            const uint8_t uNote = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
+            for (; uNote != uSent && uDown > 0; --uDown) // what comes ends the new note
+                SendEnd(event, uSent);
+            uSent = uNote;
+            uDown += uDown < 255;
             e.m_uData2 =
                 uint8_t(std::clamp(int(float(e.m_uData2) * 0.01f * GetParameterValue(m_iVelocity) + 0.5f), 1, 127));
+        } else { // a note ends at the pitch it began with
+            uDown -= uDown > 0;
         }
         e.m_uData1 = uSent;
         if (uSent != kSilent)
@@ -50,8 +61,17 @@ public:
 
 private:
     static constexpr uint8_t kSilent = 0xFF;
+    void SendEnd(CMidiProcessorEvent const& on, uint8_t uNote)
+    {
+        CMidiProcessorEvent off;
+        off.MakeNoteOff(&on);
+        off.m_uData1 = uNote;
+        off.m_uData2 = 64;
+        if (uNote != kSilent)
+            Send(off);
+    }
     const int m_iTranspose, m_iVelocity;
-    uint8_t m_aauSent[16][128];
+    uint8_t m_aauSent[16][128], m_aauDown[16][128]; // by key: the note, and how often it was pressed
 };
 
 static std::unique_ptr<CMidiProcessor> Create(TMidiProcessorEntry const& entry)

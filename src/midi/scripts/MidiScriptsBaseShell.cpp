@@ -157,6 +157,8 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
             p->CallParameterChanged();
             p->m_bSettingRestored = false;
         }
+    } else if (std::exchange(m_bEndNotes, false)) {
+        EndNotes(block.m_lPosition, false);
     }
     HandleMIDILoop(in, block);
     if (p) {
@@ -201,6 +203,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         in.FilterZeroLengthNote();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (!m_pProcessor) {
+            Remember(event); // for the next one
             m_pOut->In(event, false);
             continue;
         }

@@ -159,4 +159,5 @@ private:
     long m_lEventTime = -1;
     double m_dBeat = 0.0;
     bool m_bHandlesEvent = false; // before which nothing is sent
+    bool m_bEndNotes = false;     // of a processor that has gone, and no other one has come
 };

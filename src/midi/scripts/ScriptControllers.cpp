@@ -50,6 +50,7 @@ bool CMidiScriptsBaseShell::SetFaderEventDict(int iSlot, __KolxDictionary const*
 void CMidiScriptsBaseShell::SetProcessor(std::unique_ptr<CMidiProcessor> pProcessor)
 {
     m_pProcessor = std::move(pProcessor);
+    m_bEndNotes = !m_pProcessor;
     if (!m_pProcessor)
         return;
     m_pProcessor->m_fSampleRate = GetSampleRate();

@@ -905,6 +905,25 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
     REQUIRE(again->SetSettings(vPiano.data(), long(vPiano.size()), 0, nullptr) == 0);
     CHECK(again->CtrlValue(390) == 100.0f);
+
+    // A note that sounds while another one takes over, or none, or the key is pressed once more
+    const auto choose = [&](long l, float f) {
+        again->GetController(int(l))->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+        again.Run(64);
+    };
+    again.m_pEventSink->m_vEvents.clear();
+    for (float f : { 12.0f, 0.0f, 39.0f }) {
+        choose(f == 12.0f ? 120 : 2, f);
+        again.Note(again.m_lPosition, 60, 100);
+        again.Run(64);
+    }
+    choose(120, 1.0f);
+    again.Note(again.m_lPosition, 60, 100);
+    again.Run(64);
+    std::string s;
+    for (auto const& e : again.m_pEventSink->m_vEvents)
+        s += (e.Kind() == 0x90 ? "+" : "-") + std::to_string(e.GetData1()) + " ";
+    CHECK(s == "+72 -72 +60 -60 +60 -60 +61 ");
 }
 
 TEST_CASE("Scripts and their parameters change while they are played and automated")
