@@ -30,6 +30,7 @@ public:
     void Resize(int iInputs, size_t uRows); // empties it
     void AddRow(TRow row);
     bool Finish(); // puts the rows in order, the first one at a place stays; false: points of the grid are missing
+    bool IsFinished() const { return !m_vAxes.empty(); }
     double ValueAt(std::span<double const> inputs) const; // of the nearest point; 0 unless it is finished
 
     int inputCount = 0;

@@ -54,6 +54,8 @@ void C::resetState()
     m_vWereActive.clear();
     m_bEndAll = true;
     for (GSIVariable& v : instrument.variables) {
+        if (v.currentValue != v.initValue)
+            v.changed = true;
         v.currentValue = v.heldValue = v.initValue;
         v.previousValue = v.initValue;
     }
@@ -194,7 +196,8 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     });
     if (it != m_vNotes.end())
         EndNotes([uKey = it->m_uKey, uVelocity = event.m_uData2](TNote& note) {
-            note.m_Off.m_uData2 = uVelocity;
+            if (note.m_uKey == uKey)
+                note.m_Off.m_uData2 = uVelocity;
             return note.m_uKey == uKey;
         });
     else if (!bHeld) // it began before this instrument played
@@ -442,7 +445,10 @@ double C::BeatInBar(double dBeat, int iBeatUnit) const
     if (!p)
         return 1.0;
     const double dBeatLength = 4.0 / double(p->lDenominator), dBar = dBeatLength * double(p->lNumerator); // quarters
-    const double dFromBar = (dBeat - 1.0) * dBeatLength - double(p->lBarStart) / kSongUnitsPerQuarter;
+    // Events come at whole frames: one that is a hair before the bar belongs to it
+    constexpr double kTicks = 960.0; // a quarter
+    const double dFromBar =
+        std::round(((dBeat - 1.0) * dBeatLength - double(p->lBarStart) / kSongUnitsPerQuarter) * kTicks) / kTicks;
     return 1.0 + std::ldexp(dFromBar - std::floor(dFromBar / dBar) * dBar, iBeatUnit - 1);
 }
 
@@ -467,8 +473,10 @@ double C::ValueOf(TObservation const& o, TMoment const& moment) const
     const int iPitch = o.untranslated ? moment.m_iPitch : moment.m_iTranslated;
     const int iPitchBefore = o.untranslated ? before.m_iPitch : before.m_iTranslated;
     const bool bInterrupts = o.rangeIsGlobal ? moment.m_bInterrupts : moment.m_bInterruptsInRange;
-    const auto since = [&](long lTime) {
-        const double dSeconds = m_fSampleRate > 0.0f ? double(m_lTime - lTime) / double(m_fSampleRate) : 0.0;
+    const auto since = [&](long lTime) { // what was never, or before the song has jumped back, is long ago
+        const double dSeconds = lTime > m_lTime        ? 0.001 * kLongest
+                                : m_fSampleRate > 0.0f ? double(m_lTime - lTime) / double(m_fSampleRate)
+                                                       : 0.0;
         return o.timeInMilliseconds ? 1000.0 * dSeconds : std::ldexp(dSeconds * QuartersPerSecond(), o.beatUnit - 1);
     };
     // A variable in place of the constant goes from 0 to 1, as its parameter does

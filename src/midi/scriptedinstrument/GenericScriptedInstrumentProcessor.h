@@ -1,6 +1,7 @@
 #pragma once
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include "midi/scripts/MidiProcessor.h"
+#include <climits>
 
 // The sustain pedal, as it comes or upside down
 class SustainModule
@@ -57,9 +58,10 @@ private:
     };
     struct THistory // of the notes before
     {
+        static constexpr long kNever = LONG_MAX;
         int m_iPitch = 60, m_iTranslated = 60, m_iVelocity = 64, m_iRange = -1;
         double m_dBeat = 1.0;
-        long m_lTime = 0, m_lOnTime = 0; // any event, and the last beginning
+        long m_lTime = kNever, m_lOnTime = kNever; // any event, and the last beginning
     };
     struct TNote // that was sent and waits for its end
     {

@@ -164,8 +164,9 @@ template <class S> static void Pass(S& s, CLattice& lattice)
 {
     s.Int(lattice.inputCount, 0, M::kMaxInputs);
     const auto number = [&](double& d) { s.Real(d); };
+    std::vector<CLattice::TRow> vNone; // of an import that hasn't ended
     s.List(
-        lattice.rows, size_t(kMostInts), [] { return CLattice::TRow(); },
+        S::kReads || lattice.IsFinished() ? lattice.rows : vNone, size_t(kMostInts), [] { return CLattice::TRow(); },
         [&](CLattice::TRow& row) {
             s.List(
                 row.inputs, size_t(M::kMaxInputs), [] { return 0.0; }, number);

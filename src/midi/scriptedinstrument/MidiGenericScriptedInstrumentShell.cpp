@@ -156,6 +156,14 @@ void CShell::EnsureSubViewsHaveShellReferences()
     m_pMainEditorViewController->updateRealtimeValues();
 }
 
+void CShell::ReloadEditors(GenericScriptedInstrumentViewController const* pBut)
+{
+    for (GenericScriptedInstrumentViewController* p :
+         { m_pMainEditorViewController.Get(), m_pEditorWrapper ? m_pEditorWrapper->editorViewController() : nullptr })
+        if (p && p != pBut)
+            p->reloadData();
+}
+
 void* CShell::MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel)
 {
     if (lIndex != 0 || !IsMainUIEnabled()) {
@@ -272,8 +280,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
     }
     if (!bLoaded)
         return false;
-    if (!vRetained.empty())
-        m_vRetainedSettings = std::move(vRetained);
+    m_vRetainedSettings = std::move(vRetained); // those of the setting before went with it
     if (m_pEditorWrapper)
         m_pEditorWrapper->updateViewController();
     if (m_pMainEditorViewController) {

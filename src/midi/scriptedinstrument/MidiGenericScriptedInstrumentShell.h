@@ -93,6 +93,7 @@ public:
     bool UpdateFromUI(GenericInstrumentSetting eSetting, void* pFirst, void* pSecond);
     void OpenPresetInEditor(std::string const& sPreset); // the editor in a window of its own
     static bool IsMainUIEnabled();
+    void ReloadEditors(GenericScriptedInstrumentViewController const* pBut); // that one has made a change
     GenericScriptedInstrument& GetInstrument() { return Engine().instrument; }
     bool IsPedalInverted() { return Engine().sustainModule.inverted; }
 

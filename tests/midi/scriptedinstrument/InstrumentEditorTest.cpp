@@ -342,6 +342,20 @@ TEST_CASE("Instrument editor: presets, and windows that outlive what they show")
         CHECK(e->GetNumEditors() == 1);
         pView = KolxRef<KitView>(static_cast<KitView*>(e->MakeEditorView(0, VXPlugInUserCommunicationChannel())));
         REQUIRE(pView);
+        // Two editors: neither shows what the other one has taken away
+        view.addModifierRow(nullptr);
+        Click(e.Expanded(0)->ifButton);
+        const auto pNode =
+            KolxRef(e.In<BooleanNodeViewController>(e.Expanded(0)->booleanSentenceOutlineView, 0)->View());
+        REQUIRE(pNode->Window());
+        const auto vSubviews = pView->Subviews();
+        for (auto const& p : vSubviews)
+            if (auto* const pTable = dynamic_cast<KitTableView*>(p.Get()))
+                pTable->SelectRow(0);
+            else if (auto* const pButton = dynamic_cast<KitButton*>(p.Get()); pButton && pButton->title == "Remove")
+                Click(pButton);
+        CHECK(view.componentTableView->NumberOfRows() == 0);
+        CHECK(!pNode->Window());
         PrefsUseMemoryStore();
         TakeLog();
     }

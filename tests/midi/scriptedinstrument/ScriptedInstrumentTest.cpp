@@ -139,6 +139,34 @@ TEST_CASE("Scripted instrument: controllers, and the pedal upside down")
     CHECK(i.Play(20) == "2400:9 60,110/1 7200:8 60,64/1 "); // 150 ms after it, for 100 ms
 }
 
+TEST_CASE("Scripted instrument: modifiers observe time as the song has it")
+{
+    I i;
+    AddPad(i);
+    M& m = AddModifier(i, "Velocity", 0.0);
+    M::GenericMappingFunction* pFunction = &m.functions[0];
+    i.Do(S::FunctionType, std::string("Thru"), &pFunction);
+    i.m_Transport.SetTempo(123.0); // no beat falls on a whole frame
+    i.m_Transport.JumpTo(8.0);
+    i.m_Transport.Play();
+    const auto observe = [&](char const* pType, long lTime) {
+        i.Do(S::ObservationType, std::string(pType), &m.inputObservation);
+        i.Send(lTime, 0x90, 60, 100);
+        i.Play();
+        const int iVelocity = i.m_pEventSink->m_vEvents.at(0).GetData2();
+        i.Send(0, 0x80, 60, 0);
+        i.Play();
+        return iVelocity;
+    };
+    CHECK(observe("time difference", 0) == 127); // nothing was before
+    CHECK(observe("time difference", 0) == 10);
+    i.m_Transport.JumpTo(1.0);
+    CHECK(observe("time difference", 0) == 127);
+    i.m_Transport.JumpTo(4.0 - 580.5 / 23414.634);
+    i.Play();
+    CHECK(observe("beat position", 100) == 1); // half a frame before the bar
+}
+
 TEST_CASE("Scripted instrument: an edit while notes sound leaves none hanging, and no event is lost to it")
 {
     I i;
@@ -253,9 +281,10 @@ static void EditAtRandom(I& i, std::mt19937& random, int iTimes)
         case 23: {
             bool bDone;
             i.Do(S::BeginLatticeImport, S::TLatticeSize{ 2, 4 }, iModifier);
-            for (int k = 0; k < 4; ++k)
+            for (int k = 3; k >= 0; --k)
                 i.Do(S::LatticeDataRow, CLattice::TRow{ { double(k / 2), double(k % 2) }, double(dice(9)) }, iModifier);
-            i.Do(S::EndLatticeImport, &bDone, iModifier);
+            if (dice(3)) // else an import that never ends
+                i.Do(S::EndLatticeImport, &bDone, iModifier);
             break;
         }
         default: {
@@ -340,6 +369,9 @@ TEST_CASE("Scripted instrument: settings by others, older ones, and files")
     CHECK(other.Text() == sText);
     const std::vector<char> vAgain = other.Setting();
     CHECK(std::string(vAgain.end() - 11, vAgain.end()) == sOther);
+    const std::vector<char> vOwn = i.Setting(); // and doesn't get into the next one
+    CHECK(load(vOwn));
+    CHECK(other.Setting() == vOwn);
 
     // Older settings are the text alone, and older texts know nothing of the pedal
     std::vector<char> vOld = vHeader;

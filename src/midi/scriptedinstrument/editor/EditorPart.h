@@ -34,7 +34,10 @@ public:
     template <class A = std::nullptr_t, class B = std::nullptr_t>
     bool Tell(CShell::GenericInstrumentSetting eSetting, A first = {}, B second = {}) const
     {
-        return shell && shell->UpdateFromUI(eSetting, Argument(first), Argument(second));
+        if (!shell || !shell->UpdateFromUI(eSetting, Argument(first), Argument(second)))
+            return false;
+        ReloadOtherEditors();
+        return true;
     }
 
     void ReloadModifiers() const; // they show the names of components and variables
@@ -44,6 +47,7 @@ public:
     KitWeak<GenericScriptedInstrumentViewController> genericScriptedInstVC;
 
 private:
+    void ReloadOtherEditors() const;
     template <class T> static void* Argument(T& argument)
     {
         if constexpr (std::is_pointer_v<T>)

@@ -83,6 +83,12 @@ void CInstrumentEditorPart::ReloadModifiers() const
         genericScriptedInstVC->ModifiersTableView->reloadData();
 }
 
+void CInstrumentEditorPart::ReloadOtherEditors() const
+{
+    if (genericScriptedInstVC)
+        shell->ReloadEditors(genericScriptedInstVC);
+}
+
 VC::GenericScriptedInstrumentViewController()
     : KitViewController("GenericScriptedInstrumentViewController"),
       pitchRangesDelegate(KitNew<PitchRangesMultisliderDelegate>()),
@@ -131,6 +137,16 @@ void VC::ReloadTables()
     polyphonyModeRadioButtons->reloadData();
     if (shell)
         pedalInversionCheckbox->SetState(shell->IsPedalInverted());
+    if (instrument)
+        PitchRemappingModePopUpButton->SelectItemAtIndex(instrument->state.pitchRemappingMode);
+}
+
+void VC::reloadData()
+{
+    if (!IsViewLoaded())
+        return;
+    pitchRangesView->removeAllRanges();
+    ReloadTables();
 }
 
 void VC::setShell(CShell* pShell)
@@ -169,11 +185,8 @@ void VC::viewDidLoad()
 void VC::resetUIOnLoad(std::string const& sPath)
 {
     View();
-    pitchRangesView->removeAllRanges();
     presetText->SetStringValue(sPath);
-    ReloadTables();
-    if (instrument)
-        PitchRemappingModePopUpButton->SelectItemAtIndex(instrument->state.pitchRemappingMode);
+    reloadData();
 }
 
 void VC::updateRealtimeValues()

@@ -19,7 +19,8 @@ public:
 
     void setShell(CShell* pShell);
     void setInstrument(GenericScriptedInstrument* pInstrument);
-    void Forget();                                // the shell goes
+    void Forget(); // the shell goes
+    void reloadData();
     void resetUIOnLoad(std::string const& sPath); // shows everything again; the path of the preset, or ""
     void updateRealtimeValues();                  // soon
     void windowWillClose(KitWindow*) override;
