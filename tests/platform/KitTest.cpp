@@ -186,6 +186,13 @@ TEST_CASE("Text: edits, keys and attributes keep together")
     Press(pText.Get(), KitKey::Left, KitEvent::kShift | KitEvent::kCommand);
     TypeText(pText.Get(), "x");
     CHECK(pText->string() == u"x\ncd\u00E9");
+    pText->SetString(u"\U0001F3B5b");
+    pText->SetSelectedRange({ 2, 0 });
+    Press(pText.Get(), KitKey::Left);
+    TypeText(pText.Get(), "a");
+    Press(pText.Get(), KitKey::Right);
+    TypeText(pText.Get(), "c");
+    CHECK(pText->string() == u"a\U0001F3B5cb");
     CHECK(UTF8FromUTF16(u"\u00E9\U0001F3B5\xD800!") == "\u00E9\U0001F3B5\uFFFD!");
 }
 

@@ -400,8 +400,9 @@ bool M::importVariableValuesAndAddToImportTree(std::map<std::string, double> con
         bAll = bAll && it != values.end();
         if (it == values.end())
             return;
-        o.constantValue = { Unit::kDecimal, it->second };
-        if (o.observationType != Observation::kPercentChance)
+        const bool bChance = o.observationType == Observation::kPercentChance; // variables count from 0 to 1 there
+        o.constantValue = { Unit::kDecimal, bChance ? 100.0 * it->second : it->second };
+        if (!bChance)
             o.observationType = Observation::kConstantValue;
     });
     if (!bAll)

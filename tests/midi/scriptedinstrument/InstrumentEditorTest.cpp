@@ -305,6 +305,11 @@ TEST_CASE("Instrument editor: files with commas")
     CHECK(m.importTree->getStringRepresentation() == "((1.00 > 2.00) or (3.00 > 4.00)) or (5.00 > 6.00)");
     CHECK(variables("Variable1\n1\n") == 0);
     CHECK(e.Alert() == "Some variable imports failed");
+    auto* const pLeft = e.In<ObservationViewController>(pOutline, 1);
+    CHECK(Choose(pLeft->observationTypePopUpButton, "% chance"));
+    Click(e.In<ObservationViewController>(pOutline, 1)->variableButton);
+    CHECK(variables("Variable1,Variable1_1\n0.5,1\n") == 1);
+    CHECK(m.importTree->getStringRepresentation() == "% chance 50.00");
     std::remove(kPath);
 }
 

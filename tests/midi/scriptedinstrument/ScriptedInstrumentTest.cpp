@@ -161,6 +161,7 @@ TEST_CASE("Scripted instrument: modifiers observe time as the song has it")
     CHECK(observe("time difference", 0) == 127); // nothing was before
     CHECK(observe("time difference", 0) == 10);
     i.m_Transport.JumpTo(1.0);
+    i.Play();
     CHECK(observe("time difference", 0) == 127);
     i.m_Transport.JumpTo(4.0 - 580.5 / 23414.634);
     i.Play();
