@@ -109,6 +109,13 @@ void CShell::ControlChange(long lIndex)
     }
 }
 
+// A parameter that follows what notes do to its variable isn't a change to save
+void CShell::SetSettingDirty(bool bDirty)
+{
+    if (!bDirty || !IsMainThread() || !m_bOwnChange)
+        CMidiScriptsBaseShell::SetSettingDirty(bDirty);
+}
+
 void CShell::ExtParsVisibilityChange(bool bVisible)
 {
     if (bVisible)

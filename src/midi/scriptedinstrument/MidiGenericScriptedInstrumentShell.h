@@ -83,6 +83,7 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void ExtParsVisibilityChange(bool bVisible) override;
+    void SetSettingDirty(bool bDirty) override;
     void Idle() override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;

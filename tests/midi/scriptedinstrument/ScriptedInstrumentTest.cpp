@@ -218,10 +218,12 @@ TEST_CASE("Scripted instrument: variables as parameters")
     AddPad(i);
     M& m = AddModifier(i, "Variable1_1", 0.75);
     SetCondition(i, m, "input pitch", 62.0f);
+    i.Setting();
     i.Send(0, 0x90, 64, 1);
     i.Play();
     i->Idle();
     CHECK(value(21) == 0.75f);
+    CHECK(!i->IsSettingDirty());
     CHECK(i.Model().variables[1].initValue == 0.5);
     i.Send(0, 0x90, 60, 1);
     i.Play();

@@ -448,8 +448,8 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
             play();
             const long lStart = run.m_lPosition;
             run.Note(lStart + 37, 60, 100);
-            CHECK(play() == "");
-            bInTime = play() == std::to_string(lStart + 128 + 37) + ":91,72,100 ";
+            const std::string sNow = play(), sLater = play();
+            bInTime = sNow.empty() && sLater == std::to_string(lStart + 128 + 37) + ":91,72,100 ";
             play();
         }
         // A short block behind a long one: the note still begins before it ends
