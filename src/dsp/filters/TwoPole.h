@@ -13,11 +13,16 @@ public:
     {
         SetWarped(std::tan(M_PI * std::min(fHz / fFs, 0.45f)) / std::sqrt(b), a / std::sqrt(b));
     }
-    // Poles at the radius and the angle (radians) in the z plane
+    // Poles at the radius and the angle (radians) in the z plane, for band passes
     void SetPoles(double dRadius, double dAngle)
     {
         const double g = std::tan(0.5 * dAngle), r2 = dRadius * dRadius;
+        const float fBefore = m_fDamping;
         SetWarped(g, (1.0 + g * g) / g * (1.0 - r2) / (1.0 + r2));
+        if (m_fDamping > fBefore) { // what a narrow band has stored would burst out of a wide one
+            m_fBand *= fBefore / m_fDamping;
+            m_fLow *= fBefore / m_fDamping;
+        }
     }
 
     void Reset() { m_fBand = m_fLow = 0.0f; }

@@ -106,9 +106,8 @@ void CFrequencyShifter::CalcBand()
 {
     const double dRadians = 2.0 * M_PI / double(m_fHighFs), dWidth = std::max(std::abs(m_fHighCut - m_fLowCut), 10.0f);
     const double r = std::max(1.0 - 0.5 * dRadians * dWidth, 0.0);
-    m_fBandGain = float(0.5 * (1.0 - r * r));
-    m_fBand1 = float(-(1.0 + r * r) * std::cos(dRadians * std::sqrt(double(m_fHighCut) * double(m_fLowCut))));
-    m_fBand2 = float(r * r);
+    for (TChannel& channel : m_aChannels)
+        channel.m_Band.SetPoles(r, dRadians * std::sqrt(double(m_fHighCut) * double(m_fLowCut)));
 }
 
 float CFrequencyShifter::GetEnvActivity() const { return SecondsSinceProcess() < 0.3 ? m_fActivity.Get() : 0.0f; }
@@ -126,7 +125,10 @@ void CFrequencyShifter::Reset()
     for (CFracDelay& delay : m_aDelay)
         delay.Reset();
     std::fill(std::begin(m_avAllpass), std::end(m_avAllpass), TFloat4{});
-    m_aChannels[0] = m_aChannels[1] = {};
+    for (TChannel& channel : m_aChannels) {
+        channel.m_fWet = 0.0f;
+        channel.m_Band.Reset();
+    }
     m_dPhase = 0.0;
     m_bStarts = true;
 }
@@ -241,11 +243,7 @@ void CFrequencyShifter::Shift(float* const* ppMain, long lFrames)
             if (fFeedback == 0.0f)
                 continue;
             TChannel& channel = m_aChannels[c];
-            const float p = m_fBandGain * SoftLimit(fFeedback * channel.m_fWet) - m_fBand1 * channel.m_aBand[0] -
-                            m_fBand2 * channel.m_aBand[1];
-            aSum[c] += p - channel.m_aBand[1];
-            channel.m_aBand[1] = channel.m_aBand[0];
-            channel.m_aBand[0] = p;
+            aSum[c] += channel.m_Band.BandPass(SoftLimit(fFeedback * channel.m_fWet));
         }
         TFloat4 v = { aSum[0], aSum[0], aSum[1], aSum[1] };
         for (int k = 0; k < 6; ++k) {

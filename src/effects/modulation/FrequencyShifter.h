@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/blocks/delay/FracDelay.h"
 #include "dsp/blocks/dynamics/EnvFollower.h"
+#include "dsp/filters/TwoPole.h"
 #include "dsp/glide/Glide.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
@@ -49,7 +50,8 @@ private:
     };
     struct TChannel
     {
-        float m_fWet = 0.0f, m_aBand[2] = {}; // the feedback, and the last values of its band pass
+        float m_fWet = 0.0f; // what goes round
+        CTwoPole m_Band;     // on its way
     };
     float Hertz(float fValue) const { return ShiftOfValue(fValue, m_fRange, m_bExponential); }
     void RunControls(const TProcessInfo& info);
@@ -78,7 +80,6 @@ private:
 
     double m_dPhase = 0.0; // of the carrier, cycles
     float m_fDelaySet = -1.0f;
-    float m_fBandGain = 0.0f, m_fBand1 = 0.0f, m_fBand2 = 0.0f;
     CGlide m_FrequencyGlide, m_EnvToFrequencyGlide, m_LfoToFrequencyGlide, m_EnvToMixGlide, m_LfoToMixGlide, m_MixGlide,
         m_FeedbackGlide, m_WidthGlide, m_DelayMixGlide;
     TRamp m_Feedback, m_DelayMix, m_Width;

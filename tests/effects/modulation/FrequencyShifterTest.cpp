@@ -96,6 +96,13 @@ TEST_CASE("Frequency shifter: bounded with everything fed back, in any block len
         CHECK(Peak(out) < 4.0f);
         pFX->Reset();
         CHECK(Difference(out, Run(*pFX, noise, { 100, 1, 37 })) < 5e-3f);
+        // What a narrow band has stored doesn't burst out of the next one
+        const std::pair<float, float> aCuts[] = { { 20, 20 }, { 20, 20000 }, { 20000, 20000 }, { 500, 505 } };
+        const auto turn = [&](long lFrame) {
+            pFX->Coefficients(FX::kLowCut, aCuts[lFrame / 960 % 4].first);
+            pFX->Coefficients(FX::kHighCut, aCuts[lFrame / 960 % 4].second);
+        };
+        CHECK(Peak(Run(*pFX, noise, { 480 }, turn)) < 4.0f);
     }
 
     const auto pFX = New(FX::kShift);
