@@ -35,6 +35,8 @@ void CChannelEQ::SetBand(long lBand, TEQBand const& band)
     if (!m_pChain || moving.m_Target == band)
         return;
     moving.m_Target = band;
+    const long lGlide = CGlide::Frames(kGlideTime, m_fFs);
+    long lWait = std::max(moving.m_lLeft - lGlide, 0L);
     if (moving.m_Now.m_bOn != band.m_bOn || (IsEQCut(lBand) && moving.m_Now.m_fGain != band.m_fGain)) {
         if (!moving.m_Now.m_bOn)
             moving.m_Now = band;
@@ -42,8 +44,9 @@ void CChannelEQ::SetBand(long lBand, TEQBand const& band)
         if (IsEQCut(lBand))
             moving.m_Now.m_fGain = band.m_fGain;
         ApplyBand(lBand, moving.m_Now, kGlideTime);
+        lWait = lGlide;
     }
-    moving.m_lLeft = moving.m_Now == band ? 0 : CGlide::Frames(kGlideTime, m_fFs);
+    moving.m_lLeft = moving.m_Now == band ? 0 : lWait + lGlide;
     m_bMoves |= moving.m_lLeft > 0;
 }
 
@@ -69,10 +72,16 @@ void CChannelEQ::ApplyBand(long lBand, TEQBand const& band, float fMilliseconds)
 void CChannelEQ::MoveBands(long lFrames)
 {
     m_bMoves = false;
+    const long lGlide = CGlide::Frames(kGlideTime, m_fFs);
     for (long b = 0; b < kNumEQBands; ++b) {
         TMovingBand& band = m_aBands[b];
         if (band.m_lLeft == 0)
             continue;
+        if (band.m_lLeft > lGlide) {
+            band.m_lLeft = std::max(band.m_lLeft - lFrames, lGlide);
+            m_bMoves = true;
+            continue;
+        }
         const bool bFromFlat = band.m_Now.m_fGain == 0.0f;
         if (band.m_lLeft <= lFrames) {
             band.m_Now = band.m_Target;

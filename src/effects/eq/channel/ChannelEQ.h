@@ -43,7 +43,7 @@ private:
     struct TMovingBand
     {
         TEQBand m_Now, m_Target;
-        long m_lLeft = 0; // frames
+        long m_lLeft = 0; // frames; more than a glide takes: it waits until other filters have faded in
     };
 
     bool DoubleRate(bool bAsked) const { return bAsked || m_fFs < 40000.0f; } // low rates need it for their top octave
