@@ -236,7 +236,7 @@ void CCompressor::Reset()
     for (TChannel& channel : m_vChannels) {
         for (auto& pModel : channel.m_apModels)
             pModel->Reset();
-        channel.m_fAutoGain = 0.0f;
+        channel.m_AutoGain = {};
         channel.m_lHeard = channel.m_lLeader = -1;
         channel.m_Wet.JumpTo(channel.m_fMix * channel.m_fOutputGain);
         channel.m_Dry.JumpTo((1.0f - channel.m_fMix) * channel.m_fOutputGain);
@@ -273,7 +273,7 @@ void CCompressor::TakeOverGains(TLinks const& links)
         const float fGain =
             leader.m_apModels[uOld]->GetCurrentAttenuation() * leader.m_apModels[uOld]->GetHeardAutoGain() / fAutoGain;
         leader.m_iRunningType = iType;
-        leader.m_fAutoGain = 0.0f;
+        leader.m_AutoGain = {};
         if (links.m_acLeader[c] == long(c))
             for (size_t j = c; j < m_vChannels.size(); ++j)
                 if (links.m_acLeader[j] == long(c)) {
@@ -288,14 +288,21 @@ void CCompressor::TakeOverGains(TLinks const& links)
 }
 
 // A lower threshold brings more auto gain at once, but the reduction only with the attack: a burst. So the running gain
-// takes back what the auto gain adds, and both go on from the loudness that there was.
+// takes back what the new curve adds, and both go on from the loudness that there was. A switched auto gain, or one for
+// another level, is a wish for another loudness: then only the curve's part counts.
 void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
 {
     TChannel& leader = m_vChannels[size_t(lLeader)];
     const auto uType = size_t(leader.m_iRunningType);
     CCompressorBase& model = *leader.m_apModels[uType];
-    const float fNew = model.GetAutoGain(), fOld = std::exchange(leader.m_fAutoGain, fNew);
-    if (model.TakeNewAutoGainPoint() || fOld == 0.0f || fNew == fOld)
+    const auto old = leader.m_AutoGain;
+    leader.m_AutoGain = { model.GetAutoGain(), model.GetMadeUp(), model.GetAutoGainPoint() };
+    if (old.m_fMadeUp == 0.0f || (old.m_fGain == 1.0f && leader.m_AutoGain.m_fGain == 1.0f))
+        return;
+    const float fOld = old.m_fMadeUp, fNew = leader.m_AutoGain.m_fPoint == old.m_fPoint
+                                                 ? leader.m_AutoGain.m_fMadeUp
+                                                 : model.MakeAutoGain(old.m_fPoint);
+    if (fNew == fOld)
         return;
     model.ScaleGain(fOld / fNew);
     for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
@@ -456,7 +463,7 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
         const long lLeader = links.m_acLeader[size_t(c)];
         Apply(pInfo, lLeader, c);
         if (c != lLeader) {
-            m_vChannels[size_t(c)].m_fAutoGain = 0.0f;
+            m_vChannels[size_t(c)].m_AutoGain = {};
             const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
             m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(
                 m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());

@@ -110,7 +110,10 @@ private:
         bool Filters() const { return m_lFilterState != kFilterOff || m_Listening.Value() > 0.0f; }
         long m_lLeader = -1;       // in the last block; -1: there was none
         float m_fHeardGain = 1.0f; // at its end
-        float m_fAutoGain = 0.0f;  // of a leader's model in the last block; 0: it had none
+        struct
+        {
+            float m_fGain = 1.0f, m_fMadeUp = 0.0f, m_fPoint = 1.0f;
+        } m_AutoGain; // of a leader's model in the last block; makes up 0: it had none
     };
     // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and
     // the group

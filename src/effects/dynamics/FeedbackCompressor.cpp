@@ -103,7 +103,7 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
 
 void CCompressorSSL::Process() { Follow(BelsGain); }
 
-void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::max(fGain, 1e-6f)); }
+void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::clamp(fGain, 1e-6f, 1.0f)); }
 
 void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
@@ -135,7 +135,7 @@ void CCompressorFET::Process() { Follow(FetGain); }
 
 void CCompressorFET::SetStateFor(float fGain)
 {
-    m_fState = 2.0195f * std::pow(std::max(25.0f * fGain / 1.341567f - 2.0f, 1e-5f), -0.25f) - 1.0f;
+    m_fState = std::max(2.0195f * std::pow(std::max(25.0f * fGain / 1.341567f - 2.0f, 1e-5f), -0.25f) - 1.0f, 0.0f);
 }
 
 void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)

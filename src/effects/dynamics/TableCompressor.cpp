@@ -14,7 +14,7 @@ void CTableCompressor::OnReset()
 void CTableCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
 {
     TakeOver(fGain, fAutoGain, fMakeUp);
-    m_fGain = fGain;
+    m_fGain = Reachable(fGain); // a gain beyond the curve would take the whole release, or attack, to come back
 }
 
 template <bool bLimits, class F> float CTableCompressor::Follow(float fRest, F& fTarget, float& fAction)
@@ -73,6 +73,11 @@ CCompressorLP::TCurve CCompressorLP::Curve() const
     const float fSlope = 1.0f - (fRatio >= 1.0f ? 1.0f / fRatio : fRatio);
     return { 1.0f / (fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f)),
              fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee, fRatio >= 1.0f ? -1.0f : 1.0f };
+}
+
+float CCompressorLP::Reachable(float fGain) const
+{
+    return m_fRatio < 1.0f ? std::clamp(fGain, 1.0f, std::max(Curve().Gain(1.0f), 1.0f)) : std::min(fGain, 1.0f);
 }
 
 // A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done they work
@@ -155,9 +160,9 @@ long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, 
     return Coefficients(kThresholdDb, fThreshold);
 }
 
-float CCompressorLP::MakeAutoGain()
+float CCompressorLP::MakeAutoGain(float fLevel)
 {
-    const float fGain = Curve().Gain(std::floor(m_fAutoGainPoint * float(kLast)) / float(kLast));
+    const float fGain = Curve().Gain(std::floor(fLevel * float(kLast)) / float(kLast));
     return (m_bRms ? 0.5f / m_fRatio + 0.5f : 1.0f) / fGain;
 }
 

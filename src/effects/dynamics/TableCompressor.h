@@ -12,9 +12,14 @@ public:
     void OnReset() override;
     float GetCurrentAttenuation() override { return m_fLastGain; }
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+    void ScaleGain(float fFactor) override
+    {
+        CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp);
+    }
 
 protected:
-    static constexpr long kLast = 1023; // where the level is 1
+    virtual float Reachable(float fGain) const { return std::min(fGain, 1.0f); } // the nearest gain on the curve
+    static constexpr long kLast = 1023;                                          // where the level is 1
 
     struct TTable
     {
@@ -67,6 +72,7 @@ public:
     }
 
 private:
+    float Reachable(float fGain) const override;
     struct TCurve // sign 1: lifts
     {
         float m_fInvStart, m_fExponent, m_fKnee, m_fSign;
@@ -74,7 +80,7 @@ private:
     };
     TCurve Curve() const;
     template <class F> void FollowLevels(bool bLimits, F&& fLevel);
-    float MakeAutoGain() override;
+    float MakeAutoGain(float fLevel) override;
 
     TShared<float> m_fThreshold{ 0.0f }, m_fRatio{ 1.0f }, m_fAttackMs{ 0.0f }, m_fKnee{ 0.0f };
     TShared<bool> m_bRms{ false };

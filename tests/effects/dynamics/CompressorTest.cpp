@@ -213,6 +213,38 @@ TEST_CASE("auto gain comes together with the reduction that it makes up for")
         }
 }
 
+TEST_CASE("no setting is louder than before and after while its attack and release still catch up")
+{
+    struct
+    {
+        float m_fRatio, m_fThreshold, m_fAutoGainPoint, m_fLevel;
+    } const kSettings[][2] = { { { 20.0f, -50.0f, 0.0f, 0.0001f }, { 20.0f, 0.0f, 0.0f, 0.5f } }, // quiet, then loud
+                               { { 20.0f, -10.0f, 1.0f, 0.5f }, { 20.0f, -50.0f, 0.0f, 0.5f } },
+                               { { 20.0f, -10.0f, -12.0f, 0.5f }, { 20.0f, -50.0f, 0.0f, 0.5f } },
+                               { { 0.5f, -50.0f, 0.0f, 0.5f }, { 1.0f, -50.0f, 1.0f, 0.5f } }, // lifts
+                               { { 0.5f, -1.0f, 0.0f, 0.001f }, { 0.5f, -50.0f, 0.0f, 0.001f } } };
+    for (auto const& [from, to] : kSettings)
+        for (int iType : { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eSSL, CCompressor::eFET,
+                           CCompressor::eOpto, CCompressor::eDBX }) {
+            if (from.m_fRatio < 1.0f && iType != CCompressor::eLP)
+                continue;
+            CAPTURE(from.m_fThreshold);
+            CAPTURE(iType);
+            auto pFX = Make(CCompressor::eCompType(iType), from.m_fThreshold, from.m_fRatio, 1.0f);
+            pFX->Coefficients(-1, Param::kAttackMs, 200.0f);
+            pFX->Coefficients(-1, Param::kReleaseMs, 200.0f);
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, from.m_fAutoGainPoint);
+            pFX->Reset();
+            const float fBefore = Peak(Run(*pFX, { Sine(192000, 1000.0f, from.m_fLevel) })[0], 191000);
+            pFX->Coefficients(-1, Param::kThresholdDb, to.m_fThreshold);
+            pFX->Coefficients(-1, Param::kRatio, to.m_fRatio);
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, to.m_fAutoGainPoint);
+            Run(*pFX, { Sine(64, 1000.0f, from.m_fLevel) });
+            const std::vector<float> vAfter = Run(*pFX, { Sine(192000, 1000.0f, to.m_fLevel) }, { 64 })[0];
+            CHECK(Peak(vAfter) < 1.5f * std::max(fBefore, Peak(vAfter, 191000)));
+        }
+}
+
 // A model whose threshold another thread lowers while the auto gain for the old one is being computed
 class CInterrupted final : public CCompressorBase
 {

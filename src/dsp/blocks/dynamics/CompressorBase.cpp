@@ -52,19 +52,22 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     const float fPoint = bOn ? GainFromDb(fDB) : m_fAutoGainPoint.Get();
     const bool bSwitched = m_bAutoGain.Exchange(bOn) != bOn, bMoved = m_fAutoGainPoint.Exchange(fPoint) != fPoint;
     if (bSwitched || bMoved)
-        m_bNewAutoGainPoint = m_bSmooth = true;
+        m_bSmooth = true;
     CalcAutoGain();
 }
 
 // A fader and automation may move two of its parameters at once: neither may leave a gain that doesn't know the other's
 void CCompressorBase::CalcAutoGain()
 {
-    m_NewAutoGain.Run([this] { m_fAutoGain = m_bAutoGain ? MakeAutoGain() : 1.0f; });
+    m_NewAutoGain.Run([this] {
+        m_fMadeUp = MakeAutoGain(m_fAutoGainPoint);
+        m_fAutoGain = m_bAutoGain ? m_fMadeUp.Get() : 1.0f;
+    });
 }
 
-float CCompressorBase::MakeAutoGain()
+float CCompressorBase::MakeAutoGain(float fLevel)
 {
-    float fLevel = m_fAutoGainPoint, fGain = 1.0f;
+    float fGain = 1.0f;
     GainRedCurve(&fGain, &fLevel, 1);
     return 1.0f / fGain;
 }

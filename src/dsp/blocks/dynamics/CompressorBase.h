@@ -57,9 +57,12 @@ public:
     void SetClipMode(long lMode);     // 0 off, 1 soft, 2 hard, 3 clip
     void SetAutoGainPoint(float fDB); // above 0: no auto gain
     float GetAutoGain() const { return m_fAutoGain; }
+    // What the auto gain makes up for, on or off: the curve's reduction at a level, 1 being full scale
+    virtual float MakeAutoGain(float fLevel);
+    float GetMadeUp() const { return m_fMadeUp; } // at the auto gain's point
+    float GetAutoGainPoint() const { return m_fAutoGainPoint; }
     float GetHeardAutoGain() const { return m_fOldAutoGain; } // in the last block
     float GetHeardMakeUp() const { return m_fOldMakeUp; }
-    bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }  // whether the user wants another loudness
     void SmoothNextBlock() { m_bSmooth = true; }                        // what it hears changes with a jump
     void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; } // where the next block's glide begins
 
@@ -79,7 +82,6 @@ protected:
     static constexpr float kRest = 1.0f; // both meters when nothing happens
 
     bool SetCommonCoefficient(long lIndex, float fValue); // true for the parameters above
-    virtual float MakeAutoGain();                         // while it is on
     void CalcRelease();
     void MeterBlock(float fMinGain);
     void MeterLargest(float fMaxGain); // instead, of a model that lifts
@@ -113,11 +115,11 @@ protected:
 
     float *m_pSideChain = m_pNullBuf, *m_pLimitIn = m_pNullBuf, *m_pGains = m_pDummyBuf;
     float m_fLastGain = 1.0f; // of the previous block
-    TShared<float> m_fMakeUp{ 1.0f }, m_fAutoGain{ 1.0f }, m_fAutoGainPoint{ 1.0f };
+    TShared<float> m_fMakeUp{ 1.0f }, m_fAutoGain{ 1.0f }, m_fMadeUp{ 1.0f }, m_fAutoGainPoint{ 1.0f };
     TShared<float> m_fReleaseMs{ 0.0f }, m_fReleaseFactor{ 1.0f };
     TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }, m_fFastRelease{ 1.0f }; // weights per sample
     CRecompute m_NewWeights; // for those that follow from several parameters
-    TShared<bool> m_bAutoGain{ false }, m_bLimiter{ false }, m_bNewAutoGainPoint{ false };
+    TShared<bool> m_bAutoGain{ false }, m_bLimiter{ false };
     TShared<bool> m_bSmooth{ false }; // the static curve jumped: glide over the next block
     float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
 
