@@ -255,8 +255,10 @@ void CCompressor::LeaveGroups(TLinks const& links)
             continue;
         TChannel const& old = m_vChannels[size_t(channel.m_lLeader)];
         CCompressorBase& model = *channel.m_apModels[size_t(channel.m_iRunningType)];
-        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation(),
-                                    model.GetHeardAutoGain(), model.GetHeardMakeUp());
+        const float fAutoGain = model.GetAutoGain();
+        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation() *
+                                        model.GetHeardAutoGain() / fAutoGain,
+                                    fAutoGain, model.GetHeardMakeUp());
     }
 }
 
@@ -306,7 +308,7 @@ void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
         return;
     model.ScaleGain(fOld / fNew);
     for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
-        if (links.m_acLeader[c] == lLeader)
+        if (links.m_acLeader[c] == lLeader && m_vChannels[c].m_lLeader == lLeader)
             m_vChannels[c].m_apModels[uType]->ScaleOldAutoGain(fNew / fOld);
 }
 
@@ -412,7 +414,8 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
         pGains = m_Work.data();
     }
     if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // it joins another group
-        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames);
+        const float fHeard = channel.m_fHeardGain * channel.m_apModels[size_t(leader.m_iRunningType)]->ArriveAtMakeUp();
+        const float fJump = fHeard - pGains[0], fStep = fJump / float(lFrames);
         for (long i = 0; i < lFrames; ++i)
             m_Work[size_t(i)] = pGains[i] + fJump - fStep * float(i);
         pGains = m_Work.data();

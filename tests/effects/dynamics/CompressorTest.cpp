@@ -154,11 +154,15 @@ TEST_CASE("no change clicks while the output limiter works")
 TEST_CASE("a setting that changes groups, circuit and make-up at once doesn't click")
 {
     const std::vector<float> vLoud = Sine(9840, 50.0f, 0.9f), vQuiet = Sine(9840, 50.0f, 0.1f); // they end at a peak
-    for (int iChange = 0; iChange < 8; ++iChange) {
+    for (int iChange = 0; iChange < 16; ++iChange) {
         CAPTURE(iChange);
         auto pFX = Make(CCompressor::eSSL, -30.0f, 10.0f, 0.8f, 0.0f, 3);
         const bool bJoins = iChange & 1; // the last channel leaves the loud one's group or joins it
         pFX->SetLinkTable(0, 2, !bJoins, true);
+        if (iChange & 8) { // the groups have other auto gains
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);
+            pFX->Coefficients(2, Param::kThresholdDb, 0.0f);
+        }
         pFX->Reset();
         TSound sound = Run(*pFX, { vLoud, vQuiet, vQuiet });
         pFX->SetLinkTable(0, 2, bJoins, true);

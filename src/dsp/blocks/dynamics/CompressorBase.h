@@ -63,6 +63,15 @@ public:
     float GetAutoGainPoint() const { return m_fAutoGainPoint; }
     float GetHeardAutoGain() const { return m_fOldAutoGain; } // in the last block
     float GetHeardMakeUp() const { return m_fOldMakeUp; }
+    // Puts make-up and auto gain where they go. The answer is the factor with which a gain goes on as loud as it was.
+    // Two glides, one of them upwards, are louder on their way than at both ends.
+    float ArriveAtMakeUp()
+    {
+        const float fOld = m_fOldMakeUp * m_fOldAutoGain;
+        m_fOldMakeUp = m_fMakeUp;
+        m_fOldAutoGain = m_fAutoGain;
+        return fOld / (m_fOldMakeUp * m_fOldAutoGain);
+    }
     void SmoothNextBlock() { m_bSmooth = true; }                        // what it hears changes with a jump
     void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; } // where the next block's glide begins
 
