@@ -155,8 +155,8 @@ TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
     for (const long lFrames : { 32L, 64L, 512L }) {
         CAPTURE(lFrames);
         CNoisegateFX gate(48000.0f, 0, 1, 512, false);
-        const auto set = [&](float fHighCut, float fLowCut) {
-            gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, 0);
+        const auto set = [&](float fHighCut, float fLowCut, int iMode = 0) {
+            gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, iMode);
         };
         set(10000.0f, 5000.0f);
         gate.Reset();
@@ -164,6 +164,10 @@ TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
         set(10000.0f, 100.0f);
         CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
         set(300.0f, 100.0f);
+        CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
+        set(12000.0f, 25.0f);
+        CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
+        set(12000.0f, 25.0f, 1);
         CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
     }
 }

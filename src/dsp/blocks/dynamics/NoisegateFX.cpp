@@ -8,7 +8,7 @@ static constexpr long kMaxChannels = 16;
 
 CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, kMaxChannels)),
-      m_lKeys(lKeys), m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true),
+      m_lKeys(lKeys), m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 3, m_ProcData, true, true),
       m_KeyBranch(1, 1, m_ProcData, true, true), m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
 {
     m_lNumKeys = lKeys;
@@ -19,6 +19,7 @@ CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrame
     m_KeyFilter.SetOutput(0, m_Envelope.data());
     m_KeyFilter.SetType(-1, 0, eBQHighPass, false);
     m_KeyFilter.SetType(-1, 1, eBQLowPass, false);
+    m_KeyFilter.SetType(-1, 2, eBQLowPass, false);
     m_KeyBranch.SetInput(0, m_Envelope.data());
     m_KeyBranch.SetOutput(0, m_Branch.data());
     m_KeyBranch.SetType(-1, 0, eBQHighPass, false);
@@ -109,8 +110,10 @@ void CNoisegateFX::MoveKeyFilter(long lFrames)
     const float fLowCut = m_LowCut.Freq(), fHighCut = m_HighCut.Freq();
     m_KeyFilter.SetFrequency(-1, 0, fLowCut, true);
     m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, false);
-    m_KeyFilter.SetFrequency(-1, 1, bReject ? fLowCut : fHighCut, true);
-    m_KeyFilter.SetActive(-1, 1, bReject || fHighCut != 20000.0f, false);
+    m_KeyFilter.SetFrequency(-1, 1, fHighCut, true);
+    m_KeyFilter.SetActive(-1, 1, !bReject && fHighCut != 20000.0f, false);
+    m_KeyFilter.SetFrequency(-1, 2, fLowCut, true); // one that jumped between both would ring up
+    m_KeyFilter.SetActive(-1, 2, bReject, false);
     m_KeyBranch.SetFrequency(-1, 0, fHighCut, true);
 }
 

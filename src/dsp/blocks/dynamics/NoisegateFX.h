@@ -48,7 +48,7 @@ private:
 
     long m_lChannels, m_lKeys;
     CProcData m_ProcData;
-    CBiquadChain m_KeyFilter;         // high pass, low pass
+    CBiquadChain m_KeyFilter;         // high pass, low pass; band-reject: what lies below
     CBiquadChain m_KeyBranch;         // band-reject: what lies above
     CFilterGlide m_LowCut, m_HighCut; // their frequencies
     CAlignedBuffer<float> m_Envelope, m_Branch;
