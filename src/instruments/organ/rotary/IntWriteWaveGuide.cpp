@@ -53,7 +53,7 @@ void CIntWriteWaveGuide::Reset()
     for (CAlignedBuffer<float>& wave : m_aWaves)
         wave.Clear();
     std::fill_n(m_afPast[0], 4, 0.0f);
-    m_lTime = 0;
+    m_lTime = m_lLineLeft = 0;
     m_bStarts = true;
     m_Values.Reset();
 }
@@ -108,11 +108,29 @@ template <class F> void CIntWriteWaveGuide::ChangeFilter(long lEnd, F&& change)
     for (size_t i = 0; i < 2; ++i)
         if (long(i) == lEnd || (lEnd != 0 && lEnd != 1)) {
             change(m_aFilters[i]);
-            const CBiquad::Coefficients c = CBiquad::CalcCoefficients(m_aFilters[i]);
-            const float aCoeffs[] = { c.C1, c.C0, c.B0, c.B1, c.B2, c.P };
-            for (size_t k = 0; k < 6; ++k)
-                m_Values.Set(kCoeffs + 2 * k + i, aCoeffs[k]);
+            m_Values.Set(kOctave + i, std::log2(std::max(m_aFilters[i].freq, 1.0f)));
+            m_Values.Set(kGain + i, m_aFilters[i].gain);
+            m_Values.Touch();
         }
+}
+
+// What they are after these frames. Between far designs a straight line of coefficients would lead through resonances.
+void CIntWriteWaveGuide::DesignFilters(long lFrames)
+{
+    for (size_t i = 0; i < 2; ++i) {
+        const auto at = [=, this](size_t e) { return m_Values.Value(e + i) + float(lFrames) * m_Values.Step(e + i); };
+        CBiquad::Parameter filter = m_aFilters[i];
+        filter.freq = std::exp2(at(kOctave));
+        filter.gain = at(kGain);
+        const CBiquad::Coefficients c = CBiquad::CalcCoefficients(filter);
+        const float aCoeffs[] = { c.C1, c.C0, c.B0, c.B1, c.B2, c.P };
+        for (size_t k = 0; k < 6; ++k) {
+            m_aCoeffTargets[2 * k + i] = aCoeffs[k];
+            m_aCoeffSteps[2 * k + i] = (aCoeffs[k] - m_aCoeffs[2 * k + i]) / float(lFrames);
+        }
+    }
+    if (!m_Values.Moves())
+        m_aCoeffs = m_aCoeffTargets;
 }
 
 void CIntWriteWaveGuide::SetType(long lEnd, long lType)
@@ -188,8 +206,8 @@ template <bool MOVES> void CIntWriteWaveGuide::Run(TPiece& piece)
     const float fShareStep = m_Values.ShareStep();
     TFloat4 avCoeffs[6], avSteps[6];
     for (size_t k = 0; k < 6; ++k) {
-        avCoeffs[k] = TFloat4{ m_Values.Value(kCoeffs + 2 * k), m_Values.Value(kCoeffs + 2 * k + 1) };
-        avSteps[k] = TFloat4{ m_Values.Step(kCoeffs + 2 * k), m_Values.Step(kCoeffs + 2 * k + 1) };
+        avCoeffs[k] = TFloat4{ m_aCoeffs[2 * k], m_aCoeffs[2 * k + 1] };
+        avSteps[k] = TFloat4{ m_aCoeffSteps[2 * k], m_aCoeffSteps[2 * k + 1] };
     }
     TFloat4 v1 = Pair(m_afPast[0]), v2 = Pair(m_afPast[1]);
     CMovingWrite toA, toB;
@@ -247,12 +265,18 @@ void CIntWriteWaveGuide::Process()
         if (m_lTime + kPiece > kRun)
             Rewind();
         TPiece piece;
-        piece.m_lFrames = m_Values.Begin(std::min(lFrames - lDone, kPiece));
-        if (m_Values.Starts())
-            for (long i = 0; i < 2; ++i) {
-                m_aOldPickUps[i] = m_aPickUps[i];
-                m_aPickUps[i] = PickUp(i);
-            }
+        if (m_lLineLeft == 0) {
+            const long lLine = m_Values.Begin(kPiece);
+            if (m_Values.Starts())
+                for (long i = 0; i < 2; ++i) {
+                    m_aOldPickUps[i] = m_aPickUps[i];
+                    m_aPickUps[i] = PickUp(i);
+                }
+            if (m_Values.Starts() || m_Values.Moves())
+                DesignFilters(lLine);
+            m_lLineLeft = m_Values.Moves() ? lLine : 0;
+        }
+        piece.m_lFrames = std::min(lFrames - lDone, m_lLineLeft > 0 ? m_lLineLeft : kPiece);
         Prepare(piece, lDone);
         if (m_Values.Moves())
             Run<true>(piece);
@@ -265,6 +289,12 @@ void CIntWriteWaveGuide::Process()
                     pOut[i] += (fLevel + fStep * float(i)) * piece.m_aHeard[c][i];
         }
         m_Values.End(piece.m_lFrames);
+        if (m_lLineLeft > 0) {
+            m_lLineLeft -= piece.m_lFrames;
+            for (size_t k = 0; k < m_aCoeffs.size(); ++k)
+                m_aCoeffs[k] =
+                    m_lLineLeft > 0 ? m_aCoeffs[k] + float(piece.m_lFrames) * m_aCoeffSteps[k] : m_aCoeffTargets[k];
+        }
         lDone += piece.m_lFrames;
     }
 }

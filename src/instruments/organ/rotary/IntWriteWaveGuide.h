@@ -50,8 +50,9 @@ private:
         kSin,
         kCos,
         kLevel,
-        kCoeffs = kLevel + 2,
-        kNumValues = kCoeffs + 12
+        kOctave = kLevel + 2, // the filters' frequency and gain, per end
+        kGain = kOctave + 2,
+        kNumValues = kGain + 2
     };
 
     struct TPiece;
@@ -60,6 +61,7 @@ private:
         long m_lA = 1, m_lB = 1; // cells ahead of the ends
     };
     template <class F> void ChangeFilter(long lEnd, F&& change);
+    void DesignFilters(long lFrames);
     TPickUp PickUp(long i) const;
     void Prepare(TPiece& piece, long lFirst);
     template <bool MOVES> void Run(TPiece& piece);
@@ -73,6 +75,8 @@ private:
     long m_lLength = 0;
     float m_fInShare = 0.0f, m_afOutShares[2] = {};
     CGlideSet<kNumValues> m_Values;
+    long m_lLineLeft = 0; // frames until the filters are designed anew, while they move
+    std::array<float, 12> m_aCoeffs{}, m_aCoeffSteps{}, m_aCoeffTargets{};
     TPickUp m_aPickUps[2], m_aOldPickUps[2];
 
     // Each wave as a row of cells in the order in which they reach its end, the next one at m_lTime

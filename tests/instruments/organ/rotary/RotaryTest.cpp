@@ -88,6 +88,19 @@ TEST_CASE("Tube: sound reaches microphones on both sides in its time, higher ahe
     vIn[7] = NAN;
     play();
     CHECK(Peak(aOut[0]) < 100.0f);
+
+    // Filters pass no resonance on their way through the range
+    vIn = Noise(4096, 0.5f);
+    tube.SetGain(-1, 0.9f);
+    tube.SetFrequency(-1, 200.0f);
+    play();
+    procData.BeginBlock(960);
+    for (int i = 0; i < 10; ++i) {
+        tube.SetFrequency(-1, i % 2 ? 200.0f : 20000.0f);
+        std::fill(aOut[0].begin(), aOut[0].end(), 0.0f);
+        tube.Process();
+        CHECK(Peak(aOut[0]) < 3.0f);
+    }
 }
 
 TEST_CASE("Rotary speaker: what the motors do")
