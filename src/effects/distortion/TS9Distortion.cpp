@@ -13,10 +13,12 @@ static float Weight(float fHz, float fFs) { return float(-std::expm1(-2.0 * M_PI
 // Above half the rate a tangent changes its sign and the filter its stability
 static float Tangent(float fHz, float fFs) { return std::tan(float(M_PI) * std::min(fHz / fFs, 0.49f)); }
 
+// How much of what a low-pass leaves is added, and the low-pass's weight. The filters here keep what they have let
+// through, not a sum that is large at low frequencies: that would burst out when the frequency is turned up.
 static std::pair<float, float> HighShelf(float fGaindB, float fHz, float fFs)
 {
     const float fGain = GainFromDb(fGaindB), f = 1.0f / (1.0f + Tangent(fHz * std::min(fGain, 1.0f), fFs));
-    return { f * (fGain - 1.0f), 1.0f - 2.0f * f };
+    return { f * (fGain - 1.0f), 2.0f - 2.0f * f };
 }
 
 CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
@@ -46,8 +48,7 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     c[kPositive] = (a + 1.01f) * 10.0f;
     c[kNegative] = (1.01f - a) * 10.0f;
     const float fTone = Tangent(fClipToneHz, fFs);
-    c[kHighPass1] = fTone / (1.0f + fTone);
-    c[kHighPass2] = 2.0f * c[kHighPass1] - 1.0f;
+    c[kHighPass] = fTone / (1.0f + fTone);
     c[kClipFilter] = Weight(fClipFilterHz, fFsOver);
     c[kLowPass] = Weight(fLowPassHz, fFs);
     std::tie(c[kShelf1], c[kShelf2]) = HighShelf(fHighShelfGaindB, fHighShelfHz, fFs);
@@ -155,8 +156,8 @@ void CTS9Distortion::Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumSt
             for (size_t k = 0; k < kNumCoeffs; ++k)
                 c[k] += kGlide * (m_Coeffs[k] - c[k]);
         const V in = Gather<V>(apIn, i) * c[kInput] + kTiny;
-        const V w = in - c[kHighPass2] * s[kHighPassed], high = in - c[kHighPass1] * (s[kHighPassed] + w);
-        s[kHighPassed] = w;
+        const V rise = c[kHighPass] * (in - s[kLow]), low = s[kLow] + rise, high = in - low;
+        s[kLow] = low + rise;
 
         const V step = (high - s[kOldHigh]) * fInverse;
         V sum{};
@@ -172,15 +173,14 @@ void CTS9Distortion::Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumSt
         }
         s[kOldHigh] = high;
         s[kLowPassed] += c[kLowPass] * (c[kClean] * in + c[kClipped] * sum * fInverse - s[kLowPassed]);
-        const V shelf = c[kShelf1] * s[kLowPassed] - c[kShelf2] * s[kShelved];
-        const V out = s[kLowPassed] + (shelf - s[kShelved]);
+        const V rest = s[kLowPassed] - s[kShelved], out = s[kLowPassed] + c[kShelf1] * rest;
         if constexpr (std::is_same_v<V, float>)
             ppOut[0][i] = out;
         else
             for (int l = 0; l < 4; ++l)
                 if (l < lChannels)
                     ppOut[l][i] = out[l];
-        s[kShelved] = shelf;
+        s[kShelved] += c[kShelf2] * rest;
     }
     coeffs = c;
     state = s;
@@ -219,17 +219,17 @@ void CTS9Simple::Core(float* pIn, float* pOut, long lFrames, long lChannel)
     constexpr float kPositive = 18.1f, kNegative = 2.1f, kGlide = 0.001f, kTiny = 1e-10f;
     TState s = m_vChannels[size_t(lChannel)];
     for (long i = 0; i < lFrames; ++i) {
-        const float fIn = pIn[i] + kTiny, w = fIn - (2.0f * m_fHighPass - 1.0f) * s.m_fHighPass;
-        const float fHigh = fIn - m_fHighPass * (s.m_fHighPass + w);
-        s.m_fHighPass = w;
+        const float fIn = pIn[i] + kTiny, fRise = m_fHighPass * (fIn - s.m_fLow), fLow = s.m_fLow + fRise;
+        const float fHigh = fIn - fLow;
+        s.m_fLow = fLow + fRise;
         s.m_fClip +=
             m_fClipFilter * (fHigh / (m_fOffset + (fHigh > 0.0f ? kPositive : -kNegative) * fHigh) - s.m_fClip);
         s.m_fLowPass += m_fLowPass * (fIn + s.m_fClip - s.m_fLowPass);
         s.m_fShelf1 += kGlide * (m_fShelf1 - s.m_fShelf1);
         s.m_fShelf2 += kGlide * (m_fShelf2 - s.m_fShelf2);
-        const float fShelf = s.m_fShelf1 * s.m_fLowPass - s.m_fShelf2 * s.m_fShelf;
-        pOut[i] = s.m_fLowPass + (fShelf - s.m_fShelf);
-        s.m_fShelf = fShelf;
+        const float fRest = s.m_fLowPass - s.m_fShelf;
+        pOut[i] = s.m_fLowPass + s.m_fShelf1 * fRest;
+        s.m_fShelf += s.m_fShelf2 * fRest;
     }
-    m_vChannels[size_t(lChannel)] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fHighPass + s.m_fClip) ? s : TState();
+    m_vChannels[size_t(lChannel)] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fLow + s.m_fClip) ? s : TState();
 }

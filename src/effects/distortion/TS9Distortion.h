@@ -22,11 +22,11 @@ public:
 
 private:
     enum : size_t {
-        kInput, kOffset, kPositive, kNegative, kHighPass1, kHighPass2, kClipFilter, kLowPass, kShelf1, kShelf2,
+        kInput, kOffset, kPositive, kNegative, kHighPass, kClipFilter, kLowPass, kShelf1, kShelf2,
         kClean, kClipped, kAlias0, kAlias1, kAlias2, kNumCoeffs
     };
     using TCoeffs = std::array<float, kNumCoeffs>;
-    enum : size_t { kHighPassed, kClip, kLowPassed, kShelved, kAliased1, kAliased2, kOldHigh, kNumStates };
+    enum : size_t { kLow, kClip, kLowPassed, kShelved, kAliased1, kAliased2, kOldHigh, kNumStates };
     struct TChannel
     {
         bool m_bReset = true;
@@ -60,8 +60,7 @@ public:
 private:
     struct TState
     {
-        float m_fHighPass = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fShelf1 = 0.0f,
-              m_fShelf2 = 0.0f;
+        float m_fLow = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fShelf1 = 0.0f, m_fShelf2 = 0.0f;
     };
     std::vector<TState> m_vChannels;
     float m_fOffset = 1.0f, m_fHighPass = 0.0f, m_fClipFilter = 0.0f, m_fLowPass = 0.0f, m_fShelf1 = 0.0f,

@@ -82,7 +82,11 @@ template <class C> CWaveShaper::TState CWaveShaper::Target(const C&, float fGain
     C curve;
     curve.Set(state.m_fGain, state.m_fShape);
     state.m_fOffset = curve(0.0f);
-    const float fSwing = std::abs(curve(fLevel) - curve(-fLevel));
+    const auto swing = [&](float f) { return std::abs(curve(f) - curve(-f)); };
+    float fSwing = swing(fLevel);
+    if (C::kTurnsBack) // where such a curve meets 0 again, the compensation would have no end
+        for (float fShare : { 0.5f, 0.25f, 0.125f, 0.0625f, 0.03125f })
+            fSwing = std::max(fSwing, 0.25f * swing(fShare * fLevel));
     state.m_fComp = fSwing > 0.0f && fLevel > 0.0f ? std::pow(2.0f * fLevel / fSwing, fAmount) : 1.0f;
     return state;
 }
@@ -101,14 +105,16 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
         const float fWet = to.m_fWet * to.m_fComp, fOffset = to.m_fOffset, fDry = to.m_fDry;
         return Run([=](float x, float) { return fDry * x + fWet * (curve(x) - fOffset); });
     }
-    const float fStep = 1.0f / float(lFrames);
-    const auto Between = [=](float a, float b, float i) { return a + (b - a) * fStep * i; };
-    curve.Set(from.m_fGain, from.m_fShape); // some curves need long for a new shape, but not for the same one
+    // From one curve to the other, each with its own compensation: what lies between their gains and compensations
+    // would be far louder than both
+    const float fStep = 1.0f / float(lFrames), fWetFrom = from.m_fWet * from.m_fComp, fWetTo = to.m_fWet * to.m_fComp;
+    C curveTo = curve;
+    curve.Set(from.m_fGain, from.m_fShape);
+    curveTo.Set(to.m_fGain, to.m_fShape);
     Run([=](float x, float i) {
-        C here = curve;
-        here.Set(Between(from.m_fGain, to.m_fGain, i), Between(from.m_fShape, to.m_fShape, i));
-        return Between(from.m_fDry, to.m_fDry, i) * x + Between(from.m_fWet * from.m_fComp, to.m_fWet * to.m_fComp, i) *
-                                                            (here(x) - Between(from.m_fOffset, to.m_fOffset, i));
+        const float fShare = fStep * i, fFrom = fWetFrom * (curve(x) - from.m_fOffset),
+                    fTo = fWetTo * (curveTo(x) - to.m_fOffset);
+        return (from.m_fDry + (to.m_fDry - from.m_fDry) * fShare) * x + fFrom + (fTo - fFrom) * fShare;
     });
 }
 
@@ -168,14 +174,14 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (bJump || lRate != m_lRunningRate)
         std::fill_n(m_aaafPast[0][0], sizeof m_aaafPast / sizeof(float), 0.0f);
     m_lRunningRate = lRate;
-    if (bJump || eType != m_eRunning)
+    if (eType != m_eRunning) { // gain and compensation of two curves don't belong together
+        m_eRunning = eType;
+        m_Measured = {};
+        bJump = true;
+    }
+    if (bJump)
         for (CGlide* p : { &m_InputScale, &m_Shape, &m_Dry, &m_Wet })
             p->Jump();
-    if (eType != m_eRunning) {
-        m_eRunning = eType;
-        m_State = { 1.0f, 0.0f, 0.0f, 1.0f, m_Dry.Value(), m_Wet.Value() };
-        m_Measured = {};
-    }
     if (eType == kOff) {
         const TState wire;
         if (lRate > 0)

@@ -21,7 +21,7 @@ inline float WaveShaperSine(float u)
 
 struct TWaveShaperCurve
 {
-    static constexpr bool kUsesReferenceLevel = true;
+    static constexpr bool kUsesReferenceLevel = true, kTurnsBack = false; // whether more can come out as less
     static float MapGain(float g) { return g; }
     static float MapShape(float s) { return s; }
     void Set(float fGain, float fShape)
@@ -46,13 +46,14 @@ struct CWaveShaperCore : TWaveShaperCurve
 };
 struct CWSCoreSine : TWaveShaperCurve
 {
-    static constexpr bool kUsesReferenceLevel = false;
+    static constexpr bool kUsesReferenceLevel = false, kTurnsBack = true;
     static float MapGain(float g) { return float(3.14159265358979 * double(g)); }
     static float MapShape(float s) { return 1.2566371f * s; }
     float operator()(float x) const { return WaveShaperSine(x * g + s); }
 };
 struct CWSCoreLinCube : TWaveShaperCurve
 {
+    static constexpr bool kTurnsBack = true;
     static float MapGain(float g) { return 2.0f * g; }
     static float MapShape(float s) { return 0.5f * s; }
     float operator()(float x) const
@@ -73,7 +74,7 @@ struct CWSCoreTube : TWaveShaperCurve
 };
 struct CWSCoreSine2 : TWaveShaperCurve
 {
-    static constexpr bool kUsesReferenceLevel = false;
+    static constexpr bool kUsesReferenceLevel = false, kTurnsBack = true;
     static float MapGain(float g) { return CWSCoreSine::MapGain(g); }
     float operator()(float x) const { return WaveShaperSine(x * g) + s * WaveShaperSine(2.0f * x * g); }
 };
@@ -130,6 +131,7 @@ using CWSCore13thSuperSoft = TSuperSoft<13>;
 // A straight middle with shoulders: of a parabola, or straight and flatter
 struct CWSCoreZestTube : TWaveShaperCurve
 {
+    static constexpr bool kTurnsBack = true;
     void Set(float fGain, float fShape)
     {
         m_fDrive = fShape > 0.0f ? 1.0f + 4.0f * fShape : 1.0f;

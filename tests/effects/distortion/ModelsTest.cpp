@@ -162,3 +162,13 @@ TEST_CASE("Overdrive: channels that run side by side sound as each does alone, a
         CHECK(Peak(vGlided, 2000) > 0.001f);
     }
 }
+
+TEST_CASE("Overdrive: what the shelf holds of low notes doesn't burst out when its frequency is turned up")
+{
+    CTS9Distortion fx(48000.0f, 1, 512, false);
+    for (float fShelfHz : { 20.0f, 20000.0f, 200.0f }) {
+        CAPTURE(fShelfHz);
+        fx.Coefficients(0.0f, fShelfHz, 0.0f, 0.0f, 2000.0f, 20000.0f, 12.0f, fShelfHz, 0.0f, 0.0f, 48000.0f);
+        CHECK(Peak(Run(fx, { Sine(9600, 30.0f, 0.25f) }, { 512, 33 })) < 1.1f); // 12 dB are 4 times as much
+    }
+}

@@ -111,3 +111,33 @@ TEST_CASE("Waveshaper: a wire too is late when it has to be, and the rate may ch
     CHECK(late([&] { shaper.SetKeepsLatency(true); }) == 5);
     CHECK(late([&] { shaper.SetType(CWaveShaper::kLinear); }) == 5);
 }
+
+TEST_CASE("Waveshaper: no burst while a curve, its gain or its reference level changes")
+{
+    using W = CWaveShaper;
+    static constexpr struct { W::eWSType m_eType; float m_fScale, m_fShape, m_fLevel; } kSteps[] = {
+        { W::kTanh, 0.0f, 0.0f, 0.05f },      { W::kDiode, -0.93f, 0.0f, 0.05f },
+        { W::kLinCube, 0.72f, -0.57f, 0.5f }, { W::kLinCube, -0.89f, 0.5f, 0.5f }, // at a gain between nothing is left
+        { W::kZestTube, 0.25f, 0.0f, 0.05f }, { W::kZestTube, 0.79f, 0.0f, 0.74f }, { W::kZestTube, -0.9f, 0.5f, 0.74f },
+    };
+    CProcData data(64, 48000.0f, 32L);
+    W shaper(data);
+    std::vector<float> vIn = Noise(64, 0.25f), vOut(64);
+    shaper.SetInput(0, vIn.data());
+    shaper.SetOutput(0, vOut.data());
+    for (const auto& step : kSteps) {
+        CAPTURE(step.m_eType);
+        CAPTURE(step.m_fScale);
+        shaper.SetType(step.m_eType);
+        shaper.SetInputScale(step.m_fScale);
+        shaper.SetShape(step.m_fShape);
+        shaper.SetReferenceLevel(step.m_fLevel);
+        float fPeak = 0.0f;
+        for (int i = 0; i < 30; ++i) {
+            data.BeginBlock(64);
+            shaper.Process();
+            fPeak = std::max(fPeak, Peak(vOut));
+        }
+        CHECK(fPeak < 3.0f);
+    }
+}
