@@ -36,13 +36,11 @@ long CStereoSpread::Coefficients(float fLowHz, float fHighHz, float fBands, floa
 
 void CStereoSpread::SetBand(long lBand, double dHz, double dQ, double dGain)
 {
-    const double g = std::tan(M_PI * std::min(dHz / double(m_fFs), 0.45)), a = 1.0 / (1.0 + g * (g + 1.0 / dQ));
     TBands::TCoeffs& c = m_vBands[size_t(lBand / kLanes)].m_Target;
     const long i = lBand % kLanes;
-    c.m_vA[i] = float(a);
-    c.m_vAG[i] = float(a * g);
-    c.m_vAGG[i] = float(a * g * g);
-    c.m_vGain[i] = float(dGain / dQ);
+    c.m_vG[i] = float(std::tan(M_PI * std::min(dHz / double(m_fFs), 0.45)));
+    c.m_vDamping[i] = float(1.0 / dQ);
+    c.m_vGain[i] = float(dGain);
 }
 
 void CStereoSpread::Reset()
@@ -55,22 +53,32 @@ void CStereoSpread::Reset()
 void CStereoSpread::TBands::Add(const float* pIn, float* pSum, long lMoving, long lFrames)
 {
     TCoeffs c = m_Now;
-    TFloat8 vBand = m_vBand, vLow = m_vLow;
+    TFloat8 vBand = m_vBand, vLow = m_vLow, vA, vAG, vAGG, vIn, vGain;
+    const auto design = [&] {
+        const TFloat8 vOne = Splat8(1.0f);
+        vA = 1.0f / (1.0f + c.m_vG * (c.m_vG + c.m_vDamping));
+        vAG = vA * c.m_vG;
+        vAGG = vAG * c.m_vG;
+        // Narrow bands are held down in front: what they have stored would burst out when they grow wide
+        vIn = c.m_vDamping < 1.0f ? c.m_vDamping : vOne;
+        vGain = c.m_vGain * (c.m_vDamping < 1.0f ? vOne : c.m_vDamping);
+    };
+    design();
     const auto run = [&](long lFrom, long lTo, auto move) {
         for (long i = lFrom; i < lTo; ++i) {
             move();
-            const TFloat8 vHigh = pIn[i] - vLow, vOut = c.m_vA * vBand + c.m_vAG * vHigh;
-            vLow += 2.0f * (c.m_vAG * vBand + c.m_vAGG * vHigh);
+            const TFloat8 vHigh = vIn * pIn[i] - vLow, vOut = vA * vBand + vAG * vHigh;
+            vLow += 2.0f * (vAG * vBand + vAGG * vHigh);
             vBand = 2.0f * vOut - vBand;
-            const TFloat8 v = c.m_vGain * vOut;
+            const TFloat8 v = vGain * vOut;
             pSum[i] += ((v[0] + v[1]) + (v[2] + v[3])) + ((v[4] + v[5]) + (v[6] + v[7]));
         }
     };
     run(0, lMoving, [&] {
-        c.m_vA += m_Step.m_vA;
-        c.m_vAG += m_Step.m_vAG;
-        c.m_vAGG += m_Step.m_vAGG;
+        c.m_vG += m_Step.m_vG;
+        c.m_vDamping += m_Step.m_vDamping;
         c.m_vGain += m_Step.m_vGain;
+        design();
     });
     run(lMoving, lFrames, [] {});
     m_Now = c;
@@ -86,7 +94,7 @@ long CStereoSpread::OnProcess(TProcessInfo* pInfo)
         const float fStep = 1.0f / float(std::max(m_lMoving, 1L));
         for (TBands& b : m_vBands) {
             TBands::TCoeffs const &to = b.m_Target, &now = b.m_Now;
-            b.m_Step = { (to.m_vA - now.m_vA) * fStep, (to.m_vAG - now.m_vAG) * fStep, (to.m_vAGG - now.m_vAGG) * fStep,
+            b.m_Step = { (to.m_vG - now.m_vG) * fStep, (to.m_vDamping - now.m_vDamping) * fStep,
                          (to.m_vGain - now.m_vGain) * fStep };
             if (m_bJump)
                 b.m_Now = to;

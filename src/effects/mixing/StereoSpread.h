@@ -25,7 +25,7 @@ private:
     {
         struct TCoeffs
         {
-            TFloat8 m_vA{}, m_vAG{}, m_vAGG{}, m_vGain{};
+            TFloat8 m_vG{}, m_vDamping{}, m_vGain{}; // tangent of half the centre's angle, 1 / Q, how far it leans
         };
         void Add(const float* pIn, float* pSum, long lMoving, long lFrames);
 

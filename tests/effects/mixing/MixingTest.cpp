@@ -86,6 +86,11 @@ TEST_CASE("Stereo spread: bands lean to either side in turn, and the sum stays")
         CHECK((fHz == 500.0f ? dLeft / dRight : dRight / dLeft) > 1.5);
         CHECK(Largest(0, 48000, [&](size_t i) { return out[0][i] + out[1][i] - 2.0f * vTone[i]; }) < 1e-5f);
     }
+    // Narrow bands that grow wide don't burst out with what they have stored
+    for (int i = 0; i < 6; ++i) {
+        fx.Coefficients(i % 2 ? 20.0f : 5000.0f, i % 2 ? 20000.0f : 5000.0f, 2.0f, 100.0f, 100.0f);
+        CHECK(Peak(Play(fx, { v, v })) < 2.5f);
+    }
 }
 
 // What each output gets of one input channel
