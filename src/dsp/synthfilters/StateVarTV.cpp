@@ -85,7 +85,10 @@ template <class V> struct CStateVarTV::TStep
 {
     V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
     V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep, m_vInputStep;
+    V m_vRise; // the damping's step, where it rises and nothing is heard that isn't multiplied by it
 
+    // Else a resonance that is turned down would burst out with all that it had stored
+    V Kept() const { return 1.0f - m_vRise / m_vDamping; }
     void Move()
     {
         m_vDamping += m_vDampingStep;
@@ -161,6 +164,8 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
         step.m_vHighStep = m_Weights.m_fHighD * step.m_vDampingStep;
         step.m_vBandStep = m_Weights.m_fBandD * step.m_vDampingStep;
         step.m_vLowStep = m_Weights.m_fLowD * step.m_vDampingStep;
+        step.m_vRise =
+            (m_lSwitching > 0 ? m_Heard : m_Weights).AreDamped() ? std::max(step.m_vDampingStep, 0.0f) : 0.0f;
         step.m_vCoeff = m_fReachedCoeff;
         std::swap(d, m_fReachedDamping);
     } else {
@@ -282,6 +287,10 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
         } else {
             for (long i = lStart; bMoves && i < lEnd; ++i) {
                 step.Move();
+                if (step.m_vRise > 0.0f) {
+                    fBand *= step.Kept();
+                    fLow *= step.Kept();
+                }
                 const float fCoeff = StableCoefficient(step.m_vCoeff, step.m_vDamping);
                 pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
             }
@@ -356,7 +365,8 @@ public:
           m_vDamping(nodes.Get(&CStateVarTV::m_fReachedDamping)), m_vHigh(nodes.Get(&TWeights::m_fHigh)),
           m_vHighD(nodes.Get(&TWeights::m_fHighD)), m_vBand(nodes.Get(&TWeights::m_fBand)),
           m_vBandD(nodes.Get(&TWeights::m_fBandD)), m_vLow(nodes.Get(&TWeights::m_fLow)),
-          m_vLowD(nodes.Get(&TWeights::m_fLowD)), m_vInput(nodes.Get(&TWeights::m_fInput))
+          m_vLowD(nodes.Get(&TWeights::m_fLowD)), m_vInput(nodes.Get(&TWeights::m_fInput)),
+          m_vDamped(nodes.Get([](CStateVarTV const& node) { return node.m_Weights.AreDamped() ? 1.0f : 0.0f; }))
     {}
     TStep<V> Next(V vCutoffMod, V vResonanceMod, long lFrames)
     {
@@ -377,6 +387,7 @@ public:
         step.m_vHighStep = m_vHighD * step.m_vDampingStep;
         step.m_vBandStep = m_vBandD * step.m_vDampingStep;
         step.m_vLowStep = m_vLowD * step.m_vDampingStep;
+        step.m_vRise = m_vDamped * MaxLanes(step.m_vDampingStep, vZero);
         m_vCoeff = vCoeff;
         m_vDamping = vDamping;
         return step;
@@ -411,7 +422,7 @@ private:
     float const* m_pTable;
     const V m_vCutoff, m_vQ, m_vMargin, m_vStability;
     V m_vCoeff, m_vDamping; // reached
-    const V m_vHigh, m_vHighD, m_vBand, m_vBandD, m_vLow, m_vLowD, m_vInput;
+    const V m_vHigh, m_vHighD, m_vBand, m_vBandD, m_vLow, m_vLowD, m_vInput, m_vDamped;
 };
 
 template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
@@ -466,6 +477,7 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vBandStep[j] = lane.m_vBandStep;
             step.m_vLowStep[j] = lane.m_vLowStep;
             step.m_vInputStep[j] = lane.m_vInputStep;
+            step.m_vRise[j] = lane.m_vRise;
         }
         const auto runLowPasses = [&](auto moves) { // the usual case
             V vCoeff = step.m_vCoeff, vDamping = step.m_vDamping, vB = vBand, vL = vLow;
@@ -489,10 +501,15 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
         const auto run = [&](auto moves, auto narrow) {
             TStep<V> now = step; // in registers
             V vB = vBand, vL = vLow, vG = vLevel;
+            const bool bRises = moves && AnyLane(step.m_vRise != 0.0f);
             for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
                 V vCoeff = now.m_vCoeff;
                 if constexpr (moves) {
                     now.Move();
+                    if (bRises) {
+                        vB *= now.Kept();
+                        vL *= now.Kept();
+                    }
                     vCoeff = narrow ? MinLanes(now.m_vCoeff, NarrowLimit(now.m_vDamping))
                                     : StableCoefficient(now.m_vCoeff, now.m_vDamping);
                 }

@@ -114,6 +114,7 @@ private:
     struct TWeights
     {
         float m_fHigh, m_fHighD, m_fBand, m_fBandD, m_fLow, m_fLowD, m_fInput;
+        bool AreDamped() const { return m_fHigh == 0.0f && m_fBand == 0.0f && m_fLow == 0.0f; }
     } m_Weights = {}, m_Heard = {}; // the latter while the mode changes
     long m_lSwitching = 0;          // frames until then
     float m_fStability = 0.207f, m_fMargin = 1.0f;

@@ -157,6 +157,45 @@ TEST_CASE("State-variable filter: bounded at every cutoff and damping, with the 
                 }
 }
 
+TEST_CASE("State-variable filter: what a resonance has stored doesn't burst out when it is turned down")
+{
+    using F = CStateVarTV;
+    for (long lCount : { 1L, 4L })
+        for (long lMode : { F::kNotch, F::kParEQ, F::kBandPassNorm, F::kLowPassNorm, F::kHighPassNorm, F::kParEQMod }) {
+            CAPTURE(lCount);
+            CAPTURE(lMode);
+            CProcData procData(512, 48000.0f, 32L);
+            std::vector<float> vIn(4 * 512), vOut(4 * 512);
+            std::vector<std::unique_ptr<F>> vpFilters;
+            ICGen* apNodes[4] = {};
+            const auto setQ = [&](float f) { // these read the quality as its reciprocal
+                for (const auto& p : vpFilters)
+                    p->SetQ(lMode >= F::kBandPassNorm && lMode <= F::kHighPassNorm ? 1.0f / f : f);
+            };
+            for (long j = 0; j < lCount; ++j) {
+                vpFilters.push_back(std::make_unique<F>(procData, 1));
+                apNodes[j] = vpFilters.back().get();
+                apNodes[j]->SetInput(0, vIn.data());
+                apNodes[j]->SetOutput(0, vOut.data());
+                vpFilters.back()->SetMode(lMode);
+                vpFilters.back()->SetCutoff(PositionOf(200.0));
+            }
+            setQ(1.0f);
+            float fPeak = 0.0f;
+            for (size_t b = 0; b < 120; ++b) {
+                if (b == 100)
+                    setQ(0.1f);
+                for (size_t i = 0; i < vIn.size(); ++i)
+                    vIn[i] = 0.25f * float(std::sin(2.0 * M_PI * 200.0 / 48000.0 * double(512 * b + i / 4)));
+                procData.BeginBlock(512);
+                vpFilters[0]->Process(4, lCount, apNodes);
+                for (size_t i = 0; i < vOut.size(); i += 4)
+                    KeepLargest(fPeak, vOut[i]);
+            }
+            CHECK(fPeak < 0.6f);
+        }
+}
+
 TEST_CASE("Fixed state-variable filter: a setting above half the rate is the highest cutoff, not a low one")
 {
     CProcData procData(512, 22050.0f, 32L);
