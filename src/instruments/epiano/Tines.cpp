@@ -103,8 +103,10 @@ void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
     const float fGain = std::pow(28.0f, 1.0f - fSoft) * tone.m_fForce * kLevels[std::clamp(tone.m_iExponent, 0, 6)];
     hammer.m_fTime = hammer.m_fStep = m_fStep;
     hammer.m_fEnd = 5.0f * fPeak;
-    hammer.m_fForce =
-        std::pow(fFall, 1.0f - m_fStep) * fSense * fSense * fGain / (std::pow(fFall, fPeak) * std::pow(fPeak, n));
+    // A pulse that is much faster than the soft one, by which it is measured, would be endlessly strong
+    const auto pulse = [=](float fTime) { return std::pow(fFall, fTime) * std::pow(fTime, n); };
+    const float fMeasure = std::max(pulse(fPeak), 0.001f * pulse(-n / std::log(fFall)));
+    hammer.m_fForce = std::pow(fFall, 1.0f - m_fStep) * fSense * fSense * fGain / fMeasure;
     hammer.m_fFall = hammer.m_fLevel = std::pow(fFall, m_fStep);
 }
 

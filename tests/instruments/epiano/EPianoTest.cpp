@@ -94,3 +94,13 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
         CHECK(other->CtrlValue(kBreakpoint) == 60.0f);
     }
 }
+
+TEST_CASE("Electric piano modeler: a hammer that is long when soft and short when hard has its limits")
+{
+    enum : long { kSoftFall = 10, kHardFall = 11 };
+    CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, 48000.0f);
+    plugIn->CtrlSetValue(kSoftFall, 1.0f);
+    plugIn->CtrlSetValue(kHardFall, 0.0f);
+    plugIn->Idle();
+    CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 60, 127 } }, 0.4)) < 10.0f);
+}
