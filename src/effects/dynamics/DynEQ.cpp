@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 static constexpr float kMaxLookahead = 40.0f; // ms
 
@@ -67,8 +68,8 @@ void CDynEQ::Reset()
     m_lInStep = 0;
     m_fEnvelope = m_fHeld = 0.0f;
     m_iFalling = -1;
-    m_fPlayedRatio = m_fRatio;
-    m_fPlayedRange = m_fRange;
+    m_Curve = { m_fThreshold, m_fRatio, m_fRange };
+    m_fRest = 0.0f;
 }
 
 void CDynEQ::UpdateDelay() { m_lDelay = m_bZeroLatency ? 0L : long(m_lLookahead); }
@@ -115,18 +116,19 @@ float CDynEQ::GetParam(int iID) const
     }
 }
 
-void CDynEQ::FollowPeak(float fOver, int64_t llUntil)
+void CDynEQ::FollowPeak(float fLevel, int64_t llUntil)
 {
     const int64_t llFrames = m_pProcData.m_lFrames;
     const long lAttack = m_lAttack;
     const float fRise = 1.0f / float(lAttack), fFall = -1.0f / float(m_lRelease);
+    const float fThreshold = m_Curve.m_fThreshold;
     const size_t uSize = m_vPeaks.size();
     // A lower one that came before this one will never be the highest
-    while (m_uPeaks && m_vPeaks[(m_uFirst + m_uPeaks - 1) % uSize].m_fOver <= fOver)
+    while (m_uPeaks && m_vPeaks[(m_uFirst + m_uPeaks - 1) % uSize].m_fLevel <= fLevel)
         --m_uPeaks;
     if (m_uPeaks == uSize)
         --m_uPeaks;
-    m_vPeaks[(m_uFirst + m_uPeaks++) % uSize] = { fOver, llUntil };
+    m_vPeaks[(m_uFirst + m_uPeaks++) % uSize] = { fLevel, llUntil };
     float e = m_fEnvelope, t = m_fHeld;
     int iFalling = m_iFalling;
     for (const int64_t llEnd = m_llNow + llFrames; m_llNow < llEnd; ++m_llNow) {
@@ -134,7 +136,7 @@ void CDynEQ::FollowPeak(float fOver, int64_t llUntil)
             m_uFirst = (m_uFirst + 1) % uSize;
             --m_uPeaks;
         }
-        const float p = m_vPeaks[m_uFirst].m_fOver;
+        const float p = std::max(m_vPeaks[m_uFirst].m_fLevel - fThreshold, 0.0f);
         const int iNow = p < e;
         if (iNow == iFalling)
             t = std::max(p, t);
@@ -158,17 +160,20 @@ void CDynEQ::ProcessDetect()
 {
     const long lFrames = long(m_pProcData.m_lFrames), lStep = long(m_pProcData.m_lControlBlockSize),
                lLeft = std::max(lStep - m_lInStep, lFrames);
-    const float fOver = std::max(m_Detector.Calc() - m_fThreshold, 0.0f);
+    const float fLevel = m_Detector.Calc();
     if (m_lInStep == 0) {
-        m_fStepOver = 0.0f;
-        m_fPlayedRatio += m_fGlide * (m_fRatio - m_fPlayedRatio);
-        m_fPlayedRange += m_fGlide * (m_fRange - m_fPlayedRange);
+        m_fStepLevel = kSilence;
+        const TDynEQGain old = std::exchange(m_Curve, { m_fThreshold, m_fRatio, m_fRange });
+        const float fBefore = old.Gain(m_fEnvelope);
+        m_fEnvelope = m_Curve.Over(m_fEnvelope, old);
+        m_fRest = (1.0f - m_fGlide) * (m_fRest + fBefore - m_Curve.Gain(m_fEnvelope));
+        if (std::abs(m_fRest) < 1e-3f)
+            m_fRest = 0.0f;
     }
-    m_fStepOver = std::max(m_fStepOver, fOver);
-    FollowPeak(m_fStepOver, m_llNow + lLeft + m_lAttack - 1);
+    m_fStepLevel = std::max(m_fStepLevel, fLevel);
+    FollowPeak(m_fStepLevel, m_llNow + lLeft + m_lAttack - 1);
     m_lInStep = (m_lInStep + lFrames) % lStep;
-    const float fGain = std::min(std::abs(m_fPlayedRange), m_fEnvelope * m_fPlayedRatio);
-    m_fGain = m_fPlayedRange >= 0.0f ? fGain : -fGain;
+    m_fGain = m_Curve.Gain(m_fEnvelope) + m_fRest;
 }
 
 void CDynEQ::ReadDelayed()

@@ -3,6 +3,7 @@
 #include "dsp/blocks/HistoryBuffer.h"
 #include "dsp/blocks/dynamics/DynDetect.h"
 #include "dsp/blocks/dynamics/DynTarget.h"
+#include "effects/dynamics/DynEQGain.h"
 #include <vector>
 
 // One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns
@@ -60,13 +61,14 @@ public:
     float* GetFreqTable() { return m_vFreqs.data(); }
 
 private:
+    static constexpr float kSilence = -1000.0f; // dB
     struct TPeak
     {
-        float m_fOver;
+        float m_fLevel; // dB
         int64_t m_llUntil;
     };
 
-    void FollowPeak(float fOver, int64_t llUntil);
+    void FollowPeak(float fLevel, int64_t llUntil);
     void UpdateDelay();
 
     const int m_iChannels;
@@ -86,10 +88,11 @@ private:
     std::vector<TPeak> m_vPeaks; // a ring of falling peaks
     size_t m_uFirst = 0, m_uPeaks = 0;
     int64_t m_llNow = 0;
-    long m_lInStep = 0;                                 // frames of the present step that are done
-    float m_fStepOver = 0.0f;                           // its peak so far, dB above the threshold
-    float m_fEnvelope = 0.0f, m_fHeld = 0.0f;           // dB
-    int m_iFalling = -1;                                // -1: idle
-    float m_fPlayedRatio = 1.0f, m_fPlayedRange = 0.0f; // they glide
+    long m_lInStep = 0;                       // frames of the present step that are done
+    float m_fStepLevel = kSilence;            // its peak so far
+    float m_fEnvelope = 0.0f, m_fHeld = 0.0f; // dB
+    int m_iFalling = -1;                      // -1: idle
+    TDynEQGain m_Curve;
+    float m_fRest = 0.0f; // dB that are left of the way from the last setting's gain
     const float m_fGlide;
 };

@@ -2,12 +2,13 @@
 #include "dsp/FastMath.h"
 #include "dsp/Units.h"
 #include <algorithm>
+#include <utility>
 
 CDynEQBands::CDynEQBands(float fFs, long lStep, int iChannels)
     : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_lStep(lStep), m_iChannels(iChannels),
       m_lRows(long(0.04f * fFs) / lStep + 2)
 {
-    m_Overs.Allocate(size_t(m_lRows * kMaxBands));
+    m_Levels.Allocate(size_t(m_lRows * kMaxBands));
     Reset();
 }
 
@@ -22,15 +23,13 @@ void CDynEQBands::Reset()
 {
     for (int g = 0; g < kGroups; ++g)
         m_aHearing[g] = m_aPlaying[g] = {};
-    for (float* p : { m_aHz, m_aPeaks, m_aEnvelopes, m_aHeld, m_aGains, m_aSteps })
+    for (float* p : { m_aHz, m_aPeaks, m_aEnvelopes, m_aHeld, m_aRests, m_aGains, m_aSteps })
         std::fill_n(p, kMaxBands, 0.0f);
     for (int i = 0; i < kMaxBands; ++i)
         m_aPresence[i] = i < m_Settings.m_iBands;
     m_fQ = 0.0f;
-    m_fThreshold = m_Settings.m_fThreshold;
-    m_fRatio = m_Settings.m_fRatio;
-    m_fRange = m_Settings.m_fRange;
-    m_Overs.Clear();
+    m_Curve = { m_Settings.m_fThreshold, m_Settings.m_fRatio, m_Settings.m_fRange };
+    std::fill_n(m_Levels.data(), m_lRows * kMaxBands, -1000.0f);
 }
 
 // Towards where the bands are set, evenly in octaves, so that they keep apart
@@ -136,36 +135,43 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames, bool bBegins)
 void CDynEQBands::FindGains(long lFrames, bool bBegins)
 {
     const int iCount = m_iGroups * kLanes;
-    const auto glide = [=, this](float& f, float fTo) { return f += (bBegins ? m_fGlide : 0.0f) * (fTo - f); };
-    const float fThreshold = glide(m_fThreshold, m_Settings.m_fThreshold) - 12.0f,
-                fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
+    const float fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
+    if (bBegins) {
+        const TDynEQGain old =
+            std::exchange(m_Curve, { m_Settings.m_fThreshold, m_Settings.m_fRatio, m_Settings.m_fRange });
+        for (int i = 0; i < iCount; ++i) {
+            const float fOver = m_Curve.Over(m_aEnvelopes[i], old),
+                        fRest = (1.0f - m_fGlide) * (m_aRests[i] + old.Gain(m_aEnvelopes[i]) - m_Curve.Gain(fOver));
+            m_aEnvelopes[i] = fOver;
+            m_aRests[i] = fRest > 1e-3f || fRest < -1e-3f ? fRest : 0.0f;
+        }
+    }
+    const TDynEQGain curve = m_Curve;
+    const float fThreshold = curve.m_fThreshold - 12.0f;
     const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / m_lStep + 1, m_lRows);
     if (bBegins)
         m_lRow = (m_lRow + 1) % m_lRows;
-    float* pOver = m_Overs.data() + m_lRow * kMaxBands;
-    for (int i = 0; i < iCount; ++i) {
-        const float fOver = FastLinToDB(m_aPeaks[i]) - fThreshold + float(i) * fTilt;
-        pOver[i] = fOver > 0.0f ? fOver : 0.0f;
-    }
+    float* pLevel = m_Levels.data() + m_lRow * kMaxBands;
+    for (int i = 0; i < iCount; ++i)
+        pLevel[i] = FastLinToDB(m_aPeaks[i]) + float(i) * fTilt;
     alignas(32) float aHighest[kMaxBands];
-    std::copy_n(pOver, iCount, aHighest);
+    std::copy_n(pLevel, iCount, aHighest);
     for (long r = 1; r < lHold; ++r) {
-        const float* p = m_Overs.data() + (m_lRow + m_lRows - r) % m_lRows * kMaxBands;
+        const float* p = m_Levels.data() + (m_lRow + m_lRows - r) % m_lRows * kMaxBands;
         for (int i = 0; i < iCount; ++i)
             aHighest[i] = p[i] > aHighest[i] ? p[i] : aHighest[i];
     }
 
     const float fRise = float(lFrames) / float(lAttack), fFall = float(lFrames) / float(m_Settings.m_lRelease),
                 fInvFrames = 1.0f / float(lFrames);
-    const float fRatio = glide(m_fRatio, m_Settings.m_fRatio), fRange = glide(m_fRange, m_Settings.m_fRange),
-                fMost = std::abs(fRange), fSign = fRange < 0.0f ? -1.0f : 1.0f;
     for (int i = 0; i < iCount; ++i) {
-        const float p = aHighest[i], e = m_aEnvelopes[i], h = p > m_aHeld[i] ? p : m_aHeld[i];
+        const float fOver = aHighest[i] - fThreshold, p = fOver > 0.0f ? fOver : 0.0f, e = m_aEnvelopes[i],
+                    h = p > m_aHeld[i] ? p : m_aHeld[i];
         const float fUp = e + fRise * h, fDown = e - fFall * h,
                     fNext = p < e ? (fDown > p ? fDown : p) : (fUp < p ? fUp : p);
         m_aEnvelopes[i] = fNext;
         m_aHeld[i] = fNext > 0.0f ? (p < e ? h : p) : 0.0f;
-        const float fdB = fNext * fRatio, fGaindB = fSign * (fdB < fMost ? fdB : fMost);
+        const float fGaindB = curve.Gain(fNext) + m_aRests[i];
         m_aGaindB[i] = fGaindB;
         m_aSteps[i] = fGaindB;
     }

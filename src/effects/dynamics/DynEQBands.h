@@ -1,4 +1,5 @@
 #pragma once
+#include "effects/dynamics/DynEQGain.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 #include "platform/Shared.h"
@@ -59,12 +60,12 @@ private:
     TFloat8 m_aSums[2][kMaxStep];
 
     // By band
-    alignas(32) float m_aHz[kMaxBands], m_aPresence[kMaxBands], m_aPeaks[kMaxBands],
-        m_aEnvelopes[kMaxBands], m_aHeld[kMaxBands];
+    alignas(32) float m_aHz[kMaxBands], m_aPresence[kMaxBands], m_aPeaks[kMaxBands], m_aEnvelopes[kMaxBands],
+        m_aHeld[kMaxBands], m_aRests[kMaxBands]; // the last: dB that are left of the way from the last setting's gain
     alignas(32) float m_aGains[kMaxBands], m_aSteps[kMaxBands]; // linear, minus 1; the change a sample
     TShared<float> m_aGaindB[kMaxBands];
     float m_fQ = 0.0f, m_fShare = 1.0f;
-    float m_fThreshold = 0.0f, m_fRatio = 1.0f, m_fRange = 0.0f; // on their way to the settings
-    CAlignedBuffer<float> m_Overs; // levels above the threshold in the last steps, a row for each
+    TDynEQGain m_Curve;
+    CAlignedBuffer<float> m_Levels; // dB, tilted, in the last steps, a row for each
     long m_lRows, m_lRow = 0;
 };

@@ -36,6 +36,27 @@ TEST_CASE("Dynamic EQ: gain for a level above the threshold")
     }
 }
 
+TEST_CASE("Dynamic EQ: what a low threshold left behind doesn't burst out with the next setting")
+{
+    const std::vector<float> v = Sine(24000, 1000.0f, 0.1f);
+    for (const long lBands : { 1L, 8L }) {
+        CAPTURE(lBands);
+        CDynEQFX fx(48000.0f, 0, 1, 512, lBands, 0);
+        fx.SetNumBandsAndRelatedParams(int(lBands), 500.0f, 2000.0f);
+        const auto set = [&](float fThreshold, float fRatio) {
+            fx.Coefficients(CDynEQ::kThreshold, fThreshold);
+            fx.Coefficients(CDynEQ::kRatio, fRatio);
+        };
+        fx.Coefficients(CDynEQ::kRange, 40.0f);
+        fx.Coefficients(CDynEQ::kRelease, 1000.0f);
+        set(-50.0f, 0.01f);
+        fx.Reset();
+        Run(fx, { v });
+        set(0.0f, 8.0f);
+        CHECK(Peak(Run(fx, { v })[0]) < 0.15f);
+    }
+}
+
 TEST_CASE("Dynamic EQ: all bands are heard")
 {
     CDynEQFX fx(48000.0f, 0, 1, 512, 4, 800);
