@@ -105,6 +105,10 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     fill(pass.m_aSum, T(0));
 
     const double dPerFrame = 1.0 / double(m_pProcData.m_lFrames);
+    const auto turned = [](const TBand& band) { // how far the square of the frequency goes
+        const double dFrom = band.m_From.m_a[P::kBackSum], dTo = band.m_To.m_a[P::kBackSum];
+        return band.m_bMoves && dFrom > 0.0 && dTo > 0.0 ? dTo / dFrom : 1.0;
+    };
     for (long c = 0; c < lChannels; ++c) {
         const size_t uState = m_lNumColumns > 1 ? 0 : size_t(lChannel + c);
         for (long s = 0; s < lCount; ++s) {
@@ -115,7 +119,10 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
             for (int i = 0; i < P::kNumCoeffs; ++i)
                 pass.m_aTo[i][l] = T(pBand->m_To.m_a[i]);
             if (pBand->m_bMoves || pBand->m_bFades) {
-                pass.m_eRamp = std::max(pass.m_eRamp, pBand->m_bFades ? P::kGainMoves : P::kCoeffsMove);
+                const double dTurned = turned(*pBand);
+                pass.m_eRamp = std::max(pass.m_eRamp, dTurned < 0.98 || dTurned > 1.02 ? P::kFarMoves
+                                                      : pBand->m_bFades              ? P::kGainMoves
+                                                                                     : P::kCoeffsMove);
                 for (int i = 0; i < P::kNumCoeffs; ++i)
                     pass.m_aStep[i][l] = T((pBand->m_From.m_a[i] - pBand->m_To.m_a[i]) * dPerFrame);
             }
@@ -123,6 +130,15 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
             pass.m_aSum[l] = T(pBand->m_vZ1[uState] + pBand->m_vZ2[uState]);
         }
     }
+    if (pass.m_eRamp == P::kSettled || pass.m_eRamp == P::kFarMoves)
+        return;
+    for (long c = 0; c < lChannels; ++c)
+        for (long s = 0; s < lCount; ++s)
+            if (const TBand* pBand = Running(lChannel + c, lFirst + s)) {
+                const long l = P::Lane(lChannels, c, s);
+                pass.m_aSum[l] = P::SumAt(pass.m_aSum[l], pass.m_aZ1[l], pass.m_aTo[P::kBack1][l],
+                                          pass.m_aTo[P::kBackSum][l], T(0.5 + 0.5 * turned(*pBand)));
+            }
 }
 
 template <class T>

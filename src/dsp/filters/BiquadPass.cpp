@@ -1,4 +1,5 @@
 #include "dsp/filters/BiquadPass.h"
+#include <cmath>
 
 // Within each 16 bytes: the last lane of vPrev, then all lanes of v but the last
 static inline TFloat4 ShiftIn(TFloat4 vPrev, TFloat4 v) { return __builtin_shufflevector(vPrev, v, 3, 4, 5, 6); }
@@ -20,7 +21,7 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
     using P = TBiquadPass<T>;
     constexpr long kLanes = sizeof(V) / sizeof(T), kGroup = P::kGroup, kChannels = kLanes / kGroup;
     constexpr long kDelay = G * kGroup - 1; // frames from the first section's lane to the last one's
-    constexpr int kUsed = R == P::kGainMoves ? P::kNumCoeffs : P::kGain;
+    constexpr int kUsed = R >= P::kGainMoves ? P::kNumCoeffs : P::kGain;
 
     V aTo[kUsed][G], aStep[kUsed][G], aZ1[G], aSum[G], aY[G];
     for (int g = 0; g < G; ++g) {
@@ -51,12 +52,21 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
             vPrev = aY[g];
             const V vHere = vLeft + T(g * kGroup);
             const auto Coeff = [&](int i) { return R == P::kSettled ? aTo[i][g] : aTo[i][g] + vHere * aStep[i][g]; };
+            V vSum = aSum[g];
+            if constexpr (R == P::kFarMoves) {
+                constexpr T kTiny = T(1e-20);
+                const V vNow = Coeff(P::kBackSum), vRatio = (vNow + kTiny) / (vNow + aStep[P::kBackSum][g] + kTiny);
+                V vRoot;
+                for (long k = 0; k < kLanes; ++k)
+                    vRoot[k] = std::sqrt(vRatio[k]);
+                vSum = P::SumAt(vSum, aZ1[g], Coeff(P::kBack1), vNow, vRoot);
+            }
             V vZ1 = aZ1[g];
-            if constexpr (R == P::kGainMoves)
+            if constexpr (R >= P::kGainMoves)
                 vZ1 *= Coeff(P::kGain);
             aY[g] = Coeff(P::kThrough) * vX + vZ1;
-            V vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + aSum[g]) - Coeff(P::kBack1) * aZ1[g]);
-            V vNewSum = (Coeff(P::kInSum) * vX + aSum[g]) - Coeff(P::kBackSum) * aZ1[g];
+            V vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + vSum) - Coeff(P::kBack1) * aZ1[g]);
+            V vNewSum = (Coeff(P::kInSum) * vX + vSum) - Coeff(P::kBackSum) * aZ1[g];
             if constexpr (kEdge) { // lanes that have not begun or are through keep their state
                 const auto vBusy = (vHere >= T(0)) & (vHere < T(lFrames));
                 vNew1 = vBusy ? vNew1 : aZ1[g];
@@ -102,9 +112,9 @@ template <class T, class V> static void RunGroups(TBiquadPass<T>& pass)
 {
     using P = TBiquadPass<T>;
     constexpr int kSmall = 4 / P::kGroup, kLarge = 8 / P::kGroup;
-    static constexpr void (*kRun[2][3])(P&) = {
-        { RunLanes<T, V, kSmall, P::kSettled>, RunLanes<T, V, kSmall, P::kCoeffsMove>, RunLanes<T, V, kSmall, P::kGainMoves> },
-        { RunLanes<T, V, kLarge, P::kSettled>, RunLanes<T, V, kLarge, P::kCoeffsMove>, RunLanes<T, V, kLarge, P::kGainMoves> },
+    static constexpr void (*kRun[2][4])(P&) = {
+        { RunLanes<T, V, kSmall, P::kSettled>, RunLanes<T, V, kSmall, P::kCoeffsMove>, RunLanes<T, V, kSmall, P::kGainMoves>, RunLanes<T, V, kSmall, P::kFarMoves> },
+        { RunLanes<T, V, kLarge, P::kSettled>, RunLanes<T, V, kLarge, P::kCoeffsMove>, RunLanes<T, V, kLarge, P::kGainMoves>, RunLanes<T, V, kLarge, P::kFarMoves> },
     };
     kRun[pass.m_lSections > 4][pass.m_eRamp](pass);
 }

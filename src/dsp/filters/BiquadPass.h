@@ -12,7 +12,8 @@
 template <class T> struct alignas(64) TBiquadPass
 {
     enum ECoeff { kThrough, kIn1, kInSum, kBack1, kBackSum, kGain, kNumCoeffs };
-    enum ERamp { kSettled, kCoeffsMove, kGainMoves };   // the gain moves only in fades: they cost a little more
+    // The gain moves only in fades: they cost a little more. Far moves cost twice as much.
+    enum ERamp { kSettled, kCoeffsMove, kGainMoves, kFarMoves };
 
     static constexpr long kMaxSections = 8;
     static constexpr long kMaxChannels = kWideLanes ? 2 : 1;
@@ -20,6 +21,15 @@ template <class T> struct alignas(64) TBiquadPass
 
     // Where section s of channel c of lChannels has its values
     static long Lane(long lChannels, long c, long s) { return (s / kGroup * lChannels + c) * kGroup + s % kGroup; }
+
+    // At a lower frequency the same motion swings further: what sounds when a filter is turned down would ring up. So
+    // the sum shrinks with the frequency, the root of backSum, but for what a first-order section, which can't swing,
+    // has there. Run does it in far moves; in small ones the caller, once a block.
+    template <class V> static V SumAt(V vSum, V vZ1, V vBack1, V vBackSum, V vRoot)
+    {
+        const V vRest = (vBack1 - vBackSum) * vZ1;
+        return vRest + vRoot * (vSum - vRest);
+    }
 
     void Run(); // leaves the states behind the last frame
 

@@ -257,6 +257,29 @@ TEST_CASE("Biquad chain: a steep sweep over long blocks stays stable in single p
     CHECK(std::abs(v[0][511]) < 1e-3f);
 }
 
+TEST_CASE("Biquad chain: what sounds when a filter is turned down doesn't ring up")
+{
+    for (const long lType : { long(eBQLowPass), long(eBQPeak) })
+        for (const long lBlock : { 16L, 64L, 512L }) {
+            CAPTURE(lType);
+            CAPTURE(lBlock);
+            TRig rig(1, 1, true, false);
+            rig.m_Chain.SetType(-1, 0, lType, false);
+            rig.m_Chain.SetGaindB(-1, 0, 20.0f, false);
+            rig.m_Chain.SetQ(-1, 0, 10.0f, -3.0f, false);
+            std::vector<std::vector<float>> v(1);
+            float fBefore = 0.0f;
+            for (const float fHz : { 2000.0f, 40.0f }) {
+                rig.m_Chain.SetFrequency(-1, 0, fHz, true);
+                v[0] = Sine(9600, 2000.0f, 0.1f);
+                rig.Run(v, lBlock);
+                if (fHz == 2000.0f)
+                    fBefore = Peak(v[0]);
+            }
+            CHECK(Peak(v[0]) < 1.2f * fBefore);
+        }
+}
+
 TEST_CASE("Biquad chain: primed, a high pass starts on a constant input without a step")
 {
     TRig rig(1, 1, true, false);
