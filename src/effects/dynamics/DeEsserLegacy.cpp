@@ -41,7 +41,6 @@ long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
     m_Target.m_vTan = TFloat4{ d.m_fTan, d.m_fTan, s.m_fTan, s.m_fTan };
     m_Target.m_vDamping = TFloat4{ d.m_fDamping, d.m_fDamping, s.m_fDamping, s.m_fDamping };
     m_vThreshold = Splat4(kOnAbove);
-    m_fInvSensitivity = 1.0f / design.m_fSensitivity;
     m_fSmoothing = SmoothingWeight(clamp(v.m_fSmoothing, 0.0f, 50.0f), fFs);
     m_eMonitor = EMonitor(int(clamp(v.m_fMonitor, 0.0f, 3.0f)));
     return clamp.Status();
@@ -78,6 +77,7 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
         m_Now.m_vTan += fGlide * (m_Target.m_vTan - m_Now.m_vTan);
         m_Now.m_vDamping += fGlide * (m_Target.m_vDamping - m_Now.m_vDamping);
         const TCoeffs c = m_Now;
+        const float fHeard = 1.0f / c.m_vScale[0]; // the detector's monitor is as loud at any sensitivity
         const TFloat4 v1 = vOne / (vOne + c.m_vTan * (c.m_vTan + c.m_vDamping)), v2 = c.m_vTan * v1, v3 = c.m_vTan * v2;
         const auto pass = [&](TStage& stage, TFloat4 x) {
             const TFloat4 vRest = x - stage.m_v2, vBand = v1 * stage.m_v1 + v2 * vRest,
@@ -104,7 +104,7 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
             const TFloat4 vSuppressed = __builtin_shufflevector(vBands, vBands, 2, 3, 2, 3);
             TFloat4 vOut = x + vCut * vSuppressed;
             if (eMonitor == kDetector)
-                vOut = vBands * m_fInvSensitivity;
+                vOut = vBands * fHeard;
             else if (eMonitor == kSensitivity)
                 vOut *= vCut;
             pOutR[i] = vOut[1];

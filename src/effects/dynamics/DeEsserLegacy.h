@@ -49,7 +49,7 @@ private:
     TStage m_First, m_Second;
     TFloat4 m_vEnvelope = {}, m_vThreshold, m_vCut = {};
     TShared<bool> m_bActive{ false };
-    float m_fSmoothing = 1.0f, m_fInvSensitivity = 1.0f;
+    float m_fSmoothing = 1.0f;
     const float m_fRelease, m_fGlide;
     EMonitor m_eMonitor = kOff;
     bool m_bStarts = true;

@@ -69,7 +69,7 @@ void CDynEQ::Reset()
     m_fEnvelope = m_fHeld = 0.0f;
     m_iFalling = -1;
     m_Curve = { m_fThreshold, m_fRatio, m_fRange };
-    m_fRest = 0.0f;
+    m_fOldShare = 0.0f;
 }
 
 void CDynEQ::UpdateDelay() { m_lDelay = m_bZeroLatency ? 0L : long(m_lLookahead); }
@@ -164,16 +164,18 @@ void CDynEQ::ProcessDetect()
     if (m_lInStep == 0) {
         m_fStepLevel = kSilence;
         const TDynEQGain old = std::exchange(m_Curve, { m_fThreshold, m_fRatio, m_fRange });
-        const float fBefore = old.Gain(m_fEnvelope);
-        m_fEnvelope = m_Curve.Over(m_fEnvelope, old);
-        m_fRest = (1.0f - m_fGlide) * (m_fRest + fBefore - m_Curve.Gain(m_fEnvelope));
-        if (std::abs(m_fRest) < 1e-3f)
-            m_fRest = 0.0f;
+        if (m_Curve != old) {
+            m_fEnvelope = m_Curve.Over(m_fEnvelope, old);
+            m_fOldGain = m_fGain;
+            m_fOldShare = 1.0f;
+        }
+        m_fOldShare = m_fOldShare > 1e-4f ? (1.0f - m_fGlide) * m_fOldShare : 0.0f;
     }
     m_fStepLevel = std::max(m_fStepLevel, fLevel);
     FollowPeak(m_fStepLevel, m_llNow + lLeft + m_lAttack - 1);
     m_lInStep = (m_lInStep + lFrames) % lStep;
-    m_fGain = m_Curve.Gain(m_fEnvelope) + m_fRest;
+    const float fGain = m_Curve.Gain(m_fEnvelope);
+    m_fGain = fGain + m_fOldShare * (m_fOldGain - fGain);
 }
 
 void CDynEQ::ReadDelayed()

@@ -93,6 +93,6 @@ private:
     float m_fEnvelope = 0.0f, m_fHeld = 0.0f; // dB
     int m_iFalling = -1;                      // -1: idle
     TDynEQGain m_Curve;
-    float m_fRest = 0.0f; // dB that are left of the way from the last setting's gain
+    float m_fOldGain = 0.0f, m_fOldShare = 0.0f; // dB of the last setting; what is left of it
     const float m_fGlide;
 };

@@ -23,12 +23,13 @@ void CDynEQBands::Reset()
 {
     for (int g = 0; g < kGroups; ++g)
         m_aHearing[g] = m_aPlaying[g] = {};
-    for (float* p : { m_aHz, m_aPeaks, m_aEnvelopes, m_aHeld, m_aRests, m_aGains, m_aSteps })
+    for (float* p : { m_aHz, m_aPeaks, m_aEnvelopes, m_aHeld, m_aOldGains, m_aGains, m_aSteps })
         std::fill_n(p, kMaxBands, 0.0f);
     for (int i = 0; i < kMaxBands; ++i)
         m_aPresence[i] = i < m_Settings.m_iBands;
     m_fQ = 0.0f;
     m_Curve = { m_Settings.m_fThreshold, m_Settings.m_fRatio, m_Settings.m_fRange };
+    m_fOldShare = 0.0f;
     std::fill_n(m_Levels.data(), m_lRows * kMaxBands, -1000.0f);
 }
 
@@ -139,15 +140,17 @@ void CDynEQBands::FindGains(long lFrames, bool bBegins)
     if (bBegins) {
         const TDynEQGain old =
             std::exchange(m_Curve, { m_Settings.m_fThreshold, m_Settings.m_fRatio, m_Settings.m_fRange });
-        for (int i = 0; i < iCount; ++i) {
-            const float fOver = m_Curve.Over(m_aEnvelopes[i], old),
-                        fRest = (1.0f - m_fGlide) * (m_aRests[i] + old.Gain(m_aEnvelopes[i]) - m_Curve.Gain(fOver));
-            m_aEnvelopes[i] = fOver;
-            m_aRests[i] = fRest > 1e-3f || fRest < -1e-3f ? fRest : 0.0f;
+        if (m_Curve != old) {
+            for (int i = 0; i < iCount; ++i) {
+                m_aEnvelopes[i] = m_Curve.Over(m_aEnvelopes[i], old);
+                m_aOldGains[i] = m_aGaindB[i];
+            }
+            m_fOldShare = 1.0f;
         }
+        m_fOldShare = m_fOldShare > 1e-4f ? (1.0f - m_fGlide) * m_fOldShare : 0.0f;
     }
     const TDynEQGain curve = m_Curve;
-    const float fThreshold = curve.m_fThreshold - 12.0f;
+    const float fThreshold = curve.m_fThreshold - 12.0f, fOldShare = m_fOldShare;
     const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / m_lStep + 1, m_lRows);
     if (bBegins)
         m_lRow = (m_lRow + 1) % m_lRows;
@@ -171,7 +174,7 @@ void CDynEQBands::FindGains(long lFrames, bool bBegins)
                     fNext = p < e ? (fDown > p ? fDown : p) : (fUp < p ? fUp : p);
         m_aEnvelopes[i] = fNext;
         m_aHeld[i] = fNext > 0.0f ? (p < e ? h : p) : 0.0f;
-        const float fGaindB = curve.Gain(fNext) + m_aRests[i];
+        const float fGain = curve.Gain(fNext), fGaindB = fGain + fOldShare * (m_aOldGains[i] - fGain);
         m_aGaindB[i] = fGaindB;
         m_aSteps[i] = fGaindB;
     }

@@ -60,12 +60,13 @@ private:
     TFloat8 m_aSums[2][kMaxStep];
 
     // By band
-    alignas(32) float m_aHz[kMaxBands], m_aPresence[kMaxBands], m_aPeaks[kMaxBands], m_aEnvelopes[kMaxBands],
-        m_aHeld[kMaxBands], m_aRests[kMaxBands]; // the last: dB that are left of the way from the last setting's gain
-    alignas(32) float m_aGains[kMaxBands], m_aSteps[kMaxBands]; // linear, minus 1; the change a sample
+    alignas(32) float m_aHz[kMaxBands], m_aPresence[kMaxBands], m_aPeaks[kMaxBands],
+        m_aEnvelopes[kMaxBands], m_aHeld[kMaxBands], m_aOldGains[kMaxBands]; // the last: dB of the last setting
+    alignas(32) float m_aGains[kMaxBands], m_aSteps[kMaxBands];              // linear, minus 1; the change a sample
     TShared<float> m_aGaindB[kMaxBands];
     float m_fQ = 0.0f, m_fShare = 1.0f;
     TDynEQGain m_Curve;
+    float m_fOldShare = 0.0f;       // what is left of the last setting's gains
     CAlignedBuffer<float> m_Levels; // dB, tilted, in the last steps, a row for each
     long m_lRows, m_lRow = 0;
 };

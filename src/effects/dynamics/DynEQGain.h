@@ -16,4 +16,5 @@ struct TDynEQGain
         const float fRaised = m_fThreshold - old.m_fThreshold, f = fRaised > 0.0f ? fOver - fRaised : fOver;
         return f > 0.0f ? f : 0.0f;
     }
+    bool operator==(TDynEQGain const&) const = default;
 };

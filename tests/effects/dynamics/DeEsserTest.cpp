@@ -73,6 +73,12 @@ TEST_CASE("Older de-esser: a cut that moves stays a cut")
     Run(fx, { v });
     fx.Coefficients({ -10, 50, 8000, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
     CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
+
+    // Nor does what the detector hears get louder with its sensitivity
+    fx.Coefficients({ -10, 1000, 8000, 500, 10, CDeEsserLegacy::kDetector }, 48000.0f);
+    Run(fx, { v });
+    fx.Coefficients({ -10, 0, 8000, 500, 10, CDeEsserLegacy::kDetector }, 48000.0f);
+    CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
 }
 
 TEST_CASE("De-essers: parameters glide alike in blocks of any length")

@@ -54,6 +54,13 @@ TEST_CASE("Dynamic EQ: what a low threshold left behind doesn't burst out with t
         Run(fx, { v });
         set(0.0f, 8.0f);
         CHECK(Peak(Run(fx, { v })[0]) < 0.15f);
+
+        set(-50.0f, 8.0f); // nor do the gains of several settings add up
+        Run(fx, { v });
+        set(0.0f, 8.0f);
+        Run(fx, { Sine(64, 1000.0f, 0.1f) });
+        set(-50.0f, 8.0f);
+        CHECK(Peak(Run(fx, { v })[0]) < 11.0f);
     }
 }
 
