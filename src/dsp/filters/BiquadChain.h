@@ -91,6 +91,14 @@ private:
     {
         double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 };
     };
+    // The same as an analog filter: octaves of corner and damping, gains at 0 Hz, at the corner and at the top
+    struct TShape
+    {
+        double m_dCorner = 0.0, m_dDamping = 0.0, m_dLow = 1.0, m_dBand = 1.0, m_dHigh = 1.0;
+    };
+    static TShape ShapeOf(const TRunCoeffs& coeffs);
+    static TRunCoeffs CoeffsOf(const TShape& shape);
+    static bool AreFar(const TRunCoeffs& a, const TRunCoeffs& b, double dRatio);
     enum EMode { kOff, kOn, kSilent };                  // kSilent: faded out because the type changed
 
     struct TBand
@@ -107,7 +115,9 @@ private:
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
         bool m_bWasActive = false, m_bMoves = false, m_bFades = false;
+        bool m_bFar = false; // from shape to shape: a straight line of coefficients would lead through a resonance
         TRunCoeffs m_From, m_To, m_Goal;
+        TShape m_Shape, m_GoalShape;
         long m_lLeft = 0;                 // frames from here to the goal
         std::vector<double> m_vZ1, m_vZ2; // per channel
 
@@ -128,8 +138,10 @@ private:
     template <class T> void SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount);
     template <class T> void RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount);
     void RunChannels(long lChannel, long lChannels, bool bDouble, bool bSettled);
+    void RunPiece(bool bReset);
 
     long m_lNumChannels, m_lNumBands, m_lNumColumns; // a column of bands for every channel, or one for all
+    long m_lFirst = 0, m_lPiece = 0;                 // frames of the block that are run at once
     bool m_bInterpolate;
     TShared<long> m_lNumActiveChannels;
     TShared<bool> m_bDouble{ false }, m_bResetPending{ true }, m_bTransposed{ true };

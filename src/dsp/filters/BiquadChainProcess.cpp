@@ -10,12 +10,55 @@ void CBiquadChain::TBand::ClearStates()
     std::fill(m_vZ2.begin(), m_vZ2.end(), 0.0);
 }
 
+// The bilinear transform of (high s^2 + band k s + low) / (s^2 + k s + 1), whose corner s = 1 lies at the tangent g
+CBiquadChain::TRunCoeffs CBiquadChain::CoeffsOf(const TShape& shape)
+{
+    const double g = std::exp2(shape.m_dCorner), gk = g * std::exp2(shape.m_dDamping), dNorm = 1.0 / (1.0 + gk + g * g);
+    const double dThrough = dNorm * (shape.m_dLow * g * g + shape.m_dHigh + shape.m_dBand * gk);
+    const double dBackSum = 4.0 * g * g * dNorm, dInSum = (shape.m_dLow - dThrough) * dBackSum;
+    return { { dThrough, dInSum - 2.0 * (dThrough - shape.m_dBand) * gk * dNorm, dInSum, 2.0 * gk * dNorm + dBackSum,
+               dBackSum, 1.0 } };
+}
+
+// 1 - a1 + a2 and 1 - a2; 1 + a1 + a2 stands there as it is
+static double AtTop(const double* a) { return 4.0 - 2.0 * a[3] + a[4]; }
+static double Between(const double* a) { return a[3] - a[4]; }
+
+CBiquadChain::TShape CBiquadChain::ShapeOf(const TRunCoeffs& coeffs)
+{
+    const double* const a = coeffs.m_a;
+    const double dTop = AtTop(a), dBetween = Between(a);
+    return { 0.5 * std::log2(a[4] / dTop), std::log2(2.0 * dBetween / std::sqrt(a[4] * dTop)), a[0] + a[2] / a[4],
+             a[0] - (a[2] - a[1]) / dBetween, a[0] + (a[2] - 2.0 * a[1]) / dTop };
+}
+
+// Corners that are more than the ratio apart
+bool CBiquadChain::AreFar(const TRunCoeffs& a, const TRunCoeffs& b, double dRatio)
+{
+    const auto isFilter = [](const double* p) { return p[4] > 1e-12 && AtTop(p) > 1e-12 && Between(p) > 1e-12; };
+    const double dA = a.m_a[4] * AtTop(b.m_a), dB = b.m_a[4] * AtTop(a.m_a);
+    return isFilter(a.m_a) && isFilter(b.m_a) && std::max(dA, dB) > dRatio * dRatio * std::min(dA, dB);
+}
+
 void CBiquadChain::TBand::Advance(long lFrames)
 {
     const double dShare = m_lLeft > lFrames ? double(lFrames) / double(m_lLeft) : 1.0;
-    for (int i = 0; i < 6; ++i)
-        m_To.m_a[i] = dShare < 1.0 ? m_From.m_a[i] + dShare * (m_Goal.m_a[i] - m_From.m_a[i]) : m_Goal.m_a[i];
+    const auto go = [dShare](double& dFrom, double dTo) { dFrom += dShare * (dTo - dFrom); };
     m_lLeft = std::max(m_lLeft - lFrames, 0L);
+    if (dShare == 1.0) {
+        m_To = m_Goal;
+    } else if (m_bFar) {
+        go(m_Shape.m_dCorner, m_GoalShape.m_dCorner);
+        go(m_Shape.m_dDamping, m_GoalShape.m_dDamping);
+        go(m_Shape.m_dLow, m_GoalShape.m_dLow);
+        go(m_Shape.m_dBand, m_GoalShape.m_dBand);
+        go(m_Shape.m_dHigh, m_GoalShape.m_dHigh);
+        m_To = CoeffsOf(m_Shape);
+    } else {
+        m_To = m_From;
+        for (int i = 0; i < 6; ++i)
+            go(m_To.m_a[i], m_Goal.m_a[i]);
+    }
 }
 
 // The first-order and second-order forms of a pass are one filter: its sections change with its slope
@@ -31,7 +74,6 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     const long lFrames = long(m_pProcData.m_lFrames);
     if (band.m_lLeft > 0 && !bReset && (band.m_bFades || !band.IsChanged())) { // a fade goes on to its end
         band.m_From = band.m_To;
-        band.Advance(lFrames);
         return true;
     }
     const TDesign& design = band.m_Design.Latest();
@@ -43,7 +85,7 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     const bool bWasOff = band.m_eMode == kOff, bWasSilent = band.m_eMode == kSilent;
     TRunCoeffs& from = band.m_From;
     TRunCoeffs& to = band.m_To;
-    band.m_bMoves = band.m_bFades = false;
+    band.m_bMoves = band.m_bFades = band.m_bFar = false;
 
     if (bReset || !m_bInterpolate) {
         if (bReset || bWasOff)
@@ -77,8 +119,15 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     band.m_bMoves = !std::equal(from.m_a, from.m_a + 5, to.m_a);
     band.m_bFades = from.m_a[5] != to.m_a[5];
     band.m_Goal = to;
+    // The corner of a shelf moves with its gain, for which a straight line is the softest way
+    const double dFar =
+        IsSameFilter(design.m_lType, eBQLowPass) || IsSameFilter(design.m_lType, eBQHighPass) ? 2.0 : 16.0;
+    if (band.m_bMoves && !band.m_bFades && AreFar(from, to, dFar)) {
+        band.m_bFar = true;
+        band.m_Shape = ShapeOf(from);
+        band.m_GoalShape = ShapeOf(to);
+    }
     band.m_lLeft = band.m_bMoves || band.m_bFades ? std::max({ band.m_lGlide.Get(), band.m_lLeft, lFrames }) : 0;
-    band.Advance(lFrames);
     return bAudible || band.m_bMoves || band.m_bFades;
 }
 
@@ -104,7 +153,7 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     fill(pass.m_aZ1, T(0));
     fill(pass.m_aSum, T(0));
 
-    const double dPerFrame = 1.0 / double(m_pProcData.m_lFrames);
+    const double dPerFrame = 1.0 / double(m_lPiece);
     const auto turned = [](const TBand& band) { // how far the square of the frequency goes
         const double dFrom = band.m_From.m_a[P::kBackSum], dTo = band.m_To.m_a[P::kBackSum];
         return band.m_bMoves && dFrom > 0.0 && dTo > 0.0 ? dTo / dFrom : 1.0;
@@ -144,11 +193,11 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
 template <class T>
 void CBiquadChain::RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount)
 {
-    pass.m_lFrames = long(m_pProcData.m_lFrames);
+    pass.m_lFrames = m_lPiece;
     for (long c = 0; c < lChannels; ++c) {
         const size_t uChannel = size_t(lChannel + c);
-        pass.m_apIn[c] = lFirst ? m_vOutputs[uChannel] : m_vInputs[uChannel];
-        pass.m_apOut[c] = m_vOutputs[uChannel];
+        pass.m_apIn[c] = (lFirst ? m_vOutputs[uChannel] : m_vInputs[uChannel]) + m_lFirst;
+        pass.m_apOut[c] = m_vOutputs[uChannel] + m_lFirst;
     }
     pass.Run();
     for (long c = 0; c < lChannels; ++c) {
@@ -193,7 +242,18 @@ void CBiquadChain::Process()
 {
     if (m_pProcData.m_lFrames < 1 || (!m_bInterpolate && !m_lUsed))
         return;
-    const bool bReset = m_bResetPending.Take(), bDouble = m_bDouble;
+    bool bReset = m_bResetPending.Take();
+    for (m_lFirst = 0; m_lFirst < long(m_pProcData.m_lFrames); m_lFirst += m_lPiece) {
+        m_lPiece = long(m_pProcData.m_lFrames) - m_lFirst;
+        RunPiece(std::exchange(bReset, false));
+    }
+}
+
+// What is left of the block, or the beginning of it while a band is on a far way
+void CBiquadChain::RunPiece(bool bReset)
+{
+    static constexpr long kLine = 32;
+    const bool bDouble = m_bDouble;
     const long lChannels = m_lNumActiveChannels, lOld = std::exchange(m_lPassChannels, bDouble ? -1 : lChannels);
     const bool bSettled = !bReset && lOld == lChannels &&
                           std::all_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.Rests(); });
@@ -205,13 +265,19 @@ void CBiquadChain::Process()
                 m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &band;
         m_vNumRunning[size_t(k)] = lRunning;
     }
+    if (!bSettled) {
+        if (std::any_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.m_bFar; }))
+            m_lPiece = std::min(m_lPiece, kLine);
+        for (TBand& band : m_vBands)
+            band.Advance(m_lPiece);
+    }
     const auto Runs = [&](long c) { return c < lChannels && m_vNumRunning[size_t(Column(c))] > 0; };
     for (long c = 0, lStep; c < lChannels; c += lStep) {
         lStep = Runs(c) && Runs(c + 1) && TBiquadPass<float>::kMaxChannels > 1 ? 2 : 1;
         if (Runs(c))
             RunChannels(c, lStep, bDouble, bSettled);
         else
-            Vec::Copy(m_vInputs[size_t(c)], m_vOutputs[size_t(c)], (unsigned long)m_pProcData.m_lFrames);
+            Vec::Copy(m_vInputs[size_t(c)] + m_lFirst, m_vOutputs[size_t(c)] + m_lFirst, (unsigned long)m_lPiece);
     }
 }
 

@@ -280,6 +280,29 @@ TEST_CASE("Biquad chain: what sounds when a filter is turned down doesn't ring u
         }
 }
 
+TEST_CASE("Biquad chain: a steep pass moves through the whole range without passing a resonance")
+{
+    for (const long lType : { eBQLowPass, eBQHighPass })
+        for (const long lBlock : { 61L, 512L })
+            for (const float fGlide : { 0.0f, 20.0f }) {
+                CAPTURE(lType);
+                CAPTURE(lBlock);
+                CAPTURE(fGlide);
+                TRig rig(1, 8, true, false);
+                for (int b = 0; b < 8; ++b) {
+                    rig.m_Chain.SetType(-1, b, lType, false);
+                    rig.m_Chain.SetGlideTime(-1, b, fGlide);
+                }
+                for (int i = 0; i < 10; ++i) {
+                    for (int b = 0; b < 8; ++b)
+                        rig.m_Chain.SetFrequency(-1, b, i % 2 ? 100.0f : 16000.0f, true);
+                    std::vector<std::vector<float>> v{ Noise(4800, 0.5f) };
+                    rig.Run(v, lBlock);
+                    CHECK(Peak(v[0]) < 1.0f);
+                }
+            }
+}
+
 TEST_CASE("Biquad chain: primed, a high pass starts on a constant input without a step")
 {
     TRig rig(1, 1, true, false);
