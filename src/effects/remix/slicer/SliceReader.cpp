@@ -62,8 +62,10 @@ bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
     const auto fade = [](float f) { return f * f * (3.0f - 2.0f * f); }; // without corners
     const long lPassed = x - m_Loop.Start(), lLeft = std::min(m_Loop.End(), lEnd) - x;
     const bool bFadesIn = m_Slice.m_bFadeIn || m_Loop.Start() > 0;
-    // A short way that starts at its full level has no longer fade than itself
-    const long lFadeOut = bFadesIn ? m_Declick.m_lFadeOut : std::min(m_Declick.m_lFadeOut, lPassed + lLeft);
+    // A short way that starts at its full level has no longer fade than itself. Even without one nothing is heard
+    // behind the end.
+    const long lFadeOut =
+        std::max(bFadesIn ? m_Declick.m_lFadeOut : std::min(m_Declick.m_lFadeOut, lPassed + lLeft), 1L);
     if (bFadesIn && lPassed < m_Declick.m_lFadeIn) {
         const float fStep = 1.0f / float(m_Declick.m_lFadeIn);
         for (long i = 0; i < std::min(lFrames, m_Declick.m_lFadeIn - lPassed); ++i)

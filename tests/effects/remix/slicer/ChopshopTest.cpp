@@ -200,6 +200,20 @@ TEST_CASE("Changes that follow each other closely don't click, and none is loude
     }
     CHECK(LargestBend(vOut, 2) < 0.005f);
     CHECK(Peak(vOut) < 1.1f); // the low band and a slice of the upper one
+
+    // Without fades it may click, but what leaves for another pattern still has an end
+    for (int i = 0; i < 4; ++i) {
+        chop.Set(kSlot, float(i));
+        chop.Set(kDeclick, 0.0f);
+    }
+    vOut.clear();
+    for (size_t i = 0; i < 192000; i += 96) {
+        if (random() % 6 == 0)
+            chop.Set(kSlot, float(random() % 4));
+        const std::vector<float> v = chop.Play({ vIn.begin() + long(i), vIn.begin() + long(i) + 96 });
+        vOut.insert(vOut.end(), v.begin(), v.end());
+    }
+    CHECK(Peak(vOut) < 1.1f);
 }
 
 TEST_CASE("The pattern follows the song through its cycle")
