@@ -70,7 +70,8 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
         const float fMakeUp = kPerDb * pBands[b].makeUp;
         if (fAutoGain != 0.0f)
             s.m_a[kNormal][b] = fMakeUp - vHighest[b];
-        m_aBands[b].m_fReference = std::exp2(fAutoGain == 0.0f ? vHighest[b] : fMakeUp);
+        s.m_a[kMost][b] = fAutoGain == 0.0f ? vHighest[b] : fMakeUp;
+        m_aBands[b].m_fReference = std::exp2(s.m_a[kMost][b]);
     }
     m_lLookahead = s.m_lLookahead;
     m_Settings.Publish(s);
@@ -161,9 +162,10 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
         const TInt4 bRises = vSquare > vDetector;
         vDetector += (bRises ? vResponse : vFall) * (vSquare - vDetector);
         const TFloat4 vPower = 0.5f * ExactLog2(Max4(Min4(vDetector, Splat4(1.0f)), Splat4(5.9634e-8f)));
-        if constexpr (bGlides) // the gain goes with the curve, whatever attack and release are
-            vGain *= ExactExp2(Gains(aNow, vPower) - Gains(aBefore, vPower));
-        vGain += (bRises ? vAttack : vRelease) * (ExactExp2(Gains(aNow, vPower)) - vGain);
+        const TFloat4 vTarget = Gains(aNow, vPower);
+        if constexpr (bGlides) // the gain goes with the curve, whatever attack and release are, but not beyond it
+            vGain = Min4(vGain * ExactExp2(vTarget - Gains(aBefore, vPower)), ExactExp2(Max4(vTarget, aNow[kMost])));
+        vGain += (bRises ? vAttack : vRelease) * (ExactExp2(vTarget) - vGain);
         const TFloat4 vApplied = aNow[kFixed] + aNow[kActive] * vGain;
         vMaxLevel = Max4(vMaxLevel, vLevel);
         vMaxGain = Max4(vMaxGain, vApplied);

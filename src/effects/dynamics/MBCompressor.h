@@ -47,7 +47,7 @@ private:
     // so that a crossover takes as long for each octave.
     enum ELane {
         kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed, kJoined /* no
-        split */, kSplit, kAttack, kRelease, kResponse, kNumLanes
+        split */, kSplit, kAttack, kRelease, kResponse, kMost /* of the curve's gains */, kNumLanes
     };
     struct TSettings
     {

@@ -60,6 +60,23 @@ TEST_CASE("each band compresses its own range, automatic make-up brings full sca
     CHECK(dB(Run(fx, { Sine(48000, 12000.0f, 0.1f) })[0]) == doctest::Approx(-20.0f).epsilon(0.01));
 }
 
+TEST_CASE("a threshold that goes up while the attack still works makes no burst")
+{
+    CMBCompressor fx(48000.0f, 1, 512);
+    TBands bands = Bands(2.0f, 20.0f);
+    for (auto& band : bands) {
+        band.compThreshold = -50.0f;
+        band.attack = band.release = 200.0f;
+    }
+    fx.Coefficients(4, 0, 0, bands.data(), 1);
+    fx.Reset();
+    Run(fx, { Sine(2400, 1000.0f, 0.5f) });
+    for (auto& band : bands)
+        band.compThreshold = 0.0f;
+    fx.Coefficients(4, 0, 0, bands.data(), 1);
+    CHECK(Peak(Run(fx, { Sine(9600, 1000.0f, 0.5f) })[0]) < 0.6f);
+}
+
 TEST_CASE("neither changes nor block lengths are heard")
 {
     struct { void (*m_change)(TBands&, float&, float&); void (*m_before)(TBands&) = [](TBands&) {}; } const kChanges[] = {
