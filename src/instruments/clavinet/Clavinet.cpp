@@ -285,20 +285,29 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
             m_bSynced = true;
         }
     }
-    for (int i = 0; i < kNumEffects && !m_bBypass; ++i) {
+    for (int i = 0; i < kNumEffects; ++i) {
         const int e = m_iOrder >> 3 * i & 7;
-        if (e >= kNumEffects || !m_abOn[e])
+        if (e >= kNumEffects)
             continue;
+        if (!m_abOn[e] || m_bBypass) {
+            m_apRan[e] = nullptr;
+            continue;
+        }
+        const auto run = [&](auto& fx, auto... info) {
+            if (std::exchange(m_apRan[e], &fx) != &fx) // it would go on with what it heard long ago
+                fx.Reset();
+            fx.Process(info...);
+        };
         switch (e) {
-        case kWah: m_Wah.Process(); break;
+        case kWah: run(m_Wah); break;
         case kModulation:
             if (m_eModulation == kPhaser)
-                m_Phaser.Process(pInfo);
+                run(m_Phaser, pInfo);
             else
-                (m_eModulation == kChorus ? m_Chorus : m_Flanger).Process(pInfo);
+                run(m_eModulation == kChorus ? m_Chorus : m_Flanger, pInfo);
             break;
-        case kCompressor: m_Compressor.Process(pInfo); break;
-        case kDistortion: m_Distortion.Process(pInfo); break;
+        case kCompressor: run(m_Compressor, pInfo); break;
+        case kDistortion: run(m_Distortion, pInfo); break;
         }
     }
 }

@@ -111,3 +111,23 @@ TEST_CASE("Clavinet: a patch leaves the player's pedals")
     REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(plugIn->CtrlValue(kWahController) == 4.0f);
 }
+
+TEST_CASE("Clavinet: an effect that is switched on again has forgotten what it heard before")
+{
+    enum : long { kModMode = 53, kIntensity, kBypass = 56, kModOn = 60 };
+    for (float fMode : { 1.0f, 2.0f })
+        for (long lSwitch : { long(kModOn), long(kBypass), long(kModMode) }) {
+            CAPTURE(fMode);
+            CAPTURE(lSwitch);
+            CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+            plugIn->CtrlSetValue(kModMode, fMode);
+            plugIn->CtrlSetValue(kIntensity, 100.0f);
+            plugIn->CtrlSetValue(kModOn, 1.0f);
+            PlayNotes(plugIn, { { 0.0, 0.19, 45, 127 }, { 0.0, 0.19, 52, 127 } }, 0.2);
+            const float fOn = plugIn->CtrlValue(lSwitch);
+            plugIn->CtrlSetValue(lSwitch, lSwitch == kModMode ? 3.0f - fMode : 1.0f - fOn);
+            PlayNotes(plugIn, {}, 4.0);
+            plugIn->CtrlSetValue(lSwitch, fOn);
+            CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.1, 28, 1 } }, 0.018)) < 1e-3f); // the string itself is later
+        }
+}
