@@ -9,6 +9,7 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
     m_fRelease = SmoothingWeight(fRelease, m_fFs);
     m_lGroups = MurmurGroups(bands.m_lCount);
     const double k = 1.0 / double(bands.m_fQ);
+    m_fIn = float(std::min(k, 1.0)); // what they have stored would burst out when they grow wide
     const auto warped = [&](double dHz) { return std::tan(M_PI * std::min(dHz / double(m_fFs), 0.49)); };
     for (long b = 0; b < 8 * m_lGroups; ++b) {
         const double f = double(bands.Frequency(std::min(b, bands.m_lCount - 1)));
@@ -24,7 +25,7 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
         // there.
         const double r = warped(f) / aWarped[1],
                      dUpper = k * r * k * r / ((1.0 - r * r) * (1.0 - r * r) + k * r * k * r);
-        group.m_Gain[b % 8] = b < bands.m_lCount ? float(k * k / dUpper) : 0.0f;
+        group.m_Gain[b % 8] = b < bands.m_lCount ? float(std::max(k * k, 1.0) / dUpper) : 0.0f;
     }
     for (long b = bands.m_lCount; b < TMurmurBands::kLanes && !m_bFrozen; ++b)
         SetLevel(b, 0.0f);
@@ -48,8 +49,8 @@ void CMurmurAnalysis::Process(float const* pIn, long lFrames, float* pLevels)
         const TFloat8 gain = group.m_Gain;
         auto [first, second] = group.m_aStages;
         TFloat8 level = group.m_Level;
-        const auto pass = [](TStage& s, TFloat8 x) { // the band between two integrators
-            const TFloat8 d = x - s.m_Low;
+        const auto pass = [fIn = m_fIn](TStage& s, TFloat8 x) { // the band between two integrators
+            const TFloat8 d = fIn * x - s.m_Low;
             const TFloat8 band = s.m_A * s.m_Band + s.m_AG * d, low = s.m_Low + s.m_AG * s.m_Band + s.m_AGG * d;
             s.m_Band = 2.0f * band - s.m_Band;
             s.m_Low = 2.0f * low - s.m_Low;

@@ -31,6 +31,7 @@ private:
     const float m_fFs;
     std::array<TGroup, TMurmurBands::kGroups> m_aGroups{};
     long m_lGroups = 0;
+    float m_fIn = 1.0f;                        // holds narrow bands down in front, see Set
     float m_fAttack = 1.0f, m_fRelease = 1.0f; // weights of a frame
     bool m_bFrozen = false;
 };

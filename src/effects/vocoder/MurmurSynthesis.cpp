@@ -62,12 +62,13 @@ void CMurmurSynthesis::Set(TSettings const& settings)
         const bool bLow = s.m_bLowPass && b == 0, bHigh = s.m_bHighPass && b == lBands - 1;
         value(b, kCoeff1) = f * fStagger * fHalfTurn;
         value(b, kCoeff2) = f / bands.m_fStagger * fHalfTurn;
+        value(b, kIn) = bLow || bHigh ? 1.0f : fDamping; // what has been stored would burst out with a lower resonance
         for (const auto& [eDamping, eHigh, eBand, eLow, fGain] :
              { std::tuple(kDamping1, kHigh1, kBand1, kLow1, s.m_fResonance),
                { kDamping2, kHigh2, kBand2, kLow2, 10.0f } }) {
             value(b, eDamping) = bLow || bHigh ? 1.4f : fDamping;
             value(b, eHigh) = bHigh ? 1.0f : 0.0f;
-            value(b, eBand) = bLow || bHigh ? 0.0f : fGain * fDamping;
+            value(b, eBand) = bLow || bHigh ? 0.0f : fGain;
             value(b, eLow) = bLow && !bHigh ? 1.0f : 0.0f;
         }
     }
@@ -178,11 +179,11 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
         if constexpr (kMoves)
             for (int k = 0; k < kNumValues; ++k)
                 v[k] += group.m_Step[k];
-        const TFloat8 high1 = m_vCarrier[size_t(i)] - v[kDamping1] * band1 - low1;
+        const TFloat8 high1 = v[kIn] * m_vCarrier[size_t(i)] - v[kDamping1] * band1 - low1;
         band1 += v[kCoeff1] * high1;
         low1 += v[kCoeff1] * band1;
         TFloat8 x = (v[kHigh1] * high1 + v[kBand1] * band1 + v[kLow1] * low1) * Load8(pLevels);
-        const TFloat8 high2 = x - v[kDamping2] * band2 - low2;
+        const TFloat8 high2 = v[kIn] * x - v[kDamping2] * band2 - low2;
         band2 += v[kCoeff2] * high2;
         low2 += v[kCoeff2] * band2;
         x += v[kSecond] * (v[kHigh2] * high2 + v[kBand2] * band2 + v[kLow2] * low2 - x);

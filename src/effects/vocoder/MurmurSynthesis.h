@@ -37,6 +37,7 @@ private:
     enum EValue {
         kCoeff1, kDamping1, kHigh1, kBand1, kLow1,      // a state-variable filter before the level
         kCoeff2, kDamping2, kHigh2, kBand2, kLow2,      // and one behind it
+        kIn,                                            // of both: holds resonances down in front of them
         kLeft, kRight, kSecond, kShape,                 // gains, and the shares of the second filter and the distortion
         kNumValues
     };

@@ -179,6 +179,20 @@ TEST_CASE("Vocoder: a frozen voice comes back with the song, after playback has 
     CHECK(other->SetSettings(vSettings.data(), 600, 0, nullptr) != 0);
 }
 
+TEST_CASE("Vocoder: narrow bands that grow wide don't burst out with what they have stored")
+{
+    CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+    CMurmur::TSettings s;
+    s.m_Bands.m_lBands = 5;
+    s.m_Bands.m_fHigh = 800.0f;
+    s.m_fAttack = 0.2f;
+    for (int i = 0; i < 4; ++i) {
+        s.m_Bands.m_fLow = i % 2 ? 75.0f : 750.0f;
+        fx.Set(s);
+        CHECK(Peak(Vocode(fx, Noise(24000, 0.3f), Noise(24000, 0.3f))) < 0.1f);
+    }
+}
+
 TEST_CASE("Vocoder: bands that are taken from a frozen voice come back with their levels")
 {
     CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
