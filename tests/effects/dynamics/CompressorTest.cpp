@@ -249,6 +249,26 @@ TEST_CASE("no setting is louder than before and after while its attack and relea
         }
 }
 
+TEST_CASE("what is set between a reset and the first block is there from the start")
+{
+    for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        CAPTURE(iType);
+        auto pFX = Make(CCompressor::eLP, 0.0f, 1.0f, 0.0f, 0.0f, 2);
+        pFX->SetLink(0, 1, true);
+        for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kThresholdDb, -50.0f },
+                                         { Param::kRatio, 20.0f },
+                                         { Param::kRatioPosition, 1.0f },
+                                         { Param::kAttackMs, 0.0f },
+                                         { Param::kAutoGainPointDb, 0.0f } })
+            pFX->Coefficients(-1, lParam, f);
+        pFX->SetType(-1, CCompressor::eCompType(iType));
+        const std::vector<float> v = Sine(512, 1000.0f, 0.5f);
+        const TSound first = Run(*pFX, { v, v });
+        pFX->Reset();
+        CHECK(Difference(Run(*pFX, { v, v }), first) < 1e-6f);
+    }
+}
+
 // A model whose threshold another thread lowers while the auto gain for the old one is being computed
 class CInterrupted final : public CCompressorBase
 {
