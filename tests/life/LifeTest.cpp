@@ -8,6 +8,7 @@
 #include "Sound.h"
 #include "AllocationCount.h"
 #include "framework/Gen.h"
+#include "framework/SettingOf.h"
 #include "framework/TestHost.h"
 #include "host/TemporaryFolder.h"
 #include "platform/PlatformConfig.h"
@@ -561,6 +562,44 @@ TEST_CASE("Parameters may be turned while blocks are processed and automation tu
         audio.join();
         // All gains of a plug-in may stand at their maximum together: the compressor's then make 2e8 of this noise
         CHECK(fPeak < 1e10f);
+    });
+}
+
+// While knobs move, a sound may be louder than with the same settings at rest, but not by orders of magnitude: that is
+// a burst into the speakers.
+TEST_CASE("However fast knobs are turned, no plug-in bursts out")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+        for (unsigned uRound = 0; uRound < Rounds(24); ++uRound) {
+            CAPTURE(uRound);
+            CLife life(entry, lLayout, 48000.0f);
+            CPlugInShell& plugIn = *life.m_pPlugIn;
+            if (plugIn.GetNumControllers() < 2)
+                return;
+            std::mt19937 random(uRound);
+            std::vector<std::vector<char>> vSettings;
+            float fPeak = 0.0f;
+            for (int i = 0; i < 200; ++i) {
+                for (unsigned n = 1 + unsigned(random()) % (1 + 5 * uRound); n > 0; --n)
+                    TurnOne(plugIn, random, kSourceUser);
+                TurnOne(plugIn, random, kSourceAutomation);
+                if (i % 10 == 0)
+                    vSettings.push_back(SettingOf(plugIn));
+                fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
+            }
+            if (fPeak < 4.0f)
+                continue;
+            float fStill = 0.0f;
+            for (const std::vector<char>& v : vSettings) {
+                CLife still(entry, lLayout, 48000.0f);
+                still.m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
+                still.m_pPlugIn->Reset();
+                for (int i = 0; i < 100; ++i)
+                    fStill = std::max(fStill, still.Run(ESignal::Noise, 64));
+            }
+            CHECK(fPeak < 300.0f * std::max(fStill, 0.5f)); // make-up and automatic gain may be up for a moment: 110
+        }
     });
 }
 
