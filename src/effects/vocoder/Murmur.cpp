@@ -191,7 +191,14 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
     std::array<TRamp, kNumOuts> aOut;
     for (size_t i = 0; i < aOut.size(); ++i)
         aOut[i] = m_aOut[i].Next(lFrames);
-    if (!aOut[kVocoder].Is(0.0f)) {
+    const bool bVocodes = !aOut[kVocoder].Is(0.0f);
+    if (bVocodes && !m_bVocodes) { // what it heard before is long over
+        m_Analysis.Reset();
+        for (CMurmurSynthesis& synthesis : m_aSynthesis)
+            synthesis.Reset();
+    }
+    m_bVocodes = bVocodes;
+    if (bVocodes) {
         if (m_Settings.m_eUnvoiced == kBlend && !m_Settings.m_bFreeze) {
             const float fBanks = bStereo ? 2.0f : 1.0f; // each brings it
             Vec::Scale(pLeftCopy, fBanks, pLeftSum, Vec::TLen(lFrames));

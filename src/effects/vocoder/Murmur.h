@@ -65,6 +65,7 @@ private:
     CUnvDetector m_Unvoiced;
     CSource m_Shift;
     std::array<CGlide, kNumOuts> m_aOut;
+    bool m_bVocodes = true;               // else only carrier or voice are heard
     long m_lDone = 0;                     // frames of the control block
     long m_lTime = 0;                     // where it began, since the reset
     float m_fShift = 0.0f;                // of this control block

@@ -9,7 +9,14 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
     m_fRelease = SmoothingWeight(fRelease, m_fFs);
     m_lGroups = MurmurGroups(bands.m_lCount);
     const double k = 1.0 / double(bands.m_fQ);
-    m_fIn = float(std::min(k, 1.0)); // what they have stored would burst out when they grow wide
+    // What narrow bands have stored would burst out when they grow wide, and they take little from wide ones
+    const float fTaken = std::min(float(std::min(k, 1.0)) / m_fIn, 1.0f);
+    m_fIn = float(std::min(k, 1.0));
+    for (TGroup& group : m_aGroups)
+        for (size_t s = 0; s < 2; ++s) { // the second stage is held down twice
+            group.m_aStages[s].m_Band *= s ? fTaken * fTaken : fTaken;
+            group.m_aStages[s].m_Low *= s ? fTaken * fTaken : fTaken;
+        }
     const auto warped = [&](double dHz) { return std::tan(M_PI * std::min(dHz / double(m_fFs), 0.49)); };
     for (long b = 0; b < 8 * m_lGroups; ++b) {
         const double f = double(bands.Frequency(std::min(b, bands.m_lCount - 1)));

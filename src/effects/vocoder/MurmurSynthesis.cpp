@@ -14,7 +14,7 @@ CMurmurSynthesis::CMurmurSynthesis(float fFs, long lControlBlock)
     m_aLowPass[0].SetPrototype(fCutoff, 1.8478, 1.0, fFs); // together of the fourth order
     m_aLowPass[1].SetPrototype(fCutoff, 0.7654, 1.0, fFs);
     for (TGroup& group : m_aGroups) // bands that nobody hears stay quiet too
-        group.m_Target[kDamping1] = group.m_Target[kDamping2] = Splat8(1.0f);
+        group.m_Target[kDamping1] = group.m_Target[kDamping2] = group.m_Target[kIn] = Splat8(1.0f);
     Set({});
 }
 
@@ -68,7 +68,7 @@ void CMurmurSynthesis::Set(TSettings const& settings)
                { kDamping2, kHigh2, kBand2, kLow2, 10.0f } }) {
             value(b, eDamping) = bLow || bHigh ? 1.4f : fDamping;
             value(b, eHigh) = bHigh ? 1.0f : 0.0f;
-            value(b, eBand) = bLow || bHigh ? 0.0f : fGain;
+            value(b, eBand) = bLow || bHigh ? 0.0f : fGain * fDamping;
             value(b, eLow) = bLow && !bHigh ? 1.0f : 0.0f;
         }
     }
@@ -175,18 +175,27 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
 {
     TValues v = group.m_Now;
     TFloat8 band1 = group.m_aBand[0], low1 = group.m_aLow[0], band2 = group.m_aBand[1], low2 = group.m_aLow[1];
+    TFloat8 out = 1.0f / v[kIn];
     for (long i = 0; i < lFrames; ++i, pLevels += TMurmurBands::kLanes) {
-        if constexpr (kMoves)
+        if constexpr (kMoves) {
             for (int k = 0; k < kNumValues; ++k)
                 v[k] += group.m_Step[k];
+            TFloat8 taken = v[kIn] * out; // by a band that grows narrow
+            taken = taken < 1.0f ? taken : Splat8(1.0f);
+            out = 1.0f / v[kIn];
+            band1 *= taken;
+            low1 *= taken;
+            band2 *= taken;
+            low2 *= taken;
+        }
         const TFloat8 high1 = v[kIn] * m_vCarrier[size_t(i)] - v[kDamping1] * band1 - low1;
         band1 += v[kCoeff1] * high1;
         low1 += v[kCoeff1] * band1;
-        TFloat8 x = (v[kHigh1] * high1 + v[kBand1] * band1 + v[kLow1] * low1) * Load8(pLevels);
+        TFloat8 x = (v[kHigh1] * high1 + v[kBand1] * out * band1 + v[kLow1] * low1) * Load8(pLevels);
         const TFloat8 high2 = v[kIn] * x - v[kDamping2] * band2 - low2;
         band2 += v[kCoeff2] * high2;
         low2 += v[kCoeff2] * band2;
-        x += v[kSecond] * (v[kHigh2] * high2 + v[kBand2] * band2 + v[kLow2] * low2 - x);
+        x += v[kSecond] * (v[kHigh2] * high2 + v[kBand2] * out * band2 + v[kLow2] * low2 - x);
         if constexpr (kShapes) { // softly, below zero sooner
             const TFloat8 y = Clamp8(x, Splat8(-1.0f), Splat8(1.0f)), y2 = y * y;
             x += v[kShape] * (y * (1.0f - (y < 0.0f ? 0.333f * y2 : 0.142857f * y2 * y2 * y2)) - x);
