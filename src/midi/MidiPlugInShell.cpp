@@ -132,8 +132,8 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
     const long lPosition = pInfo->m_lPosition, lEnd = lPosition + pInfo->m_lFrames;
     if (lPosition != m_lNextPosition) // what is on its way comes after the same time as without the jump
         m_Out.Move(lPosition - m_lNextPosition);
-    m_lNextPosition = lEnd;
     ProcessMidi(m_In, m_Out, lPosition, pInfo->m_lFrames);
+    m_lNextPosition = lEnd;
     TEvent event;
     while (m_Out.Look() < lEnd) {
         m_Out.Out(event, true);

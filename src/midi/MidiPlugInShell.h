@@ -56,9 +56,10 @@ protected:
     void WriteFaderEventDictsToSetting(CChunkWriter& writer);
     void ReadFaderEventDictsFromSetting(void const* pBlob);
 
+    long m_lNextPosition = 0; // the audio thread's: behind the last block, where the host goes on unless it jumps
+
 private:
     CMidiEventQueue m_In{ 256 }, m_Out{ 256 };
-    long m_lNextPosition = 0;                                     // where the host goes on
     std::map<int, KolxRef<__KolxDictionary const>> m_FaderDicts;  // the main thread's
     std::array<TShared<uint32_t>, kMaxFaderSlots> m_auPrototypes; // status << 16 | target; 0: none
 };

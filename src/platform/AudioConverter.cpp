@@ -1,6 +1,6 @@
 #include "platform/AudioConverter.h"
-#include "platform/Bessel.h"
 #include "platform/AlignedBuffer.h"
+#include "platform/Bessel.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>

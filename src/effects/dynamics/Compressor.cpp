@@ -387,8 +387,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     if (m_bMetersShown)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
-    if (leader.m_lLeader <
-        0) // the first block begins with what was set since the reset: there is nothing to glide from
+    // The first block begins with what was set since the reset: there is nothing to glide from
+    if (leader.m_lLeader < 0)
         for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
             if (isMember(long(c)))
                 m_vChannels[c].m_apModels[size_t(leader.m_iRunningType)]->Reset();

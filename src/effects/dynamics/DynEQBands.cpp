@@ -25,8 +25,10 @@ void CDynEQBands::Reset()
         m_aHearing[g] = m_aPlaying[g] = {};
     for (float* p : { m_aHz, m_aPeaks, m_aEnvelopes, m_aHeld, m_aOldGains, m_aGains, m_aSteps })
         std::fill_n(p, kMaxBands, 0.0f);
-    for (int i = 0; i < kMaxBands; ++i)
+    for (int i = 0; i < kMaxBands; ++i) {
         m_aPresence[i] = i < m_Settings.m_iBands;
+        m_aGaindB[i] = 0.0f;
+    }
     m_fQ = 0.0f;
     m_Curve = { m_Settings.m_fThreshold, m_Settings.m_fRatio, m_Settings.m_fRange };
     m_fOldShare = 0.0f;

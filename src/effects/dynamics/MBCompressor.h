@@ -46,8 +46,11 @@ private:
     // What glides, one lane for each band. Levels, gains, weights per sample and the split's tangent are powers of 2,
     // so that a crossover takes as long for each octave.
     enum ELane {
-        kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed, kJoined /* no
-        split */, kSplit, kAttack, kRelease, kResponse, kMost /* of the curve's gains */, kNumLanes
+        kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed,
+        kJoined, // no split
+        kSplit, kAttack, kRelease, kResponse,
+        kMost, // of the curve's gains
+        kNumLanes
     };
     struct TSettings
     {

@@ -91,16 +91,15 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     m_lJump += lPosition - m_lNextPosition;
     m_bPlaying = context.bPlaying;
     m_bWraps = HoldsCycleEnd(context);
-    m_lNextPosition = lPosition + lFrames;
     m_lNextSong = context.lBlockEnd - (m_bWraps ? context.lCycleEnd - context.lCycleStart : 0);
-    const long lAll = m_lNextPosition - m_lUnplayed;
+    const long lAll = lPosition + lFrames - m_lUnplayed;
     return { m_lUnplayed, lAll, lAll == lFrames ? context : CMusicalContext(m_lUnplayed, lAll, GetSampleRate()),
              m_bJumped, m_bWrapped };
 }
 
-void CMidiScriptsBaseShell::SetPlayed()
+void CMidiScriptsBaseShell::SetPlayed(TBlock const& block)
 {
-    m_lUnplayed = m_lNextPosition;
+    m_lUnplayed = block.m_lPosition + block.m_lFrames;
     m_bJumped = m_bWrapped = false;
     m_lJump = 0;
 }
@@ -118,7 +117,7 @@ void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
         return MoveAll(in, m_Missed);
     MoveAll(m_Missed, in);
     PlayBlock(in, out, block);
-    SetPlayed();
+    SetPlayed(block);
     Unlock();
 }
 

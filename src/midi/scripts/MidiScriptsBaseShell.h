@@ -68,7 +68,7 @@ protected:
     // The audio thread, for every block. It begins where the last one that was played has ended: processors miss
     // nothing.
     TBlock NextBlock(long lPosition, long lFrames);
-    void SetPlayed();                                                               // that block is, or will be
+    void SetPlayed(TBlock const& block);                                            // it is, or will be
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
     bool HasWork() const; // under the lock: a block without events would do something
     bool LockForBlock();  // the audio thread; false: the block has to do without
@@ -138,7 +138,7 @@ private:
     std::atomic<int> m_iTurning{ 0 }; // threads that turn parameters; negative: none may
 
     // The audio thread's: where the song goes on
-    long m_lNextPosition = 0, m_lNextSong = 0;
+    long m_lNextSong = 0;
     bool m_bPlaying = false, m_bWraps = false;  // the last block: the cycle ends in it
     long m_lUnplayed = 0;                       // what begins there was not played
     bool m_bJumped = false, m_bWrapped = false; // since

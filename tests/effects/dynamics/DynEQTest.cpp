@@ -61,6 +61,9 @@ TEST_CASE("Dynamic EQ: what a low threshold left behind doesn't burst out with t
         Run(fx, { Sine(64, 1000.0f, 0.1f) });
         set(-50.0f, 8.0f);
         CHECK(Peak(Run(fx, { v })[0]) < 11.0f);
+        fx.Reset(); // nothing is left to come from
+        set(0.0f, 8.0f);
+        CHECK(Peak(Run(fx, { v })[0]) < 0.15f);
     }
 }
 

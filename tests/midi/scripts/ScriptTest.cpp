@@ -625,18 +625,22 @@ TEST_CASE("A script may build its parameters anew when one of them changes")
         "var PluginParameters = [Count];"
         "function ParameterChanged(i, value) { if (i == 0) { ++builds; PluginParameters = [Count];"
         " while (value-- > 0) PluginParameters.push({ name: 'Level ' + value }); UpdatePluginParameters(); } }");
+    const auto idle = [&] {
+        run.Run(64);
+        run.Idle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5)); // it may ask again by then
+    };
     const auto play = [&] {
-        for (int i = 0; i < 10; ++i) {
-            run.Run(64);
-            run.Idle();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5)); // it may ask again by then
-        }
+        for (int i = 0; i < 10; ++i)
+            idle();
         run.Shell().EvaluateCommand("'builds ' + builds");
         run.Idle();
         return run.Console();
     };
     CHECK(Has(play(), "builds 1"));
     run->CtrlSetFaderPosition(20, 3, kSourceUser);
+    for (int i = 0; i < 2000 && !run->GetController(23); ++i) // after a slow build the next one waits longer
+        idle();
     CHECK(Has(play(), "builds 2"));
     CHECK(run->CtrlGetFaderPosition(20) == 3);
     CHECK(run->GetController(23) != nullptr);

@@ -129,7 +129,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         return MoveAll(in, m_Missed);
     if (bLive)
         ChooseDelay(out, lFrames);
-    SetPlayed();
+    SetPlayed(block);
     if (in.Size() == 0 && m_Missed.Size() == 0 && !HasWork()) {
         if (m_pProcessor)
             m_pProcessor->m_bStarted = true;

@@ -34,7 +34,7 @@ public:
 
     // Processor time for everything that this thread runs until the next call
     void Allow(double dSeconds);
-    static inline double s_dPatience = 1.0; // a factor for all times, as tests have less
+    static inline double s_dPatience = 1.0; // a factor for these times: tests are in a hurry
     // Both answer null when the script has thrown, or is stopped
     JSValueRef Evaluate(std::string const& sScript, JSObjectRef self, JSValueRef* pException);
     JSValueRef Call(JSObjectRef function, size_t uArguments, JSValueRef const* pArguments, JSValueRef* pException);
