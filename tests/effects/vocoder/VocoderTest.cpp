@@ -193,6 +193,20 @@ TEST_CASE("Vocoder: narrow bands that grow wide don't burst out with what they h
     }
 }
 
+TEST_CASE("Vocoder: what it heard before it was switched to the voice is over when it comes back")
+{
+    CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+    CMurmur::TSettings s;
+    float fPeak = 0.0f;
+    for (const auto& [eOut, fLevel] :
+         { std::pair(CMurmur::kVocoder, 0.3f), { CMurmur::kVoice, 0.0f }, { CMurmur::kVocoder, 0.0f } }) {
+        s.m_eOut = eOut;
+        fx.Set(s);
+        fPeak = Peak(Vocode(fx, Noise(24000, fLevel), Noise(24000, fLevel)));
+    }
+    CHECK(fPeak < 1e-6f);
+}
+
 TEST_CASE("Vocoder: bands that are taken from a frozen voice come back with their levels")
 {
     CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
