@@ -20,10 +20,11 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
         throw TFailure(entry.m_sName + " is no instrument; 'vxhost render' sends a sound through it");
     if (eType == kPlugInMidiEffect && !IsMidiFile(sOut))
         throw TUsageError(entry.m_sName + " sends notes, no sound: the result is a MIDI file (OUT.mid)");
-    if (eType == kPlugInInstrument)
+    if (eType == kPlugInInstrument) {
         CheckSoundName(sOut);
-    if (eType == kPlugInInstrument && hosted.NumOutputs() == 0)
-        throw TFailure(entry.m_sName + " has no sound output");
+        if (hosted.NumOutputs() == 0)
+            throw TFailure(entry.m_sName + " has no sound output");
+    }
 
     const double dLastNote = PlayNotes(arguments, arguments.Plain()[0], hosted);
     ApplySettings(arguments, hosted);

@@ -94,12 +94,12 @@ TEST_CASE("Channel EQ: nothing clicks when it is turned while it plays")
 
 TEST_CASE("Channel EQ: no burst while another preset or another Q is on its way")
 {
-    const struct { char m_aWhat[40]; std::vector<TKnob> m_vA, m_vB; } aCases[] = {
-        { "high cut: slope and corner", { { 29, 1 }, { 30, 100 }, { 31, 1 } },  { { 30, 800 }, { 31, 2 } } },
-        { "another slope and corner",   { { 29, 1 }, { 30, 1000 }, { 31, 2 } }, { { 30, 125 }, { 31, 3 } } },
-        { "low cut: slope and corner",  { { 1, 1 }, { 2, 30 }, { 3, 1 } },      { { 2, 240 }, { 3, 2 } } },
-        { "low cut: critical to steep", { { 1, 1 }, { 2, 100 }, { 3, 8 }, { 4, 0.5f } }, { { 4, 0.55f } } },
-        { "high cut: the same",         { { 29, 1 }, { 30, 9000 }, { 31, 8 }, { 32, 0.5f } }, { { 32, 0.52f } } },
+    const struct { char m_aWhat[40]; std::vector<TKnob> m_vA, m_vB; float m_fMost; } aCases[] = {
+        { "high cut: slope and corner", { { 29, 1 }, { 30, 100 }, { 31, 1 } },  { { 30, 800 }, { 31, 2 } }, 0.13f },
+        { "another slope and corner",   { { 29, 1 }, { 30, 1000 }, { 31, 2 } }, { { 30, 125 }, { 31, 3 } }, 0.13f },
+        { "low cut: slope and corner",  { { 1, 1 }, { 2, 30 }, { 3, 1 } },      { { 2, 240 }, { 3, 2 } },   0.4f },
+        { "low cut: critical to steep", { { 1, 1 }, { 2, 100 }, { 3, 8 }, { 4, 0.5f } }, { { 4, 0.55f } },  0.4f },
+        { "high cut: the same", { { 29, 1 }, { 30, 9000 }, { 31, 8 }, { 32, 0.5f } }, { { 32, 0.52f } },    0.4f },
     };
     const std::vector<float> vNoise = Noise(96000, 0.2f);
     for (const auto& c : aCases) {
@@ -110,7 +110,7 @@ TEST_CASE("Channel EQ: no burst while another preset or another Q is on its way"
                 for (TKnob const& knob : lFrame / 1920 % 2 ? c.m_vB : c.m_vA)
                     eq->CtrlSetValue(knob.m_iIndex, knob.m_fValue);
         })[0];
-        CHECK(Peak(v) < 0.48f);
+        CHECK(Peak(v) < c.m_fMost);
     }
 }
 
