@@ -86,7 +86,7 @@ void CBlitOsc::FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const
         if (lCount == 64) {
             const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24))) // never negative
                               + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
-            if (!AnyNegative8(TFloat8(v > 0.0f)))
+            if (!AnyLane(v > 0.0f))
                 continue;
         }
         const auto mark = [](TSyncFrames& frames, long l) { frames.m_au[l >> 6] |= uint64_t(1) << (l & 63); };

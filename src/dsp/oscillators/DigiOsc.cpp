@@ -106,8 +106,10 @@ void CDigiOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     if (!ppOscs)
         return Render(lStride, lCount);
     bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
-    for (long k = 0; k < lCount && bLanes; ++k)
-        bLanes = !static_cast<CDigiOsc*>(ppOscs[k])->TakeWave();
+    for (long k = 0; k < lCount && bLanes; ++k) {
+        CDigiOsc& osc = *static_cast<CDigiOsc*>(ppOscs[k]);
+        bLanes = osc.m_pPositionMod == m_pPositionMod && osc.m_pShapeMod == m_pShapeMod && !osc.TakeWave();
+    }
     if (bLanes)
         return RenderLanes(lCount, ppOscs);
     for (long k = 0; k < lCount; ++k)

@@ -53,8 +53,8 @@ private:
     void RenderLanes(long lCount, ICGen** ppOscs);
 
     float* m_apMods[kMaxTargets];
-    float m_aPrepared[3 *
-                      kMaxTargets] = {}; // what the voice was prepared from: the step, then modulation, base and scale
+    // What the voice was prepared from: the step, then modulation, base and scale
+    float m_aPrepared[3 * kMaxTargets] = {};
     bool m_bRests = false;
     const int m_iTargets;
     const bool m_bLight;

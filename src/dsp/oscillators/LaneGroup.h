@@ -33,6 +33,7 @@ inline bool AnyLane(TInt4 vi)
     const auto vl = TLong2(vi);
     return (vl[0] | vl[1]) != 0;
 }
+inline bool AnyLane(TInt8 vi) { return AnyNegative8(TFloat8(vi)); }
 
 // Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift. At 48 kHz a
 // step is off by less than 0.00001 Hz, as a pitch in single precision is.

@@ -142,8 +142,9 @@ private:
 
     // What is not part of the string: a hammer, a plectrum, a ball
     float m_fBody = 1.0f, m_fBodyBefore = 1.0f;
-    float m_fBodyFree = 0.0f, m_fInside = 0.0f,
-          m_fBrake = 1.0f; // where it gets if nothing holds it; as two steps began
+    float m_fBodyFree = 0.0f; // where it gets if nothing holds it
+    float m_fInside = 0.0f;   // how far it was in the string in the sample before
+    float m_fBrake = 1.0f;    // by what its damping divides its way
 
     static constexpr long kReach = kMaxWidth + 2;
     float m_afGiven[kReach] = {}; // how far it moved the elements around the window, from the one before it on

@@ -27,5 +27,3 @@ template <class T, class V> struct TGroupBuffers
 
     T* m_ap[kGroups];
 };
-
-inline bool AnyLane(TInt8 v) { return AnyNegative8(TFloat8(v)); }

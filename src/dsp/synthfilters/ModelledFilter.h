@@ -26,18 +26,6 @@ inline TFloat4 SaturationFactor(TFloat4 v)
     return sat.m_vOver / sat.m_vUnder;
 }
 
-// A stage's gain p = g * factor together with 1 / (1 + p), so that the two divisions don't wait for each other
-template <class G> inline void StageGain(G g, TFloat4 v, TFloat4& p, TFloat4& d)
-{
-    const TSaturation sat(v);
-    const TFloat4 vOver = g * sat.m_vOver;
-    p = vOver / sat.m_vUnder;
-    d = sat.m_vUnder / (sat.m_vUnder + vOver);
-}
-
-// A stage's output d * (state + p * in), with the products that don't depend on the input apart
-inline TFloat4 Stage(TFloat4 d, TFloat4 vState, TFloat4 p, TFloat4 vIn) { return d * vState + (d * p) * vIn; }
-
 // Low-, band- and high-pass with 12 dB per octave, then with 24, out of four one-pole stages. Calls with(tap), where
 // tap(input, stages 1 to 4) is the output of the mode; not at all for an unknown one.
 template <class F> void WithCascadeTap(long lMode, F&& with)

@@ -1,4 +1,5 @@
 #include "instruments/epiano/Tines.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "framework/Smoothing.h"
 #include <algorithm>
 #include <cmath>
@@ -248,7 +249,6 @@ template <class R> static inline TFloat8 Ring(R& r, TFloat8 x, TFloat8 vDecay) /
     return r.m_vGain * r.m_v2;
 }
 
-static bool Any(TInt8 v) { return AnyNegative8(TFloat8(v)); }
 static TFloat8 Size(TFloat8 v) { return v > 0.0f ? v : -v; }
 
 // Answers each key's peak. Mostly the keys ring on by themselves: no hammer, nothing that swings out from before it,
@@ -317,9 +317,9 @@ template <bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long 
 
 TFloat8 CTines::Run(TBank& b, long lFrames)
 {
-    const bool bHammers = Strike(b, lFrames), bDamped = Any(b.m_vDamped > 0.0f);
-    const bool bStruck = bHammers || Any(b.m_vFade > 0.0f) || Any(Size(b.m_Thump.m_vLow) > 1e-12f) ||
-                         Any(Size(b.m_Thump.m_vBand) > 1e-12f);
+    const bool bHammers = Strike(b, lFrames), bDamped = AnyLane(b.m_vDamped > 0.0f);
+    const bool bStruck = bHammers || AnyLane(b.m_vFade > 0.0f) || AnyLane(Size(b.m_Thump.m_vLow) > 1e-12f) ||
+                         AnyLane(Size(b.m_Thump.m_vBand) > 1e-12f);
     if (bStruck && !bHammers)
         std::fill_n(m_Frames.data(), lFrames * kLanes, 0.0f);
     if (bDamped)

@@ -12,11 +12,9 @@ public:
 
     void Set(TLarkspurSettings const& settings);
     void SetLfoRates(float fLfo, float fVibrato); // Hz
-    void SetLfoSync(long lLfo, long lFrame)
-    {
-        m_alSync[lLfo] = lFrame;
-    }                                             // where a period of the tempo's begins; below -1: began
-    void SetWavetable(CDigiOscWavetable* pTable); // any thread
+    // Where a period of the tempo's begins; below -1: began
+    void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; }
+    void SetWavetable(CDigiOscWavetable* pTable);                  // any thread
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note
 
     void Setup() override {}

@@ -79,10 +79,8 @@ public:
             m_Now[e] = f;
     }
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
-    bool HasPlainFilter() const
-    {
-        return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar;
-    }                                       // which takes two groups
+    // One that takes two groups at once
+    bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }
     void WireFilter(CLarkspurLines& lines); // a plain one
     void StartFMOsc();                      // in phase with the first oscillator
 

@@ -1,5 +1,6 @@
 #include "instruments/vela1/Vela1Backplane.h"
 #include "dsp/Units.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "framework/Gen.h"
 #include "platform/LaneLimits.h"
 #include <algorithm>
@@ -11,7 +12,6 @@ static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
 static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft curve, from -1 to 1
-static bool Any(TInt8 mask) { return AnyNegative8(TFloat8(mask)); }
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
     : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
@@ -422,7 +422,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         v.m_Amp = Min8(v.m_Amp, v.m_Level);
         v.m_Filter += v.m_FilterWeight * (v.m_FilterTo - v.m_Filter);
         const TInt8 top = v.m_Filter > 1.0f;
-        if (Any(top)) {
+        if (AnyLane(top)) {
             v.m_Filter = top ? 1.0f : v.m_Filter;
             v.m_FilterTo = top ? Splat8(m_fSustain) : v.m_FilterTo;
             v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
@@ -438,7 +438,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         v.m_Phase += step;
         const TInt8 wraps = v.m_Phase >= 1.0f;
         TFloat8 fraction = {}; // of a frame since the edge
-        if (Any(wraps)) {
+        if (AnyLane(wraps)) {
             const TFloat8 inverse = 1.0f / step;
             v.m_Phase = wraps ? v.m_Phase - 2.0f : v.m_Phase;
             fraction = (v.m_Phase + 1.0f) * inverse;
@@ -458,7 +458,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
 
         // An edge falls between two frames, and both round it off
         const TInt8 edge = wraps | (pulse != v.m_Pulse);
-        if (Any(edge)) {
+        if (AnyLane(edge)) {
             const TInt8 rises = pulse > v.m_Pulse;
             const TFloat8 u = Clamp8(rises ? (v.m_Phase - v.m_Threshold) * v.m_InverseStep : fraction, 0.0f, 1.0f),
                           w = u - 1.0f;
@@ -519,7 +519,7 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
     long lUsed = 0;
     for (long lGroup = 0; lGroup < kGroups; ++lGroup) {
         TGroup& group = m_aGroups[size_t(lGroup)];
-        if (!Any(group.m_On != 0.0f))
+        if (!AnyLane(group.m_On != 0.0f))
             continue;
         if (m_fNoise != 0.0f || m_fExternal != 0.0f)
             Render<true>(group, pInput, lFrames);

@@ -124,8 +124,8 @@ private:
     TGroup m_aGroups[2];        // that are rendered together
     bool m_bFirstGroup = false; // of the call
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
-    std::vector<CAlignedBuffer<float>>
-        m_vSums; // of the outputs, still four lanes; with one output the second is unused
+    // Of the outputs, still four lanes; with one output the second is unused
+    std::vector<CAlignedBuffer<float>> m_vSums;
     CPolyLfo m_Lfo2;
     CADSRrc m_Env1; // instead of the voices' own, when the first or every note triggers it
     CEnvFollower m_SideChain;

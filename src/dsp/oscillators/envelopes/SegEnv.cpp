@@ -567,7 +567,7 @@ template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
         differ |= (av[k] != Load8(env.Point(lPoint).m_aLevels.data()) * fScale) & used;
         differ |= (outputs(env, 0) != outputs(*this, 0)) | (outputs(env, 4) != outputs(*this, 4));
     }
-    if (AnyNegative8(TFloat8(differ)))
+    if (AnyLane(differ))
         return false;
     for (long k = 0; k < lCount; ++k) {
         TSegEnv& env = *static_cast<TSegEnv*>(ppNodes[k]);
