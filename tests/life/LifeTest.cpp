@@ -584,9 +584,10 @@ TEST_CASE("However fast knobs are turned, no plug-in bursts out")
                 for (unsigned n = 1 + unsigned(random()) % (1 + 5 * uRound); n > 0; --n)
                     TurnOne(plugIn, random, kSourceUser);
                 TurnOne(plugIn, random, kSourceAutomation);
-                if (i % 10 == 0)
+                const float f = life.Run(ESignal::Noise, 64);
+                if (i % 10 == 0 || f > fPeak) // among them the loudest one
                     vSettings.push_back(SettingOf(plugIn));
-                fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
+                fPeak = std::max(fPeak, f);
             }
             if (fPeak < 4.0f)
                 continue;
