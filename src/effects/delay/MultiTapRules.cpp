@@ -4,6 +4,7 @@
 #include "platform/Collections.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using C = CCTRLController;
 using namespace MultiTap;
@@ -121,15 +122,19 @@ long CDEPTapOrdering::RankOf(long lTap) const
     return std::find(m_alTaps.begin(), m_alTaps.begin() + m_lCount, lTap) - m_alTaps.begin();
 }
 
+// A user and automation may turn times at once: each sorts what it has read, for times that move while they are sorted
+// lead beyond the taps
 void CDEPTapOrdering::Sort()
 {
-    m_lCount = 0;
+    std::array<std::pair<float, long>, kTaps> aUsed;
+    long lCount = 0;
     for (long t = 0; t < kTaps; ++t)
         if (IsUsed(*m_pShell, t))
-            m_alTaps[size_t(m_lCount++)] = t;
-    const auto timeOf = [this](long t) { return m_pShell->GetController(Index(t, kTime))->GetValue(); };
-    std::sort(m_alTaps.begin(), m_alTaps.begin() + m_lCount,
-              [&](long a, long b) { return timeOf(a) != timeOf(b) ? timeOf(a) < timeOf(b) : a < b; });
+            aUsed[size_t(lCount++)] = { m_pShell->GetController(Index(t, kTime))->GetValue(), t };
+    std::sort(aUsed.begin(), aUsed.begin() + lCount);
+    for (long i = 0; i < lCount; ++i)
+        m_alTaps[size_t(i)] = aUsed[size_t(i)].second;
+    m_lCount = lCount;
 }
 
 // By name in the order of the letters, the others by time. What they showed they go on showing.
