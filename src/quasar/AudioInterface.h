@@ -1,0 +1,81 @@
+#pragma once
+#include "quasar/Types.h"
+#include <memory>
+#include <vector>
+
+class QuasarPresetInterface;
+class QuasarShellInterface;
+class KARoundRobinManagerInterface;
+class KAKeyswitchManagerInterface;
+class KAControllerManagerInterface;
+namespace QuasarAudioLib2 {
+class Envelope;
+}
+
+// The engine as shell and preset see it. Blocks and clearNotes run on the audio thread. What changes effects or
+// previews sound is called with the preset's mutex held; what the editor draws is read without a lock.
+class QuasarAudioInterface
+{
+public:
+    virtual ~QuasarAudioInterface() = default;
+
+    // What is drawn while notes play
+    virtual float getZoneTime() = 0;
+    virtual float getAhdsrTime() = 0;
+    virtual float getMsegTime() = 0;
+    virtual float getSequencerPhase() = 0;
+    virtual float getArpSequencerPhase(int iArp) = 0;
+    virtual float getCurrentVoiceTime(int iSource) = 0;
+    virtual float getSignalLevel(int iIndex) = 0;
+
+    virtual void reset(float fSampleRate, QuasarPresetInterface* pPreset) = 0;
+    virtual void cleanup() = 0; // frees what notes no longer use; from idle work
+    // One block of 64 frames: overwrites the output. iHostFrames: length of the host's block that this one is cut from;
+    // dSongPosition in beats; the side chain may be null.
+    virtual void process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents,
+                         float fBPM, bool bRunning, double dSongPosition, bool bCanChangeMidiMonoMode, float* pSideLeft,
+                         float* pSideRight, float* pLeft, float* pRight) = 0;
+    virtual void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) = 0; // hears of parameters that moved
+    virtual float getSampleRate() = 0;
+    virtual int getLatency(QuasarPresetInterface* pPreset) const = 0; // frames of the host
+    virtual void clearNotes(QuasarPresetInterface* pPreset) = 0;
+    virtual bool hasUsedVoices() = 0;
+    virtual int getNumUsedVoices() const = 0;
+    virtual int getMaxNumUsedVoices(bool bResetPeak) = 0;
+    virtual int getNumHeldNotes() = 0;
+    virtual int getNumArpNotes() = 0;
+
+    virtual int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) = 0;
+    virtual const float* getSpectralDisplayData(int iSource, int& iCount) = 0;
+    virtual bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) = 0;
+    virtual float getCurrentModValue(ModType eType, int iIndex) = 0;
+
+    // Effects
+    virtual void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) = 0;
+    virtual void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) = 0;
+    virtual void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) = 0;
+    virtual void removeEffect(int iRack, int iSlot) = 0;
+    virtual void swapEffects(int iRack, int iSlotA, int iSlotB) = 0;
+    virtual void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames,
+                                            float fRate) = 0;
+    virtual void setEffectEnvelope(int iRack, int iSlot, const QuasarAudioLib2::Envelope* pEnvelope,
+                                   bool bNegative) = 0;
+    virtual void effectConvolverUpdatePreRender(int iRack, int iSlot) = 0;
+    virtual bool effectConvolverRenderNow(int iRack, int iSlot) = 0;
+
+    // Which zones a note may start, and sounds to try out
+    virtual void setupZoneStartManagers(QuasarPresetInterface* pPreset) = 0;
+    virtual std::shared_ptr<KARoundRobinManagerInterface> getRoundRobinManager(int iSource) = 0;
+    virtual std::shared_ptr<KAKeyswitchManagerInterface> getKeyswitchManager(int iSource) = 0;
+    virtual std::shared_ptr<KAControllerManagerInterface> getControllerManager(int iSource) = 0;
+    virtual void previewAudio(const float* pLeft, const float* pRight, int iFrames) = 0;
+    virtual void previewZonesStart(int iSource, const std::vector<int>& vZones, float fNote, int iVelocity) = 0;
+    virtual void previewZonesEnd() = 0;
+};
+
+extern "C" {
+// Null without a shell, or when memory runs out
+__attribute__((visibility("default"))) QuasarAudioInterface* CreateQuasarAudioEngine(QuasarShellInterface* pShell,
+                                                                                     float fSampleRate);
+__attribute__((visibility("default"))) void DeleteQuasarAudioEngine(QuasarAudioInterface* pAudio);
+}
