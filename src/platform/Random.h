@@ -6,3 +6,24 @@ uint32_t PlatformRandom32() noexcept;
 
 // For tests: the numbers that follow are the same each time
 void SeedPlatformRandom32(uint64_t uSeed) noexcept;
+
+// Chance that an engine and its voices share. Who draws may step the state itself; the order of draws is part of a
+// sound. One thread at a time.
+class VXRandomnessSource
+{
+public:
+    // Reproducible: the seed as it stands. Otherwise every source starts elsewhere.
+    VXRandomnessSource(char const* pName, uint32_t uSeed, bool bReproducible)
+        : state(bReproducible ? uSeed : PlatformRandom32()), m_pName(pName)
+    {}
+
+    uint32_t Next() { return state = state * 196314165u + 907633515u; }
+    float Uniform() { return float(Next() >> 9) * 0x1p-23f; }        // 0 to below 1
+    float Bipolar() { return float(Next() >> 9) * 0x1p-22f - 1.0f; } // -1 to below 1
+    char const* Name() const { return m_pName; }
+
+    uint32_t state;
+
+private:
+    char const* m_pName; // a literal
+};
