@@ -1,0 +1,204 @@
+#include "quasar/audio/filters/KAFilterBiquad.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+// Designs at half the sample rate and above would be unstable
+static float Guard(float fs, float f, float fShare = 0.5f) { return std::min(f, fShare * 0.94393057f * fs); }
+
+void KAFilterBiquad::clearHistory()
+{
+    m_currentCutoff = m_targetCutoff;
+    m_currentResonance = m_targetResonance;
+    m_pending = true;
+    m_y1 = m_y2 = m_x1 = m_x2 = 0.0f;
+}
+
+void KAFilterBiquad::setMode(unsigned int mode)
+{
+    m_mode = mode;
+    m_pending = true;
+}
+
+void KAFilterBiquad::setSampleRate(float fs)
+{
+    m_sampleRate = fs;
+    clearHistory();
+}
+
+void KAFilterBiquad::setCutoff(float note)
+{
+    m_targetCutoff = std::min(440.0f * std::exp2((note - 69.0f) * 0.083333336f), 0.5f * m_sampleRate);
+    m_pending = true;
+}
+
+void KAFilterBiquad::setResonance(float resonance)
+{
+    m_targetResonance = resonance;
+    m_pending = true;
+}
+
+void KAFilterBiquad::setDrive(float drive)
+{
+    m_drive = drive;
+    m_pending = true;
+}
+
+void KAFilterBiquad::updateFilter(float cutoffHz, float resonance)
+{
+    const float fs = m_sampleRate, q = 1.0f + 6.0f * resonance, f = Guard(fs, cutoffHz);
+    switch (m_mode) {
+    case kLowPass: m_c.LowPass(fs, f, q, true); break;
+    case kBandPass: m_c.BandPass(fs, Guard(fs, cutoffHz, 0.375f), q); break;
+    case kHighPass: m_c.HighPass(fs, f, q, true); break;
+    case kNotch: m_c.Notch(fs, Guard(fs, cutoffHz, 0.46f), q - 0.99f, false); break;
+    case kPeak: m_c.Peaking(fs, f, 1.0f, q); break;
+    case kAllPass: m_c.AllPass(fs, f, q, false); break;
+    case kFormant: m_c.BandPass(fs, f, std::max(2.0f, 200.0f * resonance) / cutoffHz, 2.0f * resonance); break;
+    case kMatchedPeak:
+        m_c.MatchedPeaking(fs, f, std::exp2(4.0f * m_drive - 2.0f), 48.0f * resonance - 24.0f, false);
+        break;
+    case kMatchedNotch: m_c.MatchedPeaking(fs, f, q - 0.99f, -200.0f, true); break;
+    default: break;
+    }
+}
+
+void KAFilterBiquad::process(float* buffer, int n)
+{
+    if (n < 4)
+        return;
+    n = std::min(n, 64);
+    const float fLast = buffer[n - 1], fLastButOne = buffer[n - 2];
+
+    const bool bGlide = m_pending;
+    float fCutoff = m_currentCutoff, fResonance = m_currentResonance, fCutoffStep = 0.0f, fResonanceStep = 0.0f;
+    if (bGlide) {
+        const float fReached = std::max(m_targetCutoff, 0.5f * fCutoff);
+        m_pending = fReached > m_targetCutoff; // the fall goes on in the next block
+        fCutoffStep = 4.0f * (fReached - fCutoff) / float(n);
+        fResonanceStep = 4.0f * (m_targetResonance - fResonance) / float(n);
+        m_currentCutoff = fReached;
+        m_currentResonance = m_targetResonance;
+    }
+
+    float x1 = m_x1, x2 = m_x2, y1 = m_y1, y2 = m_y2;
+    for (int i = 0; i + 3 < n; i += 4) {
+        if (bGlide && (i == 0 || fCutoffStep != 0.0f || fResonanceStep != 0.0f)) {
+            updateFilter(fCutoff, fResonance);
+            fCutoff += fCutoffStep;
+            fResonance += fResonanceStep;
+        }
+        const TBiquadCoeffs c = m_c;
+        float afZeros[4]; // apart: only the poles have to wait for the sample before
+        for (int k = 0; k < 4; ++k) {
+            const float x = buffer[i + k];
+            afZeros[k] = c.b0 * x + c.b1 * x1 + c.b2 * x2;
+            x2 = x1;
+            x1 = x;
+        }
+        for (int k = 0; k < 4; ++k) {
+            const float y = (afZeros[k] - c.a2 * y2) - c.a1 * y1;
+            y2 = y1;
+            y1 = y;
+            buffer[i + k] = y;
+        }
+    }
+
+    if (fCutoffStep != 0.0f || fResonanceStep != 0.0f)
+        updateFilter(m_currentCutoff, m_currentResonance); // the steps end short of it
+
+    // What has run away, also into something that is no number, starts again
+    const bool bSound = std::abs(y1) <= 1000.0f && std::abs(y2) <= 1000.0f;
+    m_y1 = bSound ? y1 : 0.0f;
+    m_y2 = bSound ? y2 : 0.0f;
+    m_x1 = std::isfinite(fLast) ? fLast : 0.0f;
+    m_x2 = std::isfinite(fLastButOne) ? fLastButOne : 0.0f;
+}
+
+void KAFilterBiquad::makeLowPassFilter(float fs, float f, float qOrBandwidth, bool useQ)
+{
+    m_c.LowPass(fs, Guard(fs, f), qOrBandwidth, useQ);
+}
+
+void KAFilterBiquad::makeHighPassFilter(float fs, float f, float qOrBandwidth, bool useQ)
+{
+    m_c.HighPass(fs, Guard(fs, f), qOrBandwidth, useQ);
+}
+
+void KAFilterBiquad::makeNotchFilter(float fs, float f, float qOrBandwidth, bool useQ)
+{
+    m_c.Notch(fs, Guard(fs, f, 0.46f), qOrBandwidth, useQ);
+}
+
+void KAFilterBiquad::makeAllpassFilter(float fs, float f, float qOrBandwidth, bool useQ)
+{
+    m_c.AllPass(fs, Guard(fs, f), qOrBandwidth, useQ);
+}
+
+void KAFilterBiquad::makeBandPassFilter(float fs, float f, float bandwidth)
+{
+    m_c.BandPass(fs, Guard(fs, f, 0.375f), bandwidth);
+}
+
+void KAFilterBiquad::makeBandPassConstantSkirtFilter(float fs, float f, float bandwidth, float gain)
+{
+    m_c.BandPass(fs, Guard(fs, f), bandwidth, gain);
+}
+
+void KAFilterBiquad::makePeakingEQFilter(float fs, float f, float bandwidth, float gainDb)
+{
+    m_c.Peaking(fs, Guard(fs, f), bandwidth, gainDb);
+    m_pending = false;
+}
+
+void KAFilterBiquad::makePeakingEQFilterMZTi(float fs, float f, float bandwidth, float gainDb, bool scaleQ)
+{
+    m_c.MatchedPeaking(fs, Guard(fs, f), bandwidth, gainDb, scaleQ);
+    m_pending = false;
+}
+
+void KAFilterBiquad::copyFilterCoeffs(const KAFilterBiquad& from)
+{
+    m_c = from.m_c;
+    m_mode = from.m_mode;
+    m_pending = false;
+}
+
+void KAFilterBiquadBP::clearHistory()
+{
+    m_band.clearHistory();
+    m_peak.clearHistory();
+}
+
+void KAFilterBiquadBP::setSampleRate(float fs)
+{
+    m_band.setSampleRate(fs);
+    m_peak.setSampleRate(fs);
+}
+
+void KAFilterBiquadBP::setCutoff(float note)
+{
+    m_band.setCutoff(note);
+    m_peak.setCutoff(note);
+}
+
+void KAFilterBiquadBP::setResonance(float resonance)
+{
+    m_band.setResonance(resonance);
+    m_peak.setResonance(3.0f * resonance);
+}
+
+void KAFilterBiquadBP::setDrive(float drive)
+{
+    m_band.setDrive(drive);
+    m_peak.setDrive(drive);
+}
+
+void KAFilterBiquadBP::process(float* buffer, int n)
+{
+    m_band.process(buffer, n);
+    m_peak.process(buffer, n);
+}
+
+} // namespace QuasarAudioLib2

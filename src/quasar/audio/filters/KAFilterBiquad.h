@@ -1,0 +1,78 @@
+#pragma once
+#include "quasar/audio/filters/BiquadDesigns.h"
+#include "quasar/audio/filters/KAFilter.h"
+
+namespace QuasarAudioLib2 {
+
+// Filters of second order. Cutoff and resonance glide across the block after a change; a cutoff falls by an octave a
+// block at most. Blocks have 4 to 64 samples, in fours.
+class KAFilterBiquad : public KAFilter
+{
+public:
+    enum EMode : unsigned int {
+        kLowPass,
+        kBandPass,
+        kHighPass,
+        kNotch,
+        kPeak, // 1 to 7 dB with the resonance
+        kAllPass,
+        kFormant,     // a narrow band-pass, twice as loud as the resonance
+        kMatchedPeak, // the resonance is the gain, -24 to 24 dB, the drive the bandwidth
+        kMatchedNotch
+    };
+
+    KAFilterBiquad() = default;
+    explicit KAFilterBiquad(int mode) : m_mode(unsigned(mode)), m_currentCutoff(0.0f), m_targetCutoff(0.0f) {}
+
+    void clearHistory() override;
+    void setMode(unsigned int mode) override;
+    void setSampleRate(float fs) override;
+    void setCutoff(float note) override;
+    void setResonance(float resonance) override;
+    void setDrive(float drive) override;
+    void process(float* buffer, int n) override;
+
+    void updateFilter(float cutoffHz, float resonance); // the coefficients of the mode, now
+
+    // Designs for owners that set the coefficients themselves. The next block replaces them by the mode's unless a
+    // peaking design or copyFilterCoeffs came last. Frequencies stay a little below half the sample rate.
+    void makeLowPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
+    void makeHighPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
+    void makeNotchFilter(float fs, float f, float qOrBandwidth, bool useQ);
+    void makeAllpassFilter(float fs, float f, float qOrBandwidth, bool useQ);
+    void makeBandPassFilter(float fs, float f, float bandwidth);
+    void makeBandPassConstantSkirtFilter(float fs, float f, float bandwidth, float gain);
+    void makePeakingEQFilter(float fs, float f, float bandwidth, float gainDb);
+    void makePeakingEQFilterMZTi(float fs, float f, float bandwidth, float gainDb, bool scaleQ);
+    void copyFilterCoeffs(const KAFilterBiquad& from);
+
+    const TBiquadCoeffs& coeffs() const { return m_c; }
+
+private:
+    unsigned int m_mode = kLowPass;
+    float m_sampleRate = 0.0f;
+    bool m_pending = true;                                       // a new design at the next block
+    float m_currentCutoff = 17000.0f, m_currentResonance = 0.0f; // of the coefficients; Hz
+    float m_targetCutoff = 17000.0f, m_targetResonance = 0.0f;
+    float m_drive = 0.0f;
+    TBiquadCoeffs m_c;
+    float m_y1 = 0.0f, m_y2 = 0.0f, m_x1 = 0.0f, m_x2 = 0.0f;
+};
+
+// A band-pass with a peak at the same frequency
+class KAFilterBiquadBP : public KAFilter
+{
+public:
+    void clearHistory() override;
+    void setMode(unsigned int) override {}
+    void setSampleRate(float fs) override;
+    void setCutoff(float note) override;
+    void setResonance(float resonance) override;
+    void setDrive(float drive) override;
+    void process(float* buffer, int n) override;
+
+private:
+    KAFilterBiquad m_band{ KAFilterBiquad::kBandPass }, m_peak{ KAFilterBiquad::kPeak };
+};
+
+} // namespace QuasarAudioLib2
