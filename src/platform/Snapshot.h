@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <utility>
 #include <vector>
 
 // An object that any thread may read, the audio thread too, while one thread at a time puts another one in its place.

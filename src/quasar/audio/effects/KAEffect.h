@@ -1,0 +1,65 @@
+#pragma once
+#include "quasar/Types.h"
+#include <memory>
+
+class QuasarPresetInterface;
+namespace QuasarAudioLib2 {
+class ControlSignalRenderer;
+}
+
+// What the engine hands to each effect with a block
+struct SProcessParams
+{
+    float* modValues[kNumModTypes]; // for each kind of modulator, the five points of each of its instances
+    bool lfoBipolar[kQuasarModulators];
+    float* scratchLeft; // 64 floats to work in; what they hold on entry means nothing
+    float* scratchRight;
+};
+
+// An effect in a slot of a rack. Audio thread only, always 64 frames of stereo in place. It reads its parameters anew
+// in each block; which ones they are follows from its slot.
+class KAEffect
+{
+public:
+    KAEffect();
+    virtual ~KAEffect();
+    KAEffect(const KAEffect&) = delete;
+    KAEffect& operator=(const KAEffect&) = delete;
+
+    void setPresetInterface(QuasarPresetInterface* pPreset) { m_pPreset = pPreset; }
+    void setEffectIndex(int iIndex); // 16 x rack + slot
+    void csReset();                  // the next block starts at each parameter's value, without a ramp
+
+    // Clears whatever has to do with sound; parameters keep their ramps. Allocates nothing
+    virtual void reset(float fSampleRate) = 0;
+    // fTempo in beats a minute, dSongPosition in beats
+    virtual void process(float* pLeft, float* pRight, int iFrames, SProcessParams& params, float fTempo,
+                         double dSongPosition) = 0;
+
+protected:
+    static constexpr int kMaxParams = 17; // that can be modulated; no effect has more
+
+    struct ParamRamp
+    {
+        float m_fStart, m_fEnd; // at the block's ends
+    };
+
+    // Parameters that can be modulated, 0 to 1, by their place in the effect's list. Read each once a block.
+    float Param(int iParam, SProcessParams& params) // at the block's end
+    {
+        return ParamOverBlock(iParam, params).m_fEnd;
+    }
+    ParamRamp ParamOverBlock(int iParam, SProcessParams& params);
+
+    // The others
+    int Setting(int iSetting) const;
+    float SettingValue(int iSetting) const; // 0 to 1
+    bool IsSettingOn(int iSetting) const { return Setting(iSetting) > 0; }
+
+    QuasarPresetInterface* m_pPreset = nullptr;
+    float m_fSampleRate = 44100.0f; // set it in reset()
+
+private:
+    int m_iFirstParam = 0, m_iFirstSetting = 0;
+    std::unique_ptr<QuasarAudioLib2::ControlSignalRenderer[]> m_aRenderers;
+};

@@ -1,0 +1,19 @@
+#pragma once
+#include "platform/BoundedList.h"
+#include <cstdint>
+
+namespace QuasarAudioLib2 {
+
+// A key that is down, or that only the sustain pedal still holds
+struct HeldNote
+{
+    uint64_t m_uID; // running number of its note-on
+    int m_iNote;
+    float m_fPitchOffset; // semitones
+    int m_iVelocity;
+    int m_iChannel;
+    bool m_bHeld; // false: the pedal does
+};
+
+typedef TBoundedList<HeldNote, 128> HeldNotes; // the newest last
+}

@@ -1,0 +1,158 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include "quasar/audio/engine/EngineBlock.h"
+#include "quasar/audio/engine/HeldNote.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include <atomic>
+#include <memory>
+#include <vector>
+
+class KAZoneGroup;
+class QuasarShellInterface;
+
+namespace QuasarAudioLib2 {
+class AdditiveEffectManager;
+class QuasarArpeggiator;
+class QuasarVoice;
+class SpectralEffectManager;
+struct SharedBuffers;
+
+// Who keeps its voice when there are too few: the numbers of "Priority"
+enum VoicePriorityType : int { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest };
+
+// Numbers of "PlayMode"
+enum PlayMode : int { kPlayAlways, kPlayRetrigger, kPlayLegato };
+
+// Owns all voices and arpeggiators, and decides which voice plays what. Arrays of five belong to the whole instrument
+// first, then to sources A to D: their index is source + 1. A voice's context is 0 for notes that were played, else the
+// number of its arpeggiator + 1; contexts never take voices from each other.
+// Audio thread only, except for the constructor and what says otherwise.
+class QuasarVoiceManager
+{
+public:
+    QuasarVoiceManager(QuasarShellInterface* pShell, float fSampleRate, AdditiveEffectManager& additive,
+                       SpectralEffectManager& spectral);
+    ~QuasarVoiceManager();
+
+    void tickleMemory(); // keeps the voices' memory from being paged out
+    void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset, SharedBuffers& buffers);
+    void clearNotes(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset, SharedBuffers& buffers);
+
+    // The voices of one block, and the arpeggiators before them
+    void processArp(const EngineBlock& block);
+    void process(const EngineBlock& block);
+
+    // Notes from outside
+    void processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset);
+    // True when no key is held any more. iChannel matters only where each note has a channel of its own
+    bool processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel);
+    void setSustain(const EngineBlock& block, bool bDown, int iOffset);
+    void allNotesOff(const EngineBlock& block, int iOffset);
+    void allSoundOff();
+
+    // Notes that are already assigned. The arpeggiators come here, too
+    bool noteOn(const EngineBlock& block, const VoiceNote& note); // false: no source took it
+    // pSources: the sources that a held note may come back on
+    void noteOff(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
+                 int iChannel = -1);
+    void resetNoteSteppedAModulationSources(int iSlot);
+
+    // Keys move between voices and arpeggiators when those are switched: what was transferred is played again with the
+    // next block
+    void clearHeldNotes() { m_HeldNotes.clear(); }
+    void transferAllHeldNotes();
+    template <class F> void transferHeldNotesMatching(F&& matches)
+    {
+        for (const HeldNote& note : m_HeldNotes)
+            if (matches(note))
+                m_TransferredNotes.push_back(note);
+        m_HeldNotes.erase_if(matches);
+    }
+    void addToTransferredNotes(const HeldNotes& notes); // before those that are there
+    void addToTransferredNotes(const HeldNote& note) { m_TransferredNotes.push_back(note); }
+    void processNoteOnsForTransferredNotes(const EngineBlock& block);
+
+    // Controllers. iRow: 0 for all channels, else the channel + 1
+    void setPitchbendMod(int iRow, float fValue);
+    void setAftertouch(int iRow, float fValue);
+    void setModWheel(int iRow, float fValue);
+    void setModMidiValue(int iController, int iRow, float fValue); // "Ctrl A" to "Ctrl D"
+    float setPolytouch(float fValue, int iKey);                    // the largest pressure there is now
+    void setPolyMod(int iMod, int iArp, float fValue);
+
+    // A voice that is killed fades within 5 ms
+    void killAllVoices();
+    void killTransferredVoices();
+    void killVoicesOfContext(int iContext);
+    void releaseVoicesOfContext(const EngineBlock& block, int iContext, int iOffset);
+    bool killNVoices(int iCount, VoicePriorityType ePriority);
+    bool killVoicesToN(int iCount, VoicePriorityType ePriority); // false: nothing to do
+    // The index of a used voice, -1: none. iSource -2, iContext -1 and no group: any
+    int findVoiceToKill(VoicePriorityType ePriority, int iSource, int iContext, const KAZoneGroup* pGroup) const;
+
+    // Null: none sounds
+    QuasarVoice* getNewestVoice() const;
+    QuasarVoice* getNewestVoiceForSource(int iSource) const;
+    QuasarVoice* getNewestVoicePrioritisingSource(int iSource) const; // or any, when that source has none
+
+    void updateArpStatus(const EngineBlock& block, bool bSuppressEvents);
+    void propagateEnvFollowerModValuesToAllVoices(QuasarPresetInterface& preset, int iCount, const float* pValues);
+    void computeGlobalEnvFollowerModValues(QuasarPresetInterface& preset, int iSource, int iFollower, float* pOut);
+    float getSignalLevel(int iIndex) const; // of the voices' last block
+
+    // Any thread
+    int getNumUsedVoices() const { return m_iNumUsedVoices.load(std::memory_order_relaxed); }
+    int getMaxNumUsedVoices(bool bReset);
+    // The preset's mutex is held
+    void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType);
+    void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType);
+
+    const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
+    QuasarArpeggiator& arpeggiator(int iArp) { return m_aArpeggiators[iArp]; }
+    const HeldNotes& heldNotes() const { return m_HeldNotes; }
+    bool hasTransferredNotes() const { return !m_TransferredNotes.empty(); }
+    bool isSustainDown() const { return m_bSustain; }
+
+private:
+    struct SourceSettings;
+    struct GroupCount;
+
+    QuasarVoice* allocateVoice();
+    bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
+    void noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
+                          int iChannel, int iSource);
+    bool returnToHeldNote(const EngineBlock& block, QuasarVoice*& pVoice, const SourceSettings& settings,
+                          const bool* pSources, int iOffset);
+    float glideAmount(const EngineBlock& block, int iSource);
+    float getGlideDuration(const EngineBlock& block, float fTarget, float fStart, int iSource);
+    NoteSteps noteSteps(int iSlot) const;
+    void advanceNoteSteps(int iSlot);
+    void publishNoteSteps(const EngineBlock& block, const NoteSteps& steps) const;
+    void publishKeyFollow(const EngineBlock& block, const QuasarVoice& voice) const;
+    void limitZoneGroups(const EngineBlock& block);
+    void updateDisplayedVoices(bool bPerSource);
+    template <class F> QuasarVoice* newestVoice(F&& counts) const;
+
+    const int m_iMaxVoices; // one more is there, for what is still fading
+    std::unique_ptr<QuasarVoice[]> m_aVoices;
+    std::vector<QuasarVoice*> m_vUsedVoices; // has room for all
+    CAlignedBuffer<float> m_Scratch;         // kVoiceScratch for each of the used voices
+    std::unique_ptr<QuasarArpeggiator[]> m_aArpeggiators;
+
+    HeldNotes m_HeldNotes;
+    TBoundedList<HeldNote, 5 * 128> m_TransferredNotes;
+    bool m_bSustain = false;
+    int m_aLastNotes[kQuasarArps]; // -1: none
+    float m_fNoteSpeed = 0.5f;     // how long the last notes were held
+
+    // Counts of notes, each with its own cycle
+    enum StepCounter { kFlipFlop, kFlipFlop2, kSteppedA2, kSteppedA3, kSteppedA4, kStepped4, kStepped8, kStepped16 };
+    static constexpr int kStepCounters = 8;
+    int m_aSteps[kQuasarArps][kStepCounters] = {};
+
+    ControlSignalRenderer m_aKeyswitchRenderers[kQuasarSources];
+    ControlSignalRenderer m_GlideRenderer;
+
+    std::atomic<int> m_iNumUsedVoices{ 0 }, m_iMaxNumUsedVoices{ 0 };
+};
+}

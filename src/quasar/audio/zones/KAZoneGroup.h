@@ -1,0 +1,59 @@
+#pragma once
+#include "platform/Snapshot.h"
+#include "quasar/audio/zones/ZoneStart.h"
+#include <mutex>
+#include <string>
+
+// Zones of a source that start under the same conditions. Conditions are edited on any thread, one after another, and
+// read on the audio thread, which never waits and never deletes one.
+class KAZoneGroup
+{
+public:
+    explicit KAZoneGroup(int iSource); // starts with every note
+    KAZoneGroup(int iSource, KAZoneTrigger eTrigger, float fFadeTime, int iPolyphony);
+    // With a round robin position, a key switch, or both; -1: none
+    KAZoneGroup(int iSource, KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote,
+                std::shared_ptr<KARoundRobinManagerInterface> pRoundRobin,
+                std::shared_ptr<KAKeyswitchManagerInterface> pKeyswitch);
+    KAZoneGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pOther); // a copy for any source
+    virtual ~KAZoneGroup();
+
+    std::shared_ptr<KAZoneStartInterface> addStart(std::shared_ptr<KAZoneStartInterface> pStart,
+                                                   KAZoneStartLogicOp eOp);
+    // The new one; empty when the old one isn't in the list
+    std::shared_ptr<KAZoneStartInterface> replaceStart(std::shared_ptr<KAZoneStartInterface> const& pOld,
+                                                       std::shared_ptr<KAZoneStartInterface> pNew);
+    bool removeStart(std::shared_ptr<KAZoneStartInterface> const& pStart);
+    bool removeStart(int iStart);
+    void setLogicOp(int iStart, KAZoneStartLogicOp eOp);
+    void clear(); // everything but the source; no condition is left, and so it always starts
+
+    int getNumStarts() const;
+    std::shared_ptr<KAZoneStartInterface> getStart(int iStart) const; // throws std::out_of_range
+    KAZoneStartLogicOp getLogicOp(int iStart) const;                  // throws std::out_of_range
+
+    // Audio thread. eTrigger: the bits of what happens; iValue: the source's key switch parameter, 0 to 9
+    bool matches(int iNote, KAZoneTrigger eTrigger, int iValue) const;
+    // Whether the group has just this trigger and just these conditions; -1: not such a one
+    bool matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const;
+
+    // These change with the preset's mutex held
+    std::string m_sName = "Group 1";
+    KAZoneTrigger m_eTrigger = kTriggerNoteStart;
+    float m_fFadeTime = 0.0f; // seconds, for zones that start with a release
+    int m_iPolyphony = 0;     // zones that may sound at a time; 0: any number
+    int m_iSource;
+
+private:
+    struct Entry
+    {
+        std::shared_ptr<KAZoneStartInterface> m_pStart;
+        KAZoneStartLogicOp m_eOp; // joins it to the next one
+    };
+    typedef std::vector<Entry> Starts;
+
+    template <class F> auto Edit(F&& change); // on a copy that takes the list's place
+
+    TSnapshot<Starts> m_Starts;
+    std::mutex m_Mutex; // of those who edit
+};
