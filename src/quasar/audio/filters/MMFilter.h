@@ -1,0 +1,57 @@
+#pragma once
+#include "quasar/audio/filters/KAFilterBiquad.h"
+#include <span>
+
+namespace QuasarAudioLib2 {
+
+enum MMFilterSaturationType : int { kSaturationDefault, kSaturationNormal, kSaturationFat = 2 };
+
+// What a filter does in a block. Cutoff (12 + 120 * value as a note), resonance and drive go from 0 to 1.
+struct TMMFilterSettings
+{
+    int m_type = 0; // see FilterInfo.h
+    float m_cutoff = 1.0f, m_resonance = 0.0f, m_drive = 0.0f;
+    bool m_truncate = false; // how older presets reduce bits
+    int m_version = 0;       // 0 for filters of older presets
+    bool m_oversample = true;
+    MMFilterSaturationType m_saturation = kSaturationDefault;
+};
+
+// The filter of voices and effects: 39 types, each a mode of a filter model. Works on 64 frames in place.
+class MMFilter
+{
+public:
+    explicit MMFilter(float fs);
+    MMFilter(const MMFilter&) = delete;
+    MMFilter& operator=(const MMFilter&) = delete;
+    ~MMFilter();
+
+    void reset(float fs); // forgets the signal; allocates if the rate is higher than ever
+
+    // All filters that do the same work at a time, of voices above all, which then run side by side in lanes: the same
+    // result as one after another, in a fraction of the time. Settings are those at the end of the block.
+    struct TJob
+    {
+        MMFilter* m_filter;
+        TMMFilterSettings m_settings;
+        float* m_left;
+        float* m_right; // null: mono
+    };
+    static void processTogether(std::span<const TJob> jobs);
+
+    void process(const TMMFilterSettings& settings, float* left, float* right); // right null: mono
+
+    // With control values for the start and the end of the block, or for more points within it. The fourth array and
+    // the two flags in the middle are not read.
+    void processA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,
+                  float* right, bool truncate, bool, bool, int version, bool oversample,
+                  MMFilterSaturationType saturation);
+    void processMonoA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,
+                      bool truncate, bool, bool, int version, bool oversample, MMFilterSaturationType saturation);
+
+private:
+    KAFilterBiquad m_biquads[2];
+    float m_sampleRate;
+};
+
+} // namespace QuasarAudioLib2
