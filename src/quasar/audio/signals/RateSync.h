@@ -1,0 +1,23 @@
+#pragma once
+#include "quasar/Types.h"
+
+// Note lengths of synchronised rates, and what is known of each kind of modulator. Pure and constant
+
+enum RateSyncTableType : int {
+    kRateSyncAll,     // kStringsRates
+    kRateSyncDelay,   // its entries 3 to 25
+    kRateSyncLong,    // kStringsLongRates
+    kRateSyncLongToo, // the same
+    kNumRateSyncTables
+};
+
+// Beats, the longest first. Null and 0 beyond the last table
+float const* getRateSyncTable(RateSyncTableType eType, int& iCount);
+// Beats of a setting from 0 to 1; 0 outside
+float getRateSyncTableEntryForValue(RateSyncTableType eType, float fValue, bool bInterpolate, bool bRound);
+int getClosestRateSyncTableIndex(RateSyncTableType eType, float fBeats);
+
+namespace QuasarAudioLib2 {
+int getMaxModId(ModType eType); // highest index of a source of this kind
+bool isModBiPolar(ModType eType, int iSource, bool const* pLfoBipolar, bool const* pMidiBipolar);
+}
