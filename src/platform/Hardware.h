@@ -20,6 +20,9 @@ public:
     static bool processIsTranslated() { return false; }
 };
 
+// Cores, and threads that they run at once. False when the system doesn't tell.
+bool NumberOfProcessors(int& iCores, int& iThreads);
+
 // Counts memory for hosts that share it among processes. Ours don't, and whoever asks goes on without.
 namespace MemoryAvailability {
 class Manager

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/PlugInTypes.h"
 #include "platform/SpeakerLayouts.h"
+#include <functional>
 #include <memory>
 
 class CAudioDataProvider;
@@ -74,6 +75,12 @@ public:
         if (pHandled)
             *pHandled = false;
         return -1;
+    }
+    // Copies an outside file into the project and tells later, on the main thread, where it is now and whether the
+    // project is still the same. False: the host has no such service, and the file is used where it lies.
+    virtual bool ImportFileToProject(CFileRef const& file, int iKind, std::function<void(CFileRef const&, bool)> done)
+    {
+        return false;
     }
 };
 

@@ -60,3 +60,10 @@ void CancelProgressIndicator(unsigned long uID)
 {
     With(uID, [](TProgressIndicator& indicator) { indicator.m_bCancelled = true; });
 }
+
+bool IsProgressIndicatorCancelled(unsigned long uID)
+{
+    bool bCancelled = false;
+    With(uID, [&](TProgressIndicator& indicator) { bCancelled = indicator.m_bCancelled; });
+    return bCancelled;
+}

@@ -22,3 +22,4 @@ struct TProgressIndicator
 };
 std::vector<TProgressIndicator> OpenProgressIndicators(); // in order of opening
 void CancelProgressIndicator(unsigned long uID);
+bool IsProgressIndicatorCancelled(unsigned long uID);

@@ -1,5 +1,6 @@
 #include "platform/Progress.h"
 #include "platform/ProgressConcentrator.h"
+#include "platform/ProgressManager.h"
 #include <doctest/doctest.h>
 
 TEST_CASE("Progress: indicators hold their values, and a cancel reaches the work")
@@ -41,4 +42,32 @@ TEST_CASE("Progress: jobs of one name share an indicator, which the first caller
     CHECK(Shown().m_sText == "Opening Cave");
     C::Release("Room", 2);
     CHECK(OpenProgressIndicators().empty());
+}
+
+TEST_CASE("Progress: a step can have steps of its own, and the user cancels only what may be cancelled")
+{
+    VXProgressIndicatorManager manager("Test");
+    const unsigned long uID = manager.newProgressIndicator("Loading", 0.0f, 4, true, true, false, true);
+    const auto Value = [&] {
+        manager.refreshAll();
+        return OpenProgressIndicators().at(0).m_fValue;
+    };
+    manager.incrementProgressIndicator(uID, 1, "Source A");
+    CHECK(Value() == 0.25f);
+    CHECK(OpenProgressIndicators()[0].m_sText == "Source A");
+    manager.pushNewContext(uID, 2);
+    manager.incrementProgressIndicator(uID, 1, "");
+    CHECK(Value() == 0.375f);
+    manager.incrementProgressIndicator(uID, 5, ""); // more than there are
+    manager.popCurrentContext(uID);
+    CHECK(Value() == 0.5f);
+    CHECK_FALSE(manager.wasProgressIndicatorCancelled(uID));
+    CancelProgressIndicator(uID);
+    CHECK(manager.wasProgressIndicatorCancelled(uID));
+    manager.deleteProgressIndicator(uID);
+    CHECK(OpenProgressIndicators().empty());
+
+    const unsigned long uFixed = manager.newProgressIndicator("Saving", 0.0f, 4, false, false, false, false);
+    CancelProgressIndicator(uFixed);
+    CHECK_FALSE(manager.wasProgressIndicatorCancelled(uFixed));
 }

@@ -1,5 +1,6 @@
 #include "platform/ObjectHandOver.h"
 #include "platform/Worker.h"
+#include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
 #include <thread>
 
@@ -37,4 +38,22 @@ TEST_CASE("Worker: serves the last request, objects reach the other side and com
         CHECK(s_iAlive <= 2); // one plays, one may wait
     }
     CHECK(s_iAlive == 0);
+}
+
+TEST_CASE("Worker thread: one job at a time, which ends when it is asked to")
+{
+    VXWorkerThread thread("test");
+    const auto untilStopped = [](void* p) {
+        while (!static_cast<VXWorkerThread*>(p)->stopRequested())
+            std::this_thread::yield();
+        return 0;
+    };
+    CHECK(thread.joinThread(true, false));
+    REQUIRE(thread.start(untilStopped, &thread));
+    CHECK_FALSE(thread.start(untilStopped, &thread));
+    CHECK_FALSE(thread.joinThread(true, false));
+    CHECK(thread.joinThread(false, true));
+    CHECK_FALSE(thread.isRunning());
+    REQUIRE(thread.start(untilStopped, &thread)); // the old request to stop doesn't reach it
+    CHECK(thread.isRunning());
 }

@@ -1,0 +1,71 @@
+#pragma once
+#include <string>
+
+class CFileRef;
+
+// Where systems keep their users' things. All of the user's lie below PlatformConfig's home.
+enum class EUserFolder { Desktop, Documents, Music, Library, Support };
+std::string UserFolder(EUserFolder eFolder);
+std::string TemporaryFolder();
+
+// A library that several programs share, where a host has one. There is none here, and who asks goes on without.
+inline void const* GetVXFolderPathFactory() { return nullptr; }
+
+// A folder of the project: kind 0 the project's own, 14 its samples, 19 what was imported. Empty without a project;
+// nothing is created.
+CFileRef GetProjectDirectoryRefForBase(CFileRef const& project, int iKind, bool, int, int);
+
+// Tells in which of the known folders a path lies, and walks on from there
+class VXPathClassifier
+{
+public:
+    enum ELocation {
+        kElsewhere,
+        kInBundle,
+        kSystemAudio = 3,
+        kHostContent,
+        kInstrumentLibrary,
+        kSharedContent,
+        kLegacy
+    };
+    enum EDomain { kNoDomain, kUser, kSystem };
+
+    void classify(const std::string& sPath); // absolute
+    // Steps over the next component when it has the name, without regard to case
+    bool nextComponentIs(char const* pName, bool = true, bool = true);
+    size_t nextComponentPos() const { return m_uPosition; } // behind what was stepped over
+    bool hasComponents() const { return m_uPosition < m_sPath.size(); }
+    std::string nextComponent() const;
+
+    ELocation location = kElsewhere;
+    EDomain domain = kNoDomain;
+    int bundleKind = 0; // 1 a library, 2 a bundle with a name
+    std::string bundleName;
+    int libraryCode = 0;
+    bool relocated = false, additional = false; // other systems' content; never here
+
+    // Length of the prefix that stands for a folder in stored paths, 0 without one. Kinds: 1 shared content, 2 the
+    // file's own folder, 3 libraries, 4 presets, 5 samples
+    static size_t hasTunerackSearchPrefix(const std::string& sPath, int& iKind);
+
+private:
+    std::string m_sPath;
+    size_t m_uPosition = 0;
+};
+
+// Which kind of content folder comes next in a classified path
+class VXContentIdentifier
+{
+public:
+    enum ECode {
+        kPlugInSettings = 4,
+        kTrackSettings = 6,
+        kPatches = 8,
+        kSamples = 9,
+        kSamplerInstruments = 10,
+        kLoops = 11,
+        kImpulseResponses = 12
+    };
+    void clear() {}
+    int identifyContentDir(VXPathClassifier& classifier); // and steps over it; 0: none of them
+};

@@ -1,0 +1,28 @@
+#pragma once
+#include <atomic>
+#include <cstdio>
+#include <mutex>
+#include <string>
+
+// A file to which long work writes what it does; off until somebody asks for it. Not for the audio thread.
+class VXFormattedLog
+{
+public:
+    constexpr explicit VXFormattedLog(char const* pName) : m_pName(pName) {}
+    ~VXFormattedLog();
+    VXFormattedLog(const VXFormattedLog&) = delete;
+    VXFormattedLog& operator=(const VXFormattedLog&) = delete;
+
+    bool startLoggingToFile(const std::string& sFolder, const std::string& sSubfolder, const std::string& sFile, bool,
+                            bool, bool); // begins anew
+    bool isLogging() const { return m_bLogging && m_bEnabled; }
+    void write(char const* pFormat, ...) __attribute__((format(printf, 2, 3)));
+
+    std::atomic<bool> m_bEnabled{ true };
+
+private:
+    char const* m_pName; // a literal
+    std::atomic<bool> m_bLogging{ false };
+    std::mutex m_Mutex; // of the file
+    FILE* m_pFile = nullptr;
+};

@@ -1,0 +1,36 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// A standard MIDI file, track by track
+struct TMidiFile
+{
+    struct TEvent
+    {
+        uint64_t m_uTick;
+        uint32_t m_uTempo; // microseconds a quarter note; 0: the bytes are a message
+        uint8_t m_aBytes[3];
+    };
+    struct TTrack
+    {
+        std::vector<TEvent> m_vEvents; // in order of time
+        uint64_t m_uEnd = 0;           // ticks
+    };
+    struct TNote
+    {
+        double m_dStart, m_dLength; // beats, that is quarter notes
+        uint8_t m_uChannel, m_uNote, m_uVelocity;
+    };
+
+    uint32_t m_uTicksPerBeat = 0;
+    std::vector<TTrack> m_vTracks;
+
+    double Beats(uint64_t uTicks) const { return double(uTicks) / double(m_uTicksPerBeat); }
+    std::vector<TNote> NotesOf(
+        const TTrack& track) const; // by their starts; what is never released ends with the track
+};
+
+// Formats 0 and 1 with beats. Answers what is wrong with the file, or nothing.
+std::string LoadMidiFile(const std::string& sPath, TMidiFile& file);
+std::string ParseMidiFile(const std::string& sContent, TMidiFile& file);
