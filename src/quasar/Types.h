@@ -176,6 +176,18 @@ struct QuasarMidiEvent
     uint8_t data1 = 0, data2 = 0;
 };
 
+// A step of an arpeggiator's pattern. Fields are named as presets write them
+namespace QuasarAudioLib2 {
+struct ArpStep
+{
+    bool Tie = false;
+    float Length = 1.0f, Swing = 0.5f, Amp = 1.0f;
+    float Tune = 0.5f, Pan = 0.5f;
+    float ArpMod1 = 0.0f, ArpMod2 = 0.0f;
+    float StrmRat = 0.0f;
+};
+} // namespace QuasarAudioLib2
+
 // Takes messages from the audio thread; they are delivered with the shell's idle work
 template <class T> class QuasarMessageReceiver
 {
