@@ -1,51 +1,11 @@
 #pragma once
 #include "dsp/synthfilters/MMFilterType.h"
-#include "platform/Lanes.h"
+#include "dsp/synthfilters/circuits/Saturation.h"
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
 #include <utility>
-
-// tanh(v) / v as a quotient, flat from where its rational form would turn back
-struct TSaturation
-{
-    explicit TSaturation(TFloat4 v)
-    {
-        const TFloat4 vAbs = Abs4(v), v2 = v * v, v4 = v2 * v2;
-        const auto bNear = vAbs <= 4.373126f;
-        m_vOver = bNear ? 21.0f * v4 + (1260.0f * v2 + 10395.0f) : Splat4(0.9992816f);
-        m_vUnder = bNear ? v4 * (v2 + 210.0f) + (4725.0f * v2 + 10395.0f) : vAbs;
-    }
-    TFloat4 m_vOver, m_vUnder;
-};
-
-inline TFloat4 SaturationFactor(TFloat4 v)
-{
-    const TSaturation sat(v);
-    return sat.m_vOver / sat.m_vUnder;
-}
-
-// Low-, band- and high-pass with 12 dB per octave, then with 24, out of four one-pole stages. Calls with(tap), where
-// tap(input, stages 1 to 4) is the output of the mode; not at all for an unknown one.
-template <class F> void WithCascadeTap(long lMode, F&& with)
-{
-    switch (lMode) {
-    case 0: with([](TFloat4, TFloat4, TFloat4 y2, TFloat4, TFloat4) { return y2; }); break;
-    case 1: with([](TFloat4, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return 1.5f * (y1 - y2); }); break;
-    case 2: with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return x - 2.0f * y1 + y2; }); break;
-    case 3: with([](TFloat4, TFloat4, TFloat4, TFloat4, TFloat4 y4) { return y4; }); break;
-    case 4:
-        with([](TFloat4, TFloat4, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return 3.0f * (y2 - 2.0f * y3 + y4); });
-        break;
-    case 5:
-        with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4 y3, TFloat4 y4) {
-            return x - 4.0f * (y1 + y3) + 6.0f * y2 + y4;
-        });
-        break;
-    default: break;
-    }
-}
 
 // The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after
 // a reset it starts there), and runs both channels of the model side by side. TState is what a model carries from
