@@ -5,6 +5,7 @@
 class QuasarPresetInterface;
 namespace QuasarAudioLib2 {
 class ControlSignalRenderer;
+class Envelope;
 }
 
 // What the engine hands to each effect with a block
@@ -35,6 +36,13 @@ public:
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
+
+    // What only some effects need, called with the preset's mutex held
+    virtual void setBPFilter(KAEffect*) {} // a band reject's band-pass filter; null: none
+    virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bNegative*/) {}
+    virtual void setWaveform(const float* /*pLeft*/, const float* /*pRight*/, int /*iFrames*/, float /*fRate*/) {}
+    virtual void updatePreRender() {}       // what was made from waveform and settings is made anew
+    virtual bool render() { return false; } // the same at once, on this thread
 
 protected:
     static constexpr int kMaxParams = 17; // that can be modulated; no effect has more

@@ -8,14 +8,11 @@
 #include <vector>
 
 class KAZoneGroup;
-class QuasarShellInterface;
 
 namespace QuasarAudioLib2 {
-class AdditiveEffectManager;
 class QuasarArpeggiator;
 class QuasarVoice;
-class SpectralEffectManager;
-struct SharedBuffers;
+struct VoiceShared;
 
 // Who keeps its voice when there are too few: the numbers of "Priority"
 enum VoicePriorityType : int { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest };
@@ -30,13 +27,12 @@ enum PlayMode : int { kPlayAlways, kPlayRetrigger, kPlayLegato };
 class QuasarVoiceManager
 {
 public:
-    QuasarVoiceManager(QuasarShellInterface* pShell, float fSampleRate, AdditiveEffectManager& additive,
-                       SpectralEffectManager& spectral);
+    QuasarVoiceManager(VoiceShared& shared, float fSampleRate);
     ~QuasarVoiceManager();
 
     void tickleMemory(); // keeps the voices' memory from being paged out
-    void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset, SharedBuffers& buffers);
-    void clearNotes(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset, SharedBuffers& buffers);
+    void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
+    void clearNotes(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
 
     // The voices of one block, and the arpeggiators before them
     void processArp(const EngineBlock& block);
@@ -134,7 +130,7 @@ private:
     template <class F> QuasarVoice* newestVoice(F&& counts) const;
 
     const int m_iMaxVoices; // one more is there, for what is still fading
-    std::unique_ptr<QuasarVoice[]> m_aVoices;
+    std::vector<std::unique_ptr<QuasarVoice>> m_vVoices;
     std::vector<QuasarVoice*> m_vUsedVoices; // has room for all
     CAlignedBuffer<float> m_Scratch;         // kVoiceScratch for each of the used voices
     std::unique_ptr<QuasarArpeggiator[]> m_aArpeggiators;

@@ -1,0 +1,5 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+
+// Null for types without an effect
+std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate);

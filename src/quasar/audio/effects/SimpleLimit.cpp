@@ -1,0 +1,87 @@
+#include "quasar/audio/effects/SimpleLimit.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+void SimpleLimit::FastEnvelope::setCoef() { m_dCoef = std::pow(0.01, 1000.0 / (m_dMilliseconds * m_dSampleRate)); }
+
+SimpleLimit::SimpleLimit() { setAttack(1.0); }
+
+void SimpleLimit::setThresh(double dDB)
+{
+    m_dThresholdDB = dDB;
+    m_dThreshold = float(std::pow(10.0, dDB / 20.0));
+}
+
+void SimpleLimit::setAttack(double dMilliseconds)
+{
+    m_iHold = std::clamp(int(dMilliseconds * 0.001 * getSampleRate()), 1, int(kRing) - kMaxFrames - 1);
+    m_Attack.setTc(dMilliseconds);
+}
+
+void SimpleLimit::setSampleRate(double dSampleRate)
+{
+    m_Attack.setSampleRate(dSampleRate);
+    m_Release.setSampleRate(dSampleRate);
+}
+
+void SimpleLimit::initRuntime()
+{
+    m_iHoldTimer = 0;
+    m_dPeak = m_dEnvelope = m_dThreshold;
+    m_uWrite = 0;
+    std::fill_n(&m_aRing[0][0], 2 * kRing, 0.0f);
+}
+
+void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains)
+{
+    const double dThreshold = m_dThreshold, dAttack = m_Attack.getCoef(), dRelease = m_Release.getCoef();
+    const int iHold = m_iHold;
+    double dPeak = m_dPeak, dEnvelope = m_dEnvelope;
+    int iTimer = m_iHoldTimer;
+    for (int i = 0; i < iFrames; ++i) {
+        const double dKey = std::max<double>(std::max(std::abs(pLeft[i]), std::abs(pRight[i])), dThreshold);
+        if (++iTimer >= iHold || dKey > dPeak) {
+            iTimer = 0;
+            dPeak = dKey;
+        }
+        dEnvelope = dPeak + (dPeak > dEnvelope ? dAttack : dRelease) * (dEnvelope - dPeak);
+        pGains[i] = float(dThreshold / dEnvelope);
+    }
+    m_dPeak = dPeak;
+    m_dEnvelope = dEnvelope;
+    m_iHoldTimer = iTimer;
+}
+
+void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
+{
+    float fLoudest = 0.0f;
+    for (int i = 0; i < iFrames; ++i)
+        fLoudest = std::max(fLoudest, std::max(std::abs(pLeft[i]), std::abs(pRight[i])));
+    // Nothing to limit and nothing left of earlier peaks: only the delay remains
+    const bool bIdle = fLoudest <= m_dThreshold && m_dPeak == m_dThreshold && m_dEnvelope - m_dThreshold < 1e-9;
+    alignas(32) float aGains[kMaxFrames];
+    if (bIdle) {
+        m_dEnvelope = m_dThreshold;
+        m_iHoldTimer = (m_iHoldTimer + iFrames) % m_iHold;
+    } else {
+        computeGains(pLeft, pRight, iFrames, aGains);
+    }
+
+    const uint32_t uRead = m_uWrite - uint32_t(m_iHold);
+    float* const apChannels[2] = { pLeft, pRight };
+    for (int c = 0; c < 2; ++c) {
+        float* const p = apChannels[c];
+        float* const pRing = m_aRing[c];
+        for (int i = 0; i < iFrames; ++i)
+            pRing[(m_uWrite + uint32_t(i)) % kRing] = p[i];
+        for (int i = 0; i < iFrames; ++i)
+            p[i] = pRing[(uRead + uint32_t(i)) % kRing];
+        if (!bIdle)
+            for (int i = 0; i < iFrames; ++i)
+                p[i] *= aGains[i];
+    }
+    m_uWrite += uint32_t(iFrames);
+}
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include "quasar/audio/effects/EnvelopeDetector.h"
+#include <cstdint>
+
+namespace QuasarAudioLib2 {
+
+// Keeps both channels below a threshold. It hears peaks a little before they are put out, and comes late by as much.
+class SimpleLimit
+{
+public:
+    SimpleLimit();
+
+    void setThresh(double dDB);
+    void setAttack(double dMilliseconds); // also sets how far it looks ahead, in frames of the present sample rate
+    void setRelease(double dMilliseconds) { m_Release.setTc(dMilliseconds); }
+    void setSampleRate(double dSampleRate); // looks ahead by as many frames as before
+    void initRuntime();                     // forgets what it has heard
+
+    double getThresh() const { return m_dThresholdDB; }
+    double getAttack() const { return m_Attack.getTc(); }
+    double getRelease() const { return m_Release.getTc(); }
+    double getSampleRate() const { return m_Attack.getSampleRate(); }
+    int getLatency() const { return m_iHold; }
+
+    void process(float* pLeft, float* pRight, int iFrames); // up to kMaxFrames, in place
+
+    static constexpr int kMaxFrames = 1024;
+
+private:
+    class FastEnvelope final : public EnvelopeDetector // 99 % of a step within its time
+    {
+    public:
+        using EnvelopeDetector::EnvelopeDetector;
+
+    protected:
+        void setCoef() override;
+    };
+    static constexpr uint32_t kRing = 2048; // the longest delay and a block
+
+    void computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains);
+
+    double m_dThresholdDB = 0.0, m_dThreshold = 1.0;
+    int m_iHold = 1;      // frames for which a peak counts, and of delay
+    int m_iHoldTimer = 0; // since the peak that counts
+    double m_dPeak = 1.0, m_dEnvelope = 1.0;
+    FastEnvelope m_Attack{ 1.0, 44100.0 }, m_Release{ 10.0, 44100.0 };
+    uint32_t m_uWrite = 0;
+    float m_aRing[2][kRing] = {};
+};
+}

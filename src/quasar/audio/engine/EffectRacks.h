@@ -1,0 +1,44 @@
+#pragma once
+#include "quasar/Types.h"
+#include "quasar/audio/effects/KAEffect.h"
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace QuasarAudioLib2 {
+
+// The effects of the five racks, by rack and slot. They change with the preset's mutex held, never while a block is
+// processed.
+class EffectRacks
+{
+public:
+    // The same type again changes nothing; a type without an effect empties the slot
+    void Insert(int iRack, int iSlot, EffectType eType, QuasarPresetInterface* pPreset, float fSampleRate);
+    void Remove(int iRack, int iSlot);
+    void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
+    void FreeRemoved();                           // any thread but the audio thread, without the mutex
+
+    KAEffect* Get(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_pEffect.get(); } // null: none
+    template <class F> void ForEach(F&& f)
+    {
+        for (auto& rack : m_aSlots)
+            for (Slot& slot : rack)
+                if (slot.m_pEffect)
+                    f(*slot.m_pEffect);
+    }
+
+private:
+    struct Slot
+    {
+        EffectType m_eType = kEffectNone;
+        std::unique_ptr<KAEffect> m_pEffect;
+    };
+
+    void Put(int iRack, int iSlot, Slot slot);
+    void PairBandRejects(int iRack);
+
+    Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
+    std::mutex m_RemovedMutex;
+    std::vector<std::unique_ptr<KAEffect>> m_vRemoved; // deleting a reverb takes too long while everything is silent
+};
+}

@@ -1,0 +1,208 @@
+#pragma once
+#include "platform/Random.h"
+#include "quasar/AudioInterface.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/audio/effects/SimpleLimit.h"
+#include "quasar/audio/engine/AudioPreview.h"
+#include "quasar/audio/engine/EffectRacks.h"
+#include "quasar/audio/engine/EngineBlock.h"
+#include "quasar/audio/engine/LinearRamp.h"
+#include "quasar/audio/engine/QuasarVoiceManager.h"
+#include "quasar/audio/engine/VoiceShared.h"
+#include "quasar/audio/signals/Ahdsr.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include "quasar/audio/signals/EnvelopeFollowerBlock.h"
+#include "quasar/audio/signals/Mseg.h"
+#include "quasar/audio/signals/QuasarLfo.h"
+#include "quasar/audio/signals/StepSequencer.h"
+#include <bitset>
+
+namespace QuasarAudioLib2 {
+
+// The synthesizer without its settings: turns a block's notes and the preset into sound. Everything is made with the
+// object; nothing is allocated while it plays.
+class QuasarAudio final : public QuasarAudioInterface
+{
+public:
+    QuasarAudio(QuasarShellInterface* pShell, float fSampleRate);
+    ~QuasarAudio() override;
+
+    // QuasarAudio.cpp
+    void reset(float fSampleRate, QuasarPresetInterface* pPreset) override;
+    void cleanup() override {}
+    void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) override { m_pMessageReceiver = pReceiver; }
+    float getSampleRate() override { return m_fSampleRate; }
+    int getLatency(QuasarPresetInterface* pPreset) const override;
+    void clearNotes(QuasarPresetInterface* pPreset) override;
+    bool hasUsedVoices() override { return getNumUsedVoices() != 0; }
+    int getNumUsedVoices() const override { return m_Voices.getNumUsedVoices(); }
+    int getMaxNumUsedVoices(bool bResetPeak) override { return m_Voices.getMaxNumUsedVoices(bResetPeak); }
+    int getNumHeldNotes() override { return int(m_Voices.heldNotes().size()); }
+    int getNumArpNotes() override;
+
+    // QuasarAudioBlock.cpp
+    void process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents, float fBPM,
+                 bool bRunning, double dSongPosition, bool bCanChangeMidiMonoMode, float* pSideLeft, float* pSideRight,
+                 float* pLeft, float* pRight) override;
+
+    // QuasarAudioDisplay.cpp
+    float getZoneTime() override;
+    float getAhdsrTime() override;
+    float getMsegTime() override;
+    float getSequencerPhase() override;
+    float getArpSequencerPhase(int iArp) override;
+    float getCurrentVoiceTime(int iSource) override;
+    float getSignalLevel(int iIndex) override;
+    int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) override;
+    const float* getSpectralDisplayData(int iSource, int& iCount) override;
+    bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) override;
+    float getCurrentModValue(ModType eType, int iIndex) override;
+
+    // Effects
+    void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) override;
+    void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) override;
+    void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
+    void removeEffect(int iRack, int iSlot) override { m_Racks.Remove(iRack, iSlot); }
+    void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }
+    void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate) override;
+    void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bNegative) override;
+    void effectConvolverUpdatePreRender(int iRack, int iSlot) override;
+    bool effectConvolverRenderNow(int iRack, int iSlot) override;
+
+    // QuasarAudioZones.cpp
+    void setupZoneStartManagers(QuasarPresetInterface* pPreset) override;
+    std::shared_ptr<KARoundRobinManagerInterface> getRoundRobinManager(int iSource) override;
+    std::shared_ptr<KAKeyswitchManagerInterface> getKeyswitchManager(int iSource) override;
+    std::shared_ptr<KAControllerManagerInterface> getControllerManager(int iSource) override;
+    void previewAudio(const float* pLeft, const float* pRight, int iFrames) override;
+    void previewZonesStart(int iSource, const std::vector<int>& vZones, float fNote, int iVelocity) override;
+    void previewZonesEnd() override;
+
+    // For voices and their manager, on the audio thread
+    void noteStarts() { m_iTailFrames = 0; }                // the effects are heard again
+    void sendNoteOn(int iSource, int iNote, int iVelocity); // to the managers of one source, -1: of all
+    void sendNoteOff(int iSource, int iNote);
+
+    // QuasarAudioModulators.cpp: modulators that all voices and the effects share
+    void triggerGlobalMods(const EngineBlock& block); // those that notes restart
+    void triggerGlobalAhdsrs(const EngineBlock& block, bool bOnlyReleased);
+    void advanceGlobalAhdsrs(const EngineBlock& block);
+    void triggerGlobalMsegs(const EngineBlock& block);
+    void advanceGlobalMsegs(const EngineBlock& block);
+    void switchToSnapshot(int iSnapshot); // 0 to 7; -1: back to the pad's own position
+    void sendParameterValueToHost(QuasarParamID id);
+
+private:
+    // What can be heard from outside the voices, numbered on from their own inputs
+    enum FollowerTap { kTapBeforeEffects = 6, kTapOutput, kTapSideChain, kFirstGlobalTap = kTapBeforeEffects };
+
+    // QuasarAudioModulators.cpp
+    void resetGlobalMods(QuasarPresetInterface* pPreset);
+    void stepPerformControls(const EngineBlock& block, bool bJustReset);
+    void advanceGlobalMods(const EngineBlock& block);  // all but the followers
+    void readFollowerParams(const EngineBlock& block); // before the followers run
+    void followModulators(const EngineBlock& block);   // followers of other modulators
+    void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
+    void followVoices(const EngineBlock& block); // followers of what is inside the voices
+
+    // QuasarAudioEvents.cpp
+    void resetControllers();
+    void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
+    void stepMidiControllers(bool bJustReset);
+    void smoothPitchBend(bool bJustReset, bool bAllRows);
+
+    // QuasarAudioBlock.cpp
+    void stepPlayheads(const EngineBlock& block);
+    void processRacks(const EngineBlock& block);
+    void processRack(const EngineBlock& block, int iRack, SProcessParams& params);
+    void applyMasterGain(const EngineBlock& block, bool bJustReset);
+    void limitOutput(const EngineBlock& block);
+    float* Bus(int iRack) { return m_aBuses + iRack * 2 * kQuasarBlock; } // left, then right
+
+    float m_fSampleRate;
+    QuasarPresetInterface* m_pPreset = nullptr; // of the last reset
+    VXRandomnessSource m_Random;
+    const bool m_bReproducible; // chance starts anew with each reset
+    QuasarMessageReceiver<int>* m_pMessageReceiver = nullptr;
+    VoiceShared m_Shared;
+    QuasarVoiceManager m_Voices;
+    EffectRacks m_Racks;
+    AudioPreview m_AudioPreview;
+    std::shared_ptr<KARoundRobinManagerInterface> m_apRoundRobin[kQuasarSources];
+    std::shared_ptr<KAKeyswitchManagerInterface> m_apKeyswitch[kQuasarSources];
+    std::shared_ptr<KAControllerManagerInterface> m_apController[kQuasarSources];
+
+    // The block
+    bool m_bJustReset = true;       // everything that glides starts at its target
+    bool m_bRunningAtReset = false; // until the host has stopped and no voice is left
+    int m_iTailFrames = 0;          // of silence after the last voice; then the racks rest
+    alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
+    alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects
+    bool m_aLfoBipolar[kQuasarModulators] = {};
+    int m_aKeyswitches[kQuasarSources] = {};
+    float m_aModStore[kNumModValues] = {};
+    float* m_apModValues[kNumModTypes]; // into m_aModStore
+    ControlSignalRenderer m_VolumeRenderer, m_aKeyswitchRenderers[kQuasarSources], m_aSendRenderers[kQuasarRacks];
+    LinearRamp m_aPlayheads[kQuasarSources];
+    struct DCBlocker
+    {
+        void Process(float* p, float fCoeff);
+        float m_fIn = 0.0f, m_fOut = 0.0f;
+    };
+    DCBlocker m_aDCBlockers[1 + kQuasarRacks][2]; // of the output, then of each rack
+    float m_aOutputGains[2] = {};
+    SimpleLimit m_Limiter;
+    bool m_bLimiterReady = false;
+
+    // Events
+    uint64_t m_uNotes = 0;                                          // that have started
+    std::bitset<16 * 128> m_DroppedNotes;                           // keys whose note-on chose a snapshot, by channel
+    float m_aBendTargets[kBendRows] = {}, m_aBends[kBendRows] = {}; // -0.5 to 0.5
+    float m_aBendPoints[kBendRows][kQuasarBlockPoints] = {};
+    LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
+    float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
+
+    // Modulators
+    struct GlobalLfo
+    {
+        QuasarLfo m_Lfo;
+        ControlSignalRenderer m_Rate, m_Delay, m_Attack, m_Phase;
+    };
+    struct GlobalAhdsr
+    {
+        Ahdsr m_Ahdsr;
+        ControlSignalRenderer m_Attack, m_Hold, m_Decay, m_Sustain, m_Release;
+    };
+    struct GlobalSequencer
+    {
+        StepSequencer m_Sequencer;
+        ControlSignalRenderer m_Swing, m_Attack, m_Hold, m_Release;
+    };
+    struct GlobalFollower
+    {
+        explicit GlobalFollower(VoiceShared& shared) : m_Follower(shared) {}
+        EnvelopeFollowerBlock m_Follower;
+        ControlSignalRenderer m_Gain, m_Attack, m_Release;
+        float m_fGain = 0.0f, m_fAttackTime = 0.0f, m_fReleaseTime = 0.0f; // of this block
+    };
+    GlobalLfo m_aLfos[kQuasarModulators];
+    GlobalAhdsr m_aAhdsrs[kQuasarModulators];
+    Mseg m_aMsegs[kQuasarModulators];
+    GlobalSequencer m_aSequencers[kQuasarModulators];
+    std::vector<GlobalFollower> m_vFollowers; // kQuasarModulators
+    float m_aTapLevels[3][kQuasarBlockPoints] = {};
+    bool m_aTapMeasured[3] = {}; // in this block
+
+    // Performance
+    LinearRamp m_aPerformRamps[kNumPerformValues], m_PerformVolume;
+    struct PadGlide // of the transform pad, from one snapshot to another
+    {
+        float m_aFrom[2] = {}, m_aTo[2] = {};
+        float m_fBeats = -1.0f, m_fElapsed = -1.0f; // seconds; -1: none
+    };
+    PadGlide m_PadGlide;
+    float m_aPad[2] = {};
+
+    float m_aSignalLevels[6] = {}; // as they were last shown
+};
+}

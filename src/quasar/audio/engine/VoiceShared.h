@@ -1,0 +1,31 @@
+#pragma once
+#include "framework/ProcData.h"
+#include "platform/AlignedBuffer.h"
+#include "quasar/Types.h"
+
+class QuasarShellInterface;
+
+namespace QuasarAudioLib2 {
+
+// What all voices of an engine use in turn, so that each needn't have its own. It outlives them and stays where it is.
+struct VoiceShared
+{
+    explicit VoiceShared(QuasarShellInterface* pShell) : m_pShell(pShell) {}
+    void SetSampleRate(float fSampleRate)
+    {
+        m_FollowsAudio.SetFs(fSampleRate);
+        m_FollowsPoints.SetFs(fSampleRate / 16.0f);
+    }
+
+    QuasarShellInterface* const m_pShell;
+
+    // Contexts of all envelope followers: for those that hear 64 frames, and for those that follow a modulator's points
+    CProcData m_FollowsAudio{ kQuasarBlock, 44100.0f, 16L };
+    CProcData m_FollowsPoints{ 4, 44100.0f / 16.0f, 1L };
+
+    // To work in, for additive and spectral sources
+    CAlignedBuffer<float> m_aScratch[5] = { CAlignedBuffer<float>(4100), CAlignedBuffer<float>(8200),
+                                            CAlignedBuffer<float>(2050), CAlignedBuffer<float>(2050),
+                                            CAlignedBuffer<float>(2050) };
+};
+}
