@@ -1,0 +1,93 @@
+#pragma once
+#include "quasar/preset/parameters/ParameterTable.h"
+#include <cmath>
+#include <string>
+
+// Values as texts without their unit, and back. Both are pure: what a text depends on besides the value comes as
+// TValueForm.
+namespace QuasarSharedLib2 {
+
+std::string formatString(char const* pFormat, double dValue); // with a decimal point in every locale
+std::string formatString(char const* pFormat, int iValue);
+
+struct TValueForm
+{
+    ParamDisplay m_eKind = kShowByType;
+    float m_fMin = 0, m_fMax = 0; // of the last three kinds, and of kShowTimeMs
+    bool m_bSync = false;         // rates and times are note lengths
+    bool m_bGlideTime = false;    // glides take a time, no matter how far they go
+    bool m_bOldAmplifier = false; // as in old presets
+    float m_fLoopBeats = 0;       // length of a recorded motion
+};
+
+// Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth on except for kShowMorph
+std::string displayValue(TValueForm const& form, float fValue);
+// The value that shows this text; -1: not to be read. Also reads numbers with a unit behind them
+float convertValue(TValueForm const& form, std::string const& sText);
+
+// Kinds that others need alone
+std::string displayMinMaxInt(float fValue, int iMin, int iMax);
+std::string display100(float fValue);
+std::string displayN100To100(float fValue);
+std::string displayDB(float fValue);
+std::string displayMinMax(float fValue, float fMin, float fMax);
+std::string displayMidiNote(int iNote);
+std::string displayHz(float fValue);
+std::string displayHzFloat(float fValue);
+std::string displayHzBipolar(float fValue);
+std::string displayBandwidth(float fValue);
+std::string displayTime(float fValue, bool bSync);
+std::string displayRate(float fValue, bool bSync, int iFirst);
+std::string displayDelaySec(float fValue, bool bSync);
+std::string displaySyncRate(int iRate); // "1/4T"; empty beyond the table
+std::string displayAdditiveRippleGroup(float fValue);
+
+bool readNumber(std::string const& sText, float& fNumber); // a finite one at its beginning
+float convertDB(float fDB);
+float convertHz(float fHz);
+float convertBandwidth(float fOctaves);
+float convertSyncRateToParam(std::string const& sText);
+float convertAdditiveRippleGroup(std::string const& sText);
+float convertStringToMidi(std::string const& sText); // a number or a name; -1: neither
+
+// Values and what they stand for
+float noteForHzParam(float fValue); // fractional MIDI note of a frequency
+float hzForParam(float fValue);
+float hzForBipolarParam(float fValue);
+float timeForParam(float fValue);    // seconds
+float rateForParam(float fValue);    // Hz
+float stretchForParam(float fValue); // speed, 1 in the middle
+float formantSizeForParam(float fValue);
+float convertTimeToParam(float fSeconds);
+float convertRateToParam(float fHz);
+float convertStretchToParam(float fStretch);
+float convertFormantSizeToParam(float fSize);
+float convertAmpEffectParamToGain(float fValue, bool bLegacy);
+int numPartialsForParam(float fValue);
+float convertNumPartialsToParam(int iPartials);
+float quantizeCoarseTune(float fValue); // to semitones
+float quantizeCoarseTuneDepth(float fValue);
+float ahdsrLfoTimeWithSync(float fValue, float fTempo); // seconds
+float convertAhdsrLfoTimeWithSyncToParam(float fSeconds);
+
+// The value of a rising curve between 0 and 1 that gives fTarget
+template <class F> float findParam(F curve, float fTarget, float fTolerance)
+{
+    float fLow = 0, fHigh = 1, fMid = 0.5f;
+    if (fTarget <= curve(fLow))
+        return fLow;
+    if (fTarget >= curve(fHigh))
+        return fHigh;
+    for (int i = 0; i < 100; ++i) {
+        fMid = (fLow + fHigh) / 2;
+        const float fHere = curve(fMid);
+        if (std::abs(fTarget - fHere) <= fTolerance)
+            break;
+        float& fEnd = fTarget > fHere ? fLow : fHigh;
+        if (fEnd == fMid)
+            break;
+        fEnd = fMid;
+    }
+    return fMid;
+}
+}
