@@ -6,6 +6,7 @@ class VXRandomnessSource;
 
 namespace QuasarAudioLib2 {
 class QuasarAudio;
+struct ModSources;
 
 // Note properties, instances of kModNoteProperty; the preset stores these numbers
 enum NoteProperty : int {
@@ -70,6 +71,7 @@ struct EngineBlock
     bool m_bRunning;        // the host's transport
     int m_iHostFrames;      // length of the host's block that this one is cut from
 
+    const ModSources& m_Mods;  // for control signals: all of the following
     float** m_ppModValues;     // the engine's modulators by ModType; null for kModNone
     float* m_pModStore;        // the same kNumModValues floats in one piece
     const bool* m_pLfoBipolar; // 16

@@ -7,13 +7,6 @@
 namespace QuasarAudioLib2 {
 class QuasarVoiceManager;
 
-// One step of a pattern, as the preset keeps it; 0.5 is the middle of swing, tune and pan
-struct ArpStep
-{
-    bool m_bTie; // glides into the next step
-    float m_fLength, m_fSwing, m_fAmp, m_fTune, m_fPan, m_fMod1, m_fMod2, m_fStrumRate;
-};
-
 // Plays the keys that are held for it one after another, in patterns of steps. Number 0 plays all sources, 1 to 4 play
 // A to D. In each block: updateArpStatus, the block's notes, advanceArpSequencers, process.
 class QuasarArpeggiator

@@ -2,7 +2,6 @@
 #include "platform/AlignedBuffer.h"
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/HeldNote.h"
-#include "quasar/audio/signals/ControlSignalRenderer.h"
 #include <atomic>
 #include <memory>
 #include <vector>
@@ -30,7 +29,6 @@ public:
     QuasarVoiceManager(VoiceShared& shared, float fSampleRate);
     ~QuasarVoiceManager();
 
-    void tickleMemory(); // keeps the voices' memory from being paged out
     void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
     void clearNotes(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
 
@@ -145,9 +143,6 @@ private:
     enum StepCounter { kFlipFlop, kFlipFlop2, kSteppedA2, kSteppedA3, kSteppedA4, kStepped4, kStepped8, kStepped16 };
     static constexpr int kStepCounters = 8;
     int m_aSteps[kQuasarArps][kStepCounters] = {};
-
-    ControlSignalRenderer m_aKeyswitchRenderers[kQuasarSources];
-    ControlSignalRenderer m_GlideRenderer;
 
     std::atomic<int> m_iNumUsedVoices{ 0 }, m_iMaxNumUsedVoices{ 0 };
 };

@@ -16,10 +16,10 @@ public:
     QuasarVoice(const QuasarVoice&) = delete;
 
     void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset); // silent at once
-    void tickleMemory();
 
     // Notes. A voice for which no zone answers isn't playing afterwards
     void noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start);
+    // The note's modulators start again, and zones are chosen for the new velocity
     void retrigger(const EngineBlock& block, int iVelocity, int iOffset, const NoteSteps& steps, bool bLegato,
                    bool bKeepLevels);
     void noteOff(const EngineBlock& block, int iOffset); // nothing when it was released before
