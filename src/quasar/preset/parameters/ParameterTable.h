@@ -14,7 +14,7 @@ enum ParamType : uint16_t {
     kParamEditor     // what the editor shows
 };
 
-// How a value reads; the texts are in ValueTexts.h. The last three are of effects, with the ends of their range
+// How a value reads; the texts are in ValueTexts.h. Ranges belong to effects, kShowHzOrNote to knobs of some filters
 // clang-format off
 enum ParamDisplay : uint16_t {
     kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowZoneDB,
@@ -24,7 +24,7 @@ enum ParamDisplay : uint16_t {
     kShowGlide, kShowRemixRate, kShowDelayTime, kShowPhaserRate, kShowWait, kShowPhase, kShowSpeed, kShowFormantSize,
     kShowVowel, kShowPartials, kShowOscillators, kShowDepth, kShowPerform, kShowMorph, kShowFilter,
     kShowAdditiveEffect, kShowSpectralEffect, kShowEffect, kShowEffectSetting, kShowRange, kShowRangeInt,
-    kShowRangeLog,
+    kShowRangeLog, kShowHzOrNote
 };
 // clang-format on
 

@@ -317,6 +317,7 @@ std::string displayValue(TValueForm const& form, float v)
     case kShowMorph: return displayMinMaxInt(v, 0, 100);
     case kShowRange: return formatString("%.2g", form.m_fMin + fSpan * v);
     case kShowRangeInt: return formatString("%d", Whole(form.m_fMin + fSpan * v));
+    case kShowHzOrNote: return form.m_bSync ? displayMidiNote(Whole(noteForHzParam(v + 0.001f))) : displayHzFloat(v);
     case kShowRangeLog: return formatString("%.2g", form.m_fMin + fSpan * LogPlace(v, LogBase(form.m_fMax)));
     default: return {};
     }
@@ -330,12 +331,19 @@ static float CubeRootOfDB(float fDB) { return std::pow(10.0f, fDB / 60); }
 
 float convertDB(float fDB) { return fDB > -0.001f && fDB <= 0 ? 1.0f : fDB < -138 ? 0.0f : CubeRootOfDB(fDB); }
 
+static float ParamForNote(float fNote)
+{
+    return ((fNote > kHighNote ? kHighNote + (fNote - kHighNote) / kHighStretch : fNote) - 12) / 120;
+}
+
 float convertHz(float fHz)
 {
-    float fNote = fHz > 0 ? 69 + 12 * std::log2(fHz / 440) : 0;
-    if (fNote > kHighNote)
-        fNote = kHighNote + (fNote - kHighNote) / kHighStretch;
-    return Clamp01((fNote - 12) / 120);
+    float fBest = Clamp01(ParamForNote(fHz > 0 ? 69 + 12 * std::log2(fHz / 440) : 0));
+    float fNear = fBest * 0.9999995f;
+    for (int i = 0; i < 16; ++i, fNear = std::nextafter(fNear, 2.0f)) // rounding shows in the hundredths of 10 kHz
+        if (std::abs(hzForParam(fNear) - fHz) < std::abs(hzForParam(fBest) - fHz))
+            fBest = Clamp01(fNear);
+    return fBest;
 }
 
 float convertBandwidth(float fOctaves)
@@ -392,6 +400,7 @@ static float ConvertWord(TValueForm const& form, std::string const& sText)
         const float fNote = convertStringToMidi(sText);
         return fNote < 0 ? -1 : fNote / 127;
     }
+    case kShowHzOrNote: return form.m_bSync ? ParamForNote(convertStringToMidi(sText)) : -1;
     case kShowTime:
         if (form.m_bSync) {
             const int i = IndexOf(kStringsLongRates, sText);
@@ -447,6 +456,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowTempo: return x / 1000;
     case kShowNote: return -1;
     case kShowHz: return convertHz(x);
+    case kShowHzOrNote: return form.m_bSync ? -1 : convertHz(x);
     case kShowOctaves: return convertBandwidth(x);
     case kShowCoarseTune:
     case kShowCoarseTuneFine: return (x + 48) / 96;

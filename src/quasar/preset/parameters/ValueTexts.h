@@ -13,8 +13,8 @@ std::string formatString(char const* pFormat, int iValue);
 struct TValueForm
 {
     ParamDisplay m_eKind = kShowByType;
-    float m_fMin = 0, m_fMax = 0; // of the last three kinds, and of kShowTimeMs
-    bool m_bSync = false;         // rates and times are note lengths
+    float m_fMin = 0, m_fMax = 0; // of ranges, and of kShowTimeMs
+    bool m_bSync = false;         // rates and times read as note lengths, kShowHzOrNote as a note
     bool m_bGlideTime = false;    // glides take a time, no matter how far they go
     bool m_bOldAmplifier = false; // as in old presets
     float m_fLoopBeats = 0;       // length of a recorded motion

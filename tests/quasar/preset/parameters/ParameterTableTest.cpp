@@ -1,3 +1,4 @@
+#include "quasar/preset/parameters/ParameterMenus.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <doctest/doctest.h>
 #include <set>
@@ -32,7 +33,7 @@ TEST_CASE("Quasar parameters: what stands for the current source or modulator ha
 {
     for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
         if (record.currentSourceBaseID) {
-            CAPTURE(record.key);
+            CAPTURE(std::string(record.key));
             ParameterInfoRecord const* pBase = getParameterInfoRecord(record.currentSourceBaseID);
             REQUIRE(pBase);
             CHECK(pBase->type == record.type);
@@ -85,4 +86,20 @@ TEST_CASE("Quasar parameters: old effect parameters belong to the effect whose l
     CHECK(effectTypeForLegacyEffectParam(kAAmp) == kEffectNone);
     CHECK(fileListParamToResourceType(kANsOn) == kNumResourceTypes);
     CHECK(fileListParamToResourceType(kModArpFileUser) == kResourceArp);
+}
+
+TEST_CASE("Quasar parameters: menus have as many items as their parameter has values")
+{
+    const std::set<int> others = { kStKSFrom,  kStKSTo,    kStCtlID,   kMidiMonoMode, // numbers follow the items
+                                   kMIDICtrlA, kMIDICtrlB, kMIDICtrlC, kMIDICtrlD };
+    int iMenus = 0;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
+        int iItems;
+        if (!getMenuTexts(record.id, iItems) || record.type == kParamEditor || others.count(record.id))
+            continue;
+        ++iMenus;
+        CAPTURE(std::string(record.key));
+        CHECK(iItems == record.valueCount);
+    }
+    CHECK(iMenus > 400);
 }

@@ -57,7 +57,7 @@ TEST_CASE("Quasar texts: values read as they should")
 
 TEST_CASE("Quasar texts: every text that a value shows leads to a value that shows it")
 {
-    for (int iKind = kShowPercent; iKind <= kShowRangeLog; ++iKind)
+    for (int iKind = kShowPercent; iKind <= kShowHzOrNote; ++iKind)
         for (int iForm = 0; iForm < 2; ++iForm) {
             const TValueForm form = { ParamDisplay(iKind),
                                       iKind == kShowTimeMs ? 0.01f : 1.1f,
