@@ -1,0 +1,145 @@
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include "quasar/audio/signals/Envelope.h"
+#include "quasar/audio/signals/RateSync.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+static constexpr float kPointFrames = 16;
+
+// Points on a line. Each block covers four of its five steps, and the next one goes on from there
+static void DrawLine(double dFrom, double dTo, float* pPoints)
+{
+    for (int k = 0; k < kPoints; ++k)
+        pPoints[k] = float(dFrom + k * 0.2 * (dTo - dFrom));
+}
+
+void ControlSignalRenderer::Render(const ModSources& sources, const ControlSignal& signal, float* pPoints,
+                                   bool bMultiply)
+{
+    const float fValue = signal.m_fValue;
+    const bool bFirst = m_fTarget < 0;
+    if (bFirst)
+        m_fStart = m_fTarget = fValue;
+
+    GlideToValue(fValue, sources.m_fSampleRate, pPoints);
+    addModulatorValues(sources, signal, pPoints, bMultiply);
+    for (int k = 0; k < kPoints; ++k)
+        pPoints[k] = std::clamp(pPoints[k], 0.0f, 1.0f);
+    if (signal.m_fSmoothing > 0)
+        LimitSlope(bFirst ? pPoints[0] : m_fLast, signal.m_fSmoothing, sources.m_fSampleRate, pPoints);
+
+    m_fLast = pPoints[4];
+    const bool bArrived = pPoints[0] == fValue && pPoints[4] == fValue && m_fStart == fValue;
+    m_fSettled = bArrived && signal.m_uNumModulators == 0 ? fValue : -1.0f;
+}
+
+void ControlSignalRenderer::GlideToValue(float fValue, float fSampleRate, float* pPoints)
+{
+    if (m_fStart == fValue && m_fTarget == fValue) {
+        std::fill_n(pPoints, kPoints, fValue);
+        return;
+    }
+    const double dStep = kPointFrames / (0.015 * fSampleRate);
+    const double dFrom = m_fStart + m_iGlidePoint * dStep * (double(m_fTarget) - m_fStart);
+    if (fValue != m_fTarget) { // it turns round where it is
+        m_fStart = float(dFrom);
+        m_fTarget = fValue;
+        m_iGlidePoint = 0;
+    }
+    m_iGlidePoint += 4;
+    double dTo = fValue;
+    if (m_iGlidePoint * dStep < 1) {
+        dTo = m_fStart + m_iGlidePoint * dStep * (double(fValue) - m_fStart);
+    } else {
+        m_iGlidePoint = 0;
+        m_fStart = fValue;
+    }
+    DrawLine(dFrom, dTo, pPoints);
+}
+
+void ControlSignalRenderer::LimitSlope(float fFrom, float fSmoothing, float fSampleRate, float* pPoints)
+{
+    if (std::abs(pPoints[4] - fFrom) <= 1e-5f)
+        return;
+    const float fMost = 5 * kPointFrames / (fSmoothing * fSmoothing * fSampleRate * 8);
+    DrawLine(fFrom, std::clamp(pPoints[4], fFrom - fMost, fFrom + fMost), pPoints);
+}
+
+// A modulator's values in this block
+struct SlotSource
+{
+    SlotSource(const ModSources& sources, const ModSlot& slot)
+        : m_pPoints(sources.m_ppValues[slot.m_uSelector] + slot.m_uID * kPoints),
+          m_pMap(slot.m_uOption >= 1 && slot.m_uOption <= kQuasarModMaps ? sources.m_pMaps + slot.m_uOption - 1
+                                                                         : nullptr),
+          m_fOffset(isModBiPolar(ModType(slot.m_uSelector), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar)
+                        ? 0.5f
+                        : 0.0f)
+    {}
+
+    float From0To1(int k) const
+    {
+        const float f = m_pPoints[k] + m_fOffset;
+        return m_pMap ? m_pMap->getCurveValueAt(f) : f;
+    }
+    float operator[](int k) const { return m_pMap ? From0To1(k) - m_fOffset : m_pPoints[k]; }
+
+    const float* m_pPoints;
+    const Envelope* m_pMap;
+    const float m_fOffset; // what bipolar ones lack to 0 to 1
+};
+
+// The depth of a slot, from 0 to 1, as its own modulators leave it
+static void RenderDepth(const ModSources& sources, const ControlSignalCSD1& signal, float* pPoints)
+{
+    std::fill_n(pPoints, kPoints, signal.m_fValue);
+    if (!signal.m_uNumModulators)
+        return;
+    const auto& data = *signal.modData();
+    for (int n = 0; n < signal.m_uNumModulators; ++n) {
+        if (!data.m_aSlots[n].IsUsed())
+            continue;
+        const SlotSource source(sources, data.m_aSlots[n]);
+        const ControlSignalCSD0& depth = data.m_aDepths[n];
+        if (depth.m_Slot.IsUsed()) {
+            const SlotSource depthSource(sources, depth.m_Slot);
+            for (int k = 0; k < kPoints; ++k)
+                pPoints[k] += source[k] * (depth.m_fValue + depthSource[k] * (depth.m_fDepth - 0.5f) - 0.5f);
+        } else {
+            for (int k = 0; k < kPoints; ++k)
+                pPoints[k] += source[k] * (depth.m_fValue - 0.5f);
+        }
+    }
+    for (int k = 0; k < kPoints; ++k)
+        pPoints[k] = std::clamp(pPoints[k], 0.0f, 1.0f);
+}
+
+void ControlSignalRenderer::addModulatorValues(const ModSources& sources, const ControlSignal& signal, float* pPoints,
+                                               bool bMultiply)
+{
+    if (!signal.m_uNumModulators)
+        return;
+    const auto& data = *static_cast<const ControlSignalCSD&>(signal).modData(); // all parameters are of this class
+    for (int n = 0; n < signal.m_uNumModulators; ++n) {
+        if (!data.m_aSlots[n].IsUsed())
+            continue;
+        const SlotSource source(sources, data.m_aSlots[n]);
+        float aDepths[kPoints];
+        RenderDepth(sources, data.m_aDepths[n], aDepths);
+        if (!bMultiply) {
+            for (int k = 0; k < kPoints; ++k)
+                pPoints[k] += 2 * (aDepths[k] - 0.5f) * source[k];
+            continue;
+        }
+        const bool bPositive = aDepths[2] > 0.5f;
+        for (int k = 0; k < kPoints; ++k) {
+            const float fDepth = std::abs(2 * (aDepths[k] - 0.5f));
+            const float fFactor = source.From0To1(k);
+            pPoints[k] *= (bPositive ? fFactor : 1 - fFactor) * fDepth + (1 - fDepth);
+        }
+    }
+}
+}
