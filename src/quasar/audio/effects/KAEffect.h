@@ -6,14 +6,14 @@ class QuasarPresetInterface;
 namespace QuasarAudioLib2 {
 class ControlSignalRenderer;
 class Envelope;
+struct ModSources;
 }
 
 // What the engine hands to each effect with a block
 struct SProcessParams
 {
-    float* modValues[kNumModTypes]; // for each kind of modulator, the five points of each of its instances
-    bool lfoBipolar[kQuasarModulators];
-    float* scratchLeft; // 64 floats to work in; what they hold on entry means nothing
+    const QuasarAudioLib2::ModSources& mods; // for KAEffect::Param
+    float* scratchLeft;                      // 64 floats to work in; what they hold on entry means nothing
     float* scratchRight;
 };
 
@@ -34,7 +34,7 @@ public:
     // Clears whatever has to do with sound; parameters keep their ramps. Allocates nothing
     virtual void reset(float fSampleRate) = 0;
     // fTempo in beats a minute, dSongPosition in beats
-    virtual void process(float* pLeft, float* pRight, int iFrames, SProcessParams& params, float fTempo,
+    virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
 
     // What only some effects need, called with the preset's mutex held
@@ -53,11 +53,11 @@ protected:
     };
 
     // Parameters that can be modulated, 0 to 1, by their place in the effect's list. Read each once a block.
-    float Param(int iParam, SProcessParams& params) // at the block's end
+    float Param(int iParam, const SProcessParams& params) // at the block's end
     {
         return ParamOverBlock(iParam, params).m_fEnd;
     }
-    ParamRamp ParamOverBlock(int iParam, SProcessParams& params);
+    ParamRamp ParamOverBlock(int iParam, const SProcessParams& params);
 
     // The others
     int Setting(int iSetting) const;

@@ -55,6 +55,10 @@ inline void FillPoints(float* pPoints, float fValue)
         pPoints[k] = fValue;
 }
 
+// "Key Follow" and "Key Follow Pitch": 0 at note 60; the second one follows the preset's tuning
+inline float KeyFollow(int iNote) { return float(iNote - 60) / 120.0f; }
+float TunedKeyFollow(QuasarPresetInterface& preset, float fNote);
+
 // What a voice works in: nine buses of 64 frames, left and right. Each voice has its own until the block is done.
 constexpr int kVoiceScratch = 9 * 2 * kQuasarBlock;
 constexpr int kBendRows = 17; // 0: all channels; then one for each

@@ -29,7 +29,7 @@ public:
 
     // QuasarAudio.cpp
     void reset(float fSampleRate, QuasarPresetInterface* pPreset) override;
-    void cleanup() override {}
+    void cleanup() override { m_Racks.FreeRemoved(); }
     void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) override { m_pMessageReceiver = pReceiver; }
     float getSampleRate() override { return m_fSampleRate; }
     int getLatency(QuasarPresetInterface* pPreset) const override;
@@ -111,18 +111,24 @@ private:
     void stepMidiControllers(bool bJustReset);
     void smoothPitchBend(bool bJustReset, bool bAllRows);
 
+    // QuasarAudio.cpp
+    void clearSound();
+
     // QuasarAudioBlock.cpp
     void stepPlayheads(const EngineBlock& block);
     void processRacks(const EngineBlock& block);
-    void processRack(const EngineBlock& block, int iRack, SProcessParams& params);
-    void applyMasterGain(const EngineBlock& block, bool bJustReset);
-    void limitOutput(const EngineBlock& block);
+    void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
+    void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
+    void limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight);
+    int TailLimit() const { return int(5.0f * m_fSampleRate); }
     float* Bus(int iRack) { return m_aBuses + iRack * 2 * kQuasarBlock; } // left, then right
+
+    static constexpr uint32_t kRandomSeed = 2222;
 
     float m_fSampleRate;
     QuasarPresetInterface* m_pPreset = nullptr; // of the last reset
+    const bool m_bReproducible;                 // chance starts anew with each reset
     VXRandomnessSource m_Random;
-    const bool m_bReproducible; // chance starts anew with each reset
     QuasarMessageReceiver<int>* m_pMessageReceiver = nullptr;
     VoiceShared m_Shared;
     QuasarVoiceManager m_Voices;
@@ -146,11 +152,11 @@ private:
     LinearRamp m_aPlayheads[kQuasarSources];
     struct DCBlocker
     {
-        void Process(float* p, float fCoeff);
-        float m_fIn = 0.0f, m_fOut = 0.0f;
+        void Process(float* pLeft, float* pRight, float fSampleRate);
+        float m_aIn[2] = {}, m_aOut[2] = {};
     };
-    DCBlocker m_aDCBlockers[1 + kQuasarRacks][2]; // of the output, then of each rack
-    float m_aOutputGains[2] = {};
+    DCBlocker m_OutputDCBlocker, m_aRackDCBlockers[kQuasarRacks];
+    float m_fOutputGain = 0.0f; // reached with the last block
     SimpleLimit m_Limiter;
     bool m_bLimiterReady = false;
 

@@ -108,24 +108,39 @@ public:
     bool isSustainDown() const { return m_bSustain; }
 
 private:
-    struct SourceSettings;
-    struct GroupCount;
+    struct SourceSettings; // how a source, or the whole instrument, takes its notes
 
-    QuasarVoice* allocateVoice();
-    bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
-    void noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
-                          int iChannel, int iSource);
-    bool returnToHeldNote(const EngineBlock& block, QuasarVoice*& pVoice, const SourceSettings& settings,
-                          const bool* pSources, int iOffset);
-    float glideAmount(const EngineBlock& block, int iSource);
-    float getGlideDuration(const EngineBlock& block, float fTarget, float fStart, int iSource);
-    NoteSteps noteSteps(int iSlot) const;
-    void advanceNoteSteps(int iSlot);
-    void publishNoteSteps(const EngineBlock& block, const NoteSteps& steps) const;
-    void publishKeyFollow(const EngineBlock& block, const QuasarVoice& voice) const;
+    // QuasarVoiceManager.cpp
+    QuasarVoice* allocateVoice(); // null: all are sounding
+    void dropFinishedVoices();
     void limitZoneGroups(const EngineBlock& block);
     void updateDisplayedVoices(bool bPerSource);
     template <class F> QuasarVoice* newestVoice(F&& counts) const;
+    template <class F> int countVoices(F&& counts) const;
+
+    // NoteStarts.cpp
+    bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
+    QuasarVoice* findMonoVoice(const SourceSettings& settings, const VoiceNote& note);
+    QuasarVoice* findLegatoVoice(const SourceSettings& settings, const VoiceNote& note, bool& bBlocked) const;
+    bool startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
+                    float fStartPitch, bool bLegato, bool bFirst);
+    bool glideVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
+                    float fStartPitch);
+    bool restartVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
+                      QuasarVoice& voice, bool bLegato);
+    void limitVoices(const SourceSettings& settings, int iContext);
+    NoteSteps noteSteps(int iSlot) const;
+    NoteSteps takeNoteSteps(int iSlot); // and advances them
+    void publishNoteSteps(const EngineBlock& block, int iVelocity, const NoteSteps& steps) const;
+    void publishNote(const EngineBlock& block, const QuasarVoice& voice) const;
+    void publishPolyphony(const EngineBlock& block) const;
+
+    // NoteEnds.cpp
+    void noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
+                          int iChannel, int iSource);
+    void releaseVoice(const EngineBlock& block, QuasarVoice& voice, int iOffset);
+    bool returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings,
+                          const bool* pSources, int iOffset);
 
     const int m_iMaxVoices; // one more is there, for what is still fading
     std::vector<std::unique_ptr<QuasarVoice>> m_vVoices;
@@ -139,10 +154,10 @@ private:
     int m_aLastNotes[kQuasarArps]; // -1: none
     float m_fNoteSpeed = 0.5f;     // how long the last notes were held
 
-    // Counts of notes, each with its own cycle
+    // Counts of notes, each with a cycle of its own
     enum StepCounter { kFlipFlop, kFlipFlop2, kSteppedA2, kSteppedA3, kSteppedA4, kStepped4, kStepped8, kStepped16 };
-    static constexpr int kStepCounters = 8;
-    int m_aSteps[kQuasarArps][kStepCounters] = {};
+    static constexpr int kStepCycles[] = { 2, 4, 2, 3, 4, 4, 8, 16 };
+    int m_aSteps[kQuasarArps][std::size(kStepCycles)] = {};
 
     std::atomic<int> m_iNumUsedVoices{ 0 }, m_iMaxNumUsedVoices{ 0 };
 };

@@ -60,6 +60,15 @@ public:
     bool hasActiveZoneWithinGroup(const KAZoneGroup* pGroup) const;
     void killVoiceZoneWithinGroup(const KAZoneGroup* pGroup);
 
+    int getFirstActiveZoneWithinSource(int iSource) const; // -1: none
+
+    // For the editor
+    float getZoneTime(int iSource, int iZone, QuasarPresetInterface* pPreset) const; // 0 to 1; -1: doesn't play
+    const float* getSpectralDisplayData(int iSource, QuasarPresetInterface* pPreset, int& iCount) const;
+    int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
+    // iIndex below 0: the level of an audio input, -1 being source A
+    void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;
+
     // Controllers. iRow: 0 for all channels, else the channel + 1
     void setModMidiValue(int iController, int iRow, float fValue);
     void setAftertouch(int iRow, float fValue);

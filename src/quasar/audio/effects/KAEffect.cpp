@@ -1,0 +1,36 @@
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+
+using namespace QuasarAudioLib2;
+
+KAEffect::KAEffect() : m_aRenderers(new ControlSignalRenderer[kMaxParams]) {}
+KAEffect::~KAEffect() = default;
+
+void KAEffect::setEffectIndex(int iIndex)
+{
+    m_iFirstParam = kEffectParams + iIndex * kQuasarSlotParams;
+    m_iFirstSetting = kEffectSettings + iIndex * kQuasarSlotParams;
+}
+
+void KAEffect::csReset()
+{
+    for (int i = 0; i < kMaxParams; ++i)
+        m_aRenderers[i].reset();
+}
+
+KAEffect::ParamRamp KAEffect::ParamOverBlock(int iParam, const SProcessParams& params)
+{
+    const ControlSignal& signal = *m_pPreset->getCSParamValue(QuasarParamID(m_iFirstParam + iParam));
+    ParamRamp ramp;
+    m_aRenderers[iParam].getStartEndValues(params.mods, signal, ramp.m_fStart, ramp.m_fEnd, true);
+    return ramp;
+}
+
+int KAEffect::Setting(int iSetting) const { return m_pPreset->getParamInt(m_iFirstSetting + iSetting, false); }
+
+float KAEffect::SettingValue(int iSetting) const
+{
+    return m_pPreset->getFloatParamValue(QuasarParamID(m_iFirstSetting + iSetting));
+}

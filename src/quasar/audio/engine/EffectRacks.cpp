@@ -1,0 +1,59 @@
+#include "quasar/audio/engine/EffectRacks.h"
+#include "quasar/audio/effects/NewEffect.h"
+
+namespace QuasarAudioLib2 {
+
+void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, QuasarPresetInterface* pPreset, float fSampleRate)
+{
+    if (m_aSlots[iRack][iSlot].m_eType == eType)
+        return;
+    auto pEffect = NewEffect(eType, fSampleRate);
+    if (pEffect) {
+        pEffect->setPresetInterface(pPreset);
+        pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
+        pEffect->reset(fSampleRate);
+    }
+    Put(iRack, iSlot, { pEffect ? eType : kEffectNone, std::move(pEffect) });
+}
+
+void EffectRacks::Remove(int iRack, int iSlot) { Put(iRack, iSlot, {}); }
+
+void EffectRacks::Put(int iRack, int iSlot, Slot slot)
+{
+    std::swap(m_aSlots[iRack][iSlot], slot);
+    PairBandRejects(iRack);
+    if (slot.m_pEffect) {
+        const std::lock_guard<std::mutex> lock(m_RemovedMutex);
+        m_vRemoved.push_back(std::move(slot.m_pEffect));
+    }
+}
+
+void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
+{
+    std::swap(m_aSlots[iRack][iSlotA], m_aSlots[iRack][iSlotB]);
+    for (int iSlot : { iSlotA, iSlotB })
+        if (KAEffect* const pEffect = Get(iRack, iSlot))
+            pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
+    PairBandRejects(iRack);
+}
+
+void EffectRacks::FreeRemoved()
+{
+    std::vector<std::unique_ptr<KAEffect>> vRemoved;
+    const std::lock_guard<std::mutex> lock(m_RemovedMutex);
+    vRemoved.swap(m_vRemoved);
+}
+
+// The first band reject of a rack works with its first band-pass filter, the second with the second
+void EffectRacks::PairBandRejects(int iRack)
+{
+    KAEffect* apFilters[kQuasarRackSlots + 1] = {};
+    int iFilters = 0, iRejects = 0;
+    for (const Slot& slot : m_aSlots[iRack])
+        if (slot.m_eType == kEffectBandPass)
+            apFilters[iFilters++] = slot.m_pEffect.get();
+    for (const Slot& slot : m_aSlots[iRack])
+        if (slot.m_eType == kEffectBandReject)
+            slot.m_pEffect->setBPFilter(apFilters[iRejects++]);
+}
+}

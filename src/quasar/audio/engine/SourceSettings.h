@@ -1,0 +1,24 @@
+#pragma once
+#include "quasar/audio/engine/QuasarVoiceManager.h"
+
+namespace QuasarAudioLib2 {
+
+struct QuasarVoiceManager::SourceSettings
+{
+    SourceSettings(QuasarPresetInterface& preset, int iSource); // -1: the whole instrument
+
+    bool IsMono() const { return m_iLimit == 1; }
+    bool MayTakeOver(int iHeldNote, int iNote) const; // by priority
+    float GlideAmount(const EngineBlock& block) const;
+    float GlideTime(const EngineBlock& block, float fFrom, float fTo) const; // seconds
+
+    int m_iSource;
+    int m_iVoices; // as set
+    int m_iLimit;  // as the quality allows; at least 1
+    PlayMode m_ePlayMode;
+    VoicePriorityType m_ePriority;
+    bool m_bConstantTime; // of glides; else they take longer the further they go
+};
+
+int VoiceLimit(QuasarPresetInterface& preset, int iSource);
+}
