@@ -144,6 +144,20 @@ bool KAZoneGroup::matches(int iNote, KAZoneTrigger eTrigger, int iValue) const
     });
 }
 
+bool KAZoneGroup::hasNoteKeyswitch(int iNote) const
+{
+    return m_Starts.Read([&](const Starts* p) {
+        return p && std::any_of(p->begin(), p->end(), [&](const Entry& entry) {
+                   if (entry.m_pStart->getType() != kStartKeyswitch)
+                       return false;
+                   const auto& keyswitch = static_cast<const KAZoneStartKeyswitch&>(*entry.m_pStart);
+                   return keyswitch.m_iFrom >= kFirstNoteKeyswitch && keyswitch.m_iTo <= kLastNoteKeyswitch &&
+                          keyswitch.m_iFrom - kFirstNoteKeyswitch <= iNote &&
+                          iNote <= keyswitch.m_iTo - kFirstNoteKeyswitch;
+               });
+    });
+}
+
 bool KAZoneGroup::matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const
 {
     if (m_eTrigger != eTrigger)

@@ -34,6 +34,7 @@ public:
 
     // Audio thread. eTrigger: the bits of what happens; iValue: the source's key switch parameter, 0 to 9
     bool matches(int iNote, KAZoneTrigger eTrigger, int iValue) const;
+    bool hasNoteKeyswitch(int iNote) const; // a condition that this note switches
     // Whether the group has just this trigger and just these conditions; -1: not such a one
     bool matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const;
 

@@ -1,0 +1,449 @@
+#pragma once
+#include "quasar/ParamIDs.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/signals/ControlSignal.h"
+#include "quasar/audio/signals/Envelope.h"
+
+class KAZone;
+class KAZoneGroup;
+class KARoundRobinManagerInterface;
+class KAKeyswitchManagerInterface;
+class KAControllerManagerInterface;
+
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::ArpStep;
+using QuasarAudioLib2::ControlSignal;
+using QuasarAudioLib2::ControlSignalCSD;
+using QuasarAudioLib2::Envelope;
+
+// The sound: every parameter, and what else the engine reads beside them. Members that hold a parameter are named after
+// its key in presets: `A-AdVol` is sources[0].AdVol, `Lfo3Rate` lfos[2].Rate, `MorAll` MorAll. Those that begin with a
+// small letter belong to no parameter. Where a key has a number in it, an array stands in its place: `B-F2Cut` is
+// sources[1].F[1].Cut.
+
+struct FilterSettings
+{
+    bool On, Fat;
+    int Type, Ver;
+    ControlSignalCSD Cut, Res, Drive, FxMix; // FxMix: main filters only
+};
+
+struct SourceSettings
+{
+    bool On, Stereo, Morph, MorOn, Solo;
+    int KeyTrk, EfxRot;
+    float SSTempo;
+    std::string File;
+    ControlSignalCSD Amp, Pan, TunCrs, TunFin, Pos, Strtch, Wait, End, IntKSw, FilMix, Porta;
+
+    FilterSettings F[3];
+    bool FiPar;
+
+    // Additive element. Its effects: three slots with four parameters each
+    bool AdOn, AdShMd, AdPhLk;
+    int AdMode;
+    int additiveShapeIsSine;
+    float AdDet;
+    std::string AdShpe, AdAmpS, AdPanS, AdPitS;
+    ControlSignalCSD AdVol, AdSym, AdPVar, AdNOsc, AdPtch, AdAmp, AdPan;
+    bool AdEOn[3];
+    int AdEfT[3]; // AdditiveEffectType
+    ControlSignalCSD AdEP[12];
+
+    // Spectral element. Parameters exist for a third slot, too; it was never used
+    bool SpOn, SpKtrk, LegacySpectralNoiseGain;
+    int SpMode;
+    std::string SpAmpS;
+    ControlSignalCSD SpVol, SpAmp, SpHp, SpLp;
+    bool SpEOn[2];
+    int SpEfT[2]; // SpectralEffectType
+    ControlSignalCSD SpEP[8];
+
+    // Formants of the sound and of a table, and the correction of its pitch
+    bool FmtAOn, FmtSOn, PCorOn;
+    int PCorMd;
+    std::string FmtSS[4];
+    ControlSignalCSD FmtASh, FmtASi, FmtASm, FmtAKT, FmtACe, FmtSSh, FmtSSi, FmtSCe, FmtSSe, PCorAm, PCorSp;
+
+    // Granular element; in mode 1 it is the sampler
+    bool GrOn, GrSRev;
+    int GrMode;
+    std::string GrWind;
+    ControlSignalCSD GrVol, GrSize, GrDens, GrRTim, GrRPan, GrTaps, GrSpac, GrStOf, SampVl;
+
+    // Analog element and noise
+    bool VAOn, VAWideUnison, NsOn;
+    std::string VAShpe, NsShpe;
+    ControlSignalCSD VAVol, VASym, VANOsc, VAPhas, VAUnis, VASync, NsVol, NsTun, NsLp, NsHp;
+};
+
+struct LfoSettings
+{
+    int Trig;
+    bool BiPol, Sync, LegRG, LegRGS;
+    int shapeMode; // LfoShapeMode
+    ControlSignalCSD Rate, Delay, Attck, Phase;
+    std::string shapePath, presetName;
+};
+
+struct AhdsrSettings
+{
+    int Trig;
+    bool Sync;
+    int AttcS, DecaS, RelsS; // AhdsrShape
+    ControlSignalCSD Attck, Hold, Decay, Sustn, Relse;
+    std::string presetName;
+};
+
+struct MsegSettings
+{
+    int Trig, Mode, Snap, Loop, LoopS, LoopE;
+    bool Sync;
+    Envelope envelope{ 2 }; // level, and curve of the segment behind the point
+    std::string presetName;
+};
+
+struct SequencerSettings
+{
+    int Trig, Quant, Dur, NStep;
+    ControlSignalCSD Shuff, Attck, Sustn, Relse;
+    float values[kQuasarSteps], lengths[kQuasarSteps], swings[kQuasarSteps];
+    bool ties[kQuasarSteps];
+    std::string presetName;
+    void clearSteps();
+};
+
+struct EnvFollowerSettings
+{
+    int Type, Src;
+    ControlSignalCSD Gain, Attck, Relse;
+    std::string presetName;
+};
+
+struct ModMapSettings
+{
+    int SnapX, SnapY;
+    bool Mode;
+    std::string presetName;
+};
+
+// Arpeggiator 0 is that of all sources, 1 to 4 those of A to D. Trigger, quantisation, rate, swing and length are
+// parameters for the first pattern only
+struct ArpSettings
+{
+    bool Sync, CycleReset;
+    ControlSignalCSD Cur, Oct, Mod, KVl, Spl, Lat;
+    int Trig[kQuasarArpPatterns], storedTrig[kQuasarArpPatterns], Quant[kQuasarArpPatterns], NStep[kQuasarArpPatterns];
+    ControlSignalCSD Rat[kQuasarArpPatterns], Shf[kQuasarArpPatterns], Sus[kQuasarArpPatterns];
+    ArpStep steps[kQuasarArpPatterns][kQuasarSteps];
+};
+
+// A performance control: its value in each of the eight snapshots, and the one in force. The engine knows this layout
+struct PerformValueBlock
+{
+    float snapshot[8];
+    float current;
+    float pending; // SnapUpd 2: what the snapshot being edited held before
+};
+constexpr int kPerformSources = 17; // controls 1 to 8, both pads (x, y), attack to release, mod wheel
+
+// All members hold the defaults of the parameter table once it is made. It has no lock: who writes holds the preset's
+// mutex. It is large, so it is made on the heap only, and nothing copies it.
+class QuasarSettings : public QuasarPresetInterface
+{
+public:
+    explicit QuasarSettings(QuasarShellInterface* pShell); // the shell outlives it
+    ~QuasarSettings() override;
+    QuasarSettings(QuasarSettings const&) = delete;
+    QuasarSettings& operator=(QuasarSettings const&) = delete;
+
+    QuasarParamStorage* getParamStorageRecord(int id) final;
+    void setParamModulatedDisplayValue(int id, float fValue) final;
+
+    // What the sound is, put together
+    void setTuning(float const* pCents); // 128 offsets; null: equal temperament
+    std::string getAllRemixPadText() const;
+    bool isSourceInMorphMode(int iSource) const;
+    // The source whose settings count for one that is morphed; else itself
+    int getMasterMorphSource(int iSource) const;
+    int getMasterAdditiveSource(int iSource) const;
+    int getMasterVASource(int iSource) const;
+    int getMasterSpectralSource(int iSource) const;
+    int getMasterPitchSource(int iSource) const;
+    int getMasterFormantSource(int iSource) const;
+    int getMasterGranularSource(int iSource) const;
+    QuasarParamID getParamIDForMasterSource(QuasarParamID id) const;
+    bool isArpeggiatorOn(int iArp);
+    QuasarParamID convertLegacyEffectParam(QuasarParamID id) const; // where a slot has it now; 0: nowhere
+    int arpIndex(int iArp) const { return LegV1Arp ? legacyArp : iArp; }
+
+    // Answers for the engine
+    QuasarShellInterface* getShellInterface() final { return m_pShell; }
+    bool isMobixThreeQuarterSR() final;
+    int getMobixMaxVoices() final;
+    bool isMobixFilterOversamplingOff() final;
+    int getMobixGranularMaxDensity() final;
+    int getMobixGranularMaxTaps() final;
+    int getMobixAdditiveMaxPartials() final;
+    bool isQualityTableFlag() final;
+    float getMobixAcousticReverbMaxQuality() final;
+    int getMobixPhaserMaxPoles() final;
+    bool isMobixMonoVoices() final;
+    void getPerformControlData(float** ppRecords, float** ppSnapshotVolumes, bool** ppLocks) final;
+    bool isPerSourceVoiceMode() final { return PerSrcVc != 0 && (MorAll == 0 || MorAll == 2); }
+    float getPolyPitchBend(int iNote) final { return PolPB[iNote]; }
+    float* getNoteFrequencyTable() final { return noteFrequencies; }
+    int getCurrentSource() override { return SCur; }
+    bool getLegPorta() final { return LegPorta; }
+    bool getLegAdGai() final { return LegAdGai; }
+    bool getLegSpGai() final { return LegSpGai; }
+    bool getLegSpVol() final { return LegSpVol; }
+    int getFilterEffectRouting(int iFilter) final { return FEfxRot[iFilter]; }
+    bool getLegBtRed() final { return LegBtRed; }
+    bool getLegClip() final { return LegClip; }
+    bool getLegMgGai() final { return LegMgGai; }
+    bool getLegSVFCu() final { return LegSVFCu; }
+    bool isSourceBeingMorphed(int iSource, bool bRequireOn) const override;
+    bool getMorLock() final { return MorLock; }
+    bool getLegMorph() final { return LegMorph; }
+    bool isLegacyMorph() final { return LegMorph; }
+    bool isSourceOn(int iSource) final { return sources[iSource].On; }
+    bool isSourceStereo(int iSource) final { return sources[iSource].Stereo; }
+    ControlSignal* getSourceSpeed(int iSource) final { return &sources[iSource].Strtch; }
+    int getSourceKeyTrack(int iSource) final { return sources[iSource].KeyTrk; }
+    int getSourceEffectRouting(int iSource) final { return sources[iSource].EfxRot; }
+    bool isSourceFilterOn(int iSource, int iFilter) final { return filterOf(iSource, iFilter).On; }
+    int getSourceFilterType(int iSource, int iFilter) final { return filterOf(iSource, iFilter).Type; }
+    int getSourceFilterVersion(int iSource, int iFilter) final { return filterOf(iSource, iFilter).Ver; }
+    bool isSourceFilterFat(int iSource, int iFilter) final { return filterOf(iSource, iFilter).Fat; }
+    bool isAnySourceFilterOn(int iSource) final;
+    bool isSourceFilterParallel(int iSource) final { return sources[iSource].FiPar; }
+    bool isAdditiveOn(int iSource) final { return sources[iSource].AdOn; }
+    int getAdditiveMode(int iSource) final { return sources[iSource].AdMode; }
+    int isAdditiveShapeSine(int iSource) final { return sources[iSource].additiveShapeIsSine; }
+    bool isAdditivePhaseLocked(int iSource) final { return sources[iSource].AdPhLk; }
+    bool isSpectralOn(int iSource) final { return sources[iSource].SpOn; }
+    int getSpectralMode(int iSource) final { return sources[iSource].SpMode; }
+    bool isFormantAnalysisOn(int iSource) final { return sources[iSource].FmtAOn; }
+    bool isFormantSynthesisOn(int iSource) final { return sources[iSource].FmtSOn; }
+    bool isDezodArirectionOn(int iSource) final { return sources[iSource].PCorOn; }
+    int getDezodArirectionMode(int iSource) final { return sources[iSource].PCorMd; }
+    ControlSignal* getDezodArirectionAmount(int iSource) final { return &sources[iSource].PCorAm; }
+    ControlSignal* getDezodArirectionSpeed(int iSource) final { return &sources[iSource].PCorSp; }
+    bool isGranularOn(int iSource) override { return sources[iSource].GrOn; }
+    int getGranularMode(int iSource) override { return sources[iSource].GrMode; }
+    bool isSamplerOn(int iSource) override { return isGranularOn(iSource) && getGranularMode(iSource) == 1; }
+    bool isSamplerReversed(int iSource) override { return isSamplerOn(iSource) && sources[iSource].GrSRev; }
+    bool isVAOn(int iSource) final { return sources[iSource].VAOn; }
+    bool isNoiseOn(int iSource) final { return sources[iSource].NsOn; }
+    int getLfoTrigger(int iLfo) final { return lfos[iLfo].Trig; }
+    bool isLfoBipolar(int iLfo) final { return lfos[iLfo].BiPol; }
+    bool isLfoSynced(int iLfo) final { return lfos[iLfo].Sync; }
+    LfoShapeMode getLfoShapeMode(int iLfo) final { return LfoShapeMode(lfos[iLfo].shapeMode); }
+    ControlSignal* getLfoRate(int iLfo) final { return &lfos[iLfo].Rate; }
+    ControlSignal* getLfoDelay(int iLfo) final { return &lfos[iLfo].Delay; }
+    ControlSignal* getLfoAttack(int iLfo) final { return &lfos[iLfo].Attck; }
+    ControlSignal* getLfoPhase(int iLfo) final { return &lfos[iLfo].Phase; }
+    int getAhdsrTrigger(int iAhdsr) final { return ahdsrs[iAhdsr].Trig; }
+    bool isAhdsrSynced(int iAhdsr) final { return ahdsrs[iAhdsr].Sync; }
+    ControlSignal* getAhdsrAttack(int iAhdsr) final { return &ahdsrs[iAhdsr].Attck; }
+    ControlSignal* getAhdsrHold(int iAhdsr) final { return &ahdsrs[iAhdsr].Hold; }
+    ControlSignal* getAhdsrDecay(int iAhdsr) final { return &ahdsrs[iAhdsr].Decay; }
+    ControlSignal* getAhdsrSustain(int iAhdsr) final { return &ahdsrs[iAhdsr].Sustn; }
+    ControlSignal* getAhdsrRelease(int iAhdsr) final { return &ahdsrs[iAhdsr].Relse; }
+    AhdsrShape getAhdsrAttackShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].AttcS); }
+    AhdsrShape getAhdsrDecayShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].DecaS); }
+    AhdsrShape getAhdsrReleaseShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].RelsS); }
+    int getMsegTrigger(int iMseg) final { return msegs[iMseg].Trig; }
+    bool isMsegSynced(int iMseg) final { return msegs[iMseg].Sync; }
+    int getMsegLoop(int iMseg) final { return msegs[iMseg].Loop; }
+    int getMsegLoopStart(int iMseg) final { return msegs[iMseg].LoopS; }
+    int getMsegLoopEnd(int iMseg) final { return msegs[iMseg].LoopE; }
+    Envelope* getMsegEnvelope(int iMseg) final { return &msegs[iMseg].envelope; }
+    int getSeqTrigger(int iSeq) final { return sequencers[iSeq].Trig; }
+    float getSeqStepBeats(int iSeq) final; // 0: no such length
+    int getSeqNumSteps(int iSeq) final { return sequencers[iSeq].NStep; }
+    ControlSignal* getSeqSwing(int iSeq) final { return &sequencers[iSeq].Shuff; }
+    ControlSignal* getSeqAttack(int iSeq) final { return &sequencers[iSeq].Attck; }
+    ControlSignal* getSeqHold(int iSeq) final { return &sequencers[iSeq].Sustn; }
+    ControlSignal* getSeqRelease(int iSeq) final { return &sequencers[iSeq].Relse; }
+    float* getSeqStepValues(int iSeq) final { return sequencers[iSeq].values; }
+    float getSeqValue(int iSeq, int iStep, SeqMode eMode) const final;
+    bool* getSeqStepTies(int iSeq) final { return sequencers[iSeq].ties; }
+    bool getSeqStepTie(int iSeq, int iStep) final { return sequencers[iSeq].ties[iStep]; }
+    float* getSeqStepLengths(int iSeq) final { return sequencers[iSeq].lengths; }
+    float* getSeqStepSwings(int iSeq) final { return sequencers[iSeq].swings; }
+    int getEnvFollowerType(int iFollower) final { return envFollowers[iFollower].Type; }
+    int getEnvFollowerSource(int iFollower) final { return envFollowers[iFollower].Src; }
+    ControlSignal* getEnvFollowerGain(int iFollower) final { return &envFollowers[iFollower].Gain; }
+    ControlSignal* getEnvFollowerAttack(int iFollower) final { return &envFollowers[iFollower].Attck; }
+    ControlSignal* getEnvFollowerRelease(int iFollower) final { return &envFollowers[iFollower].Relse; }
+    Envelope* getMmpEnvelope(int iModMap) final { return &modMapCurves[iModMap]; }
+    Envelope* getMmpEnvelopes() final { return modMapCurves; }
+    bool isArpSynced(int iArp) final { return arps[iArp].Sync; }
+    bool isArpCycleReset(int iArp) final { return arps[iArp].CycleReset; }
+    ControlSignal* getArpPattern(int iArp) final { return &arps[arpIndex(iArp)].Cur; }
+    ControlSignal* getArpOctave(int iArp) final { return &arps[arpIndex(iArp)].Oct; }
+    ControlSignal* getArpMode(int iArp) final { return &arps[arpIndex(iArp)].Mod; }
+    ControlSignal* getArpNoteVelocity(int iArp) final { return &arps[arpIndex(iArp)].KVl; }
+    ControlSignal* getArpSplit(int iArp) final { return &arps[arpIndex(iArp)].Spl; }
+    ControlSignal* getArpLatch(int iArp) final { return &arps[arpIndex(iArp)].Lat; }
+    int getArpTrigger(int iArp, int iPattern) final { return arps[arpIndex(iArp)].Trig[iPattern]; }
+    int getArpNumSteps(int iArp, int iPattern) final { return arps[arpIndex(iArp)].NStep[iPattern]; }
+    ControlSignal* getArpRate(int iArp, int iPattern) final { return &arps[arpIndex(iArp)].Rat[iPattern]; }
+    ControlSignal* getArpSwing(int iArp, int iPattern) final { return &arps[arpIndex(iArp)].Shf[iPattern]; }
+    ControlSignal* getArpLength(int iArp, int iPattern) final { return &arps[arpIndex(iArp)].Sus[iPattern]; }
+    ArpStep* getArpStepData(int iArp, int iPattern) final { return arps[arpIndex(iArp)].steps[iPattern]; }
+    bool getLegArpKl() final { return LegArpKl; }
+    bool getLegArpSu() final { return LegArpSu; }
+    bool getLegComp() final { return LegComp; }
+    bool getLegEfAmp() final { return LegEfAmp; }
+    int getNumZones(int iSource) final { return numZones[iSource]; }
+    int getCurrentZoneIndex(int iSource) final { return currentZones[iSource]; }
+    std::shared_ptr<KAZoneInterface> getZone(int iSource, int iZone) final;
+    // A zone that isn't there answers as a new one
+    int getZoneKey(int iSource, int iZone) final;
+    int getZoneLoKey(int iSource, int iZone) final;
+    int getZoneHiKey(int iSource, int iZone) final;
+    int getZoneLoVel(int iSource, int iZone) final;
+    int getZoneHiVel(int iSource, int iZone) final;
+    float getZoneVolume(int iSource, int iZone) final;
+    float getZoneFineTune(int iSource, int iZone) final;
+    float getZoneCoarseTune(int iSource, int iZone) final;
+    float getZonePan(int iSource, int iZone) final;
+    int getZoneLoopMode(int iSource, int iZone) final;
+    bool getZoneLoopXE(int iSource, int iZone) final;
+    float getZoneLoopXF(int iSource, int iZone) final;
+    bool hasMatchingZone(int iSource, int iNote) const final;
+    bool hasMatchingKeyswitch(int iSource, int iNote) const final;
+
+    // About the preset
+    std::string Name, Product, PrsetLoc, DataLoc, Author, UserData, Comments, SrchText, Browse1, Browse2;
+    int PresetId, Stars, PrstSrt, PresetMilestone, GuiMode;
+    int ZPMAudioDataLimitMB, TransformPadHeight;
+    bool ATransformPadResizable;
+    float LegLogN, LegXfad;
+    std::vector<std::pair<std::string, std::string>> textPairs;
+    std::vector<std::string> presetTags;
+    std::vector<int> presetAttributes, searchAttributes, searchColumns; // numbers of the preset database
+
+    // What small devices can do
+    int Quality, MaxPartials, MobixMaxVoices, MobixAcousticReverbMaxQuality;
+    int MobixGranularMaxDensity, MobixGranularMaxTaps, MobixPhaserMaxPoles;
+    bool MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;
+    int NmViKra3, NmViKra4, NmViVel1, NmViVel2;
+
+    // Performance. The last of 17 is the mod wheel, which is no parameter
+    PerformValueBlock performValues[kPerformSources]; // current: `_Contrl1` to `_EnvRel`
+    PerformValueBlock performVolume;                  // current: `PerVol`
+    float RemixX, RemixY;
+    bool locks[kPerformSources];         // `Ctl1Lock` to `RelLock`
+    bool LblAto[kPerformSources];        // the label follows what the control drives
+    std::string labels[kPerformSources]; // `Cont1Lbl` to `Xy2yLbl`
+    std::string PAhdLbl[4], PadLbl[8];
+    std::string currentPadLabel;
+    float PerTime, RemxRate, ModWheel;
+    int PerNum, PerCur, SnapUpd, PerOctav, RmOctKey, PerModWl;
+    bool LegModWl;
+
+    // Output and voices. Those with five elements: of all sources, then of A to D
+    bool OutputLimiterOn;
+    ControlSignalCSD Volume, Amp, Pan, TuneCrs, TuneFine, Porto;
+    int PerSrcVc;
+    int PlayMode[5], NmVoices[5], Priority[5], PortMode[5], PbUp[5], PbDown[5];
+    bool PbDownLk[5];
+    float PolPB[128];
+    bool polyPitchBendSet[128];
+    float noteFrequencies[129]; // Hz; the last is that of note 127 again
+    int MidiMonoMode, MidiMonoPitchbendRange, MIDICtrl[4];
+    bool MIDICtrlBipolar;
+
+    // What is being edited: the source, and the parameter whose modulation slots are shown (with the slots below it
+    // whose depth is, counted from 1)
+    int SCur, CSCur, CSCurDep, CSCurDp2;
+
+    // Main filters, morphing, old behaviour
+    FilterSettings mainFilters[2]; // `F1On` …
+    ControlSignalCSD FSerMix;
+    int FEfxRot[2];
+    bool FilterFreqNoteMode;
+    bool LegPorta, LegAdGai, LegAdOpt, LegSpGai, LegSpVol, LegGrFB, LegBtRed, LegClip, LegMgGai, LegSVFCu;
+    int MorAll, MorLinMd;
+    bool MorLock, MorAutoGain, MorTimeAlign, EPXfade, LegMorph, LegPchMr, LegMorphLinXF;
+    ControlSignalCSD MorAllX, MorAllY, MorTimeX, MorTimeY, MorPtchX, MorPtchY, MorAddX, MorAddY, MorSpecX, MorSpecY,
+        MorFiltX, MorFiltY;
+
+    SourceSettings sources[kQuasarSources];
+
+    // Modulators. Num: how many are in use, Cur: the one being edited, CS…Cur: the one whose parameter is modulated
+    int LfoNum, LfoCur, CSLfoCur, AhdNum, AhdCur, CSAhdCur, MsgNum, MsgCur, SeqNum, SeqCur, CSSeqCur, EfNum, EfCur,
+        CSEfCur, MmpNum, MmpCur, MxyCurX, MxyCurY, MxyCurEn;
+    LfoSettings lfos[kQuasarModulators];
+    AhdsrSettings ahdsrs[kQuasarModulators];
+    MsegSettings msegs[kQuasarModulators];
+    SequencerSettings sequencers[kQuasarModulators];
+    EnvFollowerSettings envFollowers[kQuasarModulators];
+    ModMapSettings modMaps[kQuasarModMaps];
+    Envelope modMapCurves[kQuasarModMaps]; // the engine takes them as one array
+
+    // Arpeggiators
+    ArpSettings arps[kQuasarArps];
+    int ArpSourc, CSArpCur, ArpStepViewMode;
+    std::string arpPresetNames[kQuasarArpPatterns];
+    ControlSignalCSD ArpAmp, ArpPan, ArpTCrs, ArpTFine, ArpSrc;
+    bool LegV1Arp; // all of them are legacyArp
+    int legacyArp;
+    bool LegArpKl, LegArpSu;
+
+    // Effects, by rack, slot and place
+    bool SltOn[kQuasarRacks][kQuasarRackSlots];
+    int SltType[kQuasarRacks][kQuasarRackSlots]; // EffectType
+    ControlSignalCSD EfxMast[kQuasarRacks - 1];
+    ControlSignalCSD effectParams[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
+    float effectSettings[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
+    std::string effectPresetPaths[kQuasarRacks];
+    int legacyEffectSlots[24]; // where the main rack has what old presets call by its EffectType; -1: nowhere
+    bool LegComp, LegEfAmp;
+    int EffectRack;
+
+    // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
+    int numZones[kQuasarSources], currentZones[kQuasarSources], zonePages[kQuasarSources];
+    std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
+    std::vector<std::shared_ptr<KAZoneGroup>> sourceGroups[kQuasarSources];
+    std::shared_ptr<KAZoneGroup> defaultGroups[kQuasarSources];
+    std::shared_ptr<KARoundRobinManagerInterface> roundRobinManagers[kQuasarSources];
+    std::shared_ptr<KAKeyswitchManagerInterface> keyswitchManagers[kQuasarSources];
+    std::shared_ptr<KAControllerManagerInterface> controllerManagers[kQuasarSources];
+    int ImpMode, ImpTFAcc, ImpDetal;
+    bool ImpModeF;
+
+private:
+    FilterSettings& filterOf(int iSource, int iFilter)
+    {
+        return sources[iSource].F[unsigned(iFilter) < 2 ? iFilter : 2];
+    }
+    int qualityLevel();
+    KAZone const& zoneOr(int iSource, int iZone) const; // or a new one
+    template <class Is> int masterSource(int iSource, Is&& is) const;
+
+    // Each keeps a parameter in a member, gives it the table's default and notes where it is
+    void keep(int id, ControlSignalCSD& cell);
+    void keep(int id, bool& b);
+    void keep(int id, int& i);
+    void keep(int id, float& f);
+    void keep(int id, std::string& s);
+    template <class T, int N> void keep(int idFirst, T (&a)[N]);
+    template <class T, int N, class Member> void keep(int idFirst, T (&a)[N], Member&& member);
+    void keepPreset();
+    void keepOutput();
+    void keepSources();
+    void keepModulators();
+    void keepArps();
+    void keepEffects();
+
+    QuasarShellInterface* m_pShell;
+    QuasarParamStorage m_aStorage[7646]; // by ParameterIndex
+};
+
+} // namespace QuasarSharedLib2

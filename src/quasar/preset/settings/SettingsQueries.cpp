@@ -1,0 +1,350 @@
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/signals/RateSync.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/settings/QuasarSettings.h"
+#include "quasar/preset/zones/KAZone.h"
+#include <algorithm>
+#include <iterator>
+
+// What engine and preset ask of the sound. All of it is called for each block or voice
+namespace QuasarSharedLib2 {
+
+namespace {
+// What each level of `Quality` allows; level 0 takes the single parameters instead. 0: no limit
+struct QualityLevel
+{
+    bool m_bThreeQuarterSR;
+    int m_iMaxVoices;
+    bool m_bFilterOversamplingOff;
+    int m_iGranularMaxDensity, m_iGranularMaxTaps, m_iAdditiveMaxPartials;
+    bool m_bTableFlag;
+    float m_fAcousticReverbMaxQuality;
+    int m_iPhaserMaxPoles;
+    bool m_bMonoVoices;
+};
+constexpr QualityLevel kQualityLevels[] = {
+    { false, 6, true, 0, 0, 256, false, 0.5f, 0, false },
+    { false, 6, true, 4, 0, 32, true, 0.2f, 0, false },
+    { false, 8, true, 6, 0, 64, false, 0.35f, 0, false },
+    { false, 0, false, 0, 0, 256, false, 0.5f, 0, false },
+    { false, 0, false, 0, 0, 0, false, 1.0f, 0, false },
+};
+
+const KAZone kNoZone{ nullptr };
+}
+
+// Which level holds; 0: the single parameters
+int QuasarSettings::qualityLevel()
+{
+    return m_pShell->isRenderQualityOne() ? 0 : std::clamp(Quality, 0, int(std::size(kQualityLevels)) - 1);
+}
+
+bool QuasarSettings::isMobixThreeQuarterSR()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_bThreeQuarterSR : MobixThreeQuarterSR;
+}
+int QuasarSettings::getMobixMaxVoices()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_iMaxVoices : MobixMaxVoices;
+}
+bool QuasarSettings::isMobixFilterOversamplingOff()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_bFilterOversamplingOff : !MobixFilterOversampling;
+}
+int QuasarSettings::getMobixGranularMaxDensity()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_iGranularMaxDensity : MobixGranularMaxDensity;
+}
+int QuasarSettings::getMobixGranularMaxTaps()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_iGranularMaxTaps : MobixGranularMaxTaps;
+}
+int QuasarSettings::getMobixAdditiveMaxPartials()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_iAdditiveMaxPartials : MaxPartials;
+}
+bool QuasarSettings::isQualityTableFlag() { return kQualityLevels[qualityLevel()].m_bTableFlag; }
+float QuasarSettings::getMobixAcousticReverbMaxQuality()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_fAcousticReverbMaxQuality : float(MobixAcousticReverbMaxQuality) / 100.0f;
+}
+int QuasarSettings::getMobixPhaserMaxPoles()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_iPhaserMaxPoles : MobixPhaserMaxPoles;
+}
+bool QuasarSettings::isMobixMonoVoices()
+{
+    const int i = qualityLevel();
+    return i ? kQualityLevels[i].m_bMonoVoices : !MobixStereoVoices;
+}
+
+void QuasarSettings::getPerformControlData(float** ppRecords, float** ppSnapshotVolumes, bool** ppLocks)
+{
+    *ppRecords = performValues[0].snapshot;
+    *ppSnapshotVolumes = performVolume.snapshot;
+    *ppLocks = locks;
+}
+
+bool QuasarSettings::isAnySourceFilterOn(int iSource)
+{
+    FilterSettings const* pFilters = sources[iSource].F;
+    return pFilters[0].On || pFilters[1].On || pFilters[2].On;
+}
+
+float QuasarSettings::getSeqStepBeats(int iSeq)
+{
+    int iCount;
+    float const* pBeats = getRateSyncTable(kRateSyncAll, iCount);
+    const int iDuration = sequencers[iSeq].Dur;
+    return iDuration >= 0 && iDuration < iCount ? pBeats[iDuration] : 0.0f;
+}
+
+float QuasarSettings::getSeqValue(int iSeq, int iStep, SeqMode eMode) const
+{
+    SequencerSettings const& seq = sequencers[iSeq];
+    switch (eMode) {
+    case kSeqValues: return seq.values[iStep];
+    case kSeqLengths: return seq.lengths[iStep];
+    case kSeqSwings: return seq.swings[iStep];
+    }
+    return 0.0f;
+}
+
+// Morphing
+
+bool QuasarSettings::isSourceInMorphMode(int iSource) const
+{
+    if (MorAll == 1 || MorAll == 4) // linear: A and B, C and D, or all of them
+        return MorLinMd == 2 || (MorLinMd == 0 && (iSource == 0 || iSource == 1)) ||
+               (MorLinMd == 1 && (iSource == 2 || iSource == 3));
+    return MorAll == 3 || MorAll == 5;
+}
+
+bool QuasarSettings::isSourceBeingMorphed(int iSource, bool bRequireOn) const
+{
+    if (!bRequireOn)
+        return isSourceInMorphMode(iSource);
+    if (!sources[iSource].On || !isSourceInMorphMode(iSource))
+        return false;
+    for (int s = 0; s < kQuasarSources; ++s) // with whom?
+        if (s != iSource && sources[s].On && isSourceInMorphMode(s))
+            return true;
+    return false;
+}
+
+// The first of those that are morphed together, or the source itself, for which is(source) holds; -1: none
+template <class Is> int QuasarSettings::masterSource(int iSource, Is&& is) const
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if ((s == iSource || isSourceBeingMorphed(s, true)) && is(sources[s]))
+            return s;
+    return -1;
+}
+
+int QuasarSettings::getMasterMorphSource(int iSource) const
+{
+    return isSourceBeingMorphed(iSource, true) ? masterSource(iSource, [](SourceSettings const&) { return true; })
+                                               : iSource;
+}
+int QuasarSettings::getMasterAdditiveSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == 1; });
+    if (s < 0)
+        s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn; });
+    return s < 0 ? iSource : s;
+}
+int QuasarSettings::getMasterSpectralSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.SpMode < 2; });
+    return s < 0 ? getMasterMorphSource(iSource) : s;
+}
+int QuasarSettings::getMasterPitchSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn || source.SpMode < 2; });
+    return s < 0 ? iSource : s;
+}
+int QuasarSettings::getMasterVASource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.VAOn || source.NsOn; });
+    return s < 0 ? iSource : s;
+}
+int QuasarSettings::getMasterFormantSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.FmtAOn || source.FmtSOn; });
+    return s < 0 ? iSource : s;
+}
+int QuasarSettings::getMasterGranularSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.GrOn; });
+    return s < 0 ? iSource : s;
+}
+
+QuasarParamID QuasarSettings::getParamIDForMasterSource(QuasarParamID id) const
+{
+    typedef int (QuasarSettings::*Master)(int) const;
+    struct Group
+    {
+        int m_idFirst, m_iFamilies; // of four parameters each
+        Master m_master;
+    };
+    static constexpr Group kGroups[] = {
+        { kAKeyTrk, 1, &QuasarSettings::getMasterMorphSource },
+        { kAAdShpe, 2, &QuasarSettings::getMasterAdditiveSource }, // and AdShMd
+        { kAAdE1On, 6, &QuasarSettings::getMasterAdditiveSource }, // to AdEfT3
+        { kAVAShpe, 1, &QuasarSettings::getMasterVASource },
+        { kANsShpe, 1, &QuasarSettings::getMasterVASource },
+        { kASpMode, 1, &QuasarSettings::getMasterSpectralSource },
+        { kASpE1On, 2, &QuasarSettings::getMasterSpectralSource },
+        { kASpEfT1, 2, &QuasarSettings::getMasterSpectralSource },
+        { kAGrWind, 1, &QuasarSettings::getMasterGranularSource },
+        { kAFiPar, 7, &QuasarSettings::getMasterMorphSource }, // to F3Type
+        { kAPCorOn, 2, &QuasarSettings::getMasterPitchSource },
+        { kAFmtAOn, 6, &QuasarSettings::getMasterFormantSource }, // to FmtSS4
+        { kSAEfxRot, 1, &QuasarSettings::getMasterMorphSource },
+    };
+    if (id < kAKeyTrk || id > kSAEfxRot + 3)
+        return id;
+    for (Group const& group : kGroups) {
+        const int i = id - group.m_idFirst;
+        if (i >= 0 && i < 4 * group.m_iFamilies)
+            return QuasarParamID(id - i % 4 + (this->*group.m_master)(i % 4));
+    }
+    return id;
+}
+
+// Arpeggiators and old effects
+
+bool QuasarSettings::isArpeggiatorOn(int iArp)
+{
+    ControlSignal const* pMode = getArpMode(iArp);
+    return int(pMode->m_fValue * 7.0f + 0.5f) != 0 || pMode->m_uNumModulators != 0;
+}
+
+QuasarParamID QuasarSettings::convertLegacyEffectParam(QuasarParamID id) const
+{
+    // Where a parameter lies among those of its effect; the first list can be modulated
+    struct Places
+    {
+        int m_iType;
+        int m_aParams[17];
+        int m_aSettings[6];
+    };
+    static constexpr Places kPlaces[] = {
+        { kEffectDelay,
+          { kDelLRate, kDelRRate, kDelLOff, kDelROff, kDelMix, kDelFback, kDelFbaR, kDelCross, kDelF1Cut, kDelF2Cut,
+            kDelF1Res, kDelF2Res, kDelIPan },
+          { kDelSync, kDelF1On, kDelF2On, kDelF1Typ, kDelF2Typ, kDelMono } },
+        { kEffectOldDelay,
+          { kDelLRat2, kDelRRat2, kDelLOff2, kDelROff2, kDelMix2, kDelFbac2, kDelFbaR2, kDelCros2, kDelF1Cu2,
+            kDelF2Cu2, kDelF1Re2, kDelF2Re2, kDelIPan2 },
+          { kDelSyn2, kDelF1On2, kDelF2On2, kDelF1Ty2, kDelF2Ty2, kDelMono2 } },
+        { kEffectReverb, { kRevSize, kRevMix, kRevDamp, kRevDelay, kRevLoCut, kRevHiCut }, {} },
+        { kEffectFlanger, { kModDelay, kModDepth, kModRate, kModFback, kModMix, kModSte }, {} },
+        { kEffectOldFlanger, { kModDela2, kModDept2, kModRate2, kModFbac2, kModMix2, kModSte2 }, {} },
+        { kEffectDistortion, { kDisCrush, kDisMech, kDisTube, kDisXcita, kDisPGain, kDsPrGain }, {} },
+        { kEffectOldDistortion, { kDisCrus2, kDisMech2, kDisTube2, kDisXcit2, kDisPGai2, kDsPrGai2 }, {} },
+        { kEffectFilter, { kFilCut, kFilRes, kFilDrive, kFilMix }, { kFilType } },
+        { kEffectBandPass, { kBpfLoCut, kBpfHiCut, kBpfLoRes, kBpfHiRes }, {} },
+        { kEffectOldBandPass, { kBpfLoCu2, kBpfHiCu2, kBpfLoRe2, kBpfHiRe2 }, {} },
+        { kEffectBandReject, { kBpfBRMix }, {} },
+        { kEffectOldBandReject, { kBpfBRMi2 }, {} },
+        { kEffectBassEnhancer, { kBEnhAmnt, kBEnhTune }, { kBEnhZest } },
+        { kEffectCompressor, { kComAmnt, kComRelse }, { kComZest } },
+        { kEffectPanner, { kPanPan }, {} },
+        { kEffectAmplifier, { kAmpAmp }, {} },
+        { kEffectAmbience,
+          { kAcoHold, kAcoPreDe, kAcoWidth, kAcoGtAm, kAcoGtAt, kAcoGtRel, kAcoTime, kAcoDiffu, kAcoEqLoF, kAcoEqLoG,
+            kAcoEqHiF, kAcoEqHiG, kAcoMix, kAcoDmpLF, kAcoDmpLA, kAcoDmpHF, kAcoDmpHA },
+          { kAcoQual, kAcoVar, kAcoSize } },
+        { kEffectThreeBandEQ,
+          { kEq3LoGai, kEq3MiGai, kEq3HiGai, kEq3LoFrq, kEq3MiFrq, kEq3HiFrq, kEq3LoBw, kEq3MiBw, kEq3HiBw },
+          {} },
+        { kEffectOldThreeBandEQ,
+          { kEq3LoGa2, kEq3MiGa2, kEq3HiGa2, kEq3LoFr2, kEq3MiFr2, kEq3HiFr2, kEq3LoBw2, kEq3MiBw2, kEq3HiBw2 },
+          {} },
+    };
+    const int iType = effectTypeForLegacyEffectParam(id);
+    if (iType == kEffectNone || legacyEffectSlots[iType] < 0)
+        return QuasarParamID(0);
+    for (Places const& places : kPlaces) {
+        if (places.m_iType != iType)
+            continue;
+        const auto find = [&](auto& a) { return int(std::find(std::begin(a), std::end(a), int(id)) - std::begin(a)); };
+        const int iParam = find(places.m_aParams), iSetting = find(places.m_aSettings);
+        if (iParam < int(std::size(places.m_aParams)))
+            return QuasarEffectParam(0, legacyEffectSlots[iType], iParam);
+        if (iSetting < int(std::size(places.m_aSettings)))
+            return QuasarEffectSetting(0, legacyEffectSlots[iType], iSetting);
+    }
+    return QuasarParamID(0);
+}
+
+std::string QuasarSettings::getAllRemixPadText() const
+{
+    std::string sAll;
+    for (std::string const& s : PadLbl)
+        if (s.size() >= 2)
+            sAll += (sAll.empty() ? "" : " ") + s;
+    return sAll;
+}
+
+// Zones
+
+KAZone const& QuasarSettings::zoneOr(int iSource, int iZone) const
+{
+    auto const& vZones = sourceZones[iSource];
+    return size_t(iZone) < vZones.size() ? *vZones[size_t(iZone)] : kNoZone;
+}
+
+std::shared_ptr<KAZoneInterface> QuasarSettings::getZone(int iSource, int iZone)
+{
+    auto const& vZones = sourceZones[iSource];
+    return size_t(iZone) < vZones.size() ? vZones[size_t(iZone)] : nullptr;
+}
+int QuasarSettings::getZoneKey(int iSource, int iZone) { return zoneOr(iSource, iZone).rootKey; }
+int QuasarSettings::getZoneLoKey(int iSource, int iZone) { return zoneOr(iSource, iZone).loKey; }
+int QuasarSettings::getZoneHiKey(int iSource, int iZone) { return zoneOr(iSource, iZone).hiKey; }
+int QuasarSettings::getZoneLoVel(int iSource, int iZone) { return zoneOr(iSource, iZone).loVel; }
+int QuasarSettings::getZoneHiVel(int iSource, int iZone) { return zoneOr(iSource, iZone).hiVel; }
+float QuasarSettings::getZoneVolume(int iSource, int iZone) { return zoneOr(iSource, iZone).volume; }
+float QuasarSettings::getZoneFineTune(int iSource, int iZone) { return zoneOr(iSource, iZone).fineTune; }
+float QuasarSettings::getZoneCoarseTune(int iSource, int iZone) { return zoneOr(iSource, iZone).coarseTune; }
+float QuasarSettings::getZonePan(int iSource, int iZone) { return zoneOr(iSource, iZone).pan; }
+int QuasarSettings::getZoneLoopMode(int iSource, int iZone) { return zoneOr(iSource, iZone).loopMode; }
+bool QuasarSettings::getZoneLoopXE(int iSource, int iZone) { return zoneOr(iSource, iZone).loopCrossfadeOn; }
+float QuasarSettings::getZoneLoopXF(int iSource, int iZone) { return zoneOr(iSource, iZone).loopCrossfade; }
+
+bool QuasarSettings::hasMatchingZone(int iSource, int iNote) const
+{
+    return std::any_of(sourceZones[iSource].begin(), sourceZones[iSource].end(),
+                       [&](auto const& pZone) { return pZone->loKey <= iNote && iNote <= pZone->hiKey; });
+}
+
+bool QuasarSettings::hasMatchingKeyswitch(int iSource, int iNote) const
+{
+    return std::any_of(sourceGroups[iSource].begin(), sourceGroups[iSource].end(),
+                       [&](auto const& pGroup) { return pGroup->hasNoteKeyswitch(iNote); });
+}
+
+} // namespace QuasarSharedLib2
