@@ -1,6 +1,5 @@
 #include "Parameters.h"
 #include "Arguments.h"
-#include "AskedParameters.h"
 #include "Errors.h"
 #include "HostedPlugIn.h"
 #include "PlugInCatalogue.h"
@@ -76,13 +75,12 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
         if (CCTRLController* pCtrl = plugIn.GetController(int(i))) {
             vParameters.push_back(Describe(*pCtrl));
             vParameters.back().m_lIndex = i;
-        } else if (IsListed(plugIn, i)) {
-            vParameters.push_back(AskForParameter(plugIn, i));
         }
     return vParameters;
 }
 
-std::string PlainText(std::string s) // some menus put blanks around their texts
+// Without regard to case and to the blanks that some menus put around their texts; a no-break space is a space
+static std::string Plain(std::string s)
 {
     for (size_t u; (u = s.find("\u00A0")) != std::string::npos;)
         s.replace(u, 2, " ");
@@ -94,7 +92,7 @@ std::string PlainText(std::string s) // some menus put blanks around their texts
 static std::string WithoutUnit(const std::string& sText, const std::string& sUnit)
 {
     const size_t uEnd = sText.size() - std::min(sUnit.size(), sText.size());
-    if (sUnit.empty() || PlainText(sText.substr(uEnd)) != PlainText(sUnit))
+    if (sUnit.empty() || Plain(sText.substr(uEnd)) != Plain(sUnit))
         return sText;
     const std::string sNumber = sText.substr(0, uEnd);
     return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
@@ -104,28 +102,24 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
 {
     double dIndex;
     const bool bIndex = ReadNumber(sKey, dIndex);
-    const std::string sPlain = PlainText(sKey);
+    const std::string sPlain = Plain(sKey);
     long lFound = -1;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
-        if (bIndex && double(i) != dIndex)
-            continue;
         CCTRLController* const pCtrl = plugIn.GetController(int(i));
-        if (!pCtrl && !(bIndex ? IsAskedParameter(plugIn, i) : IsListed(plugIn, i)))
+        if (!pCtrl)
             continue;
-        if (bIndex)
+        if (bIndex && double(i) == dIndex)
             return i;
-        if (pCtrl && pCtrl->CheckFlag(CCTRLController::kFlagPlaceholder)) // a heading may have a parameter's name
+        if (bIndex || pCtrl->CheckFlag(CCTRLController::kFlagPlaceholder)) // a heading may have a parameter's name
             continue;
         char aName[256];
-        if (pCtrl)
-            pCtrl->GetName(aName, sizeof aName);
-        const std::string sName = PlainText(pCtrl ? aName : AskForName(plugIn, i));
-        const std::string sGroup = !pCtrl ? AskForGroup(plugIn, i) : pCtrl->m_pPath ? pCtrl->m_pPath : "";
-        if (sName != sPlain && PlainText(sGroup) + "/" + sName != sPlain)
+        pCtrl->GetName(aName, sizeof aName);
+        const std::string sName = Plain(aName);
+        if (sName != sPlain && (pCtrl->m_pPath ? Plain(pCtrl->m_pPath) : "") + "/" + sName != sPlain)
             continue;
         if (lFound >= 0)
             throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(lFound) + " and " +
-                              std::to_string(i) + "; use the index" + (sGroup.empty() ? "" : " or Group/Name"));
+                              std::to_string(i) + "; use the index" + (pCtrl->m_pPath ? " or Group/Name" : ""));
         lFound = i;
     }
     if (lFound < 0)
@@ -164,7 +158,7 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     double dValue;
     std::string sRight;
     for (const TParameter::TEntry& entry : p.m_vEntries) {
-        if (PlainText(entry.m_sText) == PlainText(sValue))
+        if (Plain(entry.m_sText) == Plain(sValue))
             lPosition = entry.m_lPosition;
         sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
     }
@@ -183,7 +177,7 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     }
     char aText[256] = "";
     if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) &&
-                ctrl.MapFaderPosToString(aText, sizeof aText, l) && PlainText(aText) == PlainText(sValue))
+                ctrl.MapFaderPosToString(aText, sizeof aText, l) && Plain(aText) == Plain(sValue))
         lPosition = l; // a note value, or a text for one value as "Off"
     if (lPosition < 0)
         throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
@@ -191,52 +185,21 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     return lPosition;
 }
 
-// Does the change. A button, or a menu entry as "Load…", does its work and then falls back: it counts as taken.
-template <class F> static bool Take(CHostedPlugIn& hosted, long lIndex, long lPosition, F&& change)
-{
-    CPlugInShell& plugIn = hosted.PlugIn();
-    bool bTaken = false;
-    hosted.Host().m_onChange = [&](long l) {
-        bTaken |= l == lIndex && plugIn.GetParameterPositionValue(lIndex) == lPosition;
-    };
-    change();
-    hosted.Host().m_onChange = nullptr;
-    hosted.Host().Check();
-    return bTaken || plugIn.GetParameterPositionValue(lIndex) == lPosition;
-}
-
-static void SetAskedParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
-{
-    CPlugInShell& plugIn = hosted.PlugIn();
-    const TParameter p = AskForParameter(plugIn, lIndex);
-    const long lPosition = AskForPosition(plugIn, p, sValue);
-    if (lPosition < 0) {
-        std::string sRight;
-        for (const TParameter::TEntry& entry : p.m_vEntries)
-            sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (sRight.empty() ? p.m_sRange : sRight));
-    }
-    const bool bTaken =
-        Take(hosted, lIndex, lPosition, [&] { plugIn.CtrlSetFaderPosition(lIndex, lPosition, eSource); });
-    if (!bTaken && p.m_vEntries.empty()) // entries may be commands
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; it is " +
-                          AskForParameter(plugIn, lIndex).m_sDefaultText);
-}
-
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
-    if (!plugIn.GetController(int(lIndex))) {
-        SetAskedParameter(hosted, lIndex, sValue, eSource);
-        return;
-    }
     const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), sValue);
-    const bool bTaken = Take(hosted, lIndex, lPosition, [&] {
-        plugIn.GetController(int(lIndex))
-            ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
-    });
+    // A button, or a menu entry as "Load…", does its work and then falls back
+    bool bTaken = false;
+    hosted.Host().m_onChange = [&](long l) {
+        bTaken |= l == lIndex && plugIn.CtrlGetFaderPosIntern(lIndex) == lPosition;
+    };
+    plugIn.GetController(int(lIndex))
+        ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
+    hosted.Host().m_onChange = nullptr;
+    hosted.Host().Check();
     if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex));
-        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary)) {
+        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary) && ctrl.GetPosition() != lPosition) {
         char aName[256];
         ctrl.GetName(aName, sizeof aName);
         throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; the nearest is " +

@@ -47,27 +47,14 @@ void const* CPlugInShell::GetParameterInfo(long lID)
         p->CheckFlag(0x4000));
 }
 
-// Plug-ins without controllers answer for their parameters through the host's calls
-long CPlugInShell::GetParameterPositionValue(long lID)
-{
-    return ControllerAt(lID) ? CtrlGetFaderPosIntern(lID) : CtrlGetFaderPosition(lID);
-}
-float CPlugInShell::GetParameterFloatingValue(long lID)
-{
-    float fValue = 0.0f;
-    if (!CtrlGetValueIntern(lID, fValue))
-        CtrlGetValue(lID, fValue);
-    return fValue;
-}
+long CPlugInShell::GetParameterPositionValue(long lID) { return CtrlGetFaderPosIntern(lID); }
+float CPlugInShell::GetParameterFloatingValue(long lID) { return CtrlValue(lID); }
 
 __KolxString const* CPlugInShell::GetParameterStringValue(long lID)
 {
     CCTRLController* p = ControllerAt(lID);
-    if (!p) {
-        char aText[100] = "";
-        CtrlGetValueString(lID, aText, sizeof aText, CtrlGetFaderPosition(lID));
-        return Lent(aText);
-    }
+    if (!p)
+        return Lent("");
     const long lPosition = CtrlGetFaderPosIntern(lID);
     if (char const* pShort =
             p->CheckFlag(CCTRLController::kFlagMenu) ? p->MapFaderPosToShortString(lPosition) : nullptr)
@@ -189,28 +176,26 @@ void const* CPlugInShell::GetPropertyInfo(void const* pID)
 void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
 {
     const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);
-    const long lID = arguments.IsValid() ? arguments.GetLong("parameterID") : -1;
-    if (lID < 0 || (!ControllerAt(lID) && CtrlGetRange(lID) < 1))
+    CCTRLController* p = arguments.IsValid() ? ControllerAt(arguments.GetLong("parameterID")) : nullptr;
+    if (!p)
         return nullptr;
     long lPosition = arguments.GetLong("position");
     float fValue = arguments.GetFloat("floating");
     if (lQuestion == kPropPositionEnabled)
-        return KolxNumberWithBool(CtrlGetFaderPosEnabled(lID, lPosition));
+        return KolxNumberWithBool(p->GetFaderPosEnabled(lPosition));
     char aText[201] = "", aUnit[101] = "";
     __KolxString const* pText = arguments.GetString("string");
     bool bMapped = false;
     if (lQuestion == kPropMapPosition)
-        bMapped = CtrlMapFaderPosToValue(lID, lPosition, fValue);
+        bMapped = p->MapFaderPosToValue(lPosition, fValue) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
     else if (lQuestion == kPropMapValue)
-        bMapped = CtrlMapValueToFaderPos(lID, fValue, lPosition);
+        bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
     else
-        bMapped = CtrlMapStringToFaderPos(lID, pText ? pText->Text().c_str() : "", lPosition) &&
-                  CtrlMapFaderPosToValue(lID, lPosition, fValue);
+        bMapped =
+            p->MapTypedText(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
     if (!bMapped)
         return nullptr;
-    if (lQuestion != kPropMapText)
-        CtrlGetValueString(lID, aText, sizeof aText, lPosition);
-    CtrlGetUnitString(lID, aUnit, sizeof aUnit); // after the text: a special one has no unit
+    p->GetUnitString(aUnit, sizeof aUnit);
     const KolxRef<__KolxString> pShown = Text(aText);
     return VXPlugInUserDataCpp_ParameterValue(
         lPosition, fValue, lQuestion == kPropMapText && pText ? pText : pShown.Get(), Text(aUnit).Get());

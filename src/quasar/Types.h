@@ -54,6 +54,9 @@ enum LoopMode : int {
     kLoopStartLength
 };
 
+// To which pitch an import brings the notes of a sound
+enum PitchLockImportMode : int { kPitchLockOff, kPitchLockAll, kPitchLockOctave, kPitchLockOctaveAndFifth };
+
 // Effects of the racks. 14 to 19 are what old presets call 1, 3, 4, 6, 12 and 13
 enum EffectType : int {
     kEffectNone,

@@ -1,0 +1,160 @@
+#include "quasar/audio/samples/AudioFile.h"
+#include "platform/AudioFileIO.h"
+#include "platform/Memory.h"
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <type_traits>
+
+namespace QuasarAudioLib2 {
+
+static float ToFloat(short i) { return float(i) * (1.0f / 32768.0f); }
+
+static float ToFloat(float f) { return f; }
+
+template <class T>
+AudioFileTemplate<T>::AudioFileTemplate(int iChannels, int iFrames, float fRate, float fTailSeconds)
+    : m_iSamples(iFrames + 1), m_iChannels(iChannels), m_fRate(fRate), m_fTailSeconds(fTailSeconds)
+{
+    m_Samples.Allocate(size_t(iChannels) * Stride());
+}
+
+template <class T> void AudioFileTemplate<T>::SetGuards(bool bWrap)
+{
+    for (int c = 0; c < m_iChannels; ++c) {
+        T* p = getSamples(c);
+        p[m_iSamples - 1] = p[bWrap ? 0 : m_iSamples - 2];
+    }
+}
+
+template <class T> bool AudioFileTemplate<T>::isSupportedFileType(unsigned uType)
+{
+    for (unsigned u : { kAudioFileTypeWave, kAudioFileTypeAIFF, kAudioFileTypeNative, kAudioFileTypeAAC,
+                        kAudioFileTypeMP4, kAudioFileTypeMP3 })
+        if (u == uType)
+            return true;
+    return false;
+}
+
+template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileExtensions()
+{
+    std::vector<std::string> v;
+    for (TAudioFileExtension const* p = CFileUtilAudioFileExtensions; *p->m_pExtension; ++p)
+        if (isSupportedFileType(p->m_uType))
+            v.push_back(p->m_pExtension);
+    return v;
+}
+
+// Interleaved frames, a piece at a time
+template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
+{
+    constexpr int kPiece = 16384;
+    const size_t uChannels = size_t(io.GetNumChannels());
+    std::vector<T> v(size_t(std::min(iFrames, kPiece)) * uChannels);
+    for (int i = 0; i < iFrames; i += kPiece) {
+        const int n = std::min(kPiece, iFrames - i);
+        short sResult;
+        if constexpr (std::is_same_v<T, short>)
+            sResult = io.ReadInt16(v.data(), long(iStart) + i, n);
+        else
+            sResult = io.Read(v.data(), long(iStart) + i, n);
+        if (sResult != 0)
+            return false;
+        for (size_t c = 0; c < vTo.size(); ++c)
+            for (int k = 0; k < n; ++k)
+                vTo[c][i + k] = v[size_t(k) * uChannels + c];
+    }
+    return true;
+}
+
+template <class T>
+bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int iMaxChannels, int iStartFrame,
+                                float fTailSeconds, bool bWrap)
+{
+    CAudioFileIO io;
+    if (io.Open(sPath.c_str(), 0) != 0 || !isSupportedFileType(io.Info().m_uFileType))
+        return false;
+    AudioFileInfo const& info = io.Info();
+    const auto fRate = float(info.m_uSampleRate);
+    const int64_t llMax = fMaxSeconds > 0.0f ? int64_t(fRate * fMaxSeconds) : 0;
+    const int64_t llThere = info.m_llFrames - iStartFrame;
+    const bool bLimited = llMax > 0 && llThere > llMax;
+    const int64_t llFrames = bLimited ? llMax : llThere;
+    const int iChannels = iMaxChannels > 0 ? std::min(int(info.m_uChannels), iMaxChannels) : int(info.m_uChannels);
+    if (iStartFrame < 0 || llFrames < 1 || iChannels < 1 || !(fRate > 0.0f) ||
+        llFrames >= INT_MAX - int64_t(fTailSeconds * fRate) - 1)
+        return false;
+
+    AudioFileTemplate file(iChannels, int(llFrames), fRate, fTailSeconds);
+    std::vector<T*> vPlanes;
+    for (int c = 0; c < iChannels; ++c)
+        vPlanes.push_back(file.getSamples(c));
+    if (!ReadPlanes(io, iStartFrame, int(llFrames), vPlanes))
+        return false;
+    file.SetGuards(bWrap);
+    file.m_bTruncated = bLimited;
+    file.m_iOrigStart = iStartFrame;
+    file.m_iRootKey = info.m_uRootKey ? int(int8_t(info.m_uRootKey)) : -1;
+    file.m_fBeats = 0.5f * info.m_fBeats;
+    file.m_fTempo = float(info.m_dTempo);
+    const bool bBeats = file.m_fBeats > 0.0f && info.m_llLoopLength == 0; // then it loops as a whole
+    if (bBeats && info.m_dTempo == 0.0)
+        file.m_fTempo = float(double(file.m_fBeats) * 60.0 * double(fRate) / double(info.m_llFrames));
+
+    const auto place = [&](int64_t llStart, int64_t llLength, int& iStart, int& iEnd) {
+        if (llLength == 0)
+            return;
+        llStart -= iStartFrame;
+        iStart = int(std::clamp<int64_t>(llStart, 0, llFrames));
+        if (llMax > 0 && iStart >= llMax)
+            iStart = int(llMax - 1);
+        iEnd = int(std::clamp<int64_t>(llStart + llLength, iStart, INT_MAX));
+    };
+    place(info.m_llRegionStart, info.m_llRegionLength, file.m_iRegionStart, file.m_iRegionEnd);
+    place(bBeats ? 0 : info.m_llLoopStart, bBeats ? info.m_llFrames : info.m_llLoopLength, file.m_iLoopStart,
+          file.m_iLoopEnd);
+    *this = std::move(file);
+    return true;
+}
+
+template <class T>
+bool AudioFileTemplate<T>::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse,
+                                bool, unsigned*)
+{
+    const unsigned n = numFrames(), uThere = n > uStart ? std::min(n - uStart, uFrames) : 0;
+    for (unsigned c = 0; c < uChannels; ++c) {
+        float* pTo = ppTo[c];
+        if (uThere > 0) {
+            T const* p = getSamples(int(c));
+            for (unsigned i = 0; i < uThere; ++i)
+                pTo[i] = ToFloat(p[bReverse ? n - 1 - uStart - i : uStart + i]);
+        }
+        std::fill(pTo + uThere, pTo + uFrames, 0.0f);
+    }
+    return uThere > 0;
+}
+
+template <class T> T AudioFileTemplate<T>::getMaxAmp() const
+{
+    float fMax = 0.0f;
+    for (int c = 0; c < m_iChannels; ++c)
+        for (int i = 0; i < m_iSamples - 1; ++i)
+            fMax = std::max(fMax, std::abs(float(getSamples(c)[i])));
+    return std::is_same_v<T, short> ? T(std::min(fMax, 32767.0f)) : T(fMax);
+}
+
+template <class T> void AudioFileTemplate<T>::tickleMemory() const
+{
+    TickleMemoryRange(m_Samples.data(), allocatedMemory());
+}
+
+void AudioFile::getSamplesFloat(float* pTo, int iChannel, int iStart, int iFrames) const
+{
+    short const* p = getSamples(iChannel) + iStart;
+    for (int i = 0; i < iFrames; ++i)
+        pTo[i] = ToFloat(p[i]);
+}
+
+template class AudioFileTemplate<short>;
+template class AudioFileTemplate<float>;
+}

@@ -1,0 +1,102 @@
+#pragma once
+#include "analysis/stretch/AudioDataProvider.h"
+#include "platform/AlignedBuffer.h"
+#include "quasar/Types.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace QuasarAudioLib2 {
+
+enum ResampleMode : int {
+    kResampleLinear,
+    kResampleLinear3To4,
+    kResampleLinear3To4IfExact,
+    kResampleQuadratic,
+    kResampleCubic
+};
+
+// A sample in memory: a plane for each channel, and what its file tells of pitch, tempo and loops. Behind the last
+// frame of a channel stands one more for those who interpolate: its first frame if it was filled to be looped ("wrap"),
+// else its last. Then comes the tail, some silence for those who read on.
+//
+// Markers are frames of this object. They may lie beyond its end: whoever reads by them limits them.
+//
+// Filled on a loader's thread and only read after that.
+template <class T> class AudioFileTemplate : public CAudioDataProvider
+{
+public:
+    AudioFileTemplate() = default;
+    void clear() { *this = AudioFileTemplate(); }
+    void clearSamples() { m_Samples.Clear(); }
+
+    // The whole file from the first frame on, or only so many seconds and channels of it (0: all). The first channels
+    // are kept. A failure changes nothing.
+    bool load(std::string const& sPath, float fMaxSeconds, int iMaxChannels, int iStartFrame, float fTailSeconds,
+              bool bWrap);
+    bool assign(T const* const* ppChannels, int iChannels, int iFrames, float fRate, float fTailSeconds, bool bWrap);
+    // A loop that ends at 0 is none. The source may be this object.
+    bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
+                     float fTailSeconds, bool bWrap);
+
+    static bool isSupportedFileType(unsigned uType);
+    static std::vector<std::string> supportedFileExtensions();
+
+    void resample(float fRate, ResampleMode eMode); // a rate that leaves the length as it is changes nothing
+    void scale(float fGain);
+    void reverse(bool bWrap, bool bReverseMarkers);
+    bool flattenPitch(float fPitch, bool bWrap, PitchLockImportMode eMode); // false: no notes were found
+
+    unsigned numFrames() const override { return m_iSamples > 0 ? unsigned(m_iSamples - 1) : 0; }
+    double samplerate() const override { return double(m_fRate); }
+    unsigned numChannels() const override { return unsigned(m_iChannels); }
+    using CAudioDataProvider::read;
+    bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
+              unsigned* puTransient) override;
+
+    T const* getSamples(int iChannel) const { return m_Samples.data() + size_t(iChannel) * Stride(); }
+    T* getSamples(int iChannel) { return m_Samples.data() + size_t(iChannel) * Stride(); }
+    int getNumSamples() const { return m_iSamples; } // of a channel, one more than frames
+    int getNumChannels() const { return m_iChannels; }
+    int getNumTailSamples() const { return int(m_fTailSeconds * m_fRate); }
+    float getSampleRate() const { return m_fRate; }
+    T getMaxAmp() const;
+    size_t allocatedMemory() const { return m_Samples.size() * sizeof(T); }
+    void tickleMemory() const;
+
+    int getRootKey() const { return m_iRootKey; } // -1: none
+    float getBeatCount() const { return m_fBeats; }
+    float getTempo() const { return m_fTempo; }             // 0: not known
+    int getOrigStartSample() const { return m_iOrigStart; } // where in its source the first frame was
+    int getRegionStartSample() const { return m_iRegionStart; }
+    int getRegionEndSample() const { return m_iRegionEnd; }
+    int getLoopStartSample() const { return m_iLoopStart; }
+    int getLoopEndSample() const { return m_iLoopEnd; } // 0: no loop
+    void setRegionStartSample(int i) { m_iRegionStart = i; }
+    void setRegionEndSample(int i) { m_iRegionEnd = i; }
+    void setLoopStartSample(int i) { m_iLoopStart = i; }
+    void setLoopEndSample(int i) { m_iLoopEnd = i; }
+    bool isTruncated() const { return m_bTruncated; } // the source was longer
+
+private:
+    // Silence of that size; markers and the rest are as new
+    AudioFileTemplate(int iChannels, int iFrames, float fRate, float fTailSeconds);
+    size_t Stride() const { return size_t(m_iSamples) + size_t(getNumTailSamples()); }
+    void SetGuards(bool bWrap);
+
+    CAlignedBuffer<T> m_Samples;
+    int m_iSamples = 0, m_iChannels = 1;
+    float m_fRate = 44100.0f, m_fTailSeconds = 0.0f;
+    int m_iRootKey = -1;
+    float m_fBeats = 0.0f, m_fTempo = 0.0f;
+    int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
+    bool m_bTruncated = false;
+};
+
+// What zones play
+class AudioFile : public AudioFileTemplate<short>
+{
+public:
+    void getSamplesFloat(float* pTo, int iChannel, int iStart, int iFrames) const; // within the sample
+};
+}

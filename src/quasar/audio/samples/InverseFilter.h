@@ -1,0 +1,17 @@
+#pragma once
+#include "quasar/audio/signals/Envelope.h"
+#include <vector>
+
+namespace QuasarAudioLib2 {
+
+// What takes the formants out of a sound's spectrum: a gain for each of the 1024 points b * 44100 / 2048 Hz. It is kept
+// at 254 of them, dense below 1700 Hz and some 48 an octave above, with straight lines between.
+constexpr int kFormantPoints = 1024, kFormantPointsKept = 254;
+int InverseFilterPoint(int iKept); // up to kFormantPointsKept, which stands for the end
+
+// For each frame of line spectral pairs, in cycles a sample and ascending, its gains at the points that are kept
+void computeInverseFilterCompressed(Envelope const& formants, std::vector<float>& vOut);
+
+// The pairs' linear prediction: one coefficient more than there are pairs, the first being 1
+void LSPToLPC(float const* pPairs, int iPairs, float* pCoefficients);
+}
