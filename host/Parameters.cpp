@@ -1,5 +1,6 @@
 #include "Parameters.h"
 #include "Arguments.h"
+#include "AskedParameters.h"
 #include "Errors.h"
 #include "HostedPlugIn.h"
 #include "PlugInCatalogue.h"
@@ -75,12 +76,13 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
         if (CCTRLController* pCtrl = plugIn.GetController(int(i))) {
             vParameters.push_back(Describe(*pCtrl));
             vParameters.back().m_lIndex = i;
+        } else if (IsListed(plugIn, i)) {
+            vParameters.push_back(AskForParameter(plugIn, i));
         }
     return vParameters;
 }
 
-// Without regard to case and to the blanks that some menus put around their texts; a no-break space is a space
-static std::string Plain(std::string s)
+std::string PlainText(std::string s) // some menus put blanks around their texts
 {
     for (size_t u; (u = s.find("\u00A0")) != std::string::npos;)
         s.replace(u, 2, " ");
@@ -92,7 +94,7 @@ static std::string Plain(std::string s)
 static std::string WithoutUnit(const std::string& sText, const std::string& sUnit)
 {
     const size_t uEnd = sText.size() - std::min(sUnit.size(), sText.size());
-    if (sUnit.empty() || Plain(sText.substr(uEnd)) != Plain(sUnit))
+    if (sUnit.empty() || PlainText(sText.substr(uEnd)) != PlainText(sUnit))
         return sText;
     const std::string sNumber = sText.substr(0, uEnd);
     return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
@@ -102,24 +104,28 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
 {
     double dIndex;
     const bool bIndex = ReadNumber(sKey, dIndex);
-    const std::string sPlain = Plain(sKey);
+    const std::string sPlain = PlainText(sKey);
     long lFound = -1;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
-        CCTRLController* const pCtrl = plugIn.GetController(int(i));
-        if (!pCtrl)
+        if (bIndex && double(i) != dIndex)
             continue;
-        if (bIndex && double(i) == dIndex)
+        CCTRLController* const pCtrl = plugIn.GetController(int(i));
+        if (!pCtrl && !(bIndex ? IsAskedParameter(plugIn, i) : IsListed(plugIn, i)))
+            continue;
+        if (bIndex)
             return i;
-        if (bIndex || pCtrl->CheckFlag(CCTRLController::kFlagPlaceholder)) // a heading may have a parameter's name
+        if (pCtrl && pCtrl->CheckFlag(CCTRLController::kFlagPlaceholder)) // a heading may have a parameter's name
             continue;
         char aName[256];
-        pCtrl->GetName(aName, sizeof aName);
-        const std::string sName = Plain(aName);
-        if (sName != sPlain && (pCtrl->m_pPath ? Plain(pCtrl->m_pPath) : "") + "/" + sName != sPlain)
+        if (pCtrl)
+            pCtrl->GetName(aName, sizeof aName);
+        const std::string sName = PlainText(pCtrl ? aName : AskForName(plugIn, i));
+        const std::string sGroup = !pCtrl ? AskForGroup(plugIn, i) : pCtrl->m_pPath ? pCtrl->m_pPath : "";
+        if (sName != sPlain && PlainText(sGroup) + "/" + sName != sPlain)
             continue;
         if (lFound >= 0)
             throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(lFound) + " and " +
-                              std::to_string(i) + "; use the index" + (pCtrl->m_pPath ? " or Group/Name" : ""));
+                              std::to_string(i) + "; use the index" + (sGroup.empty() ? "" : " or Group/Name"));
         lFound = i;
     }
     if (lFound < 0)
@@ -158,7 +164,7 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     double dValue;
     std::string sRight;
     for (const TParameter::TEntry& entry : p.m_vEntries) {
-        if (Plain(entry.m_sText) == Plain(sValue))
+        if (PlainText(entry.m_sText) == PlainText(sValue))
             lPosition = entry.m_lPosition;
         sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
     }
@@ -177,7 +183,7 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     }
     char aText[256] = "";
     if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) &&
-                ctrl.MapFaderPosToString(aText, sizeof aText, l) && Plain(aText) == Plain(sValue))
+                ctrl.MapFaderPosToString(aText, sizeof aText, l) && PlainText(aText) == PlainText(sValue))
         lPosition = l; // a note value, or a text for one value as "Off"
     if (lPosition < 0)
         throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
@@ -185,21 +191,52 @@ static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
     return lPosition;
 }
 
+// Does the change. A button, or a menu entry as "Load…", does its work and then falls back: it counts as taken.
+template <class F> static bool Take(CHostedPlugIn& hosted, long lIndex, long lPosition, F&& change)
+{
+    CPlugInShell& plugIn = hosted.PlugIn();
+    bool bTaken = false;
+    hosted.Host().m_onChange = [&](long l) {
+        bTaken |= l == lIndex && plugIn.GetParameterPositionValue(lIndex) == lPosition;
+    };
+    change();
+    hosted.Host().m_onChange = nullptr;
+    hosted.Host().Check();
+    return bTaken || plugIn.GetParameterPositionValue(lIndex) == lPosition;
+}
+
+static void SetAskedParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
+{
+    CPlugInShell& plugIn = hosted.PlugIn();
+    const TParameter p = AskForParameter(plugIn, lIndex);
+    const long lPosition = AskForPosition(plugIn, p, sValue);
+    if (lPosition < 0) {
+        std::string sRight;
+        for (const TParameter::TEntry& entry : p.m_vEntries)
+            sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (sRight.empty() ? p.m_sRange : sRight));
+    }
+    const bool bTaken =
+        Take(hosted, lIndex, lPosition, [&] { plugIn.CtrlSetFaderPosition(lIndex, lPosition, eSource); });
+    if (!bTaken && p.m_vEntries.empty()) // entries may be commands
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; it is " +
+                          AskForParameter(plugIn, lIndex).m_sDefaultText);
+}
+
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
+    if (!plugIn.GetController(int(lIndex))) {
+        SetAskedParameter(hosted, lIndex, sValue, eSource);
+        return;
+    }
     const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), sValue);
-    // A button, or a menu entry as "Load…", does its work and then falls back
-    bool bTaken = false;
-    hosted.Host().m_onChange = [&](long l) {
-        bTaken |= l == lIndex && plugIn.CtrlGetFaderPosIntern(lIndex) == lPosition;
-    };
-    plugIn.GetController(int(lIndex))
-        ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
-    hosted.Host().m_onChange = nullptr;
-    hosted.Host().Check();
+    const bool bTaken = Take(hosted, lIndex, lPosition, [&] {
+        plugIn.GetController(int(lIndex))
+            ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
+    });
     if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex));
-        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary) && ctrl.GetPosition() != lPosition) {
+        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary)) {
         char aName[256];
         ctrl.GetName(aName, sizeof aName);
         throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; the nearest is " +

@@ -25,6 +25,8 @@ struct TParameter
     std::vector<TEntry> m_vEntries; // of a menu
 };
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
+// For comparing: without regard to case and to blanks around it; a no-break space is a space
+std::string PlainText(std::string s);
 
 // By index or name (Group/Name where names repeat), without regard to case. Throws TUsageError.
 long FindParameter(CPlugInShell& plugIn, const std::string& sKey);

@@ -112,9 +112,24 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
     return factories;
 }
 
+// Instruments that hosts make by functions of their own
+extern "C" {
+__attribute__((weak)) CPlugInShell* CreateQ2Instance();
+__attribute__((weak)) CPlugInShell* CreateSampleQuasarInstance();
+}
+
+static std::vector<TPlugInEntry> ListInstruments()
+{
+    std::vector<TPlugInEntry> vEntries = { { -1, 313, 0, "Quasar", "", false, CreateQ2Instance },
+                                           { -1, 313, 366, "Sample Quasar", "", false, CreateSampleQuasarInstance } };
+    for (TPlugInEntry& entry : vEntries)
+        Describe(entry);
+    return vEntries;
+}
+
 std::vector<TPlugInEntry> ListUnlistedPlugIns()
 {
-    std::vector<TPlugInEntry> vEntries;
+    std::vector<TPlugInEntry> vEntries = ListInstruments();
     for (const auto& [sClass, pFactory] : ExportedFactories()) {
         const auto& tab = CDSPLibLoader::m_sPlugTab;
         if (std::any_of(std::begin(tab), std::end(tab),

@@ -21,7 +21,8 @@ enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All 
 
 // Initialises the library for a kind of host and lists what it offers, in list order
 std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost);
-// Plug-ins with an exported factory but no row in the table: templates and development plug-ins
+// Plug-ins with an exported factory but no row in the table: instruments that hosts know by name, templates and
+// development plug-ins
 std::vector<TPlugInEntry> ListUnlistedPlugIns();
 
 // By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every

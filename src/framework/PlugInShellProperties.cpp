@@ -47,14 +47,27 @@ void const* CPlugInShell::GetParameterInfo(long lID)
         p->CheckFlag(0x4000));
 }
 
-long CPlugInShell::GetParameterPositionValue(long lID) { return CtrlGetFaderPosIntern(lID); }
-float CPlugInShell::GetParameterFloatingValue(long lID) { return CtrlValue(lID); }
+// Plug-ins without controllers answer for their parameters through the host's calls
+long CPlugInShell::GetParameterPositionValue(long lID)
+{
+    return ControllerAt(lID) ? CtrlGetFaderPosIntern(lID) : CtrlGetFaderPosition(lID);
+}
+float CPlugInShell::GetParameterFloatingValue(long lID)
+{
+    float fValue = 0.0f;
+    if (!CtrlGetValueIntern(lID, fValue))
+        CtrlGetValue(lID, fValue);
+    return fValue;
+}
 
 __KolxString const* CPlugInShell::GetParameterStringValue(long lID)
 {
     CCTRLController* p = ControllerAt(lID);
-    if (!p)
-        return Lent("");
+    if (!p) {
+        char aText[100] = "";
+        CtrlGetValueString(lID, aText, sizeof aText, CtrlGetFaderPosition(lID));
+        return Lent(aText);
+    }
     const long lPosition = CtrlGetFaderPosIntern(lID);
     if (char const* pShort =
             p->CheckFlag(CCTRLController::kFlagMenu) ? p->MapFaderPosToShortString(lPosition) : nullptr)
@@ -176,26 +189,28 @@ void const* CPlugInShell::GetPropertyInfo(void const* pID)
 void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
 {
     const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);
-    CCTRLController* p = arguments.IsValid() ? ControllerAt(arguments.GetLong("parameterID")) : nullptr;
-    if (!p)
+    const long lID = arguments.IsValid() ? arguments.GetLong("parameterID") : -1;
+    if (lID < 0 || (!ControllerAt(lID) && CtrlGetRange(lID) < 1))
         return nullptr;
     long lPosition = arguments.GetLong("position");
     float fValue = arguments.GetFloat("floating");
     if (lQuestion == kPropPositionEnabled)
-        return KolxNumberWithBool(p->GetFaderPosEnabled(lPosition));
+        return KolxNumberWithBool(CtrlGetFaderPosEnabled(lID, lPosition));
     char aText[201] = "", aUnit[101] = "";
     __KolxString const* pText = arguments.GetString("string");
     bool bMapped = false;
     if (lQuestion == kPropMapPosition)
-        bMapped = p->MapFaderPosToValue(lPosition, fValue) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
+        bMapped = CtrlMapFaderPosToValue(lID, lPosition, fValue);
     else if (lQuestion == kPropMapValue)
-        bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
+        bMapped = CtrlMapValueToFaderPos(lID, fValue, lPosition);
     else
-        bMapped =
-            p->MapTypedText(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
+        bMapped = CtrlMapStringToFaderPos(lID, pText ? pText->Text().c_str() : "", lPosition) &&
+                  CtrlMapFaderPosToValue(lID, lPosition, fValue);
     if (!bMapped)
         return nullptr;
-    p->GetUnitString(aUnit, sizeof aUnit);
+    if (lQuestion != kPropMapText)
+        CtrlGetValueString(lID, aText, sizeof aText, lPosition);
+    CtrlGetUnitString(lID, aUnit, sizeof aUnit); // after the text: a special one has no unit
     const KolxRef<__KolxString> pShown = Text(aText);
     return VXPlugInUserDataCpp_ParameterValue(
         lPosition, fValue, lQuestion == kPropMapText && pText ? pText : pShown.Get(), Text(aUnit).Get());

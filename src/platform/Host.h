@@ -26,6 +26,41 @@ public:
 
 enum eAudioFileDialogFlags : int {};
 
+// What the host's sampler is asked about an instrument file (CHost::SamplerInstrumentQuery). The first question answers
+// a handle for all others; groups and zones are handles, too, and 0 is none.
+enum ESamplerQuery : int {
+    kSamplerOpen, kSamplerClose,
+    kSamplerLoadFile,     // item: a CFileRef; 0 in the low 16 bits: done
+    kSamplerLoadSettings, // item and argument: data and size; not 0: done
+    kSamplerFirstZone = 6, kSamplerNextZone = 8,
+
+    // Of a zone. Levels in dB
+    kSamplerZoneSoundLowVelocity, kSamplerZoneSoundHighVelocity, kSamplerZoneLevel, kSamplerZoneGroupLevel,
+    kSamplerZoneSound, kSamplerSoundFile, // the file: of the sound
+    kSamplerZoneSoundLowKey, kSamplerZoneSoundHighKey, kSamplerZoneRootKey, kSamplerZoneFixedPitch,
+    // Of its sound
+    kSamplerSoundChannels = 21, kSamplerSoundFrames, kSamplerSoundRate, kSamplerSoundData,
+
+    // Groups. Levels in thousandths of a dB
+    kSamplerPrepareGroups, kSamplerFirstGroup, kSamplerNextGroup, kSamplerGroupName, // the name: a char const*
+    kSamplerGroupLowKey, kSamplerGroupHighKey, kSamplerGroupLowVelocity, kSamplerGroupHighVelocity,
+    kSamplerGroupPlaysOnNoteOn, kSamplerGroupPlaysOnNoteOff, kSamplerGroupVolume, kSamplerGroupPan,
+    // What has to hold for a group to play: whether there is such a condition, then its values
+    kSamplerGroupNeedsA = 39, kSamplerGroupValueA, kSamplerGroupNeedsB, kSamplerGroupValueB, kSamplerGroupNeedsTempo,
+    kSamplerGroupLowTempo, kSamplerGroupHighTempo, kSamplerGroupNeedsKeyswitch, kSamplerGroupKeyswitch,
+    kSamplerGroupNeedsController, kSamplerGroupController, kSamplerGroupLowController, kSamplerGroupHighController,
+    kSamplerGroupNeedsC, kSamplerGroupLowC, kSamplerGroupHighC,
+    kSamplerGroupGoesOn, kSamplerGroupAfter, // groups that take turns
+
+    // Zones
+    kSamplerZoneGroup = 60, kSamplerZoneLowKey = 62, kSamplerZoneHighKey, kSamplerZoneLowVelocity,
+    kSamplerZoneHighVelocity, kSamplerZoneStart, kSamplerZoneEnd, // frames
+    kSamplerZoneLoops = 69, kSamplerZoneLoopStart, kSamplerZoneLoopEnd, kSamplerZoneLoopCrossfade,
+    kSamplerZoneFineTune = 75, kSamplerZoneCoarseTune, kSamplerZoneVolume, kSamplerZonePan, kSamplerZoneOneShot,
+    kSamplerZoneRate, kSamplerZoneChannels, kSamplerZoneFile // the file: a CFileRef const*, the host's
+};
+static_assert(kSamplerGroupHighC == 54 && kSamplerGroupAfter == 56 && kSamplerZoneFile == 82);
+
 // What a host offers its plug-ins. A host overrides what it has; everything else answers neutrally. It outlives the
 // plug-ins.
 class CHost

@@ -148,6 +148,21 @@ static std::vector<long> Some(long lAll, long lMost)
 
 static long NumLayouts(const TPlugInEntry& entry) { return std::max(1L, entry.Create()->GetNumIOConfigurations()); }
 
+// What a host offers its users. Plug-ins without controller objects have thousands of parameters, most of them hidden.
+static bool IsOffered(CPlugInShell& plugIn, long i)
+{
+    return plugIn.GetController(int(i)) || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagHidden);
+}
+
+static float ValueOf(CPlugInShell& plugIn, long i)
+{
+    float f = 0.0f;
+    return plugIn.CtrlGetValue(i, f) ? f : plugIn.CtrlValue(i); // hosts don't see every controller
+}
+
+// How often knobs are turned, so that all of them have moved
+static long Turns(CPlugInShell& plugIn) { return std::min(plugIn.GetNumControllers() - 1, 3000L); }
+
 TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any length and any signal")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {
@@ -203,7 +218,7 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
         CPlugInShell& plugIn = *life.m_pPlugIn;
         for (long i = 1; i < plugIn.GetNumControllers(); ++i) {
             const long lMax = plugIn.CtrlGetRange(i), lBefore = plugIn.CtrlGetFaderPosition(i);
-            if (lMax <= 0)
+            if (lMax <= 0 || !IsOffered(plugIn, i))
                 continue;
             for (long lPosition : { 0L, lMax, lMax / 2, lBefore }) {
                 CAPTURE(i);
@@ -227,7 +242,8 @@ TEST_CASE("What a parameter shows can be typed in again")
         CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
         CPlugInShell& plugIn = *life.m_pPlugIn;
         for (long i = 1; i < plugIn.GetNumControllers(); ++i)
-            for (long n = 0, lSteps = std::min(plugIn.CtrlGetRange(i), 40L); lSteps > 0 && n <= lSteps; ++n) {
+            for (long n = 0, lSteps = IsOffered(plugIn, i) ? std::min(plugIn.CtrlGetRange(i), 40L) : 0;
+                 lSteps > 0 && n <= lSteps; ++n) {
                 plugIn.CtrlSetFaderPosition(i, n * plugIn.CtrlGetRange(i) / lSteps, kSourceUser);
                 char acText[100], acUnit[100], acAgain[100];
                 plugIn.CtrlGetValueString(i, acText, sizeof acText, plugIn.CtrlGetFaderPosition(i));
@@ -269,14 +285,17 @@ static void TurnOne(CPlugInShell& plugIn, std::mt19937& random, EventSource eSou
     const long i = 1 + long(random() % (unsigned long)(plugIn.GetNumControllers() - 1));
     if (i == plugIn.GetSpecialControl(CPlugInShell::kControlOnOff)) // the host's bypass
         return;
-    if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
-        plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
+    if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver)) {
+        const long lPosition = long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1));
+        if (IsOffered(plugIn, i))
+            plugIn.CtrlSetFaderPosition(i, lPosition, eSource);
+    }
 }
 
 static void TurnAll(CLife& life, unsigned uRound)
 {
     std::mt19937 random(uRound);
-    for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
+    for (long n = Turns(*life.m_pPlugIn); n > 0; --n)
         TurnOne(*life.m_pPlugIn, random, kSourceUser);
     life.m_pPlugIn->Reset();
 }
@@ -309,7 +328,7 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             const long lCount = saved.m_pPlugIn->GetNumControllers();
             std::mt19937 random(uRound);
             for (CLife* pLife : { &saved, &used })
-                for (long n = 0; n < 3 * lCount && lCount > 1; ++n) {
+                for (long n = 0, lTurns = 3 * Turns(*pLife->m_pPlugIn); n < lTurns && lCount > 1; ++n) {
                     TurnOne(*pLife->m_pPlugIn, random, random() % 2 ? kSourceUser : kSourceAutomation);
                     if (random() % (unsigned long)lCount == 0 && bPlays)
                         pLife->Run(ESignal::Noise, kMaxFrames);
@@ -330,10 +349,10 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                     CAPTURE(i);
                     // Displays and buttons are not saved, a microphone that was to be found comes back as the one, a
                     // capture doesn't go on, macros rest at 0, and only songs decide whether settings bring controllers
-                    if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) && !(entry.m_lID == 264 && i == 5) &&
-                        !(entry.m_lID == 372 && i == 1) && !(entry.m_lID == 214 && i >= 300 && i <= 308) &&
-                        !(entry.m_lID == 222 && i == 26))
-                        CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
+                    if (IsOffered(*saved.m_pPlugIn, i) && !(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) &&
+                        !(entry.m_lID == 264 && i == 5) && !(entry.m_lID == 372 && i == 1) &&
+                        !(entry.m_lID == 214 && i >= 300 && i <= 308) && !(entry.m_lID == 222 && i == 26))
+                        CHECK(ValueOf(*saved.m_pPlugIn, i) == ValueOf(*life.m_pPlugIn, i));
                 }
             };
             const auto soundFromReset = [](CLife& life) {

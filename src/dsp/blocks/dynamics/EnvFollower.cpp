@@ -4,10 +4,17 @@
 #include <limits>
 
 CEnvFollower::CEnvFollower(CProcData& procData)
-    : CGen(procData), m_fPeakRelease(SmoothingWeight(20.0f, procData.m_fFs)),
-      m_fMaximum(std::numeric_limits<float>::max())
+    : CGen(procData), m_fMaximum(std::numeric_limits<float>::max())
 {
     std::fill_n(m_apIn, kMaxInputs, m_pNullBuf);
+    CEnvFollower::Reset();
+}
+
+void CEnvFollower::Reset()
+{
+    m_fPeak = m_fEnvelope = 0.0f;
+    m_fBlockMax = 0.0f;
+    m_fPeakRelease = SmoothingWeight(20.0f, m_pProcData.m_fFs);
 }
 
 void CEnvFollower::SetInput(long lIndex, float* pBuffer)

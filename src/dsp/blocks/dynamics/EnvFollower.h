@@ -14,11 +14,7 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // without one the follower stands still
-    void Reset() override
-    {
-        m_fPeak = m_fEnvelope = 0.0f;
-        m_fBlockMax = 0.0f;
-    }
+    void Reset() override; // also after a change of the context's rate; attack and release are set anew by the owner
     void Process() override;
     virtual void SetAttack(float fMilliseconds);
     virtual void SetRelease(float fMilliseconds);

@@ -9,11 +9,10 @@ namespace QuasarAudioLib2 {
 static constexpr int kPoints = kQuasarBlockPoints;
 static constexpr float kPointFrames = 16;
 
-// Points on a line. Each block covers four of its five steps, and the next one goes on from there
-static void DrawLine(double dFrom, double dTo, float* pPoints)
+static void DrawLine(float fFrom, float fTo, float* pPoints)
 {
     for (int k = 0; k < kPoints; ++k)
-        pPoints[k] = float(dFrom + k * 0.2 * (dTo - dFrom));
+        pPoints[k] = fFrom + 0.25f * float(k) * (fTo - fFrom);
 }
 
 void ControlSignalRenderer::Render(const ModSources& sources, const ControlSignal& signal, float* pPoints,
@@ -42,29 +41,28 @@ void ControlSignalRenderer::GlideToValue(float fValue, float fSampleRate, float*
         std::fill_n(pPoints, kPoints, fValue);
         return;
     }
-    const double dStep = kPointFrames / (0.015 * fSampleRate);
-    const double dFrom = m_fStart + m_iGlidePoint * dStep * (double(m_fTarget) - m_fStart);
+    const float fStep = kPointFrames / (0.015f * fSampleRate); // of the way
+    const float fFrom = m_fStart + float(m_iGlidePoint) * fStep * (m_fTarget - m_fStart);
     if (fValue != m_fTarget) { // it turns round where it is
-        m_fStart = float(dFrom);
+        m_fStart = fFrom;
         m_fTarget = fValue;
         m_iGlidePoint = 0;
     }
     m_iGlidePoint += 4;
-    double dTo = fValue;
-    if (m_iGlidePoint * dStep < 1) {
-        dTo = m_fStart + m_iGlidePoint * dStep * (double(fValue) - m_fStart);
+    if (float(m_iGlidePoint) * fStep < 1) {
+        DrawLine(fFrom, m_fStart + float(m_iGlidePoint) * fStep * (fValue - m_fStart), pPoints);
     } else {
         m_iGlidePoint = 0;
         m_fStart = fValue;
+        DrawLine(fFrom, fValue, pPoints);
     }
-    DrawLine(dFrom, dTo, pPoints);
 }
 
 void ControlSignalRenderer::LimitSlope(float fFrom, float fSmoothing, float fSampleRate, float* pPoints)
 {
     if (std::abs(pPoints[4] - fFrom) <= 1e-5f)
         return;
-    const float fMost = 5 * kPointFrames / (fSmoothing * fSmoothing * fSampleRate * 8);
+    const float fMost = 4 * kPointFrames / (fSmoothing * fSmoothing * fSampleRate * 8);
     DrawLine(fFrom, std::clamp(pPoints[4], fFrom - fMost, fFrom + fMost), pPoints);
 }
 

@@ -2,7 +2,7 @@
 #include "platform/FileTools.h"
 #include "quasar/audio/samples/FFTWrapper.h"
 #include "quasar/audio/samples/FileIO.h"
-#include "quasar/audio/samples/SynthWaveform.h"
+#include "quasar/audio/sources/SynthWaveform.h"
 #include <cmath>
 #include <filesystem>
 #include <limits>

@@ -1,0 +1,35 @@
+#pragma once
+#include "quasar/Types.h"
+
+namespace QuasarAudioLib2 {
+
+// Attack, hold, decay, sustain, release: five points a block, from 0 to 1
+class Ahdsr
+{
+public:
+    struct Settings
+    {
+        float m_fAttack, m_fHold, m_fDecay; // seconds
+        float m_fSustain;                   // level
+        float m_fRelease;
+        AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
+    };
+
+    void trigger(bool bResetLevel); // false: the attack starts where the level is
+    void release(float fSeconds);   // from the start of the next block
+    bool isReleased() const { return m_fReleaseTime != -1; }
+
+    // The next block. bSynced: only says how the editor counts its time
+    void advance(float fSampleRate, float fTempo, bool bSynced, const Settings& settings, float* pPoints);
+
+    float getDisplayTime() const { return m_fDisplayTime; }
+    static float getYFromXAndShape(float fX, AhdsrShape eShape);
+
+private:
+    float m_fTime = 0.0f;         // seconds since the trigger
+    float m_fReleaseLevel = 1.0f; // where the release starts
+    float m_fLevel = 0.0f;
+    float m_fReleaseTime = -1.0f; // -1: not released
+    float m_fDisplayTime = 0.0f;
+};
+}

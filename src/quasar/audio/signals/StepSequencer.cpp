@@ -1,0 +1,141 @@
+#include "quasar/audio/signals/StepSequencer.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+typedef StepSequencer::Pattern Pattern;
+
+void StepSequencer::trigger(int iOffset, bool bSnap)
+{
+    m_dPhase = 0;
+    m_iOffset = iOffset;
+    m_bSnap = bSnap;
+}
+
+double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
+{
+    const double dCycles = dPosition / dLength;
+    return dCycles - std::floor(dCycles);
+}
+
+// Where the pattern is at the block's start, as its trigger has it
+void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
+                                ArpTriggerMode eTrigger, float fStepBeats, double dBeats)
+{
+    const double dBeatsPerFrame = fTempo / 60.0 / fSampleRate;
+    const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
+    if (eTrigger == kTriggerOff) {
+        m_dPhase = computePhaseFromPpq(dSongPosition, dBeats);
+    } else if (eTrigger == kTriggerOn) {
+        m_dPhase -= m_iOffset * dBeatsPerFrame / dBeats;
+    } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
+        const double dGrid = aGrid[eTrigger], dBehind = std::fmod(dSongPosition, dGrid);
+        if (dBehind > kQuasarBlock * dBeatsPerFrame)
+            m_dPhase -= (dGrid - dBehind) / dBeats;
+    }
+    m_iOffset = 0;
+    m_bSnap = false;
+}
+
+// The step that plays, and how far it has come
+struct StepPlace
+{
+    StepPlace(const Pattern& pattern, float fSteps) // fSteps: since the pattern's start
+    {
+        const int iSteps = pattern.m_iSteps;
+        int i = std::min(int(fSteps), iSteps - 1);
+        float u = std::max(fSteps - float(i), 0.0f);
+        if (pattern.m_fSwing > 0) { // two steps share their time
+            const float fLonger = 0.5f + 0.5f * pattern.m_fSwing;
+            const int iPair = i / 2;
+            const float v = fSteps / 2 - float(iPair);
+            const bool bFirst = v < fLonger || 2 * iPair + 1 >= iSteps;
+            i = 2 * iPair + !bFirst;
+            u = std::max(bFirst ? v / fLonger : (v - fLonger) / (1 - fLonger), 0.0f);
+        }
+        m_iPrev = (i + iSteps - 1) % iSteps;
+        m_iNext = (i + 1) % iSteps;
+
+        // Steps may begin earlier or later than their turn
+        const auto late = [&](int iStep) { return pattern.m_pSwings[iStep % iSteps] - 0.5f; };
+        if (u >= 1 + late(m_iNext)) {
+            m_iStep = m_iNext;
+            m_fPart = (u - 1 - late(m_iNext)) / (1 - late(m_iNext) + late(m_iNext + 1));
+        } else if (u < late(i)) {
+            m_iStep = m_iPrev;
+            m_fPart = (u + 1 - late(m_iPrev)) / (1 - late(m_iPrev) + late(i));
+        } else {
+            m_iStep = i;
+            m_fPart = (u - late(i)) / (1 - late(i) + late(m_iNext));
+        }
+    }
+
+    int m_iStep;
+    float m_fPart;        // of the step, 0 to 1
+    int m_iPrev, m_iNext; // of the step whose turn it is
+};
+
+// fShortest: no pulse of an arpeggiator is shorter, or its note would be missed
+static float Pulse(const Pattern& pattern, const StepPlace& place, float fShortest)
+{
+    const float* pValues = pattern.m_ppValues[0];
+    const float fValue = pValues[place.m_iStep], fLength = pattern.m_pLengths[place.m_iStep], u = place.m_fPart;
+    const float fScale = fLength / std::max(pattern.m_fAttack + pattern.m_fHold + pattern.m_fRelease, 1.0f);
+    const float fAttack = pattern.m_fAttack * fScale, fRelease = pattern.m_fRelease * fScale;
+    float fHold = pattern.m_fHold * fScale;
+    if (pattern.m_iLanes != 1 && fAttack + fHold + fRelease < fShortest)
+        fHold = fShortest - fAttack - fRelease;
+    const float fReleaseStart = fAttack + fHold;
+
+    const auto glide = [&](float fFrom, float fTo, float fSince) {
+        const float f = std::clamp(fSince / (1 - fHold), 0.0f, 1.0f);
+        return (1 - f) * fFrom + f * fTo;
+    };
+    if (u < fAttack) {
+        const float fPrev = pValues[place.m_iPrev];
+        return pattern.m_pTies[place.m_iPrev] && fPrev > 0 ? glide(fPrev, fValue, u + 1 - fReleaseStart)
+                                                           : u * fValue / fAttack;
+    }
+    if (u <= fReleaseStart)
+        return fValue;
+    const float fNext = pValues[place.m_iNext];
+    if (pattern.m_pTies[place.m_iStep] && fNext > 0)
+        return glide(fValue, fNext, u - fReleaseStart);
+    return u > fReleaseStart + fRelease ? 0.0f : fValue * (1 - (u - fReleaseStart) / fRelease);
+}
+
+int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
+                           ArpTriggerMode eTrigger, const Pattern& pattern, float* const* ppPoints)
+{
+    const int iSteps = pattern.m_iSteps;
+    const double dBeats = double(iSteps) * pattern.m_fStepBeats;
+    double dStep = 0; // a pattern without length stands still
+    if (dBeats > 0) {
+        StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern.m_fStepBeats, dBeats);
+        dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
+    }
+
+    int iActive = -1;
+    double dPhase = m_dPhase;
+    for (int k = 0; k < kQuasarBlockPoints && pattern.m_iLanes > 0; ++k) {
+        if (dPhase < 0 || iSteps <= 0) {
+            for (int iLane = 0; iLane < pattern.m_iLanes; ++iLane)
+                ppPoints[iLane][k] = pattern.m_pBefore[iLane];
+        } else {
+            const StepPlace place(pattern, float(dPhase * iSteps));
+            iActive = place.m_iStep;
+            ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10));
+            for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
+                ppPoints[iLane][k] = pattern.m_ppValues[iLane][iActive];
+        }
+        dPhase += dStep;
+        if (dPhase >= 1)
+            dPhase -= 1;
+    }
+    m_dPhase += 4 * dStep;
+    if (m_dPhase >= 1)
+        m_dPhase -= std::floor(m_dPhase);
+    return iActive;
+}
+}

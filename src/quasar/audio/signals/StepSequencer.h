@@ -1,0 +1,49 @@
+#pragma once
+#include "quasar/Types.h"
+
+namespace QuasarAudioLib2 {
+
+// When a pattern starts again with a note
+enum ArpTriggerMode : int {
+    kTriggerOff, // never: it follows the song
+    kTriggerOn,  // at the note's frame
+    kTriggerRate, kTrigger16th, kTrigger8th, kTrigger4th, kTriggerHalf, kTriggerWhole // at the next such place
+};
+
+// Plays the steps of a pattern: five points a block in each of its lanes
+class StepSequencer
+{
+public:
+    struct Pattern
+    {
+        float m_fStepBeats;
+        int m_iSteps;
+        int m_iLanes;                         // 0: it only keeps time
+        const float* const* m_ppValues;       // of each lane, one a step. The first lane's are shaped into pulses
+        const float* m_pBefore;               // what each lane gives before the first step
+        const bool* m_pTies;                  // into the next step
+        const float* m_pLengths;              // of the pulses, as shares of the step
+        const float* m_pSwings;               // when steps begin: 0.5 is on time, 0 and 1 are half a step off
+        float m_fSwing;                       // of all even steps
+        float m_fAttack, m_fHold, m_fRelease; // of the pulses, as shares of their length
+    };
+
+    // iOffset: the note's frame in the coming block. bSnap: for trigger modes that wait for their place
+    void trigger(int iOffset = 0, bool bSnap = false);
+
+    static double computePhaseFromPpq(double dPosition, double dLength); // both in beats
+    // The next block. bRunning: the song does. Answers the step that plays at the end, -1: none
+    int advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
+                const Pattern& pattern, float* const* ppPoints);
+
+    float getPhase() const { return float(m_dPhase); }
+
+private:
+    void StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
+                     float fStepBeats, double dBeats);
+
+    double m_dPhase = 0.0; // of the whole pattern; below 0: it hasn't begun
+    int m_iOffset = 0;
+    bool m_bSnap = false;
+};
+}
