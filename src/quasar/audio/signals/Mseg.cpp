@@ -45,8 +45,10 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
         float fLevel = curve.getCurveValueAt(float(dStart + k * dStep), m_iHint);
         if (m_iGainSteps > 0) {
             fLevel *= float(m_dGain);
-            m_dGain += m_dGainStep;
-            --m_iGainSteps;
+            if (k < kQuasarBlockPoints - 1) { // the last point is the next block's first
+                m_dGain += m_dGainStep;
+                --m_iGainSteps;
+            }
         }
         pPoints[k] = std::clamp(fLevel, 0.0f, 1.0f); // the gain may be any, where the curve begins near 0
     }

@@ -73,10 +73,9 @@ void QuasarLfo::advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, fl
         std::fill_n(pPoints, kQuasarBlockPoints, fCentre);
         dPhase += dStep;
     } else {
-        const bool bFull = fBlockEnd >= m_fDelay + fAttack;
         for (int k = 0; k < kQuasarBlockPoints; ++k) {
             const float fSince = m_fTime + float(k) * fPointSeconds - m_fDelay;
-            const float fSwing = bFull ? 0.5f : std::clamp(0.5f * fSince / fAttack, 0.0f, 0.5f);
+            const float fSwing = fAttack > 0 ? std::clamp(0.5f * fSince / fAttack, 0.0f, 0.5f) : 0.5f;
             if (eMode == kLfoTable) {
                 pPoints[k] = fCentre + (pWave ? fSwing * ReadWave(pWave, dPhase) : 0.0f);
                 dPhase = Wrapped(dPhase + dStep);

@@ -1,0 +1,25 @@
+#pragma once
+
+// Hertz of a pitch without a power: 440 at pitch 69, 0 to 199. Beyond, the nearest
+class QuasarFastMidiPitchFreqConverter
+{
+public:
+    static float getFreq(float fPitch)
+    {
+        const float fInside = fPitch > 0 ? (fPitch < 199 ? fPitch : 199) : 0; // not a number: 0
+        const int iNote = int(fInside);
+        const float fCents = (fInside - float(iNote)) * 100;
+        const int i = int(fCents);
+        const float f = fCents - float(i);
+        return ((1 - f) * s_Tables.m_aCents[i] + f * s_Tables.m_aCents[i + 1]) * s_Tables.m_aNotes[iNote];
+    }
+
+private:
+    struct Tables
+    {
+        Tables();
+        float m_aNotes[200]; // Hz
+        float m_aCents[102]; // ratios; the last one is only there to be read with a weight of 0
+    };
+    static const Tables s_Tables;
+};
