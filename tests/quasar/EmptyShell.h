@@ -8,7 +8,7 @@ public:
     CHost* getHost() override { return {}; }
     QuasarPresetInterface* getPreset() override { return {}; }
     QuasarAudioInterface* getAudio() override { return {}; }
-    int getMaxVoices() const override { return {}; }
+    int getMaxVoices() const override { return 32; }
     void* getEditorInterface() override { return {}; }
     std::shared_mutex* getSharedMutex() override { return {}; }
     std::shared_ptr<QuasarPresetDatabase> getPresetDatabase() override { return {}; }

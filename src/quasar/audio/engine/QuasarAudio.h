@@ -9,13 +9,9 @@
 #include "quasar/audio/engine/LinearRamp.h"
 #include "quasar/audio/engine/QuasarVoiceManager.h"
 #include "quasar/audio/engine/VoiceShared.h"
-#include "quasar/audio/signals/Ahdsr.h"
-#include "quasar/audio/signals/ControlSignalRenderer.h"
-#include "quasar/audio/signals/EnvelopeFollowerBlock.h"
-#include "quasar/audio/signals/Mseg.h"
-#include "quasar/audio/signals/QuasarLfo.h"
-#include "quasar/audio/signals/StepSequencer.h"
+#include "quasar/audio/signals/PresetModulators.h"
 #include <bitset>
+#include <deque>
 
 namespace QuasarAudioLib2 {
 
@@ -77,6 +73,8 @@ public:
     void previewAudio(const float* pLeft, const float* pRight, int iFrames) override;
     void previewZonesStart(int iSource, const std::vector<int>& vZones, float fNote, int iVelocity) override;
     void previewZonesEnd() override;
+
+    const QuasarVoiceManager& getVoices() const { return m_Voices; }
 
     // For voices and their manager, on the audio thread
     void noteStarts() { m_iTailFrames = 0; }                // the effects are heard again
@@ -169,33 +167,11 @@ private:
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
 
     // Modulators
-    struct GlobalLfo
-    {
-        QuasarLfo m_Lfo;
-        ControlSignalRenderer m_Rate, m_Delay, m_Attack, m_Phase;
-    };
-    struct GlobalAhdsr
-    {
-        Ahdsr m_Ahdsr;
-        ControlSignalRenderer m_Attack, m_Hold, m_Decay, m_Sustain, m_Release;
-    };
-    struct GlobalSequencer
-    {
-        StepSequencer m_Sequencer;
-        ControlSignalRenderer m_Swing, m_Attack, m_Hold, m_Release;
-    };
-    struct GlobalFollower
-    {
-        explicit GlobalFollower(VoiceShared& shared) : m_Follower(shared) {}
-        EnvelopeFollowerBlock m_Follower;
-        ControlSignalRenderer m_Gain, m_Attack, m_Release;
-        float m_fGain = 0.0f, m_fAttackTime = 0.0f, m_fReleaseTime = 0.0f; // of this block
-    };
-    GlobalLfo m_aLfos[kQuasarModulators];
-    GlobalAhdsr m_aAhdsrs[kQuasarModulators];
-    Mseg m_aMsegs[kQuasarModulators];
-    GlobalSequencer m_aSequencers[kQuasarModulators];
-    std::vector<GlobalFollower> m_vFollowers; // kQuasarModulators
+    PresetLfo m_aLfos[kQuasarModulators];
+    PresetAhdsr m_aAhdsrs[kQuasarModulators];
+    PresetMseg m_aMsegs[kQuasarModulators];
+    PresetSequencer m_aSequencers[kQuasarModulators];
+    std::deque<PresetFollower> m_Followers; // kQuasarModulators
     float m_aTapLevels[3][kQuasarBlockPoints] = {};
     bool m_aTapMeasured[3] = {}; // in this block
 

@@ -102,7 +102,7 @@ public:
     void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType);
 
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
-    QuasarArpeggiator& arpeggiator(int iArp) { return m_aArpeggiators[iArp]; }
+    QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
     bool hasTransferredNotes() const { return !m_TransferredNotes.empty(); }
     bool isSustainDown() const { return m_bSustain; }

@@ -1,0 +1,176 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarArpeggiator.h"
+#include "quasar/audio/engine/SourceSettings.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+
+// Keys that are let go, the pedal that holds them, and keys that move between voices and arpeggiators
+
+namespace QuasarAudioLib2 {
+
+static constexpr bool kAllSources[kQuasarSources] = { true, true, true, true };
+
+bool QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
+{
+    const int iWantedChannel = block.m_iMidiMonoMode ? iChannel : -1; // elsewhere any channel ends a note
+    bool bArpsEmpty = true;
+    for (int k = 0; k < kQuasarArps; ++k) {
+        m_aArpeggiators[k].processNoteOffMidiEvent(iNote, m_bSustain);
+        if (m_aArpeggiators[k].notes().empty())
+            releaseVoicesOfContext(block, k + 1, iOffset);
+        else
+            bArpsEmpty = false;
+    }
+
+    HeldNote* pOldest = nullptr;
+    for (HeldNote& held : m_HeldNotes)
+        if (held.m_bHeld && held.m_iNote == iNote && (iWantedChannel == -1 || held.m_iChannel == iWantedChannel) &&
+            (!pOldest || held.m_uID < pOldest->m_uID))
+            pOldest = &held;
+    if (pOldest && m_bSustain)
+        pOldest->m_bHeld = false;
+    else if (pOldest)
+        m_HeldNotes.erase(pOldest);
+
+    bool aSources[kQuasarSources];
+    for (int s = 0; s < kQuasarSources; ++s)
+        aSources[s] =
+            m_aArpeggiators[s + 1].takes(iNote) || (block.m_Preset.isSourceOn(s) && !m_aArpeggiators[0].takes(iNote));
+    noteOff(block, iNote, 0, aSources, iOffset, iWantedChannel);
+    return bArpsEmpty && m_HeldNotes.empty();
+}
+
+void QuasarVoiceManager::noteOff(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
+                                 int iChannel)
+{
+    for (int iSource = -1; iSource < kQuasarSources; ++iSource)
+        noteOffForSource(block, iNote, iContext, pSources, iOffset, iChannel, iSource);
+}
+
+void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources,
+                                          int iOffset, int iChannel, int iSource)
+{
+    // Of a played key the oldest voice, of an arpeggiator's note all of them
+    TBoundedList<QuasarVoice*, 128> voices;
+    for (QuasarVoice* pVoice : m_vUsedVoices) {
+        if (pVoice->getNote() != iNote || pVoice->getContext() != iContext || pVoice->getSource() != iSource ||
+            pVoice->isKilled() || !pVoice->isPlaying() || (iChannel != -1 && pVoice->getChannel() != iChannel))
+            continue;
+        if (iContext != 0 || (pVoice->isKeyDown() && voices.empty()))
+            voices.push_back(pVoice);
+        else if (pVoice->isKeyDown() && pVoice->getTime() > voices[0]->getTime())
+            voices[0] = pVoice;
+    }
+    if (voices.empty())
+        return;
+
+    const SourceSettings settings(block.m_Preset, iSource);
+    const bool bReturns = iContext == 0 && (settings.m_iVoices == 1 || settings.m_ePlayMode == kPlayLegato);
+    for (QuasarVoice* pVoice : voices)
+        if (!bReturns || !returnToHeldNote(block, *pVoice, settings, pSources, iOffset))
+            releaseVoice(block, *pVoice, iOffset);
+}
+
+void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voice, int iOffset)
+{
+    if (voice.getContext() == 0 && m_bSustain) {
+        voice.setKeyDown(false); // it ends with the pedal
+        return;
+    }
+    voice.noteOff(block, iOffset);
+    m_fNoteSpeed = std::min(voice.getTime() / 3.0f, 1.0f);
+    if (m_HeldNotes.empty())
+        FillPoints(block.NoteProperty(kNoteHeld), 0.0f);
+}
+
+// The newest key that is still held gets the voice of the one that was let go. False: there is none
+bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings,
+                                          const bool* pSources, int iOffset)
+{
+    const auto HasVoice = [&](int iNote) {
+        return std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
+            return p != &voice && p->isPlaying() && !p->isKilled() && p->getContext() == 0 &&
+                   p->getSource() == settings.m_iSource && p->getNote() == iNote;
+        });
+    };
+    const float fPitch = voice.getPitch(), fAmount = settings.GlideAmount(block);
+    for (size_t i = m_HeldNotes.size(); i-- > 0;) {
+        const HeldNote& held = m_HeldNotes[i];
+        if (held.m_iNote == voice.getNote() || (settings.m_iVoices != 1 && HasVoice(held.m_iNote)))
+            continue;
+        const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
+        const NoteSteps steps = noteSteps(settings.m_iSource + 1);
+        const bool bRetrigger = settings.m_ePlayMode == kPlayRetrigger;
+        QuasarVoice* pTaken = bRetrigger ? allocateVoice() : nullptr;
+        if (pTaken) {
+            VoiceNote note{ .m_iNote = held.m_iNote,
+                            .m_fPitchOffset = held.m_fPitchOffset,
+                            .m_iOriginalKey = held.m_iNote,
+                            .m_iVelocity = held.m_iVelocity,
+                            .m_bHeld = held.m_bHeld,
+                            .m_iOffset = iOffset,
+                            .m_iChannel = held.m_iChannel };
+            std::copy_n(pSources, kQuasarSources, note.m_aSources);
+            pTaken->noteOn(block, note, { settings.m_iSource, true, fGlide, fPitch, steps });
+            if (!pTaken->isPlaying())
+                continue;
+            voice.kill();
+        } else {
+            pTaken = &voice;
+            if (!voice.setGlide(block, held.m_iNote, held.m_fPitchOffset, held.m_iNote, fGlide, held.m_iChannel))
+                continue;
+            voice.setKeyDown(held.m_bHeld);
+            if (bRetrigger)
+                voice.retrigger(block, held.m_iVelocity, iOffset, steps, true, true);
+        }
+        m_aLastNotes[settings.m_iSource + 1] = held.m_iNote;
+        publishNote(block, *pTaken);
+        return true;
+    }
+    return false;
+}
+
+void QuasarVoiceManager::setSustain(const EngineBlock& block, bool bDown, int iOffset)
+{
+    if (m_bSustain && !bDown) {
+        for (int k = 0; k < kQuasarArps; ++k)
+            m_aArpeggiators[k].switchOffSustain(k, block, *this, iOffset);
+        m_HeldNotes.erase_if([](const HeldNote& held) { return !held.m_bHeld; });
+        for (QuasarVoice* pVoice : m_vUsedVoices)
+            if (pVoice->getContext() == 0 && !pVoice->isKeyDown())
+                pVoice->noteOff(block, iOffset);
+    }
+    m_bSustain = bDown;
+}
+
+void QuasarVoiceManager::allNotesOff(const EngineBlock& block, int iOffset)
+{
+    for (int k = 0; k < kQuasarArps; ++k)
+        m_aArpeggiators[k].allNotesOff(k, block, *this, iOffset);
+    const HeldNotes held = m_HeldNotes;
+    m_HeldNotes.clear(); // so that no voice returns to one of them
+    for (const HeldNote& note : held)
+        noteOff(block, note.m_iNote, 0, kAllSources, iOffset);
+    for (QuasarVoice* pVoice : m_vUsedVoices)
+        if (pVoice->getContext() != 0)
+            pVoice->noteOff(block, iOffset);
+}
+
+void QuasarVoiceManager::transferAllHeldNotes()
+{
+    transferHeldNotesMatching([](const HeldNote&) { return true; });
+}
+
+void QuasarVoiceManager::addToTransferredNotes(const HeldNotes& notes)
+{
+    for (size_t i = notes.size(); i-- > 0;)
+        m_TransferredNotes.insert_front(notes[i]);
+}
+
+void QuasarVoiceManager::processNoteOnsForTransferredNotes(const EngineBlock& block)
+{
+    for (size_t i = 0; i < m_TransferredNotes.size(); ++i)
+        processNoteOnMidiEvent(block, m_TransferredNotes[i], 0);
+    m_TransferredNotes.clear();
+}
+}

@@ -1,0 +1,281 @@
+#include "platform/Random.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarArpeggiator.h"
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "quasar/audio/engine/SourceSettings.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <cmath>
+
+// How a note finds its voices
+
+namespace QuasarAudioLib2 {
+
+void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset)
+{
+    block.m_Audio.noteStarts();
+    block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty());
+
+    bool bFirst = m_TransferredNotes.empty();
+    for (int k = 0; k < kQuasarArps; ++k)
+        bFirst = bFirst && m_aArpeggiators[k].notes().empty();
+    for (int k = 0; k < kQuasarArps; ++k) {
+        if (bFirst)
+            resetNoteSteppedAModulationSources(k);
+        m_aArpeggiators[k].processNoteOnMidiEvent(k, block, note, iOffset, bFirst);
+    }
+
+    VoiceNote voiceNote{ .m_iNote = note.m_iNote,
+                         .m_fPitchOffset = note.m_fPitchOffset,
+                         .m_iOriginalKey = note.m_iNote,
+                         .m_iVelocity = note.m_iVelocity,
+                         .m_bHeld = note.m_bHeld,
+                         .m_iOffset = iOffset,
+                         .m_iChannel = note.m_iChannel };
+    bool bAny = false;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        voiceNote.m_aSources[s] = !m_aArpeggiators[0].takes(note.m_iNote) &&
+                                  !m_aArpeggiators[s + 1].takes(note.m_iNote) && block.m_Preset.isSourceOn(s);
+        bAny = bAny || voiceNote.m_aSources[s];
+    }
+    const auto HasID = [&](const HeldNote& held) { return held.m_uID == note.m_uID; };
+    if (!bAny || std::any_of(m_HeldNotes.begin(), m_HeldNotes.end(), HasID))
+        return;
+
+    // A key that only the pedal still holds is down again
+    m_HeldNotes.erase_if([&](const HeldNote& held) {
+        return !held.m_bHeld && held.m_iNote == note.m_iNote && held.m_iChannel == note.m_iChannel;
+    });
+    m_HeldNotes.push_back(note);
+    if (!noteOn(block, voiceNote))
+        m_HeldNotes.erase_if(HasID);
+}
+
+bool QuasarVoiceManager::noteOn(const EngineBlock& block, const VoiceNote& note)
+{
+    if (!block.m_bPerSource)
+        return noteOnForSource(block, note, -1);
+    bool bTaken = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (note.m_aSources[s] && noteOnForSource(block, note, s))
+            bTaken = true;
+    return bTaken;
+}
+
+bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const VoiceNote& note, int iSource)
+{
+    const SourceSettings settings(outerBlock.m_Preset, iSource);
+    for (int i = 0; i < 4; ++i)
+        FillPoints(outerBlock.NoteProperty(kNoteRandom1 + i), outerBlock.m_Random.Uniform());
+
+    // Key switches may depend on what was just drawn
+    int aKeyswitches[kQuasarSources];
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const ControlSignal& signal = *outerBlock.m_Preset.getCSParamValue(kAIntKSw + s);
+        aKeyswitches[s] = int(9.0f * ControlSignalRenderer().getEndValue(outerBlock.m_Mods, signal, true) + 0.5f);
+    }
+    EngineBlock block = outerBlock;
+    block.m_pKeyswitches = aKeyswitches;
+
+    const int iPrevious = std::exchange(m_aLastNotes[iSource + 1], note.m_iNote);
+    const bool bLegato = std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
+        return p->isPlaying() && p->isKeyDown() && p->getContext() == note.m_iContext && p->getSource() == iSource;
+    });
+    float fStartPitch = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
+    if (!settings.IsMono() && block.m_Preset.getLegPorta())
+        fStartPitch = -1.0f; // each voice comes from its own last pitch
+
+    bool bBlocked = false, bTaken = true;
+    QuasarVoice* pHeld = settings.IsMono() ? findMonoVoice(settings, note) : nullptr;
+    if (!pHeld && settings.m_ePlayMode == kPlayLegato) {
+        pHeld = findLegatoVoice(settings, note, bBlocked);
+        if (pHeld)
+            fStartPitch = pHeld->getPitch();
+    }
+    if (pHeld && settings.m_ePlayMode != kPlayRetrigger) {
+        bTaken = glideVoice(block, settings, note, *pHeld, fStartPitch);
+    } else if (!bBlocked) {
+        const bool bFirst = m_vUsedVoices.empty();
+        if (QuasarVoice* const pVoice = allocateVoice()) {
+            bTaken = startVoice(block, settings, note, *pVoice, fStartPitch, bLegato, bFirst);
+            if (pHeld && bTaken)
+                pHeld->kill();
+        } else {
+            const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr);
+            if (i != -1)
+                bTaken = restartVoice(block, settings, note, *m_vUsedVoices[size_t(i)], bLegato);
+        }
+    }
+    if (bTaken)
+        limitVoices(settings, note.m_iContext);
+    return bTaken;
+}
+
+// The held voice that goes over to the new note. All others of the source end, but not those that come after it
+QuasarVoice* QuasarVoiceManager::findMonoVoice(const SourceSettings& settings, const VoiceNote& note)
+{
+    for (QuasarVoice* pVoice : m_vUsedVoices) {
+        if (pVoice->getSource() != settings.m_iSource)
+            continue;
+        if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext)
+            pVoice->kill();
+        else if (settings.MayTakeOver(pVoice->getNote(), note.m_iNote))
+            return pVoice;
+    }
+    return nullptr;
+}
+
+// The nearest held voice, if it has been there for a while. bBlocked: those that are held have priority
+QuasarVoice* QuasarVoiceManager::findLegatoVoice(const SourceSettings& settings, const VoiceNote& note,
+                                                 bool& bBlocked) const
+{
+    constexpr int kTooFresh = 100; // outweighs most distances
+    QuasarVoice* pNearest = nullptr;
+    int iNearest = 1000;
+    for (QuasarVoice* pVoice : m_vUsedVoices) {
+        if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
+            pVoice->getSource() != settings.m_iSource)
+            continue;
+        if (!settings.MayTakeOver(pVoice->getNote(), note.m_iNote)) {
+            bBlocked = true;
+            continue;
+        }
+        const int iDistance = std::abs(pVoice->getNote() - note.m_iNote) + (pVoice->getTime() < 0.2f ? kTooFresh : 0) +
+                              (pVoice->isGliding() ? kTooFresh : 0);
+        if (iDistance < iNearest) {
+            iNearest = iDistance;
+            pNearest = pVoice;
+        }
+    }
+    return iNearest >= kTooFresh && int(m_vUsedVoices.size()) < m_iMaxVoices ? nullptr : pNearest;
+}
+
+bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
+                                    QuasarVoice& voice, float fStartPitch, bool bLegato, bool bFirst)
+{
+    const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
+    const float fFrom = fStartPitch > 0.0f ? fStartPitch : voice.getPitch(), fTo = float(note.m_iNote);
+    const float fGlide =
+        settings.m_ePlayMode == kPlayLegato || fFrom == fTo ? 0.0f : settings.GlideTime(block, fFrom, fTo);
+    voice.noteOn(block, note, { settings.m_iSource, bLegato, fGlide, fStartPitch, steps });
+    if (!voice.isPlaying())
+        return false;
+
+    QuasarAudio& audio = block.m_Audio;
+    if (bFirst) { // after silence, all that is shared starts over
+        for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer, kModEnvFollower })
+            std::fill_n(block.m_ppModValues[eType], kModInstances[eType] * kQuasarBlockPoints, 0.0f);
+        audio.triggerGlobalAhdsrs(block, false);
+        audio.advanceGlobalAhdsrs(block);
+        audio.triggerGlobalMsegs(block);
+        audio.advanceGlobalMsegs(block);
+    }
+    audio.triggerGlobalMods(block);
+    publishNote(block, voice);
+    publishNoteSteps(block, note.m_iVelocity, steps);
+    publishPolyphony(block);
+    return true;
+}
+
+bool QuasarVoiceManager::glideVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
+                                    QuasarVoice& voice, float fStartPitch)
+{
+    const float fGlide = settings.GlideTime(block, fStartPitch, float(note.m_iNote));
+    if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, fGlide, note.m_iChannel))
+        return false; // it stays where it is
+    voice.setKeyDown(note.m_bHeld);
+    publishNote(block, voice);
+    return true;
+}
+
+// For a note that finds all voices sounding: one of them plays it from now on, at once and from its beginning
+bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
+                                      QuasarVoice& voice, bool bLegato)
+{
+    if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel))
+        return false;
+    voice.setKeyDown(note.m_bHeld);
+    const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
+    voice.retrigger(block, note.m_iVelocity, note.m_iOffset, steps, bLegato, true);
+    if (!voice.isPlaying())
+        return false;
+    block.m_Audio.triggerGlobalMods(block);
+    publishNote(block, voice);
+    publishNoteSteps(block, note.m_iVelocity, steps);
+    return true;
+}
+
+void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContext)
+{
+    int iVoices = 0;
+    for (const QuasarVoice* pVoice : m_vUsedVoices)
+        iVoices += pVoice->isPlaying() && !pVoice->isKilled() && pVoice->getSource() == settings.m_iSource &&
+                   pVoice->getContext() == iContext;
+    for (; iVoices > settings.m_iLimit; --iVoices) {
+        const int i = findVoiceToKill(settings.m_ePriority, settings.m_iSource, iContext, nullptr);
+        if (i == -1)
+            break;
+        m_vUsedVoices[size_t(i)]->kill();
+    }
+}
+
+NoteSteps QuasarVoiceManager::noteSteps(int iSlot) const
+{
+    const auto Step = [&](StepCounter e) { return float(m_aSteps[iSlot][e]) / float(kStepCycles[e] - 1); };
+    return { m_fNoteSpeed,     Step(kFlipFlop),  m_aSteps[iSlot][kFlipFlop2] > 1 ? 1.0f : 0.0f,
+             Step(kSteppedA2), Step(kSteppedA3), Step(kSteppedA4),
+             Step(kStepped4),  Step(kStepped8),  Step(kStepped16) };
+}
+
+NoteSteps QuasarVoiceManager::takeNoteSteps(int iSlot)
+{
+    const NoteSteps steps = noteSteps(iSlot);
+    for (size_t i = 0; i < std::size(kStepCycles); ++i)
+        m_aSteps[iSlot][i] = (m_aSteps[iSlot][i] + 1) % kStepCycles[i];
+    return steps;
+}
+
+void QuasarVoiceManager::resetNoteSteppedAModulationSources(int iSlot)
+{
+    for (StepCounter e : { kSteppedA2, kSteppedA3, kSteppedA4 })
+        m_aSteps[iSlot][e] = 0;
+}
+
+void QuasarVoiceManager::publishNoteSteps(const EngineBlock& block, int iVelocity, const NoteSteps& steps) const
+{
+    FillPoints(block.NoteProperty(kNoteVelocity), float(iVelocity) / 127.0f);
+    FillPoints(block.NoteProperty(kNoteFlipFlop), steps.m_fFlipFlop);
+    FillPoints(block.NoteProperty(kNoteFlipFlop2), steps.m_fFlipFlop2);
+    FillPoints(block.NoteProperty(kNoteSteppedA2), steps.m_fSteppedA2);
+    FillPoints(block.NoteProperty(kNoteSteppedA3), steps.m_fSteppedA3);
+    FillPoints(block.NoteProperty(kNoteSteppedA4), steps.m_fSteppedA4);
+    FillPoints(block.NoteProperty(kNoteStepped4), steps.m_fStepped4);
+    FillPoints(block.NoteProperty(kNoteStepped8), steps.m_fStepped8);
+    FillPoints(block.NoteProperty(kNoteStepped16), steps.m_fStepped16);
+}
+
+void QuasarVoiceManager::publishNote(const EngineBlock& block, const QuasarVoice& voice) const
+{
+    const float fTuned = TunedKeyFollow(block.m_Preset, float(voice.getNote()) + voice.getPitchOffset());
+    FillPoints(block.NoteProperty(kNoteKeyFollowFixed), KeyFollow(voice.getNote()));
+    FillPoints(block.NoteProperty(kNoteKeyFollow), KeyFollow(voice.getNote()));
+    FillPoints(block.NoteProperty(kNoteKeyFollowPitchFixed), fTuned);
+    FillPoints(block.NoteProperty(kNoteKeyFollowPitch), fTuned);
+    FillPoints(block.NoteProperty(kNoteSpeed), m_fNoteSpeed);
+    FillPoints(block.NoteProperty(kNoteHeld), 1.0f);
+}
+
+void QuasarVoiceManager::publishPolyphony(const EngineBlock& block) const
+{
+    int iMost = 0;
+    if (block.m_bPerSource)
+        for (int s = 0; s < kQuasarSources; ++s)
+            iMost += block.m_Preset.isSourceOn(s) ? VoiceLimit(block.m_Preset, s) : 0;
+    else
+        iMost = VoiceLimit(block.m_Preset, -1);
+    FillPoints(block.NoteProperty(kNotePolyphony),
+               std::min(float(m_vUsedVoices.size()) / float(std::max(iMost, 1)), 1.0f));
+}
+}

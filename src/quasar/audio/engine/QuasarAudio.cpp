@@ -1,0 +1,161 @@
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "platform/Preferences.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/engine/QuasarArpeggiator.h"
+#include "quasar/audio/zones/ZoneStartManager.h"
+#include <algorithm>
+
+extern "C" QuasarAudioInterface* CreateQuasarAudioEngine(QuasarShellInterface* pShell, float fSampleRate)
+{
+    try {
+        return pShell ? new QuasarAudioLib2::QuasarAudio(pShell, fSampleRate) : nullptr;
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+extern "C" void DeleteQuasarAudioEngine(QuasarAudioInterface* pAudio) { delete pAudio; }
+
+namespace QuasarAudioLib2 {
+
+static bool WantsSameChance()
+{
+    bool bExists = false;
+    return PrefsGetBool("ReproducibleOutput", bExists) && bExists;
+}
+
+QuasarAudio::QuasarAudio(QuasarShellInterface* pShell, float fSampleRate)
+    : m_fSampleRate(fSampleRate), m_bReproducible(pShell->isTestHost() || WantsSameChance()),
+      m_Random("Audio", kRandomSeed, m_bReproducible), m_Shared(pShell), m_Voices(m_Shared, fSampleRate)
+{
+    float* p = m_aModStore;
+    for (int i = 0; i < kNumModTypes; ++i) {
+        m_apModValues[i] = i == kModNone ? nullptr : p;
+        p += kModInstances[i] * kQuasarBlockPoints;
+    }
+    for (int i = 0; i < kQuasarModulators; ++i)
+        m_Followers.emplace_back(m_Shared);
+    m_Limiter.setThresh(-0.5);
+    reset(fSampleRate, nullptr);
+}
+
+QuasarAudio::~QuasarAudio() = default;
+
+void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
+{
+    if (m_bReproducible)
+        m_Random.state = kRandomSeed;
+    m_fSampleRate = fSampleRate;
+    m_Shared.SetSampleRate(fSampleRate);
+    m_pPreset = pPreset;
+    if (pPreset)
+        setupZoneStartManagers(pPreset);
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (m_apKeyswitch[s]) {
+            m_apKeyswitch[s]->reset();
+            m_apController[s]->reset();
+        }
+    m_Voices.reset(this, fSampleRate, pPreset);
+    clearSound();
+
+    m_bJustReset = true;
+    m_uNotes = 0;
+    std::fill_n(m_aSignalLevels, std::size(m_aSignalLevels), 0.0f);
+    for (LinearRamp& ramp : m_aPlayheads) {
+        ramp.Snap(0.0f);
+        ramp.SetTime(4.0f, 1.0f); // one block
+    }
+
+    std::fill_n(m_aModStore, kNumModValues, 0.0f);
+    for (int i = 0; i < kNumNoteProperties; ++i) {
+        const bool bZero =
+            i == kNoteAftertouch || (i >= kNoteArpModA1 && i < kNoteKeyFollowPitchFixed) || i >= kNotePlayheadA;
+        FillPoints(m_apModValues[kModNoteProperty] + i * kQuasarBlockPoints, bZero ? 0.0f : 0.5f);
+    }
+    FillPoints(m_apModValues[kModNoteProperty] + kNoteMax * kQuasarBlockPoints, 1.0f);
+    resetControllers();
+    resetGlobalMods(pPreset);
+
+    m_VolumeRenderer.reset();
+    for (ControlSignalRenderer& renderer : m_aKeyswitchRenderers)
+        renderer.reset();
+    for (ControlSignalRenderer& renderer : m_aSendRenderers)
+        renderer.reset();
+    m_Racks.ForEach([&](KAEffect& effect) {
+        effect.setPresetInterface(pPreset);
+        effect.csReset();
+    });
+}
+
+void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)
+{
+    m_Voices.clearNotes(this, m_fSampleRate, pPreset);
+    clearSound();
+}
+
+// Everything but the voices
+void QuasarAudio::clearSound()
+{
+    for (const auto& pManager : m_apRoundRobin)
+        if (pManager)
+            pManager->reset();
+    m_OutputDCBlocker = {};
+    std::fill_n(m_aRackDCBlockers, kQuasarRacks, DCBlocker());
+    m_Limiter.setSampleRate(m_fSampleRate);
+    m_Limiter.initRuntime();
+    m_bLimiterReady = true;
+    m_iTailFrames = TailLimit();
+    m_Racks.ForEach([&](KAEffect& effect) { effect.reset(m_fSampleRate); });
+    m_AudioPreview.Stop();
+}
+
+int QuasarAudio::getLatency(QuasarPresetInterface* pPreset) const
+{
+    if (!pPreset->getBoolParamValue(kOutputLimiterOn))
+        return 0;
+    const int iFrames = m_Limiter.getLatency();
+    return pPreset->isMobixThreeQuarterSR() ? iFrames * 4 / 3 : iFrames;
+}
+
+int QuasarAudio::getNumArpNotes() { return int(m_Voices.arpeggiator(0).notes().size()); }
+
+void QuasarAudio::setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType)
+{
+    m_Voices.setAdditiveEffectType(iSource, iSlot, eType);
+}
+
+void QuasarAudio::setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType)
+{
+    m_Voices.setSpectralEffectType(iSource, iSlot, eType);
+}
+
+void QuasarAudio::insertEffect(int iRack, int iSlot, EffectType eType, int /*iIndex*/)
+{
+    m_Racks.Insert(iRack, iSlot, eType, m_pPreset, m_fSampleRate);
+}
+
+void QuasarAudio::setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate)
+{
+    if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
+        pEffect->setWaveform(static_cast<const float*>(pLeft), static_cast<const float*>(pRight), iFrames, fRate);
+}
+
+void QuasarAudio::setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bNegative)
+{
+    if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
+        pEffect->setEnvelope(pEnvelope, bNegative);
+}
+
+void QuasarAudio::effectConvolverUpdatePreRender(int iRack, int iSlot)
+{
+    if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
+        pEffect->updatePreRender();
+}
+
+bool QuasarAudio::effectConvolverRenderNow(int iRack, int iSlot)
+{
+    KAEffect* const pEffect = m_Racks.Get(iRack, iSlot);
+    return pEffect && pEffect->render();
+}
+}

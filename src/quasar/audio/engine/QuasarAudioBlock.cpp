@@ -1,0 +1,214 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <cmath>
+
+// The order of work in a block: modulators, notes, voices, effects, output
+
+namespace QuasarAudioLib2 {
+
+void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents,
+                          float fBPM, bool bRunning, double dSongPosition, bool bCanChangeMidiMonoMode,
+                          float* pSideLeft, float* pSideRight, float* pLeft, float* pRight)
+{
+    const bool bJustReset = std::exchange(m_bJustReset, false);
+    if (bJustReset) {
+        if (m_bReproducible)
+            m_Random.state = kRandomSeed;
+        m_bRunningAtReset = bRunning;
+    }
+    m_pPreset->recordMotion();
+    std::fill_n(m_aLfoBipolar, kQuasarModulators, false);
+    const int iLfos = std::min(preset.getIntParamValue(kLfoNum), kQuasarModulators);
+    for (int i = 0; i < iLfos; ++i)
+        m_aLfoBipolar[i] = preset.isLfoBipolar(i);
+
+    // A shell that can't change it plays one note on each channel
+    const int iMidiMonoMode = bCanChangeMidiMonoMode ? preset.getIntParamValue(kMidiMonoMode) : 1;
+    const ModSources mods(preset, m_fSampleRate, m_apModValues, m_aLfoBipolar);
+    EngineBlock block{
+        .m_Audio = *this,
+        .m_Preset = preset,
+        .m_Random = m_Random,
+        .m_fSampleRate = m_fSampleRate,
+        .m_fTempo = fBPM,
+        .m_dSongPosition = dSongPosition,
+        .m_bRunning = bRunning,
+        .m_iHostFrames = iHostFrames,
+        .m_Mods = mods,
+        .m_ppModValues = m_apModValues,
+        .m_pModStore = m_aModStore,
+        .m_pLfoBipolar = m_aLfoBipolar,
+        .m_pKeyswitches = m_aKeyswitches,
+        .m_bPerSource = preset.isPerSourceVoiceMode(),
+        .m_bEqualPowerXFade = preset.getBoolParamValue(kEPXfade),
+        .m_iMidiMonoMode = iMidiMonoMode,
+        .m_iBaseChannel = iMidiMonoMode - 1,
+        .m_iBendRange = bCanChangeMidiMonoMode ? preset.getIntParamValue(kMidiMonoPitchbendRange) : 48,
+        .m_pBends = m_aBendPoints,
+        .m_pLeft = pLeft,
+        .m_pRight = pRight,
+        .m_pBuses = m_aBuses,
+    };
+
+    stepPerformControls(block, bJustReset);
+    advanceGlobalMods(block);
+    readFollowerParams(block);
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const ControlSignal& signal = *preset.getCSParamValue(kAIntKSw + s);
+        m_aKeyswitches[s] = int(9.0f * m_aKeyswitchRenderers[s].getEndValue(mods, signal, true) + 0.5f);
+    }
+
+    block.m_bRunning = m_bRunningAtReset; // for notes and arpeggiators
+    m_Voices.updateArpStatus(block, bJustReset);
+    m_Voices.processNoteOnsForTransferredNotes(block);
+    processEvents(block, iEvents, pEvents);
+    stepMidiControllers(bJustReset);
+    m_Voices.processArp(block);
+    if (!bRunning && m_Voices.usedVoices().empty())
+        m_bRunningAtReset = false;
+    smoothPitchBend(bJustReset, iMidiMonoMode != 0);
+
+    std::fill_n(pLeft, kQuasarBlock, 0.0f);
+    std::fill_n(pRight, kQuasarBlock, 0.0f);
+    followModulators(block);
+    std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
+    const bool bSilent = m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit();
+    if (!bSilent)
+        std::fill_n(m_aBuses, std::size(m_aBuses), 0.0f);
+    m_Voices.process(block);
+    stepPlayheads(block);
+    followAudio(block, kTapSideChain, pSideLeft, pSideRight);
+    if (!bSilent) {
+        m_OutputDCBlocker.Process(pLeft, pRight, m_fSampleRate);
+        if (m_iTailFrames < TailLimit())
+            processRacks(block);
+    }
+    applyMasterGain(block, bJustReset, bSilent);
+    followAudio(block, kTapOutput, pLeft, pRight);
+    followVoices(block);
+    m_AudioPreview.Add(pLeft, pRight, kQuasarBlock);
+    limitOutput(preset, pLeft, pRight);
+}
+
+// What moves away slowly, below 5 Hz, is taken out
+void QuasarAudio::DCBlocker::Process(float* pLeft, float* pRight, float fSampleRate)
+{
+    const float fCoeff = 1.0f - 31.415928f / fSampleRate;
+    float fInLeft = m_aIn[0], fInRight = m_aIn[1], fOutLeft = m_aOut[0], fOutRight = m_aOut[1];
+    for (int i = 0; i < kQuasarBlock; ++i) {
+        const float fLeft = pLeft[i], fRight = pRight[i];
+        pLeft[i] = fOutLeft = (fLeft - fInLeft) + fCoeff * fOutLeft;
+        pRight[i] = fOutRight = (fRight - fInRight) + fCoeff * fOutRight;
+        fInLeft = fLeft;
+        fInRight = fRight;
+    }
+    m_aIn[0] = fInLeft;
+    m_aIn[1] = fInRight;
+    m_aOut[0] = fOutLeft;
+    m_aOut[1] = fOutRight;
+}
+
+// Where the newest voice of each source is in its recording
+void QuasarAudio::stepPlayheads(const EngineBlock& block)
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (const QuasarVoice* const pVoice = m_Voices.getNewestVoiceForSource(s)) {
+            const int iZone = pVoice->getFirstActiveZoneWithinSource(s);
+            const float f = iZone == -1 ? 0.0f : pVoice->getZoneTime(s, iZone, &block.m_Preset);
+            m_aPlayheads[s].SetTarget(std::clamp(f, 0.0f, 1.0f));
+        }
+        m_aPlayheads[s].StepBlock(block.NoteProperty(kNotePlayheadA + s));
+    }
+}
+
+void QuasarAudio::processRacks(const EngineBlock& block)
+{
+    // A rack works when something is sent there. Sources: 0 none, then two ways to each rack; filters: 0 none
+    QuasarPresetInterface& preset = block.m_Preset;
+    bool aActive[kQuasarRacks] = { true };
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (const int iRouting = preset.getIntParamValue(kSAEfxRot + s); iRouting >= 1 && iRouting <= 8)
+            aActive[1 + (iRouting - 1) / 2] = true;
+    for (int i = 0; i < 2; ++i)
+        if (const int iRouting = preset.getIntParamValue(kF1EfxRot + i); iRouting >= 1 && iRouting < kQuasarRacks)
+            aActive[iRouting] = true;
+
+    const SProcessParams params{ block.m_Mods, m_aScratch, m_aScratch + kQuasarBlock };
+    for (int iRack = 1; iRack < kQuasarRacks; ++iRack)
+        if (aActive[iRack])
+            processRack(block, iRack, params);
+    processRack(block, 0, params);
+
+    if (!m_Voices.usedVoices().empty())
+        return;
+    const float* const p = Bus(0);
+    constexpr float kSilence = 0x1p-15f;
+    const bool bQuiet = std::abs(p[0]) < kSilence && std::abs(p[kQuasarBlock - 1]) < kSilence &&
+                        std::abs(p[kQuasarBlock]) < kSilence && std::abs(p[2 * kQuasarBlock - 1]) < kSilence;
+    m_iTailFrames = bQuiet ? m_iTailFrames + kQuasarBlock : 0;
+    m_pPreset->stopRecordMotion();
+}
+
+void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProcessParams& params)
+{
+    float* const pLeft = Bus(iRack);
+    float* const pRight = pLeft + kQuasarBlock;
+    m_aRackDCBlockers[iRack].Process(pLeft, pRight, m_fSampleRate);
+    if (iRack == 0)
+        followAudio(block, kTapBeforeEffects, pLeft, pRight);
+    for (int iSlot = 0; iSlot < kQuasarRackSlots; ++iSlot)
+        if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
+            if (block.m_Preset.getBoolParamValue(QuasarSlotOn(iRack, iSlot)))
+                pEffect->process(pLeft, pRight, kQuasarBlock, params, block.m_fTempo, block.m_dSongPosition);
+    if (iRack == 0)
+        return;
+
+    // On to the main rack, or past it
+    float fSend, fSendEnd;
+    const ControlSignal& send = *block.m_Preset.getCSParamValue(kEfxMastA + (iRack - 1));
+    m_aSendRenderers[iRack].getStartEndValues(block.m_Mods, send, fSend, fSendEnd, true);
+    const float fStep = (fSendEnd - fSend) / float(kQuasarBlock);
+    float* const apMain[2] = { Bus(0), Bus(0) + kQuasarBlock };
+    float* const apOut[2] = { block.m_pLeft, block.m_pRight };
+    const float* const apRack[2] = { pLeft, pRight };
+    for (int c = 0; c < 2; ++c)
+        for (int i = 0; i < kQuasarBlock; ++i) {
+            const float fGain = fSend + float(i) * fStep;
+            apMain[c][i] += apRack[c][i] * fGain;
+            apOut[c][i] += apRack[c][i] * (1.0f - fGain);
+        }
+}
+
+void QuasarAudio::applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent)
+{
+    constexpr float kVolumeAtTop = 1.2586532f; // 2 * its third power is +12 dB
+    const float fVolume =
+        kVolumeAtTop * m_VolumeRenderer.getEndValue(block.m_Mods, *block.m_Preset.getCSParamValue(kVolume), true, true);
+    const float fPerform = m_PerformVolume.m_fCurrent;
+    const float fTarget = 2.0f * fVolume * fVolume * fVolume * fPerform * fPerform * fPerform * m_fMidiVolume *
+                          m_fMidiVolume * m_fMidiExpression;
+    const float fStart = bJustReset ? fTarget : m_fOutputGain;
+    m_fOutputGain = fTarget;
+    if (bSilent)
+        return;
+    const float fStep = (fTarget - fStart) / float(kQuasarBlock);
+    const float* const pMain = Bus(0);
+    for (int i = 0; i < kQuasarBlock; ++i) {
+        const float fGain = fStart + float(i) * fStep;
+        block.m_pLeft[i] = (block.m_pLeft[i] + pMain[i]) * fGain;
+        block.m_pRight[i] = (block.m_pRight[i] + pMain[kQuasarBlock + i]) * fGain;
+    }
+}
+
+void QuasarAudio::limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight)
+{
+    const bool bOn = preset.getBoolParamValue(kOutputLimiterOn);
+    if (bOn && !m_bLimiterReady)
+        m_Limiter.initRuntime();
+    m_bLimiterReady = bOn;
+    if (bOn)
+        m_Limiter.process(pLeft, pRight, kQuasarBlock);
+}
+}

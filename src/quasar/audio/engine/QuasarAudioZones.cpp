@@ -1,0 +1,63 @@
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "quasar/audio/zones/ZoneStartManagers.h"
+
+// What decides which zones start, and sounds to try out
+
+namespace QuasarAudioLib2 {
+
+// They stay with the first preset; the preset shares them
+void QuasarAudio::setupZoneStartManagers(QuasarPresetInterface* pPreset)
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (m_apKeyswitch[s])
+            continue;
+        m_apKeyswitch[s] = std::make_shared<KAKeyswitchManager>(pPreset, s);
+        m_apController[s] = std::make_shared<KAControllerManager>(pPreset);
+        m_apRoundRobin[s] = std::make_shared<KARoundRobinManager>();
+    }
+}
+
+std::shared_ptr<KARoundRobinManagerInterface> QuasarAudio::getRoundRobinManager(int iSource)
+{
+    return m_apRoundRobin[iSource];
+}
+
+std::shared_ptr<KAKeyswitchManagerInterface> QuasarAudio::getKeyswitchManager(int iSource)
+{
+    return m_apKeyswitch[iSource];
+}
+
+std::shared_ptr<KAControllerManagerInterface> QuasarAudio::getControllerManager(int iSource)
+{
+    return m_apController[iSource];
+}
+
+void QuasarAudio::sendNoteOn(int iSource, int iNote, int iVelocity)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if ((iSource == -1 || iSource == s) && m_apRoundRobin[s]) {
+            m_apRoundRobin[s]->noteOn(iNote, iVelocity, m_Random);
+            m_apKeyswitch[s]->noteOn(iNote, iVelocity, m_Random);
+            m_apController[s]->noteOn(iNote, iVelocity, m_Random);
+        }
+}
+
+void QuasarAudio::sendNoteOff(int iSource, int iNote)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if ((iSource == -1 || iSource == s) && m_apRoundRobin[s]) {
+            m_apRoundRobin[s]->noteOff(iNote);
+            m_apKeyswitch[s]->noteOff(iNote);
+            m_apController[s]->noteOff(iNote);
+        }
+}
+
+void QuasarAudio::previewAudio(const float* pLeft, const float* pRight, int iFrames)
+{
+    m_AudioPreview.Start(pLeft, pRight, iFrames, m_fSampleRate);
+}
+
+// Zones need the sources that play recordings
+void QuasarAudio::previewZonesStart(int, const std::vector<int>&, float, int) {}
+void QuasarAudio::previewZonesEnd() {}
+}

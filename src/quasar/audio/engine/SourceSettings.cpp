@@ -1,0 +1,44 @@
+#include "quasar/audio/engine/SourceSettings.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+int VoiceLimit(QuasarPresetInterface& preset, int iSource)
+{
+    const int iVoices = preset.getIntParamValue(kNmVoices + (iSource + 1)), iMost = preset.getMobixMaxVoices();
+    return std::max(iMost ? std::min(iVoices, iMost) : iVoices, 1);
+}
+
+QuasarVoiceManager::SourceSettings::SourceSettings(QuasarPresetInterface& preset, int iSource)
+    : m_iSource(iSource), m_iVoices(preset.getIntParamValue(kNmVoices + (iSource + 1))),
+      m_iLimit(VoiceLimit(preset, iSource)), m_ePlayMode(PlayMode(preset.getIntParamValue(kPlayMode + (iSource + 1)))),
+      m_ePriority(VoicePriorityType(preset.getIntParamValue(kPriority + (iSource + 1)))),
+      m_bConstantTime(preset.getIntParamValue(kPortMode + (iSource + 1)) != 0)
+{}
+
+bool QuasarVoiceManager::SourceSettings::MayTakeOver(int iHeldNote, int iNote) const
+{
+    switch (m_ePriority) {
+    case kPriorityNewest: return true;
+    case kPriorityOldest: return false;
+    case kPriorityLowest: return iHeldNote > iNote;
+    case kPriorityHighest: return iHeldNote < iNote;
+    }
+    return false;
+}
+
+float QuasarVoiceManager::SourceSettings::GlideAmount(const EngineBlock& block) const
+{
+    const ControlSignal& glide = *block.m_Preset.getCSParamValue(QuasarGlide(m_iSource + 1));
+    return ControlSignalRenderer().getEndValue(block.m_Mods, glide, true);
+}
+
+float QuasarVoiceManager::SourceSettings::GlideTime(const EngineBlock& block, float fFrom, float fTo) const
+{
+    const float fAmount = GlideAmount(block);
+    return m_bConstantTime ? fAmount : std::abs(fTo - fFrom) * fAmount * 0.1f;
+}
+}

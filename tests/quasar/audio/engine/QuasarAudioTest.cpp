@@ -1,0 +1,41 @@
+#include "quasar/audio/engine/EngineRig.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("Quasar engine: without notes there is silence, whatever is switched on")
+{
+    for (int iLimiter : { 0, 1 }) {
+        EngineRig rig;
+        rig.m_Preset.Set(kOutputLimiterOn, iLimiter);
+        rig.Run(20);
+        CHECK(rig.Peak() == 0.0f);
+        CHECK(rig.m_Audio.getLatency(&rig.m_Preset) == (iLimiter ? 44 : 0));
+    }
+    CHECK(CreateQuasarAudioEngine(nullptr, 48000.0f) == nullptr);
+    EmptyShell shell;
+    DeleteQuasarAudioEngine(CreateQuasarAudioEngine(&shell, 44100.0f));
+}
+
+TEST_CASE("Quasar engine: a sound is tried out at its own speed, and as long as there is room")
+{
+    const struct { char m_aWhat[40]; bool m_bStereo; float m_fSeconds, m_fPlayed; } aCases[] = {
+        { "short and mono", false, 0.5f, 0.5f },
+        { "short and stereo", true, 0.5f, 0.5f },
+        { "too long", false, 8.0f, 5.0f },
+        { "nothing", false, 0.0f, 0.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig rig;
+        const std::vector<float> vLeft(size_t(44100 * c.m_fSeconds) + 1, 0.4f), vRight(vLeft.size(), -0.2f);
+        rig.m_Audio.previewAudio(vLeft.data(), c.m_bStereo ? vRight.data() : nullptr, int(44100 * c.m_fSeconds));
+        rig.RunSeconds(9.0f);
+        size_t uPlayed = rig.m_vLeft.size();
+        while (uPlayed > 0 && std::abs(rig.m_vLeft[uPlayed - 1]) < 1e-5f)
+            --uPlayed;
+        CHECK(std::abs(float(uPlayed) / 48000.0f - c.m_fPlayed) < 0.01f);
+        if (uPlayed) {
+            CHECK(std::abs(rig.m_vLeft[10000] - 0.1f) < 1e-5f);
+            CHECK(std::abs(rig.m_vRight[10000] - (c.m_bStereo ? -0.05f : 0.1f)) < 1e-5f);
+        }
+    }
+}
