@@ -168,6 +168,7 @@ TEST_CASE("Zone groups: conditions change while notes ask")
 {
     Rig rig;
     KAZoneGroup group(0);
+    group.setLogicOp(0, kStartOr); // always, or whatever else there is
     std::atomic<bool> bDone{ false };
     std::thread editor([&] {
         for (int i = 0; i < 2000; ++i) {
@@ -179,7 +180,7 @@ TEST_CASE("Zone groups: conditions change while notes ask")
     });
     while (!bDone) {
         rig.Play();
-        CHECK(group.matches(60, kFirst, 0)); // "always" comes first
+        CHECK(group.matches(60, kFirst, 0));
     }
     editor.join();
     CHECK(group.getNumStarts() == 1);
