@@ -21,9 +21,7 @@ public:
 
     void Clear(TStateVarState<TFloat4>& s, const TControls& c) const
     {
-        s.m = Splat4(c.m_fResonance);
-        s.g1 = s.g2 = Splat4(c.m_fCutoff);
-        s.d = s.fb = s.fl = Splat4(1.0f);
+        ClearStateVar(s, c.m_fCutoff, c.m_fResonance);
     }
 
     template <class F> void Run(long lMode, F&& frames) const
@@ -41,9 +39,9 @@ public:
         if (lMode < 0 || lMode > 5)
             return;
         switch (lMode % 3) {
-        case 0: With([](auto, auto, auto l) { return l; }); break;
-        case 1: With([](auto, auto b, auto) { return b; }); break;
-        case 2: With([](auto h, auto, auto) { return h; }); break;
+        case 0: With([](auto, auto, auto l) { return l(); }); break;
+        case 1: With([](auto, auto b, auto) { return b(); }); break;
+        case 2: With([](auto h, auto, auto) { return h(); }); break;
         }
     }
 };

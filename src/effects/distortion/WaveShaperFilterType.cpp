@@ -1,4 +1,5 @@
 // Distortions among the choices of the synth filters
+#include "dsp/ShaperCurves.h"
 #include "dsp/synthfilters/MMFilterType.h"
 #include "effects/distortion/WaveShaper.h"
 #include "effects/distortion/WaveShaperCurves.h"
@@ -83,22 +84,8 @@ void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
             Shape(lOffset + lStart * lStride, n, lStride, 1.0f - r, fWet, shape);
         };
         switch (m_lMode) {
-        case kMech: {
-            const float p = 1.0f + 10.0f * a, fSlope = 0.25f / (p - 0.75f);
-            Run(r * d / (a + 1.0f), [=](float x) {
-                const float u = std::abs(p * x);
-                return WithSign(u > 0.75f ? 0.75f + (u - 0.75f) * fSlope : u, x);
-            });
-            break;
-        }
-        case kTube: {
-            const float p = 1.0f + 4.0f * a, t = 1.0f / (p - 0.6f);
-            Run(r * d / (a + 1.0f), [=](float x) {
-                const float u = std::abs(p * x), v = (1.0f - (u - 0.6f) * t) * 0.707107f;
-                return WithSign(u > 0.6f ? 0.6f + 0.79999995f * (0.5f - v * v) : u, x);
-            });
-            break;
-        }
+        case kMech: Run(r * d / (a + 1.0f), TMechCurve(a)); break;
+        case kTube: Run(r * d / (a + 1.0f), TTubeCurve(a)); break;
         case kBits:
         case kLegacyBits: {
             const float fSteps = std::exp2(std::floor(1.0f + 15.0f * (1.0f - std::clamp(a, 0.0f, 1.0f)))),

@@ -12,7 +12,7 @@ CEnvFollower::CEnvFollower(CProcData& procData)
 
 void CEnvFollower::Reset()
 {
-    m_fPeak = m_fEnvelope = 0.0f;
+    m_Follower = {};
     m_fBlockMax = 0.0f;
     m_fPeakRelease = SmoothingWeight(20.0f, m_pProcData.m_fFs);
 }
@@ -40,15 +40,15 @@ void CEnvFollower::Process()
     if (!GetUsed() || !m_pOutput)
         return;
     constexpr long kChunk = 256;
-    constexpr float kNoDenormals = 1e-10f;
     const float fAttack = m_fAttack, fRelease = m_fRelease, fPeakRelease = m_fPeakRelease;
     const float fGain = m_fInputGain, fMaximum = m_fMaximum;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    float fPeak = m_fPeak, fEnvelope = m_fEnvelope, fBlockMax = 0.0f;
+    TLevelFollower follower = m_Follower;
+    float fBlockMax = 0.0f;
     float* pOut = m_pOutput;
     const auto write = [&] {
-        *pOut++ = fEnvelope;
-        fBlockMax = std::max(fBlockMax, fEnvelope);
+        *pOut++ = follower.m_fEnvelope;
+        fBlockMax = std::max(fBlockMax, follower.m_fEnvelope);
     };
     long lLeft = lBlock; // of the control block
     for (long lPos = 0; lPos < lFrames; lPos += kChunk) {
@@ -60,9 +60,8 @@ void CEnvFollower::Process()
                 aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i]; // a damaged sample would stay for minutes
             }
         for (long i = 0; i < lCount; ++i) {
-            const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;
-            fPeak = x > fPeak ? x : fPeak + fPeakRelease * (x - fPeak) + kNoDenormals;
-            fEnvelope += (fPeak > fEnvelope ? fAttack : fRelease) * (fPeak - fEnvelope) + kNoDenormals;
+            const float f = fGain * aLevel[i];
+            follower.Follow(f > fMaximum ? fMaximum : f, fAttack, fRelease, fPeakRelease);
             if (--lLeft == 0) {
                 write();
                 lLeft = lBlock;
@@ -71,7 +70,6 @@ void CEnvFollower::Process()
     }
     if (lLeft < lBlock)
         write();
-    m_fPeak = fPeak;
-    m_fEnvelope = fEnvelope;
+    m_Follower = follower;
     m_fBlockMax = fBlockMax;
 }

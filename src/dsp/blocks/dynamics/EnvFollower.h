@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/dynamics/LevelFollower.h"
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
@@ -31,6 +32,6 @@ private:
     TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }; // weights per sample
     float m_fPeakRelease;
     TShared<float> m_fInputGain{ 1.0f }, m_fMaximum;
-    float m_fPeak = 0.0f, m_fEnvelope = 0.0f;
+    TLevelFollower m_Follower;
     TShared<float> m_fBlockMax{ 0.0f };
 };

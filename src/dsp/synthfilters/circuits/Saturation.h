@@ -16,6 +16,15 @@ template <class V> struct TSaturation
         m_vOver = bNear ? 21.0f * v4 + (1260.0f * v2 + 10395.0f) : Splat<V>(0.9992816f);
         m_vUnder = bNear ? v4 * (v2 + 210.0f) + (4725.0f * v2 + 10395.0f) : vAbs;
     }
+    // Of v times a constant, which costs nothing
+    TSaturation(V v, float f)
+    {
+        const float f2 = f * f, f4 = f2 * f2;
+        const V vAbs = MaxLanes(v, -v), v2 = v * v, v4 = v2 * v2;
+        const auto bNear = vAbs <= 4.373126f / f;
+        m_vOver = bNear ? 21.0f * f4 * v4 + (1260.0f * f2 * v2 + 10395.0f) : Splat<V>(0.9992816f / f);
+        m_vUnder = bNear ? v4 * (f4 * f2 * v2 + 210.0f * f4) + (4725.0f * f2 * v2 + 10395.0f) : vAbs;
+    }
     V m_vOver, m_vUnder;
 };
 

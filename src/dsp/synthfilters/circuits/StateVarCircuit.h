@@ -3,48 +3,78 @@
 
 template <class V> struct TStateVarState
 {
-    V m, g1, g2; // damping, gains of the integrators
     V s1, s2;    // band, low
-    V d, fb, fl; // 1 / loop, saturation of the band and low outputs
+    V u, e1, e2; // shares of the input, band and low in the high output, of the sample before
+    V g1, g2;    // what the high output adds to band, and that to low
 };
+
+// The start: a circuit at rest
+template <class V> void ClearStateVar(TStateVarState<V>& s, float fCutoff, float fDamping)
+{
+    s.s1 = s.s2 = V{};
+    s.g1 = s.g2 = Splat<V>(fCutoff);
+    s.u = s.e2 = Splat<V>(1.0f);
+    s.e1 = Splat<V>(fCutoff + fDamping);
+}
 
 inline constexpr float kSmoothSaturation = 0.19040366f; // how soon the smooth voicing saturates
 
-// Like SaturationFactor, with a peak of 1.215
-template <class V> V HardSaturationFactor(V v)
+// Like TSaturation, with a peak of 1.215
+template <class V> struct THardSaturation
 {
-    const V vAbs = MaxLanes(v, -v), v2 = v * v, v4 = v2 * v2;
-    const auto bNear = vAbs <= 3.473262f;
-    return (bNear ? 231.0f * v4 + (1190.0f * v2 + 1155.0f) : Splat<V>(1.2149272f)) /
-           (bNear ? v4 * (25.0f * v2 + 525.0f) + (1575.0f * v2 + 1155.0f) : vAbs);
+    explicit THardSaturation(V v)
+    {
+        const V vAbs = MaxLanes(v, -v), v2 = v * v, v4 = v2 * v2;
+        const auto bNear = vAbs <= 3.473262f;
+        m_vOver = bNear ? 231.0f * v4 + (1190.0f * v2 + 1155.0f) : Splat<V>(1.2149272f);
+        m_vUnder = bNear ? v4 * (25.0f * v2 + 525.0f) + (1575.0f * v2 + 1155.0f) : vAbs;
+    }
+    V m_vOver, m_vUnder;
+};
+
+template <bool bGritty, class V> auto OutputSaturation(V v)
+{
+    if constexpr (bGritty)
+        return THardSaturation<V>(2.0f * v - 0.5f);
+    else
+        return TSaturation<V>(v, 0.06666667f);
 }
 
 // Nonlinear state-variable filter in two voicings: gritty, with strong and biased saturation, and smooth. Its damping
-// grows with the level of the band output, which tames the resonance. tap(high, band, low) is the output.
+// grows with the level of the band output, which tames the resonance. tap(high, band, low) is the output, each of them
+// a function.
+//
+// Each sample is solved with the gains of the sample before, and once more with its own. These are quotients; brought
+// to one denominator, the loop waits for a single division. The low output's saturation is ready last, so it comes in
+// last.
 template <bool bGritty, class V, class TC, class FTap>
 V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
 {
     constexpr float kScale = bGritty ? 0.7541478f : kSmoothSaturation, kLimit = bGritty ? 4.5f : 14.0f;
-    const auto g = c.m_fCutoff, fDrive = c.m_fDrive;
-    const V u = fDrive * vIn, vOne = Splat<V>(1.0f);
+    const auto g = c.m_fCutoff;
+    const V u = c.m_fDrive * vIn;
 
-    V h = s.d * (u - (s.m + s.fl * s.g2) * s.fb * s.s1 - s.fl * s.s2);
-    V b = s.s1 + s.g1 * h;
-    V l = s.s2 + s.g2 * s.fb * b;
-    const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = b2 * b2;
-    // Far out the quotient is 1, also where the fourth power overflows
-    s.m = c.m_fResonance + (n < 1e30f ? n / (1.0f + n) : vOne);
-    s.g1 = g * SaturationFactor(kScale * h);
-    s.g2 = g * SaturationFactor(kScale * b);
-    s.fb = bGritty ? HardSaturationFactor(2.0f * (b - 0.25f)) : SaturationFactor(0.06666667f * b);
-    s.fl = bGritty ? HardSaturationFactor(2.0f * (l - 0.25f)) : SaturationFactor(0.06666667f * l);
-    s.d = 1.0f / (1.0f + s.g1 * s.fb * (s.m + s.fl * s.g2));
+    V h = s.u * u - s.e1 * s.s1 - s.e2 * s.s2;
+    const V b = s.s1 + s.g1 * h, l = s.s2 + s.g2 * b;
+    const TSaturation<V> first(h, kScale), second(b, kScale);
+    const auto band = OutputSaturation<bGritty>(b), low = OutputSaturation<bGritty>(l);
+    const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = MinLanes(b2 * b2, Splat<V>(1e8f)); // 1, as a share of 1 + n
+    const V n1 = 1.0f + n, vDamping = c.m_fResonance * n1 + n;                            // over n1
 
-    h = s.d * (u - (s.m + s.fl * s.g2) * s.fb * s.s1 - s.fl * s.s2);
-    const V p = s.s1 + s.g1 * h;
-    b = s.fb * p;
-    l = s.s2 + s.g2 * b;
-    s.s1 = s.g1 * h + MinLanes(MaxLanes(p, Splat<V>(-kLimit)), Splat<V>(kLimit));
-    s.s2 = s.g2 * b + MinLanes(MaxLanes(l, Splat<V>(-kLimit)), Splat<V>(kLimit));
-    return c.m_fLevel * tap(h, b, s.fl * l);
+    const V v1 = g * first.m_vOver, v2 = g * second.m_vOver * band.m_vOver, vUnder2 = second.m_vUnder * band.m_vUnder;
+    const V vAll = n1 * (first.m_vUnder * vUnder2);
+    const V vBand = vDamping * (second.m_vUnder * band.m_vOver), vLow = n1 * v2;
+    const V vInv = 1.0f / (low.m_vUnder * (vAll + v1 * vBand) + low.m_vOver * (v1 * vLow));
+    s.u = low.m_vUnder * vAll * vInv;
+    s.e1 = first.m_vUnder * (low.m_vUnder * vBand + low.m_vOver * vLow) * vInv;
+    s.e2 = low.m_vOver * vAll * vInv;
+    s.g1 = v1 / first.m_vUnder;
+    s.g2 = v2 / vUnder2;
+
+    h = s.u * u - s.e1 * s.s1 - s.e2 * s.s2;
+    const V vRise1 = s.g1 * h, p = s.s1 + vRise1, vRise2 = s.g2 * p, q = s.s2 + vRise2;
+    s.s1 = vRise1 + MinLanes(MaxLanes(p, Splat<V>(-kLimit)), Splat<V>(kLimit));
+    s.s2 = vRise2 + MinLanes(MaxLanes(q, Splat<V>(-kLimit)), Splat<V>(kLimit));
+    return c.m_fLevel * tap([&] { return h; }, [&] { return p * (band.m_vOver / band.m_vUnder); },
+                            [&] { return q * (low.m_vOver / low.m_vUnder); });
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "quasar/audio/filters/KAFilterBiquad.h"
+#include <memory>
 #include <span>
 
 namespace QuasarAudioLib2 {
@@ -50,8 +50,27 @@ public:
                       bool truncate, bool, bool, int version, bool oversample, MMFilterSaturationType saturation);
 
 private:
-    KAFilterBiquad m_biquads[2];
-    float m_sampleRate;
+    struct TModels;
+    struct TControls
+    {
+        float m_cutoff, m_resonance, m_drive;
+    };
+
+    bool IsNew(const TMMFilterSettings& settings) const
+    {
+        return settings.m_type != m_type || settings.m_oversample != m_oversample;
+    }
+    void SetType(const TMMFilterSettings& settings, const TControls& controls);
+    void SetControls(TControls controls);
+    void Run(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right);
+    void Switch(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right);
+    void Guard(float* left, float* right);
+
+    std::unique_ptr<TModels> m_models;
+    float m_sampleRate = 0.0f, m_maxNote = 0.0f;
+    int m_type = -1; // -1: the next block sets up the models
+    bool m_oversample = true, m_fadeIn = false;
+    TControls m_controls = { -1.0f, -1.0f, -1.0f }; // that the models have
 };
 
 } // namespace QuasarAudioLib2

@@ -1,0 +1,169 @@
+#include "quasar/audio/filters/CombFilters.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+int KAComb::PeriodInSamples() const { return std::clamp(int(m_period * m_sampleRate + 0.5f), 1, m_length); }
+
+void KAComb::clearHistory()
+{
+    m_write = m_length > 0 ? PeriodInSamples() % m_length : 0;
+    std::fill_n(m_memory.get(), m_length, 0.0f);
+    m_x1 = m_y1 = 0.0f;
+}
+
+void KAComb::setSampleRate(float fs)
+{
+    m_sampleRate = fs;
+    m_length = CDelayMemory::LengthFor(fs);
+    m_memory.Reserve(m_length);
+    m_blocker = 1.0f - 31.415928f / fs;
+    clearHistory();
+}
+
+void KAComb::setCutoff(float note) { m_period = 1.0f / (440.0f * std::exp2((note - 69.0f) / 12.0f)); }
+
+void KAComb::BlockDC(float* buffer, int n)
+{
+    float x1 = m_x1, y1 = m_y1;
+    for (int i = 0; i < n; ++i) {
+        y1 = (buffer[i] - x1) + m_blocker * y1;
+        x1 = buffer[i];
+        buffer[i] = y1;
+    }
+    m_x1 = x1;
+    m_y1 = y1;
+}
+
+void KAFilterComb::clearHistory()
+{
+    KAComb::clearHistory();
+    m_read = m_newRead = 0;
+    m_fade = 0.0f;
+    m_requested = m_fading = false;
+}
+
+void KAFilterComb::setCutoff(float note)
+{
+    const float fOld = m_period;
+    KAComb::setCutoff(note);
+    m_requested |= m_period != fOld;
+}
+
+void KAFilterComb::process(float* buffer, int n)
+{
+    float* const pLine = m_memory.get();
+    const float fStep = 1.0f / (0.01f * m_sampleRate);
+    const auto advance = [this](int& i) { i = i + 1 < m_length ? i + 1 : 0; };
+    for (int i = 0; i < n; ++i) {
+        if (m_requested && !m_fading) {
+            m_requested = false;
+            m_fading = true;
+            m_fade = 0.0f;
+            m_newRead = m_write - PeriodInSamples();
+            m_newRead += m_newRead < 0 ? m_length : 0;
+        }
+        float d = pLine[m_read];
+        if (m_fading) {
+            d += m_fade * (pLine[m_newRead] - d);
+            m_fade += fStep;
+            advance(m_newRead);
+        }
+        pLine[m_write] = buffer[i] + m_feedback * d;
+        buffer[i] = d;
+        advance(m_read);
+        advance(m_write);
+        if (m_fade >= 1.0f) {
+            m_read = m_newRead;
+            m_fade = 0.0f;
+            m_fading = false;
+        }
+    }
+    BlockDC(buffer, n);
+}
+
+void KAFilterCombDamp::clearHistory()
+{
+    KAComb::clearHistory();
+    m_delay = m_period * m_sampleRate + 0.5f;
+    m_loop[0] = m_loop[1] = 0.0f;
+}
+
+template <int kChannels> void KAFilterCombDamp::Run(float* a, float* b, int n, KAFilterCombDamp& partner)
+{
+    const float f = 0.99f * m_resonance;
+    float fIn = 1.0f, fBack = f;
+    switch (m_mode) {
+    case 0: fIn = f; break;
+    case 1: fIn = fBack = -f; break;
+    case 2: fIn = 1.0f + f; break;
+    case 3:
+        fIn = -1.0f - f;
+        fBack = -f;
+        break;
+    case 4: {
+        const float r = 2.0f * m_resonance - 1.0f, q = 1.0f - std::pow(0.0001f, std::abs(r));
+        fIn = fBack = r > 0.0f ? q : -q;
+        break;
+    }
+    default: break;
+    }
+
+    // Two samples more than the period make up for the interpolation
+    const float fTarget = std::clamp(m_period * m_sampleRate + 2.0f, 3.0f, float(m_length - 4));
+    float fInvDelay = 1.0f / std::max(m_delay, 3.0f);
+    const float fStep = (1.0f / fTarget - fInvDelay) / float(n);
+    m_delay = fTarget;
+
+    // Filters in the loop: (c2 + c3 / z) / (1 + c1 / z), twice
+    float c1, c2, c3;
+    if (m_mode != 4) {
+        const float t = std::tan(3.1415927f * std::min(4.0f / fTarget, 0.49f)), k = 1.0f / (1.0f - 0.5f * m_damping);
+        c1 = (t - k) / (t + k);
+        c2 = 0.5f * ((1.0f - c1) / (k * k) + c1 + 1.0f);
+        c3 = 0.5f * ((c1 - 1.0f) / (k * k) + c1 + 1.0f);
+    } else {
+        const float v = std::pow(10.0f, -125.0f * m_damping * m_damping * m_period);
+        c1 = (v - 1.0f) / (v + 1.0f);
+        c2 = (0.5f * v + 0.5f) * (c1 + 1.0f);
+        c3 = (0.5f - 0.5f * v) * (c1 + 1.0f);
+    }
+
+    float* const apBuffer[2] = { a, b };
+    float* const apLine[2] = { m_memory.get(), partner.m_memory.get() };
+    float s1[2] = { m_loop[0], partner.m_loop[0] }, s2[2] = { m_loop[1], partner.m_loop[1] };
+    int iWrite = m_write;
+    for (int i = 0; i < n; ++i) {
+        const float fDelay = 1.0f / fInvDelay;
+        const int iDelay = int(fDelay);
+        const float u = fDelay - float(iDelay), u2 = u * u, u3 = u2 * u;
+        const float w0 = 0.5f * (u3 - u2), w1 = 0.5f * (u + 4.0f * u2 - 3.0f * u3),
+                    w2 = 0.5f * (3.0f * u3 - 5.0f * u2 + 2.0f), w3 = 0.5f * (2.0f * u2 - u3 - u);
+        const auto wrap = [this](int j) { return j < m_length ? j : j - m_length; };
+        const int j0 = iWrite < iDelay ? iWrite - iDelay + m_length : iWrite - iDelay;
+        const int j1 = wrap(j0 + 1), j2 = wrap(j0 + 2), j3 = wrap(j0 + 3);
+        for (int c = 0; c < kChannels; ++c) {
+            float* const pLine = apLine[c];
+            const float x = apBuffer[c][i], e = w0 * pLine[j0] + w1 * pLine[j1] + w2 * pLine[j2] + w3 * pLine[j3];
+            const float v = fBack * e, u1 = c2 * v + s1[c], uLoop = c2 * u1 + s2[c];
+            s1[c] = c3 * v - c1 * u1;
+            s2[c] = c3 * u1 - c1 * uLoop;
+            pLine[iWrite] = fIn * x + uLoop;
+            apBuffer[c][i] = x + e;
+        }
+        iWrite = iWrite + 1 < m_length ? iWrite + 1 : 0;
+        fInvDelay += fStep;
+    }
+    m_write = iWrite;
+    m_loop[0] = s1[0];
+    m_loop[1] = s2[0];
+    BlockDC(a, n);
+    if constexpr (kChannels == 2) {
+        partner.m_loop[0] = s1[1];
+        partner.m_loop[1] = s2[1];
+        partner.BlockDC(b, n);
+    }
+}
+
+} // namespace QuasarAudioLib2
