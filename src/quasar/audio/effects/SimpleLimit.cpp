@@ -1,4 +1,5 @@
 #include "quasar/audio/effects/SimpleLimit.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -56,9 +57,7 @@ void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFra
 
 void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
 {
-    float fLoudest = 0.0f;
-    for (int i = 0; i < iFrames; ++i)
-        fLoudest = std::max(fLoudest, std::max(std::abs(pLeft[i]), std::abs(pRight[i])));
+    const float fLoudest = std::max(Vec::MaxMagnitude(pLeft, iFrames), Vec::MaxMagnitude(pRight, iFrames));
     // Nothing to limit and nothing left of earlier peaks: only the delay remains
     const bool bIdle = fLoudest <= m_dThreshold && m_dPeak == m_dThreshold && m_dEnvelope - m_dThreshold < 1e-9;
     alignas(32) float aGains[kMaxFrames];
@@ -69,19 +68,27 @@ void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
         computeGains(pLeft, pRight, iFrames, aGains);
     }
 
-    const uint32_t uRead = m_uWrite - uint32_t(m_iHold);
     float* const apChannels[2] = { pLeft, pRight };
     for (int c = 0; c < 2; ++c) {
         float* const p = apChannels[c];
         float* const pRing = m_aRing[c];
-        for (int i = 0; i < iFrames; ++i)
-            pRing[(m_uWrite + uint32_t(i)) % kRing] = p[i];
-        for (int i = 0; i < iFrames; ++i)
-            p[i] = pRing[(uRead + uint32_t(i)) % kRing];
+        ForEachPiece(m_uWrite, iFrames,
+                     [&](uint32_t uPlace, int i, int iCount) { std::copy_n(p + i, iCount, pRing + uPlace); });
+        ForEachPiece(m_uWrite - uint32_t(m_iHold), iFrames,
+                     [&](uint32_t uPlace, int i, int iCount) { std::copy_n(pRing + uPlace, iCount, p + i); });
         if (!bIdle)
-            for (int i = 0; i < iFrames; ++i)
-                p[i] *= aGains[i];
+            Vec::Mul(p, aGains, p, iFrames);
     }
     m_uWrite += uint32_t(iFrames);
+}
+
+// The stretches of the ring that a block lies in
+template <class F> void SimpleLimit::ForEachPiece(uint32_t uFrom, int iFrames, F&& f)
+{
+    const uint32_t uPlace = uFrom % kRing;
+    const int iFirst = std::min(iFrames, int(kRing - uPlace));
+    f(uPlace, 0, iFirst);
+    if (iFirst < iFrames)
+        f(0, iFirst, iFrames - iFirst);
 }
 }

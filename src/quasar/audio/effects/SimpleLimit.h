@@ -37,6 +37,7 @@ private:
     };
     static constexpr uint32_t kRing = 2048; // the longest delay and a block
 
+    template <class F> static void ForEachPiece(uint32_t uFrom, int iFrames, F&& f);
     void computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains);
 
     double m_dThresholdDB = 0.0, m_dThreshold = 1.0;

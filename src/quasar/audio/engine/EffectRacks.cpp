@@ -1,25 +1,12 @@
 #include "quasar/audio/engine/EffectRacks.h"
-#include "quasar/audio/effects/NewEffect.h"
 
 namespace QuasarAudioLib2 {
 
-void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, QuasarPresetInterface* pPreset, float fSampleRate)
+void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect)
 {
-    if (m_aSlots[iRack][iSlot].m_eType == eType)
-        return;
-    auto pEffect = NewEffect(eType, fSampleRate);
-    if (pEffect) {
-        pEffect->setPresetInterface(pPreset);
-        pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
-        pEffect->reset(fSampleRate);
-    }
-    Put(iRack, iSlot, { pEffect ? eType : kEffectNone, std::move(pEffect) });
-}
-
-void EffectRacks::Remove(int iRack, int iSlot) { Put(iRack, iSlot, {}); }
-
-void EffectRacks::Put(int iRack, int iSlot, Slot slot)
-{
+    Slot slot{ pEffect ? eType : kEffectNone, std::move(pEffect) };
+    if (slot.m_pEffect)
+        slot.m_pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
     std::swap(m_aSlots[iRack][iSlot], slot);
     PairBandRejects(iRack);
     if (slot.m_pEffect) {

@@ -12,12 +12,12 @@ namespace QuasarAudioLib2 {
 class EffectRacks
 {
 public:
-    // The same type again changes nothing; a type without an effect empties the slot
-    void Insert(int iRack, int iSlot, EffectType eType, QuasarPresetInterface* pPreset, float fSampleRate);
-    void Remove(int iRack, int iSlot);
+    // An effect that is ready to play; without one, the slot is empty
+    void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect);
     void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
     void FreeRemoved();                           // any thread but the audio thread, without the mutex
 
+    EffectType GetType(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_eType; }
     KAEffect* Get(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_pEffect.get(); } // null: none
     template <class F> void ForEach(F&& f)
     {
@@ -34,7 +34,6 @@ private:
         std::unique_ptr<KAEffect> m_pEffect;
     };
 
-    void Put(int iRack, int iSlot, Slot slot);
     void PairBandRejects(int iRack);
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];

@@ -2,6 +2,7 @@
 #include "platform/Preferences.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/audio/effects/NewEffect.h"
 #include "quasar/audio/engine/QuasarArpeggiator.h"
 #include "quasar/audio/zones/ZoneStartManager.h"
 #include <algorithm>
@@ -132,7 +133,14 @@ void QuasarAudio::setSpectralEffectType(int iSource, int iSlot, SpectralEffectTy
 
 void QuasarAudio::insertEffect(int iRack, int iSlot, EffectType eType, int /*iIndex*/)
 {
-    m_Racks.Insert(iRack, iSlot, eType, m_pPreset, m_fSampleRate);
+    if (m_Racks.GetType(iRack, iSlot) == eType)
+        return; // it goes on sounding
+    auto pEffect = NewEffect(eType, m_fSampleRate);
+    if (pEffect) {
+        pEffect->setPresetInterface(m_pPreset);
+        pEffect->reset(m_fSampleRate);
+    }
+    m_Racks.Insert(iRack, iSlot, eType, std::move(pEffect));
 }
 
 void QuasarAudio::setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate)

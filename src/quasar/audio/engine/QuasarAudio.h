@@ -58,7 +58,7 @@ public:
     void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) override;
     void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
-    void removeEffect(int iRack, int iSlot) override { m_Racks.Remove(iRack, iSlot); }
+    void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }
     void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }
     void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate) override;
     void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bNegative) override;

@@ -1,0 +1,72 @@
+#include "quasar/audio/engine/EffectRacks.h"
+#include <doctest/doctest.h>
+#include <string>
+
+using namespace QuasarAudioLib2;
+
+namespace {
+struct Effect : KAEffect
+{
+    explicit Effect(int& iAlive) : m_iAlive(iAlive) { ++m_iAlive; }
+    ~Effect() override { --m_iAlive; }
+    void reset(float) override {}
+    void process(float*, float*, int, const SProcessParams&, float, double) override {}
+    void setBPFilter(KAEffect* pFilter) override { m_pFilter = pFilter; }
+
+    int& m_iAlive;
+    KAEffect* m_pFilter = nullptr;
+};
+
+struct Rig
+{
+    void Insert(int iSlot, EffectType eType)
+    {
+        m_Racks.Insert(2, iSlot, eType, eType == kEffectNone ? nullptr : std::make_unique<Effect>(m_iAlive));
+    }
+    // For each band reject its slot and that of its filter
+    std::string Pairs() const
+    {
+        std::string s;
+        for (int iReject = 0; iReject < kQuasarRackSlots; ++iReject) {
+            if (m_Racks.GetType(2, iReject) != kEffectBandReject)
+                continue;
+            const KAEffect* const pFilter = static_cast<Effect*>(m_Racks.Get(2, iReject))->m_pFilter;
+            s += std::to_string(iReject) + ":";
+            for (int i = 0; i < kQuasarRackSlots; ++i)
+                if (pFilter && m_Racks.Get(2, i) == pFilter)
+                    s += std::to_string(i);
+            s += " ";
+        }
+        return s;
+    }
+
+    int m_iAlive = 0;
+    EffectRacks m_Racks;
+};
+}
+
+TEST_CASE("Quasar racks: band rejects find their filters, whatever moves")
+{
+    Rig rig;
+    const struct { char m_aWhat[50]; int m_iSlot; EffectType m_eType; int m_iSwapWith; char m_aPairs[20]; } aSteps[] = {
+        { "alone", 5, kEffectBandReject, -1, "5: " },
+        { "a filter behind it", 9, kEffectBandPass, -1, "5:9 " },
+        { "another reject in front takes it", 0, kEffectBandReject, -1, "0:9 5: " },
+        { "another filter", 2, kEffectBandPass, -1, "0:2 5:9 " },
+        { "filters change places: pairs go by their order", 2, kEffectBandPass, 9, "0:2 5:9 " },
+        { "a filter moves behind the other", 2, kEffectBandPass, 12, "0:9 5:12 " },
+        { "one makes room for something else", 9, kEffectPhaser, -1, "0:12 5: " },
+        { "no filter is left", 12, kEffectNone, -1, "0: 5: " },
+    };
+    for (const auto& step : aSteps) {
+        CAPTURE(step.m_aWhat);
+        if (step.m_iSwapWith == -1)
+            rig.Insert(step.m_iSlot, step.m_eType);
+        else
+            rig.m_Racks.Swap(2, step.m_iSlot, step.m_iSwapWith);
+        CHECK(rig.Pairs() == step.m_aPairs);
+    }
+    CHECK(rig.m_iAlive == 5);
+    rig.m_Racks.FreeRemoved();
+    CHECK(rig.m_iAlive == 3);
+}
