@@ -160,8 +160,12 @@ static float ValueOf(CPlugInShell& plugIn, long i)
     return plugIn.CtrlGetValue(i, f) ? f : plugIn.CtrlValue(i); // hosts don't see every controller
 }
 
-// How often knobs are turned, so that all of them have moved
-static long Turns(CPlugInShell& plugIn) { return std::min(plugIn.GetNumControllers() - 1, 3000L); }
+// How often knobs are turned: once each, but where there are ten thousand, most are alike
+static long Turns(CPlugInShell& plugIn)
+{
+    const long l = plugIn.GetNumControllers() - 1;
+    return l < 10000 ? l : 3000;
+}
 
 TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any length and any signal")
 {
@@ -328,7 +332,7 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             const long lCount = saved.m_pPlugIn->GetNumControllers();
             std::mt19937 random(uRound);
             for (CLife* pLife : { &saved, &used })
-                for (long n = 0, lTurns = 3 * Turns(*pLife->m_pPlugIn); n < lTurns && lCount > 1; ++n) {
+                for (long n = 0, lTurns = 3 * Turns(*pLife->m_pPlugIn) + 3; n < lTurns && lCount > 1; ++n) {
                     TurnOne(*pLife->m_pPlugIn, random, random() % 2 ? kSourceUser : kSourceAutomation);
                     if (random() % (unsigned long)lCount == 0 && bPlays)
                         pLife->Run(ESignal::Noise, kMaxFrames);
