@@ -71,10 +71,11 @@ static std::string BigEndian(uint64_t u, int iBytes)
     return s;
 }
 
-static CBytes Wav(const TSignal& v, uint32_t uRate)
+static CBytes Wav(const TSignal& v, uint32_t uRate, uint16_t uChannels = 1)
 {
     CBytes format, data, file;
-    format.Add<uint16_t>(1).Add<uint16_t>(1).Add(uRate).Add(2 * uRate).Add<uint16_t>(2).Add<uint16_t>(16);
+    const auto uFrame = uint16_t(2 * uChannels);
+    format.Add<uint16_t>(1).Add(uChannels).Add(uRate).Add(uFrame * uRate).Add(uFrame).Add<uint16_t>(16);
     data.Int16(v, 1.0);
     const auto chunk = [](const char* pTag, const CBytes& content) {
         return CBytes().Text(pTag).Add(uint32_t(content.Bytes().size())).Text(content.Bytes()).Bytes();
@@ -496,6 +497,17 @@ static CBytes Vocals(int iStyle)
     return Wav(v, 48000);
 }
 
+static CBytes Numbers(const TSignal& v)
+{
+    CBytes file;
+    char ac[32];
+    for (double d : v) {
+        std::snprintf(ac, sizeof ac, "%.6g\n", std::nearbyint(d * 1e6) * 1e-6 + 0.0);
+        file.Text(ac);
+    }
+    return file;
+}
+
 struct TJob
 {
     std::string m_sName;
@@ -508,6 +520,7 @@ static std::vector<TJob> Jobs()
     const auto add = [&v](std::string sName, std::function<CBytes()> make) {
         v.push_back({ std::move(sName), [make = std::move(make)](const fs::path& path) {
                          const CBytes bytes = make();
+                         fs::create_directories(path.parent_path());
                          std::ofstream file(path, std::ios::binary);
                          file.write(bytes.Bytes().data(), std::streamsize(bytes.Bytes().size()));
                          if (!file.flush())
@@ -538,6 +551,12 @@ static std::vector<TJob> Jobs()
     add("Residue LF_89_65.aif", [] { return Aiff(ResidueLow(89)); });
     add("Sustained Cymbal.aif", [] { return Aiff(SustainedCymbal()); });
     add("Clap.aif", [] { return Aiff(Clap()); });
+    for (const TQuasarTable& wave : QuasarWaves())
+        add("Quasar/" + wave.m_sName, [wave] { return CBytes().Floats(wave.m_v); });
+    for (const TQuasarTable& table : QuasarTables())
+        add("Quasar/" + table.m_sName, [table] { return Numbers(table.m_v); });
+    for (size_t i = 0; i < NumQuasarNoises(); ++i)
+        add("Quasar/" + QuasarNoiseName(i), [i] { return Wav(QuasarNoise(i), 44100, 2); });
     return v;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "Blocks.h"
 #include <array>
+#include <string>
 #include <string_view>
 
 // The responses and sounds that the plug-ins come with, each as a function of its table
@@ -69,4 +70,16 @@ TSignal ResidueHigh(); // noises of an electric piano's tone generators, at 4410
 TSignal ResidueLow(uint64_t uSeed);
 TSignal SustainedCymbal(); // 4 s that can be repeated
 TSignal Clap();
+
+// What Quasar comes with, by its path in the library
+struct TQuasarTable
+{
+    std::string m_sName;
+    TSignal m_v;
+};
+std::vector<TQuasarTable> QuasarWaves();  // one cycle of 2048 samples, or 20 that are less and less bright
+std::vector<TQuasarTable> QuasarTables(); // numbers to be written as text
+size_t NumQuasarNoises();
+std::string QuasarNoiseName(size_t uIndex);
+TSignal QuasarNoise(size_t uIndex); // left and right by turns, at 44100 Hz
 }
