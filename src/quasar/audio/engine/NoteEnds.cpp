@@ -65,7 +65,7 @@ void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, i
         return;
 
     const SourceSettings settings(block.m_Preset, iSource);
-    const bool bReturns = iContext == 0 && (settings.m_iVoices == 1 || settings.m_ePlayMode == kPlayLegato);
+    const bool bReturns = iContext == 0 && (settings.IsMono() || settings.m_ePlayMode == kPlayLegato);
     for (QuasarVoice* pVoice : voices)
         if (!bReturns || !returnToHeldNote(block, *pVoice, settings, pSources, iOffset))
             releaseVoice(block, *pVoice, iOffset);
@@ -96,7 +96,7 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
     const float fPitch = voice.getPitch(), fAmount = settings.GlideAmount(block);
     for (size_t i = m_HeldNotes.size(); i-- > 0;) {
         const HeldNote& held = m_HeldNotes[i];
-        if (held.m_iNote == voice.getNote() || (settings.m_iVoices != 1 && HasVoice(held.m_iNote)))
+        if (held.m_iNote == voice.getNote() || (!settings.IsMono() && HasVoice(held.m_iNote)))
             continue;
         const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
         const NoteSteps steps = noteSteps(settings.m_iSource + 1);

@@ -15,7 +15,6 @@ namespace QuasarAudioLib2 {
 
 void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset)
 {
-    block.m_Audio.noteStarts();
     block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty());
 
     bool bFirst = m_TransferredNotes.empty();
@@ -55,6 +54,7 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
 
 bool QuasarVoiceManager::noteOn(const EngineBlock& block, const VoiceNote& note)
 {
+    block.m_Audio.noteStarts();
     if (!block.m_bPerSource)
         return noteOnForSource(block, note, -1);
     bool bTaken = false;

@@ -58,6 +58,10 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
             m_apController[s]->reset();
         }
     m_Voices.reset(this, fSampleRate, pPreset);
+    m_Racks.ForEach([&](KAEffect& effect) {
+        effect.setPresetInterface(pPreset);
+        effect.csReset();
+    });
     clearSound();
 
     m_bJustReset = true;
@@ -83,10 +87,6 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
         renderer.reset();
     for (ControlSignalRenderer& renderer : m_aSendRenderers)
         renderer.reset();
-    m_Racks.ForEach([&](KAEffect& effect) {
-        effect.setPresetInterface(pPreset);
-        effect.csReset();
-    });
 }
 
 void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)

@@ -13,8 +13,8 @@ int VoiceLimit(QuasarPresetInterface& preset, int iSource)
 }
 
 QuasarVoiceManager::SourceSettings::SourceSettings(QuasarPresetInterface& preset, int iSource)
-    : m_iSource(iSource), m_iVoices(preset.getIntParamValue(kNmVoices + (iSource + 1))),
-      m_iLimit(VoiceLimit(preset, iSource)), m_ePlayMode(PlayMode(preset.getIntParamValue(kPlayMode + (iSource + 1)))),
+    : m_iSource(iSource), m_iLimit(VoiceLimit(preset, iSource)),
+      m_ePlayMode(PlayMode(preset.getIntParamValue(kPlayMode + (iSource + 1)))),
       m_ePriority(VoicePriorityType(preset.getIntParamValue(kPriority + (iSource + 1)))),
       m_bConstantTime(preset.getIntParamValue(kPortMode + (iSource + 1)) != 0)
 {}

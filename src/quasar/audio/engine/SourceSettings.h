@@ -13,8 +13,7 @@ struct QuasarVoiceManager::SourceSettings
     float GlideTime(const EngineBlock& block, float fFrom, float fTo) const; // seconds
 
     int m_iSource;
-    int m_iVoices; // as set
-    int m_iLimit;  // as the quality allows; at least 1
+    int m_iLimit; // voices, as the quality allows; at least 1
     PlayMode m_ePlayMode;
     VoicePriorityType m_ePriority;
     bool m_bConstantTime; // of glides; else they take longer the further they go
