@@ -2877,21 +2877,21 @@ constexpr EffectParameterInfo kEffectRows[] = {
     // Power compressor, settings
     { "CoPBasMd", "CoPBasMD", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     // Delay, settings
-    { "DelSync", "DelSync", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
+    { "DelSync", "DelSync", "", kParamBool, kShowByType, 0, 2, 1.0f, 0.0f, 0.0f },
     { "DelF1On", "DelF1On", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     { "DelF2On", "DelF2On", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     { "DelF1Typ", "DelF1Typ", "", kParamInt, kShowByType, 0, 39, 0.0f, 0.0f, 0.0f },
     { "DelF2Typ", "DelF2Typ", "", kParamInt, kShowByType, 0, 39, 0.0f, 0.0f, 0.0f },
     { "DelMono", "DelMono", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
-    { "DelF1Ver", "DelF1Ver", "", kParamInt, kShowByType, 0x260, 1000, 0.0f, 0.0f, 0.0f },
-    { "DelF2Ver", "DelF2Ver", "", kParamInt, kShowByType, 0x260, 1000, 0.0f, 0.0f, 0.0f },
+    { "DelF1Ver", "DelF1Ver", "", kParamInt, kShowByType, 0x260, 1000, 999.0f, 0.0f, 0.0f },
+    { "DelF2Ver", "DelF2Ver", "", kParamInt, kShowByType, 0x260, 1000, 999.0f, 0.0f, 0.0f },
     { "DelF1Fat", "DelF1Fat", "", kParamBool, kShowByType, 0x40, 2, 0.0f, 0.0f, 0.0f },
     { "DelF2Fat", "DelF2Fat", "", kParamBool, kShowByType, 0x40, 2, 0.0f, 0.0f, 0.0f },
     // Bass enhancer, settings
     { "BEnhZest", "BEnhZest", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     // Multimode filter, settings
     { "FilType", "FilType", "", kParamInt, kShowByType, 0, 39, 0.0f, 0.0f, 0.0f },
-    { "FilVer", "FilVer", "", kParamInt, kShowByType, 0x260, 1000, 0.0f, 0.0f, 0.0f },
+    { "FilVer", "FilVer", "", kParamInt, kShowByType, 0x260, 1000, 999.0f, 0.0f, 0.0f },
     { "FilFat", "FilFat", "", kParamBool, kShowByType, 0x40, 2, 0.0f, 0.0f, 0.0f },
     // Phaser, settings
     { "PhaSync", "Phaser Sync", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
@@ -2901,7 +2901,7 @@ constexpr EffectParameterInfo kEffectRows[] = {
     { "AcoSize", "AcRev Size", "%", kParamFloat, kShowPercent, 0, 0, 0.77f, 0.0f, 0.0f },
     // Convolution reverb, settings
     { "CRFlt1Tp", "Conv Reverb Flt 1 Type", "", kParamInt, kShowByType, 0, 39, 0.0f, 0.0f, 0.0f },
-    { "CRFlt2Tp", "Conv Reverb Flt 2 Type", "", kParamInt, kShowByType, 0, 39, 0.0f, 0.0f, 0.0f },
+    { "CRFlt2Tp", "Conv Reverb Flt 2 Type", "", kParamInt, kShowByType, 0, 39, 21.0f, 0.0f, 0.0f },
     { "CRStart", "Conv Reverb Start", "%", kParamFloat, kShowPercent, 0, 0, 0.0f, 0.0f, 0.0f },
     { "CRPreDly", "Conv Reverb Predelay", "ms", kParamFloat, kShowRangeInt, 0, 0, 0.06f, 0.0f, 200.0f },
     { "CREnd", "Conv Reverb End", "%", kParamFloat, kShowPercent, 0, 0, 1.0f, 0.0f, 0.0f },
@@ -2909,14 +2909,14 @@ constexpr EffectParameterInfo kEffectRows[] = {
     { "CRRevrse", "Conv Reverb Reverse", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     { "CRFlt1En", "Conv Reverb Flt 1 Enble", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
     { "CRFlt2En", "Conv Reverb Flt 2 Enble", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
-    { "CREnvEn", "Conv Reverb Env Enble", "", kParamBool, kShowByType, 0x40, 2, 0.0f, 0.0f, 0.0f },
+    { "CREnvEn", "Conv Reverb Env Enble", "", kParamBool, kShowByType, 0x40, 2, 1.0f, 0.0f, 0.0f },
     { "CRSync", "Conv Reverb Sync", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
-    { "CRF1Ver", "Conv Reverb F1 Ver", "", kParamInt, kShowByType, 0x260, 1000, 0.0f, 0.0f, 0.0f },
-    { "CRF2Ver", "Conv Reverb F2 Ver", "", kParamInt, kShowByType, 0x260, 1000, 0.0f, 0.0f, 0.0f },
+    { "CRF1Ver", "Conv Reverb F1 Ver", "", kParamInt, kShowByType, 0x260, 1000, 999.0f, 0.0f, 0.0f },
+    { "CRF2Ver", "Conv Reverb F2 Ver", "", kParamInt, kShowByType, 0x260, 1000, 999.0f, 0.0f, 0.0f },
     // Waveshaper, settings
     { "WSPrRoll", "Wvshpr Pre Flt Rolloff", "", kParamFloat, kShowList, 0, 9, 0.5f, 0.0f, 0.0f },
     { "WSPoRoll", "Wvshpr Post Flt Rolloff", "", kParamFloat, kShowList, 0, 9, 0.5f, 0.0f, 0.0f },
-    { "WsBipolr", "Wvshpr Bipolar", "", kParamBool, kShowByType, 0, 2, 0.0f, 0.0f, 0.0f },
+    { "WsBipolr", "Wvshpr Bipolar", "", kParamBool, kShowByType, 0, 2, 1.0f, 0.0f, 0.0f },
 };
 
 // First row and number of rows: of what can be modulated, of settings

@@ -34,6 +34,7 @@ enum ParamFlags : uint16_t {
     kParamLevel = 0x0004,      // modulation reaches down to 0
     kParamCutoff = 0x0008,     // follows keys by their pitch
     kParamModDepth = 0x0010,   // depth of a modulation slot of the current target
+    kParamVersion = 0x0020,    // of a filter: 0 in presets that know none
     kParamHidden = 0x0040,
     kParamMidi = 0x0080,
     kParamLimit = 0x0100,      // of small devices
