@@ -6,8 +6,8 @@
 
 namespace QuasarSharedLib2 {
 
-NOT_BUILT void QuasarPreset::clear(ClearOptions const&) {}
-NOT_BUILT void QuasarPreset::clearToInitialState() {}
+NOT_BUILT void QuasarPreset::readSystemFeatures() {}
+NOT_BUILT void QuasarPreset::purgeUnusedAssets() {}
 NOT_BUILT std::string QuasarPreset::getParamName(int, bool, bool, bool) { return {}; }
 NOT_BUILT std::string QuasarPreset::getPrefixAndRemoveFromName(std::string&) { return {}; }
 NOT_BUILT std::string QuasarPreset::getParamCSDisplayName(int, int) { return {}; }
@@ -92,98 +92,11 @@ NOT_BUILT void QuasarPreset::createUndoParam(QuasarParamID) {}
 NOT_BUILT void QuasarPreset::addUndoParam(QuasarParamID) {}
 NOT_BUILT void QuasarPreset::saveUndoStep() {}
 NOT_BUILT bool QuasarPreset::hasUndoParamChanged() { return {}; }
+NOT_BUILT void QuasarPreset::forgetUndo() {}
 NOT_BUILT void QuasarPreset::saveUndoParamChunk(QuasarAudioLib2::FileIO&) {}
 NOT_BUILT bool QuasarPreset::restoreUndoParams(std::vector<ChunkParamEntry> const&) { return {}; }
-NOT_BUILT int QuasarPreset::addNewModulator(ModType) { return {}; }
-NOT_BUILT bool QuasarPreset::modulatorExists(ModType, int) { return {}; }
-NOT_BUILT int QuasarPreset::modSlotsForCurrentCSLevel() { return {}; }
-NOT_BUILT int QuasarPreset::setModulatorType(QuasarParamID, int, int, int, ModType, int, int) { return {}; }
-NOT_BUILT void QuasarPreset::removeModulatorFromCS(QuasarParamID, int, int, int, ModType, int) {}
-NOT_BUILT bool QuasarPreset::getModulationSettings(QuasarParamID, int, int, int, int, bool&, ModType&, int&, float&,
-                                                   int&, bool)
-{
-    return {};
-}
-NOT_BUILT void QuasarPreset::setModmapForModulator(QuasarParamID, int, int, int, int, int) {}
-NOT_BUILT void QuasarPreset::clearModulation(QuasarParamID, int, int, int, bool) {}
-NOT_BUILT int QuasarPreset::swapModulator(ModType, int, ModType, int) { return {}; }
-NOT_BUILT int QuasarPreset::getModulatedParams(ModType, int, RoutingList&) { return {}; }
-NOT_BUILT int QuasarPreset::getModulatedParams(ModType, int, std::vector<std::pair<int, int>>&) { return {}; }
-NOT_BUILT int QuasarPreset::getModMapParams(int, RoutingList&) { return {}; }
-NOT_BUILT void QuasarPreset::getAllControlSignals(std::vector<ControlSignal*>&) {}
-NOT_BUILT void QuasarPreset::getModulatorDisplayData(ModType, int, float*, float*) {}
-NOT_BUILT void QuasarPreset::updatePerformModulationCache() {}
-NOT_BUILT void QuasarPreset::updateEnvFollowerUse() {}
-NOT_BUILT bool QuasarPreset::isEnvFollowerOn(int) { return {}; }
-NOT_BUILT bool QuasarPreset::isEnvFollowerInUse(int) { return {}; }
-NOT_BUILT void QuasarPreset::removeModulation(ModType, int, bool) {}
-NOT_BUILT bool QuasarPreset::deleteLastModulatorOfType(ModType) { return {}; }
-NOT_BUILT void QuasarPreset::copyModulation(ControlSignal*, ControlSignal*, bool, bool) {}
-NOT_BUILT void QuasarPreset::applyFactorToDepthOfModulation(ModType, int, float, bool) {}
-NOT_BUILT void QuasarPreset::setModMap(int, Envelope const&) {}
-NOT_BUILT void QuasarPreset::clearModMap(int) {}
-NOT_BUILT void QuasarPreset::removeModMap(int) {}
-NOT_BUILT bool QuasarPreset::deleteLastModMap() { return {}; }
-NOT_BUILT void QuasarPreset::removeUnreferencedModulators(ModType) {}
-NOT_BUILT void QuasarPreset::removeUnreferencedModMaps() {}
-NOT_BUILT void QuasarPreset::removeUnusedModulation() {}
-NOT_BUILT void QuasarPreset::clearLfo(int) {}
-NOT_BUILT void QuasarPreset::clearAhdsr(int) {}
-NOT_BUILT void QuasarPreset::clearMseg(int) {}
-NOT_BUILT void QuasarPreset::clearSeq(int) {}
-NOT_BUILT void QuasarPreset::clearEnvFollower(int) {}
-NOT_BUILT void QuasarPreset::clearArp(int) {}
-NOT_BUILT void QuasarPreset::clearArp() {}
-NOT_BUILT void QuasarPreset::clearArpSteps(int, int, int) {}
-NOT_BUILT void QuasarPreset::setMsegEnv(int, Envelope const&) {}
-NOT_BUILT void QuasarPreset::setSeqValue(int, int, float, SeqMode) {}
-NOT_BUILT void QuasarPreset::setSeqTie(int, int, bool) {}
-NOT_BUILT bool QuasarPreset::isArpeggiated() { return {}; }
-NOT_BUILT bool QuasarPreset::resetPolyPB(int) { return {}; }
-NOT_BUILT SimplePolyphonyMode QuasarPreset::getSimplePolyphonyMode() { return {}; }
-NOT_BUILT void QuasarPreset::setSimplePolyphonyMode(SimplePolyphonyMode) {}
-NOT_BUILT SimpleArpTriggerMode QuasarPreset::getSimpleArpTriggerMode() { return {}; }
-NOT_BUILT void QuasarPreset::setSimpleArpTriggerMode(SimpleArpTriggerMode) {}
-NOT_BUILT void QuasarPreset::setEffectType(int, int, EffectType, bool) {}
-NOT_BUILT void QuasarPreset::setEffectParamsToDefault(int, int, bool) {}
-NOT_BUILT void QuasarPreset::clearEffect(int, int) {}
-NOT_BUILT void QuasarPreset::clearEffects() {}
-NOT_BUILT void QuasarPreset::clearEffects(int) {}
-NOT_BUILT void QuasarPreset::swapEffects(int, int, int) {}
-NOT_BUILT void QuasarPreset::copyEffectParams(int, int, int) {}
-NOT_BUILT void QuasarPreset::randomizeEffects(int) {}
-NOT_BUILT void QuasarPreset::setConvRevEnv(int, int, Envelope const&) {}
-NOT_BUILT void QuasarPreset::getConvRevEnv(int, int, Envelope&) {}
-NOT_BUILT void QuasarPreset::clearConvRevEnv(int, int) {}
-NOT_BUILT void QuasarPreset::setWaveshaperEnv(int, int, Envelope const&, bool) {}
-NOT_BUILT void QuasarPreset::getWaveshaperEnv(int, int, Envelope&) {}
-NOT_BUILT void QuasarPreset::clearWaveshaperEnv(int, int) {}
-NOT_BUILT bool QuasarPreset::assignPerformKnob(int, char const*, std::vector<ControlSignal*>, float) { return {}; }
-NOT_BUILT bool QuasarPreset::assignPerformKnob(int, char const*, ControlSignal&, float) { return {}; }
-NOT_BUILT bool QuasarPreset::isPerformKnobLabel(std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::isAssignedToPerformKnob(ControlSignalCSD const*) { return {}; }
 NOT_BUILT void QuasarPreset::autoAssignPerformControls(bool, int, bool, bool) {}
 NOT_BUILT bool QuasarPreset::autoAssignPerformEffectsParam(int) { return {}; }
-NOT_BUILT void QuasarPreset::autoAssignMidiCtrlToLPFilters(int, float) {}
-NOT_BUILT int QuasarPreset::findSuitableMidiCtrlIndexForController(int) { return {}; }
-NOT_BUILT bool QuasarPreset::addMidiCtrlModToCS(ControlSignal*, int, float, bool) { return {}; }
-NOT_BUILT void QuasarPreset::computePerformWeightsFromXY(float*, float, float) {}
-NOT_BUILT float QuasarPreset::getPerformValue(int) { return {}; }
-NOT_BUILT float QuasarPreset::getPerformVolumeValue() { return {}; }
-NOT_BUILT void QuasarPreset::computePerCurFromXY(bool, int) {}
-NOT_BUILT void QuasarPreset::computePerXYFromCur(bool, int) {}
-NOT_BUILT void QuasarPreset::setRemixPadPerformValueFromCurrentValue(int) {}
-NOT_BUILT void QuasarPreset::initialiseSnapshots(bool, bool const*, bool const*) {}
-NOT_BUILT void QuasarPreset::storeSnapshot(int) {}
-NOT_BUILT void QuasarPreset::swapSnapshots(int, int) {}
-NOT_BUILT float QuasarPreset::getMaxValueForSnapshotOne(ControlSignal*, bool) const { return {}; }
-NOT_BUILT void QuasarPreset::clearPerform(bool, bool, bool) {}
-NOT_BUILT void QuasarPreset::invertPerformKnob(int) {}
-NOT_BUILT void QuasarPreset::swapPerformKnobs(int, int) {}
-NOT_BUILT void QuasarPreset::updatePerformControlsInSampleQuasarPreset() {}
-NOT_BUILT void QuasarPreset::clearMorph() {}
-NOT_BUILT void QuasarPreset::randomizeMorph(std::string&) {}
-NOT_BUILT float QuasarPreset::gaussian() { return {}; }
 NOT_BUILT void QuasarPreset::randomize(std::string&) {}
 NOT_BUILT void QuasarPreset::randomizeCS(ControlSignal&, float) {}
 NOT_BUILT void QuasarPreset::randomizeLfo(int) {}
@@ -349,6 +262,7 @@ NOT_BUILT bool QuasarPreset::loadCsv(std::string const&, float*, int) { return {
 NOT_BUILT ConvolutionWaveformInfo* QuasarPreset::getConvolutionWaveformInfo(int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::convolutionWaveformLoad(int, int, std::string const&, std::string const&) { return {}; }
 NOT_BUILT void QuasarPreset::convolutionWaveformUnload(int, int, bool) {}
+NOT_BUILT void QuasarPreset::swapConvolutionWaveforms(int, int, int) {}
 NOT_BUILT void QuasarPreset::convolutionUpdatePreRender(int, int) {}
 NOT_BUILT bool QuasarPreset::getRealTimeDisplayData(int, int*, float const**, int*, float*, float*) { return {}; }
 NOT_BUILT bool QuasarPreset::initAdditiveForSource(int, bool, bool, bool) { return {}; }

@@ -7,6 +7,9 @@ namespace QuasarSharedLib2 {
 QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
     : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(uint32_t(std::rand()))
 {
+    readSystemFeatures();
+    if (m_bReproducible)
+        m_uRandom = 2222;
     SnapUpd = m_iDefaultSnapshotMode;
     initAdditiveEffectTables();
     clear({ true, true, true, true, true, true, true });

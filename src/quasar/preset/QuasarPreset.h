@@ -27,6 +27,7 @@ class QuasarZone;
 struct ChunkParamEntry;
 struct ConvolutionWaveformInfo;
 struct EffectParameterInfo;
+struct SlotPlace;
 enum QuasarLoadError : int; // 0: none
 typedef std::vector<std::vector<int>> RoutingList;
 
@@ -85,6 +86,9 @@ public:
     int getPlugInSubID() const { return m_iPlugInSubID; }
     virtual void importToAllSources(std::string const&, bool, long, long) override {}
     virtual void postSetSettings(std::string const&) override {}
+
+    void readSystemFeatures(); // what the preset needs to know of them
+    void purgeUnusedAssets();
 
     // --- Names and menus of parameters: parameters/
     std::string getParamName(int id, bool bShort, bool bMaster, bool bWithPrefix) override;
@@ -184,6 +188,7 @@ public:
     void addUndoParam(QuasarParamID id);
     void saveUndoStep();
     bool hasUndoParamChanged();
+    void forgetUndo();
     void saveUndoParamChunk(QuasarAudioLib2::FileIO& io);
     bool restoreUndoParams(std::vector<ChunkParamEntry> const& vEntries);
 
@@ -202,11 +207,12 @@ public:
     // Entries: parameter, which modulator's (-1), slots on the way to the depth (-1), slot. -1 as type or source: any
     int getModulatedParams(ModType eType, int iSource, RoutingList& vEntries);
     int getModulatedParams(ModType eType, int iSource, std::vector<std::pair<int, int>>& vParams);
+    void findRoutings(int iType, int iSource, std::vector<SlotPlace>& vPlaces); // adds them
     int getModMapParams(int iModMap, RoutingList& vEntries); // maps count from 1 here; entries have no last slot
     void getAllControlSignals(std::vector<ControlSignal*>& vSignals);
     void getModulatorDisplayData(ModType eType, int iSource, float* pValues, float* pInputs);
-    void updatePerformModulationCache();
-    void updateEnvFollowerUse(); // after edits of slots that don't go through the operations here
+    void updatePerformModulationCache(); // and the uses of envelope followers: after each edit of slots
+    void updateEnvFollowerUse() { updatePerformModulationCache(); }
     bool isEnvFollowerOn(int iFollower) override;
     bool isEnvFollowerInUse(int iFollower) override;
 
@@ -286,7 +292,7 @@ public:
     // --- Morphing and chance: modulation/Morph.cpp, modulation/Random….cpp
     void clearMorph();
     void randomizeMorph(std::string& sDescription);
-    float gaussian(); // mean 0, deviation 1, from m_uRandom
+    double gaussian(); // mean 0, deviation 1, from m_uRandom
     void randomize(std::string& sCategory);
     void randomizeCS(ControlSignal& signal, float fDeviation);
     void randomizeLfo(int iLfo);
@@ -472,6 +478,7 @@ public:
     ConvolutionWaveformInfo* getConvolutionWaveformInfo(int iRack, int iSlot);
     bool convolutionWaveformLoad(int iRack, int iSlot, std::string const& sPath, std::string const& sReference);
     void convolutionWaveformUnload(int iRack, int iSlot, bool bNotify);
+    void swapConvolutionWaveforms(int iRack, int iSlotA, int iSlotB);
     void convolutionUpdatePreRender(int iRack, int iSlot);
     bool getRealTimeDisplayData(int iSource, int* pSpectral, float const** ppSpectral, int* pAdditive, float* pFirst,
                                 float* pSecond);
@@ -702,12 +709,14 @@ public:
 
     // The whole preset
     std::string m_sPresetPath;
-    uint32_t m_uRandom;             // all chance of the preset comes from here, in a fixed order
-    bool m_bReproducible = false;   // always the same chance
+    std::string m_sArtist;        // author of new presets
+    uint32_t m_uRandom;           // all chance of the preset comes from here, in a fixed order
+    bool m_bReproducible = false; // always the same chance
+    bool m_bMobileHost = false;
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
-    int m_aOnBeforeSolo[kQuasarSources] = {};
     int m_iLegacyArps = 1;
+    int m_aOnBeforeSolo[kQuasarSources] = {};
 
     // Names of parameters
     std::vector<std::string> m_vModulatableNames;       // by identifier
@@ -717,16 +726,29 @@ public:
     RoutingList m_aPerformModulation[kPerformSources]; // what each control drives
     int m_aEnvFollowerUses[kQuasarModulators] = {};    // active slots
     bool m_aEnvFollowerOn[kQuasarModulators] = {};
+    bool m_bEditorShowsFollower = false;             // the current one runs, then
     int m_aActiveSnapshot[kPerformSources + 1] = {}; // SnapUpd 2: where `pending` belongs; the last is the volume's
 
+private:
     // Curves of the effects; the engine has copies of its own
     struct SlotCurves
     {
         std::shared_ptr<Envelope const> m_pConvRev, m_pWaveshaper;
     };
+    SlotCurves slotCurves(int iRack, int iSlot);
+    std::mutex m_CurveMutex; // held for the exchange of a pointer only
     SlotCurves m_aSlotCurves[kQuasarRacks][kQuasarRackSlots];
 
-private:
+    ControlSignal* findSignal(QuasarParamID id, int iIndex, int iSlot0, int iSlot1);
+    void replaceCurve(Envelope& curve, Envelope&& by); // of those that the engine reads
+
+    static constexpr int kVolumeBlock = kPerformSources;
+    PerformValueBlock& performBlock(int i) { return i == kVolumeBlock ? performVolume : performValues[i]; }
+    float mixSnapshots(int iBlock);
+    void writeSnapshot(int iBlock, int iSnapshot, float fValue);
+    void findNearestSnapshot();
+    void updatePerformValues(int idTarget);
+
     int m_iPlugInSubID = 0;
 };
 

@@ -1,0 +1,122 @@
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/modulation/SlotWalk.h"
+#include <algorithm>
+
+namespace QuasarSharedLib2 {
+
+static constexpr int kSampleInstrument = 366; // as plug-in
+
+void QuasarPreset::clear(ClearOptions const& options)
+{
+    QuasarShellInterface* pShell = getShellInterface();
+    const std::lock_guard lock(m_Mutex);
+    m_iPlugInSubID = int(pShell->getPlugInSubID());
+    const bool bThreeQuarterSR = isMobixThreeQuarterSR();
+    const bool bLimiter = OutputLimiterOn;
+    ArpSourc = 0;
+
+    // Hundreds of parameters change: nobody wants to hear of each
+    const bool bSuppressed = pShell->isValueBroadcastSuppressed();
+    pShell->setValueBroadcastSuppressed(true);
+    pShell->setSampleSearchBudget(-1);
+    pShell->enableInteractiveSampleSearch();
+    pShell->setReportMissingSample(false);
+
+    const auto reset = [this](std::initializer_list<QuasarParamID> ids) {
+        for (QuasarParamID id : ids)
+            setParamToDefault(id);
+    };
+
+    // About the preset
+    reset({ kPresetId, kComments, kStars, kName, kDataLoc, kPrsetLoc, kUserData });
+    Author = m_sArtist;
+    Product.clear();
+    textPairs.clear();
+    presetAttributes.clear();
+    presetTags.clear();
+    if (options.m_bSearch) {
+        searchAttributes.clear();
+        searchColumns.clear();
+        reset({ kSrchText, kPrstSrt });
+    }
+    if (options.m_bQuality)
+        Quality = m_bMobileHost ? 0 : 3;
+
+    // Output. Notes fade in and out with the first envelope and follow velocity
+    setParamToDefault(kF1Cut, kVolume);
+    connectSlot(Amp, 0, kModAhdsr, 0, 1.0f);
+    connectSlot(Amp, 1, kModNoteProperty, 0, 0.75f);
+    setParamToDefault(kS1Porta, kS4Porta);
+    for (int i = 0; i < 128; ++i)
+        resetPolyPB(i);
+    clearArp();
+    clearMorph();
+
+    // Sources. Only the first one is on
+    reset({ kSCur, kCSCur, kCSCurDep, kCSCurDp2, kCSLfoCur, kCSAhdCur, kCSSeqCur, kCSEfCur, kCSArpCur });
+    for (int s = 0; s < kQuasarSources; ++s)
+        clearGroups(s);
+    for (int s = 0; s < kQuasarSources; ++s)
+        clearSource(s, true, options.m_bDefaultGroups, true);
+    for (int s = 1; s < kQuasarSources; ++s)
+        sources[s].On = false;
+
+    setParamToDefault(kF1On, kF2Fat);
+    setParamToDefault(kF1EfxRot, kF2EfxRot);
+    setParamToDefault(kPerSrcVc, kS4PbDLk);
+    setParamToDefault(kNmViKra3, kNmViVel2);
+    if (options.m_bMidi)
+        reset({ kMidiMonoMode, kMidiMonoPitchbendRange, kMIDICtrlA, kMIDICtrlB, kMIDICtrlC, kMIDICtrlD,
+                kMIDICtrlBipolar });
+
+    // Modulators
+    reset({ kLfoNum, kLfoCur, kAhdNum, kAhdCur, kMsgNum, kMsgCur, kSeqNum, kSeqCur, kEfNum, kEfCur, kMmpNum, kMmpCur,
+            kMxyCurX, kMxyCurY, kMxyCurEn });
+    for (int i = 0; i < kQuasarModulators; ++i) {
+        clearLfo(i);
+        clearAhdsr(i);
+        clearMseg(i);
+        clearSeq(i);
+        clearEnvFollower(i);
+    }
+    for (int i = 0; i < kQuasarModMaps; ++i)
+        clearModMap(i);
+
+    // How old presets behave, and small devices
+    reset({ kLegSpGai, kLegBtRed, kLegGrFB, kLegMorphLinXF, kLegPorta, kLegModWl, kLegAdOpt, kLegClip, kLegSpVol,
+            kLegArpSu, kLegAdGai, kLegLogN, kLegXfad });
+    reset({ kImpMode, kImpModeF, kImpTFAcc, kImpDetal, kZPMAudioDataLimitMB, kMaxPartials, kMobixMaxVoices,
+            kMobixStereoVoices, kMobixFilterOversampling, kMobixAcousticReverbMaxQuality, kMobixGranularMaxDensity,
+            kMobixGranularMaxTaps, kMobixPhaserMaxPoles, kMobixThreeQuarterSR, kOutputLimiterOn });
+    if (m_iPlugInSubID == kSampleInstrument)
+        MobixMaxVoices = 0;
+    if (OutputLimiterOn != bLimiter)
+        pShell->setProcessDelayChanged();
+
+    clearPerform(options.m_bPerformOctave, false, options.m_bSnapshotMode);
+    pShell->setValueBroadcastSuppressed(bSuppressed);
+    clearEffects();
+    for (std::string& sName : m_aCategoryNames)
+        sName.clear();
+    autoAssignMidiCtrlToLPFilters(74, 0.6f);
+    updatePerformModulationCache();
+    if (options.m_bRefresh && !bSuppressed)
+        pShell->requestParameterListRefresh();
+    forgetUndo();
+    purgeUnusedAssets();
+
+    for (int id = 1; id <= kMIDICtrlBipolar; ++id)
+        if (QuasarParamStorage* pRecord = getParamStorageRecord(id)) {
+            pRecord->m_fModulatedValue = -1.0f;
+            pRecord->m_uState = 0;
+        }
+    if (isMobixThreeQuarterSR() != bThreeQuarterSR)
+        pShell->reset(false);
+    pShell->clearImportHistory();
+    for (int s = 0; s < kQuasarSources; ++s) {
+        m_aOnBeforeSolo[s] = sources[s].On;
+        sources[s].Solo = false;
+    }
+}
+
+} // namespace QuasarSharedLib2

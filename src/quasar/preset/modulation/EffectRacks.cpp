@@ -1,0 +1,241 @@
+#include "quasar/AudioInterface.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/modulation/SlotWalk.h"
+#include <algorithm>
+#include <numeric>
+
+// The effects' places in the racks, and what stands in them. The engine's racks follow
+namespace QuasarSharedLib2 {
+
+static bool IsSlot(int iRack, int iSlot)
+{
+    return iRack >= 0 && iRack < kQuasarRacks && iSlot >= 0 && iSlot < kQuasarRackSlots;
+}
+
+void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bLegacy)
+{
+    if (!IsSlot(iRack, iSlot))
+        return;
+    // One hold of the mutex: the engine never runs an effect with the numbers of another
+    const std::lock_guard lock(m_Mutex);
+    for (int& iLegacySlot : legacyEffectSlots)
+        if (iLegacySlot == iSlot)
+            iLegacySlot = -1;
+    int& iType = SltType[iRack][iSlot];
+    if (iType == kEffectConvolution)
+        convolutionWaveformUnload(iRack, iSlot, true);
+    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio())
+        pAudio->insertEffect(iRack, iSlot, eType, iSlot + kQuasarRackSlots * iRack);
+    if (iType != eType) {
+        iType = eType;
+        if (eType == kEffectWaveshaper)
+            clearWaveshaperEnv(iRack, iSlot);
+        if (eType == kEffectConvolution)
+            clearConvRevEnv(iRack, iSlot);
+    }
+    setEffectParamsToDefault(iRack, iSlot, bLegacy);
+}
+
+// As it is stored: 0 to 1 for all kinds
+static float StoredDefault(EffectParameterInfo const& info, bool bLegacy)
+{
+    if (info.type == kParamInt) {
+        if (info.valueCount < 2 || (bLegacy && info.flags & kParamVersion))
+            return 0.0f;
+        return std::clamp(info.defaultValue / float(info.valueCount - 1), 0.0f, 1.0f);
+    }
+    return info.type == kParamBool ? float(info.defaultValue != 0.0f) : info.defaultValue;
+}
+
+void QuasarPreset::setEffectParamsToDefault(int iRack, int iSlot, bool bLegacy)
+{
+    if (!IsSlot(iRack, iSlot))
+        return;
+    const int iType = SltType[iRack][iSlot];
+    for (int p = 0; p < kQuasarSlotParams; ++p) {
+        EffectParameterInfo const* pInfo = getEffectParameterInfo(iType, true, p);
+        resetSignal(effectParams[iRack][iSlot][p], pInfo ? pInfo->defaultValue : 0.0f);
+    }
+    for (int p = 0; p < kQuasarSlotParams; ++p) {
+        EffectParameterInfo const* pInfo = getEffectParameterInfo(iType, false, p);
+        setFloatParamValue(QuasarEffectSetting(iRack, iSlot, p), pInfo ? StoredDefault(*pInfo, bLegacy) : 0.0f);
+    }
+    for (int p = 0; p < kQuasarSlotParams; ++p) {
+        getShellInterface()->setParamDirty(QuasarEffectParam(iRack, iSlot, p), kSourceLibrary);
+        getShellInterface()->setParamDirty(QuasarEffectSetting(iRack, iSlot, p), kSourceLibrary);
+    }
+}
+
+void QuasarPreset::clearEffect(int iRack, int iSlot)
+{
+    const std::lock_guard lock(m_Mutex);
+    setEffectParamsToDefault(iRack, iSlot, false);
+    updatePerformModulationCache();
+}
+
+void QuasarPreset::clearEffects(int iRack)
+{
+    const std::lock_guard lock(m_Mutex);
+    for (int s = 0; s < kQuasarRackSlots; ++s) {
+        SltOn[iRack][s] = false;
+        setEffectType(iRack, s, kEffectNone, false);
+        clearConvRevEnv(iRack, s);
+        clearWaveshaperEnv(iRack, s);
+    }
+}
+
+void QuasarPreset::clearEffects()
+{
+    const std::lock_guard lock(m_Mutex);
+    for (int r = 0; r < kQuasarRacks; ++r)
+        clearEffects(r);
+    setParamToDefault(kEfxMastA, kEfxMastD);
+    setParamToDefault(kLegSVFCu);
+    setParamToDefault(kLegMgGai);
+    setParamToDefault(kLegComp);
+    setParamToDefault(kLegEfAmp);
+    updateLegacySVFCutoff();
+    updateLegacyMoogGain();
+    std::fill(std::begin(legacyEffectSlots), std::end(legacyEffectSlots), -1);
+}
+
+void QuasarPreset::swapEffects(int iRack, int iSlotA, int iSlotB)
+{
+    if (!IsSlot(iRack, iSlotA) || !IsSlot(iRack, iSlotB) || iSlotA == iSlotB)
+        return;
+    const auto isReject = [](int iType) { return iType == kEffectBandReject || iType == kEffectOldBandReject; };
+    const auto belong = [](int iA, int iB) {
+        return (iA == kEffectBandReject && iB == kEffectBandPass) ||
+               (iA == kEffectOldBandReject && iB == kEffectOldBandPass);
+    };
+    {
+        const std::lock_guard lock(m_Mutex);
+        int& iTypeA = SltType[iRack][iSlotA];
+        int& iTypeB = SltType[iRack][iSlotB];
+        // A band reject takes what the band-pass before it has
+        if ((iSlotA > iSlotB && (belong(iTypeA, iTypeB) || belong(iTypeB, iTypeA))) ||
+            (iSlotB == 0 && isReject(iTypeA)))
+            return;
+        std::swap(iTypeA, iTypeB);
+        std::swap(SltOn[iRack][iSlotA], SltOn[iRack][iSlotB]);
+        for (int p = 0; p < kQuasarSlotParams; ++p) {
+            std::swap(effectParams[iRack][iSlotA][p], effectParams[iRack][iSlotB][p]);
+            effectParams[iRack][iSlotA][p].m_iParamID = QuasarEffectParam(iRack, iSlotA, p);
+            effectParams[iRack][iSlotB][p].m_iParamID = QuasarEffectParam(iRack, iSlotB, p);
+            std::swap(effectSettings[iRack][iSlotA][p], effectSettings[iRack][iSlotB][p]);
+        }
+        swapConvolutionWaveforms(iRack, iSlotA, iSlotB);
+        if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio())
+            pAudio->swapEffects(iRack, iSlotA, iSlotB);
+        SlotCurves const curvesA = slotCurves(iRack, iSlotA), curvesB = slotCurves(iRack, iSlotB);
+        const auto handOver = [&](int iType, int iSlot, SlotCurves const& curves) {
+            if (iType == kEffectConvolution && curves.m_pConvRev)
+                setConvRevEnv(iRack, iSlot, *curves.m_pConvRev);
+            if (iType == kEffectWaveshaper && curves.m_pWaveshaper)
+                setWaveshaperEnv(iRack, iSlot, *curves.m_pWaveshaper, true);
+        };
+        handOver(iTypeA, iSlotA, curvesB);
+        handOver(iTypeB, iSlotB, curvesA);
+        updatePerformModulationCache();
+    }
+    QuasarShellInterface* pShell = getShellInterface();
+    for (int iSlot : { iSlotA, iSlotB }) {
+        for (int p = 0; p < kQuasarSlotParams; ++p)
+            pShell->notifyParameterMoved(QuasarEffectParam(iRack, iSlot, p));
+        pShell->setParamDirty(QuasarSlotOn(iRack, iSlot), kSourceLibrary);
+    }
+    pShell->setSettingDirty(true);
+}
+
+void QuasarPreset::copyEffectParams(int iRack, int iFrom, int iTo)
+{
+    if (!IsSlot(iRack, iFrom) || !IsSlot(iRack, iTo) || iFrom == iTo)
+        return;
+    const std::lock_guard lock(m_Mutex);
+    for (int p = 0; p < kQuasarSlotParams; ++p) {
+        effectParams[iRack][iTo][p] = effectParams[iRack][iFrom][p];
+        effectParams[iRack][iTo][p].m_iParamID = QuasarEffectParam(iRack, iTo, p);
+        effectSettings[iRack][iTo][p] = effectSettings[iRack][iFrom][p];
+    }
+    SlotCurves const curves = slotCurves(iRack, iFrom);
+    const int iType = SltType[iRack][iFrom];
+    if (iType == SltType[iRack][iTo]) {
+        if (iType == kEffectConvolution && curves.m_pConvRev)
+            setConvRevEnv(iRack, iTo, *curves.m_pConvRev);
+        if (iType == kEffectWaveshaper && curves.m_pWaveshaper)
+            setWaveshaperEnv(iRack, iTo, *curves.m_pWaveshaper, true);
+    }
+    updatePerformModulationCache();
+}
+
+void QuasarPreset::randomizeEffects(int iRack)
+{
+    const std::lock_guard lock(m_Mutex);
+    for (auto& slot : effectParams[iRack])
+        for (ControlSignalCSD& signal : slot)
+            signal.m_fValue =
+                std::clamp(signal.m_fValue + std::clamp(float(0.2f * gaussian()), -1.0f, 1.0f), 0.0f, 1.0f);
+}
+
+// Curves. Readers take theirs along, so nobody waits for a copy
+
+QuasarPreset::SlotCurves QuasarPreset::slotCurves(int iRack, int iSlot)
+{
+    const std::lock_guard lock(m_CurveMutex);
+    return m_aSlotCurves[iRack][iSlot];
+}
+
+void QuasarPreset::setConvRevEnv(int iRack, int iSlot, Envelope const& curve)
+{
+    auto pCurve = std::make_shared<Envelope const>(curve);
+    {
+        const std::lock_guard lock(m_CurveMutex);
+        std::swap(m_aSlotCurves[iRack][iSlot].m_pConvRev, pCurve);
+    }
+    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio();
+        pAudio && SltType[iRack][iSlot] == kEffectConvolution)
+        pAudio->setEffectEnvelope(iRack, iSlot, &curve, false);
+}
+
+void QuasarPreset::getConvRevEnv(int iRack, int iSlot, Envelope& curve)
+{
+    if (const auto pCurve = slotCurves(iRack, iSlot).m_pConvRev)
+        curve = *pCurve;
+}
+
+void QuasarPreset::clearConvRevEnv(int iRack, int iSlot)
+{
+    Envelope curve(1); // as it is, and out at the end
+    curve.insert(0.0f, 1.0f);
+    curve.insert(0.9f, 1.0f);
+    curve.insert(1.0f, 0.0f);
+    setConvRevEnv(iRack, iSlot, curve);
+}
+
+void QuasarPreset::setWaveshaperEnv(int iRack, int iSlot, Envelope const& curve, bool bReset)
+{
+    auto pCurve = std::make_shared<Envelope const>(curve);
+    {
+        const std::lock_guard lock(m_CurveMutex);
+        std::swap(m_aSlotCurves[iRack][iSlot].m_pWaveshaper, pCurve);
+    }
+    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio();
+        pAudio && SltType[iRack][iSlot] == kEffectWaveshaper)
+        pAudio->setEffectEnvelope(iRack, iSlot, &curve, bReset);
+}
+
+void QuasarPreset::getWaveshaperEnv(int iRack, int iSlot, Envelope& curve)
+{
+    if (const auto pCurve = slotCurves(iRack, iSlot).m_pWaveshaper)
+        curve = *pCurve;
+}
+
+void QuasarPreset::clearWaveshaperEnv(int iRack, int iSlot)
+{
+    Envelope curve(2); // a straight line
+    curve.insert(0.0f, { 0.0f, 0.5f });
+    curve.insert(1.0f, { 1.0f, 0.5f });
+    setWaveshaperEnv(iRack, iSlot, curve, true);
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,58 @@
+#include "quasar/preset/modulation/SlotWalk.h"
+
+// Curves between modulators and what they modulate. Slots count them from 1, 0 is none
+namespace QuasarSharedLib2 {
+
+void QuasarPreset::replaceCurve(Envelope& curve, Envelope&& by)
+{
+    Envelope old; // goes after the mutex
+    const std::lock_guard lock(m_Mutex);
+    curve.transfer(old);
+    by.transfer(curve);
+}
+
+void QuasarPreset::setModMap(int iModMap, Envelope const& curve)
+{
+    replaceCurve(modMapCurves[iModMap], Envelope(curve));
+}
+
+void QuasarPreset::clearModMap(int iModMap)
+{
+    const std::lock_guard lock(m_Mutex);
+    setParamToDefault(kMmp1SnapX + iModMap);
+    setParamToDefault(kMmp1SnapY + iModMap);
+    setParamToDefault(kMmp1Mode + iModMap);
+    Envelope& curve = modMapCurves[iModMap];
+    curve.clear();
+    curve.insert(0.0f, { 0.0f, 0.5f });
+    curve.insert(1.0f, { 1.0f, 0.5f });
+}
+
+void QuasarPreset::removeModMap(int iModMap)
+{
+    forEachSlot(*this, [&](SlotPlace const& place) {
+        if (place.modMap() == iModMap)
+            place.m_pSignal->setSlotOption(place.m_iSlot, 0);
+        return true;
+    });
+}
+
+bool QuasarPreset::deleteLastModMap()
+{
+    const std::lock_guard lock(m_Mutex);
+    if (MmpNum < 2)
+        return false;
+    removeModMap(MmpNum);
+    --MmpNum;
+    MmpCur = MmpNum - 1;
+    return true;
+}
+
+void QuasarPreset::removeUnreferencedModMaps()
+{
+    RoutingList vEntries;
+    while (MmpNum > 1 && !getModMapParams(MmpNum, vEntries))
+        deleteLastModMap();
+}
+
+} // namespace QuasarSharedLib2

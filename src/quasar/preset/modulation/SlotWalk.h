@@ -1,0 +1,121 @@
+#pragma once
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include <cmath>
+
+// Finding modulation slots. Walks look at what is there and make no slots
+namespace QuasarSharedLib2 {
+
+// A slot: the signal that has it, and the way from the parameter's own signal to that one (-1: not further)
+struct SlotPlace
+{
+    ControlSignal* m_pSignal;
+    int m_iSlot;
+    int m_iParamID;
+    int m_iSlot0 = -1, m_iSlot1 = -1;
+
+    bool isActive() const { return m_pSignal->isSlotActive(m_iSlot); }
+    int type() const { return m_pSignal->getSlotSelector(m_iSlot); }
+    int source() const { return m_pSignal->getSlotId(m_iSlot); }
+    int modMap() const { return m_pSignal->getSlotOption(m_iSlot); }
+};
+
+// f(ControlSignalCSD&, identifier) for each parameter that can be modulated
+template <class F> void forEachSignal(QuasarSettings& settings, F&& f)
+{
+    const auto walk = [&](int idFirst, int idLast) {
+        for (int id = idFirst; id <= idLast; ++id)
+            if (getParameterInfoRecord(id)->type == kParamModulated)
+                if (void* p = settings.getParamStorageRecord(id)->m_pStorage)
+                    f(*static_cast<ControlSignalCSD*>(p), id);
+    };
+    walk(1, 3524);
+    walk(8192, 12313);
+}
+
+// f(SlotPlace const&) for each slot of a signal, and for those of its depth if f answers true
+template <class F> void forEachSlot(ControlSignalCSD& signal, int id, F&& f)
+{
+    if (!signal.modData())
+        return;
+    for (int s = 0; s < signal.m_uMaxModulators; ++s) {
+        if (!f(SlotPlace{ &signal, s, id }))
+            continue;
+        auto* pDepth = signal.getSlotSignal(s);
+        if (!pDepth->modData())
+            continue;
+        for (int t = 0; t < pDepth->m_uMaxModulators; ++t)
+            if (f(SlotPlace{ pDepth, t, id, s }))
+                f(SlotPlace{ pDepth->getSlotSignal(t), 0, id, s, t });
+    }
+}
+template <class F> void forEachSlot(QuasarSettings& settings, F&& f)
+{
+    forEachSignal(settings, [&](ControlSignalCSD& signal, int id) { forEachSlot(signal, id, f); });
+}
+
+// Sources that follow a key's pitch have a second number for cutoffs; as sources they are the same
+inline int plainSource(int iType, int iSource)
+{
+    return iType == kModNoteProperty && (iSource == 26 || iSource == 27) ? iSource - 25 : iSource;
+}
+
+// Takes all modulation away; the parameter stays
+inline void resetSignal(ControlSignal& signal, float fValue)
+{
+    const int id = signal.m_iParamID;
+    signal.reset();
+    signal.m_fValue = fValue;
+    signal.m_iParamID = id;
+}
+
+inline void connectSlot(ControlSignal& signal, int iSlot, int iType, int iSource, float fDepth)
+{
+    signal.setSlotActive(iSlot, true);
+    signal.setSlotSelector(iSlot, iType); // limits the source
+    signal.setSlotId(iSlot, iSource);
+    signal.setSlotOption(iSlot, 0);
+    signal.setSlotDepth(iSlot, fDepth);
+}
+
+// How many modulators of a kind there are, and which one is being edited. Null: the kind has no list
+inline int* modulatorCount(QuasarSettings& settings, int iType)
+{
+    switch (iType) {
+    case kModLfo: return &settings.LfoNum;
+    case kModAhdsr: return &settings.AhdNum;
+    case kModMseg: return &settings.MsgNum;
+    case kModSequencer: return &settings.SeqNum;
+    case kModEnvFollower: return &settings.EfNum;
+    default: return nullptr;
+    }
+}
+inline int* currentModulator(QuasarSettings& settings, int iType)
+{
+    switch (iType) {
+    case kModLfo: return &settings.LfoCur;
+    case kModAhdsr: return &settings.AhdCur;
+    case kModMseg: return &settings.MsgCur;
+    case kModSequencer: return &settings.SeqCur;
+    case kModEnvFollower: return &settings.EfCur;
+    default: return nullptr;
+    }
+}
+
+// What a slot makes of a value. fAmount: -1 to 1. fSource: 0 to 1, what comes out of the modulation map if there is
+// one; fMiddle is where the source does nothing, 0 or 0.5
+inline float modulatedValue(float fValue, float fAmount, float fSource, float fMiddle, bool bMultiplies)
+{
+    if (!bMultiplies)
+        return fValue + fAmount * (fSource - fMiddle);
+    const float fShare = std::abs(fAmount);
+    return fValue * ((1.0f - fShare) + fShare * (fAmount > 0.0f ? fSource : 1.0f - fSource));
+}
+// Modulators scale levels, instead of adding to them
+inline bool isMultiplied(int id)
+{
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    return pRecord && pRecord->flags & kParamLevel;
+}
+
+} // namespace QuasarSharedLib2
