@@ -55,7 +55,7 @@ public:
     virtual std::string getParamString(QuasarParamID id, float fValue, bool bMaster) = 0;
     virtual void setParamString(QuasarParamID id, std::string const& sText, bool bMaster, EventSource eSource) = 0;
     virtual float convertStringToValue(QuasarParamID id, std::string const& sText) = 0;
-    virtual std::string getParamName(int id, bool bShort, bool bMaster, bool bWithPrefix) = 0;
+    virtual std::string getParamName(int id, bool bDisplay, bool bShort, bool bContext) = 0; // not for display: its key
     virtual std::string getPrefixAndRemoveFromName(std::string& sName) = 0;
     virtual std::string getParamCSDisplayName(int id, int iSlot) = 0;
     virtual std::string getAdditiveEffectParamName(AdditiveEffectType eType, int iSource, int iParam, bool bShort,

@@ -24,12 +24,22 @@ namespace QuasarSharedLib2 {
 class QuasarLoadManager;
 class QuasarSaveManager;
 class QuasarZone;
-struct ChunkParamEntry;
 struct ConvolutionWaveformInfo;
 struct EffectParameterInfo;
 struct SlotPlace;
 enum QuasarLoadError : int; // 0: none
 typedef std::vector<std::vector<int>> RoutingList;
+
+// A parameter as it was before an edit
+struct ChunkParamEntry
+{
+    enum EKind : uint8_t { kInt, kFloat, kText };
+    uint32_t m_uID = 0;
+    EKind m_eKind = kInt;
+    int m_i = 0;
+    float m_f = 0;
+    std::string m_sText;
+};
 
 // The choices of the simple page; their numbers are those of the menus
 enum SimplePolyphonyMode : int { kPolyphonyLegato, kPolyphonyMono, kPolyphonyCustomized = 17 }; // 2 to 16: voices
@@ -91,7 +101,8 @@ public:
     void purgeUnusedAssets();
 
     // --- Names and menus of parameters: parameters/
-    std::string getParamName(int id, bool bShort, bool bMaster, bool bWithPrefix) override;
+    // For display, or the key; bContext: with the effect's slot, the filter and the source
+    std::string getParamName(int id, bool bDisplay, bool bShort, bool bContext) override;
     std::string getPrefixAndRemoveFromName(std::string& sName) override;
     std::string getParamCSDisplayName(int id, int iSlot) override;
     std::string getParamLabel(int id) override;
@@ -717,6 +728,11 @@ public:
     int m_iTimeAlignStatus = 0;     // 0 to 3
     int m_iLegacyArps = 1;
     int m_aOnBeforeSolo[kQuasarSources] = {};
+
+    // An edit that is under way, with what says which object it edits; and what commands remember
+    std::vector<ChunkParamEntry> m_vUndo;
+    QuasarParamID m_eUndoParam = QuasarParamID(0);
+    std::string m_sSourceClipboard, m_sCopiedSourceFile, m_sSeqMidiFolder, m_sArpMidiFolder;
 
     // Names of parameters
     std::vector<std::string> m_vModulatableNames;       // by identifier

@@ -63,6 +63,16 @@ TFilterKnob effectFilterKnobOf(int iEffectType, int iPlace)
     }
 }
 
+bool isEffectNonAutoParamAFilter(EffectType eType, int iPlace)
+{
+    switch (eType) {
+    case kEffectDelay: return iPlace == kFxDelF1Typ || iPlace == kFxDelF2Typ;
+    case kEffectFilter: return iPlace == kFxFilType;
+    case kEffectConvolution: return iPlace == kFxCRFlt1Tp || iPlace == kFxCRFlt2Tp;
+    default: return false;
+    }
+}
+
 char const* filterKnobName(int iType, EFilterKnob eKnob)
 {
     static constexpr char const* kNames[][3] = {

@@ -18,6 +18,8 @@ struct TFilterKnob
 TFilterKnob filterKnobOf(int id);
 TFilterKnob effectFilterKnobOf(int iEffectType, int iPlace); // of what can be modulated
 
+bool isEffectNonAutoParamAFilter(EffectType eType, int iPlace); // the setting is a menu of filter types
+
 // For types from 0 to 38
 char const* filterKnobName(int iType, EFilterKnob eKnob);
 // bNotes: frequencies of combs and the like read as notes

@@ -452,7 +452,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowTimeMs: return fSpan ? findParam(timeForParam, (x / 1000 - form.m_fMin) * 20 / fSpan, 0.00001f) : x / 100;
     case kShowGrainSize: return (x - 2) / 228;
     case kShowDuration: return x / 64;
-    case kShowBeats: return form.m_fLoopBeats > 0 ? (x - 1) / form.m_fLoopBeats : -1;
+    case kShowBeats: return form.m_fLoopBeats > 0 ? (x - 1) / form.m_fLoopBeats : 0;
     case kShowTempo: return x / 1000;
     case kShowNote: return -1;
     case kShowHz: return convertHz(x);

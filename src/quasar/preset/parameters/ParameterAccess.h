@@ -1,0 +1,42 @@
+#pragma once
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/parameters/ValueTexts.h"
+
+// What the files of the preset's parameters share
+namespace QuasarSharedLib2 {
+
+// The parameter whose storage holds the value of one that stands for the current modulator or arpeggiator
+QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite);
+
+// The signal whose slots are being edited: of the current target, or of a depth below it. Null: none
+QuasarAudioLib2::ControlSignal* editedSignal(QuasarPreset& preset);
+
+// Menus and numbers count from 0, what is stored of some of them doesn't
+int positionOfParamValue(int id, int iValue);
+int paramValueAtPosition(int id, int iPosition);
+bool isBendDown(int id);
+bool isShownFromOne(ParameterInfoRecord const& record); // numbers of lists
+
+// How the value of a parameter outside the racks reads at the moment
+TValueForm paramValueForm(QuasarPreset& preset, int id);
+
+// How a parameter of an effect reads, and its unit. Both follow the slot's filter and its sync switch
+TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place, char const*& pUnit);
+
+constexpr int kSampleInstrument = 366; // as plug-in
+
+// What follows every change: the parameter's rule, and news for the host
+void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);
+
+std::string userLibraryFolder(QuasarPreset& preset, char const* pKind); // "Source", "Lfo" …
+
+// Menus that do something when an item is chosen: PresetCommands.cpp
+bool isParamCommand(int id);
+void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem);
+
+inline QuasarParameterInfo parameterInfo(QuasarSettings const& settings, int id)
+{
+    const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
+    return { id, place.m_iRack < 0 ? 0 : settings.SltType[place.m_iRack][place.m_iSlot] };
+}
+}

@@ -1,0 +1,307 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/parameters/ValueTexts.h"
+#include <algorithm>
+#include <climits>
+
+// Parameters as host and editor read and set them: everything from 0 to 1, or everything as integers. What is set is
+// limited to what the engine expects, does what its rule says, and marks the setting as changed if a user did it.
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::ControlSignal;
+
+bool isBendDown(int id) { return id >= kPbDown && id <= kS4PbDown; }
+
+bool isShownFromOne(ParameterInfoRecord const& record)
+{
+    const int id = record.id;
+    return record.flags & kParamFromOne || id == kArpCur || (id >= kSAArpCur && id <= kS4ArpCur) || id == kSIntKSw ||
+           (id >= kAIntKSw && id <= kDIntKSw);
+}
+
+// Menus of MIDI controllers have four items before the first controller; 1 stands for controller 2
+static constexpr int kMidiItems = 4;
+
+int positionOfParamValue(int id, int iValue)
+{
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (pRecord && pRecord->flags & kParamFromOne)
+        return iValue - 1;
+    if (isBendDown(id))
+        return -iValue;
+    if (id == kRmOctKey || id == kZnGroup)
+        return iValue + 1;
+    if (id == kMidiMonoMode)
+        return iValue == 1 ? 8 : iValue;
+    if (id >= kMIDICtrlA && id <= kMIDICtrlD)
+        return iValue ? iValue + kMidiItems : 0;
+    return iValue;
+}
+
+int paramValueAtPosition(int id, int iPosition)
+{
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (pRecord && pRecord->flags & kParamFromOne)
+        return iPosition + 1;
+    if (isBendDown(id))
+        return -iPosition;
+    if (id == kRmOctKey || id == kZnGroup)
+        return iPosition - 1;
+    if (id == kMidiMonoMode)
+        return iPosition == 8 ? 1 : iPosition;
+    if (id >= kMIDICtrlA && id <= kMIDICtrlD)
+        return std::max(iPosition - kMidiItems, 0);
+    return iPosition;
+}
+
+static QuasarParamID ResolveMaster(QuasarPreset& preset, int id, bool bMaster)
+{
+    const QuasarParamID eID = QuasarParamID(id);
+    return bMaster ? preset.getParamIDForMasterSource(preset.getParamIDResolvingCurrSource(eID, false)) : eID;
+}
+
+static bool IsModDepth(int id)
+{
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    return pRecord && pRecord->flags & kParamModDepth;
+}
+
+float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
+{
+    const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    switch (pRecord ? pRecord->type : kParamEditor) {
+    case kParamModulated: {
+        if (IsModDepth(id)) {
+            ControlSignal* pSignal = editedSignal(*this);
+            const int iSlot = (id - kMr1Depth) / 5;
+            return !pSignal ? 0.0f : iSlot >= pSignal->m_uNumModulators ? 1.0f : pSignal->getSlotDepth(iSlot);
+        }
+        ControlSignal const* pSignal = getCSParamValue(id, false);
+        return pSignal ? pSignal->m_fValue : 0.0f;
+    }
+    case kParamFloat: return getFloatParamValue(id);
+    case kParamBool: return getBoolParamValue(id) ? 1.0f : 0.0f;
+    case kParamInt:
+    case kParamText: {
+        int iValue;
+        const int iHighest = getValueCount(id) - 1;
+        if (iHighest < 1 || !getIntParamValue(id, &iValue))
+            return 0;
+        const int iPosition = positionOfParamValue(id, iValue);
+        return std::clamp(float(iPosition == iValue ? mapParamValToPos(id, iValue) : iPosition) / float(iHighest), 0.0f,
+                          1.0f);
+    }
+    default: return 0;
+    }
+}
+
+// Fewer modulators than before: those that are gone modulate nothing any more
+static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
+{
+    static constexpr struct
+    {
+        QuasarParamID m_eNum;
+        ModType m_eType;
+    } kCounts[] = { { kLfoNum, kModLfo },
+                    { kAhdNum, kModAhdsr },
+                    { kMsgNum, kModMseg },
+                    { kSeqNum, kModSequencer },
+                    { kEfNum, kModEnvFollower } };
+    for (const auto& count : kCounts)
+        if (count.m_eNum == id)
+            for (int i = preset.getIntParamValue(count.m_eNum) - 1; i >= std::max(iNewCount, 0); --i)
+                preset.removeModulation(count.m_eType, i, false);
+}
+
+void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource)
+{
+    if (getParameterInfoRecord(id)->flags & kParamHasRule)
+        preset.postSetParam(id, bChanged);
+    const bool bByUser = eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary;
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    if (bChanged && bByUser && id != kGuiMode && !shell.isValueBroadcastSuppressed())
+        shell.setSettingDirty(true);
+}
+
+static bool IsCoarseTune(int id)
+{
+    return (id >= kATunCrs && id <= kDTunCrs) || id == kTuneCrs || (id >= kANsTun && id <= kDNsTun);
+}
+
+static bool IsSlotType(int id) { return id >= kSlt1On && id <= kSlt16Tp4 && (id - kSlt1On) % 2; }
+
+void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventSource eSource)
+{
+    const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (!pRecord || std::isnan(fValue))
+        return;
+    fValue = std::clamp(fValue, 0.0f, 1.0f); // the engine takes it as it is
+
+    bool bChanged = false;
+    switch (pRecord->type) {
+    case kParamModulated:
+        if (IsModDepth(id)) {
+            ControlSignal* pSignal = editedSignal(*this);
+            const int iSlot = (id - kMr1Depth) / 5;
+            if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
+                return;
+            bChanged = pSignal->getSlotDepth(iSlot) != fValue;
+            pSignal->setSlotDepth(iSlot, fValue);
+        } else {
+            ControlSignal* pSignal = getCSParamValue(id, false);
+            if (!pSignal)
+                return;
+            if (IsCoarseTune(id))
+                fValue = quantizeCoarseTune(fValue);
+            bChanged = pSignal->m_fValue != fValue;
+            pSignal->m_fValue = fValue;
+        }
+        break;
+    case kParamFloat: {
+        float fOld;
+        if (!getFloatParamValue(id, &fOld))
+            return;
+        setFloatParamValue(id, fValue);
+        bChanged = fOld != fValue;
+        break;
+    }
+    case kParamBool: {
+        bool bOld;
+        if (!getBoolParamValue(id, &bOld))
+            return;
+        setBoolParamValue(id, fValue > 0.5f);
+        bChanged = bOld != (fValue > 0.5f);
+        break;
+    }
+    case kParamInt: {
+        int iOld;
+        const int iCount = getValueCount(id);
+        if (IsSlotType(id) || iCount < 1 || !getIntParamValue(id, &iOld))
+            return;
+        if (id == kMidiMonoMode && std::abs(fValue - 0.5f) < 0.001f && !getShellInterface()->canChangeMIDIMonoMode())
+            return;
+        const int iNew = paramValueAtPosition(id, int(float(iCount - 1) * fValue + 0.5f));
+        RemoveModulatorsAbove(*this, id, iNew);
+        setIntParamValue(id, iNew);
+        if (const int i = id - kPbUp; i >= 0 && i < kQuasarArps && PbDownLk[i])
+            PbDown[i] = -iNew;
+        bChanged = iOld != iNew;
+        break;
+    }
+    default: return;
+    }
+    afterParamSet(*this, id, bChanged, eSource);
+}
+
+int QuasarPreset::getParamInt(int idAsked, bool bMaster)
+{
+    const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    switch (pRecord ? pRecord->type : kParamEditor) {
+    case kParamInt:
+    case kParamText: return getIntParamValue(id);
+    case kParamBool: return getBoolParamValue(id);
+    case kParamFloat:
+    case kParamModulated: {
+        const int iCount = getValueCount(id);
+        if (!iCount)
+            return 0;
+        const float fValue = getParamFloat(id, false);
+        if (id >= kAAdNOsc && id <= kDAdNOsc)
+            return numPartialsForParam(fValue);
+        if (id >= kAVANOsc && id <= kDVANOsc)
+            return int(15 * fValue + 1);
+        const int iPosition = int(float(iCount - 1) * fValue + 0.5f);
+        return pRecord->type == kParamModulated && pRecord->flags & kParamFromOne ? iPosition + 1 : iPosition;
+    }
+    default: return 0;
+    }
+}
+
+// The integers that an integer parameter may have. Menus that grow and shrink are limited by the longest they can be
+static int LimitInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue)
+{
+    const int id = record.id, iCount = record.valueCount ? record.valueCount : preset.getValueCount(QuasarParamID(id));
+    if (id >= kMIDICtrlA && id <= kMIDICtrlD)
+        return std::clamp(iValue, 0, 118);
+    if (iCount < 1 || record.type != kParamInt)
+        return iValue;
+    const int iFirst = paramValueAtPosition(id, 0), iLast = paramValueAtPosition(id, iCount - 1);
+    return std::clamp(iValue, std::min(iFirst, iLast), std::max(iFirst, iLast));
+}
+
+void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSource eSource)
+{
+    const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (!pRecord)
+        return;
+    bool bChanged = false;
+    switch (pRecord->type) {
+    case kParamInt:
+    case kParamText: {
+        int iOld;
+        if (!getIntParamValue(id, &iOld))
+            return;
+        iValue = LimitInt(*this, *pRecord, iValue);
+        RemoveModulatorsAbove(*this, id, iValue);
+        setIntParamValue(id, iValue);
+        bChanged = iOld != iValue;
+        break;
+    }
+    case kParamBool: {
+        bool bOld;
+        if (!getBoolParamValue(id, &bOld))
+            return;
+        setBoolParamValue(id, iValue != 0);
+        bChanged = bOld != (iValue != 0);
+        break;
+    }
+    case kParamFloat:
+    case kParamModulated: {
+        const int iCount = getValueCount(id);
+        if (!iCount)
+            return;
+        float fValue;
+        if (id >= kAAdNOsc && id <= kDAdNOsc)
+            fValue = convertNumPartialsToParam(iValue);
+        else {
+            const bool bFromOne = pRecord->type == kParamModulated && pRecord->flags & kParamFromOne;
+            const bool bOscillators = id >= kAVANOsc && id <= kDVANOsc;
+            const int iHighest = bOscillators ? 15 : iCount - 1;
+            fValue = iHighest ? float(iValue - (bFromOne || bOscillators)) / float(iHighest) : 0.0f;
+        }
+        fValue = std::clamp(fValue, 0.0f, 1.0f);
+        if (pRecord->type == kParamModulated) {
+            ControlSignal* pSignal = getCSParamValue(id, false);
+            if (!pSignal)
+                return;
+            bChanged = pSignal->m_fValue != fValue;
+            pSignal->m_fValue = fValue;
+        } else {
+            float fOld;
+            if (!getFloatParamValue(id, &fOld))
+                return;
+            setFloatParamValue(id, fValue);
+            bChanged = fOld != fValue;
+        }
+        break;
+    }
+    default: return;
+    }
+    afterParamSet(*this, id, bChanged, eSource);
+}
+
+float QuasarPreset::convertParamToAhdsrLfoTimeWithSync(float fValue, float fBPM)
+{
+    return ahdsrLfoTimeWithSync(fValue, fBPM);
+}
+
+float QuasarPreset::getMappedFrequencyFromMidiPitch(float fPitch)
+{
+    const int i = std::clamp(int(fPitch), 0, 127);
+    return noteFrequencies[i] + (noteFrequencies[i + 1] - noteFrequencies[i]) * (fPitch - float(i));
+}
+}

@@ -1,0 +1,241 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/content/ResourceTypes.h"
+#include "platform/Paths.h"
+#include <algorithm>
+
+// Menus of presets, sources, effects and modulators. Choosing an item runs it; they always show their last, empty item.
+// Files are asked for before the preset's mutex is taken: the instrument plays on while the dialog is open.
+namespace QuasarSharedLib2 {
+
+// Kinds of files, as dialogs take them
+static constexpr uint64_t kPresetFiles = 0x200000, kSourceFiles = 0x1000000, kMidiFiles = 0x20000000000;
+
+bool isParamCommand(int id)
+{
+    return (id >= kPresetFile && id <= kS4SourceFile) || (id >= kEffectFile && id <= kModArpFile);
+}
+
+static bool AskForFile(QuasarPreset& preset, bool bSave, std::string& sPath, uint64_t uTypes,
+                       std::string const& sFolder, std::string const& sName = {})
+{
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    const auto eTypes = eAudioFileTypeMask(uTypes);
+    return (bSave ? shell.fileSaveDialog(sPath, eTypes, sFolder, sName)
+                  : shell.fileLoadDialog(sPath, eTypes, sFolder)) &&
+           !sPath.empty();
+}
+
+static void Tell(QuasarPreset& preset, bool bOK, char const* pFailure)
+{
+    if (!bOK)
+        preset.getShellInterface()->showAlert(pFailure, false);
+}
+
+static constexpr char kNotSaved[] = "The file could not be saved.", kNotLoaded[] = "The file could not be loaded.";
+
+static void RunPresetCommand(QuasarPreset& preset, int iItem)
+{
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    std::string sPath;
+    switch (iItem) {
+    case 0: // Save Consolidated
+        if (AskForFile(preset, true, sPath, kPresetFiles, {}, preset.Name))
+            Tell(preset, preset.save(sPath, true, false, true), kNotSaved);
+        break;
+    case 1: { // Initialize Preset
+        shell.clearNotes();
+        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+        preset.clearToInitialState();
+        break;
+    }
+    case 3: // Refresh Library
+        shell.enumerateResources();
+        break;
+    default: break;
+    }
+}
+
+static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
+{
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    const QuasarParamID idFile = kAFile + iSource;
+    std::string sPath;
+    switch (iItem) {
+    // 0, Import Audio, comes with the importers
+    case 1: // Load Source
+        if (!AskForFile(preset, false, sPath, kSourceFiles, userLibraryFolder(preset, "Source")))
+            break;
+        shell.clearNotes();
+        preset.setParamInt(kZnCur, 0, true, kSourceLibrary);
+        Tell(preset, preset.loadSource(iSource, sPath, true), kNotLoaded);
+        break;
+    case 2: // Save Source
+        if (AskForFile(preset, true, sPath, kSourceFiles, userLibraryFolder(preset, "Source")))
+            Tell(preset, preset.saveSource(iSource, sPath, false), kNotSaved);
+        break;
+    case 3: { // Copy Source
+        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+        preset.m_sSourceClipboard = preset.clipboardFilename("src", preset.Name.empty() ? "src" : preset.Name);
+        preset.m_sCopiedSourceFile = preset.getParamString(idFile, -1, true);
+        if (preset.m_sCopiedSourceFile.empty())
+            preset.m_sCopiedSourceFile = preset.getZoneAudioFilename(iSource, preset.currentZones[iSource]);
+        Tell(preset, preset.saveSource(iSource, preset.m_sSourceClipboard, true), kNotSaved);
+        break;
+    }
+    case 4: { // Paste Source
+        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+        if (preset.m_sSourceClipboard.empty())
+            break;
+        Tell(preset, preset.loadSource(iSource, preset.m_sSourceClipboard, false), kNotLoaded);
+        if (!preset.m_sCopiedSourceFile.empty())
+            preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);
+        break;
+    }
+    case 5:   // Clear Source
+    case 6: { // Randomize Source
+        shell.clearNotes();
+        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+        if (iItem == 5)
+            preset.clearSource(iSource, false, true, true);
+        else
+            preset.randomizeSource(iSource);
+        break;
+    }
+    default: break;
+    }
+}
+
+// Effect racks and modulators: the current one of each kind
+
+static bool SaveModule(QuasarPreset& preset, int id, int i, std::string const& sPath, bool bClipboard)
+{
+    switch (id) {
+    case kEffectFile: return preset.saveEffects(sPath, bClipboard, false, i);
+    case kModLfoFile: return preset.saveLfo(i, sPath, false);
+    case kModAhdFile: return preset.saveAhdsr(i, sPath, false);
+    case kModMsgFile: return preset.saveMseg(i, sPath);
+    case kModSeqFile: return preset.saveSeq(i, sPath, false);
+    case kModEfFile: return preset.saveEnvFollower(i, sPath, false);
+    case kModMmpFile: return preset.saveModMap(i, sPath);
+    default: return preset.saveArp(i, sPath);
+    }
+}
+
+static bool LoadModule(QuasarPreset& preset, int id, int i, std::string const& sPath)
+{
+    float fPeak;
+    switch (id) {
+    case kEffectFile: return preset.loadEffects(sPath, i, preset.getShellInterface()->getBPM());
+    case kModLfoFile: return preset.loadLfo(i, sPath, fPeak);
+    case kModAhdFile: return preset.loadAhdsr(i, sPath);
+    case kModMsgFile: return preset.loadMseg(i, sPath);
+    case kModSeqFile: return preset.loadSeq(i, sPath);
+    case kModEfFile: return preset.loadEnvFollower(i, sPath);
+    case kModMmpFile: return preset.loadModMap(i, sPath);
+    default: return preset.loadArp(i, sPath);
+    }
+}
+
+static void ClearModule(QuasarPreset& preset, int id, int i)
+{
+    switch (id) {
+    case kEffectFile: preset.clearEffects(i); break;
+    case kModLfoFile: preset.clearLfo(i); break;
+    case kModAhdFile: preset.clearAhdsr(i); break;
+    case kModMsgFile: preset.clearMseg(i); break;
+    case kModSeqFile: preset.clearSeq(i); break;
+    case kModEfFile: preset.clearEnvFollower(i); break;
+    case kModMmpFile: preset.clearModMap(i); break;
+    default: preset.clearArp(i); break;
+    }
+}
+
+static void RandomizeModule(QuasarPreset& preset, int id, int i)
+{
+    switch (id) {
+    case kEffectFile: preset.randomizeEffects(i); break;
+    case kModAhdFile: preset.randomizeAhdsr(i); break;
+    case kModMsgFile: preset.randomizeMseg(i); break;
+    case kModSeqFile: preset.randomizeSeq(i); break;
+    case kModEfFile: preset.randomizeEnvFollower(i); break;
+    case kModArpFile: preset.randomizeArp(i, ArpStepModes(preset.ArpStepViewMode)); break;
+    default: break;
+    }
+}
+
+static int CurrentModule(QuasarPreset& preset, int id)
+{
+    const auto within = [](int i, int iCount) { return std::clamp(i, 0, iCount - 1); };
+    switch (id) {
+    case kEffectFile: return within(preset.EffectRack, kQuasarRacks);
+    case kModLfoFile: return within(preset.LfoCur, kQuasarModulators);
+    case kModAhdFile: return within(preset.AhdCur, kQuasarModulators);
+    case kModMsgFile: return within(preset.MsgCur, kQuasarModulators);
+    case kModSeqFile: return within(preset.SeqCur, kQuasarModulators);
+    case kModEfFile: return within(preset.EfCur, kQuasarModulators);
+    case kModMmpFile: return within(preset.MmpCur, kQuasarModMaps);
+    default: return preset.getParamInt(kArpCur, true);
+    }
+}
+
+static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
+{
+    // In the order of the menus
+    static constexpr struct
+    {
+        ResourceType m_eType;
+        uint64_t m_uFiles;
+    } kKinds[] = {
+        { kResourceEffects, 0x2000000 }, { kResourceLfo, 0x40000000 },      { kResourceAhdsr, 0x20000000 },
+        { kResourceMseg, 0x80000000 },   { kResourceSequencer, 0x8000000 }, { kResourceEnvFollow, 0x10000000 },
+        { kResourceModMap, 0x4000000 },  { kResourceArp, 0x100000000 },
+    };
+    const auto& kind = kKinds[id - kEffectFile];
+    TQuasarResourceType const& type = kQuasarResourceTypes[kind.m_eType];
+    const int i = CurrentModule(preset, id);
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    std::string sPath;
+    switch (iItem) {
+    case 0: // Save
+        if (!AskForFile(preset, true, sPath, kind.m_uFiles, userLibraryFolder(preset, type.m_pFolder)))
+            break;
+        Tell(preset, SaveModule(preset, id, i, sPath, false), kNotSaved);
+        shell.reenumerateResource(kind.m_eType, true);
+        shell.broadcastParameterMenuItemsChange(kEffectFileUser + (id - kEffectFile));
+        break;
+    case 1:
+        Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(type.m_pExtension, {}), true), kNotSaved);
+        break;
+    case 2: Tell(preset, LoadModule(preset, id, i, preset.clipboardFilename(type.m_pExtension, {})), kNotLoaded); break;
+    case 3: ClearModule(preset, id, i); break;
+    case 4: RandomizeModule(preset, id, i); break;
+    case 5: // Import velocities, notes, or both
+    case 6:
+    case 7:
+        if (id != kModSeqFile || !AskForFile(preset, false, sPath, kMidiFiles, preset.m_sSeqMidiFolder))
+            break;
+        Tell(preset, preset.importMidiToSeq(sPath, i, iItem == 5, iItem == 6), kNotLoaded);
+        preset.m_sSeqMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);
+        break;
+    case 8:
+        if (id != kModArpFile || !AskForFile(preset, false, sPath, kMidiFiles, preset.m_sArpMidiFolder))
+            break;
+        Tell(preset, preset.importMidiToArp(sPath, i), kNotLoaded);
+        preset.m_sArpMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);
+        break;
+    default: break;
+    }
+}
+
+void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem)
+{
+    if (id == kPresetFile)
+        return RunPresetCommand(preset, iItem);
+    if (id <= kS4SourceFile)
+        RunSourceCommand(preset, id - kS1SourceFile, iItem);
+    else
+        RunModuleCommand(preset, id, iItem);
+    preset.getShellInterface()->notifyParameterListChanged(-1);
+}
+}

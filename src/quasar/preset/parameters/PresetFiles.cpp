@@ -1,0 +1,171 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/content/ResourceTypes.h"
+#include "platform/Paths.h"
+#include <algorithm>
+
+// Parameters that name a file: for host and editor the number of a file in a list, and whoever sets them loads it
+namespace QuasarSharedLib2 {
+
+static bool IsPicker(int id) { return id >= kEffectFileFactory && id <= kModArpFileUser; }
+static bool IsUserPicker(int id) { return id >= kEffectFileUser && id <= kModArpFileUser; }
+
+static std::string LibraryFolder(ResourceType eType)
+{
+    return VXPathUtils::addPathComponent("Quasar/Libraries", kQuasarResourceTypes[eType].m_pFolder);
+}
+
+void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix)
+{
+    const ResourceType eType = fileListParamToResourceType(id);
+    std::vector<std::string> const* pFiles =
+        eType == kNumResourceTypes ? nullptr : getShellInterface()->getResourceFileList(eType, IsUserPicker(id));
+    if (!pFiles || iIndex < 0 || iIndex >= int(pFiles->size()) || (*pFiles)[iIndex].empty())
+        return;
+    const std::string sName =
+        VXPathUtils::addPathComponent(bWithPrefix ? LibraryFolder(eType) : std::string(), (*pFiles)[iIndex]);
+    setParamString(id, sName + "." + kQuasarResourceTypes[eType].m_pExtension, true, kSourceLibrary);
+}
+
+// What isn't in the list is its last, empty entry; without one, the first
+int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
+{
+    const ResourceType eType = fileListParamToResourceType(id);
+    std::vector<std::string> const* pFiles =
+        eType == kNumResourceTypes ? nullptr : getShellInterface()->getResourceFileList(eType, IsUserPicker(id));
+    if (!pFiles || pFiles->empty())
+        return 0;
+    const int iNone = pFiles->back().empty() ? int(pFiles->size()) - 1 : 0;
+    std::string sName;
+    if (!getStringParamValue(id, &sName) || sName.empty())
+        return iNone;
+    if (bWithPrefix)
+        sName.erase(0, VXPathUtils::isPathWithinDirectory(sName, LibraryFolder(eType)));
+    const auto it = std::find(pFiles->begin(), pFiles->end(), VXPathUtils::deleteFilenameExtension(sName));
+    return it == pFiles->end() ? iNone : int(it - pFiles->begin());
+}
+
+// Where the name of the current module's preset is kept; null: not a picker
+static std::string* PickedName(QuasarPreset& preset, int id)
+{
+    const auto within = [](int i, int iCount) { return std::clamp(i, 0, iCount - 1); };
+    switch (IsPicker(id) ? fileListParamToResourceType(id) : kNumResourceTypes) {
+    case kResourceEffects: return &preset.effectPresetPaths[within(preset.EffectRack, kQuasarRacks)];
+    case kResourceLfo: return &preset.lfos[within(preset.LfoCur, kQuasarModulators)].presetName;
+    case kResourceAhdsr: return &preset.ahdsrs[within(preset.AhdCur, kQuasarModulators)].presetName;
+    case kResourceMseg: return &preset.msegs[within(preset.MsgCur, kQuasarModulators)].presetName;
+    case kResourceSequencer: return &preset.sequencers[within(preset.SeqCur, kQuasarModulators)].presetName;
+    case kResourceEnvFollow: return &preset.envFollowers[within(preset.EfCur, kQuasarModulators)].presetName;
+    case kResourceModMap: return &preset.modMaps[within(preset.MmpCur, kQuasarModMaps)].presetName;
+    case kResourceArp: return &preset.arpPresetNames[preset.getParamInt(kArpCur, true)];
+    default: return nullptr;
+    }
+}
+
+bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
+{
+    if (std::string const* pName = PickedName(*this, id)) {
+        *pValue = *pName;
+        return true;
+    }
+    if (id == kLfoShape) {
+        *pValue = lfos[std::clamp(LfoCur, 0, kQuasarModulators - 1)].shapePath;
+        return true;
+    }
+    if (id == kZnFile || id == kZnFileSrc) {
+        const int iZone = currentZones[SCur];
+        if (iZone < 0 || iZone >= int(sourceZones[SCur].size()))
+            return false;
+        *pValue = id == kZnFile ? getZoneAudioFilename(SCur, iZone) : getZoneSourceSampleFilename(SCur, iZone);
+        return true;
+    }
+    QuasarParamStorage const* pStorage = getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr;
+    if (!pStorage || !pStorage->m_pStorage)
+        return false;
+    *pValue = *static_cast<std::string const*>(pStorage->m_pStorage);
+    return true;
+}
+
+std::string userLibraryFolder(QuasarPreset&, char const*)
+{
+    return {}; // the shell's folders aren't there yet: dialogs begin anywhere, and user presets of modules can't be
+               // picked
+}
+
+// Where the presets of a kind of module are
+static std::string ModuleFolder(QuasarPreset& preset, ResourceType eType, bool bUser)
+{
+    if (bUser)
+        return userLibraryFolder(preset, kQuasarResourceTypes[eType].m_pFolder);
+    std::string sFolder;
+    const std::string sResource = std::string("Quasar/Libraries/Subsettings/") + kQuasarResourceTypes[eType].m_pFolder;
+    return preset.getShellInterface()->resolveResourcePath(sResource, sFolder, false, false) ? std::string() : sFolder;
+}
+
+static void LoadModule(QuasarPreset& preset, int id, std::string const& sPath)
+{
+    float fPeak;
+    switch (fileListParamToResourceType(id)) {
+    case kResourceEffects: preset.loadEffects(sPath, preset.EffectRack, preset.getShellInterface()->getBPM()); break;
+    case kResourceLfo: preset.loadLfo(preset.LfoCur, sPath, fPeak); break;
+    case kResourceAhdsr: preset.loadAhdsr(preset.AhdCur, sPath); break;
+    case kResourceMseg: preset.loadMseg(preset.MsgCur, sPath); break;
+    case kResourceSequencer: preset.loadSeq(preset.SeqCur, sPath); break;
+    case kResourceEnvFollow: preset.loadEnvFollower(preset.EfCur, sPath); break;
+    case kResourceModMap: preset.loadModMap(preset.MmpCur, sPath); break;
+    case kResourceArp: preset.loadArp(preset.getParamInt(kArpCur, true), sPath); break;
+    default: break;
+    }
+}
+
+// Loads a preset of a module by its name in the library. Names come from presets, too, so they can't lead out of it
+static void PickModule(QuasarPreset& preset, QuasarParamID id, std::string const& sName)
+{
+    const std::string sFolder = ModuleFolder(preset, fileListParamToResourceType(id), IsUserPicker(id));
+    const std::string sPath = VXPathUtils::simplifyPath(VXPathUtils::addPathComponent(sFolder, sName));
+    if (sFolder.empty() || !VXPathUtils::isPathWithinDirectory(sPath, sFolder))
+        return;
+    LoadModule(preset, id, sPath);
+    *PickedName(preset, id) = sName;
+}
+
+void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sText)
+{
+    const auto in = [id](int iFirst, int iLast) { return id >= iFirst && id <= iLast; };
+    const int iSource = (id - kAAdShpe) % kQuasarSources; // all families below begin with source A
+    QuasarShellInterface& shell = *getShellInterface();
+    float fPeak;
+    if (in(kAAdShpe, kDAdShpe))
+        loadAdditiveShape(iSource, sText);
+    else if (in(kAAdAmpS, kDAdAmpS))
+        loadAdditiveAmpOption(iSource, sText);
+    else if (in(kAAdPanS, kDAdPanS))
+        loadAdditivePanOption(iSource, sText);
+    else if (in(kAAdPitS, kDAdPitS))
+        loadAdditivePitchOption(iSource, sText);
+    else if (in(kAVAShpe, kDVAShpe)) {
+        loadVAShape(iSource, sText);
+        shell.broadcastParameterMenuItemsChange(kS1SourceFile + iSource);
+        if (!shell.isValueBroadcastSuppressed())
+            shell.requestParameterListRefresh();
+    } else if (in(kANsShpe, kDNsShpe))
+        loadNoiseShape(iSource, sText);
+    else if (in(kASpAmpS, kDSpAmpS))
+        loadSpectralAmpOption(iSource, sText);
+    else if (in(kAGrWind, kDGrWind))
+        loadGranularWindow(iSource, sText);
+    else if (in(kAFmtSS1, kDFmtSS4))
+        loadFormantShape(iSource, (id - kAFmtSS1) / kQuasarSources, sText);
+    else if (id == kLfoShape)
+        loadLfoShape(std::clamp(LfoCur, 0, kQuasarModulators - 1), sText, fPeak);
+    else if (IsPicker(id)) {
+        PickModule(*this, id, sText);
+        if (!shell.isValueBroadcastSuppressed())
+            shell.requestParameterListRefresh();
+    } else if (id != kZnFile)
+        if (QuasarParamStorage const* pStorage =
+                getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr)
+            if (pStorage->m_pStorage)
+                *static_cast<std::string*>(pStorage->m_pStorage) = sText;
+}
+}

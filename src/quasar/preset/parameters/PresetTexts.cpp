@@ -1,0 +1,453 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/AudioInterface.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/StringTables.h"
+#include "quasar/content/ResourceTypes.h"
+#include "quasar/preset/parameters/FilterKnobs.h"
+#include "quasar/preset/parameters/PartialEffects.h"
+#include <algorithm>
+
+// Texts of parameter values, and the values of texts. Whatever a parameter shows can be typed, too.
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::ControlSignal;
+
+TValueForm paramValueForm(QuasarPreset& preset, int id)
+{
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    TValueForm form = { pRecord ? pRecord->displayKind : kShowByType };
+    const auto isSyncOn = [&](bool aliasOfLfo) {
+        return aliasOfLfo ? preset.getBoolParamValue(kLfoSync) : preset.getBoolParamValue(kAhdSync);
+    };
+    switch (form.m_eKind) {
+    case kShowTime:
+        if (id >= kAhdAttck && id <= kAhdRelse)
+            form.m_bSync = isSyncOn(false);
+        else if (id == kLfoDelay || id == kLfoAttck)
+            form.m_bSync = isSyncOn(true);
+        break;
+    case kShowRate: form.m_bSync = id == kLfoRate && isSyncOn(true); break;
+    case kShowArpRate: {
+        const int iArp = id == kArpRate ? preset.ArpSourc : id - kSAArpRat;
+        form.m_bSync = iArp >= 0 && iArp < kQuasarArps && preset.arps[iArp].Sync;
+        break;
+    }
+    case kShowGlide:
+        for (int iArp = 0; iArp < kQuasarArps; ++iArp)
+            if (id == QuasarGlide(iArp))
+                form.m_bGlideTime = preset.PortMode[iArp] != 0;
+        break;
+    case kShowAmplifierGain: form.m_bOldAmplifier = preset.LegEfAmp; break;
+    case kShowBeats: form.m_fLoopBeats = preset.getMotionDurationScaled(); break;
+    case kShowDelayTime:
+    case kShowPhaserRate: { // of old presets; the slot's switch holds
+        const TQuasarEffectPlace place = QuasarEffectPlaceOf(preset.convertLegacyEffectParam(QuasarParamID(id)));
+        form.m_bSync = place.m_iRack >= 0 && preset.effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
+        break;
+    }
+    default: break;
+    }
+    return form;
+}
+
+TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place, char const*& pUnit)
+{
+    pUnit = "";
+    const int iEffect = preset.SltType[place.m_iRack][place.m_iSlot];
+    EffectParameterInfo const* pInfo = getEffectParameterInfo(iEffect, place.m_bParam, place.m_iPlace);
+    if (!pInfo)
+        return {};
+    pUnit = pInfo->unit;
+    TValueForm form = { pInfo->displayKind, pInfo->minValue, pInfo->maxValue };
+    form.m_bOldAmplifier = preset.LegEfAmp;
+    if (!place.m_bParam)
+        return form;
+
+    if (form.m_eKind == kShowDelayTime || form.m_eKind == kShowPhaserRate) {
+        static_assert(int(kFxDelSync) == int(kFxPhaSync));
+        form.m_bSync = preset.effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
+        if (!form.m_bSync)
+            pUnit = form.m_eKind == kShowDelayTime ? "sec" : "Hz";
+    }
+    const TFilterKnob knob = effectFilterKnobOf(iEffect, place.m_iPlace);
+    bool bOn;
+    const int iFilter =
+        preset.getFilterTypeForParam(QuasarEffectParam(place.m_iRack, place.m_iSlot, place.m_iPlace), bOn);
+    if (knob.m_eKnob == kNoFilterKnob || iFilter < 0)
+        return form;
+    const TValueForm knobForm = filterKnobForm(iFilter, knob.m_eKnob, preset.FilterFreqNoteMode);
+    if (char const* pKnobUnit = filterKnobUnit(iFilter, knob.m_eKnob, preset.FilterFreqNoteMode))
+        pUnit = knobForm.m_eKind == kShowOctaves ? "Oct" : pKnobUnit;
+    return knobForm;
+}
+
+// Values that are items or numbers: from 0 to iCount - 1
+static std::string ItemText(QuasarPreset& preset, QuasarParamID id, int iPosition, int iCount, bool bFromOne)
+{
+    std::vector<std::string> vItems;
+    preset.getParamItemValues(id, vItems);
+    if (id == kMidiMonoMode) // 0, 1 and 16
+        iPosition = iPosition == 16 ? 2 : iPosition == 8 ? 1 : iPosition, iCount = int(vItems.size());
+    if (iPosition >= 0 && iPosition < iCount && iCount <= int(vItems.size()))
+        return vItems[iPosition];
+    return formatString("%d", iPosition + bFromOne);
+}
+
+// -1: the text is none of them
+static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string const& sText, int iCount, bool bFromOne)
+{
+    std::vector<std::string> vItems;
+    preset.getParamItemValues(id, vItems);
+    const int iHighest = std::max(iCount - 1, 1);
+    const auto it = std::find(vItems.begin(), vItems.end(), sText);
+    if (it != vItems.end() && !sText.empty()) {
+        const int i = int(it - vItems.begin());
+        return float(id == kMidiMonoMode ? (i == 2 ? 16 : 8 * i) : i) / float(iHighest);
+    }
+    float x;
+    if (!readNumber(sText, x))
+        return -1;
+    return (x - float(bFromOne)) / float(iHighest);
+}
+
+static float ConvertSwitch(std::string const& sText)
+{
+    float x;
+    if (sText == "on" || sText == "off")
+        return sText == "on" ? 1.0f : 0.0f;
+    return readNumber(sText, x) ? (x != 0 ? 1.0f : 0.0f) : -1.0f;
+}
+
+// Files are shown with the extension of their kind, and kept with their folder in the library; menus have neither
+static std::string FileExtension(int id)
+{
+    const ResourceType eType = fileListParamToResourceType(id);
+    return eType == kNumResourceTypes ? "" : std::string(".") + kQuasarResourceTypes[eType].m_pExtension;
+}
+
+static std::string FileItem(int id, std::string sText)
+{
+    const ResourceType eType = fileListParamToResourceType(id);
+    if (eType == kNumResourceTypes)
+        return sText;
+    const std::string sFolder = std::string("Quasar/Libraries/") + kQuasarResourceTypes[eType].m_pFolder + "/";
+    if (sText.starts_with(sFolder))
+        sText.erase(0, sFolder.size());
+    if (const std::string sExtension = FileExtension(id); sText.ends_with(sExtension))
+        sText.resize(sText.size() - sExtension.size());
+    return sText;
+}
+
+static std::string TextByType(QuasarPreset& preset, ParameterInfoRecord const& record, float fValue)
+{
+    const QuasarParamID id = QuasarParamID(record.id);
+    const bool bCurrent = fValue == -1;
+    const int iPosition = bCurrent ? 0 : int(fValue + 0.5f);
+    switch (record.type) {
+    case kParamInt: {
+        int iValue;
+        if (bCurrent && !preset.getIntParamValue(id, &iValue))
+            return {};
+        return ItemText(preset, id, bCurrent ? positionOfParamValue(id, iValue) : iPosition, preset.getValueCount(id),
+                        isShownFromOne(record));
+    }
+    case kParamBool: {
+        bool bValue = fValue > 0.5f;
+        if (bCurrent && !preset.getBoolParamValue(id, &bValue))
+            return {};
+        return bValue ? "on" : "off";
+    }
+    case kParamText: {
+        std::vector<std::string> vItems;
+        if (!bCurrent)
+            preset.getParamItemValues(id, vItems);
+        if (iPosition >= 0 && iPosition < int(vItems.size()))
+            return vItems[iPosition].empty() ? "" : vItems[iPosition] + FileExtension(id);
+        std::string sValue;
+        return preset.getStringParamValue(id, &sValue) ? sValue : std::string();
+    }
+    default: return bCurrent ? std::string() : formatString("%f", fValue);
+    }
+}
+
+// Effects on partials and spectra, by the type that is in the slot
+static TEffectPlace PartialEffectPlace(QuasarPreset& preset, int id)
+{
+    const bool bAdditive = id >= kAAdEP1;
+    const int i = id - (bAdditive ? kAAdEP1 : kASpEP1), iSource = i % 4, iSlot = i / 16;
+    TPartialEffect const* pEffect =
+        bAdditive   ? getAdditiveEffect(preset.sources[preset.getMasterAdditiveSource(iSource)].AdEfT[iSlot])
+        : iSlot < 2 ? getSpectralEffect(preset.sources[preset.getMasterSpectralSource(iSource)].SpEfT[iSlot])
+                    : nullptr;
+    return pEffect ? pEffect->m_aPlaces[i / 4 % 4] : TEffectPlace();
+}
+
+std::string QuasarPreset::getParamString(QuasarParamID idAsked, float v, bool bMaster)
+{
+    QuasarParamID id = getParamIDResolvingCurrSource(idAsked, false);
+    if (bMaster)
+        id = getParamIDForMasterSource(id);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (!pRecord)
+        return {};
+    if (pRecord->displayKind == kShowByType)
+        return TextByType(*this, *pRecord, v);
+    if (v == -1)
+        v = getParamFloat(id, false);
+
+    switch (pRecord->displayKind) {
+    case kShowList: {
+        const int iCount = getValueCount(id);
+        return iCount ? ItemText(*this, id, int(float(iCount - 1) * v + 0.5f), iCount, isShownFromOne(*pRecord)) : "";
+    }
+    case kShowDepth:
+    case kShowPerform: {
+        std::string sText, sUnit;
+        if (pRecord->displayKind == kShowDepth)
+            displayDepth(v, sText, sUnit);
+        else
+            displayPerformValue(id - kContrl1, v, sText, sUnit);
+        return sText;
+    }
+    case kShowFilter: {
+        std::string sText;
+        getFilterParamString(id, v, sText, -1);
+        return sText;
+    }
+    case kShowAdditiveEffect:
+    case kShowSpectralEffect: return displayEffectPlace(PartialEffectPlace(*this, id), v);
+    case kShowEffect:
+    case kShowEffectSetting: {
+        const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
+        return getEffectParamString(place.m_bParam, place.m_iRack, place.m_iSlot, place.m_iPlace, v);
+    }
+    default: return displayValue(paramValueForm(*this, idAsked == kPorto ? id : idAsked), v);
+    }
+}
+
+float QuasarPreset::convertStringToValue(QuasarParamID idAsked, std::string const& sText)
+{
+    const QuasarParamID id = getParamIDResolvingCurrSource(idAsked, false);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+    if (!pRecord)
+        return -1;
+    if (pRecord->displayKind == kShowByType && pRecord->type == kParamBool)
+        return ConvertSwitch(sText);
+    if (pRecord->type == kParamText)
+        return ConvertItem(*this, id, FileItem(id, sText), getValueCount(id), false);
+    const bool bList =
+        pRecord->displayKind == kShowList || (pRecord->type == kParamInt && pRecord->displayKind != kShowNote);
+    if (const int iCount = bList ? getValueCount(id) : 0; iCount > 0)
+        return ConvertItem(*this, id, sText, iCount, isShownFromOne(*pRecord));
+
+    float x = 0;
+    const bool bNumber = readNumber(sText, x);
+    switch (pRecord->displayKind) {
+    case kShowDepth: return bNumber ? convertDepth(x) : -1;
+    case kShowPerform: {
+        std::string sShown, sUnit;
+        displayPerformValue(id - kContrl1, 0.5f, sShown, sUnit);
+        if (sUnit == "%")
+            return bNumber ? x / 100 : -1;
+        for (int i = 0; i <= 1000; ++i) { // it shows what it drives; there is no way back but to look
+            displayPerformValue(id - kContrl1, float(i) / 1000, sShown, sUnit);
+            if (sShown == sText)
+                return float(i) / 1000;
+        }
+        return -1;
+    }
+    case kShowFilter: return convertFilterParamString(id, x, sText, -1);
+    case kShowAdditiveEffect:
+    case kShowSpectralEffect: return convertEffectPlace(PartialEffectPlace(*this, id), sText);
+    case kShowEffect:
+    case kShowEffectSetting: {
+        const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
+        return convertEffectParamValue(place.m_bParam, place.m_iRack, place.m_iSlot, place.m_iPlace, sText);
+    }
+    default: return convertValue(paramValueForm(*this, idAsked == kPorto ? id : idAsked), sText);
+    }
+}
+
+void QuasarPreset::setParamString(QuasarParamID idAsked, std::string const& sText, bool bMaster, EventSource eSource)
+{
+    const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+    QuasarParamID id = getParamIDResolvingCurrSource(idAsked, false);
+    if (bMaster)
+        id = getParamIDForMasterSource(id);
+    std::string sOld;
+    if (getParameterType(id) != kParamText || !getStringParamValue(id, &sOld))
+        return;
+    setStringParamValue(id, sText);
+    afterParamSet(*this, id, sOld != sText, eSource);
+}
+
+// Filters
+
+static TValueForm FilterForm(QuasarPreset& preset, int id, int iFilterType)
+{
+    bool bOn;
+    if (iFilterType < 0)
+        iFilterType = preset.getFilterTypeForParam(preset.getParamIDResolvingCurrSource(QuasarParamID(id), true), bOn);
+    const EFilterKnob eKnob = filterKnobOf(preset.getParamIDResolvingCurrSource(QuasarParamID(id), false)).m_eKnob;
+    return eKnob == kNoFilterKnob ? TValueForm() : filterKnobForm(iFilterType, eKnob, preset.FilterFreqNoteMode);
+}
+
+void QuasarPreset::getFilterParamString(int id, float fValue, std::string& sText, int iFilterType)
+{
+    const TValueForm form = FilterForm(*this, id, iFilterType);
+    if (form.m_eKind != kShowByType)
+        sText = displayValue(form, fValue);
+}
+
+float QuasarPreset::convertFilterParamString(int id, float, std::string const& sText, int iFilterType)
+{
+    return convertValue(FilterForm(*this, id, iFilterType), sText);
+}
+
+// Effects
+
+std::string QuasarPreset::getEffectParamString(bool bAuto, int iRack, int iSlot, int iPlace, float v)
+{
+    const TQuasarEffectPlace place = { iRack, iSlot, iPlace, bAuto };
+    const QuasarParamID id = (bAuto ? QuasarEffectParam : QuasarEffectSetting)(iRack, iSlot, iPlace);
+    char const* pUnit;
+    const TValueForm form = effectValueForm(*this, place, pUnit);
+    EffectParameterInfo const* pInfo = getEffectParameterInfo(SltType[iRack][iSlot], bAuto, iPlace);
+    const int iCount = pInfo ? pInfo->valueCount : 0;
+    const bool bFromOne = pInfo && pInfo->flags & kParamFromOne;
+    switch (form.m_eKind) {
+    case kShowByType:
+        if (pInfo && pInfo->type == kParamInt) // settings are stored from 0 to 1
+            return ItemText(*this, id, int(float(std::max(iCount - 1, 0)) * v + 0.5f), iCount, bFromOne);
+        if (pInfo && pInfo->type == kParamBool)
+            return v > 0.5f ? "on" : "off";
+        return formatString("%f", v);
+    case kShowList: return iCount ? ItemText(*this, id, int(float(iCount - 1) * v + 0.5f), iCount, bFromOne) : "";
+    case kShowSpeed: return formatString("%d", int(100 * stretchForParam(v) + 0.5f));
+    default: return displayValue(form, v);
+    }
+}
+
+float QuasarPreset::convertEffectParamValue(bool bAuto, int iRack, int iSlot, int iPlace, std::string const& sText)
+{
+    const TQuasarEffectPlace place = { iRack, iSlot, iPlace, bAuto };
+    const QuasarParamID id = (bAuto ? QuasarEffectParam : QuasarEffectSetting)(iRack, iSlot, iPlace);
+    char const* pUnit;
+    const TValueForm form = effectValueForm(*this, place, pUnit);
+    EffectParameterInfo const* pInfo = getEffectParameterInfo(SltType[iRack][iSlot], bAuto, iPlace);
+    if (pInfo && pInfo->type == kParamBool)
+        return ConvertSwitch(sText);
+    if (pInfo && pInfo->valueCount && (form.m_eKind == kShowList || pInfo->type == kParamInt))
+        return ConvertItem(*this, id, sText, pInfo->valueCount, pInfo->flags & kParamFromOne);
+    return convertValue(form, sText);
+}
+
+// Modulation depths read like what they modulate: 0 in the middle
+
+static float SemitonesOfTarget(QuasarPreset& preset, int id) // at full depth; 0: percent
+{
+    const auto in = [id](int iFirst, int iLast) { return id >= iFirst && id <= iLast; };
+    if (in(kATunCrs, kDTunCrs) || id == kTuneCrs || id == kArpTCrs || id == kSTunCrs)
+        return 96;
+    if (in(kAFmtASh, kDFmtASh) || in(kAFmtSSh, kDFmtSSh) || id == kSFmtASh || id == kSFmtSSh)
+        return 72;
+    if (in(kAVASync, kDVASync) || id == kSVASync)
+        return 48;
+    if (!in(kAAdEP1, kDAdEP12))
+        return 0;
+    const int i = id - kAAdEP1, iPlace = i / 4 % 4;
+    switch (preset.sources[preset.getMasterAdditiveSource(i % 4)].AdEfT[i / 16]) {
+    case kAdditiveAmpVA: return iPlace == 1 ? 48 : 0;
+    case kAdditiveDissShift: return iPlace == 0 ? 144 : 0;
+    case kAdditiveDissCentroid: return iPlace == 1 ? 120 : 0;
+    default: return 0;
+    }
+}
+
+void QuasarPreset::displayDepth(float fValue, std::string& sText, std::string& sUnit)
+{
+    const float fDepth = 2 * fValue - 1, fSemitones = SemitonesOfTarget(*this, CSCur);
+    sUnit = fSemitones ? "st" : "%";
+    if (fSemitones) {
+        sText = formatString("%.1f", fSemitones * fDepth);
+        return;
+    }
+    const bool bPartials = CSCur >= kAAdEP1 && CSCur <= kDAdEP12;
+    const bool bFine = bPartials ? fValue < 0.1f : fValue > 0.45 && fValue < 0.55f;
+    sText = formatString(bFine ? "%.2f" : "%.1f", 100 * fDepth);
+}
+
+float QuasarPreset::convertDepth(float fNumber)
+{
+    const float fSemitones = SemitonesOfTarget(*this, CSCur);
+    return (fNumber / (fSemitones ? fSemitones : 100) + 1) * 0.5f;
+}
+
+// A performance control shows the first thing it drives, if that has a length or a mode; else percents
+void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText, std::string& sUnit)
+{
+    sUnit.clear();
+    static const RoutingList s_None;
+    const bool bThere = iControl >= 0 && iControl < kPerformSources;
+    for (std::vector<int> const& entry : bThere ? m_aPerformModulation[iControl] : s_None) {
+        const int idTarget = entry[0], iIndex = entry[1];
+        ControlSignal* pSignal = getControlSignal(QuasarParamID(idTarget), false, iIndex, entry[2], entry[3], false);
+        if (!pSignal)
+            continue;
+        float fMoved = v;
+        for (int i = 0; i < pSignal->m_uNumModulators; ++i)
+            if (pSignal->getSlotSelector(i) == kModPerform && pSignal->getSlotId(i) == iControl) {
+                const int iMap = pSignal->getSlotOption(i);
+                const float fCurved =
+                    iMap > 0 && iMap <= kQuasarModMaps ? modMapCurves[iMap - 1].getCurveValueAt(v) : v;
+                fMoved = 2 * (pSignal->getSlotDepth(i) - 0.5f) * fCurved;
+                break;
+            }
+        const float x = std::clamp(pSignal->m_fValue + fMoved, 0.0f, 1.0f);
+
+        if (idTarget == kArpMode || (idTarget >= kSAArpMod && idTarget <= kS4ArpMod)) {
+            int iCount;
+            char const* const* ppModes = getStringTable(kStringsArpModes, iCount);
+            sText = ppModes[int(7 * x + 0.5f)];
+            return;
+        }
+        if (idTarget == kLfoRate || (idTarget >= kLfo1Rate && idTarget <= kLfo16Rate)) {
+            const int iLfo = std::clamp(idTarget == kLfoRate ? iIndex : idTarget - kLfo1Rate, 0, kQuasarModulators - 1);
+            sText = displayRate(x, lfos[iLfo].Sync, 0);
+            sUnit = lfos[iLfo].Sync ? "" : "Hz";
+            return;
+        }
+        if (idTarget == kArpRate || (idTarget >= kSAArpRat && idTarget <= kS4ArpRat) ||
+            (idTarget >= kAStrtch && idTarget <= kDStrtch)) {
+            sText = getParamString(QuasarParamID(idTarget), x, true);
+            if (idTarget >= kAStrtch && idTarget <= kDStrtch)
+                sUnit = getParamLabel(idTarget);
+            return;
+        }
+        const TQuasarEffectPlace place = QuasarEffectPlaceOf(idTarget);
+        if (place.m_bParam && SltType[place.m_iRack][place.m_iSlot] == kEffectDelay && place.m_iPlace <= kFxDelRRate) {
+            const bool bSync = effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
+            sText = displayDelaySec(x, bSync);
+            sUnit = bSync ? "" : "sec";
+            return;
+        }
+    }
+    sText = display100(v);
+    sUnit = "%";
+}
+
+float QuasarPreset::getParamModulatedDisplayValue(int id, bool bWithoutVoices)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    if (!shell.hasModDisplayValues())
+        return -1;
+    QuasarAudioInterface const* pEngine = shell.getAudio();
+    if (!bWithoutVoices && !(pEngine && pEngine->getNumUsedVoices()))
+        return -1;
+    if (id <= kXyPad2y)
+        return calculateDisplayValueForPlayModeControl(QuasarParamID(id));
+    ControlSignal const* pSignal = getControlSignal(QuasarParamID(id), false, -1, -1, -1, false);
+    QuasarParamStorage const* pStorage = pSignal ? getParamStorageRecord(pSignal->m_iParamID) : nullptr;
+    return pStorage ? pStorage->m_fModulatedValue : -1.0f;
+}
+}

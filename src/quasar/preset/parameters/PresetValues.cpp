@@ -1,0 +1,447 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/parameters/ParameterMenus.h"
+#include "quasar/preset/zones/KAZone.h"
+#include <algorithm>
+#include <climits>
+
+// Plain reads and stores of parameters, by kind of value. Most have a place in the settings; others belong to the
+// current zone, to a modulation slot of the current target, or are worked out. Stores take no lock, tell nobody and
+// limit nothing: the faces in PresetAccess.cpp do.
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::ControlSignal;
+
+template <class T> static T* StorageOf(QuasarPreset& preset, int id, ParamType eType)
+{
+    QuasarParamStorage* pStorage = getParameterType(id) == eType ? preset.getParamStorageRecord(id) : nullptr;
+    return pStorage ? static_cast<T*>(pStorage->m_pStorage) : nullptr;
+}
+
+static bool IsZoneParam(int id)
+{
+    return (id >= kZnNum && id <= kZnLegSp) || id == kZnSmpOff || id == kZnSmpEnd ||
+           (id >= kZnFileSrc && id <= kZnPitched);
+}
+
+static std::shared_ptr<KAZone> CurrentZone(QuasarPreset& preset)
+{
+    const auto& zones = preset.sourceZones[preset.SCur];
+    const int iZone = preset.currentZones[preset.SCur];
+    return iZone >= 0 && iZone < int(zones.size()) ? zones[iZone] : nullptr;
+}
+
+// Integers that lie in the zone itself
+static int KAZone::*ZoneInt(int id)
+{
+    switch (id) {
+    case kZnKey: return &KAZone::rootKey;
+    case kZnLoKey: return &KAZone::loKey;
+    case kZnHiKey: return &KAZone::hiKey;
+    case kZnLoVel: return &KAZone::loVel;
+    case kZnHiVel: return &KAZone::hiVel;
+    case kZnFadeL: return &KAZone::fadeLeft;
+    case kZnFadeR: return &KAZone::fadeRight;
+    case kZnFadeT: return &KAZone::fadeTop;
+    case kZnFadeB: return &KAZone::fadeBottom;
+    case kZnFadMod: return &KAZone::fadeMode;
+    case kZnLoopMd: return &KAZone::loopMode;
+    default: return nullptr;
+    }
+}
+
+static float KAZone::*ZoneFloat(int id)
+{
+    switch (id) {
+    case kZnVolume: return &KAZone::volume;
+    case kZnTunFin: return &KAZone::fineTune;
+    case kZnTunCrs: return &KAZone::coarseTune;
+    case kZnPan: return &KAZone::pan;
+    case kZnLoopXF: return &KAZone::loopCrossfade;
+    default: return nullptr;
+    }
+}
+
+static bool GetZoneInt(QuasarPreset& preset, int id, int& iValue)
+{
+    const int iSource = preset.SCur, iZone = preset.currentZones[iSource];
+    switch (id) {
+    case kZnNum: iValue = preset.numZones[iSource]; return true;
+    case kZnCur: iValue = iZone; return true;
+    case kZnPage: iValue = preset.zonePages[iSource]; return true;
+    default: break;
+    }
+    const std::shared_ptr<KAZone> pZone = CurrentZone(preset);
+    if (!pZone)
+        return false;
+    if (int KAZone::*pMember = ZoneInt(id)) {
+        iValue = (*pZone).*pMember;
+        return true;
+    }
+    switch (id) {
+    case kZnGroup: iValue = preset.getZoneGroupIndex(iSource, iZone); return true;
+    case kZnLoopS: iValue = preset.getZoneLoopStartIndex(iSource, iZone); return true;
+    case kZnLoopE: iValue = preset.getZoneLoopEndIndex(iSource, iZone); return true;
+    case kZnSmpOff: iValue = int(pZone->sampleOffset); return true;
+    case kZnSmpEnd: iValue = int(pZone->sampleEnd); return true;
+    default: return false;
+    }
+}
+
+static void SetZoneInt(QuasarPreset& preset, int id, int iValue)
+{
+    const int iSource = preset.SCur, iZone = preset.currentZones[iSource];
+    switch (id) {
+    case kZnNum: preset.setNumZones(iSource, iValue, true); return;
+    case kZnCur:
+        preset.currentZones[iSource] = std::clamp(iValue, 0, std::max(preset.numZones[iSource] - 1, 0));
+        return;
+    case kZnPage: preset.zonePages[iSource] = iValue; return;
+    default: break;
+    }
+    const std::shared_ptr<KAZone> pZone = CurrentZone(preset);
+    if (!pZone)
+        return;
+    if (int KAZone::*pMember = ZoneInt(id)) {
+        (*pZone).*pMember = iValue;
+        return;
+    }
+    switch (id) {
+    case kZnGroup: preset.setZoneGroupIndex(iSource, iZone, iValue); break;
+    case kZnLoopS: preset.setZoneLoopStartIndex(iSource, iZone, iValue); break;
+    case kZnLoopE: preset.setZoneLoopEndIndex(iSource, iZone, iValue); break;
+    case kZnSmpOff: pZone->sampleOffset = unsigned(std::max(iValue, 0)); break;
+    case kZnSmpEnd: pZone->sampleEnd = unsigned(std::max(iValue, 0)); break;
+    default: break;
+    }
+}
+
+// Ten slots of the edited signal, five parameters each
+static bool IsModSlotParam(int id) { return id >= kMr1On && id <= kM10Depth; }
+static int ModSlotOf(int id) { return (id - kMr1On) / 5; }
+static QuasarParamID FirstModSlotParam(int id) { return kMr1On + (id - kMr1On) % 5; }
+
+static int GetModSlotInt(QuasarPreset& preset, int id)
+{
+    ControlSignal* pSignal = editedSignal(preset);
+    const int iSlot = ModSlotOf(id);
+    if (!pSignal || iSlot >= pSignal->m_uNumModulators)
+        return 0;
+    switch (FirstModSlotParam(id)) {
+    case kMr1On: return pSignal->isSlotActive(iSlot);
+    case kMr1Type: return pSignal->getSlotSelector(iSlot);
+    case kMr1ModMp: return pSignal->getSlotOption(iSlot);
+    case kMr1Id: {
+        const int iIndex = pSignal->getSlotId(iSlot);
+        const bool bByPitch = pSignal->getSlotSelector(iSlot) == kModNoteProperty && (iIndex == 26 || iIndex == 27);
+        return bByPitch ? iIndex - 25 : iIndex; // cutoffs follow keys by their pitch; menus don't tell
+    }
+    default: return 0;
+    }
+}
+
+static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
+{
+    ControlSignal* pSignal = editedSignal(preset);
+    const int iSlot = ModSlotOf(id);
+    if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
+        return;
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    switch (FirstModSlotParam(id)) {
+    case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
+    case kMr1Type: {
+        pSignal->setSlotSelector(iSlot, iValue);
+        const QuasarParamID idIndex = id + 1;
+        if (pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex)) {
+            pSignal->setSlotId(iSlot, 0);
+            shell.notifyControlChanged(idIndex, kSourceLibrary, -1);
+        }
+        shell.notifyParameterListChanged(idIndex);
+        if (!shell.isValueBroadcastSuppressed())
+            shell.requestParameterListRefresh();
+        break;
+    }
+    case kMr1Id: {
+        const bool bCutoff = parameterInfo(preset, preset.CSCur).flags() & kParamCutoff;
+        const bool bByPitch = bCutoff && pSignal->getSlotSelector(iSlot) == kModNoteProperty;
+        pSignal->setSlotId(iSlot, bByPitch && (iValue == 1 || iValue == 2) ? iValue + 25 : iValue);
+        break;
+    }
+    case kMr1ModMp: pSignal->setSlotOption(iSlot, iValue); break;
+    default: break;
+    }
+    preset.updateEnvFollowerUse();
+}
+
+static bool IsFilePicker(int id) { return id >= kEffectFileFactory && id <= kModArpFileUser; }
+
+bool QuasarPreset::getIntParamValue(QuasarParamID id, int* pValue)
+{
+    if (IsZoneParam(id) && getParameterType(id) == kParamInt)
+        return GetZoneInt(*this, id, *pValue);
+    if (IsModSlotParam(id)) {
+        *pValue = GetModSlotInt(*this, id);
+        return true;
+    }
+    if (id >= kALoop && id <= kDLoop) {
+        *pValue = getSourceLoopMode(id - kALoop);
+        return true;
+    }
+    if (isParamCommand(id)) { // shows its last item, which is empty
+        getMenuTexts(id, *pValue);
+        --*pValue;
+        return true;
+    }
+    switch (id) {
+    case kArpNum: *pValue = kQuasarArpPatterns; return true;
+    case kSimplePolyphony: *pValue = getSimplePolyphonyMode(); return true;
+    case kSimpleArpTrig: *pValue = getSimpleArpTriggerMode(); return true;
+    default: break;
+    }
+
+    id = storedParamID(*this, id, false);
+    if (getParameterType(id) == kParamText) {
+        const bool bPicker = IsFilePicker(id), bSample = bPicker && getPlugInSubID() == kSampleInstrument;
+        *pValue =
+            fileListParamToResourceType(id) != kNumResourceTypes && !bSample ? getIntFromFileList(id, !bPicker) : 0;
+        return true;
+    }
+    if (bool const* pBool = StorageOf<bool>(*this, id, kParamBool)) {
+        *pValue = *pBool;
+        return true;
+    }
+    int const* pInt = StorageOf<int>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
+    if (pInt)
+        *pValue = *pInt;
+    return pInt;
+}
+
+void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    if (IsZoneParam(id) && getParameterType(id) == kParamInt)
+        return SetZoneInt(*this, id, iValue);
+    if (IsModSlotParam(id))
+        return SetModSlotInt(*this, id, iValue);
+    if (id >= kALoop && id <= kDLoop)
+        return setSourceLoopMode(id - kALoop, LoopMode(iValue));
+    if (isParamCommand(id))
+        return runParamCommand(*this, id, iValue);
+
+    // What is in a slot isn't a number only
+    const bool bAdditive = id >= kAAdEfT1 && id <= kDAdEfT3, bSpectral = id >= kASpEfT1 && id <= kDSpEfT2;
+    const bool bRack = id >= kSlt1On && id <= kSlt16Tp4 && (id - kSlt1On) % 2;
+    if (bAdditive || bSpectral || bRack) {
+        const int i = id - (bAdditive ? kAAdEfT1 : bSpectral ? kASpEfT1 : kSlt1On);
+        if (bAdditive)
+            setAdditiveEffectType(i % kQuasarSources, i / kQuasarSources, AdditiveEffectType(iValue), false);
+        else if (bSpectral)
+            setSpectralEffectType(i % kQuasarSources, i / kQuasarSources, SpectralEffectType(iValue));
+        else
+            setEffectType(i / 2 / kQuasarRackSlots, i / 2 % kQuasarRackSlots, EffectType(iValue), false);
+        if (!shell.isValueBroadcastSuppressed())
+            shell.requestParameterListRefresh();
+        return;
+    }
+
+    switch (id) {
+    case kArpNum:
+    case kRemixCellNames: return;
+    case kSimplePolyphony: return setSimplePolyphonyMode(SimplePolyphonyMode(iValue));
+    case kSimpleArpTrig: return setSimpleArpTriggerMode(SimpleArpTriggerMode(iValue));
+    default: break;
+    }
+
+    id = storedParamID(*this, id, true);
+    if (getParameterType(id) == kParamText) {
+        const bool bPicker = IsFilePicker(id);
+        if (fileListParamToResourceType(id) != kNumResourceTypes && !(bPicker && getPlugInSubID() == kSampleInstrument))
+            setIntViaFileList(id, iValue, !bPicker);
+        return;
+    }
+    int* pInt = StorageOf<int>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
+    if (!pInt)
+        return;
+    const bool bNewQuality = id == kQuality && *pInt != iValue;
+    *pInt = iValue;
+    if (bNewQuality) {
+        const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+        shell.reset(false);
+    }
+}
+
+bool QuasarPreset::getBoolParamValue(QuasarParamID id, bool* pValue)
+{
+    if (IsModSlotParam(id)) {
+        *pValue = GetModSlotInt(*this, id) != 0;
+        return true;
+    }
+    if (id == kIsArpeggiated || id == kIsLayered) {
+        *pValue = id == kIsArpeggiated ? isArpeggiated() : isLayered();
+        return true;
+    }
+    if (id == kZnLoopXE) {
+        const std::shared_ptr<KAZone> pZone = CurrentZone(*this);
+        if (pZone)
+            *pValue = pZone->loopCrossfadeOn;
+        return bool(pZone);
+    }
+    bool const* pBool = StorageOf<bool>(*this, storedParamID(*this, id, false), kParamBool);
+    if (pBool)
+        *pValue = *pBool;
+    return pBool;
+}
+
+void QuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
+{
+    if (IsModSlotParam(id))
+        return SetModSlotInt(*this, id, bValue);
+    if (id >= kSSolo && id <= kS4Solo)
+        return updateSoloState(id == kSSolo ? SCur : id - kS1Solo, bValue);
+    if (id == kZnLoopXE) {
+        if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
+            pZone->loopCrossfadeOn = bValue;
+        return;
+    }
+    if (id == kLegV1Arp)
+        return; // ends with switchOffLegacyArpMode
+    if (bool* pBool = StorageOf<bool>(*this, storedParamID(*this, id, true), kParamBool))
+        *pBool = bValue;
+}
+
+static float* FloatStorage(QuasarPreset& preset, QuasarParamID id)
+{
+    if (effectTypeForLegacyEffectParam(id) != kEffectNone)
+        id = preset.convertLegacyEffectParam(id);
+    return StorageOf<float>(preset, id, kParamFloat);
+}
+
+bool QuasarPreset::getFloatParamValue(QuasarParamID id, float* pValue)
+{
+    if (float KAZone::*pMember = ZoneFloat(id)) {
+        const std::shared_ptr<KAZone> pZone = CurrentZone(*this);
+        if (pZone)
+            *pValue = (*pZone).*pMember;
+        return bool(pZone);
+    }
+    if (id == kModSmoth) {
+        ControlSignal const* pSignal = editedSignal(*this);
+        if (pSignal)
+            *pValue = pSignal->m_fSmoothing;
+        return pSignal;
+    }
+    float const* pFloat = FloatStorage(*this, id);
+    if (pFloat)
+        *pValue = *pFloat;
+    return pFloat;
+}
+
+void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
+{
+    if (float KAZone::*pMember = ZoneFloat(id)) {
+        if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
+            (*pZone).*pMember = fValue;
+        return;
+    }
+    if (id == kModSmoth) {
+        if (ControlSignal* pSignal = editedSignal(*this))
+            pSignal->m_fSmoothing = fValue;
+        return;
+    }
+    if (float* pFloat = FloatStorage(*this, id))
+        *pFloat = fValue;
+}
+
+int QuasarPreset::getIntParamValue(QuasarParamID id)
+{
+    int iValue = 0;
+    return getIntParamValue(id, &iValue) ? iValue : 0;
+}
+
+bool QuasarPreset::getBoolParamValue(QuasarParamID id)
+{
+    bool bValue = false;
+    return getBoolParamValue(id, &bValue) && bValue;
+}
+
+float QuasarPreset::getFloatParamValue(QuasarParamID id)
+{
+    float fValue = 0;
+    return getFloatParamValue(id, &fValue) ? fValue : 0;
+}
+
+// Defaults
+
+static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParameterInfo const& info)
+{
+    bool bOn;
+    const int iFilter = preset.getFilterTypeForParam(preset.getParamIDResolvingCurrSource(id, true), bOn);
+    const bool bTuned = (iFilter >= 27 && iFilter <= 29) || iFilter == 31 || iFilter == 36; // combs, FM, ring modulator
+    if (bTuned)
+        return 0.5f;
+    if (iFilter < 0) {
+        if (info.effectInfo)
+            return info.effectInfo->defaultValue;
+        if (id >= kAAdEP1 && id <= kDAdEP12)
+            return preset.getAdditiveEffectParamDefaultValue((id - kAAdEP1) % 4, (id - kAAdEP1) / 4, -1);
+        if (id >= kASpEP1 && id <= kDSpEP8)
+            return preset.getSpectralEffectParamDefaultValue((id - kASpEP1) % 4, (id - kASpEP1) / 4, -1);
+    }
+    return info.record->defaultValue.m_f;
+}
+
+static float DefaultOfEffect(EffectParameterInfo const& info)
+{
+    const int iHighest = info.valueCount - 1;
+    if (info.type == kParamBool)
+        return info.defaultValue != 0 ? 1.0f : 0.0f;
+    if (info.type != kParamInt)
+        return info.defaultValue;
+    return iHighest > 0 ? std::clamp(info.defaultValue / float(iHighest), 0.0f, 1.0f) : 0.0f;
+}
+
+float QuasarPreset::getParamDefaultFloat(QuasarParamID id)
+{
+    const QuasarParameterInfo info = parameterInfo(*this, id);
+    if (!info.record)
+        return 0;
+    const ParamDefault value = info.record->defaultValue;
+    switch (info.record->type) {
+    case kParamInt: {
+        const int iHighest = info.record->valueCount - 1;
+        const int iPosition = isBendDown(id) ? -value.m_i : value.m_i;
+        return iHighest > 0 ? std::clamp(float(iPosition) / float(iHighest), 0.0f, 1.0f) : 0.0f;
+    }
+    case kParamBool: return value.m_i ? 1.0f : 0.0f;
+    case kParamFloat: return info.effectInfo ? DefaultOfEffect(*info.effectInfo) : value.m_f;
+    case kParamModulated: return DefaultOfSignal(*this, id, info);
+    default: return 0;
+    }
+}
+
+void QuasarPreset::setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast)
+{
+    for (int id = idFirst; id <= (idLast ? idLast : idFirst); ++id) {
+        const QuasarParameterInfo info = parameterInfo(*this, id);
+        if (!info.record)
+            continue;
+        const QuasarParamID idHere = QuasarParamID(id);
+        const ParamDefault value = info.record->defaultValue;
+        switch (info.record->type) {
+        case kParamInt: setIntParamValue(idHere, value.m_i); break;
+        case kParamBool: setBoolParamValue(idHere, value.m_i != 0); break;
+        case kParamFloat: setFloatParamValue(idHere, getParamDefaultFloat(idHere)); break;
+        case kParamModulated:
+            if (ControlSignal* pSignal = getCSParamValue(idHere, false)) {
+                for (int i = 0; i < pSignal->m_uMaxModulators; ++i)
+                    pSignal->clearSlot(i);
+                pSignal->resizeNumModulators();
+                pSignal->m_fValue = info.effectInfo ? info.effectInfo->defaultValue : value.m_f;
+            }
+            break;
+        case kParamText: setStringParamValue(idHere, value.m_p); break;
+        default: break;
+        }
+    }
+}
+}
