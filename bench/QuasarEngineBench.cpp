@@ -1,0 +1,44 @@
+// Quasar's engine with the sound of a new preset
+#include "Timing.h"
+#include "quasar/audio/engine/EngineRig.h"
+#include <cstdio>
+
+static void Measure(char const* pWhat, EngineRig<>& rig)
+{
+    constexpr int kBlocks = 200;
+    const double dTime = Nanoseconds(
+        [&] {
+            rig.m_vLeft.clear();
+            rig.m_vRight.clear();
+            rig.Run(kBlocks);
+        },
+        2);
+    std::printf("%-32s %7.1f ns a frame\n", pWhat, dTime / (kBlocks * kQuasarBlock));
+}
+
+int main()
+{
+    std::printf("%-32s %7.1f ms\n", "new instance", Nanoseconds([] { EngineRig rig; }, 1) * 1e-6);
+    EngineRig rig;
+    rig.m_Preset.Set(kNmVoices, 32);
+    Measure("silent", rig);
+    int iNotes = 0;
+    for (int iMore : { 1, 7, 24 }) {
+        for (int i = 0; i < iMore; ++i)
+            rig.NoteOn(36 + 2 * iNotes++);
+        Measure((std::to_string(iNotes) + " notes").c_str(), rig);
+    }
+
+    double dBlock = 1e30;
+    for (int iRound = 0; iRound < 20; ++iRound) {
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        rig.Run(4);
+        for (int i = 0; i < 32; ++i)
+            rig.NoteOn(36 + i);
+        const CFlushDenormals flush;
+        const auto tStart = std::chrono::steady_clock::now();
+        rig.Run();
+        dBlock = std::min(dBlock, std::chrono::duration<double>(std::chrono::steady_clock::now() - tStart).count());
+    }
+    std::printf("%-32s %7.2f ms for the block, which lasts %.2f\n", "32 notes at once", dBlock * 1e3, 64 / 48.0);
+}
