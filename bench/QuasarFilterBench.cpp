@@ -21,14 +21,15 @@ int main()
     for (int iType = 0; iType < kNumFilterTypes; ++iType) {
         std::vector<std::unique_ptr<MMFilter>> vFilters;
         std::vector<MMFilter::TJob> vJobs;
+        float aaCutoff[kNotes][5];
+        static constexpr float aResonance[5] = { 0.3f, 0.3f, 0.3f, 0.3f, 0.3f }, aDrive[5] = {};
         for (int i = 0; i < kNotes; ++i) {
             vFilters.push_back(std::make_unique<MMFilter>(48000.0f));
             TMMFilterSettings s;
             s.m_type = iType;
-            s.m_cutoff = 0.5f + 0.02f * float(i);
-            s.m_resonance = 0.3f;
-            s.m_version = 1;
-            vJobs.push_back({ vFilters.back().get(), s, s_aaOut[2 * i], s_aaOut[2 * i + 1] });
+            std::fill_n(aaCutoff[i], 5, 0.5f + 0.02f * float(i));
+            vJobs.push_back(
+                { vFilters.back().get(), s, 5, aaCutoff[i], aResonance, aDrive, s_aaOut[2 * i], s_aaOut[2 * i + 1] });
         }
         const auto copy = [&] { std::copy(&s_aaIn[0][0], &s_aaIn[0][0] + 64 * 2 * kNotes, &s_aaOut[0][0]); };
         const double dCopy = Nanoseconds(copy);
@@ -44,16 +45,19 @@ int main()
         float fMove = 0.001f;
         const double dMoving = time([&] {
             fMove = -fMove;
-            for (auto& job : vJobs)
-                job.m_settings.m_cutoff += fMove;
+            for (auto& af : aaCutoff)
+                for (int k = 0; k < 5; ++k)
+                    af[k] += fMove * float(k);
             MMFilter::processTogether(vJobs);
         });
         for (auto& job : vJobs)
             job.m_right = nullptr;
         const double dMono = time([&] { MMFilter::processTogether(vJobs); });
         const double dAlone = time([&] {
-            for (int i = 0; i < kNotes; ++i)
-                vJobs[size_t(i)].m_filter->process(vJobs[size_t(i)].m_settings, s_aaOut[2 * i], s_aaOut[2 * i + 1]);
+            for (int i = 0; i < kNotes; ++i) {
+                vJobs[size_t(i)].m_right = s_aaOut[2 * i + 1];
+                MMFilter::processTogether({ &vJobs[size_t(i)], 1 });
+            }
         });
         std::printf("%4d %9.1f %7.1f %5.1f %6.1f\n", iType, dTogether, dMoving, dMono, dAlone);
     }

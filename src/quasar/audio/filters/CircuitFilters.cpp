@@ -1,16 +1,45 @@
 #include "quasar/audio/filters/CircuitFilters.h"
+#include "dsp/FastMath.h"
+#include "dsp/synthfilters/circuits/LadderCircuit.h"
+#include "dsp/synthfilters/circuits/MS20Circuit.h"
+#include "dsp/synthfilters/circuits/OTACircuit.h"
+#include "dsp/synthfilters/circuits/StateVarCircuit.h"
+#include "dsp/synthfilters/circuits/SteepCircuit.h"
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 namespace QuasarAudioLib2 {
 
 namespace {
 
+using TChannel = CCircuitFilter::TChannel;
+
 template <class V> struct TLaneControls
 {
     V m_fCutoff, m_fResonance, m_fDrive, m_fLevel;
 };
+
+inline TFloat8 ExactExp2(TFloat8 v)
+{
+    return Join8(::ExactExp2(__builtin_shufflevector(v, v, 0, 1, 2, 3)),
+                 ::ExactExp2(__builtin_shufflevector(v, v, 4, 5, 6, 7)));
+}
+inline TFloat4 ExactExp2(TFloat4 v) { return ::ExactExp2(v); }
+
+// tan(pi f / fs), f / fs up to the given share
+template <class V> V CutoffCoefficient(V vNote, float fs, float fMaximum)
+{
+    const V f = 440.0f / fs * ExactExp2(vNote * (1.0f / 12.0f) - 5.75f);
+    const V x = 3.1415927f * MinLanes(f, Splat<V>(fMaximum)), x2 = x * x;
+    const V vSin =
+        x * (1.0f + x2 * (-1.6666667e-1f +
+                          x2 * (8.3333333e-3f + x2 * (-1.9841270e-4f + x2 * (2.7557319e-6f + x2 * -2.5052108e-8f)))));
+    const V vCos =
+        1.0f +
+        x2 * (-0.5f + x2 * (4.1666667e-2f +
+                            x2 * (-1.3888889e-3f + x2 * (2.4801587e-5f + x2 * (-2.7557319e-7f + x2 * 2.0876757e-9f)))));
+    return vSin / vCos;
+}
 
 // Coefficients of the high-passes within the circuits
 float OTAHighPass(float fs) { return 1.0f / (0.12320004f * fs); }
@@ -33,10 +62,24 @@ auto CascadeTap(unsigned uMode)
     };
 }
 
-// Each circuit: its state, and the step for one sample
+// Each circuit: its state and how it starts, its controls for note, resonance and drive, and the step for one sample
 struct TOTA
 {
     template <class V> using TState = TOTAState<V>;
+    template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
+    {
+        const V p = 0.38461536f * d;
+        return { CutoffCoefficient(n, fs, 0.45f), 4.4444447f * r, p, (6.3095737f * p + 2.957856f) / (5.7692304f * p) };
+    }
+    static TOTAState<TFloat4> Start(const TLaneControls<TFloat4>& c, float)
+    {
+        TOTAState<TFloat4> s{};
+        s.d4 = 1.0f / (1.0f + c.m_fCutoff);
+        s.r1 = s.r2 = s.r3 = c.m_fCutoff * s.d4;
+        s.p1 = s.p4 = c.m_fCutoff;
+        s.k = c.m_fResonance;
+        return s;
+    }
     static auto Step(unsigned uMode, float fs)
     {
         const float w = OTAHighPass(fs), hw = 1.0f / (1.0f + w);
@@ -48,9 +91,24 @@ struct TOTA
         };
     }
 };
+
 struct TLadder
 {
     template <class V> using TState = TLadderState<V>;
+    template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
+    {
+        const V k = 4.4444447f * r;
+        return { CutoffCoefficient(n, fs, 0.45f), k, d,
+                 (1.0f + 0.25f * k) * (5.0118723f * d + 9.988128f) / (15.0f * d) };
+    }
+    static TLadderState<TFloat4> Start(const TLaneControls<TFloat4>& c, float)
+    {
+        TLadderState<TFloat4> s{};
+        s.d4 = 1.0f / (1.0f + c.m_fCutoff);
+        s.r1 = s.r2 = s.r3 = c.m_fCutoff * s.d4;
+        s.t0 = Splat4(1.0f);
+        return s;
+    }
     static auto Step(unsigned uMode, float fs)
     {
         const float w = LadderHighPass(fs), hw = 1.0f / (1.0f + w);
@@ -59,18 +117,43 @@ struct TLadder
         };
     }
 };
+
 struct TMS20
 {
     template <class V> using TState = TMS20State<V>;
+    template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
+    {
+        const V p = 0.41f * d;
+        return { 1.0069879f * CutoffCoefficient(n, fs, 0.48f), 2.2222223f / 1.0034878f * r, p,
+                 (2.1f * p + 5.9374833f) / (6.209544f * p) };
+    }
+    static TMS20State<TFloat4> Start(const TLaneControls<TFloat4>& c, float fs)
+    {
+        TMS20State<TFloat4> s;
+        ClearMS20(s, c.m_fCutoff[0], c.m_fResonance[0], MS20HighPass(fs));
+        return s;
+    }
     static auto Step(unsigned uMode, float fs)
     {
         const float a = MS20HighPass(fs), fLow = uMode == 0, fBand = uMode == 1, fHigh = uMode == 2;
         return [=](auto x, auto& s, const auto& c) { return MS20Sample(x, s, c, a, fLow, fBand, fHigh); };
     }
 };
+
 template <bool bGritty, unsigned kMode> struct TStateVar
 {
     template <class V> using TState = TStateVarState<V>;
+    template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
+    {
+        return { CutoffCoefficient(n, fs, 0.48f), 2.0f * (1.0f - r) * (1.0f - r), d,
+                 bGritty ? (d + 2.0f) / (3.0f * d) : (d + 2.665651f) * 0.70794576f / (2.8560548f * d) };
+    }
+    static TStateVarState<TFloat4> Start(const TLaneControls<TFloat4>& c, float)
+    {
+        TStateVarState<TFloat4> s;
+        ClearStateVar(s, c.m_fCutoff[0], c.m_fResonance[0]);
+        return s;
+    }
     static auto Step(unsigned, float)
     {
         return [](auto x, auto& s, const auto& c) {
@@ -85,9 +168,19 @@ template <bool bGritty, unsigned kMode> struct TStateVar
         };
     }
 };
+
 template <bool bHighPass> struct TSteep
 {
     template <class V> using TState = TSteepState<V>;
+    template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
+    {
+        return { CutoffCoefficient(n, fs, 0.48f), 1.4142135f * (1.0f - r), d, V{} };
+    }
+    static TSteepState<TFloat4> Start(TLaneControls<TFloat4>& c, float)
+    {
+        c = TLaneControls<TFloat4>{ Splat4(0.0f), Splat4(0.0f), Splat4(1.0f), Splat4(1.0f) };
+        return {};
+    }
     static auto Step(unsigned, float)
     {
         return [](auto x, auto& s, const auto& c) { return SteepSample<bHighPass>(x, s, c); };
@@ -95,25 +188,25 @@ template <bool bHighPass> struct TSteep
 };
 
 // Four frames of as many channels as a vector has lanes, and back
-void LoadFrames(const CCircuitFilter::TChannel* const* ap, int i, TFloat4* p)
+void LoadFrames(const TChannel* const* ap, int i, TFloat4* p)
 {
     for (int j = 0; j < 4; ++j)
         p[j] = Load4(ap[j]->m_buffer + i);
     Transpose4(p);
 }
-void LoadFrames(const CCircuitFilter::TChannel* const* ap, int i, TFloat8* p)
+void LoadFrames(const TChannel* const* ap, int i, TFloat8* p)
 {
     for (int j = 0; j < 4; ++j)
         p[j] = Join8(Load4(ap[j]->m_buffer + i), Load4(ap[j + 4]->m_buffer + i));
     Transpose4(p);
 }
-void StoreFrames(const CCircuitFilter::TChannel* const* ap, int iCount, int i, TFloat4* p)
+void StoreFrames(const TChannel* const* ap, int iCount, int i, TFloat4* p)
 {
     Transpose4(p);
     for (int j = 0; j < std::min(iCount, 4); ++j)
         Store4(ap[j]->m_buffer + i, p[j]);
 }
-void StoreFrames(const CCircuitFilter::TChannel* const* ap, int iCount, int i, TFloat8* p)
+void StoreFrames(const TChannel* const* ap, int iCount, int i, TFloat8* p)
 {
     Transpose4(p);
     for (int j = 0; j < std::min(iCount, 4); ++j)
@@ -122,259 +215,201 @@ void StoreFrames(const CCircuitFilter::TChannel* const* ap, int iCount, int i, T
         Store4(ap[j]->m_buffer + i, __builtin_shufflevector(p[j - 4], p[j - 4], 4, 5, 6, 7));
 }
 
-// Runs up to kVectors vectors full of channels. A sample waits for the one before; two vectors wait at the same time.
-template <class TCircuit, class V, int kVectors>
-void RunLanes(const CCircuitFilter::TChannel* pChannels, int iCount, int n, int iRepeat, unsigned uMode, float fs)
+struct TRun
 {
-    constexpr int kLanes = int(sizeof(V) / sizeof(float));
+    const TChannel* m_pChannels;
+    int m_iCount, m_iParts, m_iFrames, m_iRepeat;
+    unsigned m_uMode;
+    float m_fRate;
+};
+
+// Up to kVectors vectors full of channels. A sample waits for the one before; two vectors wait at the same time.
+template <class TCircuit, class V, int kVectors> void RunLanes(const TRun& run)
+{
+    constexpr int kLanes = int(sizeof(V) / sizeof(float)), kAll = kVectors * kLanes;
     using TState = typename TCircuit::template TState<V>;
     constexpr size_t kValues = sizeof(TState) / sizeof(V);
-    using TValues = std::array<V, kValues>;
+    using TRows = float[kAll];
 
-    const CCircuitFilter::TChannel* ap[kVectors * kLanes]; // the last one again where there are fewer
+    const TChannel* ap[kAll]; // the last one again where there are fewer
+    alignas(64) TRows aValues[kValues], aControls[4];
+    for (int j = 0; j < kAll; ++j) {
+        ap[j] = run.m_pChannels + std::min(j, run.m_iCount - 1);
+        for (size_t k = 0; k < kValues; ++k)
+            aValues[k][j] = (*ap[j]->m_state)[k];
+        aControls[0][j] = ap[j]->m_reached->m_fCutoff;
+        aControls[1][j] = ap[j]->m_reached->m_fResonance;
+        aControls[2][j] = ap[j]->m_reached->m_fDrive;
+        aControls[3][j] = ap[j]->m_reached->m_fLevel;
+    }
+    const auto load = [](const TRows& row, int g) { return LoadLanes<V>(row + g * kLanes); };
     TState aState[kVectors];
-    TLaneControls<V> aAt[kVectors], aStep[kVectors];
-    const float fInvSteps = 1.0f / float(n * iRepeat);
+    TLaneControls<V> aAt[kVectors], aStep[kVectors], aTarget[kVectors];
     for (int g = 0; g < kVectors; ++g) {
-        TValues values;
-        for (int j = 0; j < kLanes; ++j) {
-            const CCircuitFilter::TChannel& c = pChannels[std::min(g * kLanes + j, iCount - 1)];
-            ap[g * kLanes + j] = &c;
-            for (size_t k = 0; k < kValues; ++k)
-                values[k][j] = c.m_state[k];
-            const auto set = [&](V TLaneControls<V>::*pTo, float TCircuitControls::*pFrom) {
-                (aAt[g].*pTo)[j] = c.m_from.*pFrom;
-                (aStep[g].*pTo)[j] = (c.m_to.*pFrom - c.m_from.*pFrom) * fInvSteps;
-            };
-            set(&TLaneControls<V>::m_fCutoff, &TCircuitControls::m_fCutoff);
-            set(&TLaneControls<V>::m_fResonance, &TCircuitControls::m_fResonance);
-            set(&TLaneControls<V>::m_fDrive, &TCircuitControls::m_fDrive);
-            set(&TLaneControls<V>::m_fLevel, &TCircuitControls::m_fLevel);
-        }
+        std::array<V, kValues> values;
+        for (size_t k = 0; k < kValues; ++k)
+            values[k] = load(aValues[k], g);
         aState[g] = std::bit_cast<TState>(values);
+        aAt[g] = { load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), load(aControls[3], g) };
     }
 
-    const auto step = TCircuit::Step(uMode, fs);
-    const float fShare = 1.0f / float(iRepeat);
-    for (int i = 0; i + 3 < n; i += 4) {
-        V aFrames[kVectors][4];
-        for (int g = 0; g < kVectors; ++g)
-            LoadFrames(ap + g * kLanes, i, aFrames[g]);
-        for (int k = 0; k < 4; ++k) {
-            V aSum[kVectors] = {};
-            for (int r = 0; r < iRepeat; ++r)
-                for (int g = 0; g < kVectors; ++g) {
-                    aSum[g] += step(aFrames[g][k], aState[g], aAt[g]);
-                    aAt[g].m_fCutoff += aStep[g].m_fCutoff;
-                    aAt[g].m_fResonance += aStep[g].m_fResonance;
-                    aAt[g].m_fDrive += aStep[g].m_fDrive;
-                    aAt[g].m_fLevel += aStep[g].m_fLevel;
-                }
+    const auto step = TCircuit::Step(run.m_uMode, run.m_fRate);
+    const int iRepeat = run.m_iRepeat, n = run.m_iFrames / run.m_iParts;
+    const float fShare = 1.0f / float(iRepeat), fInvSteps = 1.0f / float(n * iRepeat);
+    for (int p = 0; p < run.m_iParts; ++p) {
+        for (int j = 0; j < kAll; ++j) {
+            const CCircuitFilter::TSettings& settings = ap[j]->m_parts[p];
+            aControls[0][j] = settings.m_note;
+            aControls[1][j] = settings.m_resonance;
+            aControls[2][j] = settings.m_drive;
+        }
+        for (int g = 0; g < kVectors; ++g) {
+            TLaneControls<V>&at = aAt[g], &to = aTarget[g];
+            to = TCircuit::Controls(load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), run.m_fRate);
+            aStep[g] = { (to.m_fCutoff - at.m_fCutoff) * fInvSteps, (to.m_fResonance - at.m_fResonance) * fInvSteps,
+                         (to.m_fDrive - at.m_fDrive) * fInvSteps, (to.m_fLevel - at.m_fLevel) * fInvSteps };
+        }
+        for (int i = p * n; i + 3 < (p + 1) * n; i += 4) {
+            V aFrames[kVectors][4];
             for (int g = 0; g < kVectors; ++g)
-                aFrames[g][k] = fShare * aSum[g];
+                LoadFrames(ap + g * kLanes, i, aFrames[g]);
+            for (int k = 0; k < 4; ++k) {
+                V aSum[kVectors] = {};
+                for (int r = 0; r < iRepeat; ++r)
+                    for (int g = 0; g < kVectors; ++g) {
+                        aSum[g] += step(aFrames[g][k], aState[g], aAt[g]);
+                        aAt[g].m_fCutoff += aStep[g].m_fCutoff;
+                        aAt[g].m_fResonance += aStep[g].m_fResonance;
+                        aAt[g].m_fDrive += aStep[g].m_fDrive;
+                        aAt[g].m_fLevel += aStep[g].m_fLevel;
+                    }
+                for (int g = 0; g < kVectors; ++g)
+                    aFrames[g][k] = fShare * aSum[g];
+            }
+            for (int g = 0; g < kVectors; ++g)
+                StoreFrames(ap + g * kLanes, run.m_iCount - g * kLanes, i, aFrames[g]);
         }
         for (int g = 0; g < kVectors; ++g)
-            StoreFrames(ap + g * kLanes, iCount - g * kLanes, i, aFrames[g]);
+            aAt[g] = aTarget[g];
     }
 
     for (int g = 0; g < kVectors; ++g) {
-        const TValues values = std::bit_cast<TValues>(aState[g]);
-        for (int j = 0; j < std::min(kLanes, iCount - g * kLanes); ++j)
-            for (size_t k = 0; k < kValues; ++k)
-                ap[g * kLanes + j]->m_state[k] = values[k][j];
+        const auto values = std::bit_cast<std::array<V, kValues>>(aState[g]);
+        for (size_t k = 0; k < kValues; ++k)
+            StoreLanes(aValues[k] + g * kLanes, values[k]);
+        StoreLanes(aControls[0] + g * kLanes, aAt[g].m_fCutoff);
+        StoreLanes(aControls[1] + g * kLanes, aAt[g].m_fResonance);
+        StoreLanes(aControls[2] + g * kLanes, aAt[g].m_fDrive);
+        StoreLanes(aControls[3] + g * kLanes, aAt[g].m_fLevel);
+    }
+    for (int j = 0; j < run.m_iCount; ++j) {
+        for (size_t k = 0; k < kValues; ++k)
+            (*ap[j]->m_state)[k] = aValues[k][j];
+        *ap[j]->m_reached = { aControls[0][j], aControls[1][j], aControls[2][j], aControls[3][j] };
     }
 }
 
-template <class TCircuit>
-void RunCircuit(const CCircuitFilter::TChannel* pChannels, int iCount, int n, int iRepeat, unsigned uMode, float fs)
-{
-    if (iCount <= 4)
-        RunLanes<TCircuit, TFloat4, 1>(pChannels, iCount, n, iRepeat, uMode, fs);
-    else if (iCount <= 8)
-        RunLanes<TCircuit, TFloat8, 1>(pChannels, iCount, n, iRepeat, uMode, fs);
-    else
-        RunLanes<TCircuit, TFloat8, 2>(pChannels, iCount, n, iRepeat, uMode, fs);
-}
+constexpr int kMaxLanes = 16;
 
-// One channel's state, from a circuit's whose lanes are all alike
-template <class TState, size_t N> void KeepState(const TState& state, std::array<float, N>* pChannels)
+template <class TCircuit> void RunCircuit(const TRun& run)
 {
-    static_assert(sizeof(TState) <= N * sizeof(TFloat4));
-    const auto values = std::bit_cast<std::array<TFloat4, sizeof(TState) / sizeof(TFloat4)>>(state);
-    for (int c = 0; c < 2; ++c)
-        for (size_t i = 0; i < values.size(); ++i)
-            pChannels[c][i] = values[i][0];
+    if (run.m_iCount <= 4)
+        RunLanes<TCircuit, TFloat4, 1>(run);
+    else if (run.m_iCount <= 8)
+        RunLanes<TCircuit, TFloat8, 1>(run);
+    else
+        RunLanes<TCircuit, TFloat8, 2>(run);
 }
 
 } // namespace
 
-void CCircuitFilter::RunChannels(const TChannel* channels, int count, int n, int repeat, const CCircuitFilter& like)
+// Not at all for an unknown mode, which leaves the signal alone
+template <class F> void CCircuitFilter::WithCircuit(ECircuit circuit, unsigned int mode, F&& f)
 {
-    const unsigned uMode = like.m_mode;
-    const auto run = [&](auto circuit) {
-        RunCircuit<decltype(circuit)>(channels, count, n, repeat, uMode, like.m_sampleRate);
+    const auto withStateVar = [&]<bool bGritty>(std::bool_constant<bGritty>) {
+        switch (mode) {
+        case 0: f(TStateVar<bGritty, 0>()); break;
+        case 1: f(TStateVar<bGritty, 1>()); break;
+        case 2: f(TStateVar<bGritty, 2>()); break;
+        default: break;
+        }
     };
-    const auto runStateVar = [&]<bool bGritty>(std::bool_constant<bGritty>) {
-        if (uMode == 0)
-            run(TStateVar<bGritty, 0>());
-        else if (uMode == 1)
-            run(TStateVar<bGritty, 1>());
-        else
-            run(TStateVar<bGritty, 2>());
-    };
-    static constexpr unsigned kModes[] = { 6, 6, 3, 3, 3, 2 }; // unknown ones leave the signal alone
-    if (uMode >= kModes[like.m_circuit])
-        return;
-    switch (like.m_circuit) {
-    case kOTA: run(TOTA()); break;
-    case kLadder: run(TLadder()); break;
-    case kMS20: run(TMS20()); break;
-    case kStateVar: runStateVar(std::false_type()); break;
-    case kBee: runStateVar(std::true_type()); break;
+    switch (circuit) {
+    case kOTA:
+        if (mode < 6)
+            f(TOTA());
+        break;
+    case kLadder:
+        if (mode < 6)
+            f(TLadder());
+        break;
+    case kMS20:
+        if (mode < 3)
+            f(TMS20());
+        break;
+    case kStateVar: withStateVar(std::false_type()); break;
+    case kBee: withStateVar(std::true_type()); break;
     case kSteep:
-        if (uMode == 0)
-            run(TSteep<false>());
-        else
-            run(TSteep<true>());
+        if (mode == 0)
+            f(TSteep<false>());
+        else if (mode == 1)
+            f(TSteep<true>());
         break;
     }
 }
 
-void CCircuitFilter::processTogether(const TJob* jobs, int count, int n, int repeat)
+void CCircuitFilter::clearHistory()
+{
+    WithCircuit(m_circuit, m_mode, [this](auto circuit) {
+        using TCircuit = decltype(circuit);
+        TLaneControls<TFloat4> c = TCircuit::Controls(Splat4(m_settings.m_note), Splat4(m_settings.m_resonance),
+                                                      Splat4(m_settings.m_drive), m_sampleRate);
+        const auto state = TCircuit::Start(c, m_sampleRate);
+        constexpr size_t kValues = sizeof(state) / sizeof(TFloat4);
+        static_assert(kValues <= kMaxStateValues);
+        const auto values = std::bit_cast<std::array<TFloat4, kValues>>(state);
+        for (auto& channel : m_state)
+            for (size_t i = 0; i < kValues; ++i)
+                channel[i] = values[i][0];
+        m_reached = { c.m_fCutoff[0], c.m_fResonance[0], c.m_fDrive[0], c.m_fLevel[0] };
+    });
+}
+
+void CCircuitFilter::processTogether(const TJob* jobs, int count, int parts, int n, int repeat)
 {
     TChannel aChannels[kMaxLanes];
+    TControls aReached[kMaxLanes]; // both channels start where the last block ended
+    const CCircuitFilter& like = *jobs[0].m_filter;
     int iChannels = 0;
-    for (int i = 0; i < count; ++i) {
+    for (int i = 0, iFirst = 0; i < count; ++i) {
         CCircuitFilter& filter = *jobs[i].m_filter;
-        const TCircuitControls from = filter.m_reached;
-        if (filter.m_pending)
-            filter.m_reached = filter.Target();
-        filter.m_pending = false;
         float* const apBuffers[2] = { jobs[i].m_left, jobs[i].m_right };
-        for (int c = 0; c < 2 && apBuffers[c]; ++c)
-            aChannels[iChannels++] = { apBuffers[c], filter.m_state[c].data(), from, filter.m_reached };
-        if (iChannels > kMaxLanes - 2 || i + 1 == count) {
-            RunChannels(aChannels, iChannels, n, repeat, filter);
-            iChannels = 0;
+        for (int c = 0; c < 2 && apBuffers[c]; ++c, ++iChannels) {
+            aReached[iChannels] = filter.m_reached;
+            aChannels[iChannels] = { apBuffers[c], &filter.m_state[c], jobs[i].m_parts, &aReached[iChannels] };
         }
+        if (iChannels <= kMaxLanes - 2 && i + 1 < count)
+            continue;
+        const TRun run = { aChannels, iChannels, parts, n, repeat, like.m_mode, like.m_sampleRate };
+        WithCircuit(like.m_circuit, like.m_mode, [&](auto circuit) { RunCircuit<decltype(circuit)>(run); });
+        for (int c = 0; iFirst <= i; ++iFirst) {
+            jobs[iFirst].m_filter->m_reached = aReached[c];
+            c += jobs[iFirst].m_right ? 2 : 1;
+        }
+        iChannels = 0;
     }
 }
 
 void CCircuitFilter::process(float* buffer, int n)
 {
-    const TJob job = { this, buffer, nullptr };
-    processTogether(&job, 1, n, 1);
+    const TJob job = { this, buffer, nullptr, &m_settings };
+    processTogether(&job, 1, 1, n, 1);
 }
 
 void CCircuitFilter::process2(float* a, float* b, int n, KAFilter*)
 {
-    const TJob job = { this, a, b };
-    processTogether(&job, 1, n, 1);
-}
-
-float CCircuitFilter::CutoffCoefficient(float fMaximum) const
-{
-    const float f = 440.0f * std::exp2(m_note / 12.0f - 5.75f);
-    return std::tan(3.1415927f * std::min(f / m_sampleRate, fMaximum));
-}
-
-TCircuitControls OTATFilter::Target() const
-{
-    const float p = 0.38461536f * m_drive;
-    return { CutoffCoefficient(0.45f), 4.4444447f * m_resonance, p, (6.3095737f * p + 2.957856f) / (5.7692304f * p) };
-}
-
-void OTATFilter::clearHistory()
-{
-    m_reached = Target();
-    m_pending = true;
-    TOTAState<TFloat4> s{};
-    const float g = m_reached.m_fCutoff;
-    s.d4 = Splat4(1.0f / (1.0f + g));
-    s.r1 = s.r2 = s.r3 = g * s.d4;
-    s.p1 = s.p4 = Splat4(g);
-    s.k = Splat4(m_reached.m_fResonance);
-    KeepState(s, m_state);
-}
-
-TCircuitControls MoogTFilter::Target() const
-{
-    const float k = 4.4444447f * m_resonance, p = m_drive;
-    return { CutoffCoefficient(0.45f), k, p, (1.0f + 0.25f * k) * (5.0118723f * p + 9.988128f) / (15.0f * p) };
-}
-
-void MoogTFilter::clearHistory()
-{
-    m_reached = Target();
-    m_pending = true;
-    TLadderState<TFloat4> s{};
-    const float g = m_reached.m_fCutoff;
-    s.d4 = Splat4(1.0f / (1.0f + g));
-    s.r1 = s.r2 = s.r3 = g * s.d4;
-    s.t0 = Splat4(1.0f);
-    KeepState(s, m_state);
-}
-
-TCircuitControls MS20TFilter::Target() const
-{
-    const float p = 0.41f * m_drive;
-    return { 1.0069879f * CutoffCoefficient(0.48f), 2.2222223f * m_resonance / 1.0034878f, p,
-             (2.1f * p + 5.9374833f) / (6.209544f * p) };
-}
-
-void MS20TFilter::clearHistory()
-{
-    m_reached = Target();
-    m_pending = true;
-    TMS20State<TFloat4> s{};
-    ClearMS20(s, m_reached.m_fCutoff, m_reached.m_fResonance, MS20HighPass(m_sampleRate));
-    KeepState(s, m_state);
-}
-
-static float Damping(float fResonance) { return 2.0f * (1.0f - fResonance) * (1.0f - fResonance); }
-
-static TStateVarState<TFloat4> StateVarStart(const TCircuitControls& c)
-{
-    TStateVarState<TFloat4> s{};
-    ClearStateVar(s, c.m_fCutoff, c.m_fResonance);
-    return s;
-}
-
-TCircuitControls SVFTFilter::Target() const
-{
-    const float p = m_drive;
-    return { CutoffCoefficient(0.48f), Damping(m_resonance), p, (p + 2.665651f) * 0.70794576f / (2.8560548f * p) };
-}
-
-void SVFTFilter::clearHistory()
-{
-    m_reached = Target();
-    m_pending = true;
-    KeepState(StateVarStart(m_reached), m_state);
-}
-
-TCircuitControls BeeFilter::Target() const
-{
-    return { CutoffCoefficient(0.48f), Damping(m_resonance), m_drive, (m_drive + 2.0f) / (3.0f * m_drive) };
-}
-
-void BeeFilter::clearHistory()
-{
-    m_reached = Target();
-    m_pending = true;
-    KeepState(StateVarStart(m_reached), m_state);
-}
-
-TCircuitControls SteepFilter::Target() const
-{
-    return { CutoffCoefficient(0.48f), 1.4142135f * (1.0f - m_resonance), m_drive, 1.0f };
-}
-
-void SteepFilter::clearHistory()
-{
-    m_reached = {};
-    m_pending = true;
-    m_state[0] = m_state[1] = {};
+    const TJob job = { this, a, b, &m_settings };
+    processTogether(&job, 1, 1, n, 1);
 }
 
 } // namespace QuasarAudioLib2

@@ -1,135 +1,100 @@
 #pragma once
-#include "dsp/synthfilters/circuits/LadderCircuit.h"
-#include "dsp/synthfilters/circuits/MS20Circuit.h"
-#include "dsp/synthfilters/circuits/OTACircuit.h"
-#include "dsp/synthfilters/circuits/StateVarCircuit.h"
-#include "dsp/synthfilters/circuits/SteepCircuit.h"
 #include "quasar/audio/filters/KAFilter.h"
 #include <array>
 
 namespace QuasarAudioLib2 {
 
-// What a circuit reads; glides across a block after a change
-struct TCircuitControls
-{
-    float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 1.0f, m_fLevel = 1.0f; // the level: of the output
-};
-
-// The filters that model analog circuits. The drive is a gain in front, 1 and up.
+// The filters that model analog circuits. The drive is a gain in front, 1 and up. Settings glide across a block.
 class CCircuitFilter : public KAFilter
 {
 public:
-    void setMode(unsigned int mode) override { Set(m_mode, mode); }
-    void setSampleRate(float fs) override { Set(m_sampleRate, fs); }
-    void setCutoff(float note) override { Set(m_note, note); }
-    void setResonance(float resonance) override { Set(m_resonance, resonance); }
-    void setDrive(float drive) override { Set(m_drive, drive); }
+    struct TSettings
+    {
+        float m_note = 69.0f, m_resonance = 0.0f, m_drive = 1.0f;
+    };
+
+    void clearHistory() override;
+    void setMode(unsigned int mode) override { m_mode = mode; }
+    void setSampleRate(float fs) override { m_sampleRate = fs; }
+    void setCutoff(float note) override { m_settings.m_note = note; }
+    void setResonance(float resonance) override { m_settings.m_resonance = resonance; }
+    void setDrive(float drive) override { m_settings.m_drive = drive; }
     void process(float* buffer, int n) override;
     void process2(float* a, float* b, int n, KAFilter* partner) override; // doesn't need the partner
 
-    // Many filters of the same class, mode and sample rate at a time. Repeat 2: the sample rate is twice that of the
-    // buffers, each sample goes in twice and the mean of both comes out.
+    // Many filters of the same class, mode and sample rate at a time, each with settings for the end of every part of
+    // the block. Repeat 2: the sample rate is twice that of the buffers, each sample goes in twice and the mean of both
+    // comes out. Parts have a multiple of four samples.
     struct TJob
     {
         CCircuitFilter* m_filter;
         float *m_left, *m_right; // right null: mono
+        const TSettings* m_parts;
     };
-    static void processTogether(const TJob* jobs, int count, int n, int repeat);
+    static void processTogether(const TJob* jobs, int count, int parts, int n, int repeat);
     bool CanRunWith(const CCircuitFilter& other) const
     {
         return m_circuit == other.m_circuit && m_mode == other.m_mode && m_sampleRate == other.m_sampleRate;
     }
+    const TSettings& Settings() const { return m_settings; }
 
-    static constexpr int kMaxLanes = 16;
+    // What a circuit reads: made of the settings
+    struct TControls
+    {
+        float m_fCutoff, m_fResonance, m_fDrive, m_fLevel;
+    };
+    static constexpr int kMaxStateValues = 13;
     struct TChannel
     {
-        float *m_buffer, *m_state;
-        TCircuitControls m_from, m_to;
+        float* m_buffer;
+        std::array<float, kMaxStateValues>* m_state;
+        const TSettings* m_parts;
+        TControls* m_reached;
     };
 
 protected:
     enum ECircuit : int { kOTA, kLadder, kMS20, kStateVar, kBee, kSteep };
-    explicit CCircuitFilter(ECircuit circuit) : m_circuit(circuit) {}
-
-    // Needs a frequency up to the given share of the sample rate
-    float CutoffCoefficient(float fMaximum) const;
-    virtual TCircuitControls Target() const = 0;
-
-    static constexpr int kMaxStateValues = 13;
-    ECircuit m_circuit;
-    unsigned int m_mode = 0;
-    float m_sampleRate = 44100.0f, m_note = 0.0f, m_resonance = 0.0f, m_drive = 1.0f;
-    bool m_pending = true;
-    TCircuitControls m_reached;                         // at the end of the last block
-    std::array<float, kMaxStateValues> m_state[2] = {}; // of both channels
+    explicit CCircuitFilter(ECircuit circuit) : m_circuit(circuit) { clearHistory(); }
 
 private:
-    template <class T> void Set(T& to, T value)
-    {
-        to = value;
-        m_pending = true;
-    }
-    static void RunChannels(const TChannel* channels, int count, int n, int repeat, const CCircuitFilter& like);
+    template <class F> static void WithCircuit(ECircuit circuit, unsigned int mode, F&& f);
+
+    ECircuit m_circuit;
+    unsigned int m_mode = 0;
+    float m_sampleRate = 44100.0f;
+    TSettings m_settings;
+    TControls m_reached;                                // at the end of the last block
+    std::array<float, kMaxStateValues> m_state[2] = {}; // of both channels
 };
 
 // Low-, band- and high-pass with 24 dB per octave (12 dB for the band-pass), then with 12 dB (6 dB)
-class OTATFilter final : public CCircuitFilter
+struct OTATFilter final : CCircuitFilter
 {
-public:
-    OTATFilter() : CCircuitFilter(kOTA) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    OTATFilter() : CCircuitFilter(kOTA) {}
 };
-class MoogTFilter final : public CCircuitFilter
+struct MoogTFilter final : CCircuitFilter
 {
-public:
-    MoogTFilter() : CCircuitFilter(kLadder) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    MoogTFilter() : CCircuitFilter(kLadder) {}
 };
 
 // Low-, band- and high-pass
-class MS20TFilter final : public CCircuitFilter
+struct MS20TFilter final : CCircuitFilter
 {
-public:
-    MS20TFilter() : CCircuitFilter(kMS20) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    MS20TFilter() : CCircuitFilter(kMS20) {}
 };
-class SVFTFilter final : public CCircuitFilter
+struct SVFTFilter final : CCircuitFilter
 {
-public:
-    SVFTFilter() : CCircuitFilter(kStateVar) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    SVFTFilter() : CCircuitFilter(kStateVar) {}
 };
-class BeeFilter final : public CCircuitFilter
+struct BeeFilter final : CCircuitFilter
 {
-public:
-    BeeFilter() : CCircuitFilter(kBee) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    BeeFilter() : CCircuitFilter(kBee) {}
 };
 
 // Low- and high-pass with 60 dB per octave. The cutoff rises from 0 in the first block.
-class SteepFilter final : public CCircuitFilter
+struct SteepFilter final : CCircuitFilter
 {
-public:
-    SteepFilter() : CCircuitFilter(kSteep) { clearHistory(); }
-    void clearHistory() override;
-
-private:
-    TCircuitControls Target() const override;
+    SteepFilter() : CCircuitFilter(kSteep) {}
 };
 
 } // namespace QuasarAudioLib2

@@ -100,8 +100,8 @@ void MMFilter::TModels::TSlot::Make(int model, CDelayMemory* memories)
 void MMFilter::TModels::TSlot::Process(float* left, float* right, int n)
 {
     if (m_circuit) {
-        const CCircuitFilter::TJob job = { m_circuit, left, right };
-        CCircuitFilter::processTogether(&job, 1, n, m_factor);
+        const CCircuitFilter::TJob job = { m_circuit, left, right, &m_circuit->Settings() };
+        CCircuitFilter::processTogether(&job, 1, 1, n, m_factor);
         return;
     }
     if (m_factor == 1) {
@@ -222,51 +222,59 @@ void MMFilter::SetControls(TControls controls)
     m_controls = controls;
 }
 
-// The first point is the start of the block, the others are the ends of its parts
-void MMFilter::Run(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right)
+// Controls that stand still need no parts
+int MMFilter::PartsOf(const TJob& job)
 {
+    for (int p = 1; p + 1 < job.m_points; ++p)
+        if (job.m_cutoff[p] != job.m_cutoff[p + 1] || job.m_resonance[p] != job.m_resonance[p + 1] ||
+            job.m_drive[p] != job.m_drive[p + 1])
+            return job.m_points - 1;
+    return 1;
+}
+
+void MMFilter::Run(const TJob& job)
+{
+    float* const apBuffers[2] = { job.m_left, job.m_right };
     if (m_type < 0)
-        SetType(settings, points[0]);
+        SetType(job.m_settings, Point(job, 0));
     if (m_fadeIn) // the input, so that no echo begins with a click either
-        for (int i = 0; i < kFrames; ++i) {
-            left[i] *= float(i) / float(kFrames);
-            if (right)
-                right[i] *= float(i) / float(kFrames);
-        }
+        for (int c = 0; c < 2 && apBuffers[c]; ++c)
+            for (int i = 0; i < kFrames; ++i)
+                apBuffers[c][i] *= float(i) / float(kFrames);
     m_fadeIn = false;
 
     TModels::TSlot& slot = m_models->Current();
     if (auto* pPair = std::get_if<TModels::TPair<KAFilterBitRed>>(&slot.m_models))
-        pPair->m_left.m_truncate = pPair->m_right.m_truncate = settings.m_truncate;
-    const int iParts = int(points.size()) - 1, n = std::max(kFrames / iParts, 4);
-    for (int i = 0; i < kFrames; i += n) {
-        SetControls(points[size_t((i + n) * iParts / kFrames)]);
-        slot.Process(left + i, right ? right + i : nullptr, n);
+        pPair->m_left.m_truncate = pPair->m_right.m_truncate = job.m_settings.m_truncate;
+    const int iParts = PartsOf(job), n = kFrames / iParts;
+    for (int p = 0; p < iParts; ++p) {
+        SetControls(Point(job, p + 1));
+        slot.Process(job.m_left + p * n, job.m_right ? job.m_right + p * n : nullptr, n);
     }
-    Guard(left, right);
+    Guard(job.m_left, job.m_right);
 }
 
 // To another type while something sounds: the old models fade out over a block, and the new ones in at the same time
 // or, where both need the delay memory, in the next block.
-void MMFilter::Switch(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right)
+void MMFilter::Switch(const TJob& job)
 {
     float aaOld[2][kFrames];
-    float* const apBuffers[2] = { left, right };
+    float* const apBuffers[2] = { job.m_left, job.m_right };
     for (int c = 0; c < 2 && apBuffers[c]; ++c)
         std::copy_n(apBuffers[c], kFrames, aaOld[c]);
-    m_models->Current().Process(aaOld[0], right ? aaOld[1] : nullptr, kFrames);
-    Guard(aaOld[0], right ? aaOld[1] : nullptr);
+    m_models->Current().Process(aaOld[0], job.m_right ? aaOld[1] : nullptr, kFrames);
+    Guard(aaOld[0], job.m_right ? aaOld[1] : nullptr);
 
     const bool bUsesMemory = m_models->Current().m_usesMemory;
     m_type = -1;
     m_fadeIn = true;
-    const int iModel = ModelOf(settings.m_type, settings.m_version);
+    const int iModel = ModelOf(job.m_settings.m_type, job.m_settings.m_version);
     if (bUsesMemory && (iModel == kModelComb || iModel == kModelCombNeg || iModel == kModelCombDamp)) {
         for (int c = 0; c < 2 && apBuffers[c]; ++c)
             std::fill_n(apBuffers[c], kFrames, 0.0f);
     } else {
         m_models->m_current ^= 1;
-        Run(settings, points, left, right);
+        Run(job);
     }
     for (int c = 0; c < 2 && apBuffers[c]; ++c)
         for (int i = 0; i < kFrames; ++i)
@@ -288,19 +296,10 @@ void MMFilter::Guard(float* left, float* right)
         std::fill_n(apBuffers[c], kFrames, 0.0f);
 }
 
-void MMFilter::process(const TMMFilterSettings& settings, float* left, float* right)
-{
-    const TControls controls = { settings.m_cutoff, settings.m_resonance, settings.m_drive };
-    const TControls aPoints[2] = { controls, controls };
-    if (m_type >= 0 && IsNew(settings))
-        Switch(settings, aPoints, left, right);
-    else
-        Run(settings, aPoints, left, right);
-}
-
 void MMFilter::processTogether(std::span<const TJob> jobs)
 {
     constexpr size_t kMost = 64;
+    constexpr int kMostParts = 16;
     for (; jobs.size() > kMost; jobs = jobs.subspan(kMost))
         processTogether(jobs.first(kMost));
 
@@ -309,50 +308,61 @@ void MMFilter::processTogether(std::span<const TJob> jobs)
     int iWaiting = 0;
     for (const TJob& job : jobs) {
         MMFilter& filter = *job.m_filter;
-        if (filter.m_type < 0 || filter.IsNew(job.m_settings) || !filter.m_models->Current().m_circuit) {
-            filter.process(job.m_settings, job.m_left, job.m_right);
-        } else {
-            filter.SetControls({ job.m_settings.m_cutoff, job.m_settings.m_resonance, job.m_settings.m_drive });
+        if (job.m_points < 2 || job.m_points > kMostParts + 1)
+            continue;
+        if (filter.m_type >= 0 && filter.IsNew(job.m_settings))
+            filter.Switch(job);
+        else if (filter.m_type < 0 || !filter.m_models->Current().m_circuit)
+            filter.Run(job);
+        else
             apWaiting[iWaiting++] = &job;
-        }
     }
     while (iWaiting > 0) {
         CCircuitFilter::TJob aCircuits[kMost];
+        CCircuitFilter::TSettings aaParts[kMost][kMostParts];
         const TJob* apRun[kMost];
-        int iRun = 0, iRest = 0;
+        int iRun = 0, iRest = 0, iParts = 1;
         const TModels::TSlot& first = apWaiting[0]->m_filter->m_models->Current();
         for (int i = 0; i < iWaiting; ++i) {
             const TJob* const pJob = apWaiting[i];
             const TModels::TSlot& slot = pJob->m_filter->m_models->Current();
             if (slot.m_factor == first.m_factor && slot.m_circuit->CanRunWith(*first.m_circuit)) {
-                aCircuits[iRun] = { slot.m_circuit, pJob->m_left, pJob->m_right };
+                aCircuits[iRun] = { slot.m_circuit, pJob->m_left, pJob->m_right, aaParts[iRun] };
                 apRun[iRun++] = pJob;
+                iParts = std::max(iParts, PartsOf(*pJob));
             } else {
                 apWaiting[iRest++] = pJob;
             }
         }
-        CCircuitFilter::processTogether(aCircuits, iRun, kFrames, first.m_factor);
+        for (int i = 0; i < iRun; ++i)
+            for (int p = 0; p < iParts; ++p) {
+                MMFilter& filter = *apRun[i]->m_filter;
+                filter.SetControls(Point(*apRun[i], (p + 1) * (apRun[i]->m_points - 1) / iParts));
+                aaParts[i][p] = aCircuits[i].m_filter->Settings();
+            }
+        CCircuitFilter::processTogether(aCircuits, iRun, iParts, kFrames, first.m_factor);
         for (int i = 0; i < iRun; ++i)
             apRun[i]->m_filter->Guard(apRun[i]->m_left, apRun[i]->m_right);
         iWaiting = iRest;
     }
 }
 
+void MMFilter::process(const TMMFilterSettings& settings, float cutoff, float resonance, float drive, float* left,
+                       float* right)
+{
+    const float aCutoff[2] = { cutoff, cutoff }, aResonance[2] = { resonance, resonance }, aDrive[2] = { drive, drive };
+    const TJob job = { this, settings, 2, aCutoff, aResonance, aDrive, left, right };
+    processTogether({ &job, 1 });
+}
+
 void MMFilter::processA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,
                         float* right, bool truncate, bool, bool, int version, bool oversample,
                         MMFilterSaturationType saturation)
 {
-    constexpr int kMost = kFrames + 1;
-    if (points < 2 || points > kMost)
-        return;
-    TControls aPoints[kMost];
-    for (int i = 0; i < points; ++i)
-        aPoints[i] = { cutoff[i], resonance[i], drive[i] };
-    const TMMFilterSettings settings = { type, 0.0f, 0.0f, 0.0f, truncate, version, oversample, saturation };
-    if (m_type >= 0 && IsNew(settings))
-        Switch(settings, std::span(aPoints, size_t(points)), left, right);
-    else
-        Run(settings, std::span(aPoints, size_t(points)), left, right);
+    const TJob job = {
+        this, { type, truncate, version, oversample, saturation }, points, cutoff, resonance, drive, left, right
+    };
+    processTogether({ &job, 1 });
 }
 
 void MMFilter::processMonoA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,

@@ -6,18 +6,18 @@ namespace QuasarAudioLib2 {
 
 enum MMFilterSaturationType : int { kSaturationDefault, kSaturationNormal, kSaturationFat = 2 };
 
-// What a filter does in a block. Cutoff (12 + 120 * value as a note), resonance and drive go from 0 to 1.
+// What a filter is. Its cutoff (12 + 120 * value as a note), resonance and drive, all from 0 to 1, come apart.
 struct TMMFilterSettings
 {
-    int m_type = 0; // see FilterInfo.h
-    float m_cutoff = 1.0f, m_resonance = 0.0f, m_drive = 0.0f;
+    int m_type = 0;          // see FilterInfo.h
     bool m_truncate = false; // how older presets reduce bits
-    int m_version = 0;       // 0 for filters of older presets
+    int m_version = 1;       // 0 for filters of older presets
     bool m_oversample = true;
     MMFilterSaturationType m_saturation = kSaturationDefault;
 };
 
-// The filter of voices and effects: 39 types, each a mode of a filter model. Works on 64 frames in place.
+// The filter of voices and effects: 39 types, each a mode of a filter model. Works on 64 frames in place. Another type
+// under a held note fades in.
 class MMFilter
 {
 public:
@@ -28,21 +28,22 @@ public:
 
     void reset(float fs); // forgets the signal; allocates if the rate is higher than ever
 
+    void process(const TMMFilterSettings& settings, float cutoff, float resonance, float drive, float* left,
+                 float* right); // right null: mono
+
     // All filters that do the same work at a time, of voices above all, which then run side by side in lanes: the same
-    // result as one after another, in a fraction of the time. Settings are those at the end of the block.
+    // result as one after another, in a fraction of the time.
     struct TJob
     {
         MMFilter* m_filter;
         TMMFilterSettings m_settings;
-        float* m_left;
-        float* m_right; // null: mono
+        int m_points; // of the controls: the first is the start of the block, the last its end; 2, 3, 5, 9 or 17
+        const float *m_cutoff, *m_resonance, *m_drive;
+        float *m_left, *m_right; // right null: mono
     };
     static void processTogether(std::span<const TJob> jobs);
 
-    void process(const TMMFilterSettings& settings, float* left, float* right); // right null: mono
-
-    // With control values for the start and the end of the block, or for more points within it. The fourth array and
-    // the two flags in the middle are not read.
+    // The same for one filter. The fourth array and the two flags in the middle are not read.
     void processA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,
                   float* right, bool truncate, bool, bool, int version, bool oversample,
                   MMFilterSaturationType saturation);
@@ -56,14 +57,16 @@ private:
         float m_cutoff, m_resonance, m_drive;
     };
 
+    static TControls Point(const TJob& job, int i) { return { job.m_cutoff[i], job.m_resonance[i], job.m_drive[i] }; }
+    static int PartsOf(const TJob& job);
     bool IsNew(const TMMFilterSettings& settings) const
     {
         return settings.m_type != m_type || settings.m_oversample != m_oversample;
     }
     void SetType(const TMMFilterSettings& settings, const TControls& controls);
     void SetControls(TControls controls);
-    void Run(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right);
-    void Switch(const TMMFilterSettings& settings, std::span<const TControls> points, float* left, float* right);
+    void Run(const TJob& job);
+    void Switch(const TJob& job);
     void Guard(float* left, float* right);
 
     std::unique_ptr<TModels> m_models;

@@ -11,22 +11,26 @@ using TComplex = std::complex<double>;
 
 static double CutoffHz(double c) { return NoteHz(12.0 + 120.0 * c); }
 
-static TMMFilterSettings Settings(int iType, float fCutoff, float fResonance = 0.0f, float fDrive = 0.0f)
+struct TSettings : TMMFilterSettings
 {
-    TMMFilterSettings s;
-    s.m_type = iType;
-    s.m_cutoff = fCutoff;
-    s.m_resonance = fResonance;
-    s.m_drive = fDrive;
-    s.m_version = 1;
-    return s;
+    TSettings(int iType, float fCutoff, float fResonance = 0.0f, float fDrive = 0.0f)
+        : m_cutoff(fCutoff), m_resonance(fResonance), m_drive(fDrive)
+    {
+        m_type = iType;
+    }
+    float m_cutoff, m_resonance, m_drive;
+};
+
+static void Process(MMFilter& filter, const TSettings& s, float* pLeft, float* pRight)
+{
+    filter.process(s, s.m_cutoff, s.m_resonance, s.m_drive, pLeft, pRight);
 }
 
-static double Response(const TMMFilterSettings& s, double dFs, double dFreq, float fLevel = 0.001f)
+static double Response(const TSettings& s, double dFs, double dFreq, float fLevel = 0.001f)
 {
     MMFilter filter{ float(dFs) };
     return ResponseAt(
-        dFs, dFreq, [&](float* p) { filter.process(s, p, nullptr); }, fLevel);
+        dFs, dFreq, [&](float* p) { Process(filter, s, p, nullptr); }, fLevel);
 }
 
 // Small signals without resonance: circuits are linear there, with poles and zeros of their prototypes
@@ -89,7 +93,7 @@ TEST_CASE("Multimode filter: the pass filters' responses at several rates and cu
                         std::pow(std::cos(dAngle), 2) * c.m_Prototype(TComplex(0.0, dScale * std::tan(dAngle))) +
                         std::pow(std::sin(dAngle), 2) *
                             c.m_Prototype(TComplex(0.0, dScale * std::tan(dAngle + 0.5 * M_PI)));
-                    const double dGot = ToDb(Response(Settings(c.m_iType, fCutoff), dFs, f));
+                    const double dGot = ToDb(Response(TSettings(c.m_iType, fCutoff), dFs, f));
                     CHECK(std::abs(dGot - ToDb(c.m_dLevel * std::abs(h))) < 0.4);
                 }
             }
@@ -100,29 +104,29 @@ TEST_CASE("Multimode filter: clean filters, peaks, notches and combs at their cu
     const struct
     {
         std::string m_What;
-        TMMFilterSettings m_Settings;
+        TSettings m_Settings;
         double m_dRatio, m_dDb, m_dTolerance;
     } aCases[] = {
-        { "LP 12dB Clean", Settings(4, 0.5f), 1.0, 0.0, 0.1 },
-        { "LP 12dB Clean", Settings(4, 0.5f), 8.0, -36.1, 0.5 },
-        { "LP 12dB Clean, resonant", Settings(4, 0.5f, 0.5f), 1.0, 12.04, 0.1 },
-        { "HP 12dB Clean", Settings(21, 0.5f), 0.125, -36.0, 0.5 },
-        { "HP 12dB Clean", Settings(21, 0.5f), 4.0, 0.5, 0.6 },
-        { "BP 6dB Clean", Settings(13, 0.5f), 1.0, 1.0, 0.1 },
-        { "BP 6dB Clean, narrower than the rest", Settings(13, 0.5f), 4.0, -15.0, 1.5 },
-        { "Formant", Settings(32, 0.5f, 0.75f), 1.0, 3.52, 0.1 },
-        { "Formant, outside", Settings(32, 0.5f, 0.75f), 2.0, -14.0, 3.0 },
-        { "Peaking up", Settings(35, 0.5f, 0.75f, 0.5f), 1.0, 12.0, 0.2 },
-        { "Peaking down", Settings(35, 0.5f, 0.25f, 0.5f), 1.0, -12.0, 0.2 },
-        { "Peaking, far away", Settings(35, 0.5f, 0.75f, 0.0f), 4.0, 0.0, 0.2 },
-        { "Notch, far away", Settings(34, 0.5f, 0.1f), 4.0, 0.0, 1.0 },
-        { "Comb Pos: a peak of 1 / (1 - 0.99 r)", Settings(29, 0.4f, 0.5f), 3.0, 5.93, 0.3 },
-        { "Comb Pos: between peaks", Settings(29, 0.4f, 0.5f), 2.5, -3.49, 0.3 },
-        { "Comb Neg: peaks between", Settings(28, 0.4f, 0.5f), 2.5, 5.93, 0.3 },
-        { "Comb Neg: at the cutoff", Settings(28, 0.4f, 0.5f), 3.0, -3.49, 0.3 },
-        { "Comb PM: open in the middle", Settings(27, 0.4f, 0.5f), 2.3, 0.0, 0.3 },
-        { "Comb PM: positive above", Settings(27, 0.4f, 0.65f), 2.0, 24.0, 0.5 },
-        { "Comb PM: negative below", Settings(27, 0.4f, 0.35f), 2.5, 24.0, 0.5 },
+        { "LP 12dB Clean", TSettings(4, 0.5f), 1.0, 0.0, 0.1 },
+        { "LP 12dB Clean", TSettings(4, 0.5f), 8.0, -36.1, 0.5 },
+        { "LP 12dB Clean, resonant", TSettings(4, 0.5f, 0.5f), 1.0, 12.04, 0.1 },
+        { "HP 12dB Clean", TSettings(21, 0.5f), 0.125, -36.0, 0.5 },
+        { "HP 12dB Clean", TSettings(21, 0.5f), 4.0, 0.5, 0.6 },
+        { "BP 6dB Clean", TSettings(13, 0.5f), 1.0, 1.0, 0.1 },
+        { "BP 6dB Clean, narrower than the rest", TSettings(13, 0.5f), 4.0, -15.0, 1.5 },
+        { "Formant", TSettings(32, 0.5f, 0.75f), 1.0, 3.52, 0.1 },
+        { "Formant, outside", TSettings(32, 0.5f, 0.75f), 2.0, -14.0, 3.0 },
+        { "Peaking up", TSettings(35, 0.5f, 0.75f, 0.5f), 1.0, 12.0, 0.2 },
+        { "Peaking down", TSettings(35, 0.5f, 0.25f, 0.5f), 1.0, -12.0, 0.2 },
+        { "Peaking, far away", TSettings(35, 0.5f, 0.75f, 0.0f), 4.0, 0.0, 0.2 },
+        { "Notch, far away", TSettings(34, 0.5f, 0.1f), 4.0, 0.0, 1.0 },
+        { "Comb Pos: a peak of 1 / (1 - 0.99 r)", TSettings(29, 0.4f, 0.5f), 3.0, 5.93, 0.3 },
+        { "Comb Pos: between peaks", TSettings(29, 0.4f, 0.5f), 2.5, -3.49, 0.3 },
+        { "Comb Neg: peaks between", TSettings(28, 0.4f, 0.5f), 2.5, 5.93, 0.3 },
+        { "Comb Neg: at the cutoff", TSettings(28, 0.4f, 0.5f), 3.0, -3.49, 0.3 },
+        { "Comb PM: open in the middle", TSettings(27, 0.4f, 0.5f), 2.3, 0.0, 0.3 },
+        { "Comb PM: positive above", TSettings(27, 0.4f, 0.65f), 2.0, 24.0, 0.5 },
+        { "Comb PM: negative below", TSettings(27, 0.4f, 0.35f), 2.5, 24.0, 0.5 },
     };
     for (const auto& c : aCases)
         for (const double dFs : { 44100.0, 96000.0 }) {
@@ -131,18 +135,18 @@ TEST_CASE("Multimode filter: clean filters, peaks, notches and combs at their cu
             const double f = CutoffHz(double(c.m_Settings.m_cutoff)) * c.m_dRatio;
             CHECK(std::abs(ToDb(Response(c.m_Settings, dFs, f)) - c.m_dDb) < c.m_dTolerance);
         }
-    CHECK(ToDb(Response(Settings(34, 0.5f, 0.1f), 48000.0, CutoffHz(0.5))) < -60.0);
-    TMMFilterSettings old = Settings(34, 0.5f, 0.1f); // of presets without versions
+    CHECK(ToDb(Response(TSettings(34, 0.5f, 0.1f), 48000.0, CutoffHz(0.5))) < -60.0);
+    TSettings old = TSettings(34, 0.5f, 0.1f); // of presets without versions
     old.m_version = 0;
     CHECK(ToDb(Response(old, 48000.0, CutoffHz(0.5))) < -60.0);
-    old = Settings(29, 0.475f, 0.5f); // only the delayed signal, whole samples late
+    old = TSettings(29, 0.475f, 0.5f); // only the delayed signal, whole samples late
     old.m_version = 0;
     CHECK(std::abs(ToDb(Response(old, 44100.0, 882.0)) - 5.93) < 0.1);
     CHECK(std::abs(ToDb(Response(old, 44100.0, 1102.5)) + 3.49) < 0.1);
 }
 
 // Level of one frequency in what comes out
-static double PartAt(const TMMFilterSettings& s, double dIn, float fLevel, double dOut)
+static double PartAt(const TSettings& s, double dIn, float fLevel, double dOut)
 {
     constexpr double kFs = 48000.0;
     MMFilter filter{ float(kFs) };
@@ -152,7 +156,7 @@ static double PartAt(const TMMFilterSettings& s, double dIn, float fLevel, doubl
         float af[64];
         for (long k = 0; k < 64; ++k)
             af[k] = fLevel * float(std::sin(2.0 * M_PI * dIn / kFs * double(i + k)));
-        filter.process(s, af, nullptr);
+        Process(filter, s, af, nullptr);
         for (long k = 0; k < 64; ++k, ++i)
             if (b >= 750) // one second of 48000 frames
                 sum += double(af[k]) * std::polar(1.0, -2.0 * M_PI * dOut / kFs * double(i));
@@ -165,32 +169,32 @@ TEST_CASE("Multimode filter: types that are no filters do what they are called")
     const double f = 440.0; // at a cutoff of 0.475
     const auto near = [](double a, double b, double dTolerance) { return std::abs(a - b) < dTolerance; };
     // Ring modulator: sum and difference of both, nothing of the input
-    CHECK(near(PartAt(Settings(36, 0.475f, 1.0f), 1000.0, 0.5f, 1440.0), 0.25, 0.005));
-    CHECK(near(PartAt(Settings(36, 0.475f, 1.0f), 1000.0, 0.5f, 560.0), 0.25, 0.005));
-    CHECK(PartAt(Settings(36, 0.475f, 1.0f), 1000.0, 0.5f, 1000.0) < 0.002);
+    CHECK(near(PartAt(TSettings(36, 0.475f, 1.0f), 1000.0, 0.5f, 1440.0), 0.25, 0.005));
+    CHECK(near(PartAt(TSettings(36, 0.475f, 1.0f), 1000.0, 0.5f, 560.0), 0.25, 0.005));
+    CHECK(PartAt(TSettings(36, 0.475f, 1.0f), 1000.0, 0.5f, 1000.0) < 0.002);
     // FM: a sine at the cutoff, as loud as the input; with resonance sidebands
-    CHECK(near(PartAt(Settings(31, 0.475f, 0.0f), 1000.0, 0.5f, f), 0.5, 0.05));
-    CHECK(PartAt(Settings(31, 0.475f, 0.0f), 1000.0, 0.5f, f + 1000.0) < 0.01);
-    CHECK(PartAt(Settings(31, 0.475f, 0.2f), 1000.0, 0.5f, f + 1000.0) > 0.05);
+    CHECK(near(PartAt(TSettings(31, 0.475f, 0.0f), 1000.0, 0.5f, f), 0.5, 0.05));
+    CHECK(PartAt(TSettings(31, 0.475f, 0.0f), 1000.0, 0.5f, f + 1000.0) < 0.01);
+    CHECK(PartAt(TSettings(31, 0.475f, 0.2f), 1000.0, 0.5f, f + 1000.0) > 0.05);
     // Compressor: threshold -20 dB, ratio nearly 10. The detector hears the mean level of low notes
-    const double dQuiet = ToDb(PartAt(Settings(30, 0.5f, 1.0f), 60.0, 0.01f, 60.0) / 0.01);
-    const double dLoud = ToDb(PartAt(Settings(30, 0.5f, 1.0f), 60.0, 1.0f, 60.0));
+    const double dQuiet = ToDb(PartAt(TSettings(30, 0.5f, 1.0f), 60.0, 0.01f, 60.0) / 0.01);
+    const double dLoud = ToDb(PartAt(TSettings(30, 0.5f, 1.0f), 60.0, 1.0f, 60.0));
     CHECK(near(dQuiet, 0.0, 0.1));
     CHECK(dLoud < -10.0);
     CHECK(dLoud > -20.0);
     // Mech and Tube: louder and with harmonics as the cutoff rises
     for (const int iType : { 33, 37 }) {
         CAPTURE(iType);
-        CHECK(near(PartAt(Settings(iType, 0.0f, 1.0f, 0.0f), 1000.0, 0.1f, 1000.0), 0.15, 0.002)); // a level of 1.5
-        CHECK(PartAt(Settings(iType, 0.0f, 1.0f), 1000.0, 0.1f, 3000.0) < 1e-4);
-        CHECK(PartAt(Settings(iType, 1.0f, 1.0f), 1000.0, 0.5f, 3000.0) > 0.03);
+        CHECK(near(PartAt(TSettings(iType, 0.0f, 1.0f, 0.0f), 1000.0, 0.1f, 1000.0), 0.15, 0.002)); // a level of 1.5
+        CHECK(PartAt(TSettings(iType, 0.0f, 1.0f), 1000.0, 0.1f, 3000.0) < 1e-4);
+        CHECK(PartAt(TSettings(iType, 1.0f, 1.0f), 1000.0, 0.5f, 3000.0) > 0.03);
     }
     // Bits: at the end only 0 and full scale are left
     MMFilter bits(48000.0f), held(48000.0f);
     float af[64];
     for (int i = 0; i < 64; ++i)
         af[i] = float(i) / 64.0f;
-    bits.process(Settings(26, 1.0f, 1.0f), af, nullptr);
+    Process(bits, TSettings(26, 1.0f, 1.0f), af, nullptr);
     for (const float x : af)
         CHECK((x == 0.0f || near(double(x), 0.75, 1e-3) || near(double(x), 1.5, 1e-3)));
     // Downsampling: at a cutoff of 1500 Hz 16 samples are held
@@ -200,7 +204,7 @@ TEST_CASE("Multimode filter: types that are no filters do what they are called")
         const float fLast = af[63];
         for (int i = 0; i < 64; ++i)
             af[i] = float(64 * b + i);
-        held.process(Settings(38, fCutoff, 1.0f), af, nullptr);
+        Process(held, TSettings(38, fCutoff, 1.0f), af, nullptr);
         iSteps += b > 0 && af[0] != fLast;
         for (int i = 1; i < 64; ++i)
             iSteps += af[i] != af[i - 1];
@@ -222,18 +226,30 @@ TEST_CASE("Multimode filter: filters that run together do what each does alone")
     double dWorst = 0.0;
     for (int b = 0; b < 40; ++b) {
         static float s_aaa[2][kFilters][2][64];
-        std::vector<MMFilter::TJob> vJobs;
+        static float s_aaPoints[3][kFilters][5];
+        std::vector<TSettings> vSettings;
         for (int i = 0; i < kFilters; ++i) {
             for (int c = 0; c < 2; ++c)
                 for (int k = 0; k < 64; ++k)
                     s_aaa[0][i][c][k] = s_aaa[1][i][c][k] = Noise(u);
             // Most alike, some of other types, one that changes; mono and stereo
             const int iType = i == 5 ? 6 : i == 7 ? 4 : i == 9 && b > 20 ? 8 : 0;
-            const TMMFilterSettings s =
-                Settings(iType, 0.3f + 0.02f * float(i) + 0.01f * float(b % 7), 0.04f * float(i), 0.3f);
+            const TSettings s =
+                TSettings(iType, 0.3f + 0.02f * float(i) + 0.01f * float(b % 7), 0.04f * float(i), 0.3f);
             float* const pRight = i % 3 ? s_aaa[0][i][1] : nullptr;
-            vAlone[size_t(i)]->process(s, s_aaa[0][i][0], pRight);
-            vJobs.push_back({ vTogether[size_t(i)].get(), s, s_aaa[1][i][0], pRight ? s_aaa[1][i][1] : nullptr });
+            Process(*vAlone[size_t(i)], s, s_aaa[0][i][0], pRight);
+            vSettings.push_back(s);
+        }
+        std::vector<MMFilter::TJob> vJobs;
+        for (int i = 0; i < kFilters; ++i) {
+            const TSettings& s = vSettings[size_t(i)];
+            for (int k = 0; k < 5; ++k) {
+                s_aaPoints[0][i][k] = s.m_cutoff;
+                s_aaPoints[1][i][k] = s.m_resonance;
+                s_aaPoints[2][i][k] = s.m_drive;
+            }
+            vJobs.push_back({ vTogether[size_t(i)].get(), s, i % 2 ? 5 : 2, s_aaPoints[0][i], s_aaPoints[1][i],
+                              s_aaPoints[2][i], s_aaa[1][i][0], i % 3 ? s_aaa[1][i][1] : nullptr });
         }
         MMFilter::processTogether(vJobs);
         for (int i = 0; i < kFilters; ++i)
@@ -259,7 +275,7 @@ TEST_CASE("Multimode filter: every change of type under a held note is smooth, a
                 float af[64];
                 for (int k = 0; k < 64; ++k)
                     af[k] = 0.1f * float(std::sin(2.0 * M_PI * 110.0 / 48000.0 * double(64 * b + k)));
-                filter.process(Settings(b < 40 ? iFrom : iTo, 0.6f, 0.3f), af, nullptr);
+                Process(filter, TSettings(b < 40 ? iFrom : iTo, 0.6f, 0.3f), af, nullptr);
                 for (const float f : af) {
                     float& fStep = b >= 40 && b < 43 ? fJump : fSmooth;
                     if (b > 20)
@@ -280,7 +296,7 @@ TEST_CASE("Multimode filter: every change of type under a held note is smooth, a
             for (auto& af : aaf)
                 for (float& f : af)
                     f = b == 10 ? NAN : b == 12 ? 1e20f : Noise(u);
-            filter.process(Settings(iType, 1.0f, 1.0f, 1.0f), aaf[0], aaf[1]);
+            Process(filter, TSettings(iType, 1.0f, 1.0f, 1.0f), aaf[0], aaf[1]);
             for (const auto& af : aaf)
                 for (const float f : af) {
                     bFinite &= std::isfinite(f) && std::abs(f) <= 1000.0f;
