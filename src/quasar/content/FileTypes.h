@@ -1,0 +1,28 @@
+#pragma once
+#include "quasar/Types.h"
+
+// What file dialogs are asked for: one bit for each kind of file. Hosts know the numbers.
+enum eAudioFileTypeMask : uint64_t {
+    kFileAnalysis = 0x100000,
+    kFilePreset = 0x200000,
+    kFileSource = 0x1000000,
+    kFileEffects = 0x2000000,
+    kFileModMap = 0x4000000,
+    kFileSequencer = 0x8000000,
+    kFileEnvFollower = 0x10000000,
+    kFileAhdsr = 0x20000000,
+    kFileLfo = 0x40000000,
+    kFileMseg = 0x80000000,
+    kFileArp = 0x100000000,
+    kFileAcousticReverb = 0x200000000,
+    kFileDelay = 0x400000000,
+    kFileModFx = 0x800000000,
+    kFileClassicReverb = 0x1000000000,
+    kFileWaveshaper = 0x2000000000,
+    kFileConvolutionReverb = 0x4000000000,
+    kFilePhaser = 0x8000000000,
+    kFileCompressor = 0x10000000000,
+    kFileMidi = 0x20000000000,
+    kFileImpulseResponse = 0x10000, // this bit among others
+    kFileSavedSample = 0x347F7
+};

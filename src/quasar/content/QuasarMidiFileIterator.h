@@ -1,0 +1,21 @@
+#pragma once
+#include "quasar/Types.h"
+#include "platform/MidiFile.h"
+#include <string>
+#include <utility>
+
+// The notes of a MIDI file, one by one: those of the first track that has any. Many files begin with a track for the
+// tempo. A file that can't be read has none.
+class QuasarMidiFileIterator
+{
+public:
+    explicit QuasarMidiFileIterator(std::string const& sPath);
+    bool rewind(); // false: no notes
+    bool hasNextEvent() const { return m_uNext < m_vNotes.size(); }
+    // The note-on, and where the note starts and ends in beats. After the last one 0 and 0, and the event as it was.
+    std::pair<double, double> getNextNoteEventAndBeatPos(QuasarMidiEvent& event);
+
+private:
+    std::vector<TMidiFile::TNote> m_vNotes;
+    size_t m_uNext = 0;
+};
