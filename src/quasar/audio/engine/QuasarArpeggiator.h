@@ -24,13 +24,57 @@ public:
     void advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
     void process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources);
 
-    bool isOn() const { return m_iMode != 0; }
-    bool takes(int iNote) const { return isOn() && iNote <= m_iSplit; } // this key is played by the arpeggiator
+    bool isOn() const { return m_Status.m_iMode != kArpOff; }
+    bool takes(int iNote) const
+    {
+        return isOn() && iNote <= m_Status.m_iSplit;
+    } // this key is played by the arpeggiator
     const HeldNotes& notes() const { return m_Notes; }
-    float getArpSequencerPhase(int iPattern) const;
+    float getArpSequencerPhase(int iPattern) const { return m_aSequencers[iPattern].getPhase(); }
 
 private:
+    enum Mode { kArpOff, kArpUp, kArpDown, kArpUpDown, kArpDownUp, kArpAsPlayed, kArpRandom, kArpChord };
+    enum Latch { kLatchOff, kLatchHold, kLatchAdd }; // hold: until other keys come
+    enum Event { kNothing, kPhraseStarts, kSwitched, kNewChord, kUnlatched, kSplitMoved, kPatternWrapped };
+    enum Lane { kLaneGate, kLaneTune, kLanePan, kLaneMod1, kLaneMod2, kNumLanes };
+
+    bool isByPitch() const { return m_Status.m_iMode >= kArpUp && m_Status.m_iMode <= kArpDownUp; }
+    void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves);
+    void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
+                    int iOffset);
+    const HeldNote& nextNote(const EngineBlock& block) const;
+    void goOn(int iOctaves);
+
     HeldNotes m_Notes; // in the order in which they came
-    int m_iMode = 0, m_iSplit = 0, m_iLatch = 0, m_iPattern = 0;
+    struct Status
+    {
+        int m_iMode = kArpOff, m_iSplit = 127, m_iLatch = kLatchOff;
+    };
+    Status m_Status;
+    int m_iPattern = 0;
+    Event m_eEvent = kNothing; // since the last block
+    float m_fSinceKey = 0.0f;  // seconds
+
+    // The pattern. All of them keep time
+    StepSequencer m_aSequencers[kQuasarArpPatterns];
+    int m_iStep = 0; // -1: it hasn't begun
+    float m_aLanes[kNumLanes][kQuasarBlockPoints] = {};
+
+    // Where it is among its keys
+    struct Place
+    {
+        int m_iOctave = 0, m_iPosition = 0, m_iDirection = 1;
+        int m_iKey = -1;      // the last one played; -1: none yet
+        int m_iSounding = -1; // its pitch, of a chord the first one; -1: silence
+    };
+    Place m_Place;
+    int m_iGlideFrom = -1; // a tied step's pitch, which ends when the next one has begun; -1: none
+
+    struct Renderers
+    {
+        ControlSignalRenderer m_Rate, m_Length, m_Swing, m_Mode, m_Octave, m_Velocity, m_Split, m_Latch;
+    };
+    Renderers m_Renderers;
+    ControlSignalRenderer m_PatternRenderer;
 };
 }

@@ -97,15 +97,21 @@ private:
     // QuasarAudioModulators.cpp
     void resetGlobalMods(QuasarPresetInterface* pPreset);
     void stepPerformControls(const EngineBlock& block, bool bJustReset);
-    void advanceGlobalMods(const EngineBlock& block);  // all but the followers
-    void readFollowerParams(const EngineBlock& block); // before the followers run
-    void followModulators(const EngineBlock& block);   // followers of other modulators
+    bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
+    void advanceGlobalMods(const EngineBlock& block); // all but the followers
+    void advanceGlobalSequencer(const EngineBlock& block, int i);
+    void advanceGlobalLfo(const EngineBlock& block, int i);
+    template <class F> void forFollowersInUse(const EngineBlock& block, F&& call); // its number, its tap or -1
+    void readFollowerParams(const EngineBlock& block);                             // before the followers run
+    void followModulators(const EngineBlock& block);                               // followers of other modulators
     void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
     void followVoices(const EngineBlock& block); // followers of what is inside the voices
 
     // QuasarAudioEvents.cpp
     void resetControllers();
     void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
+    void processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event);
+    void processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow);
     void stepMidiControllers(bool bJustReset);
     void smoothPitchBend(bool bJustReset, bool bAllRows);
 

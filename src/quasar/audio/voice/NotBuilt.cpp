@@ -31,6 +31,9 @@ NOT_BUILT const float* QuasarVoice::getSpectralDisplayData(int, QuasarPresetInte
 }
 NOT_BUILT int QuasarVoice::getAdditiveDisplayData(int, float*, float*) const { return 0; }
 NOT_BUILT void QuasarVoice::getModulatorDisplayData(ModType, int, float*, bool) const {}
+NOT_BUILT float QuasarVoice::getAhdsrTime(int) const { return 0.0f; }
+NOT_BUILT float QuasarVoice::getMsegTime(int) const { return 0.0f; }
+NOT_BUILT float QuasarVoice::getSequencerPhase(int) const { return 0.0f; }
 NOT_BUILT void QuasarVoice::setModMidiValue(int, int, float) {}
 NOT_BUILT void QuasarVoice::setAftertouch(int, float) {}
 NOT_BUILT void QuasarVoice::setPitchbendMod(int, float) {}

@@ -68,6 +68,9 @@ public:
     int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
     // iIndex below 0: the level of an audio input, -1 being source A
     void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;
+    float getAhdsrTime(int i) const; // Ahdsr::getDisplayTime of its own, as all three
+    float getMsegTime(int i) const;
+    float getSequencerPhase(int i) const;
 
     // Controllers. iRow: 0 for all channels, else the channel + 1
     void setModMidiValue(int iController, int iRow, float fValue);

@@ -1,0 +1,50 @@
+#include "quasar/audio/engine/QuasarVoiceManager.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+
+// Controllers go to all voices, so that one which starts later knows where they are
+
+namespace QuasarAudioLib2 {
+
+void QuasarVoiceManager::setPitchbendMod(int iRow, float fValue)
+{
+    for (const auto& pVoice : m_vVoices)
+        pVoice->setPitchbendMod(iRow, fValue);
+}
+
+void QuasarVoiceManager::setAftertouch(int iRow, float fValue)
+{
+    for (const auto& pVoice : m_vVoices)
+        pVoice->setAftertouch(iRow, fValue);
+}
+
+void QuasarVoiceManager::setModWheel(int iRow, float fValue)
+{
+    for (const auto& pVoice : m_vVoices)
+        pVoice->setModWheel(iRow, fValue);
+}
+
+void QuasarVoiceManager::setModMidiValue(int iController, int iRow, float fValue)
+{
+    for (const auto& pVoice : m_vVoices)
+        pVoice->setModMidiValue(iController, iRow, fValue);
+}
+
+// Follows the key that was played, and leaves the notes of arpeggiators alone
+float QuasarVoiceManager::setPolytouch(float fValue, int iKey)
+{
+    float fLargest = 0;
+    for (QuasarVoice* pVoice : m_vUsedVoices) {
+        if (pVoice->getOriginalKey() == iKey && pVoice->getContext() == 0)
+            pVoice->setAftertouch(0, fValue);
+        fLargest = std::max(fLargest, pVoice->getAftertouch(0));
+    }
+    return fLargest;
+}
+
+void QuasarVoiceManager::setPolyMod(int iMod, int iArp, float fValue)
+{
+    for (QuasarVoice* pVoice : m_vUsedVoices)
+        pVoice->setPolyMod(iMod, iArp, fValue);
+}
+}

@@ -1,0 +1,376 @@
+#include "quasar/audio/engine/QuasarArpeggiator.h"
+#include "platform/Random.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarVoiceManager.h"
+#include "quasar/audio/signals/RateSync.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+static constexpr float kSilence = 1e-5f; // a gate that is closed
+
+void QuasarArpeggiator::reset()
+{
+    m_Renderers = {}; // the pattern's own goes on
+}
+
+void QuasarArpeggiator::clearState()
+{
+    m_Notes.clear();
+    m_Place = {};
+    m_iStep = 0;
+    m_iGlideFrom = -1;
+    m_fSinceKey = 0;
+    m_Status.m_iMode = kArpOff;
+    m_Status.m_iLatch = kLatchOff;
+}
+
+void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool bSuppressEvents)
+{
+    QuasarPresetInterface& preset = block.m_Preset;
+    const auto choice = [&](ControlSignalRenderer& renderer, const ControlSignal* pSignal, int iLast) {
+        return int(renderer.getEndValue(block.m_Mods, *pSignal, true) * float(iLast) + 0.5f);
+    };
+    const Status old = m_Status;
+    m_iPattern = choice(m_PatternRenderer, preset.getArpPattern(iArp), kQuasarArpPatterns - 1);
+    m_Status.m_iMode = choice(m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord);
+    m_Status.m_iSplit = choice(m_Renderers.m_Split, preset.getArpSplit(iArp), 127);
+    m_Status.m_iLatch = choice(m_Renderers.m_Latch, preset.getArpLatch(iArp), kLatchAdd);
+    if ((preset.getIntParamValue(kArpSourc) != 0) != (iArp != 0)) // either the one of all sources runs, or the others
+        m_Status.m_iMode = kArpOff;
+
+    m_eEvent = kNothing;
+    m_iGlideFrom = -1;
+    m_fSinceKey += kQuasarBlock / block.m_fSampleRate;
+    if (bSuppressEvents)
+        return;
+    if ((m_Status.m_iMode == kArpOff) != (old.m_iMode == kArpOff))
+        m_eEvent = m_Status.m_iMode == kArpOff && m_Status.m_iLatch != kLatchOff ? kUnlatched : kSwitched;
+    else if (m_Status.m_iLatch == kLatchOff && old.m_iLatch != kLatchOff)
+        m_eEvent = kUnlatched;
+    else if (m_Status.m_iSplit != old.m_iSplit)
+        m_eEvent = kSplitMoved;
+}
+
+// Keys
+
+void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& block, const HeldNote& note, int iOffset,
+                                               bool bFirstNote)
+{
+    const auto isThis = [&](const HeldNote& held) { return held.m_uID == note.m_uID; };
+    if (std::any_of(m_Notes.begin(), m_Notes.end(), isThis))
+        return;
+    if (bFirstNote && block.m_Preset.getArpTrigger(iArp, 0) != kTriggerOff) {
+        if (m_eEvent == kNothing)
+            m_eEvent = kPhraseStarts;
+        for (StepSequencer& sequencer : m_aSequencers)
+            sequencer.trigger(iOffset, true);
+    }
+    if (!takes(note.m_iNote))
+        return;
+
+    if (m_Status.m_iLatch == kLatchHold && m_fSinceKey > 1) {
+        m_Notes.clear();
+        m_eEvent = kNewChord;
+    }
+    m_fSinceKey = 0;
+    const size_t uBefore = m_Notes.size();
+    m_Notes.erase_if([&](const HeldNote& held) { return held.m_iNote == note.m_iNote; });
+    const bool bNew = m_Notes.size() == uBefore;
+    m_Notes.push_back(note);
+    if (isByPitch() && bNew && m_Place.m_iKey > note.m_iNote)
+        ++m_Place.m_iPosition; // the keys above it have moved up
+}
+
+void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
+{
+    if (!takes(iNote) || m_Status.m_iLatch != kLatchOff)
+        return;
+    HeldNote* p =
+        std::find_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& held) { return held.m_iNote == iNote; });
+    if (p == m_Notes.end() || !p->m_bHeld)
+        return;
+    if (bSustain) {
+        p->m_bHeld = false;
+        return;
+    }
+    m_Notes.erase(p);
+    if (isByPitch() && m_Place.m_iKey >= iNote)
+        --m_Place.m_iPosition;
+}
+
+void QuasarArpeggiator::allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset)
+{
+    m_Notes.clear();
+    voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
+}
+
+void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset)
+{
+    m_Notes.erase_if([](const HeldNote& held) { return !held.m_bHeld; });
+    if (m_Notes.empty())
+        voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
+}
+
+// Patterns
+
+void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
+{
+    // Time and trigger are those of the first pattern
+    QuasarPresetInterface& preset = block.m_Preset;
+    const auto trigger = ArpTriggerMode(preset.getArpTrigger(iArp, 0));
+    const float fRate = m_Renderers.m_Rate.getEndValue(block.m_Mods, *preset.getArpRate(iArp, 0), true);
+    const float fSwing = m_Renderers.m_Swing.getEndValue(block.m_Mods, *preset.getArpSwing(iArp, 0), true);
+    const float fLength = m_Renderers.m_Length.getEndValue(block.m_Mods, *preset.getArpLength(iArp, 0), true);
+    const bool bSynced = preset.isArpSynced(iArp);
+
+    // The steps of the pattern that plays, lane by lane
+    const ArpStep* pSteps = preset.getArpStepData(iArp, m_iPattern);
+    const int iSteps = std::clamp(preset.getArpNumSteps(iArp, m_iPattern), 0, kQuasarSteps);
+    float aValues[kNumLanes][kQuasarSteps], aLengths[kQuasarSteps], aSwings[kQuasarSteps];
+    bool aTies[kQuasarSteps];
+    for (int i = 0; i < iSteps; ++i) {
+        const ArpStep& step = pSteps[i];
+        aValues[kLaneGate][i] = step.Amp;
+        aValues[kLaneTune][i] = step.Tune;
+        aValues[kLanePan][i] = step.Pan;
+        aValues[kLaneMod1][i] = step.ArpMod1;
+        aValues[kLaneMod2][i] = step.ArpMod2;
+        aTies[i] = step.Tie;
+        aLengths[i] = step.Length;
+        aSwings[i] = step.Swing;
+    }
+    const float* apValues[kNumLanes];
+    float* apPoints[kNumLanes];
+    for (int i = 0; i < kNumLanes; ++i) {
+        apValues[i] = aValues[i];
+        apPoints[i] = m_aLanes[i];
+    }
+    const float aBefore[kNumLanes] = { 0, 0.5f, 0.5f, 0, 0 };
+    StepSequencer::Pattern pattern = {
+        .m_fStepBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, !bSynced, bSynced),
+        .m_iSteps = iSteps,
+        .m_iLanes = kNumLanes,
+        .m_ppValues = apValues,
+        .m_pBefore = aBefore,
+        .m_pTies = aTies,
+        .m_pLengths = aLengths,
+        .m_pSwings = aSwings,
+        .m_fSwing = fSwing,
+        .m_fAttack = 0,
+        .m_fHold = std::clamp(fLength, 0.05f, 0.95f),
+        .m_fRelease = 0,
+    };
+    const auto advance = [&](int k) {
+        return m_aSequencers[k].advance(block.m_fSampleRate, block.m_fTempo, block.m_bRunning, block.m_dSongPosition,
+                                        trigger, pattern, apPoints);
+    };
+    const int iStep = advance(m_iPattern);
+    pattern.m_iLanes = 0;
+    for (int k = 0; k < kQuasarArpPatterns; ++k)
+        if (k != m_iPattern) {
+            pattern.m_iSteps = preset.getArpNumSteps(iArp, k);
+            advance(k);
+        }
+
+    const int iBefore = std::exchange(m_iStep, iStep);
+    if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < iSteps && aTies[iBefore] &&
+        aValues[kLaneTune][iStep] != aValues[kLaneTune][iBefore])
+        m_iGlideFrom = m_Place.m_iSounding;
+    if (iStep >= 0 && iStep < iBefore) { // from the beginning
+        voices.resetNoteSteppedAModulationSources(iArp);
+        if (m_eEvent == kNothing && iSteps >= 2 && preset.isArpCycleReset(iArp))
+            m_eEvent = kPatternWrapped;
+    }
+
+    const int iRow = kNoteArpModA1 + 2 * std::max(iArp - 1, 0);
+    std::copy_n(m_aLanes[kLaneMod1], kQuasarBlockPoints, block.NoteProperty(iRow));
+    std::copy_n(m_aLanes[kLaneMod2], kQuasarBlockPoints, block.NoteProperty(iRow + 1));
+    std::copy_n(m_aLanes[kLaneGate], kQuasarBlockPoints,
+                block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
+}
+
+// Notes
+
+// What happened since the last block moves keys between voices and arpeggiator, and lets the order begin anew
+void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves)
+{
+    if (m_eEvent == kNothing)
+        return;
+    m_iStep = 0;
+    if (m_eEvent != kPatternWrapped)
+        m_iGlideFrom = -1;
+    if (m_eEvent == kSwitched) {
+        voices.transferAllHeldNotes();
+        voices.addToTransferredNotes(m_Notes);
+        m_Notes.clear();
+        voices.killAllVoices();
+    } else if (m_eEvent == kSplitMoved && isOn()) {
+        voices.transferHeldNotesMatching([&](const HeldNote& held) { return takes(held.m_iNote); });
+        for (const HeldNote& held : m_Notes)
+            if (!takes(held.m_iNote))
+                voices.addToTransferredNotes(held);
+        m_Notes.erase_if([&](const HeldNote& held) { return !takes(held.m_iNote); });
+        voices.killTransferredVoices();
+    } else if (m_eEvent == kUnlatched) {
+        m_Notes.clear();
+        voices.clearHeldNotes();
+    }
+    if (m_eEvent == kNewChord || m_eEvent == kUnlatched || block.m_Preset.getLegArpKl())
+        voices.killVoicesOfContext(iArp + 1);
+    if (m_eEvent == kSplitMoved)
+        return;
+
+    m_fSinceKey = 0;
+    m_Place = {};
+    if (m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp)
+        m_Place = { .m_iOctave = iOctaves - 1, .m_iPosition = int(m_Notes.size()) - 1, .m_iDirection = -1 };
+}
+
+void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
+{
+    const int iOctaves =
+        int(m_Renderers.m_Octave.getEndValue(block.m_Mods, *block.m_Preset.getArpOctave(iArp), true) * 3 + 1.5f);
+    answerEvent(iArp, block, voices, iOctaves);
+    if (m_Notes.empty()) {
+        m_Place.m_iSounding = -1;
+        return;
+    }
+
+    // The gate opens or closes at one of the block's points
+    const float* pGate = m_aLanes[kLaneGate];
+    const float* pHighest = std::max_element(pGate + 1, pGate + kQuasarBlockPoints);
+    const float* pLowest = std::min_element(pGate + 1, pGate + kQuasarBlockPoints);
+    const auto offset = [&](const float* p) { return 16 * int(p - pGate - 1); };
+    const bool bOpens = *pHighest > kSilence && pGate[0] <= kSilence;
+    const bool bStaysOpen = bOpens || *pLowest > kSilence;
+
+    if ((m_Place.m_iSounding < 0 && *pHighest > kSilence) || m_iGlideFrom >= 0)
+        startNotes(iArp, block, voices, pSources, std::max(*pHighest, 0.0f), offset(pHighest));
+    if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
+        if (m_Status.m_iMode == kArpChord)
+            voices.releaseVoicesOfContext(block, iArp + 1, offset(pLowest));
+        else
+            voices.noteOff(block, m_Place.m_iSounding, iArp + 1, pSources, offset(pLowest));
+        m_Place.m_iSounding = -1;
+        goOn(iOctaves);
+    }
+
+    const int iSource = std::max(iArp - 1, 0);
+    voices.setPolyMod(0, iSource, m_aLanes[kLaneMod1][4]);
+    voices.setPolyMod(1, iSource, m_aLanes[kLaneMod2][4]);
+}
+
+const HeldNote& QuasarArpeggiator::nextNote(const EngineBlock& block) const
+{
+    const int iCount = int(m_Notes.size());
+    if (m_Status.m_iMode == kArpRandom)
+        return m_Notes[size_t((block.m_Random.Next() & 0xffff) * unsigned(iCount) >> 16)];
+    const int iPosition = m_Place.m_iPosition >= 0 && m_Place.m_iPosition < iCount ? m_Place.m_iPosition : 0;
+    if (!isByPitch())
+        return m_Notes[size_t(iPosition)];
+    for (const HeldNote& note : m_Notes)
+        if (std::count_if(m_Notes.begin(), m_Notes.end(),
+                          [&](const HeldNote& other) { return other.m_iNote < note.m_iNote; }) == iPosition)
+            return note;
+    return m_Notes[0];
+}
+
+void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
+                                   float fGate, int iOffset)
+{
+    const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
+    const float fOfKey =
+        m_Renderers.m_Velocity.getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
+    const auto pitch = [&](const HeldNote& held) { return std::clamp(held.m_iNote + iTranspose, 0, 127); };
+    const auto start = [&](const HeldNote& held) {
+        const float fVelocity = fGate * 127 * (1 - fOfKey) + fOfKey * float(held.m_iVelocity);
+        VoiceNote note{ .m_iNote = pitch(held),
+                        .m_fPitchOffset = held.m_fPitchOffset,
+                        .m_iOriginalKey = held.m_iNote,
+                        .m_iVelocity = std::clamp(int(fVelocity + 0.5f), 0, 127),
+                        .m_iOffset = iOffset,
+                        .m_iContext = iArp + 1,
+                        .m_iChannel = held.m_iChannel,
+                        .m_fPanOffset = m_aLanes[kLanePan][4] - 0.5f };
+        std::copy_n(pSources, kQuasarSources, note.m_aSources);
+        voices.noteOn(block, note);
+    };
+
+    const bool bChord = m_Status.m_iMode == kArpChord;
+    const HeldNote& first = bChord ? m_Notes[0] : nextNote(block);
+    const int iGlideFrom = m_iGlideFrom;
+    m_Place.m_iKey = first.m_iNote;
+    m_Place.m_iSounding = pitch(first);
+    if (m_Place.m_iSounding == iGlideFrom)
+        return; // it goes on
+    std::bitset<128> started;
+    for (const HeldNote& held : m_Notes)
+        if (bChord || &held == &first) {
+            start(held);
+            started.set(size_t(pitch(held)));
+        }
+    if (iGlideFrom < 0)
+        return;
+    if (!bChord)
+        voices.noteOff(block, iGlideFrom, iArp + 1, pSources, iOffset);
+    else
+        for (QuasarVoice* pVoice : voices.usedVoices())
+            if (pVoice->getContext() == iArp + 1 && !started[size_t(pVoice->getNote())])
+                pVoice->noteOff(block, iOffset);
+}
+
+// To the next key, after a note has ended
+void QuasarArpeggiator::goOn(int iOctaves)
+{
+    const int iCount = int(m_Notes.size());
+    int &iPosition = m_Place.m_iPosition, &iOctave = m_Place.m_iOctave;
+    switch (m_Status.m_iMode) {
+    case kArpUp:
+    case kArpAsPlayed:
+    case kArpRandom:
+        if (++iPosition >= iCount) {
+            iPosition = 0;
+            ++iOctave;
+        }
+        break;
+    case kArpDown:
+        if (--iPosition < 0) {
+            iPosition = iCount - 1;
+            --iOctave;
+        }
+        break;
+    case kArpUpDown:
+    case kArpDownUp:
+        iPosition += m_Place.m_iDirection;
+        if (iPosition < 0) {
+            iPosition = iCount - 1;
+            if (--iOctave < 0) {
+                iOctave = 0;
+                iPosition = 1;
+                m_Place.m_iDirection = 1;
+            }
+        } else if (iPosition >= iCount) {
+            iPosition = 0;
+            if (++iOctave >= iOctaves) { // the highest key isn't played twice
+                iOctave = iOctaves - 1;
+                iPosition = iCount - 2;
+                m_Place.m_iDirection = -1;
+            }
+        }
+        break;
+    default: ++iOctave; break;
+    }
+    if (iOctave < 0) {
+        iOctave = iOctaves - 1;
+        m_Place.m_iDirection = 1;
+    } else if (iOctave >= iOctaves) {
+        iOctave = 0;
+        m_Place.m_iDirection = -1;
+    }
+}
+}

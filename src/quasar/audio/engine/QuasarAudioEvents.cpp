@@ -1,0 +1,179 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "quasar/audio/zones/ZoneStartManager.h"
+#include <algorithm>
+#include <cmath>
+
+// MIDI, and what the shell sends the same way. Notes and the pedal act at their frame, all else with the block
+
+namespace QuasarAudioLib2 {
+
+namespace {
+enum Status : uint8_t {
+    kShellEvent = 0x00,
+    kNoteOff = 0x80,
+    kNoteOn = 0x90,
+    kPolyPressure = 0xa0,
+    kController = 0xb0,
+    kPressure = 0xd0,
+    kPitchBend = 0xe0,
+    kSystem = 0xf0
+};
+enum ShellData : uint8_t { kSelectSnapshot = 0x7d, kReduceVoices = 0x7e };
+enum Controller : uint8_t {
+    kCtrlModWheel = 1,
+    kCtrlVolume = 7,
+    kCtrlExpression = 11,
+    kCtrlSustain = 64,
+    kCtrlAllSoundOff = 120,
+    kCtrlAllNotesOff = 123
+};
+}
+
+void QuasarAudio::resetControllers()
+{
+    for (LinearRamp& ramp : m_aMidiRamps) {
+        ramp.Snap(0);
+        ramp.SetTime(0.015f, 16 / m_fSampleRate);
+    }
+    m_PressureRamp = m_aMidiRamps[0];
+    m_fMidiVolume = m_fMidiExpression = 1;
+    std::fill_n(m_aBendTargets, kBendRows, 0.0f);
+    std::fill_n(m_aBends, kBendRows, 0.0f);
+    for (auto& aPoints : m_aBendPoints)
+        FillPoints(aPoints, 0);
+    m_DroppedNotes.reset();
+}
+
+// Where each channel has bends and pressure of its own, the base channel still speaks for all
+static int RowOf(const EngineBlock& block, int iChannel)
+{
+    return block.m_iMidiMonoMode != 0 && iChannel != block.m_iBaseChannel ? iChannel + 1 : 0;
+}
+
+void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents)
+{
+    // Eight keys of this octave choose snapshots; the shell sees to that
+    const int iOctave = block.m_Preset.getIntParamValue(kPerOctav), iFirstKey = 12 * (iOctave - 1);
+    for (const QuasarMidiEvent* p = pEvents; p != pEvents + iEvents; ++p) {
+        const int iOffset = int(p->sampleOffset), iRow = RowOf(block, p->channel);
+        switch (p->status) {
+        case kNoteOn:
+        case kNoteOff: {
+            const bool bOn = p->status == kNoteOn && p->data2 > 0;
+            const size_t uKey = (p->channel & 15) * 128 + (p->data1 & 127);
+            if (!bOn) {
+                if (m_DroppedNotes[uKey]) // the octave may have moved since
+                    m_DroppedNotes.reset(uKey);
+                else
+                    processNoteOff(block, *p);
+                break;
+            }
+            const uint64_t uID = m_uNotes++;
+            m_DroppedNotes[uKey] = iOctave > 0 && p->data1 >= iFirstKey && p->data1 < iFirstKey + 8;
+            if (!m_DroppedNotes[uKey])
+                m_Voices.processNoteOnMidiEvent(block, { uID, p->data1, p->pitchOffset, p->data2, p->channel, true },
+                                                iOffset);
+            break;
+        }
+        case kPolyPressure: m_PressureRamp.SetTarget(m_Voices.setPolytouch(float(p->data2) / 127, p->data1)); break;
+        case kPressure: {
+            const float fValue = std::min(float(p->data1) / 127, 1.0f);
+            m_Voices.setAftertouch(iRow, fValue);
+            m_PressureRamp.SetTarget(fValue);
+            break;
+        }
+        case kPitchBend: {
+            const int iBend = p->data1 + 128 * p->data2 - 8192;
+            m_aBendTargets[iRow] = 0.5f * float(iBend) / (iBend > 0 ? 8191 : 8192);
+            m_Voices.setPitchbendMod(iRow, m_aBendTargets[iRow]);
+            break;
+        }
+        case kController: processController(block, *p, iRow); break;
+        case kSystem:
+            if (p->data1 == kSelectSnapshot)
+                switchToSnapshot(p->data2 - 1);
+            break;
+        case kShellEvent:
+            if (p->data1 == kReduceVoices) {
+                const auto ePriority = VoicePriorityType(block.m_Preset.getIntParamValue(kPriority));
+                if (p->data2 >= 64)
+                    m_Voices.killVoicesToN(p->data2 - 64, ePriority);
+                else
+                    m_Voices.killNVoices(p->data2, ePriority);
+            }
+            break;
+        default: break;
+        }
+    }
+}
+
+void QuasarAudio::processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event)
+{
+    const int iOffset = int(event.sampleOffset);
+    const bool bLast = m_Voices.processNoteOffMidiEvent(block, event.data1, iOffset, event.channel);
+    m_pPreset->releaseRecordMotion();
+    if (!bLast)
+        return;
+    const int iAhdsrs = std::min(block.m_Preset.getIntParamValue(kAhdNum), kQuasarModulators);
+    for (int i = 0; i < iAhdsrs; ++i)
+        if (!m_aAhdsrs[i].m_Ahdsr.isReleased())
+            m_aAhdsrs[i].m_Ahdsr.release(float(iOffset) / m_fSampleRate);
+}
+
+void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow)
+{
+    const int iController = event.data1, iValue = event.data2;
+    const float fUnipolar = std::min(float(iValue) / 127, 1.0f);
+    const float fBipolar = std::clamp(float(iValue - 64) / (iValue <= 64 ? 64 : 63), -1.0f, 1.0f);
+    for (int k = 0; k < kNumMidiModulators; ++k) {
+        const int iChosen = block.m_Preset.getIntParamValue(kMIDICtrlA + k); // 0: none
+        if (iChosen < 1 || iController != iChosen + 1)
+            continue;
+        const float fValue = block.m_Mods.m_aMidiBipolar[k] ? fBipolar : fUnipolar;
+        m_Voices.setModMidiValue(k, iRow, fValue);
+        m_aMidiRamps[k].SetTarget(fValue);
+    }
+    for (const auto& pManager : m_apController)
+        if (pManager)
+            pManager->controllerChanged(iController, iValue);
+
+    switch (iController) {
+    case kCtrlModWheel: m_Voices.setModWheel(iRow, fUnipolar); break;
+    case kCtrlVolume: m_fMidiVolume = float(iValue) / 127; break;
+    case kCtrlExpression: m_fMidiExpression = float(iValue) / 127; break;
+    case kCtrlSustain: m_Voices.setSustain(block, iValue != 0, int(event.sampleOffset)); break;
+    case kCtrlAllNotesOff: m_Voices.allNotesOff(block, int(event.sampleOffset)); break;
+    case kCtrlAllSoundOff: m_Voices.allSoundOff(); break;
+    default: break;
+    }
+}
+
+void QuasarAudio::stepMidiControllers(bool bJustReset)
+{
+    const auto step = [&](LinearRamp& ramp, float* pPoints) {
+        if (bJustReset)
+            ramp.Snap(ramp.m_fTarget);
+        ramp.StepBlock(pPoints);
+    };
+    for (int k = 0; k < kNumMidiModulators; ++k)
+        step(m_aMidiRamps[k], m_apModValues[kModMidi] + k * kQuasarBlockPoints);
+    step(m_PressureRamp, m_apModValues[kModNoteProperty] + kNoteAftertouch * kQuasarBlockPoints);
+}
+
+// The farther a bend has to go, the faster: most of the way takes some 20 ms, the last bit a steady pace
+void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
+{
+    if (bJustReset)
+        std::copy_n(m_aBendTargets, kBendRows, m_aBends);
+    for (int iRow = 0; iRow < (bAllRows ? kBendRows : 1); ++iRow) {
+        const float fFrom = m_aBends[iRow], fTarget = m_aBendTargets[iRow];
+        const float fMost = 80 / m_fSampleRate * std::clamp(std::abs(fFrom - fTarget) / 0.02f, 1.0f, 100.0f);
+        const float fTo = m_aBends[iRow] = std::clamp(fTarget, fFrom - fMost, fFrom + fMost);
+        for (int k = 0; k < kQuasarBlockPoints; ++k)
+            m_aBendPoints[iRow][k] = fFrom + 0.25f * float(k) * (fTo - fFrom);
+    }
+    std::copy_n(m_aBendPoints[0], kQuasarBlockPoints,
+                m_apModValues[kModNoteProperty] + kNotePitchBend * kQuasarBlockPoints);
+}
+}
