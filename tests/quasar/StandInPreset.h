@@ -55,6 +55,8 @@ public:
         level.setSlotActive(0, true);
         level.setSlotSelector(0, kModAhdsr);
         level.resizeNumModulators();
+        m_ArpRate.m_fValue = 21.0f / 31; // sixteenths
+        m_ArpLength.m_fValue = 0.5f;
         for (int i = 0; i < 129; ++i)
             m_aHz[i] = 440.0f * std::exp2(float(i - 69) / 12.0f);
     }
@@ -111,6 +113,16 @@ public:
     QuasarAudioLib2::ControlSignal* getArpNoteVelocity(int) override { return getCSParamValue(kArpKVel); }
     QuasarAudioLib2::ControlSignal* getArpSplit(int) override { return getCSParamValue(kArpSplit); }
     QuasarAudioLib2::ControlSignal* getArpLatch(int) override { return getCSParamValue(kArpLatch); }
+    bool isArpSynced(int) override { return true; }
+    int getArpTrigger(int, int) override { return 1; } // with the note
+    int getArpNumSteps(int, int) override { return m_iArpSteps; }
+    QuasarAudioLib2::ControlSignal* getArpRate(int, int) override { return &m_ArpRate; }
+    QuasarAudioLib2::ControlSignal* getArpSwing(int, int) override { return &m_ArpSwing; }
+    QuasarAudioLib2::ControlSignal* getArpLength(int, int) override { return &m_ArpLength; }
+    QuasarAudioLib2::ArpStep* getArpStepData(int, int) override { return m_aArpSteps; }
+    int m_iArpSteps = 4;
+    QuasarAudioLib2::ArpStep m_aArpSteps[kQuasarSteps];
+    QuasarAudioLib2::ControlSignalCSD m_ArpRate, m_ArpSwing, m_ArpLength;
 
 protected:
     struct Param
