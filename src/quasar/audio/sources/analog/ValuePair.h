@@ -1,0 +1,14 @@
+#pragma once
+
+namespace QuasarAudioLib2 {
+
+// A control value at the start and at the end of a block
+struct ValuePair
+{
+    float m_fStart = 0.0f, m_fEnd = 0.0f;
+
+    ValuePair operator*(ValuePair other) const { return { m_fStart * other.m_fStart, m_fEnd * other.m_fEnd }; }
+    ValuePair operator*(float f) const { return { m_fStart * f, m_fEnd * f }; }
+    bool operator==(const ValuePair&) const = default;
+};
+}
