@@ -1,40 +1,11 @@
 #include "quasar/audio/samples/PackedValues.h"
+#include "quasar/audio/signals/BitPacking.h"
 #include <algorithm>
 #include <cmath>
 
 namespace QuasarAudioLib2 {
 
 static int PackedSize(int iCount, int iBits) { return int((int64_t(iCount) * iBits + 7) / 8); }
-
-// The lowest bits come first
-static void Pack(uint32_t const* pValues, int iCount, int iBits, uint8_t* pOut)
-{
-    uint32_t uWork = 0;
-    int iPending = 0;
-    for (int i = 0; i < iCount; ++i) {
-        uWork |= pValues[i] << iPending;
-        for (iPending += iBits; iPending >= 8; iPending -= 8) {
-            *pOut++ = uint8_t(uWork);
-            uWork >>= 8;
-        }
-    }
-    if (iPending > 0)
-        *pOut = uint8_t(uWork);
-}
-
-static void Unpack(uint32_t* pValues, int iCount, int iBits, uint8_t const* pIn)
-{
-    const uint32_t uMask = (1u << iBits) - 1;
-    uint32_t uWork = 0;
-    int iThere = 0;
-    for (int i = 0; i < iCount; ++i) {
-        for (; iThere < iBits; iThere += 8)
-            uWork |= uint32_t(*pIn++) << iThere;
-        pValues[i] = uWork & uMask;
-        uWork >>= iBits;
-        iThere -= iBits;
-    }
-}
 
 void CPackedValues::Write(FileIO& io, float const* pValues, int iCount, int iBits, float fRange, bool bSigned)
 {
@@ -48,7 +19,7 @@ void CPackedValues::Write(FileIO& io, float const* pValues, int iCount, int iBit
         m_vInts[size_t(i)] = f > 0.0f ? uint32_t(std::min(f, fSteps)) : 0u;
     }
     m_vBytes.resize(size_t(PackedSize(iCount, iBits)));
-    Pack(m_vInts.data(), iCount, iBits, m_vBytes.data());
+    packBits(m_vInts.data(), iCount, iBits, m_vBytes.data());
     io.writeBytes(m_vBytes.data(), int(m_vBytes.size()));
 }
 
@@ -60,7 +31,7 @@ bool CPackedValues::Read(FileIO& io, float* pValues, int iCount, int iBits, floa
     if (iCount < 1 || iBits < 1)
         return true;
     m_vInts.resize(size_t(iCount));
-    Unpack(m_vInts.data(), iCount, iBits, reinterpret_cast<uint8_t const*>(io.peek()));
+    unpackBits(m_vInts.data(), iCount, iBits, reinterpret_cast<uint8_t const*>(io.peek()));
     const float fSteps = float((1 << iBits) - 1), fScale = (bSigned ? 2.0f * fRange : fRange) / fSteps;
     const float fLow = bSigned ? -fRange : 0.0f;
     for (int i = 0; i < iCount; ++i)

@@ -1,0 +1,6 @@
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+// CityHash64 in version 1.0.2. Names of stored files hold its numbers: later versions give others.
+uint64_t CityHash64(std::string_view s);
