@@ -11,6 +11,10 @@ QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite)
 // The signal whose slots are being edited: of the current target, or of a depth below it. Null: none
 QuasarAudioLib2::ControlSignal* editedSignal(QuasarPreset& preset);
 
+// The depth of a slot as a signal; null: it has no such slot. Slots take memory with their first use, and the engine must
+// not look at them at that moment
+QuasarAudioLib2::ControlSignal* slotSignal(QuasarPreset& preset, QuasarAudioLib2::ControlSignal* pSignal, int iSlot);
+
 // Menus and numbers count from 0, what is stored of some of them doesn't
 int positionOfParamValue(int id, int iValue);
 int paramValueAtPosition(int id, int iPosition);

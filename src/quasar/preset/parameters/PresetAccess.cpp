@@ -145,7 +145,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
         if (IsModDepth(id)) {
             ControlSignal* pSignal = editedSignal(*this);
             const int iSlot = (id - kMr1Depth) / 5;
-            if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
+            if (!slotSignal(*this, pSignal, iSlot))
                 return;
             bChanged = pSignal->getSlotDepth(iSlot) != fValue;
             pSignal->setSlotDepth(iSlot, fValue);
@@ -220,12 +220,17 @@ int QuasarPreset::getParamInt(int idAsked, bool bMaster)
     }
 }
 
-// The integers that an integer parameter may have. Menus that grow and shrink are limited by the longest they can be
+// The integers that an integer parameter may have
 static int LimitInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue)
 {
     const int id = record.id, iCount = record.valueCount ? record.valueCount : preset.getValueCount(QuasarParamID(id));
+    for (QuasarParamID eCurrent : { kLfoCur, kAhdCur, kMsgCur, kSeqCur, kEfCur, kMxyCurX, kMxyCurY, kMmpCur })
+        if (id == eCurrent) // presets may have the current one before they have their number
+            return std::clamp(iValue, 0, (id == kMmpCur ? kQuasarModMaps : kQuasarModulators) - 1);
     if (id >= kMIDICtrlA && id <= kMIDICtrlD)
         return std::clamp(iValue, 0, 118);
+    if ((id >= kMsg1LoopS && id <= kMsg16LoopE) || id == kMsgLoopS || id == kMsgLoopE)
+        return std::max(iValue, 0); // points of a curve that may still grow
     if (iCount < 1 || record.type != kParamInt)
         return iValue;
     const int iFirst = paramValueAtPosition(id, 0), iLast = paramValueAtPosition(id, iCount - 1);

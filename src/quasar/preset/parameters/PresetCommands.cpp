@@ -5,7 +5,8 @@
 #include <algorithm>
 
 // Menus of presets, sources, effects and modulators. Choosing an item runs it; they always show their last, empty item.
-// Files are asked for before the preset's mutex is taken: the instrument plays on while the dialog is open.
+// No lock is held here: the operations take them for as long as they need, and the instrument plays on while a dialog
+// is open.
 namespace QuasarSharedLib2 {
 
 // Kinds of files, as dialogs take them
@@ -45,7 +46,6 @@ static void RunPresetCommand(QuasarPreset& preset, int iItem)
         break;
     case 1: { // Initialize Preset
         shell.clearNotes();
-        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
         preset.clearToInitialState();
         break;
     }
@@ -75,7 +75,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
             Tell(preset, preset.saveSource(iSource, sPath, false), kNotSaved);
         break;
     case 3: { // Copy Source
-        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
         preset.m_sSourceClipboard = preset.clipboardFilename("src", preset.Name.empty() ? "src" : preset.Name);
         preset.m_sCopiedSourceFile = preset.getParamString(idFile, -1, true);
         if (preset.m_sCopiedSourceFile.empty())
@@ -84,7 +83,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
         break;
     }
     case 4: { // Paste Source
-        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
         if (preset.m_sSourceClipboard.empty())
             break;
         Tell(preset, preset.loadSource(iSource, preset.m_sSourceClipboard, false), kNotLoaded);
@@ -95,7 +93,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
     case 5:   // Clear Source
     case 6: { // Randomize Source
         shell.clearNotes();
-        const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
         if (iItem == 5)
             preset.clearSource(iSource, false, true, true);
         else

@@ -165,7 +165,10 @@ void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sTex
     } else if (id != kZnFile)
         if (QuasarParamStorage const* pStorage =
                 getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr)
-            if (pStorage->m_pStorage)
-                *static_cast<std::string*>(pStorage->m_pStorage) = sText;
+            if (pStorage->m_pStorage) {
+                std::string sNew = sText;
+                const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+                static_cast<std::string*>(pStorage->m_pStorage)->swap(sNew);
+            }
 }
 }

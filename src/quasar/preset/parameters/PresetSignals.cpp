@@ -131,7 +131,7 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id, bool bSecond)
         if ((iDepth && iDepth2) || (iDepth && iSlot >= 5))
             return nullptr;
         ControlSignal* pTarget = getControlSignal(QuasarParamID(CSCur), bSecond, -1, -1, -1, false);
-        return pTarget && iSlot < pTarget->m_uMaxModulators ? pTarget->getSlotSignal(iSlot) : nullptr;
+        return slotSignal(*this, pTarget, iSlot);
     }
 
     if (const int iCurrent = getCurrentParamIndex(id, bSecond); iCurrent >= 0)
@@ -176,9 +176,7 @@ ControlSignal* QuasarPreset::getControlSignal(QuasarParamID id, bool bSecond, in
     if (!bDepth)
         pSignal->m_iParamID = id;
 
-    const auto descend = [&](int i) {
-        pSignal = pSignal && i < pSignal->m_uMaxModulators ? pSignal->getSlotSignal(i) : nullptr;
-    };
+    const auto descend = [&](int i) { pSignal = slotSignal(*this, pSignal, i); };
     if (iSlot >= 0) {
         descend(iSlot);
         if (iSubSlot >= 0)
@@ -189,6 +187,18 @@ ControlSignal* QuasarPreset::getControlSignal(QuasarParamID id, bool bSecond, in
             descend(CSCurDp2 - 1);
     }
     return pSignal;
+}
+
+ControlSignal* slotSignal(QuasarPreset& preset, ControlSignal* pSignal, int iSlot)
+{
+    if (!pSignal || iSlot < 0 || iSlot >= pSignal->m_uMaxModulators)
+        return nullptr;
+    const auto* pParam = dynamic_cast<QuasarAudioLib2::ControlSignalCSD const*>(pSignal);
+    const auto* pDepth = dynamic_cast<QuasarAudioLib2::ControlSignalCSD1 const*>(pSignal);
+    if ((pParam && pParam->modData()) || (pDepth && pDepth->modData()))
+        return pSignal->getSlotSignal(iSlot);
+    const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+    return pSignal->getSlotSignal(iSlot);
 }
 
 ControlSignal* editedSignal(QuasarPreset& preset)

@@ -270,7 +270,6 @@ float QuasarPreset::convertStringToValue(QuasarParamID idAsked, std::string cons
 
 void QuasarPreset::setParamString(QuasarParamID idAsked, std::string const& sText, bool bMaster, EventSource eSource)
 {
-    const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
     QuasarParamID id = getParamIDResolvingCurrSource(idAsked, false);
     if (bMaster)
         id = getParamIDForMasterSource(id);

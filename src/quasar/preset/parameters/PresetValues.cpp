@@ -147,13 +147,17 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
     if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
         return;
     QuasarShellInterface& shell = *preset.getShellInterface();
+    std::unique_lock<std::recursive_mutex> lock(preset.m_Mutex); // the engine relies on indices that fit their type
     switch (FirstModSlotParam(id)) {
     case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
     case kMr1Type: {
         pSignal->setSlotSelector(iSlot, iValue);
         const QuasarParamID idIndex = id + 1;
-        if (pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex)) {
+        const bool bBeyond = pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex);
+        if (bBeyond)
             pSignal->setSlotId(iSlot, 0);
+        lock.unlock();
+        if (bBeyond) {
             shell.notifyControlChanged(idIndex, kSourceLibrary, -1);
         }
         shell.notifyParameterListChanged(idIndex);
@@ -433,6 +437,7 @@ void QuasarPreset::setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast
         case kParamFloat: setFloatParamValue(idHere, getParamDefaultFloat(idHere)); break;
         case kParamModulated:
             if (ControlSignal* pSignal = getCSParamValue(idHere, false)) {
+                const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
                 for (int i = 0; i < pSignal->m_uMaxModulators; ++i)
                     pSignal->clearSlot(i);
                 pSignal->resizeNumModulators();

@@ -3,6 +3,8 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <doctest/doctest.h>
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <memory>
 
 using namespace QuasarSharedLib2;
@@ -80,4 +82,238 @@ TEST_CASE("Quasar preset: every visible parameter, set to a text that it shows, 
     Preset preset;
     preset.switchAllOn();
     CHECK(CountShownAgain(*preset.pPreset) > 10000);
+}
+
+TEST_CASE("Quasar preset: parameters of effects and filters, set to a text that they show, show that text again")
+{
+    Preset preset;
+    preset.switchAllOn();
+    for (int iEffect = kEffectDelay; iEffect <= kEffectWaveshaper; ++iEffect)
+        preset->SltType[iEffect / 16][iEffect % 16] = iEffect;
+    for (bool bNotes : { false, true }) {
+        preset->FilterFreqNoteMode = bNotes;
+        for (int iFilter = 0; iFilter < 39; ++iFilter) {
+            for (FilterSettings& filter : preset->mainFilters)
+                filter.Type = iFilter;
+            preset->effectSettings[0][kEffectFilter][kFxFilType] = float(iFilter) / 38;
+            preset->effectSettings[0][kEffectDelay][kFxDelF1Typ] = float(iFilter) / 38;
+            preset->effectSettings[0][kEffectDelay][kFxDelSync] = bNotes;
+            for (int id :
+                 { int(kF1Cut), int(kF1Res), int(kF1Drive), int(QuasarEffectParam(0, kEffectFilter, kFxFilCut)),
+                   int(QuasarEffectParam(0, kEffectFilter, kFxFilRes)),
+                   int(QuasarEffectParam(0, kEffectDelay, kFxDelF1Cut)),
+                   int(QuasarEffectParam(0, kEffectDelay, kFxDelLRate)) })
+                for (float f : { 0.0f, 0.123f, 0.5f, 0.777f, 1.0f }) {
+                    const std::string sText = preset->getParamString(QuasarParamID(id), f, true);
+                    const float fValue = preset->convertStringToValue(QuasarParamID(id), sText);
+                    CHECK_MESSAGE(preset->getParamString(QuasarParamID(id), fValue, true) == sText,
+                                  id << " of filter " << iFilter << " at " << f);
+                }
+        }
+    }
+}
+
+TEST_CASE("Quasar preset: names follow what a parameter does")
+{
+    Preset preset;
+    preset->sources[0].F[0].Type = 27; // Comb PM
+    preset->mainFilters[0].Type = 35;  // Peaking
+    preset->SltType[1][2] = kEffectDelay;
+    preset->sources[1].AdEfT[0] = kAdditiveAmpHarmonic;
+    preset->LfoCur = preset->CSLfoCur = 4;
+    preset->FilterFreqNoteMode = false;
+    const QuasarParamID eDelay = QuasarEffectParam(1, 2, kFxDelLRate);
+    const struct
+    {
+        std::string m_sIs, m_sExpected;
+    } aCases[] = {
+        { preset->getParamName(kAAmp, false, false, false), "A-Amp" },
+        { preset->getParamName(kAAmp, true, false, false), "Volume A" },
+        { preset->getParamName(kMidiMonoPitchbendRange, true, true, true), "Mono PB Range" },
+        { preset->getParamName(kAF1Cut, true, false, true), "Filter 1 Note A" },
+        { preset->getParamName(kAF1Cut, true, false, false), "Note" },
+        { preset->getParamName(kF1Drive, true, false, true), "Filter 1 BW" },
+        { preset->getParamName(eDelay, true, false, true), "FX A03 Delay L Rate" },
+        { preset->getParamName(eDelay, false, false, false), "DelLRate" },
+        { preset->getParamName(QuasarEffectParam(4, 15, 0), true, false, true), "" },
+        { preset->getParamName(kBAdEP2, true, false, true), "Additive FX Harmonic: Octaves B" },
+        { preset->getParamCSDisplayName(kAF1Cut, -1), "Filter 1 Note A" },
+        { preset->getParamCSDisplayName(kLfoRate, 2), "LFO 3 Rate" },
+        { preset->getParamCSDisplayName(kLfoRate, -1), "LFO 5 Rate" },
+        { preset->getParamCSDisplayName(kSAmp, -1), "Volume A" },
+        { preset->getParamLabel(kAF1Cut), "Hz" },
+        { preset->getParamLabel(kF1Drive), "" },
+        { preset->getParamLabel(kPorto), "%" },
+        { preset->getParamLabel(eDelay), "sec" },
+        { preset->getCategoryName(QuasarParamCategory(208)), "Effects D:Slot 16" },
+        { preset->getCategoryName(QuasarParamCategory(209)), "" },
+    };
+    for (const auto& c : aCases)
+        CHECK(c.m_sIs == c.m_sExpected);
+
+    preset->setEffectCategoryName(0, 9, "Reverb");
+    CHECK(preset->getCategoryName(QuasarParamCategory(134)) == "Effects Main:10 Reverb");
+    for (auto [sName, sPrefix, sRest] : { std::array<std::string, 3>{ "Filter 1 Cutoff", "Filter 1", "Cutoff" },
+                                          { "LFO", "", "LFO" },
+                                          { "Filter 12", "Filter 1", "2" } }) {
+        CHECK(preset->getPrefixAndRemoveFromName(sName) == sPrefix);
+        CHECK(sName == sRest);
+    }
+}
+
+TEST_CASE("Quasar preset: what doesn't apply to the sound is hidden")
+{
+    Preset preset;
+    preset->sources[0].On = preset->sources[0].AdOn = true;
+    preset->sources[1].On = false;
+    preset->LfoNum = 3;
+    const struct
+    {
+        QuasarParamID m_eID;
+        bool m_bHidden;
+    } aCases[] = { { kAAmp, false },    { kBAmp, true },      { kBOn, false },     { kAFile, true },
+                   { kAAdShpe, false }, { kLfo3Rate, false }, { kLfo4Rate, true }, { kZnKey, true },
+                   { kDelMix, true },   { kLegComp, true },   { kNoParam, true } };
+    for (const auto& c : aCases)
+        CHECK_MESSAGE(preset->isParamHidden(c.m_eID) == c.m_bHidden, int(c.m_eID));
+    CHECK_FALSE(preset->isParamItemEnabled(kSlt1Type, kEffectOldDelay));
+    CHECK_FALSE(preset->isParamItemVisible(kSlt1Type, kEffectOldDelay));
+    CHECK(preset->isParamItemVisible(kSlt1Type, kEffectPhaser));
+    CHECK(preset->isParamItemVisible(kCSCur, kAAmp));
+    CHECK_FALSE(preset->isParamItemVisible(kCSCur, kBAmp));
+}
+
+TEST_CASE("Quasar preset: what is set is limited to what the engine can take")
+{
+    Preset preset;
+    preset->setParamFloat(kAAmp, 5.0f, true, kSourceUser);
+    CHECK(preset->getParamFloat(kAAmp, true) == 1.0f);
+    preset->setParamFloat(kAAmp, NAN, true, kSourceUser);
+    CHECK(preset->getParamFloat(kAAmp, true) == 1.0f);
+    preset->setParamInt(kLfoCur, 1000, true, kSourceUser);
+    CHECK(preset->LfoCur == 15);
+    preset->setParamInt(kPbDown, -100, true, kSourceUser);
+    CHECK(preset->PbDown[0] == -36);
+
+    preset->setParamFloat(kATunCrs, 0.51f, true, kSourceUser); // whole semitones
+    CHECK(preset->getParamFloat(kATunCrs, true) == doctest::Approx(49 / 96.0));
+    preset->PbDownLk[1] = true;
+    preset->setParamFloat(kS1PbUp, 1, true, kSourceUser);
+    CHECK(preset->PbDown[1] == -36);
+    preset->setParamInt(kAAdNOsc, 300, true, kSourceUser);
+    CHECK(preset->getParamInt(kAAdNOsc, true) == 300);
+    preset->setParamToDefault(kPbDown);
+    CHECK(preset->PbDown[0] == -2);
+}
+
+TEST_CASE("Quasar preset: only changes by a user mark the setting as changed")
+{
+    Preset preset;
+    preset.shell.iDirty = 0;
+    preset->setParamFloat(kAAmp, 0.1f, true, kSourceRule);
+    CHECK(preset.shell.iDirty == 0);
+    preset->setParamFloat(kAAmp, 0.2f, true, kSourceUser);
+    preset->setParamFloat(kAAmp, 0.2f, true, kSourceUser);
+    CHECK(preset.shell.iDirty == 1);
+}
+
+TEST_CASE("Quasar preset: parameters that stand for others read and write these")
+{
+    Preset preset;
+    preset->SCur = 2;
+    preset->setParamInt(kSKeyTrk, 1, true, kSourceUser);
+    CHECK(preset->sources[2].KeyTrk == 1);
+    preset->LfoCur = 3;
+    preset->setParamInt(kLfoSync, 1, true, kSourceUser);
+    CHECK(preset->lfos[3].Sync);
+    preset->setParamFloat(kLfoRate, 0.25f, true, kSourceUser);
+    CHECK(preset->lfos[3].Rate.m_fValue == 0.25f);
+    preset->MxyCurEn = 1;
+    preset->MxyCurY = 5;
+    preset->setParamInt(kMxyMode, 2, true, kSourceUser);
+    CHECK(preset->msegs[5].Mode == 2);
+    preset->ArpSourc = 1;
+    preset->setParamFloat(kArpRate, 0.5f, true, kSourceUser);
+    CHECK(preset->arps[1].Rat[0].m_fValue == 0.5f);
+}
+
+TEST_CASE("Quasar preset: modulation slots of the target, and of the depths below it")
+{
+    Preset preset;
+    preset->CSCur = kAF1Cut;
+    CHECK(preset->getParamFloat(kM10Depth, true) == 1.0f); // nothing there yet
+    preset->setParamInt(kMr1Type, kModNoteProperty, true, kSourceUser);
+    preset->setParamInt(kMr1Id, 1, true, kSourceUser);
+    preset->setParamInt(kMr1On, 1, true, kSourceUser);
+    preset->setParamFloat(kMr1Depth, 0.75f, true, kSourceUser);
+    QuasarAudioLib2::ControlSignal& cutoff = preset->sources[0].F[0].Cut;
+    CHECK(cutoff.getSlotId(0) == 26); // cutoffs follow the pitch
+    CHECK(preset->getParamInt(kMr1Id, true) == 1);
+    CHECK(cutoff.getSlotDepth(0) == 0.75f);
+
+    preset->CSCurDep = 1;
+    preset->setParamInt(kMr2Type, kModLfo, true, kSourceUser);
+    CHECK(cutoff.getSlotSignal(0)->getSlotSelector(1) == kModLfo);
+    preset->CSCurDp2 = 1;
+    CHECK(preset->getCSParamValue(kMr1Depth, false) == nullptr);
+
+    preset->CSCurDep = preset->CSCurDp2 = 0;
+    preset->lfos[0].BiPol = false;
+    preset->setParamInt(kMr1Type, kModLfo, true, kSourceUser);
+    preset->setParamInt(kMr1Id, 0, true, kSourceUser);
+    cutoff.m_fValue = 0.5f;
+    float fMin, fMax;
+    cutoff.getSlotSignal(0)->reset();
+    cutoff.setSlotDepth(0, 0.75f);
+    preset->getParamMinMax(kAF1Cut, fMin, fMax, false);
+    CHECK(fMin == 0.5f);
+    CHECK(fMax == 1.0f);
+    preset->lfos[0].BiPol = true;
+    preset->getParamMinMax(kAF1Cut, fMin, fMax, false);
+    CHECK(fMin == 0.25f);
+    CHECK(fMax == 0.75f);
+}
+
+TEST_CASE("Quasar preset: what else changes when a parameter was set")
+{
+    Preset preset;
+    preset->setParamInt(kBF2Type, 3, true, kSourceUser);
+    CHECK(preset->sources[1].F[1].On);
+    preset->LegClip = true;
+    preset->mainFilters[1].On = true;
+    preset->setParamInt(kF1Type, 5, true, kSourceUser);
+    CHECK(preset->LegClip); // the other filter still sounds as before
+    preset->mainFilters[1].On = false;
+    preset->setParamInt(kF1Type, 6, true, kSourceUser);
+    CHECK_FALSE(preset->LegClip);
+    preset->setParamString(kCont3Lbl, "Growl", true, kSourceUser);
+    CHECK_FALSE(preset->LblAto[2]);
+    CHECK(preset->getParamName(kContrl3, true, false, true) == "Growl");
+    preset->setParamInt(kEf3Type, kModNoteProperty, true, kSourceUser);
+    preset->setParamInt(kEf3Src, 30, true, kSourceUser);
+    preset->setParamInt(kEf3Type, kModMidi, true, kSourceUser);
+    CHECK(preset->envFollowers[2].Src == 0);
+    preset->setParamInt(kMidiMonoMode, 0, true, kSourceUser);
+    CHECK(preset->getParamStorageRecord(kMidiMonoPitchbendRange)->m_uState == 2);
+}
+
+TEST_CASE("Quasar preset: an edit is taken back with what says where it belongs")
+{
+    Preset preset;
+    preset->LfoCur = 2;
+    preset->setParamFloat(kLfoRate, 0.3f, true, kSourceUser);
+    preset->createUndoParam(kLfoRate);
+    const std::vector<ChunkParamEntry> vBefore = preset->m_vUndo;
+    preset->setParamFloat(kLfoRate, 0.9f, true, kSourceUser);
+    CHECK(preset->hasUndoParamChanged());
+    preset->saveUndoStep();
+    CHECK(preset->m_vUndo.empty());
+
+    preset->LfoCur = 7;
+    CHECK(preset->restoreUndoParams(vBefore));
+    CHECK(preset->LfoCur == 2);
+    CHECK(preset->lfos[2].Rate.m_fValue == 0.3f);
+    ChunkParamEntry wrong;
+    wrong.m_uID = 4000;
+    CHECK_FALSE(preset->restoreUndoParams({ wrong }));
 }
