@@ -1,9 +1,22 @@
 #include "quasar/audio/effects/NewEffect.h"
+#include "quasar/audio/effects/BPFilter.h"
+#include "quasar/audio/effects/MMFilterEffect.h"
+#include "quasar/audio/effects/Phaser.h"
+#include "quasar/audio/effects/ThreeBandEQ.h"
+#include "quasar/audio/effects/VOriv.h"
+
+using namespace QuasarAudioLib2;
 
 // Each effect has its line here
-std::unique_ptr<KAEffect> NewEffect(EffectType eType, float /*fSampleRate*/)
+std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
 {
     switch (eType) {
+    case kEffectFilter: return std::make_unique<MMFilterEffect>(fSampleRate);
+    case kEffectBandPass: return std::make_unique<BPFilter>();
+    case kEffectBassEnhancer: return std::make_unique<VOriv>();
+    case kEffectThreeBandEQ: return std::make_unique<ThreeBandEQ>();
+    case kEffectBandReject: return std::make_unique<BPReject>();
+    case kEffectPhaser: return std::make_unique<Phaser>();
     default: return nullptr;
     }
 }

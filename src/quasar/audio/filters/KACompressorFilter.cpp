@@ -1,10 +1,9 @@
 #include "quasar/audio/filters/KACompressorFilter.h"
-#include "quasar/audio/filters/ShaperFilters.h"
-#include <cmath>
+#include "quasar/audio/filters/CutoffScale.h"
 
 namespace QuasarAudioLib2 {
 
-void KACompressorFilter::setCutoff(float note) { m_position = CutoffPosition(note); }
+void KACompressorFilter::setCutoff(float note) { m_position = CutoffOfNote(note); }
 
 void KACompressorFilter::process(float* buffer, int n)
 {

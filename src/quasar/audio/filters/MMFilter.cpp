@@ -2,6 +2,7 @@
 #include "quasar/FilterInfo.h"
 #include "quasar/audio/filters/CircuitFilters.h"
 #include "quasar/audio/filters/CombFilters.h"
+#include "quasar/audio/filters/CutoffScale.h"
 #include "quasar/audio/filters/FreqModFilter.h"
 #include "quasar/audio/filters/KACompressorFilter.h"
 #include "quasar/audio/filters/KAFilterBiquad.h"
@@ -134,12 +135,6 @@ static int ModelOf(int type, int version)
     return info.m_model;
 }
 
-static float NoteOfCutoff(float cutoff, float maxNote)
-{
-    const float note = 120.0f * cutoff + 12.0f;
-    return std::min(note > 128.0f ? 128.0f + 1.769058f * (note - 128.0f) : note, maxNote); // 20 kHz at the end
-}
-
 static float DriveOfModel(int model, float drive)
 {
     switch (model) {
@@ -210,7 +205,7 @@ void MMFilter::SetControls(TControls controls)
     if (!m_oversample && isResonanceLimited(m_type))
         controls.m_resonance = std::min(controls.m_resonance, 0.8f);
     if (controls.m_cutoff != m_controls.m_cutoff) {
-        const float fNote = NoteOfCutoff(controls.m_cutoff, m_maxNote);
+        const float fNote = std::min(NoteOfCutoff(controls.m_cutoff), m_maxNote);
         slot.ForEach([=](KAFilter& model) { model.setCutoff(fNote); });
     }
     if (controls.m_resonance != m_controls.m_resonance)

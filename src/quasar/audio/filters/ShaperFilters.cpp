@@ -6,13 +6,6 @@
 
 namespace QuasarAudioLib2 {
 
-static float NoteFrequency(float note) { return 440.0f * std::exp2((note - 69.0f) / 12.0f); }
-
-float CutoffPosition(float note)
-{
-    return ((note > 128.0f ? 128.0f + 0.56527257f * (note - 128.0f) : note) - 12.0f) / 120.0f;
-}
-
 void KAFilterDownsample::clearHistory()
 {
     m_sum = m_held = m_phase = 0.0f;

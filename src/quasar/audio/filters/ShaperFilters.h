@@ -1,11 +1,9 @@
 #pragma once
+#include "quasar/audio/filters/CutoffScale.h"
 #include "quasar/audio/filters/KAFilter.h"
 #include <cstdint>
 
 namespace QuasarAudioLib2 {
-
-// The multimode filter's cutoff position, 0 to 1, that became this note
-float CutoffPosition(float note);
 
 // Effects that are played like a filter: the resonance mixes them with the dry signal
 
@@ -35,7 +33,7 @@ public:
     void clearHistory() override {}
     void setMode(unsigned int) override {}
     void setSampleRate(float) override {}
-    void setCutoff(float note) override { m_position = CutoffPosition(note); }
+    void setCutoff(float note) override { m_position = CutoffOfNote(note); }
     void setResonance(float resonance) override { m_mix = resonance; }
     void setDrive(float drive) override { m_gain = drive + 0.5f; }
 

@@ -1,0 +1,48 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/filters/BandRejectMix.h"
+#include "quasar/audio/filters/KAFilterBiquad.h"
+
+namespace QuasarAudioLib2 {
+
+// A low cut and a high cut of fourth order, each with a resonance of its own. What they take away is kept for a band
+// reject in the same rack.
+class BPFilter final : public KAEffect
+{
+public:
+    BPFilter() { reset(m_fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void process(float fLowCut, float fHighCut, float fLowResonance, float fHighResonance, float* pLeft,
+                 float* pRight); // Hz; 64 frames
+
+    BandRejectMix& getBandRejectMix() { return m_Reject; }
+
+private:
+    // Two equal sections for each channel
+    struct TCut
+    {
+        float m_fFrequency = -1.0f, m_fResonance = 0.0f; // that it is designed for; -1: none
+        KAFilterBiquad m_aaSections[2][2];               // by channel
+    };
+    template <class F> void Design(TCut& cut, float fFrequency, float fResonance, F&& make);
+
+    TCut m_Low, m_High;
+    BandRejectMix m_Reject;
+};
+
+// Adds what a band-pass filter has taken away
+class BPReject final : public KAEffect
+{
+public:
+    void reset(float fSampleRate) override { m_fSampleRate = fSampleRate; }
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void setBPFilter(KAEffect* pFilter) override { m_pFilter = static_cast<BPFilter*>(pFilter); }
+
+private:
+    BPFilter* m_pFilter = nullptr;
+};
+
+} // namespace QuasarAudioLib2

@@ -1,0 +1,16 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/filters/MMFilter.h"
+
+// The voices' filter in a rack
+class MMFilterEffect final : public KAEffect
+{
+public:
+    explicit MMFilterEffect(float fSampleRate) : m_Filter(fSampleRate) { reset(fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+
+private:
+    QuasarAudioLib2::MMFilter m_Filter;
+};

@@ -1,0 +1,95 @@
+#include "quasar/audio/effects/Phaser.h"
+#include "dsp/oscillators/SineTables.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/audio/signals/RateSync.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+void Phaser::reset(float fSampleRate)
+{
+    m_fSampleRate = fSampleRate;
+    m_fPhase = 0.0f;
+    std::fill_n(m_aIn, kMaxStages, TDouble2{});
+    std::fill_n(m_aOut, kMaxStages, TDouble2{});
+}
+
+void Phaser::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                     double dSongPosition)
+{
+    enum { kRate, kDepth, kFrequency, kFeedback, kSpread, kMix, kPoles };
+    TSettings s;
+    s.m_iStages = int(Param(kPoles, params) * 31.0f + 0.5f) + 1;
+    if (const int iMost = m_pPreset->getMobixPhaserMaxPoles(); iMost > 0)
+        s.m_iStages = std::min(s.m_iStages, iMost);
+    const ParamRamp mix = ParamOverBlock(kMix, params);
+    s.m_fMixFrom = mix.m_fStart;
+    s.m_fMixTo = mix.m_fEnd;
+    const float fRate = Param(kRate, params);
+    s.m_fRate = 20.0f * fRate;
+    if (Setting(0) == 1) { // as long as a note, and in step with the song
+        int iCount = 0;
+        const float* const pBeats = getRateSyncTable(kRateSyncDelay, iCount);
+        const double dBeats = double(pBeats[std::clamp(int(fRate * 22.0f), 0, iCount - 1)]);
+        s.m_fRate = float(double(fTempo) / 60.0 / dBeats);
+        const double dCycles = dSongPosition / dBeats;
+        s.m_dPhase = dCycles - std::floor(dCycles);
+    }
+    s.m_fOctaves = 4.0f * Param(kDepth, params);
+    s.m_fCentre = CutoffFrequency(Param(kFrequency, params));
+    s.m_fFeedback = Param(kFeedback, params);
+    s.m_fSpread = Param(kSpread, params);
+    process(s, iFrames, pLeft, pRight);
+}
+
+void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
+{
+    const SineLutTemplate<2048u> sine;
+    if (s.m_dPhase >= 0.0)
+        m_fPhase = std::min(float(2048.0 * s.m_dPhase), 2047.99f);
+    const float fPhaseStep = std::min(2048.0f * s.m_fRate / m_fSampleRate, 1024.0f);
+    const float fLow = s.m_fCentre * std::exp2(-0.5f * s.m_fOctaves), fWidth = fLow * (std::exp2(s.m_fOctaves) - 1.0f);
+    const double dFeedback = double(std::min(s.m_fFeedback, 0.999f)); // an offset would grow for ever
+    const float fMixStep = (s.m_fMixTo - s.m_fMixFrom) / float(iFrames);
+
+    // pi / fs times each stage's share of the frequency
+    alignas(32) float aFactors[kMaxStages];
+    float fUp = 1.0f;
+    for (int j = 0; j < kMaxStages; ++j, fUp *= 1.05f)
+        aFactors[j] = 3.1415927f / m_fSampleRate * (1.0f - s.m_fSpread + s.m_fSpread * fUp);
+
+    const int iStages = std::clamp(s.m_iStages, 1, kMaxStages);
+    float fPhase = m_fPhase, fMix = s.m_fMixFrom;
+    for (int i = 0; i < iFrames; ++i) {
+        fPhase += fPhaseStep;
+        fPhase -= fPhase >= 2048.0f ? 2048.0f : 0.0f;
+        const float f = fLow + fWidth * 0.5f * (sine.getValue(fPhase) + 1.0f);
+        alignas(32) float aCoeffs[kMaxStages];
+        for (int j = 0; j < iStages; j += 8) {
+            const TFloat8 g = f * Load8(aFactors + j);
+            Store8(aCoeffs + j, (1.0f - g) / (1.0f + g));
+        }
+        const TDouble2 vIn = { double(pLeft[i]), double(pRight[i]) };
+        TDouble2 v = vIn + dFeedback * m_aOut[iStages - 1];
+        for (int j = 0; j < iStages; ++j) {
+            const double a = double(aCoeffs[j]);
+            const TDouble2 y = a * v + (a * m_aOut[j] - m_aIn[j]);
+            m_aIn[j] = v;
+            m_aOut[j] = y;
+            v = y;
+        }
+        fMix += fMixStep;
+        pLeft[i] += fMix * (float(v[0]) - pLeft[i]);
+        pRight[i] += fMix * (float(v[1]) - pRight[i]);
+    }
+    m_fPhase = fPhase;
+    if (!(std::abs(m_aOut[iStages - 1][0]) + std::abs(m_aOut[iStages - 1][1]) <= 1e6)) { // a damaged input doesn't stay
+        reset(m_fSampleRate);
+        std::fill_n(pLeft, iFrames, 0.0f);
+        std::fill_n(pRight, iFrames, 0.0f);
+    }
+}
+
+} // namespace QuasarAudioLib2

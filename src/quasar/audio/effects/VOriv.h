@@ -1,0 +1,26 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/filters/KAFilterBiquad.h"
+
+namespace QuasarAudioLib2 {
+
+// The bass enhancer: lifts an octave of bass by 10 dB, without what lies below 40 Hz, and keeps the result below full
+// scale with a slow limiter or by clipping
+class VOriv final : public KAEffect
+{
+public:
+    VOriv() { reset(m_fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    // The amount goes from one to the other over the block of 64 frames
+    void process(float fFrequency, float fAmountFrom, float fAmountTo, bool bClip, float* pLeft, float* pRight);
+
+private:
+    float m_fFrequency = -1.0f; // that the peak is designed for
+    KAFilterBiquad m_aHighPass[2], m_aPeak[2];
+    float m_fLevel = 0.0f;                    // of the lifted signal, which it follows at a limited speed
+    float m_fGain = 1.0f, m_fGainStep = 0.0f; // of the limiter, and how it recovers
+};
+
+} // namespace QuasarAudioLib2
