@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 #include "platform/PlugInTypes.h" // EventSource
+#include "platform/Shared.h"
 #include <memory>
 #include <string>
 #include <vector>
@@ -21,9 +22,9 @@ struct ArpStep;
 // Where one parameter is kept, and what is shown of it
 struct QuasarParamStorage
 {
-    void* m_pStorage = nullptr;      // a ControlSignalCSD or the plain value; null: kept elsewhere
-    float m_fModulatedValue = -1.0f; // what the engine last played; -1: nothing
-    uint32_t m_uState = 0;           // kHidden, kReadOnly
+    void* m_pStorage = nullptr;               // a ControlSignalCSD or the plain value; null: kept elsewhere
+    TShared<float> m_fModulatedValue = -1.0f; // what the engine last played; -1: nothing
+    TShared<uint32_t> m_uState = 0u;          // kHidden, kReadOnly
     enum : uint32_t { kHidden = 1, kReadOnly = 2 };
 };
 

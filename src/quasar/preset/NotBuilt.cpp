@@ -6,7 +6,6 @@
 
 namespace QuasarSharedLib2 {
 
-NOT_BUILT void QuasarPreset::readSystemFeatures() {}
 NOT_BUILT void QuasarPreset::purgeUnusedAssets() {}
 NOT_BUILT std::string QuasarPreset::getParamName(int, bool, bool, bool) { return {}; }
 NOT_BUILT std::string QuasarPreset::getPrefixAndRemoveFromName(std::string&) { return {}; }

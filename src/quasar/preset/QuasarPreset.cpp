@@ -1,11 +1,12 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/ShellInterface.h"
-#include <cstdlib>
+#include "quasar/content/QuasarSystemFeatures.h"
+#include "platform/Random.h"
 
 namespace QuasarSharedLib2 {
 
 QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
-    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(uint32_t(std::rand()))
+    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(PlatformRandom32())
 {
     readSystemFeatures();
     if (m_bReproducible)
@@ -17,6 +18,17 @@ QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
 }
 
 QuasarPreset::~QuasarPreset() = default;
+
+void QuasarPreset::readSystemFeatures()
+{
+    QuasarSystemFeatures const* pFeatures = getShellInterface()->getSystemFeatures();
+    if (!pFeatures)
+        return;
+    m_sArtist = QuasarSystemFeatures::artistName();
+    m_bReproducible = pFeatures->m_reproducibleOutput;
+    m_bMobileHost = pFeatures->m_zpmMode == 2;
+    m_iDefaultSnapshotMode = !pFeatures->m_snapshotUpdateDisable;
+}
 
 void QuasarPreset::clearToInitialState()
 {

@@ -719,7 +719,6 @@ public:
     // === Data, by subject. What the engine reads of it changes with m_Mutex held
 
     // The whole preset
-    std::string m_sPresetPath;
     std::string m_sArtist;        // author of new presets
     uint32_t m_uRandom;           // all chance of the preset comes from here, in a fixed order
     bool m_bReproducible = false; // always the same chance

@@ -105,10 +105,10 @@ void QuasarPreset::clear(ClearOptions const& options)
     forgetUndo();
     purgeUnusedAssets();
 
-    for (int id = 1; id <= kMIDICtrlBipolar; ++id)
-        if (QuasarParamStorage* pRecord = getParamStorageRecord(id)) {
+    for (ParameterInfoRecord const& info : g_parameterInfo.m_aRecords)
+        if (QuasarParamStorage* pRecord = getParamStorageRecord(info.id)) {
             pRecord->m_fModulatedValue = -1.0f;
-            pRecord->m_uState = 0;
+            pRecord->m_uState = 0u;
         }
     if (isMobixThreeQuarterSR() != bThreeQuarterSR)
         pShell->reset(false);

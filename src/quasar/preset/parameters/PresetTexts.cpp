@@ -447,6 +447,6 @@ float QuasarPreset::getParamModulatedDisplayValue(int id, bool bWithoutVoices)
         return calculateDisplayValueForPlayModeControl(QuasarParamID(id));
     ControlSignal const* pSignal = getControlSignal(QuasarParamID(id), false, -1, -1, -1, false);
     QuasarParamStorage const* pStorage = pSignal ? getParamStorageRecord(pSignal->m_iParamID) : nullptr;
-    return pStorage ? pStorage->m_fModulatedValue : -1.0f;
+    return pStorage ? pStorage->m_fModulatedValue.Get() : -1.0f;
 }
 }

@@ -19,28 +19,28 @@ ParamDefault DefaultOf(int id) { return getParameterInfoRecord(id)->defaultValue
 
 void QuasarSettings::keep(int id, ControlSignalCSD& cell)
 {
-    getParamStorageRecord(id)->m_pStorage = &cell;
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &cell;
     cell.m_fValue = DefaultOf(id).m_f;
     cell.m_iParamID = id;
 }
 void QuasarSettings::keep(int id, bool& b)
 {
-    getParamStorageRecord(id)->m_pStorage = &b;
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &b;
     b = DefaultOf(id).m_i != 0;
 }
 void QuasarSettings::keep(int id, int& i)
 {
-    getParamStorageRecord(id)->m_pStorage = &i;
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &i;
     i = DefaultOf(id).m_i;
 }
 void QuasarSettings::keep(int id, float& f)
 {
-    getParamStorageRecord(id)->m_pStorage = &f;
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &f;
     f = DefaultOf(id).m_f;
 }
 void QuasarSettings::keep(int id, std::string& s)
 {
-    getParamStorageRecord(id)->m_pStorage = &s;
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &s;
     s = DefaultOf(id).m_p;
 }
 

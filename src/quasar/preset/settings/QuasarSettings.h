@@ -158,7 +158,7 @@ public:
     QuasarSettings(QuasarSettings const&) = delete;
     QuasarSettings& operator=(QuasarSettings const&) = delete;
 
-    QuasarParamStorage* getParamStorageRecord(int id) final;
+    QuasarParamStorage* getParamStorageRecord(int id) override;
     void setParamModulatedDisplayValue(int id, float fValue) final;
 
     // What the sound is, put together
