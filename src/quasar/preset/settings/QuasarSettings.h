@@ -82,7 +82,7 @@ struct LfoSettings
 {
     int Trig;
     bool BiPol, Sync, LegRG, LegRGS;
-    int shapeMode; // LfoShapeMode
+    int shapeMode = kLfoTable; // LfoShapeMode
     ControlSignalCSD Rate, Delay, Attck, Phase;
     std::string shapePath, presetName;
 };
@@ -335,10 +335,10 @@ public:
     int NmViKra3, NmViKra4, NmViVel1, NmViVel2;
 
     // Performance. The last of 17 is the mod wheel, which is no parameter
-    PerformValueBlock performValues[kPerformSources]; // current: `_Contrl1` to `_EnvRel`
-    PerformValueBlock performVolume;                  // current: `PerVol`
+    PerformValueBlock performValues[kPerformSources] = {}; // current: `_Contrl1` to `_EnvRel`
+    PerformValueBlock performVolume;                       // current: `PerVol`
     float RemixX, RemixY;
-    bool locks[kPerformSources];         // `Ctl1Lock` to `RelLock`
+    bool locks[kPerformSources] = {};    // `Ctl1Lock` to `RelLock`
     bool LblAto[kPerformSources];        // the label follows what the control drives
     std::string labels[kPerformSources]; // `Cont1Lbl` to `Xy2yLbl`
     std::string PAhdLbl[4], PadLbl[8];
@@ -354,7 +354,7 @@ public:
     int PlayMode[5], NmVoices[5], Priority[5], PortMode[5], PbUp[5], PbDown[5];
     bool PbDownLk[5];
     float PolPB[128];
-    bool polyPitchBendSet[128];
+    bool polyPitchBendSet[128] = {};
     float noteFrequencies[129]; // Hz; the last is that of note 127 again
     int MidiMonoMode, MidiMonoPitchbendRange, MIDICtrl[4];
     bool MIDICtrlBipolar;
@@ -393,7 +393,7 @@ public:
     std::string arpPresetNames[kQuasarArpPatterns];
     ControlSignalCSD ArpAmp, ArpPan, ArpTCrs, ArpTFine, ArpSrc;
     bool LegV1Arp; // all of them are legacyArp
-    int legacyArp;
+    int legacyArp = 0;
     bool LegArpKl, LegArpSu;
 
     // Effects, by rack, slot and place
@@ -408,7 +408,7 @@ public:
     int EffectRack;
 
     // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
-    int numZones[kQuasarSources], currentZones[kQuasarSources], zonePages[kQuasarSources];
+    int numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
     std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
     std::vector<std::shared_ptr<KAZoneGroup>> sourceGroups[kQuasarSources];
     std::shared_ptr<KAZoneGroup> defaultGroups[kQuasarSources];
