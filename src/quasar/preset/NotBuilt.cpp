@@ -126,7 +126,6 @@ NOT_BUILT void QuasarPreset::updateMorphingWarpMarkers(bool&) {}
 NOT_BUILT void QuasarPreset::resetMorphingWarpMarkers() {}
 NOT_BUILT void QuasarPreset::clearSource(int, bool, bool, bool) {}
 NOT_BUILT void QuasarPreset::clearAdditive(int) {}
-NOT_BUILT void QuasarPreset::initVATables(int) {}
 NOT_BUILT bool QuasarPreset::initAdditiveForSource(int, int, bool, bool, bool, bool, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::initSpectralForSource(int, bool, bool, bool, bool, bool) { return {}; }
 NOT_BUILT void QuasarPreset::initSourceForAnalysisType(TImportAnalysisType, bool, int, bool, bool) {}
@@ -138,40 +137,6 @@ NOT_BUILT void QuasarPreset::setSpectralEffectToDefaults(int, int, int) {}
 NOT_BUILT void QuasarPreset::updateMorphAdditiveEffectSlaveControls(int) {}
 NOT_BUILT void QuasarPreset::updateMorphSpectralEffectSlaveControls(int) {}
 NOT_BUILT bool QuasarPreset::isAdditiveEffectTypeInUse(int) const { return {}; }
-NOT_BUILT void QuasarPreset::setSpectralFormantModmap(int) {}
-NOT_BUILT void QuasarPreset::setAdditiveFormantModmap(int) {}
-NOT_BUILT void QuasarPreset::resampleNoiseShapes() {}
-NOT_BUILT QuasarAudioLib2::SynthWaveform* QuasarPreset::getAdditiveShapeWaveform(int) { return {}; }
-NOT_BUILT QuasarAudioLib2::SynthWaveform* QuasarPreset::getVAWaveform(int) { return {}; }
-NOT_BUILT QuasarAudioLib2::SynthWaveform* QuasarPreset::getLfoWaveform(int) { return {}; }
-NOT_BUILT Envelope* QuasarPreset::getAdditiveEnvelope(int) { return {}; }
-NOT_BUILT Envelope* QuasarPreset::getSpectralEnvelope(int) { return {}; }
-NOT_BUILT float* QuasarPreset::getFormantCurve(int, int) { return {}; }
-NOT_BUILT float* QuasarPreset::getGranularParams(int) { return {}; }
-NOT_BUILT float* QuasarPreset::getVATableA(int, int) { return {}; }
-NOT_BUILT float* QuasarPreset::getVATableB(int, int) { return {}; }
-NOT_BUILT float* QuasarPreset::getVATableC(int, int) { return {}; }
-NOT_BUILT void QuasarPreset::getVANoise(int, float*&, float*&, int&) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectAmpA(float**) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectAmpB(float**) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectPanA(float**) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectPanB(float**) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectPitchA(float**) {}
-NOT_BUILT void QuasarPreset::getAdditiveEffectPitchB(float**) {}
-NOT_BUILT void QuasarPreset::initAdditiveEffectTables() {}
-NOT_BUILT bool QuasarPreset::loadAdditiveOption(std::string const&, float (*)[600]) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAdditiveShape(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAdditiveAmpOption(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAdditivePitchOption(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAdditivePanOption(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadVAShape(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadNoiseShape(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadSpectralAmpOption(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadGranularWindow(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadFormantShape(int, int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLfoShape(int, std::string const&, float&) { return {}; }
-NOT_BUILT int QuasarPreset::computeLfoShapeMode(int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadCsv(std::string const&, float*, int) { return {}; }
 NOT_BUILT ConvolutionWaveformInfo* QuasarPreset::getConvolutionWaveformInfo(int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::convolutionWaveformLoad(int, int, std::string const&, std::string const&) { return {}; }
 NOT_BUILT void QuasarPreset::convolutionWaveformUnload(int, int, bool) {}

@@ -1,12 +1,13 @@
 #include "quasar/preset/QuasarPreset.h"
+#include "platform/Random.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
-#include "platform/Random.h"
+#include "quasar/preset/text/ShapeData.h"
 
 namespace QuasarSharedLib2 {
 
 QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
-    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(PlatformRandom32())
+    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(PlatformRandom32()), m_pShapes(std::make_unique<ShapeData>())
 {
     readSystemFeatures();
     if (m_bReproducible)

@@ -26,6 +26,7 @@ class QuasarSaveManager;
 class QuasarZone;
 struct ConvolutionWaveformInfo;
 struct EffectParameterInfo;
+struct ShapeData;
 struct SlotPlace;
 enum QuasarLoadError : int; // 0: none
 typedef std::vector<std::vector<int>> RoutingList;
@@ -745,6 +746,8 @@ public:
     int m_aActiveSnapshot[kPerformSources + 1] = {}; // SnapUpd 2: where `pending` belongs; the last is the volume's
 
 private:
+    std::unique_ptr<ShapeData> m_pShapes; // waves, windows and tables, as they were loaded
+
     // Curves of the effects; the engine has copies of its own
     struct SlotCurves
     {

@@ -1,10 +1,10 @@
 #include "quasar/audio/samples/QsaFile.h"
 #include "platform/Memory.h"
-#include "platform/Paths.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/samples/InverseFilter.h"
 #include "quasar/audio/samples/PackedValues.h"
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
+#include "quasar/content/QuasarSystemFeatures.h"
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -187,8 +187,8 @@ bool QsaFile::save(FileIO& io, std::string const& sSourceFile, QsaMarkers const*
     CPackedValues packed;
     io.writeBytes("QSA", 3);
     io.writeValue(uint8_t(kVersion));
-    std::string sSource = sSourceFile.empty() ? sourceFilename : sSourceFile;
-    VXFSUtils::abbrevPathWithTilde(sSource, "");
+    const std::string sSource =
+        QuasarSystemFeatures::savedFileReference(sSourceFile.empty() ? sourceFilename : sSourceFile, false);
     io.writeBytes(sSource.c_str(), int(sSource.size()) + 1);
     io.writeValue(uint8_t(soundIsPitched));
     const float fScale = spectralData->getMaxAmpValueFloat();
@@ -526,10 +526,8 @@ bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)
     if (uVersion >= 6) {
         auto* pEnd = static_cast<char const*>(std::memchr(io.peek(), 0, size_t(io.getRemaining())));
         const int iLength = pEnd ? int(pEnd - io.peek()) : io.getRemaining();
-        sourceFilename.assign(io.peek(), size_t(iLength));
+        sourceFilename = QuasarSystemFeatures::convertFileReference({ io.peek(), size_t(iLength) });
         io.seek(io.getPosition() + iLength + (pEnd != nullptr));
-        std::replace(sourceFilename.begin(), sourceFilename.end(), '\\', '/');
-        VXFSUtils::expandTildeInPath(sourceFilename);
     }
     soundIsPitched = uVersion < 13 || in.Get<uint8_t>() != 0;
     float fScale = in.Get<float>();
