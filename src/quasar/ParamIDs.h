@@ -544,6 +544,7 @@ enum QuasarEffectPlace : int {
 // clang-format on
 
 // A family has its members one after the other.
+int QuasarParamSource(int id); // which of sources A to D (0 to 3) it belongs to; -1: none
 constexpr QuasarParamID operator+(QuasarParamID eFirst, int iOffset) { return QuasarParamID(int(eFirst) + iOffset); }
 constexpr QuasarParamID& operator++(QuasarParamID& e) { return e = e + 1; }
 

@@ -171,11 +171,14 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     };
     const int iStep = advance(m_iPattern);
     pattern.m_iLanes = 0;
-    for (int k = 0; k < kQuasarArpPatterns; ++k)
-        if (k != m_iPattern) {
-            pattern.m_iSteps = preset.getArpNumSteps(iArp, k);
+    const double dBlockBeats = kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
+    for (int k = 0; k < kQuasarArpPatterns; ++k) {
+        if (k == m_iPattern)
+            continue;
+        pattern.m_iSteps = preset.getArpNumSteps(iArp, k);
+        if (!m_aSequencers[k].keepTime(trigger, dBlockBeats, double(pattern.m_iSteps) * pattern.m_fStepBeats))
             advance(k);
-        }
+    }
 
     const int iBefore = std::exchange(m_iStep, iStep);
     if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < iSteps && aTies[iBefore] &&
@@ -297,7 +300,8 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
                         .m_iContext = iArp + 1,
                         .m_iChannel = held.m_iChannel,
                         .m_fPanOffset = m_aLanes[kLanePan][4] - 0.5f };
-        std::copy_n(pSources, kQuasarSources, note.m_aSources);
+        for (int s = 0; s < kQuasarSources; ++s)
+            note.m_aSources[s] = pSources[s] && block.m_Preset.isSourceOn(s);
         voices.noteOn(block, note);
     };
 

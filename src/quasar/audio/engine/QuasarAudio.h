@@ -6,6 +6,7 @@
 #include "quasar/audio/engine/AudioPreview.h"
 #include "quasar/audio/engine/EffectRacks.h"
 #include "quasar/audio/engine/EngineBlock.h"
+#include "quasar/audio/engine/EngineDisplay.h"
 #include "quasar/audio/engine/LinearRamp.h"
 #include "quasar/audio/engine/QuasarVoiceManager.h"
 #include "quasar/audio/engine/VoiceShared.h"
@@ -107,6 +108,12 @@ private:
     void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
     void followVoices(const EngineBlock& block); // followers of what is inside the voices
 
+    // QuasarAudioDisplay.cpp
+    void updateDisplay(const EngineBlock& block);
+    void updatePartials(int iSource, const QuasarVoice* pVoice);
+    void updateSpectrum(int iSource, const QuasarVoice* pVoice, QuasarPresetInterface& preset);
+    void copyModulator(ModType eType, int iIndex, float* pOut) const;
+
     // QuasarAudioEvents.cpp
     void resetControllers();
     void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
@@ -191,6 +198,7 @@ private:
     PadGlide m_PadGlide;
     float m_aPad[2] = {};
 
-    float m_aSignalLevels[6] = {}; // as they were last shown
+    EngineDisplay m_Display;
+    TShared<float> m_aSignalLevels[6]; // as they were last shown
 };
 }

@@ -88,6 +88,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     applyMasterGain(block, bJustReset, bSilent);
     followAudio(block, kTapOutput, pLeft, pRight);
     followVoices(block);
+    updateDisplay(block);
     m_AudioPreview.Add(pLeft, pRight, kQuasarBlock);
     limitOutput(preset, pLeft, pRight);
 }

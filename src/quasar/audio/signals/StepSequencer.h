@@ -36,6 +36,17 @@ public:
     int advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
                 const Pattern& pattern, float* const* ppPoints);
 
+    // The same for a pattern that isn't heard. False: it is about to begin, or follows the song, so it needs the above
+    bool keepTime(ArpTriggerMode eTrigger, double dBlockBeats, double dBeats)
+    {
+        if (eTrigger == kTriggerOff || m_iOffset || m_bSnap || !(dBeats > 0))
+            return false;
+        m_dPhase += dBlockBeats / dBeats;
+        if (m_dPhase >= 1)
+            m_dPhase -= double(int64_t(m_dPhase));
+        return true;
+    }
+
     float getPhase() const { return float(m_dPhase); }
 
 private:

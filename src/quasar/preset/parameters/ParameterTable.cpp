@@ -230,3 +230,9 @@ ResourceType fileListParamToResourceType(int id)
     return kNumResourceTypes;
 }
 }
+
+int QuasarParamSource(int id)
+{
+    const auto* pRecord = QuasarSharedLib2::getParameterInfoRecord(id);
+    return pRecord ? pRecord->source : -1;
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include "platform/Shared.h"
+#include "quasar/audio/engine/EngineBlock.h"
+
+namespace QuasarAudioLib2 {
+
+// What the editor draws while notes play. The audio thread writes it with each block, any thread reads: neither waits,
+// and values may come from two blocks.
+struct EngineDisplay
+{
+    static constexpr int kMaxPartials = 600, kMaxBins = 1024, kVoiceTaps = 6, kEngineTaps = 3;
+    typedef TShared<float> Points[kQuasarBlockPoints];
+
+    // Of the newest voice
+    TShared<bool> m_bVoice; // false: none plays, and the following stands still
+    TShared<float> m_aModValues[kNumModValues];
+    Points m_aVoiceTaps[kVoiceTaps];             // what its followers can hear, 0 to 1
+    TShared<float> m_aZoneTimes[kQuasarSources]; // -1: the zone that is shown doesn't play
+
+    // Of all voices, and of the engine itself
+    TShared<float> m_aSignalLevels[kVoiceTaps]; // main filters, then sources
+    Points m_aEngineTaps[kEngineTaps];
+    TShared<float> m_fAhdsrTime{ -1.0f }, m_fMsegTime{ -1.0f }, m_fSequencerPhase; // of those that are being edited
+    TShared<float> m_aArpPhases[kQuasarArps];
+
+    // Larger things come with the block after somebody has asked for them
+    struct Partials
+    {
+        TShared<bool> m_bWanted;
+        TShared<int> m_iCount;
+        TShared<float> m_aFirst[kMaxPartials], m_aSecond[kMaxPartials];
+    };
+    struct Spectrum
+    {
+        TShared<bool> m_bWanted;
+        TShared<int> m_iCount;
+        TShared<float> m_aBins[kMaxBins];
+        float m_aCopy[kMaxBins]; // the editor's
+    };
+    Partials m_aPartials[kQuasarSources];
+    Spectrum m_aSpectra[kQuasarSources];
+};
+}

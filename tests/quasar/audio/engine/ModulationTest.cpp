@@ -1,0 +1,152 @@
+#include "quasar/audio/engine/EngineRig.h"
+#include <doctest/doctest.h>
+#include <cmath>
+
+using namespace QuasarAudioLib2;
+using doctest::Approx;
+
+namespace {
+struct ModPreset : StandInPreset
+{
+    float Shown(QuasarParamID id) { return Find(id)->m_fShown; }
+    void getMidiCtrlBiPolar(bool* p) const override
+    {
+        for (int k = 0; k < 4; ++k)
+            p[k] = k == 1;
+    }
+
+    // Snapshot k has all controls at k / 8, except for a locked one
+    void getPerformControlData(float** ppRecords, float** ppVolumes, bool** ppLocks) override
+    {
+        for (int i = 0; i < 16 * 10; ++i)
+            m_aRecords[i] = i % 10 == 8 ? 0.9f : float(i % 10) / 8;
+        *ppRecords = m_aRecords;
+        *ppVolumes = m_aRecords;
+        m_aLocks[1] = true;
+        *ppLocks = m_aLocks;
+    }
+    void computePerformWeightsFromXY(float* pWeights, float fX, float fY) override
+    {
+        for (int k = 0; k < 8; ++k)
+            pWeights[k] = std::max(1 - std::abs(3 * fX - float(k % 4)), 0.0f) * (k < 4 ? 1 - fY : fY);
+    }
+    bool isEnvFollowerInUse(int i) override { return i == 0; }
+    int getEnvFollowerType(int) override { return m_iFollowerType; }
+    int getEnvFollowerSource(int) override { return m_iFollowerSource; }
+    int m_iFollowerType = 0, m_iFollowerSource = 0;
+    float m_aRecords[160];
+    bool m_aLocks[16] = {};
+};
+
+// The output level is scaled by one modulator, so what it is shown at is the modulator's value from 0 to 1
+struct Probe : EngineRig<ModPreset>
+{
+    Probe(ModType eType, int i)
+    {
+        ControlSignal& volume = *m_Preset.getCSParamValue(kVolume);
+        volume.m_fValue = 1;
+        volume.setSlotSelector(0, eType);
+        volume.setSlotId(0, i);
+        volume.setSlotDepth(0, 1);
+        volume.setSlotActive(0, true);
+        m_Preset.Set(kRemxRate, 1.0f);
+    }
+    float Value(int iBlocks = 60)
+    {
+        Run(iBlocks);
+        return m_Preset.Shown(kVolume);
+    }
+};
+}
+
+TEST_CASE("Quasar engine: what players move is there as modulator")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        ModType m_eType;
+        int m_iSource, m_iStatus, m_iData1, m_iData2, m_iChannel;
+        float m_fValue;
+    } aCases[] = {
+        { "bend up", kModNoteProperty, kNotePitchBend, 0xe0, 127, 127, 0, 1 },
+        { "no bend", kModNoteProperty, kNotePitchBend, 0xe0, 0, 64, 0, 0.5f },
+        { "bend down", kModNoteProperty, kNotePitchBend, 0xe0, 0, 0, 5, 0 },
+        { "pressure", kModNoteProperty, kNoteAftertouch, 0xd0, 127, 0, 0, 1 },
+        { "controller A", kModMidi, 0, 0xb0, 20, 127, 0, 1 },
+        { "controller B goes both ways", kModMidi, 1, 0xb0, 21, 64, 0, 0.5f },
+        { "controller B at its top", kModMidi, 1, 0xb0, 21, 127, 0, 1 },
+        { "another controller", kModMidi, 0, 0xb0, 22, 127, 0, 0 },
+        { "no MIDI status", kModNoteProperty, kNoteAftertouch, 0xd1, 127, 0, 0, 0 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        Probe probe(c.m_eType, c.m_iSource);
+        probe.m_Preset.Set(kMIDICtrlA, 19);
+        probe.m_Preset.Set(kMIDICtrlB, 20);
+        probe.m_Preset.Set(kMidiMonoMode, 0); // all channels alike
+        probe.Run();
+        probe.Send(c.m_iStatus, c.m_iData1, c.m_iData2, 0, c.m_iChannel);
+        CHECK(probe.Value() == Approx(c.m_fValue).scale(1));
+    }
+}
+
+TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
+{
+    const struct
+    {
+        int m_iControl, m_iTarget;
+        float m_fExpected;
+    } aCases[] = { { 3, 32, 0.5f }, { 3, 3, 0.75f }, { 3, 19, 0.25f }, { 4, 3, 0.5f }, { 16, 3, 0.5f } };
+    for (const auto& c : aCases) {
+        Probe probe(kModPerform, c.m_iControl);
+        probe.m_Preset.Set(kPerModWl, c.m_iTarget);
+        CHECK(probe.Value(1) == Approx(0).scale(1));
+        probe.m_Preset.Set(kContrl4, 0.5f);
+        probe.m_Preset.Set(kContrl5, 0.5f);
+        probe.m_Preset.Set(kModWheel, 0.5f);
+        CHECK(probe.Value(1) < 0.2f); // within 15 ms
+        CHECK(probe.Value() == Approx(c.m_fExpected));
+    }
+}
+
+TEST_CASE("Quasar engine: snapshots glide from where the pad is")
+{
+    Probe probe(kModPerform, 0);
+    probe.m_Preset.Set(kContrl1, 0.3f);
+    probe.m_Preset.Set(kRemxRate, 15.5f / 32); // a beat: half a second
+    probe.m_Preset.Set(kRemixX, 0.0f);
+    probe.m_Preset.Set(kRemixY, 0.0f);
+    probe.Send(0xf0, 0x7d, 0); // where the preset has the pad
+    CHECK(probe.Value() == Approx(0.3f));
+    probe.Send(0xf0, 0x7d, 3); // the third, at two thirds of the lower edge
+    CHECK(probe.Value(187) == Approx(0.125).epsilon(0.1));
+    CHECK(probe.Value(185) == Approx(0.25).epsilon(0.1));
+    CHECK(probe.Value(30) == Approx(0.3)); // then the preset has to know
+    probe.Send(0xf0, 0x7d, 8);
+    CHECK(probe.Value(360) > 0.7f);
+    probe.Send(0xf0, 0x7d, 0);
+    CHECK(probe.Value() == Approx(0.3));
+
+    Probe locked(kModPerform, 1);
+    locked.m_Preset.Set(kRemxRate, 0.0f);
+    locked.Run();
+    locked.m_Audio.switchToSnapshot(2);
+    CHECK(locked.Value() == Approx(0.9));
+}
+
+TEST_CASE("Quasar engine: envelope followers hear other modulators")
+{
+    Probe probe(kModEnvFollower, 0);
+    probe.m_Preset.Set(kEfNum, 1);
+    probe.m_Preset.m_iFollowerType = kModPerform;
+    probe.m_Preset.m_iFollowerSource = 2;
+    probe.m_Preset.Set(kEf1Gain, 1.0f);
+    probe.m_Preset.Set(kEf1Attck, 0.0f);
+    probe.m_Preset.Set(kEf1Relse, 0.5f);
+    probe.m_Preset.Set(kContrl3, 0.8f);
+    CHECK(probe.Value() == Approx(0.8));
+    probe.m_Preset.Set(kContrl3, 0.0f);
+    CHECK(probe.Value(40) > 0.5f); // lets go slowly
+    probe.m_Preset.m_iFollowerType = kModNone;
+    CHECK(probe.Value(3000) < 0.01f);
+}
