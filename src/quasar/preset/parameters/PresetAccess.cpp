@@ -195,6 +195,8 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
     afterParamSet(*this, id, bChanged, eSource);
 }
 
+static bool IsFromOne(QuasarPreset& preset, int id) { return parameterInfo(preset, id).flags() & kParamFromOne; }
+
 int QuasarPreset::getParamInt(int idAsked, bool bMaster)
 {
     const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
@@ -214,7 +216,7 @@ int QuasarPreset::getParamInt(int idAsked, bool bMaster)
         if (id >= kAVANOsc && id <= kDVANOsc)
             return int(15 * fValue + 1);
         const int iPosition = int(float(iCount - 1) * fValue + 0.5f);
-        return pRecord->type == kParamModulated && pRecord->flags & kParamFromOne ? iPosition + 1 : iPosition;
+        return iPosition + IsFromOne(*this, id);
     }
     default: return 0;
     }
@@ -273,7 +275,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
         if (id >= kAAdNOsc && id <= kDAdNOsc)
             fValue = convertNumPartialsToParam(iValue);
         else {
-            const bool bFromOne = pRecord->type == kParamModulated && pRecord->flags & kParamFromOne;
+            const bool bFromOne = IsFromOne(*this, id);
             const bool bOscillators = id >= kAVANOsc && id <= kDVANOsc;
             const int iHighest = bOscillators ? 15 : iCount - 1;
             fValue = iHighest ? float(iValue - (bFromOne || bOscillators)) / float(iHighest) : 0.0f;

@@ -192,8 +192,8 @@ std::string QuasarPreset::getParamString(QuasarParamID idAsked, float v, bool bM
         return {};
     if (pRecord->displayKind == kShowByType)
         return TextByType(*this, *pRecord, v);
-    if (v == -1)
-        v = getParamFloat(id, false);
+    if (v == -1) // items of effects come as their number, as all items do
+        v = parameterInfo(*this, id).type() == kParamInt ? float(getParamInt(id, false)) : getParamFloat(id, false);
 
     switch (pRecord->displayKind) {
     case kShowList: {
@@ -316,8 +316,8 @@ std::string QuasarPreset::getEffectParamString(bool bAuto, int iRack, int iSlot,
     const bool bFromOne = pInfo && pInfo->flags & kParamFromOne;
     switch (form.m_eKind) {
     case kShowByType:
-        if (pInfo && pInfo->type == kParamInt) // settings are stored from 0 to 1
-            return ItemText(*this, id, int(float(std::max(iCount - 1, 0)) * v + 0.5f), iCount, bFromOne);
+        if (pInfo && pInfo->type == kParamInt)
+            return ItemText(*this, id, int(v + 0.5f), iCount, bFromOne);
         if (pInfo && pInfo->type == kParamBool)
             return v > 0.5f ? "on" : "off";
         return formatString("%f", v);
@@ -389,6 +389,8 @@ void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText
     static const RoutingList s_None;
     const bool bThere = iControl >= 0 && iControl < kPerformSources;
     for (std::vector<int> const& entry : bThere ? m_aPerformModulation[iControl] : s_None) {
+        if (entry.size() < 4)
+            continue;
         const int idTarget = entry[0], iIndex = entry[1];
         ControlSignal* pSignal = getControlSignal(QuasarParamID(idTarget), false, iIndex, entry[2], entry[3], false);
         if (!pSignal)

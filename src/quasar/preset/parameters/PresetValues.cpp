@@ -383,9 +383,9 @@ static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParam
     const bool bTuned = (iFilter >= 27 && iFilter <= 29) || iFilter == 31 || iFilter == 36; // combs, FM, ring modulator
     if (bTuned)
         return 0.5f;
+    if (info.effectInfo)
+        return info.effectInfo->defaultValue;
     if (iFilter < 0) {
-        if (info.effectInfo)
-            return info.effectInfo->defaultValue;
         if (id >= kAAdEP1 && id <= kDAdEP12)
             return preset.getAdditiveEffectParamDefaultValue((id - kAAdEP1) % 4, (id - kAAdEP1) / 4, -1);
         if (id >= kASpEP1 && id <= kDSpEP8)

@@ -41,36 +41,25 @@ struct Preset
     std::unique_ptr<QuasarPreset> pPreset;
 };
 
-// Sets parameters to what they show at many places, and looks whether they still show it
-int CountShownAgain(QuasarPreset& preset)
+// Sets a parameter to what it shows at many places, and looks whether it still shows it. Counts the texts
+int ShownAgain(QuasarPreset& preset, QuasarParamID id)
 {
+    const int iItems = preset.getValueCount(id) - 1, iSteps = iItems > 0 ? std::min(iItems, 40) : 20;
     int iShown = 0;
-    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
-        const QuasarParamID id = QuasarParamID(record.id);
-        if (preset.isParamHidden(id))
+    for (int i = 0; i <= iSteps; ++i) {
+        preset.setParamFloat(id, float(i) / float(iSteps), true, kSourceUser);
+        const std::string sText = preset.getParamString(id, -1, true);
+        if (sText.empty())
             continue;
-        if (record.type == kParamText) { // loads a file; that is for whoever loads them
-            const std::string sText = preset.getParamString(id, -1, true);
-            const float fPlace = preset.convertStringToValue(id, sText) * float(preset.getValueCount(id) - 1);
-            CHECK((sText.empty() || int(fPlace + 0.5f) == preset.getParamInt(id, true)));
-            continue;
-        }
-        const int iSteps = std::max(std::min(preset.getValueCount(id) - 1, 40), 0);
-        for (int i = 0; i <= (iSteps ? iSteps : 20); ++i) {
-            preset.setParamFloat(id, float(i) / float(iSteps ? iSteps : 20), true, kSourceUser);
-            const std::string sText = preset.getParamString(id, -1, true);
-            if (sText.empty())
-                continue;
-            ++iShown;
-            const float fValue = preset.convertStringToValue(id, sText);
-            preset.setParamFloat(id, i % 2 ? 0 : 1, true, kSourceUser);
-            preset.setParamFloat(id, fValue, true, kSourceUser);
-            const std::string sAgain = preset.getParamString(id, -1, true);
-            if (fValue < 0 || sAgain != sText) {
-                FAIL_CHECK(std::string(record.key)
-                           << " at " << i << ": " << sText << " became " << sAgain << " (" << fValue << ")");
-                break;
-            }
+        ++iShown;
+        const float fValue = preset.convertStringToValue(id, sText);
+        preset.setParamFloat(id, i % 2 ? 0 : 1, true, kSourceUser);
+        preset.setParamFloat(id, fValue, true, kSourceUser);
+        const std::string sAgain = preset.getParamString(id, -1, true);
+        if (fValue < 0 || sAgain != sText) {
+            FAIL_CHECK(preset.getParamName(id, true, false, true)
+                       << " at " << i << ": " << sText << " became " << sAgain << " (" << fValue << ")");
+            break;
         }
     }
     return iShown;
@@ -81,34 +70,45 @@ TEST_CASE("Quasar preset: every visible parameter, set to a text that it shows, 
 {
     Preset preset;
     preset.switchAllOn();
-    CHECK(CountShownAgain(*preset.pPreset) > 10000);
+    int iShown = 0;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
+        const QuasarParamID id = QuasarParamID(record.id);
+        if (preset->isParamHidden(id))
+            continue;
+        if (record.type != kParamText) {
+            iShown += ShownAgain(*preset.pPreset, id);
+            continue;
+        }
+        const std::string sText = preset->getParamString(id, -1, true); // setting it would load a file
+        const float fPlace = preset->convertStringToValue(id, sText) * float(preset->getValueCount(id) - 1);
+        CHECK((sText.empty() || int(fPlace + 0.5f) == preset->getParamInt(id, true)));
+    }
+    CHECK(iShown > 10000);
 }
 
-TEST_CASE("Quasar preset: parameters of effects and filters, set to a text that they show, show that text again")
+TEST_CASE("Quasar preset: the same for parameters of effects and of all types of filters")
 {
     Preset preset;
-    preset.switchAllOn();
     for (int iEffect = kEffectDelay; iEffect <= kEffectWaveshaper; ++iEffect)
         preset->SltType[iEffect / 16][iEffect % 16] = iEffect;
-    for (bool bNotes : { false, true }) {
-        preset->FilterFreqNoteMode = bNotes;
+    for (bool bOn : { false, true }) {
+        preset->FilterFreqNoteMode = bOn;
+        preset->effectSettings[0][kEffectDelay][kFxDelSync] =
+            preset->effectSettings[1][kEffectPhaser - 16][kFxPhaSync] = bOn;
+        for (int iEffect = kEffectDelay; iEffect <= kEffectWaveshaper; ++iEffect)
+            for (int iPlace = 0; iPlace < kQuasarSlotParams; ++iPlace) {
+                if (getEffectParameterInfo(iEffect, true, iPlace))
+                    CHECK(ShownAgain(*preset.pPreset, QuasarEffectParam(iEffect / 16, iEffect % 16, iPlace)));
+                if (getEffectParameterInfo(iEffect, false, iPlace) && iPlace != kFxDelSync)
+                    CHECK(ShownAgain(*preset.pPreset, QuasarEffectSetting(iEffect / 16, iEffect % 16, iPlace)));
+            }
         for (int iFilter = 0; iFilter < 39; ++iFilter) {
-            for (FilterSettings& filter : preset->mainFilters)
-                filter.Type = iFilter;
+            preset->mainFilters[0].Type = iFilter;
             preset->effectSettings[0][kEffectFilter][kFxFilType] = float(iFilter) / 38;
-            preset->effectSettings[0][kEffectDelay][kFxDelF1Typ] = float(iFilter) / 38;
-            preset->effectSettings[0][kEffectDelay][kFxDelSync] = bNotes;
-            for (int id :
-                 { int(kF1Cut), int(kF1Res), int(kF1Drive), int(QuasarEffectParam(0, kEffectFilter, kFxFilCut)),
-                   int(QuasarEffectParam(0, kEffectFilter, kFxFilRes)),
-                   int(QuasarEffectParam(0, kEffectDelay, kFxDelF1Cut)),
-                   int(QuasarEffectParam(0, kEffectDelay, kFxDelLRate)) })
-                for (float f : { 0.0f, 0.123f, 0.5f, 0.777f, 1.0f }) {
-                    const std::string sText = preset->getParamString(QuasarParamID(id), f, true);
-                    const float fValue = preset->convertStringToValue(QuasarParamID(id), sText);
-                    CHECK_MESSAGE(preset->getParamString(QuasarParamID(id), fValue, true) == sText,
-                                  id << " of filter " << iFilter << " at " << f);
-                }
+            for (int i = 0; i < 3; ++i) {
+                ShownAgain(*preset.pPreset, kF1Cut + i);
+                ShownAgain(*preset.pPreset, QuasarEffectParam(0, kEffectFilter, kFxFilCut + i));
+            }
         }
     }
 }
