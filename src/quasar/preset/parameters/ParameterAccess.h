@@ -11,8 +11,8 @@ QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite)
 // The signal whose slots are being edited: of the current target, or of a depth below it. Null: none
 QuasarAudioLib2::ControlSignal* editedSignal(QuasarPreset& preset);
 
-// The depth of a slot as a signal; null: it has no such slot. Slots take memory with their first use, and the engine must
-// not look at them at that moment
+// The depth of a slot as a signal; null: it has no such slot. Slots take memory with their first use, and the engine
+// must not look at them at that moment
 QuasarAudioLib2::ControlSignal* slotSignal(QuasarPreset& preset, QuasarAudioLib2::ControlSignal* pSignal, int iSlot);
 
 // Menus and numbers count from 0, what is stored of some of them doesn't
@@ -32,7 +32,11 @@ constexpr int kSampleInstrument = 366; // as plug-in
 // What follows every change: the parameter's rule, and news for the host
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);
 
-std::string userLibraryFolder(QuasarPreset& preset, char const* pKind); // "Source", "Lfo" …
+// Files that parameters name: where they are in the library, and their extension with its dot; empty for other
+// parameters
+std::string resourceFolder(ResourceType eType);
+std::string resourceExtension(ResourceType eType);
+std::string userLibraryFolder(QuasarPreset& preset, std::string const& sKind); // "Source", "Lfo" …
 
 // Menus that do something when an item is chosen: PresetCommands.cpp
 bool isParamCommand(int id);

@@ -1,6 +1,6 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/ShellInterface.h"
-#include "quasar/content/ResourceTypes.h"
+#include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/Paths.h"
 #include <algorithm>
 
@@ -9,19 +9,15 @@
 // is open.
 namespace QuasarSharedLib2 {
 
-// Kinds of files, as dialogs take them
-static constexpr uint64_t kPresetFiles = 0x200000, kSourceFiles = 0x1000000, kMidiFiles = 0x20000000000;
-
 bool isParamCommand(int id)
 {
     return (id >= kPresetFile && id <= kS4SourceFile) || (id >= kEffectFile && id <= kModArpFile);
 }
 
-static bool AskForFile(QuasarPreset& preset, bool bSave, std::string& sPath, uint64_t uTypes,
+static bool AskForFile(QuasarPreset& preset, bool bSave, std::string& sPath, eAudioFileTypeMask eTypes,
                        std::string const& sFolder, std::string const& sName = {})
 {
     QuasarShellInterface& shell = *preset.getShellInterface();
-    const auto eTypes = eAudioFileTypeMask(uTypes);
     return (bSave ? shell.fileSaveDialog(sPath, eTypes, sFolder, sName)
                   : shell.fileLoadDialog(sPath, eTypes, sFolder)) &&
            !sPath.empty();
@@ -41,7 +37,7 @@ static void RunPresetCommand(QuasarPreset& preset, int iItem)
     std::string sPath;
     switch (iItem) {
     case 0: // Save Consolidated
-        if (AskForFile(preset, true, sPath, kPresetFiles, {}, preset.Name))
+        if (AskForFile(preset, true, sPath, kFilePreset, {}, preset.Name))
             Tell(preset, preset.save(sPath, true, false, true), kNotSaved);
         break;
     case 1: { // Initialize Preset
@@ -64,14 +60,14 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
     switch (iItem) {
     // 0, Import Audio, comes with the importers
     case 1: // Load Source
-        if (!AskForFile(preset, false, sPath, kSourceFiles, userLibraryFolder(preset, "Source")))
+        if (!AskForFile(preset, false, sPath, kFileSource, userLibraryFolder(preset, "Source")))
             break;
         shell.clearNotes();
         preset.setParamInt(kZnCur, 0, true, kSourceLibrary);
         Tell(preset, preset.loadSource(iSource, sPath, true), kNotLoaded);
         break;
     case 2: // Save Source
-        if (AskForFile(preset, true, sPath, kSourceFiles, userLibraryFolder(preset, "Source")))
+        if (AskForFile(preset, true, sPath, kFileSource, userLibraryFolder(preset, "Source")))
             Tell(preset, preset.saveSource(iSource, sPath, false), kNotSaved);
         break;
     case 3: { // Copy Source
@@ -182,41 +178,42 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
     static constexpr struct
     {
         ResourceType m_eType;
-        uint64_t m_uFiles;
+        eAudioFileTypeMask m_eFile;
     } kKinds[] = {
-        { kResourceEffects, 0x2000000 }, { kResourceLfo, 0x40000000 },      { kResourceAhdsr, 0x20000000 },
-        { kResourceMseg, 0x80000000 },   { kResourceSequencer, 0x8000000 }, { kResourceEnvFollow, 0x10000000 },
-        { kResourceModMap, 0x4000000 },  { kResourceArp, 0x100000000 },
+        { kResourceEffects, kFileEffects },     { kResourceLfo, kFileLfo },
+        { kResourceAhdsr, kFileAhdsr },         { kResourceMseg, kFileMseg },
+        { kResourceSequencer, kFileSequencer }, { kResourceEnvFollow, kFileEnvFollower },
+        { kResourceModMap, kFileModMap },       { kResourceArp, kFileArp },
     };
     const auto& kind = kKinds[id - kEffectFile];
-    TQuasarResourceType const& type = kQuasarResourceTypes[kind.m_eType];
+    const std::string sFolder =
+        userLibraryFolder(preset, QuasarSystemFeatures::subdirectoryForResourceType(kind.m_eType, true));
+    const std::string sExtension = QuasarSystemFeatures::fileExtensionForFileType(kind.m_eFile);
     const int i = CurrentModule(preset, id);
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::string sPath;
     switch (iItem) {
     case 0: // Save
-        if (!AskForFile(preset, true, sPath, kind.m_uFiles, userLibraryFolder(preset, type.m_pFolder)))
+        if (!AskForFile(preset, true, sPath, kind.m_eFile, sFolder))
             break;
         Tell(preset, SaveModule(preset, id, i, sPath, false), kNotSaved);
         shell.reenumerateResource(kind.m_eType, true);
         shell.broadcastParameterMenuItemsChange(kEffectFileUser + (id - kEffectFile));
         break;
-    case 1:
-        Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(type.m_pExtension, {}), true), kNotSaved);
-        break;
-    case 2: Tell(preset, LoadModule(preset, id, i, preset.clipboardFilename(type.m_pExtension, {})), kNotLoaded); break;
+    case 1: Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(sExtension, {}), true), kNotSaved); break;
+    case 2: Tell(preset, LoadModule(preset, id, i, preset.clipboardFilename(sExtension, {})), kNotLoaded); break;
     case 3: ClearModule(preset, id, i); break;
     case 4: RandomizeModule(preset, id, i); break;
     case 5: // Import velocities, notes, or both
     case 6:
     case 7:
-        if (id != kModSeqFile || !AskForFile(preset, false, sPath, kMidiFiles, preset.m_sSeqMidiFolder))
+        if (id != kModSeqFile || !AskForFile(preset, false, sPath, kFileMidi, preset.m_sSeqMidiFolder))
             break;
         Tell(preset, preset.importMidiToSeq(sPath, i, iItem == 5, iItem == 6), kNotLoaded);
         preset.m_sSeqMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);
         break;
     case 8:
-        if (id != kModArpFile || !AskForFile(preset, false, sPath, kMidiFiles, preset.m_sArpMidiFolder))
+        if (id != kModArpFile || !AskForFile(preset, false, sPath, kFileMidi, preset.m_sArpMidiFolder))
             break;
         Tell(preset, preset.importMidiToArp(sPath, i), kNotLoaded);
         preset.m_sArpMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);

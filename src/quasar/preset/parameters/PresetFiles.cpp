@@ -1,6 +1,6 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/ShellInterface.h"
-#include "quasar/content/ResourceTypes.h"
+#include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/Paths.h"
 #include <algorithm>
 
@@ -10,9 +10,23 @@ namespace QuasarSharedLib2 {
 static bool IsPicker(int id) { return id >= kEffectFileFactory && id <= kModArpFileUser; }
 static bool IsUserPicker(int id) { return id >= kEffectFileUser && id <= kModArpFileUser; }
 
-static std::string LibraryFolder(ResourceType eType)
+std::string resourceFolder(ResourceType eType)
 {
-    return VXPathUtils::addPathComponent("Quasar/Libraries", kQuasarResourceTypes[eType].m_pFolder);
+    const std::string sFolder = QuasarSystemFeatures::subdirectoryForResourceType(eType, false);
+    return sFolder.empty() ? "" : VXPathUtils::addPathComponent("Quasar/Libraries", sFolder);
+}
+
+std::string resourceExtension(ResourceType eType)
+{
+    std::vector<std::string> vExtensions;
+    QuasarSystemFeatures::fileExtensionsForResourceType(eType, vExtensions);
+    return vExtensions.empty() ? "" : "." + vExtensions[0];
+}
+
+std::string userLibraryFolder(QuasarPreset& preset, std::string const& sKind)
+{
+    QuasarSystemFeatures const* pSystem = preset.getShellInterface()->getSystemFeatures();
+    return pSystem ? pSystem->getUserLibraryPath(sKind) : std::string();
 }
 
 void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix)
@@ -23,8 +37,8 @@ void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPre
     if (!pFiles || iIndex < 0 || iIndex >= int(pFiles->size()) || (*pFiles)[iIndex].empty())
         return;
     const std::string sName =
-        VXPathUtils::addPathComponent(bWithPrefix ? LibraryFolder(eType) : std::string(), (*pFiles)[iIndex]);
-    setParamString(id, sName + "." + kQuasarResourceTypes[eType].m_pExtension, true, kSourceLibrary);
+        VXPathUtils::addPathComponent(bWithPrefix ? resourceFolder(eType) : std::string(), (*pFiles)[iIndex]);
+    setParamString(id, sName + resourceExtension(eType), true, kSourceLibrary);
 }
 
 // What isn't in the list is its last, empty entry; without one, the first
@@ -40,7 +54,7 @@ int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
     if (!getStringParamValue(id, &sName) || sName.empty())
         return iNone;
     if (bWithPrefix)
-        sName.erase(0, VXPathUtils::isPathWithinDirectory(sName, LibraryFolder(eType)));
+        sName.erase(0, VXPathUtils::isPathWithinDirectory(sName, resourceFolder(eType)));
     const auto it = std::find(pFiles->begin(), pFiles->end(), VXPathUtils::deleteFilenameExtension(sName));
     return it == pFiles->end() ? iNone : int(it - pFiles->begin());
 }
@@ -86,20 +100,14 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
     return true;
 }
 
-std::string userLibraryFolder(QuasarPreset&, char const*)
-{
-    return {}; // the shell's folders aren't there yet: dialogs begin anywhere, and user presets of modules can't be
-               // picked
-}
-
 // Where the presets of a kind of module are
 static std::string ModuleFolder(QuasarPreset& preset, ResourceType eType, bool bUser)
 {
     if (bUser)
-        return userLibraryFolder(preset, kQuasarResourceTypes[eType].m_pFolder);
+        return userLibraryFolder(preset, QuasarSystemFeatures::subdirectoryForResourceType(eType, true));
     std::string sFolder;
-    const std::string sResource = std::string("Quasar/Libraries/Subsettings/") + kQuasarResourceTypes[eType].m_pFolder;
-    return preset.getShellInterface()->resolveResourcePath(sResource, sFolder, false, false) ? std::string() : sFolder;
+    return preset.getShellInterface()->resolveResourcePath(resourceFolder(eType), sFolder, false, false) ? std::string()
+                                                                                                         : sFolder;
 }
 
 static void LoadModule(QuasarPreset& preset, int id, std::string const& sPath)

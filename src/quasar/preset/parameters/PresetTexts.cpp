@@ -2,7 +2,6 @@
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/StringTables.h"
-#include "quasar/content/ResourceTypes.h"
 #include "quasar/preset/parameters/FilterKnobs.h"
 #include "quasar/preset/parameters/PartialEffects.h"
 #include <algorithm>
@@ -119,21 +118,13 @@ static float ConvertSwitch(std::string const& sText)
 }
 
 // Files are shown with the extension of their kind, and kept with their folder in the library; menus have neither
-static std::string FileExtension(int id)
-{
-    const ResourceType eType = fileListParamToResourceType(id);
-    return eType == kNumResourceTypes ? "" : std::string(".") + kQuasarResourceTypes[eType].m_pExtension;
-}
-
 static std::string FileItem(int id, std::string sText)
 {
     const ResourceType eType = fileListParamToResourceType(id);
-    if (eType == kNumResourceTypes)
-        return sText;
-    const std::string sFolder = std::string("Quasar/Libraries/") + kQuasarResourceTypes[eType].m_pFolder + "/";
+    const std::string sFolder = resourceFolder(eType) + "/", sExtension = resourceExtension(eType);
     if (sText.starts_with(sFolder))
         sText.erase(0, sFolder.size());
-    if (const std::string sExtension = FileExtension(id); sText.ends_with(sExtension))
+    if (sText.ends_with(sExtension))
         sText.resize(sText.size() - sExtension.size());
     return sText;
 }
@@ -162,7 +153,8 @@ static std::string TextByType(QuasarPreset& preset, ParameterInfoRecord const& r
         if (!bCurrent)
             preset.getParamItemValues(id, vItems);
         if (iPosition >= 0 && iPosition < int(vItems.size()))
-            return vItems[iPosition].empty() ? "" : vItems[iPosition] + FileExtension(id);
+            return vItems[iPosition].empty() ? ""
+                                             : vItems[iPosition] + resourceExtension(fileListParamToResourceType(id));
         std::string sValue;
         return preset.getStringParamValue(id, &sValue) ? sValue : std::string();
     }
