@@ -6,6 +6,7 @@
 #include <map>
 
 static constexpr int64_t kMaxBody = 1 << 24;
+static constexpr size_t kRegionMark = 28; // bytes of a mark in a region of a native file
 
 // A chunk's body with its numbers in the file's byte order; reading behind the end gives 0
 class CBody
@@ -121,6 +122,37 @@ static void ReadAIFFMusic(CFileIO const& io, TAudioContainer const& file, AudioF
     }
 }
 
+// A region with the two marks of its loop, which the instrument names
+static bool ReadNativeMusic(CFileIO const& io, TAudioContainer const& file, AudioFileInfo& info)
+{
+    const CBody instrument(io, file, FourCC("inst")), regions(io, file, FourCC("regn"));
+    if (instrument.Size() < 28)
+        return false;
+    const auto real = [](uint64_t u, auto value) {
+        const auto bits = std::conditional_t<sizeof value == 4, uint32_t, uint64_t>(u);
+        std::memcpy(&value, &bits, sizeof value);
+        return value;
+    };
+    const float fKey = real(instrument.Get(0, 4), 0.0f);
+    info.m_uRootKey = fKey > 0.0f && fKey < 128.0f ? uint8_t(fKey) : 0;
+    size_t u = 8;
+    for (uint64_t i = 0; i < regions.Get(4, 4) && u + 12 <= regions.Size(); ++i) {
+        const size_t uMarks = size_t(regions.Get(u + 8, 4));
+        if (uMarks > (regions.Size() - u - 12) / kRegionMark)
+            break;
+        if (regions.Get(u, 4) == instrument.Get(16, 4) && regions.Get(u + 4, 4) & 1 && uMarks >= 2) {
+            const double dStart = real(regions.Get(u + 16, 8), 0.0),
+                         dEnd = real(regions.Get(u + 16 + kRegionMark, 8), 0.0);
+            if (dStart >= 0.0 && dEnd > dStart && dEnd < 1e15) {
+                info.m_llLoopStart = int64_t(dStart);
+                info.m_llLoopLength = int64_t(dEnd) - info.m_llLoopStart;
+            }
+        }
+        u += 12 + uMarks * kRegionMark;
+    }
+    return true;
+}
+
 void ReadAudioFileInfo(CFileIO const& io, TAudioContainer const& file, AudioFileInfo& info)
 {
     TPCMFormat const& format = file.m_Format;
@@ -137,7 +169,7 @@ void ReadAudioFileInfo(CFileIO const& io, TAudioContainer const& file, AudioFile
 
     if (file.m_uType == kAudioFileTypeWave)
         ReadWaveMusic(io, file, info);
-    else
+    else if (file.m_uType != kAudioFileTypeNative || !ReadNativeMusic(io, file, info))
         ReadAIFFMusic(io, file, info);
     if (info.m_llLoopStart < 0 || info.m_llLoopLength < 1 || info.m_llLoopStart + info.m_llLoopLength > info.m_llFrames)
         info.m_llLoopStart = info.m_llLoopLength = 0;
@@ -194,4 +226,97 @@ short GetAudioFileInfo(CFileRef const& file, unsigned, AudioFileInfo* pInfo, voi
     }
     default: return -50;
     }
+}
+
+// A chunk's body in the byte order of its file
+class CNewBody
+{
+public:
+    explicit CNewBody(bool bBig) : m_bBig(bBig) {}
+    CNewBody& Add(uint64_t u, int iBytes)
+    {
+        for (int i = 0; i < iBytes; ++i)
+            m_s += char(u >> 8 * (m_bBig ? iBytes - 1 - i : i));
+        return *this;
+    }
+    CNewBody& Text(char const* p)
+    {
+        m_s += p;
+        return *this;
+    }
+    template <class T> CNewBody& Real(T value)
+    {
+        std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t> u;
+        std::memcpy(&u, &value, sizeof u);
+        return Add(u, sizeof u);
+    }
+    short AddTo(CAudioFileIO& file, uint32_t uID) const
+    {
+        return file.AddChunk(uID, m_s.data(), long(m_s.size()), true);
+    }
+
+private:
+    std::string m_s;
+    bool m_bBig;
+};
+
+static short WriteWaveMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uint32_t uEnd, int iRootKey)
+{
+    const auto uKey = uint64_t(std::max(iRootKey, 0));
+    if (bLoop) {
+        CNewBody marks(false), sampler(false);
+        marks.Add(2, 4);
+        for (uint32_t i : { 0u, 1u })
+            marks.Add(i + 1, 4).Add(i ? uEnd : uStart, 4).Text("data").Add(0, 8).Add(i ? uEnd : uStart, 4);
+        sampler.Add(0, 8).Add(1000000000u / file.Info().m_uSampleRate, 4).Add(uKey, 4).Add(0, 12).Add(1, 4).Add(0, 4);
+        sampler.Add(1, 4).Add(0, 4).Add(uStart, 4).Add(uEnd - 1, 4).Add(0, 8); // the last frame that is played
+        if (const short s = marks.AddTo(file, FourCC("cue ")))
+            return s;
+        if (const short s = sampler.AddTo(file, FourCC("smpl")))
+            return s;
+    }
+    if (iRootKey < 0)
+        return 0;
+    return CNewBody(false).Add(uKey, 1).Add(0, 3).Add(127, 1).Add(0, 1).Add(127, 1).AddTo(file, FourCC("inst"));
+}
+
+static short WriteAIFFMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uint32_t uEnd, int iRootKey)
+{
+    if (bLoop) {
+        CNewBody marks(true);
+        marks.Add(2, 2).Add(1, 2).Add(uStart, 4).Add(5, 1).Text("start").Add(2, 2).Add(uEnd, 4).Add(3, 1).Text("end");
+        if (const short s = marks.AddTo(file, FourCC("MARK")))
+            return s;
+    }
+    CNewBody instrument(true);
+    instrument.Add(uint64_t(std::max(iRootKey, 0)), 1).Add(0, 2).Add(127, 1).Add(0, 1).Add(127, 1).Add(0, 2);
+    instrument.Add(bLoop, 2).Add(bLoop ? 1 : 0, 2).Add(bLoop ? 2 : 0, 2).Add(0, 6);
+    return instrument.AddTo(file, FourCC("INST"));
+}
+
+static short WriteNativeMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uint32_t uEnd, int iRootKey)
+{
+    if (bLoop) {
+        CNewBody regions(true);
+        regions.Add(0, 4).Add(1, 4).Add(1, 4).Add(3, 4).Add(2, 4); // one region that loops forward, with two marks
+        for (uint32_t i : { 0u, 1u })
+            regions.Text(i ? "slen" : "slbg").Real(double(i ? uEnd : uStart)).Add(i + 1, 4).Add(~0ull, 8).Add(0, 4);
+        if (const short s = regions.AddTo(file, FourCC("regn")))
+            return s;
+    }
+    CNewBody instrument(true);
+    instrument.Real(float(std::max(iRootKey, 0))).Add(0, 1).Add(127, 1).Add(0, 1).Add(127, 1).Real(0.0f);
+    return instrument.Add(0, 4).Add(bLoop ? 1 : ~0u, 4).Add(0, 8).AddTo(file, FourCC("inst"));
+}
+
+short WriteLoopAndKey(CAudioFileIO& file, int64_t llLoopStart, int64_t llLoopEnd, int iRootKey)
+{
+    const bool bLoop = llLoopStart >= 0 && llLoopEnd > llLoopStart && llLoopEnd <= 0xffffffff;
+    if (!bLoop && iRootKey < 0)
+        return 0;
+    const uint32_t uType = file.Info().m_uFileType;
+    const auto write = uType == kAudioFileTypeWave     ? WriteWaveMusic
+                       : uType == kAudioFileTypeNative ? WriteNativeMusic
+                                                       : WriteAIFFMusic;
+    return write(file, bLoop, uint32_t(llLoopStart), uint32_t(llLoopEnd), iRootKey);
 }

@@ -1,5 +1,6 @@
 #include "quasar/audio/samples/AudioFile.h"
 #include "platform/AudioFileIO.h"
+#include "platform/AudioFileMarks.h"
 #include "platform/Memory.h"
 #include <algorithm>
 #include <climits>
@@ -115,6 +116,41 @@ bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int
           file.m_iLoopEnd);
     *this = std::move(file);
     return true;
+}
+
+template <class T>
+short AudioFileTemplate<T>::saveAsFormat(std::string const& sPath, unsigned uFileType, int iBits,
+                                         int iMaxChannels) const
+{
+    const int iChannels = iMaxChannels > 0 ? std::min(m_iChannels, iMaxChannels) : m_iChannels;
+    if (iChannels < 1 || m_iSamples < 2)
+        return -50;
+    constexpr int kOwnBits = 8 * int(sizeof(T));
+    CAudioFileIO io;
+    if (const short s = io.CreateAndOpenChannels(
+            sPath.c_str(), iChannels, iBits > 0 && iBits < kOwnBits ? iBits : kOwnBits, long(m_fRate), uFileType))
+        return s;
+    const bool bMix = iChannels == 1 && m_iChannels > 1;
+    constexpr int kPiece = 16384;
+    std::vector<float> v(size_t(kPiece * iChannels));
+    short sResult = 0;
+    for (int i = 0; i < m_iSamples - 1 && sResult == 0; i += kPiece) {
+        const int n = std::min(kPiece, m_iSamples - 1 - i);
+        for (int k = 0; k < n; ++k)
+            for (int c = 0; c < iChannels; ++c) {
+                float f = ToFloat(getSamples(c)[i + k]);
+                for (int iOther = 1; bMix && iOther < m_iChannels; ++iOther)
+                    f += ToFloat(getSamples(iOther)[i + k]);
+                v[size_t(k * iChannels + c)] = bMix ? f / float(m_iChannels) : f;
+            }
+        sResult = io.Write(v.data(), i, n);
+    }
+    if (sResult == 0)
+        sResult = WriteLoopAndKey(io, m_iLoopStart, std::min(m_iLoopEnd, m_iSamples - 1), m_iRootKey);
+    if (sResult == 0)
+        return io.Close();
+    io.Discard();
+    return sResult;
 }
 
 template <class T>

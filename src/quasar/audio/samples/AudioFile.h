@@ -39,6 +39,10 @@ public:
     bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
                      float fTailSeconds, bool bWrap);
 
+    // With its loop and root key. 8, 16, 24 or 32 bits (floats), 0 for those it has; stereo for one channel is mixed.
+    // Answers 0, -34 when the disk is full, or another status; then there is no new file.
+    short saveAsFormat(std::string const& sPath, unsigned uFileType, int iBits, int iMaxChannels) const;
+
     static bool isSupportedFileType(unsigned uType);
     static std::vector<std::string> supportedFileExtensions();
 
@@ -65,6 +69,7 @@ public:
     void tickleMemory() const;
 
     int getRootKey() const { return m_iRootKey; } // -1: none
+    void setRootKey(int iKey) { m_iRootKey = iKey; }
     float getBeatCount() const { return m_fBeats; }
     float getTempo() const { return m_fTempo; }             // 0: not known
     int getOrigStartSample() const { return m_iOrigStart; } // where in its source the first frame was

@@ -87,3 +87,40 @@ TEST_CASE("Samples: rates, cuts and turns")
     CHECK(file.getLoopStartSample() == 10);
     CHECK(file.getLoopEndSample() == 40);
 }
+
+TEST_CASE("Samples: a saved file has its loop and key again")
+{
+    std::vector<short> vLeft(3000), vRight(3000, -4096);
+    for (size_t i = 0; i < 3000; ++i)
+        vLeft[i] = short(10 * i);
+    short const* ap[] = { vLeft.data(), vRight.data() };
+    const TTempSoundFile place({});
+    for (unsigned uType : { kAudioFileTypeWave, kAudioFileTypeAIFF, kAudioFileTypeNative })
+        for (int iKey : { -1, 61 })
+            for (int iLoopEnd : { 0, 2500, 3000 }) {
+                CAPTURE(uType);
+                CAPTURE(iKey);
+                CAPTURE(iLoopEnd);
+                AudioFile file, back;
+                REQUIRE(file.assign(ap, 2, 3000, 44100.0f, 0.0f, false));
+                file.setLoopStartSample(iLoopEnd ? 1000 : 0);
+                file.setLoopEndSample(iLoopEnd);
+                file.setRootKey(iKey);
+                REQUIRE(file.saveAsFormat(place.m_sPath, uType, 0, 0) == 0);
+                REQUIRE(back.load(place.m_sPath, 0, 0, 0, 0, false));
+                CHECK(back.getRootKey() == iKey);
+                CHECK(back.getLoopStartSample() == (iLoopEnd ? 1000 : 0));
+                CHECK(back.getLoopEndSample() == iLoopEnd);
+                CHECK(std::equal(vLeft.begin(), vLeft.end(), back.getSamples(0)));
+                CHECK(back.getSamples(1)[2999] == -4096);
+            }
+    AudioFile file;
+    REQUIRE(file.assign(ap, 2, 3000, 44100.0f, 0.0f, false));
+    REQUIRE(file.saveAsFormat(place.m_sPath, kAudioFileTypeWave, 8, 1) == 0);
+    REQUIRE(file.load(place.m_sPath, 0, 0, 0, 0, false));
+    CHECK(file.getNumChannels() == 1);
+    CHECK(std::abs(file.getSamples(0)[2000] - (20000 - 4096) / 2) <= 256);
+    CHECK(file.saveAsFormat(place.m_sPath, FourCC("MPG3"), 0, 0) == -50);
+    CHECK(file.load(place.m_sPath, 0, 0, 0, 0, false)); // the old one is still there
+    CHECK(AudioFile().saveAsFormat(place.m_sPath, kAudioFileTypeWave, 0, 0) == -50);
+}
