@@ -74,6 +74,7 @@ struct EngineBlock
     double m_dSongPosition; // beats, at the block's start
     bool m_bRunning;        // the host's transport
     int m_iHostFrames;      // length of the host's block that this one is cut from
+    bool m_bSilent = false; // neither voices nor effects sound, nor will they in this block unless an arpeggiator plays
 
     const ModSources& m_Mods;  // for control signals: all of the following
     float** m_ppModValues;     // the engine's modulators by ModType; null for kModNone

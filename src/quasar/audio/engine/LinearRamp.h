@@ -33,9 +33,10 @@ struct LinearRamp
     }
     void StepBlock(float* pPoints) // one block's points
     {
+        const bool bMoves = m_fStep != 0.0f;
         pPoints[0] = m_fCurrent;
         for (int k = 1; k < kQuasarBlockPoints; ++k)
-            pPoints[k] = Step();
+            pPoints[k] = bMoves ? Step() : m_fCurrent;
     }
 
     float m_fCurrent = 0.0f, m_fTarget = 0.0f, m_fStep = 0.0f;

@@ -120,6 +120,11 @@ void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, Qua
 
 void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
 {
+    // Patterns are modulators, too, so they run without keys. In silence they may rest: the next key starts them, or
+    // the song tells where they are
+    if (block.m_bSilent && !voices.hasKeys())
+        return;
+
     // Time and trigger are those of the first pattern
     QuasarPresetInterface& preset = block.m_Preset;
     const auto trigger = ArpTriggerMode(preset.getArpTrigger(iArp, 0));

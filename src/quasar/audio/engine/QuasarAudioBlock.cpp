@@ -65,6 +65,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     m_Voices.processNoteOnsForTransferredNotes(block);
     processEvents(block, iEvents, pEvents);
     stepMidiControllers(bJustReset);
+    block.m_bSilent = m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit();
     m_Voices.processArp(block);
     if (!bRunning && m_Voices.usedVoices().empty())
         m_bRunningAtReset = false;

@@ -168,6 +168,8 @@ void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
         std::copy_n(m_aBendTargets, kBendRows, m_aBends);
     for (int iRow = 0; iRow < (bAllRows ? kBendRows : 1); ++iRow) {
         const float fFrom = m_aBends[iRow], fTarget = m_aBendTargets[iRow];
+        if (m_aBendPoints[iRow][0] == fTarget && fFrom == fTarget)
+            continue; // it is there
         const float fMost = 80 / m_fSampleRate * std::clamp(std::abs(fFrom - fTarget) / 0.02f, 1.0f, 100.0f);
         const float fTo = m_aBends[iRow] = std::clamp(fTarget, fFrom - fMost, fFrom + fMost);
         for (int k = 0; k < kQuasarBlockPoints; ++k)

@@ -26,6 +26,13 @@ QuasarVoiceManager::~QuasarVoiceManager() = default;
 
 QuasarArpeggiator& QuasarVoiceManager::arpeggiator(int iArp) { return m_aArpeggiators[iArp]; }
 
+bool QuasarVoiceManager::hasKeys() const
+{
+    return !m_HeldNotes.empty() || !m_TransferredNotes.empty() ||
+           std::any_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps],
+                       [](const QuasarArpeggiator& arp) { return !arp.notes().empty(); });
+}
+
 void QuasarVoiceManager::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset)
 {
     clearNotes(pAudio, fSampleRate, pPreset);

@@ -104,6 +104,7 @@ public:
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
+    bool hasKeys() const; // held for voices or arpeggiators
     bool hasTransferredNotes() const { return !m_TransferredNotes.empty(); }
     bool isSustainDown() const { return m_bSustain; }
 
