@@ -3,6 +3,7 @@
 #include "Errors.h"
 #include "framework/DSPLibLoader.h"
 #include "framework/PlugInShell.h"
+#include "quasar/shell/EntryPoints.h"
 #include <dlfcn.h>
 #include <elf.h>
 #include <link.h>
@@ -113,11 +114,6 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
 }
 
 // Instruments that hosts make by functions of their own
-extern "C" {
-__attribute__((weak)) CPlugInShell* CreateQ2Instance();
-__attribute__((weak)) CPlugInShell* CreateSampleQuasarInstance();
-}
-
 static std::vector<TPlugInEntry> ListInstruments()
 {
     std::vector<TPlugInEntry> vEntries = { { -1, 313, 0, "Quasar", "", false, CreateQ2Instance },

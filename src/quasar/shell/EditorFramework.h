@@ -1,0 +1,61 @@
+#pragma once
+#include "platform/PlugInTypes.h"
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+class QuasarPresetInterface;
+class QuasarShellInterface;
+class __KolxBundle;
+enum TImportAnalysisType : int;
+
+// The editor of the synthesizer is a bundle of its own, "VXQuasar.framework". The plug-in plays without it. These are
+// the operations that the plug-in calls.
+
+// Controls one instrument's editor
+class Quasar2EditorInterface
+{
+public:
+    virtual void attachView(void* pView) = 0;
+    virtual void detachView() = 0;
+    virtual bool hasView() = 0;
+    virtual void setEnabled(bool bEnabled) = 0;
+    virtual void importFiles(std::vector<std::string> const& vPaths, TImportAnalysisType eType, int iNumber, bool b1,
+                             bool b2) = 0;
+    virtual void paramDirty(int id, EventSource eSource) = 0;
+    virtual float getGuiParamValue(int id) = 0;
+    virtual void setGuiParamValue(int id, float fValue) = 0;
+    virtual void updateGUI(bool b1, bool b2, bool b3) = 0;
+    virtual int getVisibleParamValue(int id) = 0;
+    virtual void noteEvent(int iNote, int iVelocity, bool b) = 0;
+    virtual bool isManualSetting() = 0;
+
+protected:
+    ~Quasar2EditorInterface() = default; // DeleteQuasar2Editor
+};
+
+// All presets of the user and the factory
+class QuasarPresetDatabase
+{
+public:
+    virtual ~QuasarPresetDatabase() = default;
+    virtual void initDatabase(QuasarShellInterface* pShell) = 0;
+    virtual int scanLibrary(QuasarShellInterface* pShell, std::atomic<bool> const* pStop) = 0;
+    virtual bool needsRefresh() = 0;
+    virtual void prepareRefresh() = 0;
+    virtual bool deletePreset(std::string const& sPath) = 0;
+};
+
+// What the bundle exports; null: it isn't there
+struct TEditorFramework
+{
+    explicit TEditorFramework(__KolxBundle const* pBundle);
+
+    Quasar2EditorInterface* (*m_pCreateEditor)(QuasarPresetInterface*);
+    void (*m_pDeleteEditor)(Quasar2EditorInterface*);
+    void* (*m_pCreateView)(void* pShell); // retained
+    void (*m_pReleaseView)(void*);
+    void (*m_pInitPresetDB)(QuasarShellInterface*);
+    void (*m_pGetPresetDB)(std::shared_ptr<QuasarPresetDatabase>*);
+};

@@ -1,0 +1,89 @@
+#pragma once
+#include "quasar/Types.h"
+
+// Turns a host's blocks of any length into the engine's blocks of 64 frames, and back. Events keep their distances:
+// what comes in is heard EventLatency frames later, however the host cuts its blocks. Without latency events come as
+// soon as they can, up to 63 frames late.
+//
+// All of it belongs to the audio thread; nothing is allocated.
+class EngineStream
+{
+public:
+    static constexpr int kMaxEvents = 2048;
+
+    struct TBlock
+    {
+        QuasarMidiEvent* m_pEvents; // with room for a few more
+        int m_iEvents;
+        double m_dSongPosition; // beats, at its first frame
+        bool m_bRunning;
+        float* m_apInputs[2]; // null: not connected
+        float *m_pLeft, *m_pRight;
+    };
+    class Engine
+    {
+    public:
+        virtual ~Engine() = default;
+        virtual bool RenderBlock(TBlock& block) = 0; // false: busy. It is silent, and the events wait
+    };
+    struct THostBlock
+    {
+        int64_t m_lPosition; // of the host's time line, as that of events
+        int m_iFrames;
+        double m_dSongPosition, m_dBeatsPerFrame;
+        bool m_bRunning;
+        float const* m_apInputs[2]; // may be the outputs
+        float* m_apOutputs[2];
+    };
+
+    explicit EngineStream(bool bEventLatency) : m_bEventLatency(bEventLatency) {}
+
+    // Reduced: the engine runs at three quarters of the host's rate
+    void Reset(bool bReducedRate);
+    int EventLatency(bool bReducedRate) const { return !m_bEventLatency ? 0 : bReducedRate ? 88 : kQuasarBlock; }
+    // An event for the next block, with its time on the host's time line. When there is no room, note-offs take that of
+    // others.
+    void AddEvent(int64_t lTime, QuasarMidiEvent const& event);
+    template <class F> void TakeEvents(F&& f) // that no block has played yet
+    {
+        for (int i = 0; i < m_iEvents; ++i)
+            f(m_aEvents[i]);
+        m_iEvents = m_iConverted = 0;
+    }
+    void Process(THostBlock const& host, Engine& engine);
+
+private:
+    // Where the host is at a moment of the stream
+    struct TMoment
+    {
+        double m_dSongPosition = 0.0;
+        bool m_bRunning = false;
+    };
+
+    void ConvertEvents(THostBlock const& host);
+    void RenderBlock(THostBlock const& host, int iFrame, Engine& engine);
+    void ProcessReduced(THostBlock const& host, Engine& engine);
+    int64_t EngineFrame(int64_t lHostFrame) const; // when an event is heard, in frames of the engine
+    TMoment MomentAt(THostBlock const& host, double dFrame) const;
+
+    const bool m_bEventLatency;
+    bool m_bReduced = false;
+    int64_t m_lHostFrames = 0, m_lEngineFrames = 0; // since the reset
+    TMoment m_Next;                                 // of the next engine block, noted when the host was there
+    bool m_bNextKnown = false;
+
+    // The engine's block: its input fills up while its output is taken
+    int m_iTaken = kQuasarBlock;
+    alignas(32) float m_aIn[2][kQuasarBlock] = {};
+    alignas(32) float m_aPlayedIn[2][kQuasarBlock]; // while the engine reads it
+    alignas(32) float m_aOut[2][kQuasarBlock] = {};
+
+    // At the reduced rate: between two frames of the engine, in quarters
+    int m_iPhase = 0;
+    float m_aFrom[2] = {}, m_aTo[2] = {}, m_aLastIn[2] = {};
+
+    // Sorted by time; those from m_iConverted on are new and have the host's times
+    int m_iEvents = 0, m_iConverted = 0;
+    QuasarMidiEvent m_aEvents[kMaxEvents];
+    QuasarMidiEvent m_aBlockEvents[kMaxEvents + 8];
+};

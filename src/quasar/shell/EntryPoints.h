@@ -1,0 +1,19 @@
+#pragma once
+
+class CPlugInShell;
+
+// The instruments aren't in the plug-in table: hosts make them here, and give them back. One thread at a time.
+#define QUASAR_EXPORT __attribute__((visibility("default")))
+extern "C" {
+QUASAR_EXPORT CPlugInShell* CreateQ2Instance();
+QUASAR_EXPORT __attribute__((weak)) CPlugInShell* CreateSampleQuasarInstance(); // null: not built
+QUASAR_EXPORT void ReleaseQuasarInstance(CPlugInShell* pShell);
+
+// The editor's window lets its instrument live as long as it is open
+QUASAR_EXPORT void QuasarPluginSignalOpenUI(CPlugInShell* pShell, void* pView);
+QUASAR_EXPORT void QuasarPluginSignalCloseUI(CPlugInShell* pShell);
+
+QUASAR_EXPORT void QuasarPluginRefreshLibrary();
+QUASAR_EXPORT void QuasarPluginCancelRefreshLibrary(); // waits for the end
+QUASAR_EXPORT bool QuasarPluginDeletePreset(char const* pPath);
+}

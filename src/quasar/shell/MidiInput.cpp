@@ -1,0 +1,133 @@
+// What the host plays, what the shell itself makes of it, and notes that editors trigger
+#include "platform/Clocks.h"
+#include "platform/Host.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/shell/PlayingThread.h"
+#include "quasar/shell/QuasarBaseShell.h"
+#include <cmath>
+
+long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    if (!m_bReady || pEvent->status < 0x80 || pEvent->status >= 0xF0)
+        return 0;
+    const CPlayingThread playing;
+    CheckAndHandleRPN(pEvent, m_pPreset->MidiMonoMode - 1);
+    const uint8_t uKind = pEvent->Kind();
+    const int iFirst = pEvent->GetData1(), iSecond = uKind == 0xC0 ? 0 : pEvent->GetData2();
+
+    if (m_bLearnBegins.exchange(false))
+        m_LearnHandler.Clear();
+    if (m_iLearnSlot != -1 && uKind == 0xB0 && iFirst >= 1) {
+        m_dLearnStart = MonotonicSeconds();
+        if (m_LearnHandler.registerCtrl(MidiCtrlType(iFirst), uint8_t(iSecond)))
+            m_iLearned = iFirst;
+    }
+    m_Stream.AddEvent(pEvent->m_lTime, { 0, 0.01f * float(pEvent->m_iDetune), uKind, uint8_t(pEvent->Channel()),
+                                         uint8_t(iFirst), uint8_t(iSecond) });
+    return 0;
+}
+
+// The audio thread has the preset. Whoever shows the value hears of it later.
+void QuasarBaseShell::SetWhilePlaying(int id, float fValue)
+{
+    m_pPreset->setParamFloat(id, fValue, true, kSourceLibrary);
+    sendMessage(id);
+}
+
+void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
+{
+    constexpr int kSnapshotKeys = 8, kModWheelController = 1, kInverted = 16, kNoControl = 32;
+    const int iLow = 12 * m_pPreset->PerOctav - 12, iHigh = iLow + kSnapshotKeys;
+    const int iNote = event.data1;
+    switch (event.status) {
+    case 0x90:
+        m_iLastNoteChannel = event.channel;
+        if (iNote >= iLow && iNote < iHigh) {
+            m_iPendingSnapshot = iNote - iLow + 1;
+            m_pPreset->setParamInt(kPerCur, iNote - iLow, true, kSourceLibrary);
+            sendMessage(kPerCur);
+        }
+        [[fallthrough]];
+    case 0x80: handleNoteEvent(event, iLow, iHigh); break;
+    case 0xB0:
+        if (event.data1 == kModWheelController) {
+            const float fValue = float(event.data2) / 127.0f;
+            SetWhilePlaying(kModWheel, fValue);
+            const int iControl = m_pPreset->PerModWl;
+            if (m_pPreset->LegModWl && iControl >= 0 && iControl < kNoControl)
+                SetWhilePlaying(kContrl1 + iControl % kInverted, iControl >= kInverted ? 1.0f - fValue : fValue);
+        }
+        break;
+    default: break;
+    }
+}
+
+// From a controller's registered parameter 0
+void QuasarBaseShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
+{
+    if (!canChangeMIDIMonoMode())
+        return;
+    if (bOtherChannel) { // of the notes, which have channels of their own
+        m_pPreset->setParamInt(kMidiMonoPitchbendRange, iRange, false, kSourceLibrary);
+        notifyParameterListChanged(-1);
+        return;
+    }
+    for (int i = 0; i < kQuasarArps; ++i) {
+        m_pPreset->setParamInt(kPbUp + i, iRange, false, kSourceLibrary);
+        m_pPreset->setParamInt(kPbDown + i, -iRange, false, kSourceLibrary);
+        sendMessage(kPbUp + i);
+        sendMessage(kPbDown + i);
+    }
+}
+
+void QuasarBaseShell::triggerMidiNote(MidiTriggerEventMode eMode, int iNote, int iVelocity)
+{
+    switch (eMode) {
+    case kTriggerNoteOn: m_iNoteOnWanted = (iNote & 0x7F) << 8 | (iVelocity & 0x7F); break;
+    case kTriggerNoteOff: m_bNoteOffWanted = true; break;
+    case kTriggerReset:
+        m_iNoteOnWanted = -1;
+        m_bNoteOffWanted = false;
+        break;
+    }
+}
+
+// One note, and only while nothing else is held. Its end comes with a later block than its start.
+void QuasarBaseShell::AddTriggeredNote(EngineStream::TBlock& block)
+{
+    uint8_t uStatus = 0;
+    if (const int iNote = m_iNoteOnWanted.exchange(-1);
+        iNote >= 0 && m_pAudio->getNumHeldNotes() == 0 && m_pAudio->getNumArpNotes() == 0) {
+        m_iTriggeredNote = iNote;
+        m_bTriggeredSounds = true;
+        uStatus = 0x90;
+    } else if (m_bNoteOffWanted.exchange(false) && std::exchange(m_bTriggeredSounds, false)) {
+        uStatus = 0x80;
+    }
+    if (!uStatus)
+        return;
+    const int iNote = m_iTriggeredNote >> 8, iVelocity = m_iTriggeredNote & 0x7F;
+    if (m_pHostBlock->m_pEventSink) {
+        CMidiEvent<ZeroExtension> event(m_pHostBlock->m_lPosition, uint8_t(uStatus | m_iLastNoteChannel), iNote,
+                                        iVelocity);
+        m_pHostBlock->m_pEventSink->MidiEvent(&event);
+    }
+    block.m_pEvents[block.m_iEvents++] = {
+        0, 0.0f, uStatus, uint8_t(m_iLastNoteChannel), uint8_t(iNote), uint8_t(iVelocity)
+    };
+}
+
+long QuasarBaseShell::NotifyTuningChanged(long lTime)
+{
+    if (!m_pPreset)
+        return 1;
+    float aFrequencies[129];
+    for (int i = 0; i < 128; ++i)
+        aFrequencies[i] =
+            float(8.175798915643707 * std::exp2(double(100.0f * float(i) + GetNoteTuning(i, lTime)) / 1200.0));
+    aFrequencies[128] = aFrequencies[127];
+    const std::lock_guard<std::recursive_mutex> lock(m_pPreset->m_Mutex);
+    std::copy_n(aFrequencies, 129, m_pPreset->getNoteFrequencyTable());
+    return 1;
+}

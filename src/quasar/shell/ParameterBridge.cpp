@@ -1,0 +1,481 @@
+// Parameters as the host sees them. Its index is the parameter's own number. Menus, switches and numbers have their own
+// positions; everything else has 10001.
+#include "platform/Clocks.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/shell/PlayingThread.h"
+#include "quasar/shell/QuasarBaseShell.h"
+#include <algorithm>
+#include <cstdio>
+
+using namespace QuasarSharedLib2;
+
+constexpr long kFinest = 10000;
+constexpr int kNoID = 0;
+
+static bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
+static bool IsMain(long id) { return In(id, 1, 3524) || In(id, 15359, 15374); } // modulated: hosts record them
+static bool IsServed(long id) { return IsMain(id) || In(id, 8192, 12313) || In(id, 15615, 15688); }
+static bool IsMidiCtrl(long id) { return In(id, kMIDICtrlA, kMIDICtrlD); }
+static QuasarParamID ID(long id) { return QuasarParamID(int(id)); }
+
+static void CopyText(char* pBuffer, unsigned long uSize, std::string const& s)
+{
+    if (pBuffer && uSize)
+        utf8_strlcpy(pBuffer, s.c_str(), uSize);
+}
+static KolxRef<__KolxString> Text(std::string const& s) { return KolxAdopt(KolxStringCreate(s)); }
+
+// Whether its positions are whole numbers
+static bool IsStepped(QuasarPreset& preset, long id)
+{
+    const ParamType eType = parameterInfo(preset, int(id)).type();
+    return eType == kParamInt || eType == kParamBool || eType == kParamText;
+}
+
+QuasarParamStorage* QuasarBaseShell::StorageRecord(long id) const
+{
+    return m_pPreset && (In(id, 1, 3524) || In(id, 8192, 12313)) ? m_pPreset->getParamStorageRecord(int(id)) : nullptr;
+}
+
+long QuasarBaseShell::CtrlGetRange(long id)
+{
+    if (id == kMidiMonoMode)
+        return 2;
+    if (id == kRemixCellNames)
+        return 7;
+    if (IsMidiCtrl(id))
+        return 122;
+    if (!m_pPreset || ParameterIndex(int(id)) < 0)
+        return 0;
+    const ParamType eType = parameterInfo(*m_pPreset, int(id)).type();
+    const bool bFiles = eType == kParamText && fileListParamToResourceType(int(id)) != kNumResourceTypes;
+    if (eType == kParamInt || eType == kParamBool || bFiles)
+        return std::max(m_pPreset->getValueCount(ID(id)) - 1, 0);
+    return kFinest;
+}
+
+long QuasarBaseShell::CtrlGetFlags(long id)
+{
+    using C = CCTRLController;
+    constexpr long kOwn = 0x1000; // hosts know it
+    if (id > 15688)
+        return 0;
+    long lFlags = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
+    if (m_pPreset && IsServed(id)) {
+        if (m_pPreset->isParamHidden(ID(id))) {
+            if (id == kIsArpeggiated || id == kRemixCellNames || id == kIsLayered)
+                lFlags = C::kFlagTakenOver | C::kFlagHidden | C::kFlagFixed;
+        } else if (IsMain(id)) {
+            lFlags = id == kRemixX || id == kRemixY ? C::kFlagLeads : 0;
+        } else {
+            const QuasarParameterInfo info = parameterInfo(*m_pPreset, int(id));
+            const int iTable = info.flags();
+            const bool bFree = iTable & kParamMidi || (iTable & kParamLimit && m_SystemFeatures.m_zpmMode);
+            lFlags = C::kFlagTakenOver | (bFree ? C::kFlagUnrestricted : 0);
+            switch (info.type()) {
+            case kParamText: lFlags |= kOwn | C::kFlagMenu; break;
+            case kParamBool: lFlags |= kOwn | C::kFlagMenu | C::kFlagSwitch; break;
+            case kParamInt: lFlags |= iTable & kParamNumber ? kOwn : kOwn | C::kFlagMenu; break;
+            default: break;
+            }
+            QuasarParamStorage const* const pRecord = StorageRecord(id);
+            if (id == kMidiMonoPitchbendRange && pRecord && pRecord->m_uState & QuasarParamStorage::kReadOnly)
+                lFlags |= C::kFlagDisabled;
+        }
+    }
+    return lFlags | (m_lInfoFlags & kFlag21 ? 0x120 : 0);
+}
+
+void QuasarBaseShell::CtrlGetName(long id, char* pBuffer, unsigned long uSize)
+{
+    char aText[32];
+    std::snprintf(aText, sizeof aText, "Param %04ld", std::max(id, 0L));
+    CopyText(pBuffer, uSize, m_pPreset && id != kNoParam ? m_pPreset->getParamName(int(id), true, false, true) : aText);
+}
+
+void QuasarBaseShell::CtrlGetPath(long id, char* pBuffer, unsigned long uSize)
+{
+    ParameterInfoRecord const* const pRecord = getParameterInfoRecord(int(id));
+    CopyText(pBuffer, uSize,
+             m_pPreset ? m_pPreset->getCategoryName(QuasarParamCategory(pRecord ? pRecord->category : 0)) : "");
+}
+
+long QuasarBaseShell::CtrlGetValueString(long id, char* pBuffer, unsigned long uSize, long lPosition)
+{
+    static constexpr char const* kMonoModes[] = { "Off", "On (Base Channel 1)", "On (Base Channel 16)" };
+    std::string s;
+    if (id == kMidiMonoMode) {
+        s = In(lPosition, 0, 2) ? kMonoModes[lPosition] : "";
+    } else if (m_pPreset && id != kNoParam) {
+        const ParamType eType = parameterInfo(*m_pPreset, int(id)).type();
+        const float fValue = eType == kParamInt || eType == kParamText
+                                 ? float(lPosition)
+                                 : float(lPosition) / float(std::max(CtrlGetRange(id), 1L));
+        s = id == kRemixCellNames
+                ? m_pPreset->getParamString(kPad1Lbl + int(std::clamp(lPosition, 0L, 7L)), -1.0f, true)
+                : m_pPreset->getParamString(ID(id), fValue, true);
+    }
+    CopyText(pBuffer, uSize, s);
+    return 0;
+}
+
+long QuasarBaseShell::CtrlGetUnitString(long id, char* pBuffer, unsigned long uSize)
+{
+    CopyText(pBuffer, uSize, m_pPreset ? m_pPreset->getParamLabel(int(id)) : "");
+    return 0;
+}
+
+bool QuasarBaseShell::CtrlGetValue(long id, float& fValue)
+{
+    fValue = 0.0f;
+    if (id != kNoParam && !IsServed(id))
+        return false;
+    if (id != kNoParam && m_pPreset)
+        fValue = m_pPreset->getParamFloat(int(id), true);
+    return true;
+}
+
+long QuasarBaseShell::CtrlGetFaderPosition(long id)
+{
+    constexpr long kPadNames = 1000000, kArpeggiated = 8191; // how hosts ask for them
+    if (id == kPadNames)
+        return kRemixCellNames;
+    if (id == kArpeggiated)
+        id = kIsArpeggiated;
+    if (!m_pPreset || !IsServed(id))
+        return 0;
+    if (!IsStepped(*m_pPreset, id)) {
+        float fValue;
+        CtrlGetValue(id, fValue);
+        return long(fValue * float(CtrlGetRange(id)) + 0.5f);
+    }
+    const int iValue = m_pPreset->getParamInt(int(id), true);
+    if (id == kMidiMonoMode)
+        return std::min(iValue, 2);
+    if (IsMidiCtrl(id))
+        return m_iLearnSlot == id - kMIDICtrlA ? 2 : iValue ? iValue + 4 : 0;
+    return std::max(positionOfParamValue(int(id), iValue), 0);
+}
+
+void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
+{
+    if (!m_pPreset || !IsServed(id))
+        return;
+    if (!IsStepped(*m_pPreset, id)) {
+        m_pPreset->setParamFloat(int(id), float(lPosition) / float(std::max(CtrlGetRange(id), 1L)), true, eSource);
+        setParamDirty(int(id), eSource);
+    } else if (id == kMidiMonoMode) {
+        if (In(lPosition, 0, 2))
+            m_pPreset->setParamInt(int(id), lPosition == 2 ? 16 : int(lPosition), true, kSourceLibrary);
+    } else if (IsMidiCtrl(id)) {
+        // After "off" come "learn" and two lines, then the controllers from 2 on
+        constexpr long kOff = 0, kLearn = 2, kFirst = 5;
+        m_iLearnSlot = -1;
+        if (lPosition == kLearn) {
+            m_dLearnStart = MonotonicSeconds();
+            m_bLearnBegins = true;
+            m_iLearnSlot = int(id) - kMIDICtrlA;
+        } else if (lPosition == kOff || In(lPosition, kFirst, 122)) {
+            m_pPreset->setParamInt(int(id), int(std::max(lPosition - 4, 0L)), true, kSourceLibrary);
+            if (m_bSuppressBroadcasts)
+                m_bEditorUpdatePending = true;
+            else
+                updateEditorGUI();
+        }
+    } else {
+        m_pPreset->setParamInt(int(id), paramValueAtPosition(int(id), int(lPosition)), true, kSourceLibrary);
+        setParamDirty(int(id), eSource);
+    }
+    notifyControlChanged(int(id), eSource, -1);
+}
+
+bool QuasarBaseShell::CtrlSetValue(long id, float fValue)
+{
+    if (!m_pPreset || !IsServed(id))
+        return false;
+    m_pPreset->setParamFloat(int(id), fValue, true, kSourceLibrary);
+    setParamDirty(int(id), kSourceLibrary);
+    notifyControlChanged(int(id), kSourceLibrary, -1);
+    return true;
+}
+
+float QuasarBaseShell::CtrlGetPresetValue(long id)
+{
+    return m_pPreset && IsServed(id) ? m_pPreset->getParamDefaultFloat(ID(id)) : 0.0f;
+}
+
+bool QuasarBaseShell::CtrlGetFaderPosEnabled(long id, long lPosition)
+{
+    return m_pPreset && m_pPreset->isParamItemEnabled(ID(id), int(lPosition)) &&
+           m_pPreset->isParamItemVisible(ID(id), int(lPosition));
+}
+
+bool QuasarBaseShell::CtrlMapFaderPosToValue(long id, long lPosition, float& fValue)
+{
+    const long lRange = CtrlGetRange(id);
+    fValue = lRange ? float(lPosition) / float(lRange) : 0.0f;
+    return true;
+}
+
+bool QuasarBaseShell::CtrlMapValueToFaderPos(long id, float fValue, long& lPosition)
+{
+    const long lRange = CtrlGetRange(id);
+    lPosition = std::clamp(long(fValue * float(lRange) + 0.5f), 0L, lRange);
+    return true;
+}
+
+bool QuasarBaseShell::CtrlMapStringToFaderPos(long id, char const* pText, long& lPosition)
+{
+    if (!m_pPreset || !pText)
+        return false;
+    const float fValue = m_pPreset->convertStringToValue(ID(id), pText);
+    return fValue >= 0.0f && CtrlMapValueToFaderPos(id, fValue, lPosition);
+}
+
+// For editors
+
+void const* QuasarBaseShell::GetParameterInfo(long id)
+{
+    if (!IsServed(id))
+        return nullptr;
+    std::string sName, sShort, sPrefix;
+    if (m_pPreset) {
+        sName = m_pPreset->getParamName(int(id), true, false, true);
+        sShort = m_pPreset->getParamName(int(id), true, true, false);
+        sPrefix = m_pPreset->getPrefixAndRemoveFromName(sName);
+    }
+    const long lFlags = CtrlGetFlags(id), lRange = CtrlGetRange(id);
+    long lDefault = 0;
+    CtrlMapValueToFaderPos(id, CtrlGetPresetValue(id), lDefault);
+    float fMin = 0.0f, fMax = 0.0f;
+    CtrlMapFaderPosToValue(id, 0, fMin);
+    CtrlMapFaderPosToValue(id, lRange, fMax);
+    const KolxRef<__KolxString> pPrefix = sPrefix.empty() ? KolxRef<__KolxString>() : Text(sPrefix);
+    return VXPlugInUserDataCpp_ParameterInfo(Text(sName).Get(), Text(sShort).Get(), pPrefix.Get(), lDefault, 0,
+                                             lFlags & CCTRLController::kFlagSymmetric ? kFinest / 2 : 0, lRange, fMin,
+                                             fMax, !(lFlags & 0x800), lFlags & CCTRLController::kFlagSwitch,
+                                             lFlags & CCTRLController::kFlagMenu, lFlags & 0x4000);
+}
+
+void const* QuasarBaseShell::GetParameterMenuItems(long id)
+{
+    VXPlugInUserDataCpp_ParameterMenuItems items;
+    std::vector<std::string> vItems;
+    if (m_pPreset)
+        m_pPreset->getParamItemValues(ID(id), vItems);
+    const long lCurrent = CtrlGetFaderPosition(id);
+    for (int i = 0; i < int(vItems.size()); ++i) {
+        std::string const& s = vItems[size_t(i)];
+        if (s.empty()) {
+            items.Add(VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(i == lCurrent));
+            continue;
+        }
+        const size_t uColon = s.find(':'); // behind a sub-menu's name
+        const KolxRef<__KolxString> pTitle = Text(uColon == std::string::npos ? s : s.substr(uColon + 1));
+        const KolxRef<__KolxString> pMenu =
+            uColon == std::string::npos ? KolxRef<__KolxString>() : Text(s.substr(0, uColon));
+        items.Add({ i, pTitle.Get(), pTitle.Get(), nullptr, nullptr, pMenu.Get(), s == "-", i == lCurrent,
+                    m_pPreset->isParamItemEnabled(ID(id), i), m_pPreset->isParamItemVisible(ID(id), i) });
+    }
+    return items;
+}
+
+void const* QuasarBaseShell::GetParameterState(long id)
+{
+    const long lFlags = CtrlGetFlags(id);
+    QuasarParamStorage const* const pRecord = StorageRecord(id);
+    const uint32_t uState = pRecord ? uint32_t(pRecord->m_uState) : 0u;
+    const bool bHidden = lFlags & CCTRLController::kFlagHidden;
+    return VXPlugInUserDataCpp_ParameterState(
+        lFlags & CCTRLController::kFlagDisabled || uState & QuasarParamStorage::kReadOnly,
+        lFlags & CCTRLController::kFlagFixed, bHidden || uState & QuasarParamStorage::kHidden,
+        !bHidden && CtrlGetRange(id) >= 1);
+}
+
+void QuasarBaseShell::SetParameterState(long id, void const* pState)
+{
+    const VXPlugInUserDataCpp_ParameterState state(pState);
+    QuasarParamStorage* const pRecord = StorageRecord(id);
+    if (!state.IsValid() || !pRecord)
+        return;
+    constexpr uint32_t kBoth = QuasarParamStorage::kHidden | QuasarParamStorage::kReadOnly;
+    pRecord->m_uState = (pRecord->m_uState & ~kBoth) | (state.IsHidden() ? QuasarParamStorage::kHidden : 0u) |
+                        (state.IsWriteable() ? 0u : QuasarParamStorage::kReadOnly);
+}
+
+void const* QuasarBaseShell::GetParameterValue(long id)
+{
+    char aText[64] = "", aUnit[8] = "";
+    const long lPosition = CtrlGetFaderPosition(id);
+    float fValue;
+    CtrlGetValue(id, fValue);
+    CtrlGetValueString(id, aText, sizeof aText, lPosition);
+    CtrlGetUnitString(id, aUnit, sizeof aUnit);
+    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, Text(aText).Get(), Text(aUnit).Get());
+}
+
+void QuasarBaseShell::SetParameterPositionValue(long id, long lPosition)
+{
+    if (CtrlGetFaderPosition(id) != lPosition)
+        CtrlSetFaderPosition(id, lPosition, kSourceLibrary);
+}
+
+void QuasarBaseShell::SetParameterStringValue(long id, __KolxString const* pText)
+{
+    long lPosition = 0;
+    if (!pText || pText->Text().empty())
+        return;
+    if (CtrlMapStringToFaderPos(id, pText->Text().c_str(), lPosition))
+        SetParameterPositionValue(id, lPosition);
+    BroadcastParameterValueChange(id, nullptr, false);
+}
+
+void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames)
+{
+    vIDs.clear();
+    vNames.clear();
+    if (!m_pPreset)
+        return;
+    const auto add = [&](int iGroup, int iIndex, std::string const& sName) {
+        char aKey[32];
+        std::snprintf(aKey, sizeof aKey, "%u_%u_%u", unsigned(m_ePlugInID) & 0xFFFF, unsigned(iGroup),
+                      unsigned(iIndex));
+        vIDs.push_back(aKey);
+        vNames.push_back(sName);
+    };
+    constexpr int kFirstEditor = 17454, kLastEditor = 18751;
+    for (int i = 0; i < kNumQuasarParams; ++i) {
+        ParameterInfoRecord const& record = g_parameterInfo[i];
+        const int id = record.id, iHelp = int(record.quickHelpID);
+        if (!iHelp)
+            continue;
+        std::string sName;
+        if (In(id, kFirstEditor, kLastEditor)) {
+            if (!In(id, 17531, 17539) && !In(id, 18621, 18699)) // one of each that repeats is enough
+                sName = m_pPreset->getParamName(id, false, false, true);
+        } else if (iHelp == id) {
+            sName = m_pPreset->getParamCSDisplayName(id, -1);
+        } else {
+            ParameterInfoRecord const* const pOther = IsServed(iHelp) ? getParameterInfoRecord(iHelp) : nullptr;
+            if (!In(id, kSAArpCur, kS4ArpLat) && !In(id, kMr2On, kM10Depth) &&
+                !(pOther && pOther->currentSourceBaseID != kNoID))
+                sName = m_pPreset->getParamCSDisplayName(id, -1);
+        }
+        const bool bEditor = In(iHelp, kFirstEditor, kLastEditor);
+        if (!sName.empty())
+            add(bEditor ? 1 : 0, bEditor ? iHelp - kFirstEditor + 1 : iHelp, sName);
+    }
+
+    constexpr int kAdditiveGroup = 16, kSpectralGroup = 17, kFirstRackGroup = 31, kFirstSetting = 33;
+    for (int t = 1; t < kNumAdditiveEffects; ++t)
+        for (int p = 0; p < 4; ++p)
+            if (const std::string s = m_pPreset->getAdditiveEffectParamName(AdditiveEffectType(t), p, 0, true, false);
+                !s.empty())
+                add(kAdditiveGroup, 4 * (t - 1) + p + 1, s);
+    for (int t = 1; t < kNumSpectralEffects; ++t)
+        for (int p = 0; p < 4; ++p)
+            if (const std::string s = m_pPreset->getSpectralEffectParamName(SpectralEffectType(t), p, 0, true, false);
+                !s.empty())
+                add(kSpectralGroup, 4 * (t - 1) + p + 1, s);
+    for (int e = 1; e <= kEffectWaveshaper; ++e) {
+        if (In(e, kEffectOldDelay, kEffectOldBandReject))
+            continue;
+        const EffectTypeIndex eKind = getEffectTypeIndex(e);
+        int iCount;
+        EffectParameterInfo const* p = getEffectAutoParamsByIndex(eKind, iCount);
+        for (int j = 0; j < iCount; ++j)
+            add(kFirstRackGroup + eKind, j + 1, p[j].name);
+        p = getEffectNonAutoParamsByIndex(eKind, iCount);
+        for (int j = 0; j < iCount; ++j)
+            add(kFirstRackGroup + eKind, kFirstSetting + j, p[j].name);
+    }
+}
+
+// News. What happens while a block is rendered only leaves a mark.
+
+void QuasarBaseShell::sendMessage(int id)
+{
+    if (id < 0 || id >= kMoved)
+        return;
+    m_auMoved[id / 64].fetch_or(uint64_t(1) << (id & 63), std::memory_order_release);
+    m_bMoved = true;
+}
+
+void QuasarBaseShell::notifyControlChanged(int id, EventSource eSource, int iValue)
+{
+    if (CPlayingThread::Here()) {
+        sendMessage(id);
+        return;
+    }
+    if (IsMain(id)) {
+        // The first change after a reset or a save concerns the whole setting
+        if (m_bChangeReported.exchange(true))
+            AutomationCallback(id, kHintChanged, iValue, eSource);
+        else
+            AutomationCallback(-1, kHintSettingDirty, iValue, eSource);
+    } else if (IsServed(id)) {
+        AutomationCallback(id, kHintChangedSilently, iValue, eSource);
+    }
+    if (!m_bSuppressBroadcasts)
+        BroadcastParameterValueChange(id, nullptr, false);
+}
+
+// The pad moves the performance controls
+void QuasarBaseShell::setParamDirty(int id, EventSource)
+{
+    if (id != kRemixX && id != kRemixY)
+        return;
+    for (int i = kContrl1; i <= kEnvRel; ++i)
+        if (CPlayingThread::Here())
+            sendMessage(i);
+        else
+            BroadcastParameterValueChange(i, nullptr, false);
+}
+
+void QuasarBaseShell::broadcastParameterInfoChange(int id)
+{
+    if (CPlayingThread::Here())
+        m_bRefreshList = true;
+    else if (!m_bSuppressBroadcasts)
+        BroadcastParameterInfoChange(id, nullptr, false);
+}
+
+void QuasarBaseShell::broadcastParameterMenuItemsChange(int id)
+{
+    if (CPlayingThread::Here())
+        m_bRefreshList = true;
+    else
+        BroadcastParameterMenuItemsChange(id, nullptr, false);
+}
+
+void QuasarBaseShell::broadcastParameterStateChange(int id)
+{
+    if (CPlayingThread::Here())
+        m_bRefreshList = true;
+    else if (!m_bSuppressBroadcasts)
+        BroadcastParameterStateChange(id, nullptr, false);
+}
+
+void QuasarBaseShell::notifyParameterListChanged(int id)
+{
+    if (CPlayingThread::Here())
+        m_bRefreshList = true;
+    else if (!m_bSuppressBroadcasts)
+        AutomationCallback(id, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+void QuasarBaseShell::broadcastPropertyChange(void const* pProperty)
+{
+    if (!m_bSuppressBroadcasts)
+        BroadcastPropertyChange(pProperty, nullptr, false);
+}
+
+void QuasarBaseShell::notifyParameterMoved(int id)
+{
+    for (const int iHint : { 13, 14 }) // its automation goes elsewhere
+        AutomationCallback(id, TAutoCallbackHint(iHint), -1, kSourceLibrary);
+}
+
+void QuasarBaseShell::notifyAllParametersHint21() { AutomationCallback(-1, TAutoCallbackHint(21), -1, kSourceLibrary); }

@@ -1,0 +1,196 @@
+// Settings, properties, the files a setting uses, and the main thread's idle work
+#include "framework/BundleTools.h"
+#include "platform/Clocks.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/shell/QuasarBaseShell.h"
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+using QuasarAudioLib2::FileIO;
+using QuasarSharedLib2::QuasarLoadError;
+
+// The host asks for the size first and then for the bytes
+long QuasarBaseShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary)
+{
+    if (pBuffer) {
+        std::memcpy(pBuffer, m_sHostChunk.data(), m_sHostChunk.size());
+        m_bChangeReported = false;
+        return long(m_sHostChunk.size());
+    }
+    m_sHostChunk.clear();
+    if (!m_pPreset)
+        return 0;
+    constexpr int kFirstSize = 102400;
+    int iSize = kFirstSize;
+    char* pData = static_cast<char*>(std::calloc(1, kFirstSize));
+    try {
+        FileIO io;
+        if (pData && io.openWriteMemory(&pData, &iSize) && m_pPreset->saveToHost(io, pDictionary)) {
+            m_sHostChunk.assign(pData, size_t(io.getPosition()));
+            m_sHostChunk.resize((m_sHostChunk.size() + 3) & ~size_t(3), ' ');
+        }
+    } catch (const std::bad_alloc&) {
+        m_sHostChunk.clear();
+    }
+    std::free(pData);
+    return long(m_sHostChunk.size());
+}
+
+long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
+{
+    if (m_bSuppressBroadcasts) // the preset is changing all of itself
+        return 0;
+    if (!pData || lSize < 1 || lSize > INT32_MAX || !m_pPreset)
+        return kErrSetting;
+    m_bEditorUpdatePending = false;
+    long lResult = 1;
+    try {
+        FileIO io;
+        clearNotes();
+        constexpr int kFromNewerVersion = 6;
+        const int iError = io.openReadMemory(static_cast<char const*>(pData), int(lSize))
+                               ? int(m_pPreset->loadFromHost(io, lFlags, pDictionary))
+                               : -1;
+        lResult = iError == 0 ? 0 : iError == kFromNewerVersion ? 1 : long(kErrSetting);
+    } catch (const std::bad_alloc&) {
+    }
+    if (m_bEditorUpdatePending.exchange(false))
+        updateEditorGUI();
+    if (lResult != 0)
+        return lResult;
+    for (int i = 1; i < GetNumControllers(); ++i)
+        if (!(CtrlGetFlags(i) & CCTRLController::kFlagHidden)) {
+            notifyControlChanged(i, kSourceLibrary, -1);
+            broadcastParameterInfoChange(i);
+        }
+    m_pPreset->postSetParam(kMidiMonoMode, true);
+    SetSettingDirty(false);
+    return 0;
+}
+
+// Own properties. Those from 1002 on belong to the sample instrument
+enum EQuasarProperty : long {
+    kPropReducedQuality = 1000,
+    kPropZoneTime,
+    kPropFirstSettable = 1003,
+    kPropImport,
+    kPropImportNow,
+    kPropLast = 1010
+};
+
+void const* QuasarBaseShell::GetPropertyInfo(void const* pID)
+{
+    const long l = VXPropertyIDCpp(pID).GetMainID();
+    if (l < kPropReducedQuality || l > kPropLast || l == 1009)
+        return CPlugInShell::GetPropertyInfo(pID);
+    const bool bImport = l == kPropImport || l == kPropImportNow;
+    return VXPlugInUserDataCpp_PropertyInfo(bImport || l == kPropFirstSettable, !bImport);
+}
+
+static KolxRef<__KolxArray> BuildTree(QuasarBaseShell& shell)
+{
+    VXPlugInParameterTreeCreator creator;
+    char aName[64];
+    for (long i = 1; i <= shell.GetNumControllers(); ++i) {
+        for (const auto& [iLast, iNext] : { std::pair(3524, 8192), { 12313, 15359 }, { 15374, 15615 } })
+            if (i > iLast && i < iNext)
+                i = iNext;
+        if (i > shell.GetNumControllers())
+            break;
+        shell.CtrlGetName(i, aName, sizeof aName);
+        creator.AddParameter(KolxAdopt(KolxStringCreate(aName)).Get(), i, shell.CtrlGetFlags(i));
+    }
+    return KolxAdopt(__KolxArray::CreateMutableCopy(creator.ParameterTree()));
+}
+
+void const* QuasarBaseShell::GetProperty(void const* pID)
+{
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
+    case kPropReducedQuality: return KolxNumberWithBool(isRenderQualityOne());
+    case kPropZoneTime: return KolxLend(KolxNumberWithFloat(m_pAudio ? m_pAudio->getZoneTime() : -1.0f));
+    case kPropParameterTree: {
+        __KolxArray* pTree = PlugInPListHandler::ReadLibraryPlist(m_pName);
+        if (!pTree)
+            pTree = PlugInPListHandler::ReadPlist(m_pName, GetCurrentBundle());
+        return KolxLend(pTree ? pTree : BuildTree(*this).Detach());
+    }
+    default: return CPlugInShell::GetProperty(pID);
+    }
+}
+
+void QuasarBaseShell::Notify(long lCode, void const* pData)
+{
+    switch (lCode) {
+    case 2:
+    case 3:
+        if (pData && m_pPreset) {
+            const int id = int(LongFromKolxNumber(pData));
+            lCode == 2 ? m_pPreset->beginEdit(id) : m_pPreset->endEdit(id);
+        }
+        break;
+    case 16:
+        PlugInPListHandler::WriteLibraryPlist(BuildTree(*this).Get(), m_pName);
+        BroadcastPropertyChange(MakePropertyID(kPropParameterTree), nullptr, false);
+        break;
+    default: CPlugInShell::Notify(lCode, pData);
+    }
+}
+
+long QuasarBaseShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+{
+    std::vector<std::string> vPaths;
+    if (m_pPreset)
+        m_pPreset->getAllFilePaths(vPaths);
+    for (std::string const& s : vPaths)
+        vFiles.emplace_back(s.c_str());
+    return long(vFiles.size());
+}
+
+long QuasarBaseShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
+                                   bool bRenameOnly)
+{
+    const auto paths = [](std::vector<CFileRef> const& vFiles) {
+        std::vector<std::string> v;
+        for (CFileRef const& file : vFiles)
+            v.push_back(file.IsValid() ? file.GetPath() : "");
+        return v;
+    };
+    if (m_pPreset && vNew.size() == vOld.size())
+        m_pPreset->setAllFilePaths(paths(vNew), paths(vOld), bRenameOnly);
+    return 0;
+}
+
+__KolxString const* QuasarBaseShell::GetCurrentSettingPath()
+{
+    const std::string s = m_pPreset ? m_pPreset->PrsetLoc : "";
+    return KolxStringCreate(s.empty() ? "Default" : s);
+}
+
+void QuasarBaseShell::Idle()
+{
+    if (!m_bReady)
+        return;
+    if (m_bMoved.exchange(false))
+        for (int i = 0; i < int(std::size(m_auMoved)); ++i)
+            for (uint64_t u = m_auMoved[i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1)
+                notifyControlChanged(64 * i + std::countr_zero(u), kSourceLibrary, -1);
+    m_ImportThread.joinThread(true, false);
+    m_ProgressIndicators.refreshAll();
+    m_pAssetManager->purgeUnusedAudioAssets(false);
+    m_pAudio->cleanup();
+
+    constexpr double kPatience = 20.0; // seconds
+    if (const int iController = m_iLearned.exchange(-1); iController != -1) {
+        if (const int iSlot = m_iLearnSlot; iSlot != -1)
+            CtrlSetFaderPosition(kMIDICtrlA + iSlot, iController + 3, kSourceLibrary);
+    } else if (const int iSlot = m_iLearnSlot; iSlot != -1 && MonotonicSeconds() > m_dLearnStart + kPatience) {
+        m_iLearnSlot = -1;
+        notifyControlChanged(kMIDICtrlA + iSlot, kSourceLibrary, -1);
+    }
+    if (m_bRefreshList.exchange(false))
+        notifyParameterListChanged(-1);
+}
