@@ -3,6 +3,8 @@
 
 void EngineStream::Reset(bool bReducedRate)
 {
+    for (int i = 0; i < m_iConverted; ++i) // those that still wait
+        m_aEvents[i].sampleOffset = std::max<int64_t>(m_aEvents[i].sampleOffset - m_lHostFrames, 0);
     m_bReduced = bReducedRate;
     m_lHostFrames = m_lEngineFrames = 0;
     m_bNextKnown = false;
@@ -59,9 +61,8 @@ EngineStream::TMoment EngineStream::MomentAt(THostBlock const& host, double dFra
     return { std::max(dSong, 0.0), host.m_bRunning };
 }
 
-// Called when the last block is used up, iFrame frames into the host's block. Everything that belongs to the next one
-// has come by then.
-void EngineStream::RenderBlock(THostBlock const& host, int iFrame, Engine& engine)
+// Called when the last block is used up. Everything that belongs to the next one has come by then.
+void EngineStream::RenderBlock(THostBlock const& host, Engine& engine)
 {
     const int64_t lEnd = m_lEngineFrames + kQuasarBlock;
     int iEvents = 0;
@@ -72,10 +73,12 @@ void EngineStream::RenderBlock(THostBlock const& host, int iFrame, Engine& engin
     }
 
     // The host was at the block's first frame when the last one began: only there its position is certain
-    const int iLatency = EventLatency(m_bReduced);
-    const double dLength = m_bReduced ? kQuasarBlock * 4.0 / 3.0 : kQuasarBlock;
-    const TMoment moment = iLatency && m_bNextKnown ? m_Next : MomentAt(host, iFrame - iLatency);
-    m_Next = MomentAt(host, iFrame - iLatency + dLength);
+    const auto momentOf = [&](int64_t lEngineFrame) { // when what is heard of it came
+        const double dHeard = m_bReduced ? double(4 * lEngineFrame + 8) / 3.0 : double(lEngineFrame);
+        return MomentAt(host, dHeard - double(m_lHostFrames + EventLatency(m_bReduced)));
+    };
+    const TMoment moment = m_bEventLatency && m_bNextKnown ? m_Next : momentOf(m_lEngineFrames);
+    m_Next = momentOf(lEnd);
     m_bNextKnown = true;
 
     TBlock block = { m_aBlockEvents, iEvents, moment.m_dSongPosition, moment.m_bRunning, {}, m_aOut[0], m_aOut[1] };
@@ -103,7 +106,7 @@ void EngineStream::Process(THostBlock const& host, Engine& engine)
         ProcessReduced(host, engine);
     for (int iDone = m_bReduced ? host.m_iFrames : 0; iDone < host.m_iFrames;) {
         if (m_iTaken == kQuasarBlock)
-            RenderBlock(host, iDone, engine);
+            RenderBlock(host, engine);
         const int iFrames = std::min(kQuasarBlock - m_iTaken, host.m_iFrames - iDone);
         for (int c = 0; c < 2; ++c) // the input first: the output may lie over it
             if (host.m_apInputs[c])
@@ -131,7 +134,7 @@ void EngineStream::ProcessReduced(THostBlock const& host, Engine& engine)
         if (m_iPhase >= 4) {
             m_iPhase -= 4;
             if (m_iTaken == kQuasarBlock)
-                RenderBlock(host, i, engine);
+                RenderBlock(host, engine);
             for (int c = 0; c < 2; ++c) {
                 m_aIn[c][m_iTaken] = aIn[c] + (m_aLastIn[c] - aIn[c]) * float(m_iPhase) / 3.0f;
                 m_aFrom[c] = m_aTo[c];

@@ -61,7 +61,7 @@ private:
     };
 
     void ConvertEvents(THostBlock const& host);
-    void RenderBlock(THostBlock const& host, int iFrame, Engine& engine);
+    void RenderBlock(THostBlock const& host, Engine& engine);
     void ProcessReduced(THostBlock const& host, Engine& engine);
     int64_t EngineFrame(int64_t lHostFrame) const; // when an event is heard, in frames of the engine
     TMoment MomentAt(THostBlock const& host, double dFrame) const;

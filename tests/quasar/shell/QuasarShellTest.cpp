@@ -1,0 +1,176 @@
+#include "TestHome.h"
+#include "framework/TestHost.h"
+#include "platform/FileTools.h"
+#include "platform/MainLoop.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/shell/EntryPoints.h"
+#include "quasar/shell/Quasar2Shell.h"
+#include <doctest/doctest.h>
+#include <thread>
+
+class CQuasar : public CTestPlugIn
+{
+public:
+    explicit CQuasar(float fFs = 48000.0f)
+        : CTestPlugIn((CRuntimeFeatures::ConfigureForTryout(), CreateQ2Instance()), 0, fFs),
+          m_Shell(static_cast<Quasar2Shell&>(*m_pPlugIn)),
+          m_Preset(*static_cast<QuasarSharedLib2::QuasarPreset*>(m_Shell.getPreset()))
+    {}
+    void Controller(int iNumber, int iValue, int iChannel = 0)
+    {
+        CMidiEvent<ZeroExtension> event(m_lPosition, uint8_t(0xB0 | iChannel), iNumber, iValue);
+        m_Shell.MidiEvent(&event);
+    }
+    std::string Text(long id, long lPosition)
+    {
+        char aText[256];
+        m_Shell.CtrlGetValueString(id, aText, sizeof aText, lPosition);
+        return aText;
+    }
+    Quasar2Shell& m_Shell;
+    QuasarSharedLib2::QuasarPreset& m_Preset;
+};
+
+TEST_CASE("Quasar: the host's positions and what the preset stores")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    REQUIRE(quasar.m_lStatus == 0);
+    const struct
+    {
+        long m_id, m_lRange, m_lPosition;
+        int m_iStored;
+    } aCases[] = {
+        { kMidiMonoMode, 2, 2, 16 }, { kMIDICtrlA, 122, 11, 7 }, { kPbDown, 36, 12, -12 },
+        { kPbUp, 36, 12, 12 },       { kRmOctKey, 11, 3, 2 },    { kAVAOn, 1, 0, 0 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_id);
+        CHECK(quasar.m_Shell.CtrlGetRange(c.m_id) == c.m_lRange);
+        quasar.m_Shell.CtrlSetFaderPosition(c.m_id, c.m_lPosition, kSourceUser);
+        CHECK(quasar.m_Preset.getParamInt(int(c.m_id), true) == c.m_iStored);
+        CHECK(quasar.m_Shell.CtrlGetFaderPosition(c.m_id) == c.m_lPosition);
+    }
+    CHECK(quasar.Text(kMidiMonoMode, 2) == "On (Base Channel 16)");
+    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 2500, kSourceUser);
+    CHECK(quasar.m_Preset.getParamFloat(kF1Cut, true) == 0.25f);
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kF1Cut) == 2500);
+    for (const long id : { 0L, 4000L, 100000L, -5L }) // no parameters
+        quasar.m_Shell.CtrlSetFaderPosition(id, 1, kSourceUser);
+}
+
+TEST_CASE("Quasar: changes reach the host, those from the audio thread with the next idle work")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Host.TakeReports();
+    quasar.m_Shell.notifyControlChanged(kF1Cut, kSourceUser, -1);
+    quasar.m_Shell.notifyControlChanged(kF1Cut, kSourceUser, -1);
+    CHECK(quasar.m_Host.TakeReports() == "-1:8 263:2 ");
+    quasar.Controller(1, 127);
+    quasar.Run(512);
+    CHECK(quasar.m_Preset.ModWheel == 1.0f);
+    CHECK(quasar.m_Host.TakeReports().find(std::to_string(kModWheel) + ":3") == std::string::npos);
+    quasar.m_Shell.Idle();
+    CHECK(quasar.m_Host.TakeReports().find(std::to_string(kModWheel) + ":3") != std::string::npos);
+}
+
+TEST_CASE("Quasar: controllers are learned once they have moved far enough, and set bend ranges")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    constexpr long kLearn = 2;
+    quasar.m_Shell.CtrlSetFaderPosition(kMIDICtrlB, kLearn, kSourceUser);
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == kLearn);
+    for (const int i : { 10, 20, 25 })
+        quasar.Controller(74, i);
+    quasar.m_Shell.Idle();
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == kLearn);
+    quasar.Controller(74, 60);
+    quasar.m_Shell.Idle();
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == 77);
+
+    quasar.m_Shell.CtrlSetFaderPosition(kMIDICtrlB, kLearn, kSourceUser);
+    MainLoop::Advance(21.0);
+    quasar.m_Shell.Idle();
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == 77); // nobody moved anything
+
+    const auto setRange = [&] {
+        for (const auto& [iNumber, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 7 } })
+            quasar.Controller(iNumber, iValue);
+        return quasar.m_Preset.PbUp[3] == 7 && quasar.m_Preset.PbDown[0] == -7;
+    };
+    CHECK(setRange() == quasar.m_Shell.canChangeMIDIMonoMode());
+}
+
+TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays or not, and whoever has the preset")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.Note(0, 60, 100);
+    quasar.Run(512);
+    quasar.m_Shell.clearNotes(); // nothing plays meanwhile
+    CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
+
+    std::atomic<bool> bStop{ false };
+    std::atomic<int> iBlocks{ 0 };
+    std::thread audio([&] {
+        while (!bStop) {
+            quasar.Note(quasar.m_lPosition, 60, 100);
+            quasar.Run(64);
+            ++iBlocks;
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+    });
+    while (iBlocks < 3)
+        std::this_thread::yield();
+    for (int i = 0; i < 20; ++i) {
+        const std::lock_guard<std::recursive_mutex> lock(quasar.m_Preset.m_Mutex); // as loaders may have it
+        quasar.m_Shell.clearNotes();
+        CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
+    }
+    quasar.m_Shell.reset(true);
+    bStop = true;
+    audio.join();
+}
+
+TEST_CASE("Quasar: samples are where the preset says, or where the host finds them")
+{
+    struct : CTestHost
+    {
+        int FindSampleFile(int, CFilePathStorage&, int, bool*, __KolxDictionary*) override { return ++m_iAsked, -43; }
+        int m_iAsked = 0;
+    } host;
+    const CTestHome home("Music");
+    CQuasar quasar;
+    quasar.m_Shell.SetHost(&host);
+    ReplaceFileContent(home.Path() + "/Music/a.wav", "x");
+    std::string s = home.Path() + "/Music/a.wav";
+    CHECK(quasar.m_Shell.resolveSamplePath(s, s, false, true, false, nullptr) == 0);
+    quasar.m_Shell.setSampleSearchBudget(2);
+    for (int i = 0; i < 4; ++i) // after two searches in vain nobody is asked again
+        CHECK(quasar.m_Shell.resolveSamplePath("/missing.wav", s, false, true, false, nullptr) == 2);
+    CHECK(host.m_iAsked == 2);
+    CHECK(quasar.m_Shell.resolveResourcePath("Quasar/Libraries/WaveOsc/Basic/Saw.raw", s, false, false) == 0);
+    CHECK(s.ends_with("/Quasar/WaveOsc/Basic/Saw.raw"));
+    for (int i = 0; i < 129; ++i)
+        quasar.m_Shell.addToImportHistory(CFileRef(("/" + std::to_string(i)).c_str()));
+    CHECK(quasar.m_Shell.isInImportHistory(CFileRef("/0")) == -1);
+    CHECK(quasar.m_Shell.addToImportHistory(CFileRef("/128")) == 127);
+    quasar.m_Shell.SetHost(&quasar.m_Host);
+}
+
+TEST_CASE("Quasar: clipboards stay until the last instrument has gone")
+{
+    const CTestHome home("x");
+    CPlugInShell *const pFirst = CreateQ2Instance(), *const pSecond = CreateQ2Instance();
+    const std::string sFolder = static_cast<Quasar2Shell*>(pFirst)->getSystemFeatures()->m_userTempFolder;
+    std::filesystem::create_directories(sFolder);
+    static_cast<Quasar2Shell*>(pFirst)->Retain();
+    ReleaseQuasarInstance(pFirst);
+    ReleaseQuasarInstance(pFirst);
+    CHECK(std::filesystem::exists(sFolder));
+    ReleaseQuasarInstance(pSecond);
+    CHECK_FALSE(std::filesystem::exists(sFolder));
+}
