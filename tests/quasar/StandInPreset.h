@@ -2,6 +2,7 @@
 #include "quasar/EmptyPreset.h"
 #include "quasar/audio/signals/ControlSignal.h"
 #include "quasar/audio/signals/Envelope.h"
+#include "quasar/audio/sources/SynthWaveform.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
 #include "quasar/preset/parameters/ParameterTable.h"
@@ -51,6 +52,8 @@ public:
             else if (record.type != kParamText)
                 param.m_iValue = record.defaultValue.m_i;
         }
+        for (int s = 1; s < kQuasarSources; ++s)
+            Set(kAOn + s, 0);
         ControlSignal& level = *getCSParamValue(kAmp);
         level.setSlotActive(0, true);
         level.setSlotSelector(0, kModAhdsr);
@@ -73,7 +76,28 @@ public:
     QuasarAudioLib2::Envelope* getMmpEnvelopes() override { return m_aMaps; }
     bool isPerSourceVoiceMode() override { return getBoolParamValue(kPerSrcVc); }
     bool isSourceOn(int iSource) override { return getBoolParamValue(kAOn + iSource); }
+    float getPolyPitchBend(int iNote) override { return getFloatParamValue(kPolPB000 + iNote); }
     void setParamModulatedDisplayValue(int id, float fValue) override { Find(id)->m_fShown = fValue; }
+
+    // The analog element: saws, without tables for unison
+    bool isSourceStereo(int iSource) override { return getBoolParamValue(kAStereo + iSource); }
+    int getSourceKeyTrack(int iSource) override { return getIntParamValue(kAKeyTrk + iSource); }
+    int getSourceEffectRouting(int iSource) override { return getIntParamValue(kSAEfxRot + iSource); }
+    int getFilterEffectRouting(int iFilter) override { return getIntParamValue(kF1EfxRot + iFilter); }
+    bool isVAOn(int iSource) override { return getBoolParamValue(kAVAOn + iSource); }
+    bool isNoiseOn(int iSource) override { return getBoolParamValue(kANsOn + iSource); }
+    QuasarAudioLib2::SynthWaveform* getVAWaveform(int) override
+    {
+        static QuasarAudioLib2::SynthWaveform saw = [] {
+            float aCycle[QuasarAudioLib2::SynthWaveform::kFrameSize];
+            for (size_t i = 0; i < std::size(aCycle); ++i)
+                aCycle[i] = 1.0f - (2.0f * float(i) + 1.0f) / float(std::size(aCycle));
+            QuasarAudioLib2::SynthWaveform wave;
+            wave.generate(aCycle);
+            return wave;
+        }();
+        return &saw;
+    }
 
     // Zones
     int getNumZones(int) override { return 1; }

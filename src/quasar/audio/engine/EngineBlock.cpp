@@ -1,7 +1,7 @@
 #include "quasar/audio/engine/EngineBlock.h"
+#include "dsp/FastMath.h"
 #include "quasar/PresetInterface.h"
 #include <algorithm>
-#include <cmath>
 
 namespace QuasarAudioLib2 {
 
@@ -11,7 +11,7 @@ float TunedKeyFollow(QuasarPresetInterface& preset, float fNote)
     const float fIn = std::clamp(fNote, 0.0f, 127.0f);
     const int i = std::min(int(fIn), 126);
     const float fHz = pHz[i] + (pHz[i + 1] - pHz[i]) * (fIn - float(i));
-    const float fPitch = 69.0f + 12.0f * std::log2(std::max(fHz, 1e-3f) / 440.0f);
+    const float fPitch = 69.0f + 12.0f * ExactLog2(std::max(fHz, 1e-3f) / 440.0f);
     return (std::clamp(fPitch, 0.0f, 127.0f) - 60.0f) / 120.0f;
 }
 }

@@ -89,6 +89,12 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
         renderer.reset();
 }
 
+void QuasarAudio::cleanup()
+{
+    m_Racks.FreeRemoved();
+    m_Shared.m_RetiredZones.Free();
+}
+
 void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)
 {
     m_Voices.clearNotes(this, m_fSampleRate, pPreset);

@@ -26,7 +26,7 @@ public:
 
     // QuasarAudio.cpp
     void reset(float fSampleRate, QuasarPresetInterface* pPreset) override;
-    void cleanup() override { m_Racks.FreeRemoved(); }
+    void cleanup() override;
     void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) override { m_pMessageReceiver = pReceiver; }
     float getSampleRate() override { return m_fSampleRate; }
     int getLatency(QuasarPresetInterface* pPreset) const override;

@@ -302,8 +302,7 @@ void QuasarVoiceManager::process(const EngineBlock& block)
     limitZoneGroups(block);
     updateDisplayedVoices(block.m_bPerSource);
 
-    for (int i = 0; i < iVoices; ++i)
-        m_vUsedVoices[size_t(i)]->processSources(block, &m_Scratch[size_t(i) * kVoiceScratch]);
+    QuasarVoice::processSources(block, m_vUsedVoices.data(), iVoices, m_Scratch.data());
     QuasarVoice::processMainFilters(block, m_vUsedVoices.data(), iVoices);
     for (QuasarVoice* pVoice : m_vUsedVoices)
         pVoice->processOutput(block);

@@ -1,7 +1,8 @@
 #pragma once
 #include "framework/ProcData.h"
 #include "platform/AlignedBuffer.h"
-#include "quasar/Types.h"
+#include "quasar/audio/voice/RetiredZones.h"
+#include "quasar/audio/voice/VoiceSound.h"
 
 class QuasarShellInterface;
 
@@ -18,6 +19,8 @@ struct VoiceShared
     }
 
     QuasarShellInterface* const m_pShell;
+    VoiceSound m_Sound; // of the current block
+    RetiredZones m_RetiredZones;
 
     // Contexts of all envelope followers: for those that hear 64 frames, and for those that follow a modulator's points
     CProcData m_FollowsAudio{ kQuasarBlock, 44100.0f, 16L };

@@ -1,7 +1,13 @@
 #pragma once
 #include "quasar/audio/engine/EngineBlock.h"
+#include "quasar/audio/engine/LinearRamp.h"
+#include "quasar/audio/signals/PresetModulators.h"
+#include "quasar/audio/voice/MorphWeights.h"
+#include "quasar/audio/voice/SourceTime.h"
+#include <deque>
 
 class KAZoneGroup;
+class KAZoneInterface;
 
 namespace QuasarAudioLib2 {
 struct VoiceShared;
@@ -29,8 +35,8 @@ public:
                   int iChannel);
 
     // A block in three steps, each for all voices before the next, so that main filters can share lanes.
-    // pScratch: kVoiceScratch floats, the voice's own until the last step
-    void processSources(const EngineBlock& block, float* pScratch);
+    // pScratch: kVoiceScratch floats for each, which it keeps until the last step
+    static void processSources(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, float* pScratch);
     static void processMainFilters(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices);
     void processOutput(const EngineBlock& block); // adds to the block's buses; a voice that has faded ends here
 
@@ -48,9 +54,9 @@ public:
     int getOriginalKey() const { return m_iOriginalKey; }
     int getVelocity() const { return m_iVelocity; }
     float getTime() const { return m_fTime; } // seconds since it started
-    bool isGliding() const { return m_fGlideEnd > m_fTime; }
-    float getPitch() const;               // as it sounds now, while it glides
-    float getSignalLevel(int iBus) const; // the louder channel; 0, 1: main filters, 2 to 5: sources
+    bool isGliding() const { return m_Pitch.m_fToTime > m_fTime; }
+    float getPitch() const { return m_Pitch.At(m_fTime); }              // as it sounds now, while it glides
+    float getSignalLevel(int iMeter) const { return m_aPeaks[iMeter]; } // squared; 0, 1: main filters, 2 to 5: sources
 
     float* getModValues(ModType eType) { return m_aModValues + ModValueOffset(eType); }
 
@@ -85,11 +91,209 @@ public:
     void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType);
 
 private:
+    // What the steps of a block have at hand
+    struct Context
+    {
+        Context(const EngineBlock& block, QuasarVoice& voice);
+        const EngineBlock& m_Block;
+        const VoiceSound& m_Sound;
+        ModSources m_Mods; // the voice's own modulators
+    };
+
+    // A value on its way to another, over the time of the note
+    struct Glide
+    {
+        float At(float fTime) const;
+        float m_fFromTime = 0.0f, m_fFrom = 0.0f, m_fToTime = 0.0f, m_fTo = 0.0f;
+    };
+
+    // What a source plays. A note plays two zones of each source at most, each in a layer of its own
+    struct ActiveZone
+    {
+        bool IsOn() const { return m_iZone != -1; }
+        bool IsLive() const { return IsOn() && !m_bKilled; }
+
+        std::shared_ptr<KAZoneInterface> m_pZone;
+        int m_iZone = -1;       // in the source's list; -1: none
+        bool m_bKilled = false; // its group has too many; it fades
+        float m_fKillGain = 1.0f;
+        int m_iKeyswitch = 0; // with which it was chosen
+        int m_iRootKey = 60, m_iAnalysisPitch = 60;
+        float m_fTune = 0.0f;                     // semitones
+        float m_fXFade = 1.0f;                    // at the edges of the zone
+        int m_iFadeBlocks = 0;                    // of the group; 0: it doesn't fade
+        float m_fFade = 1.0f, m_fFadeStep = 0.0f; // at the start of a block, and until its end
+        bool m_bWaits = true, m_bStarted = false; // for the source's "Wait"; the recording plays
+        // In the recording
+        SourcePlace m_Place;
+        LoopMode m_eLoop = kLoopNone;
+        float m_fStartTime = 0.0f, m_fEndTime = 0.0f; // seconds, of this block
+        float m_fCorrection = 0.0f;                   // semitones
+    };
+    static constexpr int kLayers = 2;
+
+    struct SourceSet
+    {
+        void Add(int iSource)
+        {
+            m_aIn[iSource] = true;
+            if (!m_iCount++)
+                m_iFirst = iSource;
+        }
+        bool m_aIn[kQuasarSources] = {};
+        int m_iCount = 0;
+        int m_iFirst = -1; // its settings hold where there can be only one
+    };
+    struct MorphPlace
+    {
+        ValuePair m_X, m_Y;
+    };
+    // Sources that are rendered together: one alone, or all that are morphed into each other
+    struct SourceGroup
+    {
+        SourceSet m_Members;
+        bool m_bMorphed = false;
+        bool m_bStereo = false; // their sum; else only its left side is there
+        ValuePair m_Level = { 1.0f, 1.0f };
+        WeightPair m_Envelope, m_Pitch; // by which settings are combined
+        MorphPlace m_Additive;
+    };
+
+    enum Bus {
+        kBusSum, // of the current source; later what goes to "FX Main"
+        kBusFilter1,
+        kBusFilter2,
+        kBusScratch1,
+        kBusScratch2,
+        kBusFxA, // to D
+        kNumBuses = kBusFxA + 4
+    };
+
+    // QuasarVoice.cpp
+    void stopPlaying();
+    float killStep() const
+    {
+        return float(kQuasarBlock) / (0.005f * m_fSampleRate);
+    } // in a block, of a fade to nothing
+    void resetRenderers();
+    void render(const Context& c, int iSource, SourceControl eControl, float* pPoints, bool bMultiply = false);
+    void render(const Context& c, VoiceControl eControl, float* pPoints, bool bMultiply = false);
+    ValuePair render(const Context& c, VoiceControl eControl);
+    // The weighted mean of what the members have
+    void renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights, SourceControl eControl,
+                    float* pPoints);
+    float* notePoints(int eProperty) { return m_apModValues[kModNoteProperty] + eProperty * kQuasarBlockPoints; }
+
+    // VoiceNotes.cpp
+    void startModulators(const EngineBlock& block, bool bKeepLevels);
+    void setNoteProperties(const EngineBlock& block);
+    bool needsStereo(QuasarPresetInterface& preset) const;
+
+    // VoiceZones.cpp
+    void activateZones(const EngineBlock& block, bool bRelease);
+    void fillZone(const EngineBlock& block, ActiveZone& active, int iSource, int iZone,
+                  std::shared_ptr<KAZoneInterface> pZone, int iKey, bool bRelease);
+    void clearZone(ActiveZone& zone);
+    void advanceZoneFades(int iSource);
+    template <class F> void forLiveZones(F&& call) const;
+
+    // VoiceModulation.cpp
+    void stepControllers(const Context& c);
+    void advanceModulators(const Context& c);
+    void computePitch(const Context& c);
+    template <class F> void forFollowers(const Context& c, F&& call);
+    void followModulators(const Context& c);
+    void followBus(const Context& c, int iTap, int iBus);
+
+    // VoiceSources.cpp
+    void processSources(const EngineBlock& block, float* pScratch);
+    void processMorphed(const Context& c, SourceGroup& group);
+    WeightPair morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const;
+    void processGroup(const Context& c, SourceGroup& group);
+    bool prepareSources(const Context& c, SourceGroup& group); // false: they wait
+    void finishSources(const Context& c, const SourceGroup& group);
+    void routeSum(int iRouting, ValuePair send);
+
+    // AnalogElement.cpp
+    void processAnalog(const Context& c, const SourceGroup& group);
+    ValuePair pitchHz(const Context& c, int iSource) const;
+    ValuePair killGain(int iSource) const;
+    void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
+
+    // VoiceRecordings.cpp
+    void advanceRecordings(const Context& c, const SourceGroup& group, int iLayer, bool bFirstBlock);
+    void computeRecordingPitch(const Context& c, const SourceGroup& group);
+    void stepPlayheads(const SourceGroup& group);
+
+    // VoiceOutput.cpp
+    void beforeFilter1(const Context& c);
+    void beforeFilter2(const Context& c);
+    void sendFilters(const Context& c);
+    void addOutput(const EngineBlock& block, const float* pLeftPoints, const float* pRightPoints);
+    void meter(int iMeter, int iBus);
+    float* Left(int iBus) { return m_pScratch + 2 * iBus * kQuasarBlock; }
+    float* Right(int iBus) { return Left(iBus) + kQuasarBlock; }
+    void clear(int iBus);
+    void mix(int iFrom, int iTo, ValuePair gain);
+    bool isFilled(int iBus) const { return m_uFilled >> iBus & 1; } // by mix; else it may hold anything
+
+    VoiceShared& m_Shared;
+    QuasarAudio* m_pAudio = nullptr;
+    float m_fSampleRate;
+
+    // The note
     bool m_bPlaying = false, m_bKilled = false, m_bGate = false, m_bKeyDown = false, m_bDisplayed = false;
+    bool m_bLegato = false;
+    bool m_aTriggered[kQuasarSources] = {}; // the sources that it is for
     int m_iSource = -1, m_iContext = 0, m_iChannel = 0;
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;
-    float m_fPitchOffset = 0.0f;
-    float m_fTime = 0.0f, m_fGlideEnd = 0.0f;
+    float m_fPitchOffset = 0.0f, m_fPanOffset = 0.0f;
+    float m_fTime = 0.0f;
+    Glide m_Pitch;           // notes
+    Glide m_Fade;            // of a voice that was killed
+    float m_fKeyBend = 0.0f; // of this key alone; semitones
+    int m_iMasterAdditiveSource = 0;
+
+    ActiveZone m_aZones[kLayers][kQuasarSources];
+    int m_iLayers = 0; // in use
+
+    // Modulators
     float m_aModValues[kNumModValues] = {};
+    float* m_apModValues[kNumModTypes];      // into m_aModValues
+    LinearRamp m_aControllers[7][kBendRows]; // "Ctrl A" to "D", pressure, bend, wheel
+    PresetLfo m_aLfos[kQuasarModulators];
+    PresetAhdsr m_aAhdsrs[kQuasarModulators];
+    PresetMseg m_aMsegs[kQuasarModulators];
+    PresetSequencer m_aSequencers[kQuasarModulators];
+    std::deque<PresetFollower> m_Followers; // kQuasarModulators; they can't be moved
+    float m_aTapLevels[6][kQuasarBlockPoints] = {};
+    bool m_aTapMeasured[6] = {}; // in this block
+    ControlSignalRenderer m_aSourceRenderers[kQuasarSources][kNumSourceControls], m_aRenderers[kNumVoiceControls];
+    LinearRamp m_aPlayheads[kQuasarSources];
+
+    // The sources. What is added for other elements: an object for each layer, made with the voice, that renders all
+    // four; it is reset in activateZones and runs in processElements
+    VAVoice m_Analog;
+
+    // This block
+    float* m_pScratch = nullptr;
+    unsigned m_uFilled = 0;                                                   // a bit for each bus with sound in it
+    float m_aTune[kQuasarBlockPoints];                                        // of all sources, semitones
+    float m_aKey[kQuasarBlockPoints], m_aBentKey[kQuasarBlockPoints];         // notes, without and with bends
+    float m_aSourceLevels[kQuasarSources][kQuasarBlockPoints];                // volume controls
+    float m_aSourcePan[kQuasarBlockPoints];                                   // of the current source
+    float m_aFineTune[kQuasarBlockPoints], m_aCoarseTune[kQuasarBlockPoints]; // 0 to 1, of the current source
+    ValuePair m_SerialMix;
+    // For elements that play recordings
+    float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
+    float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves
+    float m_aPitchVariation[kQuasarSources][kQuasarBlockPoints] = {}; // how much of that there is
+
+    // Output. Notes begin within a block, so all that they play comes later by that much
+    bool m_bMono = false;
+    int m_iDelay = 0;                  // frames
+    float m_aLate[6][2][kQuasarBlock]; // what is left for the next block, for each way out
+    unsigned m_uLate = 0;              // a bit for each of them that isn't silent
+    float m_aPeaks[6] = {};            // squares of the louder channel: main filters, then sources
 };
 }

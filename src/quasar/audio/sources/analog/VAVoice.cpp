@@ -1,5 +1,5 @@
 #include "quasar/audio/sources/analog/VAVoice.h"
-#include "platform/Lanes.h"
+#include "dsp/FastMath.h"
 #include "platform/Random.h"
 #include "quasar/audio/sources/SynthWaveform.h"
 #include <algorithm>
@@ -31,7 +31,7 @@ struct BandReader
                 break;
             }
             const float fHarmonics = std::min(fCycles / aShares[h], 0.5f) * float(SynthWaveform::kFrameSize);
-            const float fBand = std::clamp(2.0f * std::log2(std::max(fHarmonics, 1.0f)), 0.0f,
+            const float fBand = std::clamp(2.0f * ExactLog2(std::max(fHarmonics, 1.0f)), 0.0f,
                                            float(SynthWaveform::kSynthFrames) - 1.00001f);
             const int iBand = int(fBand);
             m_aBlends[h] = fBand - float(iBand);
@@ -175,7 +175,7 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
                                  getGainCompensation(settings.m_Count.m_fEnd) };
     gain = { std::clamp(gain.m_fStart, 0.0f, 1.0f), std::clamp(gain.m_fEnd, 0.0f, 1.0f) };
 
-    const auto SyncRatio = [](float f) { return f != 0.0f ? std::exp2(4.0f * f) : 1.0f; };
+    const auto SyncRatio = [](float f) { return f != 0.0f ? ExactExp2(4.0f * f) : 1.0f; };
     Run run;
     run.m_Sync = { SyncRatio(settings.m_Sync.m_fStart), SyncRatio(settings.m_Sync.m_fEnd) };
     run.m_fSymmetry = std::clamp(settings.m_Symmetry.m_fEnd, 0.025f, 0.975f);

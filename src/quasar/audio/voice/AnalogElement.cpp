@@ -1,0 +1,170 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <cmath>
+
+// Oscillators and noise of a source, or of all that are morphed: then one set of them plays with settings between those
+// of its members
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+
+static ValuePair Ends(const float* pPoints) { return { pPoints[0], pPoints[4] }; }
+static ValuePair Cube(ValuePair v) { return v * v * v; }
+
+// "Noise High Cut", "Noise Low Cut": the last note and a half are stretched up to 20 kHz
+static float CutNote(float fControl)
+{
+    const float fNote = 12.0f + 120.0f * fControl;
+    return fNote > 128.0f ? 128.0f + (fNote - 128.0f) * 1.7690580f : fNote;
+}
+
+// Four octaves up and down
+static ValuePair NoiseRate(ValuePair tune)
+{
+    if (tune == ValuePair{ 0.5f, 0.5f })
+        return { 1.0f, 1.0f };
+    const auto Rate = [](float f) { return std::exp2((f - 0.5f) * 96.0f * 0.083246f); }; // 1.0594 a semitone
+    return { Rate(tune.m_fStart), Rate(tune.m_fEnd) };
+}
+
+ValuePair QuasarVoice::pitchHz(const Context& c, int iSource) const
+{
+    const int iKeyTrack = c.m_Sound.m_aSources[iSource].m_iKeyTrack;
+    const ActiveZone& zone = m_aZones[m_aZones[0][iSource].IsOn() ? 0 : 1][iSource];
+    const auto At = [&](int k) {
+        const float fBase = iKeyTrack == 0   ? float(zone.m_iRootKey) + m_aTune[k]
+                            : iKeyTrack == 2 ? m_aKey[k]
+                                             : m_aBentKey[k];
+        const float fTune = 2.0f * (m_aFineTune[k] - 0.5f) + 96.0f * (m_aCoarseTune[k] - 0.5f);
+        const float fNote = std::clamp(fBase + fTune, 0.0f, 127.0f);
+        const int i = int(fNote);
+        const float f = fNote - float(i);
+        return (1.0f - f) * c.m_Sound.m_pNoteHz[i] + f * c.m_Sound.m_pNoteHz[i + 1];
+    };
+    return { At(0), At(4) };
+}
+
+// Its zones may all have been taken away by their group: then it fades with the last of them
+ValuePair QuasarVoice::killGain(int iSource) const
+{
+    ValuePair gain = { 1.0f, 1.0f };
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
+        const ActiveZone& zone = m_aZones[iLayer][iSource];
+        if (zone.IsLive())
+            return { 1.0f, 1.0f };
+        if (zone.IsOn())
+            gain = { zone.m_fKillGain, std::max(zone.m_fKillGain - killStep(), 0.0f) };
+    }
+    return gain;
+}
+
+void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
+{
+    const VoiceSound& sound = c.m_Sound;
+    SourceSet members;
+    int iVA = -1, iNoise = -1; // whose wave, noise and switches hold for all
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const VoiceSound::Source& source = sound.m_aSources[s];
+        if (!group.m_Members.m_aIn[s] || !source.IsAnalog() || (group.m_bMorphed && !m_aZones[0][s].IsOn()))
+            continue;
+        members.Add(s);
+        if (source.m_bVA && iVA == -1)
+            iVA = s;
+        if (source.m_bNoise && iNoise == -1)
+            iNoise = s;
+    }
+    if (!members.m_iCount)
+        return;
+
+    WeightPair weights = group.m_Envelope, shares;
+    if (group.m_bMorphed) {
+        weights = morphWeights(c, group.m_Additive, true);
+        weights.m_Start.normalise(group.m_Members.m_aIn);
+        weights.m_End.normalise(group.m_Members.m_aIn);
+        shares = morphWeights(c, group.m_Additive, false);
+    }
+    const bool bAlone = members.m_iCount == 1;
+    const auto Mean = [&](SourceControl eControl) {
+        float aPoints[kPoints];
+        renderMean(c, members, weights.m_End, eControl, aPoints);
+        return Ends(aPoints);
+    };
+    // Of all members together, each with the level of its source; a single one has its own. Also what each adds to it
+    const auto Gain = [&](SourceControl eVolume, bool VoiceSound::Source::*pIsOn, MorphWeights& parts) {
+        ValuePair sum;
+        for (int s = 0; s < kQuasarSources; ++s) {
+            if (!members.m_aIn[s] || !(sound.m_aSources[s].*pIsOn))
+                continue;
+            float aPoints[kPoints];
+            render(c, s, eVolume, aPoints, true);
+            const ValuePair part =
+                killGain(s) * (bAlone ? Cube(Ends(aPoints)) : shares[s] * Ends(aPoints) * Ends(m_aSourceLevels[s]));
+            parts[s] = part.m_fEnd;
+            sum = { sum.m_fStart + part.m_fStart, sum.m_fEnd + part.m_fEnd };
+        }
+        return sum;
+    };
+    const auto Render = [&](ValuePair gain, const MorphWeights& parts, auto&& render) {
+        const int iBus = group.m_bMorphed && !sound.m_bLegacyMorph ? kBusScratch1 : kBusSum;
+        if (iBus == kBusScratch1)
+            clear(iBus);
+        render(Left(iBus), group.m_bStereo ? Right(iBus) : nullptr);
+        if (iBus == kBusScratch1)
+            mixElement(members, parts, bAlone ? weights[members.m_iFirst] : gain, group.m_bStereo);
+    };
+
+    MorphWeights parts;
+    if (iVA != -1) {
+        const VoiceSound::Source& source = sound.m_aSources[iVA];
+        const ValuePair count = Mean(kVACount);
+        VAVoice::Settings settings;
+        settings.m_pWave = source.m_pWave;
+        settings.m_Spread = source.m_Spread;
+        settings.m_bWide = source.m_bWide;
+        settings.m_Count = { 1.0f + 15.0f * count.m_fStart, 1.0f + 15.0f * count.m_fEnd };
+        settings.m_Gain = Gain(kVAVolume, &VoiceSound::Source::m_bVA, parts);
+        settings.m_Hz = pitchHz(c, iVA);
+        settings.m_Detune = Mean(kVADetune);
+        settings.m_Symmetry = Mean(kVASymmetry);
+        settings.m_Sync = Mean(kVASync);
+        settings.m_fPhase = Mean(kVAPhase).m_fEnd;
+        Render(settings.m_Gain, weights.m_End, [&](float* pLeft, float* pRight) {
+            m_Analog.processOscillators(iVA, settings, pLeft, pRight, c.m_Block.m_Random);
+        });
+    }
+    if (iNoise != -1) {
+        const ValuePair gain = Gain(kNoiseVolume, &VoiceSound::Source::m_bNoise, parts);
+        VANoise::Settings settings;
+        settings.m_Gain = gain * 0.25f;
+        if (sound.m_bLegacyNoiseVolume) // the control is the level
+            settings.m_Gain = ValuePair{ std::cbrt(gain.m_fStart), std::cbrt(gain.m_fEnd) } * 0.25f;
+        settings.m_Rate = NoiseRate(Mean(kNoiseTune));
+        settings.m_fHighCut = CutNote(Mean(kNoiseHighCut).m_fEnd);
+        settings.m_fLowCut = CutNote(Mean(kNoiseLowCut).m_fEnd);
+        Render(gain, bAlone ? weights.m_End : parts, [&](float* pLeft, float* pRight) {
+            m_Analog.processNoise(iNoise, settings, sound.m_aSources[iNoise].m_Noise, pLeft, pRight,
+                                  c.m_Block.m_Random);
+        });
+    }
+}
+
+// Adds an element that morphed sources have made together, at their common level
+void QuasarVoice::mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo)
+{
+    weights.normalise(members.m_aIn);
+    float aPoints[kPoints];
+    for (int k = 0; k < kPoints; ++k) {
+        float fLevel = 0.0f;
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (members.m_aIn[s])
+                fLevel += weights[s] * m_aSourceLevels[s][k];
+        aPoints[k] = LevelGain(fLevel) * (gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart));
+    }
+    MulAddPoints(Left(kBusScratch1), aPoints, Left(kBusSum));
+    if (bStereo)
+        MulAddPoints(Right(kBusScratch1), aPoints, Right(kBusSum));
+}
+}

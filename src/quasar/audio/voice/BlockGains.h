@@ -1,0 +1,38 @@
+#pragma once
+#include "platform/Lanes.h"
+#include "quasar/Types.h"
+
+namespace QuasarAudioLib2 {
+
+inline float LevelGain(float fControl) { return 2.0f * fControl * fControl * fControl; } // of volume controls
+
+// Of one side, whose share of the pan is 0 to 1: nothing, all in the centre, 3 dB more at the edge
+inline float PanGain(float fShare)
+{
+    constexpr float c = 0.70794578f; // -3 dB
+    constexpr float fFirst = (4.0f * c - 1.0f) / c, fSecond = (2.0f - 4.0f * c) / c;
+    return fShare * (fFirst + fShare * fSecond);
+}
+
+// The lines between a block's five points, eight frames at a time
+template <class F> void ForPoints(const float* pPoints, F&& call)
+{
+    constexpr TFloat8 kFrames = { 0.0f, 1.0f / 16, 2.0f / 16, 3.0f / 16, 4.0f / 16, 5.0f / 16, 6.0f / 16, 7.0f / 16 };
+    for (int q = 0; q < kQuasarBlockPoints - 1; ++q) {
+        const float fWay = pPoints[q + 1] - pPoints[q];
+        const TFloat8 vFirst = Splat8(pPoints[q]) + Splat8(fWay) * kFrames;
+        call(16 * q, vFirst);
+        call(16 * q + 8, vFirst + Splat8(0.5f * fWay));
+    }
+}
+
+inline void MulPoints(const float* pIn, const float* pPoints, float* pOut)
+{
+    ForPoints(pPoints, [=](int i, TFloat8 vGain) { Store8(pOut + i, Load8(pIn + i) * vGain); });
+}
+
+inline void MulAddPoints(const float* pIn, const float* pPoints, float* pOut)
+{
+    ForPoints(pPoints, [=](int i, TFloat8 vGain) { Store8(pOut + i, Load8(pOut + i) + Load8(pIn + i) * vGain); });
+}
+}

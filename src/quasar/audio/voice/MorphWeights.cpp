@@ -1,0 +1,70 @@
+#include "quasar/audio/voice/MorphWeights.h"
+#include <algorithm>
+
+namespace QuasarAudioLib2 {
+
+MorphWeights MorphWeights::only(int iSource)
+{
+    MorphWeights weights;
+    weights[iSource] = 1.0f;
+    return weights;
+}
+
+MorphWeights MorphWeights::onLine(float fPlace, int iLine)
+{
+    MorphWeights weights;
+    const float fWay = iLine == 2 ? 3.0f * fPlace : fPlace;
+    const int iFirst = iLine == 1 ? 2 : iLine == 2 ? std::clamp(int(fWay), 0, 2) : 0;
+    const float f = iLine == 2 ? fWay - float(iFirst) : fWay;
+    weights[iFirst] = 1.0f - f;
+    weights[iFirst + 1] = f;
+    return weights;
+}
+
+MorphWeights MorphWeights::onPad(float fX, float fY)
+{
+    return { { (1.0f - fX) * fY, fX * fY, (1.0f - fX) * (1.0f - fY), fX * (1.0f - fY) } };
+}
+
+void MorphWeights::curve()
+{
+    for (float& f : m_a) { // a quarter of a sine
+        const float f2 = f * f;
+        f *= 1.5707963f + f2 * (-0.64596409f + f2 * (0.07969262f + f2 * (-0.00468175f + f2 * 0.00016044f)));
+    }
+}
+
+void MorphWeights::normalise(const bool* pIncluded)
+{
+    float fSum = 0.0f;
+    int iCount = 0;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        m_a[s] = pIncluded[s] ? m_a[s] : 0.0f;
+        fSum += m_a[s];
+        iCount += pIncluded[s];
+    }
+    for (float& f : m_a)
+        f = fSum != 0.0f ? f / fSum : iCount ? 1.0f / float(iCount) : 0.0f;
+}
+
+void MorphWeights::keep(const bool* pIncluded)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (!pIncluded[s])
+            m_a[s] = 0.0f;
+}
+
+MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved)
+{
+    const bool bLine = sound.m_eMorph == kXFadeLine || (sound.m_eMorph == kMorphLine && !sound.m_bLegacyLineXFade);
+    const int iLine = sound.m_eMorph == kXFadeLine ? 2 : sound.m_iMorphLine;
+    MorphWeights weights = bLine ? MorphWeights::onLine(fX, iLine) : MorphWeights::onPad(fX, fY);
+    if (bCurved)
+        weights.curve();
+    if (bLine && iLine != 2)
+        for (int s = 0; s < kQuasarSources; ++s)
+            if ((s >= 2) != (iLine == 1))
+                weights[s] = LevelOutsideLine(bCurved);
+    return weights;
+}
+}

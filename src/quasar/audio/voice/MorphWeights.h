@@ -1,0 +1,34 @@
+#pragma once
+#include "quasar/audio/sources/analog/ValuePair.h"
+#include "quasar/audio/voice/VoiceSound.h"
+
+namespace QuasarAudioLib2 {
+
+// How much there is of each source, at one place on the morph pad or on a line between sources
+struct MorphWeights
+{
+    float m_a[kQuasarSources] = {};
+
+    static MorphWeights only(int iSource);
+    static MorphWeights onLine(float fPlace, int iLine); // iLine: 0 from A to B, 1 from C to D, 2 from A to D
+    static MorphWeights onPad(float fX, float fY);       // A at the top left, B right of it, C and D below
+    void curve();                                        // louder in between
+    // Their sum becomes 1; where there is none, all get the same
+    void normalise(const bool* pIncluded);
+    void keep(const bool* pIncluded); // the others become 0
+
+    float& operator[](int i) { return m_a[i]; }
+    float operator[](int i) const { return m_a[i]; }
+};
+
+struct WeightPair // at the start and at the end of a block
+{
+    MorphWeights m_Start, m_End;
+    ValuePair operator[](int i) const { return { m_Start[i], m_End[i] }; }
+};
+
+// Levels of sources that aren't morphed, but sound at the same time
+MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved);
+// Of a source outside of the line that others are morphed on
+inline float LevelOutsideLine(bool bCurved) { return bCurved ? 0.70710677f : 0.5f; }
+}

@@ -1,0 +1,35 @@
+#pragma once
+#include <atomic>
+#include <memory>
+
+class KAZoneInterface;
+
+namespace QuasarAudioLib2 {
+
+// Zones that voices have let go of. Somebody may have removed one while it was playing: then this is its last
+// reference, and freeing its sound takes too long for the audio thread.
+class RetiredZones
+{
+public:
+    void Add(std::shared_ptr<KAZoneInterface> pZone) // audio thread
+    {
+        const unsigned uAdded = m_uAdded.load(std::memory_order_relaxed);
+        if (uAdded - m_uFreed.load(std::memory_order_acquire) == kMost)
+            return; // nobody has come for so long that none can be recent
+        m_apZones[uAdded % kMost] = std::move(pZone);
+        m_uAdded.store(uAdded + 1, std::memory_order_release);
+    }
+    void Free() // one other thread at a time
+    {
+        unsigned u = m_uFreed.load(std::memory_order_relaxed);
+        for (const unsigned uAdded = m_uAdded.load(std::memory_order_acquire); u != uAdded; ++u)
+            m_apZones[u % kMost].reset();
+        m_uFreed.store(u, std::memory_order_release);
+    }
+
+private:
+    static constexpr unsigned kMost = 512;
+    std::shared_ptr<KAZoneInterface> m_apZones[kMost];
+    std::atomic<unsigned> m_uAdded{ 0 }, m_uFreed{ 0 };
+};
+}

@@ -1,0 +1,200 @@
+#include "platform/Random.h"
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarAudio.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <cmath>
+
+// How notes start, change and end
+
+namespace QuasarAudioLib2 {
+
+static constexpr float kKillSeconds = 0.005f;
+
+void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start)
+{
+    const float fTo = float(note.m_iNote) + note.m_fPitchOffset;
+    if (start.m_fGlideTime > 0.0f)
+        m_Pitch = { 0.0f, start.m_fStartPitch > 0.0f ? start.m_fStartPitch : getPitch(), start.m_fGlideTime, fTo };
+    else
+        m_Pitch = { 0.0f, fTo, 0.0f, fTo };
+
+    m_iSource = start.m_iSource;
+    m_iNote = note.m_iNote;
+    m_fPitchOffset = note.m_fPitchOffset;
+    m_iOriginalKey = note.m_iOriginalKey;
+    m_iVelocity = note.m_iVelocity;
+    m_fPanOffset = note.m_fPanOffset;
+    m_iContext = note.m_iContext;
+    m_iChannel = note.m_iChannel;
+    std::copy_n(note.m_aSources, kQuasarSources, m_aTriggered);
+    m_bKeyDown = note.m_bHeld;
+    m_bGate = m_bPlaying = true;
+    m_bKilled = false;
+    m_fTime = m_fKeyBend = 0.0f;
+    if (block.m_Preset.resetPolyPB(m_iNote))
+        block.m_Audio.sendParameterValueToHost(kPolPB000 + m_iNote);
+    if (m_pAudio)
+        m_pAudio->sendNoteOn(m_iSource, m_iNote, m_iVelocity);
+
+    // Of the sources that play partials, a recording leads
+    m_iMasterAdditiveSource = -1;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!m_aTriggered[s] || !block.m_Preset.isSourceOn(s) || !block.m_Preset.isAdditiveOn(s))
+            continue;
+        const bool bRecording = block.m_Preset.getAdditiveMode(s) == 1;
+        if (bRecording || m_iMasterAdditiveSource == -1)
+            m_iMasterAdditiveSource = s;
+        if (bRecording)
+            break;
+    }
+    m_iMasterAdditiveSource = std::max(m_iMasterAdditiveSource, 0);
+
+    resetRenderers();
+    std::fill_n(m_aLfos, kQuasarModulators, PresetLfo());
+    std::fill_n(m_aAhdsrs, kQuasarModulators, PresetAhdsr());
+    std::fill_n(m_aSequencers, kQuasarModulators, PresetSequencer());
+    for (PresetFollower& follower : m_Followers) {
+        follower.m_Follower.reset();
+        follower.m_Gain.reset();
+        follower.m_Attack.reset();
+        follower.m_Release.reset();
+    }
+    std::fill_n(m_aPeaks, std::size(m_aPeaks), 0.0f);
+    retrigger(block, m_iVelocity, note.m_iOffset, start.m_Steps, start.m_bLegato, false);
+}
+
+void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset, const NoteSteps& steps, bool bLegato,
+                            bool bKeepLevels)
+{
+    m_bLegato = bLegato;
+    m_iVelocity = iVelocity;
+    activateZones(block, false);
+    std::copy_n(block.m_pModStore, kNumModValues, m_aModValues);
+    if (!bKeepLevels) {
+        m_iDelay = iOffset;
+        m_uLate = 0;
+        m_bMono = !needsStereo(block.m_Preset);
+    }
+
+    setNoteProperties(block);
+    FillPoints(notePoints(kNoteSpeed), steps.m_fSpeed);
+    FillPoints(notePoints(kNoteHeld), 1.0f);
+    FillPoints(notePoints(kNoteFlipFlop), steps.m_fFlipFlop);
+    FillPoints(notePoints(kNoteFlipFlop2), steps.m_fFlipFlop2);
+    FillPoints(notePoints(kNoteStepped4), steps.m_fStepped4);
+    FillPoints(notePoints(kNoteStepped8), steps.m_fStepped8);
+    FillPoints(notePoints(kNoteStepped16), steps.m_fStepped16);
+    FillPoints(notePoints(kNoteMax), 1.0f);
+    FillPoints(notePoints(kNoteSteppedA2), steps.m_fSteppedA2);
+    FillPoints(notePoints(kNoteSteppedA3), steps.m_fSteppedA3);
+    FillPoints(notePoints(kNoteSteppedA4), steps.m_fSteppedA4);
+    for (int s = 0; s < kQuasarSources; ++s)
+        FillPoints(notePoints(kNotePlayheadA + s), 0.0f);
+    startModulators(block, bKeepLevels);
+}
+
+void QuasarVoice::setNoteProperties(const EngineBlock& block)
+{
+    const float fTuned = TunedKeyFollow(block.m_Preset, float(m_iNote) + m_fPitchOffset);
+    FillPoints(notePoints(kNoteVelocity), float(m_iVelocity) / 127.0f);
+    FillPoints(notePoints(kNoteKeyFollowFixed), KeyFollow(m_iNote));
+    FillPoints(notePoints(kNoteKeyFollow), KeyFollow(m_iNote));
+    FillPoints(notePoints(kNoteAftertouch), 0.0f);
+    FillPoints(notePoints(kNoteKeyFollowPitchFixed), fTuned);
+    FillPoints(notePoints(kNoteKeyFollowPitch), fTuned);
+    for (int i = 0; i < 4; ++i)
+        FillPoints(notePoints(kNoteRandom1 + i), block.m_Random.Uniform());
+}
+
+void QuasarVoice::startModulators(const EngineBlock& block, bool bKeepLevels)
+{
+    const Context c(block, *this);
+    const int iLfos = block.m_Preset.getIntParamValue(kLfoNum);
+    for (int i = 0; i < kQuasarModulators; ++i) { // each draws its random values, whether it is used or not
+        if (i < iLfos)
+            m_aLfos[i].trigger(c.m_Mods, i, block.m_fTempo, m_bDisplayed, block.m_Random);
+        else
+            m_aLfos[i].m_Lfo.trigger(0.0f, 0.0f, kLfoTable, block.m_Random);
+        m_aAhdsrs[i].m_Ahdsr.trigger(!bKeepLevels);
+        m_aMsegs[i].m_Mseg.trigger();
+        m_aSequencers[i].m_Sequencer.trigger();
+    }
+}
+
+// Whether both channels can differ. A voice that needs only one takes half the time
+bool QuasarVoice::needsStereo(QuasarPresetInterface& preset) const
+{
+    if (preset.isMobixMonoVoices())
+        return false;
+    const auto LeavesCentre = [&](QuasarParamID id) {
+        float fMin = 0.5f, fMax = 0.5f;
+        preset.getParamMinMax(id, fMin, fMax, false);
+        return std::abs(fMin - 0.5f) > 0.0001f || std::abs(fMax - 0.5f) > 0.0001f;
+    };
+    if (m_fPanOffset != 0.0f || LeavesCentre(kPan))
+        return true;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (preset.isSourceOn(s) && (preset.isSourceStereo(s) || LeavesCentre(kAPan + s)))
+            return true;
+    return false;
+}
+
+void QuasarVoice::noteOff(const EngineBlock& block, int iOffset)
+{
+    if (!m_bGate || !m_bPlaying)
+        return;
+    m_bGate = m_bKeyDown = false;
+    if (m_pAudio)
+        m_pAudio->sendNoteOff(m_iSource, m_iNote);
+    activateZones(block, true);
+    FillPoints(notePoints(kNoteHeld), 0.0f);
+
+    const float fSeconds = float(iOffset - m_iDelay + kQuasarBlock) / m_fSampleRate; // envelopes are a block ahead
+    for (PresetAhdsr& ahdsr : m_aAhdsrs)
+        ahdsr.m_Ahdsr.release(fSeconds);
+    const Context c(block, *this);
+    for (int i = 0, iCount = std::min(block.m_Preset.getIntParamValue(kMsgNum), kQuasarModulators); i < iCount; ++i)
+        m_aMsegs[i].release(c.m_Mods, i);
+}
+
+void QuasarVoice::kill()
+{
+    if (m_bGate && m_bPlaying && m_pAudio)
+        m_pAudio->sendNoteOff(m_iSource, m_iNote);
+    if (m_bKilled)
+        return;
+    m_bKilled = true;
+    m_bGate = m_bKeyDown = false;
+    m_Fade = { m_fTime, 1.0f, m_fTime + kKillSeconds, 0.0f };
+    if (m_fTime == 0.0f)
+        stopPlaying(); // nothing of it was heard yet
+}
+
+bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffset, int iOriginalKey, float fGlideTime,
+                           int iChannel)
+{
+    if (iNote != m_iNote) {
+        bool bAnswers = false;
+        for (int s = 0; s < kQuasarSources && !bAnswers; ++s)
+            bAnswers = (m_iSource == -1 ? block.m_Preset.isSourceOn(s) : s == m_iSource) &&
+                       block.m_Preset.hasMatchingZone(s, iNote);
+        if (!bAnswers)
+            return false;
+        if (m_pAudio) {
+            m_pAudio->sendNoteOff(m_iSource, m_iNote);
+            m_pAudio->sendNoteOn(m_iSource, iNote, m_iVelocity);
+        }
+    }
+    m_iNote = iNote;
+    m_fPitchOffset = fPitchOffset;
+    m_iOriginalKey = iOriginalKey;
+    m_iChannel = iChannel;
+    m_bGate = m_bKeyDown = true;
+    const float fTo = float(iNote) + fPitchOffset;
+    m_Pitch =
+        fGlideTime > 0.0f ? Glide{ m_fTime, getPitch(), m_fTime + fGlideTime, fTo } : Glide{ 0.0f, fTo, 0.0f, fTo };
+    setNoteProperties(block);
+    return true;
+}
+}

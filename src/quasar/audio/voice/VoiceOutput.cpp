@@ -1,0 +1,156 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/VoiceShared.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+#include <cmath>
+
+// The second and third step of a block: main filters, then level, pan and what goes where
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+static constexpr float kSilence = 3e-5f; // of the volume control; a released voice ends there
+
+// Buses
+
+void QuasarVoice::clear(int iBus) { std::fill_n(Left(iBus), m_bMono ? kQuasarBlock : 2 * kQuasarBlock, 0.0f); }
+
+void QuasarVoice::mix(int iFrom, int iTo, ValuePair gain)
+{
+    if (gain == ValuePair{ 0.0f, 0.0f })
+        return;
+    const bool bFirst = !isFilled(iTo);
+    m_uFilled |= 1u << iTo;
+    const float fStep = (gain.m_fEnd - gain.m_fStart) / float(kQuasarBlock);
+    for (int c = 0; c < (m_bMono ? 1 : 2); ++c) {
+        const float* const pIn = Left(iFrom) + c * kQuasarBlock;
+        float* const pOut = Left(iTo) + c * kQuasarBlock;
+        if (bFirst)
+            for (int i = 0; i < kQuasarBlock; ++i)
+                pOut[i] = pIn[i] * (gain.m_fStart + float(i) * fStep);
+        else
+            for (int i = 0; i < kQuasarBlock; ++i)
+                pOut[i] += pIn[i] * (gain.m_fStart + float(i) * fStep);
+    }
+}
+
+void QuasarVoice::meter(int iMeter, int iBus)
+{
+    float fPeak = 0.0f;
+    for (int c = 0; isFilled(iBus) && c < (m_bMono ? 1 : 2); ++c)
+        for (int i = 0; i < kQuasarBlock; i += 8)
+            fPeak = std::max(fPeak, std::abs(Left(iBus)[c * kQuasarBlock + i]));
+    m_aPeaks[iMeter] = fPeak * fPeak;
+}
+
+// Main filters
+
+void QuasarVoice::processMainFilters(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices)
+{
+    // The filters themselves belong between these: the first one of all voices at once, then the second one
+    for (int i = 0; i < iVoices; ++i)
+        ppVoices[i]->beforeFilter1(Context(block, *ppVoices[i]));
+    for (int i = 0; i < iVoices; ++i)
+        ppVoices[i]->beforeFilter2(Context(block, *ppVoices[i]));
+}
+
+void QuasarVoice::beforeFilter1(const Context& c)
+{
+    if (c.m_Sound.m_bClipFilters)
+        for (int iBus : { kBusFilter1, kBusFilter2 })
+            for (int i = 0; isFilled(iBus) && i < (m_bMono ? kQuasarBlock : 2 * kQuasarBlock); ++i)
+                Left(iBus)[i] = std::clamp(Left(iBus)[i], -0.99f, 0.99f);
+    meter(0, kBusFilter1);
+    followBus(c, kQuasarSources, kBusFilter1);
+}
+
+void QuasarVoice::beforeFilter2(const Context& c)
+{
+    m_SerialMix = render(c, kVoiceSerialMix);
+    if (isFilled(kBusFilter1))
+        mix(kBusFilter1, kBusFilter2, m_SerialMix);
+    meter(1, kBusFilter2);
+    followBus(c, kQuasarSources + 1, kBusFilter2);
+}
+
+// Each filter sends to a rack of effects; the rest goes past them. What the first one gives to the second is no longer
+// its own
+void QuasarVoice::sendFilters(const Context& c)
+{
+    const auto Rest = [](ValuePair v) { return ValuePair{ 1.0f - v.m_fStart, 1.0f - v.m_fEnd }; };
+    const auto RackBus = [&](int i) {
+        return c.m_Sound.m_aFilterSends[i] ? kBusFxA + c.m_Sound.m_aFilterSends[i] - 1 : int(kBusSum);
+    };
+    const ValuePair send1 = render(c, kVoiceFilterSend1), send2 = render(c, kVoiceFilterSend2);
+    const ValuePair own = Rest(m_SerialMix);
+    m_uFilled &= ~(1u << kBusSum | 1u << kBusScratch1);
+    if (isFilled(kBusFilter1)) {
+        mix(kBusFilter1, RackBus(0), send1 * own);
+        mix(kBusFilter1, kBusScratch1, Rest(send1) * own);
+    }
+    if (isFilled(kBusFilter2)) {
+        mix(kBusFilter2, RackBus(1), send2);
+        mix(kBusFilter2, kBusScratch1, Rest(send2));
+    }
+}
+
+// Output
+
+void QuasarVoice::processOutput(const EngineBlock& block)
+{
+    const Context c(block, *this);
+    sendFilters(c);
+
+    float aVolume[kPoints], aPan[kPoints], aLeft[kPoints], aRight[kPoints];
+    render(c, kVoiceVolume, aVolume, true);
+    render(c, kVoicePan, aPan);
+    if (m_bKilled)
+        for (int k = 0; k < kPoints; ++k)
+            aVolume[k] *= m_Fade.At(m_fTime + 16.0f * float(k) / m_fSampleRate);
+    for (int k = 0; k < kPoints; ++k) {
+        const float fLevel = LevelGain(aVolume[k]), fPan = std::clamp(aPan[k] + m_fPanOffset, 0.0f, 1.0f);
+        aLeft[k] = m_bMono ? fLevel : fLevel * PanGain(1.0f - fPan);
+        aRight[k] = m_bMono ? fLevel : fLevel * PanGain(fPan);
+    }
+    addOutput(block, aLeft, aRight);
+
+    m_fTime += float(kQuasarBlock) / m_fSampleRate;
+    if (aVolume[0] < kSilence && aVolume[4] < kSilence && !m_bGate && !m_bKeyDown)
+        stopPlaying();
+}
+
+void QuasarVoice::addOutput(const EngineBlock& block, const float* pLeftPoints, const float* pRightPoints)
+{
+    // Past the effects, then to "FX Main" and "FX A" to "FX D"
+    static constexpr int kFrom[6] = { kBusScratch1, kBusSum, kBusFxA, kBusFxA + 1, kBusFxA + 2, kBusFxA + 3 };
+    for (int iWay = 0; iWay < 6; ++iWay) {
+        const unsigned uBit = 1u << iWay;
+        const bool bFilled = isFilled(kFrom[iWay]), bLate = m_uLate & uBit;
+        if (!bFilled && !bLate)
+            continue;
+        float* const pRack = block.m_pBuses + 2 * (iWay - 1) * kQuasarBlock;
+        for (int c = 0; c < 2; ++c) {
+            float* const pOut = iWay ? pRack + c * kQuasarBlock : c ? block.m_pRight : block.m_pLeft;
+            float* const pIn = Left(kFrom[iWay]) + (m_bMono ? 0 : c * kQuasarBlock);
+            const float* const pPoints = c ? pRightPoints : pLeftPoints;
+            if (m_iDelay == 0) {
+                MulAddPoints(pIn, pPoints, pOut);
+                continue;
+            }
+            float* const pLate = m_aLate[iWay][c];
+            if (bLate)
+                for (int i = 0; i < m_iDelay; ++i)
+                    pOut[i] += pLate[i];
+            if (!bFilled)
+                continue;
+            float aNow[kQuasarBlock];
+            MulPoints(pIn, pPoints, aNow);
+            for (int i = m_iDelay; i < kQuasarBlock; ++i)
+                pOut[i] += aNow[i - m_iDelay];
+            std::copy(aNow + kQuasarBlock - m_iDelay, aNow + kQuasarBlock, pLate);
+        }
+        m_uLate = bFilled && m_iDelay ? m_uLate | uBit : m_uLate & ~uBit;
+    }
+}
+}

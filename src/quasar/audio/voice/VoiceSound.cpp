@@ -1,0 +1,91 @@
+#include "quasar/audio/voice/VoiceSound.h"
+#include "quasar/PresetInterface.h"
+#include <algorithm>
+
+namespace QuasarAudioLib2 {
+
+// Those of source A; B to D follow
+static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
+    kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,   kAAdPVar, kAPCorAm,
+    kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun, kANsLp,   kANsHp,
+};
+static constexpr QuasarParamID kVoiceParams[kNumVoiceControls] = {
+    kAmp,      kPan,     kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,  kMorTimeX,
+    kMorTimeY, kMorAddX, kMorAddY, kMorSpecX, kMorSpecY, kMorFiltX, kMorFiltY, kMorPtchX, kMorPtchY,
+};
+
+NoiseTable VoiceSound::ReadNoise(QuasarPresetInterface& preset, int iSource)
+{
+    float *pLeft = nullptr, *pRight = nullptr;
+    int iFrames = 0;
+    preset.getVANoise(iSource, pLeft, pRight, iFrames);
+    return { pLeft, pRight, pLeft ? iFrames : 0 };
+}
+
+static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source)
+{
+    source.m_bOn = preset.isSourceOn(s);
+    if (!source.m_bOn)
+        return;
+    source.m_bMorphed = preset.isSourceBeingMorphed(s, true);
+    source.m_bStereo = preset.isSourceStereo(s);
+    source.m_bAdditive = preset.isAdditiveOn(s);
+    source.m_bSpectral = preset.isSpectralOn(s);
+    source.m_bGranular = preset.isGranularOn(s);
+    source.m_bVA = preset.isVAOn(s);
+    source.m_bNoise = preset.isNoiseOn(s);
+    source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == 1;
+    source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == 1;
+    source.m_iKeyTrack = preset.getSourceKeyTrack(s);
+    source.m_iRouting = preset.getSourceEffectRouting(s);
+    source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
+
+    const auto Read = [&](SourceControl eFirst, SourceControl eEnd, bool bUsed) {
+        for (int i = eFirst; i < eEnd; ++i)
+            source.m_apControls[i] = bUsed ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
+    };
+    Read(kSourceVolume, kSourcePosition, true);
+    Read(kSourcePosition, kVAVolume, source.HasRecording());
+    Read(kVAVolume, kNumSourceControls, source.IsAnalog());
+    if (source.m_bVA) {
+        source.m_pWave = preset.getVAWaveform(s);
+        source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);
+        source.m_Spread = { preset.getVATableA(s, source.m_bWide), preset.getVATableB(s, source.m_bWide),
+                            preset.getVATableC(s, source.m_bWide) };
+    }
+    if (source.m_bNoise)
+        source.m_Noise = VoiceSound::ReadNoise(preset, s);
+}
+
+void VoiceSound::Read(QuasarPresetInterface& preset)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        ReadSource(preset, s, m_aSources[s]);
+    for (int i = 0; i < kNumVoiceControls; ++i)
+        m_apControls[i] = preset.getCSParamValue(kVoiceParams[i]);
+    m_pNoteHz = preset.getNoteFrequencyTable();
+    m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
+    m_iMorphLine = preset.getIntParamValue(kMorLinMd);
+    m_bLegacyMorph = preset.isLegacyMorph();
+    m_bLegacyLineXFade = preset.getBoolParamValue(kLegMorphLinXF);
+    m_bLegacyNoiseVolume = preset.getLegSpVol();
+    m_bMorphKeepsPitch = preset.getMorLock();
+    m_bMonoRecordings =
+        preset.isMobixMonoVoices() && std::any_of(std::begin(m_aSources), std::end(m_aSources),
+                                                  [](const Source& s) { return s.m_bOn && !s.m_bSampler; });
+    m_bClipFilters = preset.getLegClip();
+    for (int i = 0; i < 2; ++i)
+        m_aFilterSends[i] = std::clamp(preset.getFilterEffectRouting(i), 0, kQuasarRacks - 1);
+
+    const auto Count = [&](QuasarParamID id) { return std::min(preset.getIntParamValue(id), kQuasarModulators); };
+    m_iLfos = Count(kLfoNum);
+    m_iAhdsrs = Count(kAhdNum);
+    m_iMsegs = Count(kMsgNum);
+    m_iSequencers = Count(kSeqNum);
+    m_iFollowers = Count(kEfNum);
+    m_iShownLfo = preset.getIntParamValue(kLfoCur);
+    m_iShownAhdsr = preset.getIntParamValue(kAhdCur);
+    m_iShownSequencer = preset.getIntParamValue(kSeqCur);
+    m_iShownFollower = preset.getIntParamValue(kEfCur);
+}
+}

@@ -1,0 +1,101 @@
+#pragma once
+#include "quasar/ParamIDs.h"
+#include "quasar/audio/sources/analog/VAVoice.h"
+
+class QuasarPresetInterface;
+
+namespace QuasarAudioLib2 {
+class ControlSignal;
+
+// Controls that each voice renders for itself, since it has modulators of its own. Another element adds its controls
+// here and their parameters in VoiceSound.cpp; voices then have renderers for them.
+enum SourceControl : int {
+    kSourceVolume,
+    kSourcePan,
+    kSourceTuneCoarse,
+    kSourceTuneFine,
+    kSourceSend,
+    kSourceWait,
+    kSourcePosition,
+    kSourceSpeed,
+    kSourceEnd,
+    kSourcePitchVariation,
+    kSourceCorrection,
+    kSourceCorrectionSpeed,
+    kVAVolume,
+    kVACount,
+    kVADetune,
+    kVASymmetry,
+    kVASync,
+    kVAPhase,
+    kNoiseVolume,
+    kNoiseTune,
+    kNoiseHighCut,
+    kNoiseLowCut,
+    kNumSourceControls
+};
+
+enum VoiceControl : int {
+    kVoiceVolume,
+    kVoicePan,
+    kVoiceTuneCoarse,
+    kVoiceTuneFine,
+    kVoiceSerialMix,
+    kVoiceFilterSend1,
+    kVoiceFilterSend2,
+    kMorphAllX, // places on the morph pad: of everything, then of what can have one of its own
+    kMorphAllY,
+    kMorphEnvelopeX,
+    kMorphEnvelopeY,
+    kMorphAdditiveX,
+    kMorphAdditiveY,
+    kMorphSpectralX,
+    kMorphSpectralY,
+    kMorphFormantX,
+    kMorphFormantY,
+    kMorphPitchX,
+    kMorphPitchY,
+    kNumVoiceControls
+};
+
+// Numbers of "Morph"
+enum MorphMode : int { kXFadeLine, kMorphLine, kXFadePad, kMorphPad, kMorphElementsLine, kMorphElementsPad };
+
+// The sound as it is in one block, for all voices: every question to the preset costs as much as a settled control
+struct VoiceSound
+{
+    struct Source
+    {
+        bool m_bOn = false; // the rest isn't read when it is off
+        bool m_bMorphed, m_bStereo;
+        bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
+        bool m_bResynth; // the additive element plays a recording
+        bool m_bSampler; // the granular one does, as it is
+        int m_iKeyTrack; // 0: none, 1: with bends, 2: without
+        int m_iRouting;
+        float m_fTempo;                                        // of the recording; 0: any
+        const ControlSignal* m_apControls[kNumSourceControls]; // of elements that are off: null
+        const SynthWaveform* m_pWave;
+        VAVoice::Spread m_Spread;
+        bool m_bWide;
+        NoiseTable m_Noise;
+
+        bool HasRecording() const { return m_bAdditive | m_bSpectral | m_bGranular; }
+        bool IsAnalog() const { return m_bVA | m_bNoise; }
+    };
+
+    void Read(QuasarPresetInterface& preset);
+    static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
+
+    Source m_aSources[kQuasarSources];
+    const ControlSignal* m_apControls[kNumVoiceControls];
+    const float* m_pNoteHz; // 129
+    MorphMode m_eMorph;
+    int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
+    bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
+    bool m_bClipFilters;
+    int m_aFilterSends[2]; // 0: "FX Main", then A to D
+    int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers, m_iFollowers;
+    int m_iShownLfo, m_iShownAhdsr, m_iShownSequencer, m_iShownFollower; // in the editor
+};
+}

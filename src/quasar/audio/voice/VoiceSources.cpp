@@ -1,0 +1,205 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/VoiceShared.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
+
+// The first step of a block: modulators, then what the four sources play
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+static constexpr float kLevelOfMany = 6.0f; // makes up for levels that are shared between sources
+
+void QuasarVoice::processSources(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, float* pScratch)
+{
+    if (iVoices)
+        ppVoices[0]->m_Shared.m_Sound.Read(block.m_Preset);
+    for (int i = 0; i < iVoices; ++i)
+        ppVoices[i]->processSources(block, pScratch + i * kVoiceScratch);
+}
+
+void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
+{
+    const Context c(block, *this);
+    const VoiceSound& sound = c.m_Sound;
+    m_pScratch = pScratch;
+    m_uFilled = 0;
+    advanceModulators(c);
+    computePitch(c);
+    followModulators(c);
+
+    bool aAlone[kQuasarSources] = {}, bAlone = false;
+    SourceGroup morphed;
+    morphed.m_bMorphed = true;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const VoiceSound::Source& source = sound.m_aSources[s];
+        if (!source.m_bOn || (m_iSource != -1 && m_iSource != s))
+            continue;
+        if (!source.m_bMorphed) {
+            aAlone[s] = m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn();
+            bAlone = bAlone || aAlone[s];
+            continue;
+        }
+        morphed.m_Members.Add(s);
+    }
+
+    if (morphed.m_Members.m_iCount)
+        processMorphed(c, morphed);
+    if (!bAlone)
+        return;
+    WeightPair levels;
+    if (morphed.m_Members.m_iCount) {
+        levels.m_Start.m_a[0] = LevelOutsideLine(block.m_bEqualPowerXFade);
+        std::fill_n(levels.m_Start.m_a, kQuasarSources, levels.m_Start.m_a[0]);
+        levels.m_End = levels.m_Start;
+    } else {
+        const ValuePair x = render(c, kMorphAllX), y = render(c, kMorphAllY);
+        levels.m_End = XFadeWeights(sound, x.m_fEnd, y.m_fEnd, block.m_bEqualPowerXFade);
+        levels.m_Start = x.m_fStart == x.m_fEnd && y.m_fStart == y.m_fEnd
+                             ? levels.m_End
+                             : XFadeWeights(sound, x.m_fStart, y.m_fStart, block.m_bEqualPowerXFade);
+    }
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!aAlone[s])
+            continue;
+        SourceGroup group;
+        group.m_Members.Add(s);
+        group.m_Level = levels[s] * kLevelOfMany;
+        group.m_Envelope.m_Start = group.m_Envelope.m_End = MorphWeights::only(s);
+        group.m_Pitch = group.m_Envelope;
+        processGroup(c, group);
+    }
+}
+
+// All that are morphed are rendered as one source, whose settings lie between theirs. Elements may have places of their
+// own on the morph pad
+void QuasarVoice::processMorphed(const Context& c, SourceGroup& group)
+{
+    const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
+    const auto Place = [&](VoiceControl eX) { return MorphPlace{ render(c, eX), render(c, VoiceControl(eX + 1)) }; };
+    const MorphPlace all = bOwnPlaces ? MorphPlace() : Place(kMorphAllX);
+    group.m_Envelope = morphWeights(c, bOwnPlaces ? Place(kMorphEnvelopeX) : all, false);
+    group.m_Pitch = morphWeights(c, bOwnPlaces ? Place(kMorphPitchX) : all, false);
+    group.m_Additive = bOwnPlaces ? Place(kMorphAdditiveX) : all;
+    group.m_Envelope.m_Start.normalise(group.m_Members.m_aIn);
+    group.m_Envelope.m_End.normalise(group.m_Members.m_aIn);
+    group.m_Pitch.m_Start.normalise(group.m_Members.m_aIn);
+    group.m_Pitch.m_End.normalise(group.m_Members.m_aIn);
+    processGroup(c, group);
+}
+
+WeightPair QuasarVoice::morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const
+{
+    const bool bPad = c.m_Sound.m_eMorph == kMorphPad || c.m_Sound.m_eMorph == kMorphElementsPad;
+    const auto At = [&](float fX, float fY) {
+        MorphWeights weights = bPad ? MorphWeights::onPad(fX, fY) : MorphWeights::onLine(fX, c.m_Sound.m_iMorphLine);
+        if (bCurved && c.m_Block.m_bEqualPowerXFade)
+            weights.curve();
+        return weights;
+    };
+    return { At(place.m_X.m_fStart, place.m_Y.m_fStart), At(place.m_X.m_fEnd, place.m_Y.m_fEnd) };
+}
+
+void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
+{
+    const int iMaster = group.m_Members.m_iFirst;
+    clear(kBusSum);
+    m_uFilled &= ~(1u << kBusSum);
+    const bool bPlays = prepareSources(c, group);
+    if (bPlays) {
+        // Here come formant, spectral and additive elements, after the analog one the granular one, then source filters
+        processAnalog(c, group);
+        finishSources(c, group);
+        m_uFilled |= 1u << kBusSum;
+    }
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (group.m_Members.m_aIn[s])
+            advanceZoneFades(s);
+
+    float aSend[kPoints];
+    renderMean(c, group.m_Members, group.m_Envelope.m_End, kSourceSend, aSend);
+    if (bPlays)
+        routeSum(c.m_Sound.m_aSources[iMaster].m_iRouting, { aSend[0], aSend[4] });
+    meter(2 + iMaster, kBusSum);
+    followBus(c, iMaster, kBusSum);
+}
+
+// Seconds until a source begins
+static float WaitSeconds(float fControl, float fTempo)
+{
+    static constexpr float kBeats[] = { 32,       24,    16,     12,      8,        7,         6,         5,
+                                        4,        3,     2,      1.5f,    1,        2 / 3.0f,  0.75f,     0.5f,
+                                        1 / 3.0f, 0.25f, 0.125f, 0.0625f, 0.03125f, 0.015625f, 0.0078125f };
+    if (fControl == 0.0f)
+        return 0.0f;
+    if (fControl == 1.0f)
+        return 1e7f; // never
+    return kBeats[std::min(int((1.0f - fControl) * 22.0f + 0.5f), 22)] * 60.0f / std::max(fTempo, 1.0f);
+}
+
+bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
+{
+    const SourceSet& members = group.m_Members;
+    const MorphWeights& weights = group.m_Envelope.m_End;
+    const MorphWeights& pitchWeights = c.m_Sound.m_bLegacyMorph ? weights : group.m_Pitch.m_End;
+    renderMean(c, members, weights, kSourcePan, m_aSourcePan);
+    renderMean(c, members, pitchWeights, kSourceTuneFine, m_aFineTune);
+    renderMean(c, members, pitchWeights, kSourceTuneCoarse, m_aCoarseTune);
+    bool bRecordings = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (members.m_aIn[s]) {
+            const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
+            render(c, s, kSourceVolume, m_aSourceLevels[s], true);
+            group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings;
+            bRecordings |= source.HasRecording();
+        }
+
+    float aWait[kPoints];
+    renderMean(c, members, weights, kSourceWait, aWait);
+    const bool bBefore = m_fTime < WaitSeconds(aWait[4], c.m_Block.m_fTempo);
+    bool bAllPlay = true;
+    for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
+        ActiveZone& zone = m_aZones[iLayer][group.m_Members.m_iFirst];
+        const bool bWaits = bBefore && zone.m_bWaits;
+        bAllPlay = bAllPlay && !bWaits;
+        const bool bFirstBlock = !bWaits && !std::exchange(zone.m_bStarted, zone.m_bStarted || !bWaits);
+        if (bRecordings && zone.m_bStarted)
+            advanceRecordings(c, group, iLayer, bFirstBlock);
+    }
+    if (bRecordings)
+        computeRecordingPitch(c, group);
+    return bAllPlay;
+}
+
+// Level and place of what the elements have made
+void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
+{
+    const bool bLegacy = c.m_Sound.m_bLegacyMorph;
+    const bool bLevel = !group.m_bMorphed || bLegacy; // else elements were mixed by their sources' levels
+    const float fBoost = group.m_Members.m_iCount > 1 && c.m_Block.m_bEqualPowerXFade ? kLevelOfMany : 1.0f;
+    float aLeft[kPoints], aRight[kPoints];
+    for (int k = 0; k < kPoints; ++k) {
+        float fGain = fBoost;
+        if (bLevel)
+            fGain *= LevelGain(bLegacy ? 1.0f : m_aSourceLevels[group.m_Members.m_iFirst][k]) *
+                     (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
+        const float fPan = std::clamp(m_aSourcePan[k], 0.0f, 1.0f);
+        aLeft[k] = m_bMono ? fGain : fGain * PanGain(1.0f - fPan);
+        aRight[k] = fGain * PanGain(fPan);
+    }
+
+    if (!m_bMono)
+        MulPoints(group.m_bStereo ? Right(kBusSum) : Left(kBusSum), aRight, Right(kBusSum));
+    MulPoints(Left(kBusSum), aLeft, Left(kBusSum));
+}
+
+// "F1/F2", "F1/FX A", "F2/FX A" … "F2/FX D": the send is what goes to the second one
+void QuasarVoice::routeSum(int iRouting, ValuePair send)
+{
+    const int iFirst = iRouting == 0 || iRouting % 2 ? kBusFilter1 : kBusFilter2;
+    const int iSecond = iRouting == 0 ? kBusFilter2 : kBusFxA + (iRouting - 1) / 2;
+    mix(kBusSum, iFirst, { 1.0f - send.m_fStart, 1.0f - send.m_fEnd });
+    mix(kBusSum, iSecond, send);
+}
+}
