@@ -1,4 +1,5 @@
 #include "quasar/audio/samples/InverseFilter.h"
+#include "dsp/spectral/LSPFormants.h"
 #include "quasar/audio/samples/FFTWrapper.h"
 #include "quasar/audio/samples/ZoneData.h"
 #include <algorithm>
@@ -30,31 +31,6 @@ static std::array<float, kFormantPoints> Emphasis()
     return a;
 }
 
-// One polynomial out of every other pair: the product of 1 - 2 cos(w) z + z^2 for each, and of what the pairs leave
-static std::vector<double> Polynomial(float const* pPairs, int iPairs, int iFirst, std::vector<double> v)
-{
-    for (int i = iFirst; i < iPairs; i += 2) {
-        const double d = -2.0 * std::cos(2.0 * M_PI * double(pPairs[i]));
-        v.resize(v.size() + 2, 0.0);
-        for (size_t k = v.size() - 1; k > 0; --k)
-            v[k] += d * v[k - 1] + (k > 1 ? v[k - 2] : 0.0);
-    }
-    return v;
-}
-
-void LSPToLPC(float const* pPairs, int iPairs, float* pCoefficients)
-{
-    // The roots at 1 and -1 go to the polynomials so that both get the same length
-    const bool bOdd = iPairs & 1;
-    const std::vector<double> vP = Polynomial(pPairs, iPairs, 0,
-                                              bOdd ? std::vector<double>{ 1.0 } : std::vector<double>{ 1.0, 1.0 }),
-                              vQ = Polynomial(pPairs, iPairs, 1,
-                                              bOdd ? std::vector<double>{ 1.0, 0.0, -1.0 }
-                                                   : std::vector<double>{ 1.0, -1.0 });
-    for (int i = 0; i <= iPairs; ++i)
-        pCoefficients[i] = float(0.5 * (vP[size_t(i)] + vQ[size_t(i)]));
-}
-
 void computeInverseFilterCompressed(Envelope const& formants, std::vector<float>& vOut)
 {
     static const std::array<float, kFormantPoints> s_aEmphasis = Emphasis();
@@ -65,8 +41,11 @@ void computeInverseFilterCompressed(Envelope const& formants, std::vector<float>
     FFTWrapper fft(11);
     std::vector<float> vCoefficients(2 * kFormantPoints, 0.0f);
     std::vector<std::complex<float>> vBins(2 * kFormantPoints);
+    std::vector<float> vPairs(size_t(iPairs), 0.0f);
+    std::vector<double> vScratch(size_t(8 * iPairs + 10));
     for (int f = 0; f < iFrames; ++f) {
-        LSPToLPC(formants.getValuePtr(f), iPairs, vCoefficients.data());
+        std::copy_n(formants.getValuePtr(f), iPairs, vPairs.data());
+        CLSPFormants::LSPToLPC(vPairs.data(), vCoefficients.data(), size_t(iPairs), vScratch.data());
         fft.forward(vCoefficients.data(), vBins.data());
         float* p = vOut.data() + size_t(f) * kFormantPointsKept;
         for (int i = 0; i < kFormantPointsKept; ++i) {

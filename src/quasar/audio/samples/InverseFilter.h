@@ -11,7 +11,4 @@ int InverseFilterPoint(int iKept); // up to kFormantPointsKept, which stands for
 
 // For each frame of line spectral pairs, in cycles a sample and ascending, its gains at the points that are kept
 void computeInverseFilterCompressed(Envelope const& formants, std::vector<float>& vOut);
-
-// The pairs' linear prediction: one coefficient more than there are pairs, the first being 1
-void LSPToLPC(float const* pPairs, int iPairs, float* pCoefficients);
 }

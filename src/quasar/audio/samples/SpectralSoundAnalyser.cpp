@@ -1,7 +1,159 @@
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
+#include "quasar/ProgressBar.h"
+#include "quasar/audio/samples/FFTWrapper.h"
+#include "quasar/audio/signals/SampleAnalysis.h"
 #include <algorithm>
+#include <bit>
+#include <cmath>
 
 namespace QuasarAudioLib2 {
+
+// The phase as a fraction of pi, within 1e-6
+static float PhaseOf(std::complex<float> z)
+{
+    const float x = std::abs(z.real()), y = std::abs(z.imag()), fLarge = std::max(x, y), fSmall = std::min(x, y);
+    const float t = fSmall / std::max(fLarge, 1e-30f), t2 = t * t;
+    float f =
+        t *
+        (0.31830265f +
+         t2 * (-0.10587735f + t2 * (0.061606798f + t2 * (-0.037061733f + t2 * (0.016760072f + t2 * -0.0037309737f)))));
+    f = y > x ? 0.5f - f : f;
+    f = z.real() < 0.0f ? 1.0f - f : f;
+    return z.imag() < 0.0f ? -f : f;
+}
+
+namespace {
+// The spectra of both channels, one frame at a time
+class CFrames
+{
+public:
+    CFrames(int iBins, int iSamples, float const* pLeft, float const* pRight, bool bAutocorrelation)
+        : m_iSize(2 * iBins), m_iSamples(iSamples), m_apSound{ pLeft, pRight },
+          m_Fft(unsigned(std::countr_zero(unsigned(m_iSize)))), m_vWindow(size_t(m_iSize)),
+          m_bAutocorrelation(bAutocorrelation)
+    {
+        for (int i = 0; i < m_iSize; ++i)
+            m_vWindow[size_t(i)] = float(0.5 - 0.5 * std::cos(2.0 * M_PI * i / m_iSize));
+        for (int c = 0; c < 2; ++c) {
+            m_avIn[c].resize(size_t(m_iSize));
+            m_avBins[c].resize(size_t(m_iSize));
+            m_avAmps[c].resize(size_t(iBins) + 1);
+            m_avPhases[c].resize(size_t(iBins) + 1);
+            m_avLags[c].resize(bAutocorrelation ? size_t(m_iSize) : 0);
+        }
+    }
+
+    void Transform(int iFrame)
+    {
+        const int iStart = iFrame * (m_iSize / 4), iThere = std::clamp(m_iSamples - iStart, 0, m_iSize);
+        for (int c = 0; c < 2 && m_apSound[c]; ++c) {
+            for (int i = 0; i < iThere; ++i)
+                m_avIn[c][size_t(i)] = m_apSound[c][iStart + i] * m_vWindow[size_t(i)];
+            std::fill(m_avIn[c].begin() + iThere, m_avIn[c].end(), 0.0f);
+        }
+        if (m_apSound[1])
+            m_Fft.forward(m_avIn[0].data(), m_avIn[1].data(), m_avBins[0].data(), m_avBins[1].data());
+        else
+            m_Fft.forward(m_avIn[0].data(), m_avBins[0].data());
+        for (int c = 0; c < 2 && m_apSound[c]; ++c) {
+            std::complex<float>* p = m_avBins[c].data();
+            float *pAmps = m_avAmps[c].data(), *pPhases = m_avPhases[c].data();
+            for (int k = 0; k <= m_iSize / 2; ++k) {
+                pAmps[k] = std::sqrt(p[k].real() * p[k].real() + p[k].imag() * p[k].imag());
+                pPhases[k] = PhaseOf(p[k]);
+            }
+            if (m_bAutocorrelation) {
+                for (int k = 0; k < m_iSize; ++k)
+                    p[k] = std::norm(p[k]);
+                m_Fft.reverse(p, m_avLags[c].data());
+            }
+        }
+    }
+    float const* Amps(int c) const { return m_avAmps[c].data(); }
+    float const* Phases(int c) const { return m_avPhases[c].data(); }
+    std::complex<float> const* Lags(int c) const { return m_avLags[c].data(); }
+
+private:
+    const int m_iSize, m_iSamples;
+    float const* const m_apSound[2];
+    FFTWrapper m_Fft;
+    std::vector<float> m_vWindow, m_avIn[2], m_avAmps[2], m_avPhases[2];
+    std::vector<std::complex<float>> m_avBins[2], m_avLags[2];
+    const bool m_bAutocorrelation;
+};
+
+// A frame is an onset when its energy grows, and grows faster than before
+class COnsets
+{
+public:
+    bool Next(float const* pAmps, int iBins)
+    {
+        double dSum = 0.0;
+        for (int k = 0; k <= iBins; ++k)
+            dSum += double(pAmps[k]);
+        const double dEnergy = dSum * dSum;
+        bool bOnset = m_bFirst;
+        if (m_dEnergy > 0.0) {
+            const double dRatio = dEnergy / m_dEnergy;
+            bOnset |= m_dRatio > 0.0 && dRatio >= 1.2 && dRatio / m_dRatio >= 1.2;
+            m_dRatio = dRatio;
+        }
+        m_bFirst = false;
+        m_dEnergy = dEnergy;
+        return bOnset;
+    }
+
+private:
+    double m_dEnergy = 0.0, m_dRatio = 0.0;
+    bool m_bFirst = true;
+};
+}
+
+bool SpectralSoundAnalyser::analyse(int iBins, int iSamples, float const* pLeft, float const* pRight,
+                                    ZoneSpectralData& data, bool& bSharp, QuasarJob const& job,
+                                    bool bKeepAutocorrelation)
+{
+    const int iChannels = pRight ? 2 : 1, iFrames = 4 * (iSamples / (2 * iBins)) + 4;
+    const auto clear = [&] {
+        data.clearData(iBins, iChannels, false);
+        data.stereo = pRight != nullptr;
+        data.analysisFileFlag = false;
+    };
+    clear();
+    data.setNumFrames(iFrames, bKeepAutocorrelation);
+    bSharp = false;
+    for (float const* p : { pLeft, pRight })
+        bSharp |= p && isSharpAttack(p, std::min(2 * iBins, iSamples), kAnalysisRate);
+
+    CFrames frames(iBins, iSamples, pLeft, pRight, bKeepAutocorrelation);
+    COnsets onsets;
+    std::vector<float> vPhases(size_t(iChannels * (iBins + 1)));
+    bool bWasOnset = false;
+    for (int f = 0; f < iFrames; ++f) {
+        if (f % 512 == 0 && job.isCancelled()) {
+            clear();
+            return false;
+        }
+        frames.Transform(f);
+        for (int c = 0; c < iChannels; ++c) {
+            uint8_t* pRecord = data.record(f, c);
+            float const *pAmps = frames.Amps(c), *pPhases = frames.Phases(c);
+            for (int k = 0; k <= iBins; ++k) {
+                data.setAmp(pRecord, k, pAmps[k]);
+                pRecord[data.phaseOffset + k] = data.phaseCode(pPhases[k]);
+            }
+            std::copy_n(pPhases, iBins + 1, vPhases.data() + c * (iBins + 1));
+            if (bKeepAutocorrelation)
+                for (int k = 0; k <= iBins; ++k)
+                    data.frameBinValues[size_t(c)][size_t(f)][size_t(k)] = std::abs(frames.Lags(c)[k]);
+        }
+        const bool bOnset = onsets.Next(frames.Amps(0), iBins);
+        if (bOnset && !bWasOnset)
+            data.onsetPhases.insert(float(f * (iBins / 2)) / kAnalysisRate, vPhases);
+        bWasOnset = bOnset;
+    }
+    return true;
+}
 
 // Where the frequency lies, in bins from its own: frames are a quarter of the transform apart, so a bin turns by half
 // of pi from one to the next
@@ -49,5 +201,46 @@ void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData
         if (vPeaks.empty())
             vPeaks.push_back(0);
     }
+}
+
+static float NoteHz(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); }
+
+void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForAddSpecFrame(ZoneSpectralData& data, int iFrame, int iBins,
+                                                                       bool bNoise, Envelope const& pitch,
+                                                                       float fTranspose)
+{
+    computeZoneSpectralPeakBinsForFrame(data, iFrame, iBins);
+    // Noise begins at the note's own frequency and is all there four octaves above
+    const float fTime = float(iFrame * (iBins / 2)) / kAnalysisRate;
+    const float fNote = (pitch.empty() ? 0.0f : pitch.getValueAt(fTime)) + fTranspose;
+    const int iFrom = int(std::clamp(NoteHz(fNote) / data.binHz, 0.0f, float(iBins + 1))),
+              iTo = int(std::clamp(NoteHz(std::max(fNote + 48.0f, 0.0f)) / data.binHz, 0.0f, 1e9f));
+    for (int c = 0; c < data.numChannels; ++c) {
+        uint8_t* pRecord = data.record(iFrame, c);
+        float const* pLags = data.frameBinValues[size_t(c)][size_t(iFrame)].data();
+        const float fMost = *std::max_element(pLags, pLags + iBins + 1), fScale = fMost > 0.0f ? 1.0f / fMost : 1.0f;
+        for (int k = 0; k <= iBins; ++k) {
+            const float f = fScale * pLags[k];
+            float fGain = std::cbrt(f);
+            if (bNoise) {
+                const float fRise = k < iFrom ? 0.0f : k < iTo ? float(k - iFrom) / float(iTo - iFrom) : 1.0f;
+                fGain = (1.0f - f * f * f) * fRise * fRise;
+            }
+            data.setAmp(pRecord, k, data.amp(pRecord, k) * fGain);
+        }
+    }
+}
+
+void SpectralSoundAnalyser::computeZoneSpectralPeakBins(ZoneSpectralData& data, bool bNoise, Envelope const& pitch,
+                                                        float fTranspose)
+{
+    if (data.legacyMode)
+        return;
+    data.clearPeakBins();
+    for (int f = 0; f < data.numFrames; ++f)
+        if (bNoise)
+            computeZoneSpectralPeakBinsForAddSpecFrame(data, f, data.halfFftSize, true, pitch, fTranspose);
+        else
+            computeZoneSpectralPeakBinsForFrame(data, f, data.halfFftSize);
 }
 }

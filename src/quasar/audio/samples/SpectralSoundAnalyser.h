@@ -1,14 +1,30 @@
 #pragma once
 #include "quasar/audio/samples/ZoneData.h"
 
+struct QuasarJob;
+
 namespace QuasarAudioLib2 {
 
-// Finds what spectral sources need to know of a sound
+// Turns a sound at 44100 Hz into the spectra that spectral sources play: frames of 2 * iBins samples, each a quarter of
+// that after the one before
 class SpectralSoundAnalyser
 {
 public:
+    // Levels and phases of all bins, and phases at onsets; no peaks. Right may be null. Sharp: the sound begins with a
+    // sharp attack. To part a sound into tones and noise, the autocorrelation of each frame has to be kept. False: it
+    // was cancelled, and there is no data.
+    static bool analyse(int iBins, int iSamples, float const* pLeft, float const* pRight, ZoneSpectralData& data,
+                        bool& bSharp, QuasarJob const& job, bool bKeepAutocorrelation);
+
     // The peaks of one frame, and how far each frequency lies from its bin: told by the phases of this frame and the
     // one before, whose peaks have to be there
     static void computeZoneSpectralPeakBinsForFrame(ZoneSpectralData& data, int iFrame, int iBins);
+    // Then leaves only the tones or the noise of the frame. The pitch over the time and the transposition add up to a
+    // note: no noise is left below it.
+    static void computeZoneSpectralPeakBinsForAddSpecFrame(ZoneSpectralData& data, int iFrame, int iBins, bool bNoise,
+                                                           Envelope const& pitch, float fTranspose);
+    // Of all frames anew, with the noise alone if asked to
+    static void computeZoneSpectralPeakBins(ZoneSpectralData& data, bool bNoise, Envelope const& pitch,
+                                            float fTranspose);
 };
 }

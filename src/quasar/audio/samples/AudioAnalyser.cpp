@@ -1,0 +1,204 @@
+#include "quasar/audio/samples/AudioAnalyser.h"
+#include "analysis/notes/NoteManipulator.h"
+#include "analysis/pitch/PitchCorrection.h"
+#include "analysis/pitch/PitchServices.h"
+#include "analysis/transients/BPMCounterService.h"
+#include "analysis/transients/TimeAlign.h"
+#include "analysis/transients/TransientService.h"
+#include "quasar/audio/samples/SpectralSoundAnalyser.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPitchStep = 441; // samples
+
+static std::vector<float> Resampled(AudioFile const& file, int iChannel, int iStart, int iFrames, float fRate)
+{
+    std::vector<float> v(size_t(iFrames) + 1, 0.0f);
+    if (iFrames < 1)
+        return {};
+    file.getSamplesFloat(v.data(), iChannel, iStart, iFrames);
+    v[size_t(iFrames)] = v[size_t(iFrames) - 1];
+    if (fRate == file.getSampleRate()) {
+        v.pop_back();
+        return v;
+    }
+    std::vector<float> vOut(size_t(double(iFrames) * double(fRate) / double(file.getSampleRate()) + 0.5));
+    const double dStep = double(iFrames) / double(std::max<size_t>(vOut.size(), 1));
+    for (size_t i = 0; i < vOut.size(); ++i) {
+        const double d = dStep * double(i);
+        const auto k = size_t(d);
+        vOut[i] = v[k] + (v[k + 1] - v[k]) * float(d - double(k));
+    }
+    return vOut;
+}
+
+AudioAnalyser::AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
+                             QuasarJob const& job)
+    : m_fRate(fRate > 0.0f ? fRate : file.getSampleRate()), m_Job(job)
+{
+    // A region may come from a longer file
+    const long lFrames = long(file.numFrames()), lStart = std::clamp(region.first, 0l, lFrames),
+               lEnd = std::clamp(region.second, lStart, lFrames);
+    m_vLeft = Resampled(file, 0, int(lStart), int(lEnd - lStart), m_fRate);
+    if (bStereo && file.getNumChannels() > 1)
+        m_vRight = Resampled(file, 1, int(lStart), int(lEnd - lStart), m_fRate);
+    m_pTransients = std::make_shared<VXDSPTransientService>(m_fRate, 16, 2.0f, 5000.0f, true, false);
+    initKeyMarkers(file, region);
+}
+
+AudioAnalyser::~AudioAnalyser() = default;
+
+void AudioAnalyser::initKeyMarkers(AudioFile const& file, std::pair<long, long> const& region)
+{
+    const auto dRate = double(file.getSampleRate());
+    const double dStart = double(region.first) / dRate, dEnd = double(region.second) / dRate;
+    double dLoopStart = double(file.getLoopStartSample()) / dRate, dLoopEnd = double(file.getLoopEndSample()) / dRate;
+    dLoopStart = std::min(std::max(dLoopStart, dStart), std::min(dLoopEnd, dEnd));
+    dLoopEnd = std::max(std::min(dLoopEnd, dEnd), dLoopStart);
+    m_Markers = { dStart, dLoopStart, dLoopEnd, dEnd };
+}
+
+CTransients& AudioAnalyser::getOnsets()
+{
+    CTransients& list = *m_pTransients->GetListPointer();
+    if (!std::exchange(m_bOnsets, true)) {
+        constexpr size_t kBlock = 4096;
+        for (size_t i = 0; i < m_vLeft.size(); i += kBlock)
+            m_pTransients->Process(m_vLeft.data() + i, (long long)(std::min(kBlock, m_vLeft.size() - i)), nullptr);
+        m_pTransients->FinalProcess();
+        list.SortByPos();
+    }
+    return list;
+}
+
+int AudioAnalyser::getOnsetsLists(std::vector<float>& vPositions, std::vector<int64_t>& vStarts)
+{
+    vPositions.clear();
+    vStarts.clear();
+    for (CTransient const& onset : getOnsets()) {
+        vPositions.push_back(float(onset.m_llPosition));
+        vStarts.push_back(std::max<int64_t>(onset.m_llPosition - onset.m_iSliceOffset, 0));
+    }
+    return int(vPositions.size());
+}
+
+float AudioAnalyser::getTempo(float& fBeats)
+{
+    if (m_fTempo < 0.0f) {
+        float fConfidence = 0.0f;
+        const VXDSPBPMCounterService counter(long(m_vLeft.size()), m_fRate, m_vLeft.data(),
+                                             m_vRight.empty() ? nullptr : m_vRight.data(), 1024);
+        m_fTempo = counter.GetMostConfidentBPM(fConfidence);
+        m_fBeats = 4.0f * fConfidence;
+        if (!(m_fTempo >= 5.0f && m_fTempo <= 990.0f && fConfidence >= 0.01f))
+            m_fTempo = m_fBeats = 0.0f;
+    }
+    fBeats = m_fBeats;
+    return m_fTempo;
+}
+
+bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
+{
+    bPitched = false;
+    iRootKey = 60;
+    fCents = 0.0f;
+    m_vPitchCurve.clear();
+    CPliantPitchEvents events;
+    if (!VXDSPServiceAnalyzePitchForAudioBuffer(m_Job.stopFlag(), m_vLeft.data(), (long long)(m_vLeft.size()), &events,
+                                                false, nullptr, nullptr, m_fRate, 440.0f))
+        return !m_Job.isCancelled();
+    CPliantManipulatorConcrete notes(&events, -1, -1, m_fRate, nullptr, true);
+    DeleteEvents(events);
+    CPliantPitchEvents pitches = notes.DataForKind(CPliantPitchEvent::eKindPitch),
+                       clarities = notes.DataForKind(CPliantPitchEvent::eKindConfidence),
+                       levels = notes.DataForKind(CPliantPitchEvent::eKindEnergy);
+    if (m_Job.isCancelled())
+        return false;
+    float fBeats, fVoiced, fConfidence;
+    getTempo(fBeats);
+    VXDSPAKFAnalysisServiceAnalyzeRootNote(&pitches, &clarities, &levels, &getOnsets(), fBeats > 0.9f, &iRootKey,
+                                           &fCents, &bPitched, &fVoiced, &fConfidence, m_fRate);
+    if (!bPitched) {
+        iRootKey = 60;
+        fCents = 0.0f;
+    }
+    if (m_Job.isCancelled())
+        return false;
+    VXDSPAKFAnalysisServicePitchErrorCorrection(&m_Job.stopFlag(), &pitches, &clarities, &levels, &getOnsets(),
+                                                m_fRate);
+    if (m_Job.isCancelled())
+        return false;
+    const size_t uCount = std::min(pitches.size(), clarities.size());
+    size_t u = 0;
+    const auto advance = [&](long long llTo) {
+        while (u < uCount && pitches[u]->Position() < llTo)
+            ++u;
+        return u < uCount;
+    };
+    for (size_t i = 0; i * kPitchStep < m_vLeft.size() && advance((long long)(i)*kPitchStep); ++i)
+        m_vPitchCurve.push_back(pitches[u]->Value());
+    return true;
+}
+
+bool AudioAnalyser::analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly)
+{
+    bool bSharp;
+    if (!SpectralSoundAnalyser::analyse(kSpectralBins, getNumSamples(), m_vLeft.data(),
+                                        m_vRight.empty() ? nullptr : m_vRight.data(), data, bSharp, m_Job, bNoiseOnly))
+        return false;
+    data.analysisFileFlag = bSharp && !bNoiseOnly;
+    SpectralSoundAnalyser::computeZoneSpectralPeakBins(data, bNoiseOnly, pitch, fTranspose);
+    return !m_Job.isCancelled();
+}
+
+bool AudioAnalyser::analyseAdditive(ZoneAdditiveData& data, PartialTracker::TSettings const& settings,
+                                    Envelope const& pitch)
+{
+    data.initialPhases.fill(0.5f);
+    for (Envelope& envelope : data.partialEnvelopes)
+        envelope = Envelope(3);
+    return PartialTracker::analyse(getNumSamples(), m_vLeft.data(), m_vRight.empty() ? nullptr : m_vRight.data(), data,
+                                   settings, pitch, m_Job);
+}
+
+bool AudioAnalyser::computeTimeAlignFeatures(CFloatMatrix& features,
+                                             std::shared_ptr<VXDSPTransientService>& pTransients)
+{
+    getOnsets();
+    CTimeAlign::ComputeTimeAlignmentFeatures(m_Job.stopFlag(), m_vLeft.data(), getNumSamples(), m_fRate, *m_pTransients,
+                                             features);
+    pTransients = m_pTransients;
+    return !m_Job.isCancelled();
+}
+
+bool AudioAnalyser::timeAlignWarpMarkers(CFloatMatrix const& featuresA, VXDSPTransientService& transientsA,
+                                         WarpPoints const& markersA, double dLengthA, CFloatMatrix const& featuresB,
+                                         VXDSPTransientService& transientsB, WarpPoints& markersB, double dLengthB)
+{
+    bool bCancel = false;
+    CTimeAlign::TMapping mapping;
+    CTimeAlign::ComputeTimeAlignment(bCancel, featuresA, featuresB, transientsA, transientsB, kAnalysisRate,
+                                     kAnalysisRate, 10000, mapping);
+    if (mapping.empty() || !(dLengthA > 0.0))
+        return false;
+    markersB.clear();
+    markersB.resize(markersA.getNumPoints());
+    size_t u = 0;
+    for (int i = 0; i < markersA.getNumPoints(); ++i) {
+        const double dA = markersA.getX(i) / dLengthA; // both go from 0 to 1
+        while (u + 1 < mapping.size() && double(mapping[u + 1].first) < dA)
+            ++u;
+        double dB = double(mapping[u].second);
+        if (u + 1 < mapping.size()) {
+            const auto& [fA0, fB0] = mapping[u];
+            const auto& [fA1, fB1] = mapping[u + 1];
+            if (fA1 > fA0 && dA > double(fA0))
+                dB += (dA - double(fA0)) / double(fA1 - fA0) * double(fB1 - fB0);
+        }
+        markersB.insertEvenIfExists(dB * dLengthB);
+    }
+    return true;
+}
+}

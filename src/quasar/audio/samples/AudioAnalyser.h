@@ -1,0 +1,79 @@
+#pragma once
+#include "quasar/ProgressBar.h"
+#include "quasar/Types.h"
+#include "quasar/audio/samples/AudioFile.h"
+#include "quasar/audio/samples/PartialTracker.h"
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/audio/samples/ZoneData.h"
+#include <memory>
+#include <utility>
+#include <vector>
+
+class CFloatMatrix;
+class CTransients;
+class VXDSPTransientService;
+
+namespace QuasarAudioLib2 {
+
+// What an import finds out about a region of a sample. Tempo, onsets and pitch are analysed once, when they are first
+// asked for. One thread at a time. Operations that answer false were cancelled.
+class AudioAnalyser
+{
+public:
+    // Frames [first, second) of the file. The rate is that of the analysis, 0 being the file's; spectra, partials and
+    // alignment need 44100 Hz. The left channel alone, unless stereo is asked for.
+    AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
+                  QuasarJob const& job);
+    ~AudioAnalyser();
+
+    // Where region and loop begin and end, in seconds of the file. The loop lies in the region; without one it is at 0.
+    struct TKeyMarkers
+    {
+        double m_dRegionStart = 0.0, m_dLoopStart = 0.0, m_dLoopEnd = 0.0, m_dRegionEnd = 0.0;
+    };
+    void initKeyMarkers(AudioFile const& file, std::pair<long, long> const& region);
+    TKeyMarkers& getKeyMarkers() { return m_Markers; }
+
+    int getNumSamples() const { return int(m_vLeft.size()); }
+    float getSampleRate() const { return m_fRate; }
+    CTransients& getOnsets();
+    int getOnsetsLists(std::vector<float>& vPositions, std::vector<int64_t>& vStarts); // starts: where to cut best
+    float getTempo(float& fBeats); // beats per minute, 0: none; beats: above 0.9 it is rhythmic
+    bool analysePitch(bool& bPitched, int& iRootKey, float& fCents);
+    std::vector<float> const& getPitchCurve() const { return m_vPitchCurve; } // notes, one for every 441 samples
+
+    // With partials taken out, if they are another source's: then the pitch says where noise begins
+    bool analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly);
+    bool analyseAdditive(ZoneAdditiveData& data, PartialTracker::TSettings const& settings, Envelope const& pitch);
+    bool extractFormants(Envelope& formants); // 58 line spectral pairs for every 512 samples
+
+    // How the level goes: steps of so many seconds. It is added to the nearest points, if there are to be no new ones.
+    // False: all is silent.
+    static bool setEnvShapeFromAudioFile(Envelope& envelope, AudioFile const& file, float fStep, bool bAdd,
+                                         int iChannel, unsigned uStart, unsigned uEnd);
+    static void computeAmpEnvFromSpectralData(Envelope& envelope, ZoneSpectralData const& data, int iBins);
+    // The attack's peak; false: there is none
+    static bool findPeakAmpInEnvelope(Envelope const& amplitude, float fMax, int iLookAhead, float& fPeak, float& fTime,
+                                      int& iIndex);
+    // Keeps the file's loop, else looks for the place at which a sound can be held. False: nothing was found.
+    bool analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitude, float fMax, bool bFindSustain);
+    void adjustLoopMarkers(Envelope const& amplitude); // to where the level is steady
+
+    // Two recordings of the same: first the features of both, then B gets A's markers where the same is heard. False:
+    // no way was found from one to the other, and B keeps its markers. Lengths are in the markers' unit.
+    bool computeTimeAlignFeatures(CFloatMatrix& features, std::shared_ptr<VXDSPTransientService>& pTransients);
+    static bool timeAlignWarpMarkers(CFloatMatrix const& featuresA, VXDSPTransientService& transientsA,
+                                     WarpPoints const& markersA, double dLengthA, CFloatMatrix const& featuresB,
+                                     VXDSPTransientService& transientsB, WarpPoints& markersB, double dLengthB);
+
+private:
+    std::vector<float> m_vLeft, m_vRight; // right is empty for one channel
+    float m_fRate;
+    QuasarJob m_Job;
+    std::shared_ptr<VXDSPTransientService> m_pTransients;
+    bool m_bOnsets = false;
+    TKeyMarkers m_Markers;
+    std::vector<float> m_vPitchCurve;
+    float m_fTempo = -1.0f, m_fBeats = 0.0f; // -1: not analysed yet
+};
+}

@@ -1,0 +1,177 @@
+#include "quasar/audio/samples/PartialTracker.h"
+#include "quasar/ProgressBar.h"
+#include "quasar/audio/samples/SpectralSoundAnalyser.h"
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace QuasarAudioLib2 {
+
+static constexpr float kHighest = 16000.0f, kSilent = 1e-5f;
+
+namespace {
+// Harmonics that nominally lie above the first frequency, and up to the second, are sought in frames of that size
+struct TResolution
+{
+    int m_iBins;
+    float m_fFrom, m_fTo;
+};
+
+struct TPoint
+{
+    float m_fAmp = 0.0f, m_fDeviation = 0.0f, m_fPan = 0.5f;
+};
+}
+
+static TPoint PointOf(Envelope const& envelope, int i)
+{
+    return { envelope.getValue(i, 0), envelope.getValue(i, 1), envelope.getValue(i, 2) };
+}
+
+static void Append(Envelope& envelope, float fTime, TPoint const& point, std::vector<float>& vScratch)
+{
+    vScratch = { point.m_fAmp, point.m_fDeviation, point.m_fPan };
+    envelope.insert(envelope.getNumPoints(), fTime, vScratch);
+}
+
+// The harmonics of one frame
+static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution const& resolution,
+                        PartialTracker::TSettings const& settings, Envelope const& pitch, ZoneAdditiveData& data,
+                        TPoint& point, std::vector<float>& vScratch)
+{
+    const float fTime = float(iFrame * (resolution.m_iBins / 2)) / kAnalysisRate;
+    const float fFundamental = settings.m_fFundamental, fHalf = 0.5f * fFundamental;
+    const float fNow = pitch.empty() ? fFundamental : fFundamental * std::exp2(pitch.getValueAt(fTime) / 12.0f);
+    uint8_t const *pLeft = spectra.record(iFrame, 0), *pRight = spectra.stereo ? spectra.record(iFrame, 1) : nullptr;
+    std::vector<uint16_t> const& vPeaks = spectra.peakBins[0][size_t(iFrame)];
+    size_t uPeak = 0;
+    int iHigh = -1;
+    for (int h = 1; h <= ZoneAdditiveData::kMaxPartials && float(h) * fNow <= kHighest; ++h) {
+        const float f = float(h) * fFundamental;
+        if (f <= resolution.m_fFrom || f > resolution.m_fTo)
+            continue;
+        const int iLow = iHigh < 0 ? int(std::round((f - fHalf) / spectra.binHz)) : iHigh + 1;
+        iHigh = std::max(iLow, int(std::round((f + fHalf) / spectra.binHz)));
+        while (uPeak < vPeaks.size() && vPeaks[uPeak] < iLow)
+            ++uPeak;
+        std::optional<size_t> loudest;
+        float fAmp = kSilent;
+        for (; uPeak < vPeaks.size() && vPeaks[uPeak] <= iHigh; ++uPeak)
+            if (const float fPeak = spectra.amp(pLeft, vPeaks[uPeak]); fPeak > fAmp) {
+                fAmp = fPeak;
+                loudest = uPeak;
+            }
+        Envelope& envelope = data.partialEnvelopes[size_t(h) - 1];
+        if (loudest) {
+            const int iBin = vPeaks[*loudest];
+            const float fOffset = float(pLeft[size_t(spectra.freqDevOffset) + *loudest]) / 255.0f * 4.0f - 2.0f;
+            const float fRight = pRight ? spectra.amp(pRight, iBin) : fAmp;
+            point = { fAmp * 4.0f / float(resolution.m_iBins),
+                      spectra.binHz * (float(iBin) + fOffset) / fNow - float(h),
+                      std::clamp(0.5f + 0.5f * (fRight - fAmp) / (fAmp + fRight), 0.0f, 1.0f) };
+            data.initialPhases[size_t(h) - 1] =
+                std::clamp(0.5f + 0.5f * spectra.phase(pLeft[spectra.phaseOffset + iBin]), 0.0f, 1.0f);
+        } else {
+            if (!envelope.empty()) // it goes out where it was
+                point = PointOf(envelope, envelope.getNumPoints() - 1);
+            point.m_fAmp = 0.0f;
+        }
+        Append(envelope, fTime, point, vScratch);
+    }
+}
+
+// Without the points that lie on the way from one to the next
+static Envelope Simplify(Envelope const& from, std::vector<float>& vScratch)
+{
+    Envelope to(3);
+    const int n = from.getNumPoints();
+    int iAnchor = 0;
+    Append(to, from.getX(0), PointOf(from, 0), vScratch);
+    for (int i = 1; i < n; ++i) {
+        const TPoint here = PointOf(from, i);
+        if (i + 1 < n) {
+            const TPoint a = PointOf(from, iAnchor), b = PointOf(from, i + 1);
+            const float t = (from.getX(i) - from.getX(iAnchor)) / (from.getX(i + 1) - from.getX(iAnchor));
+            const auto off = [t](float fFrom, float fTo, float f) { return std::abs(fFrom + t * (fTo - fFrom) - f); };
+            if (off(a.m_fAmp, b.m_fAmp, here.m_fAmp) < 0.0001f &&
+                off(a.m_fDeviation, b.m_fDeviation, here.m_fDeviation) < 0.005f &&
+                off(a.m_fPan, b.m_fPan, here.m_fPan) < 0.01f)
+                continue;
+        }
+        Append(to, from.getX(i), here, vScratch);
+        iAnchor = i;
+    }
+    return to;
+}
+
+static void Finish(ZoneAdditiveData& data, float fDuration)
+{
+    std::vector<float> vScratch;
+    data.numPartials = 1;
+    for (int h = 0; h < ZoneAdditiveData::kMaxPartials; ++h) {
+        Envelope& envelope = data.partialEnvelopes[size_t(h)];
+        if (envelope.empty() || envelope.getMax(0) < kSilent) {
+            envelope = Envelope(3);
+            Append(envelope, 0.0f, { 0.0f, 0.0f, 0.0f }, vScratch);
+            Append(envelope, fDuration, { 0.0f, 0.0f, 0.0f }, vScratch);
+            continue;
+        }
+        data.numPartials = h + 1;
+        Envelope simple = Simplify(envelope, vScratch);
+        TPoint last = PointOf(simple, simple.getNumPoints() - 1);
+        last.m_fAmp = 0.0f;
+        Append(simple, simple.maxX() + 1e-5f, last, vScratch);
+        simple.transfer(envelope);
+    }
+}
+
+bool PartialTracker::analyse(int iSamples, float const* pLeft, float const* pRight, ZoneAdditiveData& data,
+                             TSettings const& settings, Envelope const& pitch, QuasarJob const& job)
+{
+    std::vector<TResolution> vResolutions = { { 256, 320.0f, kHighest },
+                                              { 512, 160.0f, 320.0f },
+                                              { 1024, 80.0f, 160.0f },
+                                              { 2048, 40.0f, 80.0f },
+                                              { 4096, 0.0f, 40.0f } };
+    if (settings.m_bSingleResolution)
+        vResolutions = { { settings.m_fSizeSelector < 160.0f ? 1024 : 512, 0.0f, kHighest } };
+    const QuasarJobContext context(job, unsigned(3 * vResolutions.size() + 1));
+    const float fNote = std::max(12.0f * std::log2(settings.m_fFundamental / 440.0f) + 69.0f, 0.0f);
+    std::vector<float> vScratch;
+    for (TResolution const& resolution : vResolutions) {
+        const float fFirst =
+            (std::floor(resolution.m_fFrom / settings.m_fFundamental) + 1.0f) * settings.m_fFundamental;
+        if (fFirst > resolution.m_fTo) { // no harmonic lies there
+            for (int i = 0; i < 3; ++i)
+                if (!job.step())
+                    return false;
+            continue;
+        }
+        ZoneSpectralData spectra(resolution.m_iBins);
+        bool bSharp;
+        if (!SpectralSoundAnalyser::analyse(resolution.m_iBins, iSamples, pLeft, pRight, spectra, bSharp, job,
+                                            settings.m_bTonesOnly) ||
+            !job.step())
+            return false;
+        spectra.clearPeakBins();
+        for (int f = 0; f < spectra.numFrames; ++f)
+            if (settings.m_bTonesOnly)
+                SpectralSoundAnalyser::computeZoneSpectralPeakBinsForAddSpecFrame(spectra, f, resolution.m_iBins, false,
+                                                                                  pitch, fNote);
+            else
+                SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(spectra, f, resolution.m_iBins);
+        if (!job.step())
+            return false;
+        TPoint point;
+        for (int f = 0; f < spectra.numFrames; ++f) {
+            if (f % 512 == 0 && job.isCancelled())
+                return false;
+            FollowFrame(spectra, f, resolution, settings, pitch, data, point, vScratch);
+        }
+        if (!job.step())
+            return false;
+    }
+    Finish(data, float(iSamples) / kAnalysisRate);
+    return job.step();
+}
+}
