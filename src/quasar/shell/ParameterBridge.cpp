@@ -8,6 +8,7 @@
 #include "quasar/shell/QuasarBaseShell.h"
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 using namespace QuasarSharedLib2;
 
@@ -228,10 +229,27 @@ bool QuasarBaseShell::CtrlMapValueToFaderPos(long id, float fValue, long& lPosit
 
 bool QuasarBaseShell::CtrlMapStringToFaderPos(long id, char const* pText, long& lPosition)
 {
-    if (!m_pPreset || !pText)
+    const std::string sGiven = pText ? pText : "";
+    const size_t uFirst = sGiven.find_first_not_of(' ');
+    if (!m_pPreset || uFirst == std::string::npos)
         return false;
-    const float fValue = m_pPreset->convertStringToValue(ID(id), pText);
-    return fValue >= 0.0f && CtrlMapValueToFaderPos(id, fValue, lPosition);
+    const std::string sText = sGiven.substr(uFirst, sGiven.find_last_not_of(' ') + 1 - uFirst);
+    const auto shows = [&](long l) {
+        char aText[64];
+        CtrlGetValueString(id, aText, sizeof aText, l);
+        const size_t u = std::strlen(aText);
+        return u && sText.compare(0, u, aText) == 0 && (sText.size() == u || sText[u] == ' ');
+    };
+    const float fValue = m_pPreset->convertStringToValue(ID(id), sText);
+    const bool bRead = fValue >= 0.0f && CtrlMapValueToFaderPos(id, fValue, lPosition);
+    const long lRange = CtrlGetRange(id), lNearest = bRead ? lPosition : 0;
+    if (lRange == kFinest) // values are finer than positions, and the ends may have words of their own
+        for (const long l : { lNearest, lNearest + 1, lNearest - 1, 0L, lRange })
+            if (l >= 0 && l <= lRange && shows(l)) {
+                lPosition = l;
+                return true;
+            }
+    return bRead;
 }
 
 // For editors
