@@ -30,23 +30,6 @@ static ValuePair NoiseRate(ValuePair tune)
     return { Rate(tune.m_fStart), Rate(tune.m_fEnd) };
 }
 
-ValuePair QuasarVoice::pitchHz(const Context& c, int iSource) const
-{
-    const int iKeyTrack = c.m_Sound.m_aSources[iSource].m_iKeyTrack;
-    const ActiveZone& zone = m_aZones[m_aZones[0][iSource].IsOn() ? 0 : 1][iSource];
-    const auto At = [&](int k) {
-        const float fBase = iKeyTrack == 0   ? float(zone.m_iRootKey) + m_aTune[k]
-                            : iKeyTrack == 2 ? m_aKey[k]
-                                             : m_aBentKey[k];
-        const float fTune = 2.0f * (m_aFineTune[k] - 0.5f) + 96.0f * (m_aCoarseTune[k] - 0.5f);
-        const float fNote = std::clamp(fBase + fTune, 0.0f, 127.0f);
-        const int i = int(fNote);
-        const float f = fNote - float(i);
-        return (1.0f - f) * c.m_Sound.m_pNoteHz[i] + f * c.m_Sound.m_pNoteHz[i + 1];
-    };
-    return { At(0), At(4) };
-}
-
 // Its zones may all have been taken away by their group: then it fades with the last of them
 ValuePair QuasarVoice::killGain(int iSource) const
 {
@@ -126,7 +109,9 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         settings.m_bWide = source.m_bWide;
         settings.m_Count = { 1.0f + 15.0f * count.m_fStart, 1.0f + 15.0f * count.m_fEnd };
         settings.m_Gain = Gain(kVAVolume, &VoiceSound::Source::m_bVA, parts);
-        settings.m_Hz = pitchHz(c, iVA);
+        const ActiveZone& zone = m_aZones[m_aZones[0][iVA].IsOn() ? 0 : 1][iVA];
+        settings.m_Hz = { sound.NoteHz(sourceNote(zone, source.m_iKeyTrack, 0, 0.0f)),
+                          sound.NoteHz(sourceNote(zone, source.m_iKeyTrack, 4, 0.0f)) };
         settings.m_Detune = Mean(kVADetune);
         settings.m_Symmetry = Mean(kVASymmetry);
         settings.m_Sync = Mean(kVASync);

@@ -43,8 +43,8 @@ void MorphWeights::normalise(const bool* pIncluded)
         fSum += m_a[s];
         iCount += pIncluded[s];
     }
-    for (float& f : m_a)
-        f = fSum != 0.0f ? f / fSum : iCount ? 1.0f / float(iCount) : 0.0f;
+    for (int s = 0; s < kQuasarSources; ++s)
+        m_a[s] = fSum != 0.0f ? m_a[s] / fSum : pIncluded[s] ? 1.0f / float(iCount) : 0.0f;
 }
 
 void MorphWeights::keep(const bool* pIncluded)

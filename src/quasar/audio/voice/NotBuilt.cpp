@@ -14,6 +14,4 @@ NOT_BUILT const float* QuasarVoice::getSpectralDisplayData(int, QuasarPresetInte
 NOT_BUILT int QuasarVoice::getAdditiveDisplayData(int, float*, float*) const { return 0; }
 NOT_BUILT void QuasarVoice::setAdditiveEffectType(int, int, AdditiveEffectType) {}
 NOT_BUILT void QuasarVoice::setSpectralEffectType(int, int, SpectralEffectType) {}
-NOT_BUILT void QuasarVoice::advanceRecordings(const Context&, const SourceGroup&, int, bool) {}
-NOT_BUILT void QuasarVoice::computeRecordingPitch(const Context&, const SourceGroup&) {}
 }

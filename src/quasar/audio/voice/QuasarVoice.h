@@ -216,14 +216,16 @@ private:
 
     // AnalogElement.cpp
     void processAnalog(const Context& c, const SourceGroup& group);
-    ValuePair pitchHz(const Context& c, int iSource) const;
+    float sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint, float fTune) const;
     ValuePair killGain(int iSource) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
     // VoiceRecordings.cpp
-    void advanceRecordings(const Context& c, const SourceGroup& group, int iLayer, bool bFirstBlock);
-    void computeRecordingPitch(const Context& c, const SourceGroup& group);
+    SourceMotion readMotion(const Context& c, const SourceGroup& group);
+    void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
+                           bool bFirstBlock);
     void stepPlayheads(const SourceGroup& group);
+    void computeRecordingPitch(const Context& c, const SourceGroup& group);
 
     // VoiceOutput.cpp
     void beforeFilter1(const Context& c);

@@ -40,13 +40,9 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     source.m_iRouting = preset.getSourceEffectRouting(s);
     source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
 
-    const auto Read = [&](SourceControl eFirst, SourceControl eEnd, bool bUsed) {
-        for (int i = eFirst; i < eEnd; ++i)
-            source.m_apControls[i] = bUsed ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
-    };
-    Read(kSourceVolume, kSourcePosition, true);
-    Read(kSourcePosition, kVAVolume, source.HasRecording());
-    Read(kVAVolume, kNumSourceControls, source.IsAnalog());
+    for (int i = 0; i < kNumSourceControls; ++i)
+        source.m_apControls[i] =
+            i < kVAVolume || source.IsAnalog() ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
         source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);

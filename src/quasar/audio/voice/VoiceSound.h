@@ -86,6 +86,12 @@ struct VoiceSound
 
     void Read(QuasarPresetInterface& preset);
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
+    float NoteHz(float fNote) const // 0 to 127
+    {
+        const int i = int(fNote);
+        const float f = fNote - float(i);
+        return (1.0f - f) * m_pNoteHz[i] + f * m_pNoteHz[i + 1];
+    }
 
     Source m_aSources[kQuasarSources];
     const ControlSignal* m_apControls[kNumVoiceControls];

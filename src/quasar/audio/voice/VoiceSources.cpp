@@ -158,18 +158,32 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
     float aWait[kPoints];
     renderMean(c, members, weights, kSourceWait, aWait);
     const bool bBefore = m_fTime < WaitSeconds(aWait[4], c.m_Block.m_fTempo);
+    const SourceMotion motion = bRecordings ? readMotion(c, group) : SourceMotion();
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
-        ActiveZone& zone = m_aZones[iLayer][group.m_Members.m_iFirst];
+        ActiveZone& zone = m_aZones[iLayer][members.m_iFirst];
         const bool bWaits = bBefore && zone.m_bWaits;
+        const bool bStarted = zone.m_bStarted;
+        zone.m_bStarted = bStarted || !bWaits;
         bAllPlay = bAllPlay && !bWaits;
-        const bool bFirstBlock = !bWaits && !std::exchange(zone.m_bStarted, zone.m_bStarted || !bWaits);
         if (bRecordings && zone.m_bStarted)
-            advanceRecordings(c, group, iLayer, bFirstBlock);
+            advanceRecordings(c, group, motion, iLayer, !bStarted);
     }
-    if (bRecordings)
+    if (bRecordings) {
+        stepPlayheads(group);
         computeRecordingPitch(c, group);
+    }
     return bAllPlay;
+}
+
+// A note as a source plays it
+float QuasarVoice::sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint, float fTune) const
+{
+    const float fBase = iKeyTrack == 0   ? float(zone.m_iRootKey) + m_aTune[iPoint]
+                        : iKeyTrack == 2 ? m_aKey[iPoint]
+                                         : m_aBentKey[iPoint];
+    return std::clamp(fBase + 2.0f * (m_aFineTune[iPoint] - 0.5f) + 96.0f * (m_aCoarseTune[iPoint] - 0.5f) + fTune,
+                      0.0f, 127.0f);
 }
 
 // Level and place of what the elements have made

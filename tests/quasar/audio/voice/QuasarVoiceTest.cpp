@@ -135,3 +135,147 @@ TEST_CASE("Quasar voice: pan and level")
         CHECK(std::abs(fRight / fCentre - c.m_fRight) < 0.01f);
     }
 }
+
+TEST_CASE("Quasar voice: which zones a note plays, and which its release adds")
+{
+    struct ZonePreset : StandInPreset
+    {
+        ZonePreset()
+        {
+            for (auto& pZone : m_apMore)
+                pZone->m_pGroup = std::make_shared<KAZoneGroup>(0);
+            Set(kAhd1Relse, 0.5f);
+        }
+        int getNumZones(int) override { return 3; }
+        std::shared_ptr<KAZoneInterface> getZone(int, int iZone) override { return m_apMore[iZone]; }
+        std::shared_ptr<StandInZone> m_apMore[3] = { std::make_shared<StandInZone>(), std::make_shared<StandInZone>(),
+                                                     std::make_shared<StandInZone>() };
+    };
+    const struct
+    {
+        char m_aWhat[40];
+        int m_aLoKeys[3], m_aTriggers[3];
+        float m_fTune;
+        int m_iKept; // zones that play
+        int m_iFirst, m_iAfterRelease;
+    } aCases[] = {
+        { "the first two that match", { 0, 0, 0 }, { 1, 1, 1 }, 0.5f, 2, 0, 2 },
+        { "others are out of range", { 61, 0, 61 }, { 1, 1, 1 }, 0.5f, 1, 1, 1 },
+        { "found by the tuned key", { 61, 0, 61 }, { 1, 1, 1 }, 0.75f, 2, 0, 2 },
+        { "one for legato notes only", { 0, 0, 61 }, { 8, 4, 1 }, 0.5f, 1, 1, 1 },
+        { "one for the release", { 0, 0, 0 }, { 2, 1, 2 }, 0.5f, 1, 1, 2 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig<ZonePreset> rig;
+        rig.m_Preset.Set(kTuneCrs, c.m_fTune);
+        for (int i = 0; i < 3; ++i) {
+            rig.m_Preset.m_apMore[i]->m_iLoKey = c.m_aLoKeys[i];
+            rig.m_Preset.m_apMore[i]->m_pGroup->m_eTrigger = KAZoneTrigger(c.m_aTriggers[i]);
+            rig.m_Preset.m_apMore[i]->m_pGroup->m_iPolyphony = 9;
+        }
+        rig.NoteOn(60);
+        rig.Run(4);
+        REQUIRE(rig.m_Audio.getNumUsedVoices() == 1);
+        const QuasarVoice& voice = *rig.m_Audio.getVoices().usedVoices()[0];
+        const KAZoneGroup* apGroups[QuasarVoice::kMaxActiveZones];
+        CHECK(voice.getActiveGroupsWithPoly(apGroups) == c.m_iKept);
+        CHECK(voice.getFirstActiveZoneWithinSource(0) == c.m_iFirst);
+        rig.NoteOff(60);
+        rig.Run(4);
+        CHECK(voice.getActiveGroupsWithPoly(apGroups) == c.m_iAfterRelease);
+    }
+
+    EngineRig<ZonePreset> rig; // nothing matches: the voice isn't taken
+    for (auto& pZone : rig.m_Preset.m_apMore)
+        pZone->m_iLoKey = 61;
+    rig.NoteOn(60);
+    rig.Run(4);
+    CHECK(rig.m_Audio.getNumUsedVoices() == 0);
+}
+
+TEST_CASE("Quasar voice: a source fades when its group has too many zones")
+{
+    VoiceRig rig;
+    rig.m_Preset.m_apZones[0]->m_pGroup->m_iPolyphony = 1;
+    rig.NoteOn(72);
+    rig.Run(100);
+    const float fOne = rig.PeakOf(rig.m_vLeft, 0);
+    rig.NoteOn(84);
+    rig.Run(100);
+    CHECK(rig.Notes() == std::vector<int>{ 72, 84 }); // voices stay
+    CHECK(rig.PeakOf(rig.m_vLeft, 110 * kQuasarBlock) < 1.1f * fOne);
+    CHECK(std::abs(rig.Hz(110 * kQuasarBlock) / NoteHz(84.0f) - 1.0f) < 0.01f);
+    float fStep = 0.0f; // a cut would jump; the saw does so only once a cycle
+    for (size_t i = 100 * kQuasarBlock; i < 106 * kQuasarBlock; ++i)
+        fStep = std::max(fStep, std::abs(rig.m_vLeft[i] - rig.m_vLeft[i - 1]));
+    CHECK(fStep < 4.5f * fOne);
+}
+
+TEST_CASE("Quasar voice: sources together")
+{
+    struct MorphPreset : StandInPreset
+    {
+        bool isSourceBeingMorphed(int iSource, bool) const override { return m_bMorph && iSource < 2; }
+        bool m_bMorph = false;
+    };
+    const auto Play = [](bool bMorph, float fX, QuasarParamID eTuned, float& fHz) {
+        EngineRig<MorphPreset> rig;
+        rig.m_Preset.m_bMorph = bMorph;
+        rig.m_Preset.Set(kOutputLimiterOn, 0);
+        rig.m_Preset.Set(kMorAll, bMorph ? 1 : 0);
+        rig.m_Preset.Set(kMorLinMd, 0);
+        rig.m_Preset.Set(kMorAllX, bMorph ? fX : fX / 3);
+        rig.m_Preset.Set(kBOn, 1);
+        rig.m_Preset.Set(eTuned, 0.75f); // two octaves up
+        for (int s = 0; s < 2; ++s)
+            rig.m_Preset.Set(kAVAPhas + s, 0.0f);
+        rig.NoteOn(57);
+        rig.Run(400);
+        fHz = 0.0f;
+        for (size_t i = 200 * kQuasarBlock; i < rig.m_vLeft.size(); ++i)
+            fHz += rig.m_vLeft[i] >= 0.0f && rig.m_vLeft[i - 1] < 0.0f;
+        fHz *= 48000.0f / float(200 * kQuasarBlock);
+        return rig.Peak(200 * kQuasarBlock);
+    };
+    float fHz = 0.0f;
+    Play(false, 0.0f, kBTunCrs, fHz);
+    CHECK(std::abs(fHz - 220.0f) < 4.0f);
+    Play(false, 1.0f, kBTunCrs, fHz);
+    CHECK(std::abs(fHz - 880.0f) < 4.0f);
+    CHECK(Play(true, 0.0f, kBTunCrs, fHz) > 0.01f);
+    CHECK(std::abs(fHz - 220.0f) < 4.0f);
+    CHECK(Play(true, 0.5f, kBTunCrs, fHz) > 0.01f);
+    CHECK(std::abs(fHz - 440.0f) < 4.0f); // one tone half-way between theirs
+}
+
+TEST_CASE("Quasar voice: modulators move what they are routed to")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        ModType m_eType;
+        int m_iID;
+        float m_fValue;
+    } aCases[] = {
+        { "velocity", kModNoteProperty, kNoteVelocity, 64.0f / 127.0f },
+        { "a perform control", kModPerform, 0, 1.0f },
+        { "a key's distance", kModNoteProperty, kNoteKeyFollowFixed, 9.0f / 120.0f },
+        { "the sustaining envelope", kModAhdsr, 0, 1.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        VoiceRig rig;
+        rig.m_Preset.Set(kContrl1, 1.0f);
+        rig.m_Preset.Set(kAhd1Sustn, 1.0f);
+        ControlSignal& tune = *rig.m_Preset.getCSParamValue(kTuneCrs);
+        tune.setSlotActive(0, true);
+        tune.setSlotSelector(0, c.m_eType);
+        tune.setSlotId(0, c.m_iID);
+        tune.setSlotDepth(0, 0.5f + 0.5f * 24.0f / 96.0f); // two octaves
+        tune.resizeNumModulators();
+        rig.NoteOn(69, 64);
+        rig.Run(400);
+        CHECK(std::abs(rig.Hz(200 * kQuasarBlock) / NoteHz(69.0f + 24.0f * c.m_fValue) - 1.0f) < 0.01f);
+    }
+}

@@ -1,0 +1,170 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/signals/Envelope.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include "quasar/audio/zones/KAZoneInterface.h"
+#include <algorithm>
+#include <cmath>
+
+// What all elements need that play recordings, or what was analysed of them: where each source is in its own, and how
+// its pitch moves there
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+
+// Half speed to normal, then up to five times as fast
+static double Speed(float fControl)
+{
+    if (fControl <= 0.5f)
+        return std::max(2.0 * double(fControl), 0.0);
+    const double y = 2.0 * double(fControl) - 1.0;
+    return 1.0 + 4.0 * (0.686 * y * y * y * y + 0.314 * y);
+}
+
+SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
+{
+    const int iMaster = group.m_Members.m_iFirst;
+    const MorphWeights& weights = group.m_Envelope.m_End;
+    float aSpeed[kPoints], aPosition[kPoints], aEnd[kPoints];
+    renderMean(c, group.m_Members, weights, kSourceSpeed, aSpeed);
+    renderMean(c, group.m_Members, weights, kSourcePosition, aPosition);
+    renderMean(c, group.m_Members, weights, kSourceEnd, aEnd);
+
+    SourceMotion motion;
+    std::copy_n(weights.m_a, kQuasarSources, motion.m_aWeights);
+    motion.m_dSpeed = Speed(aSpeed[4]);
+    const VoiceSound::Source& master = c.m_Sound.m_aSources[iMaster];
+    if (master.m_fTempo != 0.0f)
+        motion.m_dSpeed *= double(c.m_Block.m_fTempo) / double(master.m_fTempo);
+    motion.m_dPositionStart = double(aPosition[0]);
+    motion.m_dPositionEnd = double(aPosition[4]);
+    motion.m_dEnd = double(aEnd[4]);
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    motion.m_bReverse = master.m_bSampler && preset.isSamplerReversed(iMaster) && m_aZones[0][iMaster].IsOn() &&
+                        preset.getGranularData(iMaster, m_aZones[0][iMaster].m_iZone);
+    return motion;
+}
+
+void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
+                                    bool bFirstBlock)
+{
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    ActiveZone* const pZones = m_aZones[iLayer];
+    int iLoops = -1; // the source whose loop holds: the one that there is most of
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!group.m_Members.m_aIn[s] || !pZones[s].IsOn())
+            continue;
+        motion.m_apMarkers[s] = preset.getZoneWarpMarkers(s, pZones[s].m_iZone);
+        if (iLoops == -1 || motion.m_aWeights[s] > motion.m_aWeights[iLoops])
+            iLoops = s;
+    }
+    if (iLoops == -1)
+        return;
+    motion.m_bFirstBlock = bFirstBlock;
+    motion.m_iLoopStart = preset.getZoneLoopStartMarker(iLoops, pZones[iLoops].m_iZone);
+    motion.m_iLoopEnd = preset.getZoneLoopEndMarker(iLoops, pZones[iLoops].m_iZone);
+    motion.m_eLoop = LoopMode(pZones[iLoops].m_pZone->getLoopMode());
+    if (motion.m_eLoop == kLoopSustain && !m_bGate)
+        motion.m_eLoop = kLoopNone;
+
+    float aStart[kQuasarSources], aEnd[kQuasarSources];
+    SourcePlace& place = pZones[group.m_Members.m_iFirst].m_Place;
+    updateUnitSourceTimes(motion, m_fSampleRate, place, aStart, aEnd);
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (group.m_Members.m_aIn[s]) {
+            pZones[s].m_Place = place;
+            pZones[s].m_eLoop = motion.m_eLoop;
+            pZones[s].m_fStartTime = aStart[s];
+            pZones[s].m_fEndTime = aEnd[s];
+        }
+}
+
+// The place of the newest zone is a modulator
+void QuasarVoice::stepPlayheads(const SourceGroup& group)
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!group.m_Members.m_aIn[s])
+            continue;
+        const ActiveZone& zone = m_aZones[m_aZones[1][s].IsOn() ? 1 : 0][s];
+        const float fPlace = zone.IsOn() ? float(std::clamp(zone.m_Place.m_dPlace, 0.0, 1.0)) : 0.0f;
+        if (m_fTime == 0.0f)
+            m_aPlayheads[s].Snap(fPlace);
+        m_aPlayheads[s].SetTarget(fPlace);
+        m_aPlayheads[s].StepBlock(notePoints(kNotePlayheadA + s));
+    }
+}
+
+// Where correction wants a pitch to be, in semitones around the root key
+static float CorrectedPitch(int iMode, float fPitch)
+{
+    const float fOctave = std::round(fPitch / 12.0f) * 12.0f, fFifth = std::round(fPitch / 7.0f) * 7.0f;
+    switch (iMode) {
+    case 0: return 0.0f;
+    case 1: return fOctave;
+    case 2: return fFifth;
+    case 3: return std::abs(fOctave - fPitch) < std::abs(fFifth - fPitch) ? fOctave : fFifth;
+    case 4: return std::round(fPitch);
+    default: return fPitch;
+    }
+}
+
+void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& group)
+{
+    const SourceSet& members = group.m_Members;
+    const VoiceSound& sound = c.m_Sound;
+    bool bResynth = false, bSpectral = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (members.m_aIn[s]) {
+            render(c, s, kSourcePitchVariation, m_aPitchVariation[s]);
+            bResynth |= sound.m_aSources[s].m_bResynth;
+            bSpectral |= sound.m_aSources[s].m_bSpectral;
+        }
+    const int iKeyTrack = sound.m_aSources[members.m_iFirst].m_iKeyTrack;
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
+        for (int k = 0; k < kPoints; ++k) {
+            const ActiveZone& zone = m_aZones[iLayer][members.m_iFirst];
+            m_aLayerNotes[iLayer][k] = sourceNote(zone, iKeyTrack, k, zone.m_fTune);
+            m_aLayerHz[iLayer][k] = sound.NoteHz(m_aLayerNotes[iLayer][k]);
+        }
+    if (!bResynth && !bSpectral)
+        return;
+
+    const WeightPair& weights = sound.m_bLegacyMorph ? group.m_Envelope : group.m_Pitch;
+    float aAmount[kPoints], aSpeed[kPoints];
+    renderMean(c, members, weights.m_End, kSourceCorrection, aAmount);
+    renderMean(c, members, weights.m_End, kSourceCorrectionSpeed, aSpeed);
+    const float fMost =
+        aSpeed[4] == 1.0f ? 1e10f : 16.0f / m_fSampleRate * (1.0f + 127.0f * aSpeed[4] * aSpeed[4] * aSpeed[4]);
+    const bool bLeads =
+        bResynth && members.m_aIn[m_iMasterAdditiveSource] && m_aZones[0][m_iMasterAdditiveSource].IsOn();
+    const int iMaster = bLeads ? m_iMasterAdditiveSource : members.m_iFirst;
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    const bool bCorrect = preset.isDezodArirectionOn(iMaster);
+    const int iMode = preset.getDezodArirectionMode(iMaster);
+
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
+        ActiveZone& master = m_aZones[iLayer][iMaster];
+        if (!master.IsOn())
+            continue;
+        for (int k = 0; k < kPoints; ++k) {
+            const float fWay = 0.25f * float(k);
+            float fPitch = sound.m_bMorphKeepsPitch ? 0.0f : -float(master.m_iRootKey);
+            for (int s = 0; s < kQuasarSources; ++s) {
+                const ActiveZone& zone = m_aZones[iLayer][s];
+                const float fWeight = (1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s];
+                if (!members.m_aIn[s] || !zone.IsOn() || fWeight <= 0.0f)
+                    continue;
+                float fOwn = sound.m_bMorphKeepsPitch ? 0.0f : float(zone.m_iRootKey);
+                if (const Envelope* const pPitch = preset.getZonePitchOffset(s, zone.m_iZone))
+                    fOwn += pPitch->getValueAt(zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime)) *
+                            (bResynth ? m_aPitchVariation[s][k] : 1.0f);
+                fPitch += fWeight * fOwn;
+            }
+            const float fTarget = bCorrect ? aAmount[4] * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
+            if (k > 0) // the first point is the last one of the block before
+                master.m_fCorrection = std::clamp(fTarget, master.m_fCorrection - fMost, master.m_fCorrection + fMost);
+            m_aPitchOffsets[iLayer][k] = fPitch + master.m_fCorrection;
+        }
+    }
+}
+}
