@@ -39,3 +39,31 @@ TEST_CASE("Quasar engine: a sound is tried out at its own speed, and as long as 
         }
     }
 }
+
+TEST_CASE("Quasar engine: a source is as loud on each way through the racks")
+{
+    const struct { char m_aWhat[40]; int m_iRouting; float m_fSend, m_fMainSend; } aCases[] = {
+        { "past them", 0, 0.0f, 0.0f },
+        { "through FX A, then past the main one", 1, 1.0f, 0.0f },
+        { "through FX A and the main one", 1, 1.0f, 1.0f },
+        { "half through FX A", 1, 0.5f, 0.3f },
+        { "through FX D", 7, 1.0f, 0.5f },
+    };
+    float fFirst = 0.0f;
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig rig;
+        rig.m_Preset.Set(kF1On, 0);
+        rig.m_Preset.Set(kSAEfxRot, c.m_iRouting);
+        rig.m_Preset.Set(kAFilMix, c.m_fSend);
+        for (int i = 0; i < 4; ++i)
+            rig.m_Preset.Set(kEfxMastA + i, c.m_fMainSend);
+        rig.NoteOn(60);
+        rig.RunSeconds(1.0f);
+        const float fPeak = rig.Peak(24000);
+        if (fFirst == 0.0f)
+            fFirst = fPeak;
+        CHECK(fPeak > 0.01f);
+        CHECK(std::abs(fPeak / fFirst - 1.0f) < 0.02f);
+    }
+}

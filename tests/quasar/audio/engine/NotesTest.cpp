@@ -1,0 +1,126 @@
+#include "quasar/audio/engine/EngineRig.h"
+#include <doctest/doctest.h>
+#include <sstream>
+
+using namespace QuasarAudioLib2;
+
+// "+60" and "-60" are keys, "+P" and "-P" the pedal. Each has 50 ms, unless "," joins it to the next
+static void Play(EngineRig<>& rig, const std::string& sKeys)
+{
+    std::istringstream keys(sKeys);
+    for (std::string s; keys >> s;) {
+        std::istringstream chord(s);
+        for (std::string sKey; std::getline(chord, sKey, ',');) {
+            const bool bDown = sKey[0] == '+';
+            if (sKey[1] == 'P')
+                rig.Pedal(bDown);
+            else if (bDown)
+                rig.NoteOn(std::stoi(sKey.substr(1)));
+            else
+                rig.NoteOff(std::stoi(sKey.substr(1)));
+        }
+        rig.RunSeconds(0.05f);
+    }
+}
+
+TEST_CASE("Quasar voices: who plays what, by number of voices, play mode and priority")
+{
+    const struct { char m_aWhat[70]; int m_iVoices; int m_iMode; int m_iPriority; char m_aKeys[60]; std::vector<int> m_vNotes; } aCases[] = {
+        { "two notes", 8, kPlayAlways, kPriorityNewest, "+60 +64", { 60, 64 } },
+        { "one is let go", 8, kPlayAlways, kPriorityNewest, "+60 +64 -60", { 64 } },
+        { "the same key twice, let go once", 8, kPlayAlways, kPriorityNewest, "+60 +60 -60", { 60 } },
+        { "the oldest makes room", 2, kPlayAlways, kPriorityNewest, "+60 +64 +67", { 64, 67 } },
+        { "the oldest stay", 2, kPlayAlways, kPriorityOldest, "+60 +64 +67", { 60, 64 } },
+        { "the lowest stay", 2, kPlayAlways, kPriorityLowest, "+67 +64 +60", { 60, 64 } },
+        { "the highest stay", 2, kPlayAlways, kPriorityHighest, "+67 +64 +60", { 64, 67 } },
+        { "mono: the newest", 1, kPlayAlways, kPriorityNewest, "+60 +64", { 64 } },
+        { "mono: back to the key that is held", 1, kPlayAlways, kPriorityNewest, "+60 +64 -64", { 60 } },
+        { "mono: then it ends", 1, kPlayAlways, kPriorityNewest, "+60 +64 -64 -60", {} },
+        { "mono: a key in the background is let go", 1, kPlayAlways, kPriorityNewest, "+60 +64 -60 -64", {} },
+        { "mono: the highest", 1, kPlayAlways, kPriorityHighest, "+64 +60", { 64 } },
+        { "mono legato: the highest", 1, kPlayLegato, kPriorityHighest, "+64 +60 -64", { 60 } },
+        { "mono with retrigger", 1, kPlayRetrigger, kPriorityNewest, "+60 +64", { 64 } },
+        { "mono with retrigger: back", 1, kPlayRetrigger, kPriorityNewest, "+60 +64 -64", { 60 } },
+        { "mono with retrigger: then it ends", 1, kPlayRetrigger, kPriorityNewest, "+60 +64 -64 -60", {} },
+        { "legato: a voice goes over", 4, kPlayLegato, kPriorityNewest, "+60 +P +P +P +P +64", { 64 } },
+        { "legato: a chord has voices of its own", 4, kPlayLegato, kPriorityNewest, "+60,+64,+67", { 60, 64, 67 } },
+        { "the pedal holds", 8, kPlayAlways, kPriorityNewest, "+P +60 -60 +64", { 60, 64 } },
+        { "the pedal lets go of what isn't held", 8, kPlayAlways, kPriorityNewest, "+P +60 +64 -60 -P", { 64 } },
+        { "a key struck again under the pedal", 8, kPlayAlways, kPriorityNewest, "+P +60 -60 +60 -P", { 60 } },
+        { "mono under the pedal: a held key outlives it", 1, kPlayAlways, kPriorityNewest, "+P +60 +64 -64 -P", { 60 } },
+        { "and ends with its key", 1, kPlayAlways, kPriorityNewest, "+P +60 +64 -64 -P -60", {} },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig rig;
+        rig.m_Preset.Set(kNmVoices, c.m_iVoices);
+        rig.m_Preset.Set(kPlayMode, c.m_iMode);
+        rig.m_Preset.Set(kPriority, c.m_iPriority);
+        Play(rig, c.m_aKeys);
+        CHECK(rig.Notes() == c.m_vNotes);
+    }
+}
+
+TEST_CASE("Quasar voices: more notes at once than there are voices, and each of them ends")
+{
+    for (bool bPerSource : { false, true })
+        for (int iMode : { kPlayAlways, kPlayRetrigger, kPlayLegato })
+            for (int iNotes : { 33, 60 }) {
+                CAPTURE(bPerSource);
+                CAPTURE(iMode);
+                CAPTURE(iNotes);
+                EngineRig rig;
+                rig.m_Preset.Set(kPerSrcVc, bPerSource);
+                for (int i = 0; i <= kQuasarSources; ++i) {
+                    rig.m_Preset.Set(kNmVoices + i, 32);
+                    rig.m_Preset.Set(kPlayMode + i, iMode);
+                }
+                rig.m_Preset.Set(kBOn, 1);
+                for (int iRound = 0; iRound < 3; ++iRound) { // the second time while the first one fades
+                    for (int i = 0; i < iNotes; ++i)
+                        rig.NoteOn(30 + i);
+                    rig.Run(2);
+                    CHECK(rig.Notes().size() >= (iMode == kPlayLegato ? 1 : 30)); // legato notes share what is left
+                    CHECK(rig.Notes().back() == 30 + iNotes - 1);
+                    for (int i = 0; i < iNotes; ++i)
+                        rig.NoteOff(30 + i);
+                    rig.Run();
+                    CHECK(rig.Notes().empty());
+                }
+                rig.RunSeconds(2.0f);
+                CHECK(!rig.m_Audio.hasUsedVoices());
+                CHECK(rig.m_Audio.getNumHeldNotes() == 0);
+            }
+}
+
+TEST_CASE("Quasar voices: a note without a zone takes nobody's voice")
+{
+    for (int iVoices : { 1, 2 }) {
+        EngineRig rig;
+        rig.m_Preset.Set(kNmVoices, iVoices);
+        for (const auto& pZone : rig.m_Preset.m_apZones)
+            pZone->m_iHiKey = 100;
+        Play(rig, "+60 +110");
+        CHECK(rig.Notes() == std::vector<int>{ 60 });
+        CHECK(rig.m_Audio.getNumHeldNotes() == 1);
+        Play(rig, "-110 -60");
+        CHECK(rig.Notes().empty());
+    }
+}
+
+TEST_CASE("Quasar voices: a group that may only play so many zones keeps the newest")
+{
+    for (int iLimit : { 1, 2 }) {
+        EngineRig rig;
+        rig.m_Preset.m_apZones[0]->m_pGroup->m_iPolyphony = iLimit;
+        for (int iNote : { 60, 62, 64, 65, 67 }) { // each while the last one's zone fades
+            rig.NoteOn(iNote);
+            rig.Run(2);
+        }
+        std::vector<int> vNotes;
+        for (const QuasarVoice* pVoice : rig.m_Audio.getVoices().usedVoices())
+            if (pVoice->getFirstActiveZoneWithinSource(0) != -1)
+                vNotes.push_back(pVoice->getNote());
+        CHECK(vNotes == (iLimit == 1 ? std::vector<int>{ 67 } : std::vector<int>{ 65, 67 }));
+    }
+}
