@@ -147,14 +147,6 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id, bool bSecond)
     return pStorage ? static_cast<QuasarAudioLib2::ControlSignalCSD*>(pStorage->m_pStorage) : nullptr;
 }
 
-ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
-{
-    ControlSignal* pSignal = getCSParamValue(id, false);
-    if (pSignal)
-        pSignal->m_iParamID = id;
-    return pSignal;
-}
-
 ControlSignal* QuasarPreset::getEffectControlSignal(int id) { return getCSParamValue(QuasarParamID(id)); }
 
 // A member of a bank, if iIndex isn't negative; then down to the depth of a slot, and of a slot of that depth. Without

@@ -356,20 +356,71 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
         *pFloat = fValue;
 }
 
+// Parameters that lie in their own place whatever is being edited: by far the most. The engine asks for some hundred of
+// them in each block.
+class CDirectParams
+{
+public:
+    CDirectParams()
+    {
+        for (int id = 1; id < kCount; ++id) {
+            ParameterInfoRecord const* const p = getParameterInfoRecord(id);
+            const bool bElsewhere =
+                IsZoneParam(id) || IsModSlotParam(id) || isParamCommand(id) || (id >= kALoop && id <= kDLoop) ||
+                (id >= kArpNum && id <= kS4ArpCycleReset && id != kArpSourc) || (id >= kMxyTrig && id <= kMxyLoopE) ||
+                id == kSimplePolyphony || id == kSimpleArpTrig || id == kModSmoth ||
+                effectTypeForLegacyEffectParam(id) != kEffectNone;
+            if (p && !bElsewhere && p->currentSourceBaseID == 0 && !(p->flags & kParamOfModulator) &&
+                p->type <= kParamModulated)
+                m_aTypes[id] = uint8_t(p->type + 1);
+        }
+    }
+    bool Has(int id, ParamType eType) const { return unsigned(id) < kCount && m_aTypes[id] == eType + 1; }
+
+private:
+    static constexpr int kCount = 12314;
+    uint8_t m_aTypes[kCount] = {}; // and one; 0: elsewhere
+};
+
+template <class T> static T* DirectStorage(QuasarPreset& preset, int id, ParamType eType)
+{
+    static const CDirectParams s_Direct;
+    return s_Direct.Has(id, eType) ? static_cast<T*>(preset.QuasarSettings::getParamStorageRecord(id)->m_pStorage)
+                                   : nullptr;
+}
+
+ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
+{
+    ControlSignal* pSignal = DirectStorage<QuasarAudioLib2::ControlSignalCSD>(*this, id, kParamModulated);
+    if (!pSignal)
+        pSignal = getCSParamValue(id, false);
+    if (pSignal && pSignal->m_iParamID != id)
+        pSignal->m_iParamID = id;
+    return pSignal;
+}
+
 int QuasarPreset::getIntParamValue(QuasarParamID id)
 {
+    if (int const* p = DirectStorage<int>(*this, id, kParamInt))
+        return *p;
+    if (bool const* p = DirectStorage<bool>(*this, id, kParamBool))
+        return *p;
     int iValue = 0;
     return getIntParamValue(id, &iValue) ? iValue : 0;
 }
 
 bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 {
+    if (bool const* p = DirectStorage<bool>(*this, id, kParamBool))
+        return *p;
     bool bValue = false;
     return getBoolParamValue(id, &bValue) && bValue;
 }
 
 float QuasarPreset::getFloatParamValue(QuasarParamID id)
 {
+    if (float const* p = DirectStorage<float>(*this, id, kParamFloat))
+        return *p;
     float fValue = 0;
     return getFloatParamValue(id, &fValue) ? fValue : 0;
 }
