@@ -5,6 +5,8 @@
 
 namespace QuasarAudioLib2 {
 
+void ClearBlocks(float* p, int iBlocks) { std::fill_n(p, iBlocks * kQuasarBlock, 0.0f); }
+
 float TunedKeyFollow(QuasarPresetInterface& preset, float fNote)
 {
     const float* const pHz = preset.getNoteFrequencyTable();

@@ -55,6 +55,9 @@ inline void FillPoints(float* pPoints, float fValue)
         pPoints[k] = fValue;
 }
 
+// Not inline: for a length that it knows, the compiler takes an instruction that is slow to begin
+void ClearBlocks(float* p, int iBlocks);
+
 // "Key Follow" and "Key Follow Pitch": 0 at note 60; the second one follows the preset's tuning
 inline float KeyFollow(int iNote) { return float(iNote - 60) / 120.0f; }
 float TunedKeyFollow(QuasarPresetInterface& preset, float fNote);

@@ -120,11 +120,6 @@ void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, Qua
 
 void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
 {
-    // Patterns are modulators, too, so they run without keys. In silence they may rest: the next key starts them, or
-    // the song tells where they are
-    if (block.m_bSilent && !voices.hasKeys())
-        return;
-
     // Time and trigger are those of the first pattern
     QuasarPresetInterface& preset = block.m_Preset;
     const auto trigger = ArpTriggerMode(preset.getArpTrigger(iArp, 0));
@@ -241,6 +236,10 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
 
 void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
 {
+    if (m_Notes.empty() && m_eEvent == kNothing) {
+        m_Place.m_iSounding = -1;
+        return;
+    }
     const int iOctaves =
         int(m_Renderers.m_Octave.getEndValue(block.m_Mods, *block.m_Preset.getArpOctave(iArp), true) * 3 + 1.5f);
     answerEvent(iArp, block, voices, iOctaves);

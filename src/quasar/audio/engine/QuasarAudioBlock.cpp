@@ -71,13 +71,13 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         m_bRunningAtReset = false;
     smoothPitchBend(bJustReset, iMidiMonoMode != 0);
 
-    std::fill_n(pLeft, kQuasarBlock, 0.0f);
-    std::fill_n(pRight, kQuasarBlock, 0.0f);
+    ClearBlocks(pLeft, 1);
+    ClearBlocks(pRight, 1);
     followModulators(block);
     std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
-    const bool bSilent = m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit();
+    const bool bSilent = block.m_bSilent && m_Voices.usedVoices().empty(); // no arpeggiator has played
     if (!bSilent)
-        std::fill_n(m_aBuses, std::size(m_aBuses), 0.0f);
+        ClearBlocks(m_aBuses, 2 * kQuasarRacks);
     m_Voices.process(block);
     stepPlayheads(block);
     followAudio(block, kTapSideChain, pSideLeft, pSideRight);

@@ -239,11 +239,15 @@ void QuasarVoiceManager::updateArpStatus(const EngineBlock& block, bool bSuppres
 
 void QuasarVoiceManager::processArp(const EngineBlock& block)
 {
-    // Number 0 serves the sources that have none of their own
+    // Patterns are modulators, too, so they run without keys. In silence they may rest: the next key starts them, or
+    // the song tells where they are
     const bool bPerSource = block.m_Preset.getIntParamValue(kArpSourc) != 0;
+    if (!block.m_bSilent || hasKeys())
+        for (int k = bPerSource; k <= (bPerSource ? kQuasarSources : 0); ++k)
+            m_aArpeggiators[k].advanceArpSequencers(k, block, *this);
+
+    // Number 0 serves the sources that have none of their own
     bool aSources[kQuasarSources];
-    for (int k = bPerSource; k <= (bPerSource ? kQuasarSources : 0); ++k)
-        m_aArpeggiators[k].advanceArpSequencers(k, block, *this);
     for (int s = 0; s < kQuasarSources; ++s)
         aSources[s] = !m_aArpeggiators[s + 1].isOn();
     m_aArpeggiators[0].process(0, block, *this, aSources);

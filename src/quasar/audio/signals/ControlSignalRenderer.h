@@ -37,11 +37,12 @@ public:
     void getValues(const ModSources& sources, const ControlSignal& signal, float* pPoints, bool bReport = false,
                    bool bMultiply = false)
     {
-        if (!IsSettled(signal))
-            Render(sources, signal, pPoints, bMultiply);
-        else
+        if (IsSettled(signal)) { // and reported when it was
             for (int k = 0; k < kQuasarBlockPoints; ++k)
                 pPoints[k] = signal.m_fValue;
+            return;
+        }
+        Render(sources, signal, pPoints, bMultiply);
         if (bReport)
             sources.m_Preset.setParamModulatedDisplayValue(signal.m_iParamID, pPoints[4]);
     }
@@ -58,7 +59,7 @@ public:
     float getEndValue(const ModSources& sources, const ControlSignal& signal, bool bReport = false,
                       bool bMultiply = false)
     {
-        if (IsSettled(signal) && !bReport)
+        if (IsSettled(signal))
             return signal.m_fValue;
         float aPoints[kQuasarBlockPoints];
         getValues(sources, signal, aPoints, bReport, bMultiply);
