@@ -223,8 +223,23 @@ struct TRun
     float m_fRate;
 };
 
-// Up to kVectors vectors full of channels. A sample waits for the one before; two vectors wait at the same time.
-template <class TCircuit, class V, int kVectors> void RunLanes(const TRun& run)
+// A vector full of channels on its way through a block
+template <class TState, class V> struct TLanes
+{
+    void Glide()
+    {
+        m_At.m_fCutoff += m_Step.m_fCutoff;
+        m_At.m_fResonance += m_Step.m_fResonance;
+        m_At.m_fDrive += m_Step.m_fDrive;
+        m_At.m_fLevel += m_Step.m_fLevel;
+    }
+    TState m_State;
+    TLaneControls<V> m_At, m_Step, m_Target;
+};
+
+// Up to kVectors vectors full of channels. A sample waits for the one before; two vectors wait at
+// the same time. All is inlined, so that the state stays in registers.
+template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(const TRun& run)
 {
     constexpr int kLanes = int(sizeof(V) / sizeof(float)), kAll = kVectors * kLanes;
     using TState = typename TCircuit::template TState<V>;
@@ -243,19 +258,18 @@ template <class TCircuit, class V, int kVectors> void RunLanes(const TRun& run)
         aControls[3][j] = ap[j]->m_reached->m_fLevel;
     }
     const auto load = [](const TRows& row, int g) { return LoadLanes<V>(row + g * kLanes); };
-    TState aState[kVectors];
-    TLaneControls<V> aAt[kVectors], aStep[kVectors], aTarget[kVectors];
+    TLanes<TState, V> aLanes[kVectors];
     for (int g = 0; g < kVectors; ++g) {
         std::array<V, kValues> values;
         for (size_t k = 0; k < kValues; ++k)
             values[k] = load(aValues[k], g);
-        aState[g] = std::bit_cast<TState>(values);
-        aAt[g] = { load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), load(aControls[3], g) };
+        aLanes[g].m_State = std::bit_cast<TState>(values);
+        aLanes[g].m_At = { load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), load(aControls[3], g) };
     }
 
     const auto step = TCircuit::Step(run.m_uMode, run.m_fRate);
     const int iRepeat = run.m_iRepeat, n = run.m_iFrames / run.m_iParts;
-    const float fShare = 1.0f / float(iRepeat), fInvSteps = 1.0f / float(n * iRepeat);
+    const float fShare = 1.0f / float(iRepeat), fInvSteps = 1.0f / float(n);
     for (int p = 0; p < run.m_iParts; ++p) {
         for (int j = 0; j < kAll; ++j) {
             const CCircuitFilter::TSettings& settings = ap[j]->m_parts[p];
@@ -264,43 +278,49 @@ template <class TCircuit, class V, int kVectors> void RunLanes(const TRun& run)
             aControls[2][j] = settings.m_drive;
         }
         for (int g = 0; g < kVectors; ++g) {
-            TLaneControls<V>&at = aAt[g], &to = aTarget[g];
+            TLaneControls<V>&at = aLanes[g].m_At, &to = aLanes[g].m_Target;
             to = TCircuit::Controls(load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), run.m_fRate);
-            aStep[g] = { (to.m_fCutoff - at.m_fCutoff) * fInvSteps, (to.m_fResonance - at.m_fResonance) * fInvSteps,
-                         (to.m_fDrive - at.m_fDrive) * fInvSteps, (to.m_fLevel - at.m_fLevel) * fInvSteps };
+            aLanes[g].m_Step = { (to.m_fCutoff - at.m_fCutoff) * fInvSteps,
+                                 (to.m_fResonance - at.m_fResonance) * fInvSteps,
+                                 (to.m_fDrive - at.m_fDrive) * fInvSteps, (to.m_fLevel - at.m_fLevel) * fInvSteps };
         }
+        TLanes<TState, V> first = aLanes[0], second = aLanes[kVectors - 1]; // no array, so they stay in registers
         for (int i = p * n; i + 3 < (p + 1) * n; i += 4) {
             V aFrames[kVectors][4];
             for (int g = 0; g < kVectors; ++g)
                 LoadFrames(ap + g * kLanes, i, aFrames[g]);
             for (int k = 0; k < 4; ++k) {
-                V aSum[kVectors] = {};
-                for (int r = 0; r < iRepeat; ++r)
-                    for (int g = 0; g < kVectors; ++g) {
-                        aSum[g] += step(aFrames[g][k], aState[g], aAt[g]);
-                        aAt[g].m_fCutoff += aStep[g].m_fCutoff;
-                        aAt[g].m_fResonance += aStep[g].m_fResonance;
-                        aAt[g].m_fDrive += aStep[g].m_fDrive;
-                        aAt[g].m_fLevel += aStep[g].m_fLevel;
-                    }
-                for (int g = 0; g < kVectors; ++g)
-                    aFrames[g][k] = fShare * aSum[g];
+                V vFirst{}, vSecond{};
+                for (int r = 0; r < iRepeat; ++r) {
+                    vFirst += step(aFrames[0][k], first.m_State, first.m_At);
+                    if constexpr (kVectors > 1)
+                        vSecond += step(aFrames[1][k], second.m_State, second.m_At);
+                }
+                first.Glide();
+                if constexpr (kVectors > 1)
+                    second.Glide();
+                aFrames[0][k] = fShare * vFirst;
+                if constexpr (kVectors > 1)
+                    aFrames[1][k] = fShare * vSecond;
             }
             for (int g = 0; g < kVectors; ++g)
                 StoreFrames(ap + g * kLanes, run.m_iCount - g * kLanes, i, aFrames[g]);
         }
+        aLanes[0] = first;
+        if constexpr (kVectors > 1)
+            aLanes[1] = second;
         for (int g = 0; g < kVectors; ++g)
-            aAt[g] = aTarget[g];
+            aLanes[g].m_At = aLanes[g].m_Target;
     }
 
     for (int g = 0; g < kVectors; ++g) {
-        const auto values = std::bit_cast<std::array<V, kValues>>(aState[g]);
+        const auto values = std::bit_cast<std::array<V, kValues>>(aLanes[g].m_State);
         for (size_t k = 0; k < kValues; ++k)
             StoreLanes(aValues[k] + g * kLanes, values[k]);
-        StoreLanes(aControls[0] + g * kLanes, aAt[g].m_fCutoff);
-        StoreLanes(aControls[1] + g * kLanes, aAt[g].m_fResonance);
-        StoreLanes(aControls[2] + g * kLanes, aAt[g].m_fDrive);
-        StoreLanes(aControls[3] + g * kLanes, aAt[g].m_fLevel);
+        StoreLanes(aControls[0] + g * kLanes, aLanes[g].m_At.m_fCutoff);
+        StoreLanes(aControls[1] + g * kLanes, aLanes[g].m_At.m_fResonance);
+        StoreLanes(aControls[2] + g * kLanes, aLanes[g].m_At.m_fDrive);
+        StoreLanes(aControls[3] + g * kLanes, aLanes[g].m_At.m_fLevel);
     }
     for (int j = 0; j < run.m_iCount; ++j) {
         for (size_t k = 0; k < kValues; ++k)

@@ -10,7 +10,7 @@ class CCircuitFilter : public KAFilter
 public:
     struct TSettings
     {
-        float m_note = 69.0f, m_resonance = 0.0f, m_drive = 1.0f;
+        float m_note, m_resonance, m_drive;
     };
 
     void clearHistory() override;
@@ -62,7 +62,7 @@ private:
     ECircuit m_circuit;
     unsigned int m_mode = 0;
     float m_sampleRate = 44100.0f;
-    TSettings m_settings;
+    TSettings m_settings = { 69.0f, 0.0f, 1.0f };
     TControls m_reached;                                // at the end of the last block
     std::array<float, kMaxStateValues> m_state[2] = {}; // of both channels
 };
