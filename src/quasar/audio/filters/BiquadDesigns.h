@@ -8,6 +8,7 @@ struct TBiquadCoeffs
 {
     float b0 = 0.0f, b1 = 0.0f, b2 = 0.0f, a1 = 0.0f, a2 = 0.0f;
 
+    bool operator==(const TBiquadCoeffs&) const = default;
     void LowPass(float fs, float f, float qOrBandwidth, bool useQ);
     void HighPass(float fs, float f, float qOrBandwidth, bool useQ);
     void Notch(float fs, float f, float qOrBandwidth, bool useQ);

@@ -16,6 +16,7 @@ public:
     void setResonance(float resonance) override { m_target.m_index = 4.0f * resonance; }
     void setDrive(float drive) override { m_target.m_feedback = 0.25f * drive; }
     void process(float* buffer, int n) override;
+    void process2(float* a, float* b, int n, KAFilter* partner) override;
 
 private:
     static constexpr int kPeriod = 16; // samples between two values of the envelope
@@ -23,6 +24,9 @@ private:
     {
         float m_step = 0.0f, m_index = 0.0f, m_feedback = 0.0f; // cycles per sample
     };
+
+    float Follow(const float* buffer, int n);
+    template <int kChannels> static void Run(FreqModFilter* const* filters, float* const* buffers, int n);
 
     unsigned int m_mode = 0;
     float m_sampleRate = 44100.0f, m_note = 0.0f;

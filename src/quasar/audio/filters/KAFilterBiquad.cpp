@@ -1,6 +1,7 @@
 #include "quasar/audio/filters/KAFilterBiquad.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace QuasarAudioLib2 {
 
@@ -64,56 +65,92 @@ void KAFilterBiquad::updateFilter(float cutoffHz, float resonance)
     }
 }
 
-void KAFilterBiquad::process(float* buffer, int n)
+// Runs one filter, or two with the same settings, which then share the designs and wait at the same time
+template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters, float* const* buffers, int n)
 {
     if (n < 4)
         return;
     n = std::min(n, 64);
-    const float fLast = buffer[n - 1], fLastButOne = buffer[n - 2];
-
-    const bool bGlide = m_pending;
-    float fCutoff = m_currentCutoff, fResonance = m_currentResonance, fCutoffStep = 0.0f, fResonanceStep = 0.0f;
+    KAFilterBiquad& first = *filters[0];
+    const bool bGlide = first.m_pending;
+    float fCutoff = first.m_currentCutoff, fResonance = first.m_currentResonance, fCutoffStep = 0.0f,
+          fResonanceStep = 0.0f;
     if (bGlide) {
-        const float fReached = std::max(m_targetCutoff, 0.5f * fCutoff);
-        m_pending = fReached > m_targetCutoff; // the fall goes on in the next block
+        const float fReached = std::max(first.m_targetCutoff, 0.5f * fCutoff);
+        first.m_pending = fReached > first.m_targetCutoff; // the fall goes on in the next block
         fCutoffStep = 4.0f * (fReached - fCutoff) / float(n);
-        fResonanceStep = 4.0f * (m_targetResonance - fResonance) / float(n);
-        m_currentCutoff = fReached;
-        m_currentResonance = m_targetResonance;
+        fResonanceStep = 4.0f * (first.m_targetResonance - fResonance) / float(n);
+        first.m_currentCutoff = fReached;
+        first.m_currentResonance = first.m_targetResonance;
     }
 
-    float x1 = m_x1, x2 = m_x2, y1 = m_y1, y2 = m_y2;
+    float x1[kFilters], x2[kFilters], y1[kFilters], y2[kFilters];
+    for (int k = 0; k < kFilters; ++k) {
+        x1[k] = filters[k]->m_x1;
+        x2[k] = filters[k]->m_x2;
+        y1[k] = filters[k]->m_y1;
+        y2[k] = filters[k]->m_y2;
+    }
     for (int i = 0; i + 3 < n; i += 4) {
         if (bGlide && (i == 0 || fCutoffStep != 0.0f || fResonanceStep != 0.0f)) {
-            updateFilter(fCutoff, fResonance);
+            first.updateFilter(fCutoff, fResonance);
             fCutoff += fCutoffStep;
             fResonance += fResonanceStep;
         }
-        const TBiquadCoeffs c = m_c;
-        float afZeros[4]; // apart: only the poles have to wait for the sample before
-        for (int k = 0; k < 4; ++k) {
-            const float x = buffer[i + k];
-            afZeros[k] = c.b0 * x + c.b1 * x1 + c.b2 * x2;
-            x2 = x1;
-            x1 = x;
-        }
-        for (int k = 0; k < 4; ++k) {
-            const float y = (afZeros[k] - c.a2 * y2) - c.a1 * y1;
-            y2 = y1;
-            y1 = y;
-            buffer[i + k] = y;
-        }
+        const TBiquadCoeffs c = first.m_c;
+        float aaZeros[kFilters][4]; // apart: only the poles have to wait for the sample before
+        for (int k = 0; k < kFilters; ++k)
+            for (int j = 0; j < 4; ++j) {
+                const float x = buffers[k][i + j];
+                aaZeros[k][j] = c.b0 * x + c.b1 * x1[k] + c.b2 * x2[k];
+                x2[k] = x1[k];
+                x1[k] = x;
+            }
+        for (int j = 0; j < 4; ++j)
+            for (int k = 0; k < kFilters; ++k) {
+                const float y = (aaZeros[k][j] - c.a2 * y2[k]) - c.a1 * y1[k];
+                y2[k] = y1[k];
+                y1[k] = y;
+                buffers[k][i + j] = y;
+            }
     }
-
     if (fCutoffStep != 0.0f || fResonanceStep != 0.0f)
-        updateFilter(m_currentCutoff, m_currentResonance); // the steps end short of it
+        first.updateFilter(first.m_currentCutoff, first.m_currentResonance); // the steps end short of it
 
-    // What has run away, also into something that is no number, starts again
-    const bool bSound = std::abs(y1) <= 1000.0f && std::abs(y2) <= 1000.0f;
-    m_y1 = bSound ? y1 : 0.0f;
-    m_y2 = bSound ? y2 : 0.0f;
-    m_x1 = std::isfinite(fLast) ? fLast : 0.0f;
-    m_x2 = std::isfinite(fLastButOne) ? fLastButOne : 0.0f;
+    for (int k = 0; k < kFilters; ++k) {
+        // What has run away, also into something that is no number, starts again
+        const bool bSound = std::abs(y1[k]) <= 1000.0f && std::abs(y2[k]) <= 1000.0f;
+        filters[k]->m_y1 = bSound ? y1[k] : 0.0f;
+        filters[k]->m_y2 = bSound ? y2[k] : 0.0f;
+        filters[k]->m_x1 = std::isfinite(x1[k]) ? x1[k] : 0.0f;
+        filters[k]->m_x2 = std::isfinite(x2[k]) ? x2[k] : 0.0f;
+    }
+}
+
+void KAFilterBiquad::process(float* buffer, int n)
+{
+    KAFilterBiquad* const pThis = this;
+    Run<1>(&pThis, &buffer, n);
+}
+
+void KAFilterBiquad::process2(float* a, float* b, int n, KAFilter* partner)
+{
+    KAFilterBiquad& other = static_cast<KAFilterBiquad&>(*partner);
+    const auto settings = [](const KAFilterBiquad& f) {
+        return std::tuple(f.m_mode, f.m_sampleRate, f.m_pending, f.m_currentCutoff, f.m_currentResonance,
+                          f.m_targetCutoff, f.m_targetResonance, f.m_drive);
+    };
+    if (settings(*this) != settings(other) || !(m_pending || m_c == other.m_c)) {
+        KAFilter::process2(a, b, n, partner);
+        return;
+    }
+    KAFilterBiquad* const apFilters[2] = { this, &other };
+    float* const apBuffers[2] = { a, b };
+    Run<2>(apFilters, apBuffers, n);
+    other.m_c = m_c;
+    other.m_pending = m_pending;
+    other.m_currentCutoff = m_currentCutoff;
+    other.m_currentResonance = m_currentResonance;
 }
 
 void KAFilterBiquad::makeLowPassFilter(float fs, float f, float qOrBandwidth, bool useQ)
@@ -199,6 +236,13 @@ void KAFilterBiquadBP::process(float* buffer, int n)
 {
     m_band.process(buffer, n);
     m_peak.process(buffer, n);
+}
+
+void KAFilterBiquadBP::process2(float* a, float* b, int n, KAFilter* partner)
+{
+    KAFilterBiquadBP& other = static_cast<KAFilterBiquadBP&>(*partner);
+    m_band.process2(a, b, n, &other.m_band);
+    m_peak.process2(a, b, n, &other.m_peak);
 }
 
 } // namespace QuasarAudioLib2

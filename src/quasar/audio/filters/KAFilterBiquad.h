@@ -31,6 +31,7 @@ public:
     void setResonance(float resonance) override;
     void setDrive(float drive) override;
     void process(float* buffer, int n) override;
+    void process2(float* a, float* b, int n, KAFilter* partner) override;
 
     void updateFilter(float cutoffHz, float resonance); // the coefficients of the mode, now
 
@@ -49,6 +50,8 @@ public:
     const TBiquadCoeffs& coeffs() const { return m_c; }
 
 private:
+    template <int kFilters> static void Run(KAFilterBiquad* const* filters, float* const* buffers, int n);
+
     unsigned int m_mode = kLowPass;
     float m_sampleRate = 0.0f;
     bool m_pending = true;                                       // a new design at the next block
@@ -70,6 +73,7 @@ public:
     void setResonance(float resonance) override;
     void setDrive(float drive) override;
     void process(float* buffer, int n) override;
+    void process2(float* a, float* b, int n, KAFilter* partner) override;
 
 private:
     KAFilterBiquad m_band{ KAFilterBiquad::kBandPass }, m_peak{ KAFilterBiquad::kPeak };
