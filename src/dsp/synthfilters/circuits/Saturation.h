@@ -16,14 +16,15 @@ template <class V> struct TSaturation
         m_vOver = bNear ? 21.0f * v4 + (1260.0f * v2 + 10395.0f) : Splat<V>(0.9992816f);
         m_vUnder = bNear ? v4 * (v2 + 210.0f) + (4725.0f * v2 + 10395.0f) : vAbs;
     }
-    // Of v times a constant, which costs nothing
+    // Of f v. Both parts are 1 at 0, so that products of many don't grow too large
     TSaturation(V v, float f)
     {
         const float f2 = f * f, f4 = f2 * f2;
         const V vAbs = MaxLanes(v, -v), v2 = v * v, v4 = v2 * v2;
         const auto bNear = vAbs <= 4.373126f / f;
-        m_vOver = bNear ? 21.0f * f4 * v4 + (1260.0f * f2 * v2 + 10395.0f) : Splat<V>(0.9992816f / f);
-        m_vUnder = bNear ? v4 * (f4 * f2 * v2 + 210.0f * f4) + (4725.0f * f2 * v2 + 10395.0f) : vAbs;
+        m_vOver = bNear ? 0.0020202020f * f4 * v4 + (0.12121212f * f2 * v2 + 1.0f) : Splat<V>(0.9992816f / f);
+        m_vUnder =
+            bNear ? v4 * (9.6200096e-5f * f4 * f2 * v2 + 0.020202020f * f4) + (0.45454545f * f2 * v2 + 1.0f) : vAbs;
     }
     V m_vOver, m_vUnder;
 };

@@ -32,18 +32,16 @@ template <class V> struct THardSaturation
     V m_vOver, m_vUnder;
 };
 
-// tanh(f v) / (f v) as a quotient that takes few operations. Without its factor: that is 21 / f^2.
-template <class V, bool bWhole> struct TScaledSaturation
+// tanh(f v) / (f v) as a quotient that takes fewer operations, but lacks the factor 21 / f^2
+template <class V> struct TScaledSaturation
 {
     TScaledSaturation(V v, float f)
     {
-        const float p = 1.0f / (f * f), fUnder = bWhole ? 1.0f / (21.0f * p) : 1.0f;
+        const float p = 1.0f / (f * f);
         const V vAbs = MaxLanes(v, -v), v2 = v * v;
         const auto bNear = vAbs <= 4.373126f / f;
-        m_vOver = bNear ? (v2 + 60.0f * p) * v2 + 495.0f * p * p : Splat<V>(0.9992816f / (f * 21.0f * p * fUnder));
-        m_vUnder = bNear ? ((fUnder * v2 + fUnder * 210.0f * p) * v2 + fUnder * 4725.0f * p * p) * v2 +
-                               fUnder * 10395.0f * p * p * p
-                         : vAbs;
+        m_vOver = bNear ? (v2 + 60.0f * p) * v2 + 495.0f * p * p : Splat<V>(0.9992816f * f / 21.0f);
+        m_vUnder = bNear ? ((v2 + 210.0f * p) * v2 + 4725.0f * p * p) * v2 + 10395.0f * p * p * p : vAbs;
     }
     V m_vOver, m_vUnder;
 };
@@ -53,7 +51,7 @@ template <bool bGritty, class V> auto OutputSaturation(V v)
     if constexpr (bGritty)
         return THardSaturation<V>(2.0f * v - 0.5f);
     else
-        return TScaledSaturation<V, true>(v, 0.06666667f);
+        return TSaturation<V>(v, 0.06666667f);
 }
 
 // Nonlinear state-variable filter in two voicings: gritty, with strong and biased saturation, and smooth. Its damping
@@ -72,7 +70,7 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
 
     V h = s.u * u - s.e1 * s.s1 - s.e2 * s.s2;
     const V b = s.s1 + s.g1 * h, l = s.s2 + s.g2 * b;
-    const TScaledSaturation<V, false> first(h, kScale), second(b, kScale);
+    const TScaledSaturation<V> first(h, kScale), second(b, kScale);
     const auto band = OutputSaturation<bGritty>(b), low = OutputSaturation<bGritty>(l);
     const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = MinLanes(b2 * b2, Splat<V>(1e8f)); // 1, as a share of 1 + n
     const V n1 = 1.0f + n, vDamping = c.m_fResonance * n1 + n;                            // over n1
@@ -81,14 +79,15 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     const V vAll = (n1 * first.m_vUnder) * vUnder2;
     const V vBand = vDamping * (second.m_vUnder * band.m_vOver), vLow = n1 * v2;
     const V vInv = 1.0f / (low.m_vUnder * (vAll + v1 * vBand) + low.m_vOver * (v1 * vLow));
-    const V vu = low.m_vUnder * vAll, ve1 = first.m_vUnder * (low.m_vUnder * vBand + low.m_vOver * vLow),
-            ve2 = low.m_vOver * vAll;
-    h = ((vu * u - ve1 * s.s1) - ve2 * s.s2) * vInv;
+    const V vInput = low.m_vUnder * vAll, vFrom1 = first.m_vUnder * (low.m_vUnder * vBand + low.m_vOver * vLow),
+            vFrom2 = low.m_vOver * vAll;
+    h = ((vInput * u - vFrom1 * s.s1) - vFrom2 * s.s2) * vInv;
     s.g1 = v1 / first.m_vUnder;
     s.g2 = v2 / vUnder2;
-    s.u = vu * vInv;
-    s.e1 = ve1 * vInv;
-    s.e2 = ve2 * vInv;
+    s.u = vInput * vInv;
+    s.e1 = vFrom1 * vInv;
+    s.e2 = vFrom2 * vInv;
+
     const V vRise1 = s.g1 * h, p = s.s1 + vRise1, vRise2 = s.g2 * p, q = s.s2 + vRise2;
     s.s1 = vRise1 + MinLanes(MaxLanes(p, Splat<V>(-kLimit)), Splat<V>(kLimit));
     s.s2 = vRise2 + MinLanes(MaxLanes(q, Splat<V>(-kLimit)), Splat<V>(kLimit));
