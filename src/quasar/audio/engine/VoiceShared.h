@@ -1,8 +1,8 @@
 #pragma once
 #include "framework/ProcData.h"
 #include "platform/AlignedBuffer.h"
+#include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/RetiredZones.h"
-#include "quasar/audio/voice/VoiceSound.h"
 
 class QuasarShellInterface;
 
@@ -20,6 +20,7 @@ struct VoiceShared
 
     QuasarShellInterface* const m_pShell;
     VoiceSound m_Sound; // of the current block
+    XFadeCache m_XFades;
     RetiredZones m_RetiredZones;
 
     // Contexts of all envelope followers: for those that hear 64 frames, and for those that follow a modulator's points

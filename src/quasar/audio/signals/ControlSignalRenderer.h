@@ -50,6 +50,10 @@ public:
     void getStartEndValues(const ModSources& sources, const ControlSignal& signal, float& fStart, float& fEnd,
                            bool bReport = false, bool bMultiply = false)
     {
+        if (IsSettled(signal) && !bReport) {
+            fStart = fEnd = signal.m_fValue;
+            return;
+        }
         float aPoints[kQuasarBlockPoints];
         getValues(sources, signal, aPoints, bReport, bMultiply);
         fStart = aPoints[0];

@@ -70,11 +70,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         shares = morphWeights(c, group.m_Additive, false);
     }
     const bool bAlone = members.m_iCount == 1;
-    const auto Mean = [&](SourceControl eControl) {
-        float aPoints[kPoints];
-        renderMean(c, members, weights.m_End, eControl, aPoints);
-        return Ends(aPoints);
-    };
+    const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights.m_End, eControl); };
     // Of all members together, each with the level of its source; a single one has its own. Also what each adds to it
     const auto Gain = [&](SourceControl eVolume, bool VoiceSound::Source::*pIsOn, MorphWeights& parts) {
         ValuePair sum;

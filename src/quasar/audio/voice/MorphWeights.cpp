@@ -3,13 +3,6 @@
 
 namespace QuasarAudioLib2 {
 
-MorphWeights MorphWeights::only(int iSource)
-{
-    MorphWeights weights;
-    weights[iSource] = 1.0f;
-    return weights;
-}
-
 MorphWeights MorphWeights::onLine(float fPlace, int iLine)
 {
     MorphWeights weights;

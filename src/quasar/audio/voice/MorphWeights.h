@@ -9,7 +9,6 @@ struct MorphWeights
 {
     float m_a[kQuasarSources] = {};
 
-    static MorphWeights only(int iSource);
     static MorphWeights onLine(float fPlace, int iLine); // iLine: 0 from A to B, 1 from C to D, 2 from A to D
     static MorphWeights onPad(float fX, float fY);       // A at the top left, B right of it, C and D below
     void curve();                                        // louder in between
@@ -21,6 +20,10 @@ struct MorphWeights
     float operator[](int i) const { return m_a[i]; }
 };
 
+inline constexpr MorphWeights kOnlySource[kQuasarSources] = {
+    { { 1, 0, 0, 0 } }, { { 0, 1, 0, 0 } }, { { 0, 0, 1, 0 } }, { { 0, 0, 0, 1 } }
+};
+
 struct WeightPair // at the start and at the end of a block
 {
     MorphWeights m_Start, m_End;
@@ -29,6 +32,22 @@ struct WeightPair // at the start and at the end of a block
 
 // Levels of sources that aren't morphed, but sound at the same time
 MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved);
+// The same for many voices, most of which are at one place
+class XFadeCache
+{
+public:
+    void reset() { m_fX = -1.0f; }
+    const MorphWeights& get(const VoiceSound& sound, float fX, float fY, bool bCurved)
+    {
+        if (fX != m_fX || fY != m_fY)
+            m_Weights = XFadeWeights(sound, m_fX = fX, m_fY = fY, bCurved);
+        return m_Weights;
+    }
+
+private:
+    float m_fX = -1.0f, m_fY = -1.0f;
+    MorphWeights m_Weights;
+};
 // Of a source outside of the line that others are morphed on
 inline float LevelOutsideLine(bool bCurved) { return bCurved ? 0.70710677f : 0.5f; }
 }

@@ -73,24 +73,6 @@ void QuasarVoice::resetRenderers()
         renderer.reset();
 }
 
-void QuasarVoice::render(const Context& c, int iSource, SourceControl eControl, float* pPoints, bool bMultiply)
-{
-    m_aSourceRenderers[iSource][eControl].getValues(c.m_Mods, *c.m_Sound.m_aSources[iSource].m_apControls[eControl],
-                                                    pPoints, m_bDisplayed, bMultiply);
-}
-
-void QuasarVoice::render(const Context& c, VoiceControl eControl, float* pPoints, bool bMultiply)
-{
-    m_aRenderers[eControl].getValues(c.m_Mods, *c.m_Sound.m_apControls[eControl], pPoints, m_bDisplayed, bMultiply);
-}
-
-ValuePair QuasarVoice::render(const Context& c, VoiceControl eControl)
-{
-    float aPoints[kQuasarBlockPoints];
-    render(c, eControl, aPoints);
-    return { aPoints[0], aPoints[4] };
-}
-
 void QuasarVoice::renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
                              SourceControl eControl, float* pPoints)
 {
@@ -111,12 +93,19 @@ void QuasarVoice::renderMean(const Context& c, const SourceSet& members, const M
     }
 }
 
-float QuasarVoice::Glide::At(float fTime) const
+ValuePair QuasarVoice::renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
+                                  SourceControl eControl)
 {
-    if (fTime >= m_fToTime)
-        return m_fTo;
-    return fTime <= m_fFromTime ? m_fFrom
-                                : m_fFrom + (m_fTo - m_fFrom) * (fTime - m_fFromTime) / (m_fToTime - m_fFromTime);
+    if (members.m_iCount == 1) {
+        ValuePair v;
+        m_aSourceRenderers[members.m_iFirst][eControl].getStartEndValues(
+            c.m_Mods, *c.m_Sound.m_aSources[members.m_iFirst].m_apControls[eControl], v.m_fStart, v.m_fEnd,
+            m_bDisplayed);
+        return v;
+    }
+    float aPoints[kQuasarBlockPoints];
+    renderMean(c, members, weights, eControl, aPoints);
+    return { aPoints[0], aPoints[4] };
 }
 
 // Controllers

@@ -103,7 +103,14 @@ private:
     // A value on its way to another, over the time of the note
     struct Glide
     {
-        float At(float fTime) const;
+        float At(float fTime) const
+        {
+            if (fTime >= m_fToTime)
+                return m_fTo;
+            return fTime <= m_fFromTime
+                       ? m_fFrom
+                       : m_fFrom + (m_fTo - m_fFrom) * (fTime - m_fFromTime) / (m_fToTime - m_fFromTime);
+        }
         float m_fFromTime = 0.0f, m_fFrom = 0.0f, m_fToTime = 0.0f, m_fTo = 0.0f;
     };
 
@@ -176,12 +183,27 @@ private:
         return float(kQuasarBlock) / (0.005f * m_fSampleRate);
     } // in a block, of a fade to nothing
     void resetRenderers();
-    void render(const Context& c, int iSource, SourceControl eControl, float* pPoints, bool bMultiply = false);
-    void render(const Context& c, VoiceControl eControl, float* pPoints, bool bMultiply = false);
-    ValuePair render(const Context& c, VoiceControl eControl);
+    void render(const Context& c, int iSource, SourceControl eControl, float* pPoints, bool bMultiply = false)
+    {
+        m_aSourceRenderers[iSource][eControl].getValues(c.m_Mods, *c.m_Sound.m_aSources[iSource].m_apControls[eControl],
+                                                        pPoints, m_bDisplayed, bMultiply);
+    }
+    void render(const Context& c, VoiceControl eControl, float* pPoints, bool bMultiply = false)
+    {
+        m_aRenderers[eControl].getValues(c.m_Mods, *c.m_Sound.m_apControls[eControl], pPoints, m_bDisplayed, bMultiply);
+    }
+    ValuePair render(const Context& c, VoiceControl eControl)
+    {
+        ValuePair v;
+        m_aRenderers[eControl].getStartEndValues(c.m_Mods, *c.m_Sound.m_apControls[eControl], v.m_fStart, v.m_fEnd,
+                                                 m_bDisplayed);
+        return v;
+    }
     // The weighted mean of what the members have
     void renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights, SourceControl eControl,
                     float* pPoints);
+    ValuePair renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
+                         SourceControl eControl);
     float* notePoints(int eProperty) { return m_apModValues[kModNoteProperty] + eProperty * kQuasarBlockPoints; }
 
     // VoiceNotes.cpp
@@ -201,12 +223,12 @@ private:
     void stepControllers(const Context& c);
     void advanceModulators(const Context& c);
     void computePitch(const Context& c);
-    template <class F> void forFollowers(const Context& c, F&& call);
     void followModulators(const Context& c);
-    void followBus(const Context& c, int iTap, int iBus);
+    void followBus(const Context& c, int iTap, int iBus); // iTap: sources A to D, then the main filters
 
     // VoiceSources.cpp
     void processSources(const EngineBlock& block, float* pScratch);
+    void processAlone(const Context& c, int iSource, ValuePair level);
     void processMorphed(const Context& c, SourceGroup& group);
     WeightPair morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const;
     void processGroup(const Context& c, SourceGroup& group);
@@ -251,9 +273,10 @@ private:
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;
     float m_fPitchOffset = 0.0f, m_fPanOffset = 0.0f;
     float m_fTime = 0.0f;
-    Glide m_Pitch;           // notes
-    Glide m_Fade;            // of a voice that was killed
-    float m_fKeyBend = 0.0f; // of this key alone; semitones
+    Glide m_Pitch;                                        // notes
+    Glide m_Fade;                                         // of a voice that was killed
+    float m_fKeyBend = 0.0f;                              // of this key alone; semitones
+    float m_fFollowedHz = 0.0f, m_fTunedKeyFollow = 0.0f; // what "Key Follow Pitch" is at a frequency
     int m_iMasterAdditiveSource = 0;
 
     ActiveZone m_aZones[kLayers][kQuasarSources];
@@ -269,7 +292,6 @@ private:
     PresetSequencer m_aSequencers[kQuasarModulators];
     std::deque<PresetFollower> m_Followers; // kQuasarModulators; they can't be moved
     float m_aTapLevels[6][kQuasarBlockPoints] = {};
-    bool m_aTapMeasured[6] = {}; // in this block
     ControlSignalRenderer m_aSourceRenderers[kQuasarSources][kNumSourceControls], m_aRenderers[kNumVoiceControls];
     LinearRamp m_aPlayheads[kQuasarSources];
 

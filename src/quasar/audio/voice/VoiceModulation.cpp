@@ -1,15 +1,19 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
-#include <cmath>
-#include <utility>
+#include <bit>
 
 // The modulators of a note, and its pitch. All that follows in a block reads their points
 
 namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
-static constexpr int kFirstGlobalTap = 6; // followers hear sources, main filters, and from here on the engine
+
+template <class F> static void ForBits(unsigned uBits, F&& call)
+{
+    for (; uBits; uBits &= uBits - 1)
+        call(std::countr_zero(uBits));
+}
 
 // Where each note has a channel of its own, controllers of the base channel move all of them
 void QuasarVoice::stepControllers(const Context& c)
@@ -55,37 +59,38 @@ void QuasarVoice::advanceModulators(const Context& c)
     std::copy_n(block.NoteProperty(kNotePolyphony), kPoints, notePoints(kNotePolyphony));
     stepControllers(c);
 
-    // Those that no note restarts run in the engine
-    const auto Advance = [&](ModType eType, int i, int iTrigger, auto&& advance) {
+    // Those that no note restarts run in the engine; the editor shows all
+    const auto Advance = [&](ModType eType, int i, auto&& getTrigger, auto&& advance) {
+        if (!m_bDisplayed && !sound.m_Use.isUsed(eType, i))
+            return;
         float* const pPoints = m_apModValues[eType] + i * kPoints;
-        if (iTrigger == 1)
+        if ((preset.*getTrigger)(i) == 1)
             std::copy_n(block.m_ppModValues[eType] + i * kPoints, kPoints, pPoints);
         else
             advance(pPoints);
     };
     for (int i = 0; i < sound.m_iMsegs; ++i)
-        Advance(kModMseg, i, preset.getMsegTrigger(i),
+        Advance(kModMseg, i, &QuasarPresetInterface::getMsegTrigger,
                 [&](float* p) { m_aMsegs[i].advance(c.m_Mods, i, block.m_fTempo, p); });
     for (int i = 0; i < sound.m_iSequencers; ++i)
-        Advance(kModSequencer, i, preset.getSeqTrigger(i), [&](float* p) {
+        Advance(kModSequencer, i, &QuasarPresetInterface::getSeqTrigger, [&](float* p) {
             m_aSequencers[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
                                      m_bDisplayed && i == sound.m_iShownSequencer, p);
         });
     for (int i = 0; i < sound.m_iAhdsrs; ++i)
-        Advance(kModAhdsr, i, preset.getAhdsrTrigger(i), [&](float* p) {
+        Advance(kModAhdsr, i, &QuasarPresetInterface::getAhdsrTrigger, [&](float* p) {
             m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p);
         });
     for (int i = 0; i < sound.m_iLfos; ++i)
-        Advance(kModLfo, i, preset.getLfoTrigger(i), [&](float* p) {
+        Advance(kModLfo, i, &QuasarPresetInterface::getLfoTrigger, [&](float* p) {
             m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
                                m_bDisplayed && i == sound.m_iShownLfo, p, block.m_Random);
         });
 
-    std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
-    forFollowers(c, [&](int i, int iTap) {
-        if (iTap < kFirstGlobalTap)
+    for (unsigned uFollowers : sound.m_aFollowers)
+        ForBits(uFollowers, [&](int i) {
             m_Followers[size_t(i)].readParams(c.m_Mods, i, m_bDisplayed && i == sound.m_iShownFollower);
-    });
+        });
 }
 
 void QuasarVoice::computePitch(const Context& c)
@@ -101,61 +106,49 @@ void QuasarVoice::computePitch(const Context& c)
     if (m_bKeyDown)
         m_fKeyBend = std::clamp(24.0f * (preset.getPolyPitchBend(m_iNote) - 0.5f), fFrom - fMost, fFrom + fMost);
     const int iSlot = m_iSource + 1; // 0: all sources
-    const float fUp = 2.0f * float(preset.getIntParamValue(kPbUp + iSlot));
-    const float fDown = -2.0f * float(preset.getIntParamValue(kPbDown + iSlot)); // its range is below 0
+    const float fUp = 2.0f * float(c.m_Sound.m_aBendsUp[iSlot]);
+    const float fDown = -2.0f * float(c.m_Sound.m_aBendsDown[iSlot]); // its range is below 0
     const float* const pCommon = block.CommonBend();
     const float* const pOwn = block.BendOf(m_iChannel);
     const float fOwnRange = 2.0f * float(block.BendRangeOf(m_iChannel));
 
-    int iNote = -1;
-    float fTuned = 0.0f;
     for (int k = 0; k < kPoints; ++k) {
         m_aTune[k] = 2.0f * (aFine[k] - 0.5f) + 96.0f * (aCoarse[k] - 0.5f);
         m_aKey[k] = m_Pitch.At(m_fTime + 16.0f * float(k) / m_fSampleRate) + m_aTune[k];
         m_aBentKey[k] = m_aKey[k] + fFrom + 0.25f * float(k) * (m_fKeyBend - fFrom) +
                         pCommon[k] * (pCommon[k] > 0.0f ? fUp : fDown) + pOwn[k] * fOwnRange;
 
-        const int iNearest = int(m_aKey[k] + 0.5f);
-        if (iNearest != iNote || k == 0) {
-            iNote = iNearest;
-            fTuned = TunedKeyFollow(preset, float(iNote));
+        const int iNote = int(m_aKey[k] + 0.5f);
+        const float fHz = c.m_Sound.m_pNoteHz[std::clamp(iNote, 0, 127)];
+        if (fHz != m_fFollowedHz) { // rarely
+            m_fFollowedHz = fHz;
+            m_fTunedKeyFollow = TunedKeyFollow(preset, float(iNote));
         }
         notePoints(kNoteKeyFollow)[k] = KeyFollow(iNote);
-        notePoints(kNoteKeyFollowPitch)[k] = fTuned;
+        notePoints(kNoteKeyFollowPitch)[k] = m_fTunedKeyFollow;
     }
 }
 
 // Envelope followers
 
-// Calls with each that is used, and with what it hears; below 0: another modulator
-template <class F> void QuasarVoice::forFollowers(const Context& c, F&& call)
-{
-    QuasarPresetInterface& preset = c.m_Block.m_Preset;
-    for (int i = 0; i < c.m_Sound.m_iFollowers; ++i)
-        if (preset.isEnvFollowerInUse(i))
-            call(i, preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1);
-}
-
 void QuasarVoice::followModulators(const Context& c)
 {
-    forFollowers(c, [&](int i, int iTap) {
-        if (iTap < 0)
-            m_Followers[size_t(i)].followModulator(c.m_Mods, i, m_apModValues[kModEnvFollower] + i * kPoints);
+    ForBits(c.m_Sound.m_aFollowers[VoiceSound::kHearsModulators], [&](int i) {
+        m_Followers[size_t(i)].followModulator(c.m_Mods, i, m_apModValues[kModEnvFollower] + i * kPoints);
     });
 }
 
 void QuasarVoice::followBus(const Context& c, int iTap, int iBus)
 {
-    forFollowers(c, [&](int i, int iHeard) {
-        if (iHeard != iTap)
-            return;
-        const float* const pLeft = isFilled(iBus) ? Left(iBus) : nullptr;
-        const float* const pRight = pLeft && !m_bMono ? Right(iBus) : pLeft;
+    const unsigned uFollowers = c.m_Sound.m_aFollowers[iTap];
+    if (!uFollowers)
+        return;
+    const float* const pLeft = isFilled(iBus) ? Left(iBus) : nullptr;
+    const float* const pRight = pLeft && !m_bMono ? Right(iBus) : pLeft;
+    ForBits(uFollowers, [&](int i) {
         m_Followers[size_t(i)].followAudio(pLeft, pRight, m_apModValues[kModEnvFollower] + i * kPoints);
-        if (std::exchange(m_aTapMeasured[iTap], true))
-            return;
-        m_aTapLevels[iTap][0] = m_aTapLevels[iTap][4];
-        EnvelopeFollowerBlock::MeasureLevels(pLeft, pRight, m_aTapLevels[iTap] + 1);
     });
+    m_aTapLevels[iTap][0] = m_aTapLevels[iTap][4];
+    EnvelopeFollowerBlock::MeasureLevels(pLeft, pRight, m_aTapLevels[iTap] + 1);
 }
 }

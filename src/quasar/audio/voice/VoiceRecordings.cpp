@@ -25,20 +25,17 @@ SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
 {
     const int iMaster = group.m_Members.m_iFirst;
     const MorphWeights& weights = group.m_Envelope.m_End;
-    float aSpeed[kPoints], aPosition[kPoints], aEnd[kPoints];
-    renderMean(c, group.m_Members, weights, kSourceSpeed, aSpeed);
-    renderMean(c, group.m_Members, weights, kSourcePosition, aPosition);
-    renderMean(c, group.m_Members, weights, kSourceEnd, aEnd);
+    const ValuePair position = renderMean(c, group.m_Members, weights, kSourcePosition);
 
     SourceMotion motion;
     std::copy_n(weights.m_a, kQuasarSources, motion.m_aWeights);
-    motion.m_dSpeed = Speed(aSpeed[4]);
+    motion.m_dSpeed = Speed(renderMean(c, group.m_Members, weights, kSourceSpeed).m_fEnd);
     const VoiceSound::Source& master = c.m_Sound.m_aSources[iMaster];
     if (master.m_fTempo != 0.0f)
         motion.m_dSpeed *= double(c.m_Block.m_fTempo) / double(master.m_fTempo);
-    motion.m_dPositionStart = double(aPosition[0]);
-    motion.m_dPositionEnd = double(aPosition[4]);
-    motion.m_dEnd = double(aEnd[4]);
+    motion.m_dPositionStart = double(position.m_fStart);
+    motion.m_dPositionEnd = double(position.m_fEnd);
+    motion.m_dEnd = double(renderMean(c, group.m_Members, weights, kSourceEnd).m_fEnd);
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     motion.m_bReverse = master.m_bSampler && preset.isSamplerReversed(iMaster) && m_aZones[0][iMaster].IsOn() &&
                         preset.getGranularData(iMaster, m_aZones[0][iMaster].m_iZone);
@@ -130,11 +127,9 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
         return;
 
     const WeightPair& weights = sound.m_bLegacyMorph ? group.m_Envelope : group.m_Pitch;
-    float aAmount[kPoints], aSpeed[kPoints];
-    renderMean(c, members, weights.m_End, kSourceCorrection, aAmount);
-    renderMean(c, members, weights.m_End, kSourceCorrectionSpeed, aSpeed);
-    const float fMost =
-        aSpeed[4] == 1.0f ? 1e10f : 16.0f / m_fSampleRate * (1.0f + 127.0f * aSpeed[4] * aSpeed[4] * aSpeed[4]);
+    const float fAmount = renderMean(c, members, weights.m_End, kSourceCorrection).m_fEnd;
+    const float fSpeed = renderMean(c, members, weights.m_End, kSourceCorrectionSpeed).m_fEnd;
+    const float fMost = fSpeed == 1.0f ? 1e10f : 16.0f / m_fSampleRate * (1.0f + 127.0f * fSpeed * fSpeed * fSpeed);
     const bool bLeads =
         bResynth && members.m_aIn[m_iMasterAdditiveSource] && m_aZones[0][m_iMasterAdditiveSource].IsOn();
     const int iMaster = bLeads ? m_iMasterAdditiveSource : members.m_iFirst;
@@ -160,7 +155,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
                             (bResynth ? m_aPitchVariation[s][k] : 1.0f);
                 fPitch += fWeight * fOwn;
             }
-            const float fTarget = bCorrect ? aAmount[4] * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
+            const float fTarget = bCorrect ? fAmount * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
             if (k > 0) // the first point is the last one of the block before
                 master.m_fCorrection = std::clamp(fTarget, master.m_fCorrection - fMost, master.m_fCorrection + fMost);
             m_aPitchOffsets[iLayer][k] = fPitch + master.m_fCorrection;

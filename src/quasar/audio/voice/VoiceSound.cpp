@@ -78,7 +78,27 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     m_iAhdsrs = Count(kAhdNum);
     m_iMsegs = Count(kMsgNum);
     m_iSequencers = Count(kSeqNum);
-    m_iFollowers = Count(kEfNum);
+    for (int i = 0; i <= kQuasarSources; ++i) {
+        m_aBendsUp[i] = preset.getIntParamValue(kPbUp + i);
+        m_aBendsDown[i] = preset.getIntParamValue(kPbDown + i);
+    }
+
+    m_Use.clear();
+    for (const ControlSignal* pSignal : m_apControls)
+        m_Use.add(preset, *pSignal);
+    for (const Source& source : m_aSources)
+        for (const ControlSignal* pSignal : source.m_apControls)
+            if (source.m_bOn && pSignal)
+                m_Use.add(preset, *pSignal);
+    std::fill_n(m_aFollowers, std::size(m_aFollowers), 0u);
+    for (int i = 0, iCount = Count(kEfNum); i < iCount; ++i) {
+        if (!preset.isEnvFollowerInUse(i))
+            continue;
+        m_Use.add(preset, kModEnvFollower, i);
+        const int iHeard = preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1;
+        if (iHeard < kHearsModulators) // the engine has the others
+            m_aFollowers[iHeard < 0 ? int(kHearsModulators) : iHeard] |= 1u << i;
+    }
     m_iShownLfo = preset.getIntParamValue(kLfoCur);
     m_iShownAhdsr = preset.getIntParamValue(kAhdCur);
     m_iShownSequencer = preset.getIntParamValue(kSeqCur);

@@ -1,14 +1,13 @@
 #pragma once
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/sources/analog/VAVoice.h"
-
-class QuasarPresetInterface;
+#include "quasar/audio/voice/ModulatorUse.h"
 
 namespace QuasarAudioLib2 {
-class ControlSignal;
 
 // Controls that each voice renders for itself, since it has modulators of its own. Another element adds its controls
-// here and their parameters in VoiceSound.cpp; voices then have renderers for them.
+// here and their parameters in VoiceSound.cpp; voices then have renderers for them, and run the modulators that they
+// need.
 enum SourceControl : int {
     kSourceVolume,
     kSourcePan,
@@ -100,8 +99,13 @@ struct VoiceSound
     int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
     bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
     bool m_bClipFilters;
-    int m_aFilterSends[2]; // 0: "FX Main", then A to D
-    int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers, m_iFollowers;
+    int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
+    ModulatorUse m_Use;                                                   // by all controls
+    int m_aBendsUp[kQuasarSources + 1], m_aBendsDown[kQuasarSources + 1]; // semitones: of all sources, then of each
+    int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers;
+    // A bit for each follower that is used, by what it hears: sources A to D, main filters, other modulators
+    static constexpr int kHearsModulators = 6;
+    unsigned m_aFollowers[kHearsModulators + 1];
     int m_iShownLfo, m_iShownAhdsr, m_iShownSequencer, m_iShownFollower; // in the editor
 };
 }

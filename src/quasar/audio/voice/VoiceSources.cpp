@@ -13,8 +13,11 @@ static constexpr float kLevelOfMany = 6.0f; // makes up for levels that are shar
 
 void QuasarVoice::processSources(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, float* pScratch)
 {
-    if (iVoices)
-        ppVoices[0]->m_Shared.m_Sound.Read(block.m_Preset);
+    if (!iVoices)
+        return;
+    VoiceShared& shared = ppVoices[0]->m_Shared;
+    shared.m_Sound.Read(block.m_Preset);
+    shared.m_XFades.reset();
     for (int i = 0; i < iVoices; ++i)
         ppVoices[i]->processSources(block, pScratch + i * kVoiceScratch);
 }
@@ -48,28 +51,30 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
         processMorphed(c, morphed);
     if (!bAlone)
         return;
-    WeightPair levels;
     if (morphed.m_Members.m_iCount) {
-        levels.m_Start.m_a[0] = LevelOutsideLine(block.m_bEqualPowerXFade);
-        std::fill_n(levels.m_Start.m_a, kQuasarSources, levels.m_Start.m_a[0]);
-        levels.m_End = levels.m_Start;
-    } else {
-        const ValuePair x = render(c, kMorphAllX), y = render(c, kMorphAllY);
-        levels.m_End = XFadeWeights(sound, x.m_fEnd, y.m_fEnd, block.m_bEqualPowerXFade);
-        levels.m_Start = x.m_fStart == x.m_fEnd && y.m_fStart == y.m_fEnd
-                             ? levels.m_End
-                             : XFadeWeights(sound, x.m_fStart, y.m_fStart, block.m_bEqualPowerXFade);
+        const float fLevel = LevelOutsideLine(block.m_bEqualPowerXFade);
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (aAlone[s])
+                processAlone(c, s, { fLevel, fLevel });
+        return;
     }
-    for (int s = 0; s < kQuasarSources; ++s) {
-        if (!aAlone[s])
-            continue;
-        SourceGroup group;
-        group.m_Members.Add(s);
-        group.m_Level = levels[s] * kLevelOfMany;
-        group.m_Envelope.m_Start = group.m_Envelope.m_End = MorphWeights::only(s);
-        group.m_Pitch = group.m_Envelope;
-        processGroup(c, group);
-    }
+    const ValuePair x = render(c, kMorphAllX), y = render(c, kMorphAllY);
+    const auto Level = [&](int s, float fX, float fY) {
+        return m_Shared.m_XFades.get(sound, fX, fY, block.m_bEqualPowerXFade)[s];
+    };
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (aAlone[s])
+            processAlone(c, s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) });
+}
+
+void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
+{
+    SourceGroup group;
+    group.m_Members.Add(iSource);
+    group.m_Level = level * kLevelOfMany;
+    group.m_Envelope = { kOnlySource[iSource], kOnlySource[iSource] };
+    group.m_Pitch = group.m_Envelope;
+    processGroup(c, group);
 }
 
 // All that are morphed are rendered as one source, whose settings lie between theirs. Elements may have places of their
@@ -117,12 +122,11 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
         if (group.m_Members.m_aIn[s])
             advanceZoneFades(s);
 
-    float aSend[kPoints];
-    renderMean(c, group.m_Members, group.m_Envelope.m_End, kSourceSend, aSend);
-    if (bPlays)
-        routeSum(c.m_Sound.m_aSources[iMaster].m_iRouting, { aSend[0], aSend[4] });
+    const ValuePair send = renderMean(c, group.m_Members, group.m_Envelope.m_End, kSourceSend);
     meter(2 + iMaster, kBusSum);
     followBus(c, iMaster, kBusSum);
+    if (bPlays)
+        routeSum(c.m_Sound.m_aSources[iMaster].m_iRouting, send);
 }
 
 // Seconds until a source begins
@@ -155,9 +159,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
             bRecordings |= source.HasRecording();
         }
 
-    float aWait[kPoints];
-    renderMean(c, members, weights, kSourceWait, aWait);
-    const bool bBefore = m_fTime < WaitSeconds(aWait[4], c.m_Block.m_fTempo);
+    const float fWait = renderMean(c, members, weights, kSourceWait).m_fEnd;
+    const bool bBefore = m_fTime < WaitSeconds(fWait, c.m_Block.m_fTempo);
     const SourceMotion motion = bRecordings ? readMotion(c, group) : SourceMotion();
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {

@@ -1,0 +1,28 @@
+#pragma once
+#include "quasar/audio/signals/ControlSignal.h"
+
+class QuasarPresetInterface;
+
+namespace QuasarAudioLib2 {
+
+// Which modulators are heard at all: most sounds have some that are routed to nothing. Counts what modulates depths and
+// other modulators, too.
+class ModulatorUse
+{
+public:
+    void clear() { *this = {}; }
+    void add(QuasarPresetInterface& preset, const ControlSignal& signal) // a parameter's, not a depth
+    {
+        if (signal.m_uNumModulators)
+            AddSlots(preset, signal);
+    }
+    void add(QuasarPresetInterface& preset, int iType, int i);
+    bool isUsed(ModType eType, int i) const { return m_aUsed[eType] >> i & 1; }
+
+private:
+    void AddSlots(QuasarPresetInterface& preset, const ControlSignal& signal);
+    void Add(QuasarPresetInterface& preset, const ModSlot& slot);
+
+    uint64_t m_aUsed[kNumModTypes] = {}; // a bit for each modulator
+};
+}
