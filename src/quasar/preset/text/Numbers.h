@@ -1,0 +1,33 @@
+#pragma once
+#include <charconv>
+#include <string>
+#include <string_view>
+
+// Numbers in texts, with a point in every country
+namespace QuasarSharedLib2 {
+
+inline std::string_view skipBlanks(std::string_view s)
+{
+    const size_t u = s.find_first_not_of(" \t");
+    return u == s.npos ? std::string_view() : s.substr(u);
+}
+
+// Takes the number that the text begins with off it; blanks before it and a "+" don't matter. False: there is none
+template <class T> bool takeNumber(std::string_view& sText, T& value)
+{
+    std::string_view s = skipBlanks(sText);
+    if (s.size() > 1 && s[0] == '+' && s[1] != '-')
+        s.remove_prefix(1);
+    const auto result = std::from_chars(s.data(), s.data() + s.size(), value);
+    if (result.ec != std::errc())
+        return false;
+    sText = s.substr(size_t(result.ptr - s.data()));
+    return true;
+}
+
+inline void appendNumber(std::string& s, double d, int iDecimals)
+{
+    char a[400]; // the largest double has 309 digits
+    s.append(a, std::to_chars(a, a + sizeof a, d, std::chars_format::fixed, iDecimals).ptr);
+}
+}

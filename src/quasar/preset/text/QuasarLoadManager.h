@@ -1,0 +1,139 @@
+#pragma once
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAsset.h"
+#include "quasar/preset/text/QuasarPresetSummary.h"
+#include "quasar/preset/text/QuasarSettingsLoader.h"
+
+class QuasarSystemFeatures;
+
+namespace QuasarSharedLib2 {
+
+enum QuasarLoadError : int {
+    kLoadOK,
+    kLoadDamagedChunk,
+    kLoadNoFile,
+    kLoadNoPreset, // the header or the version is missing
+    kLoadBadText,  // something is missing further down
+    kLoadTooNew,
+    kLoadNotCleared
+};
+
+enum QuasarLoadMode : int {
+    kLoadModeZone,
+    kLoadModeSource,
+    kLoadModeModulator,
+    kLoadModeArpeggiator,
+    kLoadModeEffect,
+    kLoadModeEffectRack,
+    kLoadModePresetFile,
+    kLoadModeHostFile,
+    kLoadModeHostPatch,
+    kLoadModeHostProject
+};
+
+enum QuasarLoadFlags : uint32_t {
+    kLoadFlagHost1 = 0x1,        // from the host's flag 0x01
+    kLoadFlagHost40 = 0x2,       // 0x40
+    kLoadFlagFromHost = 0x4,     // which knows that it loads
+    kLoadFlagHost20 = 0x8,       // 0x20
+    kLoadFlagRandomizer = 0x10,
+    kLoadFlagUpdating = 0x20,    // 0x100: progress says so
+    kLoadFlagParameters = 0x40,  // only some parameters: an undo step
+    kLoadFlagDataLocation = 0x80 // bare names of samples are looked for there first
+};
+
+// Reads one preset, or a part of one: line by line, each read naming the parameter that it expects. Where another one
+// stands, the parameter gets its default and the line waits for the next read. Old texts are translated on the way.
+class QuasarLoadManager
+{
+public:
+    typedef QuasarAudioLib2::WarpPoints WarpPoints;
+
+    QuasarLoadManager(std::string const& sPath, QuasarPreset* pPreset, QuasarLoadMode eMode, uint32_t uFlags,
+                      __KolxDictionary* pDictionary = nullptr);
+    ~QuasarLoadManager();
+    QuasarLoadManager(QuasarLoadManager const&) = delete;
+    QuasarLoadManager& operator=(QuasarLoadManager const&) = delete;
+
+    static QuasarLoadMode settingsContextAndFlagsToLoadModeAndFlags(int iContext, int64_t iHostFlags, bool bSongLoading,
+                                                                    std::string const& sPath, uint32_t& uFlags);
+    static uint32_t defaultFlagsForMode(QuasarLoadMode eMode);
+
+    // First initialise; what was read is only touched when it answers kLoadOK. Then the sections; finalise in any case
+    QuasarLoadError initialise(QuasarSettingsLoader& text);
+    void finalise(QuasarLoadError eError);
+
+    QuasarPreset& getPreset() const { return *m_pPreset; }
+    QuasarSettingsLoader& getText() const { return *m_pText; }
+    QuasarPresetSummary const& getSummary() const { return m_Summary; }
+    int getVersion() const { return m_iVersion; } // kPresetVersion for all but whole presets
+    QuasarLoadMode getMode() const { return m_eMode; }
+    bool hasFlag(QuasarLoadFlags eFlag) const { return m_uFlags & eFlag; }
+    uint32_t getZPMMode() const { return m_uZPMMode; }
+    std::string const& getDocumentPath() const { return m_sDocumentPath; }
+    __KolxDictionary* getDictionary() const { return m_pDictionary; }
+    bool getQsaFileBuffer(QuasarAudioLib2::FileIO& io, int iSource, int iZone) const; // false: it has no file here
+
+    std::vector<AudioAssetRef> m_vAssets; // stay alive until the end
+
+    // --- Lines: LoadLines.cpp. With a key, that one is expected; otherwise the parameter's
+    bool readSection(QVR_SECTION_ID eID);
+    bool readString(std::string& sLine);
+    std::string getNextCSNameInPreset(); // of a modulated value; else empty, and the line is skipped
+    bool readBoolValue(bool& b, std::string_view sKey) { return readBoolParamValue(b, QuasarParamID(0), sKey, false); }
+    bool readIntValue(int& i, std::string_view sKey) { return readIntParamValue(i, QuasarParamID(0), sKey, false); }
+    bool readFloatValue(float& f, std::string_view sKey)
+    {
+        return readFloatParamValue(f, QuasarParamID(0), sKey, false);
+    }
+    bool readStringValue(std::string& s, std::string_view sKey)
+    {
+        return readStringParamValue(s, QuasarParamID(0), sKey, false);
+    }
+    // False only without defaults; then the value stays as it was
+    bool readBoolParamValue(bool& b, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
+    bool readIntParamValue(int& i, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
+    bool readUIntParamValue(uint32_t& u, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
+    bool readFloatParamValue(float& f, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
+    bool readStringParamValue(std::string& s, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
+    bool readPathParamValue(std::string& sPath, QuasarParamID id, std::string_view sKey = {});
+    bool readAndVerifySummaryFlag(QVR_CAPABILITY_KEY eKey); // true: the line was there
+
+    std::string_view getParamName(QuasarParamID id) const; // its key in this text
+    static bool paramNameMatches(std::string_view sExpected, std::string_view sFound);
+    bool isDeprecatedParam(std::string_view sKey); // and skips it
+
+    // --- Values of several lines: LoadSignals.cpp
+    void readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey = {});
+    int notePropertyType(int iID, bool& bBipolarAftertouch, bool& bPolyAftertouch, bool bBipolar, int iVersion) const;
+    void handleLegacyBipolarAftertouch(ControlSignal& signal, int iSlot, int iVersion);
+    // False, and the curve as it was, when numbers are missing or a point has more values than this curve's
+    bool readEnvelope(Envelope& envelope);
+    bool readWarpPoints(WarpPoints& points);
+    void readStepSeqData(int iSeq);
+    void readArpStepData(ArpStep* pSteps, int iCount, bool bFromSequencer);
+
+    // --- Where files are now: LoadPaths.cpp
+    std::string convertSamplePath(std::string const& sPath, bool bImpulseResponse) const;
+    std::string findAudioFile(std::string const& sPath, bool bImpulseResponse, bool bInstrument) const;
+    std::string convertLibraryPath(std::string const& sPath, bool bBundle) const;
+    std::string legacyLibraryFilename(std::string const& sPath, QuasarParamID id) const;
+    float dBAdjustmentForLegacyWaveNoise(std::string const& sPath) const;
+
+private:
+    template <class T, class Parse> bool readParam(T& value, QuasarParamID id, std::string_view sKey, Parse&& parse);
+    void readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing);
+
+    QuasarPreset* const m_pPreset;
+    QuasarSettingsLoader* m_pText = nullptr;
+    QuasarSystemFeatures* m_pFeatures = nullptr;
+    __KolxDictionary* const m_pDictionary;
+    QuasarPresetSummary m_Summary;
+    int m_iVersion = -1;
+    std::string m_sDocumentPath;
+    const QuasarLoadMode m_eMode;
+    uint32_t m_uFlags;
+    uint32_t m_uZPMMode = 0;
+};
+}

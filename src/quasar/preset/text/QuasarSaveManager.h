@@ -1,0 +1,132 @@
+#pragma once
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAsset.h"
+#include "quasar/preset/text/SectionNames.h"
+#include <set>
+
+class QuasarSystemFeatures;
+
+namespace QuasarSharedLib2 {
+
+struct QuasarSavedFile;
+
+enum QuasarSaveMode : int {
+    kSaveModeZone,
+    kSaveModeSource,
+    kSaveModeModulator,
+    kSaveModeArpeggiator,
+    kSaveModeEffect,
+    kSaveModeEffectRack,
+    kSaveModePresetFile,
+    kSaveModeHostFile,    // the host saves: one file,
+    kSaveModeHostPatch,   // a patch,
+    kSaveModeHostProject, // a project folder,
+    kSaveModeHostData     // or whatever else
+};
+
+enum QuasarSaveFlags : uint32_t {
+    kSaveFlagEmbedFiles = 0x1,        // files may go to the host in memory
+    kSaveFlagEmbedAnalysisOnly = 0x2, // analysis files do, in front of the text; samples stay
+    kSaveFlagLinkSamples = 0x4,
+    kSaveFlagKeepAnalysisInPlace = 0x8,
+    kSaveFlagPreventOverwrite = 0x10,
+    kSaveFlagKeepReferences = 0x20, // the preset goes on using the files that it had
+    kSaveFlagCopySamples = 0x40,
+    kSaveFlagIncludeFactoryAssets = 0x80,
+    kSaveFlagNamedDataFolder = 0x100,
+    kSaveFlagStampAuthor = 0x200,
+    kSaveFlagNewEnvFollowers = 0x400, // set when the preset needs it
+    kSaveFlagUseZoneSampleName = 0x800,
+    kSaveFlagFactory = 0x1000,
+    kSaveFlagFactoryFolder = 0x2000,
+    kSaveFlagValidate = 0x4000,
+    kSaveFlagSampleInstrument = 0x8000,
+    kSaveFlagConvertSamples = 0x10000
+};
+
+// Writes one preset, or a part of one, as text, and the files that it uses. Made, written to, finalised and thrown
+// away, all on one thread.
+class QuasarSaveManager
+{
+public:
+    typedef QuasarAudioLib2::WarpPoints WarpPoints;
+
+    QuasarSaveManager(std::string const& sPath, QuasarPreset* pPreset, QuasarSaveMode eMode, uint32_t uFlags);
+    ~QuasarSaveManager();
+
+    static QuasarSaveMode settingsContextToSaveModeAndFlags(int iContext, uint32_t& uFlags);
+    static uint32_t defaultFlagsForMode(QuasarSaveMode eMode);
+
+    QuasarPreset& getPreset() const { return *m_pPreset; }
+    QuasarSaveMode getMode() const { return m_eMode; }
+    bool hasFlag(QuasarSaveFlags eFlag) const { return m_uFlags & eFlag; }
+    uint32_t getZPMMode() const { return m_uZPMMode; }
+    std::string const& getPresetPath() const { return m_sPresetPath; }
+    std::string const& getSaveName() const { return m_sSaveName; }
+    std::string const& getCategoryDir() const { return m_sCategoryDir; }
+
+    // --- Lines: SaveLines.cpp. A section ends where the next one begins
+    void pushSection(QVR_SECTION_ID eID);
+    void saveString(std::string_view sLine);
+    void saveBoolValue(std::string_view sKey, bool b) { saveStringValue(sKey, b ? "1" : "0"); }
+    void saveIntValue(std::string_view sKey, int i);
+    void saveUIntValue(std::string_view sKey, uint32_t u);
+    void saveFloatValue(std::string_view sKey, float f, int iDecimals);
+    void saveStringValue(std::string_view sKey, std::string_view sValue); // line breaks become blanks
+    void saveSummaryFlag(QVR_CAPABILITY_KEY eKey, bool b) { saveBoolValue(capabilityName(eKey), b); }
+    void saveBoolParamValue(QuasarParamID id, bool b) { saveBoolValue(keyOf(id), b); }
+    void saveIntParamValue(QuasarParamID id, int i) { saveIntValue(keyOf(id), i); }
+    void saveUIntParamValue(QuasarParamID id, uint32_t u) { saveUIntValue(keyOf(id), u); }
+    void saveFloatParamValue(QuasarParamID id, float f, int iDecimals);
+    void saveStringParamValue(QuasarParamID id, std::string_view s) { saveStringValue(keyOf(id), s); }
+
+    // --- Values of several lines: SaveSignals.cpp
+    void saveControlSignal(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation);
+    void saveControlSignalParam(QuasarParamID id, ControlSignal& signal, bool bModulation)
+    {
+        saveControlSignal(keyOf(id), signal, 0, bModulation);
+    }
+    void saveEnvelope(std::string_view sKey, Envelope const& envelope);
+    void saveEnvelopeParam(QuasarParamID id, Envelope const& envelope) { saveEnvelope(keyOf(id), envelope); }
+    void saveWarpPoints(std::string_view sKey, WarpPoints const& points);
+    void saveWarpPointsParam(QuasarParamID id, WarpPoints const& points) { saveWarpPoints(keyOf(id), points); }
+    void saveStepSeqData(int iSeq);
+    void saveArpStepData(ArpStep const* pSteps, int iCount);
+
+    // --- Files that the preset uses: SavedFiles.cpp. Index -1 and zone 0 belong to the source itself. An effect's
+    // are a rack and a slot
+    std::shared_ptr<QuasarSavedFile> computeSavedFile(int iFirst, int iSecond, bool bZone, AudioAssetRef const& asset,
+                                                      std::string const& sOrigin, std::string const& sZoneName,
+                                                      std::string const& sRememberedName);
+    std::shared_ptr<QuasarSavedFile> getSavedFile(int iFirst, int iSecond, bool bZone) const;
+    bool saveFile(QuasarSavedFile& file); // false: it couldn't be written
+    void addWarning(std::string const& sWarning);
+    std::vector<std::string> const& getWarnings() const { return m_vWarnings; }
+
+    // --- The end. What was saved goes to the output: the chunk with files in memory, if any, then the text. False
+    // when something is missing from it
+    bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
+    std::string const& getText() const { return m_sText; }
+
+private:
+    static std::string_view keyOf(QuasarParamID id);
+    void beginLine(std::string_view sKey);
+    void endLine() { m_sText += "\r\n"; }
+
+    QuasarPreset* const m_pPreset;
+    QuasarSystemFeatures* m_pFeatures = nullptr;
+    const QuasarSaveMode m_eMode;
+    uint32_t m_uFlags;
+    uint32_t m_uZPMMode = 0;
+    std::string m_sPresetPath, m_sSaveName, m_sDataDir, m_sCategoryDir, m_sLibraryDir;
+    bool m_bNameFromTime = false;
+    bool m_bValid = true;
+
+    std::string m_sText;
+    std::vector<std::shared_ptr<QuasarSavedFile>> m_aZoneFiles[kQuasarSources]; // 0: the source's own
+    std::shared_ptr<QuasarSavedFile> m_aEffectFiles[kQuasarRacks][kQuasarRackSlots];
+    std::set<std::string> m_SavedTargets;
+    std::vector<std::string> m_vWarnings;
+};
+}

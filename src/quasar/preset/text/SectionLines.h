@@ -1,0 +1,40 @@
+#pragma once
+#include "quasar/preset/text/QuasarLoadManager.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
+
+namespace QuasarSharedLib2 {
+
+// The lines of a section, in one place for saving and loading:
+//
+//     static void AhdsrLines(SectionLines& text, AhdsrSettings& ahdsr)
+//     {
+//         text.line(kAhdTrig, ahdsr.Trig);
+//         if (text.hasSince(122))
+//             text.line(kAhdSync, ahdsr.Sync);
+//         text.line(kAhdAttck, ahdsr.Attck);
+//     }
+//
+// A line that is missing gives the parameter its default.
+class SectionLines
+{
+public:
+    SectionLines(QuasarSaveManager& saver, bool bModulation) : m_pSaver(&saver), m_bModulation(bModulation) {}
+    explicit SectionLines(QuasarLoadManager& loader) : m_pLoader(&loader) {}
+
+    bool isLoading() const { return m_pLoader; }
+    bool hasSince(int iVersion) const { return !m_pLoader || m_pLoader->getVersion() >= iVersion; }
+
+    void line(QuasarParamID id, bool& b);
+    void line(QuasarParamID id, int& i);
+    void line(QuasarParamID id, uint32_t& u);
+    void line(QuasarParamID id, float& f, int iDecimals = 3);
+    void line(QuasarParamID id, std::string& s);
+    void line(QuasarParamID id, ControlSignal& signal);
+    void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
+
+private:
+    QuasarSaveManager* const m_pSaver = nullptr;
+    QuasarLoadManager* const m_pLoader = nullptr;
+    const bool m_bModulation = false;
+};
+}
