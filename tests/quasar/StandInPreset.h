@@ -76,6 +76,15 @@ public:
     QuasarAudioLib2::Envelope* getMmpEnvelopes() override { return m_aMaps; }
     bool isPerSourceVoiceMode() override { return getBoolParamValue(kPerSrcVc); }
     bool isSourceOn(int iSource) override { return getBoolParamValue(kAOn + iSource); }
+    bool isSourceFilterOn(int iSource, int iFilter) override
+    {
+        return getBoolParamValue(kAF1On + iSource + 4 * iFilter);
+    }
+    int getSourceFilterType(int iSource, int iFilter) override
+    {
+        return getIntParamValue(kAF1Type + iSource + 4 * iFilter);
+    }
+    int getSourceFilterVersion(int, int) override { return 1; }
     float getPolyPitchBend(int iNote) override { return getFloatParamValue(kPolPB000 + iNote); }
     void setParamModulatedDisplayValue(int id, float fValue) override { Find(id)->m_fShown = fValue; }
 

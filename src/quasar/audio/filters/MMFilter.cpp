@@ -305,6 +305,8 @@ void MMFilter::processTogether(std::span<const TJob> jobs)
         MMFilter& filter = *job.m_filter;
         if (job.m_points < 2 || job.m_points > kMostParts + 1)
             continue;
+        if (filter.m_type < 0 && !filter.m_fadeIn)
+            filter.SetType(job.m_settings, Point(job, 0));
         if (filter.m_type >= 0 && filter.IsNew(job.m_settings))
             filter.Switch(job);
         else if (filter.m_type < 0 || !filter.m_models->Current().m_circuit)

@@ -21,7 +21,7 @@ struct TMMFilterSettings
 class MMFilter
 {
 public:
-    explicit MMFilter(float fs);
+    explicit MMFilter(float fs = 44100.0f);
     MMFilter(const MMFilter&) = delete;
     MMFilter& operator=(const MMFilter&) = delete;
     ~MMFilter();

@@ -4,7 +4,19 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr int kFrames = 64, kFilters = 3;
+static constexpr int kFrames = 64;
+
+void SourceFilters::TSettings::Read(QuasarPresetInterface& preset, int source)
+{
+    m_parallel = preset.isSourceFilterParallel(source);
+    for (int f = 0; f < kFilters; ++f) {
+        m_on[f] = preset.isSourceFilterOn(source, f);
+        if (m_on[f])
+            m_filters[f] = { preset.getSourceFilterType(source, f), preset.getLegBtRed(),
+                             preset.getSourceFilterVersion(source, f), !preset.isMobixFilterOversamplingOff(),
+                             preset.isSourceFilterFat(source, f) ? kSaturationFat : kSaturationDefault };
+    }
+}
 
 void SourceFilters::reset(float fs)
 {
@@ -12,24 +24,18 @@ void SourceFilters::reset(float fs)
         filter.reset(fs);
 }
 
-void SourceFilters::processTogether(QuasarPresetInterface& preset, std::span<const TJob> jobs)
+void SourceFilters::processTogether(std::span<const TJob> jobs)
 {
     constexpr size_t kMost = 16;
     for (; jobs.size() > kMost; jobs = jobs.subspan(kMost))
-        processTogether(preset, jobs.first(kMost));
+        processTogether(jobs.first(kMost));
 
-    const bool bTruncate = preset.getLegBtRed(), bOversample = !preset.isMobixFilterOversamplingOff();
-    float aaaWork[kMost][2][kFrames], aaaInput[kMost][2][kFrames]; // of sources whose filters lie side by side
-    int aiOn[kMost];                                               // how many do; 0: one after the other
+    // Filters that lie side by side hear the same input, and their mean is what comes out
+    float aaaInput[kMost][2][kFrames], aaaWork[kMost][2][kFrames];
     for (size_t i = 0; i < jobs.size(); ++i) {
         const TJob& job = jobs[i];
-        aiOn[i] = 0;
-        if (!preset.isSourceFilterParallel(job.m_source))
-            continue;
-        for (int f = 0; f < kFilters; ++f)
-            aiOn[i] += preset.isSourceFilterOn(job.m_source, f);
         float* const apBuffers[2] = { job.m_left, job.m_right };
-        for (int c = 0; c < 2 && apBuffers[c] && aiOn[i]; ++c) {
+        for (int c = 0; c < 2 && apBuffers[c] && job.m_settings->m_parallel && job.m_settings->IsOn(); ++c) {
             std::copy_n(apBuffers[c], kFrames, aaaInput[i][c]);
             std::fill_n(apBuffers[c], kFrames, 0.0f);
         }
@@ -41,7 +47,7 @@ void SourceFilters::processTogether(QuasarPresetInterface& preset, std::span<con
         size_t auJob[kMost], uCount = 0;
         for (size_t i = 0; i < jobs.size(); ++i) {
             const TJob& job = jobs[i];
-            if (!preset.isSourceFilterOn(job.m_source, f))
+            if (!job.m_settings->m_on[f])
                 continue;
             const TControls& c = job.m_controls[f];
             auto& points = aaaPoints[uCount];
@@ -49,27 +55,30 @@ void SourceFilters::processTogether(QuasarPresetInterface& preset, std::span<con
             std::fill_n(points[1], 2, c.m_resonance);
             std::fill_n(points[2], 2, c.m_drive);
             float *pLeft = job.m_left, *pRight = job.m_right;
-            if (aiOn[i]) {
+            if (job.m_settings->m_parallel) {
                 std::copy_n(aaaInput[i][0], kFrames, pLeft = aaaWork[i][0]);
                 if (pRight)
                     std::copy_n(aaaInput[i][1], kFrames, pRight = aaaWork[i][1]);
             }
-            const TMMFilterSettings settings = { preset.getSourceFilterType(job.m_source, f), bTruncate,
-                                                 preset.getSourceFilterVersion(job.m_source, f), bOversample,
-                                                 preset.isSourceFilterFat(job.m_source, f) ? kSaturationFat
-                                                                                           : kSaturationDefault };
-            aFilters[uCount] = {
-                &job.m_filters->m_filters[f], settings, 2, points[0], points[1], points[2], pLeft, pRight
-            };
+            aFilters[uCount] = { &job.m_filters->m_filters[f],
+                                 job.m_settings->m_filters[f],
+                                 2,
+                                 points[0],
+                                 points[1],
+                                 points[2],
+                                 pLeft,
+                                 pRight };
             auJob[uCount++] = i;
         }
         MMFilter::processTogether({ aFilters, uCount });
         for (size_t k = 0; k < uCount; ++k) {
             const size_t i = auJob[k];
+            const TSettings& settings = *jobs[i].m_settings;
+            const float fShare = 1.0f / float(settings.m_on[0] + settings.m_on[1] + settings.m_on[2]);
             float* const apBuffers[2] = { jobs[i].m_left, jobs[i].m_right };
-            for (int c = 0; c < 2 && apBuffers[c] && aiOn[i]; ++c)
+            for (int c = 0; c < 2 && apBuffers[c] && settings.m_parallel; ++c)
                 for (int j = 0; j < kFrames; ++j)
-                    apBuffers[c][j] += aaaWork[i][c][j] / float(aiOn[i]);
+                    apBuffers[c][j] += fShare * aaaWork[i][c][j];
         }
     }
 }

@@ -9,9 +9,16 @@ namespace QuasarAudioLib2 {
 class SourceFilters
 {
 public:
-    explicit SourceFilters(float fs) : m_filters{ MMFilter(fs), MMFilter(fs), MMFilter(fs) } {}
-    void reset(float fs);
+    static constexpr int kFilters = 3;
 
+    struct TSettings // of a source, the same for all voices
+    {
+        void Read(QuasarPresetInterface& preset, int source); // 0 to 3
+        bool IsOn() const { return m_on[0] || m_on[1] || m_on[2]; }
+
+        bool m_on[kFilters] = {}, m_parallel = false;
+        TMMFilterSettings m_filters[kFilters];
+    };
     struct TControls
     {
         float m_cutoff = 1.0f, m_resonance = 0.0f, m_drive = 0.0f; // at the end of the block, 0 to 1
@@ -19,15 +26,17 @@ public:
     struct TJob
     {
         SourceFilters* m_filters;
-        int m_source;            // 0 to 3
-        TControls m_controls[3]; // only of filters that are on
-        float *m_left, *m_right; // 64 frames in place; right null: mono
+        const TSettings* m_settings;
+        TControls m_controls[kFilters]; // of filters that are on
+        float *m_left, *m_right;        // 64 frames in place; right null: mono
     };
-    // Sources and voices that are ready at the same time share lanes: four stereo sources cost as much as one
-    static void processTogether(QuasarPresetInterface& preset, std::span<const TJob> jobs);
+    // Sources that are ready at the same time share lanes: four stereo ones cost as much as one
+    static void processTogether(std::span<const TJob> jobs);
+
+    void reset(float fs);
 
 private:
-    MMFilter m_filters[3];
+    MMFilter m_filters[kFilters];
 };
 
 } // namespace QuasarAudioLib2

@@ -30,6 +30,7 @@ void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInte
     m_Pitch = { .m_fFrom = 60.0f, .m_fTo = 60.0f };
     m_iDelay = 0;
     m_uLate = 0;
+    resetFilters();
 
     const float fPoint = 16.0f / fSampleRate;
     for (auto& aRows : m_aControllers)

@@ -163,7 +163,7 @@ private:
         bool m_bStereo = false; // their sum; else only its left side is there
         ValuePair m_Level = { 1.0f, 1.0f };
         WeightPair m_Envelope, m_Pitch; // by which settings are combined
-        MorphPlace m_Additive;
+        MorphPlace m_Additive, m_Formant;
     };
 
     enum Bus {
@@ -249,6 +249,11 @@ private:
     void stepPlayheads(const SourceGroup& group);
     void computeRecordingPitch(const Context& c, const SourceGroup& group);
 
+    // VoiceFilters.cpp
+    void resetFilters();
+    void filterSources(const Context& c, const SourceGroup& group);
+    static void runMainFilter(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, int iFilter);
+
     // VoiceOutput.cpp
     void beforeFilter1(const Context& c);
     void beforeFilter2(const Context& c);
@@ -298,6 +303,10 @@ private:
     // The sources. What is added for other elements: an object for each layer, made with the voice, that renders all
     // four; it is reset in activateZones and runs in processElements
     VAVoice m_Analog;
+
+    SourceFilters m_aSourceFilters[kQuasarSources];
+    MMFilter m_aMainFilters[2];
+    bool m_aFilterRings[2] = {}; // it still sounds when nothing comes in
 
     // This block
     float* m_pScratch = nullptr;

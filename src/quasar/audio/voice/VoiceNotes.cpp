@@ -51,6 +51,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_iMasterAdditiveSource = std::max(m_iMasterAdditiveSource, 0);
 
     resetRenderers();
+    resetFilters();
     std::fill_n(m_aLfos, kQuasarModulators, PresetLfo());
     std::fill_n(m_aAhdsrs, kQuasarModulators, PresetAhdsr());
     std::fill_n(m_aSequencers, kQuasarModulators, PresetSequencer());

@@ -48,11 +48,12 @@ void QuasarVoice::meter(int iMeter, int iBus)
 
 void QuasarVoice::processMainFilters(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices)
 {
-    // The filters themselves belong between these: the first one of all voices at once, then the second one
     for (int i = 0; i < iVoices; ++i)
         ppVoices[i]->beforeFilter1(Context(block, *ppVoices[i]));
+    runMainFilter(block, ppVoices, iVoices, 0);
     for (int i = 0; i < iVoices; ++i)
         ppVoices[i]->beforeFilter2(Context(block, *ppVoices[i]));
+    runMainFilter(block, ppVoices, iVoices, 1);
 }
 
 void QuasarVoice::beforeFilter1(const Context& c)

@@ -8,10 +8,12 @@ namespace QuasarAudioLib2 {
 static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
     kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,   kAAdPVar, kAPCorAm,
     kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun, kANsLp,   kANsHp,
+    kAF1Cut,  kAF1Res, kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,
 };
 static constexpr QuasarParamID kVoiceParams[kNumVoiceControls] = {
-    kAmp,      kPan,     kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,  kMorTimeX,
-    kMorTimeY, kMorAddX, kMorAddY, kMorSpecX, kMorSpecY, kMorFiltX, kMorFiltY, kMorPtchX, kMorPtchY,
+    kAmp,      kPan,      kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,
+    kMorTimeX, kMorTimeY, kMorAddX, kMorAddY,  kMorSpecX, kMorSpecY, kMorFiltX, kMorFiltY, kMorPtchX,
+    kMorPtchY, kF1Cut,    kF1Res,   kF1Drive,  kF2Cut,    kF2Res,    kF2Drive,
 };
 
 NoiseTable VoiceSound::ReadNoise(QuasarPresetInterface& preset, int iSource)
@@ -40,9 +42,13 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     source.m_iRouting = preset.getSourceEffectRouting(s);
     source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
 
-    for (int i = 0; i < kNumSourceControls; ++i)
-        source.m_apControls[i] =
-            i < kVAVolume || source.IsAnalog() ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
+    source.m_Filters.Read(preset, s);
+    for (int i = 0; i < kNumSourceControls; ++i) {
+        const bool bUsed = i < kVAVolume             ? true
+                           : i < kSourceFilterCutoff ? source.IsAnalog()
+                                                     : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
+        source.m_apControls[i] = bUsed ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
+    }
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
         source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);
@@ -69,6 +75,14 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     m_bMonoRecordings =
         preset.isMobixMonoVoices() && std::any_of(std::begin(m_aSources), std::end(m_aSources),
                                                   [](const Source& s) { return s.m_bOn && !s.m_bSampler; });
+    for (int i = 0; i < 2; ++i) {
+        MainFilter& filter = m_aMainFilters[i];
+        filter.m_bOn = preset.getBoolParamValue(i ? kF2On : kF1On);
+        if (filter.m_bOn)
+            filter.m_Settings = { preset.getIntParamValue(i ? kF2Type : kF1Type), preset.getLegBtRed(),
+                                  preset.getIntParamValue(i ? kF2Ver : kF1Ver), !preset.isMobixFilterOversamplingOff(),
+                                  preset.getBoolParamValue(i ? kF2Fat : kF1Fat) ? kSaturationFat : kSaturationDefault };
+    }
     m_bClipFilters = preset.getLegClip();
     for (int i = 0; i < 2; ++i)
         m_aFilterSends[i] = std::clamp(preset.getFilterEffectRouting(i), 0, kQuasarRacks - 1);

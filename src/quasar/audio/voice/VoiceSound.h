@@ -1,5 +1,6 @@
 #pragma once
 #include "quasar/ParamIDs.h"
+#include "quasar/audio/filters/SourceFilters.h"
 #include "quasar/audio/sources/analog/VAVoice.h"
 #include "quasar/audio/voice/ModulatorUse.h"
 
@@ -31,7 +32,8 @@ enum SourceControl : int {
     kNoiseTune,
     kNoiseHighCut,
     kNoiseLowCut,
-    kNumSourceControls
+    kSourceFilterCutoff, // of the first filter, then its resonance and drive; those of the others follow
+    kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
 
 enum VoiceControl : int {
@@ -54,7 +56,8 @@ enum VoiceControl : int {
     kMorphFormantY,
     kMorphPitchX,
     kMorphPitchY,
-    kNumVoiceControls
+    kMainFilterCutoff, // as above
+    kNumVoiceControls = kMainFilterCutoff + 3 * 2
 };
 
 // Numbers of "Morph"
@@ -78,6 +81,7 @@ struct VoiceSound
         VAVoice::Spread m_Spread;
         bool m_bWide;
         NoiseTable m_Noise;
+        SourceFilters::TSettings m_Filters;
 
         bool HasRecording() const { return m_bAdditive | m_bSpectral | m_bGranular; }
         bool IsAnalog() const { return m_bVA | m_bNoise; }
@@ -98,6 +102,12 @@ struct VoiceSound
     MorphMode m_eMorph;
     int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
     bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
+    struct MainFilter
+    {
+        bool m_bOn = false;
+        TMMFilterSettings m_Settings;
+    };
+    MainFilter m_aMainFilters[2];
     bool m_bClipFilters;
     int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
     ModulatorUse m_Use;                                                   // by all controls

@@ -1,5 +1,6 @@
 #include "../engine/EngineRig.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
+#include <complex>
 #include <doctest/doctest.h>
 
 using namespace QuasarAudioLib2;
@@ -278,4 +279,49 @@ TEST_CASE("Quasar voice: modulators move what they are routed to")
         rig.Run(400);
         CHECK(std::abs(rig.Hz(200 * kQuasarBlock) / NoteHz(69.0f + 24.0f * c.m_fValue) - 1.0f) < 0.01f);
     }
+}
+
+TEST_CASE("Quasar voice: main filters and those of sources")
+{
+    constexpr int k24dB = 7, kHighPass24dB = 24; // "LP 24dB Rich", "HP 24dB Rich"
+    const struct
+    {
+        char m_aWhat[50];
+        QuasarParamID m_eOn, m_eType, m_eCutoff;
+        int m_iType;
+        bool m_bLow, m_bHigh; // whether they get through
+    } aCases[] = {
+        { "none", kNoParam, kNoParam, kNoParam, 0, true, true },
+        { "first main filter", kF1On, kF1Type, kF1Cut, k24dB, true, false },
+        { "a high-pass there", kF1On, kF1Type, kF1Cut, kHighPass24dB, false, true },
+        { "second, which the first one feeds", kF2On, kF2Type, kF2Cut, k24dB, true, false },
+        { "first of the source", kAF1On, kAF1Type, kAF1Cut, k24dB, true, false },
+        { "third of the source", kAF3On, kAF3Type, kAF3Cut, kHighPass24dB, false, true },
+    };
+    for (const auto& c : aCases)
+        for (const bool bHigh : { false, true }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(bHigh);
+            VoiceRig rig;
+            rig.m_Preset.Set(kF1On, 0);
+            rig.m_Preset.Set(kF2On, 0);
+            rig.m_Preset.Set(kFSerMix, 1.0f);
+            if (c.m_eOn != kNoParam) {
+                rig.m_Preset.Set(c.m_eOn, 1);
+                rig.m_Preset.Set(c.m_eType, c.m_iType);
+                rig.m_Preset.Set(c.m_eCutoff, 0.475f); // 440 Hz
+            }
+            rig.NoteOn(bHigh ? 105 : 33); // three octaves above and below
+            rig.Run(1000);
+            std::complex<double> sum; // the fundamental, in a window
+            const size_t uFrom = 250 * kQuasarBlock, uFrames = rig.m_vLeft.size() - uFrom;
+            for (size_t i = 0; i < uFrames; ++i)
+                sum += double(rig.m_vLeft[uFrom + i]) * (1.0 - std::cos(2.0 * M_PI * double(i) / double(uFrames))) *
+                       std::polar(1.0, -2.0 * M_PI * double(NoteHz(bHigh ? 105 : 33)) / 48000.0 * double(i));
+            const double dLevel = 2.0 * std::abs(sum) / double(uFrames);
+            if (bHigh ? c.m_bHigh : c.m_bLow)
+                CHECK(dLevel > 0.05);
+            else
+                CHECK(dLevel < 0.002);
+        }
 }
