@@ -26,14 +26,12 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
         &m_aSourceFilters[iMaster], &settings, {}, Left(kBusSum), group.m_bStereo ? Right(kBusSum) : nullptr
     };
     const MorphWeights weights =
-        group.m_bMorphed ? morphWeights(c, group.m_Formant, false).m_End : MorphWeights::only(iMaster);
+        group.m_bMorphed ? morphWeights(c, group.m_Formant, false).m_End : kOnlySource[iMaster];
     for (int f = 0; f < SourceFilters::kFilters; ++f) {
         if (!settings.m_on[f])
             continue;
         const auto control = [&](int i) {
-            float aPoints[kQuasarBlockPoints];
-            renderMean(c, group.m_Members, weights, SourceControl(kSourceFilterCutoff + 3 * f + i), aPoints);
-            return aPoints[kQuasarBlockPoints - 1];
+            return renderMean(c, group.m_Members, weights, SourceControl(kSourceFilterCutoff + 3 * f + i)).m_fEnd;
         };
         job.m_controls[f] = { control(0), control(1), control(2) };
     }
