@@ -1,5 +1,9 @@
 #include "quasar/audio/effects/NewEffect.h"
+#include "quasar/audio/effects/Amplifier.h"
 #include "quasar/audio/effects/BPFilter.h"
+#include "quasar/audio/effects/Distortion.h"
+#include "quasar/audio/effects/KACompressor.h"
+#include "quasar/audio/effects/KACompressorPower.h"
 #include "quasar/audio/effects/MMFilterEffect.h"
 #include "quasar/audio/effects/Phaser.h"
 #include "quasar/audio/effects/ThreeBandEQ.h"
@@ -11,12 +15,17 @@ using namespace QuasarAudioLib2;
 std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
 {
     switch (eType) {
+    case kEffectDistortion: return std::make_unique<Distortion>();
     case kEffectFilter: return std::make_unique<MMFilterEffect>(fSampleRate);
     case kEffectBandPass: return std::make_unique<BPFilter>();
+    case kEffectCompressor: return std::make_unique<KACompressor>();
     case kEffectBassEnhancer: return std::make_unique<VOriv>();
+    case kEffectPanner: return std::make_unique<Panner>();
+    case kEffectAmplifier: return std::make_unique<Amplifier>(fSampleRate);
     case kEffectThreeBandEQ: return std::make_unique<ThreeBandEQ>();
     case kEffectBandReject: return std::make_unique<BPReject>();
     case kEffectPhaser: return std::make_unique<Phaser>();
+    case kEffectPowerCompressor: return std::make_unique<KACompressorPower>();
     default: return nullptr;
     }
 }

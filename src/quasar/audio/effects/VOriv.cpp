@@ -8,7 +8,7 @@ void VOriv::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
     m_fFrequency = -1.0f;
-    m_fLevel = 0.0f;
+    m_Follower.reset(fSampleRate);
     m_fGain = 1.0f;
     m_fGainStep = 0.0f;
     KAFilterBiquad design;
@@ -45,12 +45,10 @@ void VOriv::process(float fFrequency, float fAmountFrom, float fAmountTo, bool b
             for (float& f : af)
                 f = std::clamp(f, -1.0f, 1.0f);
     } else {
-        const float fRise = 1.0f / (0.0075f * m_fSampleRate), fFall = 1.0f / (0.05f * m_fSampleRate);
         for (int i = 0; i < kQuasarBlock; ++i) {
-            const float fPeak = std::max(std::abs(aaWet[0][i]), std::abs(aaWet[1][i])), fLower = m_fLevel - fFall;
-            m_fLevel = std::max(fLower + std::clamp(fPeak - fLower, 0.0f, fRise), 0.0f);
-            if (m_fLevel > 1.0f && 1.0f / m_fLevel < m_fGain) {
-                m_fGain = 1.0f / m_fLevel;
+            const float fLevel = m_Follower.Follow(std::max(std::abs(aaWet[0][i]), std::abs(aaWet[1][i])));
+            if (fLevel > 1.0f && 1.0f / fLevel < m_fGain) {
+                m_fGain = 1.0f / fLevel;
                 m_fGainStep = (1.0f - m_fGain) / (7.5f * m_fSampleRate);
             }
             aaWet[0][i] *= m_fGain;

@@ -1,5 +1,6 @@
 #pragma once
 #include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/SlewFollower.h"
 #include "quasar/audio/filters/KAFilterBiquad.h"
 
 namespace QuasarAudioLib2 {
@@ -19,8 +20,8 @@ public:
 private:
     float m_fFrequency = -1.0f; // that the peak is designed for
     KAFilterBiquad m_aHighPass[2], m_aPeak[2];
-    float m_fLevel = 0.0f;                    // of the lifted signal, which it follows at a limited speed
-    float m_fGain = 1.0f, m_fGainStep = 0.0f; // of the limiter, and how it recovers
+    SlewFollower m_Follower{ 0.0075f, 0.05f }; // of the lifted signal
+    float m_fGain = 1.0f, m_fGainStep = 0.0f;  // of the limiter, and how it recovers
 };
 
 } // namespace QuasarAudioLib2

@@ -1,0 +1,33 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+
+namespace QuasarAudioLib2 {
+
+// A gain, up to 18 dB. After a reset it fades in.
+class Amplifier final : public KAEffect
+{
+public:
+    explicit Amplifier(float fSampleRate) { reset(fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void process(float fGain, int iFrames, float* pLeft, float* pRight);
+
+private:
+    float m_fGain = 0.0f; // at the end of the last block
+};
+
+// Moves the sound to a side. 0 is left; the middle changes nothing
+class Panner final : public KAEffect
+{
+public:
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void process(float fPan, int iFrames, float* pLeft, float* pRight);
+
+private:
+    float m_fPan = 0.5f; // at the end of the last block
+};
+
+} // namespace QuasarAudioLib2

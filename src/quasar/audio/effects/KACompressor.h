@@ -1,0 +1,24 @@
+#pragma once
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/SlewFollower.h"
+
+namespace QuasarAudioLib2 {
+
+// A compressor with one knob, which makes the signal louder and keeps peaks below full scale with a soft curve
+class KACompressor final : public KAEffect
+{
+public:
+    KACompressor() { reset(m_fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    // Amount and release from 0 to 1. Peaks: hears each of them, else it follows the level
+    void process(bool bPeaks, float fAmount, float fRelease, int iFrames, float* pLeft, float* pRight, bool bLegacy);
+
+private:
+    SlewFollower m_Follower{ 0.03f, 0.08f };
+    float m_fMakeUp = -1.0f; // at the end of the last block; -1: there was none
+    float m_fGain = 1.0f, m_fGainStep = 0.0f;
+};
+
+} // namespace QuasarAudioLib2

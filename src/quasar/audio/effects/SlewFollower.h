@@ -1,0 +1,28 @@
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+// A level that rises and falls at a limited speed: the times are from silence to full scale
+class SlewFollower
+{
+public:
+    SlewFollower(float fRiseSeconds, float fFallSeconds) : m_fRiseSeconds(fRiseSeconds), m_fFallSeconds(fFallSeconds) {}
+    void reset(float fSampleRate)
+    {
+        m_fRise = 1.0f / (m_fRiseSeconds * fSampleRate);
+        m_fFall = 1.0f / (m_fFallSeconds * fSampleRate);
+        m_fLevel = 0.0f;
+    }
+    float Follow(float x)
+    {
+        const float fLower = m_fLevel - m_fFall;
+        return m_fLevel = std::max(fLower + std::clamp(std::abs(x) - fLower, 0.0f, m_fRise), 0.0f);
+    }
+
+private:
+    float m_fRiseSeconds, m_fFallSeconds, m_fRise = 0.0f, m_fFall = 0.0f, m_fLevel = 0.0f;
+};
+
+} // namespace QuasarAudioLib2
