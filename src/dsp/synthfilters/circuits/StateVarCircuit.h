@@ -78,9 +78,9 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     const V v1 = g * first.m_vOver, v2 = (g * second.m_vOver) * band.m_vOver, vUnder2 = second.m_vUnder * band.m_vUnder;
     const V vAll = (n1 * first.m_vUnder) * vUnder2;
     const V vBand = vDamping * (second.m_vUnder * band.m_vOver), vLow = n1 * v2;
-    const V vInv = 1.0f / (low.m_vUnder * (vAll + v1 * vBand) + low.m_vOver * (v1 * vLow));
-    const V vInput = low.m_vUnder * vAll, vFrom1 = first.m_vUnder * (low.m_vUnder * vBand + low.m_vOver * vLow),
-            vFrom2 = low.m_vOver * vAll;
+    const V vInput = low.m_vUnder * vAll, vFrom2 = low.m_vOver * vAll;
+    const V vBoth = low.m_vUnder * vBand + low.m_vOver * vLow, vFrom1 = first.m_vUnder * vBoth;
+    const V vInv = 1.0f / (v1 * vBoth + vInput);
     h = ((vInput * u - vFrom1 * s.s1) - vFrom2 * s.s2) * vInv;
     s.g1 = v1 / first.m_vUnder;
     s.g2 = v2 / vUnder2;
