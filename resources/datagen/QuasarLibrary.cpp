@@ -115,13 +115,13 @@ static const std::vector<TNoise>& Noises()
         { "Ocean", 0, 0, [](double f) { return HighPass(f, 60, 1) + LowPass(f, 500, 1) + HighShelf(f, 3000, 4); } },
         { "Radio", 120, 0.3, [](double f) { return HighPass(f, 400, 3) + LowPass(f, 3200, 3) + Bell(f, 1800, 6, 3); } },
         { "Crinkle", 260, 0, [](double f) { return HighPass(f, 1800, 2) + LowPass(f, 9000, 2); } },
-        { "Fire", 14, 0.08, [](double f) { return 0.7 * s_Fall(f) + HighPass(f, 60, 1); } },
+        { "Fire", 30, 1.5, [](double f) { return 0.7 * s_Fall(f) + HighPass(f, 60, 1); } },
         { "Liquid", 45, 0, [](double f) {
              return LowPass(f, 2500, 2) + HighPass(f, 250, 2) + Bell(f, 520, 24, 30) + Bell(f, 830, 24, 30) +
                     Bell(f, 1270, 22, 30);
          } },
         { "Straw", 1400, 0, [](double f) { return HighPass(f, 3000, 2) + LowPass(f, 14000, 2); } },
-        { "Vinyl", 9, 0.03, [](double f) { return HighPass(f, 500, 1) + LowPass(f, 7000, 1); } },
+        { "Vinyl", 12, 1.0, [](double f) { return HighPass(f, 500, 1) + LowPass(f, 7000, 1); } },
     };
     return s_v;
 }
@@ -160,8 +160,10 @@ TSignal QuasarNoise(size_t uIndex)
     TSignal v;
     for (size_t i = 0; i < vLeft.size(); ++i)
         v.insert(v.end(), { vLeft[i], vRight[i] });
-    // 12 dB below full scale; what ticks has peaks that are far louder than that
-    Scale(v, std::min(std::pow(10.0, -12.0 / 20.0) / std::sqrt(Energy(v) / double(v.size())), 1.2 / Peak(v)));
+    // 12 dB below full scale. What ticks has peaks that are far louder than that: they are bent, up to a point.
+    Scale(v, std::min(std::pow(10.0, -12.0 / 20.0) / std::sqrt(Energy(v) / double(v.size())), 5.0 / Peak(v)));
+    for (double& d : v)
+        d /= std::sqrt(std::sqrt(1.0 + d * d * d * d));
     return v;
 }
 
