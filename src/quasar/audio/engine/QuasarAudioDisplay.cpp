@@ -43,7 +43,17 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
     QuasarVoice* pNewest = bVoice ? m_Voices.getNewestVoice() : nullptr;
     display.m_bVoice = pNewest != nullptr;
     if (pNewest) {
-        std::copy_n(pNewest->getModValues(kModLfo), kNumModValues, display.m_aModValues);
+        const auto Copy = [&](ModType eType, int iInstances) {
+            std::copy_n(pNewest->getModValues(eType), std::min(iInstances, kModInstances[eType]) * kQuasarBlockPoints,
+                        display.m_aModValues + ModValueOffset(eType));
+        };
+        Copy(kModLfo, preset.getIntParamValue(kLfoNum));
+        Copy(kModAhdsr, preset.getIntParamValue(kAhdNum));
+        Copy(kModMseg, preset.getIntParamValue(kMsgNum));
+        Copy(kModSequencer, preset.getIntParamValue(kSeqNum));
+        Copy(kModEnvFollower, preset.getIntParamValue(kEfNum));
+        for (ModType eType : { kModNoteProperty, kModPerform, kModArpSequencer, kModMidi })
+            Copy(eType, kModInstances[eType]);
         for (int i = 0; i < EngineDisplay::kVoiceTaps; ++i) {
             float aPoints[kQuasarBlockPoints] = {};
             pNewest->getModulatorDisplayData(kModEnvFollower, -1 - i, aPoints, false);

@@ -14,6 +14,25 @@ inline float PanGain(float fShare)
     return fShare * (fFirst + fShare * fSecond);
 }
 
+// The gains of both sides at a block's five points, from volume and pan at each of them. Mostly nothing moves
+struct SideGains
+{
+    template <class F> SideGains(const float* pPan, const float* pVolume, bool bMono, F&& level)
+    {
+        for (int k = 0; k < kQuasarBlockPoints; ++k) {
+            if (k > 0 && pPan[k] == pPan[k - 1] && pVolume[k] == pVolume[k - 1]) {
+                m_aLeft[k] = m_aLeft[k - 1];
+                m_aRight[k] = m_aRight[k - 1];
+                continue;
+            }
+            const float fLevel = level(pVolume[k]), fPan = pPan[k] > 0.0f ? (pPan[k] < 1.0f ? pPan[k] : 1.0f) : 0.0f;
+            m_aLeft[k] = bMono ? fLevel : fLevel * PanGain(1.0f - fPan);
+            m_aRight[k] = bMono ? fLevel : fLevel * PanGain(fPan);
+        }
+    }
+    float m_aLeft[kQuasarBlockPoints], m_aRight[kQuasarBlockPoints];
+};
+
 // The lines between a block's five points, eight frames at a time
 template <class F> void ForPoints(const float* pPoints, F&& call)
 {

@@ -2,6 +2,7 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/VoiceShared.h"
 #include <algorithm>
+#include <numeric>
 
 namespace QuasarAudioLib2 {
 
@@ -13,6 +14,7 @@ QuasarVoice::QuasarVoice(VoiceShared& shared, float fSampleRate) : m_Shared(shar
         m_apModValues[i] = i == kModNone ? nullptr : m_aModValues + ModValueOffset(i);
     for (int i = 0; i < kQuasarModulators; ++i)
         m_Followers.emplace_back(shared);
+    std::iota(m_aPlaces, m_aPlaces + kNumBuses, uint8_t(0));
     reset(nullptr, fSampleRate, nullptr);
 }
 
@@ -74,15 +76,10 @@ void QuasarVoice::resetRenderers()
         renderer.reset();
 }
 
-void QuasarVoice::renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
-                             SourceControl eControl, float* pPoints)
+void QuasarVoice::renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,
+                             float* pPoints)
 {
-    if (members.m_iCount == 1) {
-        render(c, members.m_iFirst, eControl, pPoints);
-        return;
-    }
-    MorphWeights shares = weights;
-    shares.normalise(members.m_aIn);
+    weights.normalise(members.m_aIn);
     FillPoints(pPoints, 0.0f);
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!members.m_aIn[s])
@@ -90,23 +87,8 @@ void QuasarVoice::renderMean(const Context& c, const SourceSet& members, const M
         float aPoints[kQuasarBlockPoints];
         render(c, s, eControl, aPoints);
         for (int k = 0; k < kQuasarBlockPoints; ++k)
-            pPoints[k] += shares[s] * aPoints[k];
+            pPoints[k] += weights[s] * aPoints[k];
     }
-}
-
-ValuePair QuasarVoice::renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
-                                  SourceControl eControl)
-{
-    if (members.m_iCount == 1) {
-        ValuePair v;
-        m_aSourceRenderers[members.m_iFirst][eControl].getStartEndValues(
-            c.m_Mods, *c.m_Sound.m_aSources[members.m_iFirst].m_apControls[eControl], v.m_fStart, v.m_fEnd,
-            m_bDisplayed);
-        return v;
-    }
-    float aPoints[kQuasarBlockPoints];
-    renderMean(c, members, weights, eControl, aPoints);
-    return { aPoints[0], aPoints[4] };
 }
 
 // Controllers

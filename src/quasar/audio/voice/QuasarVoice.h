@@ -201,9 +201,29 @@ private:
     }
     // The weighted mean of what the members have
     void renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights, SourceControl eControl,
-                    float* pPoints);
+                    float* pPoints)
+    {
+        if (members.m_iCount == 1)
+            render(c, members.m_iFirst, eControl, pPoints);
+        else
+            renderMany(c, members, weights, eControl, pPoints);
+    }
     ValuePair renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
-                         SourceControl eControl);
+                         SourceControl eControl)
+    {
+        ValuePair v;
+        if (members.m_iCount == 1) {
+            const int s = members.m_iFirst;
+            m_aSourceRenderers[s][eControl].getStartEndValues(c.m_Mods, *c.m_Sound.m_aSources[s].m_apControls[eControl],
+                                                              v.m_fStart, v.m_fEnd, m_bDisplayed);
+            return v;
+        }
+        float aPoints[kQuasarBlockPoints];
+        renderMany(c, members, weights, eControl, aPoints);
+        return { aPoints[0], aPoints[4] };
+    }
+    void renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,
+                    float* pPoints);
     float* notePoints(int eProperty) { return m_apModValues[kModNoteProperty] + eProperty * kQuasarBlockPoints; }
 
     // VoiceNotes.cpp
@@ -260,10 +280,10 @@ private:
     void sendFilters(const Context& c);
     void addOutput(const EngineBlock& block, const float* pLeftPoints, const float* pRightPoints);
     void meter(int iMeter, int iBus);
-    float* Left(int iBus) { return m_pScratch + 2 * iBus * kQuasarBlock; }
+    float* Left(int iBus) { return m_pScratch + 2 * m_aPlaces[iBus] * kQuasarBlock; }
     float* Right(int iBus) { return Left(iBus) + kQuasarBlock; }
     void clear(int iBus);
-    void mix(int iFrom, int iTo, ValuePair gain);
+    void mix(int iFrom, int iTo, ValuePair gain);                   // what is taken whole isn't there any more
     bool isFilled(int iBus) const { return m_uFilled >> iBus & 1; } // by mix; else it may hold anything
 
     VoiceShared& m_Shared;
@@ -278,10 +298,9 @@ private:
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;
     float m_fPitchOffset = 0.0f, m_fPanOffset = 0.0f;
     float m_fTime = 0.0f;
-    Glide m_Pitch;                                        // notes
-    Glide m_Fade;                                         // of a voice that was killed
-    float m_fKeyBend = 0.0f;                              // of this key alone; semitones
-    float m_fFollowedHz = 0.0f, m_fTunedKeyFollow = 0.0f; // what "Key Follow Pitch" is at a frequency
+    Glide m_Pitch;           // notes
+    Glide m_Fade;            // of a voice that was killed
+    float m_fKeyBend = 0.0f; // of this key alone; semitones
     int m_iMasterAdditiveSource = 0;
 
     ActiveZone m_aZones[kLayers][kQuasarSources];
@@ -310,6 +329,7 @@ private:
 
     // This block
     float* m_pScratch = nullptr;
+    uint8_t m_aPlaces[kNumBuses];                                             // of the buses in there
     unsigned m_uFilled = 0;                                                   // a bit for each bus with sound in it
     float m_aTune[kQuasarBlockPoints];                                        // of all sources, semitones
     float m_aKey[kQuasarBlockPoints], m_aBentKey[kQuasarBlockPoints];         // notes, without and with bends

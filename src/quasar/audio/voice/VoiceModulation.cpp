@@ -20,15 +20,26 @@ void QuasarVoice::stepControllers(const Context& c)
 {
     const EngineBlock& block = c.m_Block;
     const int iRow = block.m_iMidiMonoMode && m_iChannel != block.m_iBaseChannel ? m_iChannel + 1 : 0;
-    enum { kPressure = 4, kBend, kWheel, kControllers };
-    float* const apPoints[kControllers] = { m_apModValues[kModMidi],
-                                            m_apModValues[kModMidi] + kPoints,
-                                            m_apModValues[kModMidi] + 2 * kPoints,
-                                            m_apModValues[kModMidi] + 3 * kPoints,
-                                            notePoints(kNoteAftertouch),
-                                            notePoints(kNotePitchBend),
-                                            m_apModValues[kModPerform] + (kNumPerformValues - 1) * kPoints };
-    for (int i = 0; i < kControllers; ++i) {
+    static constexpr struct
+    {
+        ModType m_eType;
+        int m_iID;
+        float m_fMin, m_fMax;
+    } kPlaces[] = {
+        // among the modulators
+        { kModMidi, 0, 0.0f, 1.0f },
+        { kModMidi, 1, 0.0f, 1.0f },
+        { kModMidi, 2, 0.0f, 1.0f },
+        { kModMidi, 3, 0.0f, 1.0f },
+        { kModNoteProperty, kNoteAftertouch, 0.0f, 1.0f },
+        { kModNoteProperty, kNotePitchBend, -0.5f, 0.5f },
+        { kModPerform, kNumPerformValues - 1, 0.0f, 1.0f }, // the wheel
+    };
+    for (size_t i = 0; i < std::size(kPlaces); ++i) {
+        const auto& place = kPlaces[i];
+        if (!m_bDisplayed && !c.m_Sound.m_Use.isUsed(place.m_eType, place.m_iID))
+            continue;
+        float* const pPoints = m_apModValues[place.m_eType] + place.m_iID * kPoints;
         LinearRamp& common = m_aControllers[i][0];
         LinearRamp& own = m_aControllers[i][iRow];
         if (m_fTime == 0.0f) {
@@ -36,17 +47,16 @@ void QuasarVoice::stepControllers(const Context& c)
             own.Snap(own.m_fTarget);
         }
         if (common.m_fStep == 0.0f)
-            FillPoints(apPoints[i], common.m_fCurrent);
+            FillPoints(pPoints, common.m_fCurrent);
         else
-            common.StepBlock(apPoints[i]);
+            common.StepBlock(pPoints);
         if (iRow == 0)
             continue;
         float aOwn[kPoints];
         own.StepBlock(aOwn);
-        const float fMin = i == kBend ? -0.5f : i < kPressure && c.m_Mods.m_aMidiBipolar[i] ? -1.0f : 0.0f;
-        const float fMax = i == kBend ? 0.5f : 1.0f;
+        const float fMin = place.m_eType == kModMidi && c.m_Mods.m_aMidiBipolar[i] ? -1.0f : place.m_fMin;
         for (int k = 0; k < kPoints; ++k)
-            apPoints[i][k] = std::clamp(apPoints[i][k] + aOwn[k], fMin, fMax);
+            pPoints[k] = std::clamp(pPoints[k] + aOwn[k], fMin, place.m_fMax);
     }
 }
 
@@ -117,16 +127,16 @@ void QuasarVoice::computePitch(const Context& c)
         m_aKey[k] = m_Pitch.At(m_fTime + 16.0f * float(k) / m_fSampleRate) + m_aTune[k];
         m_aBentKey[k] = m_aKey[k] + fFrom + 0.25f * float(k) * (m_fKeyBend - fFrom) +
                         pCommon[k] * (pCommon[k] > 0.0f ? fUp : fDown) + pOwn[k] * fOwnRange;
-
-        const int iNote = int(m_aKey[k] + 0.5f);
-        const float fHz = c.m_Sound.m_pNoteHz[std::clamp(iNote, 0, 127)];
-        if (fHz != m_fFollowedHz) { // rarely
-            m_fFollowedHz = fHz;
-            m_fTunedKeyFollow = TunedKeyFollow(preset, float(iNote));
-        }
-        notePoints(kNoteKeyFollow)[k] = KeyFollow(iNote);
-        notePoints(kNoteKeyFollowPitch)[k] = m_fTunedKeyFollow;
     }
+    if (m_bDisplayed || c.m_Sound.m_Use.isUsed(kModNoteProperty, kNoteKeyFollow) ||
+        c.m_Sound.m_Use.isUsed(kModNoteProperty, kNoteKeyFollowPitch))
+        for (int k = 0, iLast = -1; k < kPoints; ++k) {
+            const int iNote = std::max(int(m_aKey[k] + 0.5f), 0);
+            notePoints(kNoteKeyFollow)[k] = KeyFollow(iNote);
+            notePoints(kNoteKeyFollowPitch)[k] =
+                iNote == iLast ? notePoints(kNoteKeyFollowPitch)[k - 1] : TunedKeyFollow(preset, float(iNote));
+            iLast = iNote;
+        }
 }
 
 // Envelope followers

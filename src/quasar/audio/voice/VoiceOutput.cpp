@@ -4,6 +4,7 @@
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // The second and third step of a block: main filters, then level, pan and what goes where
 
@@ -22,6 +23,10 @@ void QuasarVoice::mix(int iFrom, int iTo, ValuePair gain)
         return;
     const bool bFirst = !isFilled(iTo);
     m_uFilled |= 1u << iTo;
+    if (bFirst && gain == ValuePair{ 1.0f, 1.0f }) {
+        std::swap(m_aPlaces[iFrom], m_aPlaces[iTo]);
+        return;
+    }
     const float fStep = (gain.m_fEnd - gain.m_fStart) / float(kQuasarBlock);
     for (int c = 0; c < (m_bMono ? 1 : 2); ++c) {
         const float* const pIn = Left(iFrom) + c * kQuasarBlock;
@@ -103,18 +108,17 @@ void QuasarVoice::processOutput(const EngineBlock& block)
     const Context c(block, *this);
     sendFilters(c);
 
-    float aVolume[kPoints], aPan[kPoints], aLeft[kPoints], aRight[kPoints];
+    float aVolume[kPoints], aPan[kPoints];
     render(c, kVoiceVolume, aVolume, true);
     render(c, kVoicePan, aPan);
     if (m_bKilled)
         for (int k = 0; k < kPoints; ++k)
             aVolume[k] *= m_Fade.At(m_fTime + 16.0f * float(k) / m_fSampleRate);
-    for (int k = 0; k < kPoints; ++k) {
-        const float fLevel = LevelGain(aVolume[k]), fPan = std::clamp(aPan[k] + m_fPanOffset, 0.0f, 1.0f);
-        aLeft[k] = m_bMono ? fLevel : fLevel * PanGain(1.0f - fPan);
-        aRight[k] = m_bMono ? fLevel : fLevel * PanGain(fPan);
-    }
-    addOutput(block, aLeft, aRight);
+    if (m_fPanOffset != 0.0f)
+        for (float& fPan : aPan)
+            fPan += m_fPanOffset;
+    const SideGains gains(aPan, aVolume, m_bMono, LevelGain);
+    addOutput(block, gains.m_aLeft, gains.m_aRight);
 
     m_fTime += float(kQuasarBlock) / m_fSampleRate;
     if (aVolume[0] < kSilence && aVolume[4] < kSilence && !m_bGate && !m_bKeyDown)

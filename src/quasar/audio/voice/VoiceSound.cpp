@@ -101,9 +101,10 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     for (const ControlSignal* pSignal : m_apControls)
         m_Use.add(preset, *pSignal);
     for (const Source& source : m_aSources)
-        for (const ControlSignal* pSignal : source.m_apControls)
-            if (source.m_bOn && pSignal)
-                m_Use.add(preset, *pSignal);
+        if (source.m_bOn)
+            for (const ControlSignal* pSignal : source.m_apControls)
+                if (pSignal)
+                    m_Use.add(preset, *pSignal);
     std::fill_n(m_aFollowers, std::size(m_aFollowers), 0u);
     for (int i = 0, iCount = Count(kEfNum); i < iCount; ++i) {
         if (!preset.isEnvFollowerInUse(i))

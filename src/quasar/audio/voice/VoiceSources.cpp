@@ -28,6 +28,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     const VoiceSound& sound = c.m_Sound;
     m_pScratch = pScratch;
     m_uFilled = 0;
+    std::fill_n(m_aPeaks + 2, kQuasarSources, 0.0f);
     advanceModulators(c);
     computePitch(c);
     followModulators(c);
@@ -195,22 +196,18 @@ float QuasarVoice::sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint,
 void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
 {
     const bool bLegacy = c.m_Sound.m_bLegacyMorph;
-    const bool bLevel = !group.m_bMorphed || bLegacy; // else elements were mixed by their sources' levels
     const float fBoost = group.m_Members.m_iCount > 1 && c.m_Block.m_bEqualPowerXFade ? kLevelOfMany : 1.0f;
-    float aLeft[kPoints], aRight[kPoints];
-    for (int k = 0; k < kPoints; ++k) {
-        float fGain = fBoost;
-        if (bLevel)
-            fGain *= LevelGain(bLegacy ? 1.0f : m_aSourceLevels[group.m_Members.m_iFirst][k]) *
-                     (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
-        const float fPan = std::clamp(m_aSourcePan[k], 0.0f, 1.0f);
-        aLeft[k] = m_bMono ? fGain : fGain * PanGain(1.0f - fPan);
-        aRight[k] = fGain * PanGain(fPan);
-    }
-
+    float aLevels[kPoints];
+    if (group.m_bMorphed && !bLegacy) // elements were mixed by their sources' levels
+        FillPoints(aLevels, fBoost);
+    else
+        for (int k = 0; k < kPoints; ++k)
+            aLevels[k] = fBoost * LevelGain(bLegacy ? 1.0f : m_aSourceLevels[group.m_Members.m_iFirst][k]) *
+                         (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
+    const SideGains gains(m_aSourcePan, aLevels, m_bMono, [](float f) { return f; });
     if (!m_bMono)
-        MulPoints(group.m_bStereo ? Right(kBusSum) : Left(kBusSum), aRight, Right(kBusSum));
-    MulPoints(Left(kBusSum), aLeft, Left(kBusSum));
+        MulPoints(group.m_bStereo ? Right(kBusSum) : Left(kBusSum), gains.m_aRight, Right(kBusSum));
+    MulPoints(Left(kBusSum), gains.m_aLeft, Left(kBusSum));
 }
 
 // "F1/F2", "F1/FX A", "F2/FX A" … "F2/FX D": the send is what goes to the second one
