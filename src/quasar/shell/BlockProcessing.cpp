@@ -109,6 +109,7 @@ void QuasarBaseShell::OnReset()
     m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // but nobody hears them
     m_dSongPosition = 0.0;
     reset(true);
+    QuasarSystemFeatures::pageInMemory(this, this + 1); // the first block then finds it
     m_bChangeReported = false;
 }
 
@@ -139,7 +140,6 @@ void QuasarBaseShell::reset(bool bForce)
         pPreset->resampleNoiseShapes();
         SetProcessDelayChanged();
     }
-    QuasarSystemFeatures::pageInMemory(this, this + 1);
     if (!bForce)
         clearFade();
 }

@@ -12,6 +12,7 @@ QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char
     : CPlugInShell(pName, pShortName, pMenuName, lPlugInSubID), m_SystemFeatures(lPlugInSubID, AmIBeingTested()),
       m_ProgressIndicators(pName), m_pAssetManager(AudioAssetManager::getInstance(
                                        m_SystemFeatures.m_assetPurgeDelaySeconds, m_SystemFeatures.m_assetCacheSizeMB)),
+      m_bModDisplayValues(!GlobalIsSkiffleDesko() && !GlobalIsSkiffleMobix()),
       m_Stream(m_SystemFeatures.m_consistentMIDIEventTiming)
 {
     constexpr long kSampleInstrumentFlag = kFlag20;
@@ -55,7 +56,6 @@ void QuasarBaseShell::Release()
 
 int64_t QuasarBaseShell::getInstanceCount() { return s_llInstances; }
 bool QuasarBaseShell::isTestHost() const { return AmIBeingTested(); }
-bool QuasarBaseShell::hasModDisplayValues() const { return !GlobalIsSkiffleDesko() && !GlobalIsSkiffleMobix(); }
 QuasarPresetInterface* QuasarBaseShell::getPreset() { return m_pPreset.get(); }
 
 tIOConfig const* const* QuasarBaseShell::GetIOConfigList() const

@@ -173,7 +173,7 @@ public:
     void enableInteractiveSampleSearch() override { m_bInteractiveSampleSearch = true; }
     void setReportMissingSample(bool bReport) override { m_bReportMissingSample = bReport; }
     bool isRenderQualityOne() override { return CPlugInShell::IsRenderQualityOne(); }
-    bool hasModDisplayValues() const override;
+    bool hasModDisplayValues() const override { return m_bModDisplayValues; }
     bool canChangeMIDIMonoMode() const override { return m_bSupportsSwitchableMIDIMonoMode; }
     bool hasPresetBrowser() const override { return false; }
     bool isTestHost() const override;
@@ -215,6 +215,7 @@ private:
     VXProgressIndicatorManager m_ProgressIndicators;
     std::shared_ptr<AudioAssetManager> m_pAssetManager;
     std::atomic<bool> m_bReady{ false };
+    const bool m_bModDisplayValues; // small hosts show none
 
     // The audio thread
     EngineStream m_Stream;
