@@ -2,7 +2,7 @@
 #include "platform/Denormals.h"
 #include "platform/MusicalContext.h"
 #include "quasar/preset/QuasarPreset.h"
-#include "quasar/shell/PlayingThread.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <chrono>
 
@@ -41,9 +41,11 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 
 bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
 {
-    const std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::try_to_lock);
-    if (!lock)
+    std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
+    if (!CPlayingThread::TryForAMoment(lock))
         return false;
+    if (const int i = m_iBendRange.exchange(-1); i != -1)
+        SetBendRanges(i >> 1, i & 1);
     for (int i = 0; i < block.m_iEvents; ++i)
         ActOnEvent(block.m_pEvents[i]);
     AddTriggeredNote(block);

@@ -3,7 +3,7 @@
 #include "platform/Host.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
-#include "quasar/shell/PlayingThread.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <cmath>
 
@@ -63,12 +63,16 @@ void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
     }
 }
 
-// From a controller's registered parameter 0
+// From a controller's registered parameter 0. The next block has the preset.
 void QuasarBaseShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
-    if (!canChangeMIDIMonoMode())
-        return;
-    if (bOtherChannel) { // of the notes, which have channels of their own
+    if (canChangeMIDIMonoMode())
+        m_iBendRange = 2 * iRange + bOtherChannel;
+}
+
+void QuasarBaseShell::SetBendRanges(int iRange, bool bOfNotes)
+{
+    if (bOfNotes) { // they have channels of their own
         m_pPreset->setParamInt(kMidiMonoPitchbendRange, iRange, false, kSourceLibrary);
         notifyParameterListChanged(-1);
         return;

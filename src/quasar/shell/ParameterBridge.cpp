@@ -4,11 +4,12 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/parameters/ParameterTable.h"
-#include "quasar/shell/PlayingThread.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <optional>
 
 using namespace QuasarSharedLib2;
 
@@ -164,6 +165,9 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
 {
     if (!m_pPreset || !IsServed(id))
         return;
+    std::optional<CPlayingThread> playing; // automation comes from there
+    if (eSource == kSourceAutomation)
+        playing.emplace();
     if (!IsStepped(*m_pPreset, id)) {
         m_pPreset->setParamFloat(int(id), float(lPosition) / float(std::max(CtrlGetRange(id), 1L)), true, eSource);
         setParamDirty(int(id), eSource);

@@ -208,6 +208,7 @@ private:
     // MidiInput.cpp
     void ActOnEvent(QuasarMidiEvent const& event); // before the engine plays it
     void SetWhilePlaying(int id, float fValue);
+    void SetBendRanges(int iRange, bool bOfNotes);
 
     // ParameterBridge.cpp
     QuasarParamStorage* StorageRecord(long id) const; // null: none
@@ -236,6 +237,7 @@ private:
     std::atomic<int> m_iTriggeredNote{ -1 };      // the last one
     std::atomic<bool> m_bNoteOffWanted{ false };
     std::atomic<int> m_iPendingSnapshot{ -1 };
+    std::atomic<int> m_iBendRange{ -1 }; // twice, and one when it is that of notes
 
     // Told by the audio thread, for idle work
     static constexpr int kMoved = 15689;

@@ -99,6 +99,7 @@ TEST_CASE("Quasar: controllers are learned once they have moved far enough, and 
     const auto setRange = [&] {
         for (const auto& [iNumber, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 7 } })
             quasar.Controller(iNumber, iValue);
+        quasar.Run(64);
         return quasar.m_Preset.PbUp[3] == 7 && quasar.m_Preset.PbDown[0] == -7;
     };
     CHECK(setRange() == quasar.m_Shell.canChangeMIDIMonoMode());

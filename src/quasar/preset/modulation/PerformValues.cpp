@@ -1,3 +1,4 @@
+#include "quasar/PlayingThread.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
@@ -69,6 +70,7 @@ void QuasarPreset::updatePerformValues(int idTarget)
 
 void QuasarPreset::computePerCurFromXY(bool bUpdateValues, int idTarget)
 {
+    const CStoreLock lock(m_Mutex);
     findNearestSnapshot();
     if (bUpdateValues)
         updatePerformValues(idTarget);
@@ -76,6 +78,7 @@ void QuasarPreset::computePerCurFromXY(bool bUpdateValues, int idTarget)
 
 void QuasarPreset::computePerXYFromCur(bool bUpdateValues, int idTarget)
 {
+    const CStoreLock lock(m_Mutex);
     const int iSnapshot = std::clamp(PerCur, 0, 7);
     RemixY = iSnapshot > 3 ? 0.0f : 1.0f;
     RemixX = float(iSnapshot % 4) / 3.0f;
@@ -86,6 +89,7 @@ void QuasarPreset::computePerXYFromCur(bool bUpdateValues, int idTarget)
 // A control was turned: the snapshot under the pad changes so that the pad gives what it shows
 void QuasarPreset::setRemixPadPerformValueFromCurrentValue(int iControl)
 {
+    const CStoreLock lock(m_Mutex);
     const int iBlock = iControl == kPerVol ? kVolumeBlock : iControl;
     const int iSnapshot = std::clamp(PerCur, 0, 7);
     PerformValueBlock& block = performBlock(iBlock);

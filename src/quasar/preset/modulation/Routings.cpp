@@ -1,4 +1,5 @@
 #include "quasar/AudioInterface.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
@@ -210,16 +211,18 @@ void QuasarPreset::updatePerformModulationCache()
 {
     for (RoutingList& v : m_aPerformModulation)
         v.clear();
-    std::fill(std::begin(m_aEnvFollowerUses), std::end(m_aEnvFollowerUses), 0);
+    int aUses[kQuasarModulators] = {};
     forEachSlot(*this, [&](SlotPlace const& place) {
         if (!place.isActive())
             return false;
         if (place.type() == kModEnvFollower)
-            ++m_aEnvFollowerUses[place.source()];
+            ++aUses[place.source()];
         if (place.type() == kModPerform && IsListed(place.m_iParamID))
             m_aPerformModulation[place.source()].push_back(Entry(place));
         return true;
     });
+    const CStoreLock lock(m_Mutex);
+    std::copy(std::begin(aUses), std::end(aUses), m_aEnvFollowerUses);
 }
 
 bool QuasarPreset::isEnvFollowerOn(int iFollower) { return m_aEnvFollowerOn[iFollower]; }

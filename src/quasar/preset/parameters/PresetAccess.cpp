@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include <algorithm>
@@ -147,6 +148,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
             const int iSlot = (id - kMr1Depth) / 5;
             if (!slotSignal(*this, pSignal, iSlot))
                 return;
+            const CStoreLock lock(m_Mutex);
             bChanged = pSignal->getSlotDepth(iSlot) != fValue;
             pSignal->setSlotDepth(iSlot, fValue);
         } else {
@@ -156,6 +158,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
             if (IsCoarseTune(id))
                 fValue = quantizeCoarseTune(fValue);
             bChanged = pSignal->m_fValue != fValue;
+            const CStoreLock lock(m_Mutex);
             pSignal->m_fValue = fValue;
         }
         break;
@@ -186,7 +189,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
         RemoveModulatorsAbove(*this, id, iNew);
         setIntParamValue(id, iNew);
         if (const int i = id - kPbUp; i >= 0 && i < kQuasarArps && PbDownLk[i])
-            PbDown[i] = -iNew;
+            setIntParamValue(kPbDown + i, -iNew);
         bChanged = iOld != iNew;
         break;
     }
@@ -286,6 +289,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
             if (!pSignal)
                 return;
             bChanged = pSignal->m_fValue != fValue;
+            const CStoreLock lock(m_Mutex);
             pSignal->m_fValue = fValue;
         } else {
             float fOld;

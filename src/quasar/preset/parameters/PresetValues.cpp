@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterMenus.h"
 #include "quasar/preset/zones/KAZone.h"
@@ -6,11 +7,17 @@
 #include <climits>
 
 // Plain reads and stores of parameters, by kind of value. Most have a place in the settings; others belong to the
-// current zone, to a modulation slot of the current target, or are worked out. Stores take no lock, tell nobody and
-// limit nothing: the faces in PresetAccess.cpp do.
+// current zone, to a modulation slot of the current target, or are worked out. Stores tell nobody and limit
+// nothing: the faces in PresetAccess.cpp do.
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
+
+template <class T, class V> static void Store(QuasarPreset& preset, T& place, V value)
+{
+    const CStoreLock lock(preset.m_Mutex);
+    place = T(value);
+}
 
 template <class T> static T* StorageOf(QuasarPreset& preset, int id, ParamType eType)
 {
@@ -103,15 +110,15 @@ static void SetZoneInt(QuasarPreset& preset, int id, int iValue)
     if (!pZone)
         return;
     if (int KAZone::*pMember = ZoneInt(id)) {
-        (*pZone).*pMember = iValue;
+        Store(preset, (*pZone).*pMember, iValue);
         return;
     }
     switch (id) {
     case kZnGroup: preset.setZoneGroupIndex(iSource, iZone, iValue); break;
     case kZnLoopS: preset.setZoneLoopStartIndex(iSource, iZone, iValue); break;
     case kZnLoopE: preset.setZoneLoopEndIndex(iSource, iZone, iValue); break;
-    case kZnSmpOff: pZone->sampleOffset = unsigned(std::max(iValue, 0)); break;
-    case kZnSmpEnd: pZone->sampleEnd = unsigned(std::max(iValue, 0)); break;
+    case kZnSmpOff: Store(preset, pZone->sampleOffset, std::max(iValue, 0)); break;
+    case kZnSmpEnd: Store(preset, pZone->sampleEnd, std::max(iValue, 0)); break;
     default: break;
     }
 }
@@ -267,7 +274,7 @@ void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     if (!pInt)
         return;
     const bool bNewQuality = id == kQuality && *pInt != iValue;
-    *pInt = iValue;
+    Store(*this, *pInt, iValue);
     if (bNewQuality) {
         const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
         shell.reset(false);
@@ -304,13 +311,13 @@ void QuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
         return updateSoloState(id == kSSolo ? SCur : id - kS1Solo, bValue);
     if (id == kZnLoopXE) {
         if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
-            pZone->loopCrossfadeOn = bValue;
+            Store(*this, pZone->loopCrossfadeOn, bValue);
         return;
     }
     if (id == kLegV1Arp)
         return; // ends with switchOffLegacyArpMode
     if (bool* pBool = StorageOf<bool>(*this, storedParamID(*this, id, true), kParamBool))
-        *pBool = bValue;
+        Store(*this, *pBool, bValue);
 }
 
 static float* FloatStorage(QuasarPreset& preset, QuasarParamID id)
@@ -344,16 +351,16 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
 {
     if (float KAZone::*pMember = ZoneFloat(id)) {
         if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
-            (*pZone).*pMember = fValue;
+            Store(*this, (*pZone).*pMember, fValue);
         return;
     }
     if (id == kModSmoth) {
         if (ControlSignal* pSignal = editedSignal(*this))
-            pSignal->m_fSmoothing = fValue;
+            Store(*this, pSignal->m_fSmoothing, fValue);
         return;
     }
     if (float* pFloat = FloatStorage(*this, id))
-        *pFloat = fValue;
+        Store(*this, *pFloat, fValue);
 }
 
 // Parameters that lie in their own place whatever is being edited: by far the most. The engine asks for some hundred of

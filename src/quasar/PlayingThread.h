@@ -1,0 +1,43 @@
+#pragma once
+#include <mutex>
+
+// While one lives, this thread plays for a host. It waits for nobody, and what would make objects to tell somebody
+// something is left to the next idle work.
+class CPlayingThread
+{
+public:
+    CPlayingThread() { ++s_iPlaying; }
+    ~CPlayingThread() { --s_iPlaying; }
+    CPlayingThread(const CPlayingThread&) = delete;
+    CPlayingThread& operator=(const CPlayingThread&) = delete;
+    static bool Here() { return s_iPlaying > 0; }
+
+    // A microsecond or two: long enough for somebody who just stores a value
+    template <class Mutex> static bool TryForAMoment(std::unique_lock<Mutex>& lock)
+    {
+        for (int i = 0; i < 50; ++i)
+            if (lock.try_lock())
+                return true;
+        return false;
+    }
+
+private:
+    static inline thread_local int s_iPlaying = 0;
+};
+
+// Held while values change that the engine reads, and no longer: for each block it tries the preset's mutex, and is
+// silent while somebody has it.
+class CStoreLock
+{
+public:
+    explicit CStoreLock(std::recursive_mutex& mutex) : m_Lock(mutex, std::defer_lock)
+    {
+        if (CPlayingThread::Here())
+            CPlayingThread::TryForAMoment(m_Lock); // single values may be stored without
+        else
+            m_Lock.lock();
+    }
+
+private:
+    std::unique_lock<std::recursive_mutex> m_Lock;
+};
