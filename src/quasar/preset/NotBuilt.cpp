@@ -1,4 +1,5 @@
 #include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAsset.h"
 
 // Operations that are still to be built. They answer as if there were nothing; the linker prefers any real one. An
 // operation that is there needs no line here.
@@ -102,6 +103,7 @@ NOT_BUILT void QuasarPreset::setMissingAudioAsset(int, int, std::string const&, 
 NOT_BUILT void QuasarPreset::setZoneAudioAssetFlag(int, int) {}
 NOT_BUILT void QuasarPreset::setZoneFilename(int, int, std::string const&) {}
 NOT_BUILT void QuasarPreset::setZoneTransform(int, int, std::string const&, PitchLockImportMode, bool) {}
+NOT_BUILT std::string QuasarPreset::getZoneNameForAudioAsset(AudioAssetRef) { return {}; }
 NOT_BUILT std::string QuasarPreset::getZoneAudioFilename(int, int) { return {}; }
 NOT_BUILT std::string QuasarPreset::importedQSAFilename(int, int, std::string const&) { return {}; }
 NOT_BUILT std::string QuasarPreset::getQsaSourceFilename(int, int) { return {}; }

@@ -19,6 +19,7 @@ QuasarAudioLib2::ControlSignal* slotSignal(QuasarPreset& preset, QuasarAudioLib2
 int positionOfParamValue(int id, int iValue);
 int paramValueAtPosition(int id, int iPosition);
 bool isBendDown(int id);
+int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue); // to those it may have
 bool isShownFromOne(ParameterInfoRecord const& record); // numbers of lists
 
 // How the value of a parameter outside the racks reads at the moment

@@ -225,8 +225,7 @@ int QuasarPreset::getParamInt(int idAsked, bool bMaster)
     }
 }
 
-// The integers that an integer parameter may have
-static int LimitInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue)
+int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue)
 {
     const int id = record.id, iCount = record.valueCount ? record.valueCount : preset.getValueCount(QuasarParamID(id));
     for (QuasarParamID eCurrent : { kLfoCur, kAhdCur, kMsgCur, kSeqCur, kEfCur, kMxyCurX, kMxyCurY, kMmpCur })
@@ -255,7 +254,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
         int iOld;
         if (!getIntParamValue(id, &iOld))
             return;
-        iValue = LimitInt(*this, *pRecord, iValue);
+        iValue = limitParamInt(*this, *pRecord, iValue);
         RemoveModulatorsAbove(*this, id, iValue);
         setIntParamValue(id, iValue);
         bChanged = iOld != iValue;

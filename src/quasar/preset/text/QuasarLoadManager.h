@@ -122,7 +122,7 @@ public:
     float dBAdjustmentForLegacyWaveNoise(std::string const& sPath) const;
 
 private:
-    template <class T, class Parse> bool readParam(T& value, QuasarParamID id, std::string_view sKey, Parse&& parse);
+    bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
     void readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing);
 
     QuasarPreset* const m_pPreset;

@@ -1,11 +1,15 @@
 #pragma once
+#include "platform/Folders.h"
 #include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAsset.h"
 #include "quasar/preset/text/SectionNames.h"
-#include <set>
+#include <map>
 
 class QuasarSystemFeatures;
+namespace QuasarAudioLib2 {
+struct QsaMarkers;
+}
 
 namespace QuasarSharedLib2 {
 
@@ -61,7 +65,6 @@ public:
     QuasarPreset& getPreset() const { return *m_pPreset; }
     QuasarSaveMode getMode() const { return m_eMode; }
     bool hasFlag(QuasarSaveFlags eFlag) const { return m_uFlags & eFlag; }
-    uint32_t getZPMMode() const { return m_uZPMMode; }
     std::string const& getPresetPath() const { return m_sPresetPath; }
     std::string const& getSaveName() const { return m_sSaveName; }
     std::string const& getCategoryDir() const { return m_sCategoryDir; }
@@ -94,39 +97,60 @@ public:
     void saveStepSeqData(int iSeq);
     void saveArpStepData(ArpStep const* pSteps, int iCount);
 
-    // --- Files that the preset uses: SavedFiles.cpp. Index -1 and zone 0 belong to the source itself. An effect's
-    // are a rack and a slot
+    // --- Files that the preset uses. An effect's are found by rack and slot, a zone's by source and its number from
+    // 1 on; 0 is the source's own. What becomes of each is decided once: SavedFiles.cpp
     std::shared_ptr<QuasarSavedFile> computeSavedFile(int iFirst, int iSecond, bool bZone, AudioAssetRef const& asset,
                                                       std::string const& sOrigin, std::string const& sZoneName,
                                                       std::string const& sRememberedName);
     std::shared_ptr<QuasarSavedFile> getSavedFile(int iFirst, int iSecond, bool bZone) const;
-    bool saveFile(QuasarSavedFile& file); // false: it couldn't be written
-    void addWarning(std::string const& sWarning);
-    std::vector<std::string> const& getWarnings() const { return m_vWarnings; }
+    // Does it, and points the preset at what was written: WriteFiles.cpp. False: it couldn't be written
+    bool saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile, QuasarAudioLib2::QsaMarkers const* pMarkers);
+    // What the text calls them, after that. Empty: there is none
+    std::string referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
+    std::string referenceOriginFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
 
-    // --- The end. What was saved goes to the output: the chunk with files in memory, if any, then the text. False
-    // when something is missing from it
+    // --- The end. What was saved goes to the output: the chunk with files in memory, if any, then the text. False when
+    // the host doesn't get all files
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
+    void addValidationWarning(std::string const& sWarning) { m_vWarnings.push_back(sWarning); }
+    void showWarnings(); // a dialog: not while the preset is locked
 
 private:
     static std::string_view keyOf(QuasarParamID id);
     void beginLine(std::string_view sKey);
     void endLine() { m_sText += "\r\n"; }
 
+    void chooseFolders();
+    void writeQsaFilesToChunk(QuasarAudioLib2::FileIO& output) const;
+    bool writeFilesToSettingsDictionary(__KolxDictionary* pDictionary) const;
+
+    void computeSavedQsaFile(QuasarSavedFile& file, std::string const& sZoneName);
+    void computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName) const;
+    void computeSavedSampleFile(QuasarSavedFile& file, std::string const& sZoneName);
+    std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const; // empty: it stays
+    bool isSavedFileInDataDir(std::string const& sPath) const;
+    bool isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const;
+    bool isInFactorySampleDir(std::string const& sPath) const;
+    bool isFactorySave() const { return hasFlag(kSaveFlagFactory) && hasFlag(kSaveFlagFactoryFolder); }
+    std::string referenceTo(std::string const& sPath, bool bInMemory);
+
+    bool saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers);
+    bool saveSample(QuasarSavedFile& file);
+    bool putFile(std::string const& sSource, std::string& sTarget, bool bConvert, AudioAsset* pAsset);
+
     QuasarPreset* const m_pPreset;
-    QuasarSystemFeatures* m_pFeatures = nullptr;
+    QuasarSystemFeatures* const m_pFeatures;
     const QuasarSaveMode m_eMode;
     uint32_t m_uFlags;
-    uint32_t m_uZPMMode = 0;
-    std::string m_sPresetPath, m_sSaveName, m_sDataDir, m_sCategoryDir, m_sLibraryDir;
+    std::string m_sPresetPath, m_sSaveName, m_sDataDir, m_sCategoryDir;
     bool m_bNameFromTime = false;
-    bool m_bValid = true;
 
     std::string m_sText;
-    std::vector<std::shared_ptr<QuasarSavedFile>> m_aZoneFiles[kQuasarSources]; // 0: the source's own
+    std::vector<std::shared_ptr<QuasarSavedFile>> m_aZoneFiles[kQuasarSources];
     std::shared_ptr<QuasarSavedFile> m_aEffectFiles[kQuasarRacks][kQuasarRackSlots];
-    std::set<std::string> m_SavedTargets;
+    std::vector<VXDirEntry> m_vFactoryFiles;     // when new ones are made
+    std::map<std::string, std::string> m_Copies; // of samples, by their source
     std::vector<std::string> m_vWarnings;
 };
 }

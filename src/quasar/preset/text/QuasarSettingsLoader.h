@@ -4,6 +4,8 @@
 
 namespace QuasarSharedLib2 {
 
+constexpr int kMaxZones = 5000; // that a source may have in a text
+
 // Hands out a preset's text line by line. Before the text there may be a chunk of bytes, which songs and undo steps
 // bring along: analysis files of zones, or parameters. Copies nothing: the caller keeps the bytes.
 class QuasarSettingsLoader

@@ -1,0 +1,16 @@
+#pragma once
+#include "quasar/ParamIDs.h"
+#include "quasar/Types.h"
+#include <string_view>
+
+// What texts of older versions call things by
+namespace QuasarSharedLib2 {
+
+std::string_view legacyParamKey(QuasarParamID id); // before version 60; empty: as today
+bool isRetiredKey(std::string_view sKey);          // of a parameter that is gone
+
+// Files of the library, by their lower-case path in the folder of their kind. Empty: that one has no other name today
+std::string_view renamedLibraryFile(ResourceType eType, int iVersion, std::string_view sOld);
+std::string_view renamedFactorySample(std::string_view sOld);
+float legacyNoiseLevel(std::string_view sFile); // dB that a noise was louder by
+}

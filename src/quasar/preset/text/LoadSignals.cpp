@@ -1,0 +1,277 @@
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/text/Numbers.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
+#include <algorithm>
+#include <cmath>
+
+// Values that take several lines: modulated ones, curves, markers and steps
+namespace QuasarSharedLib2 {
+
+static constexpr int kAftertouch = 16; // note properties
+static constexpr int kFirstByPitch = 26;
+
+// --- What note properties were called before
+
+int QuasarLoadManager::notePropertyType(int iID, bool& bBipolarAftertouch, bool& bPolyAftertouch, bool bBipolar,
+                                        int iVersion) const
+{
+    static constexpr int kBefore144[] = { 0, 1, 3, 3, 4, 5, 6, 7, 11, 12, 13, 14, 15, 16, 3, 3, 17, 2 };
+    bBipolarAftertouch = bPolyAftertouch = false;
+    if (iID == 3 && iVersion < 51)
+        iID = 15;
+    if (iVersion < 144 && iID >= 0 && iID < int(std::size(kBefore144))) {
+        bBipolarAftertouch = iID == 14 || iID == 15;
+        bPolyAftertouch = iID == 3 || iID == 15;
+        iID = kBefore144[iID];
+    }
+    if (iVersion > 143 && iID > 7 && !m_Summary.has(QuasarPresetSummary::kSteppedNoteProperties))
+        iID += 3;
+    return bBipolar && (iID == 1 || iID == 2) ? iID - 1 + kFirstByPitch : iID;
+}
+
+void QuasarLoadManager::handleLegacyBipolarAftertouch(ControlSignal& signal, int iSlot, int iVersion)
+{
+    const float fDepth = (signal.getSlotDepth(iSlot) - 0.5f) * 0.5f;
+    for (int n = 0; n < signal.m_uNumModulators; ++n)
+        if (signal.getSlotSelector(n) == kModNoteProperty && signal.getSlotId(n) == kAftertouch) {
+            const float fSum = fDepth + signal.getSlotDepth(n);
+            if (fSum > 0 && fSum <= 1)
+                signal.setSlotDepth(n, fSum);
+            else {
+                signal.clearSlot(n);
+                signal.resizeNumModulators();
+            }
+            return;
+        }
+    const int iFree = signal.getFirstFreeSlot();
+    if (iVersion < 67 || iFree < 0) {
+        signal.m_fValue = std::clamp(signal.m_fValue + fDepth, 0.0f, 1.0f);
+        return;
+    }
+    signal.setSlotActive(iFree, true);
+    signal.setSlotSelector(iFree, kModNoteProperty);
+    signal.setSlotId(iFree, kAftertouch);
+    signal.setSlotDepth(iFree, 0.5f + fDepth);
+}
+
+// --- Modulated values
+
+namespace {
+// The first line of a modulated value
+struct TSignalLine
+{
+    float m_fValue = 0, m_fSmoothing = 0;
+    int m_iSlots = 0;
+
+    bool Parse(std::string_view sText)
+    {
+        if (!takeNumber(sText, m_fValue))
+            return false;
+        m_fValue = std::clamp(m_fValue, 0.0f, 1.0f);
+        if (takeNumber(sText, m_fSmoothing))
+            takeNumber(sText, m_iSlots);
+        return true;
+    }
+};
+}
+
+void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey)
+{
+    const int iParamID = signal.m_iParamID;
+    signal.reset();
+    signal.m_iParamID = iParamID;
+
+    TSignalLine line;
+    std::string_view sValue;
+    if (takeValue(id, sKey, sValue) && line.Parse(sValue)) {
+        signal.m_fValue = line.m_fValue;
+        readCSVals(signal, line.m_iSlots, 0, id ? id : QuasarParamID(iParamID), line.m_fSmoothing);
+    } else {
+        ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+        signal.m_fValue = pRecord ? pRecord->defaultValue.m_f : 0;
+    }
+}
+
+void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing)
+{
+    // New numbers of performance controls, by their old ones
+    static constexpr int kBefore154[] = { 3, 7, 1, 5, 0, 4, 2, 6 }, kBefore160[] = { 3, 1, 2, 0, 7, 5, 6, 4 };
+
+    signal.m_fSmoothing = std::sqrt(std::max(fSmoothing, 0.0f) / 2);
+    const bool bDepthIsSignal = iLevel == 0 || (iLevel == 1 && m_iVersion > 138);
+    const bool bByPitch = iLevel == 0 && parameterInfo(*m_pPreset, id).flags() & kParamCutoff;
+    const bool bKeepEmpty = m_pPreset->getPlugInSubID() == kSampleInstrument;
+    int iBipolarAftertouch = -1;
+    int iSlot = 0;
+    std::string_view sKey, sValue;
+    for (int n = 0; n < iSlots && m_pText->isParam(sKey, sValue) && sKey == "Type"; ++n) {
+        const auto readInt = [&](std::string_view sExpected) {
+            int i = 0;
+            if (m_pText->isParam(sKey, sValue) && sKey == sExpected)
+                takeNumber(sValue, i);
+            m_pText->getNextLine();
+            return i;
+        };
+        int iType = readInt("Type"), iID = readInt("Id");
+        const int iModMap = std::clamp(readInt("ModMap"), 0, kQuasarModMaps);
+        TSignalLine depth{ 0.5f }; // none
+        if (m_pText->isParam(sKey, sValue) && sKey == "Depth")
+            depth.Parse(sValue);
+        m_pText->getNextLine();
+
+        if (iType < 0 || iType >= kNumModTypes)
+            iType = kModNone;
+        if (iType == kModEnvFollower && m_iVersion <= 129)
+            iType = kModArpSequencer;
+        if (iType == kModPerform && iID >= 0 && iID < 8 && m_iVersion < 160)
+            iID = (m_iVersion < 154 ? kBefore154 : kBefore160)[iID];
+        else if (iType == kModEnvFollower && !m_Summary.has(QuasarPresetSummary::kHasEnvFollowers))
+            iID = m_pPreset->envFollowerForSource(iID);
+        else if (iType == kModNoteProperty) {
+            bool bBipolarAftertouch, bPolyAftertouch;
+            iID = notePropertyType(iID, bBipolarAftertouch, bPolyAftertouch, bByPitch, m_iVersion);
+            if (bBipolarAftertouch && iBipolarAftertouch < 0)
+                iBipolarAftertouch = iSlot;
+        }
+
+        ControlSignalCSD surplus; // more than there is room for is read and forgotten
+        const bool bKeep = (iType != kModNone || bKeepEmpty) && iSlot < signal.m_uMaxModulators;
+        ControlSignal* pDepth = &surplus;
+        if (bKeep) {
+            signal.setSlotActive(iSlot, iLevel > 0 || iType != kModNone);
+            signal.setSlotSelector(iSlot, iType);
+            signal.setSlotId(iSlot, iID);
+            if (iType == kModEnvFollower && iID >= 0 && iID < kQuasarModulators)
+                ++m_pPreset->m_aEnvFollowerUses[iID];
+            signal.setSlotOption(iSlot, iModMap);
+            signal.setSlotDepth(iSlot, depth.m_fValue);
+            pDepth = signal.getSlotSignal(iSlot++);
+        }
+        if (pDepth && bDepthIsSignal)
+            readCSVals(*pDepth, depth.m_iSlots, iLevel + 1, id, depth.m_fSmoothing);
+    }
+    if (iBipolarAftertouch >= 0 && iBipolarAftertouch < iSlot)
+        handleLegacyBipolarAftertouch(signal, iBipolarAftertouch, m_iVersion);
+}
+
+// --- Curves and markers
+
+template <class T> static std::vector<T> TakeNumbers(std::string_view sText)
+{
+    std::vector<T> v;
+    for (T value; takeNumber(sText, value);)
+        v.push_back(value);
+    return v;
+}
+
+// Points and rows, then a line of places and one for each row. False when numbers are missing
+template <class T, class Row>
+static bool ReadCurve(QuasarSettingsLoader& text, int iMaxRows, std::vector<T>& vPlaces, Row&& row)
+{
+    std::string_view sKey, sValue;
+    int iPoints = 0, iRows = 0;
+    if (text.isParam(sKey, sValue) && takeNumber(sValue, iPoints))
+        takeNumber(sValue, iRows);
+    text.getNextLine();
+    vPlaces = TakeNumbers<T>(text.getLine());
+    iRows = std::max(iRows, 1);
+    if (iRows > iMaxRows || vPlaces.size() != size_t(std::max(iPoints, 0)) || iPoints < 0)
+        return false;
+    text.getNextLine();
+    for (int k = 0; k < iRows; ++k) {
+        const std::vector<T> vValues = TakeNumbers<T>(text.getLine());
+        if (vValues.size() != vPlaces.size())
+            return false;
+        row(k, vValues);
+        text.getNextLine();
+    }
+    return true;
+}
+
+bool QuasarLoadManager::readEnvelope(Envelope& envelope)
+{
+    const int iRows = std::max(envelope.getNumValuesPerPoint(), 1);
+    std::vector<float> vPlaces, vRows[2];
+    if (!ReadCurve(*m_pText, std::min(iRows, 2), vPlaces, [&](int k, auto const& v) { vRows[k] = v; }))
+        return false;
+    Envelope read(iRows);
+    read.resize(int(vPlaces.size()));
+    for (const float f : vPlaces)
+        read.insert(f, nullptr, 0);
+    for (int i = 0; i < int(vPlaces.size()); ++i) {
+        read.setValue(i, vRows[0][size_t(i)], 0);
+        if (iRows > 1) // straight when the text tells nothing of it
+            read.setValue(i, vRows[1].empty() ? 0.5f : vRows[1][size_t(i)], 1);
+    }
+    read.transfer(envelope);
+    return true;
+}
+
+bool QuasarLoadManager::readWarpPoints(WarpPoints& points)
+{
+    std::vector<double> vPlaces;
+    if (!ReadCurve(*m_pText, 2, vPlaces, [](int, auto const&) {}))
+        return false;
+    WarpPoints read;
+    read.resize(int(vPlaces.size()));
+    for (const double d : vPlaces)
+        read.insert(d, nullptr, 0);
+    read.transfer(points);
+    return true;
+}
+
+// --- Steps: a line for each of their properties. What is missing from one is 0
+
+template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCount, Set&& set)
+{
+    std::string_view sKey, sValue;
+    bool bMore = text.isParam(sKey, sValue);
+    for (int i = 0; i < iCount; ++i) {
+        float f = 0;
+        bMore = bMore && takeNumber(sValue, f);
+        set(i, f);
+    }
+    text.getNextLine();
+}
+
+static bool IsAtLengths(QuasarSettingsLoader const& text)
+{
+    std::string_view sKey, sValue;
+    return text.isParam(sKey, sValue) && sKey == "Length";
+}
+
+void QuasarLoadManager::readStepSeqData(int iSeq)
+{
+    SequencerSettings& seq = m_pPreset->sequencers[iSeq];
+    const int iCount = seq.NStep = std::clamp(seq.NStep, 0, kQuasarSteps);
+    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.values[i] = f; });
+    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.ties[i] = int(f) != 0; });
+    if (!IsAtLengths(*m_pText))
+        return;
+    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.lengths[i] = f; });
+    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.swings[i] = f; });
+}
+
+void QuasarLoadManager::readArpStepData(ArpStep* pSteps, int iCount, bool bFromSequencer)
+{
+    iCount = std::min(iCount, kQuasarSteps);
+    const auto line = [&](float ArpStep::*pMember) {
+        ReadSteps(*m_pText, iCount, [&](int i, float f) { pSteps[i].*pMember = f; });
+    };
+    const auto ties = [&] { ReadSteps(*m_pText, iCount, [&](int i, float f) { pSteps[i].Tie = int(f) != 0; }); };
+    if (bFromSequencer) {
+        line(&ArpStep::Amp);
+        ties();
+        if (!IsAtLengths(*m_pText))
+            return;
+    } else
+        ties();
+    line(&ArpStep::Length);
+    line(&ArpStep::Swing);
+    if (bFromSequencer)
+        return;
+    for (const auto pMember :
+         { &ArpStep::Amp, &ArpStep::Tune, &ArpStep::Pan, &ArpStep::ArpMod1, &ArpStep::ArpMod2, &ArpStep::StrmRat })
+        line(pMember);
+}
+}

@@ -1,0 +1,142 @@
+#include "quasar/preset/text/QuasarLoadManager.h"
+#include "platform/Host.h"
+#include "platform/Paths.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/content/QuasarSystemFeatures.h"
+
+namespace QuasarSharedLib2 {
+
+static bool IsFromSong(QuasarLoadMode eMode) { return eMode >= kLoadModeHostFile; }
+static bool IsWholePreset(QuasarLoadMode eMode) { return eMode >= kLoadModePresetFile; }
+
+QuasarLoadManager::QuasarLoadManager(std::string const& sPath, QuasarPreset* pPreset, QuasarLoadMode eMode,
+                                     uint32_t uFlags, __KolxDictionary* pDictionary)
+    : m_pPreset(pPreset), m_pFeatures(pPreset->getShellInterface()->getSystemFeatures()), m_pDictionary(pDictionary),
+      m_sDocumentPath(sPath), m_eMode(eMode), m_uFlags(uFlags)
+{
+    std::string sRelocated;
+    if (m_pFeatures && m_pFeatures->isRelocatedContentPath(sPath, sRelocated))
+        m_sDocumentPath = sRelocated;
+    if (m_pFeatures && m_pFeatures->m_zpmMode == 2)
+        m_uZPMMode = 2;
+    if (CHost* pHost = pPreset->getShellInterface()->getHost()) {
+        if (!hasFlag(kLoadFlagFromHost))
+            pHost->PluginLoadBegins();
+        if (!IsFromSong(eMode))
+            pHost->LoadBegins();
+    }
+}
+
+QuasarLoadManager::~QuasarLoadManager() = default;
+
+uint32_t QuasarLoadManager::defaultFlagsForMode(QuasarLoadMode eMode)
+{
+    return eMode >= kLoadModeModulator && eMode <= kLoadModeEffectRack ? 0 : kLoadFlagDataLocation;
+}
+
+QuasarLoadMode QuasarLoadManager::settingsContextAndFlagsToLoadModeAndFlags(int iContext, int64_t iHostFlags,
+                                                                            bool bSongLoading, std::string const& sPath,
+                                                                            uint32_t& uFlags)
+{
+    static constexpr struct
+    {
+        int64_t m_iHost;
+        uint32_t m_uOwn;
+    } kFlags[] = {
+        { 0x1, kLoadFlagHost1 }, { 0x40, kLoadFlagHost40 }, { 0x20, kLoadFlagHost20 }, { 0x100, kLoadFlagUpdating }
+    };
+    uFlags = kLoadFlagDataLocation | kLoadFlagFromHost;
+    for (const auto& flag : kFlags)
+        if (iHostFlags & flag.m_iHost)
+            uFlags |= flag.m_uOwn;
+
+    if (bSongLoading || iContext == 11)
+        return kLoadModeHostProject;
+    if (iContext == 5)
+        return VXPathUtils::filenameExtension(sPath) == "patch" ? kLoadModeHostPatch : kLoadModeHostFile;
+    return iContext == 0 && !(iHostFlags & ~int64_t(0x398)) ? kLoadModeHostProject : kLoadModePresetFile;
+}
+
+QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
+{
+    m_pText = &text;
+    QuasarShellInterface& shell = *m_pPreset->getShellInterface();
+    const bool bParameters = text.getChunk() == QuasarSettingsLoader::kParameters;
+    if (bParameters)
+        m_uFlags |= kLoadFlagParameters;
+    if (text.hasError())
+        return kLoadDamagedChunk;
+
+    m_iVersion = kPresetVersion; // parts of presets are read as today's, whatever they say
+    if (!bParameters) {
+        const QVR_SECTION_ID eHeader = text.getHeader();
+        if (IsWholePreset(m_eMode)) {
+            if ((eHeader != kSectionQuasarPreset && eHeader != kSectionQuickQuasarPreset) || text.getVersion() < 0)
+                return kLoadNoPreset;
+            if (text.getVersion() > kPresetVersion)
+                return kLoadTooNew;
+            m_iVersion = text.getVersion();
+        } else if (eHeader == kSectionNone && m_eMode != kLoadModeArpeggiator && m_eMode != kLoadModeEffect)
+            return kLoadNoPreset;
+        m_Summary.load(text);
+        text.rewind();
+        text.skipHeaderAndVersion();
+        if (IsWholePreset(m_eMode)) {
+            shell.setValueBroadcastSuppressed(true);
+            try {
+                m_pPreset->clear({});
+            } catch (std::exception const&) {
+                return kLoadNotCleared;
+            }
+        }
+    }
+
+    if (m_eMode == kLoadModeHostProject)
+        shell.setSampleSearchBudget(-1); // songs look for all their samples
+    shell.enableInteractiveSampleSearch();
+    if (m_pFeatures && m_pFeatures->m_checkFactoryLocationOnLoad && !m_sDocumentPath.empty() &&
+        (m_eMode == kLoadModePresetFile || m_eMode == kLoadModeHostPatch)) {
+        const ContentType eType = m_eMode == kLoadModePresetFile ? kContentPresets : kContentPatches;
+        if (QuasarSystemFeatures::isPathInDir(m_sDocumentPath, m_pFeatures->directoryForFactoryContent(eType)))
+            shell.setReportMissingSample(true);
+    }
+    return kLoadOK;
+}
+
+void QuasarLoadManager::finalise(QuasarLoadError eError)
+{
+    QuasarShellInterface& shell = *m_pPreset->getShellInterface();
+    if (IsWholePreset(m_eMode) && !hasFlag(kLoadFlagParameters)) {
+        // A file that isn't taken leaves the sound alone; a song has none to go back to
+        if (eError == kLoadBadText || eError == kLoadNotCleared ||
+            (IsFromSong(m_eMode) && eError != kLoadOK && eError != kLoadNoFile))
+            m_pPreset->clearToInitialState();
+        shell.setValueBroadcastSuppressed(false);
+    }
+    if (CHost* pHost = shell.getHost()) {
+        if (!IsFromSong(m_eMode))
+            pHost->LoadEnds();
+        if (!hasFlag(kLoadFlagFromHost))
+            pHost->PluginLoadEnds();
+    }
+    shell.setReportMissingSample(false);
+    shell.setSampleSearchBudget(-1);
+
+    if (!IsWholePreset(m_eMode) || hasFlag(kLoadFlagParameters))
+        return;
+    if (eError == kLoadBadText && !hasFlag(kLoadFlagFromHost) && m_pText && m_pText->getLineNumber() > 0)
+        shell.showAlert(
+            ("Error found in preset file at line " + std::to_string(m_pText->getLineNumber()) + ".").c_str(), false);
+    else if (eError == kLoadTooNew)
+        shell.showAlert("The preset you are attempting to load was created with a newer version of Quasar than you "
+                        "have installed, so it cannot be loaded.",
+                        false);
+}
+
+bool QuasarLoadManager::getQsaFileBuffer(QuasarAudioLib2::FileIO& io, int iSource, int iZone) const
+{
+    const std::string_view sFile = m_pText ? m_pText->getAnalysisFile(iSource, iZone) : std::string_view();
+    return !sFile.empty() && io.openReadMemory(sFile.data(), int(sFile.size()));
+}
+}

@@ -1,0 +1,208 @@
+#include "quasar/preset/text/QuasarSaveManager.h"
+#include "platform/Bundles.h"
+#include "platform/Paths.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/text/QuasarSavedFile.h"
+#include "quasar/preset/text/QuasarSettingsLoader.h" // kMaxZones
+#include "quasar/preset/text/SavedFileNames.h"
+#include <algorithm>
+#include <ctime>
+
+namespace QuasarSharedLib2 {
+
+static std::string Join(std::string const& sFolder, std::string const& s)
+{
+    return VXPathUtils::addPathComponent(sFolder, s);
+}
+
+static std::string TimeAsName()
+{
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    char a[64];
+    return std::string(a, std::strftime(a, sizeof a, "%Y-%m-%d_%H-%M", &local));
+}
+
+uint32_t QuasarSaveManager::defaultFlagsForMode(QuasarSaveMode eMode)
+{
+    return eMode < kSaveModePresetFile ? kSaveFlagCopySamples : kSaveFlagCopySamples | kSaveFlagConvertSamples;
+}
+
+QuasarSaveMode QuasarSaveManager::settingsContextToSaveModeAndFlags(int iContext, uint32_t& uFlags)
+{
+    static constexpr struct
+    {
+        QuasarSaveMode m_eMode;
+        uint32_t m_uFlags;
+    } kContexts[] = {
+        { kSaveModeHostData, 0x118 },    { kSaveModePresetFile, 0x10248 }, { kSaveModeHostData, 0x118 },
+        { kSaveModeHostFile, 0x10060 },  { kSaveModeHostPatch, 0x10061 },  { kSaveModeHostData, 0x118 },
+        { kSaveModeHostProject, 0x808 }, { kSaveModeHostProject, 0x18 },   { kSaveModeHostProject, 0x30 },
+        { kSaveModeHostProject, 0x18 },  { kSaveModeHostProject, 0x18 },   { kSaveModeHostProject, 0x18 },
+        { kSaveModeHostProject, 0xB },   { kSaveModeHostProject, 0xB },    { kSaveModeHostData, 0x118 },
+        { kSaveModeHostData, 0x118 },    { kSaveModePresetFile, 0x10260 },
+    };
+    const auto& context = kContexts[iContext >= 0 && iContext < int(std::size(kContexts)) ? iContext : 0];
+    uFlags = context.m_uFlags;
+    return context.m_eMode;
+}
+
+QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPreset, QuasarSaveMode eMode,
+                                     uint32_t uFlags)
+    : m_pPreset(pPreset), m_pFeatures(pPreset->getShellInterface()->getSystemFeatures()), m_eMode(eMode),
+      m_uFlags(uFlags), m_sPresetPath(sPath)
+{
+    if (hasFlag(kSaveFlagEmbedAnalysisOnly))
+        m_uFlags |= kSaveFlagEmbedFiles;
+    if (hasFlag(kSaveFlagIncludeFactoryAssets))
+        m_uFlags |= kSaveFlagCopySamples;
+
+    const bool bNamedByFile = eMode >= kSaveModePresetFile && eMode <= kSaveModeHostPatch;
+    m_sSaveName = fileNameFrom(bNamedByFile ? VXPathUtils::nameFromPath(sPath) : pPreset->Name);
+    if (m_sSaveName.empty()) {
+        m_sSaveName = TimeAsName();
+        m_bNameFromTime = true;
+    }
+    chooseFolders();
+    if (pPreset->hasNewEnvFollowers())
+        m_uFlags |= kSaveFlagNewEnvFollowers;
+    for (int s = 0; s < kQuasarSources; ++s)
+        m_aZoneFiles[s].resize(size_t(std::max(pPreset->numZones[s], 0)) + 1);
+}
+
+QuasarSaveManager::~QuasarSaveManager() = default;
+
+// Where files go that are saved with the preset
+void QuasarSaveManager::chooseFolders()
+{
+    const bool bNamedByFile = m_eMode >= kSaveModePresetFile && m_eMode <= kSaveModeHostPatch;
+    if (m_eMode >= kSaveModeHostProject) {
+        if (m_sPresetPath.empty())
+            m_sPresetPath = m_pPreset->getShellInterface()->projectDirectory(kProjectFolder14);
+        m_sDataDir = !m_sPresetPath.empty() ? Join(m_sPresetPath, "Quasar Samples")
+                     : m_pFeatures          ? m_pFeatures->directoryForUserContent(kContentSamples)
+                                            : std::string();
+    } else
+        m_sDataDir = VXPathUtils::deleteLastPathComponent(m_sPresetPath);
+    if (m_eMode == kSaveModeHostPatch)
+        m_uFlags &= ~kSaveFlagEmbedFiles;
+    if (bNamedByFile)
+        m_uFlags |= kSaveFlagNamedDataFolder;
+    if (hasFlag(kSaveFlagNamedDataFolder) && !m_bNameFromTime)
+        m_sDataDir = Join(m_sDataDir, m_sSaveName);
+    if (!m_pFeatures)
+        return;
+
+    if (m_eMode == kSaveModePresetFile && m_pFeatures->m_checkFactoryLocationOnLoad &&
+        m_pFeatures->isInFactoryLocation(m_sPresetPath, kContentPresets))
+        m_uFlags = (m_uFlags & ~kSaveFlagIncludeFactoryAssets) | kSaveFlagFactoryFolder | kSaveFlagKeepAnalysisInPlace;
+    if (isFactorySave()) {
+        m_uFlags |= kSaveFlagValidate | kSaveFlagPreventOverwrite;
+        std::vector<std::string> vExtensions = m_pFeatures->m_audioFileExtensions;
+        vExtensions.insert(vExtensions.end(), m_pFeatures->m_qsaFileExtensions.begin(),
+                           m_pFeatures->m_qsaFileExtensions.end());
+        for (std::string const& sFolder :
+             { m_pFeatures->directoryForFactoryContent(kContentSamples), m_pFeatures->m_factoryLoopsFolder,
+               m_pFeatures->m_factoryImpulseResponsesFolder })
+            VXDirEntry::scanDirectory(sFolder, m_vFactoryFiles, "", "", vExtensions, 0, 0,
+                                      VXDirEntry::kFiles | VXDirEntry::kWithExtension);
+    } else if (hasFlag(kSaveFlagFactoryFolder) && !hasFlag(kSaveFlagFactory))
+        m_uFlags |= kSaveFlagValidate;
+
+    if (bNamedByFile) {
+        const ContentType eType = m_eMode == kSaveModeHostPatch ? kContentPatches : kContentPresets;
+        size_t u = m_pFeatures->isInFactoryLocation(m_sPresetPath, eType);
+        if (u == 0)
+            u = m_pFeatures->isInUserLocation(m_sPresetPath, eType);
+        if (u > 0 && u < m_sPresetPath.size())
+            m_sCategoryDir = VXPathUtils::lastPathComponent(
+                VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(m_sPresetPath.find_first_not_of('/', u))));
+    }
+}
+
+// --- The end
+
+static bool IsForHost(std::shared_ptr<QuasarSavedFile> const& pFile)
+{
+    return pFile && pFile->inMemory && pFile->saved;
+}
+
+void QuasarSaveManager::writeQsaFilesToChunk(QuasarAudioLib2::FileIO& output) const
+{
+    output.writeBytes("qvr", 3);
+    output.writeValue(uint32_t(kPresetVersion));
+    output.writeValue(uint8_t(QuasarSettingsLoader::kAnalysisFiles));
+    output.writeValue(uint32_t(kQuasarSources));
+    for (const auto& vFiles : m_aZoneFiles) {
+        const size_t uZones = std::min(vFiles.size() - 1, size_t(kMaxZones));
+        output.writeValue(uint32_t(uZones));
+        for (size_t n = 1; n <= uZones; ++n) {
+            const std::string_view sData = IsForHost(vFiles[n]) ? std::string_view(vFiles[n]->data) : "";
+            output.writeValue(uint32_t(sData.size()));
+            output.writeBytes(sData.data(), int(sData.size()));
+        }
+    }
+}
+
+bool QuasarSaveManager::writeFilesToSettingsDictionary(__KolxDictionary* pDictionary) const
+{
+    if (!pDictionary)
+        return false;
+    const auto pFiles = KolxAdopt(__KolxDictionary::CreateMutable());
+    bool bAll = true;
+    for (const auto& vFiles : m_aZoneFiles)
+        for (size_t n = 1; n < vFiles.size(); ++n) {
+            if (!IsForHost(vFiles[n]))
+                continue;
+            QuasarSavedFile const& file = *vFiles[n];
+            KolxRef<KolxObject const> pValue;
+            if (!file.data.empty())
+                pValue = KolxAdopt<KolxObject const>(__KolxData::Create(file.data.data(), long(file.data.size())));
+            else if (hasFlag(kSaveFlagLinkSamples))
+                pValue = KolxAdopt<KolxObject const>(__KolxURL::CreateFromPath(file.sourcePath.c_str(), false));
+            else
+                pValue = KolxAdopt<KolxObject const>(KolxStringCreate(file.sourcePath));
+            if (const auto pKey = KolxAdopt(KolxStringCreate(file.targetPath)); pKey && pValue)
+                pFiles->Set(pKey.Get(), pValue.Get());
+            else
+                bAll = false;
+        }
+    pDictionary->Set("SettingsQuasarFilesToSave", pFiles.Get());
+    return bAll;
+}
+
+bool QuasarSaveManager::finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed)
+{
+    if (bFailed)
+        return false;
+    const bool bFiles = std::any_of(std::begin(m_aZoneFiles), std::end(m_aZoneFiles), [](auto const& vFiles) {
+        return std::any_of(vFiles.begin(), vFiles.end(), IsForHost);
+    });
+    bool bAll = true;
+    if (bFiles && hasFlag(kSaveFlagEmbedAnalysisOnly))
+        writeQsaFilesToChunk(output);
+    else if (bFiles)
+        bAll = writeFilesToSettingsDictionary(pDictionary);
+    output.writeBytes(m_sText.data(), int(m_sText.size())); // also without its files: it is the sound
+    return bAll;
+}
+
+void QuasarSaveManager::showWarnings()
+{
+    if (!hasFlag(kSaveFlagValidate) || m_vWarnings.empty())
+        return;
+    std::string s = "The following issues were detected when saving this preset:\n";
+    for (std::string const& sWarning : m_vWarnings) {
+        if (s.size() + sWarning.size() >= 2045) {
+            s += "\n...\n";
+            break;
+        }
+        s += "\n" + sWarning + ".\n";
+    }
+    m_pPreset->getShellInterface()->showAlert(s.c_str(), false);
+}
+}

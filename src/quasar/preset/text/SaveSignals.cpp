@@ -1,0 +1,133 @@
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/text/Numbers.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
+#include <algorithm>
+#include <cmath>
+
+// Values that take several lines: modulated ones, curves, markers and steps
+namespace QuasarSharedLib2 {
+
+static float Finite(float f, float fOtherwise) { return std::isfinite(f) ? f : fOtherwise; }
+
+// With its slots, whose depths are signals again: two more blanks in front of each level
+void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation)
+{
+    const auto number = [this](float f) { appendNumber(m_sText, f, 4); };
+    const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
+    const int iUsed = signal.m_uNumModulators;
+    int iActive = 0;
+    for (int n = 0; bModulation && n < iUsed; ++n)
+        iActive += signal.isSlotActive(n);
+
+    m_sText.append(size_t(2 * iLevel), ' ');
+    beginLine(sKey);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(iLevel == 0 ? signal.m_iParamID : 0);
+    number(Finite(signal.m_fValue, pRecord ? pRecord->defaultValue.m_f : 0.5f));
+    const float fSmoothing = 2 * signal.m_fSmoothing * signal.m_fSmoothing;
+    if (iActive || fSmoothing != 0) {
+        m_sText += ' ';
+        number(Finite(fSmoothing, 0));
+    }
+    if (iActive)
+        (m_sText += ' ') += std::to_string(bAllSlots ? iUsed : iActive);
+    endLine();
+
+    const std::string sIndent(size_t(2 * iLevel + 2), ' ');
+    for (int n = 0; iActive && n < iUsed; ++n) {
+        const bool bOn = signal.isSlotActive(n);
+        if (!bOn && !bAllSlots)
+            continue;
+        const int iType = bOn ? signal.getSlotSelector(n) : kModNone;
+        int iID = bOn || signal.getSlotSelector(n) == kModNone ? signal.getSlotId(n) : 0;
+        if (iType == kModEnvFollower && !hasFlag(kSaveFlagNewEnvFollowers))
+            iID = m_pPreset->getEnvFollowerSource(std::min(iID, kQuasarModulators - 1));
+        else if (iType == kModNoteProperty && (iID == 26 || iID == 27)) // cutoffs follow keys by their pitch
+            iID -= 25;
+        for (const auto& [pKey, iValue] :
+             { std::pair{ "Type", iType }, { "Id", iID }, { "ModMap", signal.getSlotOption(n) } }) {
+            m_sText += sIndent;
+            saveIntValue(pKey, iValue);
+        }
+        if (iLevel < 2)
+            saveControlSignal("Depth", *signal.getSlotSignal(n), iLevel + 1, bModulation);
+        else {
+            m_sText += sIndent;
+            saveFloatValue("Depth", Finite(signal.getSlotDepth(n), 0.5f), 4);
+        }
+    }
+}
+
+template <class At> static void AppendRow(std::string& sText, int iPoints, int iDecimals, At&& at)
+{
+    for (int i = 0; i < iPoints; ++i) {
+        const double d = at(i);
+        appendNumber(sText, std::isfinite(d) ? d : 0, iDecimals);
+        sText += '\t';
+    }
+}
+
+void QuasarSaveManager::saveEnvelope(std::string_view sKey, Envelope const& envelope)
+{
+    const int iPoints = envelope.getNumPoints(), iRows = envelope.getNumValuesPerPoint();
+    saveStringValue(sKey, std::to_string(iPoints) + ' ' + std::to_string(iRows));
+    AppendRow(m_sText, iPoints, 8, [&](int i) { return envelope.getX(i); });
+    endLine();
+    for (int k = 0; k < iRows; ++k) {
+        AppendRow(m_sText, iPoints, 8, [&](int i) { return envelope.getValue(i, k); });
+        endLine();
+    }
+}
+
+void QuasarSaveManager::saveWarpPoints(std::string_view sKey, WarpPoints const& points)
+{
+    const int iPoints = points.getNumPoints();
+    saveStringValue(sKey, std::to_string(iPoints) + " 1");
+    AppendRow(m_sText, iPoints, 16, [&](int i) { return points.getX(i); });
+    endLine();
+    AppendRow(m_sText, iPoints, 16, [](int) { return 0.0; }); // markers have no values; readers expect a row
+    endLine();
+}
+
+// Steps stand in columns: a line for each of their properties, whose names take eight characters
+template <class At> static void AppendSteps(std::string& sText, char const* pName, int iCount, At&& at)
+{
+    sText += pName;
+    for (int i = 0; i < iCount; ++i) {
+        const auto value = at(i);
+        if constexpr (std::is_same_v<decltype(value), const bool>)
+            sText += value ? "1     " : "0     ";
+        else {
+            appendNumber(sText, Finite(value, 0), 3);
+            sText += ' ';
+        }
+    }
+    sText += "\r\n";
+}
+
+void QuasarSaveManager::saveStepSeqData(int iSeq)
+{
+    SequencerSettings const& seq = m_pPreset->sequencers[iSeq];
+    const int iCount = std::min(seq.NStep, kQuasarSteps);
+    AppendSteps(m_sText, "Value = ", iCount, [&](int i) { return seq.values[i]; });
+    AppendSteps(m_sText, "Tie =   ", iCount, [&](int i) { return seq.ties[i]; });
+    AppendSteps(m_sText, "Length =", iCount, [&](int i) { return seq.lengths[i]; });
+    AppendSteps(m_sText, "Swing = ", iCount, [&](int i) { return seq.swings[i]; });
+}
+
+void QuasarSaveManager::saveArpStepData(ArpStep const* pSteps, int iCount)
+{
+    iCount = std::min(iCount, kQuasarSteps);
+    const auto line = [&](char const* pName, auto pMember) {
+        AppendSteps(m_sText, pName, iCount, [&](int i) { return pSteps[i].*pMember; });
+    };
+    line("Tie =   ", &ArpStep::Tie);
+    line("Length =", &ArpStep::Length);
+    line("Swing = ", &ArpStep::Swing);
+    line("Amp =   ", &ArpStep::Amp);
+    line("Tune =  ", &ArpStep::Tune);
+    line("Pan =   ", &ArpStep::Pan);
+    line("ArpMod1=", &ArpStep::ArpMod1);
+    line("ArpMod2=", &ArpStep::ArpMod2);
+    line("StrmRat=", &ArpStep::StrmRat);
+}
+}

@@ -1,0 +1,47 @@
+#include "quasar/preset/text/SectionLines.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+
+namespace QuasarSharedLib2 {
+
+void SectionLines::line(QuasarParamID id, bool& b)
+{
+    m_pSaver ? m_pSaver->saveBoolParamValue(id, b) : (void)m_pLoader->readBoolParamValue(b, id);
+}
+
+void SectionLines::line(QuasarParamID id, int& i)
+{
+    if (m_pSaver)
+        return m_pSaver->saveIntParamValue(id, i);
+    m_pLoader->readIntParamValue(i, id);
+    // What older texts have is translated first
+    if (ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
+        pRecord && pRecord->valueCount && m_pLoader->getVersion() == kPresetVersion)
+        i = limitParamInt(m_pLoader->getPreset(), *pRecord, i);
+}
+
+void SectionLines::line(QuasarParamID id, uint32_t& u)
+{
+    m_pSaver ? m_pSaver->saveUIntParamValue(id, u) : (void)m_pLoader->readUIntParamValue(u, id);
+}
+
+void SectionLines::line(QuasarParamID id, float& f, int iDecimals)
+{
+    m_pSaver ? m_pSaver->saveFloatParamValue(id, f, iDecimals) : (void)m_pLoader->readFloatParamValue(f, id);
+}
+
+void SectionLines::line(QuasarParamID id, std::string& s)
+{
+    m_pSaver ? m_pSaver->saveStringParamValue(id, s) : (void)m_pLoader->readStringParamValue(s, id);
+}
+
+void SectionLines::line(QuasarParamID id, ControlSignal& signal)
+{
+    m_pSaver ? m_pSaver->saveControlSignalParam(id, signal, m_bModulation)
+             : m_pLoader->readControlSignalParam(signal, id);
+}
+
+void SectionLines::path(QuasarParamID id, std::string& sPath)
+{
+    m_pSaver ? m_pSaver->saveStringParamValue(id, sPath) : (void)m_pLoader->readPathParamValue(sPath, id);
+}
+}

@@ -1,0 +1,183 @@
+#include "platform/AudioContainer.h"
+#include "platform/FileTools.h"
+#include "platform/Paths.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/text/QuasarSavedFile.h"
+#include <filesystem>
+
+// Writes the files that are saved with a preset. What lies there already is never lost: another file of the same name
+// stays, and each file is written beside its target first.
+namespace QuasarSharedLib2 {
+
+namespace fs = std::filesystem;
+
+static bool MakeFolderOf(std::string const& sPath)
+{
+    const std::string sFolder = VXPathUtils::deleteLastPathComponent(sPath);
+    return sFolder.empty() || VXFSUtils::createDirectory(sFolder, true);
+}
+
+// The name itself, or with "_2", "_3" and so on: the first that is free, or whose file is the same already
+template <class IsSame> static std::string FreeName(std::string const& sPath, IsSame&& isSame, bool& bSame)
+{
+    const std::string sStem = VXPathUtils::deleteFilenameExtension(sPath),
+                      sExtension = VXPathUtils::filenameExtension(sPath);
+    std::string s = sPath;
+    std::error_code error;
+    bSame = false;
+    for (int n = 2; fs::exists(fs::symlink_status(s, error)) && !(bSame = isSame(s)); ++n) {
+        s = sStem + "_" + std::to_string(n);
+        if (!sExtension.empty())
+            s = VXPathUtils::addFilenameExtension(s, sExtension);
+    }
+    return s;
+}
+
+static bool HaveSameContent(std::string const& sA, std::string const& sB)
+{
+    std::error_code error;
+    if (fs::equivalent(sA, sB, error))
+        return true;
+    const uintmax_t uSize = fs::file_size(sB, error);
+    return !error && VXDirEntry::findFirstIdenticalFile(sA, { { "", sB, 0, uSize } });
+}
+
+static bool Convert(std::string const& sSource, std::string const& sTo, AudioAsset* pAsset)
+{
+    const auto write = [&sTo](QuasarAudioLib2::AudioFileTemplate<short> const& sound) {
+        return sound.saveAsFormat(sTo, kAudioFileTypeNative, 16, 0) == 0;
+    };
+    if (pAsset && pAsset->getType() == kAssetSample && pAsset->getSample())
+        return write(*pAsset->getSample());
+    QuasarAudioLib2::AudioFileTemplate<short> sound;
+    return sound.load(sSource, 0, 2, 0, 0, false) && write(sound);
+}
+
+bool QuasarSaveManager::putFile(std::string const& sSource, std::string& sTarget, bool bConvert, AudioAsset* pAsset)
+{
+    if (const auto i = m_Copies.find(sSource); i != m_Copies.end()) {
+        sTarget = i->second;
+        return true;
+    }
+    if (!MakeFolderOf(sTarget))
+        return false;
+    const std::string sConverted = sTarget + ".tmp";
+    std::string const& sContent = bConvert ? sConverted : sSource;
+    bool bSame = false;
+    bool bDone = !bConvert || Convert(sSource, sConverted, pAsset);
+    if (bDone) {
+        sTarget = FreeName(
+            sTarget, [&](std::string const& s) { return HaveSameContent(sContent, s); }, bSame);
+        std::error_code error;
+        if (bSame)
+            bDone = true;
+        else if (bConvert)
+            fs::rename(sConverted, sTarget, error);
+        else if (hasFlag(kSaveFlagLinkSamples))
+            fs::create_symlink(sSource, sTarget, error);
+        else {
+            CFileReplacement copy(sTarget);
+            bDone = VXFSUtils::copyFile(sSource, copy.Path()) && copy.Finish();
+        }
+        bDone = bDone && !error;
+    }
+    if (bConvert)
+        VXFSUtils::deleteFile(sConverted);
+    if (bDone)
+        m_Copies[sSource] = sTarget;
+    return bDone;
+}
+
+bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
+{
+    if (file.inMemory) // the host copies it
+        return true;
+    if (!putFile(file.sourcePath, file.targetPath, file.convert, file.asset.get()))
+        return false;
+    file.assetFilename = file.targetPath;
+    return true;
+}
+
+bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers)
+{
+    SourceSettings const& source = m_pPreset->sources[file.sourceIndex];
+    int iCapacity = 128;
+    char* pData = static_cast<char*>(std::calloc(size_t(iCapacity), 1));
+    QuasarAudioLib2::FileIO io;
+    io.openWriteMemory(&pData, &iCapacity);
+    const bool bMade = pData && file.asset->getQsa() &&
+                       file.asset->getQsa()->save(
+                           io, file.qsaSourceTargetPath.empty() ? file.qsaSourcePath : file.qsaSourceTargetPath,
+                           pMarkers, source.AdOn && source.AdMode > 0, source.SpOn, source.FmtAOn, 0, false, false);
+    if (bMade)
+        file.data.assign(pData, size_t(io.getPosition()));
+    std::free(pData);
+    if (!bMade)
+        return false;
+    if (file.inMemory)
+        return true;
+
+    const std::string sData = std::move(file.data);
+    file.data.clear();
+    if (isFactorySave())
+        if (VXDirEntry const* pSame = VXDirEntry::findFirstIdenticalFile(sData.data(), sData.size(), m_vFactoryFiles)) {
+            file.assetFilename = file.targetPath = pSame->fullPath;
+            return true;
+        }
+    bool bSame = false;
+    if (m_eMode < kSaveModePresetFile || hasFlag(kSaveFlagPreventOverwrite)) // other presets' files lie there, too
+        file.assetFilename = file.targetPath = FreeName(
+            file.targetPath,
+            [&](std::string const& s) {
+                std::string sOther;
+                return ReadFileContent(s, sOther) && sOther == sData;
+            },
+            bSame);
+    return bSame || (MakeFolderOf(file.targetPath) && ReplaceFileContent(file.targetPath, sData));
+}
+
+bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
+                                  QuasarAudioLib2::QsaMarkers const* pMarkers)
+{
+    QuasarSavedFile& file = *pFile;
+    const bool bPointAtIt = !hasFlag(kSaveFlagKeepReferences);
+    if (file.sameAs) {
+        if (file.sameAs->saved && bPointAtIt)
+            m_pPreset->setZoneFilename(file.sourceIndex, file.zoneNumber - 1, file.sameAs->targetPath);
+        return true;
+    }
+    if (!file.needsSave)
+        return true;
+
+    const bool bAnalysis = file.asset->getType() == kAssetAnalysis;
+    for (const auto& [pSource, pTarget] : { std::pair{ &file.originPath, &file.originTargetPath },
+                                            std::pair{ &file.qsaSourcePath, &file.qsaSourceTargetPath } })
+        if (!pTarget->empty() && *pTarget != *pSource &&
+            !putFile(*pSource, *pTarget, hasFlag(kSaveFlagConvertSamples), nullptr))
+            return false;
+    file.saved = bAnalysis ? saveQsa(file, pMarkers) : saveSample(file);
+    if (!file.saved)
+        return false;
+    if (!bPointAtIt)
+        return true;
+
+    if (file.asset->getFilename() != file.targetPath) {
+        if (!file.isImpulseResponse && file.zoneNumber > 0)
+            m_pPreset->setZoneFilename(file.sourceIndex, file.zoneNumber - 1, file.targetPath);
+        else if (AudioAssetManager* pManager = m_pPreset->getShellInterface()->getAudioAssetManager())
+            pManager->setAudioAssetFilename(file.asset, file.targetPath);
+    }
+    if (bAnalysis) {
+        if (!file.qsaSourceTargetPath.empty() && file.zoneNumber > 0)
+            m_pPreset->setQsaSourceFilename(file.sourceIndex, file.zoneNumber - 1, file.qsaSourceTargetPath);
+        if (!hasFlag(kSaveFlagEmbedAnalysisOnly)) { // else the disk still has the old one
+            file.asset->setFlag(AudioAsset::kNotSaved, false);
+            file.asset->setFlag(AudioAsset::kEdited, false);
+        }
+    }
+    return true;
+}
+}
