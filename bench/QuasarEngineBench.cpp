@@ -16,6 +16,21 @@ static void Measure(char const* pWhat, EngineRig<>& rig)
     std::printf("%-32s %7.1f ns a frame\n", pWhat, dTime / (kBlocks * kQuasarBlock));
 }
 
+// Ten for each of seven controls, at no depth
+static void UseAllModulators(StandInPreset& preset)
+{
+    int i = 0;
+    for (QuasarParamID id : { kPan, kAPan, kATunFin, kTuneFine, kAVAUnis, kAVASym, kAWait })
+        for (int iSlot = 0; iSlot < 10 && i < 4 * kQuasarModulators; ++iSlot, ++i) {
+            QuasarAudioLib2::ControlSignal& signal = *preset.getCSParamValue(id);
+            signal.setSlotSelector(iSlot, kModLfo + i / kQuasarModulators);
+            signal.setSlotId(iSlot, i % kQuasarModulators);
+            signal.setSlotDepth(iSlot, 0.5f);
+            signal.setSlotActive(iSlot, true);
+            signal.resizeNumModulators();
+        }
+}
+
 int main()
 {
     std::printf("%-32s %7.1f ms\n", "new instance", Nanoseconds([] { EngineRig rig; }, 1) * 1e-6);
@@ -28,6 +43,16 @@ int main()
             rig.NoteOn(36 + 2 * iNotes++);
         Measure((std::to_string(iNotes) + " notes").c_str(), rig);
     }
+
+    EngineRig eight;
+    eight.m_Preset.Set(kF1On, 0);
+    for (int i = 0; i < 8; ++i)
+        eight.NoteOn(36 + 2 * i);
+    Measure("8 notes without filters", eight);
+    for (QuasarParamID id : { kLfoNum, kAhdNum, kMsgNum, kSeqNum })
+        eight.m_Preset.Set(id, kQuasarModulators);
+    UseAllModulators(eight.m_Preset);
+    Measure("  and with 64 modulators each", eight);
 
     double dBlock = 1e30;
     for (int iRound = 0; iRound < 20; ++iRound) {

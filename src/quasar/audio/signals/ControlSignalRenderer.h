@@ -50,7 +50,7 @@ public:
     void getStartEndValues(const ModSources& sources, const ControlSignal& signal, float& fStart, float& fEnd,
                            bool bReport = false, bool bMultiply = false)
     {
-        if (IsSettled(signal) && !bReport) {
+        if (IsSettled(signal)) {
             fStart = fEnd = signal.m_fValue;
             return;
         }
@@ -69,6 +69,9 @@ public:
         getValues(sources, signal, aPoints, bReport, bMultiply);
         return aPoints[4];
     }
+
+    // For those that know that nothing modulates a signal: its points all have this value, so it needn't be rendered
+    bool isSettledAt(float fValue) const { return m_fSettled == fValue; }
 
     // Adds modulators to five points, or multiplies these by them. The result isn't limited
     static void addModulatorValues(const ModSources& sources, const ControlSignal& signal, float* pPoints,

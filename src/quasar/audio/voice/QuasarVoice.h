@@ -183,21 +183,31 @@ private:
         return float(kQuasarBlock) / (0.005f * m_fSampleRate);
     } // in a block, of a fade to nothing
     void resetRenderers();
+    void render(const Context& c, ControlSignalRenderer& renderer, const VoiceSound::Control& control, float* pPoints,
+                bool bMultiply) const
+    {
+        if (renderer.isSettledAt(control.m_fStill))
+            FillPoints(pPoints, control.m_fStill);
+        else
+            renderer.getValues(c.m_Mods, *control.m_pSignal, pPoints, m_bDisplayed, bMultiply);
+    }
     void render(const Context& c, int iSource, SourceControl eControl, float* pPoints, bool bMultiply = false)
     {
-        m_aSourceRenderers[iSource][eControl].getValues(c.m_Mods, *c.m_Sound.m_aSources[iSource].m_apControls[eControl],
-                                                        pPoints, m_bDisplayed, bMultiply);
+        render(c, m_aSourceRenderers[iSource][eControl], c.m_Sound.m_aSources[iSource].m_aControls[eControl], pPoints,
+               bMultiply);
     }
     void render(const Context& c, VoiceControl eControl, float* pPoints, bool bMultiply = false)
     {
-        m_aRenderers[eControl].getValues(c.m_Mods, *c.m_Sound.m_apControls[eControl], pPoints, m_bDisplayed, bMultiply);
+        render(c, m_aRenderers[eControl], c.m_Sound.m_aControls[eControl], pPoints, bMultiply);
     }
     ValuePair render(const Context& c, VoiceControl eControl)
     {
-        ValuePair v;
-        m_aRenderers[eControl].getStartEndValues(c.m_Mods, *c.m_Sound.m_apControls[eControl], v.m_fStart, v.m_fEnd,
-                                                 m_bDisplayed);
-        return v;
+        const float fStill = c.m_Sound.m_aControls[eControl].m_fStill;
+        if (m_aRenderers[eControl].isSettledAt(fStill))
+            return { fStill, fStill };
+        float aPoints[kQuasarBlockPoints];
+        render(c, eControl, aPoints);
+        return { aPoints[0], aPoints[4] };
     }
     // The weighted mean of what the members have
     void renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights, SourceControl eControl,
@@ -211,13 +221,10 @@ private:
     ValuePair renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
                          SourceControl eControl)
     {
-        ValuePair v;
-        if (members.m_iCount == 1) {
-            const int s = members.m_iFirst;
-            m_aSourceRenderers[s][eControl].getStartEndValues(c.m_Mods, *c.m_Sound.m_aSources[s].m_apControls[eControl],
-                                                              v.m_fStart, v.m_fEnd, m_bDisplayed);
-            return v;
-        }
+        const int s = members.m_iFirst;
+        const float fStill = c.m_Sound.m_aSources[s].m_aControls[eControl].m_fStill;
+        if (members.m_iCount == 1 && m_aSourceRenderers[s][eControl].isSettledAt(fStill))
+            return { fStill, fStill };
         float aPoints[kQuasarBlockPoints];
         renderMany(c, members, weights, eControl, aPoints);
         return { aPoints[0], aPoints[4] };

@@ -1,3 +1,4 @@
+#include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 #include <cmath>
@@ -40,6 +41,8 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
 
 void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, int iFilter)
 {
+    if (!iVoices || !ppVoices[0]->m_Shared.m_Sound.m_aMainFilters[iFilter].m_bOn)
+        return;
     constexpr int kMost = 64;
     constexpr float kSilent = 1e-5f;
     for (; iVoices > kMost; ppVoices += kMost, iVoices -= kMost)
@@ -56,7 +59,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         const Context c(block, voice);
         const VoiceSound::MainFilter& filter = c.m_Sound.m_aMainFilters[iFilter];
         aRings[uCount] = !voice.isFilled(iBus);
-        if (!filter.m_bOn || (aRings[uCount] && !voice.m_aFilterRings[iFilter]))
+        if (aRings[uCount] && !voice.m_aFilterRings[iFilter])
             continue;
         if (aRings[uCount])
             voice.clear(iBus);

@@ -20,25 +20,9 @@ void QuasarVoice::stepControllers(const Context& c)
 {
     const EngineBlock& block = c.m_Block;
     const int iRow = block.m_iMidiMonoMode && m_iChannel != block.m_iBaseChannel ? m_iChannel + 1 : 0;
-    static constexpr struct
-    {
-        ModType m_eType;
-        int m_iID;
-        float m_fMin, m_fMax;
-    } kPlaces[] = {
-        // among the modulators
-        { kModMidi, 0, 0.0f, 1.0f },
-        { kModMidi, 1, 0.0f, 1.0f },
-        { kModMidi, 2, 0.0f, 1.0f },
-        { kModMidi, 3, 0.0f, 1.0f },
-        { kModNoteProperty, kNoteAftertouch, 0.0f, 1.0f },
-        { kModNoteProperty, kNotePitchBend, -0.5f, 0.5f },
-        { kModPerform, kNumPerformValues - 1, 0.0f, 1.0f }, // the wheel
-    };
-    for (size_t i = 0; i < std::size(kPlaces); ++i) {
-        const auto& place = kPlaces[i];
-        if (!m_bDisplayed && !c.m_Sound.m_Use.isUsed(place.m_eType, place.m_iID))
-            continue;
+    const unsigned uAll = (1u << std::size(kControllers)) - 1;
+    ForBits(m_bDisplayed ? uAll : c.m_Sound.m_uControllers, [&](int i) {
+        const ControllerPlace& place = kControllers[i];
         float* const pPoints = m_apModValues[place.m_eType] + place.m_iID * kPoints;
         LinearRamp& common = m_aControllers[i][0];
         LinearRamp& own = m_aControllers[i][iRow];
@@ -46,18 +30,15 @@ void QuasarVoice::stepControllers(const Context& c)
             common.Snap(common.m_fTarget);
             own.Snap(own.m_fTarget);
         }
-        if (common.m_fStep == 0.0f)
-            FillPoints(pPoints, common.m_fCurrent);
-        else
-            common.StepBlock(pPoints);
+        common.StepBlock(pPoints);
         if (iRow == 0)
-            continue;
+            return;
         float aOwn[kPoints];
         own.StepBlock(aOwn);
         const float fMin = place.m_eType == kModMidi && c.m_Mods.m_aMidiBipolar[i] ? -1.0f : place.m_fMin;
         for (int k = 0; k < kPoints; ++k)
             pPoints[k] = std::clamp(pPoints[k] + aOwn[k], fMin, place.m_fMax);
-    }
+    });
 }
 
 void QuasarVoice::advanceModulators(const Context& c)
@@ -69,33 +50,29 @@ void QuasarVoice::advanceModulators(const Context& c)
     std::copy_n(block.NoteProperty(kNotePolyphony), kPoints, notePoints(kNotePolyphony));
     stepControllers(c);
 
-    // Those that no note restarts run in the engine; the editor shows all
-    const auto Advance = [&](ModType eType, int i, auto&& getTrigger, auto&& advance) {
-        if (!m_bDisplayed && !sound.m_Use.isUsed(eType, i))
-            return;
-        float* const pPoints = m_apModValues[eType] + i * kPoints;
-        if ((preset.*getTrigger)(i) == 1)
-            std::copy_n(block.m_ppModValues[eType] + i * kPoints, kPoints, pPoints);
-        else
-            advance(pPoints);
+    // Those that no note restarts run in the engine. The editor shows all; else what nobody uses rests
+    const auto Advance = [&](ModType eType, int iCount, auto&& getTrigger, auto&& advance) {
+        ForBits(m_bDisplayed ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
+            float* const pPoints = m_apModValues[eType] + i * kPoints;
+            if ((preset.*getTrigger)(i) == 1)
+                std::copy_n(block.m_ppModValues[eType] + i * kPoints, kPoints, pPoints);
+            else
+                advance(i, pPoints);
+        });
     };
-    for (int i = 0; i < sound.m_iMsegs; ++i)
-        Advance(kModMseg, i, &QuasarPresetInterface::getMsegTrigger,
-                [&](float* p) { m_aMsegs[i].advance(c.m_Mods, i, block.m_fTempo, p); });
-    for (int i = 0; i < sound.m_iSequencers; ++i)
-        Advance(kModSequencer, i, &QuasarPresetInterface::getSeqTrigger, [&](float* p) {
-            m_aSequencers[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
-                                     m_bDisplayed && i == sound.m_iShownSequencer, p);
-        });
-    for (int i = 0; i < sound.m_iAhdsrs; ++i)
-        Advance(kModAhdsr, i, &QuasarPresetInterface::getAhdsrTrigger, [&](float* p) {
-            m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p);
-        });
-    for (int i = 0; i < sound.m_iLfos; ++i)
-        Advance(kModLfo, i, &QuasarPresetInterface::getLfoTrigger, [&](float* p) {
-            m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
-                               m_bDisplayed && i == sound.m_iShownLfo, p, block.m_Random);
-        });
+    Advance(kModMseg, sound.m_iMsegs, &QuasarPresetInterface::getMsegTrigger,
+            [&](int i, float* p) { m_aMsegs[i].advance(c.m_Mods, i, block.m_fTempo, p); });
+    Advance(kModSequencer, sound.m_iSequencers, &QuasarPresetInterface::getSeqTrigger, [&](int i, float* p) {
+        m_aSequencers[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
+                                 m_bDisplayed && i == sound.m_iShownSequencer, p);
+    });
+    Advance(kModAhdsr, sound.m_iAhdsrs, &QuasarPresetInterface::getAhdsrTrigger, [&](int i, float* p) {
+        m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p);
+    });
+    Advance(kModLfo, sound.m_iLfos, &QuasarPresetInterface::getLfoTrigger, [&](int i, float* p) {
+        m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition, m_bDisplayed && i == sound.m_iShownLfo,
+                           p, block.m_Random);
+    });
 
     for (unsigned uFollowers : sound.m_aFollowers)
         ForBits(uFollowers, [&](int i) {

@@ -1,6 +1,7 @@
 #include "quasar/audio/voice/VoiceSound.h"
 #include "quasar/PresetInterface.h"
 #include <algorithm>
+#include <limits>
 
 namespace QuasarAudioLib2 {
 
@@ -22,6 +23,12 @@ NoiseTable VoiceSound::ReadNoise(QuasarPresetInterface& preset, int iSource)
     int iFrames = 0;
     preset.getVANoise(iSource, pLeft, pRight, iFrames);
     return { pLeft, pRight, pLeft ? iFrames : 0 };
+}
+
+static VoiceSound::Control ReadControl(QuasarPresetInterface& preset, QuasarParamID id)
+{
+    const ControlSignal* const p = preset.getCSParamValue(id);
+    return { p, p->m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : p->m_fValue };
 }
 
 static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source)
@@ -47,7 +54,7 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         const bool bUsed = i < kVAVolume             ? true
                            : i < kSourceFilterCutoff ? source.IsAnalog()
                                                      : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
-        source.m_apControls[i] = bUsed ? preset.getCSParamValue(kSourceParams[i] + s) : nullptr;
+        source.m_aControls[i] = bUsed ? ReadControl(preset, kSourceParams[i] + s) : VoiceSound::Control();
     }
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
@@ -64,7 +71,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     for (int s = 0; s < kQuasarSources; ++s)
         ReadSource(preset, s, m_aSources[s]);
     for (int i = 0; i < kNumVoiceControls; ++i)
-        m_apControls[i] = preset.getCSParamValue(kVoiceParams[i]);
+        m_aControls[i] = ReadControl(preset, kVoiceParams[i]);
     m_pNoteHz = preset.getNoteFrequencyTable();
     m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
     m_iMorphLine = preset.getIntParamValue(kMorLinMd);
@@ -98,13 +105,13 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     }
 
     m_Use.clear();
-    for (const ControlSignal* pSignal : m_apControls)
-        m_Use.add(preset, *pSignal);
+    for (const Control& control : m_aControls)
+        m_Use.add(preset, *control.m_pSignal);
     for (const Source& source : m_aSources)
         if (source.m_bOn)
-            for (const ControlSignal* pSignal : source.m_apControls)
-                if (pSignal)
-                    m_Use.add(preset, *pSignal);
+            for (const Control& control : source.m_aControls)
+                if (control.m_pSignal)
+                    m_Use.add(preset, *control.m_pSignal);
     std::fill_n(m_aFollowers, std::size(m_aFollowers), 0u);
     for (int i = 0, iCount = Count(kEfNum); i < iCount; ++i) {
         if (!preset.isEnvFollowerInUse(i))
@@ -114,6 +121,9 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
         if (iHeard < kHearsModulators) // the engine has the others
             m_aFollowers[iHeard < 0 ? int(kHearsModulators) : iHeard] |= 1u << i;
     }
+    m_uControllers = 0;
+    for (size_t i = 0; i < std::size(kControllers); ++i)
+        m_uControllers |= unsigned(m_Use.isUsed(kControllers[i].m_eType, kControllers[i].m_iID)) << i;
     m_iShownLfo = preset.getIntParamValue(kLfoCur);
     m_iShownAhdsr = preset.getIntParamValue(kAhdCur);
     m_iShownSequencer = preset.getIntParamValue(kSeqCur);

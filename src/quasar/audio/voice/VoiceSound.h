@@ -1,5 +1,6 @@
 #pragma once
 #include "quasar/ParamIDs.h"
+#include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/filters/SourceFilters.h"
 #include "quasar/audio/sources/analog/VAVoice.h"
 #include "quasar/audio/voice/ModulatorUse.h"
@@ -63,9 +64,31 @@ enum VoiceControl : int {
 // Numbers of "Morph"
 enum MorphMode : int { kXFadeLine, kMorphLine, kXFadePad, kMorphPad, kMorphElementsLine, kMorphElementsPad };
 
+// Where MIDI controllers are among the modulators. Voices smooth them on their own
+struct ControllerPlace
+{
+    ModType m_eType;
+    int m_iID;
+    float m_fMin, m_fMax;
+};
+inline constexpr ControllerPlace kControllers[] = {
+    { kModMidi, 0, 0.0f, 1.0f }, // may be bipolar, as the next three
+    { kModMidi, 1, 0.0f, 1.0f },
+    { kModMidi, 2, 0.0f, 1.0f },
+    { kModMidi, 3, 0.0f, 1.0f },
+    { kModNoteProperty, kNoteAftertouch, 0.0f, 1.0f },
+    { kModNoteProperty, kNotePitchBend, -0.5f, 0.5f },
+    { kModPerform, kNumPerformValues - 1, 0.0f, 1.0f }, // the wheel
+};
+
 // The sound as it is in one block, for all voices: every question to the preset costs as much as a settled control
 struct VoiceSound
 {
+    struct Control
+    {
+        const ControlSignal* m_pSignal = nullptr;
+        float m_fStill = 0.0f; // its value; not a number: something modulates it
+    };
     struct Source
     {
         bool m_bOn = false; // the rest isn't read when it is off
@@ -75,8 +98,8 @@ struct VoiceSound
         bool m_bSampler; // the granular one does, as it is
         int m_iKeyTrack; // 0: none, 1: with bends, 2: without
         int m_iRouting;
-        float m_fTempo;                                        // of the recording; 0: any
-        const ControlSignal* m_apControls[kNumSourceControls]; // of elements that are off: null
+        float m_fTempo;                          // of the recording; 0: any
+        Control m_aControls[kNumSourceControls]; // of elements that are off: none
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;
         bool m_bWide;
@@ -97,7 +120,7 @@ struct VoiceSound
     }
 
     Source m_aSources[kQuasarSources];
-    const ControlSignal* m_apControls[kNumVoiceControls];
+    Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
     MorphMode m_eMorph;
     int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
@@ -111,6 +134,7 @@ struct VoiceSound
     bool m_bClipFilters;
     int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
     ModulatorUse m_Use;                                                   // by all controls
+    unsigned m_uControllers;                                              // a bit for each that is used
     int m_aBendsUp[kQuasarSources + 1], m_aBendsDown[kQuasarSources + 1]; // semitones: of all sources, then of each
     int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers;
     // A bit for each follower that is used, by what it hears: sources A to D, main filters, other modulators
