@@ -7,7 +7,6 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/text/QuasarSettingsLoader.h" // kMaxZones
-#include "quasar/preset/text/SavedFileNames.h"
 #include <algorithm>
 #include <ctime>
 
@@ -16,6 +15,16 @@ namespace QuasarSharedLib2 {
 static std::string Join(std::string const& sFolder, std::string const& s)
 {
     return VXPathUtils::addPathComponent(sFolder, s);
+}
+
+std::string QuasarSaveManager::fileNameFrom(std::string s)
+{
+    for (char& c : s)
+        if (c == '/' || (unsigned char)c < ' ' || c == 0x7F)
+            c = '_';
+    for (size_t i = 0; i < s.size() && s[i] == '.'; ++i)
+        s[i] = '_';
+    return s;
 }
 
 static std::string TimeAsName()

@@ -61,6 +61,7 @@ public:
 
     static QuasarSaveMode settingsContextToSaveModeAndFlags(int iContext, uint32_t& uFlags);
     static uint32_t defaultFlagsForMode(QuasarSaveMode eMode);
+    static std::string fileNameFrom(std::string sText); // as one component of a path, whatever the text says
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
     QuasarSaveMode getMode() const { return m_eMode; }

@@ -5,7 +5,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
-#include "quasar/preset/text/SavedFileNames.h"
+#include "quasar/preset/text/AnalysisFilenames.h"
 
 // Which files are saved with a preset, under which names and where. Nothing is written here.
 namespace QuasarSharedLib2 {
@@ -181,7 +181,7 @@ void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string co
         (sZone == kNoSource ? sZone : sName).clear();
     } else if (m_pPreset->getPlugInSubID() != kSampleInstrument && isInFactorySampleDir(m_sDataDir))
         sName.clear();
-    file.assetFilename = Join(sFolder, constructQsaFilename(sName, sZone, sContent, file.sourceIndex, iIndex));
+    file.assetFilename = Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex));
 }
 
 // --- Samples
