@@ -28,7 +28,8 @@ void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInte
     m_bKilled = m_bGate = m_bKeyDown = m_bDisplayed = m_bLegato = false;
     m_iSource = -1;
     m_iContext = m_iChannel = m_iNote = m_iOriginalKey = m_iMasterAdditiveSource = 0;
-    m_fPitchOffset = m_fKeyBend = m_fTime = 0.0f;
+    m_fPitchOffset = m_fKeyBend = 0.0f;
+    m_dTime = 0.0;
     m_Pitch = { .m_fFrom = 60.0f, .m_fTo = 60.0f };
     m_iDelay = 0;
     m_uLate = 0;

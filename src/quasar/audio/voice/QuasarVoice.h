@@ -53,9 +53,9 @@ public:
     float getPitchOffset() const { return m_fPitchOffset; }
     int getOriginalKey() const { return m_iOriginalKey; }
     int getVelocity() const { return m_iVelocity; }
-    float getTime() const { return m_fTime; } // seconds since it started
-    bool isGliding() const { return m_Pitch.m_fToTime > m_fTime; }
-    float getPitch() const { return m_Pitch.At(m_fTime); }              // as it sounds now, while it glides
+    float getTime() const { return float(m_dTime); } // seconds since it started
+    bool isGliding() const { return m_Pitch.m_dToTime > m_dTime; }
+    float getPitch() const { return m_Pitch.At(m_dTime); }              // as it sounds now, while it glides
     float getSignalLevel(int iMeter) const { return m_aPeaks[iMeter]; } // squared; 0, 1: main filters, 2 to 5: sources
 
     float* getModValues(ModType eType) { return m_aModValues + ModValueOffset(eType); }
@@ -103,15 +103,18 @@ private:
     // A value on its way to another, over the time of the note
     struct Glide
     {
-        float At(float fTime) const
+        float At(double dTime) const
         {
-            if (fTime >= m_fToTime)
+            if (dTime >= m_dToTime)
                 return m_fTo;
-            return fTime <= m_fFromTime
+            return dTime <= m_dFromTime
                        ? m_fFrom
-                       : m_fFrom + (m_fTo - m_fFrom) * (fTime - m_fFromTime) / (m_fToTime - m_fFromTime);
+                       : m_fFrom + (m_fTo - m_fFrom) * float((dTime - m_dFromTime) / (m_dToTime - m_dFromTime));
         }
-        float m_fFromTime = 0.0f, m_fFrom = 0.0f, m_fToTime = 0.0f, m_fTo = 0.0f;
+        double m_dFromTime = 0.0;
+        float m_fFrom = 0.0f;
+        double m_dToTime = 0.0;
+        float m_fTo = 0.0f;
     };
 
     // What a source plays. A note plays two zones of each source at most, each in a layer of its own
@@ -178,10 +181,8 @@ private:
 
     // QuasarVoice.cpp
     void stopPlaying();
-    float killStep() const
-    {
-        return float(kQuasarBlock) / (0.005f * m_fSampleRate);
-    } // in a block, of a fade to nothing
+    // How far a fade to nothing gets in a block
+    float killStep() const { return float(kQuasarBlock) / (0.005f * m_fSampleRate); }
     void resetRenderers();
     void render(const Context& c, ControlSignalRenderer& renderer, const VoiceSound::Control& control, float* pPoints,
                 bool bMultiply) const
@@ -304,7 +305,7 @@ private:
     int m_iSource = -1, m_iContext = 0, m_iChannel = 0;
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;
     float m_fPitchOffset = 0.0f, m_fPanOffset = 0.0f;
-    float m_fTime = 0.0f;
+    double m_dTime = 0.0;    // seconds; notes may last for hours
     Glide m_Pitch;           // notes
     Glide m_Fade;            // of a voice that was killed
     float m_fKeyBend = 0.0f; // of this key alone; semitones
@@ -326,8 +327,7 @@ private:
     ControlSignalRenderer m_aSourceRenderers[kQuasarSources][kNumSourceControls], m_aRenderers[kNumVoiceControls];
     LinearRamp m_aPlayheads[kQuasarSources];
 
-    // The sources. What is added for other elements: an object for each layer, made with the voice, that renders all
-    // four; it is reset in activateZones and runs in processElements
+    // What the elements play with, each for all four sources. Those that play zones need one for each layer
     VAVoice m_Analog;
 
     SourceFilters m_aSourceFilters[kQuasarSources];

@@ -26,7 +26,7 @@ void QuasarVoice::stepControllers(const Context& c)
         float* const pPoints = m_apModValues[place.m_eType] + place.m_iID * kPoints;
         LinearRamp& common = m_aControllers[i][0];
         LinearRamp& own = m_aControllers[i][iRow];
-        if (m_fTime == 0.0f) {
+        if (m_dTime == 0.0) {
             common.Snap(common.m_fTarget);
             own.Snap(own.m_fTarget);
         }
@@ -101,7 +101,7 @@ void QuasarVoice::computePitch(const Context& c)
 
     for (int k = 0; k < kPoints; ++k) {
         m_aTune[k] = 2.0f * (aFine[k] - 0.5f) + 96.0f * (aCoarse[k] - 0.5f);
-        m_aKey[k] = m_Pitch.At(m_fTime + 16.0f * float(k) / m_fSampleRate) + m_aTune[k];
+        m_aKey[k] = m_Pitch.At(m_dTime + double(16.0f * float(k) / m_fSampleRate)) + m_aTune[k];
         m_aBentKey[k] = m_aKey[k] + fFrom + 0.25f * float(k) * (m_fKeyBend - fFrom) +
                         pCommon[k] * (pCommon[k] > 0.0f ? fUp : fDown) + pOwn[k] * fOwnRange;
     }

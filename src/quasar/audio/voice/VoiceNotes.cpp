@@ -9,15 +9,16 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr float kKillSeconds = 0.005f;
+static constexpr double kKillSeconds = 0.005;
 
 void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start)
 {
     const float fTo = float(note.m_iNote) + note.m_fPitchOffset;
     if (start.m_fGlideTime > 0.0f)
-        m_Pitch = { 0.0f, start.m_fStartPitch > 0.0f ? start.m_fStartPitch : getPitch(), start.m_fGlideTime, fTo };
+        m_Pitch = { 0.0, start.m_fStartPitch > 0.0f ? start.m_fStartPitch : getPitch(), double(start.m_fGlideTime),
+                    fTo };
     else
-        m_Pitch = { 0.0f, fTo, 0.0f, fTo };
+        m_Pitch = { 0.0, fTo, 0.0, fTo };
 
     m_iSource = start.m_iSource;
     m_iNote = note.m_iNote;
@@ -31,7 +32,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_bKeyDown = note.m_bHeld;
     m_bGate = m_bPlaying = true;
     m_bKilled = false;
-    m_fTime = m_fKeyBend = 0.0f;
+    m_dTime = m_fKeyBend = 0.0f;
     if (block.m_Preset.resetPolyPB(m_iNote))
         block.m_Audio.sendParameterValueToHost(kPolPB000 + m_iNote);
     if (m_pAudio)
@@ -167,8 +168,8 @@ void QuasarVoice::kill()
         return;
     m_bKilled = true;
     m_bGate = m_bKeyDown = false;
-    m_Fade = { m_fTime, 1.0f, m_fTime + kKillSeconds, 0.0f };
-    if (m_fTime == 0.0f)
+    m_Fade = { m_dTime, 1.0f, m_dTime + kKillSeconds, 0.0f };
+    if (m_dTime == 0.0)
         stopPlaying(); // nothing of it was heard yet
 }
 
@@ -193,8 +194,8 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
     m_iChannel = iChannel;
     m_bGate = m_bKeyDown = true;
     const float fTo = float(iNote) + fPitchOffset;
-    m_Pitch =
-        fGlideTime > 0.0f ? Glide{ m_fTime, getPitch(), m_fTime + fGlideTime, fTo } : Glide{ 0.0f, fTo, 0.0f, fTo };
+    m_Pitch = fGlideTime > 0.0f ? Glide{ m_dTime, getPitch(), m_dTime + double(fGlideTime), fTo }
+                                : Glide{ 0.0, fTo, 0.0, fTo };
     setNoteProperties(block);
     return true;
 }

@@ -113,14 +113,14 @@ void QuasarVoice::processOutput(const EngineBlock& block)
     render(c, kVoicePan, aPan);
     if (m_bKilled)
         for (int k = 0; k < kPoints; ++k)
-            aVolume[k] *= m_Fade.At(m_fTime + 16.0f * float(k) / m_fSampleRate);
+            aVolume[k] *= m_Fade.At(m_dTime + double(16.0f * float(k) / m_fSampleRate));
     if (m_fPanOffset != 0.0f)
         for (float& fPan : aPan)
             fPan += m_fPanOffset;
     const SideGains gains(aPan, aVolume, m_bMono, LevelGain);
     addOutput(block, gains.m_aLeft, gains.m_aRight);
 
-    m_fTime += float(kQuasarBlock) / m_fSampleRate;
+    m_dTime += double(kQuasarBlock) / double(m_fSampleRate);
     if (aVolume[0] < kSilence && aVolume[4] < kSilence && !m_bGate && !m_bKeyDown)
         stopPlaying();
 }

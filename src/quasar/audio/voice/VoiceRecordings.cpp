@@ -84,7 +84,7 @@ void QuasarVoice::stepPlayheads(const SourceGroup& group)
             continue;
         const ActiveZone& zone = m_aZones[m_aZones[1][s].IsOn() ? 1 : 0][s];
         const float fPlace = zone.IsOn() ? float(std::clamp(zone.m_Place.m_dPlace, 0.0, 1.0)) : 0.0f;
-        if (m_fTime == 0.0f)
+        if (m_dTime == 0.0)
             m_aPlayheads[s].Snap(fPlace);
         m_aPlayheads[s].SetTarget(fPlace);
         m_aPlayheads[s].StepBlock(notePoints(kNotePlayheadA + s));

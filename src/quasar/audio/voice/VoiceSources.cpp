@@ -163,7 +163,7 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
         }
 
     const float fWait = renderMean(c, members, weights, kSourceWait).m_fEnd;
-    const bool bBefore = m_fTime < WaitSeconds(fWait, c.m_Block.m_fTempo);
+    const bool bBefore = m_dTime < double(WaitSeconds(fWait, c.m_Block.m_fTempo));
     const SourceMotion motion = bRecordings ? readMotion(c, group) : SourceMotion();
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {

@@ -325,3 +325,39 @@ TEST_CASE("Quasar voice: main filters and those of sources")
                 CHECK(dLevel < 0.002);
         }
 }
+
+TEST_CASE("Quasar voice: followers hear their source, filters or another modulator")
+{
+    struct FollowerPreset : StandInPreset
+    {
+        bool isEnvFollowerInUse(int i) override { return i == 0; }
+        int getEnvFollowerType(int) override { return m_iType; }
+        int getEnvFollowerSource(int) override { return m_iSource; }
+        int m_iType = kModEnvFollower, m_iSource = 0;
+    };
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iType, m_iSource;
+        bool m_bHears;
+    } aCases[] = {
+        { "source A", kModEnvFollower, 0, true },
+        { "source B, which is off", kModEnvFollower, 1, false },
+        { "the first main filter", kModEnvFollower, 4, true },
+        { "the second one, which has no input", kModEnvFollower, 5, false },
+        { "an envelope", kModAhdsr, 0, true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig<FollowerPreset> rig;
+        rig.m_Preset.m_iType = c.m_iType;
+        rig.m_Preset.m_iSource = c.m_iSource;
+        rig.m_Preset.Set(kEf1Gain, 0.5f);
+        rig.m_Preset.Set(kAhd1Sustn, 1.0f);
+        rig.NoteOn(60);
+        rig.Run(200);
+        REQUIRE(rig.m_Audio.getNumUsedVoices() == 1);
+        const float* const p = rig.m_Audio.getVoices().usedVoices()[0]->getModValues(kModEnvFollower);
+        CHECK((p[4] > 0.05f) == c.m_bHears);
+    }
+}
