@@ -225,21 +225,12 @@ NOT_BUILT QuasarLoadError QuasarPreset::load(std::string const&, bool, QuasarPro
 NOT_BUILT QuasarLoadError QuasarPreset::load(QuasarLoadManager&, QuasarProgressBarDrawer*) { return {}; }
 NOT_BUILT bool QuasarPreset::save(std::string const&, bool, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::save(QuasarSaveManager&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveToHost(QuasarAudioLib2::FileIO&, __KolxDictionary*) { return {}; }
-NOT_BUILT QuasarLoadError QuasarPreset::loadFromHost(QuasarAudioLib2::FileIO&, int64_t, __KolxDictionary*)
-{
-    return {};
-}
-NOT_BUILT std::string QuasarPreset::getEffectivePresetName(std::string const&, std::string const&) const { return {}; }
 NOT_BUILT void QuasarPreset::validatePresetForSave(QuasarSaveManager&) {}
 NOT_BUILT void QuasarPreset::getAllFilePaths(std::vector<std::string>&) {}
 NOT_BUILT bool QuasarPreset::setAllFilePaths(std::vector<std::string> const&, std::vector<std::string> const&, bool)
 {
     return {};
 }
-NOT_BUILT void QuasarPreset::parsePresetPath(std::string const&, std::string&, std::string&, std::string&, std::string&)
-{}
-NOT_BUILT bool QuasarPreset::isInFactoryOrLegacyLocation(std::string const&, ContentType) const { return {}; }
 NOT_BUILT bool QuasarPreset::saveSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::saveEffects(std::string const&, bool, bool, int) { return {}; }

@@ -31,6 +31,15 @@ public:
     virtual void noteEvent(int iNote, int iVelocity, bool b) = 0;
     virtual bool isManualSetting() = 0;
 
+    // Settings that the host saves and loads. With the number that the database knows the preset by
+    virtual bool isActive() = 0;
+    virtual bool isBusy() = 0;
+    virtual bool hostSaved(uint32_t uPreset) = 0; // true: that is what the browser shows
+    virtual void hostLoaded(bool bPresetFile, bool bUpdate, bool bAll) = 0;
+    virtual void setHostPresetLocation(std::string const& sPath, uint32_t uPreset) = 0;
+    virtual void setPresetSaved(bool bSaved) = 0;
+    virtual void prepareHostLoad() = 0;
+
 protected:
     ~Quasar2EditorInterface() = default; // DeleteQuasar2Editor
 };

@@ -4,6 +4,7 @@
 #include "platform/SystemServices.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/text/HostDictionaries.h"
 #include <cctype>
 
 TEditorFramework::TEditorFramework(__KolxBundle const* pBundle)
@@ -161,6 +162,18 @@ KolxObject const* Quasar2Shell::isPropertyList(char const* pData, long lSize) co
 
 long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
+    if (!pData && pDictionary)
+        if (const QuasarSharedLib2::THostImport import(pDictionary); !import.m_vFiles.empty()) {
+            if (m_pEditor && !m_pEditorView)
+                MakeEditorView(0, VXPlugInUserCommunicationChannel(1));
+            WithEditor([&](Quasar2EditorInterface& editor) {
+                if (!editor.hasView() && m_pEditorView)
+                    editor.attachView(m_pEditorView);
+                editor.importFiles(import.m_vFiles, import.m_eType, import.m_iSource, import.m_bWithFormant,
+                                   import.m_iContext == 14);
+            });
+            return 0;
+        }
     // Other hosts wrap settings into a property list
     const auto pList = KolxAdopt(isPropertyList(static_cast<char const*>(pData), lSize));
     if (auto const* const pWrapper = KolxCast<__KolxDictionary>(pList.Get())) {

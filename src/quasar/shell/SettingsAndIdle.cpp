@@ -5,13 +5,14 @@
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <bit>
 #include <cstdlib>
 #include <cstring>
 
 using QuasarAudioLib2::FileIO;
-using QuasarSharedLib2::QuasarLoadError;
+using namespace QuasarSharedLib2;
 
 // The host asks for the size first and then for the bytes
 long QuasarBaseShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary)
@@ -51,11 +52,9 @@ long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lF
     try {
         FileIO io;
         clearNotes();
-        constexpr int kFromNewerVersion = 6;
-        const int iError = io.openReadMemory(static_cast<char const*>(pData), int(lSize))
-                               ? int(m_pPreset->loadFromHost(io, lFlags, pDictionary))
-                               : -1;
-        lResult = iError == 0 ? 0 : iError == kFromNewerVersion ? 1 : long(kErrSetting);
+        io.openReadMemory(static_cast<char const*>(pData), int(lSize));
+        const QuasarLoadError eError = m_pPreset->loadFromHost(io, lFlags, pDictionary);
+        lResult = eError == kLoadOK ? 0 : eError == kLoadNotCleared ? 1 : long(kErrSetting);
     } catch (const std::bad_alloc&) {
     }
     if (m_bEditorUpdatePending.exchange(false))

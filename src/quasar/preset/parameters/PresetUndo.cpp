@@ -138,10 +138,11 @@ void QuasarPreset::saveUndoParamChunk(QuasarAudioLib2::FileIO& io)
 
 bool QuasarPreset::restoreUndoParams(std::vector<ChunkParamEntry> const& vEntries)
 {
+    for (ChunkParamEntry const& entry : vEntries)
+        if (!getParameterInfoRecord(int(entry.m_uID)))
+            return false;
     for (ChunkParamEntry const& entry : vEntries) {
         const int id = int(entry.m_uID);
-        if (!getParameterInfoRecord(id))
-            return false;
         if (isParamCommand(id)) // would open a dialog, or empty the sound
             continue;
         switch (entry.m_eKind) {

@@ -1,8 +1,8 @@
 #pragma once
 #include <string>
 
-// Names of the files that keep zones' analyses: `PadA0005-Warm-AS.qsa` is zone 6 of source A, named "Warm", in the preset
-// "Pad", with partials and spectra
+// Names of the files that keep zones' analyses: `PadA0005-Warm-AS.qsa` is zone 6 of source A, named "Warm", in the
+// preset "Pad", with partials and spectra
 namespace QuasarSharedLib2 {
 
 bool isAnalysisFilename(std::string const& sPath);

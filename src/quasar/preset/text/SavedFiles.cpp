@@ -181,7 +181,8 @@ void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string co
         (sZone == kNoSource ? sZone : sName).clear();
     } else if (m_pPreset->getPlugInSubID() != kSampleInstrument && isInFactorySampleDir(m_sDataDir))
         sName.clear();
-    file.assetFilename = Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex));
+    file.assetFilename =
+        Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex));
 }
 
 // --- Samples

@@ -1,9 +1,12 @@
+#include "platform/Collections.h"
+#include "quasar/audio/samples/FileIO.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/text/LegacyNames.h"
 #include "quasar/preset/text/SectionLines.h"
 #include "quasar/EmptyShell.h"
 #include <doctest/doctest.h>
 #include <clocale>
+#include <cstdlib>
 
 using namespace QuasarSharedLib2;
 
@@ -245,4 +248,35 @@ TEST_CASE("Preset text: a file that isn't taken leaves the sound alone")
         reader.m_Loader.finalise(reader.m_eError);
         CHECK((preset.m_p->Comments == "mine") == (c.m_eError != kLoadOK));
     }
+}
+
+TEST_CASE("Preset text: steps of the host's undo history are a few parameters, and all or nothing")
+{
+    TPreset preset;
+    preset.m_p->PerOctav = 1;
+    const auto pContext = KolxAdopt(__KolxDictionary::CreateMutable());
+    pContext->Put("SettingsContext", KolxNumberWithInt(12));
+    preset.m_p->createUndoParam(kVolume);
+    preset.m_p->Volume.m_fValue = 0.25f;
+    const auto save = [&] {
+        int iSize = 16;
+        char* pData = static_cast<char*>(std::malloc(16));
+        QuasarAudioLib2::FileIO io;
+        io.openWriteMemory(&pData, &iSize);
+        CHECK(preset.m_p->saveToHost(io, pContext.Get()));
+        const std::string s(pData, size_t(io.getPosition()));
+        std::free(pData);
+        return s;
+    };
+    const auto load = [&](std::string const& s) {
+        QuasarAudioLib2::FileIO io;
+        io.openReadMemory(s.data(), int(s.size()));
+        return preset.m_p->loadFromHost(io, 0, pContext.Get());
+    };
+    const float fBefore = getParameterInfoRecord(kVolume)->defaultValue.m_f;
+    std::string s = save();
+    CHECK(load(s.substr(0, s.size() - 7)) == kLoadDamagedChunk);
+    CHECK(preset.m_p->Volume.m_fValue == 0.25f);
+    CHECK(load(s + "   ") == kLoadOK); // hosts get it padded
+    CHECK(preset.m_p->Volume.m_fValue == fBefore);
 }
