@@ -8,7 +8,6 @@
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
 using QuasarAudioLib2::FileIO;
@@ -25,19 +24,13 @@ long QuasarBaseShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary
     m_sHostChunk.clear();
     if (!m_pPreset)
         return 0;
-    constexpr int kFirstSize = 102400;
-    int iSize = kFirstSize;
-    char* pData = static_cast<char*>(std::calloc(1, kFirstSize));
     try {
-        FileIO io;
-        if (pData && io.openWriteMemory(&pData, &iSize) && m_pPreset->saveToHost(io, pDictionary)) {
-            m_sHostChunk.assign(pData, size_t(io.getPosition()));
-            m_sHostChunk.resize((m_sHostChunk.size() + 3) & ~size_t(3), ' ');
-        }
+        m_sHostChunk =
+            QuasarAudioLib2::WrittenBytes([&](FileIO& io) { return m_pPreset->saveToHost(io, pDictionary); });
+        m_sHostChunk.resize((m_sHostChunk.size() + 3) & ~size_t(3), ' ');
     } catch (const std::bad_alloc&) {
         m_sHostChunk.clear();
     }
-    std::free(pData);
     return long(m_sHostChunk.size());
 }
 

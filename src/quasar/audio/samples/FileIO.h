@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <type_traits>
@@ -57,6 +58,20 @@ private:
     int m_iPosition = 0; // while writing, also how much there is
     EMode m_eMode = kReadFile;
 };
+
+// What the function writes into the stream that it is given; nothing when it answers false
+template <class F> std::string WrittenBytes(F&& write)
+{
+    struct TBlock
+    {
+        ~TBlock() { std::free(m_p); }
+        char* m_p = nullptr;
+        int m_iSize = 0;
+    } block;
+    FileIO io;
+    io.openWriteMemory(&block.m_p, &block.m_iSize);
+    return write(io) ? std::string(block.m_p, size_t(io.getPosition())) : std::string();
+}
 
 // A block of bytes out of a file
 class FileBuffer

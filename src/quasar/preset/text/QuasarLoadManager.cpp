@@ -4,6 +4,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
 
 namespace QuasarSharedLib2 {
 
@@ -83,6 +84,8 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
         text.rewind();
         text.skipHeaderAndVersion();
         if (IsWholePreset(m_eMode)) {
+            if (!IsFromSong(m_eMode))
+                keepOldPreset();
             shell.setValueBroadcastSuppressed(true);
             try {
                 m_pPreset->clear({});
@@ -104,12 +107,43 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
     return kLoadOK;
 }
 
+void QuasarLoadManager::keepOldPreset()
+{
+    m_Before.m_sPrsetLoc = m_pPreset->PrsetLoc; // saving changes these
+    m_Before.m_sDataLoc = m_pPreset->DataLoc;
+    m_Before.m_iPresetId = m_pPreset->PresetId;
+    QuasarSaveManager saver("", m_pPreset, kSaveModeHostProject,
+                            kSaveFlagEmbedFiles | kSaveFlagEmbedAnalysisOnly | kSaveFlagKeepAnalysisInPlace |
+                                kSaveFlagKeepReferences);
+    if (!m_pPreset->save(saver))
+        return;
+    m_Before.m_sText =
+        QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) { return saver.finalise(io, nullptr, false); });
+}
+
+bool QuasarLoadManager::bringBackOldPreset()
+{
+    if (m_Before.m_sText.empty())
+        return false;
+    QuasarSettingsLoader text(m_Before.m_sText.data(), m_Before.m_sText.size());
+    QuasarLoadManager loader("", m_pPreset, kLoadModeHostProject, kLoadFlagHost1 | kLoadFlagFromHost);
+    QuasarLoadError eError = loader.initialise(text);
+    if (eError == kLoadOK)
+        eError = m_pPreset->load(loader, nullptr);
+    loader.finalise(eError);
+    m_pPreset->PrsetLoc = m_Before.m_sPrsetLoc;
+    m_pPreset->DataLoc = m_Before.m_sDataLoc;
+    m_pPreset->PresetId = m_Before.m_iPresetId;
+    return eError == kLoadOK;
+}
+
 void QuasarLoadManager::finalise(QuasarLoadError eError)
 {
     QuasarShellInterface& shell = *m_pPreset->getShellInterface();
     if (IsWholePreset(m_eMode) && !hasFlag(kLoadFlagParameters)) {
         // A file that isn't taken leaves the sound alone; a song has none to go back to
-        if (eError == kLoadBadText || eError == kLoadNotCleared ||
+        const bool bHalfLoaded = eError == kLoadBadText || eError == kLoadNotCleared;
+        if ((bHalfLoaded && !bringBackOldPreset()) ||
             (IsFromSong(m_eMode) && eError != kLoadOK && eError != kLoadNoFile))
             m_pPreset->clearToInitialState();
         shell.setValueBroadcastSuppressed(false);

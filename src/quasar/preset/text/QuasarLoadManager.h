@@ -123,6 +123,8 @@ public:
 
 private:
     bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
+    void keepOldPreset();
+    bool bringBackOldPreset();
     void readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing);
 
     QuasarPreset* const m_pPreset;
@@ -135,5 +137,12 @@ private:
     const QuasarLoadMode m_eMode;
     uint32_t m_uFlags;
     uint32_t m_uZPMMode = 0;
+
+    // The preset before a file took its place, in case that one breaks off
+    struct
+    {
+        std::string m_sText, m_sPrsetLoc, m_sDataLoc;
+        int m_iPresetId = 0;
+    } m_Before;
 };
 }

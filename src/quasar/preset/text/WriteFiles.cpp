@@ -104,24 +104,18 @@ bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
 bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers)
 {
     SourceSettings const& source = m_pPreset->sources[file.sourceIndex];
-    int iCapacity = 128;
-    char* pData = static_cast<char*>(std::calloc(size_t(iCapacity), 1));
-    QuasarAudioLib2::FileIO io;
-    io.openWriteMemory(&pData, &iCapacity);
-    const bool bMade = pData && file.asset->getQsa() &&
-                       file.asset->getQsa()->save(
-                           io, file.qsaSourceTargetPath.empty() ? file.qsaSourcePath : file.qsaSourceTargetPath,
-                           pMarkers, source.AdOn && source.AdMode > 0, source.SpOn, source.FmtAOn, 0, false, false);
-    if (bMade)
-        file.data.assign(pData, size_t(io.getPosition()));
-    std::free(pData);
-    if (!bMade)
+    QuasarAudioLib2::QsaFile const* pQsa = file.asset->getQsa();
+    std::string const& sOrigin = file.qsaSourceTargetPath.empty() ? file.qsaSourcePath : file.qsaSourceTargetPath;
+    std::string sData = QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) {
+        return pQsa && pQsa->save(io, sOrigin, pMarkers, source.AdOn && source.AdMode > 0, source.SpOn, source.FmtAOn,
+                                  0, false, false);
+    });
+    if (sData.empty())
         return false;
-    if (file.inMemory)
+    if (file.inMemory) {
+        file.data = std::move(sData);
         return true;
-
-    const std::string sData = std::move(file.data);
-    file.data.clear();
+    }
     if (isFactorySave())
         if (VXDirEntry const* pSame = VXDirEntry::findFirstIdenticalFile(sData.data(), sData.size(), m_vFactoryFiles)) {
             file.assetFilename = file.targetPath = pSame->fullPath;

@@ -6,7 +6,6 @@
 #include "quasar/EmptyShell.h"
 #include <doctest/doctest.h>
 #include <clocale>
-#include <cstdlib>
 
 using namespace QuasarSharedLib2;
 
@@ -259,14 +258,8 @@ TEST_CASE("Preset text: steps of the host's undo history are a few parameters, a
     preset.m_p->createUndoParam(kVolume);
     preset.m_p->Volume.m_fValue = 0.25f;
     const auto save = [&] {
-        int iSize = 16;
-        char* pData = static_cast<char*>(std::malloc(16));
-        QuasarAudioLib2::FileIO io;
-        io.openWriteMemory(&pData, &iSize);
-        CHECK(preset.m_p->saveToHost(io, pContext.Get()));
-        const std::string s(pData, size_t(io.getPosition()));
-        std::free(pData);
-        return s;
+        return QuasarAudioLib2::WrittenBytes(
+            [&](QuasarAudioLib2::FileIO& io) { return preset.m_p->saveToHost(io, pContext.Get()); });
     };
     const auto load = [&](std::string const& s) {
         QuasarAudioLib2::FileIO io;
