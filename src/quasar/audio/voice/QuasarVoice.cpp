@@ -22,6 +22,7 @@ QuasarVoice::~QuasarVoice() = default;
 
 void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface*)
 {
+    m_Shared.m_Sound.Forget();
     m_pAudio = pAudio;
     m_fSampleRate = fSampleRate;
     stopPlaying();

@@ -25,13 +25,16 @@ NoiseTable VoiceSound::ReadNoise(QuasarPresetInterface& preset, int iSource)
     return { pLeft, pRight, pLeft ? iFrames : 0 };
 }
 
-static VoiceSound::Control ReadControl(QuasarPresetInterface& preset, QuasarParamID id)
+// Signals stay where they are as long as the preset does; one without its identifier was cleared
+static void ReadControl(QuasarPresetInterface& preset, QuasarParamID id, VoiceSound::Control& control)
 {
-    const ControlSignal* const p = preset.getCSParamValue(id);
-    return { p, p->m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : p->m_fValue };
+    if (!control.m_pSignal || control.m_pSignal->m_iParamID != id)
+        control.m_pSignal = preset.getCSParamValue(id);
+    const ControlSignal& signal = *control.m_pSignal;
+    control.m_fStill = signal.m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : signal.m_fValue;
 }
 
-static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source)
+static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source, ModulatorUse& use)
 {
     source.m_bOn = preset.isSourceOn(s);
     if (!source.m_bOn)
@@ -54,7 +57,10 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         const bool bUsed = i < kVAVolume             ? true
                            : i < kSourceFilterCutoff ? source.IsAnalog()
                                                      : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
-        source.m_aControls[i] = bUsed ? ReadControl(preset, kSourceParams[i] + s) : VoiceSound::Control();
+        if (!bUsed)
+            continue;
+        ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
+        use.add(preset, *source.m_aControls[i].m_pSignal);
     }
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
@@ -68,10 +74,17 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
 
 void VoiceSound::Read(QuasarPresetInterface& preset)
 {
+    if (m_pPreset != &preset) {
+        *this = {};
+        m_pPreset = &preset;
+    }
+    m_Use.clear();
     for (int s = 0; s < kQuasarSources; ++s)
-        ReadSource(preset, s, m_aSources[s]);
-    for (int i = 0; i < kNumVoiceControls; ++i)
-        m_aControls[i] = ReadControl(preset, kVoiceParams[i]);
+        ReadSource(preset, s, m_aSources[s], m_Use);
+    for (int i = 0; i < kNumVoiceControls; ++i) {
+        ReadControl(preset, kVoiceParams[i], m_aControls[i]);
+        m_Use.add(preset, *m_aControls[i].m_pSignal);
+    }
     m_pNoteHz = preset.getNoteFrequencyTable();
     m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
     m_iMorphLine = preset.getIntParamValue(kMorLinMd);
@@ -99,19 +112,12 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     m_iAhdsrs = Count(kAhdNum);
     m_iMsegs = Count(kMsgNum);
     m_iSequencers = Count(kSeqNum);
-    for (int i = 0; i <= kQuasarSources; ++i) {
+    const bool bPerSource = preset.isPerSourceVoiceMode();
+    for (int i = bPerSource; i <= (bPerSource ? kQuasarSources : 0); ++i) {
         m_aBendsUp[i] = preset.getIntParamValue(kPbUp + i);
         m_aBendsDown[i] = preset.getIntParamValue(kPbDown + i);
     }
 
-    m_Use.clear();
-    for (const Control& control : m_aControls)
-        m_Use.add(preset, *control.m_pSignal);
-    for (const Source& source : m_aSources)
-        if (source.m_bOn)
-            for (const Control& control : source.m_aControls)
-                if (control.m_pSignal)
-                    m_Use.add(preset, *control.m_pSignal);
     std::fill_n(m_aFollowers, std::size(m_aFollowers), 0u);
     for (int i = 0, iCount = Count(kEfNum); i < iCount; ++i) {
         if (!preset.isEnvFollowerInUse(i))

@@ -99,7 +99,7 @@ struct VoiceSound
         int m_iKeyTrack; // 0: none, 1: with bends, 2: without
         int m_iRouting;
         float m_fTempo;                          // of the recording; 0: any
-        Control m_aControls[kNumSourceControls]; // of elements that are off: none
+        Control m_aControls[kNumSourceControls]; // those of elements that are off aren't read
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;
         bool m_bWide;
@@ -111,6 +111,7 @@ struct VoiceSound
     };
 
     void Read(QuasarPresetInterface& preset);
+    void Forget() { m_pPreset = nullptr; } // another one may come
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
     float NoteHz(float fNote) const // 0 to 127
     {
@@ -119,6 +120,7 @@ struct VoiceSound
         return (1.0f - f) * m_pNoteHz[i] + f * m_pNoteHz[i + 1];
     }
 
+    QuasarPresetInterface* m_pPreset = nullptr;
     Source m_aSources[kQuasarSources];
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
