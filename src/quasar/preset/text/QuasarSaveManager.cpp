@@ -99,7 +99,8 @@ void QuasarSaveManager::chooseFolders()
         m_sDataDir = VXPathUtils::deleteLastPathComponent(m_sPresetPath);
     if (m_eMode == kSaveModeHostPatch)
         m_uFlags &= ~kSaveFlagEmbedFiles;
-    if (bNamedByFile)
+    const bool bReduced = bNamedByFile && m_pFeatures && m_pFeatures->m_zpmMode == 2;
+    if (bNamedByFile && !bReduced)
         m_uFlags |= kSaveFlagNamedDataFolder;
     if (hasFlag(kSaveFlagNamedDataFolder) && !m_bNameFromTime)
         m_sDataDir = Join(m_sDataDir, m_sSaveName);
@@ -119,7 +120,9 @@ void QuasarSaveManager::chooseFolders()
                m_pFeatures->m_factoryImpulseResponsesFolder })
             VXDirEntry::scanDirectory(sFolder, m_vFactoryFiles, "", "", vExtensions, 0, 0,
                                       VXDirEntry::kFiles | VXDirEntry::kWithExtension);
-    } else if (hasFlag(kSaveFlagFactoryFolder) && !hasFlag(kSaveFlagFactory))
+    } else if (bReduced && !hasFlag(kSaveFlagFactory))
+        beginReducedContent();
+    else if (hasFlag(kSaveFlagFactoryFolder) && !hasFlag(kSaveFlagFactory))
         m_uFlags |= kSaveFlagValidate;
 
     if (bNamedByFile) {
@@ -186,6 +189,8 @@ bool QuasarSaveManager::writeFilesToSettingsDictionary(__KolxDictionary* pDictio
 
 bool QuasarSaveManager::finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed)
 {
+    if (m_uZPMMode)
+        endReducedContent();
     if (bFailed)
         return false;
     const bool bFiles = std::any_of(std::begin(m_aZoneFiles), std::end(m_aZoneFiles), [](auto const& vFiles) {

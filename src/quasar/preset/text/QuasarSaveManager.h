@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/Folders.h"
+#include "platform/FormattedLog.h"
 #include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAsset.h"
@@ -109,13 +110,21 @@ public:
     // What the text calls them, after that. Empty: there is none
     std::string referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
     std::string referenceOriginFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
+    std::string convertSavedFilename(std::string const& sPath) const; // of any other file
 
     // --- The end. What was saved goes to the output: the chunk with files in memory, if any, then the text. False when
     // the host doesn't get all files
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
-    void addValidationWarning(std::string const& sWarning) { m_vWarnings.push_back(sWarning); }
+    void addValidationWarning(std::string const& sWarning, bool bInvalid = false);
     void showWarnings(); // a dialog: not while the preset is locked
+
+    // --- Presets for small devices: ReducedContent.cpp. No host asks for them here
+    uint32_t getZPMMode() const { return m_uZPMMode; } // 0: usual ones
+    // Copies of the zones that are enough around a note, and which they are. False: all are to be saved
+    bool filterSourceZonesForZPM(int iSource, int iNote, std::vector<std::shared_ptr<QuasarZone>>& vZones,
+                                 std::vector<int>& vIndices);
+    static std::string mapDirPrefix(std::string const& sPath, bool bToOldLayout); // empty: it lies elsewhere
 
 private:
     static std::string_view keyOf(QuasarParamID id);
@@ -140,6 +149,15 @@ private:
     bool saveSample(QuasarSavedFile& file);
     bool putFile(std::string const& sSource, std::string& sTarget, bool bConvert, AudioAsset* pAsset);
 
+    void beginReducedContent();
+    void endReducedContent();
+    std::string convertFactoryPathForZPM(std::string const& sName, std::string const& sSource) const;
+    int64_t estimateMemoryForZPM(QuasarSavedFile const& file) const;
+    std::vector<int> filterZPMZones(int iSource, std::vector<std::shared_ptr<QuasarZone>>& vZones, int iNote,
+                                    bool bNeighbours);
+    bool chooseReducedSample(QuasarSavedFile& file);
+    bool usesAudioData(int iSource) const;
+
     QuasarPreset* const m_pPreset;
     QuasarSystemFeatures* const m_pFeatures;
     const QuasarSaveMode m_eMode;
@@ -153,5 +171,11 @@ private:
     std::vector<VXDirEntry> m_vFactoryFiles;     // when new ones are made
     std::map<std::string, std::string> m_Copies; // of samples, by their source
     std::vector<std::string> m_vWarnings;
+
+    static VXFormattedLog s_zpmLogFile;
+    uint32_t m_uZPMMode = 0;
+    std::string m_sLibraryDir;
+    bool m_bValid = true;
+    int64_t m_llFileBytes = 0, m_llMemory = 0; // of all files that were saved
 };
 }

@@ -36,7 +36,8 @@ bool QuasarSaveManager::isSavedFileInDataDir(std::string const& sPath) const { r
 
 bool QuasarSaveManager::isInFactorySampleDir(std::string const& sPath) const
 {
-    return m_pFeatures && m_pFeatures->isInFactoryLocation(sPath, kContentSamples);
+    return m_pFeatures && ((m_uZPMMode && QuasarSystemFeatures::isPathInDir(sPath, m_sLibraryDir)) ||
+                           m_pFeatures->isInFactoryLocation(sPath, kContentSamples));
 }
 
 bool QuasarSaveManager::isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const
@@ -98,12 +99,19 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
         m_aZoneFiles[iFirst][size_t(iSecond)] = pFile;
     } else
         m_aEffectFiles[iFirst][iSecond] = pFile;
+    if (bMissing && m_uZPMMode)
+        addValidationWarning("References a missing file " + file.assetFilename, true);
     if (!asset || bMissing || pSame)
         return pFile;
 
     file.sourcePath = file.assetFilename;
-    if (!bZone) // responses stay where they are
+    if (!bZone) { // responses stay where they are
+        if (m_uZPMMode) {
+            file.targetPath = convertFactoryPathForZPM(InNativeFormat(file.assetFilename), file.sourcePath);
+            file.needsSave = file.convert = true;
+        }
         return pFile;
+    }
     SourceSettings const& source = m_pPreset->sources[iFirst];
     const bool bAnalysis = asset->getType() == kAssetAnalysis;
     if (bAnalysis && !(source.AdOn && source.AdMode == 1) && !(source.SpOn && m_pPreset->hasSpectralData(iFirst)))
@@ -132,15 +140,17 @@ void QuasarSaveManager::computeSavedQsaFile(QuasarSavedFile& file, std::string c
         if (m_eMode == kSaveModeHostProject && !hasFlag(kSaveFlagUseZoneSampleName) &&
             sOld.find("/Autosave/") != sOld.npos)
             bNewName = true;
-        else if (!bStrict)
+        else if (!bStrict && !m_uZPMMode)
             return; // it is used where it is
+        else if (!bStrict)
+            bNewName = true;
     }
     if (bNewName)
         computeQsaFilename(file, sZoneName.empty() ? m_pPreset->getZoneNameForAudioAsset(file.asset) : sZoneName);
     file.needsSave = true;
     file.inMemory = hasFlag(kSaveFlagEmbedFiles) &&
                     (hasFlag(kSaveFlagEmbedAnalysisOnly) || isSavedFileInDataDir(file.assetFilename));
-    file.targetPath = file.assetFilename;
+    file.targetPath = m_uZPMMode ? convertFactoryPathForZPM(file.assetFilename, sOld) : file.assetFilename;
 
     file.originTargetPath = targetForOrigin(file, file.originPath);
     if (m_pPreset->getPlugInSubID() == kSampleInstrument && Exists(file.qsaSourcePath)) {
@@ -179,7 +189,7 @@ void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string co
                       ? FolderOf(sSource)
                       : Join(m_pFeatures->directoryForFactoryContent(kContentSamples), m_sCategoryDir + "/Custom");
         (sZone == kNoSource ? sZone : sName).clear();
-    } else if (m_pPreset->getPlugInSubID() != kSampleInstrument && isInFactorySampleDir(m_sDataDir))
+    } else if (m_pPreset->getPlugInSubID() != kSampleInstrument && (m_uZPMMode || isInFactorySampleDir(m_sDataDir)))
         sName.clear();
     file.assetFilename =
         Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex));
@@ -203,6 +213,16 @@ void QuasarSaveManager::computeSavedSampleFile(QuasarSavedFile& file, std::strin
         const std::string sExtension = VXPathUtils::filenameExtension(file.assetFilename);
         file.assetFilename = Join(FolderOf(file.assetFilename),
                                   sExtension.empty() ? sName : VXPathUtils::addFilenameExtension(sName, sExtension));
+    }
+    if (m_uZPMMode) {
+        const std::string sNative = InNativeFormat(file.assetFilename);
+        file.targetPath = convertFactoryPathForZPM(sNative, file.sourcePath);
+        long lModified = 0;
+        file.needsSave = file.convert = !VXFSUtils::fileSizeAndTimes(file.targetPath, nullptr, nullptr, &lModified) ||
+                                        file.asset->getFileTime() > lModified;
+        if (file.needsSave)
+            file.originTargetPath = targetForOrigin(file, file.originPath);
+        return;
     }
     if (m_eMode == kSaveModeHostProject || isSavedFileInCorrectLocation(file.assetFilename, isFactorySave())) {
         file.assetFilename = file.sourcePath;
@@ -232,13 +252,16 @@ std::string QuasarSaveManager::referenceTo(std::string const& sPath, bool bInMem
 {
     if (sPath.empty())
         return sPath;
-    if (hasFlag(kSaveFlagValidate)) {
+    if (m_uZPMMode && !isInFactorySampleDir(sPath))
+        return convertSavedFilename(
+            Join(m_pFeatures->directoryForFactoryContent(kContentSamples), VXPathUtils::lastPathComponent(sPath)));
+    if (hasFlag(kSaveFlagValidate) && !m_uZPMMode) {
         if (!isInFactorySampleDir(sPath))
             addValidationWarning("Audio file " + sPath + " is not in a factory location");
         else if (!bInMemory && !QuasarSystemFeatures::doesPathExist(sPath, true))
             addValidationWarning("Audio file " + sPath + " does not exist");
     }
-    return QuasarSystemFeatures::savedFileReference(sPath, true);
+    return convertSavedFilename(sPath);
 }
 
 std::string QuasarSaveManager::referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile)

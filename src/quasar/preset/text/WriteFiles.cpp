@@ -45,10 +45,10 @@ static bool HaveSameContent(std::string const& sA, std::string const& sB)
     return !error && VXDirEntry::findFirstIdenticalFile(sA, { { "", sB, 0, uSize } });
 }
 
-static bool Convert(std::string const& sSource, std::string const& sTo, AudioAsset* pAsset)
+static bool Convert(std::string const& sSource, std::string const& sTo, AudioAsset* pAsset, bool bMono)
 {
-    const auto write = [&sTo](QuasarAudioLib2::AudioFileTemplate<short> const& sound) {
-        return sound.saveAsFormat(sTo, kAudioFileTypeNative, 16, 0) == 0;
+    const auto write = [&](QuasarAudioLib2::AudioFileTemplate<short> const& sound) {
+        return sound.saveAsFormat(sTo, kAudioFileTypeNative, 16, bMono) == 0;
     };
     if (pAsset && pAsset->getType() == kAssetSample && pAsset->getSample())
         return write(*pAsset->getSample());
@@ -67,7 +67,8 @@ bool QuasarSaveManager::putFile(std::string const& sSource, std::string& sTarget
     const std::string sConverted = sTarget + ".tmp";
     std::string const& sContent = bConvert ? sConverted : sSource;
     bool bSame = false;
-    bool bDone = !bConvert || Convert(sSource, sConverted, pAsset);
+    const bool bMono = m_uZPMMode && !m_pPreset->MobixStereoVoices;
+    bool bDone = !bConvert || Convert(sSource, sConverted, pAsset, bMono);
     if (bDone) {
         sTarget = FreeName(
             sTarget, [&](std::string const& s) { return HaveSameContent(sContent, s); }, bSame);
@@ -95,6 +96,8 @@ bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
 {
     if (file.inMemory) // the host copies it
         return true;
+    if (m_uZPMMode && !chooseReducedSample(file))
+        file.convert = false;
     if (!putFile(file.sourcePath, file.targetPath, file.convert, file.asset.get()))
         return false;
     file.assetFilename = file.targetPath;
@@ -108,7 +111,8 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
     std::string const& sOrigin = file.qsaSourceTargetPath.empty() ? file.qsaSourcePath : file.qsaSourceTargetPath;
     std::string sData = QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) {
         return pQsa && pQsa->save(io, sOrigin, pMarkers, source.AdOn && source.AdMode > 0, source.SpOn, source.FmtAOn,
-                                  0, false, false);
+                                  m_uZPMMode ? m_pPreset->zpmMaxWrittenPartials(file.sourceIndex) : 0, m_uZPMMode,
+                                  m_uZPMMode && !m_pPreset->MobixStereoVoices);
     });
     if (sData.empty())
         return false;
@@ -155,6 +159,12 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
     file.saved = bAnalysis ? saveQsa(file, pMarkers) : saveSample(file);
     if (!file.saved)
         return false;
+    if (m_uZPMMode) {
+        unsigned long long ullSize = 0;
+        VXFSUtils::fileSizeAndTimes(file.targetPath, &ullSize, nullptr, nullptr);
+        m_llFileBytes += int64_t(ullSize);
+        m_llMemory += estimateMemoryForZPM(file);
+    }
     if (!bPointAtIt)
         return true;
 

@@ -57,3 +57,20 @@ TEST_CASE("Saved files: names from presets don't leave their folder")
     CHECK(QuasarSaveManager::fileNameFrom("../../x") == "___.._x");
     CHECK(QuasarSaveManager::fileNameFrom("Pad 1.2\n") == "Pad 1.2_");
 }
+
+TEST_CASE("Saved files: folders of the library that small devices share")
+{
+    const struct
+    {
+        char const *m_pPath, *m_pMapped;
+        bool m_bToOld;
+    } aCases[] = {
+        { "Application Support/Tessera/Samples/a.wav", "Application Support/Rozerorazo Didozad/Samples/a.wav", false },
+        { "/Audio/Quillon Loops/Quillon/x/b.caf", "Audio/Quillon Loops/x/b.caf", false },
+        { "Application Support/Rozerorazo Didozad/Sampler/Sampler Files/c.wav",
+          "Application Support/Tessera/Corvex Factory Samples/c.wav", true },
+        { "Music/d.wav", "", false },
+    };
+    for (const auto& c : aCases)
+        CHECK(QuasarSaveManager::mapDirPrefix(c.m_pPath, c.m_bToOld) == c.m_pMapped);
+}
