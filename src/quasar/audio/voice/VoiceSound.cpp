@@ -57,10 +57,9 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         const bool bUsed = i < kVAVolume             ? true
                            : i < kSourceFilterCutoff ? source.IsAnalog()
                                                      : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
-        if (!bUsed)
-            continue;
         ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
-        use.add(preset, *source.m_aControls[i].m_pSignal);
+        if (bUsed || source.m_bMorphed) // the others' settings are mixed with its own
+            use.add(preset, *source.m_aControls[i].m_pSignal);
     }
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);

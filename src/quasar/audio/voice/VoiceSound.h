@@ -98,8 +98,8 @@ struct VoiceSound
         bool m_bSampler; // the granular one does, as it is
         int m_iKeyTrack; // 0: none, 1: with bends, 2: without
         int m_iRouting;
-        float m_fTempo;                          // of the recording; 0: any
-        Control m_aControls[kNumSourceControls]; // those of elements that are off aren't read
+        float m_fTempo; // of the recording; 0: any
+        Control m_aControls[kNumSourceControls];
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;
         bool m_bWide;

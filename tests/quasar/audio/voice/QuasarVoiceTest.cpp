@@ -218,6 +218,8 @@ TEST_CASE("Quasar voice: sources together")
     struct MorphPreset : StandInPreset
     {
         bool isSourceBeingMorphed(int iSource, bool) const override { return m_bMorph && iSource < 2; }
+        bool isSourceFilterOn(int iSource, int iFilter) override { return iSource == 0 && iFilter == 0; }
+        bool isAnySourceFilterOn(int iSource) override { return iSource == 0; }
         bool m_bMorph = false;
     };
     const auto Play = [](bool bMorph, float fX, QuasarParamID eTuned, float& fHz) {
