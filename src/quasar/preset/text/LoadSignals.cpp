@@ -245,7 +245,7 @@ void QuasarLoadManager::readStepSeqData(int iSeq)
     SequencerSettings& seq = m_pPreset->sequencers[iSeq];
     const int iCount = seq.NStep = std::clamp(seq.NStep, 0, kQuasarSteps);
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.values[i] = f; });
-    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.ties[i] = int(f) != 0; });
+    ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.ties[i] = std::abs(f) >= 1; });
     if (!IsAtLengths(*m_pText))
         return;
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.lengths[i] = f; });
@@ -258,7 +258,7 @@ void QuasarLoadManager::readArpStepData(ArpStep* pSteps, int iCount, bool bFromS
     const auto line = [&](float ArpStep::*pMember) {
         ReadSteps(*m_pText, iCount, [&](int i, float f) { pSteps[i].*pMember = f; });
     };
-    const auto ties = [&] { ReadSteps(*m_pText, iCount, [&](int i, float f) { pSteps[i].Tie = int(f) != 0; }); };
+    const auto ties = [&] { ReadSteps(*m_pText, iCount, [&](int i, float f) { pSteps[i].Tie = std::abs(f) >= 1; }); };
     if (bFromSequencer) {
         line(&ArpStep::Amp);
         ties();

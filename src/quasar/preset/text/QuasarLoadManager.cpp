@@ -162,6 +162,8 @@ void QuasarLoadManager::finalise(QuasarLoadError eError)
     if (eError == kLoadBadText && !hasFlag(kLoadFlagFromHost) && m_pText && m_pText->getLineNumber() > 0)
         shell.showAlert(
             ("Error found in preset file at line " + std::to_string(m_pText->getLineNumber()) + ".").c_str(), false);
+    else if ((eError == kLoadNoPreset || eError == kLoadDamagedChunk) && !hasFlag(kLoadFlagFromHost))
+        shell.showAlert("This file is damaged, or it is no preset.", false);
     else if (eError == kLoadTooNew)
         shell.showAlert("The preset you are attempting to load was created with a newer version of Quasar than you "
                         "have installed, so it cannot be loaded.",
