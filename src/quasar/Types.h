@@ -57,6 +57,16 @@ enum LoopMode : int {
 // To which pitch an import brings the notes of a sound
 enum PitchLockImportMode : int { kPitchLockOff, kPitchLockAll, kPitchLockOctave, kPitchLockOctaveAndFifth };
 
+// What an import makes of a sound
+enum TImportAnalysisType : int {
+    kImportAdditive,
+    kImportSpectral,
+    kImportAdditiveSpectral, // partials, and the noise as spectra
+    kImportGranular,
+    kImportSampler,
+    kNoImport
+};
+
 // Effects of the racks. 14 to 19 are what old presets call 1, 3, 4, 6, 12 and 13
 enum EffectType : int {
     kEffectNone,

@@ -2,7 +2,9 @@
 #include "platform/Random.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/ShapeData.h"
+#include "quasar/preset/zones/ConvolutionWaveforms.h"
 
 namespace QuasarSharedLib2 {
 
@@ -29,6 +31,12 @@ void QuasarPreset::readSystemFeatures()
     m_bReproducible = pFeatures->m_reproducibleOutput;
     m_bMobileHost = pFeatures->m_zpmMode == 2;
     m_iDefaultSnapshotMode = !pFeatures->m_snapshotUpdateDisable;
+}
+
+void QuasarPreset::purgeUnusedAssets()
+{
+    if (AudioAssetManager* pAssets = getShellInterface()->getAudioAssetManager())
+        pAssets->purgeUnusedAudioAssets(false);
 }
 
 void QuasarPreset::clearToInitialState()

@@ -13,10 +13,9 @@ enum AudioAssetType : int;
 enum ContentType : int;
 enum KAZoneStartControllerID : int;
 enum KAZoneTrigger : int;
-enum PitchLockImportMode : int;
-enum TImportAnalysisType : int;
 namespace QuasarAudioLib2 {
 class FileIO;
+class QsaFile;
 }
 
 namespace QuasarSharedLib2 {
@@ -80,15 +79,21 @@ public:
     explicit QuasarPreset(QuasarShellInterface* pShell); // on the heap: it takes more than a megabyte
     ~QuasarPreset() override;
 
-    std::recursive_mutex m_GroupMutex; // the lists of groups and zones
-    std::recursive_mutex m_EditMutex;  // zones and their analysis
-    std::recursive_mutex m_Mutex;      // what the engine reads; the shell tries it for each block
+    mutable std::recursive_mutex m_GroupMutex; // zones' groups
+    mutable std::recursive_mutex m_EditMutex;  // zones and their analysis
+    mutable std::recursive_mutex m_Mutex;      // what the engine reads; the shell tries it for each block
 
     // Takes the mutexes behind m_GroupMutex in their order
     struct EditLock
     {
-        explicit EditLock(QuasarPreset& preset) : m_Edit(preset.m_EditMutex), m_Audio(preset.m_Mutex) {}
+        explicit EditLock(QuasarPreset const& preset) : m_Edit(preset.m_EditMutex), m_Audio(preset.m_Mutex) {}
         std::unique_lock<std::recursive_mutex> m_Edit, m_Audio;
+    };
+    struct FullLock // all three
+    {
+        explicit FullLock(QuasarPreset const& preset) : m_Group(preset.m_GroupMutex), m_Rest(preset) {}
+        std::unique_lock<std::recursive_mutex> m_Group;
+        EditLock m_Rest;
     };
 
     // --- The whole preset: QuasarPreset.cpp, modulation/ClearPreset.cpp
@@ -486,7 +491,7 @@ public:
     bool loadFormantShape(int iSource, int iShape, std::string const& sPath);
     bool loadLfoShape(int iLfo, std::string const& sPath, float& fPeak);
     int computeLfoShapeMode(int iLfo);
-    bool loadCsv(std::string const& sPath, float* pValues, int iMaxCount);
+    static bool loadCsv(std::string const& sPath, float* pValues, int iMaxCount);
     ConvolutionWaveformInfo* getConvolutionWaveformInfo(int iRack, int iSlot);
     bool convolutionWaveformLoad(int iRack, int iSlot, std::string const& sPath, std::string const& sReference);
     void convolutionWaveformUnload(int iRack, int iSlot, bool bNotify);
@@ -747,6 +752,27 @@ public:
 
 private:
     std::unique_ptr<ShapeData> m_pShapes; // waves, windows and tables, as they were loaded
+
+    // Zones. Lists and groups are made aside and exchanged; the caller frees what it gets back
+    QuasarAudioLib2::QsaFile* qsaOf(int iSource, int iZone) const; // null: no analysis
+    void replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vZones);
+    void replaceGroup(KAZone& zone, std::shared_ptr<KAZoneGroup> pGroup);
+    void appendGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pGroup);
+
+    // Impulse responses of the convolution reverbs, latest first
+    std::mutex m_WaveformMutex;
+    std::vector<std::unique_ptr<ConvolutionWaveformInfo>> m_vConvolutionWaveforms;
+
+    // Where the sounds begin in the sample that was last asked for
+    struct OnsetList
+    {
+        std::string m_sFile;
+        int64_t m_llFileTime = -1;
+        unsigned m_uFrames = 0;
+        std::vector<long long> m_vFrames;
+    };
+    std::mutex m_OnsetMutex;
+    OnsetList m_Onsets;
 
     // Curves of the effects; the engine has copies of its own
     struct SlotCurves

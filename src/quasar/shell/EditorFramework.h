@@ -1,4 +1,5 @@
 #pragma once
+#include "quasar/Types.h"
 #include "platform/PlugInTypes.h"
 #include <atomic>
 #include <memory>
@@ -8,7 +9,6 @@
 class QuasarPresetInterface;
 class QuasarShellInterface;
 class __KolxBundle;
-enum TImportAnalysisType : int;
 
 // The editor of the synthesizer is a bundle of its own, "VXQuasar.framework". The plug-in plays without it. These are
 // the operations that the plug-in calls.

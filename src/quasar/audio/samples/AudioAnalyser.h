@@ -26,13 +26,8 @@ public:
                   QuasarJob const& job);
     ~AudioAnalyser();
 
-    // Where region and loop begin and end, in seconds of the file. The loop lies in the region; without one it is at 0.
-    struct TKeyMarkers
-    {
-        double m_dRegionStart = 0.0, m_dLoopStart = 0.0, m_dLoopEnd = 0.0, m_dRegionEnd = 0.0;
-    };
     void initKeyMarkers(AudioFile const& file, std::pair<long, long> const& region);
-    TKeyMarkers& getKeyMarkers() { return m_Markers; }
+    ZoneKeyMarkers& getKeyMarkers() { return m_Markers; }
 
     int getNumSamples() const { return int(m_vLeft.size()); }
     float getSampleRate() const { return m_fRate; }
@@ -72,7 +67,7 @@ private:
     QuasarJob m_Job;
     std::shared_ptr<VXDSPTransientService> m_pTransients;
     bool m_bOnsets = false;
-    TKeyMarkers m_Markers;
+    ZoneKeyMarkers m_Markers;
     std::vector<float> m_vPitchCurve;
     float m_fTempo = -1.0f, m_fBeats = 0.0f; // -1: not analysed yet
 };

@@ -9,7 +9,7 @@ static constexpr int kSampleInstrument = 366; // as plug-in
 void QuasarPreset::clear(ClearOptions const& options)
 {
     QuasarShellInterface* pShell = getShellInterface();
-    const std::lock_guard lock(m_Mutex);
+    const FullLock lock(*this);
     m_iPlugInSubID = int(pShell->getPlugInSubID());
     const bool bThreeQuarterSR = isMobixThreeQuarterSR();
     const bool bLimiter = OutputLimiterOn;

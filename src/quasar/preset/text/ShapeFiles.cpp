@@ -11,6 +11,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 
 using QuasarAudioLib2::SynthWaveform;
 
@@ -355,20 +356,41 @@ void QuasarPreset::getAdditiveEffectPitchA(float** ppRows) { RowsOf(m_pShapes->m
 
 void QuasarPreset::getAdditiveEffectPitchB(float** ppRows) { RowsOf(m_pShapes->m_aPitchTables, 1, ppRows); }
 
-void QuasarPreset::initVATables(int iSource)
+namespace {
+// How the analog element's voices are spread; the same for all. Files are read when they are first needed and there
+class CUnisonTables
 {
-    ShapeData::Source& source = m_pShapes->m_aSources[iSource];
-    const std::lock_guard lock(m_Mutex);
-    for (int iWide = 0; iWide < 2; ++iWide) {
-        const std::string sName = iWide ? "/UnisonWide.csv" : "/Unison.csv";
-        std::string sPath;
-        if (Resolve(getShellInterface(), "Quasar/Libraries/OscillatorPan" + sName, sPath))
-            loadCsv(sPath, source.m_aPans[iWide], ShapeData::kUnison);
-        if (Resolve(getShellInterface(), "Quasar/Libraries/OscillatorPitch" + sName, sPath)) {
-            loadCsv(sPath, source.m_aRatios[iWide][0], ShapeData::kUnison);
-            loadCsv(sPath + "2", source.m_aRatios[iWide][1], ShapeData::kUnison);
+public:
+    void CopyTo(ShapeData::Source& source, QuasarShellInterface* pShell)
+    {
+        const std::lock_guard lock(m_Mutex);
+        for (int iWide = 0; iWide < 2; ++iWide) {
+            const std::string sName = iWide ? "/UnisonWide.csv" : "/Unison.csv";
+            std::string sPath;
+            if (!m_bPans[iWide] && Resolve(pShell, "Quasar/Libraries/OscillatorPan" + sName, sPath))
+                m_bPans[iWide] = QuasarPreset::loadCsv(sPath, m_aPans[iWide], ShapeData::kUnison);
+            if (!m_bRatios[iWide] && Resolve(pShell, "Quasar/Libraries/OscillatorPitch" + sName, sPath))
+                m_bRatios[iWide] = QuasarPreset::loadCsv(sPath, m_aRatios[iWide][0], ShapeData::kUnison) &&
+                                   QuasarPreset::loadCsv(sPath + "2", m_aRatios[iWide][1], ShapeData::kUnison);
+            if (m_bPans[iWide])
+                std::copy_n(m_aPans[iWide], ShapeData::kUnison, source.m_aPans[iWide]);
+            if (m_bRatios[iWide])
+                std::memcpy(source.m_aRatios[iWide], m_aRatios[iWide], sizeof m_aRatios[iWide]);
         }
     }
+
+private:
+    std::mutex m_Mutex;
+    bool m_bPans[2] = {}, m_bRatios[2] = {};
+    float m_aPans[2][ShapeData::kUnison] = {}, m_aRatios[2][2][ShapeData::kUnison] = {};
+};
+}
+
+void QuasarPreset::initVATables(int iSource)
+{
+    static CUnisonTables s_Tables;
+    const std::lock_guard lock(m_Mutex);
+    s_Tables.CopyTo(m_pShapes->m_aSources[iSource], getShellInterface());
 }
 
 float* QuasarPreset::getVATableA(int iSource, int iIndex) { return m_pShapes->m_aSources[iSource].m_aPans[iIndex]; }

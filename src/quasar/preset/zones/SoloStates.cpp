@@ -1,0 +1,64 @@
+// Sources alone, and which of them are heard. While one is soloed the others are off; m_aOnBeforeSolo has what a preset
+// has to keep
+#include "quasar/preset/QuasarPreset.h"
+#include <algorithm>
+
+namespace QuasarSharedLib2 {
+
+static int SoloedSource(QuasarPreset const& preset) // -1: none
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (preset.sources[s].Solo)
+            return s;
+    return -1;
+}
+
+void QuasarPreset::updateSoloState(int iSource, bool bSolo)
+{
+    const std::lock_guard lock(m_Mutex);
+    const int iSoloed = SoloedSource(*this);
+    if (!bSolo && iSoloed < 0)
+        return; // what was remembered is out of date
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (bSolo && iSoloed < 0)
+            m_aOnBeforeSolo[s] = sources[s].On;
+        sources[s].Solo = bSolo && s == iSource;
+        sources[s].On = bSolo ? s == iSource : m_aOnBeforeSolo[s] != 0;
+    }
+}
+
+void QuasarPreset::updateSoloStatesFromSourceEnable(QuasarParamID id)
+{
+    const std::lock_guard lock(m_Mutex);
+    SourceSettings const& source = sources[id == kSOn ? SCur : id - kAOn];
+    if (SoloedSource(*this) < 0 || !(source.On || source.Solo))
+        return;
+    for (SourceSettings& each : sources) // the one that was alone stays on
+        each.On = each.Solo;
+    resetSoloStates();
+}
+
+void QuasarPreset::resetSoloStates()
+{
+    const std::lock_guard lock(m_Mutex);
+    for (int s = 0; s < kQuasarSources; ++s) {
+        m_aOnBeforeSolo[s] = sources[s].On;
+        sources[s].Solo = false;
+    }
+}
+
+// Several sources sound, and recordings are among them
+bool QuasarPreset::isLayered()
+{
+    int iAudible = 0;
+    bool bRecording = false;
+    for (SourceSettings& source : sources) {
+        if (!source.On || getMaxValueForSnapshotOne(&source.Amp, false) <= 0.0f)
+            continue;
+        ++iAudible;
+        bRecording |= (source.AdOn && source.AdMode == 1) || (source.SpOn && source.SpMode == 0) || source.GrOn;
+    }
+    return iAudible >= 2 && bRecording;
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,29 @@
+#pragma once
+#include "quasar/audio/samples/WarpPoints.h"
+
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::WarpPoints;
+
+// Markers of a zone's sound, two of which are the ends of its loop. Morphing brings marker i of one zone together with
+// marker i of the others, so zones that are morphed have equally many.
+struct ZoneMarkers
+{
+    ZoneMarkers(); // the four of a new zone
+
+    double timeOf(int iMarker) const; // seconds; of the nearest one that there is
+    void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
+    int insert(double dTime); // the loop stays where it is. Answers the new marker's index
+    void insertAt(int iMarker, double dTime);
+    void limitLoop();
+    void repair(); // what a file may have wrong
+
+    // With markers of the other one, in proportion, until there are as many
+    void fillUp(WarpPoints const& from);
+    void reduceToKeyMarkers(); // start, loop, end
+
+    WarpPoints times; // seconds, ascending; never empty
+    int loopStart = 1, loopEnd = 2;
+};
+
+} // namespace QuasarSharedLib2
