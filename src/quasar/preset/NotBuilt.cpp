@@ -32,11 +32,6 @@ NOT_BUILT QuasarLoadError QuasarPreset::load(QuasarLoadManager&, QuasarProgressB
 NOT_BUILT bool QuasarPreset::save(std::string const&, bool, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::save(QuasarSaveManager&) { return {}; }
 NOT_BUILT void QuasarPreset::validatePresetForSave(QuasarSaveManager&) {}
-NOT_BUILT void QuasarPreset::getAllFilePaths(std::vector<std::string>&) {}
-NOT_BUILT bool QuasarPreset::setAllFilePaths(std::vector<std::string> const&, std::vector<std::string> const&, bool)
-{
-    return {};
-}
 NOT_BUILT bool QuasarPreset::saveSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::saveEffects(std::string const&, bool, bool, int) { return {}; }

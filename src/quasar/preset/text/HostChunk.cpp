@@ -35,8 +35,10 @@ bool QuasarPreset::saveToHost(QuasarAudioLib2::FileIO& io, __KolxDictionary* pDi
         uint32_t uFlags;
         const QuasarSaveMode eMode = QuasarSaveManager::settingsContextToSaveModeAndFlags(host.m_iContext, uFlags);
         if (host.m_iContext >= 7 && host.m_iContext <= 9) {
-            uFlags |= host.m_bCopySamples ? kSaveFlagCopySamples : 0;
-            uFlags |= host.m_bCopyFactorySamples ? kSaveFlagCopySamples | kSaveFlagIncludeFactoryAssets : 0;
+            if (host.m_bCopySamples || host.m_bCopyFactorySamples)
+                uFlags |= kSaveFlagCopySamples;
+            if (host.m_bCopyFactorySamples)
+                uFlags |= kSaveFlagIncludeFactoryAssets;
         }
         if (shell.getPlugInSubID() == kSampleInstrument)
             uFlags |= kSaveFlagSampleInstrument;

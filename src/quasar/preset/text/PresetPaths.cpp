@@ -1,9 +1,94 @@
 #include "platform/Paths.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
-#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/text/ZoneAudio.h"
+#include "quasar/preset/zones/ConvolutionWaveforms.h"
+#include <algorithm>
+#include <functional>
 
 namespace QuasarSharedLib2 {
+
+namespace {
+// A file that the preset uses: its path, and what is to be done when it lies elsewhere
+struct FileReference
+{
+    std::string m_sPath;
+    std::function<bool(std::string const& sNew)> m_Replace; // false: it couldn't be loaded
+};
+}
+
+// All of them, always in the same order, which the host relies on
+static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly)
+{
+    const bool bSampleInstrument = preset.getShellInterface()->getPlugInSubID() == kSampleInstrument;
+    std::vector<FileReference> vFiles;
+    const auto add = [&](std::string const& sPath, auto&& replace) {
+        if (!sPath.empty())
+            vFiles.push_back({ sPath, replace });
+    };
+    const auto store = [](std::string& s) {
+        return [&s](std::string const& sNew) {
+            s = sNew;
+            return true;
+        };
+    };
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (bSampleInstrument)
+            add(preset.sources[s].File, store(preset.sources[s].File));
+        for (int z = 0; z < preset.numZones[s]; ++z) {
+            QuasarZone* pZone = findZone(preset, s, z);
+            if (!pZone)
+                continue;
+            add(pZone->audioAsset ? pZone->audioAsset->getFilename() : "", [=, &preset](std::string const& sNew) {
+                if (bRenameOnly) {
+                    pZone->setFilename(sNew);
+                    return true;
+                }
+                std::string sPath = sNew;
+                VXFSUtils::resolvePath(sNew, sPath, false, true, true, 0);
+                VXFSUtils::makePathAbsolute(sPath);
+                std::vector<AudioAssetRef> vWholeFiles;
+                return loadZoneAudioData(preset, *pZone, s, sPath, sPath, vWholeFiles, {});
+            });
+            if (!bSampleInstrument)
+                continue;
+            add(preset.getQsaSourceFilename(s, z), [=, &preset](std::string const& sNew) {
+                preset.setQsaSourceFilename(s, z, sNew);
+                return true;
+            });
+            add(pZone->sourceFilename, store(pZone->sourceFilename));
+        }
+    }
+    for (int r = 0; r < kQuasarRacks; ++r)
+        for (int i = 0; i < kQuasarRackSlots; ++i)
+            if (ConvolutionWaveformInfo const* pInfo = preset.getConvolutionWaveformInfo(r, i); pInfo && pInfo->m_Asset)
+                add(pInfo->m_Asset->getFilename(), [=, &preset, info = *pInfo](std::string const& sNew) {
+                    if (!bRenameOnly)
+                        return preset.convolutionWaveformLoad(r, i, sNew, info.m_sReference);
+                    preset.getShellInterface()->getAudioAssetManager()->setAudioAssetFilename(info.m_Asset, sNew);
+                    return true;
+                });
+    return vFiles;
+}
+
+void QuasarPreset::getAllFilePaths(std::vector<std::string>& vPaths)
+{
+    for (FileReference& file : FilesOf(*this, true))
+        vPaths.push_back(std::move(file.m_sPath));
+}
+
+bool QuasarPreset::setAllFilePaths(std::vector<std::string> const& vNew, std::vector<std::string> const& vOld,
+                                   bool bRenameOnly)
+{
+    const std::vector<FileReference> vFiles = FilesOf(*this, bRenameOnly);
+    bool bAll = vNew.size() >= vFiles.size() && vOld.size() >= vFiles.size();
+    for (size_t i = 0; i < std::min({ vFiles.size(), vNew.size(), vOld.size() }); ++i)
+        if (vNew[i] != vOld[i] && vFiles[i].m_sPath == vOld[i])
+            bAll &= vFiles[i].m_Replace(vNew[i]);
+    return bAll;
+}
 
 void QuasarPreset::parsePresetPath(std::string const& sPath, std::string& sName, std::string& sParent,
                                    std::string& sGrandparent, std::string& sRoot)

@@ -33,7 +33,7 @@ QuasarLoadManager::~QuasarLoadManager() = default;
 
 uint32_t QuasarLoadManager::defaultFlagsForMode(QuasarLoadMode eMode)
 {
-    return eMode >= kLoadModeModulator && eMode <= kLoadModeEffectRack ? 0 : kLoadFlagDataLocation;
+    return eMode >= kLoadModeModulator && eMode <= kLoadModeEffectRack ? 0u : uint32_t(kLoadFlagDataLocation);
 }
 
 QuasarLoadMode QuasarLoadManager::settingsContextAndFlagsToLoadModeAndFlags(int iContext, int64_t iHostFlags,

@@ -1,14 +1,21 @@
 #include "TestHome.h"
 #include "platform/AudioContainer.h"
 #include "platform/FileTools.h"
-#include "quasar/EmptyShell.h"
-#include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
+#include "quasar/preset/zones/ZoneRig.h"
 #include <doctest/doctest.h>
 
-using namespace QuasarSharedLib2;
 namespace fs = std::filesystem;
+
+static void WriteSound(std::string const& sPath, short iLevel)
+{
+    const std::vector<short> v(2000, iLevel);
+    short const* p = v.data();
+    QuasarAudioLib2::AudioFileTemplate<short> sound;
+    REQUIRE(sound.assign(&p, 1, int(v.size()), 44100, 0, false));
+    REQUIRE(sound.saveAsFormat(sPath, kAudioFileTypeWave, 16, 0) == 0);
+}
 
 TEST_CASE("Saved samples: another file of the same name stays, the same sound is there once")
 {
@@ -16,24 +23,17 @@ TEST_CASE("Saved samples: another file of the same name stays, the same sound is
     const std::string sHome = home.Path();
     fs::create_directories(sHome + "/from/b");
     fs::create_directories(sHome + "/to");
-    for (const bool b : { false, true }) {
-        const std::vector<short> v(2000, b ? 1000 : 2000);
-        short const* p = v.data();
-        QuasarAudioLib2::AudioFileTemplate<short> sound;
-        REQUIRE(sound.assign(&p, 1, int(v.size()), 44100, 0, false));
-        REQUIRE(sound.saveAsFormat(sHome + (b ? "/from/b/Kick.wav" : "/from/a/Kick.wav"), kAudioFileTypeWave, 16, 0) ==
-                0);
-    }
+    WriteSound(sHome + "/from/a/Kick.wav", 2000);
+    WriteSound(sHome + "/from/b/Kick.wav", 1000);
     REQUIRE(ReplaceFileContent(sHome + "/to/Kick.wav", "somebody else's"));
 
-    EmptyShell shell;
-    const auto pPreset = std::make_unique<QuasarPreset>(&shell);
-    AudioAssetManager manager;
+    ZoneRig preset;
+    AudioAssetManager& manager = preset.m_Shell.m_Assets;
     const auto count = [&] { return std::distance(fs::directory_iterator(sHome + "/to"), fs::directory_iterator()); };
     for (const bool bConvert : { false, true, true }) {
         CAPTURE(bConvert);
         const uint32_t uFlags = kSaveFlagCopySamples | (bConvert ? kSaveFlagConvertSamples : 0u);
-        QuasarSaveManager saver(sHome + "/to/Drums.src", pPreset.get(), kSaveModeSource, uFlags);
+        QuasarSaveManager saver(sHome + "/to/Drums.src", preset.m_p.get(), kSaveModeSource, uFlags);
         const auto save = [&](int iZone, char const* pPath) {
             const auto pFile =
                 saver.computeSavedFile(0, iZone, true, manager.getSampleAsset(sHome + pPath), "", "", "");
@@ -73,4 +73,56 @@ TEST_CASE("Saved files: folders of the library that small devices share")
     };
     for (const auto& c : aCases)
         CHECK(QuasarSaveManager::mapDirPrefix(c.m_pPath, c.m_bToOld) == c.m_pMapped);
+}
+
+TEST_CASE("Used files: they are told in one order, and follow where the host moves them")
+{
+    const CTestHome home("a");
+    const std::string sHome = home.Path();
+    for (char const* p : { "/a/1.wav", "/a/2.wav", "/a/3.wav" })
+        WriteSound(sHome + p, 1000);
+    ZoneRig preset;
+    preset->setNumZones(0, 2, false);
+    preset->setAudioAsset(0, 0, preset.m_Shell.m_Assets.getSampleAsset(sHome + "/a/1.wav"));
+    preset->setAudioAsset(2, 0, preset.m_Shell.m_Assets.getSampleAsset(sHome + "/a/2.wav"));
+    std::vector<std::string> v;
+    preset->getAllFilePaths(v);
+    REQUIRE(v == std::vector{ sHome + "/a/1.wav", sHome + "/a/2.wav" }); // zones without a file aren't counted
+
+    CHECK(preset->setAllFilePaths({ "/b/1.wav", v[1] }, v, true));
+    CHECK(preset.zone(0, 0).audioAsset->getFilename() == "/b/1.wav");
+    CHECK(preset->setAllFilePaths({ "/b/1.wav", sHome + "/a/3.wav" }, { "/b/1.wav", v[1] }, false));
+    CHECK(preset.zone(2, 0).audioAsset->getFilename() == sHome + "/a/3.wav");
+    CHECK_FALSE(preset->setAllFilePaths({ "/b/1.wav", "/nowhere.wav" }, { "/b/1.wav", sHome + "/a/3.wav" }, false));
+    CHECK(preset.zone(2, 0).audioAsset->hasFlag(AudioAsset::kMissing));
+    CHECK_FALSE(preset->setAllFilePaths({}, {}, true));
+}
+
+TEST_CASE("Presets for small devices: the zones around a note take the place of all others")
+{
+    ZoneRig preset;
+    preset->setNumZones(0, 5, false);
+    for (int i = 0; i < 5; ++i) {
+        QuasarZone& zone = preset.zone(0, i);
+        zone.loKey = 24 + 12 * i;
+        zone.hiKey = zone.loKey + 7;
+    }
+    preset->ZPMAudioDataLimitMB = 50;
+    preset->sources[0].GrOn = true;
+    QuasarSaveManager saver("", preset.m_p.get(), kSaveModeSource, 0);
+    std::vector<std::shared_ptr<QuasarZone>> vZones;
+    std::vector<int> vIndices;
+    REQUIRE(saver.filterSourceZonesForZPM(0, 50, vZones, vIndices));
+    REQUIRE(vIndices == std::vector{ 1, 2, 3 });
+    CHECK(vZones[0]->loKey == 0);
+    CHECK(vZones[0]->hiKey == 45); // the gap from 43 to 48 is shared
+    CHECK(vZones[1]->loKey == 46);
+    CHECK(vZones[2]->hiKey == 127);
+    CHECK(preset.zone(0, 1).loKey == 36);
+
+    preset->sources[0].GrOn = false;
+    CHECK(saver.filterSourceZonesForZPM(0, 50, vZones, vIndices));
+    CHECK(vIndices == std::vector{ 2 });
+    preset->ZPMAudioDataLimitMB = 100;
+    CHECK_FALSE(saver.filterSourceZonesForZPM(0, 50, vZones, vIndices));
 }

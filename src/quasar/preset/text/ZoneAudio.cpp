@@ -1,0 +1,125 @@
+#include "quasar/preset/text/ZoneAudio.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/text/AnalysisFilenames.h"
+#include <cmath>
+
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::QsaLoadCallbacks;
+
+// Version 7 knew how loud the whole is at each marker, but didn't say so
+static void AddMarkerWeights(Envelope& weights, WarpPoints const& markers)
+{
+    constexpr float kNear = 1.0f / 130.0f; // seconds
+    for (int i = 0; i < markers.getNumPoints(); ++i) {
+        const float fTime = float(markers.getX(i));
+        const int n = weights.empty() ? -1 : weights.findNearest(fTime);
+        if (n < 0 || std::abs(weights.getX(n) - fTime) > kNear)
+            weights.insert(fTime, 1.0f);
+        else
+            weights.setValue(n, 1.0f, 0);
+    }
+}
+
+static void EndAt(Envelope& partial, float fLast)
+{
+    if (partial.getNumPoints() < 2 || partial.maxX() <= fLast)
+        return;
+    const int n = partial.insert(fLast);
+    partial.erase(n + 1, partial.getNumPoints());
+    if (partial.getValue(n, 0) != 0)
+        partial.setValue(partial.insertEvenIfExists(fLast), 0.0f, 0);
+}
+
+// Analyses of old versions become today's
+static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, int iSource, bool bOpenPartials)
+{
+    const QuasarPreset::EditLock lock(preset);
+    if (!zone.getQsa())
+        return;
+    const auto isEmpty = [&] {
+        return zone.getQsa()->pitchOffset.empty() && !zone.getQsa()->additiveData->numPartials;
+    };
+    if (zone.getQsa()->version < 12)
+        zone.getQsa()->additiveAnalysisPitch = zone.rootKey;
+    if (!isEmpty() && (zone.getQsa()->version == 7 || bOpenPartials)) {
+        zone.setDirtyQsa(true); // a copy, if others have it
+        auto& data = *zone.getQsa()->additiveData;
+        if (zone.getQsa()->version == 7)
+            AddMarkerWeights(data.overallEnvelope, zone.markers.times);
+        for (int i = 0; bOpenPartials && i < data.numPartials; ++i)
+            EndAt(data.partialEnvelopes[size_t(i)], float(zone.markers.times.maxX()));
+    }
+    auto& qsa = *zone.getQsa();
+    if (qsa.formantEnvelope.empty())
+        preset.sources[iSource].FmtAOn = false;
+    if (qsa.sourceFilename.find('/') != std::string::npos) {
+        std::string sFound = qsa.sourceFilename;
+        preset.getShellInterface()->resolveSamplePath(qsa.sourceFilename, sFound, false, false, true, nullptr);
+        if (sFound != qsa.sourceFilename)
+            qsa.sourceFilename = sFound;
+    }
+    zone.audioAsset->setFlag(AudioAsset::kEdited, false);
+}
+
+bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std::string const& sFound,
+                       std::string const& sStored, std::vector<AudioAssetRef>& vWholeFiles,
+                       ZoneAudioOptions const& options)
+{
+    if (sFound.empty()) {
+        if (zone.audioAsset)
+            zone.setFilename({});
+        return true;
+    }
+    AudioAssetManager* pAssets = preset.getShellInterface()->getAudioAssetManager();
+    if (sFound.size() < 5 || !pAssets)
+        return false;
+
+    const bool bAnalysis = isAnalysisFilename(sStored);
+    AudioAssetRef asset;
+    if (bAnalysis)
+        asset = pAssets->getQsaAsset(sFound, QsaLoadCallbacks::Standard());
+    else if (zone.sampleOffset == 0 && zone.sampleEnd == 0)
+        asset = pAssets->getSampleAsset(sFound);
+    else if (zone.sampleEnd > zone.sampleOffset)
+        asset = pAssets->getSegmentSampleAsset(
+            sFound, vWholeFiles, int(zone.sampleOffset), int(zone.sampleEnd - zone.sampleOffset),
+            zone.markers.timeOf(zone.markers.loopStart), zone.markers.timeOf(zone.markers.loopEnd));
+    if (!asset) {
+        zone.setMissingAudioAsset(sStored, bAnalysis ? kAssetAnalysis : kAssetSample);
+        return false;
+    }
+    zone.setAudioAsset(asset);
+    if (bAnalysis)
+        UpdateAnalysis(preset, zone, iSource, options.m_bOpenPartials);
+    else {
+        if (options.m_bLoopFromSample)
+            zone.setLoopMarkersFromSample();
+        if (options.m_bLegacyLoop && preset.isSamplerOn(iSource))
+            zone.adjustLoopMarkersForLegacyPreset();
+    }
+    return !asset->hasFlag(AudioAsset::kMissing);
+}
+
+bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib2::FileIO& io, bool bOpenPartials)
+{
+    AudioAssetManager* pAssets = preset.getShellInterface()->getAudioAssetManager();
+    if (!pAssets)
+        return false;
+    AudioAssetRef asset = pAssets->newAudioAsset(kAssetAnalysis);
+    bool bRead = false;
+    try {
+        bRead = asset->getQsa()->load(io, QsaLoadCallbacks::Standard());
+    } catch (std::exception const&) { // a damaged file may ask for any amount of memory
+    }
+    if (!bRead)
+        return false;
+    asset->getQsa()->tickleMemory();
+    zone.setAudioAsset(asset);
+    UpdateAnalysis(preset, zone, iSource, bOpenPartials);
+    return true;
+}
+}
