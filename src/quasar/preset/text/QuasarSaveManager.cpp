@@ -130,9 +130,15 @@ void QuasarSaveManager::chooseFolders()
         size_t u = m_pFeatures->isInFactoryLocation(m_sPresetPath, eType);
         if (u == 0)
             u = m_pFeatures->isInUserLocation(m_sPresetPath, eType);
+        const std::string sShared = Join(m_sLibraryDir, "Application Support/Rozerorazo Didozad");
+        const bool bSampleInstrument = m_pPreset->getPlugInSubID() == kSampleInstrument;
+        for (char const* pFolder :
+             { bSampleInstrument ? "Plug-In Settings/Sample Quasar" : "Plug-In Settings/Quasar", "Patches" })
+            if (u == 0 && m_uZPMMode)
+                u = QuasarSystemFeatures::isPathInDir(m_sPresetPath, Join(sShared, pFolder));
         if (u > 0 && u < m_sPresetPath.size())
             m_sCategoryDir = VXPathUtils::lastPathComponent(
-                VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(m_sPresetPath.find_first_not_of('/', u))));
+                VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(u)));
     }
 }
 
