@@ -12,7 +12,9 @@ struct EngineDisplay
     typedef TShared<float> Points[kQuasarBlockPoints];
 
     // Of the newest voice
-    TShared<bool> m_bVoice; // false: none plays, and the following stands still
+    TShared<bool> m_bVoice;                     // false: none plays, and the following stands still
+    static constexpr int kWatchedBlocks = 1000; // a good second
+    TShared<int> m_iWatched{ kWatchedBlocks };  // blocks for which the next two still come, since somebody drew them
     TShared<float> m_aModValues[kNumModValues];
     Points m_aVoiceTaps[kVoiceTaps];             // what its followers can hear, 0 to 1
     TShared<float> m_aZoneTimes[kQuasarSources]; // -1: the zone that is shown doesn't play

@@ -42,7 +42,8 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
 
     QuasarVoice* pNewest = bVoice ? m_Voices.getNewestVoice() : nullptr;
     display.m_bVoice = pNewest != nullptr;
-    if (pNewest) {
+    if (pNewest && display.m_iWatched > 0) {
+        display.m_iWatched = display.m_iWatched - 1;
         const auto Copy = [&](ModType eType, int iInstances) {
             std::copy_n(pNewest->getModValues(eType), std::min(iInstances, kModInstances[eType]) * kQuasarBlockPoints,
                         display.m_aModValues + ModValueOffset(eType));
@@ -59,9 +60,10 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
             pNewest->getModulatorDisplayData(kModEnvFollower, -1 - i, aPoints, false);
             std::copy_n(aPoints, kQuasarBlockPoints, display.m_aVoiceTaps[i]);
         }
+    }
+    if (pNewest)
         for (int s = 0; s < kQuasarSources; ++s)
             display.m_aZoneTimes[s] = pNewest->getZoneTime(s, preset.getCurrentZoneIndex(s), &preset);
-    }
     for (int s = 0; s < kQuasarSources; ++s) {
         if (display.m_aPartials[s].m_bWanted.Take())
             updatePartials(s, pNewest);
@@ -149,6 +151,7 @@ void QuasarAudio::copyModulator(ModType eType, int iIndex, float* pOut) const
 
 bool QuasarAudio::getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues)
 {
+    m_Display.m_iWatched = EngineDisplay::kWatchedBlocks;
     if (!m_pPreset || !m_Display.m_bVoice || eType == kModNone)
         return false;
     copyModulator(eType, iIndex, pValues);
@@ -171,6 +174,7 @@ bool QuasarAudio::getModulatorDisplayData(ModType eType, int iIndex, float* pVal
 
 float QuasarAudio::getCurrentModValue(ModType eType, int iIndex)
 {
+    m_Display.m_iWatched = EngineDisplay::kWatchedBlocks;
     if (!m_pPreset || !m_Display.m_bVoice || eType == kModNone)
         return -1.0f;
     return m_Display.m_aModValues[ModValueOffset(eType) + iIndex * kQuasarBlockPoints + 4];

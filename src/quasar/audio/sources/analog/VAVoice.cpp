@@ -60,10 +60,9 @@ struct BandReader
     }
 
 private:
-    static float Fraction(uint32_t uPlace)
-    {
-        return float(int(uPlace & ((1u << kFractionBits) - 1))) * (1.0f / float(1 << kFractionBits));
-    }
+    static constexpr int kFractionMask = (1 << kFractionBits) - 1;
+    static constexpr float kFractionScale = 1.0f / float(1 << kFractionBits);
+    static float Fraction(uint32_t uPlace) { return float(int(uPlace) & kFractionMask) * kFractionScale; }
 
     // Two neighbouring samples at each of two places
     static TFloat4 LoadPairs(const float* pA, const float* pB)
@@ -90,8 +89,9 @@ private:
             }
             const TFloat4 vFirst = __builtin_shufflevector(avPairs[0], avPairs[1], 0, 2, 4, 6);
             const TFloat4 vSecond = __builtin_shufflevector(avPairs[0], avPairs[1], 1, 3, 5, 7);
-            const TFloat4 vBetween = { Fraction(pPlaces[k]), Fraction(pPlaces[k + 1]), Fraction(pPlaces[k + 2]),
-                                       Fraction(pPlaces[k + 3]) };
+            TInt4 vPlaces;
+            std::memcpy(&vPlaces, pPlaces + k, sizeof vPlaces);
+            const TFloat4 vBetween = __builtin_convertvector(vPlaces & kFractionMask, TFloat4) * kFractionScale;
             Store4(pValues + k, vFirst + vBetween * (vSecond - vFirst) - vOffset);
         }
     }
