@@ -1,5 +1,6 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/AudioInterface.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include <algorithm>
 #include <iterator>
@@ -15,6 +16,11 @@ struct TChange
     int m_iMember; // within its family
     bool m_bChanged;
 
+    template <class T, class V> void Set(T& place, V value) const // what the engine reads, too
+    {
+        const CStoreLock lock(m_Preset.m_Mutex);
+        place = value;
+    }
     bool IsLoading() const { return m_Shell.isValueBroadcastSuppressed(); }
     void Refresh() const
     {
@@ -45,6 +51,7 @@ static void OnSnapshotMode(TChange const& c)
     if (!c.m_bChanged || c.m_Preset.SnapUpd != 2 || iSnapshot < 0 || iSnapshot > 7)
         return;
     // From now on edits of a snapshot are taken back when the pad leaves it
+    const CStoreLock lock(c.m_Preset.m_Mutex);
     for (PerformValueBlock& block : c.m_Preset.performValues)
         block.pending = block.snapshot[iSnapshot];
     c.m_Preset.performVolume.pending = c.m_Preset.performVolume.snapshot[iSnapshot];
@@ -54,7 +61,7 @@ static void OnSnapshotMode(TChange const& c)
 static void OnPolyPitchBend(TChange const& c)
 {
     if (c.m_bChanged)
-        c.m_Preset.polyPitchBendSet[c.m_iMember] = true;
+        c.Set(c.m_Preset.polyPitchBendSet[c.m_iMember], true);
 }
 
 // An empty label follows what the control drives
@@ -83,14 +90,14 @@ static void OnAdditiveSwitch(TChange const& c)
     if (c.m_Preset.sources[c.m_iMember].AdOn)
         for (QuasarParamID eSwitch : { kAAdE1On, kAAdE2On, kAAdE3On })
             c.m_Preset.postSetParam(eSwitch + c.m_iMember, true);
-    c.m_Preset.LegAdGai = false;
+    c.Set(c.m_Preset.LegAdGai, false);
     c.m_Preset.updateHostParameterList();
 }
 
 static void OnAdditiveMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.m_Preset.LegAdGai = false;
+        c.Set(c.m_Preset.LegAdGai, false);
 }
 
 static void OnShapeMode(TChange const& c) // a sine has no symmetry
@@ -138,13 +145,13 @@ static void OnGranular(TChange const& c)
     if (c.m_eID >= kAGrOn && c.m_eID <= kDGrOn)
         c.m_Preset.updateHostParameterList();
     if (c.m_bChanged)
-        c.m_Preset.LegGrFB = false;
+        c.Set(c.m_Preset.LegGrFB, false);
 }
 
 static void OnSourceFilterType(TChange const& c) // who chooses one wants to hear it
 {
     if (!c.IsLoading())
-        c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources].On = true;
+        c.Set(c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources].On, true);
     c.m_Preset.updateHostParameterList();
 }
 
@@ -161,10 +168,10 @@ static void OnMainFilterType(TChange const& c)
     const int iFilter = c.m_eID == kF2Type;
     FilterSettings& filter = c.m_Preset.mainFilters[iFilter];
     if (c.m_bChanged) {
-        c.m_Preset.LegClip = c.m_Preset.LegClip && c.m_Preset.mainFilters[!iFilter].On;
-        filter.Ver = 1;
+        c.Set(c.m_Preset.LegClip, c.m_Preset.LegClip && c.m_Preset.mainFilters[!iFilter].On);
+        c.Set(filter.Ver, 1);
         if (!c.IsLoading())
-            filter.On = true;
+            c.Set(filter.On, true);
     }
     OnMainFilterSwitch(c);
     c.m_Preset.updateHostParameterList();
@@ -173,15 +180,16 @@ static void OnMainFilterType(TChange const& c)
 static void OnGlideMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.m_Preset.LegPorta = false;
+        c.Set(c.m_Preset.LegPorta, false);
 }
 
 static void OnMorphMode(TChange const& c)
 {
     if (!c.m_bChanged)
         return;
-    c.m_Preset.LegMorph = c.m_Preset.LegPchMr = false;
-    c.m_Preset.EPXfade = true;
+    c.Set(c.m_Preset.LegMorph, false);
+    c.Set(c.m_Preset.LegPchMr, false);
+    c.Set(c.m_Preset.EPXfade, true);
 }
 
 // Modulation
@@ -214,7 +222,7 @@ static void OnFollowerType(TChange const& c)
 static void OnArpMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.m_Preset.LegArpKl = false;
+        c.Set(c.m_Preset.LegArpKl, false);
 }
 
 static void OnArp(TChange const& c)

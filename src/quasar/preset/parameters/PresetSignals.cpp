@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
@@ -165,8 +166,10 @@ ControlSignal* QuasarPreset::getControlSignal(QuasarParamID id, bool bSecond, in
     if (!pSignal)
         return nullptr;
     const bool bDepth = pRecord->flags & kParamModDepth;
-    if (!bDepth)
+    if (!bDepth && pSignal->m_iParamID != id) {
+        const CStoreLock lock(m_Mutex);
         pSignal->m_iParamID = id;
+    }
 
     const auto descend = [&](int i) { pSignal = slotSignal(*this, pSignal, i); };
     if (iSlot >= 0) {
