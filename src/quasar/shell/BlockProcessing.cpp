@@ -16,8 +16,8 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     if (!m_bReady || iFrames < 1)
         return;
     int iWanted = kFadeWanted;
-    const bool bFade = m_iFade.compare_exchange_strong(iWanted, kFading);
-    if (m_bRestart.exchange(false))
+    const bool bFade = m_iFade == kFadeWanted && m_iFade.compare_exchange_strong(iWanted, kFading);
+    if (m_bRestart && m_bRestart.exchange(false))
         m_Stream.Reset(m_bReducedRate);
 
     const CMusicalContext context(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate);
@@ -44,12 +44,12 @@ bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
     std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
     if (!CPlayingThread::TryForAMoment(lock))
         return false;
-    if (const int i = m_iBendRange.exchange(-1); i != -1)
+    if (const int i = Take(m_iBendRange); i != -1)
         SetBendRanges(i >> 1, i & 1);
     for (int i = 0; i < block.m_iEvents; ++i)
         ActOnEvent(block.m_pEvents[i]);
     AddTriggeredNote(block);
-    if (const int i = m_iPendingSnapshot.exchange(-1); i != -1)
+    if (const int i = Take(m_iPendingSnapshot); i != -1)
         block.m_pEvents[block.m_iEvents++] = { 0, 0.0f, 0xF0, 0, 125, uint8_t(i) }; // the shell's own
     m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, m_fBPM, block.m_bRunning,
                       block.m_dSongPosition, canChangeMIDIMonoMode(), block.m_apInputs[0], block.m_apInputs[1],

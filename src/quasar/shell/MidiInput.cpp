@@ -16,7 +16,7 @@ long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     const uint8_t uKind = pEvent->Kind();
     const int iFirst = pEvent->GetData1(), iSecond = uKind == 0xC0 ? 0 : pEvent->GetData2();
 
-    if (m_bLearnBegins.exchange(false))
+    if (m_bLearnBegins && m_bLearnBegins.exchange(false))
         m_LearnHandler.Clear();
     if (m_iLearnSlot != -1 && uKind == 0xB0 && iFirst >= 1) {
         m_dLearnStart = MonotonicSeconds();
@@ -101,12 +101,12 @@ void QuasarBaseShell::triggerMidiNote(MidiTriggerEventMode eMode, int iNote, int
 void QuasarBaseShell::AddTriggeredNote(EngineStream::TBlock& block)
 {
     uint8_t uStatus = 0;
-    if (const int iNote = m_iNoteOnWanted.exchange(-1);
+    if (const int iNote = Take(m_iNoteOnWanted);
         iNote >= 0 && m_pAudio->getNumHeldNotes() == 0 && m_pAudio->getNumArpNotes() == 0) {
         m_iTriggeredNote = iNote;
         m_bTriggeredSounds = true;
         uStatus = 0x90;
-    } else if (m_bNoteOffWanted.exchange(false) && std::exchange(m_bTriggeredSounds, false)) {
+    } else if (m_bNoteOffWanted && m_bNoteOffWanted.exchange(false) && std::exchange(m_bTriggeredSounds, false)) {
         uStatus = 0x80;
     }
     if (!uStatus)

@@ -227,7 +227,8 @@ private:
     bool m_bTriggeredSounds = false;
     QuasarMidiLearnHandler m_LearnHandler{ 20 };
 
-    // Asked of the audio thread
+    // Asked of the audio thread. Nearly always there is nothing: a look costs less than taking it.
+    static int Take(std::atomic<int>& i) { return i == -1 ? -1 : i.exchange(-1); }
     enum EFade : int { kNoFade, kFadeWanted, kFading, kFaded, kFadedAndCleared };
     std::atomic<int> m_iFade{ kNoFade };
     std::atomic<bool> m_bRestart{ true }; // what was rendered ahead isn't heard any more

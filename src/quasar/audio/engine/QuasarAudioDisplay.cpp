@@ -17,7 +17,8 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
         display.m_aSignalLevels[i] = m_Voices.getSignalLevel(i);
     for (int i = 0; i < EngineDisplay::kEngineTaps; ++i)
         std::copy_n(m_aTapLevels[i], kQuasarBlockPoints, display.m_aEngineTaps[i]);
-    const int iPattern = int(preset.getCSParamValue(kArpCur)->m_fValue * (kQuasarArpPatterns - 1) + 0.5f);
+    const int iPattern =
+        int(preset.getArpPattern(preset.getIntParamValue(kArpSourc))->m_fValue * (kQuasarArpPatterns - 1) + 0.5f);
     for (int k = 0; k < kQuasarArps; ++k)
         display.m_aArpPhases[k] = m_Voices.arpeggiator(k).getArpSequencerPhase(iPattern);
 
@@ -29,16 +30,15 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
     const QuasarVoice* pEdited =
         bVoice ? m_Voices.getNewestVoicePrioritisingSource(QuasarParamSource(preset.getParamInt(kCSCur, true)))
                : nullptr;
-    display.m_fAhdsrTime = preset.getIntParamValue(kAhdTrig) == 1 ? m_aAhdsrs[iAhdsr].m_Ahdsr.getDisplayTime()
-                           : pEdited                              ? pEdited->getAhdsrTime(iAhdsr)
-                                                                  : -1.0f;
-    display.m_fMsegTime = preset.getIntParamValue(kMsgTrig) == 1 ? m_aMsegs[iMseg].m_Mseg.getPosition()
-                          : pEdited                              ? pEdited->getMsegTime(iMseg)
-                                                                 : -1.0f;
-    display.m_fSequencerPhase = preset.getIntParamValue(kSeqTrig) == 1
-                                    ? m_aSequencers[iSequencer].m_Sequencer.getPhase()
-                                : pEdited ? pEdited->getSequencerPhase(iSequencer)
-                                          : 0.0f;
+    display.m_fAhdsrTime = preset.getAhdsrTrigger(iAhdsr) == 1 ? m_aAhdsrs[iAhdsr].m_Ahdsr.getDisplayTime()
+                           : pEdited                           ? pEdited->getAhdsrTime(iAhdsr)
+                                                               : -1.0f;
+    display.m_fMsegTime = preset.getMsegTrigger(iMseg) == 1 ? m_aMsegs[iMseg].m_Mseg.getPosition()
+                          : pEdited                         ? pEdited->getMsegTime(iMseg)
+                                                            : -1.0f;
+    display.m_fSequencerPhase = preset.getSeqTrigger(iSequencer) == 1 ? m_aSequencers[iSequencer].m_Sequencer.getPhase()
+                                : pEdited                             ? pEdited->getSequencerPhase(iSequencer)
+                                                                      : 0.0f;
 
     QuasarVoice* pNewest = bVoice ? m_Voices.getNewestVoice() : nullptr;
     display.m_bVoice = pNewest != nullptr;
