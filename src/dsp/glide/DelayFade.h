@@ -1,11 +1,15 @@
 #pragma once
 #include <algorithm>
+#include <cmath>
 
 // Reads streams with a delay whose changes cross-fade. Several streams may share one: Begin, then Read for each, then
 // End.
 class CDelayFade
 {
 public:
+    enum ECurve { kLinear, kEqualPower }; // the latter for sounds that have nothing to do with each other
+    explicit CDelayFade(ECurve eCurve = kLinear) : m_eCurve(eCurve) {}
+
     void Reset(long lDelay) { m_lPlaying = m_lTo = lDelay; }
     void Begin(long lDelay, long lFadeFrames) // one change at a time
     {
@@ -33,8 +37,14 @@ public:
     {
         const float fStep = 1.0f / float(m_lLength);
         const long lFading = std::min(lFrames, m_lLength - m_lDone);
-        for (long i = 0; i < lFading; ++i)
-            pOut[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
+        if (m_eCurve == kLinear)
+            for (long i = 0; i < lFading; ++i)
+                pOut[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
+        else
+            for (long i = 0; i < lFading; ++i) {
+                const float f = fStep * float(m_lDone + i);
+                pOut[i] = std::sqrt(1.0f - f) * pOld[i] + std::sqrt(f) * pTo[i];
+            }
         if (pOut != pTo)
             std::copy_n(pTo + lFading, lFrames - lFading, pOut + lFading);
     }
@@ -46,5 +56,6 @@ public:
     }
 
 private:
+    ECurve m_eCurve;
     long m_lPlaying = 0, m_lTo = 0, m_lLength = 1, m_lDone = 0;
 };

@@ -10,9 +10,19 @@ class CFadingDelay
 public:
     static constexpr long kMaxFrames = 512; // that may be written or read at a time
 
-    CFadingDelay(long lLongest, long lFadeFrames)
-        : m_Line(lLongest + kMaxFrames, 0), m_lLongest(lLongest), m_lFadeFrames(lFadeFrames)
+    CFadingDelay(long lLongest, long lFadeFrames, CDelayFade::ECurve eCurve = CDelayFade::kLinear)
+        : m_Line(lLongest + kMaxFrames, 0), m_Fade(eCurve), m_lLongest(lLongest), m_lFadeFrames(lFadeFrames)
     {}
+    // For another sample rate: as if it were new. Allocates only for a longer delay than ever
+    void Prepare(long lLongest, long lFadeFrames)
+    {
+        if (m_Line.Size() < lLongest + kMaxFrames)
+            m_Line = CDelayLine(lLongest + kMaxFrames, 0);
+        m_lLongest = lLongest;
+        m_lFadeFrames = lFadeFrames;
+        m_lDelay = 0;
+        Reset();
+    }
 
     void Reset()
     {
