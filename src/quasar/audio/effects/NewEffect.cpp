@@ -1,4 +1,5 @@
 #include "quasar/audio/effects/NewEffect.h"
+#include "quasar/audio/effects/AmbienceReverb.h"
 #include "quasar/audio/effects/Amplifier.h"
 #include "quasar/audio/effects/BPFilter.h"
 #include "quasar/audio/effects/Distortion.h"
@@ -22,6 +23,7 @@ std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
     case kEffectBassEnhancer: return std::make_unique<VOriv>();
     case kEffectPanner: return std::make_unique<Panner>();
     case kEffectAmplifier: return std::make_unique<Amplifier>(fSampleRate);
+    case kEffectAmbience: return std::make_unique<AmbienceReverb>();
     case kEffectThreeBandEQ: return std::make_unique<ThreeBandEQ>();
     case kEffectBandReject: return std::make_unique<BPReject>();
     case kEffectPhaser: return std::make_unique<Phaser>();
