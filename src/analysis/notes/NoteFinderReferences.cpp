@@ -60,9 +60,10 @@ void CNoteFinderAlgo::PublishReferences()
     m_Published.Publish(std::make_unique<const VXDSPEvents>(m_References));
 }
 
+static const VXDSPEvents kNone; // not in the function: the audio thread would be the first to come by
+
 VXDSPEvents const& CNoteFinderAlgo::References() const
 {
-    static const VXDSPEvents kNone;
     VXDSPEvents const* const p = m_Published.Playing();
     return p ? *p : kNone;
 }

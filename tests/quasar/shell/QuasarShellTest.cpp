@@ -111,6 +111,7 @@ TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays
     CQuasar quasar;
     quasar.Note(0, 60, 100);
     quasar.Run(512);
+    CHECK(quasar.m_Shell.GetNumUsedVoices() == 1);
     quasar.m_Shell.clearNotes(); // nothing plays meanwhile
     CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
 
