@@ -1,8 +1,10 @@
 // Quasar's reverbs: nanoseconds a frame, in blocks of 64
 #include "Timing.h"
 #include "quasar/audio/effects/AmbienceReverb.h"
+#include "quasar/audio/effects/QuasarConvolver.h"
 #include <cmath>
 #include <cstdio>
+#include <vector>
 
 using namespace QuasarAudioLib2;
 
@@ -46,6 +48,19 @@ int main()
         other.m_fGate = 0.3f;
         measure("  gate", other);
         measure("  time moves", s, true);
+    }
+
+    for (const int iSeconds : { 2, 6 }) {
+        std::vector<float> v(size_t(48000 * iSeconds), 0.001f);
+        QuasarConvolver convolver(v.data(), v.data(), int(v.size()), 48000.0f);
+        float aaOut[2][kQuasarBlock];
+        const double dTime = Nanoseconds(
+            [&] {
+                fill();
+                convolver.process_frames(aaf[0], aaf[1], aaOut[0], aaOut[1], kQuasarBlock);
+            },
+            2000);
+        std::printf("convolution, %d s %27.1f ns\n", iSeconds, dTime / kQuasarBlock);
     }
     return aaf[0][0] == 1e9f;
 }

@@ -2,6 +2,7 @@
 #include "quasar/audio/effects/AmbienceReverb.h"
 #include "quasar/audio/effects/Amplifier.h"
 #include "quasar/audio/effects/BPFilter.h"
+#include "quasar/audio/effects/ConvolutionReverb.h"
 #include "quasar/audio/effects/Distortion.h"
 #include "quasar/audio/effects/KACompressor.h"
 #include "quasar/audio/effects/KACompressorPower.h"
@@ -27,6 +28,7 @@ std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
     case kEffectThreeBandEQ: return std::make_unique<ThreeBandEQ>();
     case kEffectBandReject: return std::make_unique<BPReject>();
     case kEffectPhaser: return std::make_unique<Phaser>();
+    case kEffectConvolution: return std::make_unique<ConvolutionReverb>(fSampleRate);
     case kEffectPowerCompressor: return std::make_unique<KACompressorPower>();
     default: return nullptr;
     }

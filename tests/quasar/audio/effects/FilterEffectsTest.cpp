@@ -138,8 +138,8 @@ TEST_CASE("Quasar effects: those that filter read their parameters, and no sampl
     for (const double f : { 50.0, 600.0, 5000.0 })
         CHECK(std::abs(Gain(f, both)) < 0.01);
 
-    for (const EffectType eType : { kEffectFilter, kEffectBandPass, kEffectBassEnhancer, kEffectThreeBandEQ,
-                                    kEffectPhaser, kEffectAmbience }) {
+    for (const EffectType eType :
+         { kEffectFilter, kEffectBandPass, kEffectBassEnhancer, kEffectThreeBandEQ, kEffectPhaser, kEffectAmbience }) {
         CAPTURE(int(eType));
         Rig rig(eType);
         bool bFinite = true;

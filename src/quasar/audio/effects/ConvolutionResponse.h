@@ -1,0 +1,27 @@
+#pragma once
+#include "quasar/audio/signals/Envelope.h"
+#include <vector>
+
+namespace QuasarAudioLib2 {
+
+struct StereoSound
+{
+    std::vector<float> m_avChannels[2]; // of the same length
+    float m_fSampleRate = 44100.0f;
+    int Length() const { return int(m_avChannels[0].size()); }
+};
+
+// What is made of a sound before others are convolved with it
+struct ResponseShape
+{
+    float m_fStart = 0.0f, m_fEnd = 1.0f; // the part that is taken
+    float m_fStretch = 0.5f;              // 0.5: as long as it is, 1: five times
+    bool m_bReverse = false, m_bEnvelope = false;
+    bool operator==(const ResponseShape&) const = default;
+};
+
+// At the sample rate, and with an energy of no more than 1 in each channel. Empty when nothing is left
+StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseShape& shape, const Envelope& envelope,
+                                    float fSampleRate);
+
+} // namespace QuasarAudioLib2

@@ -1,0 +1,64 @@
+#pragma once
+#include "dsp/blocks/delay/FadingDelay.h"
+#include "platform/ObjectHandOver.h"
+#include "platform/Worker.h"
+#include "quasar/audio/effects/BlockGain.h"
+#include "quasar/audio/effects/ConvolutionResponse.h"
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/QuasarConvolver.h"
+#include "quasar/audio/filters/MMFilter.h"
+#include <mutex>
+
+namespace QuasarAudioLib2 {
+
+// Convolves with a response that is made of any sound; behind it two filters. A thread of its own makes each response
+// and hands it over ready to be played.
+class ConvolutionReverb final : public KAEffect
+{
+public:
+    explicit ConvolutionReverb(float fSampleRate);
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+
+    // Both are copied. Without a waveform, the sound passes as it is
+    void setWaveform(const float* pLeft, const float* pRight, int iFrames, float fRate) override;
+    void setEnvelope(const Envelope* pEnvelope, bool) override;
+    void updatePreRender() override { m_bEdited = true; } // the next block asks for it
+    bool render() override;                               // false: there is no waveform
+
+private:
+    using TConvolver = std::unique_ptr<QuasarConvolver>; // null: no waveform
+
+    ResponseShape ReadShape() const;
+    void RequestAfterEdits(int iFrames);
+    void Request();
+    void Make();
+    void Convolve(float* pLeft, float* pRight, const SProcessParams& params);
+    void Filter(int iFilter, const SProcessParams& params, float* pLeft, float* pRight);
+
+    // What responses are made of
+    struct TRecipe
+    {
+        std::shared_ptr<const StereoSound> m_pSource;
+        std::shared_ptr<const Envelope> m_pEnvelope;
+        ResponseShape m_Shape;
+        float m_fSampleRate;
+    };
+    std::mutex m_RecipeMutex; // the audio thread only tries it
+    TRecipe m_Recipe;
+    TShared<bool> m_bEdited{ false }, m_bWaveform{ false }, m_bRequested{ false };
+    std::mutex m_MakeMutex; // one at a time
+    TObjectHandOver<TConvolver> m_Convolvers;
+
+    // The audio thread's
+    int m_iSinceRequest = 1 << 30; // frames
+    int m_iFadeFrames = 0;         // of the change to a new response that are done
+    BlockGain m_Through;           // of the sound as it is
+    CFadingDelay m_PredelayLeft, m_PredelayRight;
+    MMFilter m_aFilters[2];
+
+    CWorker m_Worker; // last: it ends first
+};
+
+} // namespace QuasarAudioLib2
