@@ -31,13 +31,13 @@ public:
     void setEffectIndex(int iIndex); // 16 x rack + slot
     void csReset();                  // the next block starts at each parameter's value, without a ramp
 
-    // Clears whatever has to do with sound; parameters keep their ramps. Allocates nothing
+    // Clears whatever has to do with sound; parameters keep their ramps. Allocates only for another sample rate
     virtual void reset(float fSampleRate) = 0;
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
 
-    // What only some effects need, called with the preset's mutex held
+    // What only some effects need, called with the preset's mutex held. Waveforms are copied, so they come without
     virtual void setBPFilter(KAEffect*) {} // a band reject's band-pass filter; null: none
     virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bNegative*/) {}
     virtual void setWaveform(const float* /*pLeft*/, const float* /*pRight*/, int /*iFrames*/, float /*fRate*/) {}

@@ -2,6 +2,19 @@
 
 namespace QuasarAudioLib2 {
 
+void EffectRacks::Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect)
+{
+    Slot slot{ eType, std::move(pEffect) }; // goes with the one before, after the lock
+    const std::lock_guard<std::mutex> lock(m_AsideMutex);
+    std::swap(m_Prepared, slot);
+}
+
+std::unique_ptr<KAEffect> EffectRacks::TakePrepared(EffectType eType)
+{
+    const std::lock_guard<std::mutex> lock(m_AsideMutex);
+    return m_Prepared.m_eType == eType ? std::move(m_Prepared.m_pEffect) : nullptr;
+}
+
 void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect)
 {
     Slot slot{ pEffect ? eType : kEffectNone, std::move(pEffect) };
@@ -10,7 +23,7 @@ void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr
     std::swap(m_aSlots[iRack][iSlot], slot);
     PairBandRejects(iRack);
     if (slot.m_pEffect) {
-        const std::lock_guard<std::mutex> lock(m_RemovedMutex);
+        const std::lock_guard<std::mutex> lock(m_AsideMutex);
         m_vRemoved.push_back(std::move(slot.m_pEffect));
     }
 }
@@ -27,7 +40,7 @@ void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
 void EffectRacks::FreeRemoved()
 {
     std::vector<std::unique_ptr<KAEffect>> vRemoved;
-    const std::lock_guard<std::mutex> lock(m_RemovedMutex);
+    const std::lock_guard<std::mutex> lock(m_AsideMutex);
     vRemoved.swap(m_vRemoved);
 }
 

@@ -12,6 +12,10 @@ namespace QuasarAudioLib2 {
 class EffectRacks
 {
 public:
+    // Reverbs take milliseconds to make: the next one to be inserted, without the mutex
+    void Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect);
+    std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: another one is, or none
+
     // An effect that is ready to play; without one, the slot is empty
     void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect);
     void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
@@ -37,7 +41,8 @@ private:
     void PairBandRejects(int iRack);
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
-    std::mutex m_RemovedMutex;
+    std::mutex m_AsideMutex; // guards the rest
+    Slot m_Prepared;
     std::vector<std::unique_ptr<KAEffect>> m_vRemoved; // deleting a reverb takes too long while everything is silent
 };
 }

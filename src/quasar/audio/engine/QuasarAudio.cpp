@@ -137,11 +137,21 @@ void QuasarAudio::setSpectralEffectType(int iSource, int iSlot, SpectralEffectTy
     m_Voices.setSpectralEffectType(iSource, iSlot, eType);
 }
 
+void QuasarAudio::prepareEffect(EffectType eType)
+{
+    auto pEffect = NewEffect(eType, m_fSampleRate);
+    if (pEffect)
+        pEffect->reset(m_fSampleRate);
+    m_Racks.Prepare(eType, std::move(pEffect));
+}
+
 void QuasarAudio::insertEffect(int iRack, int iSlot, EffectType eType, int /*iIndex*/)
 {
     if (m_Racks.GetType(iRack, iSlot) == eType)
         return; // it goes on sounding
-    auto pEffect = NewEffect(eType, m_fSampleRate);
+    auto pEffect = m_Racks.TakePrepared(eType);
+    if (!pEffect)
+        pEffect = NewEffect(eType, m_fSampleRate);
     if (pEffect) {
         pEffect->setPresetInterface(m_pPreset);
         pEffect->reset(m_fSampleRate);

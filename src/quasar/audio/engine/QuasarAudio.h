@@ -58,6 +58,7 @@ public:
     // Effects
     void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) override;
     void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) override;
+    void prepareEffect(EffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
     void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }
     void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }

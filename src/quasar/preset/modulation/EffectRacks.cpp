@@ -16,6 +16,9 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
 {
     if (!IsSlot(iRack, iSlot))
         return;
+    QuasarAudioInterface* const pAudio = getShellInterface()->getAudio();
+    if (pAudio && SltType[iRack][iSlot] != eType)
+        pAudio->prepareEffect(eType);
     // One hold of the mutex: the engine never runs an effect with the numbers of another
     const std::lock_guard lock(m_Mutex);
     for (int& iLegacySlot : legacyEffectSlots)
@@ -24,7 +27,7 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
     int& iType = SltType[iRack][iSlot];
     if (iType == kEffectConvolution)
         convolutionWaveformUnload(iRack, iSlot, true);
-    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio())
+    if (pAudio)
         pAudio->insertEffect(iRack, iSlot, eType, iSlot + kQuasarRackSlots * iRack);
     if (iType != eType) {
         iType = eType;

@@ -70,3 +70,17 @@ TEST_CASE("Quasar racks: band rejects find their filters, whatever moves")
     rig.m_Racks.FreeRemoved();
     CHECK(rig.m_iAlive == 3);
 }
+
+TEST_CASE("Quasar racks: what was made aside is inserted once, and only as what it is")
+{
+    Rig rig;
+    auto pEffect = std::make_unique<Effect>(rig.m_iAlive);
+    const KAEffect* const pMade = pEffect.get();
+    rig.m_Racks.Prepare(kEffectAmbience, std::move(pEffect));
+    CHECK(rig.m_Racks.TakePrepared(kEffectDelay) == nullptr);
+    CHECK(rig.m_Racks.TakePrepared(kEffectAmbience).get() == pMade);
+    CHECK(rig.m_Racks.TakePrepared(kEffectAmbience) == nullptr);
+    rig.m_Racks.Prepare(kEffectAmbience, std::make_unique<Effect>(rig.m_iAlive));
+    rig.m_Racks.Prepare(kEffectNone, nullptr);
+    CHECK(rig.m_iAlive == 0);
+}
