@@ -45,7 +45,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
              ",\"default_text\":" + JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) +
              ",\"entries\":[";
         for (const TParameter::TEntry& e : p.m_vEntries)
-            s += std::string(e.m_lPosition ? "," : "") + "{\"position\":" + std::to_string(e.m_lPosition) +
+            s += std::string(&e == p.m_vEntries.data() ? "" : ",") + "{\"position\":" + std::to_string(e.m_lPosition) +
                  ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" + NumberText(e.m_fValue) + "}";
         s += "]}";
     }
