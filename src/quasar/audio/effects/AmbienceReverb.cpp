@@ -28,6 +28,7 @@ void AmbienceReverb::reset(float fSampleRate)
         m_pNetwork->m_PredelayRight.Reset();
     }
     m_bFresh = true;
+    m_iSilent = 0;
     m_vPeak = m_vEnvelope = TFloat4{};
     m_LowShelf.Reset();
     m_HighShelf.Reset();
@@ -77,6 +78,14 @@ void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SPr
     process(s, iFrames, pLeft, pRight);
 }
 
+static bool IsSilent(const float* pLeft, const float* pRight, int iFrames)
+{
+    float f = 0.0f;
+    for (int i = 0; i < iFrames; ++i)
+        f = std::max({ f, std::abs(pLeft[i]), std::abs(pRight[i]) });
+    return f < 1e-8f;
+}
+
 void AmbienceReverb::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     Network& network = *m_pNetwork;
@@ -88,7 +97,13 @@ void AmbienceReverb::process(const TSettings& s, int iFrames, float* pLeft, floa
         pLeft[i] = KeptSample(pLeft[i]);
         pRight[i] = KeptSample(pRight[i]);
     }
+    const bool bSilent = IsSilent(pLeft, pRight, iFrames);
+    if (bSilent && m_iSilent > network.m_Worker.getLongestGap() + int(kLongestPredelay * m_fSampleRate)) {
+        network.m_Planner.snap();
+        return; // it rests
+    }
     network.m_Worker.process(iFrames, pLeft, pRight, pWetLeft, pWetRight);
+    m_iSilent = bSilent && IsSilent(pWetLeft, pWetRight, iFrames) ? m_iSilent + iFrames : 0;
     network.m_Planner.tick(iFrames);
     Gate(s, iFrames, pLeft, pRight);
 

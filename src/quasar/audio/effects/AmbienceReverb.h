@@ -61,6 +61,7 @@ private:
     };
     std::unique_ptr<Network> m_pNetwork;
     bool m_bFresh = true;             // the first block takes its settings at once
+    int m_iSilent = 0;                // frames without a sound going in or coming out
     TFloat4 m_vPeak{}, m_vEnvelope{}; // of the gate; left and right
     GlidingShelf m_LowShelf{ GlidingShelf::kLow }, m_HighShelf{ GlidingShelf::kHigh };
     CSoftGlide m_Dry, m_Direct, m_Cross;

@@ -222,3 +222,29 @@ TEST_CASE("Quasar ambience: without a mix nothing changes, and nothing clicks wh
         run(500);
     }
 }
+
+TEST_CASE("Quasar ambience: rests in silence, and wakes up as it was")
+{
+    AmbienceReverb::TSettings s;
+    s.m_fMix = 1.0f;
+    s.m_Room.m_iPairs = 33;
+    s.m_Room.m_fSize = 20.0f;
+    s.m_Room.m_fTime = 300.0f;
+    s.m_fGate = 0.5f; // what can't be heard any more may still be there
+    AmbienceReverb reverb;
+    reverb.reset(48000.0f);
+    const auto energy = [&](int iBlocks) {
+        double d = 0.0;
+        for (int b = 0; b < iBlocks; ++b) {
+            float aLeft[64] = {}, aRight[64] = {};
+            aLeft[0] = b < 100 ? 1.0f : 0.0f;
+            reverb.process(s, 64, aLeft, aRight);
+            for (const float f : aLeft)
+                d += double(f * f);
+        }
+        return d;
+    };
+    const double dFirst = energy(3000), dAgain = energy(3000);
+    CHECK(dFirst > 0.01);
+    CHECK(std::abs(dAgain / dFirst - 1.0) < 0.05);
+}

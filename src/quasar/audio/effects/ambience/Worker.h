@@ -16,6 +16,7 @@ public:
 
     explicit Worker(float fSampleRate); // throws std::bad_alloc
     int getCapacity() const { return m_iCapacity; }
+    int getLongestGap() const { return m_iLongestGap; } // what is in the network is heard within as many frames
 
     // Lines stand in rows of eight: four even ones, then their partners
     struct Plan
