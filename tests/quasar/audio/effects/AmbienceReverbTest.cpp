@@ -60,8 +60,11 @@ TEST_CASE("Quasar ambience: the network is what its lines make of the input, how
         settings.m_iSeed = c.m_iSeed;
         planner.Set(settings);
         planner.snap();
-        if (c.m_iSeed == 1000)
+        if (c.m_iSeed == 1000) { // rooms of stored sounds stay as they are
             CHECK(planner.GetPlan().m_iLength == 89);
+            CHECK(planner.GetPlan().m_aiPositions[0] == 0);
+            CHECK(planner.GetPlan().m_aiPositions[4] == 69);
+        }
 
         unsigned uSeed = 5;
         Worker::FilterRow aRows[Worker::kMaxRows];
