@@ -1,6 +1,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
+#include <optional>
 
 namespace QuasarSharedLib2 {
 
@@ -9,7 +10,7 @@ static constexpr int kSampleInstrument = 366; // as plug-in
 void QuasarPreset::clear(ClearOptions const& options)
 {
     QuasarShellInterface* pShell = getShellInterface();
-    const FullLock lock(*this);
+    std::optional<FullLock> lock(std::in_place, *this);
     m_iPlugInSubID = int(pShell->getPlugInSubID());
     const bool bThreeQuarterSR = isMobixThreeQuarterSR();
     const bool bLimiter = OutputLimiterOn;
@@ -90,8 +91,6 @@ void QuasarPreset::clear(ClearOptions const& options)
             kMobixGranularMaxTaps, kMobixPhaserMaxPoles, kMobixThreeQuarterSR, kOutputLimiterOn });
     if (m_iPlugInSubID == kSampleInstrument)
         MobixMaxVoices = 0;
-    if (OutputLimiterOn != bLimiter)
-        pShell->setProcessDelayChanged();
 
     clearPerform(options.m_bPerformOctave, false, options.m_bSnapshotMode);
     pShell->setValueBroadcastSuppressed(bSuppressed);
@@ -110,13 +109,15 @@ void QuasarPreset::clear(ClearOptions const& options)
             pRecord->m_fModulatedValue = -1.0f;
             pRecord->m_uState = 0u;
         }
-    if (isMobixThreeQuarterSR() != bThreeQuarterSR)
-        pShell->reset(false);
     pShell->clearImportHistory();
-    for (int s = 0; s < kQuasarSources; ++s) {
-        m_aOnBeforeSolo[s] = sources[s].On;
-        sources[s].Solo = false;
-    }
+    resetSoloStates();
+    const bool bNewDelay = OutputLimiterOn != bLimiter, bNewRate = isMobixThreeQuarterSR() != bThreeQuarterSR;
+
+    lock.reset(); // the host may ask back from another thread
+    if (bNewDelay)
+        pShell->setProcessDelayChanged();
+    if (bNewRate)
+        pShell->reset(false);
 }
 
 } // namespace QuasarSharedLib2

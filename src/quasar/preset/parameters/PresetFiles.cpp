@@ -2,6 +2,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/Paths.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 
 // Parameters that name a file: for host and editor the number of a file in a list, and whoever sets them loads it
@@ -87,11 +88,11 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
         return true;
     }
     if (id == kZnFile || id == kZnFileSrc) {
-        const int iZone = currentZones[SCur];
-        if (iZone < 0 || iZone >= int(sourceZones[SCur].size()))
-            return false;
-        *pValue = id == kZnFile ? getZoneAudioFilename(SCur, iZone) : getZoneSourceSampleFilename(SCur, iZone);
-        return true;
+        const std::lock_guard edit(m_EditMutex);
+        const auto pZone = getCurrentZone();
+        if (pZone)
+            *pValue = id == kZnFileSrc ? pZone->sourceFilename : pZone->audioAsset ? pZone->audioAsset->getFilename() : "";
+        return bool(pZone);
     }
     QuasarParamStorage const* pStorage = getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr;
     if (!pStorage || !pStorage->m_pStorage)
@@ -170,6 +171,10 @@ void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sTex
         PickModule(*this, id, sText);
         if (!shell.isValueBroadcastSuppressed())
             shell.requestParameterListRefresh();
+    } else if (id == kZnFileSrc) {
+        const std::lock_guard edit(m_EditMutex);
+        if (const auto pZone = getCurrentZone())
+            pZone->sourceFilename = sText;
     } else if (id != kZnFile)
         if (QuasarParamStorage const* pStorage =
                 getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr)

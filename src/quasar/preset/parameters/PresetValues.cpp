@@ -2,7 +2,7 @@
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterMenus.h"
-#include "quasar/preset/zones/KAZone.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 #include <climits>
 
@@ -31,11 +31,10 @@ static bool IsZoneParam(int id)
            (id >= kZnFileSrc && id <= kZnPitched);
 }
 
-static std::shared_ptr<KAZone> CurrentZone(QuasarPreset& preset)
+// Hosts don't see these parameters, so whoever plays has no need to wait for one
+static std::shared_ptr<QuasarZone> CurrentZone(QuasarPreset& preset)
 {
-    const auto& zones = preset.sourceZones[preset.SCur];
-    const int iZone = preset.currentZones[preset.SCur];
-    return iZone >= 0 && iZone < int(zones.size()) ? zones[iZone] : nullptr;
+    return CPlayingThread::Here() ? nullptr : preset.getCurrentZone();
 }
 
 // Integers that lie in the zone itself
@@ -69,6 +68,44 @@ static float KAZone::*ZoneFloat(int id)
     }
 }
 
+static bool QuasarZone::*ZoneSwitch(int id)
+{
+    switch (id) {
+    case kZnReverse: return &QuasarZone::reverse;
+    case kZnPitched: return &QuasarZone::pitched;
+    default: return nullptr;
+    }
+}
+
+static bool GetZoneBool(QuasarPreset& preset, int id, bool& bValue)
+{
+    const auto pZone = CurrentZone(preset);
+    if (!pZone)
+        return false;
+    if (bool QuasarZone::*pMember = ZoneSwitch(id))
+        bValue = (*pZone).*pMember;
+    else if (id == kZnMaskOn)
+        bValue = pZone->getQsa() && pZone->getQsa()->spectralData->hasMask;
+    else
+        bValue = pZone->loopCrossfadeOn;
+    return true;
+}
+
+static void SetZoneBool(QuasarPreset& preset, int id, bool bValue)
+{
+    const auto pZone = CurrentZone(preset);
+    if (!pZone)
+        return;
+    if (bool QuasarZone::*pMember = ZoneSwitch(id))
+        (*pZone).*pMember = bValue;
+    else if (id == kZnMaskOn)
+        pZone->enableSpectralMask(bValue);
+    else
+        Store(preset, pZone->loopCrossfadeOn, bValue);
+}
+
+static bool IsZoneBool(int id) { return id == kZnLoopXE || id == kZnMaskOn || ZoneSwitch(id); }
+
 static bool GetZoneInt(QuasarPreset& preset, int id, int& iValue)
 {
     const int iSource = preset.SCur, iZone = preset.currentZones[iSource];
@@ -78,7 +115,7 @@ static bool GetZoneInt(QuasarPreset& preset, int id, int& iValue)
     case kZnPage: iValue = preset.zonePages[iSource]; return true;
     default: break;
     }
-    const std::shared_ptr<KAZone> pZone = CurrentZone(preset);
+    const auto pZone = CurrentZone(preset);
     if (!pZone)
         return false;
     if (int KAZone::*pMember = ZoneInt(id)) {
@@ -91,6 +128,7 @@ static bool GetZoneInt(QuasarPreset& preset, int id, int& iValue)
     case kZnLoopE: iValue = preset.getZoneLoopEndIndex(iSource, iZone); return true;
     case kZnSmpOff: iValue = int(pZone->sampleOffset); return true;
     case kZnSmpEnd: iValue = int(pZone->sampleEnd); return true;
+    case kZnPitchLk: iValue = pZone->pitchLockMode; return true;
     default: return false;
     }
 }
@@ -106,7 +144,7 @@ static void SetZoneInt(QuasarPreset& preset, int id, int iValue)
     case kZnPage: preset.zonePages[iSource] = iValue; return;
     default: break;
     }
-    const std::shared_ptr<KAZone> pZone = CurrentZone(preset);
+    const auto pZone = CurrentZone(preset);
     if (!pZone)
         return;
     if (int KAZone::*pMember = ZoneInt(id)) {
@@ -119,6 +157,7 @@ static void SetZoneInt(QuasarPreset& preset, int id, int iValue)
     case kZnLoopE: preset.setZoneLoopEndIndex(iSource, iZone, iValue); break;
     case kZnSmpOff: Store(preset, pZone->sampleOffset, std::max(iValue, 0)); break;
     case kZnSmpEnd: Store(preset, pZone->sampleEnd, std::max(iValue, 0)); break;
+    case kZnPitchLk: pZone->pitchLockMode = iValue; break;
     default: break;
     }
 }
@@ -195,6 +234,7 @@ bool QuasarPreset::getIntParamValue(QuasarParamID id, int* pValue)
         return true;
     }
     if (id >= kALoop && id <= kDLoop) {
+        const std::lock_guard edit(m_EditMutex);
         *pValue = getSourceLoopMode(id - kALoop);
         return true;
     }
@@ -291,12 +331,8 @@ bool QuasarPreset::getBoolParamValue(QuasarParamID id, bool* pValue)
         *pValue = id == kIsArpeggiated ? isArpeggiated() : isLayered();
         return true;
     }
-    if (id == kZnLoopXE) {
-        const std::shared_ptr<KAZone> pZone = CurrentZone(*this);
-        if (pZone)
-            *pValue = pZone->loopCrossfadeOn;
-        return bool(pZone);
-    }
+    if (IsZoneBool(id))
+        return GetZoneBool(*this, id, *pValue);
     bool const* pBool = StorageOf<bool>(*this, storedParamID(*this, id, false), kParamBool);
     if (pBool)
         *pValue = *pBool;
@@ -309,11 +345,8 @@ void QuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
         return SetModSlotInt(*this, id, bValue);
     if (id >= kSSolo && id <= kS4Solo)
         return updateSoloState(id == kSSolo ? SCur : id - kS1Solo, bValue);
-    if (id == kZnLoopXE) {
-        if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
-            Store(*this, pZone->loopCrossfadeOn, bValue);
-        return;
-    }
+    if (IsZoneBool(id))
+        return SetZoneBool(*this, id, bValue);
     if (id == kLegV1Arp)
         return; // ends with switchOffLegacyArpMode
     if (bool* pBool = StorageOf<bool>(*this, storedParamID(*this, id, true), kParamBool))
@@ -330,7 +363,7 @@ static float* FloatStorage(QuasarPreset& preset, QuasarParamID id)
 bool QuasarPreset::getFloatParamValue(QuasarParamID id, float* pValue)
 {
     if (float KAZone::*pMember = ZoneFloat(id)) {
-        const std::shared_ptr<KAZone> pZone = CurrentZone(*this);
+        const auto pZone = CurrentZone(*this);
         if (pZone)
             *pValue = (*pZone).*pMember;
         return bool(pZone);
@@ -350,7 +383,7 @@ bool QuasarPreset::getFloatParamValue(QuasarParamID id, float* pValue)
 void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
 {
     if (float KAZone::*pMember = ZoneFloat(id)) {
-        if (const std::shared_ptr<KAZone> pZone = CurrentZone(*this))
+        if (const auto pZone = CurrentZone(*this))
             Store(*this, (*pZone).*pMember, fValue);
         return;
     }

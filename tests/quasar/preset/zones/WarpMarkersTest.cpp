@@ -128,6 +128,30 @@ TEST_CASE("Quasar markers: old sounds loop as they did, with four markers")
     CheckMarkers(rig.zone(0, 0).otherMarkers, { 0, 1, 2, 4 }, 1, 2);
 }
 
+TEST_CASE("Quasar markers: what an import found")
+{
+    const struct
+    {
+        int m_iPartners; // markers of the other source
+        ZoneKeyMarkers m_Keys;
+        std::vector<double> m_vTimes;
+        int m_iLoopStart;
+    } aCases[] = {
+        { 2, { 0, 0, 2.5, 2.5 }, { 0, 2.5 }, 0 },
+        { 2, { 0, 0.5, 2, 2.5 }, { 0, 0.5, 2, 2.5 }, 1 },
+        { 4, { 0, 0, 2.5, 2.5 }, { 0, 0, 2.5, 2.5 }, 1 },
+        { 2, { 3, 0, 0, 9 }, { 3, 3, 9, 9 }, 1 }, // no loop: all of the region
+    };
+    for (auto const& c : aCases) {
+        ZoneRig rig;
+        for (int s = 1; s < kQuasarSources; ++s)
+            Set(rig.zone(s, 0).markers, std::vector<double>(size_t(c.m_iPartners)), 0, 1);
+        rig->computeWarpMarkers(0, 0, c.m_Keys);
+        CheckMarkers(rig.zone(0, 0).markers, c.m_vTimes, c.m_iLoopStart, c.m_iLoopStart + 1);
+        CHECK(rig->getZoneWarpMarkers(3, 0)->getNumPoints() == int(c.m_vTimes.size()));
+    }
+}
+
 TEST_CASE("Quasar markers: what a sample says")
 {
     ZoneRig rig;

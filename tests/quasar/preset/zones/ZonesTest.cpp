@@ -61,6 +61,27 @@ TEST_CASE("Quasar zones: lists and their counts")
     CHECK_FALSE(rig->getCurrentZone());
 }
 
+TEST_CASE("Quasar zones: parameters of the current one")
+{
+    ZoneRig rig;
+    rig->setNumZones(2, 2, true);
+    rig->SCur = 2;
+    rig->setParamInt(kZnCur, 1, true, kSourceUser);
+    for (QuasarParamID id : { kZnKey, kZnPitchLk, kZnSmpEnd }) {
+        rig->setIntParamValue(id, 3);
+        CHECK(rig->getIntParamValue(id) == 3);
+    }
+    for (QuasarParamID id : { kZnLoopXE, kZnReverse, kZnPitched, kZnMaskOn }) {
+        rig->setBoolParamValue(id, true);
+        CHECK(rig->getBoolParamValue(id));
+    }
+    rig->setStringParamValue(kZnFileSrc, "/a/b.wav");
+    CHECK(rig.zone(2, 1).sourceFilename == "/a/b.wav");
+    CHECK(rig.zone(2, 1).rootKey == 3);
+    rig->setParamInt(kZnLoopE, 100000, true, kSourceUser);
+    CHECK(rig->getZoneLoopEndMarker(2, 1) == 3);
+}
+
 TEST_CASE("Quasar zones: an analysis that several have changes for one of them only")
 {
     ZoneRig rig;
