@@ -23,3 +23,20 @@ void TickleMemoryRange(const void* p, size_t uBytes)
         uSum = static_cast<unsigned char>(uSum + *reinterpret_cast<const volatile unsigned char*>(u));
     s_uSink.store(uSum, std::memory_order_relaxed);
 }
+
+CSparseMemory::CSparseMemory(size_t uBytes)
+{
+    void* const p = mmap(nullptr, uBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (p != MAP_FAILED) {
+        m_p = static_cast<unsigned char*>(p);
+        m_uBytes = uBytes;
+    }
+}
+
+CSparseMemory::~CSparseMemory()
+{
+    if (m_p)
+        munmap(m_p, m_uBytes);
+}
+
+void CSparseMemory::Forget(size_t uFrom, size_t uBytes) { madvise(m_p + uFrom, uBytes, MADV_DONTNEED); }

@@ -81,16 +81,22 @@ template <class T> void FFTWrapperTemplate<T>::reverse(std::complex<T> const* pI
 
 template <class T> void FFTWrapperTemplate<T>::reverse(T const* pIn, T* pOut)
 {
-    const unsigned uHalf = m_uSize / 2;
-    for (unsigned i = 0; i < uHalf; ++i) {
+    for (unsigned i = 0; i < m_uSize / 2; ++i) {
         m_Re[i] = pIn[2 * i];
         m_Im[i] = pIn[2 * i + 1];
     }
-    FFTReal(m_pSetup, &m_Work, m_uLog2Size, -1);
+    reverse(&m_Re[0], &m_Im[0], pOut);
+}
+
+template <class T> void FFTWrapperTemplate<T>::reverse(T const* pRe, T const* pIm, T* pOut)
+{
+    const TSplit in = { const_cast<T*>(pRe), const_cast<T*>(pIm) };
+    FFTReal(m_pSetup, &in, &m_Work, m_uLog2Size, -1);
     const T scale = getScale();
-    for (unsigned i = 0; i < uHalf; ++i) {
-        pOut[2 * i] = scale * m_Re[i];
-        pOut[2 * i + 1] = scale * m_Im[i];
+    T const *pEven = m_Work.re, *pOdd = m_Work.im;
+    for (unsigned i = 0; i < m_uSize / 2; ++i) {
+        pOut[2 * i] = scale * pEven[i];
+        pOut[2 * i + 1] = scale * pOdd[i];
     }
 }
 

@@ -22,6 +22,7 @@ public:
     // Half a spectrum to real samples: size / 2 bins, the first with bin 0 as its real part and the middle bin as its
     // imaginary one
     void reverse(T const* pIn, T* pOut);
+    void reverse(T const* pRe, T const* pIm, T* pOut); // the same, with its parts apart
 
     unsigned getLog2Size() const { return m_uLog2Size; }
     unsigned getSize() const { return m_uSize; }

@@ -1,0 +1,42 @@
+// Quasar's spectral element: nanoseconds for each frame of a note, and what its effects add
+#include "Timing.h"
+#include "quasar/audio/sources/spectral/Recording.h"
+#include <cstdio>
+
+using namespace QuasarAudioLib2;
+
+static double Measure(SpectralRig<>& rig)
+{
+    constexpr float kSeconds = 0.25f;
+    return Nanoseconds(
+               [&] {
+                   rig.m_fTime = 0.2f;
+                   rig.Run(kSeconds);
+               },
+               2) /
+           double(kSeconds * rig.m_fRate);
+}
+
+int main()
+{
+    std::vector<float> vTone = Tone(261.6f, 1.0f), vOther;
+    VXRandomnessSource random("Bench", 1, true);
+    for (float& f : vTone) // rooms and breath fill all bins
+        f += 0.02f * random.Bipolar();
+    vOther.assign(vTone.rbegin(), vTone.rend());
+    SpectralRig mono(Analyse(vTone)), stereo(Analyse(vTone, &vOther));
+    stereo.m_bStereo = true;
+    std::printf("%-24s %6.1f\n", "tones, mono", Measure(mono));
+    std::printf("%-24s %6.1f\n", "tones, stereo", Measure(stereo));
+    mono.m_Settings.m_bNoise = true;
+    std::printf("%-24s %6.1f\n", "noise, mono", Measure(mono));
+    mono.m_Settings.m_bNoise = false;
+    static const char* const kNames[] = { "none",  "Smear", "Freq Shift", "Blur",    "Bloom",   "Cloud",
+                                          "Gate",  "Glide", "Metallize",  "Shimmer", "Shuffle", "Freq Stretch" };
+    std::fill_n(mono.m_Settings.m_aaEffectParams[0], 4, 0.5f);
+    const double dPlain = Measure(mono);
+    for (int i = 1; i < kNumSpectralEffects; ++i) {
+        mono.m_Settings.m_aEffects[0] = SpectralEffectType(i);
+        std::printf("  %-22s %+6.1f\n", kNames[i], Measure(mono) - dPlain);
+    }
+}

@@ -1,0 +1,149 @@
+#include "quasar/audio/sources/spectral/SpectralKernels.h"
+#include "dsp/oscillators/SineTables.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace QuasarAudioLib2 {
+
+static constexpr unsigned kSteps = 128; // of a turn; old sounds were made with as many
+static constexpr int kStepShift = 25;
+static const SineCosineLutTemplate<kSteps> s_Lut;
+
+// Of analysed bytes, of which 255 are a turn
+static uint32_t PhaseOf(uint8_t u) { return uint32_t(u) * 0x01010101u + 0x80000000u; }
+static uint32_t Turns(double d) { return uint32_t(int64_t(d * 0x1p32)); }
+
+static void ReadAmps(ZoneSpectralData const& data, uint8_t const* pRecord, float fGain, float* pAmps)
+{
+    const float fScale = fGain * data.ampScale * 0x1p-31f;
+    for (int k = 0; k <= kSpectralBins; ++k) {
+        uint32_t u;
+        std::memcpy(&u, pRecord + 4 * k, sizeof u);
+        pAmps[k] = fScale * float(int32_t(u >> 1));
+    }
+}
+
+void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iChannel, float fBetween, float fGain)
+{
+    uint8_t const* const pRecord = data.record(iFrame, iChannel);
+    uint8_t const* const pPhases = pRecord + data.phaseOffset;
+    ReadAmps(data, pRecord, fBetween > 0.0f ? (1.0f - fBetween) * fGain : fGain, m_aAmps);
+    for (int k = 0; k <= kSpectralBins; ++k)
+        m_aPhases[k] = PhaseOf(pPhases[k]);
+
+    auto const& vFrames = data.peakBins[size_t(iChannel)];
+    m_iPeaks = 0;
+    if (size_t(iFrame) < vFrames.size()) {
+        m_pPeaks = vFrames[size_t(iFrame)].data();
+        m_iPeaks = std::min(int(vFrames[size_t(iFrame)].size()), data.frameBytes - data.freqDevOffset);
+    }
+    for (int i = 0; i < m_iPeaks; ++i)
+        m_aPeakPlaces[i] = float(m_pPeaks[i]) + float(pRecord[data.freqDevOffset + i]) * (4.0f / 255.0f) - 2.0f;
+    if (fBetween <= 0.0f)
+        return;
+
+    // Half-way between two frames: levels lie between theirs, phases on the way forward from one to the other. How fast
+    // that goes also tells the frequency.
+    uint8_t const* const pNext = data.record(iFrame + 1, iChannel);
+    float aNext[Spectrum::kSize];
+    ReadAmps(data, pNext, fBetween * fGain, aNext);
+    for (int k = 0; k <= kSpectralBins; ++k)
+        m_aAmps[k] += aNext[k];
+    uint8_t const* const pNextPhases = pNext + data.phaseOffset;
+    for (int i = 0; i < m_iPeaks; ++i) {
+        const int u = m_pPeaks[i];
+        const uint32_t uWay = PhaseOf(pNextPhases[u]) - m_aPhases[u] - (uint32_t(u) << 30); // a quarter turn a bin
+        const float fPlace = float(u) + 4.0f * float(int32_t(uWay)) * 0x1p-32f;
+        m_aPeakPlaces[i] += fBetween * (fPlace - m_aPeakPlaces[i]);
+    }
+    // Around a peak all go the same way, but for a little
+    const auto iBetween = int32_t(fBetween * 256.0f);
+    for (int i = 0, iFrom = 0; i < m_iPeaks; ++i) {
+        const int u = m_pPeaks[i], iTo = i + 1 < m_iPeaks ? (u + m_pPeaks[i + 1]) / 2 : kSpectralBins + 1;
+        const uint32_t uWay = PhaseOf(pNextPhases[u]) - PhaseOf(pPhases[u]), uPart = (uWay >> 8) * uint32_t(iBetween);
+        for (int k = iFrom; k < iTo; ++k) {
+            const auto iOff = int32_t(PhaseOf(pNextPhases[k]) - PhaseOf(pPhases[k]) - uWay);
+            m_aPhases[k] += uPart + uint32_t((iOff >> 8) * iBetween);
+        }
+        iFrom = iTo;
+    }
+}
+
+// Four bins of the recording make one
+void AnalysedFrame::ReadNoise(ZoneSpectralData const& data, int iFrame, int iChannel, float fBetween, float fGain,
+                              int iBins)
+{
+    uint8_t const* const pRecord = data.record(iFrame, iChannel);
+    uint8_t const* const pNext = fBetween > 0.0f ? data.record(iFrame + 1, iChannel) : pRecord;
+    for (int j = 0; j <= iBins; ++j) {
+        const int k = j ? 4 * j - 2 : 0;
+        const float f = data.amp(pRecord, k);
+        m_aAmps[j] = fGain * (f + fBetween * (data.amp(pNext, k) - f));
+    }
+}
+
+void AnalysedFrame::Mask(ZoneSpectralData const& data, int iFrame, int iChannel, int iHighest)
+{
+    for (int k = 1; k <= iHighest; ++k)
+        if (data.isMasked(iFrame, iChannel, k))
+            m_aAmps[k] = 0.0f;
+}
+
+void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases& phases, Spectrum& out)
+{
+    constexpr int kBins = kSpectralBins;
+    float const* const pLut = s_Lut.getLut();
+    for (int i = 0; i < frame.m_iPeaks; ++i) {
+        const int u = frame.m_pPeaks[i], iMove = int(float(u) * fRatio + 0.5f) - u;
+        if (u + iMove >= iHighest)
+            break;
+        const float fLast = phases.m_bFirst ? 0.0f : phases.m_aAmps[u];
+        const bool bStarts = fLast == 0.0f || frame.m_aAmps[u] >= 2.0f * fLast;
+        const uint32_t uTurn =
+            bStarts ? 0
+                    : phases.m_aPhases[u] + Turns(0.25 * double(fRatio * frame.m_aPeakPlaces[i])) - frame.m_aPhases[u];
+        const int iFrom = std::max(i > 0 ? (frame.m_pPeaks[i - 1] + u) / 2 : 0, -iMove);
+        const int iUntil = i + 1 < frame.m_iPeaks ? (frame.m_pPeaks[i + 1] + u) / 2 : kBins + 1;
+        const int iTo = std::max(std::min({ iUntil, kBins - iMove, iHighest + 1 - iMove }), u + 1);
+        float *const pRe = out.m_aRe + iMove, *const pIm = out.m_aIm + iMove;
+        for (int k = iFrom; k < iTo; ++k) {
+            const uint32_t uPhase = frame.m_aPhases[k] + uTurn;
+            phases.m_aPhases[k] = uPhase;
+            float const* const p = pLut + 2 * (uPhase >> kStepShift);
+            pRe[k] += frame.m_aAmps[k] * p[0];
+            pIm[k] += frame.m_aAmps[k] * p[1];
+        }
+    }
+    std::copy_n(frame.m_aAmps, kBins + 1, phases.m_aAmps);
+    phases.m_bFirst = false;
+}
+
+void SetNoise(AnalysedFrame const& frame, float fRatio, int iBins, int iHighest, VXRandomnessSource& random,
+              Spectrum& out)
+{
+    const int iCount = std::min(int(std::min(float(iBins) / std::max(fRatio, 1e-6f), float(iBins))), iHighest);
+    for (int k = 0; k <= iCount; ++k) {
+        float const* const p = s_Lut.getLut() + 2 * (random.Next() >> kStepShift);
+        const int iTo = int(float(k) * fRatio + 0.5f);
+        out.m_aRe[iTo] = frame.m_aAmps[k] * p[0];
+        out.m_aIm[iTo] = frame.m_aAmps[k] * p[1];
+    }
+}
+
+float LoudestPeak(Spectrum const& spectrum, int iBins)
+{
+    const auto Power = [&](int k) {
+        return 0.5f * (spectrum.m_aRe[k] * spectrum.m_aRe[k] + spectrum.m_aIm[k] * spectrum.m_aIm[k]) + 1e-14f;
+    };
+    float fPeak = Power(1), fBefore = Power(0), fHere = Power(1);
+    for (int k = 1; k < iBins; ++k) {
+        const float fAfter = Power(k + 1);
+        if (fHere > std::max({ fPeak, fBefore, fAfter }))
+            fPeak = fHere;
+        fBefore = fHere;
+        fHere = fAfter;
+    }
+    return std::sqrt(fPeak);
+}
+}

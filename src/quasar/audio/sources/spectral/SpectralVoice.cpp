@@ -1,0 +1,287 @@
+#include "quasar/audio/sources/spectral/SpectralVoice.h"
+#include "quasar/audio/sources/formant/FormantFilters.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+static constexpr float kHopSeconds = 512.0f / kAnalysisRate; // between analysed frames, and between those of tones
+static constexpr float kFramesPerSecond = kAnalysisRate / 512.0f;
+static constexpr float kStandsStill = 0.00043537415f; // seconds a block; slower than that, frames are blended
+static constexpr int kToneBins = 1024, kNoiseBins = 256;
+
+void SpectralVoice::reset(int const* pWaits)
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        Source& source = m_aSources[s];
+        source.m_fReadTime = source.m_fTransient = -1.0f;
+        source.m_iLastFrame = -1;
+        source.m_bSharpStart = source.m_bOnset = false;
+        source.m_fOnsetTime = -996.0f;
+        source.m_fTimeOffset = 0.0f;
+        source.m_iOnsetHint = 0;
+        source.m_aPhases[0].m_bFirst = source.m_aPhases[1].m_bFirst = true;
+        source.m_Output.reset(pWaits[s]);
+        source.m_Effects.reset();
+    }
+    m_iShownSource = -1;
+    m_iShownBins = 0;
+}
+
+void SpectralVoice::stop()
+{
+    for (Source& source : m_aSources)
+        source.m_Effects.reset();
+}
+
+float const* SpectralVoice::getSpectralDisplayData(int iSource, int& iBins)
+{
+    m_iShownSource = iSource;
+    iBins = m_iShownBins;
+    return m_aShown;
+}
+
+void SpectralVoice::process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work,
+                            float* pLeft, float* pRight, VXRandomnessSource& random)
+{
+    Frame frame{};
+    frame.m_iSource = iSource;
+    frame.m_iBins = settings.m_bNoise ? kNoiseBins : kToneBins;
+    frame.m_iHighest = settings.m_bNarrow && !settings.m_bNoise ? kToneBins * 3 / 4 : frame.m_iBins;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (auto const* pData = settings.m_aSources[s].m_pData) {
+            ++frame.m_iSources;
+            frame.m_bStereo |= pRight && pData->stereo;
+            findOnset(m_aSources[s], settings.m_aSources[s], float(kQuasarBlock) / fSampleRate);
+        }
+    m_aSources[iSource].m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
+        frame.m_fWay = float(i) / float(kQuasarBlock);
+        const float fLevel = settings.m_aLevels[i / 16];
+        frame.m_fGain = fLevel * fLevel * fLevel * (settings.m_bNoise ? 0.5f : 0.25f); // as many frames overlap
+        return computeFrame(settings, frame, work, random);
+    });
+}
+
+// Where the sound's frames are
+
+void SpectralVoice::findOnset(Source& source, SpectralSettings::Source const& settings, float fBlockSeconds)
+{
+    Envelope const& onsets = settings.m_pData->onsetPhases;
+    if (onsets.empty())
+        return;
+    const float fTime = std::min(settings.m_fTimeStart, settings.m_fTimeEnd);
+    const int iBefore = onsets.findBefore(fTime, source.m_iOnsetHint);
+    for (int i = std::max(iBefore, 0); i <= iBefore + 1 && i < onsets.getNumPoints(); ++i) {
+        const float fOnset = onsets.getX(i);
+        if (std::abs(fOnset - fTime) <= fBlockSeconds && std::abs(source.m_fOnsetTime - fOnset) > 0.02f) {
+            source.m_bOnset = true;
+            source.m_fOnsetTime = fOnset;
+        }
+    }
+}
+
+bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& settings, float fWay)
+{
+    ZoneSpectralData const& data = *settings.m_pData;
+    float fTime = settings.Time(fWay);
+    if (fTime <= kHopSeconds && source.m_iLastFrame != 0)
+        source.m_fTimeOffset = 0.0f;
+    if (source.m_bOnset) {
+        source.m_bOnset = false;
+        if (std::abs(fTime - source.m_fOnsetTime) <= 4.0f * kHopSeconds)
+            source.m_fTimeOffset = fTime - source.m_fOnsetTime;
+    }
+    fTime -= source.m_fTimeOffset;
+
+    // Who hurries through the recording still hears its onsets
+    if (source.m_fReadTime >= 0.0f && settings.m_fTimeEnd - settings.m_fTimeStart >= kHopSeconds) {
+        const float fTransient = data.getTransientiness(int(source.m_fReadTime * kFramesPerSecond));
+        float& f = source.m_fTransient;
+        f = f == -1.0f ? fTransient : fTransient > f ? f : f + 0.1f * (fTransient - f);
+        const float fStep = fTime - source.m_fReadTime;
+        fTime = source.m_fReadTime +
+                (fStep >= kHopSeconds ? kHopSeconds + 0.01f * (fStep - kHopSeconds) : fStep + f * (kHopSeconds - fStep));
+    }
+    source.m_fReadTime = std::max(fTime, 0.0f);
+    return source.m_fReadTime < kHopSeconds * float(data.numFrames) - 0.012f;
+}
+
+// 1: the recording begins sharply, and so does this frame
+float SpectralVoice::startOf(Source& source, ZoneSpectralData const& data, int iFrame) const
+{
+    const int iLast = source.m_iLastFrame;
+    const bool bJumpsBack = iFrame <= 1 && iFrame != iLast && iLast != 0;
+    source.m_iLastFrame = iFrame;
+    return !source.m_bSharpStart && (iLast < 0 || bJumpsBack) && data.analysisFileFlag ? 1.0f : 0.0f;
+}
+
+// Frames
+
+void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame const& frame, float const* pInverse,
+                              float& fSharp, SpectralWork& work, VXRandomnessSource& random)
+{
+    SpectralSettings::Source const& own = settings.m_aSources[s];
+    ZoneSpectralData const& data = *own.m_pData;
+    Source& source = m_aSources[s];
+    const float fPlace = source.m_fReadTime * kFramesPerSecond;
+    const bool bStill = std::abs(own.m_fTimeEnd - own.m_fTimeStart) < kStandsStill;
+    const int iFrame = int(fPlace + (bStill ? 0.0f : 0.5f)), iLast = data.numFrames - 1;
+    const int iRead = std::min(iFrame, iLast);
+    const float fBetween = bStill && iFrame < iLast ? fPlace - float(iFrame) : 0.0f;
+    const float fStart = startOf(source, data, iRead);
+    fSharp *= fStart;
+    source.m_bSharpStart = fSharp > 0.0f;
+
+    const float fRatio = own.Ratio(), fWeight = own.Weight(frame.m_fWay);
+    const int iBins = frame.m_iBins;
+    const bool bStereo = frame.m_bStereo && data.stereo;
+    const bool bShared = frame.m_bStereo && !data.stereo; // one channel for both sides
+    AnalysedFrame analysed;
+    for (int c = 0; c <= int(bStereo); ++c) {
+        if (settings.m_bNoise)
+            analysed.ReadNoise(data, iRead, c, fBetween, settings.m_bLegacyNoiseGain ? 0.25f * fWeight : fWeight, iBins);
+        else
+            analysed.ReadTones(data, iRead, c, fBetween, fWeight);
+        if (data.hasMask)
+            analysed.Mask(data, iRead, c, frame.m_iHighest);
+        const auto Synthesize = [&](int iHighest, TonePhases& phases, Spectrum& out) {
+            if (settings.m_bNoise)
+                SetNoise(analysed, fRatio, iBins, iHighest, random, out);
+            else
+                AddTones(analysed, fRatio, iHighest, phases, out);
+        };
+        const auto AddTo = [&](Spectrum& sum) {
+            for (int k = 0; k < iBins; ++k) {
+                sum.m_aRe[k] += work.m_Source.m_aRe[k];
+                sum.m_aIm[k] += work.m_Source.m_aIm[k];
+            }
+        };
+
+        if (settings.m_bAutoGain && c == 0) { // what it would be without formants
+            TonePhases phases;
+            phases.m_bFirst = source.m_aPhases[0].m_bFirst;
+            std::copy_n(source.m_aPhases[0].m_aPhases, iBins + 1, phases.m_aPhases);
+            std::copy_n(analysed.m_aAmps, iBins + 1, phases.m_aAmps);
+            work.m_Source.clear(iBins + 1);
+            Synthesize(iBins * 5000 / 22050, phases, work.m_Source);
+            AddTo(work.m_Reference);
+        }
+        if (pInverse) {
+            analysed.m_aAmps[0] = 0.0f;
+            for (int k = 1; k <= frame.m_iHighest; ++k)
+                analysed.m_aAmps[k] *= pInverse[(k - 1) * (kToneBins / iBins)];
+        }
+        // Noise is set, not added, and one channel may go to both sides
+        const bool bAside = bShared || (settings.m_bNoise && frame.m_iSources > 1);
+        if (bAside)
+            work.m_Source.clear(iBins + 1);
+        Synthesize(frame.m_iHighest, source.m_aPhases[c], bAside ? work.m_Source : work.m_aSums[c]);
+        if (bAside)
+            AddTo(work.m_aSums[c]);
+        if (bShared)
+            AddTo(work.m_aSums[1]);
+    }
+}
+
+int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, SpectralWork& work,
+                                VXRandomnessSource& random)
+{
+    const int iBins = frame.m_iBins, iHop = settings.m_bNoise ? iBins : iBins / 2;
+    int iLoudest = -1;
+    bool bPlays = false;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        SpectralSettings::Source const& own = settings.m_aSources[s];
+        if (!own.m_pData) {
+            m_aSources[s].m_fReadTime = std::max(own.Time(frame.m_fWay), 0.0f);
+            continue;
+        }
+        const bool bGoesOn = moveOn(m_aSources[s], own, frame.m_fWay);
+        const float fWeight = own.Weight(frame.m_fWay);
+        if (fWeight <= 0.0f || own.m_pData->numFrames == 0)
+            continue;
+        bPlays |= bGoesOn;
+        if (iLoudest == -1 || fWeight > settings.m_aSources[iLoudest].Weight(frame.m_fWay))
+            iLoudest = s;
+    }
+    if (!bPlays)
+        return iHop;
+
+    FormantFilters* const pFormants = settings.m_pFormants;
+    const int iFormantSource = pFormants && frame.m_iSources >= 2 ? pFormants->getMaxWeightSource() : frame.m_iSource;
+    float const* apInverse[kQuasarSources] = {};
+    int iFormantFrame = 0;
+    for (int s = 0; s < kQuasarSources && pFormants; ++s) {
+        const int iFrame =
+            int(m_aSources[s].m_fReadTime * kFramesPerSecond + 2.5f - float(pFormants->getFrameOffset(s)));
+        apInverse[s] = pFormants->getInverseFilterAtFrame(s, iFrame);
+        if (s == iFormantSource)
+            iFormantFrame = iFrame;
+    }
+
+    const int iChannels = frame.m_bStereo ? 2 : 1;
+    for (int c = 0; c < iChannels; ++c)
+        work.m_aSums[c].clear(iBins + 1);
+    if (settings.m_bAutoGain)
+        work.m_Reference.clear(iBins + 1);
+    float fSharp = settings.m_bNoise ? 0.0f : 1.0f;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        SpectralSettings::Source const& own = settings.m_aSources[s];
+        if (own.m_pData && own.m_pData->numFrames > 0 && own.Weight(frame.m_fWay) > 0.0f)
+            addSource(s, settings, frame, apInverse[s], fSharp, work, random);
+    }
+
+    // What shapes the sum
+    const auto Shape = [&](float const* pGains) {
+        for (int c = 0; c < iChannels; ++c)
+            MulGains(work.m_aSums[c], pGains, iBins);
+    };
+    if (Envelope const* const pCurve = settings.m_aSources[iLoudest].m_pCurve) {
+        GetCurveGains(*pCurve, settings.m_fCurveShift, iBins, work.m_aGains);
+        Shape(work.m_aGains);
+    }
+    if (float const* const pFormant =
+            pFormants ? pFormants->getSynthFilterAtFrame(iFormantSource, iFormantFrame) : nullptr) {
+        work.m_aGains[0] = 0.0f;
+        for (int k = 1; k <= iBins; ++k)
+            work.m_aGains[k] = pFormant[(k - 1) * (kToneBins / iBins)];
+        Shape(work.m_aGains);
+    }
+    float fGain = frame.m_fGain;
+    if (settings.m_bAutoGain)
+        fGain *= std::min(LoudestPeak(work.m_Reference, iBins) / (LoudestPeak(work.m_aSums[0], iBins) + 1e-10f), 16.0f);
+
+    for (int c = 0; c < iChannels; ++c)
+        work.m_aSums[c].m_aIm[0] = 0.0f; // there is no middle bin
+    if (settings.m_aEffects[0] || settings.m_aEffects[1]) { // they listen to the level
+        std::fill_n(work.m_aGains, iBins + 1, fGain);
+        Shape(work.m_aGains);
+        fGain = 1.0f;
+        fSharp *= m_aSources[frame.m_iSource].m_Effects.process(settings, settings.m_aSources[frame.m_iSource].m_fHz,
+                                                                iBins, work.m_aSums[0],
+                                                                frame.m_bStereo ? &work.m_aSums[1] : nullptr, random);
+    }
+    for (int c = 0; c < iChannels; ++c)
+        LimitBand(settings, iBins, work.m_aSums[c]);
+    if (m_iShownSource == frame.m_iSource) {
+        m_iShownSource = -1;
+        m_iShownBins = iBins;
+        for (int k = 0; k < iBins; ++k) {
+            m_aShown[2 * k] = fGain * work.m_aSums[0].m_aRe[k];
+            m_aShown[2 * k + 1] = fGain * work.m_aSums[0].m_aIm[k];
+        }
+    }
+
+    for (int c = 0; c < iChannels; ++c)
+        work.Transform(iBins).reverse(work.m_aSums[c].m_aRe, work.m_aSums[c].m_aIm, work.m_aaSamples[c]);
+    float const* pWindow = HannWindow(2 * iBins);
+    if (fSharp > 0.0f) {
+        float const* const pSharp = SharpWindow();
+        for (int i = 0; i < 2 * iBins; ++i)
+            work.m_aWindow[i] = pWindow[i] + fSharp * (pSharp[i] - pWindow[i]);
+        pWindow = work.m_aWindow;
+    }
+    m_aSources[frame.m_iSource].m_Output.add(work.m_aaSamples[0], frame.m_bStereo ? work.m_aaSamples[1] : nullptr,
+                                             pWindow, fGain, 2 * iBins);
+    return iHop;
+}
+}
