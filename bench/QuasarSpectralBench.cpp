@@ -1,6 +1,6 @@
-// Quasar's spectral element: nanoseconds for each frame of a note, and what its effects add
+// Quasar's spectral element: nanoseconds a frame for one note, what its effects add, and for eight notes of an engine
 #include "Timing.h"
-#include "quasar/audio/sources/spectral/Recording.h"
+#include "quasar/audio/sources/spectral/SpectralPreset.h"
 #include <cstdio>
 
 using namespace QuasarAudioLib2;
@@ -31,12 +31,32 @@ int main()
     mono.m_Settings.m_bNoise = true;
     std::printf("%-24s %6.1f\n", "noise, mono", Measure(mono));
     mono.m_Settings.m_bNoise = false;
-    static const char* const kNames[] = { "none",  "Smear", "Freq Shift", "Blur",    "Bloom",   "Cloud",
-                                          "Gate",  "Glide", "Metallize",  "Shimmer", "Shuffle", "Freq Stretch" };
+    static const char* const kNames[] = { "none", "Smear", "Freq Shift", "Blur",    "Bloom",   "Cloud",
+                                          "Gate", "Glide", "Metallize",  "Shimmer", "Shuffle", "Freq Stretch" };
     std::fill_n(mono.m_Settings.m_aaEffectParams[0], 4, 0.5f);
     const double dPlain = Measure(mono);
     for (int i = 1; i < kNumSpectralEffects; ++i) {
         mono.m_Settings.m_aEffects[0] = SpectralEffectType(i);
         std::printf("  %-22s %+6.1f\n", kNames[i], Measure(mono) - dPlain);
+    }
+
+    EngineRig<SpectralPreset> rig;
+    rig.m_Preset.Set(kNmVoices, 8);
+    for (const bool bStereo : { false, true }) {
+        rig.m_Preset.Play(0, bStereo ? stereo.m_pData : mono.m_pData, 1.0);
+        rig.m_Preset.Set(kAStereo, bStereo);
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        for (int i = 0; i < 8; ++i)
+            rig.NoteOn(48 + 3 * i);
+        constexpr int kBlocks = 200;
+        const double dTime = Nanoseconds(
+            [&] {
+                rig.m_vLeft.clear();
+                rig.m_vRight.clear();
+                rig.Run(kBlocks);
+            },
+            2);
+        std::printf("%-24s %6.1f\n", bStereo ? "eight notes, stereo" : "eight notes, mono",
+                    dTime / (kBlocks * kQuasarBlock));
     }
 }

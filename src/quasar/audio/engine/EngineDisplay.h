@@ -36,8 +36,8 @@ struct EngineDisplay
     {
         TShared<bool> m_bWanted;
         TShared<int> m_iCount;
-        TShared<float> m_aBins[kMaxBins];
-        float m_aCopy[kMaxBins]; // the editor's
+        TShared<float> m_aBins[2 * kMaxBins]; // real and imaginary parts in turn
+        float m_aCopy[2 * kMaxBins];          // the editor's
     };
     Partials m_aPartials[kQuasarSources];
     Spectrum m_aSpectra[kQuasarSources];

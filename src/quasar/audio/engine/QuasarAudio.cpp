@@ -38,6 +38,7 @@ QuasarAudio::QuasarAudio(QuasarShellInterface* pShell, float fSampleRate)
     for (int i = 0; i < kQuasarModulators; ++i)
         m_Followers.emplace_back(m_Shared);
     m_Limiter.setThresh(-0.5);
+    SpectralEffectManager::prepare();
     reset(fSampleRate, nullptr);
 }
 
@@ -93,6 +94,7 @@ void QuasarAudio::cleanup()
 {
     m_Racks.FreeRemoved();
     m_Shared.m_RetiredZones.Free();
+    SpectralEffectManager::cleanup();
 }
 
 void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)
@@ -130,11 +132,6 @@ int QuasarAudio::getNumArpNotes() { return int(m_Voices.arpeggiator(0).notes().s
 void QuasarAudio::setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType)
 {
     m_Voices.setAdditiveEffectType(iSource, iSlot, eType);
-}
-
-void QuasarAudio::setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType)
-{
-    m_Voices.setSpectralEffectType(iSource, iSlot, eType);
 }
 
 void QuasarAudio::prepareEffect(EffectType eType)

@@ -57,7 +57,7 @@ public:
 
     // Effects
     void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) override;
-    void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) override;
+    void setSpectralEffectType(int, int, SpectralEffectType) override {} // voices see it with the next block
     void prepareEffect(EffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
     void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }
@@ -112,7 +112,7 @@ private:
     // QuasarAudioDisplay.cpp
     void updateDisplay(const EngineBlock& block);
     void updatePartials(int iSource, const QuasarVoice* pVoice);
-    void updateSpectrum(int iSource, const QuasarVoice* pVoice, QuasarPresetInterface& preset);
+    void updateSpectrum(int iSource, QuasarVoice* pVoice);
     void copyModulator(ModType eType, int iIndex, float* pOut) const;
 
     // QuasarAudioEvents.cpp

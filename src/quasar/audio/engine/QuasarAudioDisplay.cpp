@@ -68,7 +68,7 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
         if (display.m_aPartials[s].m_bWanted.Take())
             updatePartials(s, pNewest);
         if (display.m_aSpectra[s].m_bWanted.Take())
-            updateSpectrum(s, pNewest, preset);
+            updateSpectrum(s, pNewest);
     }
 }
 
@@ -82,13 +82,13 @@ void QuasarAudio::updatePartials(int iSource, const QuasarVoice* pVoice)
     partials.m_iCount = iCount;
 }
 
-void QuasarAudio::updateSpectrum(int iSource, const QuasarVoice* pVoice, QuasarPresetInterface& preset)
+void QuasarAudio::updateSpectrum(int iSource, QuasarVoice* pVoice)
 {
     EngineDisplay::Spectrum& spectrum = m_Display.m_aSpectra[iSource];
     int iCount = 0;
-    const float* pBins = pVoice ? pVoice->getSpectralDisplayData(iSource, &preset, iCount) : nullptr;
+    const float* pBins = pVoice ? pVoice->getSpectralDisplayData(iSource, iCount) : nullptr;
     iCount = pBins ? std::clamp(iCount, 0, EngineDisplay::kMaxBins) : 0;
-    std::copy_n(pBins, iCount, spectrum.m_aBins);
+    std::copy_n(pBins, 2 * iCount, spectrum.m_aBins);
     spectrum.m_iCount = iCount;
 }
 
@@ -135,7 +135,7 @@ const float* QuasarAudio::getSpectralDisplayData(int iSource, int& iCount)
 {
     EngineDisplay::Spectrum& spectrum = m_Display.m_aSpectra[iSource];
     iCount = spectrum.m_iCount;
-    std::copy_n(spectrum.m_aBins, iCount, spectrum.m_aCopy);
+    std::copy_n(spectrum.m_aBins, 2 * iCount, spectrum.m_aCopy);
     spectrum.m_bWanted = true;
     return iCount ? spectrum.m_aCopy : nullptr;
 }

@@ -225,12 +225,6 @@ void QuasarVoiceManager::setAdditiveEffectType(int iSource, int iSlot, AdditiveE
         pVoice->setAdditiveEffectType(iSource, iSlot, eType);
 }
 
-void QuasarVoiceManager::setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType)
-{
-    for (const auto& pVoice : m_vVoices)
-        pVoice->setSpectralEffectType(iSource, iSlot, eType);
-}
-
 void QuasarVoiceManager::updateArpStatus(const EngineBlock& block, bool bSuppressEvents)
 {
     for (int k = 0; k < kQuasarArps; ++k)

@@ -99,7 +99,6 @@ public:
     int getMaxNumUsedVoices(bool bReset);
     // The preset's mutex is held
     void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType);
-    void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType);
 
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);

@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/ProcData.h"
 #include "platform/AlignedBuffer.h"
+#include "quasar/audio/sources/spectral/SpectralSettings.h"
 #include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/RetiredZones.h"
 
@@ -26,6 +27,8 @@ struct VoiceShared
     // Contexts of all envelope followers: for those that hear 64 frames, and for those that follow a modulator's points
     CProcData m_FollowsAudio{ kQuasarBlock, 44100.0f, 16L };
     CProcData m_FollowsPoints{ 4, 44100.0f / 16.0f, 1L };
+
+    SpectralWork m_SpectralWork;
 
     // To work in, for additive and spectral sources
     CAlignedBuffer<float> m_aScratch[5] = { CAlignedBuffer<float>(4100), CAlignedBuffer<float>(8200),

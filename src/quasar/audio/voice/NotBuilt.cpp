@@ -6,12 +6,6 @@
 
 namespace QuasarAudioLib2 {
 
-NOT_BUILT const float* QuasarVoice::getSpectralDisplayData(int, QuasarPresetInterface*, int& iCount) const
-{
-    iCount = 0;
-    return nullptr;
-}
 NOT_BUILT int QuasarVoice::getAdditiveDisplayData(int, float*, float*) const { return 0; }
 NOT_BUILT void QuasarVoice::setAdditiveEffectType(int, int, AdditiveEffectType) {}
-NOT_BUILT void QuasarVoice::setSpectralEffectType(int, int, SpectralEffectType) {}
 }

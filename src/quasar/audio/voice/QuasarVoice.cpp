@@ -55,6 +55,7 @@ void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInte
 void QuasarVoice::stopPlaying()
 {
     m_bPlaying = false;
+    stopSpectral();
     for (auto& aLayer : m_aZones)
         for (ActiveZone& zone : aLayer)
             clearZone(zone);

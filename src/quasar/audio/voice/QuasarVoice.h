@@ -2,6 +2,8 @@
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/LinearRamp.h"
 #include "quasar/audio/signals/PresetModulators.h"
+#include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
+#include "quasar/audio/sources/spectral/SpectralVoice.h"
 #include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/SourceTime.h"
 #include <deque>
@@ -70,7 +72,7 @@ public:
 
     // For the editor
     float getZoneTime(int iSource, int iZone, QuasarPresetInterface* pPreset) const; // 0 to 1; -1: doesn't play
-    const float* getSpectralDisplayData(int iSource, QuasarPresetInterface* pPreset, int& iCount) const;
+    const float* getSpectralDisplayData(int iSource, int& iBins); // of the last frame; null: there is none
     int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
     // iIndex below 0: the level of an audio input, -1 being source A
     void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;
@@ -88,7 +90,6 @@ public:
 
     // The preset's mutex is held
     void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType);
-    void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType);
 
 private:
     // What the steps of a block have at hand
@@ -166,7 +167,7 @@ private:
         bool m_bStereo = false; // their sum; else only its left side is there
         ValuePair m_Level = { 1.0f, 1.0f };
         WeightPair m_Envelope, m_Pitch; // by which settings are combined
-        MorphPlace m_Additive, m_Formant;
+        MorphPlace m_Additive, m_Spectral, m_Formant;
     };
 
     enum Bus {
@@ -270,6 +271,13 @@ private:
     ValuePair killGain(int iSource) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
+    // SpectralElement.cpp
+    void processSpectral(const Context& c, const SourceGroup& group);
+    void spectralPitches(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster, int iLayer,
+                         SpectralSettings& settings) const;
+    void startSpectral(const Context& c, int iLayer);
+    void stopSpectral();
+
     // VoiceRecordings.cpp
     SourceMotion readMotion(const Context& c, const SourceGroup& group);
     void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
@@ -329,6 +337,9 @@ private:
 
     // What the elements play with, each for all four sources. Those that play zones need one for each layer
     VAVoice m_Analog;
+    bool m_aSpectralPlays[kLayers] = {}; // has begun with this note
+    SpectralVoice m_aSpectral[kLayers];
+    LegacySpectralVoice m_aLegacySpectral[kLayers];
 
     SourceFilters m_aSourceFilters[kQuasarSources];
     MMFilter m_aMainFilters[2];

@@ -9,7 +9,8 @@ namespace QuasarAudioLib2 {
 static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
     kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,   kAAdPVar, kAPCorAm,
     kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun, kANsLp,   kANsHp,
-    kAF1Cut,  kAF1Res, kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,
+    kASpVol,  kASpAmp, kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5, kASpEP6,  kASpEP7,
+    kASpEP8,  kAF1Cut, kAF1Res,  kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res, kAF3Drv,
 };
 static constexpr QuasarParamID kVoiceParams[kNumVoiceControls] = {
     kAmp,      kPan,      kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,
@@ -52,11 +53,27 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     source.m_iRouting = preset.getSourceEffectRouting(s);
     source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
 
+    VoiceSound::Source::Spectral& spectral = source.m_Spectral;
+    if (source.m_bSpectral) {
+        spectral.m_iMode = preset.getSpectralMode(s);
+        spectral.m_bKeyTrack = preset.getBoolParamValue(kASpKtrk + s);
+        spectral.m_bLegacyNoiseGain = preset.getBoolParamValue(kS1LegacySpectralNoiseGain + s);
+        for (int i = 0; i < 2; ++i) {
+            const bool bOn = preset.getBoolParamValue(kASpE1On + s + 4 * i);
+            spectral.m_aEffects[i] =
+                bOn ? SpectralEffectType(preset.getIntParamValue(kASpEfT1 + s + 4 * i)) : kSpectralNone;
+        }
+        spectral.m_pCurve = preset.getSpectralEnvelope(s);
+    }
+
     source.m_Filters.Read(preset, s);
     for (int i = 0; i < kNumSourceControls; ++i) {
-        const bool bUsed = i < kVAVolume             ? true
-                           : i < kSourceFilterCutoff ? source.IsAnalog()
-                                                     : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
+        const bool bUsed = i < kVAVolume          ? true
+                           : i < kSpectralVolume  ? source.IsAnalog()
+                           : i < kSpectralEffect1 ? source.m_bSpectral
+                           : i < kSourceFilterCutoff
+                               ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
+                               : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
         ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
         if (bUsed || source.m_bMorphed) // the others' settings are mixed with its own
             use.add(preset, *source.m_aControls[i].m_pSignal);
@@ -91,6 +108,9 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     m_bLegacyLineXFade = preset.getBoolParamValue(kLegMorphLinXF);
     m_bLegacyNoiseVolume = preset.getLegSpVol();
     m_bMorphKeepsPitch = preset.getMorLock();
+    m_bMorphAutoGain = preset.getBoolParamValue(kMorAutoGain);
+    m_bLegacySpectralGain = preset.getLegSpGai();
+    m_iQuality = preset.getIntParamValue(kQuality);
     m_bMonoRecordings =
         preset.isMobixMonoVoices() && std::any_of(std::begin(m_aSources), std::end(m_aSources),
                                                   [](const Source& s) { return s.m_bOn && !s.m_bSampler; });

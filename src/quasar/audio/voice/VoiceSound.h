@@ -6,6 +6,7 @@
 #include "quasar/audio/voice/ModulatorUse.h"
 
 namespace QuasarAudioLib2 {
+class Envelope;
 
 // Controls that each voice renders for itself, since it has modulators of its own. Another element adds its controls
 // here and their parameters in VoiceSound.cpp; voices then have renderers for them, and run the modulators that they
@@ -33,7 +34,14 @@ enum SourceControl : int {
     kNoiseTune,
     kNoiseHighCut,
     kNoiseLowCut,
-    kSourceFilterCutoff, // of the first filter, then its resonance and drive; those of the others follow
+    kSpectralVolume,
+    kSpectralCurveShift,
+    kSpectralLowCut,
+    kSpectralHighCut,
+    kSpectralEffect1, // how much, then its three settings
+    kSpectralEffect2 = kSpectralEffect1 + 4,
+    kSourceFilterCutoff =
+        kSpectralEffect2 + 4, // of the first filter, then its resonance and drive; those of the others follow
     kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
 
@@ -105,6 +113,14 @@ struct VoiceSound
         bool m_bWide;
         NoiseTable m_Noise;
         SourceFilters::TSettings m_Filters;
+        struct Spectral
+        {
+            int m_iMode; // 1: noise
+            bool m_bKeyTrack, m_bLegacyNoiseGain;
+            SpectralEffectType m_aEffects[2]; // none: switched off
+            const Envelope* m_pCurve;         // null: none
+        };
+        Spectral m_Spectral;
 
         bool HasRecording() const { return m_bAdditive | m_bSpectral | m_bGranular; }
         bool IsAnalog() const { return m_bVA | m_bNoise; }
@@ -127,6 +143,8 @@ struct VoiceSound
     MorphMode m_eMorph;
     int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
     bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
+    bool m_bMorphAutoGain, m_bLegacySpectralGain;
+    int m_iQuality; // 0: for small devices, to 4
     struct MainFilter
     {
         bool m_bOn = false;

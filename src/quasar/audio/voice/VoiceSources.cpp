@@ -88,6 +88,7 @@ void QuasarVoice::processMorphed(const Context& c, SourceGroup& group)
     group.m_Envelope = morphWeights(c, bOwnPlaces ? Place(kMorphEnvelopeX) : all, false);
     group.m_Pitch = morphWeights(c, bOwnPlaces ? Place(kMorphPitchX) : all, false);
     group.m_Additive = bOwnPlaces ? Place(kMorphAdditiveX) : all;
+    group.m_Spectral = bOwnPlaces ? Place(kMorphSpectralX) : all;
     group.m_Formant = bOwnPlaces ? Place(kMorphFormantX) : all;
     group.m_Envelope.m_Start.normalise(group.m_Members.m_aIn);
     group.m_Envelope.m_End.normalise(group.m_Members.m_aIn);
@@ -115,7 +116,8 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
     m_uFilled &= ~(1u << kBusSum);
     const bool bPlays = prepareSources(c, group);
     if (bPlays) {
-        // Here come formant, spectral and additive elements, after the analog one the granular one
+        // Here come formant and additive elements, after the analog one the granular one
+        processSpectral(c, group);
         processAnalog(c, group);
         filterSources(c, group);
         finishSources(c, group);

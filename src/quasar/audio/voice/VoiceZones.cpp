@@ -46,6 +46,7 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
             for (ActiveZone& zone : aLayer)
                 clearZone(zone);
         m_iLayers = 0;
+        stopSpectral();
         NoiseTable aNoises[kQuasarSources];
         for (int s = 0; s < kQuasarSources; ++s)
             aNoises[s] = VoiceSound::ReadNoise(preset, s);

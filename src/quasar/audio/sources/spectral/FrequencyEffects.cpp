@@ -9,7 +9,8 @@ static constexpr float kRate = 44100.0f;
 // Adds iCount bins from iFrom on, moved by iShift, as far as there are bins for them
 static void AddMoved(Spectrum const& x, int iFrom, int iCount, int iShift, float fGain, int iBins, Spectrum& sum)
 {
-    const int iFirst = std::max({ iFrom, -iShift, 0 }), iEnd = std::min({ iFrom + iCount, iBins + 1 - iShift, iBins + 1 });
+    const int iFirst = std::max({ iFrom, -iShift, 0 }),
+              iEnd = std::min({ iFrom + iCount, iBins + 1 - iShift, iBins + 1 });
     for (int k = iFirst; k < iEnd; ++k) {
         sum.m_aRe[k + iShift] += fGain * x.m_aRe[k];
         sum.m_aIm[k + iShift] += fGain * x.m_aIm[k];
@@ -133,10 +134,11 @@ void SpectralEffectGliding::parametersChanged(bool const*, float const* pParams,
 
 void SpectralEffectGliding::process(Spectrum& x, float fTempo)
 {
-    static constexpr float kBeats[] = { 256,       128,      64,       32,       24,        16,        12,        8,
-                                        7,         6,        5,        4,        3,         2,         1.5f,      1,
-                                        2 / 3.0f,  0.75f,    0.5f,     1 / 3.0f, 0.375f,    0.25f,     1 / 6.0f,  0.1875f,
-                                        0.125f,    1 / 12.f, 0.09375f, 0.0625f,  1 / 24.0f, 0.046875f, 0.03125f,  1 / 48.0f };
+    static constexpr float kBeats[] = { 256,       128,       64,       32,       24,       16,       12,
+                                        8,         7,         6,        5,        4,        3,        2,
+                                        1.5f,      1,         2 / 3.0f, 0.75f,    0.5f,     1 / 3.0f, 0.375f,
+                                        0.25f,     1 / 6.0f,  0.1875f,  0.125f,   1 / 12.f, 0.09375f, 0.0625f,
+                                        1 / 24.0f, 0.046875f, 0.03125f, 1 / 48.0f };
     const float fFrameSeconds = float(m_iBins) * 0.5f / kRate;
     // The rate, taken for a length: slow settings make short glides
     const float fLongest = fTempo / (60.0f * kBeats[std::clamp(int(m_fShift * 31.0f), 0, 31)]);

@@ -34,16 +34,16 @@ void LegacySpectralVoice::reset()
         source.m_fOnsetTime = source.m_fTimeOffset = 0.0f;
         source.m_iOnsetHint = source.m_iFrameHint = 0;
         source.m_Output.reset(0);
-        source.m_Effects.reset();
     }
     m_iShownSource = -1;
     m_iShownBins = 0;
+    stop();
 }
 
 void LegacySpectralVoice::stop()
 {
-    for (Source& source : m_aSources)
-        source.m_Effects.reset();
+    for (SpectralEffectPair& effects : m_aEffects)
+        effects.reset();
 }
 
 float const* LegacySpectralVoice::getSpectralDisplayData(int iSource, int& iBins)
@@ -68,8 +68,8 @@ void LegacySpectralVoice::process(int iSource, SpectralSettings const& settings,
     source.m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
         const float fLevel = settings.m_aLevels[i / 16];
         const float fGain = fLevel * fLevel * fLevel * (settings.m_bLegacyGain ? 2.0f : 1.0f);
-        computeFrame(iSource, settings, iBins, float(i) / float(kQuasarBlock), fGain * (settings.m_bNoise ? 0.5f : 0.25f),
-                     work, random);
+        computeFrame(iSource, settings, iBins, float(i) / float(kQuasarBlock),
+                     fGain * (settings.m_bNoise ? 0.5f : 0.25f), work, random);
         return settings.m_bNoise ? iBins : iBins / 2;
     });
 }
@@ -153,7 +153,7 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
         if (iLoudest == -1 || aWeights[s] > aWeights[iLoudest])
             iLoudest = s;
     }
-    if (!bPlays)
+    if (!bPlays || settings.m_bOver)
         return;
 
     const auto FormantFrame = [&](int s) { return int(aTimes[s] * 88200.0f / float(iBins) + 0.5f) + 2; };
@@ -171,8 +171,7 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
         for (int k = 0; k <= iBins; ++k)
             aLevels[k] *= work.m_aGains[k];
     }
-    if (float const* const p =
-            pFormants ? pFormants->getSynthFilterAtFrame(iLoudest, FormantFrame(iLoudest)) : nullptr)
+    if (float const* const p = pFormants ? pFormants->getSynthFilterAtFrame(iLoudest, FormantFrame(iLoudest)) : nullptr)
         for (int k = 1; k <= iBins; ++k)
             aLevels[k] *= p[(k - 1) * (Spectrum::kMaxBins / iBins)];
 
@@ -189,7 +188,7 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
         spectrum.m_aIm[k] = fGain * aLevels[k] * p[1];
     }
     spectrum.m_aIm[0] = 0.0f; // there is no middle bin
-    source.m_Effects.process(settings, settings.m_aSources[iSource].m_fHz, iBins, spectrum, nullptr, random);
+    m_aEffects[iSource].process(settings, settings.m_aSources[iSource].m_fHz, iBins, spectrum, nullptr, random);
     LimitBand(settings, iBins, spectrum, true);
     if (m_iShownSource == iSource) {
         m_iShownSource = -1;

@@ -6,8 +6,8 @@
 namespace QuasarAudioLib2 {
 
 // Plays spectra that were analysed by old versions, as they sounded then: levels and frequencies at any time of the
-// sound, from frames of any size, in mono. Phases follow from the frequencies of the loudest source; only at onsets they
-// are those of the recording.
+// sound, from frames of any size, in mono. Phases follow from the frequencies of the loudest source; only at onsets
+// they are those of the recording.
 class LegacySpectralVoice
 {
 public:
@@ -28,7 +28,6 @@ private:
         int m_iFrameHint;
         uint32_t m_aPhases[Spectrum::kSize]; // 2^32 a turn
         OverlappedFrames m_Output;
-        SpectralEffectPair m_Effects;
     };
 
     void findOnset(Source& source, SpectralSettings::Source const& settings, int iBins, float fBlockSeconds);
@@ -37,8 +36,9 @@ private:
     void computeFrame(int iSource, SpectralSettings const& settings, int iBins, float fWay, float fGain,
                       SpectralWork& work, VXRandomnessSource& random);
 
-    Source m_aSources[kQuasarSources];
     int m_iShownSource = -1, m_iShownBins = 0;
+    SpectralEffectPair m_aEffects[kQuasarSources];
+    Source m_aSources[kQuasarSources]; // set by reset: memory that no note has needed is never touched
     float m_aShown[2 * Spectrum::kMaxBins];
 };
 }

@@ -16,6 +16,7 @@ public:
         m_dPlace = 0.0;
         m_iHop = iWait;
         m_iFilled = 0;
+        m_bStereo = false;
     }
 
     // Adds a block to its outputs; pRight may be null. next(i) is called where a frame is due, i frames into the block:
@@ -57,7 +58,7 @@ private:
     double m_dPlace; // since the last frame
     int m_iHop, m_iLastHop;
     int m_iFilled; // samples; the others may hold anything
-    bool m_bStereo = false, m_bAdded;
+    bool m_bStereo, m_bAdded;
     alignas(32) float m_aaSamples[2][kMaxSize + 16];
 };
 

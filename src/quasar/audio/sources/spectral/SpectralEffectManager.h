@@ -9,9 +9,9 @@ class VXRandomnessSource;
 namespace QuasarAudioLib2 {
 class SpectralEffect;
 
-// Gives notes their spectral effects, in memory that all of them share: an effect may keep seconds of spectra, and there
-// are hundreds of places for one. A place that nobody has used takes up no memory, and what was used lately is used
-// again first.
+// Gives notes their spectral effects, in memory that all of them share: an effect may keep seconds of spectra, and
+// there are hundreds of places for one. A place that nobody has used takes up no memory, and what was used lately is
+// used again first.
 class SpectralEffectManager
 {
 public:

@@ -25,7 +25,7 @@ struct AnalysedFrame
 // What goes on from frame to frame: the phases that have been played, and the levels
 struct TonePhases
 {
-    bool m_bFirst = true; // the rest may hold anything
+    bool m_bFirst; // the rest may hold anything
     uint32_t m_aPhases[Spectrum::kSize];
     float m_aAmps[Spectrum::kSize];
 };

@@ -7,10 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-float SpectralSettings::Source::Ratio() const
-{
-    return m_fHz / (440.0f * std::exp2(float(m_iRootKey - 69) / 12.0f));
-}
+float SpectralSettings::Source::Ratio() const { return m_fHz / (440.0f * std::exp2(float(m_iRootKey - 69) / 12.0f)); }
 
 FFTWrapper& SpectralWork::Transform(int iBins) { return m_aTransforms[std::countr_zero(unsigned(iBins)) - 5]; }
 

@@ -27,18 +27,19 @@ struct SpectralSettings
         int m_iRootKey = 60;
     };
     Source m_aSources[kQuasarSources];
-    bool m_bNoise = false;                           // instead of tones
-    float m_aLevels[kQuasarBlockPoints] = {};        // volume controls
+    bool m_bOver = false;                     // nothing new begins; what was played fades out
+    bool m_bNoise = false;                    // instead of tones
+    float m_aLevels[kQuasarBlockPoints] = {}; // volume controls
     float m_fLowCutHz = 0.0f, m_fHighCutHz = 22050.0f;
-    float m_fCurveShift = 0.5f;                      // 0.5: the curve stays where it is
-    SpectralEffectType m_aEffects[2] = {};           // none where one is switched off
+    float m_fCurveShift = 0.5f;            // 0.5: the curve stays where it is
+    SpectralEffectType m_aEffects[2] = {}; // none where one is switched off
     float m_aaEffectParams[2][4] = {};
     float m_fTempo = 120.0f;
     FormantFilters* m_pFormants = nullptr;
-    bool m_bAutoGain = false;         // morphed sources are as loud as without their formants
-    bool m_bLegacyNoiseGain = false;  // noise of today's sounds at a quarter of its level
-    bool m_bLegacyGain = false;       // old sounds twice as loud
-    bool m_bNarrow = false;           // for small devices: tones up to 16.5 kHz
+    bool m_bAutoGain = false;        // morphed sources are as loud as without their formants
+    bool m_bLegacyNoiseGain = false; // noise of today's sounds at a quarter of its level
+    bool m_bLegacyGain = false;      // old sounds twice as loud
+    bool m_bNarrow = false;          // for small devices: tones up to 16.5 kHz
 };
 
 // To work in; all voices of an engine use it in turn

@@ -22,16 +22,16 @@ void SpectralVoice::reset(int const* pWaits)
         source.m_iOnsetHint = 0;
         source.m_aPhases[0].m_bFirst = source.m_aPhases[1].m_bFirst = true;
         source.m_Output.reset(pWaits[s]);
-        source.m_Effects.reset();
     }
     m_iShownSource = -1;
     m_iShownBins = 0;
+    stop();
 }
 
 void SpectralVoice::stop()
 {
-    for (Source& source : m_aSources)
-        source.m_Effects.reset();
+    for (SpectralEffectPair& effects : m_aEffects)
+        effects.reset();
 }
 
 float const* SpectralVoice::getSpectralDisplayData(int iSource, int& iBins)
@@ -99,8 +99,8 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
         float& f = source.m_fTransient;
         f = f == -1.0f ? fTransient : fTransient > f ? f : f + 0.1f * (fTransient - f);
         const float fStep = fTime - source.m_fReadTime;
-        fTime = source.m_fReadTime +
-                (fStep >= kHopSeconds ? kHopSeconds + 0.01f * (fStep - kHopSeconds) : fStep + f * (kHopSeconds - fStep));
+        fTime = source.m_fReadTime + (fStep >= kHopSeconds ? kHopSeconds + 0.01f * (fStep - kHopSeconds)
+                                                           : fStep + f * (kHopSeconds - fStep));
     }
     source.m_fReadTime = std::max(fTime, 0.0f);
     return source.m_fReadTime < kHopSeconds * float(data.numFrames) - 0.012f;
@@ -139,7 +139,8 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
     AnalysedFrame analysed;
     for (int c = 0; c <= int(bStereo); ++c) {
         if (settings.m_bNoise)
-            analysed.ReadNoise(data, iRead, c, fBetween, settings.m_bLegacyNoiseGain ? 0.25f * fWeight : fWeight, iBins);
+            analysed.ReadNoise(data, iRead, c, fBetween, settings.m_bLegacyNoiseGain ? 0.25f * fWeight : fWeight,
+                               iBins);
         else
             analysed.ReadTones(data, iRead, c, fBetween, fWeight);
         if (data.hasMask)
@@ -203,7 +204,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         if (iLoudest == -1 || fWeight > settings.m_aSources[iLoudest].Weight(frame.m_fWay))
             iLoudest = s;
     }
-    if (!bPlays)
+    if (!bPlays || settings.m_bOver)
         return iHop;
 
     FormantFilters* const pFormants = settings.m_pFormants;
@@ -251,14 +252,14 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         fGain *= std::min(LoudestPeak(work.m_Reference, iBins) / (LoudestPeak(work.m_aSums[0], iBins) + 1e-10f), 16.0f);
 
     for (int c = 0; c < iChannels; ++c)
-        work.m_aSums[c].m_aIm[0] = 0.0f; // there is no middle bin
+        work.m_aSums[c].m_aIm[0] = 0.0f;                    // there is no middle bin
     if (settings.m_aEffects[0] || settings.m_aEffects[1]) { // they listen to the level
         std::fill_n(work.m_aGains, iBins + 1, fGain);
         Shape(work.m_aGains);
         fGain = 1.0f;
-        fSharp *= m_aSources[frame.m_iSource].m_Effects.process(settings, settings.m_aSources[frame.m_iSource].m_fHz,
-                                                                iBins, work.m_aSums[0],
-                                                                frame.m_bStereo ? &work.m_aSums[1] : nullptr, random);
+        fSharp *=
+            m_aEffects[frame.m_iSource].process(settings, settings.m_aSources[frame.m_iSource].m_fHz, iBins,
+                                                work.m_aSums[0], frame.m_bStereo ? &work.m_aSums[1] : nullptr, random);
     }
     for (int c = 0; c < iChannels; ++c)
         LimitBand(settings, iBins, work.m_aSums[c]);

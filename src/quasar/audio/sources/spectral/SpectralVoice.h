@@ -5,8 +5,9 @@
 
 namespace QuasarAudioLib2 {
 
-// Plays the spectra of up to four sources: at any pitch and speed, as tones or as noise. Sources that are morphed become
-// one spectrum before they become sound. Nothing is cleared for a note; memory that no note has needed is never touched.
+// Plays the spectra of up to four sources: at any pitch and speed, as tones or as noise. Sources that are morphed
+// become one spectrum before they become sound. Nothing is cleared for a note; memory that no note has needed is never
+// touched.
 class SpectralVoice
 {
 public:
@@ -33,7 +34,6 @@ private:
         int m_iOnsetHint;
         TonePhases m_aPhases[2];
         OverlappedFrames m_Output;
-        SpectralEffectPair m_Effects;
     };
     struct Frame // that is being made
     {
@@ -51,8 +51,9 @@ private:
                    SpectralWork& work, VXRandomnessSource& random);
     int computeFrame(SpectralSettings const& settings, Frame frame, SpectralWork& work, VXRandomnessSource& random);
 
-    Source m_aSources[kQuasarSources];
     int m_iShownSource = -1, m_iShownBins = 0;
+    SpectralEffectPair m_aEffects[kQuasarSources];
+    Source m_aSources[kQuasarSources]; // set by reset: memory that no note has needed is never touched
     float m_aShown[2 * Spectrum::kMaxBins];
 };
 }

@@ -100,8 +100,7 @@ void SpectralEffectBlur::process(Spectrum& x, float)
     const float fFrames = kRate / float(2 * m_iBins); // a second, as lengths count them: a quarter of the true ones
     if (m_bFirstWays)
         for (int k = 0; k <= m_iBins; ++k)
-            m_aFrames[k] =
-                std::max(int(fFrames * (m_fSeconds + m_Random.Uniform() * (m_fVariance - m_fSeconds))), 1);
+            m_aFrames[k] = std::max(int(fFrames * (m_fSeconds + m_Random.Uniform() * (m_fVariance - m_fSeconds))), 1);
     m_bFirstWays = false;
 
     for (int k = 0; k <= m_iBins; ++k) {

@@ -6,15 +6,16 @@
 #include <cmath>
 #include <vector>
 
+constexpr float kMiddleC = 261.6256f;
+
 // What an import makes of sounds at 44100 Hz. pRight may be null
 inline std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> Analyse(std::vector<float> const& vLeft,
                                                                   std::vector<float> const* pRight = nullptr)
 {
     auto pData = std::make_shared<QuasarAudioLib2::ZoneSpectralData>();
     bool bSharp = false;
-    QuasarAudioLib2::SpectralSoundAnalyser::analyse(1024, int(vLeft.size()), vLeft.data(),
-                                                    pRight ? pRight->data() : nullptr, *pData, bSharp, QuasarJob(),
-                                                    false);
+    QuasarAudioLib2::SpectralSoundAnalyser::analyse(
+        1024, int(vLeft.size()), vLeft.data(), pRight ? pRight->data() : nullptr, *pData, bSharp, QuasarJob(), false);
     pData->analysisFileFlag = bSharp;
     QuasarAudioLib2::SpectralSoundAnalyser::computeZoneSpectralPeakBins(*pData, false, QuasarAudioLib2::Envelope(), 0);
     return pData;
@@ -39,7 +40,7 @@ template <class Voice = QuasarAudioLib2::SpectralVoice> struct SpectralRig
     {
         m_Settings.m_aSources[0].m_pData = m_pData.get();
         m_Settings.m_aSources[0].m_fWeightStart = m_Settings.m_aSources[0].m_fWeightEnd = 1.0f;
-        m_Settings.m_aSources[0].m_fHz = 261.6256f; // its root key
+        m_Settings.m_aSources[0].m_fHz = kMiddleC; // its root key
         for (float& f : m_Settings.m_aLevels)
             f = 1.0f;
         Reset();
@@ -93,6 +94,14 @@ inline float LevelAt(std::vector<float> const& v, float fRate, float fHz)
         dSum += dWindow;
     }
     return float(2.0 * std::hypot(dRe, dIm) / dSum);
+}
+// The error of a tone's harmonics (see Tone), as a share of the first one
+inline float ToneError(std::vector<float> const& v, float fRate, float fHz, float fLevel)
+{
+    float f = 0.0f;
+    for (int i = 1; i <= 8; ++i)
+        f = std::max(f, std::abs(LevelAt(v, fRate, fHz * float(i)) / fLevel - 1.0f / float(i < 3 ? 1 : i)));
+    return f;
 }
 inline float Rms(std::vector<float> const& v, size_t uFrom = 0)
 {

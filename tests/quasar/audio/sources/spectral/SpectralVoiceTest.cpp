@@ -1,20 +1,24 @@
 #include <doctest/doctest.h>
-#include "quasar/audio/sources/spectral/Recording.h"
+#include "Recording.h"
+#include "quasar/audio/sources/formant/FormantFilters.h"
+#include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
 
 using namespace QuasarAudioLib2;
 
-TEST_CASE("Spectral voice: a recording comes back at any pitch and speed")
+static constexpr float kFramesGain = 0.375f; // what overlapping frames make of a recording's level
+
+TEST_CASE("Spectral voice: a recording comes back at any pitch, speed and rate")
 {
-    const auto pData = Analyse(Tone(261.6256f, 3.0f));
-    const struct { char m_aWhat[40]; float m_fRate, m_fRatio, m_fSpeed; } aCases[] = {
-        { "as it was",             48000, 1.0f,    1.0f  },
-        { "at its own rate",       44100, 1.0f,    1.0f  },
-        { "at a low rate",         11025, 1.0f,    1.0f  },
-        { "an octave higher",      48000, 2.0f,    1.0f  },
-        { "a fifth lower",         48000, 0.6674f, 1.0f  },
-        { "at a quarter of speed", 48000, 1.0f,    0.25f },
-        { "backwards",             48000, 1.0f,   -1.0f  },
-        { "standing still",        48000, 1.0f,    0.0f  },
+    const auto pData = Analyse(Tone(kMiddleC, 3.0f));
+    const struct
+    {
+        char m_aWhat[40];
+        float m_fRate, m_fRatio, m_fSpeed;
+    } aCases[] = {
+        { "as it was", 48000, 1.0f, 1.0f },        { "at its own rate", 44100, 1.0f, 1.0f },
+        { "at a low rate", 8000, 1.0f, 1.0f },     { "an octave higher", 48000, 2.0f, 1.0f },
+        { "a fifth lower", 48000, 0.6674f, 1.0f }, { "at a quarter of speed", 48000, 1.0f, 0.25f },
+        { "backwards", 96000, 1.0f, -1.0f },       { "standing still", 48000, 1.0f, 0.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -23,10 +27,187 @@ TEST_CASE("Spectral voice: a recording comes back at any pitch and speed")
         rig.m_fTime = 1.5f;
         rig.Run(0.2f, c.m_fSpeed);
         const auto v = rig.Run(0.8f, c.m_fSpeed);
-        const float fHz = 261.6256f * c.m_fRatio;
-        std::printf("%-24s rms %f:", c.m_aWhat, double(Rms(v)));
-        for (int i = 1; i < 9; ++i)
-            std::printf(" %.4f", double(LevelAt(v, c.m_fRate, fHz * float(i))));
-        std::printf("\n");
+        CHECK(ToneError(v, c.m_fRate, kMiddleC * c.m_fRatio, 0.25f * kFramesGain) < 0.09f);
+        CHECK(Rms(v) == doctest::Approx(0.1).epsilon(0.05)); // and nothing else
     }
+}
+
+TEST_CASE("Spectral voice: noise keeps its colour, and changes places with tones without a gap")
+{
+    std::vector<float> vBand(3 * 44100); // 1600 to 2500 Hz
+    for (int i = 0; i < 90; ++i)
+        for (size_t n = 0; n < vBand.size(); ++n)
+            vBand[n] +=
+                0.02f * float(std::sin(2.0 * M_PI * (1600.0 + 10.03 * i) * double(n) / 44100.0 + double(i * i)));
+    SpectralRig rig(Analyse(vBand));
+    rig.m_Settings.m_bNoise = true;
+    auto v = rig.Run(1.0f);
+    const auto Share = [&](float fHz) { // of a band of 200 Hz
+        float f = 0.0f;
+        for (float fAt = fHz - 100.0f; fAt <= fHz + 100.0f; fAt += 1.0f)
+            f += LevelAt(v, 48000.0f, fAt);
+        return f;
+    };
+    CHECK(Share(2067.0f) > 20.0f * Share(3100.0f));
+    const float fNoise = Rms(v, 4800);
+    CHECK(fNoise > 0.02f);
+    CHECK(fNoise < 0.3f);
+    rig.m_Settings.m_bLegacyNoiseGain = true;
+    CHECK(Rms(rig.Run(0.5f), 4800) == doctest::Approx(0.25 * fNoise).epsilon(0.15));
+    rig.m_Settings.m_bNoise = false;
+    v = rig.Run(0.1f);
+    for (size_t n = 0; n + 960 < v.size(); n += 480)
+        CHECK(Rms({ v.begin() + long(n), v.begin() + long(n) + 960 }) > 0.005f);
+}
+
+TEST_CASE("Spectral voice: two channels stay apart, and one is on both sides")
+{
+    const auto vLow = Tone(300.0f, 1.5f), vHigh = Tone(410.0f, 1.5f);
+    SpectralRig rig(Analyse(vLow, &vHigh));
+    rig.m_bStereo = true;
+    rig.Run(0.2f);
+    auto v = rig.Run(0.6f);
+    CHECK(ToneError(v, 48000.0f, 300.0f, 0.25f * kFramesGain) < 0.09f);
+    CHECK(ToneError(rig.m_vRight, 48000.0f, 410.0f, 0.25f * kFramesGain) < 0.09f);
+    CHECK(LevelAt(v, 48000.0f, 410.0f) < 1e-3f);
+
+    SpectralRig mono(Analyse(vLow));
+    mono.m_bStereo = true;
+    v = mono.Run(0.3f);
+    CHECK(v == mono.m_vRight);
+}
+
+TEST_CASE("Spectral voice: morphed sources sound in one spectrum, each at its own pitch")
+{
+    const auto vSide = Tone(410.0f, 1.5f);
+    const auto pLow = Analyse(Tone(300.0f, 1.5f)), pHigh = Analyse(vSide, &vSide);
+    for (const bool bStereo : { false, true }) {
+        SpectralRig rig(pLow);
+        rig.m_bStereo = bStereo;
+        auto& other = rig.m_Settings.m_aSources[2];
+        other = rig.m_Settings.m_aSources[0];
+        other.m_pData = pHigh.get();
+        other.m_fHz *= 2.0f;
+        other.m_fWeightStart = other.m_fWeightEnd = 0.25f;
+        rig.Run(0.2f);
+        const auto v = rig.Run(0.6f);
+        CHECK(LevelAt(v, 48000.0f, 300.0f) == doctest::Approx(0.25 * kFramesGain).epsilon(0.05));
+        CHECK(LevelAt(v, 48000.0f, 820.0f) == doctest::Approx(0.25 * 0.25 * kFramesGain).epsilon(0.09));
+        if (bStereo)
+            CHECK(LevelAt(rig.m_vRight, 48000.0f, 300.0f) == doctest::Approx(0.25 * kFramesGain).epsilon(0.05));
+    }
+}
+
+TEST_CASE("Spectral voice: sharp sounds begin sharply, and all end")
+{
+    SpectralRig rig(Analyse(Tone(kMiddleC, 0.5f)));
+    rig.m_pData->analysisFileFlag = false;
+    const float fSoft = Rms(rig.Run(0.01f));
+    rig.m_pData->analysisFileFlag = true;
+    rig.Reset();
+    const auto v = rig.Run(0.01f);
+    CHECK(Rms(v) > 5.0f * fSoft);
+    CHECK(Rms(v, 240) == doctest::Approx(0.1).epsilon(0.5));
+    rig.Run(0.7f);
+    CHECK(Rms(rig.Run(0.2f)) == 0.0f);
+
+    rig.Reset();
+    rig.Run(0.2f);
+    rig.m_Settings.m_aSources[0].m_pData = nullptr; // somebody took it away
+    rig.Run(0.1f);
+    CHECK(Rms(rig.Run(0.1f)) == 0.0f);
+}
+
+TEST_CASE("Spectral voice: what shapes the spectrum")
+{
+    struct Formants : FormantFilters
+    {
+        int getMaxWeightSource() override { return 0; }
+        int getFrameOffset(int) override { return 0; }
+        float* getInverseFilterAtFrame(int, int) override { return m_aInverse; }
+        float* getSynthFilterAtFrame(int, int) override { return m_aSynth; }
+        float m_aInverse[1024], m_aSynth[1024];
+    } formants;
+    const auto HzOf = [](int i) { return float(i + 1) * 22050.0f / 1024.0f; };
+    for (int i = 0; i < 1024; ++i) {
+        formants.m_aInverse[i] = 0.5f;
+        formants.m_aSynth[i] = HzOf(i) < 1000.0f ? 1.0f : 3.0f;
+    }
+    Envelope curve(2); // 6 dB less above 523 Hz, its middle
+    curve.insert(0.0f, { 1.0f, 0.5f });
+    curve.insert(0.5f, { 1.0f, 0.5f });
+    curve.insert(0.5f, { 0.7937f, 0.5f });
+    const struct
+    {
+        char m_aWhat[40];
+        float m_fLowCut, m_fHighCut;
+        bool m_bFormants, m_bCurve;
+        float m_aGains[3];
+    } aCases[] = {
+        { "nothing", 0.0f, 22050.0f, false, false, { 1.0f, 1.0f, 1.0f } },
+        { "cuts", 400.0f, 1500.0f, false, false, { 0.0f, 1.0f, 0.0f } },
+        { "formants", 0.0f, 22050.0f, true, false, { 0.5f, 0.5f, 1.5f } },
+        { "a curve", 0.0f, 22050.0f, false, true, { 1.0f, 0.5f, 0.5f } },
+    };
+    const auto pData = Analyse(Tone(300.0f, 1.0f));
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        SpectralRig rig(pData);
+        rig.m_Settings.m_fLowCutHz = c.m_fLowCut;
+        rig.m_Settings.m_fHighCutHz = c.m_fHighCut;
+        rig.m_Settings.m_pFormants = c.m_bFormants ? &formants : nullptr;
+        rig.m_Settings.m_aSources[0].m_pCurve = c.m_bCurve ? &curve : nullptr;
+        rig.Run(0.2f);
+        const auto v = rig.Run(0.5f);
+        const int aHarmonics[3] = { 1, 2, 6 };
+        for (int i = 0; i < 3; ++i) {
+            const float fWhole = 0.25f * kFramesGain / (aHarmonics[i] == 6 ? 6.0f : 1.0f);
+            CHECK(LevelAt(v, 48000.0f, 300.0f * float(aHarmonics[i])) / fWhole ==
+                  doctest::Approx(double(c.m_aGains[i])).epsilon(0.1));
+        }
+    }
+}
+
+// What old versions kept of a tone: frames of some size, each a quarter of it after the one before
+static std::shared_ptr<ZoneSpectralData> OldData(float fHz, int iBins, int iFrames)
+{
+    auto pData = std::make_shared<ZoneSpectralData>();
+    pData->clearData(iBins, 1, true);
+    pData->stereo = false;
+    const float fBinHz = 22050.0f / float(iBins), fPlace = fHz / fBinHz;
+    std::vector<float> v(size_t(3 * (iBins + 1)));
+    const int iPeak = int(fPlace + 0.5f);
+    for (int k = std::max(iPeak - 1, 0); k <= iPeak + 1; ++k) {
+        const double x = double(float(k) - fPlace) + 1e-9; // a sine through a Hann window
+        v[size_t(k)] = float(0.25 * 0.5 * iBins * std::abs(std::sin(M_PI * x) / (M_PI * x) / (1.0 - x * x)));
+        v[size_t(iBins + 1 + k)] = fHz;
+    }
+    for (int f = 0; f < iFrames; ++f)
+        pData->legacyFrames.insert(float(f * iBins / 2) / 44100.0f, v);
+    return pData;
+}
+
+TEST_CASE("Old spectra: frames of any size play, in mono, and end")
+{
+    for (const int iBins : { 64, 256, 1024 }) {
+        CAPTURE(iBins);
+        const float fSeconds = 1.0f;
+        SpectralRig<LegacySpectralVoice> rig(OldData(2000.0f, iBins, int(fSeconds * 88200.0f) / iBins));
+        rig.m_bStereo = true;
+        rig.m_Settings.m_aSources[0].m_fHz *= 1.5f;
+        rig.Run(0.2f);
+        auto v = rig.Run(0.5f);
+        CHECK(v == rig.m_vRight);
+        const float fLevel = LevelAt(v, 48000.0f, 3000.0f);
+        CHECK(fLevel > 0.03f);
+        CHECK(fLevel < 0.12f);
+        CHECK(Rms(v) < 1.6f * fLevel * 0.7071f);
+        rig.m_Settings.m_bLegacyGain = true;
+        rig.Run(0.05f);
+        CHECK(Rms(rig.Run(0.1f)) == doctest::Approx(2.0 * double(Rms(v))).epsilon(0.15));
+        rig.Run(0.3f);
+        CHECK(Rms(rig.Run(0.1f)) == 0.0f);
+    }
+    SpectralRig<LegacySpectralVoice> odd(OldData(2000.0f, 48, 100)); // there is no transform for it
+    CHECK(Rms(odd.Run(0.2f)) == 0.0f);
 }

@@ -1,0 +1,252 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/VoiceShared.h"
+#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include "quasar/audio/zones/KAZoneInterface.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+// The spectra of a source's recordings, or of all that are morphed
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+
+void QuasarVoice::stopSpectral()
+{
+    for (int iLayer = 0; iLayer < kLayers; ++iLayer)
+        if (m_aSpectralPlays[iLayer]) {
+            m_aSpectral[iLayer].stop();
+            m_aLegacySpectral[iLayer].stop();
+            m_aSpectralPlays[iLayer] = false;
+        }
+}
+
+// Sources begin one after the other, so that their frames aren't all computed in the same block. Those whose sounds
+// begin sharply come first.
+void QuasarVoice::startSpectral(const Context& c, int iLayer)
+{
+    bool aCounts[kQuasarSources] = {}, aSharp[kQuasarSources] = {}, bMorphed = false;
+    unsigned uCount = 0;
+    for (int s = 0; s < kQuasarSources && c.m_Sound.m_iQuality != 4; ++s) {
+        const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
+        if (!source.m_bOn || !source.m_bSpectral || source.m_Spectral.m_iMode != 0 || (source.m_bMorphed && bMorphed))
+            continue;
+        bMorphed |= source.m_bMorphed;
+        aCounts[s] = true;
+        ++uCount;
+        if (const ActiveZone& zone = m_aZones[iLayer][s]; zone.IsOn()) {
+            const auto pData = c.m_Block.m_Preset.getZoneSpectralData(s, zone.m_iZone);
+            aSharp[s] = pData && pData->analysisFileFlag;
+        }
+    }
+    int aWaits[kQuasarSources] = {}, iWait = 0;
+    for (const bool bSharp : { true, false })
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (aCounts[s] && aSharp[s] == bSharp) {
+                aWaits[s] = iWait;
+                iWait += 512 / int(std::bit_ceil(uCount));
+            }
+    m_aSpectral[iLayer].reset(aWaits);
+    m_aLegacySpectral[iLayer].reset();
+    m_aSpectralPlays[iLayer] = true;
+}
+
+// How far the pitch of a recording was moved by hand at some time, in semitones
+static float EditedPitch(QuasarPresetInterface& preset, int iSource, int iZone, float fTime)
+{
+    const Envelope *const pPitch = preset.getZonePitchOffset(iSource, iZone), *const pOriginal =
+                                                                                  preset.getZoneOriginalPitchOffset(
+                                                                                      iSource, iZone);
+    if (!pPitch || !pOriginal || pPitch->empty() || pOriginal->empty())
+        return 0.0f;
+    return pPitch->getValueAt(fTime) - pOriginal->getValueAt(fTime);
+}
+
+void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster,
+                                  int iLayer, SpectralSettings& settings) const
+{
+    const ActiveZone* const pZones = m_aZones[iLayer];
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    if (!c.m_Sound.m_aSources[iMaster].m_Spectral.m_bKeyTrack) {
+        const float fHz = c.m_Sound.NoteHz(sourceNote(pZones[iMaster], 0, 4, 0.0f));
+        for (auto& source : settings.m_aSources)
+            source.m_fHz = fHz;
+        return;
+    }
+    // Morphed pitches: the way from the root keys to what lies between the sources
+    float fWeights = 0.0f;
+    for (int s = 0; s < kQuasarSources; ++s)
+        fWeights += members.m_aIn[s] && pZones[s].IsOn() ? group.m_Pitch.m_End[s] : 0.0f;
+    const bool bMorphs =
+        (members.m_iCount > 1 || group.m_Pitch.m_End[iMaster] != 1.0f) && !c.m_Sound.m_bLegacyMorph && fWeights != 0.0f;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const ActiveZone& zone = pZones[bMorphs ? s : iMaster];
+        if (!zone.IsOn())
+            continue;
+        float fOffset = bMorphs ? m_aPitchOffsets[iLayer][4] : zone.m_fCorrection;
+        const float fEdited = EditedPitch(preset, bMorphs ? s : iMaster, zone.m_iZone, zone.m_fEndTime);
+        settings.m_aSources[s].m_fHz = m_aLayerHz[iLayer][4] * std::exp2((fOffset + fEdited) / 12.0f);
+    }
+}
+
+void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
+{
+    const VoiceSound& sound = c.m_Sound;
+    SourceSet members;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (group.m_Members.m_aIn[s] && sound.m_aSources[s].m_bSpectral)
+            members.Add(s);
+    if (!members.m_iCount)
+        return;
+    const int iFirst = members.m_iFirst;
+    const bool bAlone = members.m_iCount == 1;
+    int iMaster = iFirst; // whose mode holds, and whose pitch follows the keys or doesn't
+    for (int s = kQuasarSources - 1; s >= 0; --s)
+        if (members.m_aIn[s] && unsigned(sound.m_aSources[s].m_Spectral.m_iMode) < 2)
+            iMaster = s;
+
+    WeightPair weights = group.m_Envelope, shares = weights;
+    if (group.m_bMorphed) {
+        weights = shares = morphWeights(c, group.m_Spectral, true);
+        weights.m_Start.normalise(group.m_Members.m_aIn);
+        weights.m_End.normalise(group.m_Members.m_aIn);
+        shares.m_Start.keep(members.m_aIn);
+        shares.m_End.keep(members.m_aIn);
+    }
+
+    SpectralSettings settings;
+    const auto Mean = [&](int iControl) {
+        return renderMean(c, members, weights.m_End, SourceControl(iControl)).m_fEnd;
+    };
+    settings.m_fLowCutHz = CutoffFrequency(Mean(kSpectralLowCut));
+    settings.m_fHighCutHz = CutoffFrequency(Mean(kSpectralHighCut));
+    settings.m_fCurveShift = Mean(kSpectralCurveShift);
+    for (int i = 0; i < 2; ++i) {
+        settings.m_aEffects[i] = sound.m_aSources[iFirst].m_Spectral.m_aEffects[i];
+        for (int k = 0; k < 4 && settings.m_aEffects[i]; ++k)
+            settings.m_aaEffectParams[i][k] = Mean(kSpectralEffect1 + 4 * i + k);
+    }
+    settings.m_bNoise = sound.m_aSources[iMaster].m_Spectral.m_iMode == 1;
+    settings.m_bLegacyNoiseGain = sound.m_aSources[iFirst].m_Spectral.m_bLegacyNoiseGain;
+    settings.m_bLegacyGain = sound.m_bLegacySpectralGain;
+    settings.m_bNarrow = sound.m_iQuality == 0;
+    settings.m_fTempo = c.m_Block.m_fTempo;
+    settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;
+
+    // A single source has its volume in its frames; of several, each has its own
+    ValuePair gain = weights[iFirst];
+    if (bAlone) {
+        render(c, iFirst, kSpectralVolume, settings.m_aLevels, true);
+    } else {
+        FillPoints(settings.m_aLevels, 1.0f);
+        gain = {};
+        for (int s = 0; s < kQuasarSources; ++s) {
+            if (!members.m_aIn[s])
+                continue;
+            float aVolume[kPoints];
+            render(c, s, kSpectralVolume, aVolume, true);
+            weights.m_Start[s] *= aVolume[0] * m_aSourceLevels[s][0];
+            weights.m_End[s] *= aVolume[4] * m_aSourceLevels[s][4];
+            gain = { gain.m_fStart + weights.m_Start[s], gain.m_fEnd + weights.m_End[s] };
+        }
+    }
+
+    for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
+        const ActiveZone* const pZones = m_aZones[iLayer];
+        if (!pZones[iMaster].IsOn())
+            continue;
+        if (!m_aSpectralPlays[iLayer])
+            startSpectral(c, iLayer);
+        QuasarPresetInterface& preset = c.m_Block.m_Preset;
+        const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iMaster, pZones[iMaster].m_iZone);
+        settings.m_bOver = pZones[iMaster].m_eLoop == kLoopNone &&
+                           (!pMarkers || pMarkers->maxX() <= double(pZones[iMaster].m_fStartTime));
+        spectralPitches(c, group, members, iMaster, iLayer, settings);
+
+        // Spectra of old versions are played as they were then
+        std::shared_ptr<const ZoneSpectralData> apData[kQuasarSources];
+        SourceSet present;
+        int aFirst[2] = { -1, -1 }; // of today's, of old ones
+        for (int s = 0; s < kQuasarSources; ++s) {
+            SpectralSettings::Source& source = settings.m_aSources[s];
+            source.m_fTimeStart = pZones[s].m_fStartTime;
+            source.m_fTimeEnd = pZones[s].m_fEndTime;
+            if (!members.m_aIn[s] || !pZones[s].IsOn())
+                continue;
+            present.Add(s);
+            source.m_pCurve = sound.m_aSources[s].m_Spectral.m_pCurve;
+            source.m_iRootKey = pZones[s].m_iRootKey;
+            apData[s] = preset.getZoneSpectralData(s, pZones[s].m_iZone);
+            if (apData[s] && aFirst[apData[s]->legacyMode] == -1)
+                aFirst[apData[s]->legacyMode] = s;
+        }
+
+        clear(kBusScratch1);
+        float* const pLeft = Left(kBusScratch1);
+        float* const pRight = group.m_bStereo ? Right(kBusScratch1) : nullptr;
+        for (const bool bLegacy : { true, false }) {
+            if (aFirst[bLegacy] == -1)
+                continue;
+            for (int s = 0; s < kQuasarSources; ++s) {
+                const ValuePair share = bLegacy ? weights[s] : shares[s];
+                SpectralSettings::Source& source = settings.m_aSources[s];
+                source.m_pData = apData[s] && apData[s]->legacyMode == bLegacy ? apData[s].get() : nullptr;
+                source.m_fWeightStart = share.m_fStart;
+                source.m_fWeightEnd = share.m_fEnd;
+            }
+            const auto Process = [&](auto& voice) {
+                voice.process(aFirst[bLegacy], settings, m_fSampleRate, m_Shared.m_SpectralWork, pLeft, pRight,
+                              c.m_Block.m_Random);
+            };
+            if (bLegacy)
+                Process(m_aLegacySpectral[iLayer]);
+            else
+                Process(m_aSpectral[iLayer]);
+        }
+
+        // Volume and place of the zone, and its fades
+        const ActiveZone& zone = pZones[iFirst];
+        const bool bMix = group.m_bMorphed && !sound.m_bLegacyMorph;
+        float aLeft[kPoints], aRight[kPoints];
+        for (int k = 0; k < kPoints; ++k) {
+            float fGain = 1.0f, fPan = 0.5f;
+            if (zone.IsOn()) {
+                const float fVolume = zone.m_pZone->getVolume(), fWay = 0.25f * float(k);
+                fGain = 3.9810717f * fVolume * fVolume * fVolume;
+                fPan = zone.m_pZone->getPan();
+                if (zone.m_bKilled)
+                    fGain *= std::max(zone.m_fKillGain - fWay * killStep(), 0.0f);
+                if (!bMix && bAlone)
+                    fGain *= zone.m_fXFade * zone.m_fXFade * zone.m_fXFade * (zone.m_fFade + fWay * zone.m_fFadeStep);
+            }
+            aLeft[k] = fGain * (pRight ? PanGain(1.0f - fPan) : 1.0f);
+            aRight[k] = fGain * PanGain(fPan);
+        }
+        if (bMix) {
+            MulPoints(pLeft, aLeft, pLeft);
+            if (pRight)
+                MulPoints(pRight, aRight, pRight);
+            mixElement(present, weights.m_End, gain, group.m_bStereo);
+        } else {
+            MulAddPoints(pLeft, aLeft, Left(kBusSum));
+            if (pRight)
+                MulAddPoints(pRight, aRight, Right(kBusSum));
+        }
+    }
+}
+
+const float* QuasarVoice::getSpectralDisplayData(int iSource, int& iBins)
+{
+    for (int iLayer = 0; iLayer < kLayers; ++iLayer) {
+        if (!m_aSpectralPlays[iLayer] || !m_aZones[iLayer][iSource].IsOn())
+            continue;
+        const float* const pOld = m_aLegacySpectral[iLayer].getSpectralDisplayData(iSource, iBins);
+        return iBins ? pOld : m_aSpectral[iLayer].getSpectralDisplayData(iSource, iBins);
+    }
+    iBins = 0;
+    return nullptr;
+}
+}
