@@ -6,6 +6,7 @@
 
 namespace QuasarAudioLib2 {
 
+NOT_BUILT FormantFilters* QuasarVoice::formants(int) { return nullptr; }
 NOT_BUILT int QuasarVoice::getAdditiveDisplayData(int, float*, float*) const { return 0; }
 NOT_BUILT void QuasarVoice::setAdditiveEffectType(int, int, AdditiveEffectType) {}
 }

@@ -271,6 +271,9 @@ private:
     ValuePair killGain(int iSource) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
+    // What takes formants out of the sources of a layer and puts others in. Null: none has any in this block
+    FormantFilters* formants(int iLayer);
+
     // SpectralElement.cpp
     void processSpectral(const Context& c, const SourceGroup& group);
     void spectralPitches(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster, int iLayer,

@@ -134,7 +134,6 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
     settings.m_bLegacyGain = sound.m_bLegacySpectralGain;
     settings.m_bNarrow = sound.m_iQuality == 0;
     settings.m_fTempo = c.m_Block.m_fTempo;
-    settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;
 
     // A single source has its volume in its frames; of several, each has its own
     ValuePair gain = weights[iFirst];
@@ -165,6 +164,8 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
         settings.m_bOver = pZones[iMaster].m_eLoop == kLoopNone &&
                            (!pMarkers || pMarkers->maxX() <= double(pZones[iMaster].m_fStartTime));
         spectralPitches(c, group, members, iMaster, iLayer, settings);
+        settings.m_pFormants = formants(iLayer);
+        settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;
 
         // Spectra of old versions are played as they were then
         std::shared_ptr<const ZoneSpectralData> apData[kQuasarSources];

@@ -38,8 +38,10 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
         m_pPeaks = vFrames[size_t(iFrame)].data();
         m_iPeaks = std::min(int(vFrames[size_t(iFrame)].size()), data.frameBytes - data.freqDevOffset);
     }
-    for (int i = 0; i < m_iPeaks; ++i)
-        m_aPeakPlaces[i] = float(m_pPeaks[i]) + float(pRecord[data.freqDevOffset + i]) * (4.0f / 255.0f) - 2.0f;
+    for (int i = 0; i < m_iPeaks; ++i) { // the analysis rounds down: without the half, all would be flat
+        const float fCode = float(pRecord[data.freqDevOffset + i]) + 0.5f;
+        m_aPeakPlaces[i] = float(m_pPeaks[i]) + fCode * (4.0f / 255.0f) - 2.0f;
+    }
     if (fBetween <= 0.0f)
         return;
 
