@@ -2,6 +2,7 @@
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/LinearRamp.h"
 #include "quasar/audio/signals/PresetModulators.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
 #include "quasar/audio/sources/spectral/SpectralVoice.h"
 #include "quasar/audio/voice/MorphWeights.h"
@@ -281,6 +282,11 @@ private:
     void startSpectral(const Context& c, int iLayer);
     void stopSpectral();
 
+    // GranularElement.cpp
+    void processGranular(const Context& c, const SourceGroup& group);
+    void playSample(const Context& c, int iLayer, int iSource, ValuePair level, const float* pVolume,
+                    const AudioFile& file, float* pLeft, float* pRight);
+
     // VoiceRecordings.cpp
     SourceMotion readMotion(const Context& c, const SourceGroup& group);
     void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
@@ -343,6 +349,7 @@ private:
     bool m_aSpectralPlays[kLayers] = {}; // has begun with this note
     SpectralVoice m_aSpectral[kLayers];
     LegacySpectralVoice m_aLegacySpectral[kLayers];
+    GranularVoice m_aGranular[kLayers];
 
     SourceFilters m_aSourceFilters[kQuasarSources];
     MMFilter m_aMainFilters[2];
@@ -358,6 +365,7 @@ private:
     float m_aSourcePan[kQuasarBlockPoints];                                   // of the current source
     float m_aFineTune[kQuasarBlockPoints], m_aCoarseTune[kQuasarBlockPoints]; // 0 to 1, of the current source
     ValuePair m_SerialMix;
+    ValuePair m_LoopPlace; // 0 to 1: start and end of loops that have no markers
     // For elements that play recordings
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves

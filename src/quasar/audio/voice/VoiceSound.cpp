@@ -1,5 +1,6 @@
 #include "quasar/audio/voice/VoiceSound.h"
 #include "quasar/PresetInterface.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
 #include <algorithm>
 #include <limits>
 
@@ -7,10 +8,11 @@ namespace QuasarAudioLib2 {
 
 // Those of source A; B to D follow
 static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
-    kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,   kAAdPVar, kAPCorAm,
-    kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun, kANsLp,   kANsHp,
-    kASpVol,  kASpAmp, kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5, kASpEP6,  kASpEP7,
-    kASpEP8,  kAF1Cut, kAF1Res,  kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res, kAF3Drv,
+    kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,    kAAdPVar, kAPCorAm,
+    kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun,  kANsLp,   kANsHp,
+    kASpVol,  kASpAmp, kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,  kASpEP6,  kASpEP7,
+    kASpEP8,  kAGrVol, kAGrSize, kAGrDens, kAGrRTim, kAGrRPan, kAGrTaps, kAGrSpac, kAGrStOf, kASampVl, kAF1Cut,
+    kAF1Res,  kAF1Drv, kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,
 };
 static constexpr QuasarParamID kVoiceParams[kNumVoiceControls] = {
     kAmp,      kPan,      kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,
@@ -71,9 +73,9 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         const bool bUsed = i < kVAVolume          ? true
                            : i < kSpectralVolume  ? source.IsAnalog()
                            : i < kSpectralEffect1 ? source.m_bSpectral
-                           : i < kSourceFilterCutoff
-                               ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
-                               : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
+                           : i < kGranularVolume ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
+                           : i < kSourceFilterCutoff ? source.m_bGranular
+                                                     : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
         ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
         if (bUsed || source.m_bMorphed) // the others' settings are mixed with its own
             use.add(preset, *source.m_aControls[i].m_pSignal);
@@ -86,6 +88,8 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     }
     if (source.m_bNoise)
         source.m_Noise = VoiceSound::ReadNoise(preset, s);
+    if (source.m_bGranular)
+        source.m_pGrainWindow = preset.getGranularParams(s);
 }
 
 void VoiceSound::Read(QuasarPresetInterface& preset)
@@ -123,6 +127,10 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
                                   preset.getBoolParamValue(i ? kF2Fat : kF1Fat) ? kSaturationFat : kSaturationDefault };
     }
     m_bClipFilters = preset.getLegClip();
+    const auto Most = [](int iLimit, int iAll) { return iLimit > 0 ? std::min(iLimit, iAll) : iAll; };
+    m_iMaxGrains = Most(preset.getMobixGranularMaxDensity(), GrainCloud::kMaxDensity);
+    m_iMaxTaps = Most(preset.getMobixGranularMaxTaps(), GrainCloud::kMaxTaps);
+    m_bLegacyGrains = preset.getBoolParamValue(kLegGrFB);
     for (int i = 0; i < 2; ++i)
         m_aFilterSends[i] = std::clamp(preset.getFilterEffectRouting(i), 0, kQuasarRacks - 1);
 

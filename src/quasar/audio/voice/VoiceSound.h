@@ -40,8 +40,16 @@ enum SourceControl : int {
     kSpectralHighCut,
     kSpectralEffect1, // how much, then its three settings
     kSpectralEffect2 = kSpectralEffect1 + 4,
-    kSourceFilterCutoff =
-        kSpectralEffect2 + 4, // of the first filter, then its resonance and drive; those of the others follow
+    kGranularVolume = kSpectralEffect2 + 4,
+    kGranularSize,
+    kGranularDensity,
+    kGranularRandomTime,
+    kGranularRandomPan,
+    kGranularTaps,
+    kGranularTapSpacing,
+    kGranularStereoOffset,
+    kSamplerVolume,
+    kSourceFilterCutoff, // of the first filter, then its resonance and drive; those of the others follow
     kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
 
@@ -112,6 +120,7 @@ struct VoiceSound
         VAVoice::Spread m_Spread;
         bool m_bWide;
         NoiseTable m_Noise;
+        const float* m_pGrainWindow;
         SourceFilters::TSettings m_Filters;
         struct Spectral
         {
@@ -152,6 +161,8 @@ struct VoiceSound
     };
     MainFilter m_aMainFilters[2];
     bool m_bClipFilters;
+    int m_iMaxGrains, m_iMaxTaps; // of the granular element
+    bool m_bLegacyGrains;
     int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
     ModulatorUse m_Use;                                                   // by all controls
     unsigned m_uControllers;                                              // a bit for each that is used

@@ -116,9 +116,10 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
     m_uFilled &= ~(1u << kBusSum);
     const bool bPlays = prepareSources(c, group);
     if (bPlays) {
-        // Here come formant and additive elements, after the analog one the granular one
+        // Here come formant and additive elements
         processSpectral(c, group);
         processAnalog(c, group);
+        processGranular(c, group);
         filterSources(c, group);
         finishSources(c, group);
         m_uFilled |= 1u << kBusSum;

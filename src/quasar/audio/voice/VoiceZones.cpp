@@ -81,8 +81,10 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
             if (!pZone || !pZone->isInKeyAndVelocityRange(iKey, m_iVelocity))
                 continue;
             const auto& pGroup = pZone->getGroup() ? pZone->getGroup() : pZone->getFallbackGroup();
-            if (pGroup && pGroup->matches(iKey, eTrigger, block.m_pKeyswitches[s]))
+            if (pGroup && pGroup->matches(iKey, eTrigger, block.m_pKeyswitches[s])) {
+                m_aGranular[iLayer].reset(s);
                 fillZone(block, m_aZones[iLayer++][s], s, z, std::move(pZone), iKey, bRelease);
+            }
         }
         m_iLayers = std::max(m_iLayers, iLayer);
     }

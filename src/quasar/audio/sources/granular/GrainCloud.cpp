@@ -1,0 +1,203 @@
+#include "platform/Random.h"
+#include "quasar/audio/samples/AudioFile.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/sources/granular/SampleReader.h"
+#include <cmath>
+#include <utility>
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kFrames = kQuasarBlock;
+
+void GrainCloud::reset()
+{
+    m_bBegun = false;
+    m_iCountdown = 0;
+    m_iGrains = 0;
+}
+
+// What the grains that begin at one moment have in common
+struct GrainCloud::Event
+{
+    const AudioFile& m_File;
+    int m_iFrame; // in the block
+    float m_fStep, m_fAmplitude;
+    int m_iLength;   // frames
+    double m_dAhead; // frames by which one channel is ahead
+    bool m_bLeftAhead;
+};
+
+// A tap whose grains are all busy leaves one out
+void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, int iElapsed)
+{
+    int iBusy = 0;
+    for (int i = 0; i < m_iGrains; ++i)
+        iBusy += m_aGrains[i].m_iTap == iTap && m_aGrains[i].m_iLength - m_aGrains[i].m_iElapsed >
+                                                    event.m_iFrame - m_aGrains[i].m_iFirst + kMaxDensity;
+    if (iBusy >= kMaxDensity || m_iGrains == int(std::size(m_aGrains)))
+        return;
+    Grain& grain = m_aGrains[m_iGrains++];
+    const double dPlace = dSeconds * event.m_File.samplerate();
+    grain.m_aPlaces[0] = dPlace + (event.m_bLeftAhead ? event.m_dAhead : 0.0);
+    grain.m_aPlaces[1] = dPlace + (event.m_bLeftAhead ? 0.0 : event.m_dAhead);
+    grain.m_fStep = event.m_fStep;
+    grain.m_fAmplitude = event.m_fAmplitude;
+    grain.m_fPan = fPan;
+    grain.m_iElapsed = iElapsed;
+    grain.m_iLength = event.m_iLength;
+    grain.m_iFirst = event.m_iFrame;
+    grain.m_iTap = iTap;
+}
+
+void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
+                         VXRandomnessSource& random)
+{
+    const AudioFile& file = *settings.m_pFile;
+    if (m_pFile != &file) {
+        m_pFile = &file;
+        m_iGrains = 0;
+    }
+    const int iDensity = std::clamp(settings.m_iDensity, 1, kMaxDensity);
+    const int iTaps = std::clamp(settings.m_iTaps, 1, kMaxTaps);
+    const float fSize = std::max(settings.m_fSize, 0.001f);
+    const int iSpacing = std::max(int(fSampleRate * fSize / float(iDensity)), 1);
+
+    const double dRate = file.samplerate(), dDuration = double(file.getNumSamples()) / dRate;
+    const bool bWhole = settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0;
+    const double dLoopEnd = bWhole ? dDuration : std::min(double(file.getLoopEndSample()) / dRate, dDuration);
+    const double dTapStep = dDuration / double(iTaps) * double(settings.m_fTapSpacing);
+    const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
+
+    int iFrame = m_iCountdown;
+    for (; iFrame < kFrames; iFrame += iSpacing) {
+        const bool bFirst = !std::exchange(m_bBegun, true);
+        if (double(settings.m_fStart) >= dDuration)
+            continue;
+        const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
+        const float fTime = random.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
+        const float fVolume = settings.m_pVolume[iPoint];
+        const double dRatio = double(settings.m_pHz[iPoint]) / dRootHz;
+        const Event event = { file,
+                              iFrame,
+                              float(dRatio * dRate / double(fSampleRate)),
+                              settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
+                              int(fSize * fSampleRate + 0.5f),
+                              pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
+                              settings.m_fStereoOffset < 0.0f };
+        if (!(event.m_fAmplitude > 0.0f))
+            continue;
+
+        const double dWay = double(iFrame) / double(kFrames);
+        const double dCentre = (1.0 - dWay) * double(settings.m_fStart) + dWay * double(settings.m_fEnd);
+        const auto start = [&](float fSpray, float fGrainPan, int iElapsed) {
+            const double dSpray = double(fSpray * settings.m_fRandomTime * 0.05f);
+            for (int iTap = 0; iTap < iTaps; ++iTap) {
+                double d = dCentre + dSpray + dTapStep * double(iTap);
+                if (d >= dDuration)
+                    d -= dDuration;
+                // Where the loop turns, grains stay a second away from what lies behind it
+                if (settings.m_eLoop == kLoopForwardBack && !settings.m_bLegacy &&
+                    d + double(fSize) * dRatio >= dLoopEnd)
+                    d = dLoopEnd - double(fSize) - 1.0 - std::abs(dSpray);
+                d = std::max(d, 0.0);
+                if (d >= dDuration) {
+                    if (bFirst && settings.m_bLegacy)
+                        continue;
+                    d = dDuration - 1e-6;
+                }
+                Add(event, iTap, d, fGrainPan, iElapsed);
+            }
+        };
+        if (bFirst) // a cloud begins as if it had been there before
+            for (int i = 0; i < iDensity; ++i)
+                start(random.Uniform() - 0.5f, 0.5f, i * iSpacing);
+        else
+            start(fTime, 0.5f + settings.m_fRandomPan * fPan, 0);
+    }
+    m_iCountdown = iFrame - kFrames;
+    Render(settings, pLeft, pRight);
+}
+
+// One channel of a grain: its sound times gains, added to a block
+static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float fStep, const float* pGains, int iFrames,
+                     int iLoopStart, int iLoopEnd, float* pTo)
+{
+    const int iLast = int(file.numFrames()) - 1;
+    const short* const pFrames = file.getSamples(iChannel);
+    for (int iDone = 0; iDone < iFrames;) {
+        const double dEnd = iLoopEnd > 0 ? double(iLoopEnd) : double(iLast + 1);
+        if (dPlace >= dEnd) {
+            if (iLoopEnd == 0)
+                return;
+            dPlace = iLoopStart + std::fmod(dPlace - iLoopStart, double(iLoopEnd - iLoopStart));
+        }
+        const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
+        const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
+        const SampleReader reader(pFrames, iLast, { dPlace, fStep, 0.0f });
+        int i = 0;
+        for (; i + 8 <= iRun; i += 8) {
+            float* const p = pTo + iDone + i;
+            Store8(p, Load8(p) + Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i)));
+        }
+        if (i < iRun) {
+            const TFloat8 v = Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i));
+            for (int k = 0; i + k < iRun; ++k)
+                pTo[iDone + i + k] += v[k];
+        }
+        dPlace += double(fStep) * double(iRun);
+        iDone += iRun;
+    }
+}
+
+void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
+{
+    const AudioFile& file = *settings.m_pFile;
+    const bool bStereo = pRight && file.getNumChannels() > 1;
+    int iLoopStart = 0, iLoopEnd = 0; // none
+    if (settings.m_eLoop != kLoopNone) {
+        const int iFrames = int(file.numFrames());
+        const bool bWhole = settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0;
+        iLoopStart = bWhole ? 0 : std::clamp(file.getLoopStartSample(), 0, iFrames);
+        iLoopEnd = bWhole ? iFrames : std::clamp(file.getLoopEndSample(), 0, iFrames);
+        if (iLoopEnd <= iLoopStart) // of a damaged file
+            iLoopEnd = 0;
+    }
+
+    const float* const pWindow = settings.m_pWindow;
+    for (int i = 0; i < m_iGrains;) {
+        Grain& grain = m_aGrains[i];
+        const int iFrames = std::min(grain.m_iLength - grain.m_iElapsed, kFrames - grain.m_iFirst);
+
+        // The window bends every eight frames
+        const float fScale = float(kWindow - 1) / float(std::max(grain.m_iLength, 1));
+        const auto window = [&](int iElapsed) {
+            const float f = std::min(fScale * float(iElapsed), float(kWindow - 1));
+            const int k = std::min(int(f), kWindow - 2);
+            return pWindow[k] + (f - float(k)) * (pWindow[k + 1] - pWindow[k]);
+        };
+        float aGains[2][kFrames + 8];
+        const float aSides[2] = { pRight ? 2.0f * (1.0f - grain.m_fPan) : 1.0f, 2.0f * grain.m_fPan };
+        float fFrom = window(grain.m_iElapsed) * grain.m_fAmplitude * (1.0f / 32768.0f);
+        for (int k = 0; k < iFrames; k += 8) {
+            const float fTo = window(grain.m_iElapsed + k + 8) * grain.m_fAmplitude * (1.0f / 32768.0f);
+            const TFloat8 v = Splat8(fFrom) + Splat8((fTo - fFrom) * 0.125f) * (kCountTo8 - 1.0f);
+            Store8(aGains[0] + k, v * aSides[0]);
+            if (pRight)
+                Store8(aGains[1] + k, v * aSides[1]);
+            fFrom = fTo;
+        }
+        AddGrain(file, 0, grain.m_aPlaces[0], grain.m_fStep, aGains[0], iFrames, iLoopStart, iLoopEnd,
+                 pLeft + grain.m_iFirst);
+        if (pRight)
+            AddGrain(file, bStereo, grain.m_aPlaces[1], grain.m_fStep, aGains[1], iFrames, iLoopStart, iLoopEnd,
+                     pRight + grain.m_iFirst);
+        grain.m_iElapsed += iFrames;
+        grain.m_iFirst = 0;
+        const auto isOver = [&](double d) { return iLoopEnd == 0 && d >= double(file.numFrames()); };
+        if (grain.m_iElapsed >= grain.m_iLength || (isOver(grain.m_aPlaces[0]) && isOver(grain.m_aPlaces[1])))
+            grain = m_aGrains[--m_iGrains];
+        else
+            ++i;
+    }
+}
+}

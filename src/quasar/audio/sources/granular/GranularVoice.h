@@ -1,0 +1,109 @@
+#pragma once
+#include "quasar/Types.h"
+
+class VXRandomnessSource;
+
+namespace QuasarAudioLib2 {
+class AudioFile;
+
+// What both ways of playing a sample need to know in a block. Arrays hold the block's five points
+struct SampleSettings
+{
+    const AudioFile* m_pFile = nullptr;
+    const float* m_pVolume = nullptr; // a control whose cube is the gain
+    const float* m_pHz = nullptr;
+    int m_iRootKey = 60; // the note at which it is played as it is
+    LoopMode m_eLoop = kLoopNone;
+};
+
+// Plays a sample from one end to the other, as a sampler does, with loops in it
+class SamplePlayer
+{
+public:
+    struct Settings : SampleSettings
+    {
+        float m_fLevelStart = 1.0f, m_fLevelEnd = 1.0f;
+        // Seconds in the sample
+        double m_dLoopStart = 0.0, m_dLoopEnd = 0.0; // the other way round: it turns at the loop's end
+        float m_fXFade = -1.0f;                      // before the loop's end; below 0: none
+        float m_fPosition = 0.0f;                    // where it begins
+        float m_fStart = 0.0f, m_fEnd = 0.0f;
+        bool m_bReverse = false;
+    };
+
+    void reset() { m_dPlace = -1.0; }
+    void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight); // adds; pRight null: mono
+    float getProgress() const { return m_fProgress; }                                       // 0 to 1, from start to end
+
+private:
+    struct Bounds;
+
+    double m_dPlace = -1.0; // frames; -1: it hasn't begun
+    bool m_bForwards = true, m_bWrapped = false;
+    float m_fProgress = 0.0f;
+};
+
+// Plays a sample as short pieces that lie over each other, at a place that its owner moves
+class GrainCloud
+{
+public:
+    static constexpr int kMaxDensity = 10, kMaxTaps = 8;
+    static constexpr int kWindow = 500;
+
+    struct Settings : SampleSettings
+    {
+        const float* m_pWindow = nullptr; // how a grain's level goes: kWindow values
+        float m_fLevel = 1.0f;
+        float m_fStart = 0.0f, m_fEnd = 0.0f; // seconds: where the block begins and ends
+        int m_iDensity = 1;                   // grains at once
+        int m_iTaps = 1;                      // places at which each of them is played
+        float m_fTapSpacing = 1.0f;           // 1: over the whole sample
+        float m_fSize = 0.1f;                 // seconds
+        float m_fStereoOffset = 0.0f;         // -1 to 1 sizes; below 0: left reads ahead
+        float m_fRandomTime = 0.0f, m_fRandomPan = 0.0f;
+        bool m_bLegacy = false; // grains may pass the end of a loop that turns
+    };
+
+    void reset();
+    void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
+                 VXRandomnessSource& random); // adds; pRight null: mono
+
+private:
+    struct Grain
+    {
+        double m_aPlaces[2]; // frames, left and right
+        float m_fStep, m_fAmplitude, m_fPan;
+        int m_iElapsed, m_iLength; // frames of output
+        int m_iFirst;              // at which it begins in this block
+        int m_iTap;
+    };
+    struct Event;
+    static constexpr int kSpare = 8; // those that end in a block are there until it is done
+
+    void Add(const Event& event, int iTap, double dSeconds, float fPan, int iElapsed);
+    void Render(const Settings& settings, float* pLeft, float* pRight);
+
+    const AudioFile* m_pFile = nullptr; // whose grains these are
+    bool m_bBegun = false;
+    int m_iCountdown = 0; // frames until the next grains
+    int m_iGrains = 0;
+    Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
+};
+
+// What a voice plays of its sources' samples
+class GranularVoice
+{
+public:
+    void reset(int iSource)
+    {
+        m_aPlayers[iSource].reset();
+        m_aClouds[iSource].reset();
+    }
+    SamplePlayer& player(int iSource) { return m_aPlayers[iSource]; }
+    GrainCloud& cloud(int iSource) { return m_aClouds[iSource]; }
+
+private:
+    SamplePlayer m_aPlayers[kQuasarSources];
+    GrainCloud m_aClouds[kQuasarSources];
+};
+}

@@ -1,0 +1,166 @@
+#include "quasar/audio/samples/AudioFile.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/sources/granular/SampleReader.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+static double RootHz(int iRootKey) { return 440.0 * std::exp2(double(iRootKey - 69) / 12.0); }
+
+// In frames of the sample
+struct SamplePlayer::Bounds
+{
+    Bounds(const Settings& s, const AudioFile& file)
+    {
+        const double dRate = file.samplerate();
+        const auto frame = [&](double dSeconds) { return int(std::clamp(dSeconds * dRate + 0.5, 0.0, 2e9)); };
+        m_iStart = frame(double(s.m_fStart));
+        m_iEnd = std::min(frame(double(s.m_fEnd)), int(file.numFrames()));
+        if (s.m_eLoop == kLoopNone || m_iStart >= m_iEnd)
+            return;
+        const int a = frame(s.m_dLoopStart), b = frame(s.m_dLoopEnd);
+        m_bTurnsOnce = a > b && s.m_eLoop != kLoopForwardBack;
+        m_iLoopStart = std::min(std::max(std::min(a, b), m_iStart), m_iEnd - 1);
+        m_iLoopEnd = std::max(std::max(a, b), m_iStart);
+        if (s.m_eLoop != kLoopStartLength) // there, a loop that goes on behind the end is none
+            m_iLoopEnd = std::min(m_iLoopEnd, m_iEnd);
+        if (s.m_eLoop == kLoopAll) {
+            m_iLoopStart = m_iStart;
+            m_iLoopEnd = m_iEnd;
+        }
+        m_bLoops = m_iLoopEnd >= m_iLoopStart && m_iLoopEnd <= m_iEnd;
+        if (m_bLoops && s.m_fXFade > 0.0f && s.m_eLoop != kLoopForwardBack)
+            m_iXFade = std::min(frame(double(s.m_fXFade)), Length());
+    }
+    int Length() const { return m_iLoopEnd - m_iLoopStart; }
+    int XFade(bool bForwards) const // as long as there is sound before the loop, or behind it
+    {
+        return std::min(m_iXFade, bForwards ? m_iLoopStart - m_iStart : m_iEnd - m_iLoopEnd);
+    }
+
+    int m_iStart, m_iEnd;
+    bool m_bLoops = false, m_bTurnsOnce = false;
+    int m_iLoopStart = 0, m_iLoopEnd = 0;
+
+private:
+    int m_iXFade = 0;
+};
+
+// How many frames of output lie before a place, and at most iFrames
+static int FramesUntil(const SamplePath& path, bool bForwards, double dPlace, int iFrames)
+{
+    const auto isBefore = [&](int i) { return bForwards ? path.At(i) < dPlace : path.At(i) >= dPlace; };
+    if (isBefore(iFrames))
+        return iFrames;
+    int n = 0;
+    while (n < iFrames && isBefore(n))
+        ++n;
+    return n;
+}
+
+void SamplePlayer::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight)
+{
+    const AudioFile& file = *settings.m_pFile;
+    const Bounds bounds(settings, file);
+    if (bounds.m_iStart >= bounds.m_iEnd)
+        return;
+    if (m_dPlace == -1.0) {
+        m_dPlace = std::min(double(settings.m_fPosition) * file.samplerate(), double(bounds.m_iEnd - 1));
+        m_bForwards = !settings.m_bReverse;
+        m_bWrapped = false;
+    } else if (m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd)
+        return; // it has come to its end
+    if (settings.m_eLoop != kLoopForwardBack && !bounds.m_bTurnsOnce)
+        m_bForwards = !settings.m_bReverse;
+
+    const bool bAlternates = settings.m_eLoop == kLoopForwardBack;
+    const double dLoopStart = bounds.m_iLoopStart, dLoopEnd = bounds.m_iLoopEnd;
+    if (bounds.m_bLoops) {
+        if (bounds.Length() < 2)
+            return; // nothing to be heard
+        m_dPlace = m_bForwards ? std::min(m_dPlace, dLoopEnd) : std::max(m_dPlace, dLoopStart);
+    }
+
+    const double dStepPerHz = file.samplerate() / RootHz(settings.m_iRootKey) / double(fSampleRate);
+    const auto fStepStart = float(dStepPerHz * double(settings.m_pHz[0])),
+               fStepEnd = float(dStepPerHz * double(settings.m_pHz[kQuasarBlockPoints - 1]));
+    const float fBend = (fStepEnd - fStepStart) / float(kQuasarBlock);
+    const bool bStereo = pRight && file.getNumChannels() > 1;
+    float aSound[2][kQuasarBlock + 8] = {}; // readers fill whole lanes
+
+    int iDone = 0;
+    while (iDone < kQuasarBlock) {
+        const float fSign = m_bForwards ? 1.0f : -1.0f;
+        const SamplePath path = { m_dPlace, fSign * (fStepStart + fBend * float(iDone)), fSign * fBend };
+        const double dTurn = m_bForwards ? (bounds.m_bLoops ? dLoopEnd : double(bounds.m_iEnd))
+                                         : (bounds.m_bLoops ? dLoopStart : double(bounds.m_iStart));
+        const int iFrames = FramesUntil(path, m_bForwards, dTurn, kQuasarBlock - iDone);
+
+        // Behind the loop's last frame comes its first one, unless a fade has brought them together
+        const int iXFade = bounds.XFade(m_bForwards);
+        const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0 && (m_bForwards || m_bWrapped);
+        for (int c = 0; c <= int(bStereo); ++c) {
+            const short* const pFrames = file.getSamples(c);
+            const SampleReader reader(pFrames, int(file.numFrames()) - 1, path);
+            float* const pTo = aSound[c] + iDone;
+            for (int i = 0; i < iFrames; i += 8) {
+                const SampleReader::Places places = reader.PlacesAt(i);
+                if (bJoin) {
+                    Store8(pTo + i, reader.ReadLoop(places, bounds.m_iLoopEnd, float(pFrames[bounds.m_iLoopStart])));
+                    continue;
+                }
+                TFloat8 v = reader.Read(places);
+                if (iXFade > 0) {
+                    const int iOther = m_bForwards ? -bounds.Length() : bounds.Length();
+                    const TFloat8 vPlace = __builtin_convertvector(places.m_vFrames, TFloat8) + places.m_vBetween;
+                    const TFloat8 vWay = m_bForwards ? vPlace - float(bounds.m_iLoopEnd - iXFade)
+                                                     : float(bounds.m_iLoopStart + iXFade) - vPlace;
+                    const TFloat8 vShare = vWay * (1.0f / float(iXFade));
+                    const TFloat8 vOther = reader.Read({ places.m_vFrames + iOther, places.m_vBetween });
+                    v = vShare > 0.0f ? v + (vShare < 1.0f ? vShare : Splat8(1.0f)) * (vOther - v) : v;
+                }
+                Store8(pTo + i, v);
+            }
+        }
+        iDone += iFrames;
+        m_dPlace = path.At(iFrames);
+        if (iDone == kQuasarBlock && (m_bForwards ? m_dPlace < dTurn : m_dPlace >= dTurn))
+            break;
+
+        if (!bounds.m_bLoops) { // over
+            for (auto& aChannel : aSound)
+                std::fill(aChannel + iDone, std::end(aChannel), 0.0f);
+            m_dPlace = m_bForwards ? bounds.m_iEnd : -2.0;
+            break;
+        }
+        if (bAlternates) {
+            const double dBeyond = m_bForwards ? m_dPlace - dLoopEnd : dLoopStart - m_dPlace;
+            const double dBack = std::fmod(dBeyond, double(bounds.Length()));
+            m_dPlace = m_bForwards ? dLoopEnd - std::max(dBack, 1e-6) : dLoopStart + dBack;
+            m_bForwards = !m_bForwards;
+        } else if (bounds.m_bTurnsOnce && m_bForwards != settings.m_bReverse) {
+            m_dPlace = std::clamp(m_dPlace, dLoopStart, dLoopEnd - 1e-6);
+            m_bForwards = !m_bForwards;
+            m_bWrapped = false;
+        } else {
+            const double dInside = std::fmod(m_dPlace - dLoopStart, double(bounds.Length()));
+            m_dPlace = dLoopStart + (dInside < 0.0 ? dInside + double(bounds.Length()) : dInside);
+            m_bWrapped = true;
+        }
+    }
+
+    float aGains[kQuasarBlockPoints];
+    for (int k = 0; k < kQuasarBlockPoints; ++k) {
+        const float fVolume = settings.m_pVolume[k];
+        const float fLevel =
+            settings.m_fLevelStart + 0.25f * float(k) * (settings.m_fLevelEnd - settings.m_fLevelStart);
+        aGains[k] = fLevel * fVolume * fVolume * fVolume * (0.5f / 32768.0f);
+    }
+    MulAddPoints(aSound[0], aGains, pLeft);
+    if (pRight)
+        MulAddPoints(aSound[bStereo], aGains, pRight);
+    const double dSpan = double(settings.m_fEnd - settings.m_fStart) * file.samplerate();
+    m_fProgress = dSpan > 0.0 ? float(std::clamp((m_dPlace - bounds.m_iStart) / dSpan, 0.0, 1.0)) : 0.0f;
+}
+}

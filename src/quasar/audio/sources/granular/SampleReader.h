@@ -1,0 +1,84 @@
+#pragma once
+#include "platform/Lanes.h"
+#include "quasar/Types.h"
+#include <algorithm>
+#include <cstring>
+
+namespace QuasarAudioLib2 {
+
+// Where a block reads a sample: places between its frames, at a speed that may change
+struct SamplePath
+{
+    double m_dPlace = 0.0;
+    float m_fStep = 1.0f; // frames of the sample for each frame of output; below 0: backwards
+    float m_fBend = 0.0f; // how much the step changes with each
+
+    double At(int i) const // after i frames of output
+    {
+        return m_dPlace + double(i) * (double(m_fStep) + 0.5 * double(i - 1) * double(m_fBend));
+    }
+};
+
+// Reads one channel of a sample, eight frames at a time, on straight lines between neighbours. Places outside are read
+// as the nearest frame, so whoever asks for too many only gets values that mean nothing.
+class SampleReader
+{
+public:
+    // Frames 0 to iLast + 1 are there
+    SampleReader(const short* pFrames, int iLast, SamplePath const& path)
+        : m_pFrames(pFrames), m_vLast(Splat(iLast)), m_vFirst(Splat(int(path.m_dPlace))),
+          m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))), m_vStep(Splat8(path.m_fStep)),
+          m_vHalfBend(Splat8(0.5f * path.m_fBend))
+    {}
+
+    struct Places
+    {
+        TInt8 m_vFrames;
+        TFloat8 m_vBetween; // 0 to 1
+    };
+    Places PlacesAt(int i) const // of output frames i to i + 7
+    {
+        const TFloat8 v = kCountTo8 + Splat8(float(i - 1));
+        const TFloat8 vPlace = m_vFraction + v * (m_vStep + (v - 1.0f) * m_vHalfBend);
+        const TInt8 vWhole = __builtin_convertvector(vPlace, TInt8);
+        const TFloat8 vRounded = __builtin_convertvector(vWhole, TFloat8);
+        const TInt8 vBelow = vRounded > vPlace; // -1 where rounding went up
+        return { m_vFirst + vWhole + vBelow, vPlace - vRounded - __builtin_convertvector(vBelow, TFloat8) };
+    }
+
+    TFloat8 Read(Places const& places) const
+    {
+        TFloat8 vHere, vNext;
+        ReadPairs(places.m_vFrames, vHere, vNext);
+        return vHere + places.m_vBetween * (vNext - vHere);
+    }
+    // The frame before iEnd is followed by fNext
+    TFloat8 ReadLoop(Places const& places, int iEnd, float fNext) const
+    {
+        TFloat8 vHere, vNext;
+        ReadPairs(places.m_vFrames, vHere, vNext);
+        vNext = places.m_vFrames == iEnd - 1 ? Splat8(fNext) : vNext;
+        return vHere + places.m_vBetween * (vNext - vHere);
+    }
+
+private:
+    static TInt8 Splat(int i) { return TInt8{ i, i, i, i, i, i, i, i }; }
+
+    void ReadPairs(TInt8 vFrames, TFloat8& vHere, TFloat8& vNext) const
+    {
+        vFrames = vFrames < 0 ? Splat(0) : vFrames > m_vLast ? m_vLast : vFrames;
+        TInt8 vPairs;
+        for (int k = 0; k < 8; ++k) {
+            int32_t iPair;
+            std::memcpy(&iPair, m_pFrames + vFrames[k], sizeof iPair);
+            vPairs[k] = iPair;
+        }
+        vHere = __builtin_convertvector((vPairs << 16) >> 16, TFloat8);
+        vNext = __builtin_convertvector(vPairs >> 16, TFloat8);
+    }
+
+    const short* m_pFrames;
+    const TInt8 m_vLast, m_vFirst;
+    const TFloat8 m_vFraction, m_vStep, m_vHalfBend;
+};
+}

@@ -1,0 +1,175 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/samples/AudioFile.h"
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/audio/voice/BlockGains.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+#include "quasar/audio/zones/KAZoneInterface.h"
+#include <algorithm>
+
+// Samples of the zones that play: as a sampler has them, or in grains. Of sources that are morphed, the first one that
+// has the element says which, and its zone gives level and place
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kPoints = kQuasarBlockPoints;
+
+// A list without points gives the whole sample, without a loop
+static void ReadRegion(QuasarPresetInterface& preset, int iSource, int iZone, ValuePair loopPlace,
+                       SamplePlayer::Settings& settings)
+{
+    const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iSource, iZone);
+    const int iLast = pMarkers ? pMarkers->getNumPoints() - 1 : -1;
+    if (iLast < 0) {
+        settings.m_fStart = 0.0f;
+        settings.m_fEnd = float(settings.m_pFile->numFrames() / settings.m_pFile->samplerate());
+        settings.m_eLoop = kLoopNone;
+        return;
+    }
+    const double dFirst = pMarkers->getX(0), dSpan = pMarkers->getX(iLast) - dFirst;
+    settings.m_fStart = float(dFirst);
+    settings.m_fEnd = float(dFirst + dSpan);
+    if (settings.m_eLoop == kLoopStartEnd || settings.m_eLoop == kLoopStartLength) {
+        const auto dStart = double(loopPlace.m_fStart), dEnd = double(loopPlace.m_fEnd);
+        settings.m_dLoopStart = dFirst + dSpan * dStart;
+        settings.m_dLoopEnd = dFirst + dSpan * (settings.m_eLoop == kLoopStartEnd ? dEnd : dStart + dEnd);
+    } else {
+        settings.m_dLoopStart = pMarkers->getX(std::clamp(preset.getZoneLoopStartMarker(iSource, iZone), 0, iLast));
+        settings.m_dLoopEnd = pMarkers->getX(std::clamp(preset.getZoneLoopEndMarker(iSource, iZone), 0, iLast));
+    }
+    const float fXFade = preset.getZoneLoopXE(iSource, iZone) ? preset.getZoneLoopXF(iSource, iZone) : -1.0f;
+    if (settings.m_dLoopEnd - settings.m_dLoopStart > double(fXFade))
+        settings.m_fXFade = fXFade;
+}
+
+void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePair level, const float* pVolume,
+                             const AudioFile& file, float* pLeft, float* pRight)
+{
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    const ActiveZone& zone = m_aZones[iLayer][iSource];
+    SamplePlayer::Settings settings;
+    settings.m_pFile = &file;
+    settings.m_pVolume = pVolume;
+    settings.m_pHz = m_aLayerHz[iLayer];
+    settings.m_iRootKey = zone.m_iRootKey;
+    settings.m_eLoop = zone.m_eLoop;
+    settings.m_fLevelStart = level.m_fStart;
+    settings.m_fLevelEnd = level.m_fEnd;
+    settings.m_fPosition = zone.m_fStartTime;
+    settings.m_bReverse = preset.isSamplerReversed(iSource);
+    ReadRegion(preset, iSource, zone.m_iZone, m_LoopPlace, settings);
+    m_aGranular[iLayer].player(iSource).process(m_fSampleRate, settings, pLeft, pRight);
+}
+
+void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
+{
+    const VoiceSound& sound = c.m_Sound;
+    SourceSet members;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (group.m_Members.m_aIn[s] && sound.m_aSources[s].m_bGranular && (!group.m_bMorphed || m_aZones[0][s].IsOn()))
+            members.Add(s);
+    if (!members.m_iCount)
+        return;
+    const int iFirst = members.m_iFirst;
+    const bool bSampler = sound.m_aSources[iFirst].m_bSampler, bAlone = members.m_iCount == 1;
+    const bool bMix = group.m_bMorphed && !sound.m_bLegacyMorph;
+
+    WeightPair weights = group.m_Envelope;
+    if (group.m_bMorphed) {
+        weights = morphWeights(c, group.m_Spectral, true);
+        weights.m_Start.normalise(group.m_Members.m_aIn);
+        weights.m_End.normalise(group.m_Members.m_aIn);
+    }
+    // One source has its own volume in all points; of many, each adds its share to the common level
+    const SourceControl eVolume = bSampler ? kSamplerVolume : kGranularVolume;
+    float aVolume[kPoints];
+    ValuePair level = weights[iFirst];
+    if (bAlone)
+        render(c, iFirst, eVolume, aVolume, true);
+    else {
+        level = {};
+        for (int s = 0; s < kQuasarSources; ++s) {
+            if (!members.m_aIn[s])
+                continue;
+            render(c, s, eVolume, aVolume, true);
+            level.m_fStart += weights.m_Start[s] *= aVolume[0] * m_aSourceLevels[s][0];
+            level.m_fEnd += weights.m_End[s] *= aVolume[4] * m_aSourceLevels[s][4];
+        }
+        FillPoints(aVolume, 1.0f);
+    }
+
+    GrainCloud::Settings grains;
+    if (!bSampler) {
+        const auto Mean = [&](SourceControl eControl) {
+            return renderMean(c, members, weights.m_End, eControl).m_fEnd;
+        };
+        grains.m_pVolume = aVolume;
+        grains.m_iTaps = std::min(int(7.0f * Mean(kGranularTaps) + 1.5f), sound.m_iMaxTaps);
+        grains.m_fTapSpacing = Mean(kGranularTapSpacing);
+        grains.m_fSize = 0.2271f * Mean(kGranularSize) + 0.0029f;
+        grains.m_iDensity = std::min(int(9.0f * Mean(kGranularDensity) + 1.5f), sound.m_iMaxGrains);
+        grains.m_fRandomTime = Mean(kGranularRandomTime);
+        grains.m_fRandomPan = Mean(kGranularRandomPan);
+        grains.m_fStereoOffset = 2.0f * Mean(kGranularStereoOffset) - 1.0f;
+        grains.m_bLegacy = sound.m_bLegacyGrains;
+    }
+
+    for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
+        const ActiveZone& first = m_aZones[iLayer][iFirst];
+        if (!first.IsOn() || !first.m_bStarted)
+            continue;
+        clear(kBusScratch1);
+        float* const pLeft = Left(kBusScratch1);
+        float* const pRight = group.m_bStereo ? Right(kBusScratch1) : nullptr;
+        for (int s = 0; s < kQuasarSources; ++s) {
+            const ActiveZone& zone = m_aZones[iLayer][s];
+            if (!members.m_aIn[s] || !zone.IsOn())
+                continue;
+            const AudioFile* const pFile = c.m_Block.m_Preset.getGranularData(s, zone.m_iZone);
+            if (!pFile || pFile->numFrames() < 2)
+                continue;
+            if (bSampler) {
+                playSample(c, iLayer, s, weights[s], aVolume, *pFile, pLeft, pRight);
+                continue;
+            }
+            grains.m_pFile = pFile;
+            grains.m_pWindow = sound.m_aSources[s].m_pGrainWindow;
+            grains.m_pHz = m_aLayerHz[iLayer];
+            grains.m_iRootKey = zone.m_iRootKey;
+            grains.m_eLoop = first.m_eLoop;
+            grains.m_fLevel = weights.m_End[s];
+            grains.m_fStart = zone.m_fStartTime;
+            grains.m_fEnd = zone.m_fEndTime;
+            if (grains.m_pWindow)
+                m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
+        }
+
+        // Up to 12 dB more, and the fades of the zone
+        const float fVolume = first.m_pZone->getVolume(), fGain = 3.9810717f * fVolume * fVolume * fVolume;
+        ValuePair gain = { fGain * first.m_fKillGain, fGain * first.m_fKillGain };
+        if (first.m_bKilled)
+            gain.m_fEnd = fGain * std::max(first.m_fKillGain - killStep(), 0.0f);
+        if (!bMix && bAlone) {
+            const float fXFade = first.m_fXFade * first.m_fXFade * first.m_fXFade;
+            gain.m_fStart *= fXFade * first.m_fFade;
+            gain.m_fEnd *= fXFade * std::clamp(first.m_fFade + first.m_fFadeStep, 0.0f, 1.0f);
+        }
+        const float fPan = first.m_pZone->getPan();
+        float aGains[2][kPoints];
+        for (int k = 0; k < kPoints; ++k) {
+            const float f = gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart);
+            aGains[0][k] = pRight ? f * PanGain(1.0f - fPan) : f;
+            aGains[1][k] = f * PanGain(fPan);
+        }
+        if (!bMix) {
+            MulAddPoints(pLeft, aGains[0], Left(kBusSum));
+            if (pRight)
+                MulAddPoints(pRight, aGains[1], Right(kBusSum));
+            continue;
+        }
+        MulPoints(pLeft, aGains[0], pLeft);
+        if (pRight)
+            MulPoints(pRight, aGains[1], pRight);
+        mixElement(members, weights.m_End, level, group.m_bStereo);
+    }
+}
+}

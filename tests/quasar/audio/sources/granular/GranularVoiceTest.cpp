@@ -1,0 +1,250 @@
+#include "platform/Random.h"
+#include "quasar/audio/samples/AudioFile.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
+#include <cmath>
+#include <doctest/doctest.h>
+#include <functional>
+#include <vector>
+
+using namespace QuasarAudioLib2;
+
+static constexpr float kRate = 48000.0f;
+static constexpr float kFull[kQuasarBlockPoints] = { 1, 1, 1, 1, 1 };
+
+// Channels of a sample, as a function of the frame
+static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> const& vChannels)
+{
+    std::vector<std::vector<short>> vData;
+    std::vector<short const*> vPlanes;
+    for (auto const& value : vChannels) {
+        vData.emplace_back();
+        for (int i = 0; i < iFrames; ++i)
+            vData.back().push_back(short(std::lrint(16384.0 * value(i))));
+    }
+    for (auto const& v : vData)
+        vPlanes.push_back(v.data());
+    AudioFile file;
+    REQUIRE(file.assign(vPlanes.data(), int(vPlanes.size()), iFrames, kRate, 0.575f, false));
+    return file;
+}
+
+static double Sine(int i) { return std::sin(2.0 * 3.141592653589793 * i / 100.0); } // 480 Hz
+
+struct PlayerRig
+{
+    explicit PlayerRig(AudioFile const& file)
+    {
+        m_Settings.m_pFile = &file;
+        m_Settings.m_pVolume = kFull;
+        m_Settings.m_iRootKey = 69;
+        m_Settings.m_fEnd = float(file.numFrames()) / kRate;
+        SetHz(440.0f);
+    }
+    void SetHz(float fHz)
+    {
+        std::fill(std::begin(m_aHz), std::end(m_aHz), fHz);
+        m_Settings.m_pHz = m_aHz;
+    }
+    void SetLoop(LoopMode eMode, int iStart, int iEnd)
+    {
+        m_Settings.m_eLoop = eMode;
+        m_Settings.m_dLoopStart = double(iStart) / double(kRate);
+        m_Settings.m_dLoopEnd = double(iEnd) / double(kRate);
+    }
+    std::vector<float> Play(int iBlocks)
+    {
+        std::vector<float> v(size_t(iBlocks * kQuasarBlock));
+        for (int i = 0; i < iBlocks; ++i)
+            m_Player.process(kRate, m_Settings, &v[size_t(i * kQuasarBlock)], nullptr);
+        return v;
+    }
+    SamplePlayer m_Player;
+    SamplePlayer::Settings m_Settings;
+    float m_aHz[kQuasarBlockPoints];
+};
+
+// The largest step between two frames, and how often the sound goes up through 0
+static float LargestStep(std::vector<float> const& v)
+{
+    float f = 0.0f;
+    for (size_t i = 1; i < v.size(); ++i)
+        f = std::max(f, std::abs(v[i] - v[i - 1]));
+    return f;
+}
+static int Cycles(std::vector<float> const& v)
+{
+    int n = 0;
+    for (size_t i = 1; i < v.size(); ++i)
+        n += v[i - 1] < 0.0f && v[i] >= 0.0f;
+    return n;
+}
+
+TEST_CASE("Quasar sampler: loops have no seam, at any pitch")
+{
+    const AudioFile file = Sample(10000, { Sine });
+    const struct
+    {
+        char m_aWhat[40];
+        LoopMode m_eMode;
+        int m_iStart, m_iEnd; // of the loop
+        float m_fXFade;       // seconds
+        bool m_bReverse;
+    } aCases[] = {
+        { "whole cycles", kLoopContinuous, 2000, 5000, -1.0f, false },
+        { "whole cycles, backwards", kLoopContinuous, 2000, 5000, -1.0f, true },
+        { "the whole sample", kLoopAll, 0, 0, -1.0f, false },
+        { "back and forth, at the crests", kLoopForwardBack, 2025, 5075, -1.0f, false },
+        { "a fade hides a bad loop", kLoopContinuous, 2000, 4950, 0.02f, false },
+        { "a fade, backwards", kLoopContinuous, 2000, 4950, 0.02f, true },
+        { "shorter than a block", kLoopContinuous, 2000, 2100, -1.0f, false },
+        { "from its end to its start", kLoopStartEnd, 5000, 2000, -1.0f, false },
+    };
+    for (const auto& c : aCases)
+        for (float fRatio : { 0.5f, 1.0f, 1.4983f, 3.7f }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(fRatio);
+            PlayerRig rig(file);
+            rig.SetHz(440.0f * fRatio);
+            rig.SetLoop(c.m_eMode, c.m_iStart, c.m_iEnd);
+            rig.m_Settings.m_fXFade = c.m_fXFade;
+            rig.m_Settings.m_bReverse = c.m_bReverse;
+            rig.m_Settings.m_fPosition = c.m_bReverse ? rig.m_Settings.m_fEnd : 0.0f;
+            const std::vector<float> v = rig.Play(1000);
+            const float fSlope = 0.25f * 2.0f * 3.1415927f / 100.0f * fRatio;
+            // Where the direction changes, the sound may bend, but not jump
+            CHECK(LargestStep(v) < 1.1f * fSlope + 0.001f);
+            if (c.m_fXFade < 0.0f)
+                CHECK(std::abs(Cycles(v) / (640.0f * fRatio) - 1.0f) < 0.02f);
+        }
+}
+
+TEST_CASE("Quasar sampler: ends, channels and damaged loops")
+{
+    const AudioFile file = Sample(1000, { [](int) { return 1.0; }, [](int) { return -0.5; } });
+    PlayerRig rig(file);
+    std::vector<float> v = rig.Play(20);
+    CHECK(std::abs(v[500] - 0.25f) < 1e-4f);
+    CHECK(std::abs(v[990] - 0.25f) < 1e-4f);
+    CHECK(v[1000] == 0.0f); // and until the next reset
+    rig.m_Player.reset();
+    float aLeft[kQuasarBlock] = {}, aRight[kQuasarBlock] = {};
+    rig.m_Player.process(kRate, rig.m_Settings, aLeft, aRight);
+    CHECK(std::abs(aLeft[10] - 0.25f) < 1e-4f);
+    CHECK(std::abs(aRight[10] + 0.125f) < 1e-4f);
+
+    // Whatever a file says, playing comes to an end and reads no foreign memory
+    for (LoopMode eMode : { kLoopContinuous, kLoopForwardBack, kLoopAll, kLoopStartEnd, kLoopStartLength })
+        for (int iStart : { 0, 500, 999, 1000, 50000 })
+            for (int iEnd : { 0, 500, 501, 503, 1000, 60000 })
+                for (bool bReverse : { false, true }) {
+                    PlayerRig loops(file);
+                    loops.SetHz(440.0f * 50.0f);
+                    loops.SetLoop(eMode, iStart, iEnd);
+                    loops.m_Settings.m_bReverse = bReverse;
+                    loops.m_Settings.m_fPosition = 0.01f;
+                    loops.m_Settings.m_fXFade = 0.5f;
+                    for (float f : loops.Play(20))
+                        REQUIRE(std::abs(f) <= 0.2501f);
+                }
+}
+
+struct CloudRig
+{
+    explicit CloudRig(AudioFile const& file)
+    {
+        for (int i = 0; i < GrainCloud::kWindow; ++i)
+            m_aWindow[i] = float(0.5 - 0.5 * std::cos(2.0 * 3.141592653589793 * i / (GrainCloud::kWindow - 1)));
+        m_Settings.m_pFile = &file;
+        m_Settings.m_pVolume = kFull;
+        m_Settings.m_pHz = m_aHz;
+        m_Settings.m_iRootKey = 69;
+        m_Settings.m_pWindow = m_aWindow;
+    }
+    // The place moves with time. Left, then right
+    void Play(int iBlocks)
+    {
+        for (auto& v : m_avOut)
+            v.resize(v.size() + size_t(iBlocks * kQuasarBlock));
+        for (; iBlocks > 0; --iBlocks) {
+            const size_t i = m_avOut[0].size() - size_t(iBlocks * kQuasarBlock);
+            m_Settings.m_fStart = m_Settings.m_fEnd;
+            m_Settings.m_fEnd += m_fSpeed * float(kQuasarBlock) / kRate;
+            m_Cloud.process(kRate, m_Settings, &m_avOut[0][i], m_bStereo ? &m_avOut[1][i] : nullptr, m_Random);
+        }
+    }
+    GrainCloud m_Cloud;
+    GrainCloud::Settings m_Settings;
+    float m_aWindow[GrainCloud::kWindow], m_aHz[kQuasarBlockPoints] = { 440, 440, 440, 440, 440 };
+    float m_fSpeed = 1.0f;
+    bool m_bStereo = true;
+    VXRandomnessSource m_Random{ "test", 2222, true };
+    std::vector<float> m_avOut[2];
+};
+
+TEST_CASE("Quasar grains: as many at once as asked for, without gaps")
+{
+    const AudioFile file = Sample(100000, { [](int) { return 1.0; } });
+    for (int iDensity : { 2, 3, 4, 7, 10 })
+        for (int iTaps : { 1, 3, 8 })
+            for (float fSize : { 0.0029f, 0.0371f, 0.23f }) {
+                CAPTURE(iDensity);
+                CAPTURE(iTaps);
+                CAPTURE(fSize);
+                CloudRig rig(file);
+                rig.m_Settings.m_iDensity = iDensity;
+                rig.m_Settings.m_iTaps = iTaps;
+                rig.m_Settings.m_fSize = fSize;
+                rig.m_Settings.m_eLoop = kLoopAll;
+                rig.Play(700);
+                // Windows add up to a level that stands still, from the first frame on. Grains begin at whole frames,
+                // so the shortest ones come a little too often
+                const float fLevel = 0.25f * float(iTaps);
+                for (float f : rig.m_avOut[0])
+                    REQUIRE(std::abs(f / fLevel - 1.0f) < 0.08f);
+                CHECK(rig.m_avOut[0] == rig.m_avOut[1]);
+            }
+}
+
+TEST_CASE("Quasar grains: pitch and place go their own ways")
+{
+    const AudioFile file = Sample(96000, { Sine });
+    for (float fRatio : { 0.5f, 1.0f, 2.0f }) {
+        CloudRig rig(file);
+        std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 440.0f * fRatio);
+        rig.m_fSpeed = 0.0f;
+        rig.m_Settings.m_fEnd = 0.5f;
+        rig.m_Settings.m_iDensity = 1;
+        rig.m_Settings.m_fSize = 0.2f;
+        rig.Play(750);
+        CHECK(std::abs(Cycles(rig.m_avOut[0]) - 480.0f * fRatio) < 10.0f);
+    }
+
+    // Left reads ahead by half a grain
+    const AudioFile ramp = Sample(48000, { [](int i) { return double(i) / 48000.0; } });
+    CloudRig rig(ramp);
+    rig.m_Settings.m_fStereoOffset = -0.5f;
+    rig.m_Settings.m_iDensity = 4;
+    rig.m_Settings.m_fSize = 0.1f;
+    rig.Play(300);
+    CHECK(std::abs(rig.m_avOut[0][15000] - rig.m_avOut[1][15000] - 0.25f * 0.05f) < 0.002f);
+}
+
+TEST_CASE("Quasar grains: no loop of a file holds them up")
+{
+    AudioFile file = Sample(1000, { [](int) { return 1.0; } });
+    for (int iStart : { 0, 999, 1000, 5000, -7 })
+        for (int iEnd : { 1, 999, 1000, 1001, 5000 })
+            for (LoopMode eMode : { kLoopNone, kLoopContinuous, kLoopForwardBack }) {
+                file.setLoopStartSample(iStart);
+                file.setLoopEndSample(iEnd);
+                CloudRig rig(file);
+                std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 100000.0f);
+                rig.m_Settings.m_eLoop = eMode;
+                rig.m_Settings.m_iDensity = 10;
+                rig.m_Settings.m_fRandomTime = 1.0f;
+                rig.m_Settings.m_fStereoOffset = 1.0f;
+                rig.Play(30);
+                for (float f : rig.m_avOut[1])
+                    REQUIRE(std::abs(f) <= 0.51f);
+            }
+}
