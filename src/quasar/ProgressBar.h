@@ -34,6 +34,7 @@ public:
         m_Manager.incrementProgressIndicator(m_uIndicator, 1, sText);
         Redraw();
     }
+    QuasarProgressBarDrawer* drawer() const { return m_pDrawer; }
     bool wasCancelled() const { return m_Manager.wasProgressIndicatorCancelled(m_uIndicator); }
 
 private:

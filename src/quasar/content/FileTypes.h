@@ -24,5 +24,6 @@ enum eAudioFileTypeMask : uint64_t {
     kFileCompressor = 0x10000000000,
     kFileMidi = 0x20000000000,
     kFileImpulseResponse = 0x10000, // this bit among others
-    kFileSavedSample = 0x347F7
+    kFileSavedSample = 0x347F7,
+    kFileImport = 0x348A3 // sounds and instruments
 };

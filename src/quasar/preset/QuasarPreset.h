@@ -342,6 +342,7 @@ public:
     void setZoneController(int iSource, int iZone, KAZoneStartControllerID eController, float fFrom, float fTo);
 
     // --- Zones of a source: zones/
+    void replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vZones); // exchanges: free the old ones later
     void setNumZones(int iSource, int iCount, bool bEqualise);
     void ensureAtLeastOneZone(int iSource);
     void clearZone(int iSource, int iZone, std::shared_ptr<KAZoneGroup> const& pGroup, bool bWholePreset);
@@ -434,6 +435,7 @@ public:
     void reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers);
     void setWarpMarkersToNDivisions(int iDivisions);
     void computeWarpMarkers(int iSource, int iZone, ZoneKeyMarkers const& keys);
+    bool needsFourMarkers(int iSource); // a new zone, since those it may be morphed with have as many
     void computeOtherWarpMarkers(int iSource, int iZone, bool bReset);
     void updateMorphingWarpMarkers(bool& bAnyMorphing);
     void resetMorphingWarpMarkers();
@@ -722,6 +724,9 @@ public:
     std::vector<std::string> getSynthParamQuickHelpIDs() override { return std::vector<std::string>(4); }
     std::vector<std::string> getFilterParamQuickHelpIDs() override { return std::vector<std::string>(2); }
 
+    // Expires with the preset: for what is left to do on the main thread later
+    std::shared_ptr<void> const m_pLifeSign = std::make_shared<char>();
+
     // === Data, by subject. What the engine reads of it changes with m_Mutex held
 
     // The whole preset
@@ -755,7 +760,6 @@ private:
 
     // Zones. Lists and groups are made aside and exchanged; the caller frees what it gets back
     QuasarAudioLib2::QsaFile* qsaOf(int iSource, int iZone) const; // null: no analysis
-    void replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vZones);
     void replaceGroup(KAZone& zone, std::shared_ptr<KAZoneGroup> pGroup);
     void appendGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pGroup);
 

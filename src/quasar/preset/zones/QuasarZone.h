@@ -60,6 +60,7 @@ public:
     void createEmptyAdditivePartials(int iCount, float fLevel, bool bSeedPitch, bool bMarkDirty);
     void envelopeFromWarpMarkers(Envelope& envelope, float fLevel) const;
     Envelope& partialWeight(int iPartial); // what the editor derived from a partial
+    void forgetPartialWeights() { m_vPartialWeights.clear(); }
 
     // Markers
     void swapWarpMarkers();

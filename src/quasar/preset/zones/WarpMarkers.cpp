@@ -127,23 +127,20 @@ void QuasarPreset::setWarpMarkersToNDivisions(int iDivisions)
     });
 }
 
-// Two markers will do for a sound that loops as a whole, unless its partner has more
 void QuasarPreset::computeWarpMarkers(int iSource, int iZone, ZoneKeyMarkers const& keys)
 {
     const EditLock lock(*this);
-    QuasarZone* pZone = findZone(*this, iSource, iZone);
-    if (!pZone)
-        return;
-    const bool bLoop = keys.m_dLoopEnd > keys.m_dLoopStart;
-    const double dLoopStart = bLoop ? keys.m_dLoopStart : keys.m_dRegionStart,
-                 dLoopEnd = bLoop ? keys.m_dLoopEnd : keys.m_dRegionEnd;
+    if (QuasarZone* pZone = findZone(*this, iSource, iZone)) {
+        pZone->markers.set(keys, needsFourMarkers(iSource));
+        equaliseZoneWarpMarkers(iSource, iZone);
+    }
+}
+
+bool QuasarPreset::needsFourMarkers(int iSource)
+{
+    const std::lock_guard edit(m_EditMutex);
     WarpPoints const* pPartner = getZoneWarpMarkers(iSource == 0 ? 1 : 0, 0);
-    if ((pPartner && pPartner->getNumPoints() == 4) || dLoopStart > 0.01 || dLoopEnd < keys.m_dRegionEnd - 0.01)
-        pZone->markers.set({ keys.m_dRegionStart, dLoopStart, dLoopEnd, keys.m_dRegionEnd }, 1, 2);
-    else
-        pZone->markers.set({ keys.m_dRegionStart, keys.m_dRegionEnd }, 0, 1);
-    pZone->markers.repair();
-    equaliseZoneWarpMarkers(iSource, iZone);
+    return pPartner && pPartner->getNumPoints() == 4;
 }
 
 void QuasarPreset::computeOtherWarpMarkers(int iSource, int iZone, bool bReset)

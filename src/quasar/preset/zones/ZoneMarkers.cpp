@@ -24,6 +24,18 @@ void ZoneMarkers::set(std::initializer_list<double> newTimes, int iLoopStart, in
     loopEnd = iLoopEnd;
 }
 
+void ZoneMarkers::set(ZoneKeyMarkers const& keys, bool bAllFour)
+{
+    const bool bLoop = keys.m_dLoopEnd > keys.m_dLoopStart;
+    const double dLoopStart = bLoop ? keys.m_dLoopStart : keys.m_dRegionStart,
+                 dLoopEnd = bLoop ? keys.m_dLoopEnd : keys.m_dRegionEnd;
+    if (bAllFour || dLoopStart > 0.01 || dLoopEnd < keys.m_dRegionEnd - 0.01)
+        set({ keys.m_dRegionStart, dLoopStart, dLoopEnd, keys.m_dRegionEnd }, 1, 2);
+    else
+        set({ keys.m_dRegionStart, keys.m_dRegionEnd }, 0, 1);
+    repair();
+}
+
 int ZoneMarkers::insert(double dTime)
 {
     const int i = times.insertEvenIfExists(dTime);

@@ -13,7 +13,8 @@ struct ZoneMarkers
 
     double timeOf(int iMarker) const; // seconds; of the nearest one that there is
     void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
-    int insert(double dTime); // the loop stays where it is. Answers the new marker's index
+    void set(ZoneKeyMarkers const& keys, bool bAllFour); // otherwise two will do for what loops as a whole
+    int insert(double dTime);                            // the loop stays where it is. Answers the new marker's index
     void insertAt(int iMarker, double dTime);
     void limitLoop();
     void repair(); // what a file may have wrong

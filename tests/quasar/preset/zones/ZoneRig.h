@@ -14,7 +14,15 @@ struct ZoneRig
     struct Shell : EmptyShell
     {
         AudioAssetManager* getAudioAssetManager() override { return &m_Assets; }
+        std::string projectDirectory(QuasarProjDirType eType) const override
+        {
+            return m_sProject.empty() ? "" : m_sProject + "/" + std::to_string(int(eType));
+        }
+        void showAlert(char const* pMessage, bool) const override { m_sAlert = pMessage; }
+
         AudioAssetManager m_Assets;
+        std::string m_sProject; // its folder
+        mutable std::string m_sAlert;
     };
 
     ZoneRig()
