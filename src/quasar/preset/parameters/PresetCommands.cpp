@@ -1,6 +1,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include "platform/Paths.h"
 #include <algorithm>
 
@@ -58,7 +59,10 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
     const QuasarParamID idFile = kAFile + iSource;
     std::string sPath;
     switch (iItem) {
-    // 0, Import Audio, comes with the importers
+    case 0: // Import Audio
+        if (AskForFile(preset, false, sPath, kFileImport, preset.getParamString(idFile, -1, true)))
+            startAudioImport(preset, iSource, sPath);
+        break;
     case 1: // Load Source
         if (!AskForFile(preset, false, sPath, kFileSource, userLibraryFolder(preset, "Source")))
             break;

@@ -1,0 +1,284 @@
+// From the results of an import to what the preset plays. Zones and markers are made aside; the preset's mutexes are
+// held for their exchange
+#include "analysis/transients/TransientService.h"
+#include "dsp/spectral/FloatMatrix.h"
+#include "platform/MainLoop.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/AudioAnalyser.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/import/QuasarImportManager.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarSharedLib2 {
+
+static constexpr int kAlignMarkers = 255;
+
+void QuasarImportManager::finalise(QuasarImportError eError)
+{
+    if (eError == kImportCancelled || job.isCancelled()) {
+        if (numSourcesImported == 0)
+            preset.setParamInt(kMorTimeAlign, 0, true, kSourceLibrary);
+    } else if (eError == kImportOK) {
+        applyToPreset();
+        assetManager->addImportCacheEntry(cacheEntry);
+        alignIfAskedTo();
+        assetManager->purgeUnusedAudioAssets(false);
+    }
+    reportIssues();
+}
+
+void QuasarImportManager::applyToPreset()
+{
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    std::vector<std::shared_ptr<KAZone>> avOld[kQuasarSources]; // they go when no mutex is held any more
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (analysisTypes[s] != kNoImport)
+            prepareZones(s);
+    if (numSourcesImported == 0) {
+        alignWarpMarkers();
+        alignLoopPoints();
+    }
+
+    shell.clearNotes();
+    const bool bSuppressed = shell.isValueBroadcastSuppressed();
+    {
+        const QuasarPreset::FullLock lock(preset);
+        shell.setValueBroadcastSuppressed(true); // or the host would be told with the mutexes held
+        for (int s = 0; s < kQuasarSources; ++s) {
+            if (analysisTypes[s] == kNoImport)
+                continue;
+            if (hasFlag(kImportSwitchesOn))
+                preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
+            placeZones(s, avOld[s]);
+            preset.initSourceForAnalysisType(analysisTypes[s], formantAnalysis[s], s, hasFlag(kImportBoostsSpectral),
+                                             hasFlag(kImportSwitchesOn));
+            const float fTempo = results[s].size() == 1 ? results[s][0].tempo : 0.0f;
+            preset.setParamFloat(kASSTempo + s, fTempo / 1000.0f, true, kSourceLibrary);
+        }
+        for (int s = 0; s < kQuasarSources; ++s)
+            for (AlignRegion& region : alignRegions[s])
+                if (const auto pZone = std::static_pointer_cast<QuasarZone>(region.zone.lock());
+                    pZone && !region.markers.times.empty())
+                    std::swap(pZone->markers, region.markers);
+        preset.equaliseZoneWarpMarkers(0, 0);
+        shell.setValueBroadcastSuppressed(bSuppressed);
+        shell.clearFade();
+    }
+    shell.setSettingDirty(true);
+    shell.notifyParameterListChanged(-1);
+}
+
+// Zones
+
+void QuasarImportManager::prepareZones(int iSource)
+{
+    const bool bAllFour = preset.needsFourMarkers(iSource);
+    zones[iSource].clear();
+    for (size_t i = 0; i < results[iSource].size(); ++i) {
+        std::shared_ptr<QuasarZone>& pZone = zones[iSource].emplace_back();
+        if (hasFlag(kImportReanalyses)) {
+            const auto pOld = i < targets[iSource].size() ? targets[iSource][i].lock() : nullptr;
+            if (!pOld)
+                continue;
+            const std::lock_guard edit(preset.m_EditMutex);
+            pZone = std::make_shared<QuasarZone>(static_cast<QuasarZone const&>(*pOld));
+            pZone->forgetPartialWeights();
+        } else
+            pZone = std::make_shared<QuasarZone>(preset, iSource);
+        AnalysisResults const& r = results[iSource][i];
+        if (r.missing)
+            pZone->setMissingAudioAsset(r.path,
+                                        analysisTypes[iSource] >= kImportGranular ? kAssetSample : kAssetAnalysis);
+        else if (r.sample)
+            applyResultsToZone(iSource, *pZone, r, bAllFour);
+    }
+}
+
+void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, AnalysisResults const& r,
+                                             bool bAllFour) const
+{
+    zone.rootKey = r.rootKey;
+    zone.fineTune = r.fineTune;
+    zone.pitched = r.pitched;
+    if (!hasFlag(kImportKeepsMarkers))
+        zone.markers.set(r.markers, bAllFour);
+    zone.pitchLockMode = r.pitchLock;
+    zone.reverse = hasFlag(kImportReverses);
+    zone.sourceFilename = zone.pitchLockMode != kPitchLockOff || zone.reverse ? r.path : std::string();
+    if (analysisTypes[iSource] >= kImportGranular) {
+        zone.setAudioAsset(r.sample);
+        return;
+    }
+    if (auto& partials = *r.analysis->getQsa()->additiveData;
+        analysisTypes[iSource] == kImportSpectral && partials.numPartials == 0) {
+        QuasarAudioLib2::Envelope quiet(3);
+        zone.envelopeFromWarpMarkers(quiet, 0.15f);
+        partials.partialEnvelopes[0] = quiet;
+        partials.numPartials = 1;
+    }
+    zone.setAudioAsset(r.analysis);
+    r.analysis->setFlag(AudioAsset::kLoaded, true);
+    zone.setQsaNotSavedYet(true);
+}
+
+void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld)
+{
+    auto const& vNew = zones[iSource];
+    std::vector<std::shared_ptr<KAZone>> vZones;
+    if (hasFlag(kImportReanalyses)) {
+        vZones = preset.sourceZones[iSource];
+        for (size_t i = 0; i < vNew.size(); ++i) {
+            const auto it =
+                vNew[i] ? std::find(vZones.begin(), vZones.end(), targets[iSource][i].lock()) : vZones.end();
+            if (it != vZones.end())
+                *it = vNew[i];
+            else
+                zones[iSource][i].reset(); // it was removed meanwhile
+        }
+    } else {
+        if (hasFlag(kImportAppends))
+            vZones = preset.sourceZones[iSource];
+        else
+            preset.clearGroups(iSource);
+        vZones.insert(vZones.end(), vNew.begin(), vNew.end());
+    }
+    applyResultsToSource(iSource);
+    if (!hasFlag(kImportReanalyses) && !hasFlag(kImportAppends))
+        preset.currentZones[iSource] = 0;
+    vOld = std::move(vZones);
+    preset.replaceZones(iSource, vOld);
+
+    for (int z = 0; z < preset.getNumZones(iSource); ++z) {
+        const auto it = std::find(vNew.begin(), vNew.end(), preset.sourceZones[iSource][size_t(z)]);
+        if (it == vNew.end())
+            continue;
+        AnalysisResults const& r = results[iSource][size_t(it - vNew.begin())];
+        if (!r.missing && !r.shared && (*it)->getQsa())
+            (*it)->setFilename(preset.importedQSAFilename(iSource, z, (*it)->getQsa()->sourceFilename));
+        if (!r.missing && !hasFlag(kImportKeepsMarkers))
+            preset.computeOtherWarpMarkers(iSource, z, true);
+    }
+}
+
+// Bringing morphed sources in time
+
+void QuasarImportManager::alignIfAskedTo()
+{
+    if (numSourcesImported == 0 || !preset.MorTimeAlign || preset.refreshTimeAlignStatus() != 0)
+        return;
+    std::unique_ptr<QuasarProgressBar> pBar;
+    if (VXProgressIndicatorManager* p = preset.getShellInterface()->getProgressIndicatorManager())
+        pBar = std::make_unique<QuasarProgressBar>(
+            *p, job.m_pBar ? job.m_pBar->drawer() : nullptr,
+            p->newProgressIndicator("Computing time alignment", 0.1f, 1, true, true, true, true));
+    QuasarTimeAligner aligner(preset, { job.m_pWorker, pBar.get() });
+    aligner.finalise(aligner.import());
+}
+
+static ZoneMarkers EvenMarkers(double dLength)
+{
+    ZoneMarkers markers;
+    markers.times.clear();
+    markers.times.resize(kAlignMarkers);
+    for (int k = 0; k < kAlignMarkers; ++k)
+        markers.times.insertEvenIfExists(double(k) / double(kAlignMarkers - 1) * dLength);
+    return markers;
+}
+
+void QuasarImportManager::alignWarpMarkers()
+{
+    std::vector<AlignRegion>* pBefore = nullptr;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!morphed[s])
+            continue;
+        for (AlignRegion& region : alignRegions[s]) {
+            region.markers = EvenMarkers(region.duration);
+            if (!pBefore || pBefore->empty())
+                continue;
+            // The one whose pitch is nearest
+            const auto itPartner =
+                std::min_element(pBefore->begin(), pBefore->end(), [&](auto const& a, auto const& b) {
+                    return std::abs(a.rootKey - region.rootKey) < std::abs(b.rootKey - region.rootKey);
+                });
+            QuasarAudioLib2::AudioAnalyser::timeAlignWarpMarkers(
+                *itPartner->features, *itPartner->transients, itPartner->markers.times, itPartner->duration,
+                *region.features, *region.transients, region.markers.times, region.duration);
+        }
+        pBefore = &alignRegions[s];
+    }
+}
+
+// All zones loop between the same two markers: those of the zone whose loop is nearest to the mean of all
+void QuasarImportManager::alignLoopPoints()
+{
+    std::vector<AlignRegion*> vRegions;
+    for (auto& vOfSource : alignRegions)
+        for (AlignRegion& region : vOfSource)
+            if (region.duration > 0.0)
+                vRegions.push_back(&region);
+    if (vRegions.empty())
+        return;
+    const auto start = [](AlignRegion const* p) { return p->loopStart / p->duration; };
+    const auto end = [](AlignRegion const* p) { return p->loopEnd / p->duration; };
+    double dStart = 0.0, dEnd = 0.0;
+    for (AlignRegion const* p : vRegions) {
+        dStart += start(p) / double(vRegions.size());
+        dEnd += end(p) / double(vRegions.size());
+    }
+    int iStart = 0, iEnd = kAlignMarkers - 1;
+    if (std::none_of(vRegions.begin(), vRegions.end(),
+                     [&](AlignRegion const* p) { return start(p) < 0.05 && end(p) > 0.95; })) {
+        const auto distance = [&](AlignRegion const* p) {
+            return std::abs(start(p) - dStart) + std::abs(end(p) - dEnd);
+        };
+        AlignRegion const& best = **std::min_element(
+            vRegions.begin(), vRegions.end(), [&](auto const* a, auto const* b) { return distance(a) < distance(b); });
+        findBestLoopIndices(best.markers.times, start(&best), end(&best), iStart, iEnd);
+    }
+    for (AlignRegion* p : vRegions) {
+        p->markers.loopStart = iStart;
+        p->markers.loopEnd = iEnd;
+    }
+}
+
+void QuasarImportManager::findBestLoopIndices(WarpPoints const& times, double dStart, double dEnd, int& iStart,
+                                              int& iEnd)
+{
+    const int iLast = std::max(times.getNumPoints() - 1, 0);
+    iStart = std::max(times.findNearest(dStart * times.maxX()), 0);
+    iEnd = std::max(times.findNearest(dEnd * times.maxX()), 0);
+    if (iStart == iEnd) {
+        iEnd = std::min(iStart + 1, iLast);
+        iStart = std::min(iStart, std::max(iEnd - 1, 0));
+    }
+}
+
+// What the user is told
+
+void QuasarImportManager::reportIssues()
+{
+    if (issues.empty())
+        return;
+    constexpr size_t kMost = 2045;
+    std::string sReport = "The following issues were detected during import:\n";
+    for (std::string const& sIssue : issues) {
+        if (sReport.size() + sIssue.size() >= kMost) {
+            sReport += "\n...\n";
+            break;
+        }
+        sReport += "\n" + sIssue + ".\n";
+    }
+    QuasarShellInterface* const pShell = preset.getShellInterface();
+    if (IsMainThread()) {
+        pShell->showAlert(sReport.c_str(), false);
+        return;
+    }
+    MainQueue::Async([pShell, sReport, pLifeSign = std::weak_ptr<void>(preset.m_pLifeSign)] {
+        if (!pLifeSign.expired()) // presets go on the main thread
+            pShell->showAlert(sReport.c_str(), false);
+    });
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,140 @@
+#include "quasar/preset/import/QuasarAudioFileImporter.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
+#include "quasar/audio/zones/ZoneStartManagers.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include <algorithm>
+
+namespace QuasarSharedLib2 {
+
+static constexpr int kFirstKey = 36, kMostFiles = 4999; // kMapSequential begins there
+
+QuasarAudioFileImporter::QuasarAudioFileImporter(QuasarPreset& presetGiven, QuasarJob const& jobGiven,
+                                                 Settings const& settings, ImpMapping eMapping)
+    : QuasarImportManager(presetGiven, jobGiven,
+                          [&] {
+                              Settings own = settings;
+                              own.flags &= ~unsigned(kImportUsesLoopRange);
+                              return own;
+                          }()),
+      mapping(eMapping)
+{}
+
+QuasarImportError QuasarAudioFileImporter::analyse()
+{
+    const int iMost = mapping == kMapSequential ? 128 - kFirstKey : kMostFiles;
+    return analyseSources(std::min(int(files.size()), iMost));
+}
+
+QuasarImportError QuasarAudioFileImporter::analyseForSource(int iSource, int iCount)
+{
+    if (const QuasarImportError eError = analyseRegions(iSource, iCount); eError != kImportOK)
+        return eError;
+    if (copyFromSource[iSource] == -1)
+        initRegionsForSource(iSource, iCount);
+    else
+        regionTable[iSource] = regionTable[copyFromSource[iSource]];
+    return kImportOK;
+}
+
+bool QuasarAudioFileImporter::shouldImportRegion(int iSource, int iRegion, ImportRegion& region) const
+{
+    region.path = files[size_t(iRegion)];
+    region.rootKey = rootKeyOfZone(iSource, iRegion);
+    return true;
+}
+
+void QuasarAudioFileImporter::initRegionsForSource(int iSource, int iCount)
+{
+    RegionTable& table = regionTable[iSource];
+    for (int i = 0; i < iCount; ++i) {
+        AnalysisResults const& r = results[iSource][size_t(i)];
+        auto& keys = table[roundRobinGroups[size_t(i)]];
+        const int iKey = mapping == kMapSequential ? (keys.empty() ? kFirstKey : keys.rbegin()->first + 1)
+                         : r.rootKey == -1         ? 60
+                                                   : std::clamp(r.rootKey, 0, 127);
+        keys[iKey].push_back({ .loKey = iKey, .hiKey = iKey, .sortValue = r.peakLevel, .fileIndex = i });
+    }
+    if (mapping == kMapByPitch)
+        mapRegionsByPitch(table);
+}
+
+void QuasarAudioFileImporter::mapRegionsByPitch(RegionTable& table)
+{
+    for (auto& [iGroup, keys] : table) {
+        int iLowest = 0;
+        for (auto& [iKey, vRegions] : keys) {
+            std::stable_sort(vRegions.begin(), vRegions.end(),
+                             [](auto const& a, auto const& b) { return a.sortValue < b.sortValue; });
+            const int iCount = int(vRegions.size());
+            for (int i = 0; i < iCount; ++i) {
+                FileListRegion& region = vRegions[size_t(i)];
+                region.loVel = i * 128 / iCount;
+                region.hiVel = std::max((i + 1) * 128 / iCount - 1, region.loVel);
+                region.loKey = iLowest;
+                region.hiKey = iKey == keys.rbegin()->first ? 127 : iKey;
+            }
+            iLowest = iKey + 1;
+        }
+    }
+}
+
+std::shared_ptr<KAZoneGroup> QuasarAudioFileImporter::groupFor(int iSource, int iRoundRobin) const
+{
+    if (iRoundRobin > 0) {
+        const int iPosition = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition() + 1;
+        const auto pGroup = preset.createNewGroup(iSource, kTriggerNoteStart, iPosition, -1);
+        pGroup->addStart(std::make_shared<KAZoneStartAlways>(), kStartAnd);
+        pGroup->m_sName = "RR " + std::to_string(iRoundRobin);
+        return pGroup;
+    }
+    if (hasFlag(kImportNewGroup)) {
+        const auto pGroup = preset.addGroup(iSource, std::make_shared<KAZoneGroup>(iSource));
+        pGroup->m_sName = "Group " + std::to_string(preset.getNumGroups(iSource));
+        return pGroup;
+    }
+    const auto pTarget = targetGroup == -1 ? nullptr : preset.getGroup(iSource, targetGroup);
+    return pTarget ? pTarget : preset.getDefaultGroup(iSource);
+}
+
+void QuasarAudioFileImporter::applyResultsToSource(int iSource)
+{
+    auto const& vResults = results[iSource];
+    const bool bOne = vResults.size() == 1;
+    std::string sFile;
+    bool bStereo = false;
+    for (auto const& [iGroup, keys] : regionTable[iSource]) {
+        const auto pGroup = hasFlag(kImportReanalyses) ? nullptr : groupFor(iSource, iGroup);
+        for (auto const& [iKey, vRegions] : keys)
+            for (FileListRegion const& region : vRegions) {
+                AnalysisResults const& r = vResults[size_t(region.fileIndex)];
+                if (!r.missing) {
+                    if (sFile.empty())
+                        sFile = r.path;
+                    bStereo |= r.sample->getSample()->getNumChannels() > 1;
+                }
+                QuasarZone* const pZone = zones[iSource][size_t(region.fileIndex)].get();
+                if (!pZone)
+                    continue;
+                pZone->loopMode = bOne ? r.loopMode : kLoopNone;
+                if (!pGroup)
+                    continue;
+                if (mapping == kMapSequential)
+                    pZone->rootKey = region.loKey;
+                pZone->loKey = region.loKey;
+                pZone->hiKey = region.hiKey;
+                pZone->loVel = region.loVel;
+                pZone->hiVel = region.hiVel;
+                pZone->group = pGroup;
+            }
+    }
+    preset.setParamString(kAFile + iSource, sFile, false, kSourceLibrary);
+    if (bOne && hasFlag(kImportAppends))
+        return;
+    preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
+    if (!bOne)
+        for (QuasarParamID eSwitch : { kAF1On, kAF2On, kAF3On })
+            preset.setParamInt(eSwitch + iSource, 0, true, kSourceLibrary);
+}
+
+} // namespace QuasarSharedLib2

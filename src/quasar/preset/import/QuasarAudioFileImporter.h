@@ -1,0 +1,47 @@
+#pragma once
+#include "quasar/preset/import/QuasarImportManager.h"
+#include <map>
+
+class KAZoneGroup;
+
+namespace QuasarSharedLib2 {
+
+enum ImpMapping : int {
+    kMapByPitch,    // keys between two samples belong to the upper one; several on a key share the velocities
+    kMapSequential, // one key after another, from 36 on
+    kMapAtRoot      // each on its own key alone
+};
+
+// Each file becomes a zone
+class QuasarAudioFileImporter final : public QuasarImportManager
+{
+public:
+    QuasarAudioFileImporter(QuasarPreset& preset, QuasarJob const& job, Settings const& settings, ImpMapping eMapping);
+
+private:
+    struct FileListRegion
+    {
+        int loKey, hiKey, loVel = 0, hiVel = 127;
+        float sortValue; // its level
+        int fileIndex;
+    };
+    // By round robin group, then by key
+    typedef std::map<int, std::map<int, std::vector<FileListRegion>>> RegionTable;
+
+    QuasarImportError analyse() override;
+    QuasarImportError analyseForSource(int iSource, int iCount) override;
+    bool shouldImportRegion(int iSource, int iRegion, ImportRegion& region) const override;
+    void applyResultsToSource(int iSource) override;
+
+    void initRegionsForSource(int iSource, int iCount);
+    static void mapRegionsByPitch(RegionTable& table);
+    std::shared_ptr<KAZoneGroup> groupFor(int iSource, int iRoundRobin) const;
+
+    const ImpMapping mapping;
+    RegionTable regionTable[kQuasarSources];
+};
+
+// Asks nothing: brings a file into a source, as the preset's import mode says, while the instrument plays on
+void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath);
+
+} // namespace QuasarSharedLib2

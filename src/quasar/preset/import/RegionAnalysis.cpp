@@ -1,0 +1,364 @@
+// What is found out about the regions of an import, and the files that keep it
+#include "analysis/transients/TransientService.h"
+#include "platform/AudioContainer.h"
+#include "platform/FileRef.h"
+#include "platform/Host.h"
+#include "platform/Paths.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/AudioAnalyser.h"
+#include "quasar/audio/samples/InverseFilter.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/import/QuasarImportManager.h"
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <ctime>
+
+using QuasarAudioLib2::AudioAnalyser;
+using QuasarAudioLib2::AudioFile;
+using QuasarAudioLib2::Envelope;
+using QuasarAudioLib2::QsaFile;
+
+namespace QuasarSharedLib2 {
+
+static constexpr int kDiskFull = -34, kNotWritten = -36;
+static constexpr float kRhythmic = 0.55f; // confidence in a tempo
+
+static bool NeedsPartials(TImportAnalysisType e) { return e == kImportAdditive || e == kImportAdditiveSpectral; }
+static bool NeedsSpectra(TImportAnalysisType e) { return e == kImportSpectral || e == kImportAdditiveSpectral; }
+
+QuasarImportError QuasarImportManager::analyseRegions(int iSource, int iCount)
+{
+    if (const int iOther = copyFromSource[iSource]; iOther != -1) {
+        for (int i = 0; i < iCount; ++i) {
+            AnalysisResults& r = results[iSource][size_t(i)] = results[iOther][size_t(i)];
+            r.shared = !r.missing;
+            job.step();
+        }
+        return kImportOK;
+    }
+    for (int i = 0; i < iCount; ++i) {
+        ImportRegion region;
+        if (shouldImportRegion(iSource, i, region)) {
+            AnalysisResults& r = results[iSource][size_t(i)];
+            analyseRegion(iSource, region, r);
+            if (r.error == kDiskFull) {
+                if (CHost* pHost = preset.getShellInterface()->getHost())
+                    pHost->Notice(2);
+                return kImportDiskFull;
+            }
+            if (r.error != 0)
+                return kImportFailed;
+        }
+        if (job.isCancelled())
+            return kImportCancelled;
+        job.step();
+    }
+    return kImportOK;
+}
+
+void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region, AnalysisResults& r)
+{
+    const TImportAnalysisType eType = analysisTypes[iSource];
+    const bool bStereo = eType <= kImportAdditiveSpectral;
+    r.path = region.path;
+    r.rootKey = region.rootKey;
+    LoadedRegion loaded = loadRegion(region);
+    const AudioAssetRef original = loaded.sample;
+    r.sample = original;
+    r.missing = !original;
+    if (r.missing)
+        return;
+
+    std::unique_ptr<AudioAnalyser> pAnalyser;
+    const auto newAnalyser = [&] {
+        pAnalyser = std::make_unique<AudioAnalyser>(*r.sample->getSample(), loaded.range, 0.0f, bStereo, job);
+    };
+    if (pitchLock != kPitchLockOff) { // only what has a pitch can be brought to another
+        newAnalyser();
+        bool bPitched;
+        int iNote;
+        float fCents;
+        if (!pAnalyser->analysePitch(bPitched, iNote, fCents))
+            return;
+        r.pitchLock = bPitched ? pitchLock : kPitchLockOff;
+    }
+
+    const std::string sTransform = suffixForTransformedFile(r.pitchLock, hasFlag(kImportReverses));
+    if (!sTransform.empty()) {
+        const std::string sFolder = preset.getShellInterface()->projectDirectory(kProjectFolder19);
+        if (sFolder.empty()) {
+            addIssue("Samples that are reversed or brought to one pitch need a project that has been saved");
+            r.error = kNotWritten;
+            return;
+        }
+        pAnalyser.reset();
+        r.sample =
+            transformSample(r, original->getDerivedFilename(sFolder, sTransform, "caf", true), loaded.range.second);
+        if (r.error != 0)
+            return;
+        const auto lFrames = long(r.sample->getSample()->numFrames());
+        if (hasFlag(kImportReverses)) { // what was left out at the start is at the end now
+            loaded.range = { 0, lFrames - loaded.range.first };
+            if (loaded.loop.second > 0)
+                loaded.loop = { lFrames - loaded.loop.second, lFrames - loaded.loop.first };
+        }
+        loaded.range.second = std::clamp(loaded.range.second, 1l, lFrames);
+    }
+    if (!pAnalyser)
+        newAnalyser();
+    if (loaded.loop.second > loaded.loop.first) {
+        ZoneKeyMarkers& markers = pAnalyser->getKeyMarkers();
+        const double dRate = r.sample->getSample()->samplerate();
+        markers.m_dLoopStart =
+            std::clamp(double(loaded.loop.first) / dRate, markers.m_dRegionStart, markers.m_dRegionEnd);
+        markers.m_dLoopEnd = std::clamp(double(loaded.loop.second) / dRate, markers.m_dLoopStart, markers.m_dRegionEnd);
+    }
+
+    // Without a folder the name serves to find the analysis in memory
+    r.analysis =
+        getAnalysisQsa(r.sample,
+                       original->getDerivedFilename(
+                           cacheEntry.folder, suffixForImportCacheFile(eType, r.rootKey, sTransform), "qsa", true),
+                       loaded.range);
+    const bool bDone = analyseSample(r, pAnalyser, loaded.range, eType, formantAnalysis[iSource]);
+    const int iStatus = updateImportCache(r);
+    if (!bDone) {
+        r.analysis = {};
+        return;
+    }
+    r.error = iStatus;
+    if (iStatus == 0 && eType <= kImportAdditiveSpectral)
+        assignAnalysisQsa(r, eType, formantAnalysis[iSource]);
+    else
+        r.analysis = {};
+}
+
+// False: stopped. What has been found out until then is kept
+bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<AudioAnalyser>& pAnalyser,
+                                        std::pair<long, long> const& range, TImportAnalysisType eType, bool bFormants)
+{
+    const QuasarJobContext context(job, unsigned(numAnalysesForImportMode(eType, bFormants)));
+    AudioFile const& audio = *r.sample->getSample();
+    const auto own = [&]() -> QsaFile& { // others may be reading what was found in the cache
+        if (r.analysis->hasFlag(AudioAsset::kLoaded))
+            r.analysis = assetManager->copyAudioAsset(r.analysis);
+        r.analysisChanged = true;
+        return *r.analysis->getQsa();
+    };
+    const auto known = [&]() -> QsaFile const& { return *r.analysis->getQsa(); };
+
+    if (!known().tempoAnalysed) {
+        QsaFile& qsa = own();
+        qsa.tempo = audio.getTempo();
+        qsa.tempoConfidence = 4.0f;
+        if (qsa.tempo <= 0.0f)
+            qsa.tempo = pAnalyser->getTempo(qsa.tempoConfidence);
+        qsa.onsetCount = unsigned(std::distance(pAnalyser->getOnsets().begin(), pAnalyser->getOnsets().end()));
+        qsa.tempoAnalysed = true;
+    }
+    const bool bRhythmic = known().tempoConfidence >= kRhythmic;
+    r.tempo = bRhythmic && known().tempo >= 5.0f && known().tempo <= 990.0f ? known().tempo : 0.0f;
+    if (!job.step())
+        return false;
+
+    if (!known().pitchAnalysed) {
+        bool bPitched;
+        int iNote;
+        float fCents;
+        if (!pAnalyser->analysePitch(bPitched, iNote, fCents))
+            return false;
+        QsaFile& qsa = own();
+        qsa.soundIsPitched = bPitched;
+        qsa.additiveAnalysisPitch = iNote;
+        qsa.analysisPitchCents = fCents;
+        std::vector<float> const& vNotes = pAnalyser->getPitchCurve();
+        const double dStep = double(pAnalyser->getNumSamples()) / double(pAnalyser->getSampleRate()) /
+                             double(std::max<size_t>(vNotes.size(), 1));
+        qsa.pitchOffset.clear();
+        qsa.pitchOffset.resize(int(vNotes.size()));
+        for (size_t k = 0; k < vNotes.size(); ++k)
+            qsa.pitchOffset.insert(float(double(k) * dStep), vNotes[k] - float(iNote));
+        qsa.originalPitchOffset = qsa.pitchOffset;
+        qsa.pitchAnalysed = true;
+    }
+    r.fineTune = std::clamp((known().analysisPitchCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
+    r.pitched = known().soundIsPitched;
+    if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
+        r.rootKey = audio.getRootKey();
+    if (int iVelocity, iTrailing; r.rootKey == -1)
+        r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
+    if (r.rootKey == -1)
+        r.rootKey = known().additiveAnalysisPitch;
+    r.rootKey = std::clamp(r.rootKey, 0, 127);
+    if (!job.step())
+        return false;
+
+    Envelope levels;
+    AudioAnalyser::setEnvShapeFromAudioFile(levels, audio, 64.0f / 44100.0f, false, 0, unsigned(range.first),
+                                            unsigned(range.second));
+    r.peakLevel = levels.getMax(0);
+    const bool bLoop = pAnalyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
+                                                     known().soundIsPitched && known().onsetCount < 2);
+    r.markers = pAnalyser->getKeyMarkers();
+    if (eType > kImportAdditiveSpectral)
+        return true;
+
+    const bool bSpectra = NeedsSpectra(eType) && known().spectralData->getNumFrames() == 0;
+    const bool bPartials = NeedsPartials(eType) && known().additiveData->numPartials == 0;
+    const bool bEnvelope = bFormants && known().formantEnvelope.empty();
+    if ((bSpectra || bPartials || bEnvelope) && pAnalyser->getSampleRate() != QuasarAudioLib2::kAnalysisRate) {
+        const ZoneKeyMarkers markers = pAnalyser->getKeyMarkers();
+        pAnalyser = std::make_unique<AudioAnalyser>(audio, range, QuasarAudioLib2::kAnalysisRate, true, job);
+        pAnalyser->getKeyMarkers() = markers;
+    }
+    const bool bBoth = eType == kImportAdditiveSpectral;
+    if (bSpectra) {
+        const auto pData = assetManager->createNewSpectralData();
+        if (pAnalyser->analyseSpectral(*pData, known().originalPitchOffset, float(r.rootKey), bBoth))
+            own().spectralData = pData;
+    }
+    if (NeedsSpectra(eType) && !job.step())
+        return false;
+
+    if (bLoop && !bRhythmic) { // held sounds loop where they are steady
+        if (known().spectralData->getNumFrames() > 0) {
+            levels.clear();
+            AudioAnalyser::computeAmpEnvFromSpectralData(levels, *known().spectralData, 1024);
+        }
+        pAnalyser->adjustLoopMarkers(levels);
+        r.markers = pAnalyser->getKeyMarkers();
+    }
+
+    if (bPartials) {
+        const auto hz = [](float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); };
+        const auto fNote = float(known().additiveAnalysisPitch);
+        const float fTop = std::min(fNote + known().originalPitchOffset.getMax(0) + 1.0f, 127.0f);
+        const auto pData = assetManager->createNewAdditiveData();
+        if (pAnalyser->analyseAdditive(*pData, { hz(fNote), known().soundIsPitched, hz(fTop), bBoth },
+                                       known().originalPitchOffset))
+            own().additiveData = pData;
+    }
+    if (NeedsPartials(eType) && !job.step())
+        return false;
+
+    if (bEnvelope) {
+        Envelope formants;
+        if (pAnalyser->extractFormants(formants)) {
+            QsaFile& qsa = own();
+            qsa.formantEnvelope = std::move(formants);
+            if (!qsa.formantEnvelope.empty())
+                QuasarAudioLib2::computeInverseFilterCompressed(qsa.formantEnvelope, qsa.inverseFilter);
+        }
+    }
+    return !bFormants || job.step();
+}
+
+// Transformed samples and analyses
+
+std::string QuasarImportManager::suffixForTransformedFile(PitchLockImportMode eMode, bool bReverse)
+{
+    std::string s = bReverse ? "r" : "";
+    if (eMode >= kPitchLockAll && eMode <= kPitchLockOctaveAndFifth)
+        s += "po5"[eMode - kPitchLockAll];
+    return s;
+}
+
+std::string QuasarImportManager::suffixForImportCacheFile(TImportAnalysisType eType, int iRootKey,
+                                                          std::string const& sTransform)
+{
+    std::string s = sTransform;
+    if (eType == kImportAdditiveSpectral)
+        s += "2";
+    if (iRootKey >= 0 && iRootKey <= 127) {
+        constexpr char kHex[] = "0123456789abcdef";
+        s += { 'k', kHex[iRootKey >> 4], kHex[iRootKey & 15] };
+    }
+    return s;
+}
+
+// The first frames of the sample, changed, as a file of the project
+AudioAssetRef QuasarImportManager::transformSample(AnalysisResults& r, std::string const& sPath, long lFrames)
+{
+    const AudioAssetRef found = assetManager->getDerivedSampleAsset(r.sample, sPath);
+    if (found && long(found->getSample()->numFrames()) == lFrames)
+        return found;
+    AudioFile const& from = *r.sample->getSample();
+    const AudioAssetRef asset = assetManager->newAudioAsset(kAssetSample);
+    AudioFile& to = *asset->getSample();
+    const int iChannels = std::min(from.getNumChannels(), 2);
+    short const* const apChannels[] = { from.getSamples(0), from.getSamples(iChannels - 1) };
+    if (!to.assign(apChannels, iChannels, int(lFrames), from.getSampleRate(), 0.575f, false)) {
+        r.error = kNotWritten;
+        return {};
+    }
+    const auto limited = [=](int i) { return int(std::clamp(long(i), 0l, lFrames)); };
+    to.setRegionStartSample(limited(from.getRegionStartSample()));
+    to.setRegionEndSample(limited(from.getRegionEndSample()));
+    to.setLoopStartSample(limited(from.getLoopStartSample()));
+    to.setLoopEndSample(limited(from.getLoopEndSample()));
+    if (r.pitchLock != kPitchLockOff)
+        to.flattenPitch(60.0f, false, r.pitchLock);
+    if (hasFlag(kImportReverses))
+        to.reverse(false, true);
+    VXFSUtils::createDirectory(VXPathUtils::deleteLastPathComponent(sPath), true);
+    r.error = to.saveAsFormat(sPath, kAudioFileTypeNative, 0, 0);
+    if (r.error != 0)
+        return {};
+    asset->setFileTime(int64_t(std::time(nullptr)));
+    assetManager->setAudioAssetFilename(asset, sPath);
+    asset->setFlag(AudioAsset::kAudio, true);
+    asset->setFlag(AudioAsset::kLoaded, true);
+    return asset;
+}
+
+// That of an earlier import, if it was of the same part; else an empty one
+AudioAssetRef QuasarImportManager::getAnalysisQsa(AudioAssetRef const& sample, std::string const& sPath,
+                                                  std::pair<long, long> range)
+{
+    const auto fRate = float(sample->getSample()->samplerate());
+    const float fStart = float(range.first) / fRate, fEnd = float(range.second) / fRate;
+    AudioAssetRef asset =
+        assetManager->getImportCacheQsaAsset(sample, sPath, QuasarAudioLib2::QsaLoadCallbacks::Standard());
+    if (asset && asset->getQsa()->markers.m_aPositions[0] == fStart && asset->getQsa()->markers.m_aPositions[3] == fEnd)
+        return asset;
+    asset = assetManager->newAudioAsset(kAssetCachedAnalysis);
+    assetManager->setAudioAssetFilename(asset, sPath);
+    asset->getQsa()->sourceFilename = sample->getFilename();
+    asset->getQsa()->markers = { { fStart, fStart, fEnd, fEnd } };
+    return asset;
+}
+
+int QuasarImportManager::updateImportCache(AnalysisResults& r)
+{
+    if (r.analysisChanged) {
+        const std::string sPath = r.analysis->getFilename();
+        if (hasFlag(kImportToCache)) {
+            VXFSUtils::createDirectory(cacheEntry.folder, true);
+            errno = 0;
+            if (!r.analysis->getQsa()->save(sPath, {}, nullptr, true, true, true, 0, false, false)) {
+                const int iStatus = errno != 0 ? PosixErrorToOSErr() : kNotWritten;
+                assetManager->setAudioAssetFilename(r.analysis, {}); // so nobody looks for its file
+                return iStatus;
+            }
+            r.analysis->setFlag(AudioAsset::kOwnsFile, true);
+        }
+        r.analysis->setFileTime(int64_t(std::time(nullptr)));
+        r.analysis->forgetAllocSize();
+        r.analysis->setFlag(AudioAsset::kLoaded, true);
+    }
+    cacheEntry.addAudioAsset(r.analysis);
+    return 0;
+}
+
+// Zones have analyses of their own with what their source plays. The data is shared until one of them changes it
+void QuasarImportManager::assignAnalysisQsa(AnalysisResults& r, TImportAnalysisType eType, bool bFormants)
+{
+    const AudioAssetRef cached = r.analysis;
+    r.analysis = assetManager->newAudioAsset(kAssetAnalysis);
+    QsaFile& qsa = *r.analysis->getQsa();
+    qsa.copyFrom(*cached->getQsa(), NeedsPartials(eType) ? cached->getQsa()->additiveData : qsa.additiveData,
+                 NeedsSpectra(eType) ? cached->getQsa()->spectralData : qsa.spectralData, bFormants);
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,262 @@
+#include "platform/AudioContainer.h"
+#include "platform/Paths.h"
+#include "platform/Progress.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
+#include "quasar/preset/import/QuasarAudioFileImporter.h"
+#include "quasar/preset/zones/ZoneRig.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+// A preset, and a folder of samples to import
+struct ImportRig : ZoneRig
+{
+    ImportRig()
+    {
+        fs::remove_all(m_sFolder);
+        fs::create_directories(m_sFolder);
+        m_Shell.m_sProject = m_sFolder + "/Project";
+    }
+    ~ImportRig() { fs::remove_all(m_sFolder); }
+
+    std::string write(std::string const& sName, double dHz, double dLevel = 0.5, int iLoopStart = 0, int iLoopEnd = 0)
+    {
+        constexpr int kFrames = 22050;
+        std::vector<short> v;
+        for (int i = 0; i < kFrames; ++i) {
+            double d = 0.0;
+            for (int h = 1; h < 8; ++h)
+                d += std::sin(2.0 * 3.141592653589793 * dHz * h * i / 44100.0) / h;
+            v.push_back(short(20000.0 * dLevel * d * (1.0 - double(i) / kFrames)));
+        }
+        short const* p = v.data();
+        AudioFile file;
+        file.assign(&p, 1, kFrames, 44100.0f, 0.0f, false);
+        file.setLoopStartSample(iLoopStart);
+        file.setLoopEndSample(iLoopEnd);
+        const std::string sPath = m_sFolder + "/" + sName;
+        REQUIRE(file.saveAsFormat(sPath, kAudioFileTypeWave, 0, 0) == 0);
+        return sPath;
+    }
+    QuasarImportManager::Settings settings(std::vector<std::string> vFiles, TImportAnalysisType eType)
+    {
+        QuasarImportManager::Settings s;
+        s.files = std::move(vFiles);
+        s.types[0] = eType;
+        s.flags = kImportSwitchesOn;
+        return s;
+    }
+    QuasarImportError import(QuasarImportManager::Settings const& s, ImpMapping eMapping = kMapByPitch,
+                             QuasarJob const& job = {})
+    {
+        QuasarAudioFileImporter importer(*m_p, job, s, eMapping);
+        const QuasarImportError eError = importer.import();
+        importer.finalise(eError);
+        return eError;
+    }
+    std::string m_sFolder = fs::temp_directory_path() / ("quasar-import-" + std::to_string(getpid()));
+};
+
+TEST_CASE("Quasar import: ten files with notes in their names map themselves")
+{
+    ImportRig rig;
+    // All sound alike, so only their names can tell; two lie on the same key
+    const struct
+    {
+        char m_aName[24];
+        double m_dLevel;
+        int m_iRoot, m_iLoKey, m_iHiKey, m_iLoVel, m_iHiVel;
+    } aFiles[] = {
+        { "Vox C4.wav", 0.5, 72, 70, 72, 0, 127 },    { "Vox C1.wav", 0.5, 36, 0, 36, 0, 127 },
+        { "Vox G1.wav", 0.5, 43, 37, 43, 0, 127 },    { "Vox C2.wav", 0.5, 48, 44, 48, 0, 127 },
+        { "Vox F#2.wav", 0.5, 54, 49, 54, 0, 127 },   { "Vox C3_v100.wav", 0.9, 60, 55, 60, 64, 127 },
+        { "Vox C3_v30.wav", 0.1, 60, 55, 60, 0, 63 }, { "Vox Eb3.wav", 0.5, 63, 61, 63, 0, 127 },
+        { "Vox A3.wav", 0.5, 69, 64, 69, 0, 127 },    { "Vox C5.wav", 0.5, 84, 73, 127, 0, 127 },
+    };
+    std::vector<std::string> vPaths;
+    for (auto const& file : aFiles)
+        vPaths.push_back(rig.write(file.m_aName, 220.0, file.m_dLevel));
+    REQUIRE(rig.import(rig.settings(vPaths, kImportSampler)) == kImportOK);
+    REQUIRE(rig->getNumZones(0) == 10);
+    for (int z = 0; z < 10; ++z) {
+        CAPTURE(aFiles[z].m_aName);
+        QuasarZone const& zone = rig.zone(0, z);
+        CHECK(zone.rootKey == aFiles[z].m_iRoot);
+        CHECK(zone.loKey == aFiles[z].m_iLoKey);
+        CHECK(zone.hiKey == aFiles[z].m_iHiKey);
+        CHECK(zone.loVel == aFiles[z].m_iLoVel);
+        CHECK(zone.hiVel == aFiles[z].m_iHiVel);
+        CHECK(rig->getGranularData(0, z) != nullptr);
+    }
+    CHECK(rig->isSamplerOn(0));
+    CHECK_FALSE(rig->isVAOn(0));
+    CHECK(rig->getZoneAudioFilename(0, 0) == vPaths[0]);
+}
+
+TEST_CASE("Quasar import: round robins, many on a key, and files that aren't there")
+{
+    ImportRig rig;
+    const std::string sA = rig.write("Snare C3.wav", 200.0), sB = rig.write("Snare2 C3.wav", 200.0);
+    REQUIRE(rig.import(rig.settings({ sA, "#1" + sA, "#2" + sB, rig.m_sFolder + "/none C4.wav" }, kImportSampler)) ==
+            kImportOK);
+    CHECK(rig->getNumGroups(0) == 3);
+    CHECK(rig->roundRobinManagers[0]->getNumRoundRobinPositions() == 2);
+    CHECK(rig.zone(0, 1).group->m_sName == "RR 1");
+    CHECK(rig.zone(0, 0).group == rig->getDefaultGroup(0));
+    CHECK(rig.zone(0, 3).audioAsset->hasFlag(AudioAsset::kMissing));
+    CHECK(rig.zone(0, 3).audioAsset->getFilename() == rig.m_sFolder + "/none C4.wav");
+
+    // Every velocity has a sample, however many there are
+    for (int iCount : { 12, 23, 130 }) {
+        const std::vector<std::string> vMany(size_t(iCount), sA);
+        REQUIRE(rig.import(rig.settings(vMany, kImportSampler)) == kImportOK);
+        for (int iVelocity = 0; iVelocity < 128; ++iVelocity) {
+            int iZones = 0;
+            for (int z = 0; z < iCount; ++z)
+                iZones += rig.zone(0, z).isInKeyAndVelocityRange(60, iVelocity);
+            CHECK(iZones >= 1);
+        }
+    }
+    // Behind what is there, one key after another
+    auto more = rig.settings({ sA, sB }, kImportSampler);
+    more.flags = kImportAppends | kImportNewGroup;
+    REQUIRE(rig.import(more, kMapSequential) == kImportOK);
+    CHECK(rig->getNumZones(0) == 132);
+    CHECK(rig.zone(0, 131).rootKey == 37);
+    CHECK(rig.zone(0, 131).group != rig.zone(0, 0).group);
+}
+
+TEST_CASE("Quasar import: a second import finds the analysis of the first")
+{
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone.wav", 261.63, 0.5, 11025, 16537);
+    const auto analyses = [&] {
+        std::vector<std::pair<std::string, ino_t>> v; // a file that is written anew is another one
+        for (auto const& entry : fs::directory_iterator(rig.m_Shell.projectDirectory(kProjectImportCache))) {
+            struct stat info;
+            stat(entry.path().c_str(), &info);
+            v.emplace_back(entry.path().filename(), info.st_ino);
+        }
+        return v;
+    };
+    for (TImportAnalysisType eType : { kImportSampler, kImportSpectral, kImportAdditive, kImportAdditiveSpectral }) {
+        CAPTURE(int(eType));
+        REQUIRE(rig.import(rig.settings({ sPath }, eType)) == kImportOK);
+        const auto vFirst = analyses();
+        CHECK(vFirst.size() == (eType == kImportAdditiveSpectral ? 2 : 1));
+        QuasarZone const& zone = rig.zone(0, 0);
+        CHECK(zone.rootKey == 60);
+        CHECK(zone.loopMode == kLoopContinuous);
+        CHECK(zone.markers.timeOf(zone.markers.loopStart) == doctest::Approx(0.25).epsilon(0.001));
+        // Analysed sounds loop up to where they are steady
+        const double dExact = eType == kImportSampler ? 0.001 : 0.1;
+        CHECK(zone.markers.timeOf(zone.markers.loopEnd) == doctest::Approx(16537 / 44100.0).epsilon(dExact));
+        const auto pSpectra = rig->getZoneSpectralData(0, 0);
+        const int iPartials = rig->getZoneAdditiveNumPartials(0, 0);
+        if (eType != kImportSampler) {
+            CHECK((pSpectra->getNumFrames() > 0) == (eType != kImportAdditive));
+            CHECK((iPartials > 1) == (eType != kImportSpectral));
+        }
+
+        REQUIRE(rig.import(rig.settings({ sPath }, eType)) == kImportOK);
+        CHECK(analyses() == vFirst);
+        CHECK(rig->getZoneAdditiveNumPartials(0, 0) == iPartials);
+
+        // What a user draws into a zone stays there
+        if (iPartials > 1) {
+            rig->setZoneAdditiveNumPartials(0, 0, 1);
+            REQUIRE(rig.import(rig.settings({ sPath }, eType)) == kImportOK);
+            CHECK(rig->getZoneAdditiveNumPartials(0, 0) == iPartials);
+        }
+    }
+}
+
+TEST_CASE("Quasar import: changed samples are files of the project")
+{
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone.wav", 220.0, 0.5, 2000, 4000);
+    auto s = rig.settings({ sPath }, kImportSampler);
+    s.flags |= kImportReverses;
+    s.maxLength = 0.25f;
+    REQUIRE(rig.import(s) == kImportOK);
+    AudioFile const& reversed = *rig->getGranularData(0, 0);
+    AudioFile original;
+    REQUIRE(original.load(sPath, 0.0f, 2, 0, 0.0f, false));
+    REQUIRE(reversed.numFrames() == 11025);
+    CHECK(reversed.getSamples(0)[0] == original.getSamples(0)[11024]);
+    CHECK(rig.zone(0, 0).markers.timeOf(rig.zone(0, 0).markers.loopStart) ==
+          doctest::Approx((11025 - 4000) / 44100.0).epsilon(0.001));
+    CHECK(rig.zone(0, 0).sourceFilename == sPath);
+
+    s.maxLength = 0.0f; // the shorter copy is of no use
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK(rig->getGranularData(0, 0)->numFrames() == 22050);
+
+    rig.m_Shell.m_sProject.clear(); // nowhere to keep them
+    CHECK(rig.import(s) == kImportFailed);
+    CHECK(rig.m_Shell.m_sAlert.find("project") != std::string::npos);
+}
+
+TEST_CASE("Quasar import: what changed meanwhile stays, and a cancelled one changes nothing")
+{
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone C3.wav", 220.0);
+    REQUIRE(rig.import(rig.settings({ sPath, sPath, sPath }, kImportSampler)) == kImportOK);
+    auto s = rig.settings({ sPath, sPath }, kImportSampler);
+    s.firstZone = 1;
+    rig.zone(0, 2).rootKey = 50;
+    rig.zone(0, 2).hiKey = 99;
+    {
+        QuasarAudioFileImporter importer(*rig.m_p, {}, s, kMapByPitch);
+        REQUIRE(importer.import() == kImportOK);
+        rig->deleteZone(0, 1); // which was to be analysed anew
+        importer.finalise(kImportOK);
+    }
+    REQUIRE(rig->getNumZones(0) == 2);
+    CHECK(rig.zone(0, 1).rootKey == 50);
+    CHECK(rig.zone(0, 1).hiKey == 99);
+
+    VXProgressIndicatorManager progress("Test");
+    QuasarProgressBar bar(progress, nullptr, progress.newProgressIndicator("Import", 0.0f, 1, true, true, true, true));
+    for (TProgressIndicator const& open : OpenProgressIndicators())
+        CancelProgressIndicator(open.m_uID);
+    CHECK(rig.import(rig.settings({ sPath }, kImportSpectral), kMapByPitch, { nullptr, &bar }) == kImportCancelled);
+    CHECK(rig->getNumZones(0) == 2);
+    CHECK(rig->isSamplerOn(0));
+}
+
+TEST_CASE("Quasar import: morphed recordings are brought in time")
+{
+    ImportRig rig;
+    // The same two strokes, later in the second recording
+    const auto strokes = [&](char const* pName, double dSecond) {
+        std::vector<short> v;
+        for (int i = 0; i < 44100; ++i) {
+            const double t = i / 44100.0, d = t < dSecond ? t : t - dSecond;
+            v.push_back(short(12000.0 * std::exp(-20.0 * d) *
+                              (std::sin(2000.0 * (t < dSecond ? 1.0 : 2.0) * d) + std::sin(5431.0 * d))));
+        }
+        short const* p = v.data();
+        AudioFile file;
+        file.assign(&p, 1, int(v.size()), 44100.0f, 0.0f, false);
+        REQUIRE(file.saveAsFormat(rig.m_sFolder + "/" + pName, kAudioFileTypeWave, 0, 0) == 0);
+        return rig.m_sFolder + "/" + pName;
+    };
+    auto s = rig.settings({ strokes("Early C3.wav", 0.3) }, kImportSpectral);
+    REQUIRE(rig.import(s) == kImportOK);
+    s = rig.settings({ strokes("Late C3.wav", 0.6) }, kNoImport);
+    s.types[1] = kImportSpectral;
+    rig->setParamInt(kMorAll, 3, true, kSourceLibrary);
+    rig->setParamInt(kBOn, 1, true, kSourceLibrary);
+    rig->MorTimeAlign = true;
+    REQUIRE(rig.import(s) == kImportOK);
+    REQUIRE(rig->MorTimeAlign);
+    WarpPoints const &early = *rig->getZoneWarpMarkers(0, 0), &late = *rig->getZoneWarpMarkers(1, 0);
+    REQUIRE(early.getNumPoints() == late.getNumPoints());
+    REQUIRE(early.getNumPoints() == 255);
+    CHECK(late.getX(early.findNearest(0.3)) == doctest::Approx(0.6).epsilon(0.05));
+}
