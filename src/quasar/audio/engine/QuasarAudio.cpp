@@ -117,6 +117,8 @@ void QuasarAudio::clearSound()
     m_iTailFrames = TailLimit();
     m_Racks.ForEach([&](KAEffect& effect) { effect.reset(m_fSampleRate); });
     m_AudioPreview.Stop();
+    for (QuasarPreviewVoice& voice : m_aPreviewVoices)
+        voice.reset(m_fSampleRate);
 }
 
 int QuasarAudio::getLatency(QuasarPresetInterface* pPreset) const

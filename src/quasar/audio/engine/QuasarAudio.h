@@ -8,6 +8,7 @@
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/EngineDisplay.h"
 #include "quasar/audio/engine/LinearRamp.h"
+#include "quasar/audio/engine/QuasarPreviewVoice.h"
 #include "quasar/audio/engine/QuasarVoiceManager.h"
 #include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/signals/PresetModulators.h"
@@ -146,6 +147,7 @@ private:
     QuasarVoiceManager m_Voices;
     EffectRacks m_Racks;
     AudioPreview m_AudioPreview;
+    QuasarPreviewVoice m_aPreviewVoices[2];
     std::shared_ptr<KARoundRobinManagerInterface> m_apRoundRobin[kQuasarSources];
     std::shared_ptr<KAKeyswitchManagerInterface> m_apKeyswitch[kQuasarSources];
     std::shared_ptr<KAControllerManagerInterface> m_apController[kQuasarSources];

@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/QuasarAudio.h"
 #include "quasar/audio/zones/ZoneStartManagers.h"
+#include <algorithm>
 
 // What decides which zones start, and sounds to try out
 
@@ -57,7 +58,15 @@ void QuasarAudio::previewAudio(const float* pLeft, const float* pRight, int iFra
     m_AudioPreview.Start(pLeft, pRight, iFrames, m_fSampleRate);
 }
 
-// Zones need the sources that play recordings
-void QuasarAudio::previewZonesStart(int, const std::vector<int>&, float, int) {}
-void QuasarAudio::previewZonesEnd() {}
+void QuasarAudio::previewZonesStart(int iSource, const std::vector<int>& vZones, float fNote, int iVelocity)
+{
+    for (size_t i = 0; i < std::min(vZones.size(), std::size(m_aPreviewVoices)); ++i)
+        m_aPreviewVoices[i].noteOn(iSource, vZones[i], fNote, iVelocity);
+}
+
+void QuasarAudio::previewZonesEnd()
+{
+    for (QuasarPreviewVoice& voice : m_aPreviewVoices)
+        voice.noteOff();
+}
 }

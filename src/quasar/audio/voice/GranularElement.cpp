@@ -1,8 +1,8 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/samples/AudioFile.h"
-#include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
+#include "quasar/audio/voice/SampleRegion.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
 #include <algorithm>
 
@@ -12,34 +12,6 @@
 namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
-
-// A list without points gives the whole sample, without a loop
-static void ReadRegion(QuasarPresetInterface& preset, int iSource, int iZone, ValuePair loopPlace,
-                       SamplePlayer::Settings& settings)
-{
-    const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iSource, iZone);
-    const int iLast = pMarkers ? pMarkers->getNumPoints() - 1 : -1;
-    if (iLast < 0) {
-        settings.m_fStart = 0.0f;
-        settings.m_fEnd = float(settings.m_pFile->numFrames() / settings.m_pFile->samplerate());
-        settings.m_eLoop = kLoopNone;
-        return;
-    }
-    const double dFirst = pMarkers->getX(0), dSpan = pMarkers->getX(iLast) - dFirst;
-    settings.m_fStart = float(dFirst);
-    settings.m_fEnd = float(dFirst + dSpan);
-    if (settings.m_eLoop == kLoopStartEnd || settings.m_eLoop == kLoopStartLength) {
-        const auto dStart = double(loopPlace.m_fStart), dEnd = double(loopPlace.m_fEnd);
-        settings.m_dLoopStart = dFirst + dSpan * dStart;
-        settings.m_dLoopEnd = dFirst + dSpan * (settings.m_eLoop == kLoopStartEnd ? dEnd : dStart + dEnd);
-    } else {
-        settings.m_dLoopStart = pMarkers->getX(std::clamp(preset.getZoneLoopStartMarker(iSource, iZone), 0, iLast));
-        settings.m_dLoopEnd = pMarkers->getX(std::clamp(preset.getZoneLoopEndMarker(iSource, iZone), 0, iLast));
-    }
-    const float fXFade = preset.getZoneLoopXE(iSource, iZone) ? preset.getZoneLoopXF(iSource, iZone) : -1.0f;
-    if (settings.m_dLoopEnd - settings.m_dLoopStart > double(fXFade))
-        settings.m_fXFade = fXFade;
-}
 
 void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePair level, const float* pVolume,
                              const AudioFile& file, float* pLeft, float* pRight)
@@ -56,7 +28,7 @@ void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePai
     settings.m_fLevelEnd = level.m_fEnd;
     settings.m_fPosition = zone.m_fStartTime;
     settings.m_bReverse = preset.isSamplerReversed(iSource);
-    ReadRegion(preset, iSource, zone.m_iZone, m_LoopPlace, settings);
+    ReadSampleRegion(preset, iSource, zone.m_iZone, m_LoopPlace, settings);
     m_aGranular[iLayer].player(iSource).process(m_fSampleRate, settings, pLeft, pRight);
 }
 

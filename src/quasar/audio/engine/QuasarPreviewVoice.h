@@ -1,0 +1,47 @@
+#pragma once
+#include "platform/HandOver.h"
+#include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
+#include "quasar/audio/sources/spectral/SpectralVoice.h"
+#include "quasar/audio/voice/SourceTime.h"
+
+class QuasarPresetInterface;
+
+namespace QuasarAudioLib2 {
+
+// Plays one zone on its own, so that people hear what it sounds like: no modulators, filters or effects
+class QuasarPreviewVoice
+{
+public:
+    // Any thread
+    void noteOn(int iSource, int iZone, float fNote, int iVelocity);
+    void noteOff();
+
+    // Audio thread
+    void reset(float fSampleRate);
+    void process(QuasarPresetInterface& preset, SpectralWork& work, VXRandomnessSource& random, float* pLeft,
+                 float* pRight); // adds a block
+
+private:
+    struct Note
+    {
+        bool m_bOn = false;
+        int m_iSource = 0, m_iZone = 0;
+        float m_fNote = 60.0f, m_fGain = 1.0f;
+    };
+    void start(QuasarPresetInterface& preset);
+    void stop();
+    bool move(QuasarPresetInterface& preset, float& fStart, float& fEnd); // seconds; false: there is nothing to play
+
+    THandOver<Note> m_Notes;
+    Note m_Note;
+    float m_fSampleRate = 44100.0f;
+    bool m_bPlays = false, m_bFirstBlock = false;
+    float m_fReleased = -1.0f; // seconds since the key came up; -1: it is down
+    float m_fHz = 440.0f;
+    SourcePlace m_Place;
+    GranularVoice m_Granular;
+    SpectralVoice m_Spectral;
+    LegacySpectralVoice m_LegacySpectral;
+};
+}

@@ -1,0 +1,54 @@
+#include "../engine/SamplePreset.h"
+#include <doctest/doctest.h>
+
+using namespace QuasarAudioLib2;
+
+TEST_CASE("Quasar granular element: recordings follow the keys and hold as long as a note")
+{
+    for (int iMode : { 0, 1 })
+        for (int iNote : { 48, 60, 67, 84 }) {
+            CAPTURE(iMode);
+            CAPTURE(iNote);
+            SampleRig rig;
+            rig.m_Preset.SetMode(0, iMode);
+            rig.NoteOn(iNote);
+            rig.RunSeconds(3.0f);
+            const float fHz = SamplePreset::kToneHz * std::exp2(float(iNote - 60) / 12.0f);
+            CHECK(std::abs(rig.Hz(96000) / fHz - 1.0f) < (iMode ? 0.003f : 0.03f));
+            CHECK(rig.Peak(96000) > 0.02f);
+            if (iMode == 1) // no seam
+                CHECK(rig.LargestStep(4800) < 1.1f * rig.Peak(4800) * 2.0f * 3.1416f * fHz / 48000.0f);
+            rig.NoteOff(iNote);
+            rig.RunSeconds(1.0f);
+            CHECK(rig.m_Audio.getNumUsedVoices() == 0);
+        }
+}
+
+TEST_CASE("Quasar granular element: sources that are morphed are about as loud as one")
+{
+    for (int iMode : { 1, 0 }) {
+        SampleRig one;
+        one.m_Preset.SetMode(0, iMode);
+        one.NoteOn(60);
+        one.RunSeconds(1.0f);
+        const float fAlone = one.Peak(24000);
+
+        struct Morphed : SamplePreset
+        {
+            bool isSourceBeingMorphed(int s, bool) const override { return s < 2; }
+        };
+        EngineRig<Morphed> rig;
+        rig.m_Preset.Set(kMorAll, 1);
+        rig.m_Preset.Set(kMorAllX, 0.5f);
+        rig.m_Preset.Set(kBOn, 1);
+        rig.m_Preset.SetMode(0, iMode);
+        rig.m_Preset.SetMode(1, iMode);
+        rig.NoteOn(60);
+        rig.RunSeconds(1.0f);
+        CAPTURE(iMode);
+        const float fRatio = rig.Peak(24000) / fAlone;
+        CAPTURE(fRatio);
+        CHECK(fRatio > 0.4f);
+        CHECK(fRatio < 2.5f);
+    }
+}
