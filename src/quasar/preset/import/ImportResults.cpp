@@ -15,6 +15,18 @@ namespace QuasarSharedLib2 {
 
 static constexpr int kAlignMarkers = 255;
 
+// Hosts and dialogs belong to the main thread. Presets go there, too, so one that is left stays until f is done
+template <class F> static void OnMainThread(QuasarPreset& preset, F f)
+{
+    QuasarShellInterface* const pShell = preset.getShellInterface();
+    if (IsMainThread())
+        return f(*pShell);
+    MainQueue::Async([=, pLifeSign = std::weak_ptr<void>(preset.m_pLifeSign)] {
+        if (!pLifeSign.expired())
+            f(*pShell);
+    });
+}
+
 void QuasarImportManager::finalise(QuasarImportError eError)
 {
     if (eError == kImportCancelled || job.isCancelled()) {
@@ -62,12 +74,16 @@ void QuasarImportManager::applyToPreset()
                 if (const auto pZone = std::static_pointer_cast<QuasarZone>(region.zone.lock());
                     pZone && !region.markers.times.empty())
                     std::swap(pZone->markers, region.markers);
-        preset.equaliseZoneWarpMarkers(0, 0);
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (analysisTypes[s] != kNoImport || morphed[s])
+                preset.equaliseZoneWarpMarkers(s, 0);
         shell.setValueBroadcastSuppressed(bSuppressed);
         shell.clearFade();
     }
-    shell.setSettingDirty(true);
-    shell.notifyParameterListChanged(-1);
+    OnMainThread(preset, [](QuasarShellInterface& s) {
+        s.setSettingDirty(true);
+        s.requestParameterListRefresh();
+    });
 }
 
 // Zones
@@ -270,15 +286,7 @@ void QuasarImportManager::reportIssues()
         }
         sReport += "\n" + sIssue + ".\n";
     }
-    QuasarShellInterface* const pShell = preset.getShellInterface();
-    if (IsMainThread()) {
-        pShell->showAlert(sReport.c_str(), false);
-        return;
-    }
-    MainQueue::Async([pShell, sReport, pLifeSign = std::weak_ptr<void>(preset.m_pLifeSign)] {
-        if (!pLifeSign.expired()) // presets go on the main thread
-            pShell->showAlert(sReport.c_str(), false);
-    });
+    OnMainThread(preset, [sReport](QuasarShellInterface& shell) { shell.showAlert(sReport.c_str(), false); });
 }
 
 } // namespace QuasarSharedLib2

@@ -38,6 +38,7 @@ QuasarImportError QuasarImportManager::analyseRegions(int iSource, int iCount)
         return kImportOK;
     }
     for (int i = 0; i < iCount; ++i) {
+        const QuasarJobContext context(job, 1); // one step of the job, whatever there is to do
         ImportRegion region;
         if (shouldImportRegion(iSource, i, region)) {
             AnalysisResults& r = results[iSource][size_t(i)];
@@ -52,7 +53,6 @@ QuasarImportError QuasarImportManager::analyseRegions(int iSource, int iCount)
         }
         if (job.isCancelled())
             return kImportCancelled;
-        job.step();
     }
     return kImportOK;
 }

@@ -5,6 +5,7 @@
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include "quasar/preset/zones/ZoneRig.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <sys/stat.h>
@@ -227,6 +228,34 @@ TEST_CASE("Quasar import: what changed meanwhile stays, and a cancelled one chan
     CHECK(rig.import(rig.settings({ sPath }, kImportSpectral), kMapByPitch, { nullptr, &bar }) == kImportCancelled);
     CHECK(rig->getNumZones(0) == 2);
     CHECK(rig->isSamplerOn(0));
+}
+
+TEST_CASE("Quasar import: progress goes on with each file")
+{
+    struct Drawer : QuasarProgressBarDrawer
+    {
+        void redraw(unsigned long) override
+        {
+            m_Progress.refreshAll();
+            for (TProgressIndicator const& open : OpenProgressIndicators())
+                m_vValues.push_back(open.m_fValue);
+        }
+        VXProgressIndicatorManager m_Progress{ "Test" };
+        std::vector<float> m_vValues;
+    } drawer;
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone.wav", 220.0);
+    {
+        QuasarProgressBar bar(drawer.m_Progress, &drawer,
+                              drawer.m_Progress.newProgressIndicator("Import", 0.0f, 1, true, true, true, true));
+        auto s = rig.settings({ sPath, sPath, sPath, sPath }, kImportSampler);
+        s.types[1] = kImportGranular;
+        REQUIRE(rig.import(s, kMapByPitch, { nullptr, &bar }) == kImportOK);
+    }
+    std::vector<float> const& v = drawer.m_vValues;
+    REQUIRE(v.size() >= 16);
+    CHECK(std::is_sorted(v.begin(), v.end()));
+    CHECK(std::abs(v[v.size() / 2] - 0.5f) < 0.15f);
 }
 
 TEST_CASE("Quasar import: morphed recordings are brought in time")

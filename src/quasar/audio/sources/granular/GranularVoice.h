@@ -31,7 +31,11 @@ public:
         bool m_bReverse = false;
     };
 
-    void reset() { m_dPlace = -1.0; }
+    void reset()
+    {
+        m_dPlace = -1.0;
+        m_fProgress = 0.0f;
+    }
     void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight); // adds; pRight null: mono
     float getProgress() const { return m_fProgress; }                                       // 0 to 1, from start to end
 
@@ -100,6 +104,7 @@ public:
         m_aClouds[iSource].reset();
     }
     SamplePlayer& player(int iSource) { return m_aPlayers[iSource]; }
+    const SamplePlayer& player(int iSource) const { return m_aPlayers[iSource]; }
     GrainCloud& cloud(int iSource) { return m_aClouds[iSource]; }
 
 private:
