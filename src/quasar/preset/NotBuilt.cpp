@@ -64,20 +64,6 @@ NOT_BUILT QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager&, int, Quas
 NOT_BUILT bool QuasarPreset::saveGroup(QuasarSaveManager&, std::shared_ptr<KAZoneGroup> const&) { return {}; }
 NOT_BUILT bool QuasarPreset::loadGroup(QuasarLoadManager&, int, int) { return {}; }
 NOT_BUILT QuasarLoadError QuasarPreset::loadZone(QuasarLoadManager&, int, int, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::saveLfo(QuasarSaveManager&, int, bool, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLfo(QuasarLoadManager&, int, float&, bool, float) { return {}; }
-NOT_BUILT bool QuasarPreset::saveAhdsr(QuasarSaveManager&, int, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAhdsr(QuasarLoadManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveMseg(QuasarSaveManager&, int, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadMseg(QuasarLoadManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveSeq(QuasarSaveManager&, int, bool, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadSeq(QuasarLoadManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEnvFollower(QuasarSaveManager&, int, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadEnvFollower(QuasarLoadManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveModMap(QuasarSaveManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadModMap(QuasarLoadManager&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveArp(QuasarSaveManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadArp(QuasarLoadManager&, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::saveArps(QuasarSaveManager&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadArps(QuasarLoadManager&) { return {}; }
 NOT_BUILT bool QuasarPreset::saveEffects(QuasarSaveManager&, bool, bool, int) { return {}; }
@@ -101,9 +87,6 @@ NOT_BUILT void QuasarPreset::switchOffLegacyArpMode() {}
 NOT_BUILT void QuasarPreset::switchArpLegacySource(int) {}
 NOT_BUILT float QuasarPreset::getCSValueInInitialState(ControlSignal*) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyArp(QuasarLoadManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadFakeSeq(QuasarLoadManager&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAutomationMaps(QuasarLoadManager&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadMIDIMaps(QuasarLoadManager&) { return {}; }
 NOT_BUILT void QuasarPreset::setupLegacyArps(int) {}
 NOT_BUILT int QuasarPreset::findMasterArp(ControlSignal*, bool&, float&) { return {}; }
 NOT_BUILT int QuasarPreset::findArpSwitches(int, ControlSignal*, float&) { return {}; }

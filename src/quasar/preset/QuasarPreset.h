@@ -492,6 +492,8 @@ public:
     bool loadGranularWindow(int iSource, std::string const& sPath);
     bool loadFormantShape(int iSource, int iShape, std::string const& sPath);
     bool loadLfoShape(int iLfo, std::string const& sPath, float& fPeak);
+    AudioAssetRef findLfoShape(std::string const& sPath); // a sine when there is no such file
+    float setLfoShape(int iLfo, AudioAssetRef& shape);    // with m_Mutex held. Its peak; the caller frees the old one
     int computeLfoShapeMode(int iLfo);
     static bool loadCsv(std::string const& sPath, float* pValues, int iMaxCount);
     ConvolutionWaveformInfo* getConvolutionWaveformInfo(int iRack, int iSlot);
@@ -655,6 +657,10 @@ public:
     bool loadModMap(QuasarLoadManager& loader, int iModMap);
     bool saveArp(QuasarSaveManager& saver, int iArp, int iPattern);
     bool loadArp(QuasarLoadManager& loader, int iPattern, int iArp);
+    // The whole section of modulators, behind the sources. pLfoPeaks: of the LFOs' shapes; iOldPatterns: how many
+    // patterns of arpeggiators texts before version 105 announce here
+    void saveModulators(QuasarSaveManager& saver);
+    bool loadModulators(QuasarLoadManager& loader, float* pLfoPeaks, int& iOldPatterns);
     bool saveArps(QuasarSaveManager& saver, bool bModulation);
     bool loadArps(QuasarLoadManager& loader);
     bool saveEffects(QuasarSaveManager& saver, bool bModulation, bool bModulators, int iRack); // -1: all

@@ -75,7 +75,8 @@ struct TSignalLine
 };
 }
 
-void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey)
+void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey,
+                                               int iEffectType)
 {
     const int iParamID = signal.m_iParamID;
     signal.reset();
@@ -85,21 +86,23 @@ void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarPara
     std::string_view sValue;
     if (takeValue(id, sKey, sValue) && line.Parse(sValue)) {
         signal.m_fValue = line.m_fValue;
-        readCSVals(signal, line.m_iSlots, 0, id ? id : QuasarParamID(iParamID), line.m_fSmoothing);
+        const QuasarParamID idMeant = id ? id : QuasarParamID(iParamID);
+        const QuasarParameterInfo info =
+            iEffectType < 0 ? parameterInfo(*m_pPreset, idMeant) : QuasarParameterInfo(idMeant, iEffectType);
+        readCSVals(signal, line.m_iSlots, 0, info.flags() & kParamCutoff, line.m_fSmoothing);
     } else {
         ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
         signal.m_fValue = pRecord ? pRecord->defaultValue.m_f : 0;
     }
 }
 
-void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing)
+void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing)
 {
     // New numbers of performance controls, by their old ones
     static constexpr int kBefore154[] = { 3, 7, 1, 5, 0, 4, 2, 6 }, kBefore160[] = { 3, 1, 2, 0, 7, 5, 6, 4 };
 
     signal.m_fSmoothing = std::sqrt(std::max(fSmoothing, 0.0f) / 2);
     const bool bDepthIsSignal = iLevel == 0 || (iLevel == 1 && m_iVersion > 138);
-    const bool bByPitch = iLevel == 0 && parameterInfo(*m_pPreset, id).flags() & kParamCutoff;
     const bool bKeepEmpty = m_pPreset->getPlugInSubID() == kSampleInstrument;
     int iBipolarAftertouch = -1;
     int iSlot = 0;
@@ -148,7 +151,7 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
             pDepth = signal.getSlotSignal(iSlot++);
         }
         if (pDepth && bDepthIsSignal)
-            readCSVals(*pDepth, depth.m_iSlots, iLevel + 1, id, depth.m_fSmoothing);
+            readCSVals(*pDepth, depth.m_iSlots, iLevel + 1, false, depth.m_fSmoothing);
     }
     if (iBipolarAftertouch >= 0 && iBipolarAftertouch < iSlot)
         handleLegacyBipolarAftertouch(signal, iBipolarAftertouch, m_iVersion);
@@ -237,12 +240,11 @@ template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCoun
 static bool IsAtLengths(QuasarSettingsLoader const& text)
 {
     std::string_view sKey, sValue;
-    return text.isParam(sKey, sValue) && sKey == "Length";
+    return text.hasLine() && text.isParam(sKey, sValue) && sKey == "Length";
 }
 
-void QuasarLoadManager::readStepSeqData(int iSeq)
+void QuasarLoadManager::readStepSeqData(SequencerSettings& seq)
 {
-    SequencerSettings& seq = m_pPreset->sequencers[iSeq];
     const int iCount = seq.NStep = std::clamp(seq.NStep, 0, kQuasarSteps);
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.values[i] = f; });
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.ties[i] = std::abs(f) >= 1; });

@@ -33,10 +33,10 @@ enum QuasarLoadMode : int {
 };
 
 enum QuasarLoadFlags : uint32_t {
-    kLoadFlagHost1 = 0x1,        // from the host's flag 0x01
-    kLoadFlagHost40 = 0x2,       // 0x40
-    kLoadFlagFromHost = 0x4,     // which knows that it loads
-    kLoadFlagHost20 = 0x8,       // 0x20
+    kLoadFlagHost1 = 0x1,    // from the host's flag 0x01
+    kLoadFlagHost40 = 0x2,   // 0x40
+    kLoadFlagFromHost = 0x4, // which knows that it loads
+    kLoadFlagHost20 = 0x8,   // 0x20
     kLoadFlagRandomizer = 0x10,
     kLoadFlagUpdating = 0x20,    // 0x100: progress says so
     kLoadFlagParameters = 0x40,  // only some parameters: an undo step
@@ -105,13 +105,15 @@ public:
     bool isDeprecatedParam(std::string_view sKey); // and skips it
 
     // --- Values of several lines: LoadSignals.cpp
-    void readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey = {});
+    // iEffectType: of the slot that an effect's parameter is read for; -1: what is there
+    void readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey = {},
+                                int iEffectType = -1);
     int notePropertyType(int iID, bool& bBipolarAftertouch, bool& bPolyAftertouch, bool bBipolar, int iVersion) const;
     void handleLegacyBipolarAftertouch(ControlSignal& signal, int iSlot, int iVersion);
     // False, and the curve as it was, when numbers are missing or a point has more values than this curve's
     bool readEnvelope(Envelope& envelope);
     bool readWarpPoints(WarpPoints& points);
-    void readStepSeqData(int iSeq);
+    void readStepSeqData(SequencerSettings& seq);
     void readArpStepData(ArpStep* pSteps, int iCount, bool bFromSequencer);
 
     // --- Where files are now: LoadPaths.cpp
@@ -125,7 +127,7 @@ private:
     bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
     void keepOldPreset();
     bool bringBackOldPreset();
-    void readCSVals(ControlSignal& signal, int iSlots, int iLevel, QuasarParamID id, float fSmoothing);
+    void readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing);
 
     QuasarPreset* const m_pPreset;
     QuasarSettingsLoader* m_pText = nullptr;

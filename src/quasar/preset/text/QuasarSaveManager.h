@@ -96,7 +96,7 @@ public:
     void saveEnvelopeParam(QuasarParamID id, Envelope const& envelope) { saveEnvelope(keyOf(id), envelope); }
     void saveWarpPoints(std::string_view sKey, WarpPoints const& points);
     void saveWarpPointsParam(QuasarParamID id, WarpPoints const& points) { saveWarpPoints(keyOf(id), points); }
-    void saveStepSeqData(int iSeq);
+    void saveStepSeqData(SequencerSettings const& seq);
     void saveArpStepData(ArpStep const* pSteps, int iCount);
 
     // --- Files that the preset uses. An effect's are found by rack and slot, a zone's by source and its number from

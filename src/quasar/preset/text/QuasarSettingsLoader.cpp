@@ -107,6 +107,7 @@ bool QuasarSettingsLoader::getNextLine()
         m_sLine.remove_suffix(1);
     m_sContent = skipBlanks(m_sLine);
     m_sContent = m_sContent.substr(0, m_sContent.find_last_not_of(" \t") + 1);
+    m_bBrokeOff |= uEnd == m_sData.npos && !m_sContent.empty();
     ++m_uLineNumber;
     return true;
 }
@@ -128,6 +129,7 @@ static bool IsKeyChar(char c, bool bFirst)
 bool QuasarSettingsLoader::isParam(std::string_view& sKey, std::string_view& sValue) const
 {
     sKey = sValue = {};
+    m_bBrokeOff |= !hasLine();
     size_t u = 0;
     while (u < m_sContent.size() && IsKeyChar(m_sContent[u], u == 0))
         ++u;
@@ -173,6 +175,7 @@ void QuasarSettingsLoader::rewind()
     m_uCursor = m_uChunkEnd;
     m_uLength = m_uLineNumber = 0;
     m_sLine = m_sContent = {};
+    m_bBrokeOff = false;
 }
 
 void QuasarSettingsLoader::skipHeaderAndVersion()

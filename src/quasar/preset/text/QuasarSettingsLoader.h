@@ -30,6 +30,8 @@ public:
     std::string_view getContent() const { return m_sContent; } // without
     bool isParam(std::string_view& sKey, std::string_view& sValue) const;
     bool isSection(std::string_view& sName) const;
+    // A value was expected behind the end, or the last line has none: what was read isn't all
+    bool brokeOff() const { return m_bBrokeOff; }
 
     void rewind();               // to the first line of the text
     void skipHeaderAndVersion(); // after a rewind
@@ -50,6 +52,7 @@ private:
     size_t m_uLength = 0; // of the current line with its end
     size_t m_uChunkEnd = 0;
     size_t m_uLineNumber = 0;
+    mutable bool m_bBrokeOff = false;
     std::string_view m_sLine, m_sContent;
     EChunk m_eChunk = kNoChunk;
     bool m_bError = false;

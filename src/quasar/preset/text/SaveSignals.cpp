@@ -104,9 +104,8 @@ template <class At> static void AppendSteps(std::string& sText, char const* pNam
     sText += "\r\n";
 }
 
-void QuasarSaveManager::saveStepSeqData(int iSeq)
+void QuasarSaveManager::saveStepSeqData(SequencerSettings const& seq)
 {
-    SequencerSettings const& seq = m_pPreset->sequencers[iSeq];
     const int iCount = std::min(seq.NStep, kQuasarSteps);
     AppendSteps(m_sText, "Value = ", iCount, [&](int i) { return seq.values[i]; });
     AppendSteps(m_sText, "Tie =   ", iCount, [&](int i) { return seq.ties[i]; });

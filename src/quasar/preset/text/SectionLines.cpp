@@ -3,6 +3,14 @@
 
 namespace QuasarSharedLib2 {
 
+bool SectionLines::section(QVR_SECTION_ID eID)
+{
+    if (!m_pSaver)
+        return m_pLoader->readSection(eID);
+    m_pSaver->pushSection(eID);
+    return true;
+}
+
 void SectionLines::line(QuasarParamID id, bool& b)
 {
     m_pSaver ? m_pSaver->saveBoolParamValue(id, b) : (void)m_pLoader->readBoolParamValue(b, id);
@@ -43,5 +51,18 @@ void SectionLines::line(QuasarParamID id, ControlSignal& signal)
 void SectionLines::path(QuasarParamID id, std::string& sPath)
 {
     m_pSaver ? m_pSaver->saveStringParamValue(id, sPath) : (void)m_pLoader->readPathParamValue(sPath, id);
+}
+
+bool SectionLines::curve(std::string_view sKey, Envelope& curve)
+{
+    if (!m_pSaver)
+        return m_pLoader->readEnvelope(curve);
+    m_pSaver->saveEnvelope(sKey, curve);
+    return true;
+}
+
+void SectionLines::steps(SequencerSettings& seq)
+{
+    m_pSaver ? m_pSaver->saveStepSeqData(seq) : m_pLoader->readStepSeqData(seq);
 }
 }

@@ -23,6 +23,9 @@ public:
 
     bool isLoading() const { return m_pLoader; }
     bool hasSince(int iVersion) const { return !m_pLoader || m_pLoader->getVersion() >= iVersion; }
+    bool hasMore() const { return !m_pLoader || m_pLoader->getText().hasLine(); }
+
+    bool section(QVR_SECTION_ID eID); // false: another one begins here
 
     void line(QuasarParamID id, bool& b);
     void line(QuasarParamID id, int& i);
@@ -31,6 +34,8 @@ public:
     void line(QuasarParamID id, std::string& s);
     void line(QuasarParamID id, ControlSignal& signal);
     void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
+    bool curve(std::string_view sKey, Envelope& curve);
+    void steps(SequencerSettings& seq); // as many as it has
 
 private:
     QuasarSaveManager* const m_pSaver = nullptr;

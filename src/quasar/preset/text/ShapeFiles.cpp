@@ -104,12 +104,16 @@ void QuasarPreset::resampleNoiseShapes()
             loadNoiseShape(s, sName);
 }
 
+static AudioAssetRef LoadLfoShape(QuasarShellInterface* pShell, std::string const& sPath)
+{
+    return LoadShape(pShell, sPath,
+                     [](AudioAssetManager& assets, std::string const& s) { return assets.getLFOWaveformAsset(s); });
+}
+
 bool QuasarPreset::loadLfoShape(int iLfo, std::string const& sPath, float& fPeak)
 {
     fPeak = 0.0f;
-    AudioAssetRef shape = LoadShape(getShellInterface(), sPath, [](AudioAssetManager& assets, std::string const& s) {
-        return assets.getLFOWaveformAsset(s);
-    });
+    AudioAssetRef shape = LoadLfoShape(getShellInterface(), sPath);
     const std::lock_guard lock(m_Mutex);
     LfoSettings& lfo = lfos[iLfo];
     if (!VXPathUtils::comparePaths(sPath, lfo.shapePath))
@@ -117,11 +121,24 @@ bool QuasarPreset::loadLfoShape(int iLfo, std::string const& sPath, float& fPeak
     lfo.shapePath = sPath;
     if (!shape)
         return false;
-    std::swap(m_pShapes->m_aLfoShapes[iLfo], shape);
-    lfo.shapeMode = computeLfoShapeMode(iLfo);
-    float const* pLimits = getLfoWaveform(iLfo)->getMinMax(0);
-    fPeak = std::max(std::abs(pLimits[0]), std::abs(pLimits[1]));
+    fPeak = setLfoShape(iLfo, shape);
     return true;
+}
+
+AudioAssetRef QuasarPreset::findLfoShape(std::string const& sPath)
+{
+    AudioAssetRef shape = LoadLfoShape(getShellInterface(), sPath);
+    return shape ? shape : LoadLfoShape(getShellInterface(), "Quasar/Libraries/WaveLfo/Basic/Sine.raw");
+}
+
+float QuasarPreset::setLfoShape(int iLfo, AudioAssetRef& shape)
+{
+    lfos[iLfo].shapeMode = computeLfoShapeMode(iLfo);
+    if (!shape)
+        return 0.0f;
+    std::swap(m_pShapes->m_aLfoShapes[iLfo], shape);
+    float const* pLimits = getLfoWaveform(iLfo)->getMinMax(0);
+    return std::max(std::abs(pLimits[0]), std::abs(pLimits[1]));
 }
 
 int QuasarPreset::computeLfoShapeMode(int iLfo)
@@ -260,9 +277,9 @@ static OldTable const* Find(std::initializer_list<OldTable> tables, std::string 
 bool QuasarPreset::loadAdditiveAmpOption(int iSource, std::string const& sPath)
 {
     static constexpr std::initializer_list<OldTable> kTables = {
-        { "Brightness.csv", kAdditiveAmpBright, 0 },    { "Fifths.csv", kAdditiveAmpHarmonic, 3 },
-        { "FiveMul.csv", kAdditiveAmp5Mul, 0 },         { "Fundamental.csv", kAdditiveAmpHarmonic, 0 },
-        { "Octaves.csv", kAdditiveAmpHarmonic, 1 },     { "OddEven.csv", kAdditiveAmpHarmonic, 2 },
+        { "Brightness.csv", kAdditiveAmpBright, 0 }, { "Fifths.csv", kAdditiveAmpHarmonic, 3 },
+        { "FiveMul.csv", kAdditiveAmp5Mul, 0 },      { "Fundamental.csv", kAdditiveAmpHarmonic, 0 },
+        { "Octaves.csv", kAdditiveAmpHarmonic, 1 },  { "OddEven.csv", kAdditiveAmpHarmonic, 2 },
     };
     const std::lock_guard lock(m_Mutex);
     SourceSettings& source = sources[iSource];

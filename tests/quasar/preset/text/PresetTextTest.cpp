@@ -200,7 +200,7 @@ TEST_CASE("Preset text: curves and steps")
     seq.NStep = 3;
     seq.values[1] = 0.25f;
     seq.ties[2] = true;
-    saver.saveStepSeqData(2);
+    saver.saveStepSeqData(seq);
     const std::string sText = saver.getText();
 
     Envelope read(2);
@@ -210,7 +210,7 @@ TEST_CASE("Preset text: curves and steps")
     CHECK(read.getX(1) == 1.5f);
     CHECK(read.getValue(1, 1) == 0.7f);
     seq.clearSteps();
-    reader.m_Loader.readStepSeqData(2);
+    reader.m_Loader.readStepSeqData(seq);
     CHECK(seq.values[1] == 0.25f);
     CHECK(seq.ties[2]);
     CHECK(!reader.m_Text.hasLine());
