@@ -91,7 +91,7 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
         const std::lock_guard edit(m_EditMutex);
         const auto pZone = getCurrentZone();
         if (pZone)
-            *pValue = id == kZnFileSrc ? pZone->sourceFilename : pZone->audioAsset ? pZone->audioAsset->getFilename() : "";
+            *pValue = id == kZnFileSrc ? pZone->sourceFilename : getZoneAudioFilename(SCur, currentZones[SCur]);
         return bool(pZone);
     }
     QuasarParamStorage const* pStorage = getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr;

@@ -61,7 +61,10 @@ void QuasarPreset::updateZoneEndPoint(bool bFullLoop, bool bFitMarkers, bool bFr
 
 void QuasarPreset::setZoneImportImageFilename(std::string const& sName)
 {
+    const std::lock_guard edit(m_EditMutex);
     const int iSource = SCur, iZone = currentZones[iSource];
+    if (QuasarZone* pZone = findZone(*this, iSource, iZone))
+        pZone->detachQsa(); // only this one gets a new file
     setZoneFilename(iSource, iZone, importedQSAFilename(iSource, iZone, sName));
     setQsaSourceFilename(iSource, iZone, {});
 }

@@ -49,7 +49,7 @@ public:
 
     // Whoever changes an analysis says so first: one that others play, too, becomes a copy
     void setDirtyQsa(bool bDirty);
-    void detachQsa(); // only the copy
+    void detachQsa();                // only the copy
     void setEditedQsa(bool bEdited); // it no longer is what its source file sounds like
     void setQsaNotSavedYet(bool bNotSaved);
     void setEditorData();
@@ -73,12 +73,12 @@ public:
     void switchOffLegacySpectralMode();
     void enableSpectralMask(bool bOn);
 
-    ZoneMarkers markers, otherMarkers;    // what plays, and what does with the other kind of morphing
-    bool morphMarkersCurrent = false;     // markers are those for morphing
-    std::string sourceFilename;           // of an import that changed the sound
-    int pitchLockMode = kPitchLockOff;    // PitchLockImportMode
+    ZoneMarkers markers, otherMarkers; // what plays, and what does with the other kind of morphing
+    bool morphMarkersCurrent = false;  // markers are those for morphing
+    std::string sourceFilename;        // of an import that changed the sound
+    int pitchLockMode = kPitchLockOff; // PitchLockImportMode
     bool reverse = false, pitched = false;
-    AudioAssetRef audioAsset; // may be empty
+    AudioAssetRef audioAsset;  // may be empty
     std::string fileReference; // as the preset's text has it
     std::string filenameRoot, savedFilename;
 

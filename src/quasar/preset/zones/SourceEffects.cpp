@@ -6,8 +6,8 @@
 
 namespace QuasarSharedLib2 {
 
-// Effects on partials and on spectra. Sources that follow another one in morphing have its effects, with values of their
-// own
+// Effects on partials and on spectra. Sources that follow another one in morphing have its effects, with values of
+// their own
 
 static void ResetEffect(ControlSignalCSD* pSignals, int iSlot, auto&& defaultOf)
 {

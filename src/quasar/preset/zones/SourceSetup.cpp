@@ -28,10 +28,10 @@ void QuasarPreset::clearSource(int iSource, bool bWholePreset, bool bDefaultGrou
             kAFmtSSe, kAFmtAKT, kAFmtACe, kAFmtAOn, kAFmtSOn, kAFmtSS1, kAFmtSS2, kAFmtSS3, kAFmtSS4 });
     clearAdditive(iSource);
     initVATables(iSource);
-    reset({ kAVAOn, kANsOn, kANsShpe, kAVAShpe, kAVAWideUnison, kASpOn, kASpMode, kASpKtrk, kASpE1On, kASpE2On,
-            kASpAmpS, kAGrOn, kAGrMode, kAGrWind, kAGrSRev, kAFiPar, kAF1On, kAF2On, kAF3On, kAF1Type,
-            kAF2Type, kAF3Type, kAF1Ver, kAF2Ver, kAF3Ver, kAF1Fat, kAF2Fat, kAF3Fat, kAPCorMd, kAPCorOn,
-            kSAEfxRot, kS1LegacySpectralNoiseGain });
+    reset({ kAVAOn,   kANsOn,   kANsShpe, kAVAShpe, kAVAWideUnison, kASpOn,   kASpMode,  kASpKtrk,
+            kASpE1On, kASpE2On, kASpAmpS, kAGrOn,   kAGrMode,       kAGrWind, kAGrSRev,  kAFiPar,
+            kAF1On,   kAF2On,   kAF3On,   kAF1Type, kAF2Type,       kAF3Type, kAF1Ver,   kAF2Ver,
+            kAF3Ver,  kAF1Fat,  kAF2Fat,  kAF3Fat,  kAPCorMd,       kAPCorOn, kSAEfxRot, kS1LegacySpectralNoiseGain });
 
     if (bClearGroups)
         clearGroups(iSource);
@@ -99,8 +99,8 @@ bool QuasarPreset::initAdditiveForSource(int iSource, int iPartials, bool bRaise
 
     const QuasarParamID eNumber = kAAdNOsc + iSource;
     const float fNumber = convertNumPartialsToParam(iPartials);
-    const bool bRaise = iPartials >= 1 && (bForceRaise || getParamInt(eNumber, true) < 2) &&
-                        getParamFloat(eNumber, true) < fNumber;
+    const bool bRaise =
+        iPartials >= 1 && (bForceRaise || getParamInt(eNumber, true) < 2) && getParamFloat(eNumber, true) < fNumber;
     if (!bRaiseOnly || bRaise)
         setFloat(kAAdNOsc, fNumber);
 

@@ -225,9 +225,7 @@ void QuasarPreset::setZoneController(int iSource, int iZone, KAZoneStartControll
 {
     SetStart<KAZoneStartController>(
         *this, iSource, iZone, kStartController,
-        [&] {
-            return std::make_shared<KAZoneStartController>(controllerManagers[iSource], eController, fFrom, fTo);
-        },
+        [&] { return std::make_shared<KAZoneStartController>(controllerManagers[iSource], eController, fFrom, fTo); },
         [&](KAZoneStartController& start) {
             start.m_eController = eController;
             start.m_fFrom = fFrom;

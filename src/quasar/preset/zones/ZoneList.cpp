@@ -117,8 +117,9 @@ std::string QuasarPreset::getZoneDisplayName(int iSource, int iZone)
         return sName;
     const std::string sFile = getZoneAudioFilename(iSource, iZone), sExtension = VXPathUtils::filenameExtension(sFile);
     QuasarSystemFeatures const* pSystem = getShellInterface()->getSystemFeatures();
-    const bool bSample = sExtension.empty() || (pSystem && VXPathUtils::isValidFilenameExtension(
-                                                               sExtension, pSystem->m_audioFileExtensions, false));
+    const bool bSample =
+        sExtension.empty() ||
+        (pSystem && VXPathUtils::isValidFilenameExtension(sExtension, pSystem->m_audioFileExtensions, false));
     if (!sName.empty() &&
         ((isOn(kAGrOn) && bSample) || (bAnalysis && (sExtension.empty() || isAnalysisFilename(sFile)))))
         return sName;

@@ -1,5 +1,5 @@
-// What the engine plays of a zone. It asks in each block and voice, so answers are found in a few steps; a voice may ask
-// for a zone that was removed meanwhile
+// What the engine plays of a zone. It asks in each block and voice, so answers are found in a few steps; a voice may
+// ask for a zone that was removed meanwhile
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioFile.h"

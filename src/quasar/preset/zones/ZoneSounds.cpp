@@ -138,9 +138,9 @@ std::string QuasarPreset::getZoneSourceSampleFilename(int iSource, int iZone)
             if (!QuasarSystemFeatures::doesPathExist(sPath, true))
                 sPath.clear();
         }
+        QuasarSystemFeatures const* pSystem = getShellInterface()->getSystemFeatures();
         std::string const& sFile = sources[iSource].File;
-        if (sPath.empty() &&
-            !HasExtension(sFile, getShellInterface()->getSystemFeatures(), &QuasarSystemFeatures::m_audioFileExtensions))
+        if (sPath.empty() && !HasExtension(sFile, pSystem, &QuasarSystemFeatures::m_audioFileExtensions))
             sPath = sFile;
     }
     return ResolveSample(*this, sPath);
@@ -166,8 +166,9 @@ AudioAssetRef QuasarPreset::getZoneSampleAsset(int iSource, int iZone, bool bNoS
         if (!bNoSearch && sPath.empty() && (pZone->pitchLockMode != kPitchLockOff || pZone->reverse))
             sPath = pZone->sourceFilename;
         std::string const& sFile = sources[iSource].File;
-        if (!bNoSearch && sPath.empty() && !HasExtension(sFile, getShellInterface()->getSystemFeatures(),
-                                                         &QuasarSystemFeatures::m_corvexFileExtensions))
+        if (!bNoSearch && sPath.empty() &&
+            !HasExtension(sFile, getShellInterface()->getSystemFeatures(),
+                          &QuasarSystemFeatures::m_corvexFileExtensions))
             sPath = sFile;
     }
     AudioAssetManager* pAssets = getShellInterface()->getAudioAssetManager();

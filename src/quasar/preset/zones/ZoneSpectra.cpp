@@ -86,8 +86,7 @@ void QuasarZone::switchOffLegacySpectralMode()
     const std::lock_guard edit(m_pPreset->m_EditMutex);
     if (!getQsa())
         return;
-    const auto pCopy =
-        m_pPreset->getShellInterface()->getAudioAssetManager()->copySpectralData(getQsa()->spectralData);
+    const auto pCopy = m_pPreset->getShellInterface()->getAudioAssetManager()->copySpectralData(getQsa()->spectralData);
     pCopy->switchOffLegacyMode();
     setZoneSpectralData(pCopy, false, false);
 }
