@@ -35,6 +35,12 @@ int main()
                                           "Gate", "Glide", "Metallize",  "Shimmer", "Shuffle", "Freq Stretch" };
     std::fill_n(mono.m_Settings.m_aaEffectParams[0], 4, 0.5f);
     const double dPlain = Measure(mono);
+    Envelope curve(2);
+    for (int i = 0; i <= 10; ++i)
+        curve.insert(0.1f * float(i), { i % 2 ? 1.0f : 0.8f, 0.3f });
+    mono.m_Settings.m_aSources[0].m_pCurve = &curve;
+    std::printf("  %-22s %+6.1f\n", "a level curve", Measure(mono) - dPlain);
+    mono.m_Settings.m_aSources[0].m_pCurve = nullptr;
     for (int i = 1; i < kNumSpectralEffects; ++i) {
         mono.m_Settings.m_aEffects[0] = SpectralEffectType(i);
         std::printf("  %-22s %+6.1f\n", kNames[i], Measure(mono) - dPlain);

@@ -28,6 +28,9 @@ CSparseMemory::CSparseMemory(size_t uBytes)
 {
     void* const p = mmap(nullptr, uBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (p != MAP_FAILED) {
+#ifdef MADV_NOHUGEPAGE
+        madvise(p, uBytes, MADV_NOHUGEPAGE); // or a single byte takes up 2 MB
+#endif
         m_p = static_cast<unsigned char*>(p);
         m_uBytes = uBytes;
     }

@@ -124,6 +124,11 @@ private:
     {
         bool IsOn() const { return m_iZone != -1; }
         bool IsLive() const { return IsOn() && !m_bKilled; }
+        float PitchAt(const Envelope& curve, float fSeconds) const // of its recording, which others play, too
+        {
+            float fSlope;
+            return curve.getValueAt(fSeconds, m_iPitchHint, fSlope);
+        }
 
         std::shared_ptr<KAZoneInterface> m_pZone;
         int m_iZone = -1;       // in the source's list; -1: none
@@ -141,6 +146,7 @@ private:
         LoopMode m_eLoop = kLoopNone;
         float m_fStartTime = 0.0f, m_fEndTime = 0.0f; // seconds, of this block
         float m_fCorrection = 0.0f;                   // semitones
+        mutable int m_iPitchHint = 0;
     };
     static constexpr int kLayers = 2;
 
@@ -280,7 +286,7 @@ private:
     void spectralPitches(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster, int iLayer,
                          SpectralSettings& settings) const;
     void startSpectral(const Context& c, int iLayer);
-    void stopSpectral();
+    void stopSpectral(int iFirstLayer = 0);
 
     // GranularElement.cpp
     void processGranular(const Context& c, const SourceGroup& group);

@@ -14,9 +14,9 @@ namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
 
-void QuasarVoice::stopSpectral()
+void QuasarVoice::stopSpectral(int iFirstLayer)
 {
-    for (int iLayer = 0; iLayer < kLayers; ++iLayer)
+    for (int iLayer = iFirstLayer; iLayer < kLayers; ++iLayer)
         if (m_aSpectralPlays[iLayer]) {
             m_aSpectral[iLayer].stop();
             m_aLegacySpectral[iLayer].stop();
@@ -54,17 +54,6 @@ void QuasarVoice::startSpectral(const Context& c, int iLayer)
     m_aSpectralPlays[iLayer] = true;
 }
 
-// How far the pitch of a recording was moved by hand at some time, in semitones
-static float EditedPitch(QuasarPresetInterface& preset, int iSource, int iZone, float fTime)
-{
-    const Envelope *const pPitch = preset.getZonePitchOffset(iSource, iZone), *const pOriginal =
-                                                                                  preset.getZoneOriginalPitchOffset(
-                                                                                      iSource, iZone);
-    if (!pPitch || !pOriginal || pPitch->empty() || pOriginal->empty())
-        return 0.0f;
-    return pPitch->getValueAt(fTime) - pOriginal->getValueAt(fTime);
-}
-
 void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster,
                                   int iLayer, SpectralSettings& settings) const
 {
@@ -86,9 +75,16 @@ void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, co
         const ActiveZone& zone = pZones[bMorphs ? s : iMaster];
         if (!zone.IsOn())
             continue;
+        // Spectra have the pitch that was found in the recording; somebody may have edited it since. What lies between
+        // the sources follows the edited one already
         float fOffset = bMorphs ? m_aPitchOffsets[iLayer][4] : zone.m_fCorrection;
-        const float fEdited = EditedPitch(preset, bMorphs ? s : iMaster, zone.m_iZone, zone.m_fEndTime);
-        settings.m_aSources[s].m_fHz = m_aLayerHz[iLayer][4] * std::exp2((fOffset + fEdited) / 12.0f);
+        const int iSource = bMorphs ? s : iMaster;
+        const Envelope* const pPitch = preset.getZonePitchOffset(iSource, zone.m_iZone);
+        const Envelope* const pFound = preset.getZoneOriginalPitchOffset(iSource, zone.m_iZone);
+        if (pPitch && pFound && !pPitch->empty() && !pFound->empty())
+            fOffset +=
+                (bMorphs ? 0.0f : zone.PitchAt(*pPitch, zone.m_fEndTime)) - zone.PitchAt(*pFound, zone.m_fEndTime);
+        settings.m_aSources[s].m_fHz = m_aLayerHz[iLayer][4] * std::exp2(fOffset / 12.0f);
     }
 }
 
@@ -185,6 +181,8 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 aFirst[apData[s]->legacyMode] = s;
         }
 
+        if (aFirst[0] == -1 && aFirst[1] == -1)
+            continue; // nothing was recorded
         clear(kBusScratch1);
         float* const pLeft = Left(kBusScratch1);
         float* const pRight = group.m_bStereo ? Right(kBusScratch1) : nullptr;

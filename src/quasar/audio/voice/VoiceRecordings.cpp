@@ -152,7 +152,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
                     continue;
                 float fOwn = sound.m_bMorphKeepsPitch ? 0.0f : float(zone.m_iRootKey);
                 if (const Envelope* const pPitch = preset.getZonePitchOffset(s, zone.m_iZone))
-                    fOwn += pPitch->getValueAt(zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime)) *
+                    fOwn += zone.PitchAt(*pPitch, zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime)) *
                             (bResynth ? m_aPitchVariation[s][k] : 1.0f);
                 fPitch += fWeight * fOwn;
             }

@@ -46,13 +46,13 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
             for (ActiveZone& zone : aLayer)
                 clearZone(zone);
         m_iLayers = 0;
-        stopSpectral();
         NoiseTable aNoises[kQuasarSources];
         for (int s = 0; s < kQuasarSources; ++s)
             aNoises[s] = VoiceSound::ReadNoise(preset, s);
         m_Analog.reset(m_fSampleRate, aNoises, block.m_Random);
     }
     const int iFirstLayer = m_iLayers;
+    stopSpectral(iFirstLayer);
     const auto eTrigger = KAZoneTrigger(
         bRelease ? int(kTriggerRelease) : kTriggerNoteStart | (m_bLegato ? kTriggerLegatoNote : kTriggerFirstNote));
     const float fMasterTune = CoarseTune(preset, kTuneCrs);

@@ -131,8 +131,12 @@ void SpectralEffectGateAndHold::process(Spectrum& x, float)
             continue;
         }
         --m_aFrames[k];
-        float fGain = m_aStage[k] == kRest ? 0.0f : m_aDecay[k];
-        if (m_aStage[k] == kAttack || m_aStage[k] == kRelease) {
+        if (m_aStage[k] == kRest) {
+            out.m_aRe[k] = out.m_aIm[k] = 0.0f;
+            continue;
+        }
+        float fGain = m_aDecay[k];
+        if (m_aStage[k] != kHold) {
             fGain *= m_aGain[k] * m_aGain[k];
             m_aGain[k] += m_aStep[k];
         }

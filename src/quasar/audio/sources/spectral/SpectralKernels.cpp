@@ -96,6 +96,8 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
 {
     constexpr int kBins = kSpectralBins;
     float const* const pLut = s_Lut.getLut();
+    if (phases.m_bFirst) // bins that no peak reaches may have one later
+        std::copy_n(frame.m_aPhases, kBins + 1, phases.m_aPhases);
     for (int i = 0; i < frame.m_iPeaks; ++i) {
         const int u = frame.m_pPeaks[i], iMove = int(float(u) * fRatio + 0.5f) - u;
         if (u + iMove >= iHighest)

@@ -190,13 +190,14 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
     const int iBins = frame.m_iBins, iHop = settings.m_bNoise ? iBins : iBins / 2;
     int iLoudest = -1;
     bool bPlays = false;
+    float aTimes[kQuasarSources];
     for (int s = 0; s < kQuasarSources; ++s) {
         SpectralSettings::Source const& own = settings.m_aSources[s];
-        if (!own.m_pData) {
-            m_aSources[s].m_fReadTime = std::max(own.Time(frame.m_fWay), 0.0f);
+        aTimes[s] = std::max(own.Time(frame.m_fWay), 0.0f);
+        if (!own.m_pData)
             continue;
-        }
         const bool bGoesOn = moveOn(m_aSources[s], own, frame.m_fWay);
+        aTimes[s] = m_aSources[s].m_fReadTime;
         const float fWeight = own.Weight(frame.m_fWay);
         if (fWeight <= 0.0f || own.m_pData->numFrames == 0)
             continue;
@@ -212,8 +213,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
     float const* apInverse[kQuasarSources] = {};
     int iFormantFrame = 0;
     for (int s = 0; s < kQuasarSources && pFormants; ++s) {
-        const int iFrame =
-            int(m_aSources[s].m_fReadTime * kFramesPerSecond + 2.5f - float(pFormants->getFrameOffset(s)));
+        const int iFrame = int(aTimes[s] * kFramesPerSecond + 2.5f - float(pFormants->getFrameOffset(s)));
         apInverse[s] = pFormants->getInverseFilterAtFrame(s, iFrame);
         if (s == iFormantSource)
             iFormantFrame = iFrame;

@@ -76,6 +76,32 @@ TEST_CASE("Spectral effects: none at all leaves a frame as it was, and types tha
     }
 }
 
+TEST_CASE("Spectral effects: what a note has left in their memory isn't heard")
+{
+    const auto Play = [](int iType) {
+        Effect effect(SpectralEffectType(iType), 0.6f, 0.4f, 0.7f);
+        for (int k = 0; k < 1024; ++k)
+            effect.Set(k, 0.2f / float(1 + k % 5));
+        std::vector<float> v;
+        for (int i = 0; i < 300; ++i) {
+            effect.Run();
+            v.push_back(effect.Power());
+        }
+        return v;
+    };
+    for (int i = 1; i < kNumSpectralEffects; ++i) {
+        CAPTURE(i);
+        const auto vFirst = Play(i);
+        {
+            Effect smear(kSpectralSmear, 1.0f, 1.0f, 1.0f);
+            for (int k = 0; k < 1024; ++k)
+                smear.Set(k, NAN, NAN);
+            smear.Run(601);
+        }
+        CHECK(Play(i) == vFirst);
+    }
+}
+
 TEST_CASE("Smear: the mean of the last frames, which leaves nothing behind")
 {
     Effect effect(kSpectralSmear, 0.0f, 0.0f, 0.0f); // 20 frames

@@ -83,8 +83,6 @@ TEST_CASE("Spectral element: sources morph into each other without steps")
 {
     Rig rig;
     rig.m_Preset.m_bMorphed = true;
-    rig.m_Preset.Set(kMorAll, 1); // on a line from A to B
-    rig.m_Preset.Set(kMorLinMd, 0);
     rig.m_Preset.Play(0, Analyse(Tone(kMiddleC, 2.0f)), 2.0);
     rig.m_Preset.Play(1, Analyse(Tone(1.5f * kMiddleC, 2.0f)), 2.0);
     const auto At = [&](float fPlace) {
@@ -117,4 +115,32 @@ TEST_CASE("Spectral element: sources morph into each other without steps")
     for (size_t n = 2; n < rig.m_vLeft.size(); ++n)
         fStep = std::max(fStep, std::abs(rig.m_vLeft[n] - 2.0f * rig.m_vLeft[n - 1] + rig.m_vLeft[n - 2]));
     CHECK(fStep < 0.2f * rig.Peak());
+}
+
+TEST_CASE("Spectral element: pitches that were edited are heard, in a morph as well")
+{
+    for (const bool bMorphed : { false, true }) {
+        CAPTURE(bMorphed);
+        Rig rig;
+        rig.m_Preset.m_bMorphed = bMorphed;
+        rig.m_Preset.Play(0, Analyse(Tone(kMiddleC, 1.0f)), 1.0);
+        rig.m_Preset.m_FoundPitch.insert(0.0f, 0.5f);
+        rig.m_Preset.m_Pitch.insert(0.0f, 7.5f);
+        if (bMorphed)
+            rig.m_Preset.Play(1, rig.m_Preset.m_apData[0], 1.0);
+        const auto v = Play(rig, 60);
+        CHECK(LevelAt(v, 48000.0f, kMiddleC * 1.4983f) > 20.0f * LevelAt(v, 48000.0f, kMiddleC));
+    }
+}
+
+TEST_CASE("Spectral element: old spectra morph with those of today")
+{
+    Rig rig;
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kMorAllX, 0.5f);
+    rig.m_Preset.Play(0, OldData(2000.0f, 256, 400), 1.0);
+    rig.m_Preset.Play(1, Analyse(Tone(kMiddleC, 1.0f)), 1.0);
+    const auto v = Play(rig, 60, 0.5f);
+    CHECK(LevelAt(v, 48000.0f, 2000.0f) > 0.01f);
+    CHECK(LevelAt(v, 48000.0f, kMiddleC) > 0.01f);
 }

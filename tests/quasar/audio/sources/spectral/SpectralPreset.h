@@ -15,6 +15,9 @@ struct SpectralPreset : StandInPreset
             Set(kASpOn + s, 1);
         }
         Set(kQuality, 4); // all sources at once
+        Set(kMorAll, 1);  // between A and B
+        Set(kMorLinMd, 0);
+        Set(kMorAllX, 0.0f);
     }
     void Play(int iSource, std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> pData, double dSeconds)
     {
@@ -33,9 +36,12 @@ struct SpectralPreset : StandInPreset
     }
     QuasarAudioLib2::WarpPoints* getZoneWarpMarkers(int iSource, int) override { return &m_aMarkers[iSource]; }
     int getZoneLoopEndMarker(int, int) override { return 1; }
+    QuasarAudioLib2::Envelope* getZonePitchOffset(int, int) const override { return &m_Pitch; }
+    QuasarAudioLib2::Envelope* getZoneOriginalPitchOffset(int, int) const override { return &m_FoundPitch; }
     bool isSourceBeingMorphed(int iSource, bool) const override { return m_bMorphed && m_apData[iSource]; }
 
     std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> m_apData[kQuasarSources];
     QuasarAudioLib2::WarpPoints m_aMarkers[kQuasarSources];
+    mutable QuasarAudioLib2::Envelope m_Pitch, m_FoundPitch; // of all recordings
     bool m_bMorphed = false;
 };

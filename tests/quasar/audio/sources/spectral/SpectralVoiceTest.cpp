@@ -168,25 +168,6 @@ TEST_CASE("Spectral voice: what shapes the spectrum")
     }
 }
 
-// What old versions kept of a tone: frames of some size, each a quarter of it after the one before
-static std::shared_ptr<ZoneSpectralData> OldData(float fHz, int iBins, int iFrames)
-{
-    auto pData = std::make_shared<ZoneSpectralData>();
-    pData->clearData(iBins, 1, true);
-    pData->stereo = false;
-    const float fBinHz = 22050.0f / float(iBins), fPlace = fHz / fBinHz;
-    std::vector<float> v(size_t(3 * (iBins + 1)));
-    const int iPeak = int(fPlace + 0.5f);
-    for (int k = std::max(iPeak - 1, 0); k <= iPeak + 1; ++k) {
-        const double x = double(float(k) - fPlace) + 1e-9; // a sine through a Hann window
-        v[size_t(k)] = float(0.25 * 0.5 * iBins * std::abs(std::sin(M_PI * x) / (M_PI * x) / (1.0 - x * x)));
-        v[size_t(iBins + 1 + k)] = fHz;
-    }
-    for (int f = 0; f < iFrames; ++f)
-        pData->legacyFrames.insert(float(f * iBins / 2) / 44100.0f, v);
-    return pData;
-}
-
 TEST_CASE("Old spectra: frames of any size play, in mono, and end")
 {
     for (const int iBins : { 64, 256, 1024 }) {
