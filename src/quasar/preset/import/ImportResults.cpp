@@ -91,6 +91,10 @@ void QuasarImportManager::applyToPreset()
 void QuasarImportManager::prepareZones(int iSource)
 {
     const bool bAllFour = preset.needsFourMarkers(iSource);
+    const auto pNew = [&] { // all begin as copies of this one, until they get their sounds
+        const QuasarPreset::EditLock lock(preset);
+        return std::make_shared<QuasarZone>(preset, iSource);
+    }();
     zones[iSource].clear();
     for (size_t i = 0; i < results[iSource].size(); ++i) {
         std::shared_ptr<QuasarZone>& pZone = zones[iSource].emplace_back();
@@ -102,7 +106,7 @@ void QuasarImportManager::prepareZones(int iSource)
             pZone = std::make_shared<QuasarZone>(static_cast<QuasarZone const&>(*pOld));
             pZone->forgetPartialWeights();
         } else
-            pZone = std::make_shared<QuasarZone>(preset, iSource);
+            pZone = std::make_shared<QuasarZone>(*pNew);
         AnalysisResults const& r = results[iSource][i];
         if (r.missing)
             pZone->setMissingAudioAsset(r.path,
@@ -141,24 +145,29 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
 
 void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld)
 {
-    auto const& vNew = zones[iSource];
+    auto& vNew = zones[iSource];
     std::vector<std::shared_ptr<KAZone>> vZones;
+    std::vector<size_t> vPlaces; // of the new ones
     if (hasFlag(kImportReanalyses)) {
         vZones = preset.sourceZones[iSource];
         for (size_t i = 0; i < vNew.size(); ++i) {
-            const auto it =
-                vNew[i] ? std::find(vZones.begin(), vZones.end(), targets[iSource][i].lock()) : vZones.end();
+            const auto pTarget = i < targets[iSource].size() ? targets[iSource][i].lock() : nullptr;
+            const auto it = vNew[i] ? std::find(vZones.begin(), vZones.end(), pTarget) : vZones.end();
+            vPlaces.push_back(size_t(it - vZones.begin()));
             if (it != vZones.end())
                 *it = vNew[i];
             else
-                zones[iSource][i].reset(); // it was removed meanwhile
+                vNew[i].reset(); // it was removed meanwhile
         }
     } else {
         if (hasFlag(kImportAppends))
             vZones = preset.sourceZones[iSource];
         else
             preset.clearGroups(iSource);
-        vZones.insert(vZones.end(), vNew.begin(), vNew.end());
+        for (auto const& pZone : vNew) {
+            vPlaces.push_back(vZones.size());
+            vZones.push_back(pZone);
+        }
     }
     applyResultsToSource(iSource);
     if (!hasFlag(kImportReanalyses) && !hasFlag(kImportAppends))
@@ -166,14 +175,14 @@ void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KA
     vOld = std::move(vZones);
     preset.replaceZones(iSource, vOld);
 
-    for (int z = 0; z < preset.getNumZones(iSource); ++z) {
-        const auto it = std::find(vNew.begin(), vNew.end(), preset.sourceZones[iSource][size_t(z)]);
-        if (it == vNew.end())
+    for (size_t i = 0; i < vNew.size(); ++i) {
+        AnalysisResults const& r = results[iSource][i];
+        if (!vNew[i] || r.missing)
             continue;
-        AnalysisResults const& r = results[iSource][size_t(it - vNew.begin())];
-        if (!r.missing && !r.shared && (*it)->getQsa())
-            (*it)->setFilename(preset.importedQSAFilename(iSource, z, (*it)->getQsa()->sourceFilename));
-        if (!r.missing && !hasFlag(kImportKeepsMarkers))
+        const int z = int(vPlaces[i]);
+        if (!r.shared && vNew[i]->getQsa())
+            vNew[i]->setFilename(preset.importedQSAFilename(iSource, z, vNew[i]->getQsa()->sourceFilename));
+        if (!hasFlag(kImportKeepsMarkers))
             preset.computeOtherWarpMarkers(iSource, z, true);
     }
 }

@@ -54,7 +54,7 @@ QuasarImportManager::QuasarImportManager(QuasarPreset& presetGiven, QuasarJob co
         shell.addToImportHistory(CFileRef(files.back().c_str()));
     }
 
-    const std::lock_guard edit(preset.m_EditMutex);
+    const QuasarPreset::EditLock lock(preset);
     for (int s = 0; s < kQuasarSources; ++s) {
         analysisTypes[s] = settings.types[s];
         formantAnalysis[s] = settings.formants[s] && analysisTypes[s] <= kImportAdditiveSpectral;
