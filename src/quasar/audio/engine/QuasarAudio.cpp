@@ -38,7 +38,6 @@ QuasarAudio::QuasarAudio(QuasarShellInterface* pShell, float fSampleRate)
     for (int i = 0; i < kQuasarModulators; ++i)
         m_Followers.emplace_back(m_Shared);
     m_Limiter.setThresh(-0.5);
-    SpectralEffectManager::prepare();
     reset(fSampleRate, nullptr);
 }
 
@@ -94,7 +93,7 @@ void QuasarAudio::cleanup()
 {
     m_Racks.FreeRemoved();
     m_Shared.m_RetiredZones.Free();
-    SpectralEffectManager::cleanup();
+    m_Shared.m_SpectralWork.m_pEffects->cleanup();
 }
 
 void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)

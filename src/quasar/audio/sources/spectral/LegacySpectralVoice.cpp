@@ -188,7 +188,8 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
         spectrum.m_aIm[k] = fGain * aLevels[k] * p[1];
     }
     spectrum.m_aIm[0] = 0.0f; // there is no middle bin
-    m_aEffects[iSource].process(settings, settings.m_aSources[iSource].m_fHz, iBins, spectrum, nullptr, random);
+    m_aEffects[iSource].process(settings, *work.m_pEffects, settings.m_aSources[iSource].m_fHz, iBins, spectrum,
+                                nullptr, random);
     LimitBand(settings, iBins, spectrum, true);
     if (m_iShownSource == iSource) {
         m_iShownSource = -1;

@@ -9,32 +9,32 @@ class VXRandomnessSource;
 namespace QuasarAudioLib2 {
 class SpectralEffect;
 
-// Gives notes their spectral effects, in memory that all of them share: an effect may keep seconds of spectra, and
+// Gives notes their spectral effects, in memory that all engines share: an effect may keep seconds of spectra, and
 // there are hundreds of places for one. A place that nobody has used takes up no memory, and what was used lately is
 // used again first.
 class SpectralEffectManager
 {
 public:
+    static std::shared_ptr<SpectralEffectManager> get(); // any thread but audio threads; it outlives its effects
+
     struct Deleter
     {
         void operator()(SpectralEffect* pEffect) const;
+        SpectralEffectManager* m_pManager = nullptr;
     };
     typedef std::unique_ptr<SpectralEffect, Deleter> EffectPtr;
-
-    static void prepare() { get(); } // before anything plays
     // Audio threads; nothing is allocated or cleared. Null: there is no such effect, or no place left
-    static EffectPtr createNewEffect(SpectralEffectType eType, VXRandomnessSource& random);
-    static void cleanup(); // other threads, now and then: gives memory back that no note has used since the last time
+    EffectPtr createNewEffect(SpectralEffectType eType, VXRandomnessSource& random);
+
+    void cleanup(); // other threads, now and then: gives memory back that no note has used since the last time
 
 private:
     enum State : uint8_t { kUnused, kTaken, kUsed, kRested, kBusy };
     static constexpr int kMostEffects = 512;
 
     SpectralEffectManager();
-    static SpectralEffectManager& get();
-    unsigned char* take();
+    SpectralEffect* make(SpectralEffectType eType, unsigned char* pPlace, VXRandomnessSource& random) const;
 
-    static const size_t s_uPlace;
     std::unique_ptr<CSparseMemory> m_pMemory;
     int m_iPlaces = kMostEffects;
     std::atomic<uint8_t> m_aStates[kMostEffects] = {};

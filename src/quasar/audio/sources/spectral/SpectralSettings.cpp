@@ -17,8 +17,8 @@ void SpectralEffectPair::reset()
         slot = {};
 }
 
-float SpectralEffectPair::process(SpectralSettings const& settings, float fHz, int iBins, Spectrum& left,
-                                  Spectrum* pRight, VXRandomnessSource& random)
+float SpectralEffectPair::process(SpectralSettings const& settings, SpectralEffectManager& manager, float fHz,
+                                  int iBins, Spectrum& left, Spectrum* pRight, VXRandomnessSource& random)
 {
     float fClean = 1.0f;
     for (int i = 0; i < 2; ++i) {
@@ -30,7 +30,7 @@ float SpectralEffectPair::process(SpectralSettings const& settings, float fHz, i
         for (int c = 0; c < (pRight ? 2 : 1); ++c) {
             SpectralEffectPtr& pEffect = slot.m_apEffects[c];
             if (!pEffect) {
-                pEffect = SpectralEffectManager::createNewEffect(slot.m_eType, random);
+                pEffect = manager.createNewEffect(slot.m_eType, random);
                 if (!pEffect)
                     continue;
                 pEffect->reset(iBins);

@@ -47,6 +47,7 @@ struct SpectralWork
 {
     FFTWrapper& Transform(int iBins);
 
+    const std::shared_ptr<SpectralEffectManager> m_pEffects = SpectralEffectManager::get();
     Spectrum m_aSums[2], m_Source, m_Reference;
     float m_aaSamples[2][2 * Spectrum::kMaxBins], m_aWindow[2 * Spectrum::kMaxBins];
     float m_aGains[Spectrum::kSize];
@@ -62,8 +63,8 @@ class SpectralEffectPair
 public:
     void reset();
     // pRight may be null. 1: the frames stay as they are; from a tenth of an effect on, 0
-    float process(SpectralSettings const& settings, float fHz, int iBins, Spectrum& left, Spectrum* pRight,
-                  VXRandomnessSource& random);
+    float process(SpectralSettings const& settings, SpectralEffectManager& manager, float fHz, int iBins,
+                  Spectrum& left, Spectrum* pRight, VXRandomnessSource& random);
 
 private:
     struct Slot

@@ -257,9 +257,9 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         std::fill_n(work.m_aGains, iBins + 1, fGain);
         Shape(work.m_aGains);
         fGain = 1.0f;
-        fSharp *=
-            m_aEffects[frame.m_iSource].process(settings, settings.m_aSources[frame.m_iSource].m_fHz, iBins,
-                                                work.m_aSums[0], frame.m_bStereo ? &work.m_aSums[1] : nullptr, random);
+        fSharp *= m_aEffects[frame.m_iSource].process(
+            settings, *work.m_pEffects, settings.m_aSources[frame.m_iSource].m_fHz, iBins, work.m_aSums[0],
+            frame.m_bStereo ? &work.m_aSums[1] : nullptr, random);
     }
     for (int c = 0; c < iChannels; ++c)
         LimitBand(settings, iBins, work.m_aSums[c]);

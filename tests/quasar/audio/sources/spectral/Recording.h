@@ -94,8 +94,8 @@ template <class Voice = QuasarAudioLib2::SpectralVoice> struct SpectralRig
     std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> m_pData;
     float m_fRate, m_fTime = 0.0f;
     bool m_bStereo = false;
-    std::unique_ptr<Voice> m_pVoice{ new Voice };
     std::unique_ptr<QuasarAudioLib2::SpectralWork> m_pWork{ new QuasarAudioLib2::SpectralWork };
+    std::unique_ptr<Voice> m_pVoice{ new Voice };
     QuasarAudioLib2::SpectralSettings m_Settings;
     VXRandomnessSource m_Random{ "Test", 1, true };
     std::vector<float> m_vRight; // of the last run

@@ -12,8 +12,7 @@ namespace {
 struct Effect
 {
     Effect(SpectralEffectType eType, float fA, float fB, float fC, int iBins = 1024)
-        : m_iBins(iBins), m_aParams{ 1.0f, fA, fB, fC },
-          m_pEffect(SpectralEffectManager::createNewEffect(eType, m_Random))
+        : m_iBins(iBins), m_aParams{ 1.0f, fA, fB, fC }, m_pEffect(m_pManager->createNewEffect(eType, m_Random))
     {
         m_pEffect->reset(iBins);
     }
@@ -49,6 +48,7 @@ struct Effect
     int m_iBins;
     float m_aParams[4], m_fPitchHz = 440.0f;
     VXRandomnessSource m_Random{ "Test", 7, true };
+    std::shared_ptr<SpectralEffectManager> m_pManager = SpectralEffectManager::get();
     SpectralEffectPtr m_pEffect;
     Spectrum m_In{}, m_Out{};
 };
@@ -58,7 +58,7 @@ TEST_CASE("Spectral effects: none at all leaves a frame as it was, and types tha
 {
     VXRandomnessSource random("Test", 1, true);
     for (int i : { -1, 0, 12 })
-        CHECK(SpectralEffectManager::createNewEffect(SpectralEffectType(i), random) == nullptr);
+        CHECK(SpectralEffectManager::get()->createNewEffect(SpectralEffectType(i), random) == nullptr);
     for (int i = 1; i < kNumSpectralEffects; ++i) {
         CAPTURE(i);
         for (int iBins : { 32, 256, 1024 }) {
@@ -78,6 +78,7 @@ TEST_CASE("Spectral effects: none at all leaves a frame as it was, and types tha
 
 TEST_CASE("Spectral effects: what a note has left in their memory isn't heard")
 {
+    const auto pManager = SpectralEffectManager::get(); // keeps the memory
     const auto Play = [](int iType) {
         Effect effect(SpectralEffectType(iType), 0.6f, 0.4f, 0.7f);
         for (int k = 0; k < 1024; ++k)
