@@ -106,6 +106,17 @@ void CHostedPlugIn::FinishLoading()
     }
 }
 
+void CHostedPlugIn::FinishTasks()
+{
+    if (m_pPlugIn->GetPendingTaskProgress() >= 0.0f)
+        return;
+    const long lPosition = m_lPosition;
+    const size_t uTempo = m_uTempo;
+    FinishLoading();
+    m_lPosition = lPosition; // the song has not begun
+    m_uTempo = uTempo;
+}
+
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }
 
 void CHostedPlugIn::Play(const TSong& song, const TOutput& output)

@@ -37,6 +37,9 @@ public:
     void SetTempi(std::vector<TTempo> vTempi); // in order of time, from 0 on; at first there is the one of the set-up
     const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
+    // Waits for what a command has begun, such as an import: what is set next comes after it
+    void FinishTasks();
+
     // What happens while it plays. The action is called before the block that holds the time, with its sample position.
     void At(double dSeconds, std::function<void(long lTime)> action);
     void At(const TTimedEvent& event); // sends it to the plug-in

@@ -50,6 +50,7 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted)
     double dTime;
     if (uAt == std::string::npos || uAt < uEquals || !ReadNumber(sSetting.substr(uAt + 1), dTime)) {
         SetParameter(hosted, lIndex, sSetting.substr(uEquals + 1), kSourceUser);
+        hosted.FinishTasks();
         return;
     }
     if (dTime < 0.0)

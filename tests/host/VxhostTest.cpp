@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <cmath>
 #include <csignal>
 #include <limits>
 
@@ -116,6 +117,40 @@ TEST_CASE("vxhost plays loops, also those of a setting")
     CHECK(folder.Run(sPlay + "--settings loop.set") == 0);
     CHECK(folder.Read("out.wav") == sOut);
     CHECK(folder.Run(sPlay + "--file loop.set --set 'Action Menu=Open File...'") == 1); // the plug-in warns
+}
+
+TEST_CASE("vxhost plays a recording over the keys, and what is set next comes after its import")
+{
+    const TFolder folder;
+    std::vector<float> vTone; // half a second of C3, and one more harmonic
+    for (int i = 0; i < 24000; ++i)
+        vTone.insert(vTone.end(), 2, 0.4f * std::sin(0.0342474f * float(i)) + 0.2f * std::sin(0.0684948f * float(i)));
+    folder.WriteWav("tone.wav", 48000, vTone);
+    const struct
+    {
+        char m_aMode[12];
+        float m_fTolerance; // grains that overlap cancel each other now and then
+    } aCases[] = { { "Sampler", 0.01f }, { "Granular", 0.25f }, { "Spectral", 0.03f } };
+    for (auto const& c : aCases)
+        for (int iOctave : { 0, 1 }) {
+            CAPTURE(c.m_aMode);
+            CAPTURE(iOctave);
+            const std::string sNotes = iOctave ? "C4:0:2:100" : "C3:0:2:100";
+            REQUIRE(folder.Run("play " + sNotes + " out.wav --plugin Quasar --set 'Import Mode=" + c.m_aMode +
+                               "' --set 'Source A File=Import Audio' --set 'Loop A=Forward/Back' --file tone.wav "
+                               "--seconds 2") == 0);
+            const std::string s = folder.Read("out.wav");
+            const auto sample = [&](size_t uFromEnd) {
+                float f;
+                std::memcpy(&f, &s[s.size() - 8 * uFromEnd], 4);
+                return f;
+            };
+            int iCycles = 0; // in the last second but a little
+            for (size_t i = 50000; i > 2000; --i)
+                iCycles += sample(i) < 0.0f && sample(i - 1) >= 0.0f;
+            CHECK(std::abs(float(iCycles) / (261.63f * float(1 + iOctave)) - 1.0f) < c.m_fTolerance);
+        }
+    CHECK(folder.Run("play C3:0:2:100 out.wav --plugin Quasar --set 'Source A File=Import Audio' --file out.txt") == 1);
 }
 
 TEST_CASE("vxhost leaves nothing half-written when it is ended")
