@@ -32,15 +32,15 @@ void QuasarVoice::startSpectral(const Context& c, int iLayer)
     unsigned uCount = 0;
     for (int s = 0; s < kQuasarSources && c.m_Sound.m_iQuality != 4; ++s) {
         const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
-        if (!source.m_bOn || !source.m_bSpectral || source.m_Spectral.m_iMode != 0 || (source.m_bMorphed && bMorphed))
+        const ActiveZone& zone = m_aZones[iLayer][s];
+        if (!zone.IsOn() || !source.m_bOn || !source.m_bSpectral || source.m_Spectral.m_iMode != 0 ||
+            (source.m_bMorphed && bMorphed))
             continue;
         bMorphed |= source.m_bMorphed;
         aCounts[s] = true;
         ++uCount;
-        if (const ActiveZone& zone = m_aZones[iLayer][s]; zone.IsOn()) {
-            const auto pData = c.m_Block.m_Preset.getZoneSpectralData(s, zone.m_iZone);
-            aSharp[s] = pData && pData->analysisFileFlag;
-        }
+        const auto pData = c.m_Block.m_Preset.getZoneSpectralData(s, zone.m_iZone);
+        aSharp[s] = pData && pData->analysisFileFlag;
     }
     int aWaits[kQuasarSources] = {}, iWait = 0;
     for (const bool bSharp : { true, false })

@@ -252,7 +252,8 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         fGain *= std::min(LoudestPeak(work.m_Reference, iBins) / (LoudestPeak(work.m_aSums[0], iBins) + 1e-10f), 16.0f);
 
     for (int c = 0; c < iChannels; ++c)
-        work.m_aSums[c].m_aIm[0] = 0.0f;                    // there is no middle bin
+        work.m_aSums[c].m_aIm[0] = 0.0f; // there is no middle bin
+
     if (settings.m_aEffects[0] || settings.m_aEffects[1]) { // they listen to the level
         std::fill_n(work.m_aGains, iBins + 1, fGain);
         Shape(work.m_aGains);
