@@ -23,17 +23,16 @@ static constexpr short kPoints[] = {
 int InverseFilterPoint(int iKept) { return iKept < 80 ? iKept : kPoints[iKept - 80]; }
 
 // How the analysis lifts high frequencies before it looks for formants, to four decimals
-static std::array<float, kFormantPoints> Emphasis()
-{
+static const std::array<float, kFormantPoints> s_aEmphasis = [] {
     std::array<float, kFormantPoints> a;
     for (int i = 0; i < kFormantPoints; ++i)
         a[size_t(i)] = float(std::round(1e4 * std::abs(1.0 - std::polar(0.97, -M_PI * i / kFormantPoints))) * 1e-4);
     return a;
-}
+}();
+const float* FormantEmphasis() { return s_aEmphasis.data(); }
 
 void computeInverseFilterCompressed(Envelope const& formants, std::vector<float>& vOut)
 {
-    static const std::array<float, kFormantPoints> s_aEmphasis = Emphasis();
     const int iFrames = formants.getNumPoints(), iPairs = formants.getNumValuesPerPoint();
     vOut.assign(size_t(iFrames) * kFormantPointsKept, 0.0f);
     if (iPairs >= 2 * kFormantPoints)

@@ -1,0 +1,122 @@
+#include "quasar/audio/sources/additive/LevelEffects.h"
+#include "dsp/FastMath.h"
+#include "dsp/oscillators/SineShape.h"
+#include "quasar/audio/signals/RateSync.h"
+#include <algorithm>
+#include <cmath>
+
+namespace QuasarAudioLib2 {
+
+// 1/n in the middle, from 1/n² to 1
+static void MulSlope(float fTone, int iCount, float* pAmps)
+{
+    const float fPower = -2.0f * (1.0f - fTone);
+    if (fTone == 0.5f)
+        for (int i = 0; i < iCount; ++i)
+            pAmps[i] /= float(i + 1);
+    else if (fPower != 0.0f)
+        for (int i = 0; i < iCount; ++i)
+            pAmps[i] *= ExactExp2(fPower * ExactLog2(float(i + 1)));
+}
+
+void AdditiveEffectAmpVA::parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&)
+{
+    const ValuePair square = pParams[0] * pParams[0], pulse = square * square * 30.0f;
+    m_Pulse = { 2.0f + pulse.m_fStart, 2.0f + pulse.m_fEnd };
+    m_fSync = 48.0f * pParams[1].m_fEnd;
+    m_fOddEven = pParams[2].m_fEnd;
+    m_Tone = pParams[3];
+}
+
+// The sum of the cycles that fit in before the restart, the last of them being cut off
+void AdditiveEffectAmpVA::mulSync(int iCount, float* pAmps) const
+{
+    const double dRatio = std::exp2(double(m_fSync) / 12.0);
+    const int iWhole = int(dRatio);
+    const float fRest = float(dRatio - double(iWhole));
+    for (int i = 0; i < iCount; ++i) {
+        const double dTurns = double(i + 1) / dRatio;
+        const float fHalfTurns = 2.0f * float(dTurns - double(int(dTurns + 0.5))); // -1 to 1
+        const float fAbs = std::abs(fHalfTurns);
+        const float fCos = ExactSine(0.5f - fAbs), fSin = ExactSine(fAbs);
+        float fRe = fCos, fIm = fSin, fX = 0.0f, fY = 0.0f;
+        for (int m = 0; m < iWhole; ++m) {
+            fX += fRe;
+            fY += fIm;
+            const float fNext = fRe * fCos - fIm * fSin;
+            fIm = fRe * fSin + fIm * fCos;
+            fRe = fNext;
+        }
+        fX += fRest * fRe;
+        fY += fRest * fIm;
+        pAmps[i] *= std::sqrt(fX * fX + fY * fY);
+    }
+}
+
+void AdditiveEffectAmpVA::mulAmps(bool bEnd, int iCount, float* pAmps) const
+{
+    MulSlope(At(bEnd, m_Tone), iCount, pAmps);
+    const float fPulse = At(bEnd, m_Pulse);
+    const int iPulse = int(fPulse);
+    if (iPulse <= 30) { // on the way from one whole number to the next, one series of gaps opens and the other closes
+        const float fOpen = fPulse - float(iPulse);
+        for (int i = iPulse - 1; i < iCount; i += iPulse)
+            pAmps[i] *= fOpen;
+        for (int i = iPulse; i < iCount; i += iPulse + 1)
+            pAmps[i] *= 1.0f - fOpen;
+        for (int i = iPulse * (iPulse + 1) - 1; i < iCount; i += iPulse * (iPulse + 1))
+            pAmps[i] = 0.0f;
+    }
+    if (m_fSync > 0.0f)
+        mulSync(iCount, pAmps);
+    if (m_fOddEven != 0.5f)
+        for (int i = 0; i < iCount; ++i)
+            pAmps[i] *= i % 2 ? 2.0f * m_fOddEven : 2.0f - 2.0f * m_fOddEven;
+}
+
+void AdditiveEffectAmpNoise::parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&)
+{
+    m_Noise = pParams[0];
+    m_fRate = pParams[1].m_fEnd;
+    m_fSmooth = pParams[2].m_fEnd;
+    m_Tone = pParams[3];
+}
+
+void AdditiveEffectAmpNoise::mulAmps(bool bEnd, int iCount, float* pAmps) const
+{
+    MulSlope(At(bEnd, m_Tone), iCount, pAmps);
+    const float fNoise = At(bEnd, m_Noise), fFade = At(bEnd, m_Steps.getFade());
+    for (int i = 0; i < iCount; ++i)
+        pAmps[i] *= std::max(1.0f + 2.0f * fNoise * m_Steps.get(fFade, i), 0.0f);
+}
+
+// Random steps
+
+RandomSteps::RandomSteps(VXRandomnessSource& random)
+{
+    for (int i = 0; i < kMost; ++i) {
+        m_aHeld[i] = random.Uniform() - 0.5f;
+        m_aNext[i] = random.Uniform() - 0.5f;
+    }
+}
+
+void RandomSteps::process(float fRate, float fSmooth, const AdditiveEffectBlock& block)
+{
+    const float fBeats = getRateSyncTableEntryForValue(kRateSyncAll, std::clamp(fRate, 0.0f, 1.0f), false, false);
+    m_fPhase += block.m_fSeconds * std::max(block.m_fTempo, 1.0f) / (60.0f * fBeats);
+    if (m_fPhase >= 1.0f) {
+        m_fPhase -= std::floor(m_fPhase);
+        const float fFade = m_Fade.m_fEnd == 0.0f ? 1.0f : m_Fade.m_fEnd; // without a glide they jump
+        m_Fade.m_fEnd = 0.0f;
+        for (int i = 0; i < kMost; ++i)
+            m_aHeld[i] = get(fFade, i);
+        for (float& f : m_aNext)
+            f = block.m_Random.Uniform() - 0.5f;
+    }
+    m_Fade.m_fStart = m_Fade.m_fEnd;
+    if (fSmooth > 0.0f && m_fPhase >= 1.0f - fSmooth)
+        m_Fade.m_fEnd = (m_fPhase - (1.0f - fSmooth)) / fSmooth;
+    else
+        m_Fade = {};
+}
+}

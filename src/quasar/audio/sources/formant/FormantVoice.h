@@ -1,0 +1,99 @@
+#pragma once
+#include "quasar/Types.h"
+#include "quasar/audio/samples/FFTWrapper.h"
+#include "quasar/audio/samples/InverseFilter.h"
+#include "quasar/audio/sources/formant/FormantFilters.h"
+
+namespace QuasarAudioLib2 {
+class Envelope;
+
+// What a formant voice does in a block
+struct FormantSettings
+{
+    bool m_bAnalysis = false;  // moves the formants of recordings
+    bool m_bSynthesis = false; // puts a vowel in
+    // Controls, 0 to 1
+    float m_fShift = 0.5f, m_fSize = 0.5f, m_fCenter = 0.0f, m_fKeyTrack = 0.0f, m_fSmooth = 0.5f;
+    float m_fVowelShift = 0.5f, m_fVowelSize = 0.5f, m_fVowelCenter = 0.0f, m_fVowel = 0.0f;
+    float m_fKeyOffset = 0.0f; // semitones that the sound is played higher than it was recorded
+    bool operator==(const FormantSettings&) const = default;
+};
+
+// To work in; all voices of an engine use it in turn
+struct FormantWork
+{
+    FFTWrapper m_Transform{ 11 };
+    float m_aCurve[2 * kFormantPoints], m_aCopy[kFormantPoints];
+    std::complex<float> m_aBins[2 * kFormantPoints];
+    double m_aScratch[512];
+};
+
+// Formants of up to four sources, each with its recording's, or of all that are morphed. For each source it keeps what
+// three frames of the recording ask for. Memory that no note has needed is never touched.
+class FormantVoice final : public FormantFilters
+{
+public:
+    explicit FormantVoice(FormantWork& work) : m_Work(work) {}
+
+    void reset(); // a note begins
+    // The formants of a source's recording: line spectral pairs for each frame, and what takes them away, as
+    // computeInverseFilterCompressed makes it. Null: there are none. Four vowels
+    void setRecording(int iSource, const Envelope* pFormants, const float* pInverse, const float* const* ppVowels);
+    // Each block, before anybody asks. Sources that aren't in take no part
+    void process(int iSource, const FormantSettings& settings, float fSeconds);
+    void processMorph(const bool* pIn, const float* pWeights, const FormantSettings& settings, float fSeconds);
+
+    int getMaxWeightSource() override;
+    int getFrameOffset(int iSource) override;
+    float* getInverseFilterAtFrame(int iSource, int iFrame) override;
+    float* getSynthFilterAtFrame(int iSource, int iFrame) override;
+
+    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, at the start
+    // and at the end. pWhitened: of which sources mulInverseGains takes formants away
+    const float* getFiltersAtTime(int iSource, const float* pFrom, const float* pTo, bool* pWhitened);
+    // For partials of a pitch, with their deviations in multiples of it
+    void mulInverseGains(int iSource, float fPitchHz, int iCount, const float* pDeviations, float* pLevels) const;
+    static void mulCurve(const float* pCurve, int iCount, const float* pHz, float* pLevels);
+    bool hasAnalysedFormant(int iSource) const;
+
+private:
+    static constexpr int kSlots = 3, kNoFrame = -100000;
+    struct Between // two slots, and how far the second is reached
+    {
+        int m_iA = 0, m_iB = 0;
+        float m_fWay = 0.0f;
+    };
+    struct Source
+    {
+        FormantSettings m_Settings;
+        const Envelope* m_pFormants;
+        const float* m_pInverse;
+        const float* m_apVowels[4];
+        bool m_bMorphed, m_bChanged, m_bCleared; // the last one: its curves hold numbers
+        float m_fWeight;
+        int m_aFrames[kSlots];
+        bool m_aReady[kSlots]; // its curve is there
+        int m_iLastFrame;
+        Between m_Between;
+        float m_fInverseAge, m_fSynthAge; // seconds
+    };
+    struct Curves
+    {
+        float m_aInverse[kSlots][kFormantPoints], m_aSynth[kSlots][kFormantPoints], m_aOut[kFormantPoints];
+    };
+
+    void start(int iSource, const FormantSettings& settings, float fSeconds);
+    static void forget(Source& source);
+    static int findSlot(const Source& source, int iFrame); // -1: none has it
+    static int takeSlot(Source& source, int iFrame);
+    static Between findBetween(const Source& source, float fTime);
+    int predictFrame(int iSource, float fFrom, float fTo);
+    void computeAnalysis(int iSource, int iSlot, float& fVowelDepth);
+    void computeMorph(const Source& source, float* pOut);
+    void moveFormants(float* pCurve, float fSemitones, float fGain, float fSize, float fCenter);
+
+    FormantWork& m_Work;
+    Source m_aSources[kQuasarSources]; // set by reset
+    Curves m_aCurves[kQuasarSources];
+};
+}
