@@ -130,11 +130,6 @@ int QuasarAudio::getLatency(QuasarPresetInterface* pPreset) const
 
 int QuasarAudio::getNumArpNotes() { return int(m_Voices.arpeggiator(0).notes().size()); }
 
-void QuasarAudio::setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType)
-{
-    m_Voices.setAdditiveEffectType(iSource, iSlot, eType);
-}
-
 void QuasarAudio::prepareEffect(EffectType eType)
 {
     auto pEffect = NewEffect(eType, m_fSampleRate);

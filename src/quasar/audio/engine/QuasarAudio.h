@@ -57,8 +57,8 @@ public:
     float getCurrentModValue(ModType eType, int iIndex) override;
 
     // Effects
-    void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) override;
-    void setSpectralEffectType(int, int, SpectralEffectType) override {} // voices see it with the next block
+    void setAdditiveEffectType(int, int, AdditiveEffectType) override {} // voices see it with the next block
+    void setSpectralEffectType(int, int, SpectralEffectType) override {}
     void prepareEffect(EffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
     void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }

@@ -219,12 +219,6 @@ float QuasarVoiceManager::getSignalLevel(int iIndex) const
     return fLevel;
 }
 
-void QuasarVoiceManager::setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType)
-{
-    for (const auto& pVoice : m_vVoices)
-        pVoice->setAdditiveEffectType(iSource, iSlot, eType);
-}
-
 void QuasarVoiceManager::updateArpStatus(const EngineBlock& block, bool bSuppressEvents)
 {
     for (int k = 0; k < kQuasarArps; ++k)

@@ -98,7 +98,6 @@ public:
     int getNumUsedVoices() const { return m_iNumUsedVoices.load(std::memory_order_relaxed); }
     int getMaxNumUsedVoices(bool bReset);
     // The preset's mutex is held
-    void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType);
 
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);

@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/ProcData.h"
-#include "platform/AlignedBuffer.h"
+#include "quasar/audio/sources/additive/AdditiveSettings.h"
+#include "quasar/audio/sources/formant/FormantVoice.h"
 #include "quasar/audio/sources/spectral/SpectralSettings.h"
 #include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/RetiredZones.h"
@@ -29,10 +30,7 @@ struct VoiceShared
     CProcData m_FollowsPoints{ 4, 44100.0f / 16.0f, 1L };
 
     SpectralWork m_SpectralWork;
-
-    // To work in, for additive and spectral sources
-    CAlignedBuffer<float> m_aScratch[5] = { CAlignedBuffer<float>(4100), CAlignedBuffer<float>(8200),
-                                            CAlignedBuffer<float>(2050), CAlignedBuffer<float>(2050),
-                                            CAlignedBuffer<float>(2050) };
+    AdditiveWork m_AdditiveWork;
+    FormantWork m_FormantWork;
 };
 }

@@ -43,7 +43,6 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
         return;
     const int iFirst = members.m_iFirst;
     const bool bSampler = sound.m_aSources[iFirst].m_bSampler, bAlone = members.m_iCount == 1;
-    const bool bMix = group.m_bMorphed && !sound.m_bLegacyMorph;
 
     WeightPair weights = group.m_Envelope;
     if (group.m_bMorphed) {
@@ -115,33 +114,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
         }
 
-        // Up to 12 dB more, and the fades of the zone
-        const float fVolume = first.m_pZone->getVolume(), fGain = 3.9810717f * fVolume * fVolume * fVolume;
-        ValuePair gain = { fGain * first.m_fKillGain, fGain * first.m_fKillGain };
-        if (first.m_bKilled)
-            gain.m_fEnd = fGain * std::max(first.m_fKillGain - killStep(), 0.0f);
-        if (!bMix && bAlone) {
-            const float fXFade = first.m_fXFade * first.m_fXFade * first.m_fXFade;
-            gain.m_fStart *= fXFade * first.m_fFade;
-            gain.m_fEnd *= fXFade * std::clamp(first.m_fFade + first.m_fFadeStep, 0.0f, 1.0f);
-        }
-        const float fPan = first.m_pZone->getPan();
-        float aGains[2][kPoints];
-        for (int k = 0; k < kPoints; ++k) {
-            const float f = gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart);
-            aGains[0][k] = pRight ? f * PanGain(1.0f - fPan) : f;
-            aGains[1][k] = f * PanGain(fPan);
-        }
-        if (!bMix) {
-            MulAddPoints(pLeft, aGains[0], Left(kBusSum));
-            if (pRight)
-                MulAddPoints(pRight, aGains[1], Right(kBusSum));
-            continue;
-        }
-        MulPoints(pLeft, aGains[0], pLeft);
-        if (pRight)
-            MulPoints(pRight, aGains[1], pRight);
-        mixElement(members, weights.m_End, level, group.m_bStereo);
+        mixZone(c, group, first, bAlone, members, weights.m_End, level);
     }
 }
 }

@@ -2,6 +2,8 @@
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/LinearRamp.h"
 #include "quasar/audio/signals/PresetModulators.h"
+#include "quasar/audio/sources/additive/AdditiveVoice.h"
+#include "quasar/audio/sources/formant/FormantVoice.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
 #include "quasar/audio/sources/spectral/SpectralVoice.h"
@@ -88,9 +90,6 @@ public:
     void setModWheel(int iRow, float fValue);
     float getAftertouch(int iRow) const;
     void setPolyMod(int iMod, int iSource, float fValue);
-
-    // The preset's mutex is held
-    void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType);
 
 private:
     // What the steps of a block have at hand
@@ -278,8 +277,20 @@ private:
     ValuePair killGain(int iSource) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
+    // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of the
+    // element. bAlone: no other source has it
+    void mixZone(const Context& c, const SourceGroup& group, const ActiveZone& zone, bool bAlone,
+                 const SourceSet& members, const MorphWeights& weights, ValuePair level);
+
+    // FormantElement.cpp
+    void processFormants(const Context& c, const SourceGroup& group);
     // What takes formants out of the sources of a layer and puts others in. Null: none has any in this block
-    FormantFilters* formants(int iLayer);
+    FormantVoice* formants(int iLayer) { return m_iFormantSource == -1 ? nullptr : &m_aFormants[iLayer]; }
+
+    // AdditiveElement.cpp
+    void processAdditive(const Context& c, const SourceGroup& group);
+    float additivePitch(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster,
+                        int iLayer) const;
 
     // SpectralElement.cpp
     void processSpectral(const Context& c, const SourceGroup& group);
@@ -356,6 +367,8 @@ private:
     SpectralVoice m_aSpectral[kLayers];
     LegacySpectralVoice m_aLegacySpectral[kLayers];
     GranularVoice m_aGranular[kLayers];
+    AdditiveVoice m_aAdditive[kLayers];
+    FormantVoice m_aFormants[kLayers];
 
     SourceFilters m_aSourceFilters[kQuasarSources];
     MMFilter m_aMainFilters[2];
@@ -376,6 +389,7 @@ private:
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves
     float m_aPitchVariation[kQuasarSources][kQuasarBlockPoints] = {}; // how much of that there is
+    int m_iFormantSource = -1; // whose switches hold; -1: there are no formants in the current source
 
     // Output. Notes begin within a block, so all that they play comes later by that much
     bool m_bMono = false;

@@ -206,34 +206,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 Process(m_aSpectral[iLayer]);
         }
 
-        // Volume and place of the zone, and its fades
-        const ActiveZone& zone = pZones[iFirst];
-        const bool bMix = group.m_bMorphed && !sound.m_bLegacyMorph;
-        float aLeft[kPoints], aRight[kPoints];
-        for (int k = 0; k < kPoints; ++k) {
-            float fGain = 1.0f, fPan = 0.5f;
-            if (zone.IsOn()) {
-                const float fVolume = zone.m_pZone->getVolume(), fWay = 0.25f * float(k);
-                fGain = 3.9810717f * fVolume * fVolume * fVolume;
-                fPan = zone.m_pZone->getPan();
-                if (zone.m_bKilled)
-                    fGain *= std::max(zone.m_fKillGain - fWay * killStep(), 0.0f);
-                if (!bMix && bAlone)
-                    fGain *= zone.m_fXFade * zone.m_fXFade * zone.m_fXFade * (zone.m_fFade + fWay * zone.m_fFadeStep);
-            }
-            aLeft[k] = fGain * (pRight ? PanGain(1.0f - fPan) : 1.0f);
-            aRight[k] = fGain * PanGain(fPan);
-        }
-        if (bMix) {
-            MulPoints(pLeft, aLeft, pLeft);
-            if (pRight)
-                MulPoints(pRight, aRight, pRight);
-            mixElement(present, weights.m_End, gain, group.m_bStereo);
-        } else {
-            MulAddPoints(pLeft, aLeft, Left(kBusSum));
-            if (pRight)
-                MulAddPoints(pRight, aRight, Right(kBusSum));
-        }
+        mixZone(c, group, pZones[iFirst], bAlone, present, weights.m_End, gain);
     }
 }
 

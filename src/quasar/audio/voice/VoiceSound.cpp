@@ -1,5 +1,6 @@
 #include "quasar/audio/voice/VoiceSound.h"
 #include "quasar/PresetInterface.h"
+#include "quasar/audio/sources/additive/PartialOscillators.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include <algorithm>
 #include <limits>
@@ -8,11 +9,13 @@ namespace QuasarAudioLib2 {
 
 // Those of source A; B to D follow
 static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
-    kAAmp,    kAPan,   kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,    kAAdPVar, kAPCorAm,
-    kAPCorSp, kAVAVol, kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun,  kANsLp,   kANsHp,
-    kASpVol,  kASpAmp, kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,  kASpEP6,  kASpEP7,
-    kASpEP8,  kAGrVol, kAGrSize, kAGrDens, kAGrRTim, kAGrRPan, kAGrTaps, kAGrSpac, kAGrStOf, kASampVl, kAF1Cut,
-    kAF1Res,  kAF1Drv, kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,
+    kAAmp,    kAPan,    kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,    kAAdPVar, kAPCorAm,
+    kAPCorSp, kAVAVol,  kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun,  kANsLp,   kANsHp,
+    kASpVol,  kASpAmp,  kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,  kASpEP6,  kASpEP7,
+    kASpEP8,  kAGrVol,  kAGrSize, kAGrDens, kAGrRTim, kAGrRPan, kAGrTaps, kAGrSpac, kAGrStOf, kASampVl, kAAdVol,
+    kAAdNOsc, kAAdSym,  kAAdAmp,  kAAdEP1,  kAAdEP2,  kAAdEP3,  kAAdEP4,  kAAdEP5,  kAAdEP6,  kAAdEP7,  kAAdEP8,
+    kAAdEP9,  kAAdEP10, kAAdEP11, kAAdEP12, kAFmtASh, kAFmtASi, kAFmtACe, kAFmtAKT, kAFmtASm, kAFmtSSh, kAFmtSSi,
+    kAFmtSCe, kAFmtSSe, kAF1Cut,  kAF1Res,  kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,
 };
 static constexpr QuasarParamID kVoiceParams[kNumVoiceControls] = {
     kAmp,      kPan,      kTuneCrs, kTuneFine, kFSerMix,  kF1FxMix,  kF2FxMix,  kMorAllX,  kMorAllY,
@@ -35,6 +38,25 @@ static void ReadControl(QuasarPresetInterface& preset, QuasarParamID id, VoiceSo
         control.m_pSignal = preset.getCSParamValue(id);
     const ControlSignal& signal = *control.m_pSignal;
     control.m_fStill = signal.m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : signal.m_fValue;
+}
+
+static void ReadAdditive(QuasarPresetInterface& preset, int s, VoiceSound::Source& source)
+{
+    VoiceSound::Source::Additive& additive = source.m_Additive;
+    additive.m_pWave = preset.getAdditiveShapeWaveform(s);
+    additive.m_pCurve = preset.getAdditiveEnvelope(s);
+    additive.m_bSine = preset.isAdditiveShapeSine(s);
+    additive.m_bSamePhases = preset.isAdditivePhaseLocked(s);
+    for (int i = 0; i < 3; ++i) {
+        const bool bOn = preset.getBoolParamValue(kAAdE1On + s + 4 * i);
+        additive.m_aEffects[i] = bOn ? AdditiveEffectType(preset.getIntParamValue(kAAdEfT1 + s + 4 * i)) : kAdditiveNone;
+    }
+    const auto Moves = [&](QuasarParamID id) { return preset.getCSParamValue(id + s)->m_uNumModulators > 0; };
+    additive.m_bHoldPitch =
+        source.m_bResynth && !(preset.getBoolParamValue(kLegAdOpt) &&
+                               (Moves(kATunFin) || Moves(kATunCrs) || Moves(kAAdPtch) ||
+                                (additive.m_aEffects[1] &&
+                                 (Moves(kAAdEP5) || Moves(kAAdEP6) || Moves(kAAdEP7) || Moves(kAAdEP8)))));
 }
 
 static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source, ModulatorUse& use)
@@ -68,13 +90,23 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         spectral.m_pCurve = preset.getSpectralEnvelope(s);
     }
 
+    if (source.m_bAdditive)
+        ReadAdditive(preset, s, source);
+    const bool bSpectra = source.m_bAdditive || source.m_bSpectral;
+    source.m_bFormants = bSpectra && preset.isFormantAnalysisOn(s);
+    source.m_bVowels = bSpectra && preset.isFormantSynthesisOn(s);
+
     source.m_Filters.Read(preset, s);
     for (int i = 0; i < kNumSourceControls; ++i) {
         const bool bUsed = i < kVAVolume          ? true
                            : i < kSpectralVolume  ? source.IsAnalog()
                            : i < kSpectralEffect1 ? source.m_bSpectral
                            : i < kGranularVolume ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
-                           : i < kSourceFilterCutoff ? source.m_bGranular
+                           : i < kAdditiveVolume  ? source.m_bGranular
+                           : i < kAdditiveEffect1 ? source.m_bAdditive
+                           : i < kFormantShift
+                               ? source.m_bAdditive && source.m_Additive.m_aEffects[(i - kAdditiveEffect1) / 4]
+                           : i < kSourceFilterCutoff ? source.HasFormants()
                                                      : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
         ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
         if (bUsed || source.m_bMorphed) // the others' settings are mixed with its own
@@ -128,6 +160,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
     }
     m_bClipFilters = preset.getLegClip();
     const auto Most = [](int iLimit, int iAll) { return iLimit > 0 ? std::min(iLimit, iAll) : iAll; };
+    m_iMaxPartials = Most(preset.getMobixAdditiveMaxPartials(), PartialRow::kMost);
     m_iMaxGrains = Most(preset.getMobixGranularMaxDensity(), GrainCloud::kMaxDensity);
     m_iMaxTaps = Most(preset.getMobixGranularMaxTaps(), GrainCloud::kMaxTaps);
     m_bLegacyGrains = preset.getBoolParamValue(kLegGrFB);

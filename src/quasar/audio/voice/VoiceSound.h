@@ -49,6 +49,20 @@ enum SourceControl : int {
     kGranularTapSpacing,
     kGranularStereoOffset,
     kSamplerVolume,
+    kAdditiveVolume,
+    kAdditiveCount,
+    kAdditiveSymmetry,
+    kAdditiveCurveShift,
+    kAdditiveEffect1, // four settings of each effect
+    kFormantShift = kAdditiveEffect1 + 12,
+    kFormantSize,
+    kFormantCenter,
+    kFormantKeyTrack,
+    kFormantSmooth,
+    kVowelShift,
+    kVowelSize,
+    kVowelCenter,
+    kVowel,
     kSourceFilterCutoff, // of the first filter, then its resonance and drive; those of the others follow
     kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
@@ -130,7 +144,18 @@ struct VoiceSound
             const Envelope* m_pCurve;         // null: none
         };
         Spectral m_Spectral;
+        struct Additive
+        {
+            const SynthWaveform* m_pWave;     // null: none is loaded
+            const Envelope* m_pCurve;         // null: none
+            bool m_bSine, m_bSamePhases;      // the wave is one; partials of recordings begin together
+            bool m_bHoldPitch;                // for each block, in mono
+            AdditiveEffectType m_aEffects[3]; // none: switched off
+        };
+        Additive m_Additive;
+        bool m_bFormants, m_bVowels; // partials and spectra have their formants moved, or others put in
 
+        bool HasFormants() const { return (m_bFormants | m_bVowels) && (m_bAdditive | m_bSpectral); }
         bool HasRecording() const { return m_bAdditive | m_bSpectral | m_bGranular; }
         bool IsAnalog() const { return m_bVA | m_bNoise; }
     };
@@ -163,6 +188,7 @@ struct VoiceSound
     bool m_bClipFilters;
     int m_iMaxGrains, m_iMaxTaps; // of the granular element
     bool m_bLegacyGrains;
+    int m_iMaxPartials;
     int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
     ModulatorUse m_Use;                                                   // by all controls
     unsigned m_uControllers;                                              // a bit for each that is used

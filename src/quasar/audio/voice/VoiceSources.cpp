@@ -2,6 +2,7 @@
 #include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
+#include "quasar/audio/zones/KAZoneInterface.h"
 #include <algorithm>
 
 // The first step of a block: modulators, then what the four sources play
@@ -116,8 +117,9 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
     m_uFilled &= ~(1u << kBusSum);
     const bool bPlays = prepareSources(c, group);
     if (bPlays) {
-        // Here come formant and additive elements
+        processFormants(c, group);
         processSpectral(c, group);
+        processAdditive(c, group);
         processAnalog(c, group);
         processGranular(c, group);
         filterSources(c, group);
@@ -193,6 +195,43 @@ float QuasarVoice::sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint,
                                          : m_aBentKey[iPoint];
     return std::clamp(fBase + 2.0f * (m_aFineTune[iPoint] - 0.5f) + 96.0f * (m_aCoarseTune[iPoint] - 0.5f) + fTune,
                       0.0f, 127.0f);
+}
+
+void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, const ActiveZone& zone, bool bAlone,
+                          const SourceSet& members, const MorphWeights& weights, ValuePair level)
+{
+    const bool bMix = group.m_bMorphed && !c.m_Sound.m_bLegacyMorph;
+    ValuePair gain = { 1.0f, 1.0f };
+    float fPan = 0.5f;
+    if (zone.IsOn()) {
+        const float fVolume = zone.m_pZone->getVolume(), fGain = 3.9810717f * fVolume * fVolume * fVolume; // up to 12 dB
+        gain = { fGain * zone.m_fKillGain, fGain * zone.m_fKillGain };
+        if (zone.m_bKilled)
+            gain.m_fEnd = fGain * std::max(zone.m_fKillGain - killStep(), 0.0f);
+        if (!bMix && bAlone) {
+            const float fXFade = zone.m_fXFade * zone.m_fXFade * zone.m_fXFade;
+            gain = gain * ValuePair{ fXFade * zone.m_fFade,
+                                     fXFade * std::clamp(zone.m_fFade + zone.m_fFadeStep, 0.0f, 1.0f) };
+        }
+        fPan = zone.m_pZone->getPan();
+    }
+    float aLeft[kPoints], aRight[kPoints];
+    for (int k = 0; k < kPoints; ++k) {
+        const float f = gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart);
+        aLeft[k] = group.m_bStereo ? f * PanGain(1.0f - fPan) : f;
+        aRight[k] = f * PanGain(fPan);
+    }
+    const auto Add = [&](float* pIn, const float* pGains, float* pSum) {
+        if (bMix)
+            MulPoints(pIn, pGains, pIn);
+        else
+            MulAddPoints(pIn, pGains, pSum);
+    };
+    Add(Left(kBusScratch1), aLeft, Left(kBusSum));
+    if (group.m_bStereo)
+        Add(Right(kBusScratch1), aRight, Right(kBusSum));
+    if (bMix)
+        mixElement(members, weights, level, group.m_bStereo);
 }
 
 // Level and place of what the elements have made

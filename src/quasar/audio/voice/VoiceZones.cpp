@@ -83,6 +83,8 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
             const auto& pGroup = pZone->getGroup() ? pZone->getGroup() : pZone->getFallbackGroup();
             if (pGroup && pGroup->matches(iKey, eTrigger, block.m_pKeyswitches[s])) {
                 m_aGranular[iLayer].reset(s);
+                m_aAdditive[iLayer].reset(s);
+                m_aFormants[iLayer].reset(s);
                 fillZone(block, m_aZones[iLayer++][s], s, z, std::move(pZone), iKey, bRelease);
             }
         }

@@ -1,7 +1,6 @@
 #pragma once
 #include "quasar/audio/sources/additive/AdditiveSettings.h"
 #include "quasar/audio/sources/additive/PartialReader.h"
-#include <algorithm>
 
 namespace QuasarAudioLib2 {
 
@@ -10,7 +9,7 @@ namespace QuasarAudioLib2 {
 class AdditiveVoice
 {
 public:
-    void reset() { std::fill_n(m_aPlays, kQuasarSources, false); } // a note begins
+    void reset(int iSource) { m_aPlays[iSource] = false; } // a note begins
     // Adds a block. iSource: whose partials they are from now on, and whose effects hold. pRight may be null
     void process(int iSource, const AdditiveSettings& settings, const AdditiveEffectBlock& block, float fSampleRate,
                  AdditiveWork& work, float* pLeft, float* pRight);

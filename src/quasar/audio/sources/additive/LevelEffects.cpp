@@ -1,6 +1,7 @@
 #include "quasar/audio/sources/additive/LevelEffects.h"
 #include "dsp/FastMath.h"
 #include "dsp/oscillators/SineShape.h"
+#include "platform/Lanes.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
 #include <cmath>
@@ -33,23 +34,25 @@ void AdditiveEffectAmpVA::mulSync(int iCount, float* pAmps) const
 {
     const double dRatio = std::exp2(double(m_fSync) / 12.0);
     const int iWhole = int(dRatio);
-    const float fRest = float(dRatio - double(iWhole));
-    for (int i = 0; i < iCount; ++i) {
-        const double dTurns = double(i + 1) / dRatio;
-        const float fHalfTurns = 2.0f * float(dTurns - double(int(dTurns + 0.5))); // -1 to 1
-        const float fAbs = std::abs(fHalfTurns);
-        const float fCos = ExactSine(0.5f - fAbs), fSin = ExactSine(fAbs);
-        float fRe = fCos, fIm = fSin, fX = 0.0f, fY = 0.0f;
+    const TFloat8 vRest = Splat8(float(dRatio - double(iWhole)));
+    const auto uTurn = uint32_t(int64_t(0x1p32 / dRatio + 0.5)); // of each partial
+    for (int i = 0; i < iCount; i += 8) {
+        const TUInt8 vuPhase = (TUInt8{ 1, 2, 3, 4, 5, 6, 7, 8 } + uint32_t(i)) * uTurn;
+        const auto Sine = [](TUInt8 vu) { return ExactSine(__builtin_convertvector(TInt8(vu), TFloat8) * 0x1p-31f); };
+        const TFloat8 vCos = Sine(vuPhase + 0x40000000u), vSin = Sine(vuPhase);
+        TFloat8 vRe = vCos, vIm = vSin, vX = {}, vY = {};
         for (int m = 0; m < iWhole; ++m) {
-            fX += fRe;
-            fY += fIm;
-            const float fNext = fRe * fCos - fIm * fSin;
-            fIm = fRe * fSin + fIm * fCos;
-            fRe = fNext;
+            vX += vRe;
+            vY += vIm;
+            const TFloat8 vNext = vRe * vCos - vIm * vSin;
+            vIm = vRe * vSin + vIm * vCos;
+            vRe = vNext;
         }
-        fX += fRest * fRe;
-        fY += fRest * fIm;
-        pAmps[i] *= std::sqrt(fX * fX + fY * fY);
+        vX += vRest * vRe;
+        vY += vRest * vIm;
+        const TFloat8 vPower = vX * vX + vY * vY;
+        for (int k = 0; k < std::min(iCount - i, 8); ++k)
+            pAmps[i + k] *= std::sqrt(vPower[k]);
     }
 }
 

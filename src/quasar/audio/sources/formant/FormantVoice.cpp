@@ -11,7 +11,6 @@ static constexpr double kHopSeconds = 512.0 / 44100.0; // between frames of a re
 static constexpr float kHop = float(kHopSeconds);
 static constexpr float kPointHz = 44100.0f / 2048.0f;
 static constexpr int kLast = kFormantPoints - 1;
-static constexpr float kLongAgo = 100000.0f;
 
 // Formants of nobody in particular, for sources that have none when others do: cycles a sample
 static constexpr float kDefaultPairs[] = {
@@ -24,22 +23,7 @@ static constexpr float kDefaultPairs[] = {
 };
 static constexpr int kMostPairs = int(std::size(kDefaultPairs));
 
-void FormantVoice::reset()
-{
-    for (Source& source : m_aSources) {
-        source.m_Settings = {};
-        source.m_pFormants = nullptr;
-        source.m_pInverse = nullptr;
-        std::fill_n(source.m_apVowels, 4, nullptr);
-        source.m_bMorphed = source.m_bCleared = false;
-        source.m_bChanged = true;
-        source.m_fWeight = 0.0f;
-        source.m_iLastFrame = -1;
-        source.m_Between = {};
-        source.m_fInverseAge = source.m_fSynthAge = kLongAgo;
-        forget(source);
-    }
-}
+void FormantVoice::reset(int iSource) { m_aSources[iSource] = {}; }
 
 void FormantVoice::forget(Source& source)
 {

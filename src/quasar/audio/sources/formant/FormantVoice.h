@@ -35,7 +35,7 @@ class FormantVoice final : public FormantFilters
 public:
     explicit FormantVoice(FormantWork& work) : m_Work(work) {}
 
-    void reset(); // a note begins
+    void reset(int iSource); // begins with another recording
     // The formants of a source's recording: line spectral pairs for each frame, and what takes them away, as
     // computeInverseFilterCompressed makes it. Null: there are none. Four vowels
     void setRecording(int iSource, const Envelope* pFormants, const float* pInverse, const float* const* ppVowels);
@@ -58,6 +58,7 @@ public:
 
 private:
     static constexpr int kSlots = 3, kNoFrame = -100000;
+    static constexpr float kLongAgo = 100000.0f;
     struct Between // two slots, and how far the second is reached
     {
         int m_iA = 0, m_iB = 0;
@@ -66,16 +67,17 @@ private:
     struct Source
     {
         FormantSettings m_Settings;
-        const Envelope* m_pFormants;
-        const float* m_pInverse;
-        const float* m_apVowels[4];
-        bool m_bMorphed, m_bChanged, m_bCleared; // the last one: its curves hold numbers
-        float m_fWeight;
-        int m_aFrames[kSlots];
-        bool m_aReady[kSlots]; // its curve is there
-        int m_iLastFrame;
+        const Envelope* m_pFormants = nullptr;
+        const float* m_pInverse = nullptr;
+        const float* m_apVowels[4] = {};
+        bool m_bMorphed = false, m_bChanged = true;
+        bool m_bCleared = false; // its curves hold numbers
+        float m_fWeight = 0.0f;
+        int m_aFrames[kSlots] = { kNoFrame, kNoFrame, kNoFrame };
+        bool m_aReady[kSlots] = {}; // its curve is there
+        int m_iLastFrame = -1;
         Between m_Between;
-        float m_fInverseAge, m_fSynthAge; // seconds
+        float m_fInverseAge = kLongAgo, m_fSynthAge = kLongAgo; // seconds
     };
     struct Curves
     {
@@ -93,7 +95,7 @@ private:
     void moveFormants(float* pCurve, float fSemitones, float fGain, float fSize, float fCenter);
 
     FormantWork& m_Work;
-    Source m_aSources[kQuasarSources]; // set by reset
-    Curves m_aCurves[kQuasarSources];
+    Source m_aSources[kQuasarSources];
+    Curves m_aCurves[kQuasarSources]; // of those that play
 };
 }

@@ -1,0 +1,71 @@
+#include "quasar/PresetInterface.h"
+#include "quasar/audio/voice/QuasarVoice.h"
+
+// Formants of what the additive and the spectral element play. All sources that are morphed share them
+
+namespace QuasarAudioLib2 {
+
+void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
+{
+    const VoiceSound& sound = c.m_Sound;
+    m_iFormantSource = -1;
+    SourceSet members;
+    for (int s = kQuasarSources - 1; s >= 0; --s)
+        if (group.m_Members.m_aIn[s] && (!group.m_bMorphed || m_aZones[0][s].IsOn())) {
+            members.Add(s);
+            if (sound.m_aSources[s].HasFormants())
+                m_iFormantSource = s;
+        }
+    if (m_iFormantSource == -1)
+        return;
+    members.m_iFirst = m_iFormantSource;
+
+    MorphWeights weights = group.m_Envelope.m_End;
+    if (group.m_bMorphed) {
+        weights = morphWeights(c, group.m_Formant, true).m_End;
+        weights.normalise(group.m_Members.m_aIn);
+    }
+    const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl).m_fEnd; };
+    FormantSettings settings;
+    settings.m_bAnalysis = sound.m_aSources[m_iFormantSource].m_bFormants;
+    settings.m_bSynthesis = sound.m_aSources[m_iFormantSource].m_bVowels;
+    settings.m_fShift = Mean(kFormantShift);
+    settings.m_fSize = Mean(kFormantSize);
+    settings.m_fCenter = Mean(kFormantCenter);
+    settings.m_fKeyTrack = Mean(kFormantKeyTrack);
+    settings.m_fSmooth = Mean(kFormantSmooth);
+    settings.m_fVowelShift = Mean(kVowelShift);
+    settings.m_fVowelSize = Mean(kVowelSize);
+    settings.m_fVowelCenter = Mean(kVowelCenter);
+    settings.m_fVowel = Mean(kVowel);
+
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    const float fSeconds = float(kQuasarBlock) / m_fSampleRate;
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
+        const ActiveZone* const pZones = m_aZones[iLayer];
+        if (!pZones[m_iFormantSource].IsOn())
+            continue;
+        bool aPresent[kQuasarSources];
+        float fRootKey = 0.0f;
+        for (int s = 0; s < kQuasarSources; ++s) {
+            aPresent[s] = members.m_aIn[s] && pZones[s].IsOn();
+            if (!aPresent[s])
+                continue;
+            fRootKey += weights[s] * float(pZones[s].m_iRootKey);
+            float* pInverse = nullptr;
+            const Envelope* const pFormants = preset.getZoneFormants(s, pZones[s].m_iZone, &pInverse);
+            const float* apVowels[4];
+            for (int i = 0; i < 4; ++i)
+                apVowels[i] = preset.getFormantCurve(s, i);
+            m_aFormants[iLayer].setRecording(s, pFormants, pInverse, apVowels);
+        }
+        if (members.m_iCount == 1 || !sound.m_bMorphKeepsPitch)
+            fRootKey = float(pZones[m_iFormantSource].m_iRootKey);
+        settings.m_fKeyOffset = m_aLayerNotes[iLayer][4] - fRootKey;
+        if (members.m_iCount == 1)
+            m_aFormants[iLayer].process(m_iFormantSource, settings, fSeconds);
+        else
+            m_aFormants[iLayer].processMorph(aPresent, weights.m_a, settings, fSeconds);
+    }
+}
+}
