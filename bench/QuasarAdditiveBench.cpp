@@ -33,8 +33,8 @@ int main()
     const double dPlain = Measure(rig);
     for (int i = 1; i < kNumAdditiveEffects; ++i) {
         const int iSlot = i <= kAdditiveAmp5Mul || i == kAdditiveAmpNoise || i == kAdditiveAmpSimplify ? 0
-                          : i <= kAdditiveDiss1245 || i == kAdditiveDissNoise                           ? 1
-                                                                                                        : 2;
+                          : i <= kAdditiveDiss1245 || i == kAdditiveDissNoise                          ? 1
+                                                                                                       : 2;
         for (int k = 0; k < 4; ++k)
             rig.m_Preset.Set(kAAdEP1 + 4 * (4 * iSlot + k), 0.4f);
         rig.m_Preset.Set(kAAdE1On + 4 * iSlot, 1);

@@ -9,8 +9,8 @@ namespace QuasarAudioLib2 {
 static constexpr float kControllerSeconds = 0.015f; // until a controller has arrived
 
 QuasarVoice::QuasarVoice(VoiceShared& shared, float fSampleRate)
-    : m_Shared(shared), m_fSampleRate(fSampleRate),
-      m_aFormants{ FormantVoice(shared.m_FormantWork), FormantVoice(shared.m_FormantWork) }
+    : m_Shared(shared),
+      m_fSampleRate(fSampleRate), m_aFormants{ FormantVoice(shared.m_FormantWork), FormantVoice(shared.m_FormantWork) }
 {
     for (int i = 0; i < kNumModTypes; ++i)
         m_apModValues[i] = i == kModNone ? nullptr : m_aModValues + ModValueOffset(i);

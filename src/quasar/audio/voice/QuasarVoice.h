@@ -277,8 +277,8 @@ private:
     ValuePair killGain(int iSource) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
-    // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of the
-    // element. bAlone: no other source has it
+    // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of
+    // the element. bAlone: no other source has it
     void mixZone(const Context& c, const SourceGroup& group, const ActiveZone& zone, bool bAlone,
                  const SourceSet& members, const MorphWeights& weights, ValuePair level);
 

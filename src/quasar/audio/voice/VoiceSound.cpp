@@ -49,14 +49,15 @@ static void ReadAdditive(QuasarPresetInterface& preset, int s, VoiceSound::Sourc
     additive.m_bSamePhases = preset.isAdditivePhaseLocked(s);
     for (int i = 0; i < 3; ++i) {
         const bool bOn = preset.getBoolParamValue(kAAdE1On + s + 4 * i);
-        additive.m_aEffects[i] = bOn ? AdditiveEffectType(preset.getIntParamValue(kAAdEfT1 + s + 4 * i)) : kAdditiveNone;
+        additive.m_aEffects[i] =
+            bOn ? AdditiveEffectType(preset.getIntParamValue(kAAdEfT1 + s + 4 * i)) : kAdditiveNone;
     }
     const auto Moves = [&](QuasarParamID id) { return preset.getCSParamValue(id + s)->m_uNumModulators > 0; };
     additive.m_bHoldPitch =
-        source.m_bResynth && !(preset.getBoolParamValue(kLegAdOpt) &&
-                               (Moves(kATunFin) || Moves(kATunCrs) || Moves(kAAdPtch) ||
-                                (additive.m_aEffects[1] &&
-                                 (Moves(kAAdEP5) || Moves(kAAdEP6) || Moves(kAAdEP7) || Moves(kAAdEP8)))));
+        source.m_bResynth &&
+        !(preset.getBoolParamValue(kLegAdOpt) &&
+          (Moves(kATunFin) || Moves(kATunCrs) || Moves(kAAdPtch) ||
+           (additive.m_aEffects[1] && (Moves(kAAdEP5) || Moves(kAAdEP6) || Moves(kAAdEP7) || Moves(kAAdEP8)))));
 }
 
 static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source, ModulatorUse& use)
@@ -102,7 +103,7 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
                            : i < kSpectralVolume  ? source.IsAnalog()
                            : i < kSpectralEffect1 ? source.m_bSpectral
                            : i < kGranularVolume ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
-                           : i < kAdditiveVolume  ? source.m_bGranular
+                           : i < kAdditiveVolume ? source.m_bGranular
                            : i < kAdditiveEffect1 ? source.m_bAdditive
                            : i < kFormantShift
                                ? source.m_bAdditive && source.m_Additive.m_aEffects[(i - kAdditiveEffect1) / 4]

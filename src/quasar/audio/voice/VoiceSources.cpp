@@ -204,14 +204,15 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, const Acti
     ValuePair gain = { 1.0f, 1.0f };
     float fPan = 0.5f;
     if (zone.IsOn()) {
-        const float fVolume = zone.m_pZone->getVolume(), fGain = 3.9810717f * fVolume * fVolume * fVolume; // up to 12 dB
+        const float fVolume = zone.m_pZone->getVolume(),
+                    fGain = 3.9810717f * fVolume * fVolume * fVolume; // up to 12 dB
         gain = { fGain * zone.m_fKillGain, fGain * zone.m_fKillGain };
         if (zone.m_bKilled)
             gain.m_fEnd = fGain * std::max(zone.m_fKillGain - killStep(), 0.0f);
         if (!bMix && bAlone) {
             const float fXFade = zone.m_fXFade * zone.m_fXFade * zone.m_fXFade;
-            gain = gain * ValuePair{ fXFade * zone.m_fFade,
-                                     fXFade * std::clamp(zone.m_fFade + zone.m_fFadeStep, 0.0f, 1.0f) };
+            gain = gain *
+                   ValuePair{ fXFade * zone.m_fFade, fXFade * std::clamp(zone.m_fFade + zone.m_fFadeStep, 0.0f, 1.0f) };
         }
         fPan = zone.m_pZone->getPan();
     }

@@ -31,8 +31,8 @@ struct AdditiveSettings
     bool m_bSine = false;                   // it is a sine
     bool m_bHoldPitch = false;              // for each block, in mono
     ValuePair m_Symmetry;
-    const Envelope* m_pCurve = nullptr; // gains over the pitch instead of effects on levels; null: none
-    ValuePair m_CurveShift;             // 0.5: it stays where it is
+    const Envelope* m_pCurve = nullptr;    // gains over the pitch instead of effects on levels; null: none
+    ValuePair m_CurveShift;                // 0.5: it stays where it is
     AdditiveEffectType m_aEffects[3] = {}; // on levels, on pitches, on levels and places; none where it is switched off
     ValuePair m_aaEffectParams[3][4];
     FormantVoice* m_pFormants = nullptr;

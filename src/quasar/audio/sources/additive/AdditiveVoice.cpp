@@ -97,7 +97,7 @@ void AdditiveVoice::readSources(const Block& b, bool bEnd, Partials& out)
         PartialRow* const aRead = b.m_Work.m_aRead;
         if (source.m_pData) {
             this->source(s).m_Reader.read(*source.m_pData, At(bEnd, source.m_Time), iCount, aRead[0].m_a, aRead[1].m_a,
-                                        aRead[2].m_a);
+                                          aRead[2].m_a);
         } else {
             std::fill_n(aRead[0].m_a, iCount, 0.0f);
             std::fill_n(aRead[1].m_a, iCount, 0.0f);
@@ -170,12 +170,11 @@ void AdditiveVoice::computePartials(const Block& b, bool bEnd, float& fAutoGain,
     if (b.m_bAutoGain && bEnd) {
         float* const pReference = b.m_Work.m_Reference.m_a;
         Shape(pReference);
-        fAutoGain =
-            std::min(Loudness(pReference, pHz, iCount) / (Loudness(pLevels, pHz, iCount) + 1e-10f), 16.0f);
+        fAutoGain = std::min(Loudness(pReference, pHz, iCount) / (Loudness(pLevels, pHz, iCount) + 1e-10f), 16.0f);
     }
 
-    // Towards the highest frequency and below 25 Hz they fade, and so does the last one when there is only a part of it.
-    // What isn't a number is silent
+    // Towards the highest frequency and below 25 Hz they fade, and so does the last one when there is only a part of
+    // it. What isn't a number is silent
     const float fPartials = At(bEnd, settings.m_Count) + 0.000001f, fHighest = b.m_fHighestHz, fGain = fAutoGain;
     if (ppEffects[2])
         ppEffects[2]->getPans(bEnd, iCount, pHz, b.m_Work.m_aRead[2].m_a);
@@ -218,10 +217,9 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
             aTo[s] = settings.m_aSources[s].m_Time.m_fEnd;
         }
         b.m_pFormants = settings.m_pFormants->getFiltersAtTime(settings.m_iFormantSource, aFrom, aTo, b.m_aWhitened);
-        b.m_bAutoGain =
-            settings.m_bResynth
-                ? settings.m_bAutoGain
-                : b.m_aWhitened[iSource] && settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource);
+        b.m_bAutoGain = settings.m_bResynth ? settings.m_bAutoGain
+                                            : b.m_aWhitened[iSource] &&
+                                                  settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource);
     }
 
     // Each block begins where the last one ended. New partials fade in where they will be
@@ -240,8 +238,8 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
     const float fSymmetry = std::clamp(settings.m_Symmetry.m_fEnd, 0.025f, 0.975f);
     const bool bSymmetric =
         std::abs(fSymmetry - 0.5f) < 0.0001f && settings.m_Symmetry.m_fStart == settings.m_Symmetry.m_fEnd;
-    const PartialBlock partials{ source.m_Now,        work.m_Next,          b.m_iCount, fSampleRate, settings.m_bResynth,
-                                 settings.m_bHoldPitch };
+    const PartialBlock partials{ source.m_Now, work.m_Next,         b.m_iCount,
+                                 fSampleRate,  settings.m_bResynth, settings.m_bHoldPitch };
     if (settings.m_bSine && bSymmetric)
         partials.AddSines(source.m_aPhases, pLeft, pRight);
     else if (settings.m_pWave && settings.m_pWave->getNumFrames() >= SynthWaveform::kSynthFrames)

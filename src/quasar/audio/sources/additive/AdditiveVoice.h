@@ -4,8 +4,9 @@
 
 namespace QuasarAudioLib2 {
 
-// Plays up to 600 partials for each of four sources: those of a recording, at any pitch and speed, or harmonics. Sources
-// that are morphed become one set of partials. Nothing is allocated, and memory that no note has needed is never touched.
+// Plays up to 600 partials for each of four sources: those of a recording, at any pitch and speed, or harmonics.
+// Sources that are morphed become one set of partials. Nothing is allocated, and memory that no note has needed is
+// never touched.
 class AdditiveVoice
 {
 public:

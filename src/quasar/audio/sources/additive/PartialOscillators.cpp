@@ -39,8 +39,8 @@ struct Lanes
         const TFloat8 vScale = Splat8(1.0f / block.m_fSampleRate), vHz = Load8(block.m_From.m_Hz.m_a + i);
         m_vCycles = vHz * vScale;
         m_vStep = Units(m_vCycles);
-        m_vGrowth = bGlides ? Units((Load8(block.m_To.m_Hz.m_a + i) - vHz) * vScale * (1.0f / float(kFrames)))
-                            : TUInt8{};
+        m_vGrowth =
+            bGlides ? Units((Load8(block.m_To.m_Hz.m_a + i) - vHz) * vScale * (1.0f / float(kFrames))) : TUInt8{};
         m_vEnd = m_vPhase + uint32_t(kFrames) * m_vStep + uint32_t(kFrames * (kFrames - 1) / 2) * m_vGrowth;
         if (block.m_bSilentStand)
             m_vEnd = vSounds ? m_vEnd : m_vPhase;
@@ -102,7 +102,8 @@ template <int N, int iSides, class Sines>
 static void Render(const PartialBlock& block, uint32_t* pPhases, bool bGlides, Sums* pSums)
 {
     for (int i = 0; i < block.m_iCount; i += 8 * N) {
-        const auto Make = [&]<size_t... k>(std::index_sequence<k...>) {
+        const auto Make = [&]<size_t... k>(std::index_sequence<k...>)
+        {
             const Lanes aLanes[N] = { Lanes(block, i + int(k) * 8, pPhases, bGlides)... };
             Sines aSines[N] = { Sines(aLanes[k])... };
             Gains aGains[iSides][N];
@@ -197,7 +198,8 @@ struct WaveReader
     WaveReader(const SynthWaveform& wave, int iBand, float fSymmetry)
         : m_pSamples(wave.getFrame(iBand)),
           m_vOffset(Splat4(fSymmetry * wave.getHalfMeans(iBand)[0] + (1.0f - fSymmetry) * wave.getHalfMeans(iBand)[1])),
-          m_vSymmetry(Splat4(fSymmetry)), m_vFirst(Splat4(0.5f / fSymmetry)), m_vSecond(Splat4(0.5f / (1.0f - fSymmetry)))
+          m_vSymmetry(Splat4(fSymmetry)), m_vFirst(Splat4(0.5f / fSymmetry)),
+          m_vSecond(Splat4(0.5f / (1.0f - fSymmetry)))
     {}
 
     TFloat4 Read(TUInt4 vPhase, bool bSymmetric) const
@@ -251,7 +253,8 @@ void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t
         if (m_From.m_Levels[i] > kSilent || m_To.m_Levels[i] > kSilent)
             aSounding[iSounding++] = i;
         else if (!m_bSilentStand)
-            pPhases[i] += uint32_t(int64_t(double(m_From.m_Hz[i] + m_To.m_Hz[i]) * double(fScale) * (0.5 * kFrames) * 0x1p32));
+            pPhases[i] +=
+                uint32_t(int64_t(double(m_From.m_Hz[i] + m_To.m_Hz[i]) * double(fScale) * (0.5 * kFrames) * 0x1p32));
     }
 
     // Four partials share a band, that of the highest. The last one or two of 64 have their own

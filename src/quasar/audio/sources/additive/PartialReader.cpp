@@ -53,8 +53,7 @@ void PartialReader::seek(const ZoneAdditiveData& data, int i, float fTime)
     const float* const pFrom = partial.getValuePtr(iFrom);
     for (int k = 0; k < 3; ++k) {
         m_aValues[k][i] = pFrom[k];
-        m_aSlopes[k][i] =
-            bBetween ? (partial.getValuePtr(iFrom + 1)[k] - pFrom[k]) / (m_Ends[i] - m_Starts[i]) : 0.0f;
+        m_aSlopes[k][i] = bBetween ? (partial.getValuePtr(iFrom + 1)[k] - pFrom[k]) / (m_Ends[i] - m_Starts[i]) : 0.0f;
     }
 }
 }

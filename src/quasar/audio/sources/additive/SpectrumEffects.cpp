@@ -108,8 +108,8 @@ void AdditiveEffectEffFilter::mulAmps(bool, int iCount, float* pAmps) const
     const float fRatio = getPitchHz() / m_fHz;
     for (int i = 0; i < iCount; ++i) {
         const float f = float(i + 1) * fRatio;
-        const float fGain = f > 1.0f ? std::max(m_fResonance / (f * f), m_fHighFloor)
-                                     : std::max(f * f * m_fResonance, m_fLowFloor);
+        const float fGain =
+            f > 1.0f ? std::max(m_fResonance / (f * f), m_fHighFloor) : std::max(f * f * m_fResonance, m_fLowFloor);
         pAmps[i] *= m_fAmount * fGain + 1.0f - m_fAmount;
     }
 }

@@ -4,8 +4,8 @@
 namespace QuasarAudioLib2 {
 
 // Ten effects that lie between two rows of the library: levels, frequencies or places of all partials. "Harmonic"
-// multiplies four tables. Each kind of row is only there for some numbers; without one, an effect does as others do that
-// are about something else.
+// multiplies four tables. Each kind of row is only there for some numbers; without one, an effect does as others do
+// that are about something else.
 class AdditiveEffectTable final : public AdditiveEffect
 {
 public:

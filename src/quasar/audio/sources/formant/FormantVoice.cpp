@@ -35,7 +35,8 @@ void FormantVoice::setRecording(int iSource, const Envelope* pFormants, const fl
                                 const float* const* ppVowels)
 {
     Source& source = m_aSources[iSource];
-    const bool bUsable = pFormants && pInverse && !pFormants->empty() && pFormants->getNumValuesPerPoint() <= kMostPairs;
+    const bool bUsable =
+        pFormants && pInverse && !pFormants->empty() && pFormants->getNumValuesPerPoint() <= kMostPairs;
     if (source.m_pFormants != (bUsable ? pFormants : nullptr)) {
         forget(source);
         source.m_fInverseAge = source.m_fSynthAge = kLongAgo;
@@ -159,8 +160,7 @@ float* FormantVoice::getInverseFilterAtFrame(int iSource, int iFrame)
     const float* const pKept = source.m_pInverse + size_t(iFrame) * kFormantPointsKept;
     for (int k = 0; k < kFormantPointsKept; ++k) {
         const int iFrom = InverseFilterPoint(k), iTo = InverseFilterPoint(k + 1);
-        const float fStep =
-            k + 1 < kFormantPointsKept ? (pKept[k + 1] - pKept[k]) / float(iTo - iFrom) : 0.0f;
+        const float fStep = k + 1 < kFormantPointsKept ? (pKept[k + 1] - pKept[k]) / float(iTo - iFrom) : 0.0f;
         for (int i = iFrom; i < iTo; ++i)
             pOut[i] = pKept[k] + fStep * float(i - iFrom);
     }

@@ -48,8 +48,8 @@ public:
     float* getInverseFilterAtFrame(int iSource, int iFrame) override;
     float* getSynthFilterAtFrame(int iSource, int iFrame) override;
 
-    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, at the start
-    // and at the end. pWhitened: of which sources mulInverseGains takes formants away
+    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, at the
+    // start and at the end. pWhitened: of which sources mulInverseGains takes formants away
     const float* getFiltersAtTime(int iSource, const float* pFrom, const float* pTo, bool* pWhitened);
     // For partials of a pitch, with their deviations in multiples of it
     void mulInverseGains(int iSource, float fPitchHz, int iCount, const float* pDeviations, float* pLevels) const;
