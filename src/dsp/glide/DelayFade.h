@@ -42,8 +42,8 @@ public:
                 pOut[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
         else
             for (long i = 0; i < lFading; ++i) {
-                const float f = fStep * float(m_lDone + i);
-                pOut[i] = std::sqrt(1.0f - f) * pOld[i] + std::sqrt(f) * pTo[i];
+                const float f = fStep * float(m_lDone + i), g = 1.0f - f; // g^2 (1 + 2f) + f^2 (1 + 2g) is 1
+                pOut[i] = g * std::sqrt(1.0f + 2.0f * f) * pOld[i] + f * std::sqrt(1.0f + 2.0f * g) * pTo[i];
             }
         if (pOut != pTo)
             std::copy_n(pTo + lFading, lFrames - lFading, pOut + lFading);

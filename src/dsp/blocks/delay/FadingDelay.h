@@ -24,15 +24,19 @@ public:
         Reset();
     }
 
-    void Reset()
+    void Reset() // takes no time, however long the delay may be
     {
-        m_Line.Clear();
+        m_lWritten = 0;
         m_bFresh = true;
     }
     void SetDelay(long lFrames) { m_lDelay = std::clamp(lFrames, 0L, m_lLongest); }
     long Delay() const { return m_lDelay; }
 
-    void Write(const float* pIn, long lFrames) { m_Line.Write(pIn, lFrames); }
+    void Write(const float* pIn, long lFrames)
+    {
+        m_Line.Write(pIn, lFrames);
+        m_lWritten = std::min(m_lWritten + lFrames, m_Line.Size());
+    }
     void ReadWritten(float* pOut, long lFrames) { Read(-lFrames, pOut, lFrames); } // what belongs to the last Write
     // For loops, what belongs to the next Write: no more than Ahead frames
     void ReadAhead(float* pOut, long lFrames) { Read(0, pOut, lFrames); }
@@ -45,17 +49,23 @@ private:
             m_Fade.Reset(m_lDelay);
         m_bFresh = false;
         m_Fade.Begin(m_lDelay, m_lFadeFrames);
-        lFrom += m_Line.GetWritePosition();
-        m_Line.ReadAtPosition(lFrom - m_Fade.Delay(), pOut, lFrames);
+        ReadLine(lFrom - m_Fade.Delay(), pOut, lFrames);
         if (m_Fade.Fades()) {
             float aOld[kMaxFrames];
-            m_Line.ReadAtPosition(lFrom - m_Fade.OldDelay(), aOld, lFrames);
+            ReadLine(lFrom - m_Fade.OldDelay(), aOld, lFrames);
             m_Fade.Mix(aOld, pOut, pOut, lFrames);
             m_Fade.End(lFrames);
         }
     }
+    void ReadLine(long lFrom, float* pOut, long lFrames) // from the next frame to be written
+    {
+        m_Line.ReadAtPosition(m_Line.GetWritePosition() + lFrom, pOut, lFrames);
+        if (const long lSilent = -lFrom - m_lWritten; lSilent > 0)
+            std::fill_n(pOut, std::min(lSilent, lFrames), 0.0f);
+    }
 
     CDelayLine m_Line;
+    long m_lWritten = 0; // since the last reset; before it there was silence
     CDelayFade m_Fade;
     long m_lLongest, m_lFadeFrames, m_lDelay = 0;
     bool m_bFresh = true; // nothing was heard yet

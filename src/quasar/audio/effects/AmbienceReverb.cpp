@@ -3,6 +3,7 @@
 #include "framework/Smoothing.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
+#include "quasar/audio/effects/Silence.h"
 #include "quasar/audio/filters/CutoffScale.h"
 #include <algorithm>
 #include <bit>
@@ -32,7 +33,7 @@ void AmbienceReverb::reset(float fSampleRate)
     m_vPeak = m_vEnvelope = TFloat4{};
     m_LowShelf.Reset();
     m_HighShelf.Reset();
-    for (CSoftGlide* pGlide : { &m_Dry, &m_Direct, &m_Cross })
+    for (CSoftGlide* pGlide : { &m_Dry, &m_Direct, &m_Cross, &m_Gate })
         pGlide->Reset();
 }
 
@@ -76,14 +77,6 @@ void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SPr
     s.m_Room.m_fHighCorner = frequency(kFxAcoDmpHF);
     s.m_Room.m_fHighTime = decayRatio(kFxAcoDmpHA);
     process(s, iFrames, pLeft, pRight);
-}
-
-static bool IsSilent(const float* pLeft, const float* pRight, int iFrames)
-{
-    float f = 0.0f;
-    for (int i = 0; i < iFrames; ++i)
-        f = std::max({ f, std::abs(pLeft[i]), std::abs(pRight[i]) });
-    return f < 1e-8f;
 }
 
 void AmbienceReverb::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
@@ -152,12 +145,16 @@ void AmbienceReverb::Gate(const TSettings& s, int iFrames, const float* pLeft, c
     }
     m_vPeak = vPeak;
     m_vEnvelope = vEnvelope;
-    if (s.m_fGate <= 0.0f)
-        return;
+    alignas(32) float aGate[kQuasarBlock];
+    if (!m_Gate.Run(s.m_fGate, SmoothingWeight(5.0f, m_fSampleRate), aGate, iFrames)) {
+        if (s.m_fGate <= 0.0f)
+            return;
+        std::fill_n(aGate, iFrames, s.m_fGate);
+    }
     for (int c = 0; c < 2; ++c)
         for (int i = 0; i < iFrames; i += 4) {
             const TFloat4 vLog = ExactLog2(Max4(Load4(aLevels[c] + i), Splat4(1e-30f)));
-            Store4(m_aWet[c] + i, Load4(m_aWet[c] + i) * ExactExp2(2.737f * s.m_fGate * vLog));
+            Store4(m_aWet[c] + i, Load4(m_aWet[c] + i) * ExactExp2(2.737f * Load4(aGate + i) * vLog));
         }
 }
 

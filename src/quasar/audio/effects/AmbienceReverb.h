@@ -64,7 +64,7 @@ private:
     int m_iSilent = 0;                // frames without a sound going in or coming out
     TFloat4 m_vPeak{}, m_vEnvelope{}; // of the gate; left and right
     GlidingShelf m_LowShelf{ GlidingShelf::kLow }, m_HighShelf{ GlidingShelf::kHigh };
-    CSoftGlide m_Dry, m_Direct, m_Cross;
+    CSoftGlide m_Dry, m_Direct, m_Cross, m_Gate;
     alignas(32) float m_aWet[2][kQuasarBlock];
 };
 

@@ -12,7 +12,7 @@ static constexpr float kSecondsBetweenEdits = 0.25f, kResponseFade = 0.02f;
 ConvolutionReverb::ConvolutionReverb(float fSampleRate)
     : m_Recipe{ nullptr, std::make_shared<const Envelope>(), {}, fSampleRate },
       m_PredelayLeft(long(kLongestPredelay * fSampleRate), long(kPredelayFade * fSampleRate)),
-      m_PredelayRight(m_PredelayLeft), m_aFilters{ MMFilter(fSampleRate), MMFilter(fSampleRate) },
+      m_PredelayRight(m_PredelayLeft), m_aFilters{ SwitchedFilter(fSampleRate), SwitchedFilter(fSampleRate) },
       m_Worker("Quasar response", [this] {
           if (m_bRequested.Take())
               Make();
@@ -36,7 +36,7 @@ void ConvolutionReverb::reset(float fSampleRate)
     }
     m_PredelayLeft.Reset();
     m_PredelayRight.Reset();
-    for (MMFilter& filter : m_aFilters)
+    for (SwitchedFilter& filter : m_aFilters)
         filter.reset(fSampleRate);
     m_Through.reset();
     m_Convolvers.EndFade();
@@ -207,17 +207,11 @@ void ConvolutionReverb::Filter(int iFilter, const SProcessParams& params, float*
 {
     const float fCutoff = Param(iFilter ? kFxCRFlt2Ct : kFxCRFlt1Ct, params);
     const float fResonance = Param(iFilter ? kFxCRFlt2Rs : kFxCRFlt1Rs, params);
-    if (!IsSettingOn(iFilter ? kFxCRFlt2En : kFxCRFlt1En))
-        return;
     const TMMFilterSettings settings = { int(SettingValue(iFilter ? kFxCRFlt2Tp : kFxCRFlt1Tp) * 38.0f + 0.5f), false,
                                          int(SettingValue(iFilter ? kFxCRF2Ver : kFxCRF1Ver) * 999.0f + 0.5f),
                                          !m_pPreset->isMobixFilterOversamplingOff(), kSaturationDefault };
-    m_aFilters[iFilter].process(settings, fCutoff, fResonance, 0.0f, pLeft, pRight);
-    const float fGain = 1.0f - 0.8f * fResonance; // against what the resonance adds
-    for (int i = 0; i < kQuasarBlock; ++i) {
-        pLeft[i] *= fGain;
-        pRight[i] *= fGain;
-    }
+    m_aFilters[iFilter].process(IsSettingOn(iFilter ? kFxCRFlt2En : kFxCRFlt1En), settings, fCutoff, fResonance, pLeft,
+                                pRight);
 }
 
 } // namespace QuasarAudioLib2

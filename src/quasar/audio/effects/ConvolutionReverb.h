@@ -6,7 +6,7 @@
 #include "quasar/audio/effects/ConvolutionResponse.h"
 #include "quasar/audio/effects/KAEffect.h"
 #include "quasar/audio/effects/QuasarConvolver.h"
-#include "quasar/audio/filters/MMFilter.h"
+#include "quasar/audio/effects/SwitchedFilter.h"
 #include <mutex>
 
 namespace QuasarAudioLib2 {
@@ -56,7 +56,7 @@ private:
     int m_iFadeFrames = 0;         // of the change to a new response that are done
     BlockGain m_Through;           // of the sound as it is
     CFadingDelay m_PredelayLeft, m_PredelayRight;
-    MMFilter m_aFilters[2];
+    SwitchedFilter m_aFilters[2];
 
     CWorker m_Worker; // last: it ends first
 };

@@ -1,15 +1,19 @@
 #include "quasar/audio/effects/NewEffect.h"
 #include "quasar/audio/effects/AmbienceReverb.h"
 #include "quasar/audio/effects/Amplifier.h"
+#include "quasar/audio/effects/AudioDelay.h"
 #include "quasar/audio/effects/BPFilter.h"
 #include "quasar/audio/effects/ConvolutionReverb.h"
 #include "quasar/audio/effects/Distortion.h"
+#include "quasar/audio/effects/Flanger.h"
 #include "quasar/audio/effects/KACompressor.h"
 #include "quasar/audio/effects/KACompressorPower.h"
 #include "quasar/audio/effects/MMFilterEffect.h"
 #include "quasar/audio/effects/Phaser.h"
+#include "quasar/audio/effects/Reverb.h"
 #include "quasar/audio/effects/ThreeBandEQ.h"
 #include "quasar/audio/effects/VOriv.h"
+#include "quasar/audio/effects/Waveshaper.h"
 
 using namespace QuasarAudioLib2;
 
@@ -17,6 +21,9 @@ using namespace QuasarAudioLib2;
 std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
 {
     switch (eType) {
+    case kEffectDelay: return std::make_unique<AudioDelay>(fSampleRate);
+    case kEffectReverb: return std::make_unique<Reverb>();
+    case kEffectFlanger: return std::make_unique<Flanger>(fSampleRate);
     case kEffectDistortion: return std::make_unique<Distortion>();
     case kEffectFilter: return std::make_unique<MMFilterEffect>(fSampleRate);
     case kEffectBandPass: return std::make_unique<BPFilter>();
@@ -30,6 +37,7 @@ std::unique_ptr<KAEffect> NewEffect(EffectType eType, float fSampleRate)
     case kEffectPhaser: return std::make_unique<Phaser>();
     case kEffectConvolution: return std::make_unique<ConvolutionReverb>(fSampleRate);
     case kEffectPowerCompressor: return std::make_unique<KACompressorPower>();
+    case kEffectWaveshaper: return std::make_unique<Waveshaper>(fSampleRate);
     default: return nullptr;
     }
 }

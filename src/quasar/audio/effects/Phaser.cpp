@@ -12,6 +12,7 @@ void Phaser::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
     m_fPhase = 0.0f;
+    m_bFresh = true;
     std::fill_n(m_aIn, kMaxStages, TDouble2{});
     std::fill_n(m_aOut, kMaxStages, TDouble2{});
 }
@@ -50,9 +51,15 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
     if (s.m_dPhase >= 0.0)
         m_fPhase = std::min(float(2048.0 * s.m_dPhase), 2047.99f);
     const float fPhaseStep = std::min(2048.0f * s.m_fRate / m_fSampleRate, 1024.0f);
-    const float fLow = s.m_fCentre * std::exp2(-0.5f * s.m_fOctaves), fWidth = fLow * (std::exp2(s.m_fOctaves) - 1.0f);
-    const double dFeedback = double(std::min(s.m_fFeedback, 0.999f)); // an offset would grow for ever
-    const float fMixStep = (s.m_fMixTo - s.m_fMixFrom) / float(iFrames);
+    const float fInv = 1.0f / float(iFrames), fMixStep = (s.m_fMixTo - s.m_fMixFrom) * fInv;
+    TGlide to;
+    to.m_fLow = s.m_fCentre * std::exp2(-0.5f * s.m_fOctaves);
+    to.m_fWidth = to.m_fLow * (std::exp2(s.m_fOctaves) - 1.0f);
+    to.m_fFeedback = std::min(s.m_fFeedback, 0.999f); // an offset would grow for ever
+    to.m_iStages = std::clamp(s.m_iStages, 1, kMaxStages);
+    const TGlide from = m_bFresh ? to : m_Last;
+    m_Last = to;
+    m_bFresh = false;
 
     // pi / fs times each stage's share of the frequency
     alignas(32) float aFactors[kMaxStages];
@@ -60,19 +67,28 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
     for (int j = 0; j < kMaxStages; ++j, fUp *= 1.05f)
         aFactors[j] = 3.1415927f / m_fSampleRate * (1.0f - s.m_fSpread + s.m_fSpread * fUp);
 
-    const int iStages = std::clamp(s.m_iStages, 1, kMaxStages);
+    // Another number of stages fades in. New ones begin with what the last one has
+    const int iStages = std::max(from.m_iStages, to.m_iStages);
+    for (int j = from.m_iStages; j < to.m_iStages; ++j)
+        m_aIn[j] = m_aOut[j] = m_aOut[from.m_iStages - 1];
     float fPhase = m_fPhase, fMix = s.m_fMixFrom;
     for (int i = 0; i < iFrames; ++i) {
+        const float fDone = fInv * float(i + 1);
+        const auto glide = [fDone](float fFrom, float fTo) { return fFrom + fDone * (fTo - fFrom); };
+        const double dNew = double(fDone);
+        const auto last = [&] { return m_aOut[from.m_iStages - 1] * (1.0 - dNew) + m_aOut[to.m_iStages - 1] * dNew; };
+
         fPhase += fPhaseStep;
         fPhase -= fPhase >= 2048.0f ? 2048.0f : 0.0f;
-        const float f = fLow + fWidth * 0.5f * (sine.getValue(fPhase) + 1.0f);
+        const float f =
+            glide(from.m_fLow, to.m_fLow) + glide(from.m_fWidth, to.m_fWidth) * 0.5f * (sine.getValue(fPhase) + 1.0f);
         alignas(32) float aCoeffs[kMaxStages];
         for (int j = 0; j < iStages; j += 8) {
             const TFloat8 g = f * Load8(aFactors + j);
             Store8(aCoeffs + j, (1.0f - g) / (1.0f + g));
         }
         const TDouble2 vIn = { double(pLeft[i]), double(pRight[i]) };
-        TDouble2 v = vIn + dFeedback * m_aOut[iStages - 1];
+        TDouble2 v = vIn + double(glide(from.m_fFeedback, to.m_fFeedback)) * last();
         for (int j = 0; j < iStages; ++j) {
             const double a = double(aCoeffs[j]);
             const TDouble2 y = a * v + (a * m_aOut[j] - m_aIn[j]);
@@ -80,6 +96,7 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
             m_aOut[j] = y;
             v = y;
         }
+        v = last();
         fMix += fMixStep;
         pLeft[i] += fMix * (float(v[0]) - pLeft[i]);
         pRight[i] += fMix * (float(v[1]) - pRight[i]);

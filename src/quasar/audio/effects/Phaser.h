@@ -28,6 +28,14 @@ public:
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
 
 private:
+    struct TGlide // reached with a block's end
+    {
+        float m_fLow, m_fWidth; // of the sweep, Hz
+        float m_fFeedback;
+        int m_iStages;
+    };
+    TGlide m_Last;
+    bool m_bFresh = true;
     float m_fPhase = 0.0f;                          // of the sweep, in 2048ths
     TDouble2 m_aIn[kMaxStages], m_aOut[kMaxStages]; // of each stage, one frame ago; both channels
 };

@@ -15,12 +15,15 @@ void PowerCompressor::reset(float fSampleRate)
     for (auto& history : m_aHistory)
         std::fill(std::begin(history), std::end(history), 0.0);
     m_fEnvelope = 0.0f;
+    m_bFresh = true;
 }
 
 void PowerCompressor::process(bool bPeaks, float fAttack, float fRelease, float fThreshold, float fRatio, float fKnee,
                               int iFrames, float* pLeft, float* pRight)
 {
     const int n = std::min(iFrames, 64);
+    if (n < 1)
+        return;
     float aLevel[64];
     for (int i = 0; i < n; ++i)
         aLevel[i] = 0.0f;
@@ -56,11 +59,17 @@ void PowerCompressor::process(bool bPeaks, float fAttack, float fRelease, float 
 
     // In octaves of level, 6 dB each: the gain falls by fSlope per octave above the knee, and along a parabola within
     const float fWidth = (6.0f + 0.18f * fKnee) / 6.0f, fLow = fThreshold / 6.0f - 0.5f * fWidth;
-    const float fSlope = 1.0f / fRatio - 1.0f, fBend = 0.5f * fSlope / fWidth;
+    const float fSlope = 1.0f / fRatio - 1.0f;
+    const float fLowFrom = m_bFresh ? fLow : m_fLow, fSlopeFrom = m_bFresh ? fSlope : m_fSlope;
+    const float fLowStep = (fLow - fLowFrom) / float(n), fSlopeStep = (fSlope - fSlopeFrom) / float(n);
+    m_fLow = fLow;
+    m_fSlope = fSlope;
+    m_bFresh = false;
     for (int i = 0; i < n; ++i) {
-        const float fOver = ExactLog2(std::max(aLevel[i], 1e-30f)) - fLow;
+        const float fSlopeNow = fSlopeFrom + fSlopeStep * float(i + 1), fBend = 0.5f * fSlopeNow / fWidth;
+        const float fOver = ExactLog2(std::max(aLevel[i], 1e-30f)) - (fLowFrom + fLowStep * float(i + 1));
         const float fInKnee = std::clamp(fOver, 0.0f, fWidth), fAbove = std::max(fOver - fWidth, 0.0f);
-        const float fGain = ExactExp2(fBend * fInKnee * fInKnee + fSlope * fAbove);
+        const float fGain = ExactExp2(fBend * fInKnee * fInKnee + fSlopeNow * fAbove);
         pLeft[i] *= fGain;
         pRight[i] *= fGain;
     }

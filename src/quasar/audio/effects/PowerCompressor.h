@@ -17,6 +17,8 @@ private:
     double m_a1 = 0.0, m_a2 = 0.0, m_b0 = 0.0; // the detector's low-pass
     double m_aHistory[2][4] = {};              // x1, x2, y1, y2
     float m_fEnvelope = 0.0f;
+    float m_fLow = 0.0f, m_fSlope = 0.0f; // of the curve at the end of the last block
+    bool m_bFresh = true;
 };
 
 } // namespace QuasarAudioLib2

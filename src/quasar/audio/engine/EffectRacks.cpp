@@ -1,4 +1,6 @@
 #include "quasar/audio/engine/EffectRacks.h"
+#include <algorithm>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -35,6 +37,30 @@ void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
         if (KAEffect* const pEffect = Get(iRack, iSlot))
             pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
     PairBandRejects(iRack);
+}
+
+void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
+                          float fTempo, double dSongPosition)
+{
+    Slot& slot = m_aSlots[iRack][iSlot];
+    if (!slot.m_pEffect)
+        return;
+    const auto eWas = std::exchange(slot.m_eWas, bOn ? Slot::kOn : Slot::kOff);
+    if (!bOn && eWas != Slot::kOn)
+        return;
+    if (bOn && eWas != Slot::kOff)
+        return slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
+
+    float* const apBuffers[2] = { pLeft, pRight };
+    float aaDry[2][kQuasarBlock];
+    for (int c = 0; c < 2; ++c)
+        std::copy_n(apBuffers[c], kQuasarBlock, aaDry[c]);
+    slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
+    for (int c = 0; c < 2; ++c)
+        for (int i = 0; i < kQuasarBlock; ++i) {
+            const float fDone = float(i + 1) / float(kQuasarBlock), fDry = bOn ? 1.0f - fDone : fDone;
+            apBuffers[c][i] += fDry * (aaDry[c][i] - apBuffers[c][i]);
+        }
 }
 
 void EffectRacks::FreeRemoved()

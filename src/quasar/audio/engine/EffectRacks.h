@@ -23,6 +23,9 @@ public:
 
     EffectType GetType(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_eType; }
     KAEffect* Get(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_pEffect.get(); } // null: none
+    // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
+    void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
+                 float fTempo, double dSongPosition);
     template <class F> void ForEach(F&& f)
     {
         for (auto& rack : m_aSlots)
@@ -36,6 +39,7 @@ private:
     {
         EffectType m_eType = kEffectNone;
         std::unique_ptr<KAEffect> m_pEffect;
+        enum : char { kNew, kOff, kOn } m_eWas = kNew; // in the last block
     };
 
     void PairBandRejects(int iRack);

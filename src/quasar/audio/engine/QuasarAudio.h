@@ -2,6 +2,7 @@
 #include "platform/Random.h"
 #include "quasar/AudioInterface.h"
 #include "quasar/ParamIDs.h"
+#include "quasar/audio/effects/DCBlocker.h"
 #include "quasar/audio/effects/SimpleLimit.h"
 #include "quasar/audio/engine/AudioPreview.h"
 #include "quasar/audio/engine/EffectRacks.h"
@@ -164,11 +165,6 @@ private:
     float* m_apModValues[kNumModTypes]; // into m_aModStore
     ControlSignalRenderer m_VolumeRenderer, m_aKeyswitchRenderers[kQuasarSources], m_aSendRenderers[kQuasarRacks];
     LinearRamp m_aPlayheads[kQuasarSources];
-    struct DCBlocker
-    {
-        void Process(float* pLeft, float* pRight, float fSampleRate);
-        float m_aIn[2] = {}, m_aOut[2] = {};
-    };
     DCBlocker m_OutputDCBlocker, m_aRackDCBlockers[kQuasarRacks];
     float m_fOutputGain = 0.0f; // reached with the last block
     SimpleLimit m_Limiter;

@@ -96,24 +96,6 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     limitOutput(preset, pLeft, pRight);
 }
 
-// What moves away slowly, below 5 Hz, is taken out
-void QuasarAudio::DCBlocker::Process(float* pLeft, float* pRight, float fSampleRate)
-{
-    const float fCoeff = 1.0f - 31.415928f / fSampleRate;
-    float fInLeft = m_aIn[0], fInRight = m_aIn[1], fOutLeft = m_aOut[0], fOutRight = m_aOut[1];
-    for (int i = 0; i < kQuasarBlock; ++i) {
-        const float fLeft = pLeft[i], fRight = pRight[i];
-        pLeft[i] = fOutLeft = (fLeft - fInLeft) + fCoeff * fOutLeft;
-        pRight[i] = fOutRight = (fRight - fInRight) + fCoeff * fOutRight;
-        fInLeft = fLeft;
-        fInRight = fRight;
-    }
-    m_aIn[0] = fInLeft;
-    m_aIn[1] = fInRight;
-    m_aOut[0] = fOutLeft;
-    m_aOut[1] = fOutRight;
-}
-
 // Where the newest voice of each source is in its recording
 void QuasarAudio::stepPlayheads(const EngineBlock& block)
 {
@@ -163,9 +145,9 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
     if (iRack == 0)
         followAudio(block, kTapBeforeEffects, pLeft, pRight);
     for (int iSlot = 0; iSlot < kQuasarRackSlots; ++iSlot)
-        if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
-            if (block.m_Preset.getBoolParamValue(QuasarSlotOn(iRack, iSlot)))
-                pEffect->process(pLeft, pRight, kQuasarBlock, params, block.m_fTempo, block.m_dSongPosition);
+        if (m_Racks.Get(iRack, iSlot))
+            m_Racks.Process(iRack, iSlot, block.m_Preset.getBoolParamValue(QuasarSlotOn(iRack, iSlot)), pLeft, pRight,
+                            params, block.m_fTempo, block.m_dSongPosition);
     if (iRack == 0)
         return;
 

@@ -13,6 +13,7 @@ void KAFilterBiquad::clearHistory()
     m_currentCutoff = m_targetCutoff;
     m_currentResonance = m_targetResonance;
     m_pending = true;
+    m_heard = false;
     m_y1 = m_y2 = m_x1 = m_x2 = 0.0f;
 }
 
@@ -65,6 +66,12 @@ void KAFilterBiquad::updateFilter(float cutoffHz, float resonance)
     }
 }
 
+static TBiquadCoeffs Between(const TBiquadCoeffs& a, const TBiquadCoeffs& b, float f)
+{
+    return { a.b0 + f * (b.b0 - a.b0), a.b1 + f * (b.b1 - a.b1), a.b2 + f * (b.b2 - a.b2), a.a1 + f * (b.a1 - a.a1),
+             a.a2 + f * (b.a2 - a.a2) };
+}
+
 // Runs one filter, or two with the same settings, which then share the designs and wait at the same time
 template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters, float* const* buffers, int n)
 {
@@ -72,7 +79,7 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
         return;
     n = std::min(n, 64);
     KAFilterBiquad& first = *filters[0];
-    const bool bGlide = first.m_pending;
+    const bool bGlide = first.m_pending, bNewDesign = !bGlide && first.m_heard && !(first.m_last == first.m_c);
     float fCutoff = first.m_currentCutoff, fResonance = first.m_currentResonance, fCutoffStep = 0.0f,
           fResonanceStep = 0.0f;
     if (bGlide) {
@@ -97,7 +104,7 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
             fCutoff += fCutoffStep;
             fResonance += fResonanceStep;
         }
-        const TBiquadCoeffs c = first.m_c;
+        const TBiquadCoeffs c = bNewDesign ? Between(first.m_last, first.m_c, float(i + 4) / float(n)) : first.m_c;
         float aaZeros[kFilters][4]; // apart: only the poles have to wait for the sample before
         for (int k = 0; k < kFilters; ++k)
             for (int j = 0; j < 4; ++j) {
@@ -118,6 +125,8 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
         first.updateFilter(first.m_currentCutoff, first.m_currentResonance); // the steps end short of it
 
     for (int k = 0; k < kFilters; ++k) {
+        filters[k]->m_last = first.m_c;
+        filters[k]->m_heard = true;
         // What has run away, also into something that is no number, starts again
         const bool bSound = std::abs(y1[k]) <= 1000.0f && std::abs(y2[k]) <= 1000.0f;
         filters[k]->m_y1 = bSound ? y1[k] : 0.0f;
@@ -140,7 +149,8 @@ void KAFilterBiquad::process2(float* a, float* b, int n, KAFilter* partner)
         return std::tuple(f.m_mode, f.m_sampleRate, f.m_pending, f.m_currentCutoff, f.m_currentResonance,
                           f.m_targetCutoff, f.m_targetResonance, f.m_drive);
     };
-    if (settings(*this) != settings(other) || !(m_pending || m_c == other.m_c)) {
+    if (settings(*this) != settings(other) ||
+        !(m_pending || (m_c == other.m_c && m_last == other.m_last && m_heard == other.m_heard))) {
         KAFilter::process2(a, b, n, partner);
         return;
     }

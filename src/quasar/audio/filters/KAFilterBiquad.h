@@ -35,8 +35,9 @@ public:
 
     void updateFilter(float cutoffHz, float resonance); // the coefficients of the mode, now
 
-    // Designs for owners that set the coefficients themselves. The next block replaces them by the mode's unless a
-    // peaking design or copyFilterCoeffs came last. Frequencies stay a little below half the sample rate.
+    // Designs for owners that set the coefficients themselves. The next block glides to them, but replaces them by the
+    // mode's unless a peaking design or copyFilterCoeffs came last. Frequencies stay a little below half the sample
+    // rate.
     void makeLowPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
     void makeHighPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
     void makeNotchFilter(float fs, float f, float qOrBandwidth, bool useQ);
@@ -58,7 +59,8 @@ private:
     float m_currentCutoff = 17000.0f, m_currentResonance = 0.0f; // of the coefficients; Hz
     float m_targetCutoff = 17000.0f, m_targetResonance = 0.0f;
     float m_drive = 0.0f;
-    TBiquadCoeffs m_c;
+    TBiquadCoeffs m_c, m_last; // the latter at the end of the last block
+    bool m_heard = false;      // there was one
     float m_y1 = 0.0f, m_y2 = 0.0f, m_x1 = 0.0f, m_x2 = 0.0f;
 };
 

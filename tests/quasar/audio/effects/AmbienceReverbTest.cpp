@@ -75,9 +75,8 @@ TEST_CASE("Quasar ambience: the network is what its lines make of the input, how
                     row.m_av[3 * s + 1][l] = 0.3f * Noise(uSeed);
                     row.m_av[3 * s + 2][l] = row.m_av[3 * s + 1][l] + 0.3f * Noise(uSeed);
                 }
-        worker.filterChange(aRows, 0);
+        worker.filterChange(aRows, 0.4f, 0);
         worker.gainChange(1.0f, 1.0f, 0);
-        worker.dispersionChange(0.4f);
 
         constexpr int kFrames = 64 * 300;
         std::vector<float> vLeft(kFrames), vRight(kFrames), vOut(kFrames), vOutRight(kFrames);
@@ -211,10 +210,14 @@ TEST_CASE("Quasar ambience: without a mix nothing changes, and nothing clicks wh
         char m_aWhat[20];
         void (*m_pChange)(AmbienceReverb::TSettings&);
     } aChanges[] = {
-        { "size", [](auto& t) { t.m_Room.m_fSize = 50.0f; } },  { "quality", [](auto& t) { t.m_Room.m_iPairs = 10; } },
-        { "variation", [](auto& t) { t.m_Room.m_iSeed = 5; } }, { "time", [](auto& t) { t.m_Room.m_fTime = 500.0f; } },
-        { "predelay", [](auto& t) { t.m_fPredelay = 0.1f; } },  { "width", [](auto& t) { t.m_fWidth = 0.0f; } },
-        { "shelf", [](auto& t) { t.m_fLowGain = -12.0f; } },    { "gate", [](auto& t) { t.m_fGate = 0.3f; } },
+        { "size", [](auto& t) { t.m_Room.m_fSize = 50.0f; } },
+        { "quality", [](auto& t) { t.m_Room.m_iPairs = 10; } },
+        { "variation", [](auto& t) { t.m_Room.m_iSeed = 5; } },
+        { "time", [](auto& t) { t.m_Room.m_fTime = 500.0f; } },
+        { "predelay", [](auto& t) { t.m_fPredelay = 0.1f; } },
+        { "width", [](auto& t) { t.m_fWidth = 0.0f; } },
+        { "shelf", [](auto& t) { t.m_fLowGain = -12.0f; } },
+        { "gate", [](auto& t) { t.m_fGate = 0.03f; } }, // as far as a turned knob gets in a block
     };
     for (const auto& change : aChanges) {
         CAPTURE(change.m_aWhat);
@@ -224,6 +227,20 @@ TEST_CASE("Quasar ambience: without a mix nothing changes, and nothing clicks wh
         CHECK(fBend < 5.0f * fUsual + 1e-4f);
         run(500);
     }
+}
+
+TEST_CASE("Quasar ambience: places without a line don't sound, whatever was in the memory")
+{
+    alignas(ClickFreePlanner) unsigned char aMemory[sizeof(ClickFreePlanner)];
+    std::fill_n(aMemory, sizeof aMemory, 0x5a);
+    Worker worker(48000.0f);
+    ClickFreePlanner& planner = *new (aMemory) ClickFreePlanner(48000.0f, worker);
+    planner.Set({ .m_fSize = 20.0f, .m_iPairs = 33 });
+    planner.snap();
+    const Worker::Plan& plan = planner.GetPlan();
+    for (int i = 0; i < Worker::kLanes * plan.m_iRows; ++i)
+        if (plan.m_aiPositions[i] < 0)
+            CHECK((plan.m_afLeft[i] == 0.0f && plan.m_afRight[i] == 0.0f));
 }
 
 TEST_CASE("Quasar ambience: rests in silence, and wakes up as it was")

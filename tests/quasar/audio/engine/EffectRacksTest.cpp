@@ -1,4 +1,7 @@
 #include "quasar/audio/engine/EffectRacks.h"
+#include "quasar/StandInPreset.h"
+#include "quasar/audio/signals/ControlSignalRenderer.h"
+#include <algorithm>
 #include <doctest/doctest.h>
 #include <string>
 
@@ -10,7 +13,11 @@ struct Effect : KAEffect
     explicit Effect(int& iAlive) : m_iAlive(iAlive) { ++m_iAlive; }
     ~Effect() override { --m_iAlive; }
     void reset(float) override {}
-    void process(float*, float*, int, const SProcessParams&, float, double) override {}
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams&, float, double) override
+    {
+        std::fill_n(pLeft, iFrames, 1.0f);
+        std::fill_n(pRight, iFrames, 1.0f);
+    }
     void setBPFilter(KAEffect* pFilter) override { m_pFilter = pFilter; }
 
     int& m_iAlive;
@@ -83,4 +90,26 @@ TEST_CASE("Quasar racks: what was made aside is inserted once, and only as what 
     rig.m_Racks.Prepare(kEffectAmbience, std::make_unique<Effect>(rig.m_iAlive));
     rig.m_Racks.Prepare(kEffectNone, nullptr);
     CHECK(rig.m_iAlive == 0);
+}
+
+TEST_CASE("Quasar racks: an effect that is switched fades")
+{
+    Rig rig;
+    rig.Insert(0, kEffectPhaser);
+    StandInPreset preset;
+    const float* apValues[kNumModTypes] = {};
+    const bool aBipolar[kQuasarModulators] = {};
+    const ModSources mods(preset, 48000.0f, apValues, aBipolar);
+    float aScratch[2][64];
+    const struct
+    {
+        bool m_bOn;
+        float m_fFirst, m_fLast;
+    } aBlocks[] = { { true, 1.0f, 1.0f }, { false, 0.98f, 0.0f }, { false, 0.0f, 0.0f }, { true, 0.02f, 1.0f } };
+    for (const auto& block : aBlocks) {
+        float aLeft[64] = {}, aRight[64] = {};
+        rig.m_Racks.Process(2, 0, block.m_bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
+        CHECK(std::abs(aLeft[0] - block.m_fFirst) < 0.01f);
+        CHECK(std::abs(aRight[63] - block.m_fLast) < 0.01f);
+    }
 }

@@ -23,10 +23,6 @@ static bool AreSameFilters(const AmbienceSettings& a, const AmbienceSettings& b)
 void ClickFreePlanner::Set(const AmbienceSettings& settings)
 {
     const AmbienceSettings old = std::exchange(m_Settings, settings);
-    if (m_Settings.m_fDiffusion != old.m_fDiffusion || m_iLines == 0) {
-        const float fTan = std::tan(float(M_PI) * std::min(m_Settings.m_fDiffusion / m_fSampleRate, 0.49f));
-        m_Worker.dispersionChange((1.0f - fTan) / (1.0f + fTan));
-    }
     // What is held keeps its network until it is let go
     if (!m_Settings.m_bHold && !IsSameNetwork(m_Settings, m_Built)) {
         m_Built = m_Settings;
@@ -36,7 +32,8 @@ void ClickFreePlanner::Set(const AmbienceSettings& settings)
     if (m_iFadeFrames > 0)
         return; // the new network starts with everything that is set by then
     const bool bHold = m_Settings.m_bHold != old.m_bHold;
-    if (bHold || (!m_Settings.m_bHold && !AreSameFilters(m_Settings, old)))
+    if (bHold || m_Settings.m_fDiffusion != old.m_fDiffusion ||
+        (!m_Settings.m_bHold && !AreSameFilters(m_Settings, old)))
         ChangeFilters(kFilterSeconds);
     if (bHold || (!m_Settings.m_bHold && m_Settings.m_fTime != old.m_fTime))
         ChangeGains(kFadeSeconds);
@@ -160,6 +157,8 @@ void ClickFreePlanner::Rebuild(float fFadeSeconds)
     Arrange(aiReaders, aiGaps, aiPlaces);
 
     std::fill_n(m_Plan.m_aiPositions, Worker::kMaxLines, -1);
+    for (float* pf : { m_Plan.m_afMix, m_Plan.m_afLeft, m_Plan.m_afRight }) // rows needn't be full
+        std::fill_n(pf, Worker::kMaxLines, 0.0f);
     std::fill_n(m_afWays, Worker::kMaxLines, 1.0f);
     const float fScale = 4.0f * std::sqrt(float(iLength) / (m_fSampleRate * 0.5f * float(iLines)));
     for (int i = 0; i < iLines; ++i) {
@@ -247,7 +246,8 @@ void ClickFreePlanner::ChangeFilters(float fSeconds)
             pv[Worker::kZeroPole2] = high.m_Zero + high.m_Pole;
         }
     }
-    m_Worker.filterChange(aRows, int(m_fSampleRate * fSeconds));
+    const float fTan = tangent(s.m_fDiffusion);
+    m_Worker.filterChange(aRows, (1.0f - fTan) / (1.0f + fTan), int(m_fSampleRate * fSeconds));
 }
 
 } // namespace QuasarAudioLib2

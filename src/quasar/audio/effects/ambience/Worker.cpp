@@ -41,9 +41,13 @@ void Worker::clear()
         std::fill_n(row.m_avStates, std::size(row.m_avStates), TFloat8{});
 }
 
-void Worker::filterChange(const FilterRow* pRows, int iFrames)
+void Worker::filterChange(const FilterRow* pRows, float fAllPass, int iFrames)
 {
     m_iFilterFrames = std::max(iFrames, 0);
+    if (iFrames < 1)
+        m_fAllPass = fAllPass;
+    else
+        m_fAllPassStep = (fAllPass - m_fAllPass) / float(iFrames);
     for (int r = 0; r < m_iRows; ++r)
         for (int k = 0; k < kNumFilterValues; ++k) {
             TFloat8& v = m_aRows[r].m_Filter.m_av[k];
@@ -97,16 +101,20 @@ void Worker::Advance(int iFrames)
 
 template <bool bRamp> void Worker::Run(int iFrames, Block& block, int iAt)
 {
-    const TFloat8 vAllPass = Splat8(m_fAllPass), vAllPassIn = 1.0f - vAllPass * vAllPass;
+    const float fAllPassStep = bRamp ? m_fAllPassStep : 0.0f;
     for (int r = 0; r < m_iRows; ++r) {
         Row& row = m_aRows[r];
         FilterRow c = row.m_Filter;
         TFloat8 s1 = row.m_avStates[0], s2 = row.m_avStates[1], s3 = row.m_avStates[2];
         const TFloat8 vMix = row.m_vMix, vLeft = row.m_vLeft, vRight = row.m_vRight;
+        TFloat8 vAllPass = Splat8(m_fAllPass), vAllPassIn = 1.0f - vAllPass * vAllPass;
         const auto step = [&](TFloat8 x, int i) {
-            if constexpr (bRamp)
+            if constexpr (bRamp) {
+                vAllPass += fAllPassStep;
+                vAllPassIn = 1.0f - vAllPass * vAllPass;
                 for (int k = 0; k < kNumFilterValues; ++k)
                     c.m_av[k] += row.m_Step.m_av[k];
+            }
             x = x < 1.0f ? x : Splat8(1.0f);
             x = x > -1.0f ? x : Splat8(-1.0f);
             block.m_avLeft[i] += vLeft * x;
@@ -151,6 +159,7 @@ template <bool bRamp> void Worker::Run(int iFrames, Block& block, int iAt)
         if constexpr (bRamp)
             row.m_Filter = c;
     }
+    m_fAllPass += fAllPassStep * float(iFrames);
 }
 
 void Worker::process(int iFrames, const float* pInLeft, const float* pInRight, float* pOutLeft, float* pOutRight)

@@ -37,9 +37,8 @@ public:
     {
         TFloat8 m_av[kNumFilterValues]; // kZeroPole: zero + pole
     };
-    void filterChange(const FilterRow* pRows, int iFrames); // on the way for as long; 0: at once
+    void filterChange(const FilterRow* pRows, float fAllPass, int iFrames); // on the way for as long; 0: at once
     void gainChange(float fIn, float fOut, int iFrames);
-    void dispersionChange(float fAllPass) { m_fAllPass = fAllPass; }
 
     void process(int iFrames, const float* pInLeft, const float* pInRight, float* pOutLeft, float* pOutRight);
     void clear(); // costs nothing: the ring is emptied where lines come by
@@ -73,7 +72,7 @@ private:
     int m_iSinceCleared = 0;                    // frames, no more than the longest gap
     int m_iFilterFrames = 0, m_iGainFrames = 0; // left of the ramps
     float m_fIn = 0.0f, m_fInStep = 0.0f, m_fOut = 0.0f, m_fOutStep = 0.0f;
-    float m_fAllPass = 0.0f;
+    float m_fAllPass = 0.0f, m_fAllPassStep = 0.0f;
 };
 
 } // namespace QuasarAudioLib2

@@ -1,0 +1,47 @@
+#pragma once
+#include "dsp/blocks/delay/FadingDelay.h"
+#include "quasar/audio/effects/KAEffect.h"
+#include "quasar/audio/effects/SwitchedFilter.h"
+
+namespace QuasarAudioLib2 {
+
+// Echoes on both sides, a note of the song apart. What is fed back may change sides and pass two filters. Other times
+// fade in.
+class AudioDelay final : public KAEffect
+{
+public:
+    static constexpr float kLongest = 12.0f; // seconds
+
+    struct TFilter
+    {
+        bool m_bOn = false;
+        TMMFilterSettings m_Settings;
+        float m_fCutoff = 1.0f, m_fResonance = 0.0f;
+    };
+    struct TSettings
+    {
+        float m_aSeconds[2] = { 0.5f, 0.5f }; // left and right
+        ParamRamp m_aFeedback[2] = {}, m_Mix = { 0.5f, 0.5f };
+        ParamRamp m_Cross = {};           // 1: each echo changes sides
+        ParamRamp m_Pan = { 0.5f, 0.5f }; // of what enters the delay
+        bool m_bMono = false;             // so does the sum of both sides
+        TFilter m_aFilters[2];
+    };
+
+    explicit AudioDelay(float fSampleRate);
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames
+
+    // Of a rate from 0 to 1. In sync, it goes from note to note
+    static float convertParamToDelaySec(float fValue, bool bSync, float fTempo);
+
+private:
+    CFadingDelay m_aLines[2];
+    SwitchedFilter m_aFilters[2];
+    float m_fMono = -1.0f;    // at the end of the last block; -1: there was none
+    long m_lSilentFrames = 0; // that were the last to enter the lines
+};
+
+} // namespace QuasarAudioLib2

@@ -1,0 +1,41 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include "quasar/audio/effects/KAEffect.h"
+
+namespace QuasarAudioLib2 {
+
+// Flanger and chorus: a sine sweeps a short delay with feedback, the other way on the right. When delay or depth
+// change, lines with the old ones go on and fade out.
+class Flanger final : public KAEffect
+{
+public:
+    struct TSettings
+    {
+        float m_fDelay = 0.01f, m_fDepth = 0.0f; // seconds; the sweep only makes it longer
+        float m_fRate = 0.0f;                    // Hz
+        ParamRamp m_Feedback = {}, m_Mix = { 0.5f, 0.5f };
+        ParamRamp m_Stereo = { 1.0f, 1.0f }; // 0: both sides sound alike
+    };
+
+    explicit Flanger(float fSampleRate) { reset(fSampleRate); }
+    void reset(float fSampleRate) override;
+    void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
+                 double dSongPosition) override;
+    void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
+
+private:
+    struct TLines
+    {
+        CAlignedBuffer<float> m_Left, m_Right;   // rings
+        float m_fDelay = -1.0f, m_fDepth = 0.0f; // frames; -1: not set yet
+    };
+    template <bool bFades> float Run(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
+
+    TLines m_Lines, m_OldLines;
+    unsigned m_uMask = 0, m_uWrite = 0;
+    float m_fPhase = 0.0f;                  // of the sweep, in 2048ths
+    int m_iFadeFrames = 0, m_iFadeLeft = 0; // 0 left: only m_Lines are heard
+    int m_iSilentFrames = 0;
+};
+
+} // namespace QuasarAudioLib2
