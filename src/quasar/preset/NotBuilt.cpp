@@ -27,11 +27,7 @@ NOT_BUILT void QuasarPreset::previewAudioFile(std::string const&) {}
 NOT_BUILT void QuasarPreset::previewAudio(float const*, float const*, int) {}
 NOT_BUILT void QuasarPreset::previewZonesStart(int, std::vector<int> const&, float, int) {}
 NOT_BUILT void QuasarPreset::previewZonesEnd() {}
-NOT_BUILT QuasarLoadError QuasarPreset::load(std::string const&, bool, QuasarProgressBarDrawer*) { return {}; }
-NOT_BUILT QuasarLoadError QuasarPreset::load(QuasarLoadManager&, QuasarProgressBarDrawer*) { return {}; }
 NOT_BUILT bool QuasarPreset::save(std::string const&, bool, bool, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::save(QuasarSaveManager&) { return {}; }
-NOT_BUILT void QuasarPreset::validatePresetForSave(QuasarSaveManager&) {}
 NOT_BUILT bool QuasarPreset::saveSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::saveEffects(std::string const&, bool, bool, int) { return {}; }
@@ -59,15 +55,8 @@ NOT_BUILT bool QuasarPreset::loadSnapshot(int, std::string const&) { return {}; 
 NOT_BUILT std::string QuasarPreset::clipboardFilename(std::string const&, std::string const&) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToSeq(std::string const&, int, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToArp(std::string const&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveSource(int, QuasarSaveManager&, bool) { return {}; }
-NOT_BUILT QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager&, int, QuasarProgressBar*, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::saveGroup(QuasarSaveManager&, std::shared_ptr<KAZoneGroup> const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadGroup(QuasarLoadManager&, int, int) { return {}; }
-NOT_BUILT QuasarLoadError QuasarPreset::loadZone(QuasarLoadManager&, int, int, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::saveArps(QuasarSaveManager&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadArps(QuasarLoadManager&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEffects(QuasarSaveManager&, bool, bool, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadEffects(QuasarLoadManager&, float*, int, bool, bool, float) { return {}; }
+NOT_BUILT bool QuasarPreset::saveEffects(QuasarSaveManager&, bool, bool, int) { return true; }
+NOT_BUILT bool QuasarPreset::loadEffects(QuasarLoadManager&, float*, int, bool, bool, float) { return true; }
 NOT_BUILT void QuasarPreset::saveEffect(QuasarSaveManager&, int, int, bool) {}
 NOT_BUILT bool QuasarPreset::loadEffect(QuasarLoadManager&, bool, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::saveConvRevEnv(QuasarSaveManager&, int, int) { return {}; }
@@ -79,6 +68,11 @@ NOT_BUILT bool QuasarPreset::loadWaveshaperEnv(QuasarLoadManager&, int, int) { r
 NOT_BUILT bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager&, float*, int, bool, float) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int const*) { return {}; }
+NOT_BUILT void QuasarPreset::updateOldPreset(PresetLoad&) {}
+NOT_BUILT void QuasarPreset::updateOldSourceValues(QuasarLoadManager&, int, bool) {}
+NOT_BUILT void QuasarPreset::updateOldSourceElements(QuasarLoadManager&, int) {}
+NOT_BUILT void QuasarPreset::updateOldSourceShapes(QuasarLoadManager&, int) {}
+NOT_BUILT void QuasarPreset::updateOldSourceEffects(QuasarLoadManager&, int) {}
 NOT_BUILT void QuasarPreset::updateLegacySVFCutoff() {}
 NOT_BUILT void QuasarPreset::updateLegacyMoogGain() {}
 NOT_BUILT void QuasarPreset::updateSpectralLegacyFlags() {}

@@ -25,6 +25,7 @@ class QuasarSaveManager;
 class QuasarZone;
 struct ConvolutionWaveformInfo;
 struct EffectParameterInfo;
+struct PresetLoad;
 struct ShapeData;
 struct SlotPlace;
 enum QuasarLoadError : int; // 0: none
@@ -602,6 +603,9 @@ public:
     QuasarLoadError loadFromHost(QuasarAudioLib2::FileIO& io, int64_t iHostFlags, __KolxDictionary* pDictionary);
     std::string getEffectivePresetName(std::string const& sName, std::string const& sPath) const;
     void validatePresetForSave(QuasarSaveManager& saver);
+    // Numbers of a modulation slot's source
+    static int convertControlSignalIDForSaveOrDisplay(int iType, int iID);
+    static int convertControlSignalIDForLoadOrSet(int iType, int iID, bool bConvert);
     void getAllFilePaths(std::vector<std::string>& vPaths);
     bool setAllFilePaths(std::vector<std::string> const& vNew, std::vector<std::string> const& vOld, bool bRenameOnly);
     void parsePresetPath(std::string const& sPath, std::string& sName, std::string& sParent, std::string& sGrandparent,
@@ -641,7 +645,7 @@ public:
     bool saveSource(int iSource, QuasarSaveManager& saver, bool bModulation);
     QuasarLoadError loadSource(QuasarLoadManager& loader, int iSource, QuasarProgressBar* pBar, bool bLegacy);
     bool saveGroup(QuasarSaveManager& saver, std::shared_ptr<KAZoneGroup> const& pGroup);
-    bool loadGroup(QuasarLoadManager& loader, int iSource, int iGroup);
+    bool loadGroup(QuasarLoadManager& loader, int iSource, KAZoneGroup& group); // false: no line of it is there
     QuasarLoadError loadZone(QuasarLoadManager& loader, int iSource, int iZone, bool bLegacy);
     bool saveLfo(QuasarSaveManager& saver, int iLfo, bool bModulation, bool);
     bool loadLfo(QuasarLoadManager& loader, int iLfo, float& fPeak, bool bSyncedTimes, float);
@@ -676,6 +680,12 @@ public:
     bool loadWaveshaperEnv(QuasarLoadManager& loader, int iRack, int iSlot);
 
     // --- Old presets: legacy/
+    void updateOldPreset(PresetLoad& load); // between its modulators and its extensions
+    // While a source loads, at these points
+    void updateOldSourceValues(QuasarLoadManager& loader, int iSource, bool bFilters); // before its groups
+    void updateOldSourceElements(QuasarLoadManager& loader, int iSource);              // before its zones
+    void updateOldSourceShapes(QuasarLoadManager& loader, int iSource);                // once they are loaded
+    void updateOldSourceEffects(QuasarLoadManager& loader, int iSource);               // before the engine gets them
     bool loadEffectsCompatibility(QuasarLoadManager& loader, float* pLfoPeaks, int iRack, bool bSyncedTimes, float);
     bool loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int iSlot);
     bool loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int const* pSlotTypes);
@@ -740,6 +750,7 @@ public:
     uint32_t m_uRandom;           // all chance of the preset comes from here, in a fixed order
     bool m_bReproducible = false; // always the same chance
     bool m_bMobileHost = false;
+    bool m_bLoading = false; // half of another one is here. The loader will tell the host what has changed
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
     int m_iLegacyArps = 1;

@@ -8,7 +8,11 @@
 
 class QuasarPresetInterface;
 class QuasarShellInterface;
+class QuasarSystemFeatures;
 class __KolxBundle;
+namespace QuasarSharedLib2 {
+struct QuasarPresetSummary;
+}
 
 // The editor of the synthesizer is a bundle of its own, "VXQuasar.framework". The plug-in plays without it. These are
 // the operations that the plug-in calls.
@@ -54,6 +58,30 @@ public:
     virtual bool needsRefresh() = 0;
     virtual void prepareRefresh() = 0;
     virtual bool deletePreset(std::string const& sPath) = 0;
+
+    // Presets by their number; 0: none. What it answers never makes a load or a save fail
+    virtual std::string pathForPresetId(uint32_t uPreset) = 0; // may be empty
+    virtual std::string makePresetLocation(std::string const& sName, std::string const& sAuthor) = 0;
+    virtual void legacySearchAttributes(std::vector<int> const& vAttributes, int& iFirst, int& iSecond) = 0; // 0: none
+    virtual void registerPreset(QuasarShellInterface* pShell, QuasarSharedLib2::QuasarPresetSummary const& summary,
+                                std::string const& sLocation, std::vector<int> const& vAttributes,
+                                std::vector<std::string> const& vTags) = 0;
+    virtual void adjustAttributes(std::vector<int>& vAttributes, bool bLoaded) = 0;
+    // As the texts of presets have them
+    virtual std::string tagsToText(std::vector<std::string> const& vTags) = 0;
+    virtual void tagsFromText(std::string const& sText, std::vector<std::string>& vTags) = 0;
+    virtual std::string attributesToText(std::vector<int> const& vAttributes) = 0;
+    virtual void attributesFromText(std::string const& sText, std::vector<int>& vAttributes, bool bColumns) = 0;
+    virtual std::string searchAttributesToText(std::vector<int> const& vAttributes) = 0;
+    virtual void searchAttributesFromText(std::string const& sText, std::vector<int>& vAttributes) = 0;
+    virtual bool lookupPreset(uint32_t uPreset, std::string& sName, std::string& sComments, int& iStars,
+                              std::vector<std::string>& vTags, std::vector<int>& vAttributes) = 0; // false: unknown
+    virtual uint32_t registerPresetFile(QuasarShellInterface* pShell, std::string const& sPath, uint32_t uPreset) = 0;
+    virtual bool containsPath(QuasarSystemFeatures* pFeatures, std::string const& sPath) = 0;
+    virtual void noteLoadedPreset(QuasarPresetInterface* pPreset, std::string const& sPath, bool bFile) = 0;
+    virtual void noteLoadedWithoutFile(QuasarPresetInterface* pPreset) = 0;
+    virtual void noteLoadedFromFile(QuasarPresetInterface* pPreset, std::string const& sPath,
+                                    QuasarSharedLib2::QuasarPresetSummary const& summary) = 0;
 };
 
 // What the bundle exports; null: it isn't there

@@ -111,7 +111,8 @@ void QuasarPreset::clear(ClearOptions const& options)
         }
     pShell->clearImportHistory();
     resetSoloStates();
-    const bool bNewDelay = OutputLimiterOn != bLimiter, bNewRate = isMobixThreeQuarterSR() != bThreeQuarterSR;
+    const bool bNewDelay = OutputLimiterOn != bLimiter && !m_bLoading,
+               bNewRate = isMobixThreeQuarterSR() != bThreeQuarterSR && !m_bLoading;
 
     lock.reset(); // the host may ask back from another thread
     if (bNewDelay)

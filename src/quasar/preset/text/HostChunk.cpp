@@ -91,13 +91,11 @@ QuasarLoadError QuasarPreset::loadFromHost(QuasarAudioLib2::FileIO& io, int64_t 
             if (eError == kLoadOK && !restoreUndoParams(text.getParameters()))
                 eError = kLoadDamagedChunk;
         } else {
-            const std::scoped_lock groups(m_GroupMutex);
-            const EditLock lock(*this);
             eError = loader.initialise(text);
             if (eError == kLoadOK)
                 eError = load(loader, nullptr);
         }
-        loader.finalise(eError); // tells the user, so nothing is locked any more
+        loader.finalise(eError);
     }
     for (int s = 0; s < kQuasarSources; ++s) {
         m_aOnBeforeSolo[s] = sources[s].On;

@@ -84,8 +84,8 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
         text.rewind();
         text.skipHeaderAndVersion();
         if (IsWholePreset(m_eMode)) {
-            if (!IsFromSong(m_eMode))
-                keepOldPreset();
+            openFiles();
+            beginWholePreset();
             shell.setValueBroadcastSuppressed(true);
             try {
                 m_pPreset->clear({});
@@ -105,6 +105,22 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
             shell.setReportMissingSample(true);
     }
     return kLoadOK;
+}
+
+// Sounds that are in memory already cost no time while the engine waits
+void QuasarLoadManager::openFiles() {}
+
+// The engine plays on until the old preset is put away
+void QuasarLoadManager::beginWholePreset()
+{
+    m_aLocks[0] = std::unique_lock(m_pPreset->m_GroupMutex);
+    m_aLocks[1] = std::unique_lock(m_pPreset->m_EditMutex);
+    if (!IsFromSong(m_eMode))
+        keepOldPreset();
+    m_aLocks[2] = std::unique_lock(m_pPreset->m_Mutex);
+    m_Before.m_bLimiter = m_pPreset->OutputLimiterOn;
+    m_Before.m_bThreeQuarterSR = m_pPreset->isMobixThreeQuarterSR();
+    m_pPreset->m_bLoading = true;
 }
 
 void QuasarLoadManager::keepOldPreset()
@@ -129,25 +145,57 @@ bool QuasarLoadManager::bringBackOldPreset()
     QuasarLoadManager loader("", m_pPreset, kLoadModeHostProject, kLoadFlagHost1 | kLoadFlagFromHost);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK)
-        eError = m_pPreset->load(loader, nullptr);
-    loader.finalise(eError);
+        eError = m_pPreset->load(loader, nullptr); // the rest of its end is ours
     m_pPreset->PrsetLoc = m_Before.m_sPrsetLoc;
     m_pPreset->DataLoc = m_Before.m_sDataLoc;
     m_pPreset->PresetId = m_Before.m_iPresetId;
     return eError == kLoadOK;
 }
 
+void QuasarLoadManager::showAlerts(QuasarLoadError eError) const
+{
+    std::string sText;
+    if (eError == kLoadBadText && !hasFlag(kLoadFlagFromHost) && m_pText && m_pText->getLineNumber() > 0)
+        sText = "Error found in preset file at line " + std::to_string(m_pText->getLineNumber()) + ".";
+    else if ((eError == kLoadNoPreset || eError == kLoadDamagedChunk) && !hasFlag(kLoadFlagFromHost))
+        sText = "This file is damaged, or it is no preset.";
+    else if (eError == kLoadTooNew)
+        sText = "The preset you are attempting to load was created with a newer version of Quasar than you have "
+                "installed, so it cannot be loaded.";
+    else if (eError == kLoadOK)
+        for (std::string const& s : m_vAlerts)
+            sText += (sText.empty() ? "" : "\n") + s;
+    if (!sText.empty())
+        m_pPreset->getShellInterface()->showAlert(sText.c_str(), false);
+}
+
 void QuasarLoadManager::finalise(QuasarLoadError eError)
 {
     QuasarShellInterface& shell = *m_pPreset->getShellInterface();
-    if (IsWholePreset(m_eMode) && !hasFlag(kLoadFlagParameters)) {
+    const bool bWholePreset = IsWholePreset(m_eMode) && !hasFlag(kLoadFlagParameters);
+    const bool bTouched = m_aLocks[2].owns_lock(), bHalfLoaded = bTouched && eError != kLoadOK;
+    bool bNewDelay = false, bNewRate = false;
+    if (bWholePreset) {
         // A file that isn't taken leaves the sound alone; a song has none to go back to
-        const bool bHalfLoaded = eError == kLoadBadText || eError == kLoadNotCleared;
         if ((bHalfLoaded && !bringBackOldPreset()) ||
             (IsFromSong(m_eMode) && eError != kLoadOK && eError != kLoadNoFile))
             m_pPreset->clearToInitialState();
+        bNewDelay = bTouched && m_pPreset->OutputLimiterOn != m_Before.m_bLimiter;
+        bNewRate = bTouched && m_pPreset->isMobixThreeQuarterSR() != m_Before.m_bThreeQuarterSR;
         shell.setValueBroadcastSuppressed(false);
+        if (bTouched)
+            m_pPreset->m_bLoading = false;
     }
+    for (int i = 2; i >= 0; --i)
+        m_aLocks[i] = {};
+
+    // Whoever hears of it may ask back from another thread
+    if (bTouched)
+        m_pPreset->updateHostParameterList();
+    if (bNewDelay)
+        shell.setProcessDelayChanged();
+    if (bNewRate)
+        shell.reset(false);
     if (CHost* pHost = shell.getHost()) {
         if (!IsFromSong(m_eMode))
             pHost->LoadEnds();
@@ -156,18 +204,8 @@ void QuasarLoadManager::finalise(QuasarLoadError eError)
     }
     shell.setReportMissingSample(false);
     shell.setSampleSearchBudget(-1);
-
-    if (!IsWholePreset(m_eMode) || hasFlag(kLoadFlagParameters))
-        return;
-    if (eError == kLoadBadText && !hasFlag(kLoadFlagFromHost) && m_pText && m_pText->getLineNumber() > 0)
-        shell.showAlert(
-            ("Error found in preset file at line " + std::to_string(m_pText->getLineNumber()) + ".").c_str(), false);
-    else if ((eError == kLoadNoPreset || eError == kLoadDamagedChunk) && !hasFlag(kLoadFlagFromHost))
-        shell.showAlert("This file is damaged, or it is no preset.", false);
-    else if (eError == kLoadTooNew)
-        shell.showAlert("The preset you are attempting to load was created with a newer version of Quasar than you "
-                        "have installed, so it cannot be loaded.",
-                        false);
+    if (bWholePreset || !m_vAlerts.empty())
+        showAlerts(eError);
 }
 
 bool QuasarLoadManager::getQsaFileBuffer(QuasarAudioLib2::FileIO& io, int iSource, int iZone) const

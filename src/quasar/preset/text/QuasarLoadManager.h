@@ -60,9 +60,11 @@ public:
                                                                     std::string const& sPath, uint32_t& uFlags);
     static uint32_t defaultFlagsForMode(QuasarLoadMode eMode);
 
-    // First initialise; what was read is only touched when it answers kLoadOK. Then the sections; finalise in any case
+    // First initialise; what was read is only touched when it answers kLoadOK. Then the sections; finalise in any case.
+    // For a whole preset, its mutexes are held in between: they needn't be before
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
+    void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end, all together
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
     QuasarSettingsLoader& getText() const { return *m_pText; }
@@ -125,8 +127,11 @@ public:
 
 private:
     bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
+    void openFiles();
+    void beginWholePreset();
     void keepOldPreset();
     bool bringBackOldPreset();
+    void showAlerts(QuasarLoadError eError) const;
     void readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing);
 
     QuasarPreset* const m_pPreset;
@@ -145,6 +150,9 @@ private:
     {
         std::string m_sText, m_sPrsetLoc, m_sDataLoc;
         int m_iPresetId = 0;
+        bool m_bLimiter = false, m_bThreeQuarterSR = false;
     } m_Before;
+    std::vector<std::string> m_vAlerts;
+    std::unique_lock<std::recursive_mutex> m_aLocks[3]; // groups, zones, what the engine reads
 };
 }

@@ -5,9 +5,30 @@ namespace QuasarSharedLib2 {
 
 bool SectionLines::section(QVR_SECTION_ID eID)
 {
-    if (!m_pSaver)
+    if (m_pLoader)
         return m_pLoader->readSection(eID);
     m_pSaver->pushSection(eID);
+    return true;
+}
+
+void SectionLines::capability(QVR_CAPABILITY_KEY eKey, bool b)
+{
+    m_pSaver ? m_pSaver->saveSummaryFlag(eKey, b) : (void)m_pLoader->readAndVerifySummaryFlag(eKey);
+}
+
+bool SectionLines::lineIfThere(QuasarParamID id, bool& b)
+{
+    if (m_pLoader)
+        return m_pLoader->readBoolParamValue(b, id, {}, false);
+    m_pSaver->saveBoolParamValue(id, b);
+    return true;
+}
+
+bool SectionLines::lineIfThere(QuasarParamID id, int& i)
+{
+    if (m_pLoader)
+        return m_pLoader->readIntParamValue(i, id, {}, false);
+    m_pSaver->saveIntParamValue(id, i);
     return true;
 }
 

@@ -22,11 +22,13 @@ public:
     explicit SectionLines(QuasarLoadManager& loader) : m_pLoader(&loader) {}
 
     bool isLoading() const { return m_pLoader; }
+    QuasarLoadManager* loader() const { return m_pLoader; }
+    QuasarSaveManager* saver() const { return m_pSaver; } // null while loading
     bool hasSince(int iVersion) const { return !m_pLoader || m_pLoader->getVersion() >= iVersion; }
     bool hasMore() const { return !m_pLoader || m_pLoader->getText().hasLine(); }
+    bool hadBefore(int iVersion) const { return m_pLoader && m_pLoader->getVersion() < iVersion; } // never written
 
-    bool section(QVR_SECTION_ID eID); // false: another one begins here
-
+    bool section(QVR_SECTION_ID eID); // false: the text has none here
     void line(QuasarParamID id, bool& b);
     void line(QuasarParamID id, int& i);
     void line(QuasarParamID id, uint32_t& u);
@@ -36,6 +38,28 @@ public:
     void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
     bool curve(std::string_view sKey, Envelope& curve);
     void steps(SequencerSettings& seq); // as many as it has
+    void capability(QVR_CAPABILITY_KEY eKey, bool b); // while loading, the summary has told already
+
+    // False, and the value as it was, when the line is missing
+    bool lineIfThere(QuasarParamID id, bool& b);
+    bool lineIfThere(QuasarParamID id, int& i); // not limited
+
+    // For what a text may have and this preset doesn't take
+    template <class T> void lineIf(bool bTake, QuasarParamID id, T& value)
+    {
+        T other = value;
+        line(id, bTake ? value : other);
+    }
+    template <class T, size_t N> void lines(QuasarParamID idFirst, T (&aValues)[N])
+    {
+        for (size_t i = 0; i < N; ++i)
+            line(idFirst + int(i), aValues[i]);
+    }
+    template <class T> void ofSources(QuasarParamID idFirst, QuasarPreset& preset, T SourceSettings::*pMember)
+    {
+        for (int s = 0; s < kQuasarSources; ++s)
+            line(idFirst + s, preset.sources[s].*pMember);
+    }
 
 private:
     QuasarSaveManager* const m_pSaver = nullptr;
