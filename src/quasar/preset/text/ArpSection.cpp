@@ -140,7 +140,7 @@ bool QuasarPreset::saveArps(QuasarSaveManager& saver, bool bModulation)
     arpSection(text, *this);
     for (int p = 0; p < kQuasarArpPatterns; ++p)
         for (int a = 0; a < kQuasarArps; ++a)
-            saveArp(saver, p, a);
+            saveArp(saver, a, p);
     return true;
 }
 

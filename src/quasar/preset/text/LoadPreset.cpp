@@ -88,6 +88,14 @@ static void LimitValues(QuasarPreset& preset)
             }
 }
 
+// Only what follows the modulators may be missing, and not in today's texts
+static bool BreaksOff(QuasarLoadManager& loader)
+{
+    QuasarSettingsLoader const& text = loader.getText();
+    return text.brokeOff() || (loader.getVersion() == kPresetVersion &&
+                               (text.endsWithinLine() || !loader.getSummary().has(QuasarPresetSummary::kHasExtensions)));
+}
+
 static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* pDrawer)
 {
     QuasarLoadManager& loader = load.loader;
@@ -114,7 +122,7 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
             preset.computeOtherWarpMarkers(s, z, false);
     preset.fixAllLoopMarkers();
     CheckResynthesis(preset);
-    if (!preset.loadModulators(loader, load.lfoPeaks, load.oldPatterns))
+    if (!preset.loadModulators(loader, load.lfoPeaks, load.oldPatterns) || BreaksOff(loader))
         return kLoadBadText;
     preset.updateOldPreset(load);
     loadExtensions(load);

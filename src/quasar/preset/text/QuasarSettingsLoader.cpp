@@ -170,6 +170,12 @@ void QuasarSettingsLoader::identifyHeaderAndVersion()
     }
 }
 
+bool QuasarSettingsLoader::endsWithinLine() const
+{
+    const size_t uLast = m_sData.find_last_not_of(std::string_view(" \t\0", 3)); // hosts fill up their blocks
+    return uLast != m_sData.npos && m_sData[uLast] != '\n';
+}
+
 void QuasarSettingsLoader::rewind()
 {
     m_uCursor = m_uChunkEnd;

@@ -32,6 +32,7 @@ public:
     bool isSection(std::string_view& sName) const;
     // A value was expected behind the end, or the last line has none: what was read isn't all
     bool brokeOff() const { return m_bBrokeOff; }
+    bool endsWithinLine() const; // the whole text does
 
     void rewind();               // to the first line of the text
     void skipHeaderAndVersion(); // after a rewind
