@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -174,6 +175,20 @@ TEST_CASE("Quasar import: a second import finds the analysis of the first")
             CHECK(rig->getZoneAdditiveNumPartials(0, 0) == iPartials);
         }
     }
+}
+
+TEST_CASE("Quasar import: without a place for analyses it fails, and the next one begins anew")
+{
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone.wav", 220.0);
+    const fs::path folder = rig.m_Shell.projectDirectory(kProjectImportCache);
+    fs::create_directories(folder.parent_path());
+    std::ofstream(folder) << "not a folder";
+    CHECK(rig.import(rig.settings({ sPath }, kImportSampler)) == kImportFailed);
+    CHECK_FALSE(rig->isSamplerOn(0));
+    fs::remove(folder);
+    CHECK(rig.import(rig.settings({ sPath }, kImportSampler)) == kImportOK);
+    CHECK(!fs::is_empty(folder));
 }
 
 TEST_CASE("Quasar import: changed samples are files of the project")
