@@ -2,6 +2,7 @@
 #include "framework/TestHost.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
+#include "platform/SystemServices.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/shell/EntryPoints.h"
@@ -175,4 +176,39 @@ TEST_CASE("Quasar: clipboards stay until the last instrument has gone")
     CHECK(std::filesystem::exists(sFolder));
     ReleaseQuasarInstance(pSecond);
     CHECK_FALSE(std::filesystem::exists(sFolder));
+}
+
+static std::vector<float> Played(CQuasar& quasar)
+{
+    quasar.m_Shell.reset(false);
+    quasar.Note(quasar.m_lPosition, 48, 100);
+    std::vector<float> v;
+    for (int i = 0; i < 40; ++i) {
+        quasar.Run(512);
+        v.insert(v.end(), quasar.m_vOut[0].begin(), quasar.m_vOut[0].end());
+    }
+    quasar.Note(quasar.m_lPosition, 48, 0);
+    return v;
+}
+
+TEST_CASE("Quasar: a project sounds as it was saved")
+{
+    const CTestHome home("x");
+    SetBeingTested(true); // the same chance for all
+    CQuasar first, second;
+    first.m_Preset.setParamFloat(kAF1Cut, 0.4f, false, kSourceUser);
+    first.m_Preset.setParamInt(kBOn, 1, false, kSourceUser);
+    first.m_Preset.setParamFloat(kATunCrs, 0.6f, false, kSourceUser);
+    first.m_Preset.setParamFloat(kAVASym, 0.2f, false, kSourceUser);
+    const auto setting = SettingOf(*first);
+    REQUIRE(second->SetSettings(setting.data(), long(setting.size()), 0, nullptr) == 0);
+    const std::vector<float> vFirst = Played(first), vSecond = Played(second);
+    float fPeak = 0.0f, fDifference = 0.0f;
+    for (size_t i = 0; i < vFirst.size(); ++i) {
+        fPeak = std::max(fPeak, std::abs(vFirst[i]));
+        fDifference = std::max(fDifference, std::abs(vFirst[i] - vSecond[i]));
+    }
+    CHECK(fPeak > 0.01f);
+    CHECK(fDifference < 0.01f * fPeak); // texts have four digits
+    SetBeingTested(false);
 }

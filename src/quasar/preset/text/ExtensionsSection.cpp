@@ -69,7 +69,6 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     text.capability(kCapModTriggerModes, true);
     text.capability(kCapSteppedNoteProperties, true);
     lineOr(kMaxPartials, preset.MaxPartials, 256);
-    preset.MaxPartials = std::clamp(preset.MaxPartials, 0, 600);
     text.capability(kCapMidiModulators, true);
     for (int i = 0; i < 4; ++i)
         text.lineIf(bSettings, kMIDICtrlA + i, preset.MIDICtrl[i]);
@@ -84,7 +83,6 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     text.line(kMobixGranularMaxTaps, preset.MobixGranularMaxTaps);
     if (!text.lineIfThere(kMobixPhaserMaxPoles, preset.MobixPhaserMaxPoles))
         SetOldDeviceLimits(preset);
-    preset.MobixPhaserMaxPoles = std::clamp(preset.MobixPhaserMaxPoles, 0, 32);
     text.capability(kCapRescaledAcousticReverbGateAttack, true);
     text.capability(kCapExtraLoopAndTempoParameters, true);
     text.ofSources(kAEnd, preset, &SourceSettings::End);
@@ -97,11 +95,16 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     const bool bWideUnison = text.lineIfThere(kAVAWideUnison, preset.sources[0].VAWideUnison);
     for (int s = 1; s < kQuasarSources; ++s)
         text.line(kAVAWideUnison + s, preset.sources[s].VAWideUnison);
-    for (SourceSettings& source : preset.sources)
-        source.VAWideUnison &= bWideUnison;
     text.line(kFilterFreqNoteMode, preset.FilterFreqNoteMode);
     text.line(kMIDICtrlBipolar, preset.MIDICtrlBipolar);
     text.capability(kCapMidiCC74AutoAssignment, true);
+    if (!pLoad) // the engine may read all this
+        return true;
+
+    preset.MaxPartials = std::clamp(preset.MaxPartials, 0, 600);
+    preset.MobixPhaserMaxPoles = std::clamp(preset.MobixPhaserMaxPoles, 0, 32);
+    for (SourceSettings& source : preset.sources)
+        source.VAWideUnison &= bWideUnison;
     return true;
 }
 

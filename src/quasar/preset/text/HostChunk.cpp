@@ -97,10 +97,9 @@ QuasarLoadError QuasarPreset::loadFromHost(QuasarAudioLib2::FileIO& io, int64_t 
         }
         loader.finalise(eError);
     }
-    for (int s = 0; s < kQuasarSources; ++s) {
-        m_aOnBeforeSolo[s] = sources[s].On;
-        sources[s].Solo = false;
-    }
+    for (int s = 0; s < kQuasarSources; ++s) // also after an undo: nobody is alone, so the others are heard again
+        if (sources[s].Solo)
+            updateSoloState(s, false);
 
     WithEditor(shell, [&](Quasar2EditorInterface& editor) {
         shell.setValueBroadcastSuppressed(true);

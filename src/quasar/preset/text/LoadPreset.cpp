@@ -8,6 +8,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/zones/QuasarZone.h"
+#include <cmath>
 #include <optional>
 
 namespace QuasarSharedLib2 {
@@ -77,6 +78,21 @@ static void CheckResynthesis(QuasarPreset& preset)
     }
 }
 
+// Four digits are half a cent off
+static void TuneToSemitones(QuasarPreset& preset)
+{
+    const auto tune = [](ControlSignalCSD& signal) {
+        const float f = quantizeCoarseTune(signal.m_fValue);
+        if (std::abs(f - signal.m_fValue) < 0.00006f)
+            signal.m_fValue = f;
+    };
+    tune(preset.TuneCrs);
+    for (SourceSettings& source : preset.sources) {
+        tune(source.TunCrs);
+        tune(source.NsTun);
+    }
+}
+
 // Today's texts are limited line by line, older ones when they have become today's
 static void LimitValues(QuasarPreset& preset)
 {
@@ -131,6 +147,7 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
     updateByCapabilities(load);
     if (load.version < kPresetVersion)
         LimitValues(preset);
+    TuneToSemitones(preset);
     return kLoadOK;
 }
 

@@ -107,9 +107,6 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
     return kLoadOK;
 }
 
-// Sounds that are in memory already cost no time while the engine waits
-void QuasarLoadManager::openFiles() {}
-
 // The engine plays on until the old preset is put away
 void QuasarLoadManager::beginWholePreset()
 {

@@ -247,7 +247,7 @@ struct StartValues
 
 static void StartLines(SectionLines& text, StartValues& values)
 {
-    text.line(kStType, values.m_iType);
+    text.lineIfThere(kStType, values.m_iType); // of a kind that isn't known, nothing becomes
     text.line(kStLgcOp, values.m_iOp);
     switch (values.m_iType) {
     case kStartRoundRobin: text.line(kStRRPos, values.m_iPosition); break;
@@ -330,7 +330,8 @@ static void GroupLines(SectionLines& text, KAZoneGroup& group, int& iStarts)
     else
         text.line(kGpName, group.m_sName);
     text.lineIfThere(kGpTrig, iTrigger); // without one it would never start
-    group.m_eTrigger = KAZoneTrigger(iTrigger & 15);
+    if (text.isLoading())
+        group.m_eTrigger = KAZoneTrigger(iTrigger & 15);
     text.line(kGpFadTim, group.m_fFadeTime);
     text.line(kGpPoly, group.m_iPolyphony);
     text.line(kStNum, iStarts);

@@ -1,8 +1,7 @@
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
-#include "quasar/preset/text/QuasarLoadManager.h"
-#include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/zones/ZoneRig.h"
 #include <doctest/doctest.h>
 #include <chrono>
@@ -128,4 +127,73 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
             CHECK(rig->NmVoices[0] >= 1);
             CHECK(load(rig, saved(rig)) == kLoadOK); // whatever came of it is a preset
         }
+}
+
+TEST_CASE("Whole presets: performance controls of older versions")
+{
+    const struct
+    {
+        char const* m_pWhat;
+        int m_iVersion;
+        std::string m_sLines;
+        float QuasarPreset::*m_pValue;
+        int QuasarPreset::*m_pNumber;
+        float m_fExpected;
+    } aCases[] = {
+        { "the pad stood on its head", 154, "_RemixX = 0.5\n_RemixY = 0.25\n", &QuasarPreset::RemixY, nullptr, 0.75f },
+        { "and so did its snapshots", 154, "_RemixX = 0.5\n_RemixY = 0.25\n", nullptr, &QuasarPreset::PerCur, 2 },
+        { "today it doesn't", 155, "_RemixX = 0.5\n_RemixY = 0.25\n", nullptr, &QuasarPreset::PerCur, 6 },
+        { "no pad", 25, "", nullptr, &QuasarPreset::PerCur, 0 },
+        { "the wheel moves control 2", 153, "PerModWl = 1\n", nullptr, &QuasarPreset::PerModWl, 7 },
+        { "or inverts it", 156, "PerModWl = 17\n", nullptr, &QuasarPreset::PerModWl, 17 },
+        { "or a pad", 153, "PerModWl = 25\n", nullptr, &QuasarPreset::PerModWl, 25 },
+        { "far off the pad", 160, "_RemixX = 7\n_RemixY = -2\n", nullptr, &QuasarPreset::PerCur, 7 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        ZoneRig rig;
+        const std::string s =
+            "<quasarpreset>\nVersion = " + std::to_string(c.m_iVersion) + "\n\n<perform>\n" + c.m_sLines;
+        QuasarSettingsLoader text(s.data(), s.size());
+        QuasarLoadManager loader("", rig.m_p.get(), kLoadModePresetFile, 0);
+        REQUIRE(loader.initialise(text) == kLoadOK);
+        PresetLoad load(loader);
+        SectionLines lines(loader);
+        REQUIRE(performSection(lines, *rig.m_p, &load));
+        CHECK((c.m_pValue ? (*rig.m_p).*c.m_pValue : float((*rig.m_p).*c.m_pNumber)) == c.m_fExpected);
+        loader.finalise(kLoadOK);
+    }
+}
+
+TEST_CASE("Whole presets: groups and zones with their conditions")
+{
+    ZoneRig first, second;
+    const auto pGroup = first->createNewGroup(1, kTriggerRelease, 3, 40);
+    pGroup->addStart(std::make_shared<KAZoneStartController>(first->controllerManagers[1], KAZoneStartControllerID(20),
+                                                             0.25f, 0.75f),
+                     kStartAndNot);
+    first->setNumZones(1, 3, false);
+    first->setZoneGroup(1, 2, pGroup);
+    first.zone(1, 2).loKey = 60;
+    first.zone(1, 1).markers.set({ 0.0, 0.5, 1.5, 2.0 }, 1, 2);
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    REQUIRE(second->getNumZones(1) == 3);
+    CHECK(second.zone(1, 2).loKey == 60);
+    CHECK(timesOf(second.zone(1, 1).markers.times) == std::vector{ 0.0, 0.5, 1.5, 2.0 });
+    REQUIRE(second.zone(1, 2).group);
+    CHECK(second.zone(1, 2).group->getNumStarts() == 3);
+    CHECK(second->roundRobinManagers[1]->getMaxRoundRobinPosition() == 3);
+    CHECK(difference(saved(second), saved(first)) == "");
+}
+
+TEST_CASE("Whole presets: while one source is alone, all that were on are saved")
+{
+    ZoneRig first, second;
+    first->sources[2].On = true;
+    first->updateSoloState(2, true);
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    CHECK(second->sources[0].On);
+    CHECK(second->sources[2].On);
+    CHECK_FALSE(second->sources[1].On);
+    CHECK_FALSE(second->sources[2].Solo);
 }
