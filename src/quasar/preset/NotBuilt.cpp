@@ -27,44 +27,14 @@ NOT_BUILT void QuasarPreset::previewAudioFile(std::string const&) {}
 NOT_BUILT void QuasarPreset::previewAudio(float const*, float const*, int) {}
 NOT_BUILT void QuasarPreset::previewZonesStart(int, std::vector<int> const&, float, int) {}
 NOT_BUILT void QuasarPreset::previewZonesEnd() {}
-NOT_BUILT bool QuasarPreset::save(std::string const&, bool, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::saveSource(int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadSource(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEffects(std::string const&, bool, bool, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadEffects(std::string const&, int, float) { return {}; }
 NOT_BUILT bool QuasarPreset::saveEffect(int, int, std::string const&, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::loadEffect(int, int, bool, std::string const&, EffectType) { return {}; }
-NOT_BUILT bool QuasarPreset::saveLfo(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLfo(int, std::string const&, float&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveAhdsr(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadAhdsr(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveMseg(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadMseg(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveSeq(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadSeq(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEnvFollower(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadEnvFollower(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveModMap(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadModMap(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveArp(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadArp(int, std::string const&) { return {}; }
 NOT_BUILT bool QuasarPreset::saveZone(int, int, std::string const&) { return {}; }
 NOT_BUILT bool QuasarPreset::loadZone(int, int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::saveSnapshot(int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadSnapshot(int, std::string const&) { return {}; }
-NOT_BUILT std::string QuasarPreset::clipboardFilename(std::string const&, std::string const&) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToSeq(std::string const&, int, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToArp(std::string const&, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEffects(QuasarSaveManager&, bool, bool, int) { return true; }
-NOT_BUILT bool QuasarPreset::loadEffects(QuasarLoadManager&, float*, int, bool, bool, float) { return true; }
-NOT_BUILT void QuasarPreset::saveEffect(QuasarSaveManager&, int, int, bool) {}
-NOT_BUILT bool QuasarPreset::loadEffect(QuasarLoadManager&, bool, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveConvRevEnv(QuasarSaveManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadConvRevEnv(QuasarLoadManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveConvRevFile(QuasarSaveManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadConvRevFile(QuasarLoadManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::saveWaveshaperEnv(QuasarSaveManager&, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadWaveshaperEnv(QuasarLoadManager&, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager&, float*, int, bool, float) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int const*) { return {}; }
@@ -90,8 +60,5 @@ NOT_BUILT void QuasarPreset::convertRingModMixStaticValueAndModulation(int) {}
 NOT_BUILT int QuasarPreset::mapLegacyPerformId(int, bool) { return {}; }
 NOT_BUILT int QuasarPreset::convertControlSignalIDForSaveOnly(int, int, bool) { return {}; }
 NOT_BUILT void QuasarPreset::setControlSignalIdWithinRange(ControlSignal*, int, int, int) {}
-NOT_BUILT int QuasarPreset::envFollowerForSource(int) { return {}; }
-NOT_BUILT void QuasarPreset::validateEnvFollowerSources() {}
-NOT_BUILT bool QuasarPreset::hasNewEnvFollowers() { return {}; }
 
 } // namespace QuasarSharedLib2

@@ -268,6 +268,7 @@ public:
 
     // --- Effect racks: modulation/EffectRacks.cpp. bLegacy: parameters as presets before version 109 have them
     void setEffectType(int iRack, int iSlot, EffectType eType, bool bLegacy);
+    void insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy); // the engine has prepared it; with m_Mutex
     void setEffectParamsToDefault(int iRack, int iSlot, bool bLegacy);
     void clearEffect(int iRack, int iSlot);
     void clearEffects();

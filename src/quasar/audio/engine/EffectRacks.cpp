@@ -6,15 +6,25 @@ namespace QuasarAudioLib2 {
 
 void EffectRacks::Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect)
 {
-    Slot slot{ eType, std::move(pEffect) }; // goes with the one before, after the lock
+    Slot forgotten; // nobody took it; deleted after the lock
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
-    std::swap(m_Prepared, slot);
+    if (m_vPrepared.size() >= kQuasarRacks * kQuasarRackSlots) {
+        forgotten = std::move(m_vPrepared.front());
+        m_vPrepared.erase(m_vPrepared.begin());
+    }
+    m_vPrepared.push_back({ eType, std::move(pEffect) });
 }
 
 std::unique_ptr<KAEffect> EffectRacks::TakePrepared(EffectType eType)
 {
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
-    return m_Prepared.m_eType == eType ? std::move(m_Prepared.m_pEffect) : nullptr;
+    const auto p =
+        std::find_if(m_vPrepared.begin(), m_vPrepared.end(), [=](const Slot& s) { return s.m_eType == eType; });
+    if (p == m_vPrepared.end())
+        return nullptr;
+    auto pEffect = std::move(p->m_pEffect);
+    m_vPrepared.erase(p);
+    return pEffect;
 }
 
 void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect)

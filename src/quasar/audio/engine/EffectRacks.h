@@ -12,9 +12,9 @@ namespace QuasarAudioLib2 {
 class EffectRacks
 {
 public:
-    // Reverbs take milliseconds to make: the next one to be inserted, without the mutex
+    // Reverbs take milliseconds to make: those that are inserted next are made without the mutex
     void Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect);
-    std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: another one is, or none
+    std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: there is none
 
     // An effect that is ready to play; without one, the slot is empty
     void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect);
@@ -46,7 +46,7 @@ private:
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
     std::mutex m_AsideMutex; // guards the rest
-    Slot m_Prepared;
+    std::vector<Slot> m_vPrepared;
     std::vector<std::unique_ptr<KAEffect>> m_vRemoved; // deleting a reverb takes too long while everything is silent
 };
 }

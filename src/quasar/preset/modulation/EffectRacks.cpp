@@ -21,8 +21,14 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
         pAudio->prepareEffect(eType);
     // One hold of the mutex: the engine never runs an effect with the numbers of another
     const std::lock_guard lock(m_Mutex);
+    insertEffect(iRack, iSlot, eType, bLegacy);
+}
+
+void QuasarPreset::insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy)
+{
+    QuasarAudioInterface* const pAudio = getShellInterface()->getAudio();
     for (int& iLegacySlot : legacyEffectSlots)
-        if (iLegacySlot == iSlot)
+        if (iRack == 0 && iLegacySlot == iSlot)
             iLegacySlot = -1;
     int& iType = SltType[iRack][iSlot];
     if (iType == kEffectConvolution)

@@ -20,7 +20,7 @@ int positionOfParamValue(int id, int iValue);
 int paramValueAtPosition(int id, int iPosition);
 bool isBendDown(int id);
 int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue); // to those it may have
-bool isShownFromOne(ParameterInfoRecord const& record); // numbers of lists
+bool isShownFromOne(ParameterInfoRecord const& record);                                 // numbers of lists
 
 // How the value of a parameter outside the racks reads at the moment
 TValueForm paramValueForm(QuasarPreset& preset, int id);
@@ -42,6 +42,9 @@ std::string userLibraryFolder(QuasarPreset& preset, std::string const& sKind); /
 // Menus that do something when an item is chosen: PresetCommands.cpp
 bool isParamCommand(int id);
 void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem);
+// Effect rack, modulator or pattern: the one that is edited. Loading tells the user why it failed
+int currentModule(QuasarPreset& preset, ResourceType eType);
+bool loadModule(QuasarPreset& preset, ResourceType eType, std::string const& sPath);
 
 inline QuasarParameterInfo parameterInfo(QuasarSettings const& settings, int id)
 {

@@ -30,7 +30,15 @@ static void Tell(QuasarPreset& preset, bool bOK, char const* pFailure)
         preset.getShellInterface()->showAlert(pFailure, false);
 }
 
-static constexpr char kNotSaved[] = "The file could not be saved.", kNotLoaded[] = "The file could not be loaded.";
+static constexpr char kNotSaved[] = "The file could not be saved.";
+
+static void TellLoaded(QuasarPreset& preset, bool bOK, std::string const& sPath)
+{
+    Tell(preset, bOK,
+         VXFSUtils::fileSizeAndTimes(sPath, nullptr, nullptr, nullptr)
+             ? "The file could not be loaded: it is damaged, or of another kind."
+             : "There is nothing to load: the file does not exist.");
+}
 
 static void RunPresetCommand(QuasarPreset& preset, int iItem)
 {
@@ -68,7 +76,7 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
             break;
         shell.clearNotes();
         preset.setParamInt(kZnCur, 0, true, kSourceLibrary);
-        Tell(preset, preset.loadSource(iSource, sPath, true), kNotLoaded);
+        TellLoaded(preset, preset.loadSource(iSource, sPath, true), sPath);
         break;
     case 2: // Save Source
         if (AskForFile(preset, true, sPath, kFileSource, userLibraryFolder(preset, "Source")))
@@ -85,7 +93,7 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
     case 4: { // Paste Source
         if (preset.m_sSourceClipboard.empty())
             break;
-        Tell(preset, preset.loadSource(iSource, preset.m_sSourceClipboard, false), kNotLoaded);
+        TellLoaded(preset, preset.loadSource(iSource, preset.m_sSourceClipboard, false), preset.m_sSourceClipboard);
         if (!preset.m_sCopiedSourceFile.empty())
             preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);
         break;
@@ -105,6 +113,21 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
 
 // Effect racks and modulators: the current one of each kind
 
+int currentModule(QuasarPreset& preset, ResourceType eType)
+{
+    const auto within = [](int i, int iCount) { return std::clamp(i, 0, iCount - 1); };
+    switch (eType) {
+    case kResourceEffects: return within(preset.EffectRack, kQuasarRacks);
+    case kResourceLfo: return within(preset.LfoCur, kQuasarModulators);
+    case kResourceAhdsr: return within(preset.AhdCur, kQuasarModulators);
+    case kResourceMseg: return within(preset.MsgCur, kQuasarModulators);
+    case kResourceSequencer: return within(preset.SeqCur, kQuasarModulators);
+    case kResourceEnvFollow: return within(preset.EfCur, kQuasarModulators);
+    case kResourceModMap: return within(preset.MmpCur, kQuasarModMaps);
+    default: return preset.getParamInt(kArpCur, true);
+    }
+}
+
 static bool SaveModule(QuasarPreset& preset, int id, int i, std::string const& sPath, bool bClipboard)
 {
     switch (id) {
@@ -119,19 +142,24 @@ static bool SaveModule(QuasarPreset& preset, int id, int i, std::string const& s
     }
 }
 
-static bool LoadModule(QuasarPreset& preset, int id, int i, std::string const& sPath)
+bool loadModule(QuasarPreset& preset, ResourceType eType, std::string const& sPath)
 {
     float fPeak;
-    switch (id) {
-    case kEffectFile: return preset.loadEffects(sPath, i, preset.getShellInterface()->getBPM());
-    case kModLfoFile: return preset.loadLfo(i, sPath, fPeak);
-    case kModAhdFile: return preset.loadAhdsr(i, sPath);
-    case kModMsgFile: return preset.loadMseg(i, sPath);
-    case kModSeqFile: return preset.loadSeq(i, sPath);
-    case kModEfFile: return preset.loadEnvFollower(i, sPath);
-    case kModMmpFile: return preset.loadModMap(i, sPath);
-    default: return preset.loadArp(i, sPath);
+    const int i = currentModule(preset, eType);
+    bool bLoaded = false;
+    switch (eType) {
+    case kResourceEffects: bLoaded = preset.loadEffects(sPath, i, preset.getShellInterface()->getBPM()); break;
+    case kResourceLfo: bLoaded = preset.loadLfo(i, sPath, fPeak); break;
+    case kResourceAhdsr: bLoaded = preset.loadAhdsr(i, sPath); break;
+    case kResourceMseg: bLoaded = preset.loadMseg(i, sPath); break;
+    case kResourceSequencer: bLoaded = preset.loadSeq(i, sPath); break;
+    case kResourceEnvFollow: bLoaded = preset.loadEnvFollower(i, sPath); break;
+    case kResourceModMap: bLoaded = preset.loadModMap(i, sPath); break;
+    case kResourceArp: bLoaded = preset.loadArp(i, sPath); break;
+    default: break;
     }
+    TellLoaded(preset, bLoaded, sPath);
+    return bLoaded;
 }
 
 static void ClearModule(QuasarPreset& preset, int id, int i)
@@ -161,21 +189,6 @@ static void RandomizeModule(QuasarPreset& preset, int id, int i)
     }
 }
 
-static int CurrentModule(QuasarPreset& preset, int id)
-{
-    const auto within = [](int i, int iCount) { return std::clamp(i, 0, iCount - 1); };
-    switch (id) {
-    case kEffectFile: return within(preset.EffectRack, kQuasarRacks);
-    case kModLfoFile: return within(preset.LfoCur, kQuasarModulators);
-    case kModAhdFile: return within(preset.AhdCur, kQuasarModulators);
-    case kModMsgFile: return within(preset.MsgCur, kQuasarModulators);
-    case kModSeqFile: return within(preset.SeqCur, kQuasarModulators);
-    case kModEfFile: return within(preset.EfCur, kQuasarModulators);
-    case kModMmpFile: return within(preset.MmpCur, kQuasarModMaps);
-    default: return preset.getParamInt(kArpCur, true);
-    }
-}
-
 static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
 {
     // In the order of the menus
@@ -193,7 +206,7 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
     const std::string sFolder =
         userLibraryFolder(preset, QuasarSystemFeatures::subdirectoryForResourceType(kind.m_eType, true));
     const std::string sExtension = QuasarSystemFeatures::fileExtensionForFileType(kind.m_eFile);
-    const int i = CurrentModule(preset, id);
+    const int i = currentModule(preset, kind.m_eType);
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::string sPath;
     switch (iItem) {
@@ -205,7 +218,7 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
         shell.broadcastParameterMenuItemsChange(kEffectFileUser + (id - kEffectFile));
         break;
     case 1: Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(sExtension, {}), true), kNotSaved); break;
-    case 2: Tell(preset, LoadModule(preset, id, i, preset.clipboardFilename(sExtension, {})), kNotLoaded); break;
+    case 2: loadModule(preset, kind.m_eType, preset.clipboardFilename(sExtension, {})); break;
     case 3: ClearModule(preset, id, i); break;
     case 4: RandomizeModule(preset, id, i); break;
     case 5: // Import velocities, notes, or both
@@ -213,13 +226,13 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
     case 7:
         if (id != kModSeqFile || !AskForFile(preset, false, sPath, kFileMidi, preset.m_sSeqMidiFolder))
             break;
-        Tell(preset, preset.importMidiToSeq(sPath, i, iItem == 5, iItem == 6), kNotLoaded);
+        TellLoaded(preset, preset.importMidiToSeq(sPath, i, iItem == 5, iItem == 6), sPath);
         preset.m_sSeqMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);
         break;
     case 8:
         if (id != kModArpFile || !AskForFile(preset, false, sPath, kFileMidi, preset.m_sArpMidiFolder))
             break;
-        Tell(preset, preset.importMidiToArp(sPath, i), kNotLoaded);
+        TellLoaded(preset, preset.importMidiToArp(sPath, i), sPath);
         preset.m_sArpMidiFolder = VXPathUtils::deleteLastPathComponent(sPath);
         break;
     default: break;

@@ -63,16 +63,19 @@ int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
 // Where the name of the current module's preset is kept; null: not a picker
 static std::string* PickedName(QuasarPreset& preset, int id)
 {
-    const auto within = [](int i, int iCount) { return std::clamp(i, 0, iCount - 1); };
-    switch (IsPicker(id) ? fileListParamToResourceType(id) : kNumResourceTypes) {
-    case kResourceEffects: return &preset.effectPresetPaths[within(preset.EffectRack, kQuasarRacks)];
-    case kResourceLfo: return &preset.lfos[within(preset.LfoCur, kQuasarModulators)].presetName;
-    case kResourceAhdsr: return &preset.ahdsrs[within(preset.AhdCur, kQuasarModulators)].presetName;
-    case kResourceMseg: return &preset.msegs[within(preset.MsgCur, kQuasarModulators)].presetName;
-    case kResourceSequencer: return &preset.sequencers[within(preset.SeqCur, kQuasarModulators)].presetName;
-    case kResourceEnvFollow: return &preset.envFollowers[within(preset.EfCur, kQuasarModulators)].presetName;
-    case kResourceModMap: return &preset.modMaps[within(preset.MmpCur, kQuasarModMaps)].presetName;
-    case kResourceArp: return &preset.arpPresetNames[preset.getParamInt(kArpCur, true)];
+    const ResourceType eType = IsPicker(id) ? fileListParamToResourceType(id) : kNumResourceTypes;
+    if (eType == kNumResourceTypes)
+        return nullptr;
+    const int i = currentModule(preset, eType);
+    switch (eType) {
+    case kResourceEffects: return &preset.effectPresetPaths[i];
+    case kResourceLfo: return &preset.lfos[i].presetName;
+    case kResourceAhdsr: return &preset.ahdsrs[i].presetName;
+    case kResourceMseg: return &preset.msegs[i].presetName;
+    case kResourceSequencer: return &preset.sequencers[i].presetName;
+    case kResourceEnvFollow: return &preset.envFollowers[i].presetName;
+    case kResourceModMap: return &preset.modMaps[i].presetName;
+    case kResourceArp: return &preset.arpPresetNames[i];
     default: return nullptr;
     }
 }
@@ -111,22 +114,6 @@ static std::string ModuleFolder(QuasarPreset& preset, ResourceType eType, bool b
                                                                                                          : sFolder;
 }
 
-static void LoadModule(QuasarPreset& preset, int id, std::string const& sPath)
-{
-    float fPeak;
-    switch (fileListParamToResourceType(id)) {
-    case kResourceEffects: preset.loadEffects(sPath, preset.EffectRack, preset.getShellInterface()->getBPM()); break;
-    case kResourceLfo: preset.loadLfo(preset.LfoCur, sPath, fPeak); break;
-    case kResourceAhdsr: preset.loadAhdsr(preset.AhdCur, sPath); break;
-    case kResourceMseg: preset.loadMseg(preset.MsgCur, sPath); break;
-    case kResourceSequencer: preset.loadSeq(preset.SeqCur, sPath); break;
-    case kResourceEnvFollow: preset.loadEnvFollower(preset.EfCur, sPath); break;
-    case kResourceModMap: preset.loadModMap(preset.MmpCur, sPath); break;
-    case kResourceArp: preset.loadArp(preset.getParamInt(kArpCur, true), sPath); break;
-    default: break;
-    }
-}
-
 // Loads a preset of a module by its name in the library. Names come from presets, too, so they can't lead out of it
 static void PickModule(QuasarPreset& preset, QuasarParamID id, std::string const& sName)
 {
@@ -134,8 +121,8 @@ static void PickModule(QuasarPreset& preset, QuasarParamID id, std::string const
     const std::string sPath = VXPathUtils::simplifyPath(VXPathUtils::addPathComponent(sFolder, sName));
     if (sFolder.empty() || !VXPathUtils::isPathWithinDirectory(sPath, sFolder))
         return;
-    LoadModule(preset, id, sPath);
-    *PickedName(preset, id) = sName;
+    if (loadModule(preset, fileListParamToResourceType(id), sPath))
+        *PickedName(preset, id) = sName;
 }
 
 void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sText)

@@ -77,7 +77,7 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
         m_bNameFromTime = true;
     }
     chooseFolders();
-    if (pPreset->hasNewEnvFollowers())
+    if (eMode >= kSaveModePresetFile && pPreset->hasNewEnvFollowers()) // parts of presets don't bring them along
         m_uFlags |= kSaveFlagNewEnvFollowers;
     for (int s = 0; s < kQuasarSources; ++s)
         m_aZoneFiles[s].resize(size_t(std::max(pPreset->numZones[s], 0)) + 1);
@@ -137,8 +137,8 @@ void QuasarSaveManager::chooseFolders()
             if (u == 0 && m_uZPMMode)
                 u = QuasarSystemFeatures::isPathInDir(m_sPresetPath, Join(sShared, pFolder));
         if (u > 0 && u < m_sPresetPath.size())
-            m_sCategoryDir = VXPathUtils::lastPathComponent(
-                VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(u)));
+            m_sCategoryDir =
+                VXPathUtils::lastPathComponent(VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(u)));
     }
 }
 

@@ -1,0 +1,274 @@
+#include "platform/FileTools.h"
+#include "platform/Paths.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/FileIO.h"
+#include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/text/Numbers.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
+#include <algorithm>
+#include <optional>
+
+// Presets and their parts as files of their own: libraries and clipboards. A file is written when all of it is there,
+// and a module is replaced when all of its file could be read.
+namespace QuasarSharedLib2 {
+
+using QuasarAudioLib2::FileIO;
+
+static constexpr int kUsualSize = 200 * 1024;
+
+template <class F>
+static bool SaveFile(QuasarPreset& preset, std::string const& sPath, QuasarSaveMode eMode, uint32_t uFlags, F&& write)
+{
+    FileIO file;
+    if (!file.openWrite(sPath, kUsualSize))
+        return false;
+    std::optional<QuasarSaveManager> saver;
+    bool bSaved;
+    {
+        // One state for all of it; the engine plays on
+        const std::scoped_lock groups(preset.m_GroupMutex);
+        const std::scoped_lock zones(preset.m_EditMutex);
+        saver.emplace(sPath, &preset, eMode, uFlags);
+        bSaved = write(*saver);
+        bSaved = saver->finalise(file, nullptr, !bSaved) && bSaved;
+    }
+    bSaved = bSaved && file.close();
+    saver->showWarnings();
+    return bSaved;
+}
+
+// eSection: what the file has to begin with; kSectionNone: anything
+template <class F>
+static bool LoadFile(QuasarPreset& preset, std::string const& sPath, QuasarLoadMode eMode, QVR_SECTION_ID eSection,
+                     F&& read)
+{
+    FileIO file;
+    if (!file.openRead(sPath))
+        return false;
+    QuasarSettingsLoader text(file.peek(), size_t(file.getRemaining()));
+    QuasarLoadManager loader(sPath, &preset, eMode, 0);
+    QuasarLoadError eError = loader.initialise(text);
+    if (eError == kLoadOK && eSection != kSectionNone && text.getHeader() != eSection)
+        eError = kLoadNoPreset;
+    if (eError == kLoadOK) {
+        // Reading modulation may need new followers
+        const int iFollowers = preset.EfNum;
+        const std::vector<EnvFollowerSettings> vFollowers(std::begin(preset.envFollowers),
+                                                          std::end(preset.envFollowers));
+        if (!read(loader)) {
+            eError = kLoadBadText;
+            const std::lock_guard lock(preset.m_Mutex);
+            preset.EfNum = iFollowers;
+            std::copy(vFollowers.begin(), vFollowers.end(), preset.envFollowers);
+        }
+        preset.updatePerformModulationCache();
+    }
+    loader.finalise(eError);
+    return eError == kLoadOK;
+}
+
+// --- Whole presets
+
+bool QuasarPreset::save(std::string const& sPath, bool bFactory, bool bKeepAnalysisInPlace, bool bStampAuthor)
+{
+    const uint32_t uFlags =
+        kSaveFlagConvertSamples | kSaveFlagCopySamples | (bFactory ? kSaveFlagFactory | kSaveFlagKeepReferences : 0u) |
+        (bKeepAnalysisInPlace ? kSaveFlagKeepAnalysisInPlace : 0u) | (bStampAuthor ? kSaveFlagStampAuthor : 0u);
+    return SaveFile(*this, sPath, kSaveModePresetFile, uFlags,
+                    [this](QuasarSaveManager& saver) { return save(saver); });
+}
+
+// --- Modulators
+
+template <class F> static bool SaveModulator(QuasarPreset& preset, std::string const& sPath, F&& write)
+{
+    return SaveFile(preset, sPath, kSaveModeModulator, kSaveFlagCopySamples, write);
+}
+
+template <class F>
+static bool LoadModulator(QuasarPreset& preset, std::string const& sPath, QVR_SECTION_ID eSection, F&& read)
+{
+    return LoadFile(preset, sPath, kLoadModeModulator, eSection, read);
+}
+
+bool QuasarPreset::saveLfo(int i, std::string const& sPath, bool bModulation)
+{
+    return SaveModulator(*this, sPath, [&](QuasarSaveManager& saver) { return saveLfo(saver, i, bModulation, false); });
+}
+
+bool QuasarPreset::loadLfo(int i, std::string const& sPath, float& fPeak)
+{
+    fPeak = 0;
+    return LoadModulator(*this, sPath, kSectionLfo,
+                         [&](QuasarLoadManager& loader) { return loadLfo(loader, i, fPeak, true, 0); });
+}
+
+bool QuasarPreset::saveAhdsr(int i, std::string const& sPath, bool bModulation)
+{
+    return SaveModulator(*this, sPath, [&](QuasarSaveManager& saver) { return saveAhdsr(saver, i, bModulation); });
+}
+
+bool QuasarPreset::loadAhdsr(int i, std::string const& sPath)
+{
+    return LoadModulator(*this, sPath, kSectionAhdsr, [&](QuasarLoadManager& loader) { return loadAhdsr(loader, i); });
+}
+
+bool QuasarPreset::saveMseg(int i, std::string const& sPath)
+{
+    return SaveModulator(*this, sPath, [&](QuasarSaveManager& saver) { return saveMseg(saver, i, false); });
+}
+
+bool QuasarPreset::loadMseg(int i, std::string const& sPath)
+{
+    return LoadModulator(*this, sPath, kSectionMseg, [&](QuasarLoadManager& loader) { return loadMseg(loader, i); });
+}
+
+bool QuasarPreset::saveSeq(int i, std::string const& sPath, bool bModulation)
+{
+    return SaveModulator(*this, sPath, [&](QuasarSaveManager& saver) { return saveSeq(saver, i, bModulation, false); });
+}
+
+bool QuasarPreset::loadSeq(int i, std::string const& sPath)
+{
+    return LoadModulator(*this, sPath, kSectionSeq, [&](QuasarLoadManager& loader) { return loadSeq(loader, i); });
+}
+
+bool QuasarPreset::saveEnvFollower(int i, std::string const& sPath, bool bModulation)
+{
+    return SaveModulator(*this, sPath,
+                         [&](QuasarSaveManager& saver) { return saveEnvFollower(saver, i, bModulation); });
+}
+
+bool QuasarPreset::loadEnvFollower(int i, std::string const& sPath)
+{
+    return LoadModulator(*this, sPath, kSectionEnvFollow, [&](QuasarLoadManager& loader) {
+        if (!loadEnvFollower(loader, i))
+            return false;
+        validateEnvFollowerSources();
+        return true;
+    });
+}
+
+bool QuasarPreset::saveModMap(int i, std::string const& sPath)
+{
+    return SaveModulator(*this, sPath, [&](QuasarSaveManager& saver) { return saveModMap(saver, i); });
+}
+
+bool QuasarPreset::loadModMap(int i, std::string const& sPath)
+{
+    return LoadModulator(*this, sPath, kSectionModMap,
+                         [&](QuasarLoadManager& loader) { return loadModMap(loader, i); });
+}
+
+// Of the arpeggiator that is shown
+bool QuasarPreset::saveArp(int iPattern, std::string const& sPath)
+{
+    return SaveFile(*this, sPath, kSaveModeArpeggiator, kSaveFlagCopySamples,
+                    [&](QuasarSaveManager& saver) { return saveArp(saver, ArpSourc, iPattern); });
+}
+
+bool QuasarPreset::loadArp(int iPattern, std::string const& sPath)
+{
+    return LoadFile(*this, sPath, kLoadModeArpeggiator, kSectionNone,
+                    [&](QuasarLoadManager& loader) { return loadArp(loader, iPattern, ArpSourc); });
+}
+
+// --- Effects
+
+bool QuasarPreset::saveEffects(std::string const& sPath, bool bModulation, bool bModulators, int iRack)
+{
+    return SaveFile(*this, sPath, kSaveModeEffectRack, kSaveFlagCopySamples,
+                    [&](QuasarSaveManager& saver) { return saveEffects(saver, bModulation, bModulators, iRack); });
+}
+
+bool QuasarPreset::loadEffects(std::string const& sPath, int iRack, float fTempo)
+{
+    return LoadFile(*this, sPath, kLoadModeEffectRack, kSectionEffects, [&](QuasarLoadManager& loader) {
+        float aPeaks[kQuasarModulators] = {};
+        QuasarPresetSummary const& summary = loader.getSummary();
+        if (summary.has(QuasarPresetSummary::kHasEffectSlots)
+                ? !loadEffectsCompatibility(loader, aPeaks, iRack, false, fTempo)
+                : !loadEffects(loader, aPeaks, iRack, true, false, fTempo))
+            return false;
+        // Depths were meant for shapes that may not reach the limits
+        const std::lock_guard lock(m_Mutex);
+        for (int i = 0; i < LfoNum && !summary.has(QuasarPresetSummary::kNormalisedLfos); ++i)
+            if (aPeaks[i] > 0)
+                applyFactorToDepthOfModulation(kModLfo, i, aPeaks[i], true);
+        return true;
+    });
+}
+
+// --- Snapshots: a text of their own
+
+static constexpr int kCurrentValues = 8, kPendingValues = 9; // behind the snapshots
+
+static float* ValueIn(PerformValueBlock& block, int iSnapshot)
+{
+    return iSnapshot == kCurrentValues   ? &block.current
+           : iSnapshot == kPendingValues ? &block.pending
+                                         : &block.snapshot[iSnapshot];
+}
+
+bool QuasarPreset::saveSnapshot(int iSnapshot, std::string const& sPath)
+{
+    if (iSnapshot < 0 || iSnapshot > kPendingValues)
+        return false;
+    std::string sText;
+    const auto add = [&](std::string const& sName, PerformValueBlock& block) {
+        sText += "Per" + sName + " = ";
+        appendNumber(sText, *ValueIn(block, iSnapshot), 3);
+        sText += "\r\n";
+    };
+    for (int c = 0; c < kPerformSources; ++c)
+        add(std::to_string(c), performValues[c]);
+    add("Vol", performVolume);
+    return ReplaceFileContent(sPath, sText);
+}
+
+bool QuasarPreset::loadSnapshot(int iSnapshot, std::string const& sPath)
+{
+    std::string sContent;
+    if (iSnapshot < 0 || iSnapshot > kPendingValues || !ReadFileContent(sPath, sContent))
+        return false;
+    std::string_view sText = sContent;
+    const auto readValue = [&](float& f) {
+        const size_t uEnd = sText.find('\n');
+        std::string_view sLine = sText.substr(0, uEnd);
+        sText.remove_prefix(uEnd == sText.npos ? sText.size() : uEnd + 1);
+        const size_t uValue = sLine.find(" = ");
+        if (uEnd == sLine.npos || uValue == sLine.npos)
+            return false;
+        sLine.remove_prefix(uValue + 3);
+        if (!takeNumber(sLine, f))
+            return false;
+        f = std::clamp(f, 0.0f, 1.0f);
+        return true;
+    };
+    float aValues[kPerformSources], fVolume = performVolume.current;
+    if (!std::all_of(std::begin(aValues), std::end(aValues), readValue))
+        return false;
+    readValue(fVolume);
+    const std::lock_guard lock(m_Mutex);
+    for (int c = 0; c < kPerformSources; ++c)
+        *ValueIn(performValues[c], iSnapshot) = performValues[c].pending = aValues[c];
+    *ValueIn(performVolume, iSnapshot) = performVolume.pending = fVolume;
+    return true;
+}
+
+// --- Clipboards are files
+
+std::string QuasarPreset::clipboardFilename(std::string const& sExtension, std::string const& sName)
+{
+    QuasarSystemFeatures const* pFeatures = getShellInterface()->getSystemFeatures();
+    if (!pFeatures)
+        return {};
+    VXFSUtils::createDirectory(pFeatures->m_userTempFolder, true);
+    const std::string sFile = VXPathUtils::addFilenameExtension(
+        sName.empty() ? "clipboard" : QuasarSaveManager::fileNameFrom(sName), sExtension);
+    const std::string sPath = VXPathUtils::addPathComponent(pFeatures->m_userTempFolder, sFile);
+    std::string sResolved;
+    return VXFSUtils::resolvePath(sPath, sResolved, false, true, true, 2) ? sResolved : sPath;
+}
+}

@@ -1,0 +1,65 @@
+#include "quasar/preset/QuasarPreset.h"
+#include <algorithm>
+#include <cmath>
+
+// Texts without followers of their own name an audio input in their slots, which is followed in one fixed way. New
+// texts are written like that, too, as long as no follower needs more
+namespace QuasarSharedLib2 {
+
+static constexpr int kFollowsInput = 7; // as type
+static constexpr int kOldInputs = 8;
+static constexpr float kOldGain = 0.09f, kOldAttack = 0.2951f, kOldRelease = 0.4404f;
+
+static bool IsOldStyle(EnvFollowerSettings const& follower)
+{
+    const auto is = [](ControlSignalCSD const& signal, float fValue, float fTolerance) {
+        return signal.getNumSlotsOn() == 0 && std::abs(signal.m_fValue - fValue) <= fTolerance;
+    };
+    return follower.Type == kFollowsInput && is(follower.Gain, kOldGain, 0.00005f) && // texts have four decimals
+           is(follower.Attck, kOldAttack, 0.002f) && is(follower.Relse, kOldRelease, 0.002f);
+}
+
+int QuasarPreset::envFollowerForSource(int iSource)
+{
+    const std::lock_guard lock(m_Mutex);
+    iSource = std::clamp(iSource, 0, 8);
+    int iFollower = -1;
+    for (int i = 0; i < EfNum; ++i)
+        if (!isEnvFollowerInUse(i))
+            iFollower = iFollower < 0 ? i : iFollower;
+        else if (envFollowers[i].Src == iSource && IsOldStyle(envFollowers[i]))
+            return i;
+    if (iFollower < 0) {
+        if (EfNum >= kQuasarModulators)
+            return -1;
+        iFollower = EfNum++;
+    }
+    clearEnvFollower(iFollower);
+    m_aEnvFollowerUses[iFollower] = 0;
+    EnvFollowerSettings& follower = envFollowers[iFollower];
+    follower.Type = kFollowsInput;
+    follower.Src = iSource;
+    follower.Gain.m_fValue = kOldGain;
+    follower.Attck.m_fValue = kOldAttack;
+    follower.Relse.m_fValue = kOldRelease;
+    return iFollower;
+}
+
+void QuasarPreset::validateEnvFollowerSources()
+{
+    for (int i = 0; i < EfNum; ++i) {
+        EnvFollowerSettings& follower = envFollowers[i];
+        if (follower.Type >= kModLfo && follower.Type <= kModSequencer &&
+            !modulatorExists(ModType(follower.Type), follower.Src))
+            follower.Src = 0;
+    }
+}
+
+bool QuasarPreset::hasNewEnvFollowers()
+{
+    for (int i = 0; i < EfNum; ++i)
+        if (isEnvFollowerInUse(i) && !(IsOldStyle(envFollowers[i]) && envFollowers[i].Src < kOldInputs))
+            return true;
+    return false;
+}
+}
