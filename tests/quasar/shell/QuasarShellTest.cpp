@@ -191,6 +191,18 @@ static std::vector<float> Played(CQuasar& quasar)
     return v;
 }
 
+// In shares of the first one's peak
+static float Difference(std::vector<float> const& vFirst, std::vector<float> const& vSecond)
+{
+    float fPeak = 0.0f, fDifference = 0.0f;
+    for (size_t i = 0; i < vFirst.size(); ++i) {
+        fPeak = std::max(fPeak, std::abs(vFirst[i]));
+        fDifference = std::max(fDifference, std::abs(vFirst[i] - vSecond[i]));
+    }
+    CHECK(fPeak > 0.01f);
+    return fDifference / fPeak;
+}
+
 TEST_CASE("Quasar: a project sounds as it was saved")
 {
     const CTestHome home("x");
@@ -202,13 +214,31 @@ TEST_CASE("Quasar: a project sounds as it was saved")
     first.m_Preset.setParamFloat(kAVASym, 0.2f, false, kSourceUser);
     const auto setting = SettingOf(*first);
     REQUIRE(second->SetSettings(setting.data(), long(setting.size()), 0, nullptr) == 0);
-    const std::vector<float> vFirst = Played(first), vSecond = Played(second);
-    float fPeak = 0.0f, fDifference = 0.0f;
-    for (size_t i = 0; i < vFirst.size(); ++i) {
-        fPeak = std::max(fPeak, std::abs(vFirst[i]));
-        fDifference = std::max(fDifference, std::abs(vFirst[i] - vSecond[i]));
-    }
-    CHECK(fPeak > 0.01f);
-    CHECK(fDifference < 0.01f * fPeak); // texts have four digits
+    CHECK(Difference(Played(first), Played(second)) < 0.01f); // texts have four digits
+    SetBeingTested(false);
+}
+
+TEST_CASE("Quasar: copied effects and saved modulators sound the same in another instance")
+{
+    const CTestHome home("x");
+    SetBeingTested(true);
+    CQuasar from, to, plain;
+    QuasarSharedLib2::QuasarPreset& preset = from.m_Preset;
+    preset.setEffectType(0, 3, kEffectFilter, false);
+    preset.SltOn[0][3] = true;
+    preset.effectParams[0][3][0].m_fValue = 0.25f;
+    preset.setParamInt(kEffectFile, 1, true, kSourceUser);      // copy
+    to.m_Preset.setParamInt(kEffectFile, 2, true, kSourceUser); // paste
+
+    // An envelope out of the user's library, chosen from its menu
+    preset.ahdsrs[0].Attck.m_fValue = 0.3f;
+    const std::string sFolder = from.m_Shell.getSystemFeatures()->getUserLibraryPath("Ahdsr");
+    REQUIRE(preset.saveAhdsr(0, sFolder + "/Slow.ahd", false));
+    to.m_Preset.setParamString(kModAhdFileUser, "Slow.ahd", true, kSourceUser);
+    CHECK(to.m_Preset.ahdsrs[0].presetName == "Slow.ahd");
+
+    const std::vector<float> vSound = Played(from);
+    CHECK(Difference(vSound, Played(to)) < 0.01f);
+    CHECK(Difference(vSound, Played(plain)) > 0.1f);
     SetBeingTested(false);
 }

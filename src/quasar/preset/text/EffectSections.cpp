@@ -161,7 +161,7 @@ struct EffectText
     Impulse m_Impulse;
 
     bool Read(QuasarLoadManager& loader);
-    void ReadCurvesAndFiles(QuasarLoadManager& loader);
+    bool ReadCurvesAndFiles(QuasarLoadManager& loader); // false: the text ends within them
     void Store(QuasarPreset& preset) const;       // with its mutex held. The type is there
     void LoadImpulse(QuasarPreset& preset) const; // without
 
@@ -270,16 +270,21 @@ static Impulse ReadImpulse(QuasarLoadManager& loader)
     return impulse;
 }
 
-void EffectText::ReadCurvesAndFiles(QuasarLoadManager& loader)
+bool EffectText::ReadCurvesAndFiles(QuasarLoadManager& loader)
 {
+    if (m_eType != kEffectConvolution && m_eType != kEffectWaveshaper)
+        return true;
+    if (loader.getText().isAtEnd())
+        return false;
     if (m_eType == kEffectConvolution) {
         m_Curve.setNumValuesPerPoint(1);
         m_bCurve = ReadConvRevEnv(loader, m_Curve);
         m_Impulse = ReadImpulse(loader);
-    } else if (m_eType == kEffectWaveshaper) {
+    } else {
         m_Curve.setNumValuesPerPoint(2);
         m_bCurve = ReadWaveshaperEnv(loader, m_Curve);
     }
+    return m_bCurve || !loader.getText().isAtEnd();
 }
 
 void EffectText::Store(QuasarPreset& preset) const
@@ -334,7 +339,8 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     for (int b = 0; iRack < 0 && b < kQuasarRacks - 1; ++b)
         loader.readControlSignalParam(aSends[b], kEfxMastA + b);
     for (auto& [iPlace, effect] : effects)
-        effect.ReadCurvesAndFiles(loader);
+        if (!effect.ReadCurvesAndFiles(loader))
+            return false;
     CarriedModulators carried;
     if ((loader.getMode() == kLoadModeEffectRack && !carried.read(loader, bSyncedTimes)) || loader.getText().brokeOff())
         return false;

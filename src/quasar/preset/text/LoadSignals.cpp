@@ -240,7 +240,7 @@ template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCoun
 static bool IsAtLengths(QuasarSettingsLoader const& text)
 {
     std::string_view sKey, sValue;
-    return text.hasLine() && text.isParam(sKey, sValue) && sKey == "Length";
+    return !text.isAtEnd() && text.isParam(sKey, sValue) && sKey == "Length";
 }
 
 void QuasarLoadManager::readStepSeqData(SequencerSettings& seq)

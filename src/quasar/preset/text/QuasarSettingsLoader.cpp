@@ -126,10 +126,15 @@ static bool IsKeyChar(char c, bool bFirst)
            (!bFirst && ((c >= '0' && c <= '9') || c == '-'));
 }
 
+bool QuasarSettingsLoader::isAtEnd() const
+{
+    return isEmptyLine() && m_sData.find_first_not_of(" \t\r\n", m_uCursor) == m_sData.npos;
+}
+
 bool QuasarSettingsLoader::isParam(std::string_view& sKey, std::string_view& sValue) const
 {
     sKey = sValue = {};
-    m_bBrokeOff |= !hasLine();
+    m_bBrokeOff |= isAtEnd();
     size_t u = 0;
     while (u < m_sContent.size() && IsKeyChar(m_sContent[u], u == 0))
         ++u;

@@ -1,7 +1,5 @@
-#include "../../EmptyShell.h"
-#include "platform/PlatformConfig.h"
+#include "quasar/preset/LibraryShell.h"
 #include "quasar/preset/QuasarPreset.h"
-#include "quasar/preset/assets/AudioAssetManager.h"
 #include <doctest/doctest.h>
 #include <cmath>
 #include <filesystem>
@@ -11,25 +9,12 @@
 using namespace QuasarSharedLib2;
 namespace fs = std::filesystem;
 
-static const std::string kLibrary = "Quasar/Libraries/";
+static const std::string kLibrary = LibraryShell::kLibrary;
 
 namespace {
-// Finds the library that the build makes
-struct TShell : EmptyShell
-{
-    int resolveResourcePath(std::string const& sPath, std::string& sResult, bool, bool) override
-    {
-        sResult = sPath.starts_with(kLibrary) ? Folder() + sPath.substr(kLibrary.size()) : sPath;
-        return fs::exists(sResult) ? 0 : 2;
-    }
-    AudioAssetManager* getAudioAssetManager() override { return &m_Assets; }
-    float getSampleRate() override { return 48000.0f; }
-    static std::string Folder() { return GetPlatformConfig().bundleRoot + "/Resources/Quasar/"; }
-    AudioAssetManager m_Assets;
-};
 struct TPreset
 {
-    TShell m_Shell;
+    LibraryShell m_Shell;
     std::unique_ptr<QuasarPreset> m_p = std::make_unique<QuasarPreset>(&m_Shell);
     QuasarPreset* operator->() { return m_p.get(); }
 };
@@ -40,11 +25,12 @@ TEST_CASE("Quasar's library: all files open as what they are")
     TPreset preset;
     AudioAssetManager& assets = preset.m_Shell.m_Assets;
     int iFiles = 0;
-    for (auto const& entry : fs::recursive_directory_iterator(TShell::Folder())) {
+    for (auto const& entry : fs::recursive_directory_iterator(LibraryShell::Folder())) {
         if (!entry.is_regular_file())
             continue;
         ++iFiles;
-        const std::string s = entry.path(), sFolder = fs::relative(entry.path(), TShell::Folder()).begin()->string();
+        const std::string s = entry.path(),
+                          sFolder = fs::relative(entry.path(), LibraryShell::Folder()).begin()->string();
         CAPTURE(s);
         float a[1100];
         std::fill_n(a, 1100, -77.0f);

@@ -1,0 +1,172 @@
+#include "TestHome.h"
+#include "platform/FileTools.h"
+#include "quasar/preset/LibraryShell.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/modulation/SlotWalk.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/zones/ConvolutionWaveforms.h"
+#include <doctest/doctest.h>
+#include <fstream>
+#include <random>
+
+using namespace QuasarSharedLib2;
+
+namespace {
+struct TPreset
+{
+    LibraryShell m_Shell;
+    std::unique_ptr<QuasarPreset> m_p = std::make_unique<QuasarPreset>(&m_Shell);
+    QuasarPreset* operator->() { return m_p.get(); }
+};
+
+struct TModule
+{
+    char const* m_pName;
+    bool (*m_pSave)(QuasarPreset&, std::string const&);
+    bool (*m_pLoad)(QuasarPreset&, std::string const&);
+    void (*m_pWrite)(QuasarPreset&, QuasarSaveManager&); // the same as m_pSave
+    char const* m_pLater = nullptr;                      // lines that begin like this are missing in old files
+};
+}
+
+using TSaver = QuasarSaveManager;
+static float s_fPeak;
+static const TModule kModules[] = {
+    { "LFO", [](QuasarPreset& p, std::string const& s) { return p.saveLfo(2, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadLfo(2, s, s_fPeak); },
+      [](QuasarPreset& p, TSaver& s) { p.saveLfo(s, 2, true, false); }, "LegL" },
+    { "AHDSR", [](QuasarPreset& p, std::string const& s) { return p.saveAhdsr(2, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadAhdsr(2, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveAhdsr(s, 2, true); } },
+    { "MSEG", [](QuasarPreset& p, std::string const& s) { return p.saveMseg(2, s); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadMseg(2, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveMseg(s, 2, false); } },
+    { "sequencer", [](QuasarPreset& p, std::string const& s) { return p.saveSeq(2, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadSeq(2, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveSeq(s, 2, true, false); }, "Length" },
+    { "follower", [](QuasarPreset& p, std::string const& s) { return p.saveEnvFollower(0, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadEnvFollower(0, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveEnvFollower(s, 0, true); } },
+    { "map", [](QuasarPreset& p, std::string const& s) { return p.saveModMap(2, s); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadModMap(2, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveModMap(s, 2); } },
+    { "pattern", [](QuasarPreset& p, std::string const& s) { return p.saveArp(2, s); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadArp(2, s); },
+      [](QuasarPreset& p, TSaver& s) { p.saveArp(s, 0, 2); } },
+    { "rack", [](QuasarPreset& p, std::string const& s) { return p.saveEffects(s, true, false, 2); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadEffects(s, 2, 120); },
+      [](QuasarPreset& p, TSaver& s) { p.saveEffects(s, true, false, 2); } },
+};
+
+// Nothing in these modules is as in a new preset
+static void MakeSound(QuasarPreset& preset, std::string const& sResponse)
+{
+    std::mt19937 random(1);
+    const auto value = [&] { return float(random() % 1001) * 0.001f; };
+    const auto modulate = [&](std::initializer_list<ControlSignalCSD*> signals) {
+        for (ControlSignalCSD* p : signals) {
+            p->m_fValue = value();
+            connectSlot(*p, 1, kModAhdsr, 1, value());
+            connectSlot(*p->getSlotSignal(1), 0, kModPerform, 3, value());
+        }
+    };
+    LfoSettings& lfo = preset.lfos[2];
+    float fPeak;
+    preset.loadLfoShape(2, "Quasar/Libraries/WaveLfo/Basic/Random Glide.raw", fPeak);
+    lfo.Trig = 2;
+    lfo.BiPol = lfo.Sync = false;
+    lfo.LegRG = lfo.LegRGS = true;
+    lfo.shapeMode = preset.computeLfoShapeMode(2);
+    modulate({ &lfo.Rate, &lfo.Delay, &lfo.Attck, &lfo.Phase });
+    AhdsrSettings& ahdsr = preset.ahdsrs[2];
+    ahdsr.Trig = 1;
+    ahdsr.Sync = true;
+    ahdsr.AttcS = ahdsr.DecaS = ahdsr.RelsS = 2;
+    modulate({ &ahdsr.Attck, &ahdsr.Hold, &ahdsr.Decay, &ahdsr.Sustn, &ahdsr.Relse });
+    MsegSettings& mseg = preset.msegs[2];
+    mseg.Sync = true;
+    mseg.Loop = 1;
+    mseg.LoopE = 4;
+    ModMapSettings& map = preset.modMaps[2];
+    map.SnapX = 3;
+    map.Mode = true;
+    for (Envelope* p : { &mseg.envelope, &preset.modMapCurves[2] }) {
+        p->clear();
+        for (int n = 0; n < 6; ++n)
+            p->insert(float(n) * 0.2f, { value(), value() });
+    }
+    SequencerSettings& seq = preset.sequencers[2];
+    seq.Dur = 15;
+    seq.NStep = 7;
+    modulate({ &seq.Shuff, &seq.Attck, &seq.Sustn, &seq.Relse });
+    preset.arps[0].NStep[2] = 5;
+    for (int i = 0; i < 5; ++i) {
+        seq.values[i] = value();
+        seq.ties[i] = i % 2;
+        seq.lengths[i] = value();
+        preset.arps[0].steps[2][i] = { i == 1, value(), value(), value(), value(), value(), value(), value(), value() };
+    }
+    EnvFollowerSettings& follower = preset.envFollowers[0];
+    follower.Type = 2;
+    follower.Src = 0;
+    modulate({ &follower.Gain, &follower.Attck, &follower.Relse });
+
+    preset.setEffectType(2, 1, kEffectDelay, false);
+    preset.setEffectType(2, 5, kEffectConvolution, false);
+    preset.setEffectType(2, 9, kEffectWaveshaper, false);
+    preset.SltOn[2][5] = true;
+    modulate({ &preset.effectParams[2][1][2], &preset.effectParams[2][5][6], &preset.effectParams[2][9][0] });
+    preset.effectSettings[2][1][3] = 12 / 38.0f; // a filter's type
+    Envelope curve(1);
+    curve.insert(0.25f, 0.5f);
+    preset.setConvRevEnv(2, 5, curve);
+    REQUIRE(preset.convolutionWaveformLoad(2, 5, sResponse, sResponse));
+    Envelope shape(2);
+    shape.insert(0, { 1, 0.25f });
+    preset.setWaveshaperEnv(2, 9, shape, true);
+}
+
+static std::string TextOf(TModule const& module, QuasarPreset& preset)
+{
+    QuasarSaveManager saver("", &preset, kSaveModeModulator, 0);
+    module.m_pWrite(preset, saver);
+    return saver.getText();
+}
+
+TEST_CASE("Module files: all comes back in another preset, and files that break off change nothing")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/x/module";
+    std::string sSound;
+    TPreset preset, copy, untouched;
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(LibraryShell::Folder() + "WaveNoise"))
+        sSound = entry.path(); // as good as a room
+    MakeSound(*preset.m_p, sSound);
+
+    for (TModule const& module : kModules) {
+        CAPTURE(module.m_pName);
+        const std::string sText = TextOf(module, *preset.m_p), sBefore = TextOf(module, *untouched.m_p);
+        std::string sFile;
+        REQUIRE(sText != sBefore);
+        REQUIRE(module.m_pSave(*preset.m_p, sPath));
+        CHECK((ReadFileContent(sPath, sFile) && sFile == sText));
+        CHECK(module.m_pLoad(*copy.m_p, sPath));
+        CHECK(TextOf(module, *copy.m_p) == sText);
+
+        for (size_t u = 0; u < sText.size(); ++u) {
+            const std::string sStart = sText.substr(0, u);
+            if (module.m_pLater && sStart.ends_with('\n') && sText.substr(u).starts_with(module.m_pLater))
+                continue;
+            CAPTURE(sStart);
+            std::filesystem::remove(sPath); // much faster than writing over it
+            std::ofstream(sPath) << sStart;
+            if (module.m_pLoad(*untouched.m_p, sPath))
+                FAIL("it was taken");
+            if (TextOf(module, *untouched.m_p) != sBefore)
+                FAIL("it has changed");
+        }
+    }
+    CHECK(copy->getConvolutionWaveformInfo(2, 5)->m_Asset->getFilename() == sSound);
+    CHECK(copy->lfos[2].shapeMode == preset->lfos[2].shapeMode);
+    CHECK(untouched->EfNum == 1);
+}
