@@ -59,8 +59,7 @@ public:
     virtual void swapEffects(int iRack, int iSlotA, int iSlotB) = 0;
     virtual void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames,
                                             float fRate) = 0;
-    virtual void setEffectEnvelope(int iRack, int iSlot, const QuasarAudioLib2::Envelope* pEnvelope,
-                                   bool bNegative) = 0;
+    virtual void setEffectEnvelope(int iRack, int iSlot, const QuasarAudioLib2::Envelope* pEnvelope, bool bAtOnce) = 0;
     virtual void effectConvolverUpdatePreRender(int iRack, int iSlot) = 0;
     virtual bool effectConvolverRenderNow(int iRack, int iSlot) = 0;
 

@@ -75,7 +75,7 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
     for (int i = 0; i < iFrames; ++i) {
         const float fDone = fInv * float(i + 1);
         const auto glide = [fDone](float fFrom, float fTo) { return fFrom + fDone * (fTo - fFrom); };
-        const double dNew = double(fDone);
+        const double dNew = double(fDone * fDone * (3.0f - 2.0f * fDone));
         const auto last = [&] { return m_aOut[from.m_iStages - 1] * (1.0 - dNew) + m_aOut[to.m_iStages - 1] * dNew; };
 
         fPhase += fPhaseStep;
@@ -101,7 +101,8 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
         pLeft[i] += fMix * (float(v[0]) - pLeft[i]);
         pRight[i] += fMix * (float(v[1]) - pRight[i]);
     }
-    m_fPhase = fPhase;
+    m_fPhase += fPhaseStep * float(iFrames); // rounded once a block
+    m_fPhase -= 2048.0f * std::floor(m_fPhase / 2048.0f);
     if (!(std::abs(m_aOut[iStages - 1][0]) + std::abs(m_aOut[iStages - 1][1]) <= 1e6)) { // a damaged input doesn't stay
         reset(m_fSampleRate);
         std::fill_n(pLeft, iFrames, 0.0f);

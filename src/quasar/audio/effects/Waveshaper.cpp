@@ -1,5 +1,6 @@
 #include "quasar/audio/effects/Waveshaper.h"
 #include "dsp/blocks/delay/DelayLine.h"
+#include "platform/Lanes.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/filters/CutoffScale.h"
 #include "quasar/audio/signals/Envelope.h"
@@ -57,7 +58,7 @@ void Waveshaper::SetCurve(const Envelope& envelope, bool bBipolar, bool bAtOnce)
             p[kHalf - i] = -f;
             p[kHalf + i] = f;
         }
-    p[TCurve::kEntries + 1] = p[TCurve::kEntries];
+    std::fill(p + TCurve::kEntries + 1, std::end(pCurve->m_a), p[TCurve::kEntries]);
     const std::lock_guard<std::mutex> lock(m_PublishMutex);
     m_Curves.Publish(std::move(pCurve));
 }
@@ -85,17 +86,22 @@ void Waveshaper::process(float* pLeft, float* pRight, int, const SProcessParams&
 // pIn has the sample before the block in front. The mean of four points on the way from sample to sample
 void Waveshaper::Shape(const TCurve& curve, const float* pIn, float* pOut)
 {
-    constexpr float kScale = 0.5f * float(TCurve::kEntries - 1);
-    for (int i = 0; i < kQuasarBlock; ++i) {
-        float fSum = 0.0f;
+    constexpr float kLast = float(TCurve::kEntries - 1), kScale = 0.5f * kLast;
+    for (int i = 0; i < kQuasarBlock; i += 8) {
+        const TFloat8 vFrom = Load8(pIn + i), vStep = 0.25f * (Load8(pIn + i + 1) - vFrom);
+        TFloat8 vSum = {};
         for (int k = 1; k <= 4; ++k) {
-            const float x = pIn[i] + 0.25f * float(k) * (pIn[i + 1] - pIn[i]);
-            const float fPlace = std::min(std::max(kScale + kScale * x, 0.0f), float(TCurve::kEntries - 1));
-            const int iPlace = int(fPlace);
-            const float fFrom = curve.m_a[iPlace];
-            fSum += fFrom + (fPlace - float(iPlace)) * (curve.m_a[iPlace + 1] - fFrom);
+            TFloat8 vPlace = kScale + kScale * (vFrom + float(k) * vStep);
+            vPlace = vPlace > 0.0f ? vPlace : Splat8(0.0f);
+            vPlace = vPlace < kLast ? vPlace : Splat8(kLast);
+            const TInt8 viPlace = __builtin_convertvector(vPlace, TInt8);
+            TFloat8 av[4]; // eight entries, and the ones behind them
+            for (int l = 0; l < 4; ++l)
+                av[l] = Join8(Load4(curve.m_a + viPlace[l]), Load4(curve.m_a + viPlace[l + 4]));
+            Transpose4(av);
+            vSum += av[0] + (vPlace - __builtin_convertvector(viPlace, TFloat8)) * (av[1] - av[0]);
         }
-        pOut[i] = 0.25f * fSum;
+        Store8(pOut + i, 0.25f * vSum);
     }
 }
 

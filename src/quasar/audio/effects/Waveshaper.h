@@ -37,7 +37,7 @@ private:
     struct TCurve
     {
         static constexpr int kEntries = 1024;
-        float m_a[kEntries + 2]; // outputs for inputs from -1 to 1
+        float m_a[kEntries + 3]; // outputs for inputs from -1 to 1; four are read at a time
         bool m_bAtOnce;          // as far as that is possible without a click
     };
     static void Shape(const TCurve& curve, const float* pIn, float* pOut);

@@ -68,7 +68,8 @@ void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* p
     slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
     for (int c = 0; c < 2; ++c)
         for (int i = 0; i < kQuasarBlock; ++i) {
-            const float fDone = float(i + 1) / float(kQuasarBlock), fDry = bOn ? 1.0f - fDone : fDone;
+            const float f = float(i + 1) / float(kQuasarBlock), fDone = f * f * (3.0f - 2.0f * f),
+                        fDry = bOn ? 1.0f - fDone : fDone;
             apBuffers[c][i] += fDry * (aaDry[c][i] - apBuffers[c][i]);
         }
 }

@@ -158,10 +158,10 @@ void QuasarAudio::setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, 
         pEffect->setWaveform(static_cast<const float*>(pLeft), static_cast<const float*>(pRight), iFrames, fRate);
 }
 
-void QuasarAudio::setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bNegative)
+void QuasarAudio::setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bAtOnce)
 {
     if (KAEffect* const pEffect = m_Racks.Get(iRack, iSlot))
-        pEffect->setEnvelope(pEnvelope, bNegative);
+        pEffect->setEnvelope(pEnvelope, bAtOnce);
 }
 
 void QuasarAudio::effectConvolverUpdatePreRender(int iRack, int iSlot)

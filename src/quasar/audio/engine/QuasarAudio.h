@@ -65,7 +65,7 @@ public:
     void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }
     void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }
     void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate) override;
-    void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bNegative) override;
+    void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bAtOnce) override;
     void effectConvolverUpdatePreRender(int iRack, int iSlot) override;
     bool effectConvolverRenderNow(int iRack, int iSlot) override;
 
@@ -134,7 +134,7 @@ private:
     void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
     void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
     void limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight);
-    int TailLimit() const { return int(5.0f * m_fSampleRate); }
+    int TailLimit() const { return int(12.5f * m_fSampleRate); }          // the latest echo comes after 12 s
     float* Bus(int iRack) { return m_aBuses + iRack * 2 * kQuasarBlock; } // left, then right
 
     static constexpr uint32_t kRandomSeed = 2222;
