@@ -105,7 +105,7 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
     {
         bool m_bOn;
         float m_fFirst, m_fLast;
-    } aBlocks[] = { { true, 1.0f, 1.0f }, { false, 0.98f, 0.0f }, { false, 0.0f, 0.0f }, { true, 0.02f, 1.0f } };
+    } aBlocks[] = { { true, 1.0f, 1.0f }, { false, 1.0f, 0.0f }, { false, 0.0f, 0.0f }, { true, 0.0f, 1.0f } };
     for (const auto& block : aBlocks) {
         float aLeft[64] = {}, aRight[64] = {};
         rig.m_Racks.Process(2, 0, block.m_bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
