@@ -87,9 +87,9 @@ TEST_CASE("Quasar racks: what was made aside is inserted once, and only as what 
     CHECK(rig.m_Racks.TakePrepared(kEffectDelay) == nullptr);
     CHECK(rig.m_Racks.TakePrepared(kEffectAmbience).get() == pMade);
     CHECK(rig.m_Racks.TakePrepared(kEffectAmbience) == nullptr);
-    rig.m_Racks.Prepare(kEffectAmbience, std::make_unique<Effect>(rig.m_iAlive));
-    rig.m_Racks.Prepare(kEffectNone, nullptr);
-    CHECK(rig.m_iAlive == 0);
+    for (int i = 0; i < 100; ++i) // more than there are slots: nobody wants the first ones
+        rig.m_Racks.Prepare(kEffectAmbience, std::make_unique<Effect>(rig.m_iAlive));
+    CHECK(rig.m_iAlive == kQuasarRacks * kQuasarRackSlots);
 }
 
 TEST_CASE("Quasar racks: an effect that is switched fades")
