@@ -86,7 +86,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
 
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
         const ActiveZone& first = m_aZones[iLayer][iFirst];
-        if (!first.IsOn() || !first.m_bStarted)
+        if (!first.IsOn())
             continue;
         clear(kBusScratch1);
         float* const pLeft = Left(kBusScratch1);

@@ -50,5 +50,14 @@ TEST_CASE("Quasar granular element: sources that are morphed are about as loud a
         CAPTURE(fRatio);
         CHECK(fRatio > 0.4f);
         CHECK(fRatio < 2.5f);
+
+        // Also when the first of them has no sample
+        rig.m_Preset.Set(kAGrOn, 0);
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        rig.m_vLeft.clear();
+        rig.m_vRight.clear();
+        rig.NoteOn(60);
+        rig.RunSeconds(1.0f);
+        CHECK(rig.Peak(24000) > 0.1f * fAlone);
     }
 }

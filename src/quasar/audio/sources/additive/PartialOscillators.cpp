@@ -1,6 +1,7 @@
 #include "quasar/audio/sources/additive/PartialOscillators.h"
 #include "dsp/FastMath.h"
 #include "dsp/oscillators/SineShape.h"
+#include "platform/LaneLimits.h"
 #include "quasar/audio/sources/SynthWaveform.h"
 #include <algorithm>
 #include <bit>
@@ -197,32 +198,50 @@ struct WaveReader
 {
     WaveReader(const SynthWaveform& wave, int iBand, float fSymmetry)
         : m_pSamples(wave.getFrame(iBand)),
-          m_vOffset(Splat4(fSymmetry * wave.getHalfMeans(iBand)[0] + (1.0f - fSymmetry) * wave.getHalfMeans(iBand)[1])),
-          m_vSymmetry(Splat4(fSymmetry)), m_vFirst(Splat4(0.5f / fSymmetry)),
-          m_vSecond(Splat4(0.5f / (1.0f - fSymmetry)))
+          m_fOffset(fSymmetry * wave.getHalfMeans(iBand)[0] + (1.0f - fSymmetry) * wave.getHalfMeans(iBand)[1]),
+          m_fSymmetry(fSymmetry)
     {}
 
-    TFloat4 Read(TUInt4 vPhase, bool bSymmetric) const
+    // A block from a phase on; answers the phase behind it
+    template <bool bSymmetric> uint32_t ReadBlock(uint32_t uPhase, uint32_t uStep, uint32_t uGrowth, float* pOut) const
     {
-        TInt4 vPlace;
-        TFloat4 vBetween;
-        if (bSymmetric) {
-            vPlace = TInt4(vPhase >> 21);
-            vBetween = __builtin_convertvector(TInt4(vPhase & 0x1fffffu), TFloat4) * 0x1p-21f;
-        } else {
-            const TFloat4 v = __builtin_convertvector(TInt4(vPhase >> 8), TFloat4) * 0x1p-24f;
-            const TFloat4 vInWave = v < m_vSymmetry ? v * m_vFirst : 0.5f + (v - m_vSymmetry) * m_vSecond;
-            const TFloat4 vExact = Min4(vInWave * float(SynthWaveform::kFrameSize), Splat4(2047.9998f));
-            vPlace = __builtin_convertvector(vExact, TInt4);
-            vBetween = vExact - __builtin_convertvector(vPlace, TFloat4);
+        constexpr TUInt8 kCount = { 0, 1, 2, 3, 4, 5, 6, 7 }, kBefore = { 0, 0, 1, 3, 6, 10, 15, 21 }; // n (n - 1) / 2
+        TUInt8 vPhase = uPhase + kCount * uStep + kBefore * uGrowth;
+        TUInt8 vMove = 8 * uStep + (8 * kCount + 28) * uGrowth; // to the next eight frames
+        for (int n = 0; n < kFrames; n += 8) {
+            Store8(pOut + n, Read<bSymmetric>(vPhase));
+            vPhase += vMove;
+            vMove += 64 * uGrowth;
         }
-        const TFloat4 vA = Pairs(vPlace[0], vPlace[1]), vB = Pairs(vPlace[2], vPlace[3]);
-        const TFloat4 vHere = __builtin_shufflevector(vA, vB, 0, 2, 4, 6);
-        const TFloat4 vNext = __builtin_shufflevector(vA, vB, 1, 3, 5, 7);
-        return vHere + vBetween * (vNext - vHere) - m_vOffset;
+        return vPhase[0];
     }
 
 private:
+    template <bool bSymmetric> TFloat8 Read(TUInt8 vPhase) const
+    {
+        TInt8 vPlace;
+        TFloat8 vBetween;
+        if constexpr (bSymmetric) {
+            vPlace = TInt8(vPhase >> 21);
+            vBetween = __builtin_convertvector(TInt8(vPhase & 0x1fffffu), TFloat8) * 0x1p-21f;
+        } else {
+            const TFloat8 v = __builtin_convertvector(TInt8(vPhase >> 8), TFloat8) * 0x1p-24f;
+            const TFloat8 vFirst = v * (0.5f * kSize / m_fSymmetry);
+            const TFloat8 vSecond = 0.5f * kSize + (v - m_fSymmetry) * (0.5f * kSize / (1.0f - m_fSymmetry));
+            const TFloat8 vExact = Min8(v < m_fSymmetry ? vFirst : vSecond, Splat8(kSize - 0.0002f));
+            vPlace = __builtin_convertvector(vExact, TInt8);
+            vBetween = vExact - __builtin_convertvector(vPlace, TFloat8);
+        }
+        int32_t a[8];
+        std::memcpy(a, &vPlace, sizeof a);
+        const TFloat8 vA = Join8(Pairs(a[0], a[1]), Pairs(a[4], a[5])),
+                      vB = Join8(Pairs(a[2], a[3]), Pairs(a[6], a[7]));
+        const TFloat8 vHere = __builtin_shufflevector(vA, vB, 0, 2, 8, 10, 4, 6, 12, 14);
+        const TFloat8 vNext = __builtin_shufflevector(vA, vB, 1, 3, 9, 11, 5, 7, 13, 15);
+        return vHere + vBetween * (vNext - vHere) - m_fOffset;
+    }
+
+    static constexpr float kSize = float(SynthWaveform::kFrameSize);
     TFloat4 Pairs(int a, int b) const // with the samples behind them
     {
         double dA, dB;
@@ -232,7 +251,7 @@ private:
     }
 
     const float* m_pSamples;
-    TFloat4 m_vOffset, m_vSymmetry, m_vFirst, m_vSecond;
+    float m_fOffset, m_fSymmetry;
 };
 }
 
@@ -243,11 +262,20 @@ static int BandOf(float fCycles)
     return i < -2 ? 0 : std::min(i, SynthWaveform::kSynthFrames - 3) + 2;
 }
 
+static void AddRamp(const float* pIn, float fFrom, float fTo, float* pOut)
+{
+    const float fStep = (fTo - fFrom) * (1.0f / float(kFrames));
+    TFloat8 vLevel = fFrom + fStep * (kCountTo8 - 1.0f);
+    for (int n = 0; n < kFrames; n += 8) {
+        Store8(pOut + n, Load8(pOut + n) + Load8(pIn + n) * vLevel);
+        vLevel += 8.0f * fStep;
+    }
+}
+
 void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t* pPhases, float* pLeft,
                             float* pRight) const
 {
     const float fScale = 1.0f / m_fSampleRate;
-    const bool bSymmetric = fSymmetry == 0.5f;
     int aSounding[PartialRow::kMost], iSounding = 0;
     for (int i = 0; i < m_iCount; ++i) {
         if (m_From.m_Levels[i] > kSilent || m_To.m_Levels[i] > kSilent)
@@ -259,42 +287,27 @@ void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t
 
     // Four partials share a band, that of the highest. The last one or two of 64 have their own
     const int iAlone = iSounding % 64 <= 2 ? iSounding - iSounding % 64 : iSounding;
+    int iBand = 0;
     for (int q = 0; q < iSounding; ++q) {
-        const int i = aSounding[q], iLeader = aSounding[q >= iAlone ? q : std::min(q | 3, iSounding - 1)];
-        const WaveReader reader(wave, BandOf(m_From.m_Hz[iLeader] * fScale), fSymmetry);
+        if (q % 4 == 0 || q >= iAlone)
+            iBand = BandOf(m_From.m_Hz[aSounding[q >= iAlone ? q : std::min(q + 3, iSounding - 1)]] * fScale);
+        const WaveReader reader(wave, iBand, fSymmetry);
+        const int i = aSounding[q];
         const float fFirst = m_From.m_Hz[i] * fScale, fLast = m_To.m_Hz[i] * fScale;
         const auto uStep = uint32_t(int64_t(fFirst * kCycle));
         const auto uGrowth = uint32_t(int64_t((fLast - fFirst) * (kCycle / float(kFrames))));
 
-        // Phases of four frames, and how they move on to the next four
-        constexpr TUInt4 kCount = { 0, 1, 2, 3 }, kBefore = { 0, 0, 1, 3 }; // n (n - 1) / 2
-        TUInt4 vPhase = pPhases[i] + kCount * uStep + kBefore * uGrowth;
-        TUInt4 vMove = 4 * uStep + (4 * kCount + 6) * uGrowth;
-        const auto Play = [&](auto&& add) {
-            for (int n = 0; n < kFrames; n += 4) {
-                add(n, reader.Read(vPhase, bSymmetric));
-                vPhase += vMove;
-                vMove += 16 * uGrowth;
-            }
-        };
-        constexpr TFloat4 kFrame = { 0.0f, 1.0f, 2.0f, 3.0f };
+        float aValues[kFrames];
+        pPhases[i] = fSymmetry == 0.5f ? reader.ReadBlock<true>(pPhases[i], uStep, uGrowth, aValues)
+                                       : reader.ReadBlock<false>(pPhases[i], uStep, uGrowth, aValues);
         const float fFrom = m_From.m_Levels[i], fTo = m_To.m_Levels[i];
-        const auto Add = [=](float* p, float fLevel, float fStep, int n, TFloat4 v) {
-            Store4(p + n, Load4(p + n) + v * (fLevel + fStep * (kFrame + float(n))));
-        };
         if (!pRight) {
-            const float fStep = (fTo - fFrom) / float(kFrames);
-            Play([=](int n, TFloat4 v) { Add(pLeft, fFrom, fStep, n, v); });
-        } else {
-            const float fLeft = 2.0f * fFrom * (1.0f - m_From.m_Pans[i]), fRight = 2.0f * fFrom * m_From.m_Pans[i];
-            const float fLeftStep = (2.0f * fTo * (1.0f - m_To.m_Pans[i]) - fLeft) / float(kFrames);
-            const float fRightStep = (2.0f * fTo * m_To.m_Pans[i] - fRight) / float(kFrames);
-            Play([=](int n, TFloat4 v) {
-                Add(pLeft, fLeft, fLeftStep, n, v);
-                Add(pRight, fRight, fRightStep, n, v);
-            });
+            AddRamp(aValues, fFrom, fTo, pLeft);
+            continue;
         }
-        pPhases[i] = vPhase[0];
+        const float fFromPan = m_From.m_Pans[i], fToPan = m_To.m_Pans[i];
+        AddRamp(aValues, 2.0f * fFrom * (1.0f - fFromPan), 2.0f * fTo * (1.0f - fToPan), pLeft);
+        AddRamp(aValues, 2.0f * fFrom * fFromPan, 2.0f * fTo * fToPan, pRight);
     }
 }
 }

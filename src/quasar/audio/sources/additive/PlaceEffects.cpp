@@ -27,12 +27,13 @@ void AdditiveEffectEffAutopan::getPans(bool bEnd, int iCount, const float* pHz, 
 {
     // How far it goes may grow with the frequency
     const float fAmount = 0.5f * At(bEnd, m_Amount), fRamp = At(bEnd, m_Ramp);
+    const float fCycles = m_fCycles, fPhase = m_fPhase, fSign = m_fSign;
     for (int i = 0; i < iCount; ++i) {
         const float fHz = std::min(std::max(pHz[i], kLowestHz), kHighestHz);
         const float fWay = (fHz - kLowestHz) * (1.0f / (kHighestHz - kLowestHz));
-        const float fTurns = ExactLog2(fHz * (1.0f / kLowestHz)) * m_fCycles + m_fPhase;
+        const float fTurns = ExactLog2(fHz * (1.0f / kLowestHz)) * fCycles + fPhase;
         const float fSine = ExactSine(2.0f * (fTurns - float(int(fTurns + 0.5f))));
-        pPans[i] = 0.5f + fAmount * (fWay * fRamp + 1.0f - fRamp) * (i % 2 ? m_fSign : 1.0f) * fSine;
+        pPans[i] = 0.5f + fAmount * (fWay * fRamp + 1.0f - fRamp) * (i % 2 ? fSign : 1.0f) * fSine;
     }
 }
 }

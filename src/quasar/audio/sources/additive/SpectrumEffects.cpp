@@ -81,13 +81,13 @@ void AdditiveEffectEffComb::parametersChanged(const ValuePair* pParams, bool, co
 
 void AdditiveEffectEffComb::mulAmps(bool, int iCount, float* pAmps) const
 {
-    const float fRatio = getPitchHz() / m_fHz, fDamp = m_fDamp * m_fDamp;
+    const float fRatio = getPitchHz() / m_fHz, fDamp = m_fDamp * m_fDamp, fAmount = m_fAmount;
+    const float fPower = 1.0f + m_fFeedback * m_fFeedback, fTwice = 2.0f * m_fFeedback;
     for (int i = 0; i < iCount; ++i) {
         const double dTurns = double(i + 1) * double(fRatio);
         const float fCos = ExactSine(0.5f - 2.0f * std::abs(float(dTurns - double(int(dTurns + 0.5)))));
-        const float fResponse = 1.0f / ((1.0f + fDamp * float(i)) *
-                                        std::sqrt(1.0f + m_fFeedback * m_fFeedback - 2.0f * m_fFeedback * fCos));
-        pAmps[i] *= m_fAmount * fResponse + 1.0f - m_fAmount;
+        const float fResponse = 1.0f / ((1.0f + fDamp * float(i)) * std::sqrt(fPower - fTwice * fCos));
+        pAmps[i] *= fAmount * fResponse + 1.0f - fAmount;
     }
 }
 
@@ -105,12 +105,11 @@ void AdditiveEffectEffFilter::parametersChanged(const ValuePair* pParams, bool, 
 
 void AdditiveEffectEffFilter::mulAmps(bool, int iCount, float* pAmps) const
 {
-    const float fRatio = getPitchHz() / m_fHz;
+    const float fRatio = getPitchHz() / m_fHz, fAmount = m_fAmount, fResonance = m_fResonance;
+    const float fLowFloor = m_fLowFloor, fHighFloor = m_fHighFloor;
     for (int i = 0; i < iCount; ++i) {
-        const float f = float(i + 1) * fRatio;
-        const float fGain =
-            f > 1.0f ? std::max(m_fResonance / (f * f), m_fHighFloor) : std::max(f * f * m_fResonance, m_fLowFloor);
-        pAmps[i] *= m_fAmount * fGain + 1.0f - m_fAmount;
+        const float f = float(i + 1) * fRatio, f2 = f * f, fSlope = f > 1.0f ? 1.0f / f2 : f2;
+        pAmps[i] *= fAmount * std::max(fSlope * fResonance, f > 1.0f ? fHighFloor : fLowFloor) + 1.0f - fAmount;
     }
 }
 

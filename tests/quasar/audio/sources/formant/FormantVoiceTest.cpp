@@ -1,6 +1,8 @@
 #include <doctest/doctest.h>
 #include "../additive/AdditivePreset.h"
 #include "../spectral/Recording.h"
+#include "dsp/spectral/FloatMatrix.h"
+#include "dsp/spectral/LSPFormants.h"
 #include "quasar/audio/samples/InverseFilter.h"
 #include "quasar/audio/sources/formant/FormantVoice.h"
 
@@ -9,52 +11,67 @@ using namespace QuasarAudioLib2;
 namespace {
 constexpr float kFormantHz = 8 * kMiddleC;
 
-// Line spectral pairs of a sound with one formant: two of them lie close together there
+// Line spectral pairs of a sound with one formant
 void AddFrames(Envelope& formants, float fHz, int iFrames)
 {
     constexpr int kPairs = 58;
+    CFloatMatrix resonance(kPairs + 1, 1);
+    resonance(0) = 1.0;
+    resonance(1) = -2.0 * 0.97 * std::cos(2.0 * M_PI * double(fHz) / 44100.0);
+    resonance(2) = 0.97 * 0.97;
+    const CFloatMatrix pairs = CLSPFormants::LPCToLSP(resonance);
     formants.setNumValuesPerPoint(kPairs);
-    const float fFormant = fHz / 44100.0f;
     for (int f = 0; f < iFrames; ++f) {
         const int n = formants.insertEvenIfExists(float(f + 2) * 512.0f / 44100.0f);
         for (int k = 0; k < kPairs; ++k)
-            formants.setValue(n, 0.5f * float(k + 1) / float(kPairs + 1), k);
-        int iBefore = 0;
-        while (formants.getValue(n, iBefore + 1) < fFormant)
-            ++iBefore;
-        formants.setValue(n, fFormant - 0.0005f, iBefore);
-        formants.setValue(n, fFormant + 0.0005f, iBefore + 1);
+            formants.setValue(n, float(pairs(size_t(k))), k);
     }
 }
 
+// Recordings of middle C with 40 partials that are louder at a formant: that of source B is a third higher
 struct FormantPreset : AdditivePreset
 {
     FormantPreset()
     {
-        AddFrames(m_Formants, kFormantHz, 100);
-        computeInverseFilterCompressed(m_Formants, m_vInverse);
+        for (int s = 0; s < 2; ++s) {
+            AddFrames(m_aFormants[s], kFormantHz * (1.0f + 0.25f * float(s)), 200);
+            computeInverseFilterCompressed(m_aFormants[s], m_avInverse[s]);
+            auto pData = std::make_shared<ZoneAdditiveData>();
+            pData->numPartials = 40;
+            for (int i = 0; i < 40; ++i) {
+                Envelope& partial = pData->partialEnvelopes[size_t(i)];
+                partial.setNumValuesPerPoint(3);
+                partial.insertEvenIfExists(0.0f);
+                partial.setValue(0, LevelOf(s, i + 1), 0);
+                partial.setValue(0, 0.5f, 2);
+            }
+            Play(s, pData);
+        }
+        Set(kBOn, 0);
         for (int i = 0; i < 4; ++i)
             for (int k = 0; k < kFormantPoints; ++k)
                 m_aaVowels[i][k] = k / 100 == i ? 1.0f : 0.1f; // each has another band of 2150 Hz
         m_Pitch.insertEvenIfExists(0.0f);
-        auto pData = std::make_shared<ZoneAdditiveData>(); // 40 partials that are louder at the formant
-        pData->numPartials = 40;
-        for (int i = 0; i < 40; ++i) {
-            Envelope& partial = pData->partialEnvelopes[size_t(i)];
-            partial.setNumValuesPerPoint(3);
-            partial.insertEvenIfExists(0.0f);
-            partial.setValue(0, 0.02f * FormantGain(kMiddleC * float(i + 1)), 0);
-            partial.setValue(0, 0.5f, 2);
-        }
-        Play(0, pData);
         Set(kAAdNOsc, 1.0f);
     }
-    float FormantGain(float fHz) const
+    float LevelOf(int iSource, int n) const
     {
         size_t u = 0;
-        while (float(InverseFilterPoint(int(u))) < fHz / 44100.0f * 2048.0f)
+        while (float(InverseFilterPoint(int(u))) < kMiddleC * float(n) / 44100.0f * 2048.0f)
             ++u;
-        return 1.0f / m_vInverse[u];
+        return 0.001f / m_avInverse[iSource][u];
+    }
+    void PlaySpectra() // instead of partials
+    {
+        std::vector<float> v(2 * 44100);
+        for (int n = 1; n <= 40; ++n)
+            for (size_t i = 0; i < v.size(); ++i)
+                v[i] += 2.0f * LevelOf(0, n) *
+                        float(std::sin(2.0 * M_PI * double(kMiddleC) * n * double(i) / 44100.0 + n * n));
+        m_pSpectra = Analyse(v);
+        Set(kAAdOn, 0);
+        Set(kASpOn, 1);
+        Set(kQuality, 4);
     }
 
     int getZoneAdditiveAnalysisPitch(int, int) const override { return 60; }
@@ -62,20 +79,22 @@ struct FormantPreset : AdditivePreset
     bool isFormantAnalysisOn(int iSource) override { return getBoolParamValue(kAFmtAOn + iSource); }
     bool isFormantSynthesisOn(int iSource) override { return getBoolParamValue(kAFmtSOn + iSource); }
     float* getFormantCurve(int, int iCurve) override { return m_aaVowels[iCurve]; }
-    Envelope* getZoneFormants(int, int, float** ppData) override
+    Envelope* getZoneFormants(int iSource, int, float** ppData) override
     {
-        *ppData = m_vInverse.data();
-        return &m_Formants;
+        *ppData = m_avInverse[iSource].data();
+        return &m_aFormants[iSource];
     }
+    bool isSpectralOn(int iSource) override { return getBoolParamValue(kASpOn + iSource); }
+    std::shared_ptr<ZoneSpectralData> getZoneSpectralData(int, int) override { return m_pSpectra; }
 
-    Envelope m_Formants, m_Pitch;
-    std::vector<float> m_vInverse;
+    Envelope m_aFormants[2], m_Pitch;
+    std::vector<float> m_avInverse[2];
     float m_aaVowels[4][kFormantPoints];
+    std::shared_ptr<ZoneSpectralData> m_pSpectra;
 };
 typedef EngineRig<FormantPreset> Rig;
 
-// The loudest harmonic of a note, in hertz; the lowest are loud in any sound
-float Peak(Rig& rig, int iNote)
+void Play(Rig& rig, int iNote)
 {
     rig.m_Audio.clearNotes(&rig.m_Preset);
     rig.NoteOn(iNote);
@@ -83,6 +102,12 @@ float Peak(Rig& rig, int iNote)
     rig.m_vLeft.clear();
     rig.m_vRight.clear();
     rig.RunSeconds(0.4f);
+}
+
+// The loudest harmonic of a note, in hertz; the lowest are loud in any sound
+float Peak(Rig& rig, int iNote)
+{
+    Play(rig, iNote);
     float fBest = 0.0f, fBestHz = 0.0f;
     const float fHz = 440.0f * std::exp2(float(iNote - 69) / 12.0f);
     for (int n = int(1000.0f / fHz) + 1; float(n) * fHz < 14000.0f; ++n)
@@ -96,7 +121,6 @@ float Peak(Rig& rig, int iNote)
 
 TEST_CASE("Formants: they move along with the pitch, stay, or go where they are sent")
 {
-    Rig rig;
     const struct
     {
         char m_aWhat[40];
@@ -113,11 +137,69 @@ TEST_CASE("Formants: they move along with the pitch, stay, or go where they are 
         { "an octave up", true, 0.5f + 12 / 72.0f, 0, 60, 2 },
         { "an octave down", true, 0.5f - 12 / 72.0f, 0, 60, 0.5f },
     };
+    for (const bool bSpectral : { false, true }) {
+        Rig rig;
+        if (bSpectral)
+            rig.m_Preset.PlaySpectra();
+        for (const auto& c : aCases) {
+            CAPTURE(bSpectral);
+            CAPTURE(c.m_aWhat);
+            rig.m_Preset.Set(kAFmtAOn, c.m_bOn);
+            rig.m_Preset.Set(kAFmtASh, c.m_fShift);
+            rig.m_Preset.Set(kAFmtAKT, c.m_fKeyTrack);
+            CHECK(Peak(rig, c.m_iNote) == doctest::Approx(double(c.m_fTimes * kFormantHz)).epsilon(0.01));
+        }
+    }
+}
+
+TEST_CASE("Formants: with neither shift nor size, a sound stays as it was")
+{
+    Rig rig;
+    Play(rig, 60);
+    const std::vector<float> vPlain = rig.m_vLeft;
+    rig.m_Preset.Set(kAFmtAOn, 1);
+    Play(rig, 60);
+    for (int n = 1; n <= 20; ++n)
+        CHECK(LevelAt(rig.m_vLeft, 48000.0f, kMiddleC * float(n)) / LevelAt(vPlain, 48000.0f, kMiddleC * float(n)) ==
+              doctest::Approx(1).epsilon(0.1));
+}
+
+TEST_CASE("Formants: four vowels, and what lies between")
+{
+    Rig rig;
+    const auto Levels = [&](int n) { return LevelAt(rig.m_vLeft, 48000.0f, kMiddleC * float(n)); };
+    Play(rig, 60);
+    const float fLow = Levels(5), fHigh = Levels(12); // 1308 and 3139 Hz
+    rig.m_Preset.Set(kAFmtSOn, 1);
+    const struct
+    {
+        float m_fVowel, m_fLow, m_fHigh;
+    } aCases[] = { { 0.0f, 1.0f, 0.1f }, { 1 / 6.0f, 0.55f, 0.55f }, { 1 / 3.0f, 0.1f, 1.0f }, { 1.0f, 0.1f, 0.1f } };
     for (const auto& c : aCases) {
-        CAPTURE(c.m_aWhat);
-        rig.m_Preset.Set(kAFmtAOn, c.m_bOn);
-        rig.m_Preset.Set(kAFmtASh, c.m_fShift);
-        rig.m_Preset.Set(kAFmtAKT, c.m_fKeyTrack);
-        CHECK(Peak(rig, c.m_iNote) == doctest::Approx(double(c.m_fTimes * kFormantHz)).epsilon(0.01));
+        CAPTURE(c.m_fVowel);
+        rig.m_Preset.Set(kAFmtSSe, c.m_fVowel);
+        Play(rig, 60);
+        CHECK(Levels(5) / fLow == doctest::Approx(double(c.m_fLow)).epsilon(0.02));
+        CHECK(Levels(12) / fHigh == doctest::Approx(double(c.m_fHigh)).epsilon(0.02));
+    }
+}
+
+TEST_CASE("Formants: they morph as such: one formant moves from the first place to the second")
+{
+    Rig rig;
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kBOn, 1);
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorLinMd, 0);
+    for (int s = 0; s < 2; ++s) {
+        rig.m_Preset.Set(kAFmtAOn + s, 1);
+        rig.m_Preset.Set(kAFmtAKT + s, 0.0f);
+    }
+    for (const float fPlace : { 0.0f, 0.5f, 1.0f }) {
+        rig.m_Preset.Set(kMorAllX, fPlace);
+        const float fHz = Peak(rig, 48);
+        CAPTURE(fPlace);
+        CAPTURE(fHz);
+        CHECK(fHz == doctest::Approx(double(kFormantHz * (1.0f + 0.25f * fPlace))).epsilon(0.01));
     }
 }
