@@ -6,11 +6,11 @@
 
 typedef EngineRig<AdditivePreset> Rig;
 
-static double Measure(Rig& rig, int iNotes = 8)
+static double Measure(Rig& rig, int iNote = 36) // C2
 {
     rig.m_Audio.clearNotes(&rig.m_Preset);
-    for (int i = 0; i < iNotes; ++i)
-        rig.NoteOn(36);
+    for (int i = 0; i < 8; ++i)
+        rig.NoteOn(iNote);
     constexpr int kBlocks = 100;
     return Nanoseconds(
                [&] {
@@ -28,6 +28,7 @@ int main()
     rig.m_Preset.Set(kNmVoices, 8);
     rig.m_Preset.Set(kAAdNOsc, 0.5f + (229.0f - 60.0f) / 1080.0f); // as many as lie below 15 kHz
     std::printf("%-32s %6.1f\n", "eight notes", Measure(rig));
+    std::printf("%-32s %6.1f\n", "three octaves higher", Measure(rig, 72));
     rig.m_Preset.Set(kAStereo, 1);
     std::printf("%-32s %6.1f\n", "stereo", Measure(rig));
     const double dPlain = Measure(rig);

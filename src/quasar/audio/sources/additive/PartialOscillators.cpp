@@ -45,6 +45,7 @@ struct Lanes
         m_vEnd = m_vPhase + uint32_t(kFrames) * m_vStep + uint32_t(kFrames * (kFrames - 1) / 2) * m_vGrowth;
         if (block.m_bSilentStand)
             m_vEnd = vSounds ? m_vEnd : m_vPhase;
+        m_bSounds = AnyNegative8(TFloat8(vSounds));
     }
     static TUInt8 Units(TFloat8 vCycles) { return TUInt8(__builtin_convertvector(vCycles * kCycle, TInt8)); }
     static TFloat8 HalfTurns(TUInt8 vPhase) { return __builtin_convertvector(TInt8(vPhase), TFloat8) * 0x1p-31f; }
@@ -59,6 +60,7 @@ struct Lanes
 
     TFloat8 m_vFrom, m_vTo, m_vCycles;
     TUInt8 m_vPhase, m_vStep, m_vGrowth, m_vEnd;
+    bool m_bSounds;
 };
 
 // Eight sines that keep their pitch: each value follows from the one before and the way to it, which loses no digits at
@@ -106,6 +108,9 @@ static void Render(const PartialBlock& block, uint32_t* pPhases, bool bGlides, S
         const auto Make = [&]<size_t... k>(std::index_sequence<k...>)
         {
             const Lanes aLanes[N] = { Lanes(block, i + int(k) * 8, pPhases, bGlides)... };
+            (std::memcpy(pPhases + i + 8 * k, &aLanes[k].m_vEnd, sizeof(TUInt8)), ...);
+            if (!(aLanes[k].m_bSounds || ...))
+                return;
             Sines aSines[N] = { Sines(aLanes[k])... };
             Gains aGains[iSides][N];
             for (int g = 0; g < N; ++g) {
@@ -117,7 +122,6 @@ static void Render(const PartialBlock& block, uint32_t* pPhases, bool bGlides, S
                     aGains[0][g] = aLanes[g].GetGains(1.0f - vFrom, 1.0f - vTo);
                     aGains[1][g] = aLanes[g].GetGains(vFrom, vTo);
                 }
-                std::memcpy(pPhases + i + 8 * g, &aLanes[g].m_vEnd, sizeof(TUInt8));
             }
             for (int n = 0; n < kFrames; ++n) {
                 TFloat8 avSums[iSides];
