@@ -38,27 +38,5 @@ NOT_BUILT bool QuasarPreset::importMidiToArp(std::string const&, int) { return {
 NOT_BUILT bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager&, float*, int, bool, float) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int) { return {}; }
 NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int const*) { return {}; }
-NOT_BUILT void QuasarPreset::updateOldPreset(PresetLoad&) {}
-NOT_BUILT void QuasarPreset::updateOldSourceValues(QuasarLoadManager&, int, bool) {}
-NOT_BUILT void QuasarPreset::updateOldSourceElements(QuasarLoadManager&, int) {}
-NOT_BUILT void QuasarPreset::updateOldSourceShapes(QuasarLoadManager&, int) {}
-NOT_BUILT void QuasarPreset::updateOldSourceEffects(QuasarLoadManager&, int) {}
-NOT_BUILT void QuasarPreset::updateLegacySVFCutoff() {}
-NOT_BUILT void QuasarPreset::updateLegacyMoogGain() {}
-NOT_BUILT void QuasarPreset::updateSpectralLegacyFlags() {}
-NOT_BUILT void QuasarPreset::updateLegacyNoiseVolume() {}
-NOT_BUILT void QuasarPreset::switchOffLegacyArpMode() {}
-NOT_BUILT void QuasarPreset::switchArpLegacySource(int) {}
-NOT_BUILT float QuasarPreset::getCSValueInInitialState(ControlSignal*) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLegacyArp(QuasarLoadManager&, int, int) { return {}; }
-NOT_BUILT void QuasarPreset::setupLegacyArps(int) {}
-NOT_BUILT int QuasarPreset::findMasterArp(ControlSignal*, bool&, float&) { return {}; }
-NOT_BUILT int QuasarPreset::findArpSwitches(int, ControlSignal*, float&) { return {}; }
-NOT_BUILT int QuasarPreset::convertFilterTypeAfterXDRemoval(int) { return {}; }
-NOT_BUILT void QuasarPreset::convertRingModMixParameters() {}
-NOT_BUILT void QuasarPreset::convertRingModMixStaticValueAndModulation(int) {}
-NOT_BUILT int QuasarPreset::mapLegacyPerformId(int, bool) { return {}; }
-NOT_BUILT int QuasarPreset::convertControlSignalIDForSaveOnly(int, int, bool) { return {}; }
-NOT_BUILT void QuasarPreset::setControlSignalIdWithinRange(ControlSignal*, int, int, int) {}
 
 } // namespace QuasarSharedLib2

@@ -702,14 +702,9 @@ public:
     bool loadAutomationMaps(QuasarLoadManager& loader);
     bool loadMIDIMaps(QuasarLoadManager& loader);
     void setupLegacyArps(int iArp);
-    int findMasterArp(ControlSignal* pSignal, bool& bComplex, float& fDepth);
-    int findArpSwitches(int iArp, ControlSignal* pSignal, float& fDepth);
-    int convertFilterTypeAfterXDRemoval(int iType);
+    int findMasterArp(ControlSignal* pSignal, float& fDepth);
+    std::vector<int> findArpSwitches(int iArp, ControlSignal* pSignal, float& fDepth); // the patterns they choose from
     void convertRingModMixParameters();
-    void convertRingModMixStaticValueAndModulation(int id);
-    int mapLegacyPerformId(int iControl, bool b);
-    int convertControlSignalIDForSaveOnly(int iType, int iSource, bool bKeepFollower);
-    void setControlSignalIdWithinRange(ControlSignal* pSignal, int iSlot, int iSource, int iLimit);
     int envFollowerForSource(int iSource);
     void validateEnvFollowerSources();
     bool hasNewEnvFollowers();

@@ -160,6 +160,12 @@ KolxObject const* Quasar2Shell::isPropertyList(char const* pData, long lSize) co
     return static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(uEnd + kEnd.size()), false));
 }
 
+__KolxData const* Quasar2Shell::SettingIn(__KolxDictionary const& wrapper)
+{
+    __KolxData const* const p = KolxCast<__KolxData>(wrapper.Get("data"));
+    return p ? p : KolxCast<__KolxData>(wrapper.Get("vstdata"));
+}
+
 long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     if (!pData && pDictionary)
@@ -177,9 +183,7 @@ long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlag
     // Other hosts wrap settings into a property list
     const auto pList = KolxAdopt(isPropertyList(static_cast<char const*>(pData), lSize));
     if (auto const* const pWrapper = KolxCast<__KolxDictionary>(pList.Get())) {
-        __KolxData const* pInner = KolxCast<__KolxData>(pWrapper->Get("data"));
-        if (!pInner)
-            pInner = KolxCast<__KolxData>(pWrapper->Get("vstdata"));
+        __KolxData const* const pInner = SettingIn(*pWrapper);
         pData = pInner ? pInner->Bytes() : nullptr;
         lSize = pInner ? pInner->Length() : 0;
     }

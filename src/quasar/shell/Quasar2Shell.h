@@ -13,6 +13,13 @@ public:
     long OnSetup() override;
     long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     __KolxString const* GetCurrentSettingPath() override;
+    // Automation of old projects: OldAutomation.cpp
+    using QuasarBaseShell::CheckCompatibility;
+    bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
+                                 long) override;
+    int buildLegacyAutomationMap(AutomationMapping eMapping, bool bPerSourceVoice, bool bArpSource) override;
+    int convertLegacyAutomationIndex(long lIndex) const; // today's parameter; -1: none
     void* MakeEditorViewController(long, VXPlugInUserCommunicationChannel) override { return nullptr; }
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
     bool CloseEditor(long lIndex) override;
@@ -41,6 +48,7 @@ public:
     KolxObject const* isPropertyList(char const* pData, long lSize) const;
 
 private:
+    static __KolxData const* SettingIn(__KolxDictionary const& wrapper); // null: it has none
     static int presetScanner(void* pShell);
     TResourceFolder const* ModuleFolder(ResourceType eType, bool bUser) const;
     template <class F> void WithEditor(F&& f) const // unless it is just being made or deleted
@@ -56,4 +64,9 @@ private:
     VXWorkerThread m_ScanThread{ "QuasarPresetScanner" };
     std::shared_ptr<TResourceFolder const> m_apModules[kNumResourceTypes - kResourceLfo]
                                                       [2]; // the factory's, the user's
+
+    // Since the last setting that was checked: of which generation its automation is, and what that calls parameters by
+    enum { kOldNumbers = 1, kOldLoopEnds, kTodaysAutomation };
+    int m_iAutomation = kTodaysAutomation;
+    std::vector<int> m_vOldAutomation;
 };

@@ -69,6 +69,14 @@ inline void resetSignal(ControlSignal& signal, float fValue)
     signal.m_iParamID = id;
 }
 
+// Value and modulation; the signal belongs to its parameter still
+inline void copySignal(ControlSignalCSD& to, ControlSignalCSD const& from)
+{
+    const int id = to.m_iParamID;
+    to = from;
+    to.m_iParamID = id;
+}
+
 inline void connectSlot(ControlSignal& signal, int iSlot, int iType, int iSource, float fDepth)
 {
     signal.setSlotActive(iSlot, true);

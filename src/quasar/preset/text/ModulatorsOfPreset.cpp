@@ -61,9 +61,8 @@ bool QuasarPreset::loadModulators(QuasarLoadManager& loader, float* pLfoPeaks, i
     const int iSeqs = readCount(kSeqNum, SeqNum, kQuasarModulators);
     const int iFollowers = bFollowers ? readCount(kEfNum, EfNum, kQuasarModulators) : 0;
     const int iMaps = readCount(kMmpNum, MmpNum, kQuasarModMaps);
-    iOldPatterns = 0;
-    if (iVersion >= 13 && iVersion <= 104)
-        readCount(kArpNum, iOldPatterns, kQuasarArpPatterns);
+    int iIgnored;
+    iOldPatterns = iVersion >= 13 && iVersion <= 104 ? readCount(kArpNum, iIgnored, kQuasarArpPatterns) : 0;
 
     const auto all = [](int iCount, auto&& load) {
         for (int i = 0; i < iCount; ++i)

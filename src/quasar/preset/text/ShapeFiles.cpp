@@ -6,6 +6,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/text/ShapeData.h"
 #include <algorithm>
 #include <charconv>
@@ -259,13 +260,6 @@ struct OldTable
     int m_iParam; // of the source's twelve
 };
 
-static void TakeValue(ControlSignalCSD& to, ControlSignalCSD const& from)
-{
-    const int iID = to.m_iParamID;
-    to = from;
-    to.m_iParamID = iID;
-}
-
 static OldTable const* Find(std::initializer_list<OldTable> tables, std::string const& sText)
 {
     for (OldTable const& table : tables)
@@ -290,7 +284,7 @@ bool QuasarPreset::loadAdditiveAmpOption(int iSource, std::string const& sPath)
     }
     if (OldTable const* p = Find(kTables, sPath)) {
         setAdditiveEffectType(iSource, 0, p->m_eType, false);
-        TakeValue(source.AdEP[p->m_iParam], source.AdAmp);
+        copySignal(source.AdEP[p->m_iParam], source.AdAmp);
     }
     m_pShapes->m_aSources[iSource].m_pAdditiveCurve = nullptr;
     source.AdEOn[0] = true;
@@ -309,7 +303,7 @@ bool QuasarPreset::loadAdditivePitchOption(int iSource, std::string const& sPath
     SourceSettings& source = sources[iSource];
     if (OldTable const* p = Find(kTables, sPath)) {
         setAdditiveEffectType(iSource, 1, p->m_eType, false);
-        TakeValue(source.AdEP[p->m_iParam], source.AdPtch);
+        copySignal(source.AdEP[p->m_iParam], source.AdPtch);
     }
     source.AdEOn[1] = true;
     return true;
@@ -326,7 +320,7 @@ bool QuasarPreset::loadAdditivePanOption(int iSource, std::string const& sPath)
     SourceSettings& source = sources[iSource];
     if (OldTable const* p = Find(kTables, sPath)) {
         setAdditiveEffectType(iSource, 2, p->m_eType, false);
-        TakeValue(source.AdEP[p->m_iParam], source.AdPan);
+        copySignal(source.AdEP[p->m_iParam], source.AdPan);
     }
     source.AdEOn[2] = true;
     return true;

@@ -71,6 +71,7 @@ void changeEverything(QuasarPreset& preset)
     preset.computePerCurFromXY(false, -1); // follows the pad
     for (SourceSettings& source : preset.sources)
         source.FmtAOn = false; // goes off when there are no formants
+    preset.LegV1Arp = false; // ends with a load
 }
 }
 

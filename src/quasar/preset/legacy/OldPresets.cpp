@@ -1,0 +1,176 @@
+#include "quasar/preset/legacy/OldPresets.h"
+#include "quasar/AudioInterface.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include "quasar/shell/EditorFramework.h"
+
+namespace QuasarSharedLib2 {
+
+template <class Is> static bool AnySource(QuasarPreset const& preset, Is&& is)
+{
+    return std::any_of(std::begin(preset.sources), std::end(preset.sources), is);
+}
+
+// --- Flags for what has sounded differently
+
+// Sines without symmetry were louder
+static bool IsLoudSine(SourceSettings const& source, int iVersion)
+{
+    const auto isModulated = [](ControlSignalCSD const& signal) { return signal.getNumSlotsOn() > 0; };
+    return source.On && source.additiveShapeIsSine && source.Stereo == (iVersion < 62) && !isModulated(source.TunCrs) &&
+           !isModulated(source.TunFin) && !isModulated(source.AdPtch) && !isModulated(source.AdSym) &&
+           std::abs(source.AdSym.m_fValue - 0.5f) < 0.0001f;
+}
+
+static void SetFlags(PresetLoad& load)
+{
+    QuasarPreset& preset = load.loader.getPreset();
+    const int iVersion = load.version;
+    preset.LegBtRed |= iVersion < 52;
+    preset.LegPorta |= iVersion < 55;
+    preset.LegClip |= iVersion < 56;
+    preset.LegSpVol |= iVersion < 58;
+    preset.LegArpSu |= iVersion < 59 && load.restoresInstance;
+    if (iVersion < 77) // those that have it say the opposite
+        preset.LegAdGai = !preset.LegAdGai && AnySource(preset, [iVersion](SourceSettings const& source) {
+            return IsLoudSine(source, iVersion);
+        });
+    preset.LegGrFB |= iVersion < 71 &&
+                      AnySource(preset, [](SourceSettings const& source) { return source.GrOn && source.GrMode == 0; });
+    preset.LegModWl |= iVersion < 144 && load.restoresInstance;
+    preset.LegAdOpt |=
+        iVersion < 146 && AnySource(preset, [](SourceSettings const& source) { return source.On && source.AdOn; });
+}
+
+void QuasarPreset::updateLegacyNoiseVolume()
+{
+    LegSpVol = LegSpVol && AnySource(*this, [](SourceSettings const& source) { return source.On && source.NsOn; });
+}
+
+// --- Spectra as old analyses have them
+
+// Whether a source that is off can have today's
+static bool CanConvert(QuasarAudioLib2::ZoneSpectralData const& data)
+{
+    const int iValues = data.legacyFrames.getNumValuesPerPoint() / data.getNumChannels();
+    return data.getNumFrames() == 0 || iValues / 3 - 1 == QuasarAudioLib2::kSpectralBins;
+}
+
+void QuasarPreset::updateSpectralLegacyFlags()
+{
+    const std::lock_guard edit(m_EditMutex);
+    QuasarAudioInterface const* pAudio = getShellInterface()->getAudio();
+    if (pAudio && pAudio->getNumUsedVoices())
+        return;
+    for (int s = 0; s < kQuasarSources; ++s)
+        forEachZone(*this, s, [&](QuasarZone& zone) {
+            QuasarZone::QsaFile const* pQsa = zone.getQsa();
+            if (pQsa && pQsa->spectralData->legacyMode && zone.audioAsset->getUseCount() <= 1 &&
+                !(sources[s].On && sources[s].SpOn) && CanConvert(*pQsa->spectralData))
+                zone.switchOffLegacySpectralMode();
+        });
+}
+
+static void SwitchOffOldSpectra(QuasarPreset& preset)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        forEachZone(preset, s, [](QuasarZone& zone) {
+            if (zone.getQsa() && zone.getQsa()->spectralData->legacyMode)
+                zone.switchOffLegacySpectralMode();
+        });
+}
+
+// --- Morphing
+
+// Up was down. Pads that move something there are turned with it
+static void TurnMorphing(QuasarPreset& preset)
+{
+    constexpr int kPad1Y = 9, kPad2Y = 11;
+    bool aPads[kPerformSources] = {};
+    for (ControlSignalCSD* p :
+         { &preset.MorAllY, &preset.MorAddY, &preset.MorFiltY, &preset.MorPtchY, &preset.MorSpecY, &preset.MorTimeY }) {
+        p->invert();
+        for (int n = 0; n < p->m_uMaxModulators; ++n)
+            if (p->isSlotActive(n) && p->getSlotSelector(n) == kModPerform)
+                aPads[p->getSlotId(n)] = true;
+    }
+    for (const int iPad : { kPad1Y, kPad2Y })
+        if (aPads[iPad])
+            preset.invertPerformKnob(iPad);
+}
+
+static void UpdateMorphing(PresetLoad& load)
+{
+    QuasarPreset& preset = load.loader.getPreset();
+    if (load.version < 101 && preset.MorAll >= 4)
+        preset.MorAll = 5;
+    if (load.version < 164 && (preset.MorAll == 4 || preset.MorAll == 5))
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (preset.sources[s].GrOn && preset.isSourceBeingMorphed(s, true)) {
+                copySignal(preset.MorSpecX, load.granularX);
+                copySignal(preset.MorSpecY, load.granularY);
+                break;
+            }
+    if (load.version < 155)
+        TurnMorphing(preset);
+}
+
+// --- All together
+
+static void FindSearchAttributes(QuasarPreset& preset)
+{
+    const std::shared_ptr<QuasarPresetDatabase> pDatabase = preset.getShellInterface()->getPresetDatabase();
+    int aFound[2] = {};
+    if (pDatabase)
+        pDatabase->legacySearchAttributes(preset.presetAttributes, aFound[0], aFound[1]);
+    for (const int iAttribute : aFound)
+        if (iAttribute)
+            preset.searchAttributes.push_back(iAttribute);
+}
+
+void QuasarPreset::updateOldPreset(PresetLoad& load)
+{
+    const int iVersion = load.version;
+    const bool bProject = load.loader.getMode() == kLoadModeHostProject;
+    useAnalogElements(*this, iVersion);
+    if (iVersion < 91) {
+        ArpSourc = int(getCSValueInInitialState(&ArpSrc) * 4.0f + 0.5f);
+        switchArpLegacySource(ArpSourc);
+    }
+    if (bProject && iVersion >= 71 && iVersion <= 146)
+        loadAutomationMaps(load.loader);
+    if (bProject && iVersion >= 95 && iVersion <= 158)
+        loadMIDIMaps(load.loader);
+    if (!bProject) {
+        updateFirstVersions(load);
+        updateFirstSources(load);
+    }
+    updateOldSources(load);
+    if (bProject && iVersion < 70)
+        FindSearchAttributes(*this);
+    SetFlags(load);
+    if (iVersion < 74)
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (sources[s].File.empty())
+                sources[s].File = getZoneAudioFilename(s, 0);
+    if (iVersion >= 79 && iVersion <= 144 && !load.header.oldSpectralEngine)
+        SwitchOffOldSpectra(*this);
+    updateSpectralLegacyFlags();
+    UpdateMorphing(load);
+    if (iVersion < 107)
+        LegArpKl = isArpeggiatorOn(0);
+    if (iVersion < 115)
+        updateSpectralModes(*this);
+    updateLegacyNoiseVolume();
+    updateOldFilters(*this, iVersion);
+    if (iVersion < 90)
+        setupLegacyArps(ArpSourc);
+    else if (LegV1Arp)
+        switchOffLegacyArpMode();
+
+    // The extensions tell this, if there are any
+    for (SourceSettings& source : sources)
+        source.LegacySpectralNoiseGain = source.On && source.SpOn && source.SpMode == 1;
+    LegMorphLinXF = bProject || !(load.loader.hasFlag(kLoadFlagHost1) || load.loader.hasFlag(kLoadFlagRandomizer));
+}
+}

@@ -1,0 +1,38 @@
+#pragma once
+#include "quasar/preset/modulation/SlotWalk.h"
+#include "quasar/preset/parameters/ValueTexts.h"
+#include "quasar/preset/text/PresetSections.h"
+#include <algorithm>
+
+// How presets of earlier versions become today's. OldPresets.cpp has the order, which the rules rely on: later ones
+// know what earlier ones have made. A rule for versions up to 19 says `version < 20`.
+namespace QuasarSharedLib2 {
+
+void updateFirstVersions(PresetLoad& load); // to version 25; not for projects, which bring their own state
+void updateOldFilters(QuasarPreset& preset, int iVersion);
+
+// Sources
+void useAnalogElements(QuasarPreset& preset, int iVersion);
+void updateFirstSources(PresetLoad& load);
+void updateOldSources(PresetLoad& load);
+void updateSpectralModes(QuasarPreset& preset);
+
+// Filters have been renumbered three times
+int filterTypeOfVersion6(int iType);         // as version 7 has it
+int todaysFilterType(int iType, bool& bFat); // of versions up to 128
+int filterTypeWithoutRemoved(int iType);     // of versions 129 to 147
+
+// These had other knobs before version 26, under the numbers of version 7
+constexpr int kOldRingModulator = 11;
+constexpr bool isOctaveTooLow(int iType) { return iType >= 15 && iType <= 32; }
+inline float octaveHigher(float fCutoff) { return convertHz(2.0f * hzForParam(fCutoff)); }
+
+constexpr int kRingModulator = 36; // as filter type
+constexpr float kLastFilterType = 38.0f;
+inline int filterTypeOf(float fSetting) { return int(fSetting * kLastFilterType + 0.5f); } // of an effect's filter
+inline float settingOfFilterType(int iType) { return std::clamp(float(iType) / kLastFilterType, 0.0f, 1.0f); }
+
+int rateOfVersion17(int iRate); // notes that synced rates count have become more
+
+inline float limit01(float f) { return std::clamp(f, 0.0f, 1.0f); }
+}
