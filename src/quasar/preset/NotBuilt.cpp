@@ -7,7 +7,6 @@
 
 namespace QuasarSharedLib2 {
 
-NOT_BUILT void QuasarPreset::forgetUndo() {}
 NOT_BUILT void QuasarPreset::autoAssignPerformControls(bool, int, bool, bool) {}
 NOT_BUILT bool QuasarPreset::autoAssignPerformEffectsParam(int) { return {}; }
 NOT_BUILT void QuasarPreset::randomize(std::string&) {}
@@ -27,12 +26,6 @@ NOT_BUILT void QuasarPreset::previewAudioFile(std::string const&) {}
 NOT_BUILT void QuasarPreset::previewAudio(float const*, float const*, int) {}
 NOT_BUILT void QuasarPreset::previewZonesStart(int, std::vector<int> const&, float, int) {}
 NOT_BUILT void QuasarPreset::previewZonesEnd() {}
-NOT_BUILT bool QuasarPreset::saveSource(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadSource(int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::saveEffect(int, int, std::string const&, bool) { return {}; }
-NOT_BUILT bool QuasarPreset::loadEffect(int, int, bool, std::string const&, EffectType) { return {}; }
-NOT_BUILT bool QuasarPreset::saveZone(int, int, std::string const&) { return {}; }
-NOT_BUILT bool QuasarPreset::loadZone(int, int, std::string const&) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToSeq(std::string const&, int, bool, bool) { return {}; }
 NOT_BUILT bool QuasarPreset::importMidiToArp(std::string const&, int) { return {}; }
 NOT_BUILT bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager&, float*, int, bool, float) { return {}; }

@@ -59,6 +59,13 @@ void QuasarPreset::createUndoParam(QuasarParamID id)
     addUndoParam(id);
 }
 
+// What it was about is gone
+void QuasarPreset::forgetUndo()
+{
+    m_eUndoParam = QuasarParamID(0);
+    m_vUndo.clear();
+}
+
 bool QuasarPreset::hasUndoParamChanged()
 {
     for (ChunkParamEntry const& entry : m_vUndo)
@@ -80,8 +87,7 @@ void QuasarPreset::saveUndoStep()
         getShellInterface()->notifyControlTouched(m_eUndoParam);
     else if (hasUndoParamChanged())
         getShellInterface()->triggerFullSettingUndoStep();
-    m_eUndoParam = QuasarParamID(0);
-    m_vUndo.clear();
+    forgetUndo();
 }
 
 static bool IsHostParam(int id)

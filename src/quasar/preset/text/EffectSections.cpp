@@ -6,6 +6,7 @@
 #include "quasar/preset/parameters/FilterKnobs.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/text/CarriedModulators.h"
+#include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/zones/ConvolutionWaveforms.h"
 #include <algorithm>
@@ -94,7 +95,7 @@ bool QuasarPreset::saveWaveshaperEnv(QuasarSaveManager& saver, int iRack, int iS
     return true;
 }
 
-static bool SaveCurvesAndFiles(QuasarSaveManager& saver, int iRack, int iSlot)
+bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot)
 {
     QuasarPreset& preset = saver.getPreset();
     switch (preset.SltType[iRack][iSlot]) {
@@ -134,7 +135,7 @@ bool QuasarPreset::saveEffects(QuasarSaveManager& saver, bool bModulation, bool 
     for (int b = 0; iRack < 0 && b < kQuasarRacks - 1; ++b)
         saver.saveControlSignalParam(kEfxMastA + b, EfxMast[b], true);
     bool bSaved = true;
-    ForEachSlot(iRack, [&](int r, int s) { bSaved = SaveCurvesAndFiles(saver, r, s) && bSaved; });
+    ForEachSlot(iRack, [&](int r, int s) { bSaved = saveEffectCurves(saver, r, s) && bSaved; });
     if (bModulators)
         carried.save(saver);
     return bSaved;
@@ -162,8 +163,8 @@ struct EffectText
 
     bool Read(QuasarLoadManager& loader);
     bool ReadCurvesAndFiles(QuasarLoadManager& loader); // false: the text ends within them
-    void Store(QuasarPreset& preset) const;       // with its mutex held. The type is there
-    void LoadImpulse(QuasarPreset& preset) const; // without
+    void Store(QuasarPreset& preset) const;             // with its mutex held. The type is there
+    void LoadImpulse(QuasarPreset& preset) const;       // without
 
 private:
     void ReadParam(QuasarLoadManager& loader, int iPlace, char const* pKey);
@@ -387,22 +388,27 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     return true;
 }
 
-// --- One effect
+// --- One effect. In a text of its own, it has its curves and files with it
 
 bool QuasarPreset::loadEffect(QuasarLoadManager& loader, bool bSetType, int iSlot, int iRack)
 {
+    const bool bAlone = loader.getMode() == kLoadModeEffect;
     EffectText effect;
-    if (!effect.Read(loader))
+    if (!effect.Read(loader) || (bAlone && !effect.ReadCurvesAndFiles(loader)) || loader.getText().brokeOff())
         return false;
     effect.m_iRack = iRack < 0 ? effect.m_iRack : iRack;
     effect.m_iSlot = iSlot < 0 ? effect.m_iSlot : iSlot;
     const bool bOldDefaults = loader.getVersion() < 109;
     if (bSetType)
         setEffectType(effect.m_iRack, effect.m_iSlot, effect.m_eType, bOldDefaults);
-    const std::lock_guard lock(m_Mutex);
-    if (!bSetType)
-        setEffectParamsToDefault(effect.m_iRack, effect.m_iSlot, bOldDefaults);
-    effect.Store(*this);
+    {
+        const std::lock_guard lock(m_Mutex);
+        if (!bSetType)
+            setEffectParamsToDefault(effect.m_iRack, effect.m_iSlot, bOldDefaults);
+        effect.Store(*this);
+    }
+    if (bAlone)
+        effect.LoadImpulse(*this);
     return true;
 }
 

@@ -3,9 +3,12 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/text/Numbers.h"
+#include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 #include <optional>
 
@@ -41,16 +44,18 @@ static bool SaveFile(QuasarPreset& preset, std::string const& sPath, QuasarSaveM
 // eSection: what the file has to begin with; kSectionNone: anything
 template <class F>
 static bool LoadFile(QuasarPreset& preset, std::string const& sPath, QuasarLoadMode eMode, QVR_SECTION_ID eSection,
-                     F&& read)
+                     F&& read, uint32_t uFlags = 0)
 {
     FileIO file;
     if (!file.openRead(sPath))
         return false;
     QuasarSettingsLoader text(file.peek(), size_t(file.getRemaining()));
-    QuasarLoadManager loader(sPath, &preset, eMode, 0);
+    QuasarLoadManager loader(sPath, &preset, eMode, uFlags);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK && eSection != kSectionNone && text.getHeader() != eSection)
         eError = kLoadNoPreset;
+    if (text.endsWithinLine())
+        eError = kLoadBadText;
     if (eError == kLoadOK) {
         // Reading modulation may need new followers
         const int iFollowers = preset.EfNum;
@@ -77,6 +82,69 @@ bool QuasarPreset::save(std::string const& sPath, bool bFactory, bool bKeepAnaly
         (bKeepAnalysisInPlace ? kSaveFlagKeepAnalysisInPlace : 0u) | (bStampAuthor ? kSaveFlagStampAuthor : 0u);
     return SaveFile(*this, sPath, kSaveModePresetFile, uFlags,
                     [this](QuasarSaveManager& saver) { return save(saver); });
+}
+
+// --- Sources and zones
+
+bool QuasarPreset::saveSource(int iSource, std::string const& sPath, bool bModulation)
+{
+    return SaveFile(*this, sPath, kSaveModeSource, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
+        for (int z = 0; z < numZones[iSource]; ++z)
+            chooseZoneFile(saver, iSource, z);
+        return saveSource(iSource, saver, bModulation);
+    });
+}
+
+// Sources are read where they are. This one can bring the old one back
+static std::string TextOfSource(QuasarPreset& preset, int iSource)
+{
+    const std::scoped_lock groups(preset.m_GroupMutex);
+    const std::scoped_lock zones(preset.m_EditMutex);
+    QuasarSaveManager saver("", &preset, kSaveModeSource,
+                            kSaveFlagEmbedFiles | kSaveFlagEmbedAnalysisOnly | kSaveFlagKeepAnalysisInPlace |
+                                kSaveFlagKeepReferences);
+    for (int z = 0; z < preset.numZones[iSource]; ++z)
+        chooseZoneFile(saver, iSource, z);
+    preset.saveSource(iSource, saver, true);
+    return QuasarAudioLib2::WrittenBytes([&](FileIO& io) { return saver.finalise(io, nullptr, false); });
+}
+
+bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearchDataLocation)
+{
+    const auto read = [&](QuasarLoadManager& loader) {
+        const std::string sBefore = TextOfSource(*this, iSource);
+        if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff())
+            return true;
+        QuasarSettingsLoader text(sBefore.data(), sBefore.size());
+        QuasarLoadManager old("", this, kLoadModeSource, 0);
+        if (old.initialise(text) == kLoadOK)
+            loadSource(old, iSource, nullptr, false);
+        old.finalise(kLoadOK);
+        return false;
+    };
+    return LoadFile(*this, sPath, kLoadModeSource, kSectionSource, read,
+                    bSearchDataLocation ? kLoadFlagDataLocation : 0u);
+}
+
+bool QuasarPreset::saveZone(int iSource, int iZone, std::string const& sPath)
+{
+    return SaveFile(*this, sPath, kSaveModeZone, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
+        QuasarZone* pZone = findZone(*this, iSource, iZone);
+        if (!pZone)
+            return false;
+        chooseZoneFile(saver, iSource, iZone);
+        const bool bSaved = saveZoneAudio(saver, iSource, iZone);
+        QuasarSharedLib2::saveZone(saver, *pZone, iSource, iZone);
+        return bSaved;
+    });
+}
+
+bool QuasarPreset::loadZone(int iSource, int iZone, std::string const& sPath)
+{
+    return LoadFile(
+        *this, sPath, kLoadModeZone, kSectionZone,
+        [&](QuasarLoadManager& loader) { return loadZone(loader, iSource, iZone, false) == kLoadOK; },
+        kLoadFlagDataLocation);
 }
 
 // --- Modulators
@@ -197,6 +265,37 @@ bool QuasarPreset::loadEffects(std::string const& sPath, int iRack, float fTempo
             if (aPeaks[i] > 0)
                 applyFactorToDepthOfModulation(kModLfo, i, aPeaks[i], true);
         return true;
+    });
+}
+
+bool QuasarPreset::saveEffect(int iRack, int iSlot, std::string const& sPath, bool bModulation)
+{
+    return SaveFile(*this, sPath, kSaveModeEffect, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
+        saveEffect(saver, iRack, iSlot, bModulation);
+        return saveEffectCurves(saver, iRack, iSlot);
+    });
+}
+
+// Old files have the parameters only
+static bool IsOldEffect(QuasarSettingsLoader const& text, EffectType eType)
+{
+    std::string_view sKey, sValue;
+    if (!text.isParam(sKey, sValue))
+        return false;
+    switch (primaryEffectType(eType)) {
+    case kEffectDelay: return sKey == "DelLRate";
+    case kEffectReverb: return sKey == "RevSize";
+    case kEffectFlanger: return sKey == "ModDelay";
+    case kEffectAmbience: return sKey == "AcoQual";
+    default: return false;
+    }
+}
+
+bool QuasarPreset::loadEffect(int iRack, int iSlot, bool bSetType, std::string const& sPath, EffectType eType)
+{
+    return LoadFile(*this, sPath, kLoadModeEffect, kSectionNone, [&](QuasarLoadManager& loader) {
+        return IsOldEffect(loader.getText(), eType) ? loadLegacyEffect(loader, eType, iRack, iSlot)
+                                                    : loadEffect(loader, bSetType, iSlot, iRack);
     });
 }
 

@@ -27,9 +27,9 @@ struct PresetLoad
     // host wants it back
     const bool restoresInstance, takesInstanceSettings;
     PresetHeader header;
-    float lfoPeaks[kQuasarModulators] = {};  // of their shapes
-    ControlSignalCSD granularX, granularY;   // morphing, before version 164
-    int oldPatterns = 0;                     // arpeggiator patterns among the modulators, before version 105
+    float lfoPeaks[kQuasarModulators] = {}; // of their shapes
+    ControlSignalCSD granularX, granularY;  // morphing, before version 164
+    int oldPatterns = 0;                    // arpeggiator patterns among the modulators, before version 105
 };
 
 void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& header);
@@ -45,6 +45,8 @@ bool arpSection(SectionLines& text, QuasarPreset& preset);
 bool morphSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
 bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
 void loadExtensions(PresetLoad& load); // also where there are none
+
+bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot); // and its impulse response
 
 // Of sources
 void loadGroups(QuasarLoadManager& loader, int iSource);

@@ -83,8 +83,9 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
         m_Summary.load(text);
         text.rewind();
         text.skipHeaderAndVersion();
-        if (IsWholePreset(m_eMode)) {
+        if (IsWholePreset(m_eMode) || m_eMode == kLoadModeSource)
             openFiles();
+        if (IsWholePreset(m_eMode)) {
             beginWholePreset();
             shell.setValueBroadcastSuppressed(true);
             try {

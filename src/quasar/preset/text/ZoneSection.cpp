@@ -211,7 +211,7 @@ QuasarLoadError QuasarPreset::loadZone(QuasarLoadManager& loader, int iSource, i
 {
     const FullLock lock(*this);
     std::shared_ptr<QuasarZone> pZone = readZone(loader, iSource, iZone, bLegacy);
-    if (!pZone || !findZone(*this, iSource, iZone))
+    if (!pZone || loader.getText().brokeOff() || !findZone(*this, iSource, iZone))
         return kLoadBadText;
     std::vector<std::shared_ptr<KAZone>> vZones = sourceZones[iSource];
     vZones[size_t(iZone)] = pZone;

@@ -3,7 +3,8 @@
 #include "quasar/preset/LibraryShell.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/modulation/SlotWalk.h"
-#include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/text/PresetSections.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/preset/zones/ConvolutionWaveforms.h"
 #include <doctest/doctest.h>
 #include <fstream>
@@ -53,6 +54,18 @@ static const TModule kModules[] = {
     { "pattern", [](QuasarPreset& p, std::string const& s) { return p.saveArp(2, s); },
       [](QuasarPreset& p, std::string const& s) { return p.loadArp(2, s); },
       [](QuasarPreset& p, TSaver& s) { p.saveArp(s, 0, 2); } },
+    { "effect", [](QuasarPreset& p, std::string const& s) { return p.saveEffect(2, 5, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadEffect(2, 5, true, s, kEffectConvolution); },
+      [](QuasarPreset& p, TSaver& s) {
+          p.saveEffect(s, 2, 5, true);
+          saveEffectCurves(s, 2, 5);
+      } },
+    { "zone", [](QuasarPreset& p, std::string const& s) { return p.saveZone(1, 1, s); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadZone(1, 1, s); },
+      [](QuasarPreset& p, TSaver& s) { saveZone(s, *findZone(p, 1, 1), 1, 1); } },
+    { "source", [](QuasarPreset& p, std::string const& s) { return p.saveSource(1, s, true); },
+      [](QuasarPreset& p, std::string const& s) { return p.loadSource(1, s, false); },
+      [](QuasarPreset& p, TSaver& s) { p.saveSource(1, s, true); } },
     { "rack", [](QuasarPreset& p, std::string const& s) { return p.saveEffects(s, true, false, 2); },
       [](QuasarPreset& p, std::string const& s) { return p.loadEffects(s, 2, 120); },
       [](QuasarPreset& p, TSaver& s) { p.saveEffects(s, true, false, 2); } },
@@ -111,6 +124,14 @@ static void MakeSound(QuasarPreset& preset, std::string const& sResponse)
     follower.Src = 0;
     modulate({ &follower.Gain, &follower.Attck, &follower.Relse });
 
+    SourceSettings& source = preset.sources[1];
+    source.On = source.SpOn = source.F[1].On = true;
+    source.SSTempo = 0;
+    modulate({ &source.Amp, &source.AdVol, &source.VASym, &source.F[1].Cut, &source.NsTun });
+    QuasarZone& zone = *findZone(preset, 1, 1);
+    zone.loKey = 20;
+    zone.volume = 0.25f;
+
     preset.setEffectType(2, 1, kEffectDelay, false);
     preset.setEffectType(2, 5, kEffectConvolution, false);
     preset.setEffectType(2, 9, kEffectWaveshaper, false);
@@ -128,7 +149,7 @@ static void MakeSound(QuasarPreset& preset, std::string const& sResponse)
 
 static std::string TextOf(TModule const& module, QuasarPreset& preset)
 {
-    QuasarSaveManager saver("", &preset, kSaveModeModulator, 0);
+    QuasarSaveManager saver("", &preset, kSaveModeSource, 0);
     module.m_pWrite(preset, saver);
     return saver.getText();
 }
@@ -139,6 +160,8 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
     const std::string sPath = home.Path() + "/x/module";
     std::string sSound;
     TPreset preset, copy, untouched;
+    for (TPreset* p : { &preset, &copy, &untouched })
+        (*p)->setNumZones(1, 2, false);
     for (auto const& entry : std::filesystem::recursive_directory_iterator(LibraryShell::Folder() + "WaveNoise"))
         sSound = entry.path(); // as good as a room
     MakeSound(*preset.m_p, sSound);
@@ -169,4 +192,28 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
     CHECK(copy->getConvolutionWaveformInfo(2, 5)->m_Asset->getFilename() == sSound);
     CHECK(copy->lfos[2].shapeMode == preset->lfos[2].shapeMode);
     CHECK(untouched->EfNum == 1);
+}
+
+TEST_CASE("Module files: a snapshot is taken when all of its controls are there")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/x/snapshot";
+    TPreset preset;
+    for (int c = 0; c < kPerformSources; ++c)
+        preset->performValues[c].snapshot[2] = float(c) / 16;
+    preset->performVolume.snapshot[2] = 0.25f;
+    REQUIRE(preset->saveSnapshot(2, sPath));
+    CHECK(preset->loadSnapshot(5, sPath));
+    CHECK(preset->performValues[8].snapshot[5] == 0.5f);
+    CHECK(preset->performVolume.snapshot[5] == 0.25f);
+
+    std::string sText;
+    REQUIRE(ReadFileContent(sPath, sText));
+    const size_t uLast = sText.find("Per16"), uVolume = sText.find("PerVol");
+    REQUIRE(ReplaceFileContent(sPath, sText.substr(0, uLast)));
+    CHECK_FALSE(preset->loadSnapshot(1, sPath));
+    CHECK(preset->performValues[8].snapshot[1] != 0.5f);
+    REQUIRE(ReplaceFileContent(sPath, sText.substr(0, uVolume))); // older ones have none
+    CHECK(preset->loadSnapshot(1, sPath));
+    CHECK(preset->performVolume.snapshot[1] == preset->performVolume.current);
 }
