@@ -91,7 +91,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     followVoices(block);
     updateDisplay(block);
     for (QuasarPreviewVoice& voice : m_aPreviewVoices)
-        voice.process(preset, m_Shared.m_SpectralWork, m_Random, pLeft, pRight);
+        voice.process(preset, m_Shared, m_Random, pLeft, pRight);
     m_AudioPreview.Add(pLeft, pRight, kQuasarBlock);
     limitOutput(preset, pLeft, pRight);
 }

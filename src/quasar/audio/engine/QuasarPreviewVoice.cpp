@@ -2,6 +2,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/EngineBlock.h"
+#include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/samples/ZoneData.h"
 #include "quasar/audio/voice/SampleRegion.h"
@@ -46,13 +47,15 @@ void QuasarPreviewVoice::start(QuasarPresetInterface& preset)
     m_fReleased = -1.0f;
     m_bPlays = m_bFirstBlock = true;
     m_Granular.reset(s);
+    m_Additive.reset(s);
     static constexpr int kAtOnce[kQuasarSources] = {};
     m_Spectral.reset(kAtOnce);
     m_LegacySpectral.reset();
 }
 
-bool QuasarPreviewVoice::move(QuasarPresetInterface& preset, float& fStart, float& fEnd)
+bool QuasarPreviewVoice::move(Sound& sound)
 {
+    QuasarPresetInterface& preset = sound.m_Preset;
     const int s = m_Note.m_iSource, z = m_Note.m_iZone;
     const WarpPoints* const pMarkers = z < preset.getNumZones(s) ? preset.getZoneWarpMarkers(s, z) : nullptr;
     if (!pMarkers || pMarkers->maxX() <= pMarkers->minX())
@@ -68,12 +71,110 @@ bool QuasarPreviewVoice::move(QuasarPresetInterface& preset, float& fStart, floa
     motion.m_bFirstBlock = std::exchange(m_bFirstBlock, false);
     float aStart[kQuasarSources], aEnd[kQuasarSources];
     updateUnitSourceTimes(motion, m_fSampleRate, m_Place, aStart, aEnd);
-    fStart = aStart[s];
-    fEnd = aEnd[s];
+    sound.m_fStart = aStart[s];
+    sound.m_fEnd = aEnd[s];
     return true;
 }
 
-void QuasarPreviewVoice::process(QuasarPresetInterface& preset, SpectralWork& work, VXRandomnessSource& random,
+void QuasarPreviewVoice::playSample(const Sound& sound)
+{
+    const int s = m_Note.m_iSource, z = m_Note.m_iZone;
+    QuasarPresetInterface& preset = sound.m_Preset;
+    const AudioFile* const pFile = preset.getGranularData(s, z);
+    if (!pFile)
+        return;
+    float aVolume[kQuasarBlockPoints], aHz[kQuasarBlockPoints];
+    FillPoints(aVolume, m_Note.m_fGain);
+    FillPoints(aHz, m_fHz);
+    const auto set = [&](SampleSettings& settings) {
+        settings.m_pFile = pFile;
+        settings.m_pVolume = aVolume;
+        settings.m_pHz = aHz;
+        settings.m_iRootKey = preset.getZoneKey(s, z);
+        settings.m_eLoop = LoopMode(preset.getZoneLoopMode(s, z));
+    };
+    if (preset.getGranularMode(s) == 1) {
+        SamplePlayer::Settings settings;
+        set(settings);
+        settings.m_fPosition = sound.m_fStart;
+        settings.m_bReverse = preset.isSamplerReversed(s);
+        ReadSampleRegion(preset, s, z, { 0.0f, 1.0f }, settings);
+        m_Granular.player(s).process(m_fSampleRate, settings, sound.m_pLeft, sound.m_pRight);
+        return;
+    }
+    GrainCloud::Settings settings;
+    set(settings);
+    settings.m_pWindow = preset.getGranularParams(s);
+    settings.m_fStart = sound.m_fStart;
+    settings.m_fEnd = sound.m_fEnd;
+    settings.m_iDensity = 5;
+    settings.m_fSize = 0.11645f;
+    settings.m_fRandomTime = 0.03f;
+    if (settings.m_pWindow)
+        m_Granular.cloud(s).process(m_fSampleRate, settings, sound.m_pLeft, sound.m_pRight, sound.m_Random);
+}
+
+void QuasarPreviewVoice::playPartials(const Sound& sound)
+{
+    const int s = m_Note.m_iSource, z = m_Note.m_iZone;
+    QuasarPresetInterface& preset = sound.m_Preset;
+    const auto pData = preset.getZoneAdditiveData(s, z);
+    if (!pData)
+        return;
+    AdditiveSettings settings;
+    AdditiveSettings::Source& source = settings.m_aSources[s];
+    source.m_fWeight = 1.0f;
+    source.m_bResynth = settings.m_bResynth = true;
+    source.m_pData = pData.get();
+    source.m_Time = { sound.m_fStart, sound.m_fEnd };
+    source.m_fPitchVariation = 1.0f;
+    settings.m_Count = { float(pData->numPartials), float(pData->numPartials) };
+    settings.m_Level = { m_Note.m_fGain, m_Note.m_fGain };
+    settings.m_Symmetry = settings.m_CurveShift = { 0.5f, 0.5f };
+    settings.m_pWave = preset.getAdditiveShapeWaveform(s);
+    settings.m_bSine = preset.isAdditiveShapeSine(s);
+
+    // As far from its harmonics as it was recorded
+    const int iAnalysed = preset.getZoneAdditiveAnalysisPitch(s, z);
+    const Envelope* const pPitch = preset.getZoneOriginalPitchOffset(s, z);
+    const float fOffset = (iAnalysed == -1 ? 0.0f : float(iAnalysed - preset.getZoneKey(s, z))) +
+                          (pPitch && !pPitch->empty() ? pPitch->getValueAt(sound.m_fEnd) : 0.0f);
+    settings.m_fHz = m_fHz * std::exp2(fOffset / 12.0f);
+    const AdditiveEffectBlock block = { preset, sound.m_Random, settings.m_fHz, 120.0f,
+                                        float(kQuasarBlock) / m_fSampleRate };
+    m_Additive.process(s, settings, block, m_fSampleRate, sound.m_Shared.m_AdditiveWork, sound.m_pLeft, sound.m_pRight);
+}
+
+void QuasarPreviewVoice::playSpectra(const Sound& sound)
+{
+    const int s = m_Note.m_iSource, z = m_Note.m_iZone;
+    QuasarPresetInterface& preset = sound.m_Preset;
+    const auto pData = preset.getZoneSpectralData(s, z);
+    if (!pData || pData->getNumFrames() == 0)
+        return;
+    SpectralSettings settings;
+    SpectralSettings::Source& source = settings.m_aSources[s];
+    source.m_pData = pData.get();
+    source.m_fWeightStart = source.m_fWeightEnd = 1.0f;
+    source.m_fTimeStart = sound.m_fStart;
+    source.m_fTimeEnd = sound.m_fEnd;
+    source.m_fHz = m_fHz;
+    source.m_iRootKey = preset.getZoneKey(s, z);
+    FillPoints(settings.m_aLevels, m_Note.m_fGain);
+    settings.m_fHighCutHz = 20000.0f;
+    settings.m_bNoise = preset.getSpectralMode(s) == 1;
+    settings.m_bLegacyNoiseGain = preset.getBoolParamValue(kS1LegacySpectralNoiseGain + s);
+    const auto play = [&](auto& voice) {
+        voice.process(s, settings, m_fSampleRate, sound.m_Shared.m_SpectralWork, sound.m_pLeft, sound.m_pRight,
+                      sound.m_Random);
+    };
+    if (pData->legacyMode)
+        play(m_LegacySpectral);
+    else
+        play(m_Spectral);
+}
+
+void QuasarPreviewVoice::process(QuasarPresetInterface& preset, VoiceShared& shared, VXRandomnessSource& random,
                                  float* pLeft, float* pRight)
 {
     if (m_Notes.HasNew()) {
@@ -84,69 +185,20 @@ void QuasarPreviewVoice::process(QuasarPresetInterface& preset, SpectralWork& wo
         } else
             m_fReleased = 0.0f;
     }
-    float fStart, fEnd;
     if (!m_bPlays)
         return;
-    if (!move(preset, fStart, fEnd))
-        return stop();
-
-    const int s = m_Note.m_iSource, z = m_Note.m_iZone;
+    const int s = m_Note.m_iSource;
     const bool bStereo = preset.isSourceStereo(s);
     alignas(32) float aSound[2][kQuasarBlock] = {};
-    float* const pSecond = bStereo ? aSound[1] : nullptr;
-    float aVolume[kQuasarBlockPoints], aHz[kQuasarBlockPoints];
-    FillPoints(aVolume, m_Note.m_fGain);
-    FillPoints(aHz, m_fHz);
-
-    const AudioFile* const pFile = preset.isGranularOn(s) ? preset.getGranularData(s, z) : nullptr;
-    const auto set = [&](SampleSettings& settings) {
-        settings.m_pFile = pFile;
-        settings.m_pVolume = aVolume;
-        settings.m_pHz = aHz;
-        settings.m_iRootKey = preset.getZoneKey(s, z);
-        settings.m_eLoop = LoopMode(preset.getZoneLoopMode(s, z));
-    };
-    if (pFile && preset.getGranularMode(s) == 1) {
-        SamplePlayer::Settings settings;
-        set(settings);
-        settings.m_fPosition = fStart;
-        settings.m_bReverse = preset.isSamplerReversed(s);
-        ReadSampleRegion(preset, s, z, { 0.0f, 1.0f }, settings);
-        m_Granular.player(s).process(m_fSampleRate, settings, aSound[0], pSecond);
-    } else if (pFile && preset.getGranularParams(s)) {
-        GrainCloud::Settings settings;
-        set(settings);
-        settings.m_pWindow = preset.getGranularParams(s);
-        settings.m_fStart = fStart;
-        settings.m_fEnd = fEnd;
-        settings.m_iDensity = 5;
-        settings.m_fSize = 0.11645f;
-        settings.m_fRandomTime = 0.03f;
-        m_Granular.cloud(s).process(m_fSampleRate, settings, aSound[0], pSecond, random);
-    }
-
-    const auto pSpectra = preset.isSpectralOn(s) ? preset.getZoneSpectralData(s, z) : nullptr;
-    if (pSpectra && pSpectra->getNumFrames() > 0) {
-        SpectralSettings settings;
-        SpectralSettings::Source& source = settings.m_aSources[s];
-        source.m_pData = pSpectra.get();
-        source.m_fWeightStart = source.m_fWeightEnd = 1.0f;
-        source.m_fTimeStart = fStart;
-        source.m_fTimeEnd = fEnd;
-        source.m_fHz = m_fHz;
-        source.m_iRootKey = preset.getZoneKey(s, z);
-        std::copy_n(aVolume, kQuasarBlockPoints, settings.m_aLevels);
-        settings.m_fHighCutHz = 20000.0f;
-        settings.m_bNoise = preset.getSpectralMode(s) == 1;
-        settings.m_bLegacyNoiseGain = preset.getBoolParamValue(kS1LegacySpectralNoiseGain + s);
-        const auto play = [&](auto& voice) {
-            voice.process(s, settings, m_fSampleRate, work, aSound[0], pSecond, random);
-        };
-        if (pSpectra->legacyMode)
-            play(m_LegacySpectral);
-        else
-            play(m_Spectral);
-    }
+    Sound sound = { preset, shared, random, 0.0f, 0.0f, aSound[0], bStereo ? aSound[1] : nullptr };
+    if (!move(sound))
+        return stop();
+    if (preset.isGranularOn(s))
+        playSample(sound);
+    if (preset.isAdditiveOn(s) && preset.getAdditiveMode(s) == 1)
+        playPartials(sound);
+    if (preset.isSpectralOn(s))
+        playSpectra(sound);
 
     const float fStep = 1.0f / m_fSampleRate;
     for (int i = 0; i < kQuasarBlock; ++i) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/HandOver.h"
+#include "quasar/audio/sources/additive/AdditiveVoice.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
 #include "quasar/audio/sources/spectral/SpectralVoice.h"
@@ -8,6 +9,7 @@
 class QuasarPresetInterface;
 
 namespace QuasarAudioLib2 {
+struct VoiceShared;
 
 // Plays one zone on its own, so that people hear what it sounds like: no modulators, filters or effects
 class QuasarPreviewVoice
@@ -19,7 +21,7 @@ public:
 
     // Audio thread
     void reset(float fSampleRate);
-    void process(QuasarPresetInterface& preset, SpectralWork& work, VXRandomnessSource& random, float* pLeft,
+    void process(QuasarPresetInterface& preset, VoiceShared& shared, VXRandomnessSource& random, float* pLeft,
                  float* pRight); // adds a block
 
 private:
@@ -31,7 +33,20 @@ private:
     };
     void start(QuasarPresetInterface& preset);
     void stop();
-    bool move(QuasarPresetInterface& preset, float& fStart, float& fEnd); // seconds; false: there is nothing to play
+    // What it plays in a block
+    struct Sound
+    {
+        QuasarPresetInterface& m_Preset;
+        VoiceShared& m_Shared;
+        VXRandomnessSource& m_Random;
+        float m_fStart, m_fEnd; // seconds in the recording
+        float* m_pLeft;
+        float* m_pRight; // null: mono
+    };
+    bool move(Sound& sound); // false: there is nothing to play
+    void playSample(const Sound& sound);
+    void playPartials(const Sound& sound);
+    void playSpectra(const Sound& sound);
 
     THandOver<Note> m_Notes;
     Note m_Note;
@@ -41,6 +56,7 @@ private:
     float m_fHz = 440.0f;
     SourcePlace m_Place;
     GranularVoice m_Granular;
+    AdditiveVoice m_Additive;
     SpectralVoice m_Spectral;
     LegacySpectralVoice m_LegacySpectral;
 };
