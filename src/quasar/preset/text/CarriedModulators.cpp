@@ -112,6 +112,7 @@ void CarriedModulators::save(QuasarSaveManager& saver) const
     for (const int i : m_avNumbers[kMaps])
         preset.saveModMap(saver, i);
     saver.saveSummaryFlag(kCapNormalisedLfos, true);
+    saver.saveSummaryFlag(kCapSyncedLfoAttackAndDelay, true);
 }
 
 // --- Loading

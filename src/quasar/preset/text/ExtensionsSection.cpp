@@ -36,7 +36,8 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
         return false;
     const bool bZPM = text.saver() && text.saver()->getZPMMode();
     const bool bSettings = !pLoad || pLoad->takesInstanceSettings;
-    const bool bWindow = !pLoad || pLoad->loader.getMode() == kLoadModeHostProject || pLoad->loader.hasFlag(kLoadFlagHost1);
+    const bool bWindow =
+        !pLoad || pLoad->loader.getMode() == kLoadModeHostProject || pLoad->loader.hasFlag(kLoadFlagHost1);
     const auto lineOr = [&](QuasarParamID id, auto& value, auto missing) {
         if (!text.lineIfThere(id, value))
             value = missing;
@@ -170,7 +171,7 @@ void updateByCapabilities(PresetLoad& load)
     typedef QuasarPresetSummary S;
     if (!summary.has(S::kNormalisedLfos))
         for (int i = 0; i < preset.LfoNum; ++i)
-            if (load.lfoPeaks[i] != 1.0f)
+            if (load.lfoPeaks[i] > 0.0f && load.lfoPeaks[i] != 1.0f) // 0: its shape isn't there
                 preset.applyFactorToDepthOfModulation(kModLfo, i, load.lfoPeaks[i], true);
     if (!summary.has(S::kModTriggerModes)) {
         for (int i = 0; i < preset.LfoNum; ++i)

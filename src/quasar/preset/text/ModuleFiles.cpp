@@ -255,9 +255,10 @@ bool QuasarPreset::loadEffects(std::string const& sPath, int iRack, float fTempo
     return LoadFile(*this, sPath, kLoadModeEffectRack, kSectionEffects, [&](QuasarLoadManager& loader) {
         float aPeaks[kQuasarModulators] = {};
         QuasarPresetSummary const& summary = loader.getSummary();
+        const bool bSyncedTimes = summary.has(QuasarPresetSummary::kSyncedLfoAttackAndDelay);
         if (summary.has(QuasarPresetSummary::kHasEffectSlots)
-                ? !loadEffectsCompatibility(loader, aPeaks, iRack, false, fTempo)
-                : !loadEffects(loader, aPeaks, iRack, true, false, fTempo))
+                ? !loadEffectsCompatibility(loader, aPeaks, iRack, bSyncedTimes, fTempo)
+                : !loadEffects(loader, aPeaks, iRack, true, bSyncedTimes, fTempo))
             return false;
         // Depths were meant for shapes that may not reach the limits
         const std::lock_guard lock(m_Mutex);

@@ -217,3 +217,91 @@ TEST_CASE("Module files: a snapshot is taken when all of its controls are there"
     CHECK(preset->loadSnapshot(1, sPath));
     CHECK(preset->performVolume.snapshot[1] == preset->performVolume.current);
 }
+
+TEST_CASE("Module files: effects bring their modulators along, as many as there is room for")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/x/rack";
+    TPreset from, to;
+    from->LfoNum = 6;
+    from->MmpNum = 4;
+    from->setEffectType(1, 0, kEffectFilter, false);
+    ControlSignalCSD& cutoff = from->effectParams[1][0][0];
+    connectSlot(cutoff, 0, kModLfo, 3, 0.75f);
+    cutoff.setSlotOption(0, 4);
+    connectSlot(from->lfos[3].Rate, 0, kModLfo, 5, 0.6f);
+    from->lfos[3].Delay.m_fValue = 0.125f;
+    from->modMaps[3].SnapX = 5;
+    REQUIRE(from->saveEffects(sPath, true, true, 1));
+    CHECK(cutoff.getSlotId(0) == 3); // as it was
+
+    to->LfoNum = 15;
+    connectSlot(to->Volume, 0, kModLfo, 14, 0.75f); // all are needed
+    REQUIRE(to->loadEffects(sPath, 2, 120));
+    CHECK(to->LfoNum == 16);
+    CHECK(to->MmpNum == 2);
+    CHECK(to->lfos[15].Delay.m_fValue == 0.125f);
+    CHECK(to->modMaps[1].SnapX == 5);
+    ControlSignalCSD& copy = to->effectParams[2][0][0];
+    CHECK(copy.getSlotId(0) == 15);
+    CHECK(copy.getSlotOption(0) == 2);
+    CHECK(to->lfos[15].Rate.getNumSlotsOn() == 0); // the other one didn't fit
+    CHECK(to->lfos[15].Rate.m_iParamID == to->lfos[14].Rate.m_iParamID + 1);
+}
+
+TEST_CASE("Module files: numbers out of range are limited or refused, old texts are translated")
+{
+    TPreset preset;
+    const auto load = [&](std::string const& sText, int iVersion, auto&& read) {
+        const std::string s = "<quasarpreset>\r\nVersion = " + std::to_string(iVersion) + "\r\n" + sText;
+        QuasarSettingsLoader text(s.data(), s.size());
+        QuasarLoadManager loader("", preset.m_p.get(), kLoadModeHostProject, 0);
+        bool b = loader.initialise(text) == kLoadOK;
+        b = b && read(loader);
+        loader.finalise(kLoadOK);
+        return b;
+    };
+    const auto loadMseg = [&](QuasarLoadManager& loader) { return preset->loadMseg(loader, 0); };
+    CHECK(load("\r\n<mseg>\r\nMsgLoopS = 5\r\nMsgLoopE = 50\r\nMsegEnv = 3 2\r\n0 1 2\r\n0 1.5 1\r\n0 0 0\r\n", 166,
+               loadMseg));
+    CHECK(preset->msegs[0].LoopS == 2);
+    CHECK(preset->msegs[0].LoopE == 2);
+    CHECK(preset->msegs[0].envelope.getValue(1, 0) == 1.0f);
+
+    // Times of synced LFOs were seconds; without a wave, a sine plays
+    float fPeak = 0;
+    const auto loadLfo = [&](QuasarLoadManager& loader) { return preset->loadLfo(loader, 0, fPeak, false, 0); };
+    CHECK(
+        load("\r\n<lfo>\r\nLfoShape = Quasar/Libraries/WaveLfo/Gone.raw\r\nLfoSync = 1\r\nLfoDelay = 0.5\r\nLfoAttck = "
+             "0.75\r\nLfoPhase = 0\r\nEnd = 0\r\n",
+             56, loadLfo));
+    CHECK(preset->lfos[0].Delay.m_fValue == doctest::Approx(9 / 23.0f));
+    CHECK(preset->lfos[0].Attck.m_fValue == doctest::Approx(18 / 23.0f));
+    CHECK(preset->lfos[0].LegRGS);
+    CHECK(preset->lfos[0].shapePath == "Quasar/Libraries/WaveLfo/Gone.raw");
+    CHECK(fPeak == doctest::Approx(1.0f).epsilon(0.01));
+
+    const auto loadArp = [&](QuasarLoadManager& loader) { return preset->loadArp(loader, 1, 0); };
+    CHECK(load("arpNumSteps = 2000000000\r\nArpDefault = 1\r\n", 166, loadArp));
+    CHECK(preset->arps[0].NStep[1] == kQuasarSteps);
+    CHECK(!load("arpTrig = 1\r\narpDurFree = 0\r\narpNumSteps = 2000000000\r\narpTie = 0\r\n", 91, loadArp));
+
+    const std::string sEffect =
+        "ExtraData = n/a\r\nAutomatableParams = 6\r\nNonAutomatableParams = 0\r\nRevSize = 1\r\n";
+    const auto loadEffect = [&](QuasarLoadManager& loader) { return preset->loadEffect(loader, true, -1, -1); };
+    const struct
+    {
+        char const* m_pPlace;
+        bool m_bTaken;
+    } aCases[] = {
+        { "EffectRack = 1\r\nEffectSlot = 3\r\nEffectType = 2\r\n", true },
+        { "EffectRack = 99\r\nEffectSlot = 3\r\nEffectType = 2\r\n", false },
+        { "EffectRack = 1\r\nEffectSlot = -1\r\nEffectType = 2\r\n", false },
+        { "EffectRack = 1\r\nEffectSlot = 3\r\nEffectType = 24\r\n", false },
+        { "EffectRack = 1\r\nEffectSlot = 3\r\nEffectType = 9\r\n", false }, // has one parameter only
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_pPlace);
+        CHECK(load(c.m_pPlace + sEffect + "End = 0\r\n", 166, loadEffect) == c.m_bTaken);
+    }
+}
