@@ -25,5 +25,6 @@ enum eAudioFileTypeMask : uint64_t {
     kFileMidi = 0x20000000000,
     kFileImpulseResponse = 0x10000, // this bit among others
     kFileSavedSample = 0x347F7,
-    kFileImport = 0x348A3 // sounds and instruments
+    kFileImport = 0x348A3, // sounds and instruments
+    kFileSound = 0x340A3   // sounds alone
 };

@@ -54,6 +54,7 @@ bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
     m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, m_fBPM, block.m_bRunning,
                       block.m_dSongPosition, canChangeMIDIMonoMode(), block.m_apInputs[0], block.m_apInputs[1],
                       block.m_pLeft, block.m_pRight);
+    OnRendered();
     return true;
 }
 

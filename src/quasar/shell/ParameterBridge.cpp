@@ -38,7 +38,7 @@ static bool IsStepped(QuasarPreset& preset, long id)
 
 QuasarParamStorage* QuasarBaseShell::StorageRecord(long id) const
 {
-    return m_pPreset && (In(id, 1, 3524) || In(id, 8192, 12313)) ? m_pPreset->getParamStorageRecord(int(id)) : nullptr;
+    return m_pPreset && IsServed(id) ? m_pPreset->getParamStorageRecord(int(id)) : nullptr;
 }
 
 long QuasarBaseShell::CtrlGetRange(long id)

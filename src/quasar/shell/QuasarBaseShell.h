@@ -182,6 +182,7 @@ public:
 
 protected:
     virtual std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset(); // with the set-up
+    virtual void OnRendered() {} // after each of the engine's blocks, with the preset's mutex held
     // For teardown that needs the subclass
     void ReleaseEngine();
     // A folder's content, looked up once for all instruments unless it may have changed

@@ -185,7 +185,8 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
             return;
         if (id == kMidiMonoMode && std::abs(fValue - 0.5f) < 0.001f && !getShellInterface()->canChangeMIDIMonoMode())
             return;
-        const int iNew = paramValueAtPosition(id, int(float(iCount - 1) * fValue + 0.5f));
+        const int iPosition = int(float(iCount - 1) * fValue + 0.5f), iAtPosition = paramValueAtPosition(id, iPosition);
+        const int iNew = iAtPosition == iPosition ? mapParamPosToVal(id, iPosition) : iAtPosition;
         RemoveModulatorsAbove(*this, id, iNew);
         setIntParamValue(id, iNew);
         if (const int i = id - kPbUp; i >= 0 && i < kQuasarArps && PbDownLk[i])
@@ -237,7 +238,9 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
         return std::max(iValue, 0); // points of a curve that may still grow
     if (iCount < 1 || record.type != kParamInt)
         return iValue;
-    const int iFirst = paramValueAtPosition(id, 0), iLast = paramValueAtPosition(id, iCount - 1);
+    const int iFirst = paramValueAtPosition(id, 0), iHighest = preset.mapParamPosToVal(QuasarParamID(id), iCount - 1);
+    // Menus may offer only some of the values
+    const int iLast = iHighest > iCount - 1 ? iHighest : paramValueAtPosition(id, iCount - 1);
     return std::clamp(iValue, std::min(iFirst, iLast), std::max(iFirst, iLast));
 }
 

@@ -1,0 +1,88 @@
+#include "quasar/ShellInterface.h"
+#include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/preset/parameters/ValueTexts.h"
+#include "quasar/sampleinstrument/SampleQuasarPreset.h"
+
+// The arpeggiator takes turns with the sources, LFOs 5 to 10 are offered to the user, and what follows the tempo
+namespace QuasarSharedLib2 {
+
+void SampleQuasarPreset::recalculateArp()
+{
+    constexpr int kGate = 7, kUp = 1, kTwoSteps = 28; // a note property with two steps; those with more follow
+    const int iOn = getNumActiveSources();
+    set(kSAArpMod, kUp);
+    set(kSAArp1NStep, 8 * iOn);
+    calculateArpSteppedModMaps();
+    for (int s = 0; s < kQuasarSources; ++s)
+        editSignal(signalOf(kAAmp + s), [=](ControlSignal& volume) {
+            volume.setSlotActive(kGate, iOn != 1);
+            volume.setSlotSelector(kGate, iOn == 1 ? kModNone : kModNoteProperty);
+            if (iOn >= 2)
+                volume.setSlotId(kGate, kTwoSteps + iOn - 2);
+            volume.setSlotDepth(kGate, 1.0f);
+            volume.setSlotOption(kGate, kMapArpStep + s);
+        });
+}
+
+void SampleQuasarPreset::setDefaultLFOSettings()
+{
+    static constexpr char const* kRates[] = { "1/2", "1/4", "1/8", "1/16", "1", "1" };
+    set(kLfoNum, 10);
+    for (int i = 0; i < 6; ++i)
+        setFloat(kLfo1Rate + (4 + i), convertSyncRateToParam(kRates[i]));
+    set(kLfoCur, 9);
+    setParamString(kLfoShape, "Quasar/Libraries/WaveLfo/Basic/Random Glide.raw", true, kSourceLibrary);
+    set(kLfoCur, 0);
+}
+
+void SampleQuasarPreset::setLFOTriggerMode(int iMode)
+{
+    for (int i = 4; i < 10; ++i)
+        set(kLfo1Trig + i, iMode);
+}
+
+void SampleQuasarPreset::recalculateTempoBasedInfo()
+{
+    if (quick.PlayMode == kQuickArp)
+        recalculateArp();
+    calculateLFORateModMap();
+    calculateLFODepthModMap();
+    calculateLFORateSyncModMap();
+    calculateLFODepthSyncModMap();
+    calculateArpRateSyncModMap();
+}
+
+float SampleQuasarPreset::getTempo()
+{
+    const float fTempo = sources[0].SSTempo * 1000.0f;
+    return fTempo > 0.0f ? fTempo : 120.0f;
+}
+
+static void Enable(SampleQuasarPreset& preset, int idFirst, int iCount, bool bEnable)
+{
+    constexpr uint32_t kReadOnly = QuasarParamStorage::kReadOnly;
+    for (int id = idFirst; id < idFirst + iCount; ++id) {
+        TShared<uint32_t>& uState = preset.getParamStorageRecord(id)->m_uState;
+        uState = bEnable ? uState & ~kReadOnly : uState | kReadOnly;
+        preset.getShellInterface()->broadcastParameterStateChange(id);
+    }
+    preset.refreshList();
+}
+
+void SampleQuasarPreset::enableSpeedSyncControl(bool bEnable) { Enable(*this, kQAS1SpeedSync, kQuasarSources, bEnable); }
+void SampleQuasarPreset::enablePitchLockControl(bool bEnable) { Enable(*this, kQAPitchLock, 1, bEnable); }
+
+void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bReverse)
+{
+    const std::string sPath = getZoneSourceSampleFilename(0, 0);
+    if (sPath.empty() || !QuasarSystemFeatures::doesPathExist(sPath, true)) {
+        getShellInterface()->showAlert("Cannot locate original sample file to import.", false);
+        return;
+    }
+    beginEdit(-1);
+    quick.PitchLock = eMode != kPitchLockOff;
+    quick.SampleReverse = bReverse;
+    importToAllSources(sPath, false, -1, -1);
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,306 @@
+#include "platform/FileRef.h"
+#include "platform/MainLoop.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include "quasar/sampleinstrument/SampleImport.h"
+#include "quasar/sampleinstrument/SampleQuasarPreset.h"
+#include <algorithm>
+
+// One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: whoever wants
+// another ends it first, and what it had still to do becomes part of the new one.
+namespace QuasarSharedLib2 {
+
+TImportAnalysisType SampleQuasarPreset::analysisTypeForSource(int iSource, bool& bFormants)
+{
+    const int iMode = quick.SynthMode[iSource];
+    bFormants = (iMode == kQuickAdditive && quick.SynthModeAdd[iSource] == kQuickAddFormant) ||
+                (iMode == kQuickSpectral && quick.SynthModeSpec[iSource] == kQuickSpecFormant);
+    return iMode == kQuickAdditive ? kImportAdditive : iMode == kQuickSpectral ? kImportSpectral : kImportGranular;
+}
+
+bool SampleQuasarPreset::isSoundPitched(int iSource) const
+{
+    QuasarZone const* const pZone = findZone(*this, iSource, 0);
+    return pZone && pZone->pitched;
+}
+
+// Jobs
+
+void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImport)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    VXWorkerThread* const pThread = shell.getImportThread();
+    if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager()) {
+        const bool bOne = std::popcount(pImport->sources) == 1;
+        const std::string sTitle =
+            bOne ? std::string("Analyzing audio - Source ") + char('A' + std::countr_zero(pImport->sources))
+                 : "Analyzing audio";
+        pImport->bar = std::make_unique<QuasarProgressBar>(
+            *p, nullptr, p->newProgressIndicator(sTitle, 0.1f, 1, true, false, true, false));
+    }
+    QuasarImportManager::Settings settings;
+    settings.files = { pImport->path };
+    QuasarImportManager::initImportModesForSources(*this, uint16_t(pImport->sources), settings);
+    settings.pitchLock = quick.PitchLock ? kPitchLockAll : kPitchLockOff;
+    settings.maxLength = 60.0f;
+    settings.flags = (pImport->fresh ? 0u : unsigned(kImportKeepsMarkers)) |
+                     (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
+    pImport->importer = std::make_unique<QuasarAudioFileImporter>(*this, QuasarJob{ pThread, pImport->bar.get() },
+                                                                  settings, kMapByPitch);
+    m_pImport = pImport;
+    shell.pendingTaskStarted();
+
+    struct Job
+    {
+        std::shared_ptr<SampleImport> m_pImport;
+        SampleQuasarPreset& m_Preset;
+        std::weak_ptr<void> m_pLifeSign;
+    };
+    constexpr auto run = [](void* p) {
+        const std::unique_ptr<Job> pJob(static_cast<Job*>(p));
+        SampleImport& import = *pJob->m_pImport;
+        import.error = import.importer->import();
+        if (import.error == kImportOK && !import.importer->hasFoundSounds())
+            import.error = kImportFailed;
+        import.ended = true;
+        MainQueue::Async([pImport = pJob->m_pImport, &preset = pJob->m_Preset, pLifeSign = pJob->m_pLifeSign] {
+            if (!pLifeSign.expired())
+                preset.endImport(pImport);
+        });
+        return 0;
+    };
+    auto pJob = std::make_unique<Job>(Job{ pImport, *this, m_pLifeSign });
+    if (shell.isTestHost() || !pThread) {
+        run(pJob.release());
+        endImport(pImport);
+        return;
+    }
+    pThread->joinThread(false, true);
+    if (Job* const p = pJob.release(); !pThread->start(run, p))
+        run(p);
+}
+
+void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
+{
+    if (m_pImport != pImport)
+        return; // somebody couldn't wait
+    m_pImport.reset();
+    QuasarShellInterface& shell = *getShellInterface();
+    const bool bCancelled = pImport->error == kImportCancelled;
+    if (pImport->abandoned || !pImport->ended) {
+        pImport->importer.reset();
+        pImport->bar.reset();
+    } else {
+        if (pImport->error == kImportFailed)
+            pImport->importer->addIssue("The sound of " + pImport->path + " cannot be read");
+        applyImport(*pImport);
+    }
+    if (!pImport->abandoned && pImport->done)
+        pImport->done(bCancelled);
+    shell.pendingTaskFinished(false);
+}
+
+// The one that was still at work, if it was to bring a new recording
+std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
+{
+    const std::shared_ptr<SampleImport> pImport = m_pImport;
+    if (!pImport)
+        return nullptr;
+    if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
+        pThread->joinThread(false, true);
+    endImport(pImport);
+    return pImport->fresh && pImport->error == kImportCancelled && !pImport->abandoned ? pImport : nullptr;
+}
+
+void SampleQuasarPreset::abandonImport()
+{
+    m_uStaleSources = 0;
+    if (!m_pImport)
+        return;
+    m_pImport->abandoned = true;
+    if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
+        pThread->joinThread(true, true); // doesn't wait
+}
+
+// From what was found to what plays
+
+void SampleQuasarPreset::applyImport(SampleImport& import)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    const int iRootKey = quick.RootKey;
+    const auto isIn = [&](int s) { return import.sources >> s & 1; };
+    QuasarZone const* const pFirst = findZone(*this, std::countr_zero(import.sources), 0);
+    const bool bSameDirection = !pFirst || pFirst->reverse == quick.SampleReverse;
+    WarpPoints aMarkers[kQuasarSources];
+    int aLoopModes[kQuasarSources];
+    float aVariations[kQuasarSources];
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const std::lock_guard edit(m_EditMutex);
+        if (WarpPoints const* const p = getZoneWarpMarkers(s, 0))
+            aMarkers[s] = *p;
+        aLoopModes[s] = getSourceLoopMode(s);
+        aVariations[s] = sources[s].AdPVar.m_fValue;
+    }
+
+    import.importer->finalise(import.error);
+    import.importer.reset();
+    import.bar.reset();
+    if (import.error != kImportOK)
+        return;
+    m_uStaleSources &= ~import.sources;
+
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (isIn(s)) {
+            if (!import.fresh && !aMarkers[s].empty()) {
+                if (bSameDirection)
+                    setZoneWarpMarkers(s, 0, aMarkers[s]);
+                else
+                    reverseZoneWarpMarkers(s, 0, aMarkers[s]);
+            }
+            if (aLoopModes[s] >= 0)
+                setSourceLoopMode(s, LoopMode(aLoopModes[s]));
+        }
+        const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+        sources[s].AdPVar.m_fValue = aVariations[s];
+    }
+    QuasarZone const* const pZone = findZone(*this, 0, 0);
+    if (import.keepsRootKey)
+        set(kQARootKey, iRootKey);
+    else if (pZone) { // by octaves, into the middle of the keyboard
+        int iKey = pZone->rootKey;
+        while (iKey < 48)
+            iKey += 12;
+        while (iKey > 84)
+            iKey -= 12;
+        setAndNotify(kQARootKey, iKey);
+        set(kQASamplePreviewRootKey, iKey);
+    }
+    quick.PitchLock = pZone && pZone->pitchLockMode != kPitchLockOff;
+    quick.SampleReverse = pZone && pZone->reverse;
+    const bool bTempo = sources[0].SSTempo != 0.0f;
+    constexpr int kAuto = 0, kBeat = 3;
+    if (!import.keepsRootKey && quick.HorizontalSnap == kBeat && !bTempo)
+        setAndNotify(kQAHorizontalSnap, kAuto);
+    enablePitchLockControl(isSoundPitched(0));
+    enableSpeedSyncControl(bTempo);
+    shell.reset(true);
+}
+
+// A new recording, or the same one anew
+
+void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd)
+{
+    finishPendingImport();
+    m_lImportStart = lStart;
+    m_lImportEnd = lEnd;
+    const auto pImport = std::make_shared<SampleImport>();
+    pImport->path = m_sImportPath = sPath;
+    pImport->sources = 15;
+    pImport->fresh = bFresh;
+    pImport->done = [this, bFresh](bool bCancelled) {
+        if (bCancelled)
+            endEdit(-1);
+        else
+            postImportNewFile(true, bFresh, false, true);
+    };
+    startImport(pImport);
+}
+
+// Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet; it comes all the same
+void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished,
+                                             std::function<void()> done)
+{
+    const auto pImport = std::make_shared<SampleImport>();
+    if (pUnfinished) {
+        pImport->path = pUnfinished->path;
+        pImport->sources = 15;
+        pImport->fresh = true;
+        pImport->done = [this, done = std::move(done)](bool bCancelled) {
+            done();
+            if (!bCancelled)
+                postImportNewFile(true, true, false, false);
+        };
+        startImport(pImport);
+        return;
+    }
+    bool bShared = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (m_uStaleSources >> s & 1 && shareAnalysis(s)) {
+            m_uStaleSources &= ~(1u << s);
+            bShared = true;
+        }
+    if (bShared)
+        getShellInterface()->reset(true);
+    pImport->path = getZoneSourceSampleFilename(0, 0);
+    if (pImport->path.empty())
+        m_uStaleSources = 0; // there is nothing to analyse
+    if (!m_uStaleSources)
+        return done();
+    pImport->sources = m_uStaleSources;
+    pImport->keepsRootKey = true;
+    pImport->done = [done = std::move(done)](bool) { done(); };
+    startImport(pImport);
+}
+
+// Another source may have the same analysis already
+bool SampleQuasarPreset::shareAnalysis(int iSource)
+{
+    bool bFormants, bOther;
+    const TImportAnalysisType eType = analysisTypeForSource(iSource, bFormants);
+    QuasarZone* const pZone = findZone(*this, iSource, 0);
+    for (int s = 0; s < kQuasarSources && pZone; ++s) {
+        QuasarZone const* const pFrom = findZone(*this, s, 0);
+        if (s == iSource || m_uStaleSources >> s & 1 || !pFrom || analysisTypeForSource(s, bOther) != eType ||
+            bOther != bFormants || getZoneSourceSampleFilename(s, 0) != getZoneSourceSampleFilename(iSource, 0) ||
+            !(eType == kImportGranular ? pFrom->getSample() != nullptr : pFrom->getQsa() != nullptr))
+            continue;
+        setAudioAsset(iSource, 0, pFrom->audioAsset);
+        const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+        sources[iSource].FmtAOn = bFormants;
+        return true;
+    }
+    return false;
+}
+
+// What depends on the recording
+
+void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects,
+                                           bool bEndEdit)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    if (bRefreshModMaps)
+        recalculateTempoBasedInfo();
+    if (bReapplyPlayMode)
+        set(kQAPlayMode, quick.PlayMode);
+    quick.CurrentSample =
+        m_sImportPath.empty() ? 0 : std::max(shell.isInImportHistory(CFileRef(m_sImportPath.c_str())), 0);
+    if (bAnnounceEffects)
+        for (const auto& [idFirst, idLast] : { std::pair(kASpEP1, kDSpEP8), { kAAdEP1, kDAdEP12 } })
+            for (int id = idFirst; id <= idLast; ++id)
+                shell.broadcastParameterInfoChange(id);
+    for (int i = 0; i < kNumModulatedParams; ++i)
+        tellProperty(1007, i);
+    for (int s = 0; s < kQuasarSources; ++s)
+        saveSamplePositionOfTouchHandle(s);
+    if (m_lImportStart >= 0 && m_lImportEnd >= 0) {
+        setZoneSamplePositions(0, 0, m_lImportStart, m_lImportEnd);
+        tellProperty(1003);
+        m_lImportStart = m_lImportEnd = -1;
+    }
+    if (long lStart, lEnd, lFrames; bRefreshModMaps && getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {
+        setAndNotify(kQAZoomSampleStart, 0);
+        setAndNotify(kQAZoomSampleEnd, 0);
+    }
+    for (int id : { kSSTempo, kZnTunFin, kQAPitchLock, kQAZoomSampleStart, kQAZoomSampleEnd })
+        notify(id);
+    tellProperty(1002);
+    tellProperty(1003);
+    shell.broadcastParameterMenuItemsChange(kQAHorizontalSnap);
+    shell.broadcastParameterMenuItemsChange(kQACurrentSample);
+    notify(kQACurrentSample);
+    shell.broadcastParameterMenuItemsChange(kQASampleCommands);
+    if (bEndEdit)
+        endEdit(-1);
+}
+
+} // namespace QuasarSharedLib2

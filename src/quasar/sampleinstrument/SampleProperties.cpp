@@ -1,0 +1,508 @@
+#include "platform/AudioFileIO.h"
+#include "platform/Bundles.h"
+#include "platform/FileRef.h"
+#include "platform/MainLoop.h"
+#include "platform/Paths.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/text/HostDictionaries.h"
+#include "quasar/preset/text/QuasarSettingsLoader.h"
+#include "quasar/sampleinstrument/SampleQuasarShell.h"
+#include <algorithm>
+
+// The sample instrument towards host and editor
+using namespace QuasarSharedLib2;
+
+static bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
+
+// Menus with an order of their own
+static bool IsReordered(long id) { return In(id, kQAS1SynthModeAdd, kQAS4SynthModeSpec) || id == kQAPlayMode; }
+
+// Parameters
+
+long SampleQuasarShell::CtrlGetRange(long id)
+{
+    if (id != kQACurrentSample)
+        return QuasarBaseShell::CtrlGetRange(id);
+    return m_pPreset ? std::max(m_pPreset->getValueCount(kQACurrentSample) - 1, 0) : 0;
+}
+
+long SampleQuasarShell::CtrlGetFlags(long id)
+{
+    using C = CCTRLController;
+    if (In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4))
+        return m_pPreset && m_pPreset->isParamHidden(QuasarParamID(id)) ? long(C::kFlagHidden) : 0;
+    return QuasarBaseShell::CtrlGetFlags(id) & ~long(C::kFlagUnrestricted);
+}
+
+void SampleQuasarShell::CtrlGetPath(long id, char* pBuffer, unsigned long uSize)
+{
+    char const* const pPath = In(id, kEnvAtt, kEnvRel)        ? "AHDSR:Amp Envelope"
+                              : In(id, kAhd2Attck, kAhd2Relse) ? "AHDSR:Mod Envelope"
+                                                               : nullptr;
+    if (!pPath)
+        QuasarBaseShell::CtrlGetPath(id, pBuffer, uSize);
+    else if (pBuffer && uSize)
+        utf8_strlcpy(pBuffer, pPath, uSize);
+}
+
+long SampleQuasarShell::CtrlGetFaderPosition(long id)
+{
+    if (!IsReordered(id) || !m_pPreset)
+        return QuasarBaseShell::CtrlGetFaderPosition(id);
+    const QuasarParamID eID = QuasarParamID(id);
+    return m_pPreset->mapParamValToPos(eID, m_pPreset->getParamInt(eID, true));
+}
+
+void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
+{
+    constexpr long kLoopHandleMoved = 1017;
+    if (m_pPreset && In(id, kContrl1, kContrl8) && (eSource == kSourceMirror || eSource == kSourceUser) &&
+        Preset()->quick.PlayMode == kQuickLoop)
+        broadcastNotification(kLoopHandleMoved);
+    if (IsReordered(id) && m_pPreset)
+        lPosition = m_pPreset->mapParamPosToVal(QuasarParamID(id), int(lPosition));
+    QuasarBaseShell::CtrlSetFaderPosition(id, lPosition, eSource);
+}
+
+// Motion is recorded by itself, not as the host's automation
+bool SampleQuasarShell::IsRecordedMotion(int id) const
+{
+    return m_pPreset && SampleQuasarPreset::isMotionControl(id) && Preset()->isRecordingMotion();
+}
+void SampleQuasarShell::notifyControlTouched(int id)
+{
+    if (!IsRecordedMotion(id))
+        QuasarBaseShell::notifyControlTouched(id);
+}
+void SampleQuasarShell::notifyControlReleased(int id)
+{
+    if (!IsRecordedMotion(id))
+        QuasarBaseShell::notifyControlReleased(id);
+}
+void SampleQuasarShell::notifyControlChanged(int id, EventSource eSource, int iValue)
+{
+    if (!IsRecordedMotion(id))
+        QuasarBaseShell::notifyControlChanged(id, eSource, iValue);
+}
+
+void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames)
+{
+    vIDs.clear();
+    vNames.clear();
+    if (!m_pPreset)
+        return;
+    const std::string sPlugIn = std::to_string(uint16_t(GetPlugInID()));
+    const auto add = [&](int iGroup, int iItem, std::string const& sName) {
+        if (sName.empty())
+            return;
+        vIDs.push_back(sPlugIn + "_" + std::to_string(iGroup) + "_" + std::to_string(uint16_t(iItem)));
+        vNames.push_back(sName);
+    };
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
+        const int id = record.id, iHelp = int(record.quickHelpID);
+        if (iHelp == 0 || !(record.flags & kParamSampleInstrument))
+            continue;
+        if (iHelp != id) { // shares another's
+            ParameterInfoRecord const* const pOther = getParameterInfoRecord(iHelp);
+            if (In(id, kSAArpCur, kS4ArpLat) || In(id, kMr2On, kM10Depth) || (pOther && pOther->currentSourceBaseID))
+                continue;
+        }
+        const bool bEditor = In(iHelp, kGuiPageCur, kGuiParamEntry);
+        add(bEditor ? 1 : 366, bEditor ? iHelp - kGuiPageCur + 1 : iHelp,
+            id >= kQAS1SynthModeParam1 ? record.name : m_pPreset->getParamCSDisplayName(id, -1));
+    }
+    for (int s = 0; s < kQuasarSources; ++s)
+        add(367, s + 1, m_pPreset->getAdditiveEffectParamName(AdditiveEffectType(s), 0, 0, true, false));
+    for (int iType : { kSpectralBlur, kSpectralCloud, kSpectralMetallize })
+        for (int k = 0; k < 4; ++k)
+            add(368, 4 * iType - 3 + k,
+                m_pPreset->getSpectralEffectParamName(SpectralEffectType(iType), k, 0, true, false));
+    static constexpr char const* kItems[] = { "Sample Menu",       "AmpMod Button", "More Menu",      "Trim Start",
+                                              "Trim End",          "Record Clear",  "Record Timeline", "Derive Tempo",
+                                              "Mod Target",        "Dudidava Speed", "Loop Speed",    "Scrub Jitter",
+                                              "Bow Rate",          "Arp Rate",      "Show in Trovel", "Load Audio File",
+                                              "Create Quasar Track", "Edit Mode",   "Touch Display",  "Source Menu" };
+    for (int i = 0; i < int(std::size(kItems)); ++i)
+        add(369, i + 1, kItems[i]);
+}
+
+// Properties
+
+enum ESampleProperty : long {
+    kPropSample = 1002,
+    kPropPositions,
+    kPropImport,
+    kPropImportNow,
+    kPropConfirmImport,
+    kPropModRange,
+    kPropSynthHelp,
+    kPropHandles,
+    kPropFilterHelp
+};
+
+static KolxRef<__KolxArray> Array(std::vector<std::string> const& vTexts)
+{
+    auto pArray = KolxAdopt(__KolxArray::CreateMutable());
+    for (std::string const& s : vTexts)
+        pArray->Append(KolxAdopt(KolxStringCreate(s)).Get());
+    return pArray;
+}
+static KolxRef<__KolxArray> Numbers(std::initializer_list<double> values)
+{
+    auto pArray = KolxAdopt(__KolxArray::CreateMutable());
+    for (double d : values)
+        pArray->Append(KolxAdopt(KolxNumberWithDouble(d)).Get());
+    return pArray;
+}
+
+static KolxRef<__KolxArray> DescribeSample(SampleQuasarPreset& preset)
+{
+    auto pArray = KolxAdopt(__KolxArray::CreateMutable());
+    for (int s = 0; s < kQuasarSources; ++s) {
+        std::string sPath;
+        std::vector<long long> vPositions;
+        if (!preset.getZoneSampleDetails(s, 0, sPath, vPositions) || sPath.empty())
+            continue;
+        pArray->Append(KolxAdopt(__KolxURL::CreateFromPath(sPath.c_str(), false)).Get());
+        pArray->Append(
+            KolxAdopt(KolxStringCreate(VXPathUtils::lastPathComponent(preset.getZoneSourceSampleFilename(s, 0)))).Get());
+        const auto pPositions = KolxAdopt(__KolxArray::CreateMutable());
+        for (long long ll : vPositions)
+            pPositions->Append(KolxAdopt(KolxNumberWithLong(long(ll))).Get());
+        pArray->Append(pPositions.Get());
+        break;
+    }
+    return pArray;
+}
+
+void const* SampleQuasarShell::GetProperty(void const* pID)
+{
+    const VXPropertyIDCpp id(pID);
+    const long lMain = id.GetMainID();
+    SampleQuasarPreset* const pPreset = Preset();
+    if (lMain == kPropConfirmImport) {
+        const std::string sFile = std::exchange(m_sWaitingFile, {});
+        return KolxLend((sFile.empty() ? Array({}) : Array({ kLongFileMessage, sFile })).Detach());
+    }
+    if (!In(lMain, kPropSample, kPropFilterHelp) || lMain == kPropImport || lMain == kPropImportNow)
+        return QuasarBaseShell::GetProperty(pID);
+    if (!pPreset)
+        return KolxLend(lMain == kPropPositions  ? static_cast<KolxObject const*>(__KolxDictionary::CreateMutable())
+                        : lMain == kPropModRange ? Numbers({ 0.0, 1.0 }).Detach()
+                                                 : Array({}).Detach());
+    switch (lMain) {
+    case kPropSample: return KolxLend(DescribeSample(*pPreset).Detach());
+    case kPropPositions: {
+        __KolxDictionary* const p = __KolxDictionary::CreateMutable();
+        if (long lStart, lEnd, lFrames; pPreset->getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {
+            p->Put("startSamplePos", KolxNumberWithLong(lStart));
+            p->Put("endSamplePos", KolxNumberWithLong(lEnd));
+            p->Put("numSamples", KolxNumberWithLong(lFrames));
+        }
+        return KolxLend(p);
+    }
+    case kPropModRange: {
+        const long i = id.GetSubID();
+        const int idParam =
+            In(i, 0, SampleQuasarPreset::kNumModulatedParams - 1) ? pPreset->getModulatedParamID(int(i)) : int(kNoParam);
+        float fMin = 0.0f, fMax = 1.0f;
+        if (idParam != kNoParam)
+            pPreset->getParamMinMax(idParam, fMin, fMax, false);
+        return KolxLend(Numbers({ double(fMin), double(fMax) }).Detach());
+    }
+    case kPropSynthHelp: return KolxLend(Array(pPreset->getSynthParamQuickHelpIDs()).Detach());
+    case kPropHandles:
+        return KolxLend(Numbers({ pPreset->getHandlePosition(0), pPreset->getHandlePosition(1),
+                                  pPreset->getHandlePosition(2), pPreset->getHandlePosition(3) })
+                            .Detach());
+    default: return KolxLend(Array(pPreset->getFilterParamQuickHelpIDs()).Detach());
+    }
+}
+
+static std::string PathOf(void const* p)
+{
+    if (auto const* const pURL = KolxCast<__KolxURL>(p))
+        return pURL->Path();
+    auto const* const pText = KolxCast<__KolxString>(p);
+    return pText ? pText->Text() : "";
+}
+
+void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (!pValue)
+        return;
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
+    case kPropPositions: {
+        auto const* const p = KolxCast<__KolxDictionary>(pValue);
+        SampleQuasarPreset* const pPreset = Preset();
+        if (!p || !pPreset)
+            break;
+        const long lStart = LongFromKolxNumber(p->Get("startSamplePos")), lEnd = LongFromKolxNumber(p->Get("endSamplePos"));
+        pPreset->beginEdit(-1);
+        for (int s = 0; s < kQuasarSources; ++s)
+            pPreset->setZoneSamplePositions(s, 0, lStart, lEnd);
+        pPreset->recalculateHandlePositions();
+        pPreset->endEdit(-1);
+        break;
+    }
+    case kPropImport:
+        if (auto const* const p = KolxCast<__KolxArray>(pValue); p && p->Count() > 0)
+            Import(PathOf(p->At(0)), BoolFromKolxNumber(p->At(1)));
+        break;
+    case kPropImportNow: ImportNow(PathOf(pValue)); break;
+    default: break;
+    }
+}
+
+void const* SampleQuasarShell::GetSyncValueInfo(void const* pID)
+{
+    static constexpr struct
+    {
+        char const* m_pName;
+        unsigned m_uFirst;
+        long m_lCount;
+        double m_dMin;
+    } kValues[] = { { "PlayPos", kPlayPosition, 4, -1.0 },  { "MotionX", kMotionX, 4, -1.0 },
+                    { "MotionY", kMotionY, 4, -1.0 },       { "MotionVolume", kMotionVolume, 4, -1.0 },
+                    { "ModValue", kModValue, 14, 0.0 },     { "MotionPlayheadPos", kPlayhead, 1, 0.0 } };
+    const VXSyncValueIDCpp id(pID);
+    const long lIndex = id.GetIndex(), lChannel = id.GetChannel();
+    if (!In(lIndex, 0, int(std::size(kValues)) - 1) || !m_pDisplay || lChannel < 0 ||
+        lChannel >= kValues[lIndex].m_lCount)
+        return nullptr;
+    auto const& value = kValues[lIndex];
+    return VXPlugInUserDataCpp_SyncValueInfo(KolxAdopt(KolxStringCreate(value.m_pName)).Get(), value.m_dMin, 1.0,
+                                             m_pDisplay->ID(value.m_uFirst + unsigned(lChannel)));
+}
+
+// What editors tell
+
+void SampleQuasarShell::SelectParameter(int id)
+{
+    Preset()->set(kQASelectedParamID, id);
+    BroadcastParameterValueChange(kQASelectedParamID, nullptr, false);
+}
+
+void SampleQuasarShell::Touch(int id, bool bBegins)
+{
+    SampleQuasarPreset* const pPreset = Preset();
+    if (!pPreset)
+        return;
+    bBegins ? pPreset->beginEdit(id) : pPreset->endEdit(id);
+    const bool bVolume = In(id, kAAmp, kDAmp);
+    if (bBegins && (bVolume || In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4) ||
+                    pPreset->getIndexForModulatedParam(id) >= 0))
+        SelectParameter(id);
+    if (bVolume)
+        pPreset->notifyTouchedAmp(bBegins, id - kAAmp);
+}
+
+void SampleQuasarShell::OpenChangeGroup(char const* pName)
+{
+    if (m_pOpenChangeGroup)
+        m_pOpenChangeGroup->Close();
+    m_pOpenChangeGroup.reset(m_pChangeGroups && pName ? m_pChangeGroups->Open(pName) : nullptr);
+}
+
+void SampleQuasarShell::Notify(long lCode, void const* pData)
+{
+    enum : long {
+        kTouchBegins = 2, kTouchEnds, kEditorOpens = 5, kEditorCloses,
+        kNoteOnDisplay = 1000, kClear, kClearSources, kSourceCommand = 1007, kClearMotion = 1009, kClearPartOfMotion,
+        kClearMotionToo = 1012, kDeriveTempo, kNothing, kOpenGroup, kCloseGroup, kHostCommand = 1018
+    };
+    constexpr long kPropAll = 1;
+    SampleQuasarPreset* const pPreset = Preset();
+    const auto tellAll = [this] { BroadcastPropertyChange(MakePropertyID(kPropAll), nullptr, false); };
+    const int iValue = IntFromKolxNumber(pData);
+    switch (lCode) {
+    case kTouchBegins:
+    case kTouchEnds:
+        if (pData)
+            Touch(iValue, lCode == kTouchBegins);
+        break;
+    case kEditorOpens: SetNeedPermanentProcess(true); break;
+    case kEditorCloses: SetNeedPermanentProcess(NumPlugInUsers() == 1); break;
+    case kNoteOnDisplay:
+        if (auto const* const p = KolxCast<__KolxDictionary>(pData))
+            HoldNote(IntFromKolxNumber(p->Get("sourceIndex")), IntFromKolxNumber(p->Get("onPosition")) == 1);
+        break;
+    case kClear:
+        if (pPreset) {
+            clearNotes();
+            pPreset->clearToInitialState();
+        }
+        tellAll();
+        break;
+    case kClearSources:
+        if (pPreset)
+            pPreset->clearSourcesAndModulation();
+        tellAll();
+        break;
+    case kSourceCommand: {
+        static constexpr void (QuasarPresetInterface::*kCommands[])() = {
+            &QuasarPresetInterface::clearCurrentSource, &QuasarPresetInterface::setDefaultSynthParamsForCurrentSource,
+            &QuasarPresetInterface::copyCurrentSource, &QuasarPresetInterface::pasteCurrentSource,
+            &QuasarPresetInterface::copyCurrentSourceToAll
+        };
+        if (!pPreset || !pData || !In(iValue, 0, int(std::size(kCommands)) - 1))
+            break;
+        (pPreset->*kCommands[iValue])();
+        if (iValue == 4)
+            tellAll();
+        break;
+    }
+    case kClearMotion:
+    case kClearMotionToo:
+        if (pPreset)
+            pPreset->set(kQARecordingPresent, 0);
+        notifyControlChanged(kQARecordingPresent, kSourceLibrary, -1);
+        break;
+    case kClearPartOfMotion:
+        if (pPreset)
+            pPreset->clearMotionRecordingPartial(iValue);
+        break;
+    case kDeriveTempo:
+        if (pPreset)
+            pPreset->setFloat(kSSTempo, pPreset->inferSampleTempo(0) / 1000.0f);
+        BroadcastParameterValueChange(kSSTempo, nullptr, false);
+        break;
+    case kNothing: break;
+    case kOpenGroup: OpenChangeGroup(BoolFromKolxNumber(pData) ? "Add Sample" : "Replace Sample"); break;
+    case kCloseGroup: OpenChangeGroup(nullptr); break;
+    case kHostCommand:
+        if (m_pHost)
+            m_pHost->RunSampleInstrumentCommand();
+        break;
+    default: QuasarBaseShell::Notify(lCode, pData);
+    }
+}
+
+// Settings. Those of the host's sampler have a header of their own
+
+bool SampleQuasarShell::HasSamplerSettings(void const* pData, long lSize) const
+{
+    constexpr uint32_t kType = 0x53414D50, kSampler = 0x50525254;
+    if (!pData || lSize < long(sizeof(tSetHeader)))
+        return false;
+    const tSetHeader header = ReadSetHeader(pData);
+    return header.magic2 == kType && header.plugInID == kSampler;
+}
+
+bool SampleQuasarShell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>*)
+{
+    if (HasSamplerSettings(pBlob, lSize))
+        return true;
+    if (!pBlob || lSize == 0)
+        return false;
+    constexpr long kLongest = 0x100000; // when the host doesn't know its length, it ends with a zero
+    auto const* const pText = static_cast<char const*>(pBlob);
+    const size_t uSize = lSize > 0 ? size_t(lSize) : size_t(std::find(pText, pText + kLongest, '\0') - pText);
+    return QuasarSettingsLoader(pText, uSize).getHeader() == kSectionQuickQuasarPreset;
+}
+
+long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
+{
+    if (!m_pHost)
+        return kErrSetting;
+    const long long llHandle = m_pHost->SamplerInstrumentQuery(kSamplerOpen, 0, 0, 0);
+    const auto ask = [&](ESamplerQuery eWhat, long long llItem, long long llArgument = 0) {
+        return m_pHost->SamplerInstrumentQuery(eWhat, llHandle, llItem, llArgument);
+    };
+    std::string sFile;
+    if (llHandle) {
+        ask(kSamplerLoadSettings, reinterpret_cast<long long>(pData), lSize);
+        for (long long llZone = ask(kSamplerFirstZone, 0); llZone && sFile.empty(); llZone = ask(kSamplerNextZone, llZone))
+            if (auto const* const pFile = reinterpret_cast<CFileRef const*>(ask(kSamplerZoneFile, llZone));
+                pFile && pFile->IsValid()) {
+                sFile = pFile->GetPath();
+                m_lImportStart = long(ask(kSamplerZoneStart, llZone));
+                m_lImportEnd = long(ask(kSamplerZoneEnd, llZone));
+            }
+        ask(kSamplerClose, 0);
+    }
+    if (sFile.empty())
+        return kErrSetting;
+    Import(sFile, false);
+    return 0;
+}
+
+long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
+{
+    constexpr int kImportContext = 14;
+    if (HasSamplerSettings(pData, lSize))
+        return ImportSamplerSettings(pData, lSize);
+    if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
+        if (import.m_vFiles.size() != 1)
+            return kErrSetting;
+        auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
+        if (pRange && pRange->Count() >= 2) {
+            m_lImportStart = LongFromKolxNumber(pRange->At(0));
+            m_lImportEnd = LongFromKolxNumber(pRange->At(1));
+        }
+        Import(import.m_vFiles[0], false);
+        return 0;
+    }
+    // A locked recording outlives the setting that it came with
+    const std::string sSample = m_pPreset ? m_pPreset->getZoneSourceSampleFilename(0, 0) : "";
+    const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
+    if (lResult != 0 || !m_pPreset)
+        return lResult;
+    constexpr long kWholeSettings = 0x398; // of songs, and steps of the undo history
+    m_pPreset->postSetSettings(lFlags & ~kWholeSettings && Preset()->quick.SampleLock ? sSample : "");
+    return 0;
+}
+
+// Recordings
+
+void SampleQuasarShell::Import(std::string const& sPath, bool bIntoProject)
+{
+    const CFileRef file(sPath.c_str());
+    constexpr int kSample = 8;
+    const auto done = [this, pLifeSign = std::weak_ptr<void>(m_pPreset ? m_pPreset->m_pLifeSign : nullptr)](
+                          CFileRef const& imported, bool bSameProject) {
+        if (bSameProject && !pLifeSign.expired())
+            ProceedWithImport(imported);
+    };
+    if (!bIntoProject || !m_pHost || !m_pHost->ImportFileToProject(file, kSample, done))
+        ProceedWithImport(file);
+}
+
+// Long ones only if the user agrees. When nobody can be asked, they come after a while
+void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
+{
+    constexpr double kLongest = 60.0, kPatience = 3.0; // seconds
+    constexpr auto kind = [](char const (&a)[5]) {
+        return uint32_t(uint8_t(a[0])) << 24 | uint32_t(uint8_t(a[1])) << 16 | uint32_t(uint8_t(a[2])) << 8 | uint8_t(a[3]);
+    };
+    constexpr uint32_t kKinds[] = { kind("WAVE"), kind("AIFF"), kind("caff"), kind("M4A "), kind("MPG3"), kind("adts") };
+    AudioFileInfo info;
+    if (GetAudioFileInfo(file, 0, &info, nullptr, 0, kGetInfo) != 0 || info.m_uSampleRate == 0 ||
+        std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds))
+        return;
+    const std::string sPath = file.GetPath();
+    if (double(info.m_llFrames) / double(info.m_uSampleRate) <= kLongest)
+        return ImportNow(sPath);
+    m_sWaitingFile = sPath;
+    if (HasPlugInUser()) {
+        BroadcastPropertyChange(MakePropertyID(kPropConfirmImport), Array({ kLongFileMessage, sPath }).Get(), true);
+        return;
+    }
+    if (!m_pPreset)
+        return;
+    MainQueue::AsyncAfter(kPatience, [this, sPath, pLifeSign = std::weak_ptr<void>(m_pPreset->m_pLifeSign)] {
+        if (!pLifeSign.expired() && m_sWaitingFile == sPath)
+            ImportNow(sPath);
+    });
+}
+
+void SampleQuasarShell::ImportNow(std::string const& sPath)
+{
+    m_sWaitingFile.clear();
+    const bool bRange = m_lImportStart >= 0 && m_lImportStart < m_lImportEnd;
+    if (m_pPreset && CFileRef(sPath.c_str()).Exists()) {
+        m_pPreset->beginEdit(-1);
+        m_pPreset->importToAllSources(sPath, true, bRange ? m_lImportStart : -1, bRange ? m_lImportEnd : -1);
+    }
+    m_lImportStart = m_lImportEnd = -1;
+}

@@ -1,0 +1,63 @@
+#pragma once
+#include "quasar/ParamIDs.h"
+#include "quasar/PresetInterface.h"
+
+namespace QuasarSharedLib2 {
+
+// How a source plays the recording; and the effect of each mode that can be chosen
+enum QuickSynthMode : int { kQuickGranular, kQuickAdditive, kQuickSpectral };
+
+enum QuickAdditiveEffect : int {
+    kQuickHarmonic, kQuickPulseSaw, kQuickPartials, kQuickPartialsLock, kQuickAddFormant, kQuickAddFormantSynth,
+    kQuickBeating, kQuickStretch, kQuickShift, kQuickAutopan, kQuickEq, kQuickSpread, kNumQuickAdditive
+};
+enum QuickSpectralEffect : int {
+    kQuickSpecFormant, kQuickSpecFormantSynth, kQuickLowHighCut, kQuickBloom, kQuickBlur, kQuickCloud,
+    kQuickFreqStretch, kQuickGate, kQuickMetalize, kQuickNoise, kQuickNoiseStretch, kNumQuickSpectral
+};
+
+enum QuickPlayMode : int { kQuickClassic, kQuickScrub, kQuickLoop, kQuickBow, kQuickArp };
+
+// What the sample instrument has beside the preset: parameters 15359 to 15374 and 15615 to 15688. Members are named
+// after their keys, without "QA"
+class SampleQuasarSettings
+{
+public:
+    SampleQuasarSettings(); // the table's defaults
+    SampleQuasarSettings(SampleQuasarSettings const&) = delete;
+    SampleQuasarSettings& operator=(SampleQuasarSettings const&) = delete;
+
+    QuasarParamStorage* getParamStorageRecord(int id); // null: none of these
+
+    float SynthModeParam[kQuasarSources][4];
+    int SynthMode[kQuasarSources]; // QuickSynthMode
+    int SynthModeAdd[kQuasarSources], SynthModeSpec[kQuasarSources], SynthModeGran[kQuasarSources];
+    int PlayMode; // QuickPlayMode
+    int HorizontalSnap, ModSource[4];
+    bool FilterGlobalMode;
+    int SourceFilterType[kQuasarSources], FilterType; // positions of the short menu
+    int SelectedParamID, CurrentTarget, SelectSource; // what the editor shows
+    bool Edit[kQuasarSources], AllSources;
+
+    // Recorded motion. Loop and duration are shares of 64 beats and of that duration
+    bool RecordEnable, RecordingPresent;
+    int RecordTrigger, RecordMode, LoopSmooth;
+    float RecordLoopStart, RecordLoopEnd, RecordDepthX, RecordDepthY, RecordDuration;
+    float LoopEnd[kQuasarSources];
+
+    // The recording
+    bool Preview, PitchLock, SampleLock, SampleReverse, SpeedSync[kQuasarSources];
+    int SamplePreviewRootKey, RootKey, SampleCommands, CurrentSample;
+
+    // The editor's windows
+    int ViewMode, SplitSize, ZoomSampleStart, ZoomSampleEnd;
+    bool SplitResizable, ShowMixer, ShowModMatrix, ShowZoom;
+
+private:
+    template <class T> void keep(int id, T& value);
+    template <class T, int N> void keep(int idFirst, T (&a)[N]);
+
+    QuasarParamStorage m_aStorage[90];
+};
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,84 @@
+#pragma once
+#include "platform/Host.h"
+#include "platform/SyncValues.h"
+#include "quasar/sampleinstrument/SampleQuasarPreset.h"
+#include "quasar/shell/QuasarBaseShell.h"
+
+// The sample instrument as a plug-in: the base with a preset of its own, recordings that come from the host, and live
+// values for the editor. What hosts and editors ask for is in SampleProperties.cpp
+class SampleQuasarShell final : public QuasarBaseShell
+{
+public:
+    SampleQuasarShell();
+    ~SampleQuasarShell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long OnSetup() override;
+    void OnReset() override;
+    void OnExecute(TProcessInfo* pInfo) override;
+    void Idle() override;
+    void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
+    bool CloseEditor(long lIndex) override;
+    bool SupportsEditorViewControllers() override { return true; }
+    int DelayedParameterChangeCapacity() override { return 40; }
+
+    long GetNumControllers() const override { return 15688; }
+    long CtrlGetRange(long id) override;
+    long CtrlGetFlags(long id) override;
+    void CtrlGetPath(long id, char* pBuffer, unsigned long uSize) override;
+    long CtrlGetFaderPosition(long id) override;
+    void CtrlSetFaderPosition(long id, long lPosition, EventSource eSource) override;
+    void GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames) override;
+    void const* GetProperty(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+    bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+
+    void handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh) override;
+    void notifyControlTouched(int id) override;
+    void notifyControlReleased(int id) override;
+    void notifyControlChanged(int id, EventSource eSource, int iValue) override;
+    int countTriggeredNotes() const override;
+
+private:
+    std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset() override;
+    QuasarSharedLib2::SampleQuasarPreset* Preset() const // null before the set-up
+    {
+        return static_cast<QuasarSharedLib2::SampleQuasarPreset*>(m_pPreset.get());
+    }
+    void OnRendered() override;
+    bool IsRecordedMotion(int id) const;
+
+    // Editors
+    void HoldNote(int iSource, bool bOn); // on its keyboard; one note sounds for all sources
+    void Touch(int id, bool bBegins);
+    void SelectParameter(int id);
+    void OpenChangeGroup(char const* pName);
+
+    // Recordings
+    bool HasSamplerSettings(void const* pData, long lSize) const;
+    long ImportSamplerSettings(void const* pData, long lSize);
+    void Import(std::string const& sPath, bool bIntoProject);
+    void ProceedWithImport(CFileRef const& file);
+    void ImportNow(std::string const& sPath);
+
+    static constexpr char kLongFileMessage[] =
+        "This file is longer than one minute. Sample Quasar can import up to a minute of audio. Press OK if you would "
+        "like to import the first minute.";
+    std::unique_ptr<VXDSP::PluginNotificationHandler> m_pChangeGroups;
+    std::unique_ptr<VXDSP::PluginNotificationContext> m_pOpenChangeGroup;
+    bool m_abHeld[kQuasarSources] = {};
+    std::string m_sWaitingFile; // a long one, until the user has answered
+    long m_lImportStart = -1, m_lImportEnd = -1;
+
+    // What the editor draws while notes play: read with the preset's mutex, once for each of the host's blocks
+    enum EDisplay : unsigned { kPlayPosition = 0, kMotionX = 16, kMotionY = 32, kMotionVolume = 48, kModValue = 64,
+                               kPlayhead = 80, kNumDisplays };
+    void Show(unsigned uIndex, float fValue);
+    std::unique_ptr<CSyncValues> m_pDisplay;
+    float m_afDisplay[kNumDisplays] = {};
+    uint64_t m_auFresh[2] = {}; // which of them
+    bool m_bDisplayRead = false;
+};

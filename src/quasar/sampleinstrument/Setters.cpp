@@ -1,0 +1,542 @@
+#include "quasar/PlayingThread.h"
+#include "quasar/ShellInterface.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include "quasar/sampleinstrument/SampleQuasarPreset.h"
+#include <algorithm>
+#include <climits>
+
+// What happens when a parameter is set. First the value is stored, then what it stands for follows, and in the end the
+// change is repeated for the other sources that are edited.
+//
+// The audio thread only stores: everything else, and menus as a whole, waits for the next idle work (catchUp).
+namespace QuasarSharedLib2 {
+
+static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
+static bool OfSources(int id, int iFirst) { return In(id, iFirst, iFirst + kQuasarSources - 1); }
+
+void SampleQuasarPreset::storeQuick(QuasarParamID id, int iValue)
+{
+    void* const p = quick.getParamStorageRecord(id)->m_pStorage;
+    if (!p)
+        return;
+    const CStoreLock lock(m_Mutex);
+    switch (getParameterType(id)) {
+    case kParamBool: *static_cast<bool*>(p) = iValue != 0; break;
+    case kParamFloat: *static_cast<float*>(p) = float(iValue); break;
+    default: *static_cast<int*>(p) = iValue; break;
+    }
+}
+
+// From the audio thread
+
+bool SampleQuasarPreset::setLater(int id, int iValue)
+{
+    if (!CPlayingThread::Here())
+        return false;
+    const uint64_t uValue = uint64_t(uint32_t(id)) << 32 | uint32_t(iValue);
+    for (std::atomic<uint64_t>& u : m_auLater) {
+        uint64_t uThere = u;
+        if ((uThere == 0 || uThere >> 32 == uint32_t(id)) && u.compare_exchange_strong(uThere, uValue))
+            break; // when all are taken, what was set first counts
+    }
+    return true;
+}
+
+void SampleQuasarPreset::catchUp()
+{
+    for (std::atomic<uint64_t>& u : m_auLater)
+        if (u.load(std::memory_order_relaxed) != 0) {
+            const uint64_t uValue = u.exchange(0);
+            setAndNotify(int(uValue >> 32), int(uint32_t(uValue)));
+        }
+    if (m_uMoved.load(std::memory_order_relaxed) == 0)
+        return;
+    const uint32_t uMoved = m_uMoved.exchange(0);
+    for (int id = kContrl1; id <= kXyPad2y; ++id)
+        if (uMoved >> id & 1)
+            followFloat(id, getParamFloat(id, true));
+    if (uMoved & 1)
+        setModulatedParamIDs();
+}
+
+// Integers
+
+void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
+{
+    QuasarShellInterface& shell = *getShellInterface();
+    if (id < kQAS1SynthModeParam1 && id != kPbUp && id != kSCur)
+        QuasarPreset::setIntParamValue(id, iValue);
+    else if (setLater(id, iValue))
+        return;
+
+    if (OfSources(id, kQAS1SynthMode)) {
+        changeSynthMode(QuickSynthMode(iValue), -1, isLoading() ? id - kQAS1SynthMode : -1);
+        refreshList();
+        tellProperty(1008);
+        shell.broadcastParameterStateChange(id + 4);
+        shell.broadcastParameterStateChange(id + 8);
+    } else if (In(id, kQAS1SynthModeAdd, kQAS4SynthModeGran)) {
+        static constexpr QuickSynthMode kModes[] = { kQuickAdditive, kQuickSpectral, kQuickGranular };
+        const int i = id - kQAS1SynthModeAdd;
+        changeSynthMode(kModes[i / 4], iValue, isLoading() ? i % 4 : -1);
+        tellProperty(1008);
+    } else if (id == kQAPlayMode) {
+        setPlayMode(iValue);
+    } else if (In(id, kQAModSource1, kQAModSource4)) {
+        setModSource(id - kQAModSource1, iValue);
+    } else if (OfSources(id, kQAS1FilterType) || id == kQAFilterType) {
+        storeQuick(id, iValue);
+        const int s = id - kQAS1FilterType;
+        const bool bMain = id == kQAFilterType;
+        const QuasarParamID idType = bMain ? kF1Type : kAF1Type + s;
+        set(idType, quickFilterType(iValue));
+        shell.broadcastParameterInfoChange(idType);
+        if (bMain ? quick.FilterGlobalMode : !quick.FilterGlobalMode && sources[s].F[0].On) {
+            notify(bMain ? kF1Cut : kAF1Cut + s);
+            notify(bMain ? kF1Res : kAF1Res + s);
+        }
+        tellProperty(1010);
+    } else {
+        switch (id) {
+        case kQASelectedParamID:
+            storeQuick(id, iValue);
+            setSelectedTargetFromSelectedParam(iValue);
+            setControlSignalFromParamID(iValue);
+            setDepthIndexIfNeeded();
+            updateModSlotsFromCurrentCS();
+            break;
+        case kQARootKey:
+            storeQuick(id, iValue);
+            for (int s = 0; s < kQuasarSources; ++s)
+                if (QuasarZone* const pZone = findZone(*this, s, 0)) {
+                    const CStoreLock lock(m_Mutex);
+                    pZone->rootKey = iValue;
+                }
+            break;
+        case kQACurrentTarget:
+            storeQuick(id, iValue);
+            setAndNotify(kQASelectedParamID, getModulationTargets()[std::clamp(iValue, 0, kNumTargets - 1)]);
+            break;
+        case kQASampleCommands: runSampleCommand(iValue); break;
+        case kQASelectSource:
+            quick.SelectSource = 199; // shows none
+            selectTargetFromModSource(iValue);
+            break;
+        case kQACurrentSample: setCurrentSample(iValue); break;
+        case kPbUp:
+            if (iValue > 24)
+                return;
+            PbDown[0] = -iValue;
+            QuasarPreset::setIntParamValue(id, iValue);
+            break;
+        case kSCur: setCurrentSource(iValue); break;
+        default:
+            if (id >= kQAS1SynthModeParam1)
+                storeQuick(id, iValue);
+            else if (OfSources(id, kAF1Type) || id == kF1Type)
+                for (QuasarParamID idKnob : { kF1Cut, kF1Res })
+                    shell.broadcastParameterInfoChange(id == kF1Type ? idKnob
+                                                                     : (idKnob == kF1Cut ? kAF1Cut : kAF1Res) +
+                                                                           (id - kAF1Type));
+            break;
+        }
+    }
+    checkForApplyToMultipleSources(id, float(iValue));
+}
+
+void SampleQuasarPreset::setCurrentSource(int iSource)
+{
+    if (quick.PlayMode == kQuickLoop) { // C and D are the ends of the loops of A and B
+        set(kQAS3Edit, 0);
+        set(kQAS4Edit, 0);
+        iSource %= 2;
+    }
+    const int iPrevious = SCur;
+    QuasarPreset::setIntParamValue(kSCur, iSource);
+    if (isLoading())
+        return;
+    selectAppropriateHandles(iSource);
+    switchCurrentSelectedParameterToNewSource(iPrevious);
+    updateModulationIDsAndArcs();
+    for (int i = 0; i < 4; ++i)
+        getShellInterface()->broadcastParameterMenuItemsChange(kQAModSource1 + i);
+    tellProperty(1008);
+    tellProperty(1010);
+}
+
+// A row of the editor chooses what modulates the selected parameter
+void SampleQuasarPreset::setModSource(int iRow, int iValue)
+{
+    struct Modulator
+    {
+        ModType type;
+        int source;
+    };
+    static constexpr Modulator kModulators[25] = {
+        { kModNone, 0 },          { kModPerform, 4 },       {},
+        { kModNoteProperty, 0 },  { kModNoteProperty, 2 },  { kModNoteProperty, 3 },
+        { kModNoteProperty, 15 }, { kModPerform, 16 },      {},
+        { kModNoteProperty, 5 },  { kModNoteProperty, 6 },  { kModNoteProperty, 11 },
+        {},                       { kModAhdsr, 0 },         { kModAhdsr, 1 },
+        { kModLfo, 8 },           { kModLfo, 4 },           { kModLfo, 5 },
+        { kModLfo, 6 },           { kModLfo, 7 },           { kModLfo, 9 },
+        { kModMidi, 0 },          { kModMidi, 1 },          { kModMidi, 2 },
+        { kModMidi, 3 },
+    };
+    constexpr int kWaveformY = 1;
+    const int iBefore = quick.ModSource[iRow], idSelected = quick.SelectedParamID;
+    quick.ModSource[iRow] = iValue;
+    const bool bSeparator = iValue == 2 || iValue == 8 || iValue == 12;
+    ModRow aRows[4];
+    const int iRows = rowsOfTarget(idSelected, aRows);
+    ModRow const* const pRow = std::find_if(aRows, aRows + iRows, [=](ModRow const& row) { return row.row == iRow; });
+    if (iValue < 0 || iValue >= 25 || bSeparator || pRow == aRows + iRows)
+        return;
+
+    const bool bControl = isPlayModeControl(idSelected);
+    const int iSource = OfSources(idSelected, kAAmp) && !m_bApplyingToSource ? idSelected - kAAmp : SCur;
+    const int iSlot = pRow->slot;
+    Modulator modulator = kModulators[iValue];
+    if (iValue == kWaveformY)
+        modulator.source += iSource;
+    const DrivenSignals signals =
+        bControl ? getControlSignalsForPlayModeControl(iSource) : DrivenSignals{ { signalOf(CSCur) }, 1 };
+    for (ControlSignal* pSignal : signals) {
+        editSignal(pSignal, [&](ControlSignal& signal) {
+            signal.setSlotActive(kMaxSlot, false);
+            signal.setSlotSelector(iSlot, modulator.type);
+            signal.setSlotId(iSlot, modulator.source);
+        });
+        if (iValue == kWaveformY)
+            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot, iSource);
+    }
+    if (iValue == kWaveformY) {
+        assignMotionMSEGsToWaveformYTargets();
+        setDepthsOfWaveformYTargetsForMotionPlayback(false);
+    }
+    if (iValue != 0) {
+        const OnlyHere guard(*this); // it is one change
+        setAndNotify(QuasarModSlotParam(kMr1On, iSlot), 1);
+        if (iBefore == 0) {
+            const QuasarParamID idDepth = QuasarModSlotParam(kMr1Depth, bControl ? int(kHiddenDepthSlot) : iSlot);
+            setFloat(idDepth, 1.0f);
+            notify(idDepth);
+        }
+    }
+    assignModmapToPlayModeControlModulation(iSource);
+    if (const int i = slotWithActiveWaveformYModulation(); i != -1)
+        setOnForWaveformYMaxModulation(iSource, i, true);
+    updatePerformModulationCache();
+    updateModulationIDsAndArcs();
+    buildTargetsToSourceMap();
+}
+
+// Switches
+
+void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
+{
+    const bool bOwn = id >= kQAS1SynthModeParam1, bSlot = In(id, kMr1On, kM10Depth);
+    const bool bFollowed = bOwn || bSlot || OfSources(id, kAOn) || OfSources(id, kLfo1Sync) || id == kF1On;
+    if (!bOwn && !bSlot)
+        QuasarPreset::setBoolParamValue(id, bValue);
+    if (bFollowed && setLater(id, bValue))
+        return;
+
+    if (OfSources(id, kQAS1SpeedSync)) {
+        storeQuick(id, bValue);
+        const int s = id - kQAS1SpeedSync;
+        editSignal(signalOf(kAStrtch + s), [=](ControlSignal& speed) {
+            speed.setSlotOption(0, bValue ? kMapClassicSync : kMapClassic);
+        });
+        notify(kXyPad1x + s);
+    } else if (bSlot) {
+        setSlotOn((id - kMr1On) / 5, bValue);
+    } else if (OfSources(id, kAOn)) {
+        if (!isLoading())
+            followSourceSwitch(id - kAOn, bValue);
+    } else if (OfSources(id, kLfo1Sync)) {
+        if (quick.PlayMode == kQuickBow)
+            followLfoSync(id - kLfo1Sync, bValue);
+    } else {
+        switch (id) {
+        case kQARecordEnable:
+            storeQuick(id, bValue);
+            if (armMotionRecorder(bValue)) {
+                storeMotionMSEGs();
+                setDepthsOfWaveformYTargetsForMotionPlayback(true);
+                assignModmapToPlayModeControlModulation(SCur);
+                updateModulationIDsAndArcs();
+                setBoolParamValue(kQARecordingPresent, true);
+            }
+            notify(kQARecordingPresent);
+            break;
+        case kQARecordingPresent:
+            storeQuick(id, bValue);
+            if (!bValue) {
+                clearMotionEnvelopes();
+                updateModulationIDsAndArcs();
+                setParamToDefault(kQARecordDuration);
+                notify(kQARecordDuration);
+            }
+            break;
+        case kQAAllSources:
+            storeQuick(id, bValue);
+            std::fill(std::begin(quick.Edit), std::end(quick.Edit), bValue);
+            break;
+        case kQAFilterGlobalMode: setFilterGlobalMode(bValue); break;
+        case kQAPitchLock:
+        case kQASampleReverse: {
+            const bool bLock = id == kQAPitchLock;
+            if ((bLock ? quick.PitchLock : quick.SampleReverse) == bValue)
+                break;
+            if (isLoading())
+                storeQuick(id, bValue);
+            else
+                setSampleTransform((bLock ? bValue : quick.PitchLock) ? kPitchLockAll : kPitchLockOff,
+                                   bLock ? quick.SampleReverse : bValue);
+            break;
+        }
+        case kF1On: updateModulationIDsAndArcs(); break;
+        case kFilterFreqNoteMode: notify(quick.FilterGlobalMode ? kF1Cut : kAF1Cut + SCur); break;
+        default:
+            if (bOwn)
+                storeQuick(id, bValue);
+            break;
+        }
+    }
+    checkForApplyToMultipleSources(id, bValue);
+}
+
+void SampleQuasarPreset::setSlotOn(int iSlot, bool bOn)
+{
+    if (isPlayModeControl(quick.SelectedParamID)) {
+        for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(SCur))
+            if (iSlot < pSignal->m_uMaxModulators)
+                switchSlot(pSignal, iSlot, bOn);
+        updatePerformModulationCache();
+    } else
+        QuasarPreset::setBoolParamValue(QuasarModSlotParam(kMr1On, iSlot), bOn);
+    assignModmapToPlayModeControlModulation(SCur);
+    assignMotionMSEGsToWaveformYTargets();
+    setDepthsOfWaveformYTargetsForMotionPlayback(false);
+    if (iSlot < 4) {
+        setOnForWaveformYMaxModulation(SCur, iSlot, bOn);
+        updateModulationIDsAndArcs();
+    }
+}
+
+// One filter for all sources, or one for each. The others remember whether they were on
+void SampleQuasarPreset::setFilterGlobalMode(bool bGlobal)
+{
+    storeQuick(kQAFilterGlobalMode, bGlobal);
+    bool& bMain = m_aSavedFilterOn[kQuasarSources];
+    if (bGlobal) {
+        setAndNotify(kF1On, bMain);
+        for (int s = 0; s < kQuasarSources; ++s) {
+            m_aSavedFilterOn[s] = sources[s].F[0].On;
+            set(kAF1On + s, 0);
+        }
+    } else {
+        bMain = mainFilters[0].On;
+        set(kF1On, 0);
+        for (int s = 0; s < kQuasarSources; ++s)
+            setAndNotify(kAF1On + s, m_aSavedFilterOn[s]);
+    }
+    updateModulationIDsAndArcs();
+    QuasarShellInterface& shell = *getShellInterface();
+    shell.broadcastParameterInfoChange(kQAFilterType);
+    for (int s = 0; s < kQuasarSources; ++s)
+        shell.broadcastParameterInfoChange(kQAS1FilterType + s);
+    refreshList();
+    tellProperty(1010);
+}
+
+// The source that is edited is one that sounds
+void SampleQuasarPreset::followSourceSwitch(int iSource, bool bOn)
+{
+    if (quick.PlayMode == kQuickArp)
+        recalculateArp();
+    if (bOn) {
+        setAndNotify(kSCur, iSource);
+        selectAppropriateHandles(SCur);
+        if (quick.PlayMode == kQuickLoop && iSource < 2)
+            m_aLoopSavedSourceOn[iSource] = true;
+    } else {
+        if (iSource == SCur)
+            for (int s = 0; s < kQuasarSources; ++s)
+                if (sources[s].On) {
+                    setAndNotify(kSCur, s);
+                    setAndNotify(kQAS1Edit + s, 1);
+                    break;
+                }
+        setAndNotify(kQAS1Edit + iSource, 0);
+    }
+    getShellInterface()->broadcastParameterStateChange(kAAmp + iSource);
+    buildTargetsToSourceMap();
+    refreshList();
+}
+
+void SampleQuasarPreset::followLfoSync(int iSource, bool bOn)
+{
+    calculateLFODepthSyncModMap();
+    editSignal(depthSignalOf(kAPos + iSource, 1),
+               [=](ControlSignal& depth) { depth.setSlotOption(0, bOn ? kMapLfoDepthSync : kMapLfoDepth); });
+    editSignal(signalOf(kLfo1Rate + iSource),
+               [=](ControlSignal& rate) { rate.setSlotOption(0, bOn ? kMapLfoRateSync : kMapLfoRate); });
+    assignModmapToPlayModeControlModulation(iSource);
+    for (int s = 0; s < kQuasarSources; ++s)
+        getShellInterface()->broadcastParameterInfoChange(kXyPad1x + s);
+    getShellInterface()->notifyParameterListChanged(-1);
+    for (int s = 0; s < kQuasarSources; ++s)
+        notify(kXyPad1x + s);
+}
+
+// Numbers
+
+void SampleQuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
+{
+    if (quick.PlayMode != kQuickArp || !isPlayModeControl(id)) {
+        QuasarPreset::setFloatParamValue(id, fValue);
+        return;
+    }
+    for (int s = 0; s < kQuasarSources; ++s) { // one arpeggiator for all
+        QuasarPreset::setFloatParamValue(kXyPad1x + s, fValue);
+        notify(kXyPad1x + s);
+    }
+}
+
+void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, EventSource eSource)
+{
+    if (!(fValue == fValue))
+        return;
+    fValue = std::clamp(fValue, 0.0f, 1.0f);
+    if ((id == kQARecordLoopStart && fValue > quick.RecordLoopEnd) ||
+        (id == kQARecordLoopEnd && fValue < quick.RecordLoopStart))
+        return;
+    if (id == kSSTempo) {
+        for (int s = 0; s < kQuasarSources; ++s)
+            QuasarPreset::setParamFloat(kASSTempo + s, fValue, true, kSourceLibrary);
+        if (!CPlayingThread::Here()) {
+            recalculateTempoBasedInfo();
+            getShellInterface()->broadcastParameterMenuItemsChange(kQAHorizontalSnap);
+            enableSpeedSyncControl(fValue != 0.0f);
+        }
+    } else
+        QuasarPreset::setParamFloat(id, fValue, bMaster, eSource);
+
+    if (In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4)) {
+        const int i = id - kQAS1SynthModeParam1;
+        if (const int idTarget = getQuickQuasarSynthIDs(i % 4).ids[i / 4]; idTarget != kNoParam)
+            setFloat(idTarget, fValue);
+    } else if (OfSources(id, kAF1Cut) || id == kF1Cut)
+        snapCutoffToNote(id);
+    if (In(id, kContrl1, kContrl8))
+        notifyMotionControlMoved(id - kContrl1);
+    if (!CPlayingThread::Here())
+        followFloat(id, fValue);
+    else if (In(id, kContrl1, kXyPad2y))
+        m_uMoved.fetch_or(1u << id, std::memory_order_relaxed);
+}
+
+// Filters that ring play notes
+void SampleQuasarPreset::snapCutoffToNote(int id)
+{
+    bool bOn;
+    const int iType = FilterFreqNoteMode ? getFilterTypeForParam(id, bOn) : -1;
+    if (!((iType >= 27 && iType <= 29) || iType == 31 || iType == 36))
+        return;
+    constexpr float kNotes = 120.0f, kFirst = 12.0f, kStretched = 128.0f; // beyond, notes lie closer
+    float fNote = (getParamFloat(id, true) + 0.001f) * kNotes + kFirst;
+    if (fNote > kStretched)
+        fNote = kStretched + (fNote - kStretched) * 1.769058f;
+    fNote = float(int(fNote));
+    if (fNote > kStretched)
+        fNote = kStretched + (fNote - kStretched) * 0.5652726f;
+    QuasarPreset::setParamFloat(id, (fNote - kFirst) / kNotes, true, kSourceLibrary);
+    notify(id);
+}
+
+void SampleQuasarPreset::followFloat(int id, float fValue)
+{
+    const SynthTargets targets = getQuickQuasarSynthIDs(SCur);
+    int const* const pTarget = std::find(std::begin(targets.ids), std::end(targets.ids), id);
+    const bool bTarget = pTarget != std::end(targets.ids);
+
+    if (isPlayModeControl(id))
+        assignModmapToPlayModeControlModulation(id - kXyPad1x);
+    else if (In(id, kContrl1, kContrl4))
+        saveSamplePositionOfTouchHandle(id - kContrl1);
+    else if (id == kZnTunFin) {
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (QuasarZone* const pZone = findZone(*this, s, 0)) {
+                const CStoreLock lock(m_Mutex);
+                pZone->fineTune = fValue;
+            }
+    } else if (In(id, kMr1Depth, kM10Depth) && (id - kMr1Depth) % 5 == 0)
+        followSlotDepth((id - kMr1Depth) / 5, fValue);
+    else if (id == kQARecordLoopStart)
+        setMSEGStartLoopFromParamValue(fValue);
+    else if (id == kQARecordLoopEnd)
+        setMSEGEndLoopFromParamValue(fValue);
+    else if (id == kQARecordDuration)
+        setMSEGDurationFromParamValue(fValue);
+    else if (id == kQARecordDepthX)
+        setDepthsOfMotionX();
+    else if (id == kQARecordDepthY)
+        setDepthsOfWaveformYTargetsForMotionPlayback(false);
+
+    if (In(id, kAAmp, kDTunFin) || In(id, kMr1On, kM10Depth) || bTarget || isPlayModeControl(id) ||
+        In(id, kAF1Cut, kDF1Res) || In(id, kAF1On, kDF1Type) || id == kF1Cut || id == kF1Res)
+        announceRange(id);
+    if (bTarget && id != kNoParam && !m_bApplyingStoredValues)
+        storeSynthModeValue(SCur, int(pTarget - targets.ids), fValue);
+    checkForApplyToMultipleSources(id, fValue);
+}
+
+void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
+{
+    if (iSlot > 3 && iSlot < 7)
+        return;
+    const bool bControl = isPlayModeControl(quick.SelectedParamID);
+    const DrivenSignals signals =
+        bControl ? getControlSignalsForPlayModeControl(SCur) : DrivenSignals{ { signalOf(CSCur) }, 1 };
+    const bool bWaveformY = quick.ModSource[iSlot < 4 ? iSlot : iSlot - 7] == 1;
+    for (ControlSignal* pSignal : signals) {
+        if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
+            continue;
+        editSignal(pSignal, [=](ControlSignal& signal) {
+            if (bControl)
+                signal.setSlotDepth(iSlot, fValue);
+            if (bWaveformY) {
+                signal.setSlotSelector(kMaxSlot, kModNoteProperty);
+                signal.setSlotId(kMaxSlot, 16);
+            }
+        });
+        if (bWaveformY)
+            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot, SCur);
+    }
+    assignMotionMSEGsToWaveformYTargets();
+    setDepthsOfWaveformYTargetsForMotionPlayback(false);
+    assignModmapToPlayModeControlModulation(SCur);
+}
+
+// Editors draw how far modulation moves a parameter
+void SampleQuasarPreset::announceRange(int id)
+{
+    int i = getIndexForModulatedParam(id);
+    if (i < 0) {
+        const int idStandsFor = getParamIDFromSynthID(quick.SelectedParamID);
+        i = getIndexForModulatedParam(idStandsFor != kNoParam ? idStandsFor : quick.SelectedParamID);
+    }
+    if (i >= 0)
+        tellProperty(1007, i);
+}
+
+void SampleQuasarPreset::postSetParam(QuasarParamID id, bool bChanged)
+{
+    if (!OfSources(id, kAF1Type) && id != kF1Type) // choosing a type doesn't switch a filter on here
+        QuasarPreset::postSetParam(id, bChanged);
+}
+
+} // namespace QuasarSharedLib2

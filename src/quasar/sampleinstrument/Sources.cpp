@@ -1,0 +1,229 @@
+#include "quasar/ShellInterface.h"
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/sampleinstrument/SampleQuasarPreset.h"
+#include <algorithm>
+
+// Clearing, copying and choosing whole sources, and what is the same in each of them
+namespace QuasarSharedLib2 {
+
+static constexpr long kPropertyAll = 1, kPropertyHandles = 1009;
+
+void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
+{
+    const OnlyHere guard(*this);
+    const auto clearSignal = [this](int id) {
+        if (id != kNoParam)
+            clearModulation(QuasarParamID(id), -1, -1, -1, false);
+    };
+    if (bClearModulation) {
+        for (int id : { kAAmp, kAPan, kATunCrs, kATunFin, kAF1Cut, kAF1Res })
+            clearSignal(id + iSource);
+        for (int id : getQuickQuasarSynthIDs(iSource).ids)
+            clearSignal(id);
+        updatePerformModulationCache();
+    }
+    initStoredSynthModeValues(iSource);
+    for (QuasarParamID id : { kAAmp, kAPan, kATunCrs, kATunFin, kAF1Cut, kAF1Res }) // but not their modulation
+        setFloat(id + iSource, getParamDefaultFloat(id + iSource));
+    setParamToDefault(kAF1On + iSource);
+    setParamToDefault(kAF1Type + iSource);
+    setAllQQValuesFromSynthParams();
+    saveSamplePositionOfTouchHandle(iSource);
+}
+
+void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
+{
+    const OnlyHere guard(*this);
+    quick.SourceFilterType[iSource] = 0;
+    for (QuasarParamID id : { kAGrSize, kAGrDens, kAGrRPan, kAGrRTim })
+        setParamToDefault(id + iSource);
+    assignPerformYAxisToFirstSynthParam(iSource);
+
+    // Where recorded motion goes, once there is any. The handles of C and D are also the ends of loops
+    const auto prepare = [=](ControlSignal& signal) {
+        signal.setSlotSelector(5, kModMseg);
+        signal.setSlotId(5, iSource);
+        signal.setSlotDepth(5, 1.0f);
+        signal.setSlotSelector(6, kModNoteProperty);
+        signal.setSlotId(6, 16);
+        signal.setSlotDepth(6, 0.25f);
+    };
+    editSignal(signalOf(kAPos + iSource), prepare);
+    if (iSource >= 2)
+        editSignal(signalOf(kAEnd + (iSource - 2)), prepare);
+    for (int i = 0; i < 3; ++i)
+        set(kMsg1Loop + (4 * i + iSource), 0);
+
+    changeSynthMode(kQuickGranular, -1, iSource);
+    quick.SynthModeAdd[iSource] = kQuickPartialsLock;
+    quick.SynthModeSpec[iSource] = kQuickSpecFormant;
+    setParamToDefault(kQAS1FilterType + iSource);
+}
+
+void SampleQuasarPreset::clearCurrentSource()
+{
+    const int iSource = SCur;
+    clearSource(iSource, false);
+    clearQuickQuasarSourceParameters(iSource);
+    setDefaultConfigurationForSource(iSource);
+    set(kQAPlayMode, quick.PlayMode); // connects it again
+    tellProperty(kPropertyAll);
+}
+
+void SampleQuasarPreset::clearSourcesAndModulation()
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        clearSource(s, true);
+        setDefaultSynthParamsForSource(s);
+    }
+    tellProperty(kPropertyAll);
+}
+
+// The clipboard: the source's file, and what that doesn't hold
+
+void SampleQuasarPreset::copyCurrentSource()
+{
+    const int s = SCur;
+    m_SourceClipboard.control = getParamFloat(getPerformControlForPlayMode(s), true);
+    storePlayModeControlModulation();
+    m_SourceClipboard.synthMode = quick.SynthMode[s];
+    m_SourceClipboard.additive = quick.SynthModeAdd[s];
+    m_SourceClipboard.spectral = quick.SynthModeSpec[s];
+    copySynthControlValuesAndModulation(s, quick.SynthMode[s], true);
+    m_sSourceClipboard = clipboardFilename("src", "qqSourceClipboard");
+    saveSource(s, m_sSourceClipboard, true);
+}
+
+void SampleQuasarPreset::pasteCurrentSource()
+{
+    if (m_sSourceClipboard.empty())
+        return;
+    const int s = SCur;
+    loadSource(s, m_sSourceClipboard, true);
+    setFloat(getPerformControlForPlayMode(s), m_SourceClipboard.control);
+    recallPlayModeControlModulation();
+    const auto eMode = QuickSynthMode(m_SourceClipboard.synthMode);
+    const OnlyHere guard(*this);
+    changeSynthMode(eMode,
+                    eMode == kQuickAdditive   ? m_SourceClipboard.additive
+                    : eMode == kQuickSpectral ? m_SourceClipboard.spectral
+                                              : -1,
+                    s);
+    pasteSynthControlValuesAndModulation(s, eMode, kSynthClipboard);
+    setAllQQValuesFromSynthParams();
+    tellProperty(kPropertyAll);
+}
+
+void SampleQuasarPreset::copyCurrentSourceToAll()
+{
+    const OnlyHere guard(*this);
+    const int c = SCur, iMode = quick.SynthMode[c];
+    copySynthControlValuesAndModulation(c, iMode, false);
+    const auto copy = [this](int idFrom, int idTo) {
+        setFloat(idTo, getParamFloat(idFrom, true));
+        copyModulation(signalOf(idFrom), signalOf(idTo), true, true);
+    };
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (s == c)
+            continue;
+        setFloat(getPerformControlForPlayMode(s), getParamFloat(getPerformControlForPlayMode(c), true));
+        for (int id : { kAPan, kATunCrs, kATunFin })
+            copy(id + c, id + s);
+        for (int id : { kAF1On, kAF1Type, kQAS1FilterType })
+            set(id + s, getParamInt(id + c, true));
+        for (int id : { kAF1Cut, kAF1Res })
+            copy(id + c, id + s);
+        changeSynthMode(QuickSynthMode(iMode),
+                        iMode == kQuickAdditive   ? quick.SynthModeAdd[c]
+                        : iMode == kQuickSpectral ? quick.SynthModeSpec[c]
+                                                  : -1,
+                        s);
+        pasteSynthControlValuesAndModulation(s, iMode, c);
+    }
+    setAllQQValuesFromSynthParams();
+}
+
+// The same in all sources
+
+void SampleQuasarPreset::reassignVelocityToSourceAmps()
+{
+    disconnect(&Amp, 1);
+    for (SourceSettings& source : sources)
+        for (int i = 0; i < 4; ++i)
+            if (!source.Amp.isSlotActive(i)) {
+                editSignal(&source.Amp, [i](ControlSignal& volume) {
+                    volume.setSlotActive(i, true);
+                    volume.setSlotSelector(i, kModNoteProperty);
+                    volume.setSlotId(i, 0);
+                    volume.setSlotDepth(i, 0.75f);
+                });
+                break;
+            }
+}
+
+void SampleQuasarPreset::setTrimFadeModulation(int iSource)
+{
+    constexpr int kPlayhead = 31; // that of source A
+    connect(signalOf(kAAmp + iSource), 9, kModNoteProperty, kPlayhead + iSource, 1.0f, kMapTrimFade);
+}
+
+void SampleQuasarPreset::setCurrentSourceToFirstActive(bool bClearLaterEditFlags)
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!sources[s].On)
+            continue;
+        setAndNotify(kSCur, s);
+        setAndNotify(kQAS1Edit + s, 1);
+        for (int i = s + 1; i < kQuasarSources && bClearLaterEditFlags; ++i)
+            setAndNotify(kQAS1Edit + i, 0);
+        break;
+    }
+}
+
+int SampleQuasarPreset::getNumActiveSources() const
+{
+    return int(std::count_if(std::begin(sources), std::end(sources), [](SourceSettings const& s) { return s.On; }));
+}
+
+// Handles: where a source plays, as a place in the recording
+
+static bool ReadEnds(SampleQuasarPreset& preset, int iSource, double& dFirst, double& dLast)
+{
+    const std::lock_guard edit(preset.m_EditMutex);
+    const std::lock_guard lock(preset.m_Mutex);
+    QuasarAudioLib2::WarpPoints const* const pMarkers = preset.getZoneWarpMarkers(iSource, 0);
+    if (!pMarkers || pMarkers->empty())
+        return false;
+    dFirst = pMarkers->minX();
+    dLast = pMarkers->maxX();
+    return true;
+}
+
+void SampleQuasarPreset::saveSamplePositionOfTouchHandle(int iSource)
+{
+    double dFirst = 0.0, dLast = 0.0;
+    ReadEnds(*this, iSource, dFirst, dLast);
+    m_adHandlePositions[iSource] = dFirst + double(getParamFloat(kContrl1 + iSource, true)) * (dLast - dFirst);
+    tellProperty(kPropertyHandles);
+}
+
+void SampleQuasarPreset::recalculateHandlePositions()
+{
+    for (int s = 0; s < kQuasarSources; ++s) {
+        double dFirst = 0.0, dLast = 0.0;
+        const double dPosition = m_adHandlePositions[s];
+        const bool bThere = ReadEnds(*this, s, dFirst, dLast) && dLast > dFirst;
+        setFloat(kContrl1 + s, bThere ? float(std::clamp((dPosition - dFirst) / (dLast - dFirst), 0.0, 1.0)) : 0.0f);
+        notify(kContrl1 + s);
+    }
+}
+
+void SampleQuasarPreset::selectAppropriateHandles(int iSource)
+{
+    const bool bOne = std::count(std::begin(quick.Edit), std::end(quick.Edit), true) == 1;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (bOne || s == iSource)
+            setAndNotify(kQAS1Edit + s, s == iSource);
+}
+
+} // namespace QuasarSharedLib2
