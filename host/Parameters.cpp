@@ -100,12 +100,13 @@ static std::string WithoutUnit(const std::string& sText, const std::string& sUni
     return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
 }
 
-long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
+long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue)
 {
     double dIndex;
     const bool bIndex = ReadNumber(sKey, dIndex);
     const std::string sPlain = PlainText(sKey);
-    long lFound = -1;
+    std::vector<long> vFound;
+    bool bGroups = false;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
         if (bIndex && double(i) != dIndex)
             continue;
@@ -123,14 +124,23 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
         const std::string sGroup = !pCtrl ? AskForGroup(plugIn, i) : pCtrl->m_pPath ? pCtrl->m_pPath : "";
         if (sName != sPlain && PlainText(sGroup) + "/" + sName != sPlain)
             continue;
-        if (lFound >= 0)
-            throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(lFound) + " and " +
-                              std::to_string(i) + "; use the index" + (sGroup.empty() ? "" : " or Group/Name"));
-        lFound = i;
+        bGroups |= !sGroup.empty();
+        vFound.push_back(i);
     }
-    if (lFound < 0)
+    // Of menus with the same name, the one that has such an item is meant
+    if (vFound.size() > 1) {
+        std::vector<long> vFitting;
+        std::copy_if(vFound.begin(), vFound.end(), std::back_inserter(vFitting), [&](long i) {
+            return !plugIn.GetController(int(i)) && AskForPosition(plugIn, AskForParameter(plugIn, i), sValue) >= 0;
+        });
+        if (vFitting.size() == 1)
+            return vFitting[0];
+        throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(vFound[0]) + " and " +
+                          std::to_string(vFound[1]) + "; use the index" + (bGroups ? " or Group/Name" : ""));
+    }
+    if (vFound.empty())
         throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them");
-    return lFound;
+    return vFound[0];
 }
 
 // Of a text that the parameter reads; -1 for one beyond its range

@@ -28,8 +28,9 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
 // For comparing: without regard to case and to blanks around it; a no-break space is a space
 std::string PlainText(std::string s);
 
-// By index or name (Group/Name where names repeat), without regard to case. Throws TUsageError.
-long FindParameter(CPlugInShell& plugIn, const std::string& sKey);
+// By index or name (Group/Name where names repeat), without regard to case. Of menus with one name, the one that has
+// the value is meant. Throws TUsageError.
+long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue);
 // The value is a number as the parameter shows it, or a text that it shows, as a menu entry. Throws TUsageError that
 // says what would be right.
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

@@ -45,8 +45,9 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted)
     const size_t uEquals = sSetting.find('=');
     if (uEquals == std::string::npos)
         throw TUsageError("--set takes KEY=VALUE, not '" + sSetting + "'");
-    const long lIndex = FindParameter(hosted.PlugIn(), sSetting.substr(0, uEquals));
     const size_t uAt = sSetting.rfind('@');
+    const std::string sGiven = sSetting.substr(uEquals + 1, uAt > uEquals ? uAt - uEquals - 1 : std::string::npos);
+    const long lIndex = FindParameter(hosted.PlugIn(), sSetting.substr(0, uEquals), sGiven);
     double dTime;
     if (uAt == std::string::npos || uAt < uEquals || !ReadNumber(sSetting.substr(uAt + 1), dTime)) {
         SetParameter(hosted, lIndex, sSetting.substr(uEquals + 1), kSourceUser);

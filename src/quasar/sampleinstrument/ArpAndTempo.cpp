@@ -69,7 +69,10 @@ static void Enable(SampleQuasarPreset& preset, int idFirst, int iCount, bool bEn
     preset.refreshList();
 }
 
-void SampleQuasarPreset::enableSpeedSyncControl(bool bEnable) { Enable(*this, kQAS1SpeedSync, kQuasarSources, bEnable); }
+void SampleQuasarPreset::enableSpeedSyncControl(bool bEnable)
+{
+    Enable(*this, kQAS1SpeedSync, kQuasarSources, bEnable);
+}
 void SampleQuasarPreset::enablePitchLockControl(bool bEnable) { Enable(*this, kQAPitchLock, 1, bEnable); }
 
 void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bReverse)

@@ -32,21 +32,13 @@ static std::string OwnName(int id, bool bLoop)
     {
         int id;
         char const* name;
-    } kNames[] = { { kPorto, "Glide" },
-                   { kVolume, "Volume" },
-                   { kAhd1Attck, "Attack" },
-                   { kAhd2Attck, "Attack" },
-                   { kAhd1Decay, "Decay" },
-                   { kAhd2Decay, "Decay" },
-                   { kAhd1Sustn, "Sustain" },
-                   { kAhd2Sustn, "Sustain" },
-                   { kAhd1Relse, "Release" },
-                   { kAhd2Relse, "Release" },
-                   { kPlayMode, "Play Mode" },
-                   { kNmVoices, "Polyphony" },
-                   { kPbUp, "Pitch Bend" },
-                   { kZnTunFin, "Root Cents" },
-                   { kMidiMonoPitchbendRange, "Pitch Bend Range" } };
+    } kNames[] = {
+        { kPorto, "Glide" },       { kVolume, "Volume" },       { kAhd1Attck, "Attack" },
+        { kAhd2Attck, "Attack" },  { kAhd1Decay, "Decay" },     { kAhd2Decay, "Decay" },
+        { kAhd1Sustn, "Sustain" }, { kAhd2Sustn, "Sustain" },   { kAhd1Relse, "Release" },
+        { kAhd2Relse, "Release" }, { kPlayMode, "Play Mode" },  { kNmVoices, "Polyphony" },
+        { kPbUp, "Pitch Bend" },   { kZnTunFin, "Root Cents" }, { kMidiMonoPitchbendRange, "Pitch Bend Range" }
+    };
     if (bLoop && In(id, kContrl3, kContrl4))
         return WithLetter("Loop End", id - kContrl3);
     if (OfSources(id, kContrl1))
@@ -83,11 +75,11 @@ std::string SampleQuasarPreset::getParamName(int id, bool bDisplay, bool bShort,
     if (In(id, kASpEP1, kDSpEP8) || In(id, kAAdEP1, kDAdEP12)) {
         const bool bAdditive = id >= kAAdEP1;
         const int i = id - (bAdditive ? kAAdEP1 : kASpEP1), iSource = i % 4, iPlace = i / 4 % 4, iSlot = i / 16;
-        const std::string sName =
-            bAdditive ? getAdditiveEffectParamName(AdditiveEffectType(sources[iSource].AdEfT[iSlot]), iPlace, iSource,
-                                                   false, bWithSource)
-                      : getSpectralEffectParamName(SpectralEffectType(sources[iSource].SpEfT[iSlot]), iPlace, iSource,
-                                                   false, bWithSource);
+        const std::string sName = bAdditive
+                                      ? getAdditiveEffectParamName(AdditiveEffectType(sources[iSource].AdEfT[iSlot]),
+                                                                   iPlace, iSource, false, bWithSource)
+                                      : getSpectralEffectParamName(SpectralEffectType(sources[iSource].SpEfT[iSlot]),
+                                                                   iPlace, iSource, false, bWithSource);
         if (!sName.empty())
             return sName;
     }
@@ -179,8 +171,9 @@ void SampleQuasarPreset::getParamMinMax(int id, float& fMin, float& fMax, bool b
     if (isPlayModeControl(id))
         return getPlayModeParamMinMax(id, fMin, fMax);
     ParameterInfoRecord const* const pRecord = getParameterInfoRecord(id);
-    ControlSignal* const pSignal =
-        pRecord && pRecord->flags & kParamLevel ? getControlSignal(QuasarParamID(id), bMaster, -1, -1, -1, false) : nullptr;
+    ControlSignal* const pSignal = pRecord && pRecord->flags & kParamLevel
+                                       ? getControlSignal(QuasarParamID(id), bMaster, -1, -1, -1, false)
+                                       : nullptr;
     if (!pSignal)
         return QuasarPreset::getParamMinMax(id, fMin, fMax, bMaster);
     constexpr int kArpSlot = 7;
@@ -215,8 +208,8 @@ float SampleQuasarPreset::calculateDisplayValueForPlayModeControl(QuasarParamID)
     if (iType == kModNone || !pEngine)
         return -1.0f;
     const float fWay = 2.0f * (pSignal->getSlotDepth(kHiddenDepthSlot) - 0.5f);
-    float fValue =
-        getParamFloat(getPerformControlForPlayMode(SCur), true) + pEngine->getCurrentModValue(ModType(iType), iSource) * fWay;
+    float fValue = getParamFloat(getPerformControlForPlayMode(SCur), true) +
+                   pEngine->getCurrentModValue(ModType(iType), iSource) * fWay;
     if (iType == kModPerform && iSource < 12)
         fValue -= fWay / 2.0f;
     return std::clamp(fValue, 0.0f, 1.0f);
@@ -241,7 +234,9 @@ std::string SampleQuasarPreset::playModeValueText(int id, float fValue, bool bMa
         fValue = getParamFloat(id, true);
     ControlSignal const* const pSignal = getControlSignalsForPlayModeControl(SCur).signals[0];
     const bool bModulated = pSignal->isSlotActive(kPlayModeModSlot);
-    const auto through = [&](int iMap) { return std::clamp(modMapCurves[iMap - 1].getCurveValueAt(fValue), 0.0f, 1.0f); };
+    const auto through = [&](int iMap) {
+        return std::clamp(modMapCurves[iMap - 1].getCurveValueAt(fValue), 0.0f, 1.0f);
+    };
     const auto division = [](float f) { return displaySyncRate(int(std::clamp(f, 0.0f, 1.0f) * 31.0f)); };
     switch (quick.PlayMode) {
     case kQuickClassic:

@@ -81,9 +81,13 @@ struct MenuOrder
     int values[6];
 };
 static constexpr MenuOrder kOrders[] = {
-    { kQAS1SynthModeAdd, kQAS4SynthModeAdd, 5,
+    { kQAS1SynthModeAdd,
+      kQAS4SynthModeAdd,
+      5,
       { kQuickHarmonic, kQuickPartialsLock, kQuickPartials, kQuickAddFormant, kQuickAddFormantSynth } },
-    { kQAS1SynthModeSpec, kQAS4SynthModeSpec, 6,
+    { kQAS1SynthModeSpec,
+      kQAS4SynthModeSpec,
+      6,
       { kQuickSpecFormant, kQuickLowHighCut, kQuickBlur, kQuickCloud, kQuickMetalize, kQuickNoise } },
     { kQAPlayMode, kQAPlayMode, 5, { kQuickClassic, kQuickLoop, kQuickScrub, kQuickBow, kQuickArp } },
 };
@@ -114,9 +118,9 @@ static constexpr struct
 {
     int type;
     bool visible = false;
-} kFilterTypes[] = { { 3, true },  { 0 },        { 1, true },  { 2 },        { 4, true },  { 5, true },  { 6, true },
-                     { 12 },       { 13 },       { 15, true }, { 16 },       { 20 },       { 19 },       { 21 },
-                     { 23, true }, { 25 },       { 27, true }, { 38, true }, { 31, true }, { 36 } };
+} kFilterTypes[] = { { 3, true },  { 0 },  { 1, true },  { 2 },        { 4, true },  { 5, true }, { 6, true },
+                     { 12 },       { 13 }, { 15, true }, { 16 },       { 20 },       { 19 },      { 21 },
+                     { 23, true }, { 25 }, { 27, true }, { 38, true }, { 31, true }, { 36 } };
 static constexpr int kNumFilterTypes = int(std::size(kFilterTypes));
 static bool IsFilterType(int id) { return In(id, kQAS1FilterType, kQAFilterType); }
 
@@ -164,8 +168,9 @@ void SampleQuasarPreset::getParamItemValues(QuasarParamID id, std::vector<std::s
     if (id == kQACurrentTarget) {
         for (int t = 0; t < kNumTargets; ++t) {
             const int iSource = getSourceForTarget(t);
-            vItems.push_back((iSource < 0 ? std::string("Global:") : std::string("Source ") + char('A' + iSource) + ":") +
-                             getParamName(getModulationTargets()[t], true, false, iSource < 0));
+            vItems.push_back(
+                (iSource < 0 ? std::string("Global:") : std::string("Source ") + char('A' + iSource) + ":") +
+                getParamName(getModulationTargets()[t], true, false, iSource < 0));
         }
         return;
     }

@@ -21,8 +21,17 @@ int const* SampleQuasarPreset::getModulationTargets()
         int ids[kNumTargets];
         constexpr Targets() : ids()
         {
-            constexpr int kFamilies[] = { kAAmp,    kAPos,    kXyPad1x, kAPan,   kATunCrs, kATunFin, kQAS1SynthModeParam1,
-                                          kQAS1SynthModeParam2, kQAS1SynthModeParam3, kQAS1SynthModeParam4, kAF1Cut,
+            constexpr int kFamilies[] = { kAAmp,
+                                          kAPos,
+                                          kXyPad1x,
+                                          kAPan,
+                                          kATunCrs,
+                                          kATunFin,
+                                          kQAS1SynthModeParam1,
+                                          kQAS1SynthModeParam2,
+                                          kQAS1SynthModeParam3,
+                                          kQAS1SynthModeParam4,
+                                          kAF1Cut,
                                           kAF1Res };
             int i = 0;
             for (int idFirst : kFamilies)
@@ -87,9 +96,8 @@ int SampleQuasarPreset::modSourceOfSlot(ControlSignal const& signal, int iSlot)
 void SampleQuasarPreset::updateModSlotsFromCurrentCS()
 {
     const int idSelected = quick.SelectedParamID;
-    ControlSignal const* const pSignal = isPlayModeControl(idSelected)
-                                             ? getControlSignalsForPlayModeControl(SCur).signals[0]
-                                             : signalOf(CSCur);
+    ControlSignal const* const pSignal =
+        isPlayModeControl(idSelected) ? getControlSignalsForPlayModeControl(SCur).signals[0] : signalOf(CSCur);
     ModRow aRows[4];
     for (int i = 0, iRows = pSignal ? rowsOfTarget(idSelected, aRows) : 0; i < iRows; ++i)
         if (const int iFrom = modSourceOfSlot(*pSignal, aRows[i].slot); iFrom >= 0)
@@ -275,8 +283,16 @@ void SampleQuasarPreset::checkForApplyToMultipleSources(int id, float fValue)
     if (m_bRepeating || CPlayingThread::Here() || isLoading() ||
         std::none_of(std::begin(quick.Edit), std::end(quick.Edit), [](bool b) { return b; }))
         return;
-    static constexpr int kNumbers[] = { kXyPad1x, kAPos, kAPan, kATunCrs, kATunFin, kQAS1SynthModeParam1,
-                                        kQAS1SynthModeParam2, kQAS1SynthModeParam3, kQAS1SynthModeParam4, kAF1Cut,
+    static constexpr int kNumbers[] = { kXyPad1x,
+                                        kAPos,
+                                        kAPan,
+                                        kATunCrs,
+                                        kATunFin,
+                                        kQAS1SynthModeParam1,
+                                        kQAS1SynthModeParam2,
+                                        kQAS1SynthModeParam3,
+                                        kQAS1SynthModeParam4,
+                                        kAF1Cut,
                                         kAF1Res };
     static constexpr int kMenus[] = { kAF1On, kQAS1FilterType };
     const int c = SCur;
@@ -310,9 +326,10 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
     for (int s = 0; s < kQuasarSources; ++s) {
         if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s]))
             continue;
-        const int idTarget = bControl                    ? int(kNoParam)
-                             : IsSynthParam(idSelected) ? getQuickQuasarSynthIDs(s).ids[(idSelected - kQAS1SynthModeParam1) / 4]
-                                                        : idSelected - iOwn + s;
+        const int idTarget = bControl ? int(kNoParam)
+                             : IsSynthParam(idSelected)
+                                 ? getQuickQuasarSynthIDs(s).ids[(idSelected - kQAS1SynthModeParam1) / 4]
+                                 : idSelected - iOwn + s;
         if (!bControl && idTarget == kNoParam)
             continue;
         SCur = s;

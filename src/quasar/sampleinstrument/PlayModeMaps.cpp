@@ -78,7 +78,10 @@ static float Length(SampleQuasarPreset& preset)
     QuasarAudioLib2::WarpPoints const* const pMarkers = preset.getZoneWarpMarkers(0, 0);
     return pMarkers ? float(pMarkers->maxX() - pMarkers->minX()) : 0.0f;
 }
-static float Share(float fPart, float fLength) { return fLength > 0.0f ? std::clamp(fPart / fLength, 0.0f, 1.0f) : 1.0f; }
+static float Share(float fPart, float fLength)
+{
+    return fLength > 0.0f ? std::clamp(fPart / fLength, 0.0f, 1.0f) : 1.0f;
+}
 
 // The faster it bows, the shorter the way
 void SampleQuasarPreset::calculateLFODepthModMap()
@@ -94,12 +97,13 @@ void SampleQuasarPreset::calculateLFODepthModMap()
 }
 
 // Synchronised rates, and how many whole notes each one takes
-static constexpr char const* kLfoRates[] = { "2",   "6/4",  "1",    "3/4",  "1/2",   "1/4*", "1/4",
+static constexpr char const* kLfoRates[] = { "2",    "6/4",  "1",   "3/4",  "1/2",   "1/4*", "1/4",
                                              "1/4T", "1/8*", "1/8", "1/8T", "1/16*", "1/16", "1/16T" };
 static constexpr char const* kArpRates[] = { "1",    "3/4",   "1/2",  "1/4*",  "1/4",   "1/8*", "1/8",
                                              "1/8T", "1/16*", "1/16", "1/16T", "1/32*", "1/32", "1/32T" };
-static constexpr float kArpLengths[] = { 1.0f,        0.75f,    0.5f,    0.375f,      0.25f,     0.1875f,  0.125f,
-                                         1.0f / 12.0f, 0.09375f, 0.0625f, 1.0f / 24.0f, 0.046875f, 0.03125f, 1.0f / 48.0f };
+static constexpr float kArpLengths[] = { 1.0f,         0.75f,     0.5f,         0.375f,      0.25f,
+                                         0.1875f,      0.125f,    1.0f / 12.0f, 0.09375f,    0.0625f,
+                                         1.0f / 24.0f, 0.046875f, 0.03125f,     1.0f / 48.0f };
 
 void SampleQuasarPreset::calculateLFORateSyncModMap()
 {
@@ -148,8 +152,8 @@ void SampleQuasarPreset::computeModMapForModulatorAppliedToPlayModeControl(Envel
     const float fGiven = 2.0f * (fDepth - 0.5f), fScale = fGiven == 0.0f ? 0.00001f : fGiven;
     bool bStart = false, bEnd = false;
     for (int n = 0; n < map.getNumPoints(); ++n) {
-        const float x = std::clamp((map.getX(n) - fControl - 0.001f) / fScale, -100000.0f, 100000.0f) +
-                        (bBipolar ? 0.5f : 0.0f);
+        const float x =
+            std::clamp((map.getX(n) - fControl - 0.001f) / fScale, -100000.0f, 100000.0f) + (bBipolar ? 0.5f : 0.0f);
         Add(result, x, map.getValue(n, 0));
         bStart |= x == 0.0f;
         bEnd |= x == 1.0f;

@@ -226,16 +226,17 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
             }
             updatePerformModulationCache();
         }
-        const bool bBipolar = isModBiPolar(pSignal->getSlotSelector(kPlayModeModSlot), pSignal->getSlotId(kPlayModeModSlot));
+        const bool bBipolar =
+            isModBiPolar(pSignal->getSlotSelector(kPlayModeModSlot), pSignal->getSlotId(kPlayModeModSlot));
         editSignal(pSignal, [=](ControlSignal& signal) {
             signal.setSlotSelector(kHiddenDepthSlot, kModNone);
             signal.setSlotActive(kHiddenDepthSlot, true);
             signal.m_fValue = bBipolar ? 0.5f : 0.0f;
         });
         Envelope map(2);
-        computeModMapForModulatorAppliedToPlayModeControl(
-            modMapCurves[iMap - 1], getParamFloat(getPerformControlForPlayMode(iSource), true),
-            pSignal->getSlotDepth(kHiddenDepthSlot), bBipolar, map);
+        computeModMapForModulatorAppliedToPlayModeControl(modMapCurves[iMap - 1],
+                                                          getParamFloat(getPerformControlForPlayMode(iSource), true),
+                                                          pSignal->getSlotDepth(kHiddenDepthSlot), bBipolar, map);
         const int iOwnMap = kMapApplied + iSource + 4 * j;
         if (!map.empty())
             setModMap(iOwnMap - 1, map);

@@ -8,7 +8,10 @@
 namespace QuasarSharedLib2 {
 
 // A cleared curve has three points
-static bool HasMotion(QuasarSettings const& settings, int iMseg) { return settings.msegs[iMseg].envelope.getNumPoints() > 3; }
+static bool HasMotion(QuasarSettings const& settings, int iMseg)
+{
+    return settings.msegs[iMseg].envelope.getNumPoints() > 3;
+}
 
 static float MiddleOf(QuasarAudioLib2::Envelope const& curve)
 {

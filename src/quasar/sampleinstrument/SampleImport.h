@@ -8,9 +8,9 @@ namespace QuasarSharedLib2 {
 struct SampleImport
 {
     std::string path;
-    unsigned sources = 0;         // a bit for each
-    bool fresh = false;           // else markers stay
-    bool keepsRootKey = false;    // and the root key, when only the analysis is new
+    unsigned sources = 0;      // a bit for each
+    bool fresh = false;        // else markers stay
+    bool keepsRootKey = false; // and the root key, when only the analysis is new
     std::function<void(bool bCancelled)> done;
 
     std::unique_ptr<QuasarProgressBar> bar;

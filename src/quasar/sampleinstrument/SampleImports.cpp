@@ -43,8 +43,8 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
     QuasarImportManager::initImportModesForSources(*this, uint16_t(pImport->sources), settings);
     settings.pitchLock = quick.PitchLock ? kPitchLockAll : kPitchLockOff;
     settings.maxLength = 60.0f;
-    settings.flags = (pImport->fresh ? 0u : unsigned(kImportKeepsMarkers)) |
-                     (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
+    settings.flags =
+        (pImport->fresh ? 0u : unsigned(kImportKeepsMarkers)) | (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
     pImport->importer = std::make_unique<QuasarAudioFileImporter>(*this, QuasarJob{ pThread, pImport->bar.get() },
                                                                   settings, kMapByPitch);
     m_pImport = pImport;

@@ -36,7 +36,7 @@ long SampleQuasarShell::CtrlGetFlags(long id)
 
 void SampleQuasarShell::CtrlGetPath(long id, char* pBuffer, unsigned long uSize)
 {
-    char const* const pPath = In(id, kEnvAtt, kEnvRel)        ? "AHDSR:Amp Envelope"
+    char const* const pPath = In(id, kEnvAtt, kEnvRel)         ? "AHDSR:Amp Envelope"
                               : In(id, kAhd2Attck, kAhd2Relse) ? "AHDSR:Mod Envelope"
                                                                : nullptr;
     if (!pPath)
@@ -117,11 +117,12 @@ void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::
         for (int k = 0; k < 4; ++k)
             add(368, 4 * iType - 3 + k,
                 m_pPreset->getSpectralEffectParamName(SpectralEffectType(iType), k, 0, true, false));
-    static constexpr char const* kItems[] = { "Sample Menu",       "AmpMod Button", "More Menu",      "Trim Start",
-                                              "Trim End",          "Record Clear",  "Record Timeline", "Derive Tempo",
-                                              "Mod Target",        "Dudidava Speed", "Loop Speed",    "Scrub Jitter",
-                                              "Bow Rate",          "Arp Rate",      "Show in Trovel", "Load Audio File",
-                                              "Create Quasar Track", "Edit Mode",   "Touch Display",  "Source Menu" };
+    static constexpr char const* kItems[] = {
+        "Sample Menu",     "AmpMod Button",       "More Menu",    "Trim Start",    "Trim End",
+        "Record Clear",    "Record Timeline",     "Derive Tempo", "Mod Target",    "Dudidava Speed",
+        "Loop Speed",      "Scrub Jitter",        "Bow Rate",     "Arp Rate",      "Show in Trovel",
+        "Load Audio File", "Create Quasar Track", "Edit Mode",    "Touch Display", "Source Menu"
+    };
     for (int i = 0; i < int(std::size(kItems)); ++i)
         add(369, i + 1, kItems[i]);
 }
@@ -165,7 +166,8 @@ static KolxRef<__KolxArray> DescribeSample(SampleQuasarPreset& preset)
             continue;
         pArray->Append(KolxAdopt(__KolxURL::CreateFromPath(sPath.c_str(), false)).Get());
         pArray->Append(
-            KolxAdopt(KolxStringCreate(VXPathUtils::lastPathComponent(preset.getZoneSourceSampleFilename(s, 0)))).Get());
+            KolxAdopt(KolxStringCreate(VXPathUtils::lastPathComponent(preset.getZoneSourceSampleFilename(s, 0))))
+                .Get());
         const auto pPositions = KolxAdopt(__KolxArray::CreateMutable());
         for (long long ll : vPositions)
             pPositions->Append(KolxAdopt(KolxNumberWithLong(long(ll))).Get());
@@ -203,8 +205,8 @@ void const* SampleQuasarShell::GetProperty(void const* pID)
     }
     case kPropModRange: {
         const long i = id.GetSubID();
-        const int idParam =
-            In(i, 0, SampleQuasarPreset::kNumModulatedParams - 1) ? pPreset->getModulatedParamID(int(i)) : int(kNoParam);
+        const int idParam = In(i, 0, SampleQuasarPreset::kNumModulatedParams - 1) ? pPreset->getModulatedParamID(int(i))
+                                                                                  : int(kNoParam);
         float fMin = 0.0f, fMax = 1.0f;
         if (idParam != kNoParam)
             pPreset->getParamMinMax(idParam, fMin, fMax, false);
@@ -237,7 +239,8 @@ void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
         SampleQuasarPreset* const pPreset = Preset();
         if (!p || !pPreset)
             break;
-        const long lStart = LongFromKolxNumber(p->Get("startSamplePos")), lEnd = LongFromKolxNumber(p->Get("endSamplePos"));
+        const long lStart = LongFromKolxNumber(p->Get("startSamplePos")),
+                   lEnd = LongFromKolxNumber(p->Get("endSamplePos"));
         pPreset->beginEdit(-1);
         for (int s = 0; s < kQuasarSources; ++s)
             pPreset->setZoneSamplePositions(s, 0, lStart, lEnd);
@@ -262,9 +265,9 @@ void const* SampleQuasarShell::GetSyncValueInfo(void const* pID)
         unsigned m_uFirst;
         long m_lCount;
         double m_dMin;
-    } kValues[] = { { "PlayPos", kPlayPosition, 4, -1.0 },  { "MotionX", kMotionX, 4, -1.0 },
-                    { "MotionY", kMotionY, 4, -1.0 },       { "MotionVolume", kMotionVolume, 4, -1.0 },
-                    { "ModValue", kModValue, 14, 0.0 },     { "MotionPlayheadPos", kPlayhead, 1, 0.0 } };
+    } kValues[] = { { "PlayPos", kPlayPosition, 4, -1.0 }, { "MotionX", kMotionX, 4, -1.0 },
+                    { "MotionY", kMotionY, 4, -1.0 },      { "MotionVolume", kMotionVolume, 4, -1.0 },
+                    { "ModValue", kModValue, 14, 0.0 },    { "MotionPlayheadPos", kPlayhead, 1, 0.0 } };
     const VXSyncValueIDCpp id(pID);
     const long lIndex = id.GetIndex(), lChannel = id.GetChannel();
     if (!In(lIndex, 0, int(std::size(kValues)) - 1) || !m_pDisplay || lChannel < 0 ||
@@ -290,8 +293,8 @@ void SampleQuasarShell::Touch(int id, bool bBegins)
         return;
     bBegins ? pPreset->beginEdit(id) : pPreset->endEdit(id);
     const bool bVolume = In(id, kAAmp, kDAmp);
-    if (bBegins && (bVolume || In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4) ||
-                    pPreset->getIndexForModulatedParam(id) >= 0))
+    if (bBegins &&
+        (bVolume || In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4) || pPreset->getIndexForModulatedParam(id) >= 0))
         SelectParameter(id);
     if (bVolume)
         pPreset->notifyTouchedAmp(bBegins, id - kAAmp);
@@ -307,9 +310,22 @@ void SampleQuasarShell::OpenChangeGroup(char const* pName)
 void SampleQuasarShell::Notify(long lCode, void const* pData)
 {
     enum : long {
-        kTouchBegins = 2, kTouchEnds, kEditorOpens = 5, kEditorCloses,
-        kNoteOnDisplay = 1000, kClear, kClearSources, kSourceCommand = 1007, kClearMotion = 1009, kClearPartOfMotion,
-        kClearMotionToo = 1012, kDeriveTempo, kNothing, kOpenGroup, kCloseGroup, kHostCommand = 1018
+        kTouchBegins = 2,
+        kTouchEnds,
+        kEditorOpens = 5,
+        kEditorCloses,
+        kNoteOnDisplay = 1000,
+        kClear,
+        kClearSources,
+        kSourceCommand = 1007,
+        kClearMotion = 1009,
+        kClearPartOfMotion,
+        kClearMotionToo = 1012,
+        kDeriveTempo,
+        kNothing,
+        kOpenGroup,
+        kCloseGroup,
+        kHostCommand = 1018
     };
     constexpr long kPropAll = 1;
     SampleQuasarPreset* const pPreset = Preset();
@@ -412,7 +428,8 @@ long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
     std::string sFile;
     if (llHandle) {
         ask(kSamplerLoadSettings, reinterpret_cast<long long>(pData), lSize);
-        for (long long llZone = ask(kSamplerFirstZone, 0); llZone && sFile.empty(); llZone = ask(kSamplerNextZone, llZone))
+        for (long long llZone = ask(kSamplerFirstZone, 0); llZone && sFile.empty();
+             llZone = ask(kSamplerNextZone, llZone))
             if (auto const* const pFile = reinterpret_cast<CFileRef const*>(ask(kSamplerZoneFile, llZone));
                 pFile && pFile->IsValid()) {
                 sFile = pFile->GetPath();
@@ -472,10 +489,13 @@ void SampleQuasarShell::Import(std::string const& sPath, bool bIntoProject)
 void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
 {
     constexpr double kLongest = 60.0, kPatience = 3.0; // seconds
-    constexpr auto kind = [](char const (&a)[5]) {
-        return uint32_t(uint8_t(a[0])) << 24 | uint32_t(uint8_t(a[1])) << 16 | uint32_t(uint8_t(a[2])) << 8 | uint8_t(a[3]);
+    constexpr auto kind = [](char const(&a)[5]) {
+        return uint32_t(uint8_t(a[0])) << 24 | uint32_t(uint8_t(a[1])) << 16 | uint32_t(uint8_t(a[2])) << 8 |
+               uint8_t(a[3]);
     };
-    constexpr uint32_t kKinds[] = { kind("WAVE"), kind("AIFF"), kind("caff"), kind("M4A "), kind("MPG3"), kind("adts") };
+    constexpr uint32_t kKinds[] = {
+        kind("WAVE"), kind("AIFF"), kind("caff"), kind("M4A "), kind("MPG3"), kind("adts")
+    };
     AudioFileInfo info;
     if (GetAudioFileInfo(file, 0, &info, nullptr, 0, kGetInfo) != 0 || info.m_uSampleRate == 0 ||
         std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds))

@@ -91,6 +91,8 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         updateModSlotsFromCurrentCS();
         clearMotionEnvelopes();
         quick.SampleReverse = false;
+        for (int s = 0; s < kQuasarSources; ++s)
+            quick.Edit[s] = s == 0;
     }
     updateModulationIDsAndArcs();
     enablePitchLockControl(true);

@@ -96,8 +96,18 @@ public:
 
     // --- Modulation maps of the play modes: PlayModeMaps.cpp
     enum QuickModMap : int { // as slots count them
-        kMapClassic = 1, kMapScrub, kMapLfoRate, kMapLfoDepth, kMapLfoRateSync, kMapLfoDepthSync,
-        kMapArpStep, kMapApplied = 11, kMapArpRateSync = 19, kMapTrimFade, kMapClassicSync, kNumQuickMaps = 21
+        kMapClassic = 1,
+        kMapScrub,
+        kMapLfoRate,
+        kMapLfoDepth,
+        kMapLfoRateSync,
+        kMapLfoDepthSync,
+        kMapArpStep,
+        kMapApplied = 11,
+        kMapArpRateSync = 19,
+        kMapTrimFade,
+        kMapClassicSync,
+        kNumQuickMaps = 21
     };
     void calculateClassicModMap();
     void calculateClassicSyncModMap();
@@ -129,7 +139,10 @@ public:
         int ids[4]; // -1: the knob does nothing
     };
     SynthTargets getQuickQuasarSynthIDs(int iSource, int iMode) const;
-    SynthTargets getQuickQuasarSynthIDs(int iSource) const { return getQuickQuasarSynthIDs(iSource, quick.SynthMode[iSource]); }
+    SynthTargets getQuickQuasarSynthIDs(int iSource) const
+    {
+        return getQuickQuasarSynthIDs(iSource, quick.SynthMode[iSource]);
+    }
     void changeSynthMode(QuickSynthMode eMode, int iEffect, int iSource); // -1: as it is; all that are edited
     void postChangeSynthMode(QuickSynthMode eMode, unsigned uChanged, unsigned uModeChanged, bool bAnalysed);
     void setSynthMode(QuickSynthMode eMode, int iSource);
@@ -153,8 +166,8 @@ public:
 
     // --- Targets of modulation, their rows, editing several sources: ModTargets.cpp
     static constexpr int kNumTargets = 50, kNumModulatedParams = 14;
-    static int const* getModulationTargets();    // 50 parameters
-    static int getTargetPosition(int id);        // -1: none of them
+    static int const* getModulationTargets();     // 50 parameters
+    static int getTargetPosition(int id);         // -1: none of them
     static int getSourceForTarget(int iPosition); // -1: the main filter
     void setControlSignalFromParamID(int id);
     void setCurrentCSFromQQSynthParam(int id);
@@ -245,7 +258,7 @@ public:
         notify(id);
     }
     void refreshList(); // unless a preset is being loaded
-    class QuietEdit // as if it was being loaded
+    class QuietEdit     // as if it was being loaded
     {
     public:
         explicit QuietEdit(SampleQuasarPreset& preset);
@@ -258,7 +271,10 @@ public:
     void tellProperty(long lProperty, long lSub = -1);
     bool isLoading();
     bool isPlayModeControl(int id) const { return id >= kXyPad1x && id <= kXyPad2y; }
-    ControlSignal* signalOf(int id) { return QuasarPreset::getControlSignal(QuasarParamID(id), false, -1, -1, -1, false); }
+    ControlSignal* signalOf(int id)
+    {
+        return QuasarPreset::getControlSignal(QuasarParamID(id), false, -1, -1, -1, false);
+    }
     ControlSignal* depthSignalOf(int id, int iSlot)
     {
         return QuasarPreset::getControlSignal(QuasarParamID(id), false, -1, iSlot, -1, false);
@@ -361,11 +377,11 @@ private:
     std::string m_sExportFolder;
 
     int m_iQuiet = 0;
-    bool m_bRepeating = false;           // on the other sources that are edited
-    bool m_bApplyingToSource = false;    // the source at hand counts, not that of the selected volume
+    bool m_bRepeating = false;        // on the other sources that are edited
+    bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
-    // From the audio thread, for catchUp: controls that have moved, by identifier; integers with their identifier in the
-    // upper half. 0: nothing
+    // From the audio thread, for catchUp: controls that have moved, by identifier; integers with their identifier in
+    // the upper half. 0: nothing
     std::atomic<uint32_t> m_uMoved{ 0 };
     std::atomic<uint64_t> m_auLater[16] = {};
     bool setLater(int id, int iValue); // true: this is the audio thread

@@ -8,12 +8,33 @@ namespace QuasarSharedLib2 {
 enum QuickSynthMode : int { kQuickGranular, kQuickAdditive, kQuickSpectral };
 
 enum QuickAdditiveEffect : int {
-    kQuickHarmonic, kQuickPulseSaw, kQuickPartials, kQuickPartialsLock, kQuickAddFormant, kQuickAddFormantSynth,
-    kQuickBeating, kQuickStretch, kQuickShift, kQuickAutopan, kQuickEq, kQuickSpread, kNumQuickAdditive
+    kQuickHarmonic,
+    kQuickPulseSaw,
+    kQuickPartials,
+    kQuickPartialsLock,
+    kQuickAddFormant,
+    kQuickAddFormantSynth,
+    kQuickBeating,
+    kQuickStretch,
+    kQuickShift,
+    kQuickAutopan,
+    kQuickEq,
+    kQuickSpread,
+    kNumQuickAdditive
 };
 enum QuickSpectralEffect : int {
-    kQuickSpecFormant, kQuickSpecFormantSynth, kQuickLowHighCut, kQuickBloom, kQuickBlur, kQuickCloud,
-    kQuickFreqStretch, kQuickGate, kQuickMetalize, kQuickNoise, kQuickNoiseStretch, kNumQuickSpectral
+    kQuickSpecFormant,
+    kQuickSpecFormantSynth,
+    kQuickLowHighCut,
+    kQuickBloom,
+    kQuickBlur,
+    kQuickCloud,
+    kQuickFreqStretch,
+    kQuickGate,
+    kQuickMetalize,
+    kQuickNoise,
+    kQuickNoiseStretch,
+    kNumQuickSpectral
 };
 
 enum QuickPlayMode : int { kQuickClassic, kQuickScrub, kQuickLoop, kQuickBow, kQuickArp };

@@ -74,8 +74,15 @@ private:
     long m_lImportStart = -1, m_lImportEnd = -1;
 
     // What the editor draws while notes play: read with the preset's mutex, once for each of the host's blocks
-    enum EDisplay : unsigned { kPlayPosition = 0, kMotionX = 16, kMotionY = 32, kMotionVolume = 48, kModValue = 64,
-                               kPlayhead = 80, kNumDisplays };
+    enum EDisplay : unsigned {
+        kPlayPosition = 0,
+        kMotionX = 16,
+        kMotionY = 32,
+        kMotionVolume = 48,
+        kModValue = 64,
+        kPlayhead = 80,
+        kNumDisplays
+    };
     void Show(unsigned uIndex, float fValue);
     std::unique_ptr<CSyncValues> m_pDisplay;
     float m_afDisplay[kNumDisplays] = {};

@@ -136,9 +136,8 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
                 storeQuick(id, iValue);
             else if (OfSources(id, kAF1Type) || id == kF1Type)
                 for (QuasarParamID idKnob : { kF1Cut, kF1Res })
-                    shell.broadcastParameterInfoChange(id == kF1Type ? idKnob
-                                                                     : (idKnob == kF1Cut ? kAF1Cut : kAF1Res) +
-                                                                           (id - kAF1Type));
+                    shell.broadcastParameterInfoChange(
+                        id == kF1Type ? idKnob : (idKnob == kF1Cut ? kAF1Cut : kAF1Res) + (id - kAF1Type));
             break;
         }
     }
@@ -174,14 +173,30 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
         int source;
     };
     static constexpr Modulator kModulators[25] = {
-        { kModNone, 0 },          { kModPerform, 4 },       {},
-        { kModNoteProperty, 0 },  { kModNoteProperty, 2 },  { kModNoteProperty, 3 },
-        { kModNoteProperty, 15 }, { kModPerform, 16 },      {},
-        { kModNoteProperty, 5 },  { kModNoteProperty, 6 },  { kModNoteProperty, 11 },
-        {},                       { kModAhdsr, 0 },         { kModAhdsr, 1 },
-        { kModLfo, 8 },           { kModLfo, 4 },           { kModLfo, 5 },
-        { kModLfo, 6 },           { kModLfo, 7 },           { kModLfo, 9 },
-        { kModMidi, 0 },          { kModMidi, 1 },          { kModMidi, 2 },
+        { kModNone, 0 },
+        { kModPerform, 4 },
+        {},
+        { kModNoteProperty, 0 },
+        { kModNoteProperty, 2 },
+        { kModNoteProperty, 3 },
+        { kModNoteProperty, 15 },
+        { kModPerform, 16 },
+        {},
+        { kModNoteProperty, 5 },
+        { kModNoteProperty, 6 },
+        { kModNoteProperty, 11 },
+        {},
+        { kModAhdsr, 0 },
+        { kModAhdsr, 1 },
+        { kModLfo, 8 },
+        { kModLfo, 4 },
+        { kModLfo, 5 },
+        { kModLfo, 6 },
+        { kModLfo, 7 },
+        { kModLfo, 9 },
+        { kModMidi, 0 },
+        { kModMidi, 1 },
+        { kModMidi, 2 },
         { kModMidi, 3 },
     };
     constexpr int kWaveformY = 1;
@@ -246,9 +261,8 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
     if (OfSources(id, kQAS1SpeedSync)) {
         storeQuick(id, bValue);
         const int s = id - kQAS1SpeedSync;
-        editSignal(signalOf(kAStrtch + s), [=](ControlSignal& speed) {
-            speed.setSlotOption(0, bValue ? kMapClassicSync : kMapClassic);
-        });
+        editSignal(signalOf(kAStrtch + s),
+                   [=](ControlSignal& speed) { speed.setSlotOption(0, bValue ? kMapClassicSync : kMapClassic); });
         notify(kXyPad1x + s);
     } else if (bSlot) {
         setSlotOn((id - kMr1On) / 5, bValue);

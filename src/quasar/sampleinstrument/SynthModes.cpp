@@ -188,8 +188,9 @@ void SampleQuasarPreset::setSynthModeType(QuickSynthMode eMode, int iEffect, int
             set(kAFmtSOn + s, 1);
     } else if (eMode == kQuickSpectral) {
         static constexpr SpectralEffectType kEffects[kNumQuickSpectral] = {
-            kSpectralNone,  kSpectralNone,        kSpectralNone, kSpectralBloom,     kSpectralBlur,       kSpectralCloud,
-            kSpectralFreqStretch, kSpectralGate, kSpectralMetallize, kSpectralNone, kSpectralFreqStretch
+            kSpectralNone,      kSpectralNone,  kSpectralNone,        kSpectralBloom,
+            kSpectralBlur,      kSpectralCloud, kSpectralFreqStretch, kSpectralGate,
+            kSpectralMetallize, kSpectralNone,  kSpectralFreqStretch
         };
         set(kASpE1On + s, 0);
         set(kAFmtSOn + s, 0);

@@ -1,0 +1,204 @@
+#include "TempSoundFile.h"
+#include "TestHome.h"
+#include "framework/TestHost.h"
+#include "platform/MainLoop.h"
+#include "platform/PlugInUsers.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include "quasar/sampleinstrument/SampleQuasarShell.h"
+#include "quasar/shell/EntryPoints.h"
+#include <cmath>
+#include <doctest/doctest.h>
+
+using namespace QuasarSharedLib2;
+
+constexpr float kFs = 48000.0f;
+
+// A low tone, then one two octaves higher: a second each
+static std::vector<float> TwoTones()
+{
+    std::vector<float> v(size_t(2 * kFs));
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = 0.5f * float(std::sin(6.283185307 * (i < v.size() / 2 ? 261.6 : 1046.5) * double(i) / double(kFs)));
+    return v;
+}
+
+class CSampleInstrument : public CTestPlugIn
+{
+public:
+    CSampleInstrument()
+        : CTestPlugIn((CRuntimeFeatures::ConfigureForTryout(), CreateSampleQuasarInstance()), 0, kFs),
+          m_Shell(static_cast<SampleQuasarShell&>(*m_pPlugIn)),
+          m_Preset(*static_cast<SampleQuasarPreset*>(m_Shell.getPreset()))
+    {
+        m_Shell.SetBPM(120.0f);
+    }
+    void Load(TTempSoundFile const& file)
+    {
+        const KolxReleaseScope scope;
+        m_Shell.SetProperty(MakePropertyID(1005), KolxLend(KolxStringCreate(file.m_sPath)));
+        Finish();
+        m_Preset.set(kQARootKey, 60);
+    }
+    void Choose(int id, long lPosition) { m_Shell.CtrlSetFaderPosition(id, lPosition, kSourceUser); }
+    void Finish() // what goes on in the background
+    {
+        for (int i = 0; i < 20000 && m_Shell.GetPendingTaskProgress() < 0.0f; ++i) {
+            Run(512);
+            MainLoop::Run(0.001);
+            m_Shell.Idle();
+        }
+        REQUIRE(m_Shell.GetPendingTaskProgress() == 100.0f);
+    }
+    struct THeard
+    {
+        float m_fLow = 0.0f, m_fHigh = 0.0f; // levels of the two tones
+    };
+    THeard Listen(double dSeconds) // block by block: grains don't keep their phase
+    {
+        THeard heard;
+        const int iBlocks = int(dSeconds * double(kFs)) / 512;
+        for (int n = 0; n < iBlocks; ++n) {
+            Run(512);
+            const auto level = [&](double dHz) {
+                double dSin = 0.0, dCos = 0.0;
+                for (int i = 0; i < 512; ++i) {
+                    const double d = 6.283185307 * dHz * double(i) / double(kFs);
+                    const double dSample =
+                        double(m_vOut[0][size_t(i)]) * (1.0 - std::cos(6.283185307 * double(i) / 512.0));
+                    dSin += dSample * std::sin(d);
+                    dCos += dSample * std::cos(d);
+                }
+                return float(std::hypot(dSin, dCos) / 256.0) / float(iBlocks);
+            };
+            heard.m_fLow += level(261.6);
+            heard.m_fHigh += level(1046.5);
+        }
+        return heard;
+    }
+    SampleQuasarShell& m_Shell;
+    SampleQuasarPreset& m_Preset;
+};
+
+TEST_CASE("Sample instrument: each play mode moves through the recording in its own way")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(TwoTones());
+    const struct
+    {
+        char m_aWhat[48];
+        long m_lPosition;
+        float m_fControl;
+        bool m_bHighFirst, m_bHighThen, m_bGoesOn; // heard in the first half second, in the next two, and afterwards
+    } aCases[] = {
+        { "classic: once, as it is", 0, 0.5f, false, true, false },
+        { "loop: again and again", 1, 0.5f, false, true, true },
+        { "scrub: around the handle", 2, 0.5f, false, false, true },
+        { "bow: to and fro", 3, 0.0f, false, true, true },
+        { "arp: always from the handle on", 4, 0.5f, false, false, true },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CSampleInstrument instrument;
+        instrument.Load(file);
+        instrument.Choose(kQAPlayMode, c.m_lPosition);
+        instrument.m_Preset.setFloat(kXyPad1x, c.m_fControl);
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        const auto first = instrument.Listen(0.5);
+        CHECK(first.m_fLow > 0.02f);
+        CHECK((first.m_fHigh > 0.02f) == c.m_bHighFirst);
+        CHECK((instrument.Listen(2.0).m_fHigh > 0.02f) == c.m_bHighThen);
+        const auto last = instrument.Listen(2.0);
+        CHECK((last.m_fLow + last.m_fHigh > 0.02f) == c.m_bGoesOn);
+    }
+}
+
+TEST_CASE("Sample instrument: of quick changes the last mode holds, and its sound is there")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(TwoTones());
+    CSampleInstrument instrument;
+    instrument.Load(file);
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    const struct
+    {
+        int m_aModes[3];
+        bool m_bFinishBetween;
+    } aCases[] = { { { kQuickAdditive, kQuickSpectral, kQuickAdditive }, false },
+                   { { kQuickGranular, kQuickAdditive, kQuickSpectral }, false },
+                   { { kQuickAdditive, kQuickGranular, kQuickGranular }, true } };
+    for (auto const& c : aCases) {
+        for (int iMode : c.m_aModes) {
+            instrument.Choose(kQAS1SynthMode, iMode);
+            if (c.m_bFinishBetween)
+                instrument.Finish();
+        }
+        instrument.Finish();
+        const int iMode = c.m_aModes[2];
+        CAPTURE(iMode);
+        CHECK(preset.quick.SynthMode[0] == iMode);
+        CHECK(preset.sources[0].AdOn == (iMode == kQuickAdditive));
+        CHECK(preset.sources[0].SpOn == (iMode == kQuickSpectral));
+        CHECK(preset.sources[0].GrOn == (iMode == kQuickGranular));
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        CHECK(instrument.Listen(0.5).m_fLow > 0.02f);
+        instrument.Note(instrument.m_lPosition, 60, 0);
+        instrument.Listen(1.0);
+    }
+    // A recording that is still on its way arrives all the same
+    const TTempSoundFile other(std::vector<float>(size_t(kFs), 0.25f));
+    const KolxReleaseScope scope;
+    instrument.m_Shell.SetProperty(MakePropertyID(1005), KolxLend(KolxStringCreate(other.m_sPath)));
+    instrument.Choose(kQAS1SynthMode, kQuickSpectral);
+    instrument.Finish();
+    CHECK(preset.getZoneSourceSampleFilename(0, 0) == other.m_sPath);
+    CHECK(preset.sources[0].SpOn);
+}
+
+TEST_CASE("Sample instrument: menus with an order of their own, and what follows a choice")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    const struct
+    {
+        int m_id;
+        long m_lPosition;
+        int m_iStored;
+        char m_aText[16];
+    } aCases[] = { { kQAPlayMode, 1, kQuickLoop, "Loop" },
+                   { kQAPlayMode, 2, kQuickScrub, "Scrub" },
+                   { kQAS1SynthModeAdd, 4, kQuickAddFormantSynth, "Formant Synth" },
+                   { kQAS1SynthModeSpec, 5, kQuickNoise, "Noise" } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aText);
+        instrument.Choose(c.m_id, c.m_lPosition);
+        CHECK(preset.getParamInt(c.m_id, true) == c.m_iStored);
+        CHECK(instrument.m_Shell.CtrlGetFaderPosition(c.m_id) == c.m_lPosition);
+        CHECK(preset.getParamString(QuasarParamID(c.m_id), -1.0f, true) == c.m_aText);
+        preset.setParamFloat(c.m_id, preset.getParamFloat(c.m_id, true), true, kSourceUser);
+        CHECK(preset.getParamInt(c.m_id, true) == c.m_iStored);
+    }
+
+    // Loops have two sources; the others come back afterwards
+    preset.set(kQAPlayMode, kQuickClassic);
+    preset.set(kCOn, 1);
+    preset.set(kQAPlayMode, kQuickLoop);
+    CHECK_FALSE(preset.isSourceOn(2));
+    preset.set(kSCur, 3);
+    CHECK(preset.SCur == 1);
+    preset.set(kQAPlayMode, kQuickLoop);
+    preset.set(kQAPlayMode, kQuickArp);
+    CHECK(preset.isSourceOn(2));
+    CHECK(preset.arps[0].NStep[0] == 16);
+    CHECK(preset.modMapCurves[SampleQuasarPreset::kMapArpStep + 1].getCurveValueAt(0.75f) == 1.0f); // C, the second
+    CHECK(preset.modMapCurves[SampleQuasarPreset::kMapArpStep].empty());
+
+    // Several sources that are edited change together
+    preset.set(kQAPlayMode, kQuickClassic);
+    preset.set(kSCur, 0);
+    for (int s = 0; s < 3; ++s)
+        preset.set(kQAS1Edit + s, s != 1);
+    preset.setFloat(kAPan, 0.25f);
+    CHECK(preset.getParamFloat(kCPan, true) == 0.25f);
+    CHECK(preset.getParamFloat(kBPan, true) == 0.5f);
+}
