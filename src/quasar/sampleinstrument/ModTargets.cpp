@@ -273,7 +273,7 @@ void SampleQuasarPreset::assignPerformYAxisToFirstSynthParam(int iSource)
         signal.setSlotSelector(kMaxSlot, kModNoteProperty);
         signal.setSlotId(kMaxSlot, 16);
     });
-    setMaxPropertyDepthForWaveformYModulator(pSignal, 0, iSource);
+    setMaxPropertyDepthForWaveformYModulator(pSignal, 0);
 }
 
 // Editing several sources at once

@@ -24,9 +24,6 @@ NOT_BUILT void SampleQuasarPreset::setDepthsOfMotionX() {}
 NOT_BUILT void SampleQuasarPreset::setMotionDepthsToZero() {}
 NOT_BUILT void SampleQuasarPreset::assignMotionMSEGsToWaveformYTargets() {}
 NOT_BUILT void SampleQuasarPreset::setDepthsOfWaveformYTargetsForMotionPlayback(bool) {}
-NOT_BUILT int SampleQuasarPreset::slotWithActiveWaveformYModulation() { return -1; }
-NOT_BUILT void SampleQuasarPreset::setOnForWaveformYMaxModulation(int, int, bool) {}
-NOT_BUILT void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal*, int, int) {}
 NOT_BUILT void SampleQuasarPreset::setMSEGStartLoopFromParamValue(float) {}
 NOT_BUILT void SampleQuasarPreset::setMSEGEndLoopFromParamValue(float) {}
 NOT_BUILT void SampleQuasarPreset::setMSEGDurationFromParamValue(float) {}

@@ -142,7 +142,9 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         aVariations[s] = sources[s].AdPVar.m_fValue;
     }
 
+    m_bApplyingStoredValues = true; // what it sets is no user's choice
     import.importer->finalise(import.error);
+    m_bApplyingStoredValues = false;
     import.importer.reset();
     import.bar.reset();
     if (import.error != kImportOK)

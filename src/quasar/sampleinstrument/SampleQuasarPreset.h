@@ -233,7 +233,7 @@ public:
     void setDepthsOfWaveformYTargetsForMotionPlayback(bool bSetHandleValues);
     int slotWithActiveWaveformYModulation();
     void setOnForWaveformYMaxModulation(int iSource, int iRow, bool bOn);
-    void setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot, int iModMap);
+    void setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot);
     void setMSEGStartLoopFromParamValue(float fValue);
     void setMSEGEndLoopFromParamValue(float fValue);
     void setMSEGDurationFromParamValue(float fValue);

@@ -224,7 +224,7 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
             signal.setSlotId(iSlot, modulator.source);
         });
         if (iValue == kWaveformY)
-            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot, iSource);
+            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
     }
     if (iValue == kWaveformY) {
         assignMotionMSEGsToWaveformYTargets();
@@ -528,7 +528,7 @@ void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
             }
         });
         if (bWaveformY)
-            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot, SCur);
+            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
     }
     assignMotionMSEGsToWaveformYTargets();
     setDepthsOfWaveformYTargetsForMotionPlayback(false);

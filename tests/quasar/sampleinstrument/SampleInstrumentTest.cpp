@@ -13,12 +13,13 @@ using namespace QuasarSharedLib2;
 
 constexpr float kFs = 48000.0f;
 
-// A low tone, then one two octaves higher: a second each
-static std::vector<float> TwoTones()
+// A second each
+static std::vector<float> Tones(double dFirstHz, double dSecondHz)
 {
     std::vector<float> v(size_t(2 * kFs));
     for (size_t i = 0; i < v.size(); ++i)
-        v[i] = 0.5f * float(std::sin(6.283185307 * (i < v.size() / 2 ? 261.6 : 1046.5) * double(i) / double(kFs)));
+        v[i] =
+            0.5f * float(std::sin(6.283185307 * (i < v.size() / 2 ? dFirstHz : dSecondHz) * double(i) / double(kFs)));
     return v;
 }
 
@@ -82,7 +83,7 @@ public:
 TEST_CASE("Sample instrument: each play mode moves through the recording in its own way")
 {
     const CTestHome home("x");
-    const TTempSoundFile file(TwoTones());
+    const TTempSoundFile file(Tones(261.6, 1046.5));
     const struct
     {
         char m_aWhat[48];
@@ -115,7 +116,7 @@ TEST_CASE("Sample instrument: each play mode moves through the recording in its 
 TEST_CASE("Sample instrument: of quick changes the last mode holds, and its sound is there")
 {
     const CTestHome home("x");
-    const TTempSoundFile file(TwoTones());
+    const TTempSoundFile file(Tones(261.6, 261.6));
     CSampleInstrument instrument;
     instrument.Load(file);
     SampleQuasarPreset& preset = instrument.m_Preset;
