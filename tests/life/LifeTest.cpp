@@ -348,21 +348,24 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
             CHECK(std::count(vSettings.end() - 8, vSettings.end(), 'x') == 8); // it keeps to the size that it told
             vSettings.resize(vSettings.size() - 8);
-            if (entry.m_lID == 313 && vSettings.empty()) // its presets can't be written yet
-                return;
             if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
                 saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
+            // Displays and buttons are not saved, a microphone that was to be found comes back as the one, a capture
+            // doesn't go on, macros rest at 0, and only songs decide whether settings bring controllers. What Quasar's
+            // editor shows and its keys for snapshots stay with the instance
+            std::vector<std::pair<long, float>> vSaved; // notes may change some of them later
+            for (long i = 1; i < lCount; ++i)
+                if (IsOffered(*saved.m_pPlugIn, i) && !(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) &&
+                    !(entry.m_lID == 264 && i == 5) && !(entry.m_lID == 372 && i == 1) &&
+                    !(entry.m_lID == 214 && i >= 300 && i <= 308) && !(entry.m_lID == 222 && i == 26) &&
+                    !(entry.m_lID == 313 && (i == kEffectRack || i == kArpStepViewMode || i == kRmOctKey)))
+                    vSaved.push_back({ i, ValueOf(*saved.m_pPlugIn, i) });
             const auto load = [&](CLife& life) {
                 REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) ==
                         0);
-                for (long i = 1; i < lCount; ++i) {
+                for (const auto& [i, f] : vSaved) {
                     CAPTURE(i);
-                    // Displays and buttons are not saved, a microphone that was to be found comes back as the one, a
-                    // capture doesn't go on, macros rest at 0, and only songs decide whether settings bring controllers
-                    if (IsOffered(*saved.m_pPlugIn, i) && !(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) &&
-                        !(entry.m_lID == 264 && i == 5) && !(entry.m_lID == 372 && i == 1) &&
-                        !(entry.m_lID == 214 && i >= 300 && i <= 308) && !(entry.m_lID == 222 && i == 26))
-                        CHECK(ValueOf(*saved.m_pPlugIn, i) == ValueOf(*life.m_pPlugIn, i));
+                    CHECK(ValueOf(*life.m_pPlugIn, i) == f);
                 }
             };
             const auto soundFromReset = [](CLife& life) {

@@ -60,6 +60,8 @@ public:
     long OnSetBypass() override { return -1; } // it has none
     long OnClrBypass() override { return -1; }
 
+    // Sources that were alone, and digits of performance controls that texts don't have
+    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }
     long GetNumControllers() const override { return 12313; }
     long CtrlGetRange(long id) override;
     long CtrlGetFlags(long id) override;
