@@ -351,7 +351,8 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
         const auto p = effects.find(r * kQuasarRackSlots + s);
         return p != effects.end() ? p->second.m_eType : bClearFirst ? kEffectNone : EffectType(SltType[r][s]);
     };
-    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio())
+    if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio();
+        pAudio && loader.getMode() < kLoadModePresetFile) // those of whole presets are there
         ForEachSlot(iRack, [&](int r, int s) {
             if (const EffectType eType = typeAt(r, s); eType != kEffectNone && eType != SltType[r][s])
                 pAudio->prepareEffect(eType);

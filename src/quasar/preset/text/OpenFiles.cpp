@@ -1,10 +1,12 @@
-// Sounds and waves that a text names are loaded while the engine still plays the old preset: its load finds them in
-// memory, and the silence is short
+// Sounds and waves that a text names are loaded, and its effects made, while the engine still plays the old preset: the
+// silence while it is exchanged is short
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
+#include "quasar/preset/text/Numbers.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 
 namespace QuasarSharedLib2 {
@@ -49,6 +51,7 @@ void QuasarLoadManager::openFiles()
         { "SAdShpe", kSAdShpe }, { "SVAShpe", kSVAShpe }, { "SNsShpe", kSNsShpe }, { "LfoShape", kLfoShape }
     };
     AudioAssetManager* pAssets = m_pPreset->getShellInterface()->getAudioAssetManager();
+    QuasarAudioInterface* pAudio = m_pPreset->getShellInterface()->getAudio();
     if (!pAssets)
         return;
     const auto keep = [this](AudioAssetRef asset) {
@@ -71,7 +74,10 @@ void QuasarLoadManager::openFiles()
             zone.m_sStored = sValue;
         } else if (sKey == "ZnSmpEnd")
             zone.m_bPart = sValue != "0";
-        else
+        else if (int iType; pAudio && sKey == "EffectType" && takeNumber(sValue, iType)) {
+            if (getEffectTypeIndex(iType))
+                pAudio->prepareEffect(EffectType(iType));
+        } else
             for (const auto& [sShape, id] : kShapes)
                 if (sKey == sShape)
                     keep(OpenShape(*pAssets, *this, id, sValue));
