@@ -26,8 +26,5 @@ NOT_BUILT void QuasarPreset::previewAudioFile(std::string const&) {}
 NOT_BUILT void QuasarPreset::previewAudio(float const*, float const*, int) {}
 NOT_BUILT void QuasarPreset::previewZonesStart(int, std::vector<int> const&, float, int) {}
 NOT_BUILT void QuasarPreset::previewZonesEnd() {}
-NOT_BUILT bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager&, float*, int, bool, float) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int) { return {}; }
-NOT_BUILT bool QuasarPreset::loadLegacyEffect(QuasarLoadManager&, EffectType, int, int const*) { return {}; }
 
 } // namespace QuasarSharedLib2

@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterRows.h"
+#include <algorithm>
 #include <string_view>
 #include <unordered_map>
 
@@ -203,6 +204,65 @@ EffectType effectTypeForLegacyEffectParam(int id)
         return kEffectNone;
     };
     return id < kDelSync ? find(kOldEffects) : find(kOldEffectSwitches);
+}
+
+// The first list of each effect can be modulated. Whatever isn't there is 0
+struct Places
+{
+    int m_iType;
+    int m_aParams[17];
+    int m_aSettings[6];
+};
+static constexpr Places kPlaces[] = {
+    { kEffectDelay,
+      { kDelLRate, kDelRRate, kDelLOff, kDelROff, kDelMix, kDelFback, kDelFbaR, kDelCross, kDelF1Cut, kDelF2Cut,
+        kDelF1Res, kDelF2Res, kDelIPan },
+      { kDelSync, kDelF1On, kDelF2On, kDelF1Typ, kDelF2Typ, kDelMono } },
+    { kEffectOldDelay,
+      { kDelLRat2, kDelRRat2, kDelLOff2, kDelROff2, kDelMix2, kDelFbac2, kDelFbaR2, kDelCros2, kDelF1Cu2,
+        kDelF2Cu2, kDelF1Re2, kDelF2Re2, kDelIPan2 },
+      { kDelSyn2, kDelF1On2, kDelF2On2, kDelF1Ty2, kDelF2Ty2, kDelMono2 } },
+    { kEffectReverb, { kRevSize, kRevMix, kRevDamp, kRevDelay, kRevLoCut, kRevHiCut }, {} },
+    { kEffectFlanger, { kModDelay, kModDepth, kModRate, kModFback, kModMix, kModSte }, {} },
+    { kEffectOldFlanger, { kModDela2, kModDept2, kModRate2, kModFbac2, kModMix2, kModSte2 }, {} },
+    { kEffectDistortion, { kDisCrush, kDisMech, kDisTube, kDisXcita, kDisPGain, kDsPrGain }, {} },
+    { kEffectOldDistortion, { kDisCrus2, kDisMech2, kDisTube2, kDisXcit2, kDisPGai2, kDsPrGai2 }, {} },
+    { kEffectFilter, { kFilCut, kFilRes, kFilDrive, kFilMix }, { kFilType } },
+    { kEffectBandPass, { kBpfLoCut, kBpfHiCut, kBpfLoRes, kBpfHiRes }, {} },
+    { kEffectOldBandPass, { kBpfLoCu2, kBpfHiCu2, kBpfLoRe2, kBpfHiRe2 }, {} },
+    { kEffectBandReject, { kBpfBRMix }, {} },
+    { kEffectOldBandReject, { kBpfBRMi2 }, {} },
+    { kEffectBassEnhancer, { kBEnhAmnt, kBEnhTune }, { kBEnhZest } },
+    { kEffectCompressor, { kComAmnt, kComRelse }, { kComZest } },
+    { kEffectPanner, { kPanPan }, {} },
+    { kEffectAmplifier, { kAmpAmp }, {} },
+    { kEffectAmbience,
+      { kAcoHold, kAcoPreDe, kAcoWidth, kAcoGtAm, kAcoGtAt, kAcoGtRel, kAcoTime, kAcoDiffu, kAcoEqLoF, kAcoEqLoG,
+        kAcoEqHiF, kAcoEqHiG, kAcoMix, kAcoDmpLF, kAcoDmpLA, kAcoDmpHF, kAcoDmpHA },
+      { kAcoQual, kAcoVar, kAcoSize } },
+    { kEffectThreeBandEQ,
+      { kEq3LoGai, kEq3MiGai, kEq3HiGai, kEq3LoFrq, kEq3MiFrq, kEq3HiFrq, kEq3LoBw, kEq3MiBw, kEq3HiBw },
+      {} },
+    { kEffectOldThreeBandEQ,
+      { kEq3LoGa2, kEq3MiGa2, kEq3HiGa2, kEq3LoFr2, kEq3MiFr2, kEq3HiFr2, kEq3LoBw2, kEq3MiBw2, kEq3HiBw2 },
+      {} },
+};
+
+int placeOfLegacyEffectParam(int id, bool& bParam)
+{
+    const int iType = effectTypeForLegacyEffectParam(id);
+    for (Places const& places : kPlaces) {
+        if (places.m_iType != iType)
+            continue;
+        const auto find = [id](auto const& a) {
+            const auto p = std::find(std::begin(a), std::end(a), id);
+            return p == std::end(a) ? -1 : int(p - std::begin(a));
+        };
+        const int iParam = find(places.m_aParams);
+        bParam = iParam >= 0;
+        return bParam ? iParam : find(places.m_aSettings);
+    }
+    return -1;
 }
 
 ResourceType fileListParamToResourceType(int id)

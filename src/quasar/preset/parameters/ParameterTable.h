@@ -135,6 +135,7 @@ EffectType primaryEffectType(EffectType eType);                // 14 to 19 are s
 int firstLegacyEffectAutoParam(EffectType eType, int& iCount); // 0: none
 int firstLegacyEffectNonAutoParam(EffectType eType, int& iCount);
 EffectType effectTypeForLegacyEffectParam(int id); // kEffectNone: it isn't one
+int placeOfLegacyEffectParam(int id, bool& bParam); // in a slot today; bParam: can be modulated. -1: it isn't one
 
 // The kind of file that a parameter names; kNumResourceTypes: none
 ResourceType fileListParamToResourceType(int id);

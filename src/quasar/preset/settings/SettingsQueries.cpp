@@ -243,61 +243,12 @@ bool QuasarSettings::isArpeggiatorOn(int iArp)
 
 QuasarParamID QuasarSettings::convertLegacyEffectParam(QuasarParamID id) const
 {
-    // Where a parameter lies among those of its effect; the first list can be modulated
-    struct Places
-    {
-        int m_iType;
-        int m_aParams[17];
-        int m_aSettings[6];
-    };
-    static constexpr Places kPlaces[] = {
-        { kEffectDelay,
-          { kDelLRate, kDelRRate, kDelLOff, kDelROff, kDelMix, kDelFback, kDelFbaR, kDelCross, kDelF1Cut, kDelF2Cut,
-            kDelF1Res, kDelF2Res, kDelIPan },
-          { kDelSync, kDelF1On, kDelF2On, kDelF1Typ, kDelF2Typ, kDelMono } },
-        { kEffectOldDelay,
-          { kDelLRat2, kDelRRat2, kDelLOff2, kDelROff2, kDelMix2, kDelFbac2, kDelFbaR2, kDelCros2, kDelF1Cu2,
-            kDelF2Cu2, kDelF1Re2, kDelF2Re2, kDelIPan2 },
-          { kDelSyn2, kDelF1On2, kDelF2On2, kDelF1Ty2, kDelF2Ty2, kDelMono2 } },
-        { kEffectReverb, { kRevSize, kRevMix, kRevDamp, kRevDelay, kRevLoCut, kRevHiCut }, {} },
-        { kEffectFlanger, { kModDelay, kModDepth, kModRate, kModFback, kModMix, kModSte }, {} },
-        { kEffectOldFlanger, { kModDela2, kModDept2, kModRate2, kModFbac2, kModMix2, kModSte2 }, {} },
-        { kEffectDistortion, { kDisCrush, kDisMech, kDisTube, kDisXcita, kDisPGain, kDsPrGain }, {} },
-        { kEffectOldDistortion, { kDisCrus2, kDisMech2, kDisTube2, kDisXcit2, kDisPGai2, kDsPrGai2 }, {} },
-        { kEffectFilter, { kFilCut, kFilRes, kFilDrive, kFilMix }, { kFilType } },
-        { kEffectBandPass, { kBpfLoCut, kBpfHiCut, kBpfLoRes, kBpfHiRes }, {} },
-        { kEffectOldBandPass, { kBpfLoCu2, kBpfHiCu2, kBpfLoRe2, kBpfHiRe2 }, {} },
-        { kEffectBandReject, { kBpfBRMix }, {} },
-        { kEffectOldBandReject, { kBpfBRMi2 }, {} },
-        { kEffectBassEnhancer, { kBEnhAmnt, kBEnhTune }, { kBEnhZest } },
-        { kEffectCompressor, { kComAmnt, kComRelse }, { kComZest } },
-        { kEffectPanner, { kPanPan }, {} },
-        { kEffectAmplifier, { kAmpAmp }, {} },
-        { kEffectAmbience,
-          { kAcoHold, kAcoPreDe, kAcoWidth, kAcoGtAm, kAcoGtAt, kAcoGtRel, kAcoTime, kAcoDiffu, kAcoEqLoF, kAcoEqLoG,
-            kAcoEqHiF, kAcoEqHiG, kAcoMix, kAcoDmpLF, kAcoDmpLA, kAcoDmpHF, kAcoDmpHA },
-          { kAcoQual, kAcoVar, kAcoSize } },
-        { kEffectThreeBandEQ,
-          { kEq3LoGai, kEq3MiGai, kEq3HiGai, kEq3LoFrq, kEq3MiFrq, kEq3HiFrq, kEq3LoBw, kEq3MiBw, kEq3HiBw },
-          {} },
-        { kEffectOldThreeBandEQ,
-          { kEq3LoGa2, kEq3MiGa2, kEq3HiGa2, kEq3LoFr2, kEq3MiFr2, kEq3HiFr2, kEq3LoBw2, kEq3MiBw2, kEq3HiBw2 },
-          {} },
-    };
-    const int iType = effectTypeForLegacyEffectParam(id);
-    if (iType == kEffectNone || legacyEffectSlots[iType] < 0)
+    const int iSlot = legacyEffectSlots[effectTypeForLegacyEffectParam(id)];
+    bool bParam;
+    const int iPlace = placeOfLegacyEffectParam(id, bParam);
+    if (iSlot < 0 || iPlace < 0)
         return QuasarParamID(0);
-    for (Places const& places : kPlaces) {
-        if (places.m_iType != iType)
-            continue;
-        const auto find = [&](auto& a) { return int(std::find(std::begin(a), std::end(a), int(id)) - std::begin(a)); };
-        const int iParam = find(places.m_aParams), iSetting = find(places.m_aSettings);
-        if (iParam < int(std::size(places.m_aParams)))
-            return QuasarEffectParam(0, legacyEffectSlots[iType], iParam);
-        if (iSetting < int(std::size(places.m_aSettings)))
-            return QuasarEffectSetting(0, legacyEffectSlots[iType], iSetting);
-    }
-    return QuasarParamID(0);
+    return bParam ? QuasarEffectParam(0, iSlot, iPlace) : QuasarEffectSetting(0, iSlot, iPlace);
 }
 
 std::string QuasarSettings::getAllRemixPadText() const
