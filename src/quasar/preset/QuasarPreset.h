@@ -688,6 +688,7 @@ public:
     void updateOldSourceShapes(QuasarLoadManager& loader, int iSource);                // once they are loaded
     void updateOldSourceEffects(QuasarLoadManager& loader, int iSource);               // before the engine gets them
     bool loadEffectsCompatibility(QuasarLoadManager& loader, float* pLfoPeaks, int iRack, bool bSyncedTimes, float);
+    bool loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int iSlot); // only its parameters
     void updateLegacySVFCutoff();
     void updateLegacyMoogGain();
     void updateSpectralLegacyFlags();

@@ -177,15 +177,26 @@ void OldEffect::Update(int iVersion, bool bProject)
 
 void OldEffect::Store(QuasarPreset& preset, int iRack, int iSlot, CarriedModulators const& carried)
 {
-    preset.insertEffect(iRack, iSlot, m_eType, true);
     for (int i = 0; i < m_iParams; ++i) {
         carried.shift(m_aParams[i]);
         copySignal(preset.effectParams[iRack][iSlot][i], m_aParams[i]);
     }
     for (const auto& [iPlace, f] : m_vSettings)
         preset.effectSettings[iRack][iSlot][iPlace] = f;
-    if (iRack == 0)
-        preset.legacyEffectSlots[m_eOld] = iSlot; // old automation finds it there
+}
+
+bool QuasarPreset::loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int iSlot)
+{
+    OldFlags flags = {};
+    OldEffect effect(eType);
+    effect.Read(loader, flags);
+    effect.Update(loader.getVersion(), false);
+    if (loader.getText().brokeOff())
+        return false;
+    const std::lock_guard lock(m_Mutex);
+    setEffectParamsToDefault(iRack, iSlot, true);
+    effect.Store(*this, iRack, iSlot, {});
+    return true;
 }
 
 bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pLfoPeaks, int iRack, bool bSyncedTimes,
@@ -234,8 +245,12 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     iRack = std::max(iRack, 0);
     std::copy(std::begin(aOn), std::end(aOn), SltOn[iRack]);
     carried.append(*this, pLfoPeaks);
-    for (auto& [iSlot, effect] : vEffects)
+    for (auto& [iSlot, effect] : vEffects) {
+        insertEffect(iRack, iSlot, effect.m_eType, true);
         effect.Store(*this, iRack, iSlot, carried);
+        if (iRack == 0)
+            legacyEffectSlots[effect.m_eOld] = iSlot; // old automation finds it there
+    }
     LegComp = flags.m_bCompressor || iVersion < 54;
     LegSVFCu = flags.m_bFilterCutoff || iVersion < 65;
     LegMgGai = flags.m_bFilterGain || iVersion < 66;

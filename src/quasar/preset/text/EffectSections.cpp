@@ -2,6 +2,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/parameters/FilterKnobs.h"
 #include "quasar/preset/parameters/ParameterTable.h"
@@ -18,7 +19,6 @@
 namespace QuasarSharedLib2 {
 
 static constexpr int kStoredLegacySlots = 22;
-static constexpr float kLastFilterType = 38;
 
 static std::string SlotKey(char const* pName, int iRack, int iSlot)
 {
@@ -237,7 +237,9 @@ bool EffectText::Read(QuasarLoadManager& loader)
             int iFilter;
             if (!loader.readIntValue(iFilter, pSettings[i].key))
                 return false;
-            m_vSettings.emplace_back(i, std::clamp(float(iFilter) / kLastFilterType, 0.0f, 1.0f));
+            if (iVersion < 148)
+                iFilter = filterTypeWithoutRemoved(iFilter);
+            m_vSettings.emplace_back(i, settingOfFilterType(iFilter));
         } else
             ReadSetting(loader, i, pSettings[i].key);
     return true;
