@@ -138,10 +138,13 @@ TEST_CASE("Quasar effects: those that filter read their parameters, and no sampl
     for (const double f : { 50.0, 600.0, 5000.0 })
         CHECK(std::abs(Gain(f, both)) < 0.01);
 
-    for (const EffectType eType :
-         { kEffectFilter, kEffectBandPass, kEffectBassEnhancer, kEffectThreeBandEQ, kEffectPhaser, kEffectAmbience }) {
+    for (const EffectType eType : { kEffectDelay, kEffectReverb, kEffectFlanger, kEffectDistortion, kEffectFilter,
+                                    kEffectBandPass, kEffectCompressor, kEffectBassEnhancer, kEffectAmbience,
+                                    kEffectThreeBandEQ, kEffectPhaser, kEffectPowerCompressor, kEffectWaveshaper }) {
         CAPTURE(int(eType));
         Rig rig(eType);
+        for (int i = 0; i < kQuasarSlotParams; ++i)
+            rig.Set(i, 0.5f);
         bool bFinite = true;
         float fHeard = 0.0f;
         for (int b = 0; b < 40; ++b) {
