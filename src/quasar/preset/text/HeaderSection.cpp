@@ -207,8 +207,8 @@ void tellDatabase(PresetLoad& load)
     }
     pDatabase->noteLoadedPreset(&preset, sPath, bFile);
     if (bFile) {
-        const bool bUnknown =
-            loader.hasFlag(kLoadFlagRandomizer) || (loader.hasFlag(kLoadFlagFromHost) && loader.hasFlag(kLoadFlagHost1));
+        const bool bUnknown = loader.hasFlag(kLoadFlagRandomizer) ||
+                              (loader.hasFlag(kLoadFlagFromHost) && loader.hasFlag(kLoadFlagHost1));
         if (!bUnknown && pDatabase->containsPath(preset.getShellInterface()->getSystemFeatures(), sPath))
             pDatabase->noteLoadedFromFile(&preset, sPath, loader.getSummary());
         else

@@ -108,8 +108,9 @@ static void LimitValues(QuasarPreset& preset)
 static bool BreaksOff(QuasarLoadManager& loader)
 {
     QuasarSettingsLoader const& text = loader.getText();
-    return text.brokeOff() || (loader.getVersion() == kPresetVersion &&
-                               (text.endsWithinLine() || !loader.getSummary().has(QuasarPresetSummary::kHasExtensions)));
+    return text.brokeOff() ||
+           (loader.getVersion() == kPresetVersion &&
+            (text.endsWithinLine() || !loader.getSummary().has(QuasarPresetSummary::kHasExtensions)));
 }
 
 static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* pDrawer)
@@ -125,9 +126,8 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
     if (!filtersSection(text, preset) || !masterSection(text, preset) ||
         (load.version >= 6 && !preset.loadArps(loader)) || !morphSection(text, preset, &load))
         return kLoadBadText;
-    const bool bEffects = load.version < 75
-                              ? preset.loadEffectsCompatibility(loader, load.lfoPeaks, -1, false, 0)
-                              : preset.loadEffects(loader, load.lfoPeaks, -1, false, false, 0);
+    const bool bEffects = load.version < 75 ? preset.loadEffectsCompatibility(loader, load.lfoPeaks, -1, false, 0)
+                                            : preset.loadEffects(loader, load.lfoPeaks, -1, false, false, 0);
     if (!bEffects)
         return kLoadBadText;
     LoadOldGroups(load);

@@ -40,9 +40,10 @@ static AudioAssetRef OpenShape(AudioAssetManager& assets, QuasarLoadManager cons
     if (shell.resolveResourcePath(sName, sPath, false, false) != 0)
         return {};
     QuasarAudioInterface* pAudio = shell.getAudio();
-    return id == kLfoShape  ? assets.getLFOWaveformAsset(sPath)
-           : id == kSNsShpe ? assets.getNoiseSampleAsset(sPath, pAudio ? pAudio->getSampleRate() : shell.getSampleRate())
-                            : assets.getSynthWaveformAsset(sPath);
+    return id == kLfoShape ? assets.getLFOWaveformAsset(sPath)
+           : id == kSNsShpe
+               ? assets.getNoiseSampleAsset(sPath, pAudio ? pAudio->getSampleRate() : shell.getSampleRate())
+               : assets.getSynthWaveformAsset(sPath);
 }
 
 void QuasarLoadManager::openFiles()

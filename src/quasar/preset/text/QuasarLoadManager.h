@@ -127,7 +127,7 @@ public:
 
 private:
     bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
-    void openFiles(); // OpenFiles.cpp
+    void openFiles();                                                                  // OpenFiles.cpp
     void beginWholePreset();
     void keepOldPreset();
     bool bringBackOldPreset();

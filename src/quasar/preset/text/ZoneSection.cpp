@@ -93,7 +93,8 @@ bool saveZoneAudio(QuasarSaveManager& saver, int iSource, int iZone)
         return true;
     ZoneMarkers const& markers = pZone->markers;
     const QuasarAudioLib2::QsaMarkers times = { { float(markers.timeOf(1)), float(markers.timeOf(markers.loopStart)),
-                                                  float(markers.timeOf(markers.loopEnd)), float(markers.times.maxX()) } };
+                                                  float(markers.timeOf(markers.loopEnd)),
+                                                  float(markers.times.maxX()) } };
     const bool bAnalysis = pFile->asset && pFile->asset->getType() == kAssetAnalysis;
     if (!saver.saveAudio(pFile, bAnalysis ? &times : nullptr))
         return false;
@@ -172,8 +173,8 @@ static void FindSound(QuasarLoadManager& loader, QuasarZone& zone, int iSource, 
     const std::string sPath = loader.convertSamplePath(zone.fileReference, false);
     QuasarAudioLib2::FileIO io;
     if (!loader.getQsaFileBuffer(io, iSource, iZone)) {
-        const bool bOldPreset = loader.getMode() >= kLoadModePresetFile &&
-                                !loader.getSummary().has(QuasarPresetSummary::kHasExtensions);
+        const bool bOldPreset =
+            loader.getMode() >= kLoadModePresetFile && !loader.getSummary().has(QuasarPresetSummary::kHasExtensions);
         loadZoneAudioData(preset, zone, iSource, loader.findAudioFile(sPath, false, false), sPath, loader.m_vAssets,
                           { bLoopFromSample && preset.isSamplerOn(iSource), bOldPreset, bOpenPartials });
         zone.setQsaNotSavedYet(false);

@@ -1,3 +1,5 @@
+#include "TestHome.h"
+#include "platform/FileTools.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
@@ -71,7 +73,7 @@ void changeEverything(QuasarPreset& preset)
     preset.computePerCurFromXY(false, -1); // follows the pad
     for (SourceSettings& source : preset.sources)
         source.FmtAOn = false; // goes off when there are no formants
-    preset.LegV1Arp = false; // ends with a load
+    preset.LegV1Arp = false;   // ends with a load
 }
 }
 
@@ -106,9 +108,10 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
 {
     ZoneRig source;
     const std::string sText = saved(source);
-    static constexpr char const* kCounts[] = { "LfoNum", "AhdNum", "MsgNum", "SeqNum",   "MmpNum", "SeqNStep", "arpNumSteps",
-                                               "GpNum",  "StNum",  "ZnNum",  "ArpSourc", "MorAll", "NmVoices", "F1Type",
-                                               "PerCur", "GpTrig", "StType", "SAdEfT1",  "SSpEfT1", "PbDown",  "MaxPartials" };
+    static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum", "MsgNum",     "SeqNum", "MmpNum",   "SeqNStep",
+                                               "arpNumSteps", "GpNum",  "StNum",      "ZnNum",  "ArpSourc", "MorAll",
+                                               "NmVoices",    "F1Type", "PerCur",     "GpTrig", "StType",   "SAdEfT1",
+                                               "SSpEfT1",     "PbDown", "MaxPartials" };
     for (char const* pKey : kCounts)
         for (char const* pValue : { "2000000000", "-2000000000", "17", "nan", "" }) {
             CAPTURE(pKey);
@@ -197,4 +200,32 @@ TEST_CASE("Whole presets: while one source is alone, all that were on are saved"
     CHECK(second->sources[2].On);
     CHECK_FALSE(second->sources[1].On);
     CHECK_FALSE(second->sources[2].Solo);
+}
+
+TEST_CASE("Whole presets: only files that were taken give the preset their name")
+{
+    const CTestHome home("x");
+    ZoneRig rig;
+    rig->Name = "Mine";
+    const std::string sFile = saved(rig), sNewer = "<quasarpreset>\r\nVersion = 167\r\n";
+    const struct
+    {
+        char const* m_pName;
+        std::string m_sContent;
+        QuasarLoadError m_eError;
+    } aCases[] = {
+        { "Missing", "", kLoadNoFile },
+        { "Letter", "Dear Sir or Madam,\r\n", kLoadNoPreset },
+        { "Newer", sNewer, kLoadTooNew },
+        { "Half", sFile.substr(0, sFile.size() / 2), kLoadBadText },
+        { "Pad", sFile, kLoadOK },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_pName);
+        const std::string sPath = home.Path() + "/" + c.m_pName + ".qvr";
+        if (!c.m_sContent.empty())
+            ReplaceFileContent(sPath, c.m_sContent);
+        CHECK(rig->load(sPath, false, nullptr) == c.m_eError);
+        CHECK(rig->Name == (c.m_eError == kLoadOK ? c.m_pName : "Mine"));
+    }
 }
