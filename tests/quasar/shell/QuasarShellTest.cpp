@@ -242,3 +242,41 @@ TEST_CASE("Quasar: copied effects and saved modulators sound the same in another
     CHECK(Difference(vSound, Played(plain)) > 0.1f);
     SetBeingTested(false);
 }
+
+TEST_CASE("Quasar: automation of old projects finds today's parameters")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.setSourceLoopMode(1, kLoopStartEnd);
+    const struct
+    {
+        std::string m_sWhat, m_sText;
+        size_t m_uConversions;
+        std::vector<std::pair<long, long>> m_vIndices; // old and new
+    } aCases[] = {
+        { "first release", "<quasarpreset>\nVersion = 120\n", 3125,
+          { { 5, 5 }, { 360, kLfo1Rate }, { 375, kLfo16Rate }, { 3146, kRemixCellNames }, { 3147, -1 }, { -1, -1 } } },
+        { "with voices for each source", "<quasarpreset>\nVersion = 120\n<master>\nPerSrcVc = 1\n", 3128,
+          { { 331, kS1Porta }, { 362, kVolume } } },
+        { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3163, { { 3187, kMIDICtrlA } } },
+        { "third release", "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 2\n", 4,
+          { { kAStrtch, kAStrtch }, { kBStrtch, kBEnd }, { kF1Cut, kF1Cut } } },
+        { "today", "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 3\n", 0, { { 360, 360 } } },
+        { "from the future", "<quasarpreset>\nVersion = 167\n", 0, { { 360, 360 } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_sWhat);
+        std::vector<TConvertAutoParam> vParams;
+        CHECK(quasar.m_Shell.CheckCompatibility(c.m_sText.c_str(), -1, &vParams));
+        CHECK(vParams.size() == c.m_uConversions);
+        std::vector<TConvertAutoEvent> vIn(c.m_vIndices.size() + 1), vOut;
+        for (size_t i = 0; i < c.m_vIndices.size(); ++i)
+            vIn[i].index = c.m_vIndices[i].first;
+        vIn.back().flags = 1; // not to be converted
+        quasar.m_Shell.ConvertLegacyAutomation(vIn, vOut, nullptr, 0);
+        REQUIRE(vOut.size() == c.m_vIndices.size());
+        for (size_t i = 0; i < vOut.size(); ++i)
+            CHECK(vOut[i].index == c.m_vIndices[i].second);
+    }
+    CHECK_FALSE(quasar.m_Shell.CheckCompatibility("<lfo>\n", 6, nullptr));
+}
