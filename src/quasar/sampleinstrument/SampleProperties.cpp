@@ -100,7 +100,7 @@ void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::
     };
     for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
         const int id = record.id, iHelp = int(record.quickHelpID);
-        if (iHelp == 0 || !(record.flags & kParamSampleInstrument))
+        if (id >= kGuiPageCur || iHelp == 0 || !(record.flags & kParamSampleInstrument))
             continue;
         if (iHelp != id) { // shares another's
             ParameterInfoRecord const* const pOther = getParameterInfoRecord(iHelp);
@@ -111,8 +111,8 @@ void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::
         add(bEditor ? 1 : 366, bEditor ? iHelp - kGuiPageCur + 1 : iHelp,
             id >= kQAS1SynthModeParam1 ? record.name : m_pPreset->getParamCSDisplayName(id, -1));
     }
-    for (int s = 0; s < kQuasarSources; ++s)
-        add(367, s + 1, m_pPreset->getAdditiveEffectParamName(AdditiveEffectType(s), 0, 0, true, false));
+    for (int k = 0; k < 4; ++k)
+        add(367, k + 1, m_pPreset->getAdditiveEffectParamName(kAdditiveAmpHarmonic, k, 0, true, false));
     for (int iType : { kSpectralBlur, kSpectralCloud, kSpectralMetallize })
         for (int k = 0; k < 4; ++k)
             add(368, 4 * iType - 3 + k,

@@ -17,7 +17,11 @@ SampleQuasarPreset::SampleQuasarPreset(QuasarShellInterface* pShell) : QuasarPre
     std::fill(std::begin(m_aModulatedParamIDs), std::end(m_aModulatedParamIDs), -1);
 }
 
-SampleQuasarPreset::~SampleQuasarPreset() = default;
+SampleQuasarPreset::~SampleQuasarPreset()
+{
+    abandonImport();
+    finishPendingImport();
+}
 
 QuasarParamStorage* SampleQuasarPreset::getParamStorageRecord(int id)
 {
@@ -80,8 +84,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         setDefaultLFOSettings();
         connect(&Amp, 0, kModAhdsr, 0, 1.0f);
         reassignVelocityToSourceAmps();
-        for (QuasarParamID id : { kEnvAtt, kEnvDec, kEnvSust, kEnvRel })
-            autoAssignPerformControls(false, id, false, false);
+        assignEnvelopeControls();
         setFloat(kEnvAtt, 0.008f);
         setFloat(kEnvRel, 0.5f);
         for (QuasarParamID id : { kAhd1AttcS, kAhd1DecaS, kAhd1RelsS })
@@ -97,6 +100,26 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
     updateModulationIDsAndArcs();
     enablePitchLockControl(true);
     enableSpeedSyncControl(false);
+}
+
+// The last four controls are the envelope that all sources have in common
+void SampleQuasarPreset::assignEnvelopeControls()
+{
+    static constexpr struct
+    {
+        char const* label;
+        QuasarParamID id;
+    } kEnvelope[] = {
+        { "Attack", kAhd1Attck }, { "Decay", kAhd1Decay }, { "Sustain", kAhd1Sustn }, { "Release", kAhd1Relse }
+    };
+    const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+    for (int i = 0; i < 4; ++i) {
+        const int iControl = kEnvAtt - kContrl1 + i;
+        removeModulation(kModPerform, iControl, true);
+        assignPerformKnob(iControl, kEnvelope[i].label, *signalOf(kEnvelope[i].id), 1.0f);
+        setFloat(kContrl1 + iControl, performValues[iControl].snapshot[std::clamp(PerCur, 0, 7)]); // what it took over
+    }
+    updatePerformModulationCache();
 }
 
 // What the play modes build upon

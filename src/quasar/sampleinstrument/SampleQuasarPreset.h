@@ -321,6 +321,8 @@ private:
     };
     float* storedValue(int iSource, int iKnob);
 
+    void assignEnvelopeControls();
+
     // Descriptions
     bool isHiddenHere(QuasarParamID id);
     std::string playModeValueText(int id, float fValue, bool bMaster);

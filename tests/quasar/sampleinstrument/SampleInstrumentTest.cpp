@@ -1,6 +1,7 @@
 #include "TempSoundFile.h"
 #include "TestHome.h"
 #include "framework/TestHost.h"
+#include "platform/Bundles.h"
 #include "platform/MainLoop.h"
 #include "platform/PlugInUsers.h"
 #include "quasar/preset/zones/QuasarZone.h"
@@ -8,6 +9,7 @@
 #include "quasar/shell/EntryPoints.h"
 #include <cmath>
 #include <doctest/doctest.h>
+#include <thread>
 
 using namespace QuasarSharedLib2;
 
@@ -202,4 +204,114 @@ TEST_CASE("Sample instrument: menus with an order of their own, and what follows
     preset.setFloat(kAPan, 0.25f);
     CHECK(preset.getParamFloat(kCPan, true) == 0.25f);
     CHECK(preset.getParamFloat(kBPan, true) == 0.5f);
+}
+
+TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 1046.5)), other(Tones(440.0, 440.0));
+    const struct
+    {
+        char m_aWhat[40];
+        std::vector<std::string> m_vFiles;
+        std::vector<long> m_vRange;
+        long m_lStatus, m_lStart, m_lEnd;
+    } aCases[] = {
+        { "whole", { file.m_sPath }, {}, 0, 0, 96000 },
+        { "a part of it", { file.m_sPath }, { 12000, 60000 }, 0, 12000, 60000 },
+        { "a range that ends before it begins", { file.m_sPath }, { 60000, 12000 }, 0, 0, 96000 },
+        { "half a range", { file.m_sPath }, { 12000 }, 0, 0, 96000 },
+        { "two files", { file.m_sPath, other.m_sPath }, {}, -1006, -1, -1 },
+        { "none", {}, {}, -1006, -1, -1 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CSampleInstrument instrument;
+        const auto pFiles = KolxAdopt(__KolxArray::CreateMutable()), pRange = KolxAdopt(__KolxArray::CreateMutable());
+        for (std::string const& s : c.m_vFiles)
+            pFiles->Append(KolxAdopt(__KolxURL::CreateFromPath(s.c_str(), false)).Get());
+        for (long l : c.m_vRange)
+            pRange->Append(KolxAdopt(KolxNumberWithLong(l)).Get());
+        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        pDictionary->Put("SettingsContext", KolxNumberWithInt(14));
+        pDictionary->Set("SettingsImportFileURLs", pFiles.Get());
+        if (!c.m_vRange.empty())
+            pDictionary->Set("SettingsImportSampleStartEnd", pRange.Get());
+        CHECK(instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, pDictionary.Get()) == c.m_lStatus);
+        instrument.Finish();
+        long lStart = -1, lEnd = -1, lFrames = -1;
+        instrument.m_Preset.getZoneSamplePositions(0, 0, lStart, lEnd, lFrames);
+        if (c.m_lStatus == 0) {
+            CHECK(std::abs(lStart - c.m_lStart) <= 1);
+            CHECK(std::abs(lEnd - c.m_lEnd) <= 1);
+        } else
+            CHECK(instrument.m_Preset.getZoneSourceSampleFilename(0, 0).empty());
+    }
+    { // one that is removed while it analyses
+        CSampleInstrument instrument;
+        const KolxReleaseScope scope;
+        instrument.m_Shell.SetProperty(MakePropertyID(1005), KolxLend(KolxStringCreate(file.m_sPath)));
+    }
+    MainLoop::Run(0.02);
+}
+
+TEST_CASE("Sample instrument: everything may change while notes play")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 523.3));
+    CSampleInstrument instrument;
+    instrument.Load(file);
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    std::atomic<bool> bStop{ false }, bFinite{ true };
+    std::thread audio([&] {
+        for (int i = 0; !bStop; ++i) {
+            instrument.Note(instrument.m_lPosition, 48 + i % 24, i % 3 ? 100 : 0);
+            instrument.Run(512);
+            for (float f : instrument.m_vOut[0])
+                if (!std::isfinite(f))
+                    bFinite = false;
+            instrument.m_Shell.CtrlSetFaderPosition(kContrl1 + i % 12, i % 10000, kSourceAutomation);
+            instrument.m_Shell.CtrlSetFaderPosition(kQAS1SynthModeParam1 + i % 16, i % 10000, kSourceAutomation);
+            if (i % 50 == 0)
+                instrument.m_Shell.CtrlSetFaderPosition(kBOn, i / 50 % 2, kSourceAutomation);
+        }
+    });
+    const auto pump = [&](int iTimes) {
+        for (int i = 0; i < iTimes; ++i) {
+            MainLoop::Run(0.001);
+            instrument.m_Shell.Idle();
+        }
+    };
+    unsigned u = 1;
+    const auto any = [&](int iCount) { return int((u = u * 1664525 + 1013904223) >> 16) % iCount; };
+    for (int i = 0; i < 150; ++i) {
+        switch (any(6)) {
+        case 0: instrument.Choose(kQAPlayMode, any(5)); break;
+        case 1: instrument.Choose(kQAS1SynthMode + any(4), any(3)); break;
+        case 2:
+            instrument.Choose(kQASelectedParamID, SampleQuasarPreset::getModulationTargets()[any(50)]);
+            instrument.Choose(kQAModSource1 + any(4), any(25));
+            break;
+        case 3: instrument.Choose(kAOn + any(4), any(2)); break;
+        case 4: instrument.Choose(kQAS1SynthModeAdd + any(8), any(5)); break;
+        default: {
+            const KolxReleaseScope scope;
+            instrument.m_Shell.Notify(1007, KolxLend(KolxNumberWithInt(any(5)))); // commands of sources
+        }
+        }
+        pump(any(4));
+    }
+    for (int i = 0; i < 20000 && instrument.m_Shell.GetPendingTaskProgress() < 0.0f; ++i)
+        pump(1);
+    bStop = true;
+    audio.join();
+    CHECK(bFinite);
+    CHECK(instrument.m_Shell.GetPendingTaskProgress() == 100.0f);
+    // Whatever happened, a source plays what its mode says
+    instrument.Choose(kAOn, 1);
+    instrument.Choose(kQAPlayMode, 0);
+    instrument.Choose(kQAS1SynthMode, kQuickGranular);
+    instrument.Finish();
+    CHECK(preset.sources[0].GrOn);
+    CHECK(findZone(preset, 0, 0)->getSample());
 }
