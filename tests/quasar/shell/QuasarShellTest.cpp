@@ -1,10 +1,13 @@
 #include "TestHome.h"
 #include "framework/TestHost.h"
+#include "platform/AudioContainer.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/shell/EntryPoints.h"
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
@@ -279,4 +282,32 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
             CHECK(vOut[i].index == c.m_vIndices[i].second);
     }
     CHECK_FALSE(quasar.m_Shell.CheckCompatibility("<lfo>\n", 6, nullptr));
+}
+
+TEST_CASE("Quasar: a preset file has its sounds beside it")
+{
+    using namespace QuasarSharedLib2;
+    const CTestHome home("Sounds");
+    std::filesystem::create_directories(home.Path() + "/Presets");
+    std::vector<short> vFrames(100000);
+    for (size_t i = 0; i < vFrames.size(); ++i)
+        vFrames[i] = short(20000 * std::sin(0.05 * double(i)));
+    short const* pFrames = vFrames.data();
+    QuasarAudioLib2::AudioFileTemplate<short> sound;
+    const std::string sSound = home.Path() + "/Sounds/Bell.wav", sPreset = home.Path() + "/Presets/Bells.qvr";
+    REQUIRE(sound.assign(&pFrames, 1, int(vFrames.size()), 44100, 0, false));
+    REQUIRE(sound.saveAsFormat(sSound, kAudioFileTypeWave, 16, 0) == 0);
+    {
+        CQuasar quasar;
+        quasar.m_Preset.setAudioAsset(0, 0, quasar.m_Shell.getAudioAssetManager()->getSampleAsset(sSound));
+        quasar.m_Preset.initSourceForAnalysisType(kImportSampler, false, 0, false, true);
+        quasar.m_Preset.updateZoneEndPoint(0, 0, true, true, true);
+        REQUIRE(quasar.m_Preset.save(sPreset, false, false, false));
+    }
+    std::filesystem::remove(sSound);
+    CQuasar quasar;
+    quasar.m_Shell.getAudioAssetManager()->purgeUnusedAudioAssets(true);
+    REQUIRE(quasar.m_Preset.load(sPreset, false, nullptr) == kLoadOK);
+    const std::vector<float> v = Played(quasar);
+    CHECK(*std::max_element(v.begin(), v.end()) > 0.1f);
 }
