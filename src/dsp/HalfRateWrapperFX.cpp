@@ -54,7 +54,7 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
         float* apIn[CBufferUpDownSampler::kMaxChannels];
         const long lChannels = std::min(m_lNumInputs, long(CBufferUpDownSampler::kMaxChannels));
         for (long c = 0; c < lChannels; ++c)
-            apIn[c] = m_Input.m_vpStart[size_t(c)] + m_lWaiting;
+            apIn[c] = m_Input.m_vpStart[c] + m_lWaiting;
         if (m_pPreFilter) {
             TProcessInfo filtered(pInfo->m_lPosition, lFrames, pInfo->m_ppInputs, apIn);
             m_pPreFilter->OnProcess(&filtered);
@@ -64,7 +64,7 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
         }
         m_Resampler.DownSampleBuffers(int(lChannels), int(2 * lPairs), m_Input.m_vpStart.data(), ppHalf);
         for (long c = 0; c < lChannels; ++c)
-            m_Input.m_vpStart[size_t(c)][0] = m_Input.m_vpStart[size_t(c)][2 * lPairs];
+            m_Input.m_vpStart[c][0] = m_Input.m_vpStart[c][2 * lPairs];
     }
     if (lPairs > 0) {
         TProcessInfo half((pInfo->m_lPosition - m_lWaiting) >> 1, lPairs, bInputs ? ppHalf : m_vpNone.data(), ppHalf,
@@ -77,10 +77,10 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
         float* apOut[CBufferUpDownSampler::kMaxChannels];
         const long lChannels = std::min(m_lNumOutputs, long(CBufferUpDownSampler::kMaxChannels));
         for (long c = 0; c < lChannels; ++c)
-            apOut[c] = m_Output.m_vpStart[size_t(c)] + lReady;
+            apOut[c] = m_Output.m_vpStart[c] + lReady;
         m_Resampler.UpSampleBuffers(int(lChannels), int(lPairs), ppHalf, apOut);
         for (long c = 0; c < lChannels; ++c) {
-            float* const p = m_Output.m_vpStart[size_t(c)];
+            float* const p = m_Output.m_vpStart[c];
             std::copy_n(p, lFrames, pInfo->m_ppOutputs[c]);
             p[0] = p[lFrames];
         }

@@ -174,7 +174,7 @@ static void SumToMono(TProcessInfo* pInfo, CAlignedBuffer<float>& sum)
 {
     if (!sum.empty())
         for (long i = 0; i < pInfo->m_lFrames; ++i)
-            sum[size_t(i)] = (pInfo->m_ppInputs[0][i] + pInfo->m_ppInputs[1][i]) * 0.5f;
+            sum[i] = (pInfo->m_ppInputs[0][i] + pInfo->m_ppInputs[1][i]) * 0.5f;
 }
 
 // The input that a speaker in this direction hears; null for none
@@ -191,7 +191,7 @@ void CBasicFXPlus::Independent_Channel_Processing_StereoIn(TProcessInfo* pInfo)
 {
     SumToMono(pInfo, m_pfMonoSum);
     for (long c = m_lNumOutputs; c-- > 0;) { // the front speakers, which may hold the inputs, come last
-        const float fAngle = m_pfAngles.empty() ? 0.0f : m_pfAngles[size_t(c)];
+        const float fAngle = m_pfAngles.empty() ? 0.0f : m_pfAngles[c];
         if (float* pSource = SourceForAngle(fAngle, pInfo, m_pfMonoSum))
             Core(pSource, pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
         else

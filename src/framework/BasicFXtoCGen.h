@@ -41,7 +41,7 @@ private:
     static void Set(std::vector<float*>& v, long lIndex, float* pBuffer)
     {
         if (lIndex >= 0 && size_t(lIndex) < v.size())
-            v[size_t(lIndex)] = pBuffer;
+            v[lIndex] = pBuffer;
     }
 
     std::unique_ptr<T> m_pFX;

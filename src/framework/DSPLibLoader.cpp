@@ -83,7 +83,7 @@ void CDSPLibLoader::UnInitPlugIns()
 
 char const* CDSPLibLoader::GetPlugInClassByIndex(long lIndex)
 {
-    TPlugInRow const& wanted = ExportedPlugs()[size_t(lIndex)];
+    TPlugInRow const& wanted = ExportedPlugs()[lIndex];
     for (long i = 0; i < kNumPlugIns; ++i)
         if (m_sPlugTab[i].m_eID == wanted.m_eID && m_sPlugTab[i].m_lSubID == wanted.m_lSubID)
             return kClasses[i];
@@ -94,8 +94,8 @@ long CDSPLibLoader::GetPlugInIndexByIDOrSubID(EPlugInID eID)
 {
     auto const& vPlugs = ExportedPlugs();
     for (long i = long(vPlugs.size()); i-- > 0;)
-        if (eID > 127 ? vPlugs[size_t(i)].m_eID == eID && vPlugs[size_t(i)].m_lSubID == 0
-                      : vPlugs[size_t(i)].m_lSubID == long(eID))
+        if (eID > 127 ? vPlugs[i].m_eID == eID && vPlugs[i].m_lSubID == 0
+                      : vPlugs[i].m_lSubID == long(eID))
             return i;
     return -1;
 }
@@ -104,7 +104,7 @@ long CDSPLibLoader::GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID)
 {
     auto const& vPlugs = ExportedPlugs();
     for (long i = long(vPlugs.size()); i-- > 0;)
-        if (vPlugs[size_t(i)].m_eID == eID && vPlugs[size_t(i)].m_lSubID == lSubID)
+        if (vPlugs[i].m_eID == eID && vPlugs[i].m_lSubID == lSubID)
             return i;
     return -1;
 }
@@ -112,9 +112,9 @@ long CDSPLibLoader::GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID)
 CPlugInShell* CDSPLibLoader::NewPlugInByIndex(long lIndex)
 {
     auto const& vPlugs = ExportedPlugs();
-    if (lIndex < 0 || size_t(lIndex) >= vPlugs.size() || !vPlugs[size_t(lIndex)].m_pFactory)
+    if (lIndex < 0 || size_t(lIndex) >= vPlugs.size() || !vPlugs[lIndex].m_pFactory)
         return nullptr;
-    return vPlugs[size_t(lIndex)].m_pFactory();
+    return vPlugs[lIndex].m_pFactory();
 }
 
 std::vector<CFileRef> CDSPLibLoader::GetFilesUsedInSetting(void const* pSetting)

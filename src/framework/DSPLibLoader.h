@@ -26,8 +26,8 @@ public:
     static void UnInitPlugIns();
     static std::vector<TPlugInRow>& ExportedPlugs(); // in list order
 
-    static EPlugInID GetPlugInIDByIndex(long lIndex) { return ExportedPlugs()[size_t(lIndex)].m_eID; }
-    static long GetPlugInSubIDByIndex(long lIndex) { return ExportedPlugs()[size_t(lIndex)].m_lSubID; }
+    static EPlugInID GetPlugInIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_eID; }
+    static long GetPlugInSubIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_lSubID; }
     static char const* GetPlugInClassByIndex(long lIndex);
     static long GetPlugInIndexByIDOrSubID(EPlugInID eID); // below 128 it is taken for a sub-identifier; -1: none
     static long GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID);

@@ -86,7 +86,7 @@ void CDynInterpolator::ResetValue(int i, float fValue)
     const std::lock_guard lock(m_Mutex);
     for (CFloatVector& entry : m_Breakpoints)
         if (size_t(i) < entry.m_Values.size())
-            entry.m_Values[size_t(i)] = fValue;
+            entry.m_Values[i] = fValue;
 }
 
 void CDynInterpolator::GetValuesForPoint(float x, float* pOut, unsigned long uCount) const

@@ -25,7 +25,7 @@ public:
             return v;
         }();
         for (int i = 0; i < 512; ++i) {
-            char const* pName = s_vNames[size_t(i)].c_str();
+            char const* pName = s_vNames[i].c_str();
             AddController(
                 i, 0.0f,
                 std::make_unique<CCTRLLinear>(pName, pName, "", 0.0f, float(i + 1), 101, this, false, "%f", 0));

@@ -67,7 +67,7 @@ void CInterpolator::SetValues(float const* pY, long lPoints)
 void CInterpolator::SetValue(long lIndex, float fValue)
 {
     if (lIndex >= 0 && lIndex < m_lNumPoints)
-        m_vY[size_t(lIndex)] = fValue;
+        m_vY[lIndex] = fValue;
 }
 
 void CInterpolator::SetKeepSlope(bool bKeep, float fMin, float fMax)
@@ -79,7 +79,7 @@ void CInterpolator::SetKeepSlope(bool bKeep, float fMin, float fMax)
 
 float CInterpolator::GetInvBPDist(int iIndex) const
 {
-    return m_vInvDist[size_t(std::clamp(long(iIndex), 0L, m_lNumPoints - 1))];
+    return m_vInvDist[std::clamp(long(iIndex), 0L, m_lNumPoints - 1)];
 }
 
 // The end's value, or what the end's slope leads to
@@ -105,7 +105,7 @@ float CInterpolator::GetValue(float fX) const
         const float p = (fX - m_vX[0]) * m_vInvDist[0];
         return p < float(lLast) ? Interpolate(long(p), fX) : Beyond(lLast, lLast - 1, fX);
     }
-    if (fX >= m_vX[size_t(lLast)])
+    if (fX >= m_vX[lLast])
         return Beyond(lLast, lLast - 1, fX);
     long i = 0;
     while (i < lLast - 1 && fX >= m_vX[size_t(i) + 1])

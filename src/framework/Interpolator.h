@@ -31,8 +31,8 @@ private:
     void UpdateDistances();
     float Interpolate(long i, float fX) const
     {
-        const float t = (fX - m_vX[size_t(i)]) * m_vInvDist[size_t(i)];
-        return (1.0f - t) * m_vY[size_t(i)] + t * m_vY[size_t(i) + 1];
+        const float t = (fX - m_vX[i]) * m_vInvDist[i];
+        return (1.0f - t) * m_vY[i] + t * m_vY[size_t(i) + 1];
     }
     float Beyond(long lEnd, long lSegment, float fX) const;
 

@@ -388,7 +388,7 @@ public:
     void NewDependency(CDEPDependency* pRule) { NewDependency(std::unique_ptr<CDEPDependency>(pRule)); }
     void ClearDependencies();
     long GetNumDependencies() const { return long(m_vDependencies.size()); }
-    CDEPDependency* GetDependency(int iIndex) { return m_vDependencies[size_t(iIndex)].get(); }
+    CDEPDependency* GetDependency(int iIndex) { return m_vDependencies[iIndex].get(); }
     CDEPDependency* GetLastDependency() { return m_vDependencies.back().get(); }
     void SetControllerEnabled(long lIndex, bool bEnabled);
     bool ControllerEnabled(long lIndex) const;

@@ -12,11 +12,11 @@ void CPlugInShell::AddController(int iIndex, float fPreset, std::unique_ptr<CCTR
 {
     if (!pController)
         throw std::logic_error("CPlugInShell: controller needs to be non-null");
-    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size() || m_vControllers[size_t(iIndex)].Get())
+    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size() || m_vControllers[iIndex].Get())
         return;
     pController->SetIndex(iIndex);
     pController->SetPresetValue(fPreset);
-    m_vControllers[size_t(iIndex)].Exchange(std::move(pController));
+    m_vControllers[iIndex].Exchange(std::move(pController));
 }
 
 void CPlugInShell::AddController(int iIndex, float fPreset, CCTRLController* pController)
@@ -44,7 +44,7 @@ void CPlugInShell::ReplaceControllerAtID(int iIndex, float fPreset, std::unique_
         throw std::logic_error("CPlugInShell: controller needs to be non-null");
     if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size())
         return;
-    std::unique_ptr<CCTRLController> pOld = m_vControllers[size_t(iIndex)].Exchange(nullptr);
+    std::unique_ptr<CCTRLController> pOld = m_vControllers[iIndex].Exchange(nullptr);
     CCTRLController* pNew = pController.get();
     AddController(iIndex, fPreset, std::move(pController));
     if (pOld) {
@@ -63,7 +63,7 @@ std::unique_ptr<CCTRLController> CPlugInShell::RemoveController(int iIndex)
 {
     if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size())
         return nullptr;
-    std::unique_ptr<CCTRLController> pOld = m_vControllers[size_t(iIndex)].Exchange(nullptr);
+    std::unique_ptr<CCTRLController> pOld = m_vControllers[iIndex].Exchange(nullptr);
     if (pOld) {
         pOld->MoveDependenciesTo(nullptr);
         for (auto& pRule : m_vDependencies)
@@ -75,7 +75,7 @@ std::unique_ptr<CCTRLController> CPlugInShell::RemoveController(int iIndex)
 CCTRLController* CPlugInShell::GetController(int iIndex) const
 {
     return iIndex >= 0 && size_t(iIndex) < m_vControllers.size() && iIndex < GetNumControllers()
-               ? m_vControllers[size_t(iIndex)].Get()
+               ? m_vControllers[iIndex].Get()
                : nullptr;
 }
 

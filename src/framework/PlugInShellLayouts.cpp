@@ -79,7 +79,7 @@ bool CPlugInShell::SelectIOConfigurationByID(long lID)
 long* CPlugInShell::CreateChannelMapUItoDSP(TAudioBusFormat eFormat)
 {
     const long lChannels = NumChannelsForFormat(eFormat);
-    long* pMap = new long[size_t(lChannels)];
+    long* pMap = new long[lChannels];
     float aAngles[16];
     for (long c = 0; c < lChannels; ++c) {
         pMap[c] = c;

@@ -46,7 +46,7 @@ void CSource::SetSubValue(float fValue, int iIndex, bool bImmediate)
 {
     if (iIndex < 0 || size_t(iIndex) >= m_vSubValues.size())
         return;
-    m_vSubValues[size_t(iIndex)] = fValue;
+    m_vSubValues[iIndex] = fValue;
     SetValue(Vec::Sum(m_vSubValues.data(), m_vSubValues.size()), bImmediate);
 }
 

@@ -93,7 +93,7 @@ CLoopBuffers::LoopBuffer* CLoopBuffers::GetABuffer(LoopBuffer const* pCopyOf)
             return nullptr;
         pBlock = &m_apBatches[lIndex / m_lBlocksPerBatch]
                       .load(std::memory_order_acquire)
-                      ->m_vBlocks[size_t(lIndex % m_lBlocksPerBatch)];
+                      ->m_vBlocks[lIndex % m_lBlocksPerBatch];
     } while (!m_uFree.compare_exchange_weak(uHead, NextHead(uHead, pBlock->m_uNextFree.load(std::memory_order_relaxed)),
                                             std::memory_order_acquire));
     --m_lFree;

@@ -165,14 +165,14 @@ __KolxString const* CLoopPlaybackFXMarkers::MarkerName(int iIndex) const
     const std::lock_guard<std::mutex> lock(m_Mutex);
     if (iIndex < 0)
         return m_pTitle.Get();
-    return KolxLendRef(iIndex < int(m_vMarkers.size()) ? m_vMarkers[size_t(iIndex)].name : Text("[End]"));
+    return KolxLendRef(iIndex < int(m_vMarkers.size()) ? m_vMarkers[iIndex].name : Text("[End]"));
 }
 
 int CLoopPlaybackFXMarkers::IndexFor(double dTime, bool bBeats) const
 {
     return m_Times.Read([=](TTimes const* p) {
         int i = 0;
-        while (p && i < int(p->size()) && (*p)[size_t(i)].Get(bBeats) <= dTime)
+        while (p && i < int(p->size()) && (*p)[i].Get(bBeats) <= dTime)
             ++i;
         return i - 1;
     });
@@ -181,7 +181,7 @@ int CLoopPlaybackFXMarkers::IndexFor(double dTime, bool bBeats) const
 double CLoopPlaybackFXMarkers::MarkerTimeForIndex(long lIndex, bool bBeats) const
 {
     return m_Times.Read([=](TTimes const* p) {
-        return p && !p->empty() ? (*p)[size_t(std::clamp(lIndex, 0L, long(p->size()) - 1))].Get(bBeats) : -1.0;
+        return p && !p->empty() ? (*p)[std::clamp(lIndex, 0L, long(p->size()) - 1)].Get(bBeats) : -1.0;
     });
 }
 

@@ -93,7 +93,7 @@ static std::vector<float> ConvertLoop(std::vector<float> const& v, long lFrom, l
     const long lAround = lPeriods * lFrom / lDivisor, lAroundOut = lPeriods * lTo / lDivisor;
     std::vector<float> vLong(size_t(lFrames + 2 * lAround));
     for (long i = 0; i < long(vLong.size()); ++i)
-        vLong[size_t(i)] = v[size_t(((i - lAround) % lFrames + lFrames) % lFrames)];
+        vLong[i] = v[((i - lAround) % lFrames + lFrames) % lFrames];
     const long lOut = long(std::ceil(double(lFrames) * double(lTo) / double(lFrom) - 0.001));
     std::vector<float> vOut(size_t(lOut + 2 * lAroundOut));
     ConvertRate(vLong.data(), long(vLong.size()), double(lFrom), vOut.data(), long(vOut.size()), double(lTo),

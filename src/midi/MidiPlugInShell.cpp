@@ -26,7 +26,7 @@ bool CMidiPlugInShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDic
     else
         m_FaderDicts.erase(iSlot);
     if (iSlot >= 0 && iSlot < kMaxFaderSlots)
-        m_auPrototypes[size_t(iSlot)] = !pDictionary
+        m_auPrototypes[iSlot] = !pDictionary
                                             ? 0u
                                             : uint32_t(NumberInDict(pDictionary, kFaderKeys[0], -1) & 0xFF) << 16 |
                                                   uint32_t(NumberInDict(pDictionary, kFaderKeys[1], -1) & 0xFFFF);
@@ -41,7 +41,7 @@ __KolxDictionary const* CMidiPlugInShell::GetFaderEventDict(int iSlot)
 
 bool CMidiPlugInShell::GetFaderEventPrototype(int iSlot, TEvent* pEvent) const
 {
-    const uint32_t u = iSlot >= 0 && iSlot < kMaxFaderSlots ? m_auPrototypes[size_t(iSlot)].Get() : 0u;
+    const uint32_t u = iSlot >= 0 && iSlot < kMaxFaderSlots ? m_auPrototypes[iSlot].Get() : 0u;
     if (u == 0)
         return false;
     pEvent->status = uint8_t(u >> 16);

@@ -44,7 +44,7 @@ protected:
     bool IsProcessing() { return !GetBypass(); }
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
-    bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[size_t(a)] == m_auPrototypes[size_t(b)]; }
+    bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[a] == m_auPrototypes[b]; }
     // For settings with records behind the parameters: the whole size; and a mark where there is no parameter
     static void SetSettingSize(void* pBuffer, long lSize);
     static constexpr float kMissing = 1e30f;

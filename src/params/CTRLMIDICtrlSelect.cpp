@@ -135,12 +135,12 @@ void CCTRLMIDICtrlSelect::SetLearnedName(char const* pName, char const* pShortNa
     utf8_strlcpy(m_aLearnedShortName, pShortName, sizeof m_aLearnedShortName);
 }
 
-bool CCTRLMIDICtrlSelect::GetFaderPosEnabled(long p) const { return Has(p) && m_vEntries[size_t(p)].m_bEnabled; }
+bool CCTRLMIDICtrlSelect::GetFaderPosEnabled(long p) const { return Has(p) && m_vEntries[p].m_bEnabled; }
 
 bool CCTRLMIDICtrlSelect::MapFaderPosToValue(long p, float& fValue) const
 {
     fValue =
-        m_vEntries.empty() ? float(kOff) : float(m_vEntries[size_t(std::clamp(p, 0L, GetMaxPosition()))].m_lNumber);
+        m_vEntries.empty() ? float(kOff) : float(m_vEntries[std::clamp(p, 0L, GetMaxPosition())].m_lNumber);
     return true;
 }
 
@@ -175,7 +175,7 @@ bool CCTRLMIDICtrlSelect::MapFaderPosToString(char* pBuffer, unsigned long uSize
         return true;
     char const* pText = "";
     if (Has(p)) {
-        TEntry const& entry = EntryData()[m_vEntries[size_t(p)].m_lNumber];
+        TEntry const& entry = EntryData()[m_vEntries[p].m_lNumber];
         pText = entry.m_lNumber == kLearned && *m_aLearnedName ? m_aLearnedName
                 : m_bShortTexts                                ? entry.m_pShortName
                                                                : entry.m_pName;
@@ -188,6 +188,6 @@ char const* CCTRLMIDICtrlSelect::MapFaderPosToShortString(long p) const
 {
     if (!Has(p))
         return nullptr;
-    TEntry const& entry = EntryData()[m_vEntries[size_t(p)].m_lNumber];
+    TEntry const& entry = EntryData()[m_vEntries[p].m_lNumber];
     return entry.m_lNumber == kLearned && *m_aLearnedShortName ? m_aLearnedShortName : entry.m_pShortName;
 }

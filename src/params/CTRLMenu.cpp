@@ -46,7 +46,7 @@ void CCTRLMenu::SetSelectionName(int iEntry, char const* pName, char const* pSho
 {
     if (!Has(iEntry))
         return;
-    TEntry& entry = m_vEntries[size_t(iEntry)];
+    TEntry& entry = m_vEntries[iEntry];
     char const* apTexts[3] = { pName, pName ? pShortName : nullptr, pName ? pPath : nullptr };
     std::unique_ptr<std::string> apOwned[3]; // the old texts go when the new ones stand
     for (int i = 0; i < 3; ++i)
@@ -73,9 +73,9 @@ void CCTRLMenu::SetSelectionName(int iEntry, __KolxString const* pName, float fV
 
 void CCTRLMenu::SetSelectionValue(int iEntry, float fValue)
 {
-    if (!Has(iEntry) || m_vEntries[size_t(iEntry)].m_fValue == fValue)
+    if (!Has(iEntry) || m_vEntries[iEntry].m_fValue == fValue)
         return;
-    m_vEntries[size_t(iEntry)].m_fValue = fValue;
+    m_vEntries[iEntry].m_fValue = fValue;
     InvalidateValue();
     Touch();
     if (GetIndex() != -1)
@@ -84,9 +84,9 @@ void CCTRLMenu::SetSelectionValue(int iEntry, float fValue)
 
 void CCTRLMenu::EnableSelection(int iEntry, bool bEnable, bool bNotify)
 {
-    if (!Has(iEntry) || m_vEntries[size_t(iEntry)].m_bEnabled == bEnable)
+    if (!Has(iEntry) || m_vEntries[iEntry].m_bEnabled == bEnable)
         return;
-    m_vEntries[size_t(iEntry)].m_bEnabled = bEnable;
+    m_vEntries[iEntry].m_bEnabled = bEnable;
     ItemsChanged(bNotify, false);
 }
 
@@ -109,7 +109,7 @@ void CCTRLMenu::SetNoteNameSelections(long lFirstEntry)
         SetSelectionName(int(lFirstEntry + k), kNoteNames[k], nullptr, nullptr, float(lFirstEntry + k), true);
 }
 
-bool CCTRLMenu::GetFaderPosEnabled(long p) const { return Has(p) && m_vEntries[size_t(p)].m_bEnabled; }
+bool CCTRLMenu::GetFaderPosEnabled(long p) const { return Has(p) && m_vEntries[p].m_bEnabled; }
 
 bool CCTRLMenu::MapFaderPosToValue(long p, float& fValue) const
 {
@@ -163,7 +163,7 @@ bool CCTRLMenu::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
         *pBuffer = 0;
         return false;
     }
-    if (char const* pName = m_vEntries[size_t(p)].m_pName)
+    if (char const* pName = m_vEntries[p].m_pName)
         utf8_strlcpy(pBuffer, pName, uSize);
     else
         std::snprintf(pBuffer, uSize, "(noname %li)", p);
@@ -172,11 +172,11 @@ bool CCTRLMenu::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
 
 char const* CCTRLMenu::MapFaderPosToShortString(long p) const
 {
-    return Has(p) ? m_vEntries[size_t(p)].m_pShortName.Get() : nullptr;
+    return Has(p) ? m_vEntries[p].m_pShortName.Get() : nullptr;
 }
 char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const
 {
-    return Has(p) ? m_vEntries[size_t(p)].m_pPath.Get() : nullptr;
+    return Has(p) ? m_vEntries[p].m_pPath.Get() : nullptr;
 }
 
 CCTRLMenuOnOff::CCTRLMenuOnOff(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)

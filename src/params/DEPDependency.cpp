@@ -41,7 +41,7 @@ int CDEPDependency::Watch(CCTRLController* pCtrl, long lRules, int iFlags)
 
 void CDEPDependency::Unwatch(int iWatched)
 {
-    TWatched& watched = m_vWatched[size_t(iWatched)];
+    TWatched& watched = m_vWatched[iWatched];
     if (watched.m_pCtrl && watched.m_lRules)
         watched.m_pCtrl->RemoveDependency(this);
     watched = {};

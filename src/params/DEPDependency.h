@@ -38,7 +38,7 @@ protected:
     void Unwatch(int iWatched); // the number may be given out again
     CCTRLController* Watched(int iWatched) const
     {
-        return size_t(iWatched) < m_vWatched.size() ? m_vWatched[size_t(iWatched)].m_pCtrl : nullptr;
+        return size_t(iWatched) < m_vWatched.size() ? m_vWatched[iWatched].m_pCtrl : nullptr;
     } // null: gone
     bool IsWatched(int iWatched, long lIndex) const;
     long WatchedPosition(int iWatched) const; // 0 when never set or removed

@@ -30,7 +30,7 @@ void CDEPMenuToRadioButton::UpdateRequest(long lIndex, long lPosition, long lMod
     };
     if (IsWatched(0, lIndex)) {
         for (int i = 1; i < iCount; ++i)
-            Show(i, m_vPositions[size_t(i)] == lPosition);
+            Show(i, m_vPositions[i] == lPosition);
         return;
     }
     int iButton = 1;

@@ -144,7 +144,7 @@ void CDEPControlEnableState::UpdateRequest(long lIndex, long, long, EventSource)
     for (int i = 0; i < m_iTargets; ++i) {
         if (Watched(i) && Watched(i)->CheckFlag(C::kFlagHidden))
             return;
-        TCondition const& condition = m_vConditions[size_t(i)];
+        TCondition const& condition = m_vConditions[i];
         const bool bHolds = (WatchedPosition(i) == condition.m_lPosition) != condition.m_bInverted;
         bConcerned = bConcerned || IsWatched(i, lIndex);
         bAll = bAll && bHolds;

@@ -147,7 +147,7 @@ void CSharedMultiMapping::InitWithUnArchiver(CUnArchiver& archiver)
         float fPrevious, fEnd;
         archiver >> uLocked >> fPrevious >> uMotion >> fEnd;
         if (size_t(i) < m_vSlots.size())
-            m_vSlots[size_t(i)] = { uLocked != 0, std::isfinite(fPrevious) ? fPrevious : kInactive, uMotion != 0 };
+            m_vSlots[i] = { uLocked != 0, std::isfinite(fPrevious) ? fPrevious : kInactive, uMotion != 0 };
     }
 }
 
@@ -183,7 +183,7 @@ bool CSharedMultiMapping::SelectAlternativeMappingForIdx(unsigned int uSet, unsi
 
 __KolxDictionary const* CSharedMultiMapping::GridDictionary(int iSlot) const
 {
-    return size_t(iSlot) < m_vMappings.size() ? m_vMappings[size_t(iSlot)].GridDictionary() : nullptr;
+    return size_t(iSlot) < m_vMappings.size() ? m_vMappings[iSlot].GridDictionary() : nullptr;
 }
 
 void CSharedMultiMapping::MouseRequest(int iSlot, bool bDown)

@@ -57,7 +57,7 @@ public:
     std::vector<CMultiMapping>& Mappings() { return m_vMappings; }
     CCTRLController* Controller(int iSlot) const
     {
-        return size_t(iSlot) < m_vpControllers.size() ? m_vpControllers[size_t(iSlot)] : nullptr;
+        return size_t(iSlot) < m_vpControllers.size() ? m_vpControllers[iSlot] : nullptr;
     }
     bool IdxIsSCRIndex(int iController, int& iSlot) const;
     void SetSCR_Position(int iSlot, float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource);

@@ -55,7 +55,7 @@ void CDEPMultiMappingSelector::Set(ERole eRole, long lPosition, TRequest const& 
 void CDEPMultiMappingSelector::SetTargets(int iSlot, float x, TRequest const& r)
 {
     if (size_t(iSlot) < m_Row.Mappings().size())
-        m_Row.Mappings()[size_t(iSlot)].SetPositions(x, r.m_lMode, this, r.m_lIndex, r.m_eSource);
+        m_Row.Mappings()[iSlot].SetPositions(x, r.m_lMode, this, r.m_lIndex, r.m_eSource);
 }
 
 void CDEPMultiMappingSelector::SetSlot(int iSlot, float x, TRequest const& r)

@@ -57,7 +57,7 @@ bool CCTRLRenard::MapFaderPosToValue(long p, float& fValue) const
 {
     if (p < 0 || size_t(p) >= m_vValues.size())
         return false;
-    fValue = m_vValues[size_t(p)];
+    fValue = m_vValues[p];
     return true;
 }
 
@@ -87,7 +87,7 @@ bool CCTRLTable::MapFaderPosToValue(long p, float& fValue) const
         fValue = 1000.0f;
         return false;
     }
-    fValue = m_vTable[size_t(p)];
+    fValue = m_vTable[p];
     return true;
 }
 
@@ -103,7 +103,7 @@ void CCTRLTable::CheckForSpecialValue(float fValue, long& p)
     const float fBefore = GetValue();
     m_lOverridePosition = -1;
     MapValueToFaderPos(fValue, p);
-    if (p >= 0 && m_vTable[size_t(p)] != fValue) {
+    if (p >= 0 && m_vTable[p] != fValue) {
         m_fOverride = fValue;
         m_lOverridePosition = p;
     }

@@ -148,7 +148,7 @@ short CFileUtilReadData(CFileRef const& file, CChunkData& chunk, char const* pNa
     }
     if (llSize > kMaxChunk)
         return -108;
-    std::unique_ptr<unsigned char[]> pBody(new unsigned char[size_t(llSize)]);
+    std::unique_ptr<unsigned char[]> pBody(new unsigned char[llSize]);
     if (const short s = io.ReadAt(pBody.get(), llSize, llFrom))
         return s;
     if (pSwap)

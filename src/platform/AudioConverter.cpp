@@ -78,11 +78,11 @@ void AudioConverter::Prepare()
                 const double x = 2.0 * M_PI * design.dCutoff * t;
                 d = (t == 0.0 ? 1.0 : std::sin(x) / x) * (window[j] + (w - double(j)) * (window[j + 1] - window[j]));
             }
-            row[size_t(i)] = d;
+            row[i] = d;
             dSum += d;
         }
         for (long i = 0; i < lTaps; ++i) // a constant stays what it is at every fraction
-            rows[size_t(p * lTaps + i)] = float(row[size_t(i)] / dSum);
+            rows[p * lTaps + i] = float(row[i] / dSum);
     }
     kernel.Allocate(size_t(lTaps));
     input.assign(in.channels, CAlignedBuffer<float>(size_t(lTaps + kRoom + long(in.rate / out.rate) + 1)));
@@ -149,7 +149,7 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
         const float* const pRow = rows.data() + lRow * lTaps;
         const float f = float(dRow - double(lRow));
         for (long i = 0; i < lTaps; ++i)
-            kernel[size_t(i)] = pRow[i] + f * (pRow[i + lTaps] - pRow[i]);
+            kernel[i] = pRow[i] + f * (pRow[i + lTaps] - pRow[i]);
         for (unsigned c = 0; c < std::min(list.count, in.channels); ++c)
             static_cast<float*>(list.buffers[c].data)[lDone] =
                 Vec::Dot(input[c].data() + lPosition - lBefore, kernel.data(), Vec::TLen(lTaps));

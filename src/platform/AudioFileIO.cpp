@@ -246,7 +246,7 @@ float* CAudioFileIO::CreateMonoBuffer(long long& llFrames, long long llStart, lo
     if (!IsOpen() || m_pNew || llStart < 0 || lFrames < 1 ||
         !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * size_t(lFrames)))
         return nullptr;
-    std::unique_ptr<float[]> pMono(new (std::nothrow) float[size_t(lFrames)]);
+    std::unique_ptr<float[]> pMono(new (std::nothrow) float[lFrames]);
     if (!pMono)
         return nullptr;
     std::vector<float> vPiece(size_t(std::min(lFrames, kPiece) * lChannels));
@@ -257,8 +257,8 @@ float* CAudioFileIO::CreateMonoBuffer(long long& llFrames, long long llStart, lo
         for (long i = 0; i < n; ++i) {
             float f = 0.0f;
             for (long c = 0; c < lChannels; ++c)
-                f += vPiece[size_t(i * lChannels + c)];
-            pMono[size_t(lDone + i)] = f / float(lChannels);
+                f += vPiece[i * lChannels + c];
+            pMono[lDone + i] = f / float(lChannels);
         }
     }
     llFrames = lFrames;

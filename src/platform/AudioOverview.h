@@ -16,8 +16,8 @@ public:
     void Add(float const* pInterleaved, long lStart, long lFrames, long lChannels); // in any pieces
     long NumPairs() const { return long(m_vBytes.size() - kHeader) / 2; }
     bool IsEmpty() const { return m_vBytes.empty(); }
-    float Min(long lPair) const { return float(m_vBytes[size_t(kHeader + 2 * lPair)]) / 128.0f; }
-    float Max(long lPair) const { return float(m_vBytes[size_t(kHeader + 2 * lPair + 1)]) / 128.0f; }
+    float Min(long lPair) const { return float(m_vBytes[kHeader + 2 * lPair]) / 128.0f; }
+    float Max(long lPair) const { return float(m_vBytes[kHeader + 2 * lPair + 1]) / 128.0f; }
 
 private:
     friend bool ReadOverviewFromAudioFile(CFileRef const& file, long lFrames, MDOverview& out);

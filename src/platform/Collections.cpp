@@ -423,7 +423,7 @@ void __KolxArray::Insert(long i, void const* p)
 void __KolxArray::Replace(long i, void const* p)
 {
     if (MayChange() && p && i >= 0 && i < Count())
-        m_vItems[size_t(i)] = KolxRef<KolxObject const>(static_cast<KolxObject const*>(p));
+        m_vItems[i] = KolxRef<KolxObject const>(static_cast<KolxObject const*>(p));
 }
 void __KolxArray::Remove(long i)
 {

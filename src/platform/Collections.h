@@ -152,7 +152,7 @@ public:
     std::string Describe(int iIndent) const override;
 
     long Count() const { return long(m_vItems.size()); }
-    void const* At(long i) const { return i >= 0 && i < Count() ? m_vItems[size_t(i)].Get() : nullptr; }
+    void const* At(long i) const { return i >= 0 && i < Count() ? m_vItems[i].Get() : nullptr; }
     void Append(void const* p) { Insert(Count(), p); }
     void Insert(long i, void const* p);
     void Replace(long i, void const* p);
@@ -193,8 +193,8 @@ public:
     void Remove(void const* pKey);
     void Remove(char const* pKey);
     void ForEach(const std::function<void(void const* pKey, void const* pValue)>& f) const;
-    void const* KeyAt(long i) const { return m_vEntries[size_t(i)].first.Get(); }
-    void const* ValueAt(long i) const { return m_vEntries[size_t(i)].second.Get(); }
+    void const* KeyAt(long i) const { return m_vEntries[i].first.Get(); }
+    void const* ValueAt(long i) const { return m_vEntries[i].second.Get(); }
 
 private:
     struct THash

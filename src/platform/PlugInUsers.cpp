@@ -46,8 +46,8 @@ static CPlugInID const* ReadyID(long lMain)
             a[i] = new CPlugInID(CPlugInID::kProperty, i < 32 ? long(i) : 1000 + long(i) - 32, 0, nullptr);
         return a;
     }();
-    return lMain >= 0 && lMain < 32        ? s_aReady[size_t(lMain)]
-           : lMain >= 1000 && lMain < 1064 ? s_aReady[size_t(lMain - 1000 + 32)]
+    return lMain >= 0 && lMain < 32        ? s_aReady[lMain]
+           : lMain >= 1000 && lMain < 1064 ? s_aReady[lMain - 1000 + 32]
                                            : nullptr;
 }
 

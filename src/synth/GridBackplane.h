@@ -28,17 +28,17 @@ public:
     {
         m_abVoiceInUse[lVoice] = true;
         SetNoteDetune(lVoice, fTuning, true);
-        m_apVoices[size_t(lVoice)]->Start(fPitch, fVelocity, lMode);
+        m_apVoices[lVoice]->Start(fPitch, fVelocity, lMode);
     }
-    void Stop(long lVoice, float) override { m_apVoices[size_t(lVoice)]->Stop(); }
+    void Stop(long lVoice, float) override { m_apVoices[lVoice]->Stop(); }
     long Shutdown(long lVoice, long lFrames) override
     {
-        m_apVoices[size_t(lVoice)]->Shutdown(std::max(lFrames / m_ControlBlock.m_lControlBlockSize - 1, 1L));
+        m_apVoices[lVoice]->Shutdown(std::max(lFrames / m_ControlBlock.m_lControlBlockSize - 1, 1L));
         return 1;
     }
     bool SetNoteDetune(long lVoice, float f, bool bAtOnce) override
     {
-        m_apVoices[size_t(lVoice)]->SetNoteDetune(f, bAtOnce);
+        m_apVoices[lVoice]->SetNoteDetune(f, bAtOnce);
         return true;
     }
     void Process(float** ppIn, float** ppOut) override

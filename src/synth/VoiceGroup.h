@@ -90,8 +90,8 @@ template <size_t N> struct TCommonValues
             if (steps.Share(j) < 1.0f)
                 for (float& f : weights)
                     f = WeightOfShare(f, steps.Share(j));
-            TRow const& from = m_vRows[size_t(j)];
-            TRow& to = m_vRows[size_t(j + 1)];
+            TRow const& from = m_vRows[j];
+            TRow& to = m_vRows[j + 1];
             for (size_t i = 0; i < N; ++i) {
                 const float fWay = m_To[i] - from[i];
                 to[i] = std::abs(fWay) < 1e-5f ? m_To[i] : from[i] + weights[i] * fWay;
@@ -101,10 +101,10 @@ template <size_t N> struct TCommonValues
     void End(const CProcData& procData)
     {
         if (!m_bRests)
-            m_From = m_vRows[size_t(procData.m_lNumSubBlocks)];
+            m_From = m_vRows[procData.m_lNumSubBlocks];
     }
     // By control block; 0 is where the last call ended
-    TRow const& Row(long j) const { return m_bRests ? m_From : m_vRows[size_t(j)]; }
+    TRow const& Row(long j) const { return m_bRests ? m_From : m_vRows[j]; }
     bool Rests() const { return m_bRests; }           // all rows are the same
     bool IsAsBefore() const { return m_bIsAsBefore; } // and the same as in the last call
     bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }

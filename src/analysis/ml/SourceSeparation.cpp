@@ -80,7 +80,7 @@ public:
         Vec::Hann(m_vWindow.data(), kSize, false);
         for (long t = 0; t < CSeparationModel::kFrames; ++t)
             for (long i = 0; i < kSize; ++i)
-                m_vWeights[size_t(t * kFrameHop + i)] += m_vWindow[size_t(i)] * m_vWindow[size_t(i)];
+                m_vWeights[t * kFrameHop + i] += m_vWindow[i] * m_vWindow[i];
     }
 
     std::vector<float> Run(MLArray const& real, MLArray const& imaginary, long lPlane) const
@@ -95,10 +95,10 @@ public:
             std::copy_n(pIm, kSize / 2, vIm.data());
             vIm[0] = pRe[kSize / 2]; // the highest bin lies beside the lowest
             fft.InvFFT_R_IP(&data);
-            float* const pSum = &vSum[size_t(t * kFrameHop)];
+            float* const pSum = &vSum[t * kFrameHop];
             for (long i = 0; i < kSize / 2; ++i) {
-                pSum[2 * i] += vRe[size_t(i)] * m_vWindow[size_t(2 * i)];
-                pSum[2 * i + 1] += vIm[size_t(i)] * m_vWindow[size_t(2 * i + 1)];
+                pSum[2 * i] += vRe[i] * m_vWindow[2 * i];
+                pSum[2 * i + 1] += vIm[i] * m_vWindow[2 * i + 1];
             }
         }
         std::vector<float> vOut(kChunk);
@@ -193,7 +193,7 @@ bool AudioSourceSeparationServiceBSR::Extract(CAudioFileIO& file, long lFirst, l
         for (long p = 0; p < 2 * kStems; ++p)
             group.Async(TaskQueue::Global(), [&, p] {
                 const std::vector<float> vSound = synthesis.Run(*pReal, *pImaginary, p);
-                std::vector<float>& vOut = aStems[size_t(p / 2)][size_t(p % 2)];
+                std::vector<float>& vOut = aStems[p / 2][p % 2];
                 vOut.resize(size_t(lOutputChunk));
                 Resample(kModelRate, dOutputRate, vSound.data(), kChunk, vOut.data(), lOutputChunk);
             });

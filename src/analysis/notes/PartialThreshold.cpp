@@ -77,7 +77,7 @@ void CPartialTrackerThreshold::Prepare(float const* pPower, long lBins)
     if (m_bNoiseFloor) {
         m_pEstimator->EstimateNoiseFloor(m_Curve.data(), pPower, int(lBins));
         for (long i = 0; i < lBins; ++i)
-            m_Curve[size_t(i)] = kNoiseShare * FastPowerToDb(m_Curve[size_t(i)]);
+            m_Curve[i] = kNoiseShare * FastPowerToDb(m_Curve[i]);
         return;
     }
     m_bRecompute = !m_bAbsolute; // the others move with the sound
@@ -105,5 +105,5 @@ float CPartialTrackerThreshold::AtFrequency(float fHz) const
     if (!m_bFreqDependent && !m_bNoiseFloor)
         return m_Curve[0];
     const long lBin = long((fHz - m_Setup.m_fFreqMin) / m_Setup.m_fFreqRes);
-    return m_Curve[size_t(std::clamp(lBin, 0L, long(m_Curve.size()) - 1))];
+    return m_Curve[std::clamp(lBin, 0L, long(m_Curve.size()) - 1)];
 }

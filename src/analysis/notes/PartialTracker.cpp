@@ -86,7 +86,7 @@ void CPartialTracker::Analysis()
         float const *re = s.m_tSpectrum.re, *im = s.m_tSpectrum.im;
         channel.m_Power[0] = re[0] * re[0]; // the first imaginary part belongs to half the sample rate
         for (long i = 1; i < s.m_lNumBins; ++i)
-            channel.m_Power[size_t(i)] = re[i] * re[i] + im[i] * im[i];
+            channel.m_Power[i] = re[i] * re[i] + im[i] * im[i];
         channel.m_Threshold.Compute(channel.m_Power.data(), m_lAnalysedBins);
         channel.m_Detector.PeaksFromSpectrum(
             { m_lAnalysedBins, s.m_fFreqMin, s.m_fFreqRes, channel.m_Power.data(), s.m_tSpectrum },
@@ -209,7 +209,7 @@ void CPartialTracker::PeakMatching(TChannel& channel)
         m_New.AddPeak(born);
     }
     m_New.SortByFreqAndValidity();
-    for (CPartialTrackerHist* pList : { &current, &channel.m_vHistory[size_t(m_lHistoryIndex)] }) {
+    for (CPartialTrackerHist* pList : { &current, &channel.m_vHistory[m_lHistoryIndex] }) {
         pList->m_lNumPeaks = m_New.m_lNumPeaks;
         std::copy(m_New.begin(), m_New.end(), pList->begin());
     }

@@ -76,12 +76,12 @@ void CPartialTracker::SetSecondChanceTime(float fMilliseconds)
 
 CPartialTracker::TChannel const* CPartialTracker::Channel(long lChannel) const
 {
-    return lChannel >= 0 && lChannel < long(m_vChannels.size()) ? &m_vChannels[size_t(lChannel)] : nullptr;
+    return lChannel >= 0 && lChannel < long(m_vChannels.size()) ? &m_vChannels[lChannel] : nullptr;
 }
 
 CPartialTrackerHist* CPartialTracker::GetCurrentPeaks(long lChannel)
 {
-    return Channel(lChannel) ? &m_vChannels[size_t(lChannel)].m_Current : nullptr;
+    return Channel(lChannel) ? &m_vChannels[lChannel].m_Current : nullptr;
 }
 
 // A valid partial, or null
@@ -153,7 +153,7 @@ long CPartialTracker::GetPeaks_FreqOrdered(long lChannel, long lMax, long* pIndi
             m_vSorted.emplace_back(p.m_fFreq, &p - pChannel->m_Current.begin());
     std::sort(m_vSorted.begin(), m_vSorted.end());
     for (long i = 0; i < std::min(lMax, long(m_vSorted.size())); ++i)
-        pIndices[i] = m_vSorted[size_t(i)].second;
+        pIndices[i] = m_vSorted[i].second;
     return long(m_vSorted.size());
 }
 
@@ -212,7 +212,7 @@ CPartialTrackerHist const* CPartialTracker::GetHist(long lChannel, long lBack) c
     TChannel const* const pChannel = Channel(lChannel);
     if (!pChannel || !m_bHistory || lBack < 0 || lBack > m_lHistoryLength)
         return nullptr;
-    return &pChannel->m_vHistory[size_t((m_lHistoryIndex + m_lHistoryLength - lBack) % m_lHistoryLength)];
+    return &pChannel->m_vHistory[(m_lHistoryIndex + m_lHistoryLength - lBack) % m_lHistoryLength];
 }
 
 long CPartialTracker::GetHistNumPeaks(long lChannel, long lFrames, long* pCounts) const

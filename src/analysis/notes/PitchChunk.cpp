@@ -102,7 +102,7 @@ void CEAPitchChunk::PutDataIntoChunkData(CChunkData& chunk) const
     delete[] chunk.data;
     chunk.identifier = kChunkID;
     chunk.size = long(sizeof header + m_vPeriods.size() * sizeof(float));
-    chunk.data = new unsigned char[size_t(chunk.size)];
+    chunk.data = new unsigned char[chunk.size];
     std::memcpy(chunk.data, &header, sizeof header);
     std::memcpy(chunk.data + sizeof header, m_vPeriods.data(), m_vPeriods.size() * sizeof(float));
 }

@@ -28,7 +28,7 @@ CSpectralPeakDetector::CSpectralPeakDetector(long lBins, long lMaxPeaks)
 void CSpectralPeakDetector::KeepMaxima(long lFirst, long lEnd)
 {
     for (long l = lFirst / kGroup * kGroup; l < lEnd; l += kGroup)
-        m_Maxima[size_t(l / kGroup)] =
+        m_Maxima[l / kGroup] =
             Vec::MaxValue(m_Work.data() + l, Vec::TLen(std::min(kGroup, m_Spectrum.m_lNumBins - l)));
 }
 
@@ -48,27 +48,27 @@ long CSpectralPeakDetector::StrongestBin() const
 CSpectralPeakDetector::THill CSpectralPeakDetector::FindHill(long lBin) const
 {
     long lLeft = lBin, lRight = lBin;
-    while (lLeft > 0 && m_Work[size_t(lLeft - 1)] <= m_Work[size_t(lLeft)])
+    while (lLeft > 0 && m_Work[lLeft - 1] <= m_Work[lLeft])
         --lLeft;
-    while (lRight < m_Spectrum.m_lNumBins - 1 && m_Work[size_t(lRight + 1)] <= m_Work[size_t(lRight)])
+    while (lRight < m_Spectrum.m_lNumBins - 1 && m_Work[lRight + 1] <= m_Work[lRight])
         ++lRight;
     return { lBin,
              lLeft,
              lRight,
              m_Spectrum.m_fFreqMin + float(lBin) * m_Spectrum.m_fFreqRes,
-             FastPowerToDb(m_Work[size_t(lLeft)]),
-             FastPowerToDb(m_Work[size_t(lRight)]) };
+             FastPowerToDb(m_Work[lLeft]),
+             FastPowerToDb(m_Work[lRight]) };
 }
 
 // Takes a hill out, so that the next highest one can be found
 void CSpectralPeakDetector::Flatten(THill const& hill)
 {
     const long lFirst = hill.m_lLeftBin, lEnd = hill.m_lRightBin;
-    const float fFrom = m_Work[size_t(lFirst)], fTo = m_Work[size_t(lEnd)];
+    const float fFrom = m_Work[lFirst], fTo = m_Work[lEnd];
     if (lEnd - lFirst > 1)
         Vec::RampTo(fFrom, fTo, m_Work.data() + lFirst, Vec::TLen(lEnd - lFirst));
     else
-        m_Work[size_t(lFirst)] = fTo;
+        m_Work[lFirst] = fTo;
     KeepMaxima(lFirst, lEnd);
 }
 
@@ -95,8 +95,8 @@ long CSpectralPeakDetector::PeaksFromSpectrum(TPeakSpectrum const& spectrum, flo
         if (i <= 0 || i >= lBins - 1)
             break;
         // A parabola through the three highest bins
-        const float fLeft = FastPowerToDb(m_Work[size_t(i - 1)]), fMiddle = FastPowerToDb(m_Work[size_t(i)]),
-                    fRight = FastPowerToDb(m_Work[size_t(i + 1)]);
+        const float fLeft = FastPowerToDb(m_Work[i - 1]), fMiddle = FastPowerToDb(m_Work[i]),
+                    fRight = FastPowerToDb(m_Work[i + 1]);
         const float fSlope = 0.5f * (fRight - fLeft), fBend = 0.5f * (fLeft + fRight) - fMiddle;
         const float fShift = fBend != 0.0f ? -0.5f * fSlope / fBend : 0.0f;
         CPartialTrackerPeak peak;
@@ -144,9 +144,9 @@ bool CSpectralPeakDetector::IsNarrow(THill const& hill, float fLevel) const
     const long lLast = m_Spectrum.m_lNumBins - 1;
     const auto edge = [&](long lStep, long lEnd) {
         for (long l = hill.m_lPeakBin + lStep; l != lEnd; l += lStep) {
-            if (m_Work[size_t(l)] > m_Work[size_t(l - lStep)])
+            if (m_Work[l] > m_Work[l - lStep])
                 return lStep < 0 ? 0L : lLast;
-            if (m_Work[size_t(l)] < fQuarter)
+            if (m_Work[l] < fQuarter)
                 return l;
         }
         return lStep < 0 ? 0L : lLast;

@@ -29,7 +29,7 @@ public:
     {
         if (m_lNumPeaks >= long(m_tPeaks.size()))
             return false;
-        m_tPeaks[size_t(m_lNumPeaks++)] = peak;
+        m_tPeaks[m_lNumPeaks++] = peak;
         return true;
     }
     void UpdatePeaks();           // a spectrum later
@@ -43,7 +43,7 @@ public:
     CPartialTrackerPeak* end() { return m_tPeaks.data() + m_lNumPeaks; }
     CPartialTrackerPeak const* begin() const { return m_tPeaks.data(); }
     CPartialTrackerPeak const* end() const { return m_tPeaks.data() + m_lNumPeaks; }
-    CPartialTrackerPeak const& operator[](long i) const { return m_tPeaks[size_t(i)]; }
+    CPartialTrackerPeak const& operator[](long i) const { return m_tPeaks[i]; }
 
     std::vector<CPartialTrackerPeak> m_tPeaks;
     long m_lNumPeaks = 0;

@@ -70,8 +70,8 @@ CTimeToFreq::CTimeToFreq(CProcData& procData, long lChannels, CTimeToFreqSetup c
     }
     m_Frame.Allocate(size_t(m_lLength));
     for (long c = 0; c < m_lChannels; ++c) {
-        m_aChannels[size_t(c)].m_Ring.Allocate(size_t(m_lLength));
-        m_aChannels[size_t(c)].m_Spectrum.Allocate(size_t(2 * m_lSpectrumSize));
+        m_aChannels[c].m_Ring.Allocate(size_t(m_lLength));
+        m_aChannels[c].m_Spectrum.Allocate(size_t(2 * m_lSpectrumSize));
     }
     MakeWindow();
 }
@@ -89,7 +89,7 @@ void CTimeToFreq::MakeWindow()
     case CTimeToFreqSetup::kKaiser:
         for (long i = 0; i < n; ++i) {
             const double c = 0.5 * double(n - 1), x = n > 1 ? (double(i) - c) / c : 0.0;
-            m_Window[size_t(i)] =
+            m_Window[i] =
                 float(BesselI0(kBeta * std::sqrt(std::max(1.0 - x * x, 0.0))) * 0.008232096887679922); // / I0(beta)
         }
         break;
@@ -106,14 +106,14 @@ float CTimeToFreq::Get6dBMainLobeBandwidth() const
 void CTimeToFreq::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_aChannels[size_t(lChannel)].m_pInput = In(pBuffer);
+        m_aChannels[lChannel].m_pInput = In(pBuffer);
 }
 
 bool CTimeToFreq::GetSpectrum(long lChannel, TTimeToFreqSpectrum& spectrum) const
 {
     if (lChannel < 0 || lChannel >= m_lChannels)
         return false;
-    float* const pReal = const_cast<float*>(m_aChannels[size_t(lChannel)].m_Spectrum.data());
+    float* const pReal = const_cast<float*>(m_aChannels[lChannel].m_Spectrum.data());
     spectrum = { { pReal, pReal + m_lSpectrumSize }, m_lNumBins, m_Setup.m_fFreqMin, m_Setup.m_fFreqRes };
     return true;
 }
@@ -144,7 +144,7 @@ long CTimeToFreq::ProcessToNextSpectrum(long lOffset)
     for (long lDone = 0; lDone < lFrames;) {
         const long n = std::min(lFrames - lDone, m_lLength - m_lWritePos);
         for (long c = 0; c < m_lChannels; ++c) {
-            TChannel& channel = m_aChannels[size_t(c)];
+            TChannel& channel = m_aChannels[c];
             CopyFinite(channel.m_pInput + lOffset + lDone, channel.m_Ring.data() + m_lWritePos, n);
         }
         m_lWritePos = (m_lWritePos + n) & (m_lLength - 1);
@@ -153,7 +153,7 @@ long CTimeToFreq::ProcessToNextSpectrum(long lOffset)
     m_bDataAvailable = lWait > 0 && lFrames == lWait;
     if (m_bDataAvailable)
         for (long c = 0; c < m_lChannels; ++c)
-            Transform(m_aChannels[size_t(c)]);
+            Transform(m_aChannels[c]);
     return lFrames;
 }
 

@@ -63,9 +63,9 @@ void CAKFAnalysisService::Merge(TRecords& records, CAKFAnalysisService const& ot
     const long lRatio = std::max(other.m_lHop / m_lHop, 1L);
     const long lStart = m_lWindow / 2 / m_lHop, lOther = other.m_lWindow / 2 / other.m_lHop;
     for (long l = lStart; l < long(records.size()) && lOther + (l - lStart) / lRatio < long(others.size()); ++l) {
-        CMultiPeakData const& better = others[size_t(lOther + (l - lStart) / lRatio)];
-        if (records[size_t(l)].m_fClarity < kClearer * better.m_fClarity && LagOf(better) > fLeastLag)
-            records[size_t(l)] = better;
+        CMultiPeakData const& better = others[lOther + (l - lStart) / lRatio];
+        if (records[l].m_fClarity < kClearer * better.m_fClarity && LagOf(better) > fLeastLag)
+            records[l] = better;
     }
 }
 

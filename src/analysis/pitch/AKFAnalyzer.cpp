@@ -72,7 +72,7 @@ int CAKF_Analyzer::Analysis(float& fFrequency, float* pFrame, long long llPositi
     } else {
         const float fMean = Vec::Mean(pFrame, Vec::TLen(n));
         for (long i = 0; i < n; ++i)
-            m_Scratch[size_t(i)] = (pFrame[i] - fMean) * m_Window[size_t(i)];
+            m_Scratch[i] = (pFrame[i] - fMean) * m_Window[i];
         m_Transform.Forward(m_Scratch.data(), n);
         m_Transform.MakePowers();
         m_Transform.Inverse(pFrame, n);

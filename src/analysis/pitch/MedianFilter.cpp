@@ -27,7 +27,7 @@ float CMedianFilter::Push(float f)
 {
     if (m_lLength < 1)
         return m_fFill;
-    m_vValues[size_t(m_lNext)] = f;
+    m_vValues[m_lNext] = f;
     m_lNext = (m_lNext + 1) % m_lLength;
     m_fFill = std::max(m_fFill, std::min(float(m_lCount++) / float(m_lLength), 1.0f));
     return m_fFill;
@@ -45,7 +45,7 @@ float CMedianFilter::GetMedian()
         return 0.0f;
     std::copy_n(m_vValues.begin(), n, m_vSorted.begin());
     std::sort(m_vSorted.begin(), m_vSorted.begin() + n);
-    return 0.5f * (m_vSorted[size_t(n / 2)] + m_vSorted[size_t((n - 1) / 2)]);
+    return 0.5f * (m_vSorted[n / 2] + m_vSorted[(n - 1) / 2]);
 }
 float CMedianFilter::GetVariance() const
 {
@@ -53,7 +53,7 @@ float CMedianFilter::GetVariance() const
     const float fMean = GetAverage();
     float f = 0.0f;
     for (long i = 0; i < n; ++i)
-        f += (m_vValues[size_t(i)] - fMean) * (m_vValues[size_t(i)] - fMean);
+        f += (m_vValues[i] - fMean) * (m_vValues[i] - fMean);
     return n > 0 ? f / float(n) : 0.0f;
 }
 float CMedianFilter::GetDeviation() const { return std::sqrt(GetVariance()); }
@@ -68,6 +68,6 @@ float CMedianFilter::GetLastSlope() const
 {
     if (m_lCount < 2 || m_lLength < 2)
         return 0.0f;
-    const auto at = [this](long lBack) { return m_vValues[size_t((m_lNext + 2 * m_lLength - lBack) % m_lLength)]; };
+    const auto at = [this](long lBack) { return m_vValues[(m_lNext + 2 * m_lLength - lBack) % m_lLength]; };
     return std::abs(at(1) - at(2));
 }

@@ -90,8 +90,8 @@ float CNeuralPitchTracker::HzAround(long lBin) const
 {
     float fWeight = 0.0f, fSum = 0.0f;
     for (long i = std::max(lBin - 4, 0L); i < std::min(lBin + 5, long(kNumPitches)); ++i) {
-        fWeight += m_vActivations[size_t(i)];
-        fSum += m_vActivations[size_t(i)] * float(i);
+        fWeight += m_vActivations[i];
+        fSum += m_vActivations[i] * float(i);
     }
     return PitchOfBin(fWeight >= 1e-7f ? fSum / fWeight : float(lBin));
 }

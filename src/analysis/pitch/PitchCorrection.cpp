@@ -50,7 +50,7 @@ private:
     {
         int m_iLeft, m_iRight;
     };
-    float At(int i) const { return m_vPitch[size_t(i)]; }
+    float At(int i) const { return m_vPitch[i]; }
     float Step(int i) const { return std::abs(At(i) - At(i - 1)); }
     bool IsInRange(float f) const { return double(f) > m_Track.m_dLow && double(f) < m_Track.m_dHigh; }
     void Bridge(int iFrom, int iTo, double dJitter)

@@ -20,9 +20,9 @@ double computePropLargeJumps(int iStart, int iEnd, std::vector<float> const& vPi
     const auto IsInside = [=](float f) { return double(f) > dLow && double(f) < dHigh; };
     int iSteps = 0, iLarge = 0;
     for (int i = iStart + 1; i < iEnd; ++i)
-        if (IsInside(vPitch[size_t(i)]) && IsInside(vPitch[size_t(i - 1)])) {
+        if (IsInside(vPitch[i]) && IsInside(vPitch[i - 1])) {
             ++iSteps;
-            iLarge += std::abs(double(vPitch[size_t(i)]) - double(vPitch[size_t(i - 1)])) > 2.0 * dHalfJump;
+            iLarge += std::abs(double(vPitch[i]) - double(vPitch[i - 1])) > 2.0 * dHalfJump;
         }
     return iSteps > 0 ? double(iLarge) / double(iSteps) : std::nan("");
 }
@@ -57,10 +57,10 @@ float MedianOf(std::vector<float> const& v, size_t uFrom, size_t uTo)
 // A line between the neighbours of the frames from iStart to iEnd
 static void DrawLine(int iStart, int iEnd, std::vector<float>& v)
 {
-    const float fStep = (v[size_t(iEnd + 1)] - v[size_t(iStart - 1)]) / float(iEnd - iStart + 2);
-    double d = v[size_t(iStart - 1)];
+    const float fStep = (v[iEnd + 1] - v[iStart - 1]) / float(iEnd - iStart + 2);
+    double d = v[iStart - 1];
     for (int i = iStart; i <= iEnd; ++i)
-        v[size_t(i)] = float(d += double(fStep));
+        v[i] = float(d += double(fStep));
 }
 
 // The same, but it leaves and reaches the neighbours as these move themselves
@@ -85,9 +85,9 @@ void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vect
 {
     const int iLast = int(vPitch.size()) - 1;
     const auto Fill = [&](int iFrom, int iTo, int iSource) {
-        const float f = vPitch[size_t(iSource)];
+        const float f = vPitch[iSource];
         for (int i = std::max(iFrom, 0); i <= iTo; ++i)
-            vPitch[size_t(i)] = f;
+            vPitch[i] = f;
     };
     if (iEnd < 0 || iEnd < iStart || (iStart < 2 && iEnd >= iLast))
         return;
@@ -101,14 +101,14 @@ void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vect
         if (std::abs(f - float(iEnd)) < std::abs(fOnset - float(iEnd)))
             fOnset = f;
     const bool bOnset = std::abs(fOnset - float(iEnd)) <= 0.5f * float(iEnd - iStart);
-    const float fBefore = vPitch[size_t(iStart - 1)], fBehind = vPitch[size_t(iEnd + 1)];
+    const float fBefore = vPitch[iStart - 1], fBehind = vPitch[iEnd + 1];
     if (dJitter > (bOnset ? 0.25 : 0.2) || std::abs(fBefore - fBehind) < 0.5f)
         return bLineOnly ? DrawLine(iStart, iEnd, vPitch) : DrawCurve(iStart, iEnd, vPitch);
 
     // The pitch changes at an onset, or the neighbour that the section is an octave away from takes it all
     int iSplit = int(std::lround(fOnset));
     if (!bOnset) {
-        const double dMiddle = vPitch[size_t((iStart + iEnd) / 2)];
+        const double dMiddle = vPitch[(iStart + iEnd) / 2];
         const bool bBehind = OctaveProbability(std::abs(double(fBehind) - dMiddle)) >
                              0.1 + OctaveProbability(std::abs(double(fBefore) - dMiddle));
         iSplit = bBehind ? iStart - 1 : iEnd;
@@ -155,7 +155,7 @@ public:
     }
 
 private:
-    float At(int i) const { return m_vPitch[size_t(i)]; }
+    float At(int i) const { return m_vPitch[i]; }
     bool IsInRange(int i) const { return At(i) >= m_Track.m_dLow && At(i) <= m_Track.m_dHigh; }
 
     // The segment that ends before frame i: an error?
@@ -175,7 +175,7 @@ private:
         }
         smoothF0Section(m_iSegment, i - 1, m_vPitch, m_Track.m_vOnsets, m_Track.m_dJitter, true);
         if (bLast)
-            m_vPitch[size_t(i)] = At(i - 1);
+            m_vPitch[i] = At(i - 1);
         const bool bStillOff = iLength == 1 && std::abs(At(i) - At(i - 1)) > 10.0f;
         m_dPrior = bStillOff ? m_dPrior * dOctave : 0.0;
         m_iLastJump = bStillOff ? 12 : 0;
@@ -185,7 +185,7 @@ private:
     {
         double dSum = 0.0;
         for (int k = m_iSegment; k <= i; ++k)
-            dSum += double(m_vUnreliable[size_t(k)]);
+            dSum += double(m_vUnreliable[k]);
         return std::min(1.0, dSum / double(i - m_iSegment + 1));
     }
     // An onset where the segment begins speaks for it
@@ -232,7 +232,7 @@ static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::v
         return sorted[std::min(size_t(std::lround(d * double(sorted.size()))), sorted.size() - 1)];
     };
     const float fHigh = Quantile(0.85), fLow = Quantile(0.15);
-    const auto Step = [&](int i) { return std::abs(double(v[size_t(i)]) - double(v[size_t(i - 1)])); };
+    const auto Step = [&](int i) { return std::abs(double(v[i]) - double(v[i - 1])); };
     const double dJump = track.m_dJump;
 
     // From which frame back to the anchor the excursion is over
@@ -244,17 +244,17 @@ static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::v
     };
     int iAnchor = -1, iNote = 0;
     for (int i = std::max({ int(3.0f * FramesPerPeriod(track.m_dHop)), iStart, 2 }); i <= iEnd; ++i) {
-        const double f = v[size_t(i)], dStep = Step(i), dLastStep = Step(i - 1);
-        const float fUnsure = vUnreliable[size_t(i)];
+        const double f = v[i], dStep = Step(i), dLastStep = Step(i - 1);
+        const float fUnsure = vUnreliable[i];
         if (iAnchor < 0) {
             const bool bKnownJump = dStep <= 23.0 && track.m_dJitter <= 0.25 && dLastStep <= dJump;
             const bool bHard = f > track.m_dHigh || f < track.m_dLow || dStep * fUnsure * track.m_dJitter > 0.6 ||
                                (fUnsure > kUnsure && dStep > dJump && !bKnownJump);
             const bool bSoft =
-                dStep > dJump && std::max(fUnsure, vUnreliable[size_t(i - 1)]) > kSure && (f < fLow || f > fHigh);
+                dStep > dJump && std::max(fUnsure, vUnreliable[i - 1]) > kSure && (f < fLow || f > fHigh);
             if (bHard || bSoft) {
                 iAnchor = bHard && dStep > dLastStep ? i - 2 : i - 1;
-                iNote = int(before[size_t(iAnchor)]);
+                iNote = int(before[iAnchor]);
             }
         } else if (i < iEnd - 1 && f > track.m_dLow && f < track.m_dHigh) {
             const double dAway = f - double(iNote);
@@ -267,7 +267,7 @@ static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::v
         }
     }
     if (iAnchor >= 1)
-        std::fill(v.begin() + iAnchor, v.begin() + iEnd + 1, float(v[size_t(iAnchor)]));
+        std::fill(v.begin() + iAnchor, v.begin() + iEnd + 1, float(v[iAnchor]));
 }
 
 void fixOctErrorsAndSmoothLongSection(int iStart, int iEnd, std::vector<float>& vPitch,

@@ -25,12 +25,12 @@ CPitchTrackerBase::CPitchTrackerBase(CProcData& procData, int iChannels)
 void CPitchTrackerBase::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vInputs.size())
-        m_vInputs[size_t(lChannel)] = In(pBuffer);
+        m_vInputs[lChannel] = In(pBuffer);
 }
 void CPitchTrackerBase::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_apOutputs.size())
-        m_apOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_apOutputs[lIndex] = Out(pBuffer);
 }
 
 // Frames
@@ -73,21 +73,21 @@ void CPitchTrackerBase::MakeWindow()
     const auto cosines = [&](double a0, double a1, double a2) {
         for (long i = 0; i < lWidth; ++i) {
             const double x = 2.0 * M_PI * double(i) / double(lWidth);
-            m_Window[size_t(lStart + i)] = float(a0 - a1 * std::cos(x) + a2 * std::cos(2.0 * x));
+            m_Window[lStart + i] = float(a0 - a1 * std::cos(x) + a2 * std::cos(2.0 * x));
         }
     };
     switch (m_eWindowMode) {
     case kRectangle: cosines(1.0, 0.0, 0.0); break;
     case kTriangle:
         for (long i = 0; i < lWidth; ++i)
-            m_Window[size_t(lStart + i)] = 1.0f - std::abs(2.0f * float(i) / float(lWidth) - 1.0f);
+            m_Window[lStart + i] = 1.0f - std::abs(2.0f * float(i) / float(lWidth) - 1.0f);
         break;
     case kHamming: cosines(0.54, 0.46, 0.0); break;
     case kBlackman: cosines(0.42, 0.5, 0.08); break;
     case kGauss:
         for (long i = lStart; i < n; ++i) {
             const float x = float(i - n / 2) / float(n / 8);
-            m_Window[size_t(i)] = std::exp(-0.5f * x * x);
+            m_Window[i] = std::exp(-0.5f * x * x);
         }
         break;
     default: cosines(0.5, 0.5, 0.0);
@@ -252,7 +252,7 @@ void CPitchTrackerBase::SetNoteFlag(long lPitchClass, unsigned uFlag, bool bOn)
 {
     if (lPitchClass < 0 || lPitchClass > 11)
         return;
-    unsigned& u = m_auNoteFlags[size_t(lPitchClass)];
+    unsigned& u = m_auNoteFlags[lPitchClass];
     u = bOn ? u | uFlag : u & ~uFlag;
 }
 
@@ -286,16 +286,16 @@ int CPitchTrackerBase::Quantize(float& fFrequency)
     // The allowed notes below and above
     long lBelow = -1, lAbove = -1;
     for (long i = 0; i < long(m_afNotes.size()); ++i)
-        if (m_auNoteFlags[size_t(i % 12)] & kAllowed) {
-            const float f = m_afNotes[size_t(i)];
-            if (f < fFrequency && (lBelow < 0 || f > m_afNotes[size_t(lBelow)]))
+        if (m_auNoteFlags[i % 12] & kAllowed) {
+            const float f = m_afNotes[i];
+            if (f < fFrequency && (lBelow < 0 || f > m_afNotes[lBelow]))
                 lBelow = i;
-            if (f >= fFrequency && (lAbove < 0 || f < m_afNotes[size_t(lAbove)]))
+            if (f >= fFrequency && (lAbove < 0 || f < m_afNotes[lAbove]))
                 lAbove = i;
         }
     if (lBelow < 0 || lAbove < 0)
         return 0;
-    const float fBelow = m_afNotes[size_t(lBelow)], fAbove = m_afNotes[size_t(lAbove)];
+    const float fBelow = m_afNotes[lBelow], fAbove = m_afNotes[lAbove];
     const long lApart = lAbove - lBelow;
     const float fZone = std::pow(m_fDeadzone, float(lApart < 1 || lApart > 7 ? 7 : lApart));
     const float fMiddle = fBelow / fFrequency * (fAbove / fFrequency); // 1 between them
@@ -305,11 +305,11 @@ int CPitchTrackerBase::Quantize(float& fFrequency)
         return 1;
     }
     const long lNote = fFrequency / fBelow < fAbove / fFrequency ? lBelow : lAbove;
-    const float fNote = m_afNotes[size_t(lNote)];
+    const float fNote = m_afNotes[lNote];
     const bool bChanged = lNote != 12 * m_LastQuantized.m_lOctave + m_LastQuantized.m_lNote;
     m_LastQuantized = { lNote / 12, lNote % 12 };
     m_fQuantizedDeviation = (fFrequency - fNote) / fNote;
-    if (m_auNoteFlags[size_t(lNote % 12)] == kAllowed && !m_bCorrectionOff)
+    if (m_auNoteFlags[lNote % 12] == kAllowed && !m_bCorrectionOff)
         fFrequency += m_fStrength * (fNote - fFrequency);
     return bChanged;
 }

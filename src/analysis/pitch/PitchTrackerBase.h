@@ -78,7 +78,7 @@ protected:
     long FrameLength() const { return 1L << m_iOrder; }
     float MiddlePeak(float const* pFrame) const; // of the middle hop, for silence gates
     int NumChannels() const { return int(m_vFrames.size()); }
-    float const* ChannelFrame(int iChannel) const { return m_vFrames[size_t(iChannel)].data(); }
+    float const* ChannelFrame(int iChannel) const { return m_vFrames[iChannel].data(); }
 
     float m_fMaxFrequency, m_fMinFrequency;
     CAlignedBuffer<float> m_Window;

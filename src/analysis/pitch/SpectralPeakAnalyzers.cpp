@@ -106,9 +106,9 @@ void CPYinPitchTracker::Difference(float const* pFrame)
     for (long t = 1; t < lLags; ++t) {
         dEnergy += double(pFrame[t - 1 + lLags]) * double(pFrame[t - 1 + lLags]) -
                    double(pFrame[t - 1]) * double(pFrame[t - 1]);
-        const double d = std::max(dFirst + dEnergy - 2.0 * dScale * double(m_Work[size_t(lLags - 1 + t)]), 0.0);
+        const double d = std::max(dFirst + dEnergy - 2.0 * dScale * double(m_Work[lLags - 1 + t]), 0.0);
         dSum += d;
-        m_Difference[size_t(t)] = dSum > 0.0 ? float(d * double(t) / dSum) : 1.0f;
+        m_Difference[t] = dSum > 0.0 ? float(d * double(t) / dSum) : 1.0f;
     }
 }
 
@@ -140,7 +140,7 @@ long CPYinPitchTracker::LikeliestLag(float& fProbability)
     // From the highest threshold on, the first dip below it can only move away
     long lDip = 1;
     for (int k = 99; k >= 0; --k) {
-        const float fThreshold = 0.01f * float(k + 1), fWeight = ThresholdWeights()[size_t(k)];
+        const float fThreshold = 0.01f * float(k + 1), fWeight = ThresholdWeights()[k];
         while (lDip < lLags && !(c[lDip] < fThreshold))
             ++lDip;
         if (lDip == lLags) {

@@ -32,7 +32,7 @@ void CUnvDetector::SetInput(long lIndex, float* pBuffer)
 void CUnvDetector::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < 4)
-        m_apOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_apOutputs[lIndex] = Out(pBuffer);
 }
 
 void CUnvDetector::Reset()

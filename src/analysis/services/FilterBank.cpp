@@ -57,7 +57,7 @@ void CFilterBank::Design(long lBand, float fHz, float fRelativeBandwidth)
 {
     if (lBand < 0 || lBand >= NumBands())
         return;
-    m_vFrequencies[size_t(lBand)] = fHz;
+    m_vFrequencies[lBand] = fHz;
     DesignBandPass(m_Chain, int(lBand), fHz, fRelativeBandwidth);
 }
 

@@ -27,7 +27,7 @@ public:
     long NumBands() const { return long(m_vPeaks.size()); }
     const float* GetPeaks() const { return m_vPeaks.data(); }
     const float* GetFrequencies() const { return m_vFrequencies.data(); }
-    const float* GetOutput(long lBand) const { return m_vOutputs[size_t(lBand)].data(); }
+    const float* GetOutput(long lBand) const { return m_vOutputs[lBand].data(); }
 
 private:
     void Design(long lBand, float fHz, float fRelativeBandwidth);

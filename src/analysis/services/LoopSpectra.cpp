@@ -35,13 +35,13 @@ CLoopSpectra::CLoopSpectra(const float* pSound, long lStride, long lFrames, long
                 std::fill(vReal.begin(), vReal.end(), 0.0f);
                 std::fill(vImaginary.begin(), vImaginary.end(), 0.0f);
                 for (long i = 0; i < lWindow; ++i) // even samples are the real parts
-                    (i & 1 ? vImaginary : vReal)[size_t(i / 2)] = pSound[(f * lHop + i) * lStride] * vWindow[size_t(i)];
+                    (i & 1 ? vImaginary : vReal)[i / 2] = pSound[(f * lHop + i) * lStride] * vWindow[i];
                 fft.FwdFFT_R_IP(&data);
-                float* const pRow = &m_vMagnitudes[size_t(f * m_lBins)];
+                float* const pRow = &m_vMagnitudes[f * m_lBins];
                 vImaginary[0] = 0.0f; // the highest bin, which isn't compared
                 for (long k = 0; k < m_lBins; ++k)
-                    pRow[k] = 0.5f * std::sqrt(vReal[size_t(k)] * vReal[size_t(k)] +
-                                               vImaginary[size_t(k)] * vImaginary[size_t(k)]);
+                    pRow[k] = 0.5f * std::sqrt(vReal[k] * vReal[k] +
+                                               vImaginary[k] * vImaginary[k]);
             }
         });
     group.Wait();
@@ -70,8 +70,8 @@ void CLoopSpectra::Select(long lFirst, long lEnd, long lLowBin, long lHighBin)
     m_vRows.assign(size_t(m_lFrames * m_lSelected), 0.0f);
     m_vEnergies.assign(size_t(m_lFrames), 0.0);
     for (long f = lFirst; f < lEnd; ++f) {
-        const float* const pBins = &m_vMagnitudes[size_t(f * m_lBins + lLowBin)];
-        m_vEnergies[size_t(f)] = double(Vec::Sum(pBins, uBand));
+        const float* const pBins = &m_vMagnitudes[f * m_lBins + lLowBin];
+        m_vEnergies[f] = double(Vec::Sum(pBins, uBand));
         for (size_t j = 0; j < vSelected.size(); ++j)
             m_vRows[size_t(f * m_lSelected) + j] = float(vMeans[vSelected[j]]) * pBins[vSelected[j]];
     }
@@ -79,7 +79,7 @@ void CLoopSpectra::Select(long lFirst, long lEnd, long lLowBin, long lHighBin)
 
 float CLoopSpectra::RowDifference(long a, long b) const
 {
-    const float *pA = &m_vRows[size_t(a * m_lSelected)], *pB = &m_vRows[size_t(b * m_lSelected)];
+    const float *pA = &m_vRows[a * m_lSelected], *pB = &m_vRows[b * m_lSelected];
     return Vec::SumOf<float>((unsigned long)m_lSelected, [=](size_t k) { return std::abs(pA[k] - pB[k]); });
 }
 
@@ -95,7 +95,7 @@ double CLoopSpectra::Score(long lStart, long lEnd, long lRows) const
     double dSum = 0.0;
     for (long r = 0; r < lRows; ++r)
         dSum += double(RowDifference(lStart + r, lEnd + r));
-    return dSum / double(lRows * m_lSelected) / (m_vEnergies[size_t(lStart)] + m_vEnergies[size_t(lEnd)]);
+    return dSum / double(lRows * m_lSelected) / (m_vEnergies[lStart] + m_vEnergies[lEnd]);
 }
 
 // All pairs of one distance compare the same rows with each other, each pair a stretch of them: running sums tell them
@@ -123,16 +123,16 @@ CLoopSpectra::TPair CLoopSpectra::Search(TRange starts, TRange ends, long lLeast
                 ++lDone;
                 const long lRows = m_lFrames - d;
                 for (long a = 0; a < lRows; ++a)
-                    vSums[size_t(a + 1)] = vSums[size_t(a)] + double(RowDifference(a, a + d));
+                    vSums[a + 1] = vSums[a] + double(RowDifference(a, a + d));
                 const auto consider = [&](long lStart, long lEnd, long lLower) {
                     if (!starts.Contains(lStart) || !ends.Contains(lEnd))
                         return;
                     const long n = std::min(fnRows(lStart, lEnd), lRows - lLower);
                     if (n < 1)
                         return;
-                    const double dScore = (vSums[size_t(lLower + n)] - vSums[size_t(lLower)]) /
+                    const double dScore = (vSums[lLower + n] - vSums[lLower]) /
                                           double(n * m_lSelected) /
-                                          (m_vEnergies[size_t(lStart)] + m_vEnergies[size_t(lEnd)]);
+                                          (m_vEnergies[lStart] + m_vEnergies[lEnd]);
                     if (std::isfinite(dScore)) // silence is like silence, but no loop
                         mine = std::min(mine, TPair{ dScore, lStart, lEnd });
                 };

@@ -20,7 +20,7 @@ CLoudnessAnalyzer::CLoudnessAnalyzer(CProcData& procData, long lBands)
     }
     std::vector<float> vGraph(kGraphPoints);
     for (long k = 0; k < kGraphPoints; ++k)
-        vGraph[size_t(k)] = 20.0f * float(std::pow(10.0, 3.0 * double(k) / double(kGraphPoints - 1)));
+        vGraph[k] = 20.0f * float(std::pow(10.0, 3.0 * double(k) / double(kGraphPoints - 1)));
     m_Chain.FillResponseLUT(kGraphPoints, vGraph.data(), m_vSineTable.data());
 
     const float fRatio = std::max(std::pow(kHighest / kLowest, 1.0f / float(std::max(lBands - 1, 1L))), 1.01f);
@@ -30,10 +30,10 @@ CLoudnessAnalyzer::CLoudnessAnalyzer(CProcData& procData, long lBands)
     for (const bool bReference : { false, true }) {
         CBiquadChain& chain = Chain(bReference);
         chain.SetSineTable(m_vSineTable.data());
-        chain.SetInput(-1, m_vpSignals[size_t(2 * lBands + bReference)]);
+        chain.SetInput(-1, m_vpSignals[2 * lBands + bReference]);
         for (long b = 0; b < lBands; ++b) {
             chain.SetOutput(b, GetBandBuffers(bReference)[b]);
-            SetFilter2(b, m_vFrequencies[size_t(b)], bReference);
+            SetFilter2(b, m_vFrequencies[b], bReference);
         }
     }
     SetGainTimes(100.0f, 1000.0f);
@@ -96,15 +96,15 @@ void CLoudnessAnalyzer::Process()
 {
     if (!m_apInputs[0] || !m_apReferences[0])
         return;
-    MakeMono(m_apInputs, m_vpSignals[size_t(2 * m_lBands)]);
-    MakeMono(m_apReferences, m_vpSignals[size_t(2 * m_lBands + 1)]);
+    MakeMono(m_apInputs, m_vpSignals[2 * m_lBands]);
+    MakeMono(m_apReferences, m_vpSignals[2 * m_lBands + 1]);
     m_Chain.Process();
     m_ReferenceChain.Process();
     if (m_bFiltersOnly)
         return;
     FollowLevels();
-    const float fLevel = FastLinToDB(m_vLevels[size_t(2 * m_lBands)]),
-                fReference = FastLinToDB(m_vLevels[size_t(2 * m_lBands + 1)]);
+    const float fLevel = FastLinToDB(m_vLevels[2 * m_lBands]),
+                fReference = FastLinToDB(m_vLevels[2 * m_lBands + 1]);
     if (fReference > -30.0f && fLevel - fReference > -20.0f) // else there is nothing to go by
         m_fGainDb = WantedGain();
     ApplyGain();
@@ -166,7 +166,7 @@ void CLoudnessAnalyzer::ApplyGain()
     const long lFrames = m_pProcData.m_lFrames;
     float fGain = m_fGain;
     for (long i = 0; i < lFrames; ++i)
-        m_Gains[size_t(i)] = fGain += fWeight * (fTarget - fGain);
+        m_Gains[i] = fGain += fWeight * (fTarget - fGain);
     m_fGain = fGain;
     for (long c = 0; c < 2; ++c)
         if (m_apInputs[c] && m_apOutputs[c])

@@ -35,7 +35,7 @@ void CPeakFinder::Process()
         return;
     const long lFrames = m_pProcData.m_lFrames;
     for (long i = 0; i < lFrames; ++i)
-        m_Mono[size_t(i)] = m_apInputs[1] ? 0.5f * (m_apInputs[0][i] + m_apInputs[1][i]) : m_apInputs[0][i];
+        m_Mono[i] = m_apInputs[1] ? 0.5f * (m_apInputs[0][i] + m_apInputs[1][i]) : m_apInputs[0][i];
     m_Analyzer.SetInput(0, m_Mono.data());
     m_Analyzer.Process();
     const long lPoints = long(m_vFrequencies.size()), lReach = lPoints / 5000 + 1;
@@ -50,5 +50,5 @@ void CPeakFinder::Process()
 float CPeakFinder::NewPeak() const
 {
     const long lPeak = m_lPeak;
-    return m_lHeard > long(0.5 * double(m_pProcData.m_fFs)) && lPeak >= 0 ? m_vFrequencies[size_t(lPeak)] : 0.0f;
+    return m_lHeard > long(0.5 * double(m_pProcData.m_fFs)) && lPeak >= 0 ? m_vFrequencies[lPeak] : 0.0f;
 }

@@ -20,7 +20,7 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     bool FindNotes(CFileRef const& file);
     void MeasureNotes();
 
-    float Mono(long lFrame) const { return m_vMono[size_t(lFrame - m_lReadStart)]; }
+    float Mono(long lFrame) const { return m_vMono[lFrame - m_lReadStart]; }
     // Walking back from a frame, the first one at which the wave rises through 0, or may rest there; -1: there is none
     // behind the limit
     long FindRise(long lFrom, long lLimit, bool bOrRests) const;
@@ -67,8 +67,8 @@ bool VXDSPSamplerZoneAnalyser::TMaterial::Read(CFileRef const& file, int iZoneSt
         return false;
     for (long f = 0; f < lRead; ++f) {
         for (long c = 0; c < lChannels; ++c)
-            m_vMono[size_t(f)] += m_vFrames[size_t(f * lChannels + c)];
-        m_vMono[size_t(f)] /= float(lChannels);
+            m_vMono[f] += m_vFrames[f * lChannels + c];
+        m_vMono[f] /= float(lChannels);
     }
     return true;
 }
@@ -268,8 +268,8 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
     static constexpr float kLoud = -30.0f, kSilent = -60.0f; // dB
     const CPliantPitchEvents& levels = material.m_vLevels;
     const long lLast = long(levels.size()) - 1;
-    const auto position = [&](long l) { return long(levels[size_t(l)]->Position()); };
-    const auto level = [&](long l) { return levels[size_t(l)]->Value(); };
+    const auto position = [&](long l) { return long(levels[l]->Position()); };
+    const auto level = [&](long l) { return levels[l]->Value(); };
 
     // The attack: what is loud first, and the quietest place in the tenth of a second before, rather a late one
     long lStart = material.m_lZoneStart, lEnd = material.m_lZoneEnd;
@@ -379,12 +379,12 @@ void VXDSPSamplerZoneAnalyser::MeasureLoudness(TMaterial const& material, float 
     for (long l = std::max(m_iStart - material.m_lReadStart, 0L); l < lFrames; l += lWindow) {
         const long n = std::min(lWindow, lFrames - l);
         if (lChannels == 1) {
-            measure.Analyze(&material.m_vMono[size_t(l)], n);
+            measure.Analyze(&material.m_vMono[l], n);
         } else {
             for (long c = 0; c < 2; ++c) {
                 aChannels[c].resize(size_t(n));
                 for (long i = 0; i < n; ++i)
-                    aChannels[c][size_t(i)] = material.m_vFrames[size_t((l + i) * lChannels + c)];
+                    aChannels[c][i] = material.m_vFrames[(l + i) * lChannels + c];
             }
             measure.Analyze(aChannels[0].data(), aChannels[1].data(), n);
         }

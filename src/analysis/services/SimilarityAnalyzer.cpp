@@ -80,12 +80,12 @@ void CSimilarityAnalyzer::Measure(TSide& side)
     for (long l = 0; l < m_lWindow; l += GetHopSize()) {
         m_pProcData.BeginBlock(std::min(m_lWindow - l, GetHopSize()), l);
         if (side.m_pBank) {
-            side.m_pBank->SetInput(0, &side.m_vWindow[size_t(l)]);
+            side.m_pBank->SetInput(0, &side.m_vWindow[l]);
             side.m_pBank->Process();
             keepHighest(side.m_vBands, side.m_pBank->GetPeaks());
         }
         if (side.m_pResonators) {
-            side.m_pResonators->SetInput(0, &side.m_vWindow[size_t(l)]);
+            side.m_pResonators->SetInput(0, &side.m_vWindow[l]);
             side.m_pResonators->Process();
             keepHighest(side.m_vPowers, side.m_pResonators->GetOutput(0));
         }
@@ -102,7 +102,7 @@ long CSimilarityAnalyzer::Collect(float& fSum)
         return 0;
     const long lNew = long(std::clamp<long long>(m_llFrames - llFrom, 0, m_pProcData.m_lFrames));
     for (TSide& side : m_aSides)
-        std::copy_n(side.m_pSound + llFrom, lNew, &side.m_vWindow[size_t(m_lFilled)]);
+        std::copy_n(side.m_pSound + llFrom, lNew, &side.m_vWindow[m_lFilled]);
     m_lFilled += lNew;
 
     const auto distance = [](std::vector<float> const& a, std::vector<float> const& b) {

@@ -171,8 +171,8 @@ short FileData::Load(CFileRef const& file, int nStorage)
                     if (const short nError = io.Read(vPiece.data(), lDone, n))
                         return nError;
                     for (long i = 0; i < n * lChannels; ++i)
-                        pSound->m_vChannels[size_t(i % lChannels)][size_t(lDone + i / lChannels)] =
-                            int16_t(std::nearbyint(std::clamp(vPiece[size_t(i)] * 32767.0f, -32768.0f, 32767.0f)));
+                        pSound->m_vChannels[i % lChannels][lDone + i / lChannels] =
+                            int16_t(std::nearbyint(std::clamp(vPiece[i] * 32767.0f, -32768.0f, 32767.0f)));
                 }
             }
         } catch (const std::bad_alloc&) {

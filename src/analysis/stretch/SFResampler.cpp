@@ -137,8 +137,8 @@ void CSFResampler::Render(double dRatio, unsigned n, float** ppOut, unsigned uAt
     if (!bStraight)
         for (int k = 0; k < int(n); ++k) {
             const double x = m_dPhase + double(k) * dRatio;
-            m_Index[size_t(k)] = int(x);
-            m_Fraction[size_t(k)] = float(x - double(int(x)));
+            m_Index[k] = int(x);
+            m_Fraction[k] = float(x - double(int(x)));
         }
     for (unsigned c = 0; c < m_uChannels; ++c) {
         float *pHistory = m_vHistory[c].data(), *pOut = ppOut[c] + uAt;

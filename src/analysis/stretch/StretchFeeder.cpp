@@ -249,8 +249,8 @@ void CStretchFeeder::PlayFades(TFeederInstruction const& piece, unsigned uFrames
     const float fStep = 1.0f / float(piece.m_iLength), fFrom = float(m_iDone) * fStep, fShape = piece.m_fShape;
     for (int i = 0; i < int(uFrames); ++i) {
         const float x = fFrom + float(i) * fStep;
-        m_FadeOut[size_t(i)] = piece.m_fGain1 * std::max(1.0f - fShape * x * x, 0.0f);
-        m_FadeIn[size_t(i)] = piece.m_fGain2 * std::max(1.0f - fShape * (1.0f - x) * (1.0f - x), 0.0f);
+        m_FadeOut[i] = piece.m_fGain1 * std::max(1.0f - fShape * x * x, 0.0f);
+        m_FadeIn[i] = piece.m_fGain2 * std::max(1.0f - fShape * (1.0f - x) * (1.0f - x), 0.0f);
     }
     const bool bOut = piece.m_eType != kFadeIn, bBoth = piece.m_eType != kFadeOut && bOut;
     ReadPlace(m_vpOut.data(), piece.m_iFirst, piece.m_eType == kCrossfadeReverse2, uFrames);

@@ -28,7 +28,7 @@ VXDSPBPMCounterService::VXDSPBPMCounterService(long lFrames, float fFs, float* p
         return;
     m_pAudio = std::make_unique<float[]>(size_t(m_lFrames));
     for (long l = 0; l < m_lFrames; ++l)
-        m_pAudio[size_t(l)] = pRight ? 0.5f * (pLeft[l] + pRight[l]) : pLeft[l];
+        m_pAudio[l] = pRight ? 0.5f * (pLeft[l] + pRight[l]) : pLeft[l];
     Build(fFs, kVXProgressIndicatorEmptyID);
 }
 

@@ -68,7 +68,7 @@ void CBPMDetector::ProcessTransient(const CTransient* pTransient, bool bAdaptive
         const long lFrames = ProcessStep(lDone);
         lDone += lFrames;
         for (long l = 0; l < NumDetectors(); ++l)
-            m_vLatest[size_t(l)] = *GetTransient(l, false);
+            m_vLatest[l] = *GetTransient(l, false);
         FollowBeat(m_vLatest.data(), lFrames, bAdaptive);
     }
 }

@@ -13,8 +13,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[size_t(lChannel)] = pBuffer; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[size_t(lChannel)] = pBuffer; }
+    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[lChannel] = pBuffer; }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[lChannel] = pBuffer; }
     void Reset() override;
     void Process() override; // nothing while a buffer is missing
     long GetLatency() override { return m_lWindow; }

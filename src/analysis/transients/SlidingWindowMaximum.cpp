@@ -10,7 +10,7 @@ CSlidingWindowMaximum::CSlidingWindowMaximum(CProcData& procData, long lChannels
 void CSlidingWindowMaximum::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vInputs.size())
-        m_vInputs[size_t(lChannel)] = In(pBuffer);
+        m_vInputs[lChannel] = In(pBuffer);
 }
 
 void CSlidingWindowMaximum::Reset() { std::fill(m_vMagnitudes.begin(), m_vMagnitudes.end(), 0.0f); }

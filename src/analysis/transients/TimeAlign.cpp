@@ -77,18 +77,18 @@ public:
     CStepTable(long lRows, long lWidth)
         : m_lWidth((lWidth + 3) / 4 * 4), m_vSteps(size_t(lRows * m_lWidth / 4)), m_vFirst(size_t(lRows))
     {}
-    void SetBand(long i, long lFirst) { m_vFirst[size_t(i)] = lFirst; }
+    void SetBand(long i, long lFirst) { m_vFirst[i] = lFirst; }
     void Set(long i, long j, EStep e)
     {
-        const long l = j - m_vFirst[size_t(i)];
-        m_vSteps[size_t((i * m_lWidth + l) / 4)] |= uint8_t(e << (l % 4 * 2));
+        const long l = j - m_vFirst[i];
+        m_vSteps[(i * m_lWidth + l) / 4] |= uint8_t(e << (l % 4 * 2));
     }
     EStep Get(long i, long j) const // outside of the band the way leads back to it
     {
-        const long l = j - m_vFirst[size_t(i)];
+        const long l = j - m_vFirst[i];
         if (l < 0 || l >= m_lWidth)
             return l < 0 ? kOnlyA : kOnlyB;
-        return EStep(m_vSteps[size_t((i * m_lWidth + l) / 4)] >> (l % 4 * 2) & 3);
+        return EStep(m_vSteps[(i * m_lWidth + l) / 4] >> (l % 4 * 2) & 3);
     }
 
 private:
@@ -157,14 +157,14 @@ static CStepTable FindSteps(std::vector<double> const& vA, std::vector<double> c
         std::fill(vWays.begin(), vWays.end(), TWay());
         steps.SetBand(i - 1, lFrom - 1);
         for (long j = lFrom; j <= lTo; ++j) {
-            TWay const &both = vBefore[size_t(j - 1)], &onlyA = vBefore[size_t(j)], &onlyB = vWays[size_t(j - 1)];
+            TWay const &both = vBefore[j - 1], &onlyA = vBefore[j], &onlyB = vWays[j - 1];
             const double dBoth = both.m_dCost;
             const double dOnlyA = float(onlyA.m_iOnlyA) < limits.m_fOnlyA ? onlyA.m_dCost : kBarrier;
             const double dOnlyB = float(onlyB.m_iOnlyB) < limits.m_fOnlyB ? onlyB.m_dCost : kBarrier;
             const EStep eStep = dOnlyA < dBoth && dOnlyA < dOnlyB ? kOnlyA : dOnlyB < dBoth ? kOnlyB : kBoth;
             const double dAlike =
                 Vec::Dot(vA.data() + size_t(i - 1) * uStride, vB.data() + size_t(j - 1) * uStride, uStride);
-            vWays[size_t(j)] = { 1.0 - dAlike + std::min({ dBoth, dOnlyA, dOnlyB }),
+            vWays[j] = { 1.0 - dAlike + std::min({ dBoth, dOnlyA, dOnlyB }),
                                  eStep == kOnlyA ? onlyA.m_iOnlyA + 1 : 0, eStep == kOnlyB ? onlyB.m_iOnlyB + 1 : 0 };
             steps.Set(i - 1, j - 1, eStep);
         }

@@ -83,7 +83,7 @@ void CTransientDetect::PlaceBand(long lBand, float fHz)
     const TCoreCoeffs aSections[] = { Section(dWidth, 1.0, dWidth), Pair(pole + root, dWidth * dWidth),
                                       Pair(pole - root, 1.0) };
     LanesOf(lBand).SetFilter(lBand % kLanes, aSections);
-    TDetector& detector = m_vDetectors[size_t(lBand)];
+    TDetector& detector = m_vDetectors[lBand];
     detector.m_fFrequency = detector.m_Held.m_fFrequency = detector.m_Result.m_fFrequency = fHz;
 }
 
@@ -115,7 +115,7 @@ void CTransientDetect::SetBand(long lDetector)
 void CTransientDetect::UpdateStand(long l)
 {
     static constexpr long kReserve = 1024;
-    TDetector& detector = m_vDetectors[size_t(l)];
+    TDetector& detector = m_vDetectors[l];
     const long lLeast = std::max(detector.m_lLock / 4, kStep);
     detector.m_lStand = std::max(detector.m_lLock - detector.m_lAttack - kReserve, lLeast);
     LanesOf(l).SetStand(l % kLanes, detector.m_lStand);
@@ -129,7 +129,7 @@ void CTransientDetect::SetTimeLock(float fMs, float fLastMs, float fReleaseFacto
     long lHistory = 0;
     for (long l = 0; l < NumDetectors(); ++l) {
         const float fFactor = Spread(fLow / fBase, l);
-        TDetector& detector = m_vDetectors[size_t(l)];
+        TDetector& detector = m_vDetectors[l];
         detector.m_lLock = long(std::bit_ceil(size_t(fFactor * float(m_lTimeLock))));
         LanesOf(l).SetRelease(l % kLanes, SmoothingWeight(fBase * fReleaseFactor * fFactor, m_pProcData.m_fFs));
         UpdateStand(l);
@@ -145,7 +145,7 @@ void CTransientDetect::SetAttackTimeLimit(float fMs, float fLastMs)
     const float fBase = fLastMs != 0.0f ? fLastMs : fMs;
     const float fFrames = std::trunc(fBase * m_pProcData.m_fFs / 1000.0f);
     for (long l = 0; l < NumDetectors(); ++l) {
-        m_vDetectors[size_t(l)].m_lAttack = std::min(m_lAttackCap, long(Spread(fMs / fBase, l) * fFrames));
+        m_vDetectors[l].m_lAttack = std::min(m_lAttackCap, long(Spread(fMs / fBase, l) * fFrames));
         UpdateStand(l);
     }
 }
@@ -166,7 +166,7 @@ void CTransientDetect::SetLookAhead(float fMs)
 void CTransientDetect::SetThresholddB(float fWhole, float fBands)
 {
     for (long l = 0; l < NumDetectors(); ++l)
-        m_vDetectors[size_t(l)].m_fThreshold = IsWhole(l) ? fWhole : fBands;
+        m_vDetectors[l].m_fThreshold = IsWhole(l) ? fWhole : fBands;
 }
 
 void CTransientDetect::SetTableParam(float fExponent)
@@ -180,13 +180,13 @@ void CTransientDetect::SetTableParam(float fExponent)
 void CTransientDetect::Finalize()
 {
     for (long l = m_lFirst; l <= m_lLast; ++l)
-        if (TDetector& detector = m_vDetectors[size_t(l)]; detector.m_Held.IsFound())
+        if (TDetector& detector = m_vDetectors[l]; detector.m_Held.IsFound())
             detector.m_Result = detector.m_Held;
 }
 
 CTransient* CTransientDetect::GetTransient(long lDetector, bool bTake)
 {
-    TDetector& detector = m_vDetectors[size_t(lDetector)];
+    TDetector& detector = m_vDetectors[lDetector];
     if (!bTake)
         return &detector.m_Result;
     detector.m_Taken = detector.m_Result;
@@ -240,7 +240,7 @@ void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
         const long lFrom = lGroup * kLanes, lTo = std::min(lFrom + kLanes, NumDetectors());
         if (m_lLast < lFrom || m_lFirst >= lTo)
             continue;
-        CTransientLanes& lanes = m_vLanes[size_t(lGroup)];
+        CTransientLanes& lanes = m_vLanes[lGroup];
         lanes.Feed(pIn, lFrames);
         while (lanes.FindRise())
             for (long l = lFrom; l < lTo; ++l)
@@ -259,7 +259,7 @@ void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
 // Tells a transient once its sound has gone or lasts too long
 void CTransientDetect::ReleaseHeld(long l, int64_t llNow)
 {
-    TDetector& detector = m_vDetectors[size_t(l)];
+    TDetector& detector = m_vDetectors[l];
     CTransient& held = detector.m_Held;
     if (!held.IsFound())
         return;
@@ -291,7 +291,7 @@ void CTransientDetect::Judge(long l, int64_t llNow)
 {
     const long lLane = l % kLanes;
     CTransientLanes& lanes = LanesOf(l);
-    TDetector& detector = m_vDetectors[size_t(l)];
+    TDetector& detector = m_vDetectors[l];
     const float fHighest = lanes.Highest(lLane), fStrong = std::pow(fHighest, detector.m_fExponent);
     if (fHighest <= lanes.Lowest(lLane) || fStrong <= detector.m_fThreshold)
         return;
@@ -361,7 +361,7 @@ long CTransientDetect::FindSliceOffset(CTransient& transient) const
     if (llPosition == 0 || lSearch <= 0 || lAge < 1 || lAge + m_lSliceLimit >= lRing)
         return 0;
     const auto Before = [&](long lFrames) {
-        return m_vMagnitudes[size_t((long(m_uWrite) - lAge - lFrames + 2 * lRing) % lRing)];
+        return m_vMagnitudes[(long(m_uWrite) - lAge - lFrames + 2 * lRing) % lRing];
     };
     long lBest = lSearch;
     for (long i = lSearch - 1; i >= 0; --i)

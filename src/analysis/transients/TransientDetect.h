@@ -46,7 +46,7 @@ public:
 
     long NumBands() const { return m_lBands; }
     long NumDetectors() const { return long(m_vDetectors.size()); }
-    bool IsMasked(long lDetector) const { return m_vDetectors[size_t(lDetector)].m_bMasked; }
+    bool IsMasked(long lDetector) const { return m_vDetectors[lDetector].m_bMasked; }
     float LowestFrequency() const { return m_fLowest; }
     float HighestFrequency() const { return m_fHighest; }
     long TimeLock() const { return m_lTimeLock; } // in samples, as all that follow
@@ -71,7 +71,7 @@ private:
     };
 
     static void Clear(CTransient& transient);
-    CTransientLanes& LanesOf(long l) { return m_vLanes[size_t(l / CTransientLanes::kLanes)]; }
+    CTransientLanes& LanesOf(long l) { return m_vLanes[l / CTransientLanes::kLanes]; }
     bool IsWhole(long l) const { return l == m_lBands; }
     bool IsActive(long l) const { return l >= m_lFirst && l <= m_lLast; }
     float Spread(float fRatio, long l) const; // from fRatio for the lowest detector to 1

@@ -99,7 +99,7 @@ long VXDSPTransientService::ModifyVisibility(CTransients& list, long lDirection,
         return 0;
     for (TIterator t = from; t != to; ++t)
         if (t->m_fVisibility > 0.0f)
-            t->m_fVisibility = vLevels[size_t(lNext)];
+            t->m_fVisibility = vLevels[lNext];
     return lDirection;
 }
 
@@ -109,7 +109,7 @@ long VXDSPTransientService::NextVisibleTransientIndex(CTransients& list, long lP
 {
     if (bBackwards) {
         for (long l = FirstFrom(list, lPosition) - list.begin() - 1; l >= 0; --l)
-            if (list[size_t(l)].IsVisible())
+            if (list[l].IsVisible())
                 return l;
         return -1;
     }

@@ -250,9 +250,9 @@ CTransients VXDSPTransientService::CreateStrumBundledList(float fSeconds)
 
 CTransients VXDSPTransientService::MergeLists(long lFirst, long lLast)
 {
-    CTransients merged = m_vBandLists[size_t(lFirst)];
+    CTransients merged = m_vBandLists[lFirst];
     for (long l = lFirst + 1; l < std::min(lLast, NumDetectors()); ++l)
-        merged.insert(merged.end(), m_vBandLists[size_t(l)].begin(), m_vBandLists[size_t(l)].end());
+        merged.insert(merged.end(), m_vBandLists[l].begin(), m_vBandLists[l].end());
     merged.SortByPos();
     return merged;
 }

@@ -203,7 +203,7 @@ void VXDSPTransientService::FollowBeat(std::vector<TFound> const& vFound, long l
         llTime = llNow;
     };
     for (size_t i = 0; i < vFound.size(); ++i) {
-        m_vLatest[size_t(vFound[i].m_lDetector)] = vFound[i].m_Transient;
+        m_vLatest[vFound[i].m_lDetector] = vFound[i].m_Transient;
         if (i + 1 == vFound.size() || vFound[i + 1].m_llTime != vFound[i].m_llTime)
             Follow(vFound[i].m_llTime);
     }
@@ -214,7 +214,7 @@ void VXDSPTransientService::Collect(std::vector<TFound> const& vFound)
 {
     const long lOld = long(m_Collected.size());
     for (const TFound& found : vFound) {
-        m_vBandLists[size_t(found.m_lDetector)].push_back(found.m_Transient);
+        m_vBandLists[found.m_lDetector].push_back(found.m_Transient);
         m_Collected.push_back(found.m_Transient);
     }
     if (vFound.empty())

@@ -7,8 +7,8 @@ class ConverterSim : public CGenXFade
 public:
     ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits); // up to 24 bits
 
-    void OnSetInput(long lIndex, float* pBuffer) override { m_vIn[size_t(lIndex)] = In(pBuffer); }
-    void OnSetOutput(long lIndex, float* pBuffer) override { m_vOut[size_t(lIndex)] = Out(pBuffer); }
+    void OnSetInput(long lIndex, float* pBuffer) override { m_vIn[lIndex] = In(pBuffer); }
+    void OnSetOutput(long lIndex, float* pBuffer) override { m_vOut[lIndex] = Out(pBuffer); }
     void OnProcess() override;
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
 

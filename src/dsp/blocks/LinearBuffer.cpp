@@ -15,7 +15,7 @@ CLinearBuffer::CLinearBuffer(CProcData& procData, int iChannels, float fSeconds)
 void CLinearBuffer::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
+        m_vChannels[lChannel].m_pIn = In(pBuffer);
 }
 
 void CLinearBuffer::Reset()
@@ -41,5 +41,5 @@ void CLinearBuffer::Process()
 float* CLinearBuffer::BufferForPosition(long long llPosition, int iChannel)
 {
     const long long llOffset = llPosition - m_llStart;
-    return llOffset >= 0 && llOffset < m_lLength ? m_vChannels[size_t(iChannel)].m_pOldest + llOffset : nullptr;
+    return llOffset >= 0 && llOffset < m_lLength ? m_vChannels[iChannel].m_pOldest + llOffset : nullptr;
 }

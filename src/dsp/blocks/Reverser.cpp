@@ -17,13 +17,13 @@ CReverser::CReverser(CProcData& procData, long lChannels, float fMaxMs)
 void CReverser::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
+        m_vChannels[lChannel].m_pIn = In(pBuffer);
 }
 
 void CReverser::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer);
+        m_vChannels[lChannel].m_pOut = Out(pBuffer);
 }
 
 template <class F> void CReverser::ForEachChannel(long lChannel, F&& f)
@@ -90,7 +90,7 @@ void CReverser::StartSync(TChannel& c, long lFrames)
 
 void CReverser::Store(TChannel& c, long lPos, float f)
 {
-    c.m_Ring[size_t(lPos)] = f;
+    c.m_Ring[lPos] = f;
     if (lPos < c.m_lValid || (lPos >= c.m_lValidFrom && lPos < c.m_lValidTo))
         return;
     if (lPos == c.m_lValid) {
@@ -133,7 +133,7 @@ void CReverser::Process(TChannel& c, bool bReset)
         const double dRead = std::max(c.m_dLength - 1.0 - double(c.m_lWrite), 0.0);
         const long lRead = std::min(long(dRead), lLength - 1), lNext = lRead + 1 < lLength ? lRead + 1 : 0;
         const auto at = [&c](long k) {
-            return k < c.m_lValid || (k >= c.m_lValidFrom && k < c.m_lValidTo) ? c.m_Ring[size_t(k)] : 0.0f;
+            return k < c.m_lValid || (k >= c.m_lValidFrom && k < c.m_lValidTo) ? c.m_Ring[k] : 0.0f;
         };
         float y = at(lRead);
         y += float(dRead - double(lRead)) * (at(lNext) - y);

@@ -26,8 +26,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_vIn[size_t(lChannel)] = In(pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vOut[size_t(lChannel)] = Out(pBuffer); }
+    void SetInput(long lChannel, float* pBuffer) override { m_vIn[lChannel] = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOut[lChannel] = Out(pBuffer); }
     void Reset() override;
     void Process() override;
 

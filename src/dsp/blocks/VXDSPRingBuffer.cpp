@@ -63,7 +63,7 @@ float* VXDSPRingBuffer::Read(long long llPosition, long long& llCount)
 void VXDSPRingBuffer::Release(int iClient, long long llPosition)
 {
     if (IsClient(iClient))
-        m_vRead[size_t(iClient)] = std::clamp(llPosition, std::max(m_llWritten - Size(), 0LL), m_llWritten);
+        m_vRead[iClient] = std::clamp(llPosition, std::max(m_llWritten - Size(), 0LL), m_llWritten);
 }
 
 float* VXDSPRingBuffer::ReadAndRelease(int iClient, long long& llCount, long long& llPosition)
@@ -74,7 +74,7 @@ float* VXDSPRingBuffer::ReadAndRelease(int iClient, long long& llCount, long lon
         llCount = 0;
         return m_Ring.data();
     }
-    long long& llRead = m_vRead[size_t(iClient)];
+    long long& llRead = m_vRead[iClient];
     const long long llIndex = llRead % Size();
     llCount = std::min({ llCount, m_llWritten - llRead, Size() - llIndex });
     llRead += llCount;
@@ -84,5 +84,5 @@ float* VXDSPRingBuffer::ReadAndRelease(int iClient, long long& llCount, long lon
 void VXDSPRingBuffer::ResetClient(int iClient)
 {
     if (IsClient(iClient))
-        m_vRead[size_t(iClient)] = m_llWritten;
+        m_vRead[iClient] = m_llWritten;
 }

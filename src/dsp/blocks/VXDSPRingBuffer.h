@@ -14,7 +14,7 @@ public:
     void Reset();
     long long Size() const { return (long long)m_Ring.size(); }
     long long TotalWrite() const { return m_llWritten; }
-    long long TotalRead(int iClient) const { return IsClient(iClient) ? m_vRead[size_t(iClient)] : 0; }
+    long long TotalRead(int iClient) const { return IsClient(iClient) ? m_vRead[iClient] : 0; }
     bool FullOrEmpty(int iClient) const { return (m_llWritten - TotalRead(iClient)) % Size() == 0; }
 
     // Counts go in as the wish and come out as what was done

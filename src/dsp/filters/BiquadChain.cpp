@@ -24,13 +24,13 @@ void CBiquadChain::SetInput(long lChannel, float* pBuffer)
     if (lChannel == -1)
         std::fill(m_vInputs.begin(), m_vInputs.end(), pBuffer);
     else if (lChannel >= 0 && lChannel < m_lNumChannels)
-        m_vInputs[size_t(lChannel)] = pBuffer;
+        m_vInputs[lChannel] = pBuffer;
 }
 
 void CBiquadChain::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lNumChannels)
-        m_vOutputs[size_t(lChannel)] = Out(pBuffer);
+        m_vOutputs[lChannel] = Out(pBuffer);
 }
 
 template <class F> void CBiquadChain::ForEach(int iChannel, int iBand, F&& change)
@@ -39,7 +39,7 @@ template <class F> void CBiquadChain::ForEach(int iChannel, int iBand, F&& chang
         return;
     const bool bAll = iChannel < 0 || m_lNumColumns == 1;
     for (long k = bAll ? 0 : iChannel; k < (bAll ? m_lNumColumns : std::min(iChannel + 1L, m_lNumColumns)); ++k)
-        change(m_vBands[size_t(k * m_lNumBands + iBand)]);
+        change(m_vBands[k * m_lNumBands + iBand]);
 }
 
 CBiquadChain::TBand* CBiquadChain::Find(int iChannel, int iBand)

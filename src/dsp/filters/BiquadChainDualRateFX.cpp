@@ -50,14 +50,14 @@ long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
         if (bDouble && !pInfo->m_ppInputs[c]) // else it would filter its own last block again
             Vec::Clear(ppIn[c], 2ul * (unsigned long)iFrames);
         chain.SetInput(c, ppIn[c]);
-        chain.SetOutput(c, m_vBypass[size_t(c)] ? nullptr : ppOut[c]);
+        chain.SetOutput(c, m_vBypass[c] ? nullptr : ppOut[c]);
     }
     chain.Process();
     if (bDouble)
         m_pDouble->m_Sampler.DownSampleBuffers(iChannels, 2 * iFrames, ppIn, pInfo->m_ppOutputs);
     else
         for (long c = 0; c < iChannels; ++c)
-            if (m_vBypass[size_t(c)] && ppOut[c])
+            if (m_vBypass[c] && ppOut[c])
                 Vec::Copy(ppIn[c] ? ppIn[c] : CGen::m_pNullBuf, ppOut[c], (unsigned long)iFrames);
     return 0;
 }

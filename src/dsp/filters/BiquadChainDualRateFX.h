@@ -18,7 +18,7 @@ public:
     void SetDoubleRate(bool bOn) { m_bDoubleRate = bOn && m_pDouble; } // ignored when not asked for at construction
     void SetChannelBypass(long lChannel, bool bBypass)
     {
-        m_vBypass[size_t(lChannel)] = bBypass;
+        m_vBypass[lChannel] = bBypass;
     } // the channel passes unfiltered
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc)

@@ -135,7 +135,7 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
 CBiquadChain::TBand* CBiquadChain::Running(long lChannel, long lBand) const
 {
     const long lColumn = Column(lChannel);
-    return lBand < m_vNumRunning[size_t(lColumn)] ? m_vRunning[size_t(lColumn * m_lNumBands + lBand)] : nullptr;
+    return lBand < m_vNumRunning[lColumn] ? m_vRunning[lColumn * m_lNumBands + lBand] : nullptr;
 }
 
 template <class T>
@@ -218,7 +218,7 @@ void CBiquadChain::RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels,
 
 void CBiquadChain::RunChannels(long lChannel, long lChannels, bool bDouble, bool bSettled)
 {
-    const auto Count = [&](long c) { return m_vNumRunning[size_t(Column(lChannel + c))]; };
+    const auto Count = [&](long c) { return m_vNumRunning[Column(lChannel + c)]; };
     const long lBands = std::max(Count(0), Count(lChannels - 1));
     // The coefficients of eight moving bands in double precision would not fit the registers
     const auto Moves = [](const TBand* pBand) { return pBand && (pBand->m_bMoves || pBand->m_bFades); };
@@ -231,7 +231,7 @@ void CBiquadChain::RunChannels(long lChannel, long lChannels, bool bDouble, bool
             RunBands(pass, lChannel, lChannels, lFirst, lCount);
             continue;
         }
-        TBiquadPass<float>& pass = m_vPasses[size_t(lChannel * PassesPerChannel() + lFirst / lMost)];
+        TBiquadPass<float>& pass = m_vPasses[lChannel * PassesPerChannel() + lFirst / lMost];
         if (!bSettled)
             SetUpPass(pass, lChannel, lChannels, lFirst, lCount);
         RunBands(pass, lChannel, lChannels, lFirst, lCount);
@@ -260,10 +260,10 @@ void CBiquadChain::RunPiece(bool bReset)
     for (long k = 0; k < m_lNumColumns && !bSettled; ++k) {
         long lRunning = 0;
         for (long b = k * m_lNumBands; b < (k + 1) * m_lNumBands; ++b)
-            if (TBand& band = m_vBands[size_t(b)];
+            if (TBand& band = m_vBands[b];
                 !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
-                m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &band;
-        m_vNumRunning[size_t(k)] = lRunning;
+                m_vRunning[k * m_lNumBands + lRunning++] = &band;
+        m_vNumRunning[k] = lRunning;
     }
     if (!bSettled) {
         if (std::any_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.m_bFar; }))
@@ -271,18 +271,18 @@ void CBiquadChain::RunPiece(bool bReset)
         for (TBand& band : m_vBands)
             band.Advance(m_lPiece);
     }
-    const auto Runs = [&](long c) { return c < lChannels && m_vNumRunning[size_t(Column(c))] > 0; };
+    const auto Runs = [&](long c) { return c < lChannels && m_vNumRunning[Column(c)] > 0; };
     for (long c = 0, lStep; c < lChannels; c += lStep) {
         lStep = Runs(c) && Runs(c + 1) && TBiquadPass<float>::kMaxChannels > 1 ? 2 : 1;
         if (Runs(c))
             RunChannels(c, lStep, bDouble, bSettled);
         else
-            Vec::Copy(m_vInputs[size_t(c)] + m_lFirst, m_vOutputs[size_t(c)] + m_lFirst, (unsigned long)m_lPiece);
+            Vec::Copy(m_vInputs[c] + m_lFirst, m_vOutputs[c] + m_lFirst, (unsigned long)m_lPiece);
     }
 }
 
 void CBiquadChain::Bypass()
 {
     for (long c = 0; c < m_lNumActiveChannels; ++c)
-        Vec::Copy(m_vInputs[size_t(c)], m_vOutputs[size_t(c)], (unsigned long)m_pProcData.m_lFrames);
+        Vec::Copy(m_vInputs[c], m_vOutputs[c], (unsigned long)m_pProcData.m_lFrames);
 }

@@ -60,8 +60,8 @@ CBiquadChainResponse::CBiquadChainResponse(CBiquadChain* pChain, long lPoints, f
       m_vMarks(size_t(pChain->NumBands())), m_vLUT(size_t(4 * lPoints))
 {
     for (long i = 0; i < lPoints; ++i) {
-        m_vRelX[size_t(i)] = float(i) / float(std::max(lPoints - 1, 1L));
-        m_vFreqs[size_t(i)] = fFreqMin * std::pow(10.0f, m_fDecades * m_vRelX[size_t(i)]);
+        m_vRelX[i] = float(i) / float(std::max(lPoints - 1, 1L));
+        m_vFreqs[i] = fFreqMin * std::pow(10.0f, m_fDecades * m_vRelX[i]);
     }
     pChain->FillResponseLUT(lPoints, m_vFreqs.data(), m_vLUT.data());
 }
@@ -109,13 +109,13 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
                      : m_pChain->FrequencyResponse(0, int(lBand), nullptr, m_vMags.data(), m_vLUT.data(), n)) != 0)
         return 0;
     const auto Emit = [&](float x, float y) {
-        m_vPathX[size_t(lCount)] = x;
-        m_vPathY[size_t(lCount++)] = y;
+        m_vPathX[lCount] = x;
+        m_vPathY[lCount++] = y;
     };
     const long lMarks = lBand == -1 ? m_pChain->NumBands() : 1;
     for (long b = 0; b < lMarks; ++b) // read once: each may give one point, also while knobs turn
-        m_vMarks[size_t(b)] = float(m_pChain->GetFrequency(-1, int(lBand == -1 ? b : lBand)));
-    const auto Level = [&](long i) { return i < n ? FastLinToDB(m_vMags[size_t(i)]) : -200.0f; };
+        m_vMarks[b] = float(m_pChain->GetFrequency(-1, int(lBand == -1 ? b : lBand)));
+    const auto Level = [&](long i) { return i < n ? FastLinToDB(m_vMags[i]) : -200.0f; };
     float fBefore = 0.0f, fHere = Level(0), fNext, fLast = fHere;
     long lLast = 0;
     Emit(-0.1f, 0.5f);
@@ -123,8 +123,8 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
         fNext = Level(i + 1);
         bool bMarked = false;
         for (long b = 0; i > 0 && b < lMarks; ++b) {
-            const float fFreq = m_vMarks[size_t(b)];
-            if (fFreq > m_vFreqs[size_t(i - 1)] && fFreq < m_vFreqs[size_t(i)]) {
+            const float fFreq = m_vMarks[b];
+            if (fFreq > m_vFreqs[i - 1] && fFreq < m_vFreqs[i]) {
                 Emit(Freq2RelX(fFreq), dB2RelY(GetEQValueAtFreq(lBand, fFreq)));
                 bMarked = true;
             }
@@ -133,7 +133,7 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
         if (i > 0 && i < n - 1 && !bMarked && !bTurns && std::abs(fLast - fHere) <= 0.1f &&
             std::abs(fBefore - 2.0f * fHere + fNext) <= 0.02f && i - lLast <= n / 20)
             continue;
-        Emit(m_vRelX[size_t(i)], dB2RelY(fHere));
+        Emit(m_vRelX[i], dB2RelY(fHere));
         fLast = fHere;
         lLast = i;
     }

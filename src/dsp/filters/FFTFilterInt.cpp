@@ -18,13 +18,13 @@ CFFTFilterInt::~CFFTFilterInt() = default;
 void CFFTFilterInt::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_vInputs[size_t(lChannel)] = In(pBuffer);
+        m_vInputs[lChannel] = In(pBuffer);
 }
 
 void CFFTFilterInt::SetOutputForBand(long lChannel, long lBand, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels && lBand >= 0 && lBand < m_lBands)
-        m_vOutputs[size_t(lChannel * m_lBands + lBand)] = pBuffer;
+        m_vOutputs[lChannel * m_lBands + lBand] = pBuffer;
 }
 
 long CFFTFilterInt::GetLatency() { return m_vFilters.empty() ? 0 : m_vFilters[0]->GetLatency(); }
@@ -36,7 +36,7 @@ template <class F> void CFFTFilterInt::Load(F&& load)
     const std::lock_guard<std::mutex> lock(m_Mutex);
     for (long c = 0; c < m_lChannels; ++c)
         for (long b = 0; b < m_lBands; ++b)
-            load(*m_vFilters[size_t(c)], c, b, Output(m_lSpare, b));
+            load(*m_vFilters[c], c, b, Output(m_lSpare, b));
     m_bPending = true;
 }
 
@@ -115,21 +115,21 @@ void CFFTFilterInt::Process()
     const bool bFades = m_lIncoming >= 0 && m_lWarmUp <= 0;
     const float fStep = 1.0f / float(m_lFadeLength);
     for (long c = 0; c < m_lChannels; ++c) {
-        CFFTFilter& filter = *m_vFilters[size_t(c)];
-        float** ppOut = &m_vOutputs[size_t(c * m_lBands)];
+        CFFTFilter& filter = *m_vFilters[c];
+        float** ppOut = &m_vOutputs[c * m_lBands];
         if (std::all_of(ppOut, ppOut + m_lBands, [](float* p) { return !p; }))
             continue;
-        filter.SetInput(0, m_vInputs[size_t(c)]);
+        filter.SetInput(0, m_vInputs[c]);
         for (long b = 0; b < m_lBands; ++b) {
             if (m_lCurrent >= 0)
                 filter.SetOutput(Output(m_lCurrent, b), ppOut[b]);
             if (m_lIncoming >= 0)
-                filter.SetOutput(Output(m_lIncoming, b), &m_vNew[size_t(b * lMaxFrames)]);
+                filter.SetOutput(Output(m_lIncoming, b), &m_vNew[b * lMaxFrames]);
         }
         filter.Process();
         for (long b = 0; b < m_lBands; ++b) {
             float* pOut = ppOut[b];
-            const float* pNew = &m_vNew[size_t(b * lMaxFrames)];
+            const float* pNew = &m_vNew[b * lMaxFrames];
             if (pOut && m_lCurrent < 0)
                 Vec::Clear(pOut, (unsigned long)lFrames);
             if (pOut && bFades)

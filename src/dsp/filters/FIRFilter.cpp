@@ -43,13 +43,13 @@ CFIRFilter::TSlot::TSlot(long lLongestIR)
 void CFIRFilter::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
-        m_vInputs[size_t(lIndex)] = In(pBuffer);
+        m_vInputs[lIndex] = In(pBuffer);
 }
 
 void CFIRFilter::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
-        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_vOutputs[lIndex] = Out(pBuffer);
 }
 
 void CFIRFilter::TickleMemory()
@@ -123,7 +123,7 @@ void CFIRFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 void CFIRFilter::ProcessPiece(long lFrames, long lStride, long lOffset)
 {
     for (long i = 0; i < m_lNumInputs; ++i)
-        m_vHistory[size_t(i)].Add(m_vInputs[size_t(i)] + lOffset, lStride, m_lPos, lFrames);
+        m_vHistory[i].Add(m_vInputs[i] + lOffset, lStride, m_lPos, lFrames);
     const bool bWhole = lFrames == kFIRSegment;
     if (bWhole)
         for (CFIRHistory& history : m_vHistory)
@@ -131,7 +131,7 @@ void CFIRFilter::ProcessPiece(long lFrames, long lStride, long lOffset)
 
     const float fStep = 1.0f / float(std::max(m_lFadeLength.Get(), 1L));
     for (long j = 0; j < (m_lIRMode == kMatrix ? m_lNumOutputs : m_lNumInputs); ++j) {
-        float* pOut = m_vOutputs[size_t(j)] + lOffset;
+        float* pOut = m_vOutputs[j] + lOffset;
         const float* pOld = Convolve(j, false, bWhole, lFrames);
         if (!m_bFading) {
             for (long i = 0; i < lFrames; ++i)
@@ -168,13 +168,13 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
     const long lFirstInput = m_lIRMode == kMatrix ? 0 : lOut,
                lEndInput = m_lIRMode == kMatrix ? m_lNumInputs : lOut + 1;
     for (long i = lFirstInput; i < lEndInput; ++i) {
-        const TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix     ? i * m_lNumOutputs + lOut
+        const TSlot& slot = m_vSlots[m_lIRMode == kMatrix     ? i * m_lNumOutputs + lOut
                                             : m_lIRMode == kSeparate ? i
-                                                                     : 0)];
+                                                                     : 0];
         const TFIRResponse* pResponse = (bIncoming && slot.m_bFades ? slot.m_pIncoming : slot.m_pActive).get();
         if (!pResponse->m_lLength)
             continue;
-        const CFIRHistory& history = m_vHistory[size_t(i)];
+        const CFIRHistory& history = m_vHistory[i];
         const bool bHead = !bWhole || pResponse->IsDirect();
         if (bHead)
             history.AddHead(*pResponse, m_lPos, lFrames, pResult);

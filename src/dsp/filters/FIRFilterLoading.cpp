@@ -63,9 +63,9 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
     if (lIn < 0 || lOut < 0 || lIn >= m_lNumInputs || lOut >= m_lNumOutputs || m_vSlots.empty())
         return;
     const CLoading loading(*this);
-    TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix     ? lIn * m_lNumOutputs + lOut
+    TSlot& slot = m_vSlots[m_lIRMode == kMatrix     ? lIn * m_lNumOutputs + lOut
                                   : m_lIRMode == kSeparate ? lIn
-                                                           : 0)];
+                                                           : 0];
     if (pfIR)
         slot.m_vRaw.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
     else
@@ -92,21 +92,21 @@ void CFIRFilter::Prepare(const TSlot& slot)
     const long lLength = long(slot.m_vRaw.size()), lPeak = long(fRelLength * float(slot.m_lPeakPos));
     if (fMix == 0.0f || lLength == 0) { // only the dry signal
         m_vTaps.assign(size_t(lPeak + 1), 0.0f);
-        m_vTaps[size_t(lPeak)] = 1.0f - fMix;
+        m_vTaps[lPeak] = 1.0f - fMix;
         return;
     }
     // Both sides of the peak shrink alike. The ends fade in straight lines.
     const long lKept = long(fRelLength * float(lLength - 1)) + 1;
     m_vTaps.assign(size_t(std::max(lKept, lPeak + 1)), 0.0f);
-    std::copy_n(&slot.m_vRaw[size_t(slot.m_lPeakPos - lPeak)], lKept, m_vTaps.data());
+    std::copy_n(&slot.m_vRaw[slot.m_lPeakPos - lPeak], lKept, m_vTaps.data());
     const long lIn = std::min(long(fWindow * fRelLength * float(slot.m_lPeakPos)), lKept);
     const long lOut = std::min(long(fWindow * fRelLength * float(lLength - slot.m_lPeakPos)), lKept - lIn);
     for (long i = 0; i < lIn; ++i)
-        m_vTaps[size_t(i)] *= float(i + 1) / float(lIn);
+        m_vTaps[i] *= float(i + 1) / float(lIn);
     for (long i = 0; i < lOut; ++i)
-        m_vTaps[size_t(lKept - lOut + i)] *= 1.0f - float(i + 1) / float(lOut);
+        m_vTaps[lKept - lOut + i] *= 1.0f - float(i + 1) / float(lOut);
     Vec::Scale(m_vTaps.data(), fMix, m_vTaps.data(), m_vTaps.size());
-    m_vTaps[size_t(lPeak)] += 1.0f - fMix;
+    m_vTaps[lPeak] += 1.0f - fMix;
     Vec::Scale(m_vTaps.data(), Scale(), m_vTaps.data(), m_vTaps.size());
 }
 
@@ -151,7 +151,7 @@ float CFIRFilter::Scale()
     double dLevels = 0.0, dWeights = 0.0;
     for (long k = 1; k < lBins; ++k) {
         const long lLow = std::max(long(double(k) / dEdge), 0L), lHigh = std::min(long(double(k) * dEdge) + 1, lBins);
-        const double dMean = (vSum[size_t(lHigh)] - vSum[size_t(lLow)]) / double(std::max(lHigh - lLow, 1L));
+        const double dMean = (vSum[lHigh] - vSum[lLow]) / double(std::max(lHigh - lLow, 1L));
         const double dFreq = dBin * double(k);
         dLoudest = std::max(dLoudest, dMean);
         if (dFreq > fMin && dFreq < fMax) {
@@ -185,11 +185,11 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         double dMagnitude;
         if (lHere - lBefore > 1 || lNext - lHere > 1) { // points far apart show the peak between them
             const long lFrom = (lBefore + lHere) / 2, lTo = std::max((lHere + lNext) / 2, lFrom + 1);
-            dMagnitude = std::sqrt(*std::max_element(&vPower[size_t(lFrom)], &vPower[size_t(lTo)]));
+            dMagnitude = std::sqrt(*std::max_element(&vPower[lFrom], &vPower[lTo]));
         } else {
             const double t = dHere - double(lHere);
-            dMagnitude = (1.0 - t) * std::sqrt(vPower[size_t(lHere)]) +
-                         t * std::sqrt(vPower[size_t(std::min(lHere + 1, lBins))]);
+            dMagnitude = (1.0 - t) * std::sqrt(vPower[lHere]) +
+                         t * std::sqrt(vPower[std::min(lHere + 1, lBins)]);
         }
         pfOut[i] = pfIn[i] * float(dMagnitude);
         lBefore = lHere;

@@ -114,10 +114,10 @@ void CImpulseResponse::SetComplexSpectrum(const std::vector<std::complex<float>>
     const unsigned uOrder = OrderForBins(lBins);
     const long lLength = 1L << uOrder, lHalf = lLength / 2;
     for (long k = 0; k < lHalf; ++k) {
-        m_Work.re[k] = k < lBins ? spectrum[size_t(k)].real() : 0.0f;
-        m_Work.im[k] = k < lBins ? spectrum[size_t(k)].imag() : 0.0f;
+        m_Work.re[k] = k < lBins ? spectrum[k].real() : 0.0f;
+        m_Work.im[k] = k < lBins ? spectrum[k].imag() : 0.0f;
     }
-    m_Work.im[0] = lBins > lHalf ? spectrum[size_t(lHalf)].real() : 0.0f;
+    m_Work.im[0] = lBins > lHalf ? spectrum[lHalf].real() : 0.0f;
     float* p = m_vIR.data();
     ToTime(uOrder, 1.0f, p);
     if (eMode == eCentered)
@@ -142,8 +142,8 @@ void CImpulseResponse::MakeMinimalPhase(long lCount, float* pfIR)
     Vec::Clear(p + lUsed, size_t(m_lFFTLength - lUsed));
     FromTime(p);
     for (long k = 0; k < lHalf; ++k) {
-        m_vMag[size_t(k)] = k ? std::hypot(m_Work.re[k], m_Work.im[k]) : std::abs(m_Work.re[0]);
-        m_Work.re[k] = std::log(std::max(m_vMag[size_t(k)], 1.1754944e-38f));
+        m_vMag[k] = k ? std::hypot(m_Work.re[k], m_Work.im[k]) : std::abs(m_Work.re[0]);
+        m_Work.re[k] = std::log(std::max(m_vMag[k], 1.1754944e-38f));
         m_Work.im[k] = 0.0f;
     }
     ToTime(unsigned(m_lFFTOrder), 1.0f, p);
@@ -153,8 +153,8 @@ void CImpulseResponse::MakeMinimalPhase(long lCount, float* pfIR)
     FromTime(p);
     for (long k = 0; k < lHalf; ++k) {
         const float fPhase = k ? m_Work.im[k] : 0.0f;
-        m_Work.re[k] = m_vMag[size_t(k)] * std::cos(fPhase);
-        m_Work.im[k] = m_vMag[size_t(k)] * std::sin(fPhase);
+        m_Work.re[k] = m_vMag[k] * std::cos(fPhase);
+        m_Work.im[k] = m_vMag[k] * std::sin(fPhase);
     }
     ToTime(unsigned(m_lFFTOrder), 1.0f, p);
     Vec::Clear(p + lHalf, size_t(lHalf));
@@ -185,8 +185,8 @@ void CImpulseResponse::MakeMinimalPhaseMatLab(long lCount, const float* pfIR)
     }
     Transform(false);
     for (long i = 0; i < lCount; ++i) {
-        vRe[size_t(i)] *= i == 0 || 2 * i == lCount ? 1.0f : 2 * i < lCount ? 2.0f : 0.0f;
-        vIm[size_t(i)] = 0.0f;
+        vRe[i] *= i == 0 || 2 * i == lCount ? 1.0f : 2 * i < lCount ? 2.0f : 0.0f;
+        vIm[i] = 0.0f;
     }
     Transform(true);
     for (size_t k = 0; k < vRe.size(); ++k) {
@@ -223,7 +223,7 @@ void CImpulseResponse::SincLowpass(float fDivisor, bool bMinPhase, bool bChebysh
         }
         const double x = M_PI * double(m) / double(fDivisor);
         const double dTap = dWindow * (m ? std::sin(x) / x : 1.0);
-        m_vIR[size_t(lCenter + m)] = m_vIR[size_t(lCenter - m)] = float(dTap);
+        m_vIR[lCenter + m] = m_vIR[lCenter - m] = float(dTap);
         dSum += m ? 2.0 * dTap : dTap;
     }
     Vec::Scale(m_vIR.data(), float(1.0 / dSum), m_vIR.data(), size_t(lLength));
@@ -236,7 +236,7 @@ long CImpulseResponse::GetIRLengthAboveThreshold(float fdB) const
     const long lLength = m_lFFTLength / 2;
     const float fThreshold = GainFromDb(fdB) * Vec::MaxMagnitude(m_vIR.data(), size_t(lLength));
     for (long i = lLength - 1; i > 0; --i)
-        if (std::abs(m_vIR[size_t(i)]) > fThreshold)
+        if (std::abs(m_vIR[i]) > fThreshold)
             return i + 1;
     return lLength;
 }

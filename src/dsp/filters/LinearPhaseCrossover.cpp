@@ -26,9 +26,9 @@ long CLinearPhaseCrossover::DelayAt(float fFs, bool bMinPhase)
 
 void CLinearPhaseCrossover::Set(std::vector<TShared<float>>& v, int i, float fValue)
 {
-    if (i < 0 || size_t(i) >= v.size() || v[size_t(i)] == fValue)
+    if (i < 0 || size_t(i) >= v.size() || v[i] == fValue)
         return;
-    v[size_t(i)] = fValue;
+    v[i] = fValue;
     CalcFilter();
 }
 
@@ -77,7 +77,7 @@ void CLinearPhaseCrossover::DesignLinearPhase()
     float *const pLeft = m_vLeft.data(), *const pMags = m_vMags.data();
     std::fill_n(pLeft, iBins, 1.0f);
     for (long b = 0; b < m_lBands; ++b) {
-        const float fFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), x = m_vSlope[size_t(b)] + 1.0f,
+        const float fFreq = std::max(m_vFrequency[b].Get(), 1.0f), x = m_vSlope[b] + 1.0f,
                     a2 = std::exp2(2.0f / x);
         const float fBin = 0.5f * m_pProcData.m_fFs / (float(iBins) * fFreq);
         if (b + 1 < m_lBands)
@@ -90,7 +90,7 @@ void CLinearPhaseCrossover::DesignLinearPhase()
             std::copy_n(pLeft, iBins, pMags);
         pMags[iBins] = pMags[iBins - 1]; // half the sample rate
         m_IR.SetMagSpectrum(iBins + 1, pMags, false);
-        std::copy_n(m_IR.GetIRData(), iBins, m_vBandIRs[size_t(b)].data());
+        std::copy_n(m_IR.GetIRData(), iBins, m_vBandIRs[b].data());
     }
 }
 
@@ -100,19 +100,19 @@ void CLinearPhaseCrossover::DesignMinPhase()
     const long lBins = m_IR.GetIRLength(false);
     std::fill(m_vAbove.begin(), m_vAbove.end(), 1.0); // the high pass of the boundary below
     for (long b = 0; b < m_lBands; ++b) {
-        const double dFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), dGain = m_vGain[size_t(b)];
+        const double dFreq = std::max(m_vFrequency[b].Get(), 1.0f), dGain = m_vGain[b];
         for (long k = 0; k < lBins; ++k) {
-            C& above = m_vAbove[size_t(k)];
+            C& above = m_vAbove[k];
             if (b + 1 == m_lBands) {
-                m_vBand[size_t(k)] = std::complex<float>(dGain * above);
+                m_vBand[k] = std::complex<float>(dGain * above);
                 continue;
             }
             const double w = 0.5 * m_pProcData.m_fFs * double(k) / double(lBins) / dFreq;
             const C low = 1.0 / C(1.0 - w * w, M_SQRT2 * w), high = -w * w * low;
-            m_vBand[size_t(k)] = std::complex<float>(dGain * above * low * low);
+            m_vBand[k] = std::complex<float>(dGain * above * low * low);
             above = high * high;
         }
         m_IR.SetComplexSpectrum(m_vBand, CImpulseResponse::eDelayed, kMinPhaseDelay);
-        std::copy_n(m_IR.GetIRData(), m_IR.GetIRLength(true), m_vBandIRs[size_t(b)].data());
+        std::copy_n(m_IR.GetIRData(), m_IR.GetIRLength(true), m_vBandIRs[b].data());
     }
 }

@@ -37,7 +37,7 @@ private:
     static long OrderForFs(float fFs) { return fFs < 60000.0f ? 10 : fFs < 120000.0f ? 11 : 12; }
     static float At(const std::vector<TShared<float>>& v, int i)
     {
-        return i >= 0 && size_t(i) < v.size() ? v[size_t(i)].Get() : 0.0f;
+        return i >= 0 && size_t(i) < v.size() ? v[i].Get() : 0.0f;
     }
     void Set(std::vector<TShared<float>>& v, int i, float fValue);
     void CalcFilter();

@@ -9,14 +9,14 @@ CLowEndFit::CLowEndFit(long lLength)
 {
     const double dFade = double(m_lHalf) / 100.0; // at the end, so that there is no step
     for (long k = 0; k < kBins; ++k) {
-        double* const p = &m_vBins[size_t(k * (m_lHalf + 1))];
+        double* const p = &m_vBins[k * (m_lHalf + 1)];
         for (long l = 0; l <= m_lHalf; ++l) {
             const double dLeft = std::min(double(m_lHalf - l) / dFade, 1.0);
             p[l] = (0.5 - 0.5 * std::cos(M_PI * dLeft)) * std::cos(M_PI * double(k * l) / double(m_lHalf)) /
                    double(m_lHalf);
         }
         for (long i = 0; i < kPoints; ++i)
-            m_vBinsAt[size_t(i)][size_t(k)] = Response(p, i);
+            m_vBinsAt[i][k] = Response(p, i);
     }
 }
 
@@ -45,7 +45,7 @@ void CLowEndFit::Fit(float* pResponse, float const* pMagnitudes) const
     for (long i = 0; i < kPoints; ++i) {
         const double dWeight = (i < kInaudible ? 0.1 : 1.0) / std::max(double(pMagnitudes[i]), 1e-3),
                      dMissing = double(pMagnitudes[i]) - Response(vHalf.data(), i);
-        const auto& at = m_vBinsAt[size_t(i)];
+        const auto& at = m_vBinsAt[i];
         for (size_t a = 0; a < size_t(kBins); ++a) {
             for (size_t b = 0; b < size_t(kBins); ++b)
                 aaMatrix[a][b] += dWeight * dWeight * at[a] * at[b];
@@ -60,7 +60,7 @@ void CLowEndFit::Fit(float* pResponse, float const* pMagnitudes) const
         }
     for (long k = 0; k < kBins; ++k) {
         const double dShare = aaMatrix[k][kBins] / aaMatrix[k][k];
-        double const* const p = &m_vBins[size_t(k * (m_lHalf + 1))];
+        double const* const p = &m_vBins[k * (m_lHalf + 1)];
         for (long l = 0; l < m_lHalf; ++l) {
             pResponse[m_lHalf + l] += float(dShare * p[l]);
             if (l > 0)

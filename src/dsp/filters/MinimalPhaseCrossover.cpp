@@ -28,7 +28,7 @@ void CMinimalPhaseCrossoverFilter::SetInput(long lChannel, float* pBuffer)
 void CMinimalPhaseCrossoverFilter::SetOutputForBand(long lChannel, long lBand, float* pBuffer)
 {
     if (lBand >= 0 && size_t(lBand) < m_vChains.size())
-        m_vChains[size_t(lBand)]->SetOutput(lChannel, pBuffer);
+        m_vChains[lBand]->SetOutput(lChannel, pBuffer);
 }
 
 void CMinimalPhaseCrossoverFilter::Reset()
@@ -53,15 +53,15 @@ void CMinimalPhaseCrossoverFilter::SetType(TOrder eOrder)
 void CMinimalPhaseCrossoverFilter::SetFrequencyForIdx(int iBoundary, float fHz)
 {
     if (iBoundary < 0 || size_t(iBoundary) >= m_vFrequency.size() || !(fHz > 0.0f && fHz < m_fFs) ||
-        m_vFrequency[size_t(iBoundary)] == fHz)
+        m_vFrequency[iBoundary] == fHz)
         return;
-    m_vFrequency[size_t(iBoundary)] = fHz;
+    m_vFrequency[iBoundary] = fHz;
     CalcFilter();
 }
 
 float CMinimalPhaseCrossoverFilter::FrequencyForIdx(int iBoundary)
 {
-    return iBoundary >= 0 && size_t(iBoundary) < m_vFrequency.size() ? m_vFrequency[size_t(iBoundary)] : 0.0f;
+    return iBoundary >= 0 && size_t(iBoundary) < m_vFrequency.size() ? m_vFrequency[iBoundary] : 0.0f;
 }
 
 void CMinimalPhaseCrossoverFilter::SetBypass(bool bBypass)

@@ -25,7 +25,7 @@ float* CResponseDesign::LinearPhase(float const* pMagnitudes)
     const float fScale = 1.0f / float(2 * lBins);
     for (long i = 0; i < m_lLength; ++i) { // the response is even, around sample 0
         const long l = std::abs(i - lMiddle);
-        m_vResponse[size_t(i)] = fScale * At(l) * Taper(double(l) / double(lMiddle), 0.75);
+        m_vResponse[i] = fScale * At(l) * Taper(double(l) / double(lMiddle), 0.75);
     }
     return m_vResponse.data();
 }
@@ -59,6 +59,6 @@ float* CResponseDesign::MinimumPhase(float const* pMagnitudes)
     m_Data.im[0] = pMagnitudes[lBins];
     m_FFT.InvFFT_R_IP(&m_Data);
     for (long i = 0; i < m_lLength; ++i)
-        m_vResponse[size_t(i)] = fScale * At(i) * Taper(double(i) / double(m_lLength), 0.75);
+        m_vResponse[i] = fScale * At(i) * Taper(double(i) / double(m_lLength), 0.75);
     return m_vResponse.data();
 }

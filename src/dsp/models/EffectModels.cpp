@@ -106,7 +106,7 @@ public:
         iFrames = std::min(iFrames, int(m_vOut.size()));
         for (int i = 0, n; i < iFrames; i += n) {
             n = std::min(iFrames - i, kPiece);
-            Run(pIn + i, pControl ? pControl + i : nullptr, &m_vOut[size_t(i)], n);
+            Run(pIn + i, pControl ? pControl + i : nullptr, &m_vOut[i], n);
         }
         return m_vOut.data();
     }
@@ -224,9 +224,9 @@ static float MeasureLoudnessGain(const TEffectModelRow& row, float fControl)
     model.Allocate();
     double dIn = 0.0, dOut = 0.0;
     for (int i = 0; i < kFrames; i += kSettle) {
-        float const* const p = model.Process(&vNoise[size_t(i)], &vControl[size_t(i)], kSettle);
+        float const* const p = model.Process(&vNoise[i], &vControl[i], kSettle);
         for (int k = 0; i >= kSettle && k < kSettle; ++k) {
-            dIn += vNoise[size_t(i + k)] * vNoise[size_t(i + k)];
+            dIn += vNoise[i + k] * vNoise[i + k];
             dOut += p[k] * p[k];
         }
     }

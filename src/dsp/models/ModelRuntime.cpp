@@ -18,7 +18,7 @@ std::unique_ptr<MLArray> MLArray::Create(std::initializer_list<long> shape)
     const auto uBytes = sizeof(float) * static_cast<unsigned long long>(p->m_lCount);
     if (p->m_lCount > 1L << 40 || !HVHardwareUtilities_HasEnoughMemoryFor(uBytes))
         return nullptr;
-    p->m_pData.reset(new (std::nothrow) float[size_t(p->m_lCount)]());
+    p->m_pData.reset(new (std::nothrow) float[p->m_lCount]());
     return p->m_pData ? std::move(p) : nullptr;
 }
 

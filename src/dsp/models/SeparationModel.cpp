@@ -50,11 +50,11 @@ static bool Transform(MLArray const& input, TSpectra& spectra)
             std::fill(vFrame.begin(), vFrame.end(), 0.0f);
             Vec::Mul(pIn + lStart + lSkip, vWindow.data() + lSkip, vFrame.data() + lSkip, Vec::TLen(lEnd - lSkip));
             for (long i = 0; i < kSize / 2; ++i) {
-                vRe[size_t(i)] = vFrame[size_t(2 * i)];
-                vIm[size_t(i)] = vFrame[size_t(2 * i + 1)];
+                vRe[i] = vFrame[2 * i];
+                vIm[i] = vFrame[2 * i + 1];
             }
             FFTReal(pFFT, &split, kOrder, 1);
-            float *const pRe = &spectra.m_aRe[c][size_t(t * kBins)], *const pIm = &spectra.m_aIm[c][size_t(t * kBins)];
+            float *const pRe = &spectra.m_aRe[c][t * kBins], *const pIm = &spectra.m_aIm[c][t * kBins];
             std::copy(vRe.begin(), vRe.end(), pRe);
             std::copy(vIm.begin(), vIm.end(), pIm);
             pRe[kBins - 1] = vIm[0]; // the highest bin lies beside the lowest
@@ -133,7 +133,7 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
                     std::sqrt(spectra.m_aRe[1][i] * spectra.m_aRe[1][i] + spectra.m_aIm[1][i] * spectra.m_aIm[1][i]);
     InParts(kBins, [&](long lFirst, long lEnd) {
         for (long i = lFirst; i < lEnd; ++i)
-            SlidingMedian(&vLevel[size_t(i)], kBins, &vLasting[size_t(i)], kFrames);
+            SlidingMedian(&vLevel[i], kBins, &vLasting[i], kFrames);
     });
     InParts(kFrames, [&](long lFirst, long lEnd) {
         std::vector<float> vMasks(size_t(kStems * kBins));
@@ -145,7 +145,7 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
                 for (long c = 0; c < 2; ++c)
                     for (auto const& [pOut, pPart] : { std::pair(real->second, &spectra.m_aRe[c][u]),
                                                        std::pair(imaginary->second, &spectra.m_aIm[c][u]) })
-                        Vec::Mul(&vMasks[size_t(s * kBins)], pPart,
+                        Vec::Mul(&vMasks[s * kBins], pPart,
                                  pOut->Data() + (2 * s + c) * pOut->Stride(1) + t * pOut->Stride(2), Vec::TLen(kBins));
         }
     });

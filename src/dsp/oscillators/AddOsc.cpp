@@ -18,22 +18,22 @@ CAddOsc::CAddOsc(CProcData& procData, long lPartials)
 void CAddOsc::SetActive(long lPartial, bool bActive)
 {
     if (IsPartial(lPartial))
-        m_vPartials[size_t(lPartial)].m_bActive = bActive;
+        m_vPartials[lPartial].m_bActive = bActive;
 }
 void CAddOsc::SetFreq(long lPartial, float fRatio)
 {
     if (IsPartial(lPartial))
-        m_vPartials[size_t(lPartial)].m_fRatio = fRatio;
+        m_vPartials[lPartial].m_fRatio = fRatio;
 }
 void CAddOsc::SetLevel(long lPartial, float fLevel)
 {
     if (IsPartial(lPartial))
-        m_vPartials[size_t(lPartial)].m_fLevel = fLevel;
+        m_vPartials[lPartial].m_fLevel = fLevel;
 }
 void CAddOsc::SetPhaseOffset(long lPartial, float fCycles)
 {
     if (IsPartial(lPartial))
-        m_vPartials[size_t(lPartial)].m_fOffset = fCycles;
+        m_vPartials[lPartial].m_fOffset = fCycles;
 }
 void CAddOsc::SetWaveformByValue(float fValue) { SetWaveform(ToInt32(4.0f * fValue)); }
 

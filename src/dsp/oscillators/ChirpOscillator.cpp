@@ -41,15 +41,15 @@ void CChirpOscillator::SetOrder(long lOrder)
     m_vImag.Clear();
     for (long b = 1; b < lBins; ++b) { // a phase that bends evenly: every bin comes a little before the last
         const double u = double(b) / double(lBins), dPhase = (1.0 - u) * -3.1415 * u * double(lBins);
-        m_vReal[size_t(b)] = std::cos(dPhase);
-        m_vImag[size_t(b)] = std::sin(dPhase);
+        m_vReal[b] = std::cos(dPhase);
+        m_vImag[b] = std::sin(dPhase);
     }
     Synthesize(m_vReal.data(), m_vImag.data(), lLength);
     const double dPeak = Vec::MaxMagnitude(m_vReal.data(), Vec::TLen(lLength));
 
     const std::lock_guard<std::mutex> lock(m_Mutex);
     for (long i = 0; i < lLength; ++i)
-        m_Next.m_vFrames[size_t(i)] = float(m_vReal[size_t(i)] / dPeak);
+        m_Next.m_vFrames[i] = float(m_vReal[i] / dPeak);
     m_Next.m_lLength = lLength;
     m_bFresh = true;
 }

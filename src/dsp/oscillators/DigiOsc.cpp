@@ -20,7 +20,7 @@ float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmoni
     CAlignedBuffer<float> vSines(size_t(kHarmonics[0] * kSamples)), vSum(kSamples);
     for (long n = 0; n < kHarmonics[0]; ++n)
         for (long i = 0; i < kSamples; ++i)
-            vSines[size_t(n * kSamples + i)] = float(std::sin(2.0 * M_PI * double((n + 1) * i % kSamples) / kSamples));
+            vSines[n * kSamples + i] = float(std::sin(2.0 * M_PI * double((n + 1) * i % kSamples) / kSamples));
 
     const size_t uBytes = size_t(std::max(iWaves, 0)) * kWaveSize * sizeof(float);
     float* const pTable = static_cast<float*>(std::aligned_alloc(64, (uBytes / 64 + 1) * 64));
@@ -32,7 +32,7 @@ float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmoni
         for (long lLevel = kLevels - 1; lLevel >= 0; --lLevel) {
             for (; n < std::min(kHarmonics[lLevel], iHarmonics); ++n)
                 if (pSpectra[n] != 0.0f)
-                    Vec::ScaleAdd(&vSines[size_t(n * kSamples)], pSpectra[n], vSum.data(), vSum.data(), kSamples);
+                    Vec::ScaleAdd(&vSines[n * kSamples], pSpectra[n], vSum.data(), vSum.data(), kSamples);
             float* const pLevel = pTable + w * kWaveSize + lLevel * kLevelSize;
             Vec::Copy(vSum.data(), pLevel, kSamples);
             pLevel[kSamples] = pLevel[0];

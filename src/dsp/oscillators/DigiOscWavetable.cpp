@@ -29,15 +29,15 @@ CDigiOscWavetable::CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int
         vLevels.Clear();
         pData->GetHarmonicLevels(w, iKnown, vLevels.data());
         ExtendSpectrum(vLevels.data(), iKnown, iHarmonics);
-        m_vWaves[size_t(w)].Allocate(size_t(m_iLevels) * uSamples);
+        m_vWaves[w].Allocate(size_t(m_iLevels) * uSamples);
         vSum.Clear();
         int n = 0;
         for (int l = 0; l < m_iLevels; ++l) {
             for (; n < std::min(m_lHarmonics[l], iHarmonics); ++n)
-                if (vLevels[size_t(n)] != 0.0f)
-                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[size_t(n)], vSum.data(), vSum.data(),
+                if (vLevels[n] != 0.0f)
+                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[n], vSum.data(), vSum.data(),
                                   uSamples);
-            Vec::Copy(vSum.data(), m_vWaves[size_t(w)].data() + size_t(l) * uSamples, uSamples);
+            Vec::Copy(vSum.data(), m_vWaves[w].data() + size_t(l) * uSamples, uSamples);
         }
     }
 }

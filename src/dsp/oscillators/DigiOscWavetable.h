@@ -25,7 +25,7 @@ public:
     int Order() const { return m_iOrder; }
     const float* Wave(int iWave, int iLevel) const
     {
-        return m_vWaves[size_t(iWave)].data() + (size_t(iLevel) << m_iOrder);
+        return m_vWaves[iWave].data() + (size_t(iLevel) << m_iOrder);
     }
 
 private:

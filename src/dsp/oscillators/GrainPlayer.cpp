@@ -22,7 +22,7 @@ CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnP
 void CGrainPlayer::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vpOutputs.size())
-        m_vpOutputs[size_t(lChannel)] = Out(pBuffer);
+        m_vpOutputs[lChannel] = Out(pBuffer);
 }
 
 void CGrainPlayer::SetModulation(long lIndex, float* pBuffer)

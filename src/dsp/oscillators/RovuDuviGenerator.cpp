@@ -96,7 +96,7 @@ static void FillStandard(float* p, const float* pBasic)
     constexpr int kPoints = 512;
     std::vector<float> vSine(kPoints), vWave(kPoints / 2);
     for (int i = 0; i < kPoints; ++i)
-        vSine[size_t(i)] = float(std::sin(2.0 * M_PI * i / kPoints));
+        vSine[i] = float(std::sin(2.0 * M_PI * i / kPoints));
 
     for (int iRow = 0; iRow < CRovuDuviGenerator::kStandardWaves; ++iRow, p += kHarmonics) {
         const int iBasic = iRow == 0 ? 0 : iRow == 15 ? 4 : iRow == 20 ? 5 : iRow == 21 ? 2 : -1;
@@ -109,7 +109,7 @@ static void FillStandard(float* p, const float* pBasic)
         for (int n = 1; n <= iLast; ++n) {
             p[n - 1] = float(StandardLevel(iRow, n));
             for (int i = 0; i < kPoints / 2; ++i) // the other half cycle is the same upside down
-                vWave[size_t(i)] += p[n - 1] * vSine[size_t(i * n % kPoints)];
+                vWave[i] += p[n - 1] * vSine[i * n % kPoints];
         }
         float fPeak = 0.0f;
         for (const float f : vWave)

@@ -34,7 +34,7 @@ void CSampleOsc::SetLayerSampleBuffer(long lType, long lLayer, const float* pBuf
 {
     if (lFrames < 1 || !pBuffer || !IsLayer(lLayer))
         return;
-    TLayer& set = m_vLayers[size_t(lLayer)];
+    TLayer& set = m_vLayers[lLayer];
     set.m_lType = lType;
     set.m_bValid = lType == kMono || lType == kStereo;
     set.m_pBuffer = set.m_bValid ? pBuffer : nullptr;
@@ -56,16 +56,16 @@ void CSampleOsc::SetLayerVelRange(long lLayer, float fLow, float fHigh)
 {
     if (!IsLayer(lLayer))
         return;
-    m_vLayers[size_t(lLayer)].m_fVelLow = fLow;
-    m_vLayers[size_t(lLayer)].m_fVelHigh = fHigh;
+    m_vLayers[lLayer].m_fVelLow = fLow;
+    m_vLayers[lLayer].m_fVelHigh = fHigh;
 }
 
 void CSampleOsc::GetLayerVelRange(long lLayer, float& fLow, float& fHigh) const
 {
     if (!IsLayer(lLayer))
         return;
-    fLow = m_vLayers[size_t(lLayer)].m_fVelLow;
-    fHigh = m_vLayers[size_t(lLayer)].m_fVelHigh;
+    fLow = m_vLayers[lLayer].m_fVelLow;
+    fHigh = m_vLayers[lLayer].m_fVelHigh;
 }
 
 void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
@@ -105,7 +105,7 @@ void CSampleOsc::SetLayerPitch(long lLayer, float fSemitones)
 {
     if (!IsLayer(lLayer))
         return;
-    m_vLayers[size_t(lLayer)].m_fPitchFactor = std::exp2(fSemitones / 12.0f);
+    m_vLayers[lLayer].m_fPitchFactor = std::exp2(fSemitones / 12.0f);
     CheckForCommonLayerSampleRateFactor();
 }
 
@@ -113,7 +113,7 @@ void CSampleOsc::SetLayerSampleRate(long lLayer, float fHz)
 {
     if (!IsLayer(lLayer))
         return;
-    m_vLayers[size_t(lLayer)].m_fRateFactor = fHz > 0.0f ? fHz / m_pProcData.m_fFs : 1.0f;
+    m_vLayers[lLayer].m_fRateFactor = fHz > 0.0f ? fHz / m_pProcData.m_fFs : 1.0f;
     CheckForCommonLayerSampleRateFactor();
 }
 

@@ -57,7 +57,7 @@ bool CSampleOsc::MixLayers(float* pOut, float* pOut2, long lStride, long lFrames
 {
     bool bMixed = false;
     for (long k = 0; k < m_lActive; ++k) {
-        const TLayer& layer = m_vLayers[size_t(k)];
+        const TLayer& layer = m_vLayers[k];
         const long lCount = std::min(layer.m_lLength - m_lPosition, lFrames);
         if (!layer.Sounds() || layer.m_lLength - m_lPosition < 2)
             continue;
@@ -118,7 +118,7 @@ bool CSampleOsc::RenderLayers(float* pOut, float* pOut2, long lFrames, float fSp
     float* const pRight = pLeft + m_pProcData.m_lMaxFrames;
     bool bGoesOn = false;
     for (long k = 0; k < m_lActive; ++k) {
-        TLayer& layer = m_vLayers[size_t(k)];
+        TLayer& layer = m_vLayers[k];
         const long lLeft = layer.m_lLength - layer.m_lPosition, lStride = layer.m_lType == kStereo ? 2 : 1;
         if (!layer.Sounds() || lLeft < 2)
             continue;
@@ -143,7 +143,7 @@ void CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fS
 {
     long lWritten = 0;
     if (m_lReverseLayer >= 0) {
-        TLayer& layer = m_vLayers[size_t(m_lReverseLayer)];
+        TLayer& layer = m_vLayers[m_lReverseLayer];
         m_lPosition = std::min(m_lPosition, layer.m_lLength - 1);
         if (m_lPosition > 1 && (layer.m_aGain[0] != 0.0f || layer.m_aGain[1] != 0.0f)) {
             const long lStride = layer.m_lType == kStereo ? 2 : 1;
@@ -156,5 +156,5 @@ void CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fS
         }
     }
     Clear(pOut, lWritten, lFrames);
-    Clear(pOut2, m_lReverseLayer >= 0 && m_vLayers[size_t(m_lReverseLayer)].m_lType == kStereo ? lWritten : 0, lFrames);
+    Clear(pOut2, m_lReverseLayer >= 0 && m_vLayers[m_lReverseLayer].m_lType == kStereo ? lWritten : 0, lFrames);
 }

@@ -54,7 +54,7 @@ void CAnalyzerBand::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= long(m_vInputs.size()))
         return;
-    m_vInputs[size_t(lChannel)] = In(pBuffer);
+    m_vInputs[lChannel] = In(pBuffer);
     SetInputMode(m_lInputMode);
 }
 
@@ -72,10 +72,10 @@ void CAnalyzerBand::SetInputMode(long lMode)
         SetMeasured(1);
     } else if (lMode == 3) {
         for (long c = 0; c < m_lActive; ++c)
-            m_Filter.SetInput(c, m_vInputs[size_t(c)]);
+            m_Filter.SetInput(c, m_vInputs[c]);
         SetMeasured(m_lActive);
     } else if (lMode < 2 && lInput < lChannels) {
-        m_Filter.SetInput(0, m_vInputs[size_t(lInput)]);
+        m_Filter.SetInput(0, m_vInputs[lInput]);
         SetMeasured(1);
     } else
         return;

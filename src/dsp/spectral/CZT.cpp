@@ -71,8 +71,8 @@ CPrimes::CPrimes() : m_vFlags(size_t(kSize), true)
 {
     m_vFlags[0] = m_vFlags[1] = false;
     for (long p = 2; p * p < kSize; ++p)
-        for (long i = p * p; m_vFlags[size_t(p)] && i < kSize; i += p)
-            m_vFlags[size_t(i)] = false;
+        for (long i = p * p; m_vFlags[p] && i < kSize; i += p)
+            m_vFlags[i] = false;
     std::fill(m_vFlags.begin() + kLast + 1, m_vFlags.end(), false);
 }
 

@@ -30,7 +30,7 @@ class CPrimes
 public:
     CPrimes();
     virtual ~CPrimes() = default;
-    bool IsPrime(long n) const { return n >= 0 && n < kSize && m_vFlags[size_t(n)]; }
+    bool IsPrime(long n) const { return n >= 0 && n < kSize && m_vFlags[n]; }
     long get_NextPrime(long n) const; // n itself if it is one; unchanged beyond the last
 
 private:

@@ -27,7 +27,7 @@ void CConvolverCell::SetInput(float* pBuffer)
 void CConvolverCell::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_vOutputs[lIndex] = Out(pBuffer);
 }
 
 long CConvolverCell::PrepareForIR(unsigned long uLength)

@@ -17,7 +17,7 @@ public:
     long GetLatency() override { return m_Head.GetLatency(); }
 
     float* Input() const { return m_pInput; }
-    float* Output(int iIndex) const { return m_vOutputs[size_t(iIndex)]; }
+    float* Output(int iIndex) const { return m_vOutputs[iIndex]; }
     long Latency() { return m_Head.GetLatency(); }
 
     // First the memory for the longest response, then each output's response. 1 when there is not enough: then it is

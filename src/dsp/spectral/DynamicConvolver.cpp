@@ -34,13 +34,13 @@ CDynamicConvolver::CDynamicConvolver(CProcData& procData, int iSets, eMode, int 
 void CDynamicConvolver::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vInputs.size()))
-        m_vInputs[size_t(lIndex)] = In(pBuffer);
+        m_vInputs[lIndex] = In(pBuffer);
 }
 
 void CDynamicConvolver::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_vOutputs[lIndex] = Out(pBuffer);
 }
 
 void CDynamicConvolver::Reset()
@@ -64,7 +64,7 @@ void CDynamicConvolver::SetIR(float** ppIR, int iCount, int, int iSet, int iLeng
 {
     if (iSet < 0 || iSet >= int(m_vSets.size()))
         return;
-    TSet& set = m_vSets[size_t(iSet)];
+    TSet& set = m_vSets[iSet];
     for (auto& pConvolution : set.vConvolutions) {
         pConvolution->PrepareIR_Memory(iLength);
         for (long o = 0; o < std::min(long(m_vOutputs.size()), long(iCount)); ++o)
@@ -107,7 +107,7 @@ void CDynamicConvolver::Process()
             if (bActive)
                 for (long k = 0; k < lFrames; ++k) { // a triangle; those of two neighbours add up to 1
                     const float fWeight = 1.0f - m_fSlope * std::abs(pModulation[k] - set.fCentre);
-                    m_Weighted[size_t(k)] = fWeight > 0.0f ? fWeight * m_vCopies[i][size_t(k)] : 0.0f;
+                    m_Weighted[k] = fWeight > 0.0f ? fWeight * m_vCopies[i][k] : 0.0f;
                 }
             convolution.SetInput(0, bActive ? m_Weighted.data() : nullptr);
             convolution.Process();

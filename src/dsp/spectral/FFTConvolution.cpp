@@ -139,8 +139,8 @@ void CFFTConvolution::XformImpulseResponse(float* pIR, long lOutput, bool bInver
     TResponses* const pResponses = m_pResponses.load();
     if (!pResponses || lOutput < 0 || lOutput >= long(m_vOutputs.size()))
         return;
-    TOutput& output = m_vOutputs[size_t(lOutput)];
-    const long k = pResponses->pLoaded[size_t(lOutput)];
+    TOutput& output = m_vOutputs[lOutput];
+    const long k = pResponses->pLoaded[lOutput];
     if (k >= pResponses->lPartitions) {
         output.bReady = false;
         return;
@@ -157,7 +157,7 @@ void CFFTConvolution::XformImpulseResponse(float* pIR, long lOutput, bool bInver
         Inverse(&data, &data, unsigned(m_lHop));
     // Two doubled spectra and the unscaled way back
     Vec::Scale(pTo, 0.25f / float(2 * m_lHop), pTo, Vec::TLen(2 * m_lStride));
-    pResponses->pLoaded[size_t(lOutput)] = k + 1;
+    pResponses->pLoaded[lOutput] = k + 1;
     output.bReady = true;
 }
 
@@ -169,20 +169,20 @@ void CFFTConvolution::ClearImpulseResponse(long lOutput)
         return;
     for (long o = 0; o < long(m_vOutputs.size()); ++o)
         if (lOutput == -1 || lOutput == o)
-            pResponses->pLoaded[size_t(o)] = 0;
+            pResponses->pLoaded[o] = 0;
     WaitForProcess();
 }
 
 void CFFTConvolution::EnableOutput(long lOutput, bool bEnable)
 {
     if (lOutput >= 0 && lOutput < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lOutput)].bEnabled = bEnable;
+        m_vOutputs[lOutput].bEnabled = bEnable;
 }
 
 bool CFFTConvolution::GetOutputState(long lOutput) const
 {
-    return lOutput >= 0 && lOutput < long(m_vOutputs.size()) && m_vOutputs[size_t(lOutput)].bEnabled &&
-           m_vOutputs[size_t(lOutput)].bReady;
+    return lOutput >= 0 && lOutput < long(m_vOutputs.size()) && m_vOutputs[lOutput].bEnabled &&
+           m_vOutputs[lOutput].bReady;
 }
 
 void CFFTConvolution::SetInput(long lIndex, float* pBuffer)
@@ -194,7 +194,7 @@ void CFFTConvolution::SetInput(long lIndex, float* pBuffer)
 void CFFTConvolution::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)].pBuffer = Out(pBuffer);
+        m_vOutputs[lIndex].pBuffer = Out(pBuffer);
 }
 
 void CFFTConvolution::ResetWithSize(long lSize)

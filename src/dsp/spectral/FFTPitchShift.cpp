@@ -32,7 +32,7 @@ long CFFTPitchShift::OnProcess(TProcessInfo* pInfo)
 
 void CFFTPitchShift::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(kHop - channel.lFill, lFrames - lDone);
         Vec::Copy(pIn + lDone, channel.aIn + kHop + channel.lFill, Vec::TLen(n));

@@ -298,10 +298,10 @@ CFloatMatrix CFloatMatrix::Filter(CFloatMatrix const& b, CFloatMatrix const& a, 
     for (long n = 0; n < nx; ++n) {
         double dSum = 0.0;
         for (long k = 0; k <= std::min(n, nb - 1); ++k)
-            dSum = std::fma(b.m_vData[size_t(k)], x.m_vData[size_t(n - k)], dSum);
+            dSum = std::fma(b.m_vData[k], x.m_vData[n - k], dSum);
         for (long k = 1; k <= std::min(n, na - 1); ++k)
-            dSum = std::fma(-a.m_vData[size_t(k)], y.m_vData[size_t(n - k)], dSum);
-        y.m_vData[size_t(n)] = dScale * dSum;
+            dSum = std::fma(-a.m_vData[k], y.m_vData[n - k], dSum);
+        y.m_vData[n] = dScale * dSum;
     }
     return y;
 }

@@ -90,7 +90,7 @@ bool CGoertzel::CResonator::Process(float* pInput, long lResultIndex)
     if (m_lCountdown > 0)
         return false;
     if (lResultIndex >= 0 && lResultIndex < long(m_Results.size()))
-        m_Results[size_t(lResultIndex)] = Power(fCoef, m_fState1, m_fState2);
+        m_Results[lResultIndex] = Power(fCoef, m_fState1, m_fState2);
     m_lCountdown = m_lTimeSlice;
     m_fState1 = m_fState2 = 0.0f;
     m_lRamp = 0;
@@ -159,7 +159,7 @@ void CGoertzel::Process()
             resonator.m_lRamp = bEnd ? 0 : lRamp;
             resonator.m_lCountdown = lNext;
             if (bEnd)
-                m_Outputs[size_t(r + k)] = resonator.m_Results[0] = Power(aCoef[k], a1[k], a2[k]);
+                m_Outputs[r + k] = resonator.m_Results[0] = Power(aCoef[k], a1[k], a2[k]);
         }
     }
 }

@@ -23,7 +23,7 @@ public:
         void Reset();
         bool Process(float* pInput, long lResultIndex); // whether a slice ended
 
-        float GetResult(long lIndex) const { return m_Results[size_t(lIndex)]; }
+        float GetResult(long lIndex) const { return m_Results[lIndex]; }
 
     private:
         friend class CGoertzel;

@@ -172,15 +172,15 @@ bool CLSPFormants::SmoothTransients(bool& bCancel, std::vector<double> const& vE
         const long lFrom = std::max(lStart - (dEarlier > 0.0 ? long(std::min(dEarlier, double(e))) : 0), 0L);
 
         // Between unlike envelopes the frames keep most of their own
-        const float* const pFrom = &m_pLSPs[size_t(lFrom * M)];
-        const float* const pTo = &m_pLSPs[size_t(lEnd * M)];
+        const float* const pFrom = &m_pLSPs[lFrom * M];
+        const float* const pTo = &m_pLSPs[lEnd * M];
         double dDistance = 0.0;
         for (long m = 0; m < M; ++m)
             dDistance += double(pFrom[m] - pTo[m]) * double(pFrom[m] - pTo[m]);
         const double dStraight = 1.0 - 0.75 * std::clamp((dDistance / double(M) - 8e-6) / 8e-6, 0.0, 1.0);
         for (long f = lFrom + 1; f < lEnd; ++f) {
             const double t = double(f - lFrom) / double(lEnd - lFrom);
-            float* const pRow = &m_pLSPs[size_t(f * M)];
+            float* const pRow = &m_pLSPs[f * M];
             for (long m = 0; m < M; ++m)
                 pRow[m] = float(dStraight * ((1.0 - t) * pFrom[m] + t * pTo[m]) + (1.0 - dStraight) * pRow[m]);
         }

@@ -22,7 +22,7 @@ inline float LagrangeInterpolation8(std::span<const float> s, float fFraction)
     for (int k = 1; k < 8; ++k)
         aBelow[k] = aBelow[k - 1] * (fFraction + float(4 - k));
     for (int k = 7; k >= 0; --k) {
-        fSum += aBelow[k] * fAbove * s[size_t(k)] * kScale[k];
+        fSum += aBelow[k] * fAbove * s[k] * kScale[k];
         fAbove *= fFraction + float(3 - k);
     }
     return fSum;

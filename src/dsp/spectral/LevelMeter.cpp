@@ -30,7 +30,7 @@ void CLevelMeter::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= long(m_vChannels.size()))
         return;
-    m_vChannels[size_t(lChannel)].pInput = pBuffer ? pBuffer : CGen::m_pNullBuf;
+    m_vChannels[lChannel].pInput = pBuffer ? pBuffer : CGen::m_pNullBuf;
     long lActive = long(m_vChannels.size());
     while (lActive > 0 && m_vChannels[size_t(lActive) - 1].pInput == CGen::m_pNullBuf)
         --lActive;
@@ -85,7 +85,7 @@ void CLevelMeter::Process()
     if (bISP)
         m_pOversampled->BeginBlock(lFrames * m_lFactor, 0);
     for (long c = 0; c < lActive; ++c) {
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         const float* p = channel.pInput;
         long n = lFrames;
         if (bISP) {
@@ -112,7 +112,7 @@ void CLevelMeter::Process()
     m_fPeak = std::max(fLevel, fPeak > kStop ? fPeak - m_fPeakDecay * fSeconds : fPeak);
 
     for (long c = 0; c < lActive && m_bRMS; ++c)
-        CalculateRMS(m_vChannels[size_t(c)]);
+        CalculateRMS(m_vChannels[c]);
 }
 
 void CLevelMeter::CalculateRMS(TChannel& channel)
@@ -139,7 +139,7 @@ float CLevelMeter::GetRMS()
     m_bRMS = true;
     float fLoudest = 0.0f;
     for (long c = 0; c < m_lActive; ++c)
-        fLoudest = std::max(fLoudest, float(m_vChannels[size_t(c)].fMeanSquare));
+        fLoudest = std::max(fLoudest, float(m_vChannels[c].fMeanSquare));
     return fLoudest > 0.0f ? FastPowerToDb(fLoudest) : kNoLevel;
 }
 

@@ -49,7 +49,7 @@ void CLinearPrediction::BurgAlgorithm(float* pSamples, unsigned long uLength, in
             a[i] = t1;
             a[k + 1 - i] = t2;
         }
-        m_vReflection[size_t(k)] = mu;
+        m_vReflection[k] = mu;
         for (int i = 0; i < n; ++i) {
             const float t1 = std::fma(mu, b[i], f[i + k + 1]), t2 = std::fma(mu, f[i + k + 1], b[i]);
             f[i + k + 1] = t1;

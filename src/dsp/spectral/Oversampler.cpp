@@ -31,7 +31,7 @@ void COversampler::Reset()
 
 float* COversampler::Up(long lChannel, const float* pIn, long lFrames)
 {
-    float* const pHigh = m_vHigh[size_t(lChannel)].data();
+    float* const pHigh = m_vHigh[lChannel].data();
     if (m_vStages.empty())
         std::copy_n(pIn, lFrames, pHigh);
     for (size_t i = 0; i < m_vStages.size(); ++i) {
@@ -44,7 +44,7 @@ float* COversampler::Up(long lChannel, const float* pIn, long lFrames)
 
 void COversampler::Down(long lChannel, float* pOut, long lFrames)
 {
-    const float* pIn = m_vHigh[size_t(lChannel)].data();
+    const float* pIn = m_vHigh[lChannel].data();
     if (m_vStages.empty())
         std::copy_n(pIn, lFrames, pOut);
     for (size_t i = m_vStages.size(); i-- > 0;) {

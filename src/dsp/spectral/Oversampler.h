@@ -20,7 +20,7 @@ public:
     void Reset();
     float* Up(long lChannel, const float* pIn, long lFrames); // answers the channel's block at the high rate
     void Down(long lChannel, float* pOut, long lFrames);
-    float* High(long lChannel) { return m_vHigh[size_t(lChannel)].data(); } // that block, for what begins with Down
+    float* High(long lChannel) { return m_vHigh[lChannel].data(); } // that block, for what begins with Down
 
 private:
     std::vector<CBufferUpDownSampler> m_vStages;   // from the low rate up

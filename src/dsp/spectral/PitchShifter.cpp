@@ -142,8 +142,8 @@ long CPS::OnProcess(TProcessInfo* pInfo)
 void CPS::Analyse(const float* pIn, long lFrames)
 {
     const long lControl = long(m_ControlData.m_lControlBlockSize);
-    m_Pitches[0] = m_Pitches[size_t(m_lBlocks)];
-    m_Ratios[0] = m_bFresh ? float(m_fRatio) : m_Ratios[size_t(m_lBlocks)];
+    m_Pitches[0] = m_Pitches[m_lBlocks];
+    m_Ratios[0] = m_bFresh ? float(m_fRatio) : m_Ratios[m_lBlocks];
     m_bFresh = false;
     m_lFirst = lControl - m_lHeard;
     CopyFinite(pIn, m_Heard.data() + m_lHeard, lFrames);
@@ -195,7 +195,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
     long lWrite = taps.lWrite;
     int iActive = taps.iActive;
     for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
-        const float fPitch = m_Pitches[size_t(lBlock)], fRatio = m_Ratios[size_t(lBlock)];
+        const float fPitch = m_Pitches[lBlock], fRatio = m_Ratios[lBlock];
         const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second goes the other way
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
         fWindow = std::min(fWindow, fDrift > 0.0f ? fRoom / fReach : 2.0f * fRoom); // a tap must not overtake the input
@@ -229,7 +229,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
                 aIn[c] = ppIn[c][n];
                 aDry[c] = apDry[c][n];
             }
-            const float fMix = m_Mixes[size_t(n)];
+            const float fMix = m_Mixes[n];
             for (int c = 0; c < N; ++c) {
                 float* const p = apLines[c];
                 p[(lWrite + lGap) & lMask] = (std::abs(aIn[c]) < 1e10f ? aIn[c] : 0.0f) + 1e-10f;

@@ -12,7 +12,7 @@ void CFFT::Setup(long lPoints)
     m_vSwap.assign(size_t(2 * lPoints), 0);
     for (long i = 1, j = 1; i < 2 * lPoints; i += 2) {
         if (j > i)
-            m_vSwap[size_t(i)] = j;
+            m_vSwap[i] = j;
         long m = lPoints;
         while (m >= 2 && j > m) {
             j -= m;
@@ -39,7 +39,7 @@ void CFFT::four(double dTheta2Pi)
     float* const p = m_pData;
     const long lEnd = 2 * m_lPoints;
     for (long i = 1; i < lEnd; i += 2)
-        if (const long j = m_vSwap[size_t(i)]; j > i) {
+        if (const long j = m_vSwap[i]; j > i) {
             std::swap(p[i], p[j]);
             std::swap(p[i + 1], p[j + 1]);
         }

@@ -32,7 +32,7 @@ CSpectrumAnalyzer::CSpectrumAnalyzer(CProcData& procData, long lChannels, long l
 void CSpectrumAnalyzer::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < long(m_vChannels.size()))
-        m_vChannels[size_t(lChannel)].pInput = In(pBuffer);
+        m_vChannels[lChannel].pInput = In(pBuffer);
 }
 
 bool CSpectrumAnalyzer::SetOrder(long lOrder)
@@ -236,7 +236,7 @@ long CSpectrumAnalyzer::GetAverages(long lCapacity, float** ppOut, bool bdB)
         return 0;
     for (size_t c = 0; c < m_vChannels.size(); ++c)
         for (long k = 0; k < m_lAveragedBins; ++k) {
-            const float fPower = m_vChannels[c].averages[size_t(k)];
+            const float fPower = m_vChannels[c].averages[k];
             ppOut[c][k] = bdB ? FastPowerToDb(fPower) : std::sqrt(fPower);
         }
     return m_lAveragedBins;
@@ -264,7 +264,7 @@ long CSpectrumAnalyzer::GetGraphData(long lKind, long lChannel, float* pOut, lon
         k = std::min(k, lLast);
         float f = 0.0f;
         for (long c = std::max(lChannel, 0L); c < (lChannel < 0 ? lChannels : lChannel + 1); ++c)
-            f = std::max(f, (lKind ? m_vChannels[size_t(c)].averages : m_vChannels[size_t(c)].display)[size_t(k)]);
+            f = std::max(f, (lKind ? m_vChannels[c].averages : m_vChannels[c].display)[k]);
         return f;
     };
     long lFrom = m_lDisplayPoints ? long(bin(0)) : 0; // the first bin that no point has shown yet

@@ -32,7 +32,7 @@ void CLinearTableLookUp::ProcessSample(float& f) const
 {
     const float p = Position(f, m_fIndexScale);
     const int i = int(p);
-    f = m_vTable[size_t(i)] + (p - float(i)) * (m_vTable[size_t(i) + 1] - m_vTable[size_t(i)]);
+    f = m_vTable[i] + (p - float(i)) * (m_vTable[size_t(i) + 1] - m_vTable[i]);
 }
 
 CHermiteTableLookUp::CHermiteTableLookUp(CProcData& procData, int iSize, int iTables)

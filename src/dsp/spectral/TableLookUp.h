@@ -15,7 +15,7 @@ public:
         iSize = m_iTableSize;
         return m_vTable.data();
     }
-    void FinalizeTable() { m_vTable[size_t(m_iTableSize)] = m_vTable[size_t(m_iTableSize) - 1]; }
+    void FinalizeTable() { m_vTable[m_iTableSize] = m_vTable[size_t(m_iTableSize) - 1]; }
 
     using CGen::Process;
     using CGen::SetInput;

@@ -98,7 +98,7 @@ void VariSamplerateConverter::ConvertBackward(float** ppIn, float** ppOut, int i
         Vec::Add(pKernel, pRise, pKernel, kTaps);
         Vec::Add(pKernel + iLength, pFall, pKernel + iLength, kTaps);
         for (int c = 0; c < iChannels; ++c)
-            Vec::Scale(pKernel, ppIn[c][iIn], m_vpPulses[size_t(c)], Vec::TLen(iTaps));
+            Vec::Scale(pKernel, ppIn[c][iIn], m_vpPulses[c], Vec::TLen(iTaps));
         m_Sums.Sum(m_vpPulses.data(), unsigned(iChannels), unsigned(iTaps), n);
         ++iIn;
     }

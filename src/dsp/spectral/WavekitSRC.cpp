@@ -98,7 +98,7 @@ int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& l
             input.vInterleaved.resize(size_t(lChunk * lChannels));
             lRead = std::clamp(input.pFile->ReadFrames(input.vInterleaved.data(), input.lPosition, n), 0L, n);
             for (long i = 0; i < lRead; ++i)
-                input.vChunk[size_t(i)] = input.vInterleaved[size_t(i * lChannels + input.uChannel)];
+                input.vChunk[i] = input.vInterleaved[i * lChannels + input.uChannel];
         }
         std::fill(input.vChunk.begin() + lRead, input.vChunk.end(), 0.0f);
         input.lPosition += n;

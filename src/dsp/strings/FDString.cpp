@@ -146,7 +146,7 @@ long CFDString::SetStart(float, float fKey, float fRetriggerScale, float fStiffn
     for (auto& state : m_aStates) {
         if (fRetriggerScale != 1.0f)
             for (long i = 0; i < m_lElements + 2; ++i)
-                state[size_t(i)] *= fRetriggerScale;
+                state[i] *= fRetriggerScale;
         std::fill(state.begin() + m_lElements + 2, state.end(), 0.0f); // of a longer string before
     }
     return m_lElements;
@@ -538,8 +538,8 @@ void CFDString::UpdateGraph()
     EmptyGraphIfAsked();
     const float fDecay = std::exp2(-m_fGraphFall * float(m_pProcData.m_lFrames) * m_pProcData.m_fInvFs);
     for (long i = 0; i < m_lElements + 4; ++i) {
-        m_vLow[size_t(i)] = std::min(m_vLow[size_t(i)] * fDecay, m_pNow[i]);
-        m_vHigh[size_t(i)] = std::max(m_vHigh[size_t(i)] * fDecay, m_pNow[i]);
+        m_vLow[i] = std::min(m_vLow[i] * fDecay, m_pNow[i]);
+        m_vHigh[i] = std::max(m_vHigh[i] * fDecay, m_pNow[i]);
     }
     m_GraphBusy.clear(std::memory_order_release);
 }

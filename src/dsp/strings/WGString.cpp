@@ -142,7 +142,7 @@ void CWGString::AimPickups(float fPeriod, long lFrames, bool bAtOnce)
     const float fGlide = 1.0f / std::max(0.001f * kPickupGlideMs * m_pProcData.m_fFs, float(lFrames));
     float fNearest = 1.0f;
     for (long i = 0; i < kPickups; ++i) {
-        TPickup& pickup = m_aPickups[size_t(i)];
+        TPickup& pickup = m_aPickups[i];
         const float fPlace = OfKey(m_aafPlaces[i]), fNear = std::max(0.5f * fPeriod * fPlace, 1.0f);
         fNearest = std::min(fNearest, fPlace);
         const float afTap[] = { fNear, std::max(fPeriod - fNear, 1.0f) };

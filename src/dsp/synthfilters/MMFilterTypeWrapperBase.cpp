@@ -28,16 +28,16 @@ void CMMFilterTypeWrapperBase::AddEngine(std::unique_ptr<CGen> pEngine)
 void CMMFilterTypeWrapperBase::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lNumChannels)
-        m_vIn[size_t(lChannel)] = pBuffer;
+        m_vIn[lChannel] = pBuffer;
 }
 
 void CMMFilterTypeWrapperBase::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= m_lNumChannels)
         return;
-    m_vOut[size_t(lChannel)] = pBuffer;
+    m_vOut[lChannel] = pBuffer;
     if (!IsGrouped())
-        m_vEngines[size_t(lChannel)]->SetOutput(0, pBuffer);
+        m_vEngines[lChannel]->SetOutput(0, pBuffer);
 }
 
 void CMMFilterTypeWrapperBase::SetModulation(long lIndex, float* pBuffer)
@@ -81,7 +81,7 @@ bool CMMFilterTypeWrapperBase::PrepareDrive(long lFrames)
     if (start.m_fShare == 0.0f)
         start.m_fGain = gain(0);
     for (long k = 0; k * m_pProcData.m_lControlBlockSize < lFrames; ++k)
-        m_vDrive[size_t(k + 1)] = bOn ? TDrive{ gain(k), 1.0f } : TDrive{ start.m_fGain, 0.0f };
+        m_vDrive[k + 1] = bOn ? TDrive{ gain(k), 1.0f } : TDrive{ start.m_fGain, 0.0f };
     return true;
 }
 
@@ -90,11 +90,11 @@ void CMMFilterTypeWrapperBase::Drive(long lFrames)
 {
     const long lBlock = m_pProcData.m_lControlBlockSize;
     for (long c = 0; c < m_lNumChannels; ++c) {
-        const float* pIn = m_vIn[size_t(c)];
+        const float* pIn = m_vIn[c];
         float* pOut = m_vDriven.data() + c * m_pProcData.m_lMaxFrames;
         for (long lStart = 0; pIn && lStart < lFrames; lStart += lBlock) {
             const long n = std::min(lBlock, lFrames - lStart);
-            const TDrive from = m_vDrive[size_t(lStart / lBlock)], to = m_vDrive[size_t(lStart / lBlock + 1)];
+            const TDrive from = m_vDrive[lStart / lBlock], to = m_vDrive[lStart / lBlock + 1];
             const float fGainStep = (to.m_fGain - from.m_fGain) / float(n),
                         fShareStep = (to.m_fShare - from.m_fShare) / float(n);
             for (long i = 1; i <= n; ++i) {
@@ -112,12 +112,12 @@ void CMMFilterTypeWrapperBase::TakeDriveBack(long lFrames)
     for (float* pOut : m_vOut)
         for (long lStart = 0; pOut && lStart < lFrames; lStart += lBlock) {
             const long n = std::min(lBlock, lFrames - lStart);
-            const float fFrom = m_vDrive[size_t(lStart / lBlock)].Level(),
-                        fStep = (m_vDrive[size_t(lStart / lBlock + 1)].Level() - fFrom) / float(n);
+            const float fFrom = m_vDrive[lStart / lBlock].Level(),
+                        fStep = (m_vDrive[lStart / lBlock + 1].Level() - fFrom) / float(n);
             for (long i = 1; i <= n; ++i)
                 pOut[lStart + i - 1] *= fFrom + float(i) * fStep;
         }
-    m_vDrive[0] = m_vDrive[size_t((lFrames + lBlock - 1) / lBlock)];
+    m_vDrive[0] = m_vDrive[(lFrames + lBlock - 1) / lBlock];
 }
 
 void CMMFilterTypeWrapperBase::Process()
@@ -127,7 +127,7 @@ void CMMFilterTypeWrapperBase::Process()
     if (bDrive)
         Drive(lFrames);
     const auto Input = [&](long c) {
-        float* pIn = m_vIn[size_t(c)];
+        float* pIn = m_vIn[c];
         return bDrive && pIn ? m_vDriven.data() + c * m_pProcData.m_lMaxFrames : pIn;
     };
 
@@ -135,22 +135,22 @@ void CMMFilterTypeWrapperBase::Process()
         for (long c = 0; c < lChannels; ++c)
             if (const float* pIn = Input(c))
                 for (long i = 0; i < lFrames; ++i)
-                    m_vInterleavedIn[size_t(4 * i + c)] = pIn[i];
+                    m_vInterleavedIn[4 * i + c] = pIn[i];
         for (TModulation& modulation : m_aModulations)
             for (long k = 0; modulation.m_pSource && k < m_pProcData.m_lNumSubBlocks; ++k)
                 std::fill_n(modulation.m_vLanes.begin() + 4 * k, 4, modulation.m_pSource[k]);
         ICGen* apEngines[4];
         for (long j = 0; j < 4; ++j)
-            apEngines[j] = m_vEngines[size_t(std::min(j, lChannels - 1))].get();
+            apEngines[j] = m_vEngines[std::min(j, lChannels - 1)].get();
         apEngines[0]->Process(4, lChannels, apEngines);
         for (long c = 0; c < lChannels; ++c)
-            if (float* pOut = m_vOut[size_t(c)])
+            if (float* pOut = m_vOut[c])
                 for (long i = 0; i < lFrames; ++i)
-                    pOut[i] = m_vInterleavedOut[size_t(4 * i + c)];
+                    pOut[i] = m_vInterleavedOut[4 * i + c];
     } else {
         for (long c = 0; c < lChannels; ++c) {
-            m_vEngines[size_t(c)]->SetInput(0, Input(c));
-            m_vEngines[size_t(c)]->Process();
+            m_vEngines[c]->SetInput(0, Input(c));
+            m_vEngines[c]->Process();
         }
     }
     if (bDrive)

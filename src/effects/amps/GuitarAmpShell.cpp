@@ -143,7 +143,7 @@ void CGuitarAmpShell::FollowAmp()
     static constexpr long kSpeakers[] = { 4, 3, 8, 5, 11, 18, 16, 16, 13, 14, 14 };
     const long lAmp = std::clamp(std::lround(CtrlValue(kAmp)), 1L, long(std::size(kSpeakers)));
     if (CtrlValue(kLinkEQ) != 0.0f)
-        Set(kToneStack, float(CGuitarAmpFX::Amps()[size_t(lAmp - 1)].m_lToneStack));
+        Set(kToneStack, float(CGuitarAmpFX::Amps()[lAmp - 1].m_lToneStack));
     if (CtrlValue(kLinkSpeaker) != 0.0f)
         Set(kSpeaker, float(kSpeakers[lAmp - 1]));
 }

@@ -29,13 +29,13 @@ public:
             m_FX.Reset();
         const long lChannels = share.Is(1.0f) ? 0 : m_FX.GetNumOutputs();
         for (long c = 0; c < lChannels; ++c)
-            std::copy_n(ppSound[c], lFrames, &m_Before[size_t(c * m_lMaxFrames)]);
+            std::copy_n(ppSound[c], lFrames, &m_Before[c * m_lMaxFrames]);
         for (long c = 0; c < lChannels && share.m_fStep > 0.0f; ++c) // filters that start in the middle of a tone click
             share.Scale(ppSound[c], ppSound[c], lFrames);
         TProcessInfo info(lPosition, lFrames, ppSound, ppSound);
         m_FX.Process(&info);
         for (long c = 0; c < lChannels; ++c)
-            share.Mix(&m_Before[size_t(c * m_lMaxFrames)], ppSound[c], ppSound[c], lFrames);
+            share.Mix(&m_Before[c * m_lMaxFrames], ppSound[c], ppSound[c], lFrames);
     }
 
 private:

@@ -86,7 +86,7 @@ void CBBDDelay::Set(const TSettings& s)
     const float fSeconds = s.m_fCapacity * 1e-6f * 10000.0f;
     m_fFollow = 1.0f / (fSeconds * m_fFs + 1.0f);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        TChannel& channel = *m_vChannels[size_t(c)];
+        TChannel& channel = *m_vChannels[c];
         if (const long lBuckets = std::clamp(s.m_lStages, 2L, 2 * CBBDDelayLine::kMaxBuckets) / 2;
             lBuckets != channel.m_Line.Buckets())
             channel.m_Line.SetBuckets(lBuckets);
@@ -141,7 +141,7 @@ long CBBDDelay::OnProcess(TProcessInfo* pInfo)
         for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Drive, &m_Level, &m_Depth })
             p->Jump();
         for (long c = 0; c < m_lNumOutputs; ++c)
-            m_vChannels[size_t(c)]->m_Position.JumpTo(PositionOf(c));
+            m_vChannels[c]->m_Position.JumpTo(PositionOf(c));
         m_fFirstLevel = m_Level.Value();
     }
     m_bFresh = false;
@@ -214,7 +214,7 @@ void CBBDDelay::RunPiece(TProcessInfo& info, long lFrom, long lFrames)
     if (m_lNumOutputs > 1)
         TurnTo(m_vChannels[1]->m_Lfo, m_vChannels[0]->m_Lfo.GetPhase() + m_Set.m_fPhase / 360.0f);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        TChannel& channel = *m_vChannels[size_t(c)];
+        TChannel& channel = *m_vChannels[c];
         if (!depth.Is(0.0f))
             channel.m_Lfo.Process();
         RunClock(channel, channel.m_Position.To(PositionOf(c), lFrames), depth, aSteps, lFrames);
@@ -228,7 +228,7 @@ void CBBDDelay::RunPiece(TProcessInfo& info, long lFrom, long lFrames)
 
     const TRamp drive = m_Drive.Next(lFrames), feedback = m_Feedback.Next(lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        TChannel& channel = *m_vChannels[size_t(c)];
+        TChannel& channel = *m_vChannels[c];
         drive.Scale(aIn[std::min(c, m_lNumInputs - 1)], channel.m_aFed, lFrames);
         feedback.Add(channel.m_aWet, channel.m_aFed, lFrames);
         for (long i = 0; i < lFrames; ++i)
@@ -242,7 +242,7 @@ void CBBDDelay::RunPiece(TProcessInfo& info, long lFrom, long lFrames)
     const TRamp dry = m_Dry.Next(lFrames), wet = m_Wet.Next(lFrames), level = m_Level.Next(lFrames);
     const float fNoise = GainFromDb(m_Set.m_fNoise);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        TChannel& channel = *m_vChannels[size_t(c)];
+        TChannel& channel = *m_vChannels[c];
         for (long i = 0; i < lFrames; ++i)
             channel.m_aFed[i] += fNoise * channel.m_Noise();
         channel.m_Line.Write(channel.m_aFed, lFrames);

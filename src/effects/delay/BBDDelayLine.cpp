@@ -39,8 +39,8 @@ void CBBDDelayLine::Read(const float* pSteps, float* pOut, long lFrames)
             do {
                 fPhase -= 1.0f;
                 const float fAgo = std::min(fPhase * fPerTick, 1.0f); // frames
-                m_Ticks[size_t(lTicks++)] = float(i + 1) - fAgo;
-                const float fLeaves = m_Buckets[size_t(lBucket)];
+                m_Ticks[lTicks++] = float(i + 1) - fAgo;
+                const float fLeaves = m_Buckets[lBucket];
                 lBucket = lBucket + 1 < m_lBuckets ? lBucket + 1 : 0;
                 const float* const pStep = m_pSteps + long(fAgo * float(kPhases - 1)) * kTaps;
                 for (long k : { 0, 1 })
@@ -66,9 +66,9 @@ void CBBDDelayLine::Write(const float* pIn, long lFrames)
     std::copy_n(pIn, lFrames, aIn + 3);
     std::copy_n(aIn + lFrames, 3, m_aBefore);
     for (long l = 0; l < m_lTicks; ++l) {
-        const float fAt = m_Ticks[size_t(l)];
+        const float fAt = m_Ticks[l];
         const long i = std::min(long(fAt), lFrames - 1);
-        m_Buckets[size_t(m_lNext)] = Hermite(aIn[i], aIn[i + 1], aIn[i + 2], aIn[i + 3], fAt - float(i));
+        m_Buckets[m_lNext] = Hermite(aIn[i], aIn[i + 1], aIn[i + 2], aIn[i + 3], fAt - float(i));
         m_lNext = m_lNext + 1 < m_lBuckets ? m_lNext + 1 : 0;
     }
     m_lTicks = 0;

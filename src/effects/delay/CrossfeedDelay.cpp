@@ -35,7 +35,7 @@ CCrossfeedDelay::CCrossfeedDelay(CProcData& procData, long lLongest, long lDelay
         const float fSide = i == 0 ? -1.0f : 1.0f;
         if (m_vInputAngles.empty()) {
             m_OutMixer.SetPan(lDelays + i, m_vDelayAngles.empty() ? fSide : 0.25f * fSide);
-        } else if (const float fAngle = m_vInputAngles[size_t(i)]; fAngle > 360.0f) {
+        } else if (const float fAngle = m_vInputAngles[i]; fAngle > 360.0f) {
             m_InMixer.SetRouteToLfeOnly(i, true);
             m_OutMixer.SetRouteToLfeOnly(lDelays + i, true);
         } else {
@@ -68,7 +68,7 @@ void CCrossfeedDelay::SetInputBalance(float fBalance)
         if (m_vInputAngles.empty()) {
             const float fSide = i == 0 ? -1.0f : 1.0f;
             m_InMixer.SetPan(i, fSide * fBalance < 0.0f ? fSide * (1.0f - 2.0f * fAway) : fSide);
-        } else if (const float fAngle = m_vInputAngles[size_t(i)]; fAngle <= 360.0f) {
+        } else if (const float fAngle = m_vInputAngles[i]; fAngle <= 360.0f) {
             const float fTo = m_vDelayAngles[fBalance >= 0.0f ? 1 : 0];
             m_InMixer.SetPan(i, (fAway * fTo + (1.0f - fAway) * fAngle) / 180.0f);
         }
@@ -98,8 +98,8 @@ void CCrossfeedDelay::SetDelayChannelTimeBase(long lDelay, float fTime, long lUn
 {
     if (lDelay < 0 || size_t(lDelay) >= m_vDelays.size() || lUnit < kMilliseconds || lUnit > kTempoB)
         return;
-    m_vDelays[size_t(lDelay)].m_fTime = fTime;
-    m_vDelays[size_t(lDelay)].m_lUnit = lUnit;
+    m_vDelays[lDelay].m_fTime = fTime;
+    m_vDelays[lDelay].m_lUnit = lUnit;
     m_bTimesChanged = true;
 }
 
@@ -107,7 +107,7 @@ void CCrossfeedDelay::SetDelayTimeScale(long lDelay, float fScale)
 {
     if (lDelay < 0 || size_t(lDelay) >= m_vDelays.size())
         return;
-    m_vDelays[size_t(lDelay)].m_fScale = fScale;
+    m_vDelays[lDelay].m_fScale = fScale;
     m_bTimesChanged = true;
 }
 
@@ -115,7 +115,7 @@ void CCrossfeedDelay::SetFeedback(long lFrom, long lTo, float fGain)
 {
     const auto lDelays = long(m_vDelays.size());
     if (lFrom >= 0 && lFrom < lDelays && lTo >= 0 && lTo < lDelays)
-        m_vFeedback[size_t(lFrom * lDelays + lTo)].m_fGain = fGain;
+        m_vFeedback[lFrom * lDelays + lTo].m_fGain = fGain;
 }
 
 void CCrossfeedDelay::SetFilter(EFilter eFilter, float fHz)

@@ -75,7 +75,7 @@ long CMultiHeadTapeDelay::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c) {
         apBus[c] = m_Bus.data() + c * kReturn;
         apHead[c] = m_Head.data() + c * kReturn;
-        m_vReturns[size_t(c)].Read(apHead[c], n);
+        m_vReturns[c].Read(apHead[c], n);
         std::copy_n(pInfo->m_ppInputs[c], n, apBus[c]);
         swell.Add(apHead[c], apBus[c], n);
     }
@@ -95,7 +95,7 @@ long CMultiHeadTapeDelay::OnProcess(TProcessInfo* pInfo)
     m_Tone.Process();
     for (long c = 0; c < m_lNumOutputs; ++c) {
         const float* const pSum = m_Sum.data() + c * kReturn;
-        m_vReturns[size_t(c)].Write(pSum, n);
+        m_vReturns[c].Write(pSum, n);
         dry.Scale(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], n);
         echo.Add(pSum, pInfo->m_ppOutputs[c], n);
     }

@@ -37,7 +37,7 @@ CMultiTapDelay::CMultiTapDelay(float fFs, long lInputs, long lOutputs, const flo
     if (bSurround)
         m_pDirection = std::make_unique<CSurroundGain>(pfAngles, nullptr, lInputs, true, true);
     for (long c = 0; c < lInputs; ++c) {
-        long& lMirror = m_vMirror[size_t(c)] = bSurround ? c : lInputs - 1 - c;
+        long& lMirror = m_vMirror[c] = bSurround ? c : lInputs - 1 - c;
         for (long k = 0; bSurround && k < lInputs; ++k)
             if (std::abs(CSurroundGain::ViewAngle(pfAngles[k], -pfAngles[c])) < 1.0f && !IsLfe(c) && !IsLfe(k))
                 lMirror = k;
@@ -71,12 +71,12 @@ void CMultiTapDelay::PlaceAtSpeaker(long lInput, long lChannel, bool bFlip)
     if (IsLfe(lChannel))
         m_Mixer.SetRouteToLfeOnly(lInput, true);
     else
-        m_Mixer.SetPan(lInput, (bFlip ? -1.0f : 1.0f) * m_vAngles[size_t(lChannel)] / 180.0f);
+        m_Mixer.SetPan(lInput, (bFlip ? -1.0f : 1.0f) * m_vAngles[lChannel] / 180.0f);
 }
 
 void CMultiTapDelay::SetTap(long lTap, const TTap& set)
 {
-    TFiltered& tap = *m_vTaps[size_t(lTap)];
+    TFiltered& tap = *m_vTaps[lTap];
     tap.m_Set = set;
     SetDelay(lTap);
     SetFilters(tap);
@@ -89,7 +89,7 @@ void CMultiTapDelay::SetTap(long lTap, const TTap& set)
 
 void CMultiTapDelay::SetTime(long lTap, float fMs)
 {
-    m_vTaps[size_t(lTap)]->m_Set.m_fTime = fMs;
+    m_vTaps[lTap]->m_Set.m_fTime = fMs;
     SetDelay(lTap);
 }
 
@@ -119,7 +119,7 @@ bool CMultiTapDelay::FeedsBack(long lTap) const
 // Shifting takes its time, which the delay leaves out
 void CMultiTapDelay::SetDelay(long lTap)
 {
-    TFiltered& tap = *m_vTaps[size_t(lTap)];
+    TFiltered& tap = *m_vTaps[lTap];
     float fFrames = 0.001f * tap.m_Set.m_fTime * m_fFs;
     if (tap.m_Set.m_bPitch) {
         const CPitchShift::TSettings pitch = { .m_fSemitones = tap.m_Set.m_fSemitones,
@@ -158,7 +158,7 @@ void CMultiTapDelay::SetFilters(TFiltered& tap)
 // Level and place in the output
 void CMultiTapDelay::SetPlace(long lTap)
 {
-    const TTap& set = m_vTaps[size_t(lTap)]->m_Set;
+    const TTap& set = m_vTaps[lTap]->m_Set;
     const float fLevel = GainFromDb(set.m_fLevel + m_Levels.m_fWet);
     const long lFirst = lTap * m_lNumInputs;
     if (m_lNumInputs > 2) {
@@ -189,7 +189,7 @@ float CMultiTapDelay::Pan(const TTap& set, long lChannel) const
 
 void CMultiTapDelay::SetFeedback(long lTap)
 {
-    TFiltered& tap = *m_vTaps[size_t(lTap)];
+    TFiltered& tap = *m_vTaps[lTap];
     const TTap& set = tap.m_Set;
     const float fLevel = FeedsBack(lTap) ? GainFromDb(m_Levels.m_fFeedback) : 0.0f;
     float aGains[8];
@@ -231,7 +231,7 @@ long CMultiTapDelay::OnProcess(TProcessInfo* pInfo)
         ChooseTaps();
     RunLoop(*pInfo);
     for (long t : m_vRunning)
-        if (!m_vTaps[size_t(t)]->m_bFeeds)
+        if (!m_vTaps[t]->m_bFeeds)
             RunTap(t, 0, lFrames);
     m_lWrite += lFrames;
 
@@ -252,7 +252,7 @@ void CMultiTapDelay::ChooseTaps()
 {
     m_vRunning.clear();
     for (long t = 0; t < kTaps; ++t) {
-        TFiltered& tap = *m_vTaps[size_t(t)];
+        TFiltered& tap = *m_vTaps[t];
         if (m_bFresh)
             for (auto& aBack : tap.m_aaBack)
                 for (CGlide& glide : aBack)
@@ -301,36 +301,36 @@ void CMultiTapDelay::RunLoop(const TProcessInfo& info)
     for (long lFrom = 0, n; lFrom < info.m_lFrames; lFrom += n) {
         n = info.m_lFrames - lFrom;
         for (long t : m_vRunning)
-            if (const TFiltered& tap = *m_vTaps[size_t(t)]; tap.m_bFeeds)
+            if (const TFiltered& tap = *m_vTaps[t]; tap.m_bFeeds)
                 n = std::min({ n, tap.m_lDelay, tap.m_Fade.ShorterDelay() });
         for (long c = 0; c < m_lNumInputs; ++c)
             std::copy_n(info.m_ppInputs[c] + lFrom, n, aaFed[c]);
         for (long t : m_vRunning) {
-            TFiltered& tap = *m_vTaps[size_t(t)];
+            TFiltered& tap = *m_vTaps[t];
             if (!tap.m_bFeeds)
                 continue;
             RunTap(t, lFrom, n);
             for (long c = 0; c < m_lNumInputs; ++c) {
                 tap.m_aaBack[c][0].Next(n).Add(Buffer(t, c) + lFrom, aaFed[c], n);
-                tap.m_aaBack[c][1].Next(n).Add(Buffer(t, c) + lFrom, aaFed[m_vMirror[size_t(c)]], n);
+                tap.m_aaBack[c][1].Next(n).Add(Buffer(t, c) + lFrom, aaFed[m_vMirror[c]], n);
             }
         }
         for (long c = 0; c < m_lNumInputs; ++c) {
             for (long i = 0; i < n; ++i)
                 aaFed[c][i] = BoundedSample(aaFed[c][i]);
-            m_vLines[size_t(c)].WriteAtPosition(m_lWrite + lFrom, aaFed[c], n);
+            m_vLines[c].WriteAtPosition(m_lWrite + lFrom, aaFed[c], n);
         }
     }
 }
 
 void CMultiTapDelay::RunTap(long lTap, long lFrom, long lFrames)
 {
-    TFiltered& tap = *m_vTaps[size_t(lTap)];
+    TFiltered& tap = *m_vTaps[lTap];
     float* apBuffers[8];
     alignas(64) float aOther[kPiece];
     tap.m_Fade.Begin(tap.m_lDelay, CGlide::Frames(kFadeMs, m_fFs));
     for (long c = 0; c < m_lNumInputs; ++c) {
-        CDelayLine& line = m_vLines[size_t(c)];
+        CDelayLine& line = m_vLines[c];
         float* const p = apBuffers[c] = Buffer(lTap, c) + lFrom;
         line.ReadAtPosition(m_lWrite + lFrom - tap.m_Fade.Delay(), p, lFrames);
         if (tap.m_Fade.Fades()) {

@@ -76,7 +76,7 @@ private:
         bool m_bRuns = false, m_bFeeds = false; // as of ChooseTaps
     };
 
-    bool IsLfe(long lChannel) const { return !m_vAngles.empty() && m_vAngles[size_t(lChannel)] > 360.0f; }
+    bool IsLfe(long lChannel) const { return !m_vAngles.empty() && m_vAngles[lChannel] > 360.0f; }
     bool FeedsBack(long lTap) const;
     void PlaceAtSpeaker(long lInput, long lChannel, bool bFlip);
     float Pan(const TTap& set, long lChannel) const;

@@ -27,7 +27,7 @@ static constexpr TParamEntry kActions[] = {
 static constexpr auto kAnyTap = [] {
     std::array<TParamEntry, kTaps + 1> a{};
     for (long t = 0; t <= kTaps; ++t)
-        a[size_t(t)] = { nullptr, t < kTaps ? float(t) : -1.0f };
+        a[t] = { nullptr, t < kTaps ? float(t) : -1.0f };
     return a;
 }();
 static constexpr auto kUsedTaps = [] {
@@ -109,7 +109,7 @@ static char const* TapText(char const* pFamily, long lTap)
         {
             m_v.push_back({ p, {} });
             for (long t = 0; t < kTaps; ++t)
-                m_v.back().second[size_t(t)] = std::string(p) + ' ' + char('A' + t);
+                m_v.back().second[t] = std::string(p) + ' ' + char('A' + t);
         }
         TTexts()
         {
@@ -127,7 +127,7 @@ static char const* TapText(char const* pFamily, long lTap)
     static const TTexts texts;
     for (auto const& [sFamily, aNames] : texts.m_v)
         if (sFamily == pFamily)
-            return aNames[size_t(lTap)].c_str();
+            return aNames[lTap].c_str();
     return "";
 }
 char const* TapName(long lTap) { return TapText("Tap", lTap); }

@@ -113,7 +113,7 @@ CDEPTapOrdering::CDEPTapOrdering(CPlugInShell* pShell) : CDEPDependency(Need(pSh
             Watch(Need(Index(t, i)), C::kUpdateRules, C::kFlagLeads);
     for (int i = 0; i < kTapSlots; ++i)
         if (C const* const p = pShell->GetController(Index(0, i)))
-            m_abVisible[size_t(i)] = !p->CheckFlag(C::kFlagTakenOver);
+            m_abVisible[i] = !p->CheckFlag(C::kFlagTakenOver);
     FillMenus();
 }
 
@@ -130,10 +130,10 @@ void CDEPTapOrdering::Sort()
     long lCount = 0;
     for (long t = 0; t < kTaps; ++t)
         if (IsUsed(*m_pShell, t))
-            aUsed[size_t(lCount++)] = { m_pShell->GetController(Index(t, kTime))->GetValue(), t };
+            aUsed[lCount++] = { m_pShell->GetController(Index(t, kTime))->GetValue(), t };
     std::sort(aUsed.begin(), aUsed.begin() + lCount);
     for (long i = 0; i < lCount; ++i)
-        m_alTaps[size_t(i)] = aUsed[size_t(i)].second;
+        m_alTaps[i] = aUsed[i].second;
     m_lCount = lCount;
 }
 
@@ -150,7 +150,7 @@ void CDEPTapOrdering::FillMenus()
     for (int iMenu : { kTapByName, kTapByTime, kFeedbackTap }) {
         CCTRLMenu& menu = Menu(*m_pShell, iMenu);
         for (long i = 0; i < kTaps; ++i) {
-            const long t = iMenu == kTapByName ? alByName[size_t(i)] : m_alTaps[size_t(i)];
+            const long t = iMenu == kTapByName ? alByName[i] : m_alTaps[i];
             const char* const pNone = i > 0 ? "" : iMenu == kTapByTime ? "--" : "None";
             menu.SetSelectionName(int(i),
                                   i >= m_lCount         ? pNone
@@ -160,7 +160,7 @@ void CDEPTapOrdering::FillMenus()
             menu.EnableSelection(int(i), i < std::max(m_lCount, 1L), false);
         }
         const long lPreset = iMenu == kTapByName     ? alByName[0]
-                             : iMenu == kFeedbackTap ? m_alTaps[size_t(std::max(m_lCount - 1, 0L))]
+                             : iMenu == kFeedbackTap ? m_alTaps[std::max(m_lCount - 1, 0L)]
                                                      : m_alTaps[0];
         menu.SetPresetValue(m_lCount > 0 ? float(lPreset) : -1.0f, this);
         menu.SetValue(iMenu == kFeedbackTap ? fFeedback : fDisplayed, kQuietly, this, -1, kSourceLibrary);
@@ -185,7 +185,7 @@ void CDEPTapOrdering::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
 void CDEPTapOrdering::Offer(long lTap, bool bOffer)
 {
     for (int i = 0; i < kTapSlots; ++i)
-        if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[size_t(i)])
+        if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[i])
             bOffer ? p->ClrFlag(C::kFlagTakenOver) : p->SetFlag(C::kFlagTakenOver);
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }

@@ -33,7 +33,7 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
     long Count() const { return m_lCount; }
-    long TapAt(long lRank) const { return m_alTaps[size_t(lRank)]; } // by time
+    long TapAt(long lRank) const { return m_alTaps[lRank]; } // by time
     long RankOf(long lTap) const;                                    // behind all others when it isn't in use
 
 private:

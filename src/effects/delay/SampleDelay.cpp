@@ -9,7 +9,7 @@ CSampleDelay::CSampleDelay(float fFs, bool bMonoInput, long lChannels, long lLon
 void CSampleDelay::Coefficients(long lChannel, float fSamples)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vDelays.size())
-        m_vDelays[size_t(lChannel)].SetDelay(long(fSamples + 0.5f));
+        m_vDelays[lChannel].SetDelay(long(fSamples + 0.5f));
 }
 
 void CSampleDelay::Reset()
@@ -29,7 +29,7 @@ long CSampleDelay::OnProcess(TProcessInfo* pInfo)
 
 void CSampleDelay::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    CFadingDelay& delay = m_vDelays[size_t(lChannel)];
+    CFadingDelay& delay = m_vDelays[lChannel];
     for (long lDone = 0; lDone < lFrames; lDone += CFadingDelay::kMaxFrames) {
         const long n = std::min(CFadingDelay::kMaxFrames, lFrames - lDone);
         delay.Write(pIn + lDone, n);

@@ -186,7 +186,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 // The tape's sound, and what the clipping and the diffuser make of it
 void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
 {
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     m_Head.ReadSince(m_lErased, channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
     if (!piece.m_Jump.Is(1.0f)) {
         alignas(64) float aOld[kPiece];

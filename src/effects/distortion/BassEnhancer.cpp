@@ -77,7 +77,7 @@ void CBassEnhancer::Limit(long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         float fPeak = 0.0f;
         for (long c = 0; c < m_lChannels; ++c)
-            fPeak = std::max(fPeak, std::abs(m_aBass[c][size_t(i)]));
+            fPeak = std::max(fPeak, std::abs(m_aBass[c][i]));
         m_fPeak = std::max(m_fPeak - m_fRelease, 0.0f);
         m_fPeak += std::clamp(fPeak - m_fPeak, 0.0f, m_fAttack);
         if (m_fPeak * m_fGain > 1.0f) {
@@ -85,7 +85,7 @@ void CBassEnhancer::Limit(long lFrames)
             m_fGainStep = (1.0f - m_fGain) * m_fReturn;
         }
         for (long c = 0; c < m_lChannels; ++c)
-            m_aBass[c][size_t(i)] *= m_fGain;
+            m_aBass[c][i] *= m_fGain;
         m_fGain = std::min(m_fGain + m_fGainStep, 1.0f);
     }
 }
@@ -98,8 +98,8 @@ void CBassEnhancer::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     m_Subsonic.Process();
     if (m_lMode == kHarmonics) {
         for (long k = 0; m_pAmountMod && k < lBlocks; ++k) {
-            m_ScaleMod[size_t(k)] = 0.2f * m_pAmountMod[k];
-            m_ShapeMod[size_t(k)] = -0.1f * m_pAmountMod[k];
+            m_ScaleMod[k] = 0.2f * m_pAmountMod[k];
+            m_ShapeMod[k] = -0.1f * m_pAmountMod[k];
         }
         m_Bass.Process();
         m_Shaper.Process();

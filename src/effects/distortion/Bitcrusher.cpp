@@ -119,11 +119,11 @@ long CBitcrusher::OnProcess(TProcessInfo* pInfo)
     const TRamp drive = m_Drive.To(m_Settings.m_fDrive, lFrames * lFactor),
                 limit = m_Limit.To(m_Settings.m_fLimit, lFrames * lFactor), mix = m_Mix.Next(lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        float* const pDry = m_vDry[size_t(c)].Append(lFrames);
+        float* const pDry = m_vDry[c].Append(lFrames);
         std::copy_n(pInfo->m_ppInputs[c], lFrames, pDry);
         float* const pHigh = m_Oversampler.Up(c, pDry, lFrames);
         Limit(m_Settings.m_iMode, drive, limit, pHigh, lFrames * lFactor);
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         if (m_Settings.m_bCrushes)
             channel.Crush(m_Settings, long(m_Settings.m_fHold * float(lFactor)), !m_bOversampling, pHigh,
                           lFrames * lFactor);

@@ -73,7 +73,7 @@ long CDistortion::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c) {
         drive.Scale(pInfo->m_ppInputs[c], m_aWet, lFrames);
         m_eCurve == kHard ? ShapeHard(m_aWet, lFrames) : ShapeSoft(m_aWet, lFrames);
-        m_vFilters[size_t(c)].LowPass(tone, m_aWet, lFrames);
+        m_vFilters[c].LowPass(tone, m_aWet, lFrames);
         output.Scale(m_aWet, m_aWet, lFrames);
         wet.Mix(pInfo->m_ppInputs[c], m_aWet, pInfo->m_ppOutputs[c], lFrames);
     }

@@ -43,7 +43,7 @@ void CEnergizerFX::FindGains(const float* pPeaks, float* pGains, long lFrames)
     MaxWindow(m_Work.data(), lFrames, lWindow);
     float* const pReductions = m_Reductions.Append(lFrames);
     for (long i = 0; i < lFrames; ++i)
-        pReductions[i] = 1.0f - 1.0f / std::max(m_Work[size_t(i)], 1.0f);
+        pReductions[i] = 1.0f - 1.0f / std::max(m_Work[i], 1.0f);
 
     if (m_lSummed != lWindow || !std::isfinite(m_dReduction)) {
         m_lSummed = lWindow;
@@ -76,20 +76,20 @@ long CEnergizerFX::OnProcess(TProcessInfo* pInfo)
     m_Delay.Begin(m_lLookahead, long(0.02f * m_fFs));
     std::fill_n(m_Loudest.data(), lFrames, 1.0f);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        float* const pSignal = m_vSignals[size_t(c)].Append(lFrames);
+        float* const pSignal = m_vSignals[c].Append(lFrames);
         float* const pOut = pInfo->m_ppOutputs[c];
         gain.Scale(pInfo->m_ppInputs[c], pSignal, lFrames);
         const float* const pLate = m_Delay.Read(pSignal, m_Faded.data(), lFrames);
         for (long i = 0; i < lFrames; ++i) {
             pPeaks[i] = std::max(pPeaks[i], std::abs(pSignal[i]));
-            m_Loudest[size_t(i)] = std::max(m_Loudest[size_t(i)], std::abs(pLate[i]));
+            m_Loudest[i] = std::max(m_Loudest[i], std::abs(pLate[i]));
             pOut[i] = pLate[i];
         }
     }
     m_Delay.End(lFrames);
     FindGains(pPeaks, m_Gains.data(), lFrames);
     for (long i = 0; i < lFrames; ++i) // while the look-ahead changes, the gains know another one
-        m_Gains[size_t(i)] = std::min(m_Gains[size_t(i)], 1.0f / m_Loudest[size_t(i)]);
+        m_Gains[i] = std::min(m_Gains[i], 1.0f / m_Loudest[i]);
     for (long c = 0; c < m_lNumOutputs; ++c)
         Vec::Mul(pInfo->m_ppOutputs[c], m_Gains.data(), pInfo->m_ppOutputs[c], Vec::TLen(lFrames));
     return lFrames;

@@ -122,7 +122,7 @@ long CExciter::OnProcess(TProcessInfo* pInfo)
     const TRamp weight = m_Weight.Next(lFrames), harmonics = m_Harmonics.Next(lFrames), dry = m_Dry.Next(lFrames);
     float aHigh[kMaxFrames];
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         const float* const pIn = pInfo->m_ppInputs[c];
         Vec::Copy(pIn, aHigh, n);
         channel.m_Input.HighPass(weight, aHigh, lFrames);

@@ -14,7 +14,7 @@ CMBWaveShaperFX::CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames)
     for (int c = 0; c < int(lChannels); ++c)
         for (int b = 0; b < kBands; ++b) {
             const int i = kBands * c + b;
-            float* const pBand = m_vBands[size_t(i)].data();
+            float* const pBand = m_vBands[i].data();
             m_Crossover.SetOutputForBand(c, b, pBand);
             m_aShaper[b].SetInput(c, pBand);
             m_aShaper[b].SetOutput(c, pBand);

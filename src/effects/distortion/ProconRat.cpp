@@ -21,8 +21,8 @@ CProconRat::CProconRat(float fFs, long lChannels, long lMaxFrames, bool bDelaysD
         m_Amplifier.SetGlideTime(-1, i, 20.0f);
     m_Tone.SetGlideTime(-1, 0, 20.0f);
     for (long c = 0; c < lChannels; ++c) {
-        m_vDry[size_t(c)].Allocate(size_t(lMaxFrames + GetProcessDelay()));
-        m_vPast[size_t(c)].Allocate(size_t(GetProcessDelay()));
+        m_vDry[c].Allocate(size_t(lMaxFrames + GetProcessDelay()));
+        m_vPast[c].Allocate(size_t(GetProcessDelay()));
     }
     for (CGlide& gain : m_aGains)
         gain.SetLength(CGlide::Frames(50.0f, fFs));
@@ -66,7 +66,7 @@ void CProconRat::Reset()
 void CProconRat::KeepDry(const TProcessInfo& info)
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
-        CAlignedBuffer<float>&v = m_vDry[size_t(c)], &vPast = m_vPast[size_t(c)];
+        CAlignedBuffer<float>&v = m_vDry[c], &vPast = m_vPast[c];
         std::copy(vPast.begin(), vPast.end(), v.begin());
         std::copy_n(info.m_ppInputs[c], info.m_lFrames, v.begin() + vPast.size());
         std::copy_n(v.begin() + info.m_lFrames, vPast.size(), vPast.begin());
@@ -102,7 +102,7 @@ long CProconRat::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumInputs; ++c) {
         wet.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
         if (!dry.Is(0.0f))
-            dry.Add(m_vDry[size_t(c)].data() + (m_bDelaysDry ? 0 : m_vPast[size_t(c)].size()), pInfo->m_ppOutputs[c],
+            dry.Add(m_vDry[c].data() + (m_bDelaysDry ? 0 : m_vPast[c].size()), pInfo->m_ppOutputs[c],
                     lFrames);
     }
     return lFrames;

@@ -77,14 +77,14 @@ long CTS9Distortion::OnProcess(TProcessInfo* pInfo)
         if (n == 1)
             Core(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
         else
-            Run<TFloat4>(&m_vChannels[size_t(c)], n, pInfo->m_ppInputs + c, pInfo->m_ppOutputs + c, pInfo->m_lFrames);
+            Run<TFloat4>(&m_vChannels[c], n, pInfo->m_ppInputs + c, pInfo->m_ppOutputs + c, pInfo->m_lFrames);
     }
     return pInfo->m_lFrames;
 }
 
 void CTS9Distortion::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    Run<float>(&m_vChannels[size_t(lChannel)], 1, &pIn, &pOut, lFrames);
+    Run<float>(&m_vChannels[lChannel], 1, &pIn, &pOut, lFrames);
 }
 
 template <class V> static float& Lane(V& v, long l)
@@ -217,7 +217,7 @@ long CTS9Simple::OnProcess(TProcessInfo* pInfo)
 void CTS9Simple::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
     constexpr float kPositive = 18.1f, kNegative = 2.1f, kGlide = 0.001f, kTiny = 1e-10f;
-    TState s = m_vChannels[size_t(lChannel)];
+    TState s = m_vChannels[lChannel];
     for (long i = 0; i < lFrames; ++i) {
         const float fIn = pIn[i] + kTiny, fRise = m_fHighPass * (fIn - s.m_fLow), fLow = s.m_fLow + fRise;
         const float fHigh = fIn - fLow;
@@ -231,5 +231,5 @@ void CTS9Simple::Core(float* pIn, float* pOut, long lFrames, long lChannel)
         pOut[i] = s.m_fLowPass + s.m_fShelf1 * fRest;
         s.m_fShelf += s.m_fShelf2 * fRest;
     }
-    m_vChannels[size_t(lChannel)] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fLow + s.m_fClip) ? s : TState();
+    m_vChannels[lChannel] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fLow + s.m_fClip) ? s : TState();
 }

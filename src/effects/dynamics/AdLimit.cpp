@@ -145,7 +145,7 @@ void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBe
 
 void CAdLimit::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     const auto uFrames = Vec::TLen(lFrames);
     channel.m_Delay.Begin(m_lDelay, m_lTruePeakDelay);
     float *pSignal = channel.m_Signal.Append(lFrames), *pBend = channel.m_Bend.Append(lFrames);
@@ -235,7 +235,7 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         m_fDCRemoval = std::clamp(m_fDCRemoval + fStep, 0.0f, 1.0f);
         for (long c = 0; c < m_lNumInputs; ++c)
-            ppOut[c][i] = m_aDry[c][size_t(i)] + m_fDCRemoval * (ppOut[c][i] - m_aDry[c][size_t(i)]);
+            ppOut[c][i] = m_aDry[c][i] + m_fDCRemoval * (ppOut[c][i] - m_aDry[c][i]);
     }
     return true;
 }
@@ -263,7 +263,7 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
         apIn[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : CGen::m_pNullBuf;
         apOut[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_ProcData.m_pDummyBuf;
         if (bMeters)
-            measure(*m_vChannels[size_t(c)].m_pInputMeter, apIn[c]);
+            measure(*m_vChannels[c].m_pInputMeter, apIn[c]);
     }
     const bool bRemovesDC = RemoveDC(apIn, apOut, lFrames);
     for (long c = 0; c < m_lNumInputs; ++c)
@@ -272,7 +272,7 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
         FadeSwitch(pInfo);
     if (bMeters) {
         for (long c = 0; c < m_lNumInputs; ++c)
-            measure(*m_vChannels[size_t(c)].m_pOutputMeter, apOut[c]);
+            measure(*m_vChannels[c].m_pOutputMeter, apOut[c]);
         Post(pInfo->m_lPosition + lFrames);
     }
     for (TChannel& channel : m_vChannels)

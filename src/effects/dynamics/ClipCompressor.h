@@ -13,8 +13,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[size_t(lChannel)] = In(pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[size_t(lChannel)] = Out(pBuffer); }
+    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[lChannel] = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[lChannel] = Out(pBuffer); }
     void Reset() override;
     void Process() override;
 

@@ -57,7 +57,7 @@ template <class F> void CCompressor::ForChannels(long lChannel, F&& change)
 {
     for (long c = std::max(lChannel, 0L), lEnd = lChannel == -1 ? m_lNumOutputs : std::min(lChannel + 1, m_lNumOutputs);
          c < lEnd; ++c)
-        change(m_vChannels[size_t(c)], c);
+        change(m_vChannels[c], c);
 }
 
 void CCompressor::SetType(long lChannel, eCompType eType)
@@ -78,7 +78,7 @@ void CCompressor::Wake(eCompType eType)
         return;
     for (TChannel& channel : m_vChannels) {
         const auto tell = [&](long lIndex) {
-            TShared<float> const& fParam = channel.m_afParams[size_t(lIndex)];
+            TShared<float> const& fParam = channel.m_afParams[lIndex];
             for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) { // again when it changed meanwhile
                 channel.m_apModels[eType]->Coefficients(lIndex, f);
                 fTold = f;
@@ -93,13 +93,13 @@ void CCompressor::Wake(eCompType eType)
 
 void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
 {
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     if (const int iType = m_iGlobalType; iType >= 0) {
-        channel.m_apModels[size_t(iType)]->Coefficients(lIndex, fValue);
+        channel.m_apModels[iType]->Coefficients(lIndex, fValue);
         return;
     }
     if (lIndex >= 0 && lIndex < long(channel.m_afParams.size()))
-        channel.m_afParams[size_t(lIndex)] = fValue;
+        channel.m_afParams[lIndex] = fValue;
     const unsigned uAwake =
         m_uAwake.fetch_add(0, std::memory_order_acq_rel); // a model that wakes later finds the value
     for (size_t i = 0; i < eNumTypes; ++i)
@@ -137,8 +137,8 @@ void CCompressor::SetLinkTable(long a, long b, signed char cValue, bool bCompile
 {
     if (a < 0 || b < 0 || a >= m_lNumOutputs || b >= m_lNumOutputs)
         return;
-    m_vLinkTable[size_t(a * m_lNumOutputs + b)] = cValue;
-    m_vLinkTable[size_t(b * m_lNumOutputs + a)] = cValue;
+    m_vLinkTable[a * m_lNumOutputs + b] = cValue;
+    m_vLinkTable[b * m_lNumOutputs + a] = cValue;
     if (bCompile)
         CompileLinkage();
 }
@@ -153,7 +153,7 @@ void CCompressor::SetLinkMode(long lChannel, signed char cMode)
 {
     if (cMode != kLinkMaximum && cMode != kLinkMean)
         return;
-    ForChannels(lChannel, [=, this](TChannel&, long c) { m_vLinkModes[size_t(c)] = cMode; });
+    ForChannels(lChannel, [=, this](TChannel&, long c) { m_vLinkModes[c] = cMode; });
     CompileLinkage();
 }
 
@@ -163,24 +163,24 @@ CCompressor::TLinks CCompressor::MakeLinks() const
     TLinks links{};
     links.m_acLeader.fill(-1);
     for (long lLeader = 0; lLeader < m_lNumOutputs; ++lLeader) {
-        if (links.m_acLeader[size_t(lLeader)] >= 0)
+        if (links.m_acLeader[lLeader] >= 0)
             continue;
         std::array<signed char, kMaxChannels> aMembers;
         long lMembers = 0;
         const auto join = [&](long c) {
-            links.m_acLeader[size_t(c)] = static_cast<signed char>(lLeader);
-            aMembers[size_t(lMembers++)] = static_cast<signed char>(c);
+            links.m_acLeader[c] = static_cast<signed char>(lLeader);
+            aMembers[lMembers++] = static_cast<signed char>(c);
         };
         join(lLeader);
         for (long i = 0; i < lMembers; ++i)
             for (long c = lLeader; c < m_lNumOutputs; ++c)
-                if (links.m_acLeader[size_t(c)] < 0 && m_vLinkTable[size_t(aMembers[size_t(i)] * m_lNumOutputs + c)])
+                if (links.m_acLeader[c] < 0 && m_vLinkTable[aMembers[size_t(i)] * m_lNumOutputs + c])
                     join(c);
         float fSum = 0.0f;
         for (long i = 0; i < lMembers; ++i)
-            fSum += m_vChannels[size_t(aMembers[size_t(i)])].m_fThresholdDb;
+            fSum += m_vChannels[aMembers[size_t(i)]].m_fThresholdDb;
         for (long i = 0; i < lMembers; ++i)
-            links.m_afGroup[size_t(aMembers[size_t(i)])] = fSum / float(lMembers);
+            links.m_afGroup[aMembers[size_t(i)]] = fSum / float(lMembers);
     }
     return links;
 }
@@ -190,7 +190,7 @@ void CCompressor::CalcThresholds()
     m_Links.Update([this] {
         TLinks links = MakeLinks();
         for (long c = 0; c < m_lNumOutputs; ++c)
-            CoefficientsForAll(c, Param::kThresholdDb, links.m_afGroup[size_t(c)]);
+            CoefficientsForAll(c, Param::kThresholdDb, links.m_afGroup[c]);
         for (size_t c = 0; c < m_vChannels.size(); ++c) {
             links.m_acMode[c] = m_vLinkModes[c];
             links.m_afThreshold[c] = GainFromDb(-m_vChannels[c].m_fThresholdDb);
@@ -214,12 +214,12 @@ float CCompressor::GetSCAction(long lChannel)
     const TLinks links = MakeLinks();
     float fSmallest = std::numeric_limits<float>::max(), fLargest = std::numeric_limits<float>::min();
     for (size_t c = 0; c < m_vChannels.size(); ++c)
-        if (links.m_acLeader[c] == links.m_acLeader[size_t(lChannel)]) {
+        if (links.m_acLeader[c] == links.m_acLeader[lChannel]) {
             fSmallest = std::min(fSmallest, m_vChannels[c].m_fKeyPeak.Get());
             fLargest = std::max(fLargest, m_vChannels[c].m_fKeyPeak.Get());
         }
     return fSmallest == fLargest ? 1.0f
-                                 : (m_vChannels[size_t(lChannel)].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
+                                 : (m_vChannels[lChannel].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
 }
 
 void CCompressor::ResetDisplays()
@@ -253,10 +253,10 @@ void CCompressor::LeaveGroups(TLinks const& links)
         TChannel& channel = m_vChannels[c];
         if (links.m_acLeader[c] != long(c) || channel.m_lLeader < 0 || channel.m_lLeader == long(c))
             continue;
-        TChannel const& old = m_vChannels[size_t(channel.m_lLeader)];
-        CCompressorBase& model = *channel.m_apModels[size_t(channel.m_iRunningType)];
+        TChannel const& old = m_vChannels[channel.m_lLeader];
+        CCompressorBase& model = *channel.m_apModels[channel.m_iRunningType];
         const float fAutoGain = model.GetAutoGain();
-        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation() *
+        model.SetCurrentAttenuation(old.m_apModels[old.m_iRunningType]->GetCurrentAttenuation() *
                                         model.GetHeardAutoGain() / fAutoGain,
                                     fAutoGain, model.GetHeardMakeUp());
     }
@@ -294,7 +294,7 @@ void CCompressor::TakeOverGains(TLinks const& links)
 // another level, is a wish for another loudness: then only the curve's part counts.
 void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
 {
-    TChannel& leader = m_vChannels[size_t(lLeader)];
+    TChannel& leader = m_vChannels[lLeader];
     const auto uType = size_t(leader.m_iRunningType);
     CCompressorBase& model = *leader.m_apModels[uType];
     const auto old = leader.m_AutoGain;
@@ -340,22 +340,22 @@ float const* CCompressor::FilterKey(TChannel& channel, float const* pSource)
 void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
 {
     const auto uFrames = Vec::TLen(pInfo->m_lFrames);
-    const bool bMean = links.m_acMode[size_t(lLeader)] == kLinkMean;
-    const auto isMember = [&](long c) { return links.m_acLeader[size_t(c)] == lLeader; };
-    TChannel& leader = m_vChannels[size_t(lLeader)];
+    const bool bMean = links.m_acMode[lLeader] == kLinkMean;
+    const auto isMember = [&](long c) { return links.m_acLeader[c] == lLeader; };
+    TChannel& leader = m_vChannels[lLeader];
     float* const pDetector = leader.m_Detector.data();
 
     long lCount = 1;
     if (bMean)
         for (long c = lLeader + 1; c < m_lNumOutputs; ++c)
-            lCount += isMember(c) && !m_vChannels[size_t(c)].Listens();
-    const float fScale = 1.0f / (float(lCount) * links.m_afGroup[size_t(lLeader)]);
+            lCount += isMember(c) && !m_vChannels[c].Listens();
+    const float fScale = 1.0f / (float(lCount) * links.m_afGroup[lLeader]);
 
     long lFilters = 0;
     for (long c = lLeader; c < m_lNumOutputs; ++c) {
         if (!isMember(c))
             continue;
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         const bool bFilter = channel.Filters();
         lFilters += bFilter;
         if (!bFilter)
@@ -370,7 +370,7 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
         float const* const pKey = bFilter ? FilterKey(channel, KeySource(pInfo, c)) : KeySource(pInfo, c);
         if (c != lLeader && channel.Listens()) // also while that fades out: its detector holds what is heard
             continue;
-        const float fThreshold = links.m_afThreshold[size_t(c)], f = fThreshold * fScale;
+        const float fThreshold = links.m_afThreshold[c], f = fThreshold * fScale;
         const float fPeak = fThreshold * Vec::MaxMagnitude(pKey, uFrames);
         if (fPeak > channel.m_fKeyPeak)
             channel.m_fKeyPeak = fPeak;
@@ -386,12 +386,12 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     }
     if (m_bMetersShown)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
-    CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
+    CCompressorBase& model = *leader.m_apModels[leader.m_iRunningType];
     // The first block begins with what was set since the reset: there is nothing to glide from
     if (leader.m_lLeader < 0)
         for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
             if (isMember(long(c)))
-                m_vChannels[c].m_apModels[size_t(leader.m_iRunningType)]->Reset();
+                m_vChannels[c].m_apModels[leader.m_iRunningType]->Reset();
     FollowAutoGain(links, lLeader);
     const long lHeard = 2 * lFilters + bMean;
     if (const long lOld = std::exchange(leader.m_lHeard, lHeard); lOld >= 0 && lOld != lHeard)
@@ -404,7 +404,7 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
 {
     const long lFrames = pInfo->m_lFrames;
     const auto uFrames = Vec::TLen(lFrames);
-    TChannel &leader = m_vChannels[size_t(lLeader)], &channel = m_vChannels[size_t(lChannel)];
+    TChannel &leader = m_vChannels[lLeader], &channel = m_vChannels[lChannel];
     float const* const pIn = pInfo->m_ppInputs[lChannel];
     float* const pOut = pInfo->m_ppOutputs[lChannel];
     const long lOldLeader = std::exchange(channel.m_lLeader, lLeader);
@@ -419,10 +419,10 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
         pGains = m_Work.data();
     }
     if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // it joins another group
-        const float fHeard = channel.m_fHeardGain * channel.m_apModels[size_t(leader.m_iRunningType)]->ArriveAtMakeUp();
+        const float fHeard = channel.m_fHeardGain * channel.m_apModels[leader.m_iRunningType]->ArriveAtMakeUp();
         const float fJump = fHeard - pGains[0], fStep = fJump / float(lFrames);
         for (long i = 0; i < lFrames; ++i)
-            m_Work[size_t(i)] = pGains[i] + fJump - fStep * float(i);
+            m_Work[i] = pGains[i] + fJump - fStep * float(i);
         pGains = m_Work.data();
     }
     channel.m_fHeardGain = pGains[lFrames - 1];
@@ -440,7 +440,7 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     if (!dry.Is(0.0f) || !bypassed.Is(0.0f))
         Vec::Copy(pIn, m_Dry.data(), uFrames); // pIn may be pOut
     Vec::Mul(pGains, pIn, pOut, uFrames);
-    channel.m_apModels[size_t(leader.m_iRunningType)]->PostProcess(pOut);
+    channel.m_apModels[leader.m_iRunningType]->PostProcess(pOut);
     bypassed.Mix(pOut, m_Dry.data(), pOut, lFrames);
     wet.Scale(pOut, pOut, lFrames);
     dry.Add(m_Dry.data(), pOut, lFrames);
@@ -461,23 +461,23 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     m_ProcData.BeginBlock(lFrames);
     TLinks const& links = m_Links.Latest();
     for (long c = 0; c < m_lNumOutputs && m_bMetersShown; ++c)
-        m_vChannels[size_t(c)].m_Input.Add(Vec::MaxMagnitude(pInfo->m_ppInputs[c], uFrames));
+        m_vChannels[c].m_Input.Add(Vec::MaxMagnitude(pInfo->m_ppInputs[c], uFrames));
     LeaveGroups(links);
     TakeOverGains(links);
     for (long c = 0; c < m_lNumOutputs; ++c)
-        if (links.m_acLeader[size_t(c)] == c)
+        if (links.m_acLeader[c] == c)
             Detect(pInfo, links, c);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        const long lLeader = links.m_acLeader[size_t(c)];
+        const long lLeader = links.m_acLeader[c];
         Apply(pInfo, lLeader, c);
         if (c != lLeader) {
-            m_vChannels[size_t(c)].m_AutoGain = {};
-            const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
-            m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(
-                m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
+            m_vChannels[c].m_AutoGain = {};
+            const auto uType = size_t(m_vChannels[lLeader].m_iRunningType);
+            m_vChannels[c].m_apModels[uType]->SetMeter(
+                m_vChannels[lLeader].m_apModels[uType]->GetMeter());
         }
         if (m_bMetersShown)
-            m_vChannels[size_t(c)].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
+            m_vChannels[c].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
     }
     if (m_bMetersShown)
         Post(pInfo->m_lPosition + lFrames);

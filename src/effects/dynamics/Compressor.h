@@ -36,7 +36,7 @@ public:
     void SetType(long lChannel, eCompType eType);
     long Coefficients(long lChannel, long lIndex, float fValue);
     void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to the channel's models
-    eCompType GetType(long lChannel) const { return eCompType(m_vChannels[size_t(lChannel)].m_iType.Get()); }
+    eCompType GetType(long lChannel) const { return eCompType(m_vChannels[lChannel].m_iType.Get()); }
 
     // Linked channels get one gain. Changes without bCompile wait for the next CompileLinkage.
     void SetLink(long a, long b, bool bCompile) { SetLinkTable(a, b, 1, bCompile); }
@@ -50,8 +50,8 @@ public:
     // Meters; levels since the last call, in dB
     float GetGainReduction(long lChannel) { return Model(lChannel).GetGainReduction_dB(true); }
     float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
-    float GetInputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Input.Take(); }
-    float GetOutputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Output.Take(); }
+    float GetInputLevel(long lChannel) { return m_vChannels[lChannel].m_Input.Take(); }
+    float GetOutputLevel(long lChannel) { return m_vChannels[lChannel].m_Output.Take(); }
     float GetSCAction(
         long lChannel); // how much of its group's gain a channel makes: 0 to 1; the number of channels restarts
     void ResetDisplays();
@@ -61,7 +61,7 @@ public:
     }
     CCompressorBase& Model(long lChannel)
     {
-        return *m_vChannels[size_t(lChannel)].m_apModels[size_t(GetType(lChannel))];
+        return *m_vChannels[lChannel].m_apModels[GetType(lChannel)];
     }
 
     // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in

@@ -24,7 +24,7 @@ void CCompressorDBX::CdbxGainRedCurve::CalcCurve()
     m_Gains.Update([this] {
         std::array<float, kPoints> aGains;
         for (int i = 0; i < kPoints; ++i)
-            aGains[size_t(i)] = Gain(m_fMax * (2.0f * float(i) / float(kPoints - 1) - 1.0f));
+            aGains[i] = Gain(m_fMax * (2.0f * float(i) / float(kPoints - 1) - 1.0f));
         return aGains;
     });
 }

@@ -183,7 +183,7 @@ public:
         m_pInput->Process(pInfo);
         const long lMain = NumInputChannels(), lKeys = GetNumChannelsOnInputBus(1);
         for (long c = 0; c < lMain + lKeys; ++c)
-            m_vBuffers[size_t(c)] = c < lMain ? pInfo->m_ppOutputs[c] : pInfo->m_ppInputs[c];
+            m_vBuffers[c] = c < lMain ? pInfo->m_ppOutputs[c] : pInfo->m_ppInputs[c];
         TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, m_vBuffers.data(), pInfo->m_ppOutputs);
         m_pFX->m_bMetersShown = NumPlugInUsers() != 0;
         m_pFX->Process(&info);

@@ -39,7 +39,7 @@ void CDynAmp::Reset()
 
 void CDynAmp::PushNew(float f)
 {
-    m_vRing[size_t(m_lWrite)] = KeptSample(f);
+    m_vRing[m_lWrite] = KeptSample(f);
     m_lWrite = (m_lWrite + 1) % m_lAttack;
 }
 
@@ -47,7 +47,7 @@ float CDynAmp::PullMax() const
 {
     float fMax = 0.0f;
     for (long i = 0; i < m_lAttack; ++i)
-        fMax = std::max(fMax, std::abs(m_vRing[size_t(i)]));
+        fMax = std::max(fMax, std::abs(m_vRing[i]));
     return fMax;
 }
 
@@ -99,9 +99,9 @@ long CDynAmp::EstimateReleaseTime()
 {
     const auto begin = m_vRing.begin(), end = begin + m_lAttack;
     const long lPeak = std::max_element(begin, end) - begin;
-    const float fThreshold = 0.3f * m_vRing[size_t(lPeak)];
+    const float fThreshold = 0.3f * m_vRing[lPeak];
     long i = (lPeak + 1) % m_lAttack;
-    while (i != m_lWrite && m_vRing[size_t(i)] >= fThreshold)
+    while (i != m_lWrite && m_vRing[i] >= fThreshold)
         i = (i + 1) % m_lAttack;
     return (lPeak + m_lAttack - i) % m_lAttack;
 }

@@ -100,10 +100,10 @@ void CEnveloper::Run(float* const* ppIn, float* const* ppOut, long lCount, long 
     for (long lFrom = 0; lFrom < lFrames; lFrom += kChunk) {
         const long n = std::min(kChunk, lFrames - lFrom);
         const auto uFrames = Vec::TLen(n);
-        TChannel& first = m_vChannels[size_t(lChannel)];
+        TChannel& first = m_vChannels[lChannel];
         float* apNew[2] = {};
         for (long c = 0; c < lCount; ++c) {
-            apNew[c] = m_vChannels[size_t(lChannel + c)].m_History.Append(n);
+            apNew[c] = m_vChannels[lChannel + c].m_History.Append(n);
             Vec::Copy(ppIn[c] + lFrom, apNew[c], uFrames);
         }
         Vec::Abs(apNew[0], m_aLevels, uFrames);

@@ -30,8 +30,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer); }
+    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[lChannel].m_pIn = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[lChannel].m_pOut = Out(pBuffer); }
     void Reset() override;
     void Process() override;
     void MobixProcess(TProcessInfo* pInfo); // the small limiter of the mobile host
@@ -41,7 +41,7 @@ public:
     long RegionGate() const { return m_lRegionGate; } // frames that the release needs
     float GetInputLevel_dB(int iChannel)
     {
-        return FastLinToDB(m_vChannels[size_t(iChannel)].m_fPeak.Exchange(0.0f));
+        return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f));
     } // since the last call
     float GetBlockMinGain() const { return m_fBlockMinGain; }
     float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset

@@ -45,8 +45,8 @@ long CLimiterFX::OnProcess(TProcessInfo* pInfo)
     m_Limiter.Process();
     if (bMeters) {
         for (long c = 0; c < m_lNumInputs; ++c) {
-            m_vMeters[size_t(c)]->SetInput(0, pInfo->m_ppOutputs[c]);
-            m_vMeters[size_t(c)]->Process();
+            m_vMeters[c]->SetInput(0, pInfo->m_ppOutputs[c]);
+            m_vMeters[c]->Process();
         }
         Post(pInfo->m_lPosition + lFrames);
     }

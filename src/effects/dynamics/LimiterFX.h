@@ -20,7 +20,7 @@ public:
     float GetInputLevel_dB(int iChannel) { return HasChannel(iChannel) ? m_Limiter.GetInputLevel_dB(iChannel) : 0.0f; }
     float GetOutputLevel_dB(int iChannel)
     {
-        return HasChannel(iChannel) ? m_vMeters[size_t(iChannel)]->GetAndResetPeak() : 0.0f;
+        return HasChannel(iChannel) ? m_vMeters[iChannel]->GetAndResetPeak() : 0.0f;
     }
     float GetGRPeakdB() const { return FastLinToDB(m_Limiter.GetBlockMinGain()); }
     float GetGRLimitdB() const { return m_Limiter.GetReductionFloor(); }

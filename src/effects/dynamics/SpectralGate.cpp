@@ -88,7 +88,7 @@ void CSpectralGate::ProcessFrame(TChannel& channel)
 
 void CSpectralGate::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     for (long i = 0; i < lFrames;) {
         const long n = std::min(lFrames - i, kHop - channel.m_lPosition);
         std::copy_n(pIn + i, n, channel.m_aIn + kHop + channel.m_lPosition);

@@ -101,7 +101,7 @@ public:
         if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) { // turned round: where a channel is shown
             m_vDisplay.resize(size_t(lChannels));
             for (long i = 0; i < lChannels; ++i)
-                m_vDisplay[size_t(pMap[i])] = i;
+                m_vDisplay[pMap[i]] = i;
             DeleteChannelMap(pMap);
         }
         m_pFX =
@@ -278,7 +278,7 @@ public:
             if (m_pFX->GetLimiterAction(c) > 1.0001f)
                 (c == m_lLFE ? record.m_fLFELimits : record.m_fLimits) = 1.0f;
             if (m_pFX->GetSCAction(c) >= 0.9f)
-                record.m_uDriving |= 1u << m_vDisplay[size_t(c)];
+                record.m_uDriving |= 1u << m_vDisplay[c];
         }
         record.m_fLimiter = OutputMap(CtrlValue(kLimiterThreshold));
         if (m_lLFE >= 0)
@@ -371,7 +371,7 @@ private:
         const auto copy = [&](long lTo, long lFrom) { // a channel, or its defaults
             for (int i = 0; i < kNumChannelParams; ++i)
                 if (const auto uTo = size_t(Index(lTo, i)); uTo < vValues.size())
-                    vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[size_t(Index(lFrom, i))];
+                    vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[Index(lFrom, i)];
         };
         for (tIOConfig const* pConfig : kConfigs) // what that layout doesn't have was saved as 0
             if (pConfig && pConfig->id == lStored) {
@@ -381,7 +381,7 @@ private:
                 if (lChannels <= 4) // no LFE either
                     for (TParamRow const& row : kLFERows)
                         if (size_t(row.m_iIndex) < vValues.size())
-                            vValues[size_t(row.m_iIndex)] = row.m_fPreset;
+                            vValues[row.m_iIndex] = row.m_fPreset;
             }
         for (TConversion const& conversion : kConversions)
             if (conversion.m_lHere == same(LayoutID()) && conversion.m_lStored == same(lStored))

@@ -29,7 +29,7 @@ protected:
             const float p = fLevel * float(kLast);
             const float q = p < float(kLast) ? p : float(kLast);
             const int i = int(q);
-            return m_a[size_t(i)] + (q - float(i)) * (m_a[size_t(i) + 1] - m_a[size_t(i)]);
+            return m_a[i] + (q - float(i)) * (m_a[size_t(i) + 1] - m_a[i]);
         }
     };
 

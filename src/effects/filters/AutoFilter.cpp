@@ -216,7 +216,7 @@ CAutoFilter::TTuning CAutoFilter::TuningAt(float fPosition) const
 {
     const long i = long(fPosition);
     const float f = fPosition - float(i);
-    const TTuning &a = m_vTunings[size_t(i)], &b = m_vTunings[size_t(i) + 1];
+    const TTuning &a = m_vTunings[i], &b = m_vTunings[size_t(i) + 1];
     return { a.m_fPole + f * (b.m_fPole - a.m_fPole), a.m_fInput + f * (b.m_fInput - a.m_fInput),
              a.m_fExtra + f * (b.m_fExtra - a.m_fExtra), a.m_fFrequency + f * (b.m_fFrequency - a.m_fFrequency) };
 }
@@ -228,7 +228,7 @@ template <int kChannels, class F> void CAutoFilter::Filter(long lFrames, F&& sam
     std::copy_n(m_aChannels, kChannels, aChannels);
     for (long i = 0; i < lFrames; ++i)
         for (int c = 0; c < kChannels; ++c)
-            m_aWet[c][size_t(i)] = sample(aChannels[c], m_aWet[c][size_t(i)], TuningAt(m_aPosition[c][size_t(i)]), i);
+            m_aWet[c][i] = sample(aChannels[c], m_aWet[c][i], TuningAt(m_aPosition[c][i]), i);
     for (int c = 0; c < kChannels; ++c) {
         TChannel& s = aChannels[c];
         const float fSum =
@@ -320,7 +320,7 @@ long CAutoFilter::OnProcess(TProcessInfo* pInfo)
     }
     if (lOutputs == 2 && m_Settings.m_bLinked)
         for (long i = 0; i < lFrames; ++i)
-            m_aKey[0][size_t(i)] = m_aKey[1][size_t(i)] = 0.5f * (m_aKey[0][size_t(i)] + m_aKey[1][size_t(i)]);
+            m_aKey[0][i] = m_aKey[1][i] = 0.5f * (m_aKey[0][i] + m_aKey[1][i]);
 
     const TChannel& first = m_aChannels[0];
     if (m_Settings.m_bSynced)

@@ -69,14 +69,14 @@ void CFormantFilterFX::SetNumFilt(long lCount)
 {
     m_lCount = lCount;
     for (int k = 0; k < kNumFormants; ++k)
-        m_vFormants[size_t(k)]->m_Level.SetValue(k < std::max(lCount, 1L) ? 1.0f : 0.0f, false);
+        m_vFormants[k]->m_Level.SetValue(k < std::max(lCount, 1L) ? 1.0f : 0.0f, false);
 }
 
 void CFormantFilterFX::UpdateFilters()
 {
     for (int k = 0; k < kNumFormants; ++k) {
         const float fHz = kLowest[m_iVowel] + float(k) * kSpacing[m_iVowel];
-        m_vFormants[size_t(k)]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, 1.0f),
+        m_vFormants[k]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, 1.0f),
                                                   false);
     }
 }
@@ -119,7 +119,7 @@ long CFormantFilterFX::OnProcess(TProcessInfo* pInfo)
         for (auto& pFormant : m_vFormants) {
             if (pFormant->m_bRests)
                 continue;
-            pFormant->m_vFilters[size_t(c)]->Process();
+            pFormant->m_vFilters[c]->Process();
             Vec::Add(m_vBand.data(), pOut, pOut, Vec::TLen(lFrames));
         }
         mix.Mix(m_vDry.data(), pOut, pOut, lFrames);

@@ -83,7 +83,7 @@ void CWah::SetInput(long lIndex, float* pBuffer)
         m_WahLevel.SetInput(lIndex - 2, pBuffer);
     if (lIndex < 0 || lIndex >= long(m_vChannels.size()))
         return;
-    TChannel& channel = *m_vChannels[size_t(lIndex)];
+    TChannel& channel = *m_vChannels[lIndex];
     channel.m_pIn = pBuffer;
     channel.m_First.SetInput(pBuffer);
     channel.m_Parallel.SetInput(pBuffer);
@@ -96,7 +96,7 @@ void CWah::SetOutput(long lIndex, float* pBuffer)
     if (lIndex < 0 || lIndex >= long(m_vChannels.size()))
         return;
     pBuffer = Out(pBuffer);
-    TChannel& channel = *m_vChannels[size_t(lIndex)];
+    TChannel& channel = *m_vChannels[lIndex];
     channel.m_pOut = pBuffer;
     channel.m_First.SetOutput(pBuffer);
     for (CGen* p : { static_cast<CGen*>(&channel.m_Second), static_cast<CGen*>(&channel.m_HighPass) }) {
@@ -213,7 +213,7 @@ void CWah::AddLows()
 {
     m_fLows = AlongGains(m_pProcData, Control(kParallel), m_fLows, [&](const TRamp& ramp, long lFrom) {
         for (auto& pChannel : m_vChannels)
-            ramp.Add(&pChannel->m_Lows[size_t(lFrom)], pChannel->m_pOut + lFrom, ramp.m_lMoving);
+            ramp.Add(&pChannel->m_Lows[lFrom], pChannel->m_pOut + lFrom, ramp.m_lMoving);
     });
 }
 

@@ -34,7 +34,7 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
     m_Input.Set(0, m_lDelay);
 
     for (long i = 0; i < kGraphPoints; ++i)
-        m_vGraphHz[size_t(i)] = 20.0f * std::pow(10.0f, 3.0f * float(i) / float(kGraphPoints - 1));
+        m_vGraphHz[i] = 20.0f * std::pow(10.0f, 3.0f * float(i) / float(kGraphPoints - 1));
     static constexpr struct
     {
         long m_lType;
@@ -186,7 +186,7 @@ void CDaroVazudo::GetMatchCurve(float* pOut)
     for (long i = 0; i < kGraphPoints; ++i) {
         const float fAt = 300.0f * float(i) / float(kGraphPoints - 1); // 100 points a decade
         const long l = std::min(long(fAt), n - 2);
-        pOut[i] = n < 2 ? 0.0f : std::lerp(v[size_t(l)], v[size_t(l + 1)], std::min(fAt - float(l), 1.0f)) / 12.0f;
+        pOut[i] = n < 2 ? 0.0f : std::lerp(v[l], v[l + 1], std::min(fAt - float(l), 1.0f)) / 12.0f;
     }
 }
 

@@ -91,7 +91,7 @@ long CDenoise::OnProcess(TProcessInfo* pInfo)
     for (long lDone = 0, n = 0; lDone < pInfo->m_lFrames; lDone += n) {
         n = std::min(kHop - m_lFilled, pInfo->m_lFrames - lDone);
         for (long c = 0; c < m_lNumOutputs; ++c) {
-            TChannel& channel = m_vChannels[size_t(c)];
+            TChannel& channel = m_vChannels[c];
             std::copy_n(pInfo->m_ppInputs[c] + lDone, n, channel.m_aIn + kHop + m_lFilled);
             std::copy_n(channel.m_aOut + m_lFilled, n, pInfo->m_ppOutputs[c] + lDone);
             if (m_lFilled + n == kHop)

@@ -32,7 +32,7 @@ CMLSaturationFX::CMLSaturationFX(float fFs, long lChannels)
                 std::make_unique<CSingleBandBiquadChain>(int(lChannels), m_ProcData, true, false);
             pFilter->SetFilterMode(f == kLowCut ? SingleBandBiquadChain::eLowCut : SingleBandBiquadChain::eHighCut);
             for (long c = 0; c < lChannels; ++c) {
-                float* const pSound = p ? m_vpChannels[size_t(c)]->m_aModel : m_vpChannels[size_t(c)]->m_aWork;
+                float* const pSound = p ? m_vpChannels[c]->m_aModel : m_vpChannels[c]->m_aWork;
                 pFilter->SetInput(c, pSound);
                 pFilter->SetOutput(c, pSound);
             }
@@ -58,7 +58,7 @@ CMLSaturationFX::CMLSaturationFX(float fFs, long lChannels)
         p->SetCenterFrequency(kBands[i].m_fHz);
         p->SetRelBandwidth(-1.0f);
         for (long c = 0; c < lChannels; ++c)
-            p->SetInput(c, m_vpChannels[size_t(c)]->m_aWork);
+            p->SetInput(c, m_vpChannels[c]->m_aWork);
     }
 }
 

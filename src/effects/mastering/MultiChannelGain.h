@@ -12,9 +12,9 @@ public:
           m_vChannels(size_t(lChannels), { CGlide(CGlide::Frames(50.0f, fFs), 1.0f) })
     {}
 
-    void SetGain(long lChannel, float fGain) { m_vChannels[size_t(lChannel)].m_fGain = fGain; } // linear
-    void SetMute(long lChannel, bool bMute) { m_vChannels[size_t(lChannel)].m_bMute = bMute; }
-    void SetInvert(long lChannel, bool bInvert) { m_vChannels[size_t(lChannel)].m_bInvert = bInvert; }
+    void SetGain(long lChannel, float fGain) { m_vChannels[lChannel].m_fGain = fGain; } // linear
+    void SetMute(long lChannel, bool bMute) { m_vChannels[lChannel].m_bMute = bMute; }
+    void SetInvert(long lChannel, bool bInvert) { m_vChannels[lChannel].m_bInvert = bInvert; }
 
     void Reset() override
     {

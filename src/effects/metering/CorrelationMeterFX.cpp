@@ -19,13 +19,13 @@ void CCorrelationMeterFX::SetChannelPair(long lPair, long lFirst, long lSecond)
 {
     if (lPair < 0 || lPair >= GetNumPairs() || std::max(lFirst, lSecond) >= m_lNumInputs)
         return;
-    m_vPairs[size_t(lPair)].m_lFirst = lFirst;
-    m_vPairs[size_t(lPair)].m_lSecond = lSecond;
+    m_vPairs[lPair].m_lFirst = lFirst;
+    m_vPairs[lPair].m_lSecond = lSecond;
 }
 void CCorrelationMeterFX::SetChannelActive(long lChannel, bool bOn)
 {
     if (lChannel >= 0 && lChannel < m_lNumInputs)
-        m_vSummed[size_t(lChannel)] = bOn;
+        m_vSummed[lChannel] = bOn;
 }
 
 void CCorrelationMeterFX::Reset()
@@ -50,7 +50,7 @@ void CCorrelationMeterFX::MakeSum(TProcessInfo const* pInfo)
     const auto uFrames = Vec::TLen(pInfo->m_lFrames);
     Vec::Clear(m_Sum.data(), uFrames);
     for (long c = 0; c < m_lNumInputs; ++c)
-        if (m_vSummed[size_t(c)] && pInfo->m_ppInputs[c])
+        if (m_vSummed[c] && pInfo->m_ppInputs[c])
             Vec::Add(m_Sum.data(), pInfo->m_ppInputs[c], m_Sum.data(), uFrames);
 }
 

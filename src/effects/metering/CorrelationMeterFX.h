@@ -34,8 +34,8 @@ public:
             change(*pair.m_pMeter);
     }
     void ResetNoProcess();
-    CCorrelationMeter const& Pair(long lPair) const { return *m_vPairs[size_t(lPair)].m_pMeter; }
-    TIDs& IDs(long lPair) { return m_vPairs[size_t(lPair)].m_IDs; }
+    CCorrelationMeter const& Pair(long lPair) const { return *m_vPairs[lPair].m_pMeter; }
+    TIDs& IDs(long lPair) { return m_vPairs[lPair].m_IDs; }
     long GetNumPairs() const { return long(m_vPairs.size()); }
 
     bool GetDirty() const { return m_bDirty; } // blocks have run since it was cleared

@@ -16,7 +16,7 @@ void TCorrelationPairs::Add(CHost* pHost, TAudioBusFormat eLayout, long lFirst, 
 {
     if (m_lCount == kMaxPairs)
         return;
-    TCorrelationPair& pair = m_aPairs[size_t(m_lCount++)];
+    TCorrelationPair& pair = m_aPairs[m_lCount++];
     pair.m_llFirst = lFirst;
     pair.m_llSecond = lSecond;
     if (lFirst < 0)
@@ -24,7 +24,7 @@ void TCorrelationPairs::Add(CHost* pHost, TAudioBusFormat eLayout, long lFirst, 
     char const *const pFirst = pHost->GetChannelName(eLayout, lFirst), *const pSecond =
                                                                            pHost->GetChannelName(eLayout, lSecond);
     std::snprintf(pair.m_acName, 10, "%s-%s", pFirst ? pFirst : "", pSecond ? pSecond : "");
-    const uint64_t uFirst = m_auChannelIDs[size_t(lFirst)], uSecond = m_auChannelIDs[size_t(lSecond)];
+    const uint64_t uFirst = m_auChannelIDs[lFirst], uSecond = m_auChannelIDs[lSecond];
     for (size_t k = 0; k < std::size(kKinds); ++k) {
         const bool bSame = kKinds[k][0] == uFirst && kKinds[k][1] == uSecond;
         if (bSame || (kKinds[k][0] == uSecond && kKinds[k][1] == uFirst)) {
@@ -52,7 +52,7 @@ TCorrelationPairs::TCorrelationPairs(CHost& host, TAudioBusFormat eLayout)
     long lCentre = -1;
     for (long c = 0; c < lChannels; ++c) {
         vAngles.push_back(host.GetChannelAngle(eLayout, c));
-        m_auChannelIDs[size_t(c)] = uint32_t(host.GetChannelID(eLayout, c));
+        m_auChannelIDs[c] = uint32_t(host.GetChannelID(eLayout, c));
         if (vAngles.back() > 360.0f)
             m_lLFE = c;
         else
@@ -60,7 +60,7 @@ TCorrelationPairs::TCorrelationPairs(CHost& host, TAudioBusFormat eLayout)
         if (vAngles.back() == 0.0f)
             lCentre = c;
     }
-    const auto angle = [&](long c) { return vAngles[size_t(c)]; };
+    const auto angle = [&](long c) { return vAngles[c]; };
     const auto add = [&](long a, long b) { Add(&host, eLayout, a, b); };
 
     for (size_t i = 0; i < vSpeakers.size(); ++i)

@@ -28,15 +28,15 @@ void CGonioMeterFX::SetAngle(long lChannel, float fDegrees)
 {
     if (lChannel < 0 || lChannel >= m_lNumInputs)
         return;
-    m_afX[size_t(lChannel)] = std::sin(fDegrees * float(M_PI / 180.0));
-    m_afY[size_t(lChannel)] = std::cos(fDegrees * float(M_PI / 180.0));
+    m_afX[lChannel] = std::sin(fDegrees * float(M_PI / 180.0));
+    m_afY[lChannel] = std::cos(fDegrees * float(M_PI / 180.0));
 }
 void CGonioMeterFX::SetActive(long lChannel, bool bOn)
 {
     const bool bAll = lChannel < 0 || lChannel >= m_lNumInputs;
     for (long c = 0; c < m_lNumInputs; ++c)
         if (bAll || c == lChannel)
-            m_abActive[size_t(c)] = bOn;
+            m_abActive[c] = bOn;
 }
 void CGonioMeterFX::SelectPair(long lLeft, long lRight)
 {
@@ -44,8 +44,8 @@ void CGonioMeterFX::SelectPair(long lLeft, long lRight)
     for (const auto& [lChannel, fX] : { std::pair(lLeft, -kDiagonal), { lRight, kDiagonal } }) {
         SetActive(lChannel, true);
         if (lChannel >= 0 && lChannel < m_lNumInputs) {
-            m_afX[size_t(lChannel)] = fX;
-            m_afY[size_t(lChannel)] = kDiagonal;
+            m_afX[lChannel] = fX;
+            m_afY[lChannel] = kDiagonal;
         }
     }
 }
@@ -60,10 +60,10 @@ long CGonioMeterFX::OnProcess(TProcessInfo* pInfo)
     } aSources[kMaxChannels];
     long lSources = 0;
     for (long c = 0; c < m_lNumInputs; ++c) {
-        float* const p = m_abActive[size_t(c)] ? pInfo->m_ppInputs[c] : nullptr;
+        float* const p = m_abActive[c] ? pInfo->m_ppInputs[c] : nullptr;
         m_Follower.SetInput(c, p);
         if (p)
-            aSources[lSources++] = { p, m_afX[size_t(c)], m_afY[size_t(c)] };
+            aSources[lSources++] = { p, m_afX[c], m_afY[c] };
     }
     m_Follower.Process();
 
@@ -73,7 +73,7 @@ long CGonioMeterFX::OnProcess(TProcessInfo* pInfo)
     const long lBlock = m_ProcData.m_lControlBlockSize;
     for (long lStart = 0, j = 0; lStart < pInfo->m_lFrames; lStart += lBlock, ++j) {
         const float fGain =
-            fAutoGain != 0.0f ? std::min(0.5f * std::pow(m_Envelope[size_t(j)] + 1e-10f, -fAutoGain), 1000.0f) : 0.5f;
+            fAutoGain != 0.0f ? std::min(0.5f * std::pow(m_Envelope[j] + 1e-10f, -fAutoGain), 1000.0f) : 0.5f;
         for (long i = lStart; i < std::min(lStart + lBlock, pInfo->m_lFrames); ++i) {
             float x = 0.0f, y = 0.0f;
             for (long s = 0; s < lSources; ++s) {

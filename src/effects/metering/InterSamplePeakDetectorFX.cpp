@@ -10,8 +10,8 @@ CInterSamplePeakDetectorFX::CInterSamplePeakDetectorFX(float fFs, long lChannels
     if (lChannels > kMaxChannels)
         throw std::invalid_argument("CInterSamplePeakDetectorFX: less channels required");
     for (long c = 0; c < lChannels; ++c) {
-        m_apMeters[size_t(c)] = std::make_unique<CLevelMeter>(m_ProcData, 1, true);
-        m_apMeters[size_t(c)]->SetISP(true);
+        m_apMeters[c] = std::make_unique<CLevelMeter>(m_ProcData, 1, true);
+        m_apMeters[c]->SetISP(true);
     }
 }
 
@@ -20,7 +20,7 @@ void CInterSamplePeakDetectorFX::Reset()
     m_uPeaks = 0;
     m_bClips = false;
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->Reset();
+        m_apMeters[c]->Reset();
 }
 
 long CInterSamplePeakDetectorFX::OnProcess(TProcessInfo* pInfo)
@@ -32,7 +32,7 @@ long CInterSamplePeakDetectorFX::OnProcess(TProcessInfo* pInfo)
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
     float fPeak = kNoLevel;
     for (long c = 0; c < m_lNumInputs; ++c) {
-        CLevelMeter& meter = *m_apMeters[size_t(c)];
+        CLevelMeter& meter = *m_apMeters[c];
         meter.SetInput(0, pInfo->m_ppInputs[c]);
         meter.Process();
         fPeak = std::max(fPeak, meter.GetAndResetPeak());
@@ -99,5 +99,5 @@ void CInterSamplePeakDetectorFX::SetLA(int iWhich, float fValue)
 void CInterSamplePeakDetectorFX::SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->SetRMSTimes(lMode, fAttackMs, fReleaseMs);
+        m_apMeters[c]->SetRMSTimes(lMode, fAttackMs, fReleaseMs);
 }

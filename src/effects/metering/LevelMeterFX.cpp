@@ -7,7 +7,7 @@ CLevelMeterFX::CLevelMeterFX(float fFs, long lChannels, long lMaxFrames, bool bI
     if (lChannels > kMaxChannels)
         throw std::invalid_argument("CLevelMeterFX: too many channels");
     for (long c = 0; c < lChannels; ++c)
-        m_apMeters[size_t(c)] = std::make_unique<CLevelMeter>(m_ProcData, 1, bISPCapable);
+        m_apMeters[c] = std::make_unique<CLevelMeter>(m_ProcData, 1, bISPCapable);
     for (TShared<float>& f : m_afPeaks)
         f = kNoLevel;
 }
@@ -15,8 +15,8 @@ CLevelMeterFX::CLevelMeterFX(float fFs, long lChannels, long lMaxFrames, bool bI
 void CLevelMeterFX::Reset()
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
-        m_apMeters[size_t(c)]->Reset();
-        m_afPeaks[size_t(c)] = kNoLevel;
+        m_apMeters[c]->Reset();
+        m_afPeaks[c] = kNoLevel;
     }
     m_bDirty = true;
 }
@@ -24,8 +24,8 @@ void CLevelMeterFX::Reset()
 void CLevelMeterFX::ResetNoProcess()
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
-        m_apMeters[size_t(c)]->ResetNoProcess();
-        m_afPeaks[size_t(c)] = kNoLevel;
+        m_apMeters[c]->ResetNoProcess();
+        m_afPeaks[c] = kNoLevel;
     }
     m_bDirty = true;
 }
@@ -34,10 +34,10 @@ long CLevelMeterFX::OnProcess(TProcessInfo* pInfo)
 {
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
     for (long c = 0; c < m_lNumInputs; ++c) {
-        CLevelMeter& meter = *m_apMeters[size_t(c)];
+        CLevelMeter& meter = *m_apMeters[c];
         meter.SetInput(0, pInfo->m_ppInputs[c]);
         meter.Process();
-        m_afPeaks[size_t(c)] = meter.GetAndResetPeak();
+        m_afPeaks[c] = meter.GetAndResetPeak();
     }
     Bypass(pInfo, -1);
 
@@ -62,30 +62,30 @@ long CLevelMeterFX::OnProcess(TProcessInfo* pInfo)
 void CLevelMeterFX::SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->SetRMSTimes(lMode, fAttackMs, fReleaseMs);
+        m_apMeters[c]->SetRMSTimes(lMode, fAttackMs, fReleaseMs);
 }
 void CLevelMeterFX::SetPeakDecay(float fdBPerSecond)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->m_fPeakDecay = fdBPerSecond;
+        m_apMeters[c]->m_fPeakDecay = fdBPerSecond;
 }
 void CLevelMeterFX::SetPeakHoldDecay(float fdBPerSecond)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->m_fHoldDecay = fdBPerSecond;
+        m_apMeters[c]->m_fHoldDecay = fdBPerSecond;
 }
 void CLevelMeterFX::SetPeakHoldTime(float fMilliseconds)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->m_fHoldTime = fMilliseconds;
+        m_apMeters[c]->m_fHoldTime = fMilliseconds;
 }
 void CLevelMeterFX::SetISP(bool bOn)
 {
     for (long c = 0; c < m_lNumInputs; ++c)
-        m_apMeters[size_t(c)]->SetISP(bOn);
+        m_apMeters[c]->SetISP(bOn);
 }
 
-float CLevelMeterFX::GetPeak(long c) const { return At(c) && m_bPeakOn ? float(m_afPeaks[size_t(c)]) : kNoLevel; }
+float CLevelMeterFX::GetPeak(long c) const { return At(c) && m_bPeakOn ? float(m_afPeaks[c]) : kNoLevel; }
 float CLevelMeterFX::GetPeakHold(long c) const { return At(c) && m_bPeakHoldOn ? At(c)->GetPeakHold() : kNoLevel; }
 float CLevelMeterFX::GetRMS(long c) const { return At(c) && m_bRMSOn ? At(c)->GetRMS() : kNoLevel; }
 float CLevelMeterFX::GetMargin(long c) const { return At(c) ? At(c)->GetMargin() : -kNoLevel; }
@@ -95,8 +95,8 @@ template <class F> void CLevelMeterFX::Restart(long lChannel, TIDs const& ids, F
 {
     for (long c = 0; c < m_lNumInputs; ++c)
         if (lChannel == -1 || c == lChannel) {
-            restart(*m_apMeters[size_t(c)]);
-            UISyncManager::SharedInstance(0)->ResetParameterBuffer(ids[size_t(c)]);
+            restart(*m_apMeters[c]);
+            UISyncManager::SharedInstance(0)->ResetParameterBuffer(ids[c]);
         }
 }
 void CLevelMeterFX::PeakReset(long c)

@@ -48,7 +48,7 @@ public:
 private:
     CLevelMeter* At(long lChannel) const
     {
-        return lChannel >= 0 && lChannel < m_lNumInputs ? m_apMeters[size_t(lChannel)].get() : nullptr;
+        return lChannel >= 0 && lChannel < m_lNumInputs ? m_apMeters[lChannel].get() : nullptr;
     }
     template <class F> void Restart(long lChannel, TIDs const& ids, F&& restart);
 

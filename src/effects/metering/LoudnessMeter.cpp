@@ -42,10 +42,10 @@ CLoudnessMeter::CLoudnessMeter(CProcData& procData, TAudioBusFormat eLayout)
     m_Filter.SetQ_VariButtN(-1, 1, 0.5f, 2, 1, false);
     m_Filter.SetGain(-1, 1, 1.0049975f, true);
     for (long c = 0; c < m_lChannels; ++c) {
-        m_aFiltered[size_t(c)] = CAlignedBuffer<float>(size_t(procData.m_lMaxFrames));
+        m_aFiltered[c] = CAlignedBuffer<float>(size_t(procData.m_lMaxFrames));
         m_Filter.SetInput(c, m_pNullBuf);
-        m_Filter.SetOutput(c, m_aFiltered[size_t(c)].data());
-        m_afWeights[size_t(c)] = IsLFEChannel(c) ? 0.0f : IsSideChannel(c) ? 1.41f : 1.0f;
+        m_Filter.SetOutput(c, m_aFiltered[c].data());
+        m_afWeights[c] = IsLFEChannel(c) ? 0.0f : IsSideChannel(c) ? 1.41f : 1.0f;
     }
     CLoudnessMeter::Reset();
 }
@@ -122,7 +122,7 @@ double CLoudnessMeter::Power(std::vector<float> const& vParts, long lParts) cons
     double dSum = 0.0;
     for (long c = 0; c < m_lChannels; ++c) {
         const auto pFirst = vParts.begin() + c * lParts;
-        dSum += double(m_afWeights[size_t(c)]) * std::accumulate(pFirst, pFirst + lParts, 0.0);
+        dSum += double(m_afWeights[c]) * std::accumulate(pFirst, pFirst + lParts, 0.0);
     }
     return dSum / double(lParts);
 }
@@ -131,12 +131,12 @@ double CLoudnessMeter::Power(std::vector<float> const& vParts, long lParts) cons
 void CLoudnessMeter::Analyse()
 {
     for (long c = 0; c < m_lChannels; ++c) {
-        const float fMean = float(m_adSums[size_t(c)] / double(m_lPartFrames));
+        const float fMean = float(m_adSums[c] / double(m_lPartFrames));
         // A sample that is no number must not stay
         const float f = std::isfinite(fMean) ? fMean : 0.0f;
-        m_vMomentary[size_t(c * kMomentaryParts + m_lMomentary)] = f;
-        m_vShortTerm[size_t(c * kShortTermParts + m_lShortTerm)] = f;
-        m_adSums[size_t(c)] = 0.0;
+        m_vMomentary[c * kMomentaryParts + m_lMomentary] = f;
+        m_vShortTerm[c * kShortTermParts + m_lShortTerm] = f;
+        m_adSums[c] = 0.0;
     }
     m_lMomentary = (m_lMomentary + 1) % kMomentaryParts;
     m_lShortTerm = (m_lShortTerm + 1) % kShortTermParts;
@@ -172,7 +172,7 @@ bool CLoudnessMeter::THistogram::Add(double dPower)
     const float fPlace = std::min((fLoudness - kNoLoudness) * 100.0f, float(kBins - 2));
     const long i = long(fPlace);
     const float fShare = fPlace - float(i);
-    m_vBins[size_t(i)] += 1.0f - fShare;
+    m_vBins[i] += 1.0f - fShare;
     m_vBins[size_t(i) + 1] += fShare;
     m_lTop = std::max(m_lTop, i + 1);
     m_dSum += dPower;
@@ -193,7 +193,7 @@ float CLoudnessMeter::THistogram::Percentile(float p, long lFirst, double dTotal
     float fAt = kNoLoudness, fNext = kNoLoudness;
     double dCount = 0.0;
     for (long i = lFirst; i <= m_lTop && dCount < dTotal; ++i) {
-        dCount += double(m_vBins[size_t(i)]);
+        dCount += double(m_vBins[i]);
         if (dCount <= 0.0)
             continue;
         if (dCount >= dWhole && fAt == kNoLoudness)
@@ -213,8 +213,8 @@ void CLoudnessMeter::UpdateIntegrated()
         return;
     double dCount = 0.0, dPower = 0.0;
     for (long i = m_Integration.Gate(-10.0f); i <= m_Integration.m_lTop; ++i) {
-        dCount += double(m_Integration.m_vBins[size_t(i)]);
-        dPower += double(m_Integration.m_vBins[size_t(i)] * BinPowers()[i]);
+        dCount += double(m_Integration.m_vBins[i]);
+        dPower += double(m_Integration.m_vBins[i] * BinPowers()[i]);
     }
     m_fIntegrated = dCount > 0.0 ? LoudnessLinearToDb(dPower / dCount) : kNoLoudness;
 }
@@ -226,7 +226,7 @@ void CLoudnessMeter::UpdateRange()
     const long lGate = m_Range.Gate(-20.0f);
     double dTotal = 0.0;
     for (long i = lGate; i <= m_Range.m_lTop; ++i)
-        dTotal += double(m_Range.m_vBins[size_t(i)]);
+        dTotal += double(m_Range.m_vBins[i]);
     const float fLow = m_Range.Percentile(0.1f, lGate, dTotal), fHigh = m_Range.Percentile(0.95f, lGate, dTotal);
     m_fRange = !(dTotal > 0.0) ? 0.0f : fHigh < fLow ? kNoLoudnessRange : fHigh - fLow;
 }

@@ -15,7 +15,7 @@ CMultiBandAnalyzerFX::CMultiBandAnalyzerFX(float fFs, long lChannels, long lMaxF
     for (TShared<float>& f : m_afPeaks)
         f = kNoBand;
     for (long b = 0; b < lMaxBands; ++b)
-        m_apBands[size_t(b)] = std::make_unique<CAnalyzerBand>(m_ProcData, lChannels);
+        m_apBands[b] = std::make_unique<CAnalyzerBand>(m_ProcData, lChannels);
     SetNumBands(lMaxBands);
 }
 
@@ -53,8 +53,8 @@ void CMultiBandAnalyzerFX::SetNumBands(long lBands)
     float aHz[kMaxBands], fBandwidth = 0.0f, fRatio = 0.0f;
     CalcFrequencies(lBands, aHz, fBandwidth, fRatio);
     for (long b = 0; b < lBands; ++b) {
-        m_apBands[size_t(b)]->SetCenterFrequency(aHz[b]);
-        m_apBands[size_t(b)]->SetRelBandwidth(fBandwidth);
+        m_apBands[b]->SetCenterFrequency(aHz[b]);
+        m_apBands[b]->SetRelBandwidth(fBandwidth);
     }
     m_bGraphPending = true;
 }
@@ -63,13 +63,13 @@ void CMultiBandAnalyzerFX::SetInputMode(long lMode)
 {
     m_lInputMode = m_lNumInputs == 1 ? long(kFirst) : lMode;
     for (long b = 0; b < m_lMaxBands; ++b)
-        m_apBands[size_t(b)]->SetInputMode(m_lInputMode == kLoudest ? 3 : 0);
+        m_apBands[b]->SetInputMode(m_lInputMode == kLoudest ? 3 : 0);
     Reset();
 }
 void CMultiBandAnalyzerFX::SetRMSMode(long lMode)
 {
     for (long b = 0; b < m_lMaxBands; ++b)
-        m_apBands[size_t(b)]->SetRMSMode(lMode);
+        m_apBands[b]->SetRMSMode(lMode);
 }
 void CMultiBandAnalyzerFX::SetRMSEnabled(bool bOn)
 {
@@ -79,34 +79,34 @@ void CMultiBandAnalyzerFX::SetRMSEnabled(bool bOn)
 void CMultiBandAnalyzerFX::SetPeakHoldTime(float fMilliseconds)
 {
     for (long b = 0; b < m_lMaxBands; ++b)
-        m_apBands[size_t(b)]->SetPeakHoldTime(fMilliseconds);
+        m_apBands[b]->SetPeakHoldTime(fMilliseconds);
 }
 void CMultiBandAnalyzerFX::SetChannelActive(long lChannel, bool bOn)
 {
     if (lChannel >= 0 && lChannel < m_lNumInputs)
-        m_abActive[size_t(lChannel)] = bOn;
+        m_abActive[lChannel] = bOn;
 }
 
 void CMultiBandAnalyzerFX::Reset()
 {
     for (long b = 0; b < m_lBands; ++b) {
-        m_apBands[size_t(b)]->Reset();
-        m_afPeaks[size_t(b)] = kNoBand;
+        m_apBands[b]->Reset();
+        m_afPeaks[b] = kNoBand;
     }
     m_bGraphPending = true;
 }
 void CMultiBandAnalyzerFX::ResetNoProcess()
 {
     for (long b = 0; b < m_lBands; ++b) {
-        m_apBands[size_t(b)]->ResetNoProcess();
-        m_afPeaks[size_t(b)] = kNoBand;
+        m_apBands[b]->ResetNoProcess();
+        m_afPeaks[b] = kNoBand;
     }
 }
 void CMultiBandAnalyzerFX::PeakHoldReset()
 {
     for (long b = 0; b < m_lBands; ++b) {
-        m_apBands[size_t(b)]->PeakHoldReset();
-        UISyncManager::SharedInstance(0)->ResetParameterBuffer(m_aPeakHold[size_t(b)]);
+        m_apBands[b]->PeakHoldReset();
+        UISyncManager::SharedInstance(0)->ResetParameterBuffer(m_aPeakHold[b]);
     }
 }
 void CMultiBandAnalyzerFX::ResetGraph()
@@ -118,16 +118,16 @@ void CMultiBandAnalyzerFX::ResetGraph()
 
 float CMultiBandAnalyzerFX::GetCenterFrequency(long lBand) const
 {
-    return Has(lBand) ? m_apBands[size_t(lBand)]->GetCenterFrequency() : -1.0f;
+    return Has(lBand) ? m_apBands[lBand]->GetCenterFrequency() : -1.0f;
 }
-float CMultiBandAnalyzerFX::GetPeak(long lBand) const { return Has(lBand) ? float(m_afPeaks[size_t(lBand)]) : kNoBand; }
+float CMultiBandAnalyzerFX::GetPeak(long lBand) const { return Has(lBand) ? float(m_afPeaks[lBand]) : kNoBand; }
 float CMultiBandAnalyzerFX::GetPeakHold(long lBand) const
 {
-    return Has(lBand) ? m_apBands[size_t(lBand)]->GetPeakHold() : kNoBand;
+    return Has(lBand) ? m_apBands[lBand]->GetPeakHold() : kNoBand;
 }
 float CMultiBandAnalyzerFX::GetRMS(long lBand) const
 {
-    return Has(lBand) && m_bRMS ? m_apBands[size_t(lBand)]->GetRMS() : kNoBand;
+    return Has(lBand) && m_bRMS ? m_apBands[lBand]->GetRMS() : kNoBand;
 }
 
 // What the bands hear: how many buffers
@@ -135,7 +135,7 @@ long CMultiBandAnalyzerFX::CollectSources(TProcessInfo* pInfo)
 {
     long lSources = 0;
     for (long c = 0; c < m_lNumInputs; ++c)
-        if (m_abActive[size_t(c)] && pInfo->m_ppInputs[c] && (m_lInputMode > kSecond || c == m_lInputMode))
+        if (m_abActive[c] && pInfo->m_ppInputs[c] && (m_lInputMode > kSecond || c == m_lInputMode))
             m_apSources[lSources++] = pInfo->m_ppInputs[c];
     if (m_lInputMode == kMonoSum && lSources > 1) {
         const auto uFrames = Vec::TLen(pInfo->m_lFrames);
@@ -156,13 +156,13 @@ long CMultiBandAnalyzerFX::OnProcess(TProcessInfo* pInfo)
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
     const long lSources = CollectSources(pInfo), lBands = m_lBands;
     for (long b = 0; b < lBands; ++b) {
-        CAnalyzerBand& band = *m_apBands[size_t(b)];
+        CAnalyzerBand& band = *m_apBands[b];
         if (m_lInputMode == kLoudest)
             band.SetNumActiveChannels(lSources);
         for (long i = 0; i < lSources; ++i)
             band.SetInput(i, m_apSources[i]);
         band.Process();
-        m_afPeaks[size_t(b)] = band.GetAndResetPeak();
+        m_afPeaks[b] = band.GetAndResetPeak();
     }
     Bypass(pInfo, -1);
     if (m_bGraphPending.Take()) {

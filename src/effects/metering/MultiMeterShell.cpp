@@ -198,8 +198,8 @@ long CMultiMeterShell::OnSetup()
     if (n > 1) {
         m_pCorrelation = std::make_unique<CCorrelationMeterFX>(fFs, n, 512, m_Pairs.m_lCount);
         for (long p = 0; p < m_Pairs.m_lCount; ++p)
-            m_pCorrelation->SetChannelPair(p, m_Pairs.m_aPairs[size_t(p)].m_llFirst,
-                                           m_Pairs.m_aPairs[size_t(p)].m_llSecond);
+            m_pCorrelation->SetChannelPair(p, m_Pairs.m_aPairs[p].m_llFirst,
+                                           m_Pairs.m_aPairs[p].m_llSecond);
         for (int g = 0; g < (m_Pairs.m_lSymmetric == 2 ? 2 : 1); ++g) {
             m_apGonios[g] = std::make_unique<CGonioMeterFX>(fFs, n, 512, 10000);
             m_apGonios[g]->m_fThreshold = 0.15f;
@@ -239,7 +239,7 @@ void CMultiMeterShell::AddLayoutParams()
     if (m_Pairs.m_lSymmetric == 2 || m_Pairs.m_lSymmetric == 3) {
         std::vector<std::pair<char const*, float>> vEntries;
         for (int i = 0; i < int(m_Pairs.m_lSymmetric); ++i)
-            vEntries.emplace_back(m_Pairs.m_aPairs[size_t(i)].m_acName, float(i + 1));
+            vEntries.emplace_back(m_Pairs.m_aPairs[i].m_acName, float(i + 1));
         if (m_Pairs.m_lSymmetric == 2)
             vEntries.emplace_back("Both", 4.0f);
         AddController(kGonioPair, 1.0f, new CCTRLMenu("Goniometer Mode", "Gonio Mode", "", this, 0, vEntries));
@@ -267,7 +267,7 @@ void CMultiMeterShell::DefineValues(unsigned uFirst, unsigned uStep, long lCount
 {
     for (long i = 0; i < lCount; ++i) {
         m_Meters.Define(uFirst + uStep * unsigned(i), pName, dMin, dMax, dMin, eAlg, eAlg == kSyncPeak ? 11.8 : 0.0);
-        ids[size_t(i)] = m_Meters.ID(uFirst + uStep * unsigned(i));
+        ids[i] = m_Meters.ID(uFirst + uStep * unsigned(i));
     }
 }
 void CMultiMeterShell::DefinePairValue(unsigned uFirst, UISyncManager::TID CCorrelationMeterFX::TIDs::*pID,
@@ -289,8 +289,8 @@ void CMultiMeterShell::DefineMeters()
     DefineValues(48, 1, n, m_pLevels->m_aPeakMargin, "MultiMeterPeakMargin", -60.0, 12.0, kSyncMaximum);
     DefineValues(64, 1, n, m_pLevels->m_aRMSMargin, "MultiMeterRMSMargin", -60.0, 12.0, kSyncMaximum);
     for (long c = 0; c < n; ++c) {
-        KeepLast(m_pLevels->m_aPeakMargin[size_t(c)]);
-        KeepLast(m_pLevels->m_aRMSMargin[size_t(c)]);
+        KeepLast(m_pLevels->m_aPeakMargin[c]);
+        KeepLast(m_pLevels->m_aRMSMargin[c]);
     }
     UISyncManager::TID aLoudness[3] = {};
     DefineValues(80, 16, 1, aLoudness, "MultiMeterMomentary", -70.0, 6.0, kSyncMaximum);
@@ -397,8 +397,8 @@ void CMultiMeterShell::SelectGonioPairs(int iMode) // 4: both
 {
     const auto select = [&](int iGonio, long lPair) {
         if (m_apGonios[iGonio])
-            m_apGonios[iGonio]->SelectPair(m_Pairs.m_aPairs[size_t(lPair)].m_llFirst,
-                                           m_Pairs.m_aPairs[size_t(lPair)].m_llSecond);
+            m_apGonios[iGonio]->SelectPair(m_Pairs.m_aPairs[lPair].m_llFirst,
+                                           m_Pairs.m_aPairs[lPair].m_llSecond);
     };
     for (auto& p : m_apGonios)
         if (p && int(CtrlValue(kDisplay)) == kShowGoniometer)

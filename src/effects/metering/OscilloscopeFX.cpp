@@ -61,7 +61,7 @@ long COscilloscopeFX::OnProcess(TProcessInfo* pInfo)
                 m_lLatest = m_lWrite;
                 m_bTriggered = m_lEarlier >= 0;
             }
-            m_Ring[size_t(m_lWrite)] = fGain * x + 0.5f;
+            m_Ring[m_lWrite] = fGain * x + 0.5f;
             m_lWrite = m_lWrite + 1 < long(m_Ring.size()) ? m_lWrite + 1 : 0;
             m_fPrevious = x;
         }
@@ -81,7 +81,7 @@ void COscilloscopeFX::DrawFreeRunning(long lPoints)
 {
     const long lNew = Span(m_lRead, m_lWrite), lCount = long(m_fZoom * float(lNew));
     for (long i = 0; i < lCount; ++i) {
-        m_vPicture[size_t(m_lDrawn)] = At(double(m_lRead) + double(i) * double(lNew) / double(lCount));
+        m_vPicture[m_lDrawn] = At(double(m_lRead) + double(i) * double(lNew) / double(lCount));
         m_lDrawn = (m_lDrawn + 1) % std::clamp(lPoints, 1L, kPathPoints);
     }
     if (lCount > 0)
@@ -95,7 +95,7 @@ void COscilloscopeFX::DrawTriggered()
     const float fZoom = std::max(float(m_fZoom), 1e-6f), fWeight = m_fWeight;
     const long lCount = std::min(long(fZoom * float(Span(m_lEarlier, m_lLatest))), kPathPoints);
     for (long i = 0; i < lCount; ++i) {
-        float& f = m_vPicture[size_t(i)];
+        float& f = m_vPicture[i];
         f += fWeight * (At(double(m_lEarlier) + double(i) / double(fZoom)) - f);
     }
     std::fill(m_vPicture.begin() + lCount, m_vPicture.end(), 0.5f);
@@ -117,7 +117,7 @@ long COscilloscopeFX::GetXYPath(long lPoints, float* pX, float* pY)
     }
     for (long i = 0; i < lPoints; ++i) {
         pX[i] = float(i) / float(kPathPoints);
-        pY[i] = i < kPathPoints ? m_vPicture[size_t(i)] : 0.5f;
+        pY[i] = i < kPathPoints ? m_vPicture[i] : 0.5f;
     }
     return lPoints;
 }

@@ -34,15 +34,15 @@ void CDownMixerFX::FindPlaces()
 {
     m_aiPlaces.fill(-1);
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        const float fAngle = m_To.m_aAngles[size_t(c)], f = std::abs(fAngle);
+        const float fAngle = m_To.m_aAngles[c], f = std::abs(fAngle);
         const int iRight = fAngle > 0.0f;
         const int iPlace = IsLFE(f)      ? kPlaceLFE
                            : f == 0.0f   ? kPlaceCenter
                            : f == 180.0f ? kPlaceRearCenter
                            : f < 90.0f   ? kPlaceFront + iRight
                                          : kPlaceRear + iRight;
-        m_aiPlaces[size_t(iPlace)] = int(c);
-        m_afPlaceAngles[size_t(iPlace)] = fAngle;
+        m_aiPlaces[iPlace] = int(c);
+        m_afPlaceAngles[iPlace] = fAngle;
     }
 }
 
@@ -65,11 +65,11 @@ float CDownMixerFX::WeightOf(float fAngle) const
 
 void CDownMixerFX::Route(long lChannel)
 {
-    const float fAngle = m_From.m_aAngles[size_t(lChannel)], f = std::abs(fAngle);
-    auto& aGains = m_aafGains[size_t(lChannel)];
+    const float fAngle = m_From.m_aAngles[lChannel], f = std::abs(fAngle);
+    auto& aGains = m_aafGains[lChannel];
     const auto Send = [&](int iPlace, float fGain) {
-        if (m_aiPlaces[size_t(iPlace)] >= 0)
-            aGains[size_t(m_aiPlaces[size_t(iPlace)])] = fGain;
+        if (m_aiPlaces[iPlace] >= 0)
+            aGains[m_aiPlaces[size_t(iPlace)]] = fGain;
     };
     if (IsLFE(f)) {
         if (m_aiPlaces[kPlaceLFE] >= 0)
@@ -96,14 +96,14 @@ void CDownMixerFX::Route(long lChannel)
 
 void CDownMixerFX::SetLevel(EGroup eGroup, float fDB)
 {
-    m_aLevels[size_t(eGroup)] = GainFromDb(fDB);
+    m_aLevels[eGroup] = GainFromDb(fDB);
     m_bChanged = true;
 }
 
 void CDownMixerFX::SetGains()
 {
     for (size_t i = 0; i < size_t(m_lNumInputs); ++i) {
-        const float fLevel = m_aLevels[kMain] * m_aLevels[size_t(GroupAt(m_From.m_aAngles[i]))];
+        const float fLevel = m_aLevels[kMain] * m_aLevels[GroupAt(m_From.m_aAngles[i])];
         for (size_t o = 0; o < size_t(m_lNumOutputs); ++o)
             m_Mixer.SetLevelForInOut(fLevel * m_aafGains[i][o], unsigned(i), unsigned(o), 0.0f);
     }

@@ -65,7 +65,7 @@ private:
     {
         FX::TSpeakers speakers{ eFormat };
         for (long c = 0; c < NumChannelsForFormat(eFormat); ++c)
-            speakers.m_aAngles[size_t(c)] = GetHost()->GetChannelAngle(eFormat, c);
+            speakers.m_aAngles[c] = GetHost()->GetChannelAngle(eFormat, c);
         return speakers;
     }
     void ShowLevelsOf(FX::TSpeakers const& from);
@@ -92,7 +92,7 @@ void CDownMixerShell::ShowLevelsOf(FX::TSpeakers const& from)
 {
     bool abHas[FX::kNumGroups] = {};
     for (long c = 0; c < NumInputChannels(); ++c)
-        abHas[FX::GroupAt(from.m_aAngles[size_t(c)])] = true;
+        abHas[FX::GroupAt(from.m_aAngles[c])] = true;
     for (int i = FX::kCenter; i < FX::kNumGroups; ++i) {
         GetController(kFirstLevel + i)->SetFlag(CCTRLController::kFlagTakenOver);
         SetControllerHidden(kFirstLevel + i, !abHas[i]);

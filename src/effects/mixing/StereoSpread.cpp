@@ -29,14 +29,14 @@ long CStereoSpread::Coefficients(float fLowHz, float fHighHz, float fBands, floa
         SetBand(b, dLow * std::pow(dRatio, double(b)), dQ, b % 2 ? -dIntensity : dIntensity);
     }
     for (long b = lBands; b < long(m_vBands.size()) * kLanes; ++b)
-        m_vBands[size_t(b / kLanes)].m_Target.m_vGain[b % kLanes] = 0.0f;
+        m_vBands[b / kLanes].m_Target.m_vGain[b % kLanes] = 0.0f;
     m_bChanged = true;
     return clamp.Status();
 }
 
 void CStereoSpread::SetBand(long lBand, double dHz, double dQ, double dGain)
 {
-    TBands::TCoeffs& c = m_vBands[size_t(lBand / kLanes)].m_Target;
+    TBands::TCoeffs& c = m_vBands[lBand / kLanes].m_Target;
     const long i = lBand % kLanes;
     c.m_vG[i] = float(std::tan(M_PI * std::min(dHz / double(m_fFs), 0.45)));
     c.m_vDamping[i] = float(1.0 / dQ);

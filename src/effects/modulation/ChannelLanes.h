@@ -18,8 +18,8 @@ public:
     CChannelLanes(long lChannels, long lMaxFrames);
 
     // Null: silence, and nobody listens
-    void SetInput(long lChannel, float* pBuffer) { m_vpIn[size_t(lChannel)] = pBuffer; }
-    void SetOutput(long lChannel, float* pBuffer) { m_vpOut[size_t(lChannel)] = pBuffer; }
+    void SetInput(long lChannel, float* pBuffer) { m_vpIn[lChannel] = pBuffer; }
+    void SetOutput(long lChannel, float* pBuffer) { m_vpOut[lChannel] = pBuffer; }
     void ClearConnections();
     long GetNumChannels() const { return m_lChannels; }
     long GetNumGroups() const { return long(m_vpIn.size()) / 4; }

@@ -36,7 +36,7 @@ void CDovuvoduzPhaserFX::TSection::Run(float* const* ppChannels, long lChannels,
 {
     m_ProcData.BeginBlock(lFrames);
     for (long i = 0; i < lFrames; ++i)
-        m_vCutoff[size_t(i)] = CutoffOfPlace(ppPlaces[0][i]);
+        m_vCutoff[i] = CutoffOfPlace(ppPlaces[0][i]);
     m_Peak.SetModulation(1, const_cast<float*>(pResonance));
     for (long c = 0; c < lChannels; ++c) {
         m_Peak.SetInput(c, ppChannels[c]);
@@ -111,7 +111,7 @@ void CDovuvoduzPhaserFX::FindPlaces(long lFrames)
             const float fOffset = pOffset[i], fManual = 0.5f + 0.5f * fOffset;
             const float f =
                 0.0751031f + 0.9039023f * (0.5f + 0.5f * (fOffset + pSwing[i] * (1.0f - std::abs(fOffset))));
-            m_avPlace[c][size_t(i)] = f + manual.At(i) * (fManual - f);
+            m_avPlace[c][i] = f + manual.At(i) * (fManual - f);
         }
     }
 }

@@ -79,8 +79,8 @@ long CEnsemble::Coefficients(const TSettings& s)
 
     SetVoiceGains(fVoices, fWet * fVolume / std::sqrt(fVoices), 0.01f * clamp(s.m_fSpread, 0.0f, 200.0f));
     for (long c = 0; c < m_lNumOutputs; ++c)
-        if (m_vDrySource[size_t(c)] != kNone)
-            m_Mixer.SetLevelForInOut(1.0f - fWet, unsigned(kVoices + m_vDrySource[size_t(c)]), unsigned(c), 0.0f);
+        if (m_vDrySource[c] != kNone)
+            m_Mixer.SetLevelForInOut(1.0f - fWet, unsigned(kVoices + m_vDrySource[c]), unsigned(c), 0.0f);
     return clamp.Status();
 }
 

@@ -178,8 +178,8 @@ void CFrequencyShifter::RunControls(const TProcessInfo& info)
     const float *const pEnv = m_vEnvelope.data(), *const pLfo = m_vLfo.data();
     const float fPerHertz = 1.0f / m_fHighFs;
     for (long i = 0; i < lFrames; ++i) {
-        m_vStep[size_t(i)] = fPerHertz * (hertz.At(i) + envToHertz.At(i) * pEnv[i] + lfoToHertz.At(i) * pLfo[i]);
-        m_vMix[size_t(i)] = std::clamp(mix.At(i) + envToMix.At(i) * pEnv[i] + lfoToMix.At(i) * pLfo[i], -1.0f, 1.0f);
+        m_vStep[i] = fPerHertz * (hertz.At(i) + envToHertz.At(i) * pEnv[i] + lfoToHertz.At(i) * pLfo[i]);
+        m_vMix[i] = std::clamp(mix.At(i) + envToMix.At(i) * pEnv[i] + lfoToMix.At(i) * pLfo[i], -1.0f, 1.0f);
     }
 
     const SineLutTemplate<2048> sine;
@@ -187,9 +187,9 @@ void CFrequencyShifter::RunControls(const TProcessInfo& info)
     double dPhase = m_dPhase;
     for (long i = 0; i < lFrames * lFactor; ++i) {
         const float fPhase = float(dPhase), fAhead = m_lMode == kRingSine ? m_Width.At(i / lFactor) : 0.25f;
-        m_avCarrier[0][size_t(i)] = sine.getValueWrap(2048.0f * fPhase);
-        m_avCarrier[1][size_t(i)] = sine.getValueWrap(2048.0f * (fPhase + fAhead));
-        dPhase += double(m_vStep[size_t(i / lFactor)]);
+        m_avCarrier[0][i] = sine.getValueWrap(2048.0f * fPhase);
+        m_avCarrier[1][i] = sine.getValueWrap(2048.0f * (fPhase + fAhead));
+        dPhase += double(m_vStep[i / lFactor]);
         dPhase -= std::floor(dPhase);
     }
     m_dPhase = dPhase;
@@ -206,7 +206,7 @@ static float SoftLimit(float f) // close to the hyperbolic tangent
 void CFrequencyShifter::Feed(float* pHigh, long lChannel, long i, float x, float w)
 {
     const long lFrame = i / m_Oversampler.GetFactor();
-    const float fDelayMix = m_DelayMix.At(lFrame), fMix = m_vMix[size_t(lFrame)];
+    const float fDelayMix = m_DelayMix.At(lFrame), fMix = m_vMix[lFrame];
     CFracDelay& delay = m_aDelay[lChannel];
     w = KeptSample(w);
     if (fDelayMix != 0.0f)
@@ -251,7 +251,7 @@ void CFrequencyShifter::Shift(float* const* ppMain, long lFrames)
             avState[k] = v - c * y;
             v = y;
         }
-        const float fSin = m_avCarrier[0][size_t(i)], fCos = m_avCarrier[1][size_t(i)];
+        const float fSin = m_avCarrier[0][i], fCos = m_avCarrier[1][i];
         Feed(ppMain[0], 0, i, aIn[0], v[1] * fSin - v[0] * fCos);
         if (m_lNumOutputs < 2)
             continue;

@@ -17,13 +17,13 @@ CModFlanger::CModFlanger(CProcData& procData, long lChannels, float** ppWork, fl
 void CModFlanger::OnSetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vChannels.size())
-        m_vChannels[size_t(lIndex)].m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[lIndex].m_pInput = pBuffer ? pBuffer : m_pNullBuf;
 }
 
 void CModFlanger::OnSetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vChannels.size())
-        m_vChannels[size_t(lIndex)].m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vChannels[lIndex].m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
 void CModFlanger::OnReset()
@@ -62,11 +62,11 @@ void CModFlanger::Sweep(long lStride, long lOffset)
             m_dPhase -= std::floor(m_dPhase);
             m_fDelay += std::clamp(fWeight * (fDelay - m_fDelay), -0.5f, 0.5f);
             m_fDepth += std::clamp(fWeight * (fDepth - m_fDepth), -0.5f, 0.5f);
-            m_vMix[size_t(i)] = m_fMix += fWeight * (fMix - m_fMix);
+            m_vMix[i] = m_fMix += fWeight * (fMix - m_fMix);
             float fPhase = float(m_dPhase);
             for (TChannel& channel : m_vChannels) {
                 const float fLfo = 0.5f + 0.5f * sine.getValueWrap(2048.0f * fPhase);
-                channel.m_vShift[size_t(i)] = std::max(m_fDelay + fLfo * m_fDepth - 2.0f, 0.0f);
+                channel.m_vShift[i] = std::max(m_fDelay + fLfo * m_fDepth - 2.0f, 0.0f);
                 fPhase += fSpread;
             }
         }
@@ -90,7 +90,7 @@ void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     Sweep(lStride, lOffset);
     for (TChannel& channel : m_vChannels)
         for (long i = 0; i < lFrames; ++i)
-            channel.m_vIn[size_t(i)] = channel.m_pInput[lOffset + i * lStride];
+            channel.m_vIn[i] = channel.m_pInput[lOffset + i * lStride];
     for (long lFrom = 0, lTo = 0; lFrom < lFrames; lFrom = lTo) { // for as long as the feedback has the same target
         const float fTarget = feedback(lFrom);
         do
@@ -104,6 +104,6 @@ void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     for (TChannel& channel : m_vChannels) {
         const float *const pIn = channel.m_vIn.data(), *const pWet = channel.m_vWet.data();
         for (long i = 0; i < lFrames; ++i)
-            channel.m_pOutput[lOffset + i * lStride] = pIn[i] + m_vMix[size_t(i)] * (pWet[i] - pIn[i]);
+            channel.m_pOutput[lOffset + i * lStride] = pIn[i] + m_vMix[i] * (pWet[i] - pIn[i]);
     }
 }

@@ -20,7 +20,7 @@ CModulationDelayBank::CModulationDelayBank(float fFs, long lChannels, long lMaxF
     for (long c = 0; c < lChannels; ++c) {
         m_vChannels.push_back(std::make_unique<CModulationDelayChannel>(m_ProcData, fMaxDelayMs, bFine));
         if (pfAzimuths)
-            m_vLeftShare[size_t(c)] = LeftShareOfAngle(pfAzimuths[c], FrontAngle(pfAzimuths, lChannels, -1.0f),
+            m_vLeftShare[c] = LeftShareOfAngle(pfAzimuths[c], FrontAngle(pfAzimuths, lChannels, -1.0f),
                                                        FrontAngle(pfAzimuths, lChannels, 1.0f));
     }
 }
@@ -91,7 +91,7 @@ void CModulationDelayBank::BeginBlock(const TProcessInfo& info)
 
 void CModulationDelayBank::Process(float* pIn, float* pOut, long lChannel)
 {
-    CModulationDelayChannel& channel = *m_vChannels[size_t(lChannel)];
+    CModulationDelayChannel& channel = *m_vChannels[lChannel];
     channel.SetInput(pIn);
     channel.SetOutput(pOut);
     channel.Process();

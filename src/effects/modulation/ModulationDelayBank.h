@@ -23,7 +23,7 @@ public:
     {
         for (long c = 0; c < GetNumChannels(); ++c)
             if (lChannel == -1 || c == lChannel)
-                f(*m_vChannels[size_t(c)]);
+                f(*m_vChannels[c]);
     }
     void SetParameter(ModulationDelay::TParaID eID, float fValue, long lChannel = -1);
     void SetRates(const TRates& rates, bool bLinked, long lPhaseMode); // an unknown mode keeps the last one

@@ -12,7 +12,7 @@ static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAud
 {
     std::array<tIOConfig, kNumFormats> a{};
     for (long i = 0; i < kNumFormats; ++i)
-        a[size_t(i)] = { lFirstID + 6 * i, 1, { eInput ? eInput : kFormats[i] }, 1, { kFormats[i] } };
+        a[i] = { lFirstID + 6 * i, 1, { eInput ? eInput : kFormats[i] }, 1, { kFormats[i] } };
     return a;
 }
 static constexpr std::array kFromMono = Surround(14, 1), kFromStereo = Surround(16, 2), kSame = Surround(17, 0);
@@ -30,7 +30,7 @@ struct TList
     constexpr TList& Add(std::array<tIOConfig, kNumFormats> const& a, long lCount = kNumFormats)
     {
         for (long i = 0; i < lCount; ++i)
-            Add(a[size_t(i)]);
+            Add(a[i]);
         return *this;
     }
     constexpr TList& AddSame() // LCRS comes before quad

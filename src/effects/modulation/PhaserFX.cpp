@@ -66,7 +66,7 @@ void CPhaserFX::TakePhaseOffsets()
 {
     bool bNew = false;
     for (long c = 0; c < m_lNumOutputs; ++c)
-        bNew = bNew || m_vOffset[size_t(c / 4)][c % 4] != 0.5f * m_SurroundPhase.GetChannelPhaseOffset(c);
+        bNew = bNew || m_vOffset[c / 4][c % 4] != 0.5f * m_SurroundPhase.GetChannelPhaseOffset(c);
     if (!bNew)
         return;
     const float fReached = m_OffsetGlide.Value();
@@ -141,7 +141,7 @@ void CPhaserFX::RunLfos(long lFrames)
         if (k == 0 && m_fEnvelopeToRate != 0.0f) {
             const double dToRate = double(m_fEnvelopeToRate);
             for (long i = 0; i < lFrames; ++i)
-                p[i] = float(d += dStep * (1.0 + dToRate * double(m_vPosition[size_t(i)][0])));
+                p[i] = float(d += dStep * (1.0 + dToRate * double(m_vPosition[i][0])));
         } else {
             for (long i = 0; i < lFrames; ++i)
                 p[i] = float(d + dStep * double(int(i) + 1));
@@ -193,7 +193,7 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
 
     float const *const pPhase1 = m_aLfo[0].m_vPhase.data(), *const pPhase2 = m_aLfo[1].m_vPhase.data();
     for (long g = 0; g < lGroups; ++g) {
-        const TFloat4 vOld = m_vOldOffset[size_t(g)], vMove = m_vOffset[size_t(g)] - vOld;
+        const TFloat4 vOld = m_vOldOffset[g], vMove = m_vOffset[g] - vOld;
         TFloat4* const pPosition = m_vPosition.data() + g * lFrames;
         for (long i = 0; i < lFrames; ++i) {
             const TFloat4 vOffset = vOld + offset.At(i) * vMove;

@@ -115,7 +115,7 @@ void CScannerVibratoDynIR::LoadIRThread()
         for (int iTap = 0; iTap < kTaps; ++iTap) {
             std::vector<std::complex<float>> vSpectrum;
             for (const PlotPoint& point : vPoints)
-                vSpectrum.emplace_back(point.values[size_t(kTapNodes[iTap] - 1)]);
+                vSpectrum.emplace_back(point.values[kTapNodes[iTap] - 1]);
             builder.SetComplexSpectrum(vSpectrum, CImpulseResponse::eDelayed, kDelay);
             const long lFrames = std::min(builder.GetIRLength(false), CResponseSet::MaxFrames(m_fFs));
             if (!pSet)

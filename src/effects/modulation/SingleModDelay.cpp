@@ -165,7 +165,7 @@ const float* CSingleModDelay::ShiftsOfNewDelay(long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         m_Delay.Step(m_fSmoothing);
         m_Delay.m_fRest = fRest = std::clamp(m_Delay.m_fRest, fRest - 0.5f, fRest + 0.5f);
-        p[i] = m_vSweep[size_t(i)] + fRest;
+        p[i] = m_vSweep[i] + fRest;
     }
     return p;
 }

@@ -76,7 +76,7 @@ void CSpreader::Core(float* pIn, float* pOut, long lFrames, long lChannel)
             Vec::Copy(pIn, pOut, Vec::TLen(lFrames));
         return;
     }
-    TChannel& channel = m_vChannels[size_t(lChannel)];
+    TChannel& channel = m_vChannels[lChannel];
     channel.m_Line.WriteAtPosition(m_lWrite, pIn, lFrames);
 
     // A triangle with rounded ends

@@ -20,7 +20,7 @@ public:
     long GetRandomSeed() const { return m_lSeed; }
     float GetChannelPhaseOffset(long lChannel) const // in half cycles
     {
-        return lChannel >= 0 && size_t(lChannel) < m_vOffsets.size() ? m_vOffsets[size_t(lChannel)] : 0.0f;
+        return lChannel >= 0 && size_t(lChannel) < m_vOffsets.size() ? m_vOffsets[lChannel] : 0.0f;
     }
     void CalculatePhaseOffsets();
 

@@ -41,8 +41,8 @@ long CTremolo::Coefficients(const TSettings& settings)
     s.m_fStereoPhase = clamp(s.m_fStereoPhase, -180.0f, 360.0f);
     for (long c = 0; c < m_lNumOutputs; ++c) {
         const TPart part = PartOfChannel(s, m_SurroundPhase, c, m_lNumOutputs);
-        m_vGroups[size_t(c / 4)].m_vOffset[c % 4] = part.m_fOffset;
-        m_vGroups[size_t(c / 4)].m_vLoudPart[c % 4] = part.m_fLoud;
+        m_vGroups[c / 4].m_vOffset[c % 4] = part.m_fOffset;
+        m_vGroups[c / 4].m_vLoudPart[c % 4] = part.m_fLoud;
     }
     m_fRate = clamp(s.m_fRate, -35.0f, 20.0f);
     m_fSmoothing = 0.01f * clamp(s.m_fSmoothing, 0.0f, 100.0f);
@@ -118,7 +118,7 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     m_Channels.ReadInputs(lFrames);
     const float fWeight = m_fSoftening, fPhase = float(dPhase), fStep = float(dStep);
     for (long g = 0; g < m_Channels.GetNumGroups(); ++g) {
-        TGroup& group = m_vGroups[size_t(g)];
+        TGroup& group = m_vGroups[g];
         TFloat4* const p = m_Channels.Group(g, lFrames);
         const TFloat4 vStart = group.m_vOffset + fPhase, vLoudPart = group.m_vLoudPart, vRise = group.m_vRise,
                       vFall = group.m_vFall;

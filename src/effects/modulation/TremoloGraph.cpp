@@ -53,14 +53,14 @@ KolxRef<__KolxDictionary> MakeTremoloGraph(const CTremolo::TSettings& s, TAudioB
             const bool bLoud = fPhase <= fLoud;
             fGate += bLoud ? -fFall * fGate : fRise * (fDepth - fGate);
             if (i >= 0)
-                vY[size_t(i)] = 1.0f - fGate;
+                vY[i] = 1.0f - fGate;
             if (i > 0) {
                 const float fX = vX[size_t(i) - 1];
                 if (!bLoud && bWasLoud)
                     Append(pEdges, fX);
                 if (bLoud && !bWasLoud && bFirst)
                     Append(pStarts, fX);
-                if (bFirst && i > 1 && vY[size_t(i) - 2] <= vY[size_t(i) - 1] && vY[size_t(i) - 1] > vY[size_t(i)]) {
+                if (bFirst && i > 1 && vY[size_t(i) - 2] <= vY[size_t(i) - 1] && vY[size_t(i) - 1] > vY[i]) {
                     Append(pPeaks, fX);
                     fLastPeak = vY[size_t(i) - 1];
                 }

@@ -30,7 +30,7 @@ CVibratoTremolo::CVibratoTremolo(CProcData& procData, long lChannels)
             network.SetQ(-1, 0, 0.707f, -3.0f, false);
             network.SetFrequency(-1, 0, kFrequencies[k], true);
             for (long c = 0; c < lChannels; ++c) {
-                CAlignedBuffer<float>& vPath = m_vChannels[size_t(c)].m_aavPath[iOrder][k];
+                CAlignedBuffer<float>& vPath = m_vChannels[c].m_aavPath[iOrder][k];
                 vPath.Allocate(m_vSpeed.size());
                 network.SetOutput(c, vPath.data());
             }
@@ -48,7 +48,7 @@ void CVibratoTremolo::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || size_t(lChannel) >= m_vChannels.size())
         return;
-    float* p = m_vChannels[size_t(lChannel)].m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    float* p = m_vChannels[lChannel].m_pInput = pBuffer ? pBuffer : m_pNullBuf;
     for (auto& aOrder : m_aNetworks)
         for (CBiquadChain& network : aOrder)
             network.SetInput(lChannel, p);
@@ -57,7 +57,7 @@ void CVibratoTremolo::SetInput(long lChannel, float* pBuffer)
 void CVibratoTremolo::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vChannels[lChannel].m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
 void CVibratoTremolo::SetModel(long lModel)
@@ -108,7 +108,7 @@ void CVibratoTremolo::SetLfoAsymmetry(float fAsymmetry)
 void CVibratoTremolo::SetLfoPhaseOffset(long lChannel, float fCycles)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_fPhaseOffset = fCycles;
+        m_vChannels[lChannel].m_fPhaseOffset = fCycles;
 }
 
 void CVibratoTremolo::SetSyncPoint(long lFrame, bool bRecorded)
@@ -172,7 +172,7 @@ void CVibratoTremolo::RunLfos(long lFrames)
         const float fWeight = m_fSmoothing;
         float f = m_bStarts ? channel.m_vLfo[0] : channel.m_fSmoothed;
         for (long i = 0; i < lFrames; ++i)
-            channel.m_vLfo[size_t(i)] = f += fWeight * (channel.m_vLfo[size_t(i)] - f);
+            channel.m_vLfo[i] = f += fWeight * (channel.m_vLfo[i] - f);
         channel.m_fSmoothed = f;
     }
 }

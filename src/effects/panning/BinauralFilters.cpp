@@ -54,7 +54,7 @@ std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, fl
             for (EEar eEar : { kLeftEar, kRightEar }) {
                 const auto spectrum = measured.At(lRow, lColumn, eEar);
                 for (long k = 0; k < measured.m_lBins; ++k)
-                    vMean[size_t(k)] += fWeight * spectrum.m_pMagnitudes[k];
+                    vMean[k] += fWeight * spectrum.m_pMagnitudes[k];
                 vMean.back() += fWeight * std::abs(spectrum.m_pIm[0]);
                 dWeights += fWeight;
             }

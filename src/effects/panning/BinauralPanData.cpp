@@ -81,7 +81,7 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
         }
         if (record.m_uLength != vMeasured.size())
             continue;
-        viRecords[size_t(long(record.m_uRow) * m_lColumns + long(record.m_uColumn))] = iRecords++;
+        viRecords[long(record.m_uRow) * m_lColumns + long(record.m_uColumn)] = iRecords++;
         for (int iEar = 0; iEar < 2; ++iEar) {
             reader.ReadFloatBuffer(vMeasured.data(), vMeasured.size());
             if (m_fFs == set.m_fFs)
@@ -93,8 +93,8 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
             float *const pRe = &m_vSpectra[uStart], *const pIm = pRe + m_lBins, *const pMagnitudes = pIm + m_lBins;
             const auto fScale = float(0.5 / dRatio); // forward transforms double; more samples share the same sound
             for (long i = 0; i < m_lBins; ++i) {
-                pRe[i] = fScale * vTime[size_t(2 * i)];
-                pIm[i] = fScale * vTime[size_t(2 * i + 1)];
+                pRe[i] = fScale * vTime[2 * i];
+                pIm[i] = fScale * vTime[2 * i + 1];
             }
             const DSPSplitComplex split = { pRe, pIm };
             pFFT->FwdFFT_R_IP(&split);
@@ -115,7 +115,7 @@ bool CEarMeasurements::FillGaps(std::vector<int> const& viRecords)
     for (long lRow = 0; lRow < m_lRows; ++lRow)
         for (long lColumn = 0; lColumn < m_lColumns; ++lColumn) {
             const auto record = [&](long l) {
-                return viRecords[size_t(lRow * m_lColumns + (l + m_lColumns) % m_lColumns)];
+                return viRecords[lRow * m_lColumns + (l + m_lColumns) % m_lColumns];
             };
             int iRecord = record(lColumn);
             for (long l = 1; iRecord < 0 && l <= m_lColumns / 2; ++l)
@@ -129,7 +129,7 @@ bool CEarMeasurements::FillGaps(std::vector<int> const& viRecords)
 
 CEarMeasurements::TSpectrum CEarMeasurements::At(long lRow, long lColumn, EEar eEar) const
 {
-    const size_t uRecord = m_vuRecords[size_t(lRow * m_lColumns + lColumn % m_lColumns)];
+    const size_t uRecord = m_vuRecords[lRow * m_lColumns + lColumn % m_lColumns];
     float const* const p = &m_vSpectra[(2 * uRecord + eEar) * size_t(3 * m_lBins)];
     return { p, p + m_lBins, p + 2 * m_lBins };
 }
@@ -172,9 +172,9 @@ void CBinauralPanData::CalcInterpolatedIR(SpatialPosition::Polar const& directio
             continue;
         const auto spectrum = measured.At(row.m_lFirst + i / 2, column.m_lFirst + i % 2, eEar);
         for (long k = 0; k < lBins; ++k) {
-            m_Re[size_t(k)] += fShare * spectrum.m_pRe[k];
-            m_Im[size_t(k)] += fShare * spectrum.m_pIm[k];
-            m_Magnitudes[size_t(k)] += fShare * spectrum.m_pMagnitudes[k];
+            m_Re[k] += fShare * spectrum.m_pRe[k];
+            m_Im[k] += fShare * spectrum.m_pIm[k];
+            m_Magnitudes[k] += fShare * spectrum.m_pMagnitudes[k];
         }
     }
 

@@ -55,7 +55,7 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
             float* const pIn = pInfo->m_ppInputs[i] + lDone;
             if (m_Heard.m_bDoppler)
                 DelaySource(i, pIn, n, start);
-            m_Filter.SetInput(i, m_Heard.m_bDoppler ? m_vpSources[size_t(i)]->m_aSound : pIn);
+            m_Filter.SetInput(i, m_Heard.m_bDoppler ? m_vpSources[i]->m_aSound : pIn);
         }
         for (long c = 0; c < 2; ++c)
             m_Filter.SetOutput(c, pInfo->m_ppOutputs[c] + lDone);
@@ -66,7 +66,7 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
 
 void CBinauralPanFX::DelaySource(long lSource, float const* pIn, long lFrames, TRamp const& start)
 {
-    TSource& source = *m_vpSources[size_t(lSource)];
+    TSource& source = *m_vpSources[lSource];
     float aDelays[kStep], aIn[kStep];
     source.m_Delay.Next(lFrames).Write(aDelays, lFrames);
     const double dShare = 1.0 / (kSoftTime * double(m_fFs));
@@ -150,7 +150,7 @@ bool CBinauralPanFX::Move(float fAngle, float fRadius, bool bJump)
 
 void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
 {
-    TSource& source = *m_vpSources[size_t(lSource)];
+    TSource& source = *m_vpSources[lSource];
     const float fSide = m_lNumInputs != 2 ? 0.0f : lSource ? 0.5f : -0.5f;
     SpatialPosition::Polar place =
         m_Pan.m_Plane.At(m_Angle.m_fCurrent + source.m_fAzimuth + fSide * m_StereoBase.m_fCurrent, m_Radius.m_fCurrent);
@@ -167,7 +167,7 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
         // Less detail ends earlier, and begins later
         const long lFirst = long((1.0f - m_Pan.m_fDetail) * kBaseDelay);
         m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst,
-                       &m_vResponse[size_t(lFirst)], view.m_fGain);
+                       &m_vResponse[lFirst], view.m_fGain);
     }
     // The line is late by one sample of its own. No source flees faster than half the speed of sound.
     const float fDelay = std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f);

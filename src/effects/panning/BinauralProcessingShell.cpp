@@ -72,7 +72,7 @@ public:
     {
         const auto iMode = int(CtrlValue(kMode));
         TCrossTalkCanceller const& canceller =
-            m_vCancellers[size_t(std::lround((CtrlValue(kSpeakerAngle) - kSmallestAngle) / kAngleStep))];
+            m_vCancellers[std::lround((CtrlValue(kSpeakerAngle) - kSmallestAngle) / kAngleStep)];
         CFIRFilter& filter = *m_pFX->GetFilter();
         ++filter.m_lUpdateLock;
         for (int i = 0; i < 2; ++i)

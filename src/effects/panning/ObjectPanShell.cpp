@@ -60,7 +60,7 @@ public:
     {
         const bool bThere = size_t(eControl) < m_Model.m_aiSpecialControls.size() &&
                             (eControl != kControlSpread || NumOutputChannels() == 2);
-        return bThere ? m_Model.m_aiSpecialControls[size_t(eControl)] : -1;
+        return bThere ? m_Model.m_aiSpecialControls[eControl] : -1;
     }
 
     long OnSetup() override

@@ -31,7 +31,7 @@ void CSpatialPanFX::GetGains(float fAzimuth, float* pfGains) const
     m_Panning.GetGains(SpatialPosition::Polar{ fAzimuth, m_Pan.m_fElevation, m_Pan.m_fRadius }.ToCartesian(), aGains);
     std::fill_n(pfGains, kMaxChannels, 0.0f);
     for (long i = 0; i < m_Panning.NumSpeakers(); ++i)
-        pfGains[m_alChannels[size_t(i)]] = aGains[i];
+        pfGains[m_alChannels[i]] = aGains[i];
     for (long c = 0; c < m_lNumOutputs; ++c)
         if (const int iSpeaker = ChannelIDsForFormat(m_eOutput)[c]; iSpeaker == kSpeakerLFE)
             pfGains[c] = m_Pan.m_fLFELevel;

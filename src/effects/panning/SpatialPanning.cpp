@@ -14,7 +14,7 @@ void CSpatialPanning::GetDistanceGains(SpatialPosition::Cartesian const& source,
     const SpatialPosition::Cartesian inside = 0.6075 * source; // speakers are never reached
     double dPower = 0.0;
     for (long i = 0; i < m_lSpeakers; ++i) {
-        const double d = (m_aSpeakers[size_t(i)] - inside).Length() + 0.0001, dGain = 1.0 / (d * d * d * d);
+        const double d = (m_aSpeakers[i] - inside).Length() + 0.0001, dGain = 1.0 / (d * d * d * d);
         pfGains[i] = float(dGain);
         dPower += dGain * dGain;
     }

@@ -22,16 +22,16 @@ inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int
 {
     using namespace SpatialPosition;
     static constexpr double kFlat = 1e-4;
-    Cartesian normal = Cross(points[size_t(j)] - points[size_t(i)], points[size_t(k)] - points[size_t(i)]);
+    Cartesian normal = Cross(points[j] - points[i], points[k] - points[i]);
     const double dLength = normal.Length();
     if (dLength < 1e-9)
         return false;
     normal = (1.0 / dLength) * normal;
-    const double dPlane = Dot(normal, points[size_t(i)]);
+    const double dPlane = Dot(normal, points[i]);
     bool bAbove = false, bBelow = false;
     face.m_lCorners = 0;
     for (int n = 0; n < int(points.size()); ++n) {
-        const double d = n == i || n == j || n == k ? 0.0 : Dot(normal, points[size_t(n)]) - dPlane;
+        const double d = n == i || n == j || n == k ? 0.0 : Dot(normal, points[n]) - dPlane;
         bAbove |= d > kFlat;
         bBelow |= d < -kFlat;
         if (bAbove && bBelow)
@@ -40,16 +40,16 @@ inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int
             continue;
         if (n < k && n != i && n != j)
             return false;
-        face.m_aiCorners[size_t(face.m_lCorners++)] = n;
+        face.m_aiCorners[face.m_lCorners++] = n;
     }
     face.m_Normal = bAbove ? -1.0 * normal : normal;
     face.m_Center = { 0.0, 0.0, 0.0 };
     for (int n : face.Corners())
-        face.m_Center = face.m_Center + (1.0 / double(face.m_lCorners)) * points[size_t(n)];
+        face.m_Center = face.m_Center + (1.0 / double(face.m_lCorners)) * points[n];
 
-    const Cartesian right = points[size_t(i)] - face.m_Center, up = Cross(face.m_Normal, right);
+    const Cartesian right = points[i] - face.m_Center, up = Cross(face.m_Normal, right);
     const auto angle = [&](int n) {
-        const Cartesian p = points[size_t(n)] - face.m_Center;
+        const Cartesian p = points[n] - face.m_Center;
         return std::atan2(Dot(p, up), Dot(p, right));
     };
     std::sort(face.m_aiCorners.begin(), face.m_aiCorners.begin() + face.m_lCorners,

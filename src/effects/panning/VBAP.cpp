@@ -52,12 +52,12 @@ void VBAP::AddVirtual(Cartesian const& point, THullFace const* pFace, double dDi
     const auto isThere = [&](Cartesian const& p) { return (p - point).Length() < 1e-6; };
     if (m_lVertices == kMaxVertices || std::any_of(Vertices().begin(), Vertices().end(), isThere))
         return;
-    TVirtual& v = m_aVirtual[size_t(m_lVertices)];
+    TVirtual& v = m_aVirtual[m_lVertices];
     v.m_Face.m_lCorners = 0;
     if (pFace)
         v.m_Face = *pFace;
     v.m_dDivisor = dDivisor;
-    m_aVertices[size_t(m_lVertices++)] = point;
+    m_aVertices[m_lVertices++] = point;
 }
 
 // Two speakers: one virtual one above and one below what lies behind them
@@ -143,7 +143,7 @@ void VBAP::MakeTriangles()
 
 void VBAP::AddTriangle(int a, int b, int c)
 {
-    if (m_lTriangles < long(m_aTriangles.size()) && SetTriangle(m_aTriangles[size_t(m_lTriangles)], a, b, c))
+    if (m_lTriangles < long(m_aTriangles.size()) && SetTriangle(m_aTriangles[m_lTriangles], a, b, c))
         ++m_lTriangles;
 }
 
@@ -177,15 +177,15 @@ void VBAP::TurnVirtualEdges()
     };
     TEdge edge, other;
     for (long i = 0; i < m_lTriangles; ++i)
-        for (long j = i + 1; j < m_lTriangles && find(m_aTriangles[size_t(i)], edge); ++j) {
-            if (!find(m_aTriangles[size_t(j)], other) || other.m_iVirtual1 != edge.m_iVirtual2 ||
+        for (long j = i + 1; j < m_lTriangles && find(m_aTriangles[i], edge); ++j) {
+            if (!find(m_aTriangles[j], other) || other.m_iVirtual1 != edge.m_iVirtual2 ||
                 other.m_iVirtual2 != edge.m_iVirtual1)
                 continue;
             TTriangle first, second;
             if (SetTriangle(first, edge.m_iReal, edge.m_iVirtual1, other.m_iReal) &&
                 SetTriangle(second, other.m_iReal, edge.m_iVirtual2, edge.m_iReal)) {
-                m_aTriangles[size_t(i)] = first;
-                m_aTriangles[size_t(j)] = second;
+                m_aTriangles[i] = first;
+                m_aTriangles[j] = second;
             }
         }
 }
@@ -195,7 +195,7 @@ VBAP::TTriangle const* VBAP::FindTriangle(Cartesian const& direction, double* pS
     double dBest = -1e-3;
     TTriangle const* pBest = nullptr;
     for (long i = 0; i < m_lTriangles; ++i) {
-        TTriangle const& t = m_aTriangles[size_t(i)];
+        TTriangle const& t = m_aTriangles[i];
         const double a[3] = { Dot(t.m_aInverse[0], direction), Dot(t.m_aInverse[1], direction),
                               Dot(t.m_aInverse[2], direction) };
         const double dLeast = std::min({ a[0], a[1], a[2] });
@@ -248,7 +248,7 @@ void VBAP::PassOn(double const* pVirtual, double* pGains) const
         const double dShare = pVirtual[v - m_lSpeakers];
         if (dShare == 0.0)
             continue;
-        TVirtual const& virtualSpeaker = m_aVirtual[size_t(v)];
+        TVirtual const& virtualSpeaker = m_aVirtual[v];
         for (int i : virtualSpeaker.m_Face.Corners())
             pGains[i] += dShare / double(virtualSpeaker.m_Face.m_lCorners) / virtualSpeaker.m_dDivisor;
         bToAll |= virtualSpeaker.m_Face.m_lCorners == 0;

@@ -29,7 +29,7 @@ private:
     };
 
     std::span<Cartesian const> Vertices() const { return { m_aVertices.data(), size_t(m_lVertices) }; }
-    Cartesian const& At(int i) const { return m_aVertices[size_t(i)]; }
+    Cartesian const& At(int i) const { return m_aVertices[i]; }
     Cartesian Mean() const;
     bool StandApart() const;
     void AddVirtual(Cartesian const& point, THullFace const* pFace = nullptr, double dDivisor = 1.0);

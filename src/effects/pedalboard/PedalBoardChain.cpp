@@ -40,7 +40,7 @@ void CPedalBoardShell::PrepareSplitterDefaultSettings()
 
 bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxType eType, bool bAnnounce)
 {
-    TModule& module = m_aModules[size_t(lModule)];
+    TModule& module = m_aModules[lModule];
     std::unique_ptr<CStompBoxBaseShell> pPedal;
     if (eType == -1) {
         m_lPreferredModule = lModule;
@@ -76,15 +76,15 @@ void CPedalBoardShell::ForgetMacrosOf(long lModule)
     for (int k = 0; k < kMacros; ++k) {
         const int iMenu = kMacroTarget + 2 * k;
         const long lTarget = std::lround(CtrlValue(iMenu)) - Module(kFirstPedalParam, lModule);
-        if (CtrlValue(iMenu) == -2.0f || (lTarget >= 0 && lTarget < m_aModules[size_t(lModule)].m_lAnnounced))
+        if (CtrlValue(iMenu) == -2.0f || (lTarget >= 0 && lTarget < m_aModules[lModule].m_lAnnounced))
             Set(iMenu, -1.0f, C::kModeHost);
     }
 }
 
 void CPedalBoardShell::EnqueueSetting(long lModule, TSetting pSetting, bool bSwitchOn)
 {
-    m_aModules[size_t(lModule)].m_pPending = std::move(pSetting);
-    m_aModules[size_t(lModule)].m_bSwitchOn = bSwitchOn;
+    m_aModules[lModule].m_pPending = std::move(pSetting);
+    m_aModules[lModule].m_bSwitchOn = bSwitchOn;
     m_bRequested = true;
 }
 
@@ -99,13 +99,13 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
         std::array<bool, kMaxSlots> abNew{};
         for (long m = 0; m < m_lSlots; ++m) {
             const long lType = std::max(std::lround(CtrlValue(Module(kModuleType, m))), -1L);
-            TModule& module = m_aModules[size_t(m)];
+            TModule& module = m_aModules[m];
             if (lType == module.m_eType)
                 continue;
             if (module.m_pPedal)
                 ForgetMacrosOf(m);
             if (CreateAndConfigureStompBox(m, ESBBaseStompBoxType(lType), bAnnounce))
-                abNew[size_t(m)] = true;
+                abNew[m] = true;
             else
                 Set(Module(kModuleType, m), float(module.m_eType), C::kSnap | C::kFilter);
             bTypesChanged = true;
@@ -205,7 +205,7 @@ void CPedalBoardShell::ShowSlots()
         const long m = ModuleAt(s);
         CStompBoxBaseShell const* const pPedal = GetStompBoxForModuleSlot(m);
         if (pPedal && pPedal->GetBypassController())
-            m_apMirrors[size_t(s)] =
+            m_apMirrors[s] =
                 std::make_unique<CDEPPedalStateMirror>(this, pPedal->GetBypassController()->GetIndex(), kSlotState + s);
         Set(kSlotType + int(s), m >= 0 ? float(GetStompboxTypeForModuleSlot(m)) : -1.0f, C::kModeHost);
         for (int i : { kSlotState + int(s), Slot(kSlotModule, s), Slot(kSlotBus, s), Slot(kSlotIO, s) })
@@ -241,7 +241,7 @@ void CPedalBoardShell::HandOverChain()
         const bool bBox = eType == eSBBaseTypeSplitter || eType == eSBBaseTypeMixer,
                    bBusB = !bBox && CtrlValue(Slot(kSlotBus, s)) != 0.0f, // a box reaches both busses from A
             bMono = IsMonoToStereo() && m_IOConfigurator.GetIOConfiguration(s) == kMonoMono;
-        chain.m_aPlaces[size_t(chain.m_lCount++)] = { p, bBusB, bMono,
+        chain.m_aPlaces[chain.m_lCount++] = { p, bBusB, bMono,
                                                       bMono && m_IOConfigurator.IsLastMonoSbOnBusForSlot(s) };
         chain.m_bUsesBusB = chain.m_bUsesBusB || bBusB || bBox;
     }
@@ -317,7 +317,7 @@ void CPedalBoardShell::OnReset()
     TakeChain();
     m_pDCBlocker->Reset();
     for (long i = 0; i < m_Playing.m_lCount; ++i)
-        m_Playing.m_aPlaces[size_t(i)].m_pPedal->Reset();
+        m_Playing.m_aPlaces[i].m_pPedal->Reset();
 }
 
 void CPedalBoardShell::OnExecute(TProcessInfo* pInfo)
@@ -344,14 +344,14 @@ void CPedalBoardShell::RunChain(TProcessInfo* pInfo)
     const long lOutputs = NumOutputChannels();
     for (long c = 0; c < lOutputs; ++c) {
         apBusses[c] = pInfo->m_ppOutputs[c];
-        apBusses[lOutputs + c] = m_vBusB[size_t(c)].data();
+        apBusses[lOutputs + c] = m_vBusB[c].data();
         if (m_Playing.m_bUsesBusB)
             Vec::Clear(apBusses[lOutputs + c], Vec::TLen(pInfo->m_lFrames));
     }
     if (IsMonoToStereo())
         Vec::Copy(apBusses[0], apBusses[1], Vec::TLen(pInfo->m_lFrames));
     for (long i = 0; i < m_Playing.m_lCount; ++i) {
-        const TPlace& place = m_Playing.m_aPlaces[size_t(i)];
+        const TPlace& place = m_Playing.m_aPlaces[i];
         float** const ppBus = apBusses + (place.m_bBusB ? lOutputs : 0);
         TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, ppBus, ppBus);
         if (place.m_bMono && i > 0)

@@ -4,7 +4,7 @@ CPedalBoardIOConfigurator::TSlot& CPedalBoardIOConfigurator::At(long lSlot)
 {
     if (size_t(lSlot) >= m_vSlots.size())
         m_vSlots.resize(size_t(lSlot) + 1);
-    return m_vSlots[size_t(lSlot)];
+    return m_vSlots[lSlot];
 }
 
 void CPedalBoardIOConfigurator::SetProcessSlotSBType(long lSlot, ESBBaseStompBoxType eType)
@@ -27,7 +27,7 @@ EPBSlotIOConfig CPedalBoardIOConfigurator::GetIOConfiguration(long lSlot)
     if (!Has(lSlot))
         return kSlotNotSet;
     UpdateIoConfig();
-    return m_vSlots[size_t(lSlot)].m_eConfig;
+    return m_vSlots[lSlot].m_eConfig;
 }
 
 long CPedalBoardIOConfigurator::FirstMonoToStereo(long lBus) const

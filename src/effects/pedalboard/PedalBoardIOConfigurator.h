@@ -14,9 +14,9 @@ public:
     void SetProcessSlotIoConfig(long lSlot, EPBSlotIOConfig eConfig);
     void UpdateIoConfig();
     EPBSlotIOConfig GetIOConfiguration(long lSlot); // after an update
-    bool IsLastMonoSbOnBusForSlot(long lSlot) const { return Has(lSlot) && m_vSlots[size_t(lSlot)].m_bLastMono; }
-    bool IsSplitter(long lSlot) const { return Has(lSlot) && m_vSlots[size_t(lSlot)].m_eKind == kSplitter; }
-    bool IsMixer(long lSlot) const { return Has(lSlot) && m_vSlots[size_t(lSlot)].m_eKind == kMixer; }
+    bool IsLastMonoSbOnBusForSlot(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_bLastMono; }
+    bool IsSplitter(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_eKind == kSplitter; }
+    bool IsMixer(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_eKind == kMixer; }
 
 private:
     enum EKind { kEmpty = -1, kPedal, kMixer, kSplitter };

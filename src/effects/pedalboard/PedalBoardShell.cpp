@@ -138,7 +138,7 @@ long CPedalBoardShell::OnSetup()
         pMenu->m_pPath = "Macro Controls";
         AddController(kMacroTarget + 2 * k, -1.0f, std::move(pMenu));
         RefreshFavouriteControlSelectMenu(kMacroTarget + 2 * k);
-        NewDependency(m_apMacros[size_t(k)] = new CDEPRemote(this, kMacroValue + 2 * k, kMacroTarget + 2 * k, -2.0f));
+        NewDependency(m_apMacros[k] = new CDEPRemote(this, kMacroValue + 2 * k, kMacroTarget + 2 * k, -2.0f));
     }
 
     AddTypeMenu(kPoolSource, "Pool Drag Source", lSeen);
@@ -283,7 +283,7 @@ C* CPedalBoardShell::GetController(int iIndex) const
 {
     int i = 0;
     if (const int m = GetStompBoxIndex(iIndex, i); m >= 0) {
-        CStompBoxBaseShell const& pedal = *m_aModules[size_t(m)].m_pPedal;
+        CStompBoxBaseShell const& pedal = *m_aModules[m].m_pPedal;
         return i < pedal.GetNumControllers() ? pedal.GetController(i) : nullptr;
     }
     return iIndex >= 0 && iIndex < kNumParams ? CPlugInShell::GetController(iIndex) : nullptr;
@@ -301,7 +301,7 @@ int CPedalBoardShell::GetStompBoxIndex(int iID, int& iIndex) const
 
 CStompBoxBaseShell* CPedalBoardShell::GetStompBoxForModuleSlot(long lModule) const
 {
-    return lModule >= 0 && lModule < m_lSlots ? m_aModules[size_t(lModule)].m_pPedal.get() : nullptr;
+    return lModule >= 0 && lModule < m_lSlots ? m_aModules[lModule].m_pPedal.get() : nullptr;
 }
 CStompBoxBaseShell* CPedalBoardShell::GetStompBoxForProcessSlot(long lSlot) const
 {
@@ -427,8 +427,8 @@ void CPedalBoardShell::DropPedal(long lAction)
     TSetting pSetting;
     if (m_bImportMode) {
         if (const int i = choice(kImportSource); i >= 0 && i < kPool) {
-            eType = m_aImportPool[size_t(i)].m_eType;
-            pSetting = m_aImportPool[size_t(i)].m_pSetting;
+            eType = m_aImportPool[i].m_eType;
+            pSetting = m_aImportPool[i].m_pSetting;
         }
     } else
         eType = GetStompboxTypeForController(GetController(kPoolSource));

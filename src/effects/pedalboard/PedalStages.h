@@ -93,7 +93,7 @@ inline std::unique_ptr<CBiquadChainFX> NewVoicing(float fFs, long lChannels, std
     auto pFX = std::make_unique<CBiquadChainFX>(fFs, lChannels, 512, long(bands.size()), bPerChannel);
     CBiquadChain& chain = *pFX->GetChain();
     for (int b = 0; b < int(bands.size()); ++b) {
-        const TVoicingBand& band = bands[size_t(b)];
+        const TVoicingBand& band = bands[b];
         chain.SetType(-1, b, band.m_eType, false);
         chain.SetFrequency(-1, b, band.m_fHz, false);
         if (band.m_fQ > 0.0f) // else it stays as it comes

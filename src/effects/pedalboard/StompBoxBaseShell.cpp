@@ -221,7 +221,7 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
                                       [&](float* p) { return std::find(ppIn, ppIn + lInputs, p) != ppIn + lInputs; });
     if (bInPlace)
         for (long c = 0; c < lInputs; ++c)
-            Vec::Copy(ppIn[c], m_vDryBuffers[size_t(c)].data(), Vec::TLen(lFrames));
+            Vec::Copy(ppIn[c], m_vDryBuffers[c].data(), Vec::TLen(lFrames));
 
     if (bRuns && !m_bRan) {
         OnReset(); // what it held is of another moment
@@ -236,7 +236,7 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
     for (long c = 0; c < lOutputs; ++c) {
         const long lDry = lInputs != 1 && lOutputs <= lInputs ? c : 0;
         m_pWetDryMixer->SetInput(c, ppOut[c]);
-        m_pWetDryMixer->SetInput(lOutputs + c, bInPlace ? m_vDryBuffers[size_t(lDry)].data() : ppIn[lDry]);
+        m_pWetDryMixer->SetInput(lOutputs + c, bInPlace ? m_vDryBuffers[lDry].data() : ppIn[lDry]);
         m_pWetDryMixer->SetOutput(c, ppOut[c]);
     }
     m_pProcData->BeginBlock(lFrames, pInfo->m_lPosition);

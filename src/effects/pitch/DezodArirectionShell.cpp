@@ -339,7 +339,7 @@ private:
         const float fScale = CtrlValue(kScale);
         if (fScale == float(kUserNotes))
             for (int i = 0; i < 12; ++i)
-                Turn(kUse + i, m_afUserNotes[size_t(i)], kWithRules);
+                Turn(kUse + i, m_afUserNotes[i], kWithRules);
         if (fScale <= float(kAllNotes)) {
             AllowNoRoot(true);
             if (CtrlValue(kRoot) > 0.0f)
@@ -365,7 +365,7 @@ private:
     void KeepUserNotes()
     {
         for (int i = 0; i < 12; ++i)
-            m_afUserNotes[size_t(i)] = CtrlValue(kUse + i);
+            m_afUserNotes[i] = CtrlValue(kUse + i);
     }
     void SwitchNotes()
     {

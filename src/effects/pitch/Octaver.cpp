@@ -64,7 +64,7 @@ void COctaver::TChannel::Divide(float fPitch, long lFrames)
             m_bSquare = !m_bSquare;
             m_fPhase -= 1.0f;
         }
-        const float x = m_First[size_t(i)];
+        const float x = m_First[i];
         if (m_bSquare != m_bAccepted && ((x > 0.0f && m_fLast <= 0.0f) || (x < 0.0f && m_fLast >= 0.0f))) {
             m_bAccepted = m_bSquare;
             m_fPhase = kEarly;
@@ -72,8 +72,8 @@ void COctaver::TChannel::Divide(float fPitch, long lFrames)
                 m_bSecond ^= m_bFirst;
         }
         m_fLast = x;
-        m_First[size_t(i)] = x * (m_bFirst ? 1.0f : kOther);
-        m_Second[size_t(i)] = m_bSecond ? 1.0f : kOther;
+        m_First[i] = x * (m_bFirst ? 1.0f : kOther);
+        m_Second[i] = m_bSecond ? 1.0f : kOther;
     }
 }
 
@@ -105,12 +105,12 @@ COctaver::COctaver(CProcData& procData, long lChannels) : CGen(procData), m_Cont
 void COctaver::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)]->m_pInput = In(pBuffer);
+        m_vChannels[lChannel]->m_pInput = In(pBuffer);
 }
 void COctaver::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)]->m_pOutput = pBuffer;
+        m_vChannels[lChannel]->m_pOutput = pBuffer;
 }
 
 void COctaver::Reset()

@@ -90,7 +90,7 @@ void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
 {
     const float fAttack = -std::expm1(-kAttack / fRate), fRelease = -std::expm1(-kRelease / fRate);
     for (long i = 0; i < lFrames; ++i) {
-        const float x = m_Heard[size_t(i)], fThreshold = m_Threshold[size_t(i)];
+        const float x = m_Heard[i], fThreshold = m_Threshold[i];
         m_fUpper += (fThreshold > m_fUpper ? fAttack : fRelease) * (fThreshold - m_fUpper);
         m_fLower += (fThreshold < m_fLower ? fAttack : fRelease) * (fThreshold - m_fLower);
         const bool bBelow = x<m_fUpper, bAbove = x> m_fLower;
@@ -98,8 +98,8 @@ void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
             m_bFirst = !m_bFirst;
             m_bSecond ^= m_bFirst;
         }
-        m_First[size_t(i)] = m_bFirst;
-        m_Second[size_t(i)] = m_bSecond;
+        m_First[i] = m_bFirst;
+        m_Second[i] = m_bSecond;
     }
 }
 

@@ -14,8 +14,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)]->m_pInput = In(pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)]->m_pOutput = pBuffer; }
+    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[lChannel]->m_pInput = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[lChannel]->m_pOutput = pBuffer; }
     void Reset() override;
     void Process() override;
     long GetLatency() override { return m_Oversampler.GetLatency(); }

@@ -226,7 +226,7 @@ private:
             if (float* const pOut = pInfo->m_ppOutputs[c])
                 for (long i = 0; i < pInfo->m_lFrames; ++i)
                     pOut[i] += std::clamp((float(m_lChange + i) - fStart) * fStep, 0.0f, 1.0f) *
-                               (m_vpNext[size_t(c)][i] - pOut[i]);
+                               (m_vpNext[c][i] - pOut[i]);
         m_lChange += pInfo->m_lFrames;
         if ((float(m_lChange) - fStart) * fStep >= 1.0f) {
             m_bTracks = !m_bTracks;

@@ -178,8 +178,8 @@ void CVoiceShifter::MakePitches()
             m_fPlayedFormant = formant.At(j * lBlock);
             m_fPlayedPitch = Glide(fPitch, bPitch);
         }
-        m_Formants[size_t(j)] = m_fPlayedFormant;
-        m_Pitches[size_t(j)] = m_fPlayedPitch;
+        m_Formants[j] = m_fPlayedFormant;
+        m_Pitches[j] = m_fPlayedPitch;
     }
 }
 

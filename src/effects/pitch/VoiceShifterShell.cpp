@@ -28,13 +28,13 @@ template <std::string (*Name)(int)> static void NameEntries(C& controller)
     auto& menu = static_cast<CCTRLMenu&>(controller);
     menu.ClrFlag(C::kFlagMenu);
     for (int i = 0; i < 49; ++i)
-        menu.SetSelectionName(i, s_asNames[size_t(i)].c_str(), nullptr, nullptr, float(i - 24), i == 48);
+        menu.SetSelectionName(i, s_asNames[i].c_str(), nullptr, nullptr, float(i - 24), i == 48);
 }
 
 static constexpr auto kSteps = [] {
     std::array<TParamEntry, 49> a{};
     for (int i = 0; i < 49; ++i)
-        a[size_t(i)] = { "", float(i - 24) };
+        a[i] = { "", float(i - 24) };
     return a;
 }();
 

@@ -31,7 +31,7 @@ void CLiveRemixerFX_AutoFilter::FXProcess()
     // Filters reach each value at the end of its control block
     for (long k = 0, lEnd = 0; lEnd < lFrames; ++k) {
         lEnd = std::min(lEnd + lControl, lFrames);
-        m_vCutoff[size_t(k)] += m_vDepth[size_t(k)] * m_vRamp[size_t(lEnd - 1)];
+        m_vCutoff[k] += m_vDepth[k] * m_vRamp[lEnd - 1];
     }
     m_Filters.Process(m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data(), m_vCutoff.data(), m_vResonance.data());
 }

@@ -40,13 +40,13 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
     const TRamp low = m_Low.Next(lFrames), high = m_High.Next(lFrames);
     m_Bits.Next(lFrames).Write(m_vSteps.data(), lFrames);
     for (long i = 0; i < lFrames; ++i)
-        m_vSteps[size_t(i)] = ExactExp2(m_vSteps[size_t(i)]); // to 1
+        m_vSteps[i] = ExactExp2(m_vSteps[i]); // to 1
 
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float const* const pIn = m_Stage.In(c);
         for (long i = 0; i < lFrames; ++i) {
-            const float f = pIn[i], fSteps = m_vSteps[size_t(i)];
-            m_vpError[size_t(c)][i] = std::abs(f) > kSilence ? (std::floor(f * fSteps) + 0.5f) / fSteps - f : 0.0f;
+            const float f = pIn[i], fSteps = m_vSteps[i];
+            m_vpError[c][i] = std::abs(f) > kSilence ? (std::floor(f * fSteps) + 0.5f) / fSteps - f : 0.0f;
         }
     }
     const auto add = [&](CSweptFilters& filters, float const* pCutoff, TRamp const& level) {

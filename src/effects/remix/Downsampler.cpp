@@ -23,7 +23,7 @@ CLiveRemixerFX_Downsampler::CLiveRemixerFX_Downsampler(TRemixStage& stage)
     }
     for (long c = 0; c < stage.m_lChannels; ++c) {
         m_BassFilter.SetInput(c, stage.In(c));
-        m_BassFilter.SetOutput(c, m_vBass[size_t(c)].data());
+        m_BassFilter.SetOutput(c, m_vBass[c].data());
     }
     SetRingModMode(false);
 }
@@ -53,13 +53,13 @@ void CLiveRemixerFX_Downsampler::PlanHold()
     const long lFrames = m_Stage.Frames(), lControl = m_Stage.m_ProcData.m_lControlBlockSize;
     for (long k = 0, lFrom = 0, lEnd; lFrom < lFrames; ++k, lFrom = lEnd) {
         lEnd = std::min(lFrom + lControl, lFrames);
-        const float fHertz = 440.0f * std::exp2((m_vNote[size_t(k)] - 69.0f) / 12.0f),
+        const float fHertz = 440.0f * std::exp2((m_vNote[k] - 69.0f) / 12.0f),
                     fHold = std::min(1.0f / fHertz, kLongestHold) * m_Stage.m_fFs;
         if (m_fHold == 0.0f)
             m_fHold = fHold;
         const float fStep = (fHold - m_fHold) / float(lEnd - lFrom);
         for (long i = lFrom; i < lEnd; ++i)
-            m_vHold[size_t(i)] = m_fHold += fStep;
+            m_vHold[i] = m_fHold += fStep;
         m_fHold = fHold;
     }
 }
@@ -78,8 +78,8 @@ void CLiveRemixerFX_Downsampler::Hold(size_t c)
         dSum += double(pOut[i]);
         double* const p = pSums + m_lHistory + i;
         *p = dSum;
-        const long lWhole = long(m_vHold[size_t(i)]);
-        const double dPart = double(m_vHold[size_t(i)] - float(lWhole));
+        const long lWhole = long(m_vHold[i]);
+        const double dPart = double(m_vHold[i] - float(lWhole));
         pOut[i] = float(dSum - p[-lWhole] + dPart * (p[-lWhole] - p[-lWhole - 1]));
     }
     std::copy(pSums + lFrames, pSums + lFrames + m_lHistory, pSums);
@@ -98,6 +98,6 @@ void CLiveRemixerFX_Downsampler::FXProcess()
         float* const pOut = m_Stage.Out(c);
         Vec::Mul(m_Stage.In(c), m_vImpulses.data(), pOut, Vec::TLen(lFrames));
         Hold(size_t(c));
-        bass.Add(m_vBass[size_t(c)].data(), pOut, lFrames);
+        bass.Add(m_vBass[c].data(), pOut, lFrames);
     }
 }

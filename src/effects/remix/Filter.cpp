@@ -22,7 +22,7 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
             pFilter->SetMode(i == 0 ? 3 : 5);     // four poles
             pFilter->SetCutoff(0.01f * float(c)); // as the others
             pFilter->SetInput(0, stage.In(c));
-            pFilter->SetOutput(0, m_vpFiltered[size_t(c)]);
+            pFilter->SetOutput(0, m_vpFiltered[c]);
             pFilter->SetModulation(0, i == 0 ? m_Sweep.Low() : m_Sweep.High());
             pFilter->SetModulation(1, m_Sweep.Resonance());
             pFilter->SetModulation(2, m_vDrive.data());
@@ -100,6 +100,6 @@ void CLiveRemixerFX_Filter::FXProcess()
             continue;
         Run(iSort);
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
-            level.Add(m_vpFiltered[size_t(c)], m_Stage.Out(c), lFrames);
+            level.Add(m_vpFiltered[c], m_Stage.Out(c), lFrames);
     }
 }

@@ -40,7 +40,7 @@ void CLiveRemixerFX_Flanger::FXProcess()
     const TRamp frequency = m_Frequency.Next(lFrames), depth = m_Depth.Next(lFrames);
     m_Ramp.WriteAbsolute(m_Stage.m_Song, m_vTuning.data(), lFrames);
     for (long i = 0; i < lFrames; ++i) {
-        float& f = m_vTuning[size_t(i)];
+        float& f = m_vTuning[i];
         f = std::min(f * std::abs(depth.At(i)) + frequency.At(i), 1.0f);
     }
     for (CCombFilter& comb : m_vCombs)

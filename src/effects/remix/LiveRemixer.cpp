@@ -109,8 +109,8 @@ long CLiveRemixer::OnProcess(TProcessInfo* pInfo)
         m_Stage.m_ProcData.BeginBlock(n);
         FollowTransport();
         for (long c = 0; c < m_lNumOutputs; ++c) {
-            m_vpSound[size_t(c)] = pInfo->m_ppOutputs[c] + lDone;
-            Vec::Copy(pInfo->m_ppInputs[c] + lDone, m_vpSound[size_t(c)], Vec::TLen(n));
+            m_vpSound[c] = pInfo->m_ppOutputs[c] + lDone;
+            Vec::Copy(pInfo->m_ppInputs[c] + lDone, m_vpSound[c], Vec::TLen(n));
         }
         RunEffects(m_vpSound.data(), n);
     }

@@ -11,8 +11,8 @@ struct TRemixStage
     static constexpr long kMaxFrames = 512;
 
     TRemixStage(float fFs, TAudioBusFormat eFormat);
-    float* In(long c) { return m_vpIn[size_t(c)]; }
-    float* Out(long c) { return m_vpOut[size_t(c)]; }
+    float* In(long c) { return m_vpIn[c]; }
+    float* Out(long c) { return m_vpOut[c]; }
     long Now() const { return m_Song.Now(); }
     long Frames() const { return m_ProcData.m_lFrames; }
 

@@ -120,7 +120,7 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
     const auto load = [&](long lFrom, long lTo) {
         for (long i = lFrom; i < std::min(lTo, lCount); ++i)
             if (C* const p = GetController(int(i)); p && !(bTouches && IsPlayedSwitch(i)))
-                p->SetValue(vValues[size_t(i)], C::kModeLoad, nullptr, -1, kSourceLibrary);
+                p->SetValue(vValues[i], C::kModeLoad, nullptr, -1, kSourceLibrary);
     };
     load(kOrbitMode, kOrbitMode + 1);
     load(kReverseL, kGaterGrid + 1);

@@ -86,7 +86,7 @@ void CLiveRemixerFX_Repeater::FXProcess()
         Play(m_Before, false, m_vBefore);
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float* const pOut = m_Stage.Out(c);
-        fade.Mix(m_vBefore[size_t(c)].data(), pOut, pOut, lFrames);
+        fade.Mix(m_vBefore[c].data(), pOut, pOut, lFrames);
         wet.Scale(pOut, pOut, lFrames);
         dry.Add(m_Stage.In(c), pOut, lFrames);
     }
@@ -127,7 +127,7 @@ void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlign
             m_Memory.Read(long(c), loop.m_lStart - (lTo - lAt), n, m_LeadIn.data());
             const float fStep = 1.0f / float(loop.m_lLeadIn), fShare = float(lTo - lAt) * fStep;
             for (long k = 0; k < n; ++k)
-                pOut[k] = m_LeadIn[size_t(k)] + (fShare - fStep * float(k)) * (pOut[k] - m_LeadIn[size_t(k)]);
+                pOut[k] = m_LeadIn[k] + (fShare - fStep * float(k)) * (pOut[k] - m_LeadIn[k]);
         }
     }
 }

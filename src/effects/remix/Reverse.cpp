@@ -80,7 +80,7 @@ void CLiveRemixerFX_Reverse::FXProcess()
             ReadBackwards(c, m_lLastBefore - lAt, n, m_vBefore.data());
             const float fStep = 1.0f / float(m_lJoin), fOld = fStep * float(m_lJoinLeft);
             for (long k = 0; k < n; ++k)
-                pOut[k] += (fOld - fStep * float(k)) * (m_vBefore[size_t(k)] - pOut[k]);
+                pOut[k] += (fOld - fStep * float(k)) * (m_vBefore[k] - pOut[k]);
         }
         m_lJoinLeft = std::max(m_lJoinLeft - n, 0L);
     }

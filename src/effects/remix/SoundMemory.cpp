@@ -86,7 +86,7 @@ void CSoundMemory::Read(long lChannel, long lFrom, long lFrames, float* pOut) co
             m_pBefore->Read(lChannel, lAt, n, pOut + lDone);
         } else {
             n = std::min(n, (lAt < m_lCopied ? m_lCopied : m_lEnd) - lAt);
-            float const* const pLine = m_vLines[size_t(lChannel)].data();
+            float const* const pLine = m_vLines[lChannel].data();
             ForEachStretch(lAt, n, [&](long lRing, long lPart, long lCount) {
                 std::copy_n(pLine + lRing, lCount, pOut + lDone + lPart);
             });
@@ -96,7 +96,7 @@ void CSoundMemory::Read(long lChannel, long lFrom, long lFrames, float* pOut) co
 
 void CSoundMemory::ReadBetween(long lChannel, double const* pPositions, long lFrames, float* pOut) const
 {
-    float const* const pLine = m_vLines[size_t(lChannel)].data();
+    float const* const pLine = m_vLines[lChannel].data();
     for (long i = 0; i < lFrames; ++i) {
         const double dFloor = std::floor(pPositions[i]);
         const long lFirst = long(dFloor) - 1, lRing = lFirst % m_lSize;

@@ -37,7 +37,7 @@ void CSweptFilters::Process(float* const* ppIn, float* const* ppOut, float const
         n = std::min(long(m_vFilters.size()) - c, kLanes);
         ICGen* apGroup[kLanes];
         for (long l = 0; l < n; ++l) {
-            apGroup[l] = &m_vFilters[size_t(c + l)];
+            apGroup[l] = &m_vFilters[c + l];
             Vec::Copy(ppIn[c + l], 1, m_vSound.data() + l, kLanes, uFrames);
         }
         apGroup[0]->Process(kLanes, n, apGroup);

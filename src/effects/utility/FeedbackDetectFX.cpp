@@ -113,8 +113,8 @@ void CFeedbackDetectFX::Listen(float* const* ppInputs, long lFrames)
     const float fDecay = std::exp(-2.3f / (m_fFs * kScoreTime));
     float fScore = 0.0f;
     for (long c = 0; c < m_lNumInputs; ++c) {
-        m_aClipping[size_t(c)].Process(ppInputs[c], lFrames, fDecay, long(m_fFs));
-        fScore = std::max(fScore, m_aClipping[size_t(c)].m_fScore);
+        m_aClipping[c].Process(ppInputs[c], lFrames, fDecay, long(m_fFs));
+        fScore = std::max(fScore, m_aClipping[c].m_fScore);
     }
     if (fScore > kHeavyScore && m_eState < kFeedback && HighsAreLoud())
         m_eState = kFeedback;

@@ -64,8 +64,8 @@ void CFunctionGenerator::SetPartials(TPartials const& partials)
         const double t = double(k) / double(std::max(lLast, 1L));
         const double dPhase =
             double(partials.m_fPhase) * M_PI / 180.0 - M_PI * (1.0 - t) * t * double(lLast) * double(partials.m_fCrest);
-        m_aReal[size_t(k)] = float(std::cos(dPhase));
-        m_aImag[size_t(k)] = float(std::sin(dPhase));
+        m_aReal[k] = float(std::cos(dPhase));
+        m_aImag[k] = float(std::sin(dPhase));
     }
     const DSPSplitComplex spectrum{ m_aReal.data(), m_aImag.data() };
     m_FFT.InvFFT_R_IP(&spectrum, uOrder);

@@ -92,8 +92,8 @@ private:
     };
     enum ESound : int { kStrings, kInputs = kStrings + 4, kNumSounds = kInputs + 2 }; // the mix takes the first two
 
-    float* Control(int i) { return &m_Controls[size_t(i * m_ProcData.m_lNumControlBlocks)]; }
-    float* Sound(int i) { return &m_Sounds[size_t(i * kMaxFrames)]; }
+    float* Control(int i) { return &m_Controls[i * m_ProcData.m_lNumControlBlocks]; }
+    float* Sound(int i) { return &m_Sounds[i * kMaxFrames]; }
 
     CProcData m_ProcData;
     CAlignedBuffer<float> m_Controls, m_Sounds;
@@ -152,7 +152,7 @@ CPipeFX::CPipeFX(float fFs, long lInputs)
 
 void CPipeFX::Set(int iParam, float fValue)
 {
-    const auto glide = [&](int iControl) { m_vpSources[size_t(iControl)]->SetValue(fValue, false); };
+    const auto glide = [&](int iControl) { m_vpSources[iControl]->SetValue(fValue, false); };
     switch (iParam) {
     case kMix: glide(kMixControl); break;
     case kModes:
@@ -217,7 +217,7 @@ long CPipeFX::OnProcess(TProcessInfo* pInfo)
         pSource->Process();
     for (long i = 0; i < m_lNumInputs; ++i) {
         CopyFinite(pInfo->m_ppInputs[i], Sound(kInputs + int(i)), pInfo->m_lFrames);
-        m_vpStrings[size_t(i)]->m_String.Process();
+        m_vpStrings[i]->m_String.Process();
     }
     m_Mixer.Process();
     if (m_bAutoGain) {

@@ -14,7 +14,7 @@ CVocalRemoverFX::CVocalRemoverFX(float fFs)
     }
     // The overlapping windows add up to one. The transforms scale by twice their length.
     for (long i = 0; i < 2 * m_lHop; ++i)
-        m_Window[size_t(i)] = float((0.5 - 0.5 * std::cos(M_PI * double(i) / double(m_lHop))) / double(4 * m_lHop));
+        m_Window[i] = float((0.5 - 0.5 * std::cos(M_PI * double(i) / double(m_lHop))) / double(4 * m_lHop));
     SetBand(150.0f, 2500.0f);
     Reset();
 }

@@ -26,7 +26,7 @@ CMurmur::CMurmur(float fFs, long lInputs, long lKeys, long lOutputs, CBasicFXHos
     for (size_t i = 0; i < m_apBuffers.size(); ++i)
         m_apBuffers[i] = m_Buffers.data() + i * uBlock;
     for (long i = kLeftCarrier; i <= kRightCopy; ++i)
-        m_Unvoiced.SetOutput(i, m_apBuffers[size_t(i)]);
+        m_Unvoiced.SetOutput(i, m_apBuffers[i]);
     m_Unvoiced.SetInput(1, m_Oscillator.Voicing());
     m_Shift.SetTime(200.0f);
     m_Shift.SetOutput(0, &m_fShift);
@@ -75,7 +75,7 @@ void CMurmur::Set(TSettings const& settings)
 
     const float fGain = GainFromDb(s.m_fLevel);
     for (int i = 0; i < kNumOuts; ++i)
-        m_aOut[size_t(i)].Set(i != s.m_eOut   ? 0.0f
+        m_aOut[i].Set(i != s.m_eOut   ? 0.0f
                               : i == kVocoder ? fGain
                               : i == kCarrier ? std::min(fGain, 0.5f)
                                               : 1.0f);

@@ -21,7 +21,7 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
     for (long b = 0; b < 8 * m_lGroups; ++b) {
         const double f = double(bands.Frequency(std::min(b, bands.m_lCount - 1)));
         const double aWarped[] = { warped(f * double(bands.m_fStagger)), warped(f / double(bands.m_fStagger)) };
-        TGroup& group = m_aGroups[size_t(b / 8)];
+        TGroup& group = m_aGroups[b / 8];
         for (size_t s = 0; s < 2; ++s) {
             const double g = aWarped[s], a = 1.0 / (1.0 + g * (g + k));
             group.m_aStages[s].m_A[b % 8] = float(a);
@@ -52,7 +52,7 @@ void CMurmurAnalysis::Process(float const* pIn, long lFrames, float* pLevels)
 {
     const TFloat8 attack = Splat8(m_bFrozen ? 0.0f : m_fAttack), release = Splat8(m_bFrozen ? 0.0f : m_fRelease);
     for (long g = 0; g < m_lGroups; ++g) {
-        TGroup& group = m_aGroups[size_t(g)];
+        TGroup& group = m_aGroups[g];
         const TFloat8 gain = group.m_Gain;
         auto [first, second] = group.m_aStages;
         TFloat8 level = group.m_Level;

@@ -14,8 +14,8 @@ public:
     void Process(float const* pIn, long lFrames, float* pLevels);       // TMurmurBands::kLanes a frame
     void Reset();
 
-    float GetLevel(long b) const { return m_aGroups[size_t(b / 8)].m_Level[b % 8]; }
-    void SetLevel(long b, float f) { m_aGroups[size_t(b / 8)].m_Level[b % 8] = f; }
+    float GetLevel(long b) const { return m_aGroups[b / 8].m_Level[b % 8]; }
+    void SetLevel(long b, float f) { m_aGroups[b / 8].m_Level[b % 8] = f; }
 
 private:
     struct TStage

@@ -140,14 +140,14 @@ void CMurmurFBShell::SpreadLevels()
     const auto first = [](long lSet) { return lSet == 0 ? long(kLevelA) : long(kLevelB); };
     if (!m_bGesture.Exchange(true))
         for (long i = 0; i < 2 * kNumBands; ++i)
-            m_aLevelsBefore[size_t(i)] = CtrlValue(first(i / kNumBands) + i % kNumBands);
+            m_aLevelsBefore[i] = CtrlValue(first(i / kNumBands) + i % kNumBands);
     const float fStep = float(m_lBands - 1) / float(lBands - 1);
     for (long lSet = 0; lSet < 2; ++lSet)
         for (long b = 0; b < lBands; ++b) {
             const float x = fStep * float(b);
             const long i = std::min(long(x), kNumBands - 2);
-            const float f0 = m_aLevelsBefore[size_t(lSet * kNumBands + i)],
-                        f1 = m_aLevelsBefore[size_t(lSet * kNumBands + i + 1)];
+            const float f0 = m_aLevelsBefore[lSet * kNumBands + i],
+                        f1 = m_aLevelsBefore[lSet * kNumBands + i + 1];
             GetController(int(first(lSet) + b))
                 ->SetValue(f0 + (x - float(i)) * (f1 - f0), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
         }
@@ -177,8 +177,8 @@ void CMurmurFBShell::ControllerChange(CCTRLController*)
 {
     CMurmurFB::TSettings s;
     for (int b = 0; b < kNumBands; ++b) {
-        s.m_aSets[0].m_aLevels[size_t(b)] = 0.01f * Engine(kLevelA + b);
-        s.m_aSets[1].m_aLevels[size_t(b)] = 0.01f * Engine(kLevelB + b);
+        s.m_aSets[0].m_aLevels[b] = 0.01f * Engine(kLevelA + b);
+        s.m_aSets[1].m_aLevels[b] = 0.01f * Engine(kLevelB + b);
     }
     s.m_aSets[0].m_fBoost = Engine(kBoostA);
     s.m_aSets[1].m_fBoost = Engine(kBoostB);

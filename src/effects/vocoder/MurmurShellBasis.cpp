@@ -78,8 +78,8 @@ bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long, long)
 
 bool CMurmurShellBasis::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
 {
-    return lIndex > 0 && size_t(lIndex) < m_Places.size() && m_Places[size_t(lIndex)] &&
-           CPlugInShell::GetValueFromSetting(pBlob, lSize, m_Places[size_t(lIndex)], fValue);
+    return lIndex > 0 && size_t(lIndex) < m_Places.size() && m_Places[lIndex] &&
+           CPlugInShell::GetValueFromSetting(pBlob, lSize, m_Places[lIndex], fValue);
 }
 
 void const* CMurmurShellBasis::BandsProperty(int iLow, int iHigh, int iBands, int iShift, int iStretch) const

@@ -17,11 +17,11 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
-    void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[size_t(lIndex)]] = fValue; }
+    void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[lIndex]] = fValue; }
 
 protected:
     // From the audio thread's values
-    float Engine(int iParameter) const { return m_afEngine[m_Places[size_t(iParameter)]]; }
+    float Engine(int iParameter) const { return m_afEngine[m_Places[iParameter]]; }
     CMurmurSynthesis::TSettings BandSettings() const;
     CMurmur::TSettings VocoderSettings() const;
 

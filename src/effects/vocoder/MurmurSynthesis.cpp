@@ -49,7 +49,7 @@ void CMurmurSynthesis::Set(TSettings const& settings)
     const float fDamping = std::clamp(1.0f / (bands.m_fQ * s.m_fResonance), 0.01f, 1.4f);
     const float fHalfTurn = float(M_PI) / m_fFs;
     const auto value = [&](long b, EValue e) -> float& {
-        TFloat8& v = m_aGroups[size_t(b / 8)].m_Target[e];
+        TFloat8& v = m_aGroups[b / 8].m_Target[e];
         return reinterpret_cast<float*>(&v)[b % 8];
     };
     for (long b = 0; b < TMurmurBands::kLanes; ++b) {
@@ -80,8 +80,8 @@ void CMurmurSynthesis::Set(TSettings const& settings)
 void CMurmurSynthesis::PlaceBands(long lBands)
 {
     const auto place = [&](long b, float f) {
-        m_aGroups[size_t(b / 8)].m_Target[kLeft][b % 8] = 1.0f - f;
-        m_aGroups[size_t(b / 8)].m_Target[kRight][b % 8] = f;
+        m_aGroups[b / 8].m_Target[kLeft][b % 8] = 1.0f - f;
+        m_aGroups[b / 8].m_Target[kRight][b % 8] = f;
     };
     const float fStep = m_Settings.m_fSpread / float(lBands - 1);
     for (const long lSide : { 1L, -1L }) {
@@ -188,7 +188,7 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
             band2 *= taken;
             low2 *= taken;
         }
-        const TFloat8 high1 = v[kIn] * m_vCarrier[size_t(i)] - v[kDamping1] * band1 - low1;
+        const TFloat8 high1 = v[kIn] * m_vCarrier[i] - v[kDamping1] * band1 - low1;
         band1 += v[kCoeff1] * high1;
         low1 += v[kCoeff1] * band1;
         TFloat8 x = (v[kHigh1] * high1 + v[kBand1] * out * band1 + v[kLow1] * low1) * Load8(pLevels);
@@ -200,8 +200,8 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
             const TFloat8 y = Clamp8(x, Splat8(-1.0f), Splat8(1.0f)), y2 = y * y;
             x += v[kShape] * (y * (1.0f - (y < 0.0f ? 0.333f * y2 : 0.142857f * y2 * y2 * y2)) - x);
         }
-        m_vLeft[size_t(i)] += v[kLeft] * x;
-        m_vRight[size_t(i)] += v[kRight] * x;
+        m_vLeft[i] += v[kLeft] * x;
+        m_vRight[i] += v[kRight] * x;
     }
     group.m_Now = v;
     group.m_aBand[0] = band1;
@@ -214,13 +214,13 @@ void CMurmurSynthesis::Process(float const* pCarrier, float const* pLevels, long
 {
     auto [first, second] = m_aLowPass;
     for (long i = 0; i < lFrames; ++i)
-        m_vCarrier[size_t(i)] = second.LowPass(first.LowPass(pCarrier[i]));
+        m_vCarrier[i] = second.LowPass(first.LowPass(pCarrier[i]));
     m_aLowPass = { first, second };
 
     std::fill_n(m_vLeft.begin(), lFrames, TFloat8{});
     std::fill_n(m_vRight.begin(), lFrames, TFloat8{});
     for (long g = 0; g < m_lGroups; ++g) {
-        TGroup& group = m_aGroups[size_t(g)];
+        TGroup& group = m_aGroups[g];
         if (m_bMoves)
             m_bShapes ? Render<true, true>(group, pLevels + 8 * g, lFrames)
                       : Render<true, false>(group, pLevels + 8 * g, lFrames);
@@ -229,7 +229,7 @@ void CMurmurSynthesis::Process(float const* pCarrier, float const* pLevels, long
                       : Render<false, false>(group, pLevels + 8 * g, lFrames);
     }
     for (long i = 0; i < lFrames; ++i) {
-        const TFloat8 l = m_vLeft[size_t(i)], r = m_vRight[size_t(i)];
+        const TFloat8 l = m_vLeft[i], r = m_vRight[i];
         const TFloat8 sums = __builtin_shufflevector(l, r, 0, 1, 2, 3, 8, 9, 10, 11) +
                              __builtin_shufflevector(l, r, 4, 5, 6, 7, 12, 13, 14, 15);
         pLeft[i] += (sums[0] + sums[1]) + (sums[2] + sums[3]);

@@ -10,7 +10,7 @@ public:
     explicit CModelledBassBackplane(CProcData& procData);
     void Reset() override;
     void SetPitchbend(float fSemitones) override { m_Bend.SetValue(fSemitones, false); }
-    void SetVoicePitchbend(long lVoice, float f) override { m_apVoices[size_t(lVoice)]->SetPitchbend(f); }
+    void SetVoicePitchbend(long lVoice, float f) override { m_apVoices[lVoice]->SetPitchbend(f); }
     void SetExpression(float f) override { SetScalingByExpression(f); }
 
     template <class F> void ForAll(F&& set) // strings

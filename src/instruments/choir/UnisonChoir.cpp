@@ -25,8 +25,8 @@ CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lOutputs)
     m_Analyzer.SetOutput(2, m_Voicing.data());
     m_Mixer.SetInput(0, m_Direct.data());
     for (long v = 0; v < kVoices; ++v) {
-        m_apVoices[size_t(v)] = std::make_unique<CUnisonChoirVoice>(m_ControlBlock, m_Cutter, m_Block, uint32_t(v + 1));
-        m_Mixer.SetInput(v + 1, m_apVoices[size_t(v)]->Output());
+        m_apVoices[v] = std::make_unique<CUnisonChoirVoice>(m_ControlBlock, m_Cutter, m_Block, uint32_t(v + 1));
+        m_Mixer.SetInput(v + 1, m_apVoices[v]->Output());
     }
     for (long c = 0; c < lOutputs; ++c)
         m_Mixer.SetOutput(c, Out(c));

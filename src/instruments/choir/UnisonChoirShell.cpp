@@ -47,11 +47,11 @@ public:
         ResetAllControllersToDefaultValue();
         return 0;
     }
-    void EngineChange(long lIndex, float fValue) override { m_afEngine[size_t(lIndex)] = fValue; }
+    void EngineChange(long lIndex, float fValue) override { m_afEngine[lIndex] = fValue; }
     void ControllerChange(CCTRLController*) override
     {
         const auto& f = m_afEngine;
-        const auto share = [&](int i) { return 0.01f * f[size_t(i)]; };
+        const auto share = [&](int i) { return 0.01f * f[i]; };
         TUnisonChoirSettings s;
         s.m_lVoices = long(f[kVoices]);
         s.m_fBendUp = f[kBendUp];

@@ -118,7 +118,7 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
     const bool bNew = !b.m_abSounds[l];
     if (bNew) {
         for (long i = 0; i <= m_lMask; ++i)
-            b.m_Line[size_t(i * kLanes + l)] = 0.0f;
+            b.m_Line[i * kLanes + l] = 0.0f;
         b.m_vLow[l] = b.m_vPeak[l] = b.m_vLoudness[l] = b.m_avPickup[0][l] = b.m_avPickup[1][l] = 0.0f;
         b.m_Loop.m_vLastIn[l] = b.m_Loop.m_vLastOut[l] = 0.0f;
     }
@@ -160,7 +160,7 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
     b.m_aiStages[l] = iStages;
     for (int i = 0; i <= T::kStages; ++i)
         b.m_avStruck[i][l] = i == std::max(iStages - tone.m_iBehind, 0) ? 1.0f : 0.0f;
-    m_aTangents[size_t(iString)].Strike(tangent, fVelocity, m_fFs);
+    m_aTangents[iString].Strike(tangent, fVelocity, m_fFs);
 }
 
 void CStrings::FadeOut(int iString, long lFrames)
@@ -186,10 +186,10 @@ bool CStrings::Tune(TBank& b, TLoop& loop, TTap (&aaTaps)[2][2])
         b.m_afDelay[l] = fDelay;
         const int iFrames = int(fDelay - 0.5f);
         const float fRest = fDelay - float(iFrames), fWeight = (1.0f - fRest) / (1.0f + fRest);
-        loop.m_Tap.m_aiFrames[size_t(l)] = iFrames;
+        loop.m_Tap.m_aiFrames[l] = iFrames;
         loop.m_vWeight[l] = fWeight;
         // The filter as if it had always read there
-        const auto line = [&](int iAgo) { return b.m_Line[size_t(((m_lNow - iAgo) & m_lMask) * kLanes + l)]; };
+        const auto line = [&](int iAgo) { return b.m_Line[((m_lNow - iAgo) & m_lMask) * kLanes + l]; };
         float fOut = std::lerp(line(iFrames + 6), line(iFrames + 7), fRest);
         for (int i = 5; i > 0; --i)
             fOut = fWeight * (line(iFrames + i) - fOut) + line(iFrames + i + 1);
@@ -197,15 +197,15 @@ bool CStrings::Tune(TBank& b, TLoop& loop, TTap (&aaTaps)[2][2])
         loop.m_vLastOut[l] = fOut;
         for (int p = 0; p < 2; ++p) {
             const int iNear = std::max(int(0.5f * fPeriod * b.m_aafPlace[p][l]), 1);
-            aaTaps[p][0].m_aiFrames[size_t(l)] = iNear;
-            aaTaps[p][1].m_aiFrames[size_t(l)] = std::max(int(fPeriod) - iNear, 1);
+            aaTaps[p][0].m_aiFrames[l] = iNear;
+            aaTaps[p][1].m_aiFrames[l] = std::max(int(fPeriod) - iNear, 1);
         }
         if (b.m_abNew[l]) { // nothing to glide from
-            b.m_Loop.m_Tap.m_aiFrames[size_t(l)] = iFrames;
+            b.m_Loop.m_Tap.m_aiFrames[l] = iFrames;
             b.m_Loop.m_vWeight[l] = fWeight;
             for (int p = 0; p < 2; ++p)
                 for (int t = 0; t < 2; ++t)
-                    b.m_aaTaps[p][t].m_aiFrames[size_t(l)] = aaTaps[p][t].m_aiFrames[size_t(l)];
+                    b.m_aaTaps[p][t].m_aiFrames[l] = aaTaps[p][t].m_aiFrames[l];
             b.m_abNew[l] = false;
         } else {
             bGlides = true;
@@ -266,7 +266,7 @@ TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLef
         b.m_vLevel = b.m_vLevel > 0.0f ? b.m_vLevel : vZero;
         // A round's end
         if (bStruck) {
-            const TFloat8 vForce = Load8(&m_Force[size_t(i * kLanes)]);
+            const TFloat8 vForce = Load8(&m_Force[i * kLanes]);
             for (int s = 0; s < iStages; ++s) {
                 x += b.m_avStruck[s] * vForce;
                 const TFloat8 v = x - b.m_avIn[s] * b.m_avState[s];
@@ -288,7 +288,7 @@ TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLef
         b.m_vTone += vToneStep;
         b.m_vHold += vHoldStep;
         b.m_vLow += b.m_vTone * (x - b.m_vLow);
-        Store8(&b.m_Line[size_t((lNow & m_lMask) * kLanes)], b.m_vHold * b.m_vLow);
+        Store8(&b.m_Line[(lNow & m_lMask) * kLanes], b.m_vHold * b.m_vLow);
         vLoudest = vAbs > vLoudest ? vAbs : vLoudest;
     }
     b.m_Loop = bGlides ? to : loop;
@@ -305,20 +305,20 @@ void CStrings::Process(float* pLeft, float* pRight, long lFrames)
     for (long lDone = 0; lDone < lFrames; lDone += kPiece) {
         const long n = std::min(kPiece, lFrames - lDone);
         for (int k = 0; k < kBanks; ++k) {
-            TBank& b = m_aBanks[size_t(k)];
+            TBank& b = m_aBanks[k];
             if (std::none_of(b.m_abSounds, b.m_abSounds + kLanes, [](bool bOn) { return bOn; }))
                 continue;
             bool bStruck = false;
             for (int l = 0; l < kLanes; ++l)
-                bStruck = bStruck || m_aTangents[size_t(k * kLanes + l)].IsActive();
+                bStruck = bStruck || m_aTangents[k * kLanes + l].IsActive();
             if (bStruck)
                 for (int l = 0; l < kLanes; ++l) {
-                    CTangent& tangent = m_aTangents[size_t(k * kLanes + l)];
+                    CTangent& tangent = m_aTangents[k * kLanes + l];
                     if (tangent.IsActive())
-                        tangent.Process(&m_Force[size_t(l)], kLanes, n);
+                        tangent.Process(&m_Force[l], kLanes, n);
                     else
                         for (long i = 0; i < n; ++i)
-                            m_Force[size_t(i * kLanes + l)] = 0.0f;
+                            m_Force[i * kLanes + l] = 0.0f;
                 }
             TLoop loop = b.m_Loop;
             TTap aaTaps[2][2];

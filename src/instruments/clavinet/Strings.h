@@ -57,9 +57,9 @@ public:
     void Start(int iString, TStringTone const& tone, float fHz, TTangentTone const& tangent, float fVelocity);
     void SetTone(int iString, TStringTone const& tone); // all but the allpasses
     void SetFrequency(int iString, float fHz) { At(iString).m_afHz[iString % kLanes] = fHz; }
-    void Release(int iString, float fVelocity) { m_aTangents[size_t(iString)].Release(fVelocity, m_fFs); }
+    void Release(int iString, float fVelocity) { m_aTangents[iString].Release(fVelocity, m_fFs); }
     void FadeOut(int iString, long lFrames);
-    bool Sounds(int iString) const { return m_aBanks[size_t(iString / kLanes)].m_abSounds[iString % kLanes]; }
+    bool Sounds(int iString) const { return m_aBanks[iString / kLanes].m_abSounds[iString % kLanes]; }
     void Process(float* pLeft, float* pRight, long lFrames); // adds
 
     static constexpr long kPiece = 64; // frames in which a string's pitch and tone glide
@@ -96,7 +96,7 @@ private:
         CAlignedBuffer<float> m_Line; // by frame and string
     };
 
-    TBank& At(int iString) { return m_aBanks[size_t(iString / kLanes)]; }
+    TBank& At(int iString) { return m_aBanks[iString / kLanes]; }
     void Aim(TBank& bank, int iLane, TStringTone const& tone);
     bool Tune(TBank& bank, TLoop& loop, TTap (&aaTaps)[2][2]);
     template <bool bGlides>
@@ -106,7 +106,7 @@ private:
     {
         TFloat8 v;
         for (int l = 0; l < kLanes; ++l)
-            v[l] = bank.m_Line[size_t(((lNow - tap.m_aiFrames[size_t(l)]) & m_lMask) * kLanes + l)];
+            v[l] = bank.m_Line[((lNow - tap.m_aiFrames[size_t(l)]) & m_lMask) * kLanes + l];
         return v;
     }
 

@@ -27,7 +27,7 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
 {
     std::vector<float> vFreqs(size_t{ kGraphPoints });
     for (long k = 0; k < kGraphPoints; ++k) // 20 Hz to 20 kHz
-        vFreqs[size_t(k)] = 20.0f * std::pow(10.0f, 3.0f * float(k) / float(kGraphPoints - 1));
+        vFreqs[k] = 20.0f * std::pow(10.0f, 3.0f * float(k) / float(kGraphPoints - 1));
     FillSineTable(double(procData.m_fFs), vFreqs.data(), kGraphPoints, m_vSines.data());
     for (auto& v : m_aOut)
         v.Allocate(size_t(procData.m_lMaxFrames + m_VoiceData.m_lControlBlockSize));
@@ -132,7 +132,7 @@ void CDS1Backplane::TakeParams()
                 for (long i = lFirst; i < lEnd; ++i) {
                     if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
                         PrepareShutdown(i);
-                    if (!m_aSlots[i].m_Moved[size_t(k)]) // by a step, which lasts as long as its note
+                    if (!m_aSlots[i].m_Moved[k]) // by a step, which lasts as long as its note
                         m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
                 }
             }
@@ -302,7 +302,7 @@ void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
     };
     if (slot.m_Moved.any())
         for (long k = 0; k < CDS1Voice::kNumParams; ++k)
-            if (slot.m_Moved[size_t(k)])
+            if (slot.m_Moved[k])
                 voice.SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
     slot.m_Moved.reset();
     if (GetGlobal(kSeqEditMode) != 0.0f && lStep >= 0 && lStep < CDS1Seq::kSteps) {
@@ -443,7 +443,7 @@ void CDS1Backplane::PrepareShutdown(long lSlot)
     TSlot& slot = m_aSlots[lSlot];
     if (m_abVoiceInUse[lSlot] && slot.m_lDrum >= 0) {
         const long lGroup = GroupOf(slot.m_lDrum);
-        FadeAway(*slot.m_pVoice, m_vGroups[size_t(lGroup)].m_Tails, lGroup < m_lStereo, m_aFades[slot.m_lDrum].Value());
+        FadeAway(*slot.m_pVoice, m_vGroups[lGroup].m_Tails, lGroup < m_lStereo, m_aFades[slot.m_lDrum].Value());
     }
     slot.m_lAge = 0;
     slot.m_bHeld = slot.m_bPedal = false;
@@ -513,7 +513,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
 
     long lActive = 0;
     for (long i = 0; i < kSlots; ++i) {
-        const bool bSounds = (m_abVoiceInUse[i] || m_Previews[size_t(i)]) && m_aSlots[i].m_pVoice->GetSignal();
+        const bool bSounds = (m_abVoiceInUse[i] || m_Previews[i]) && m_aSlots[i].m_pVoice->GetSignal();
         m_abVoiceInUse[i] = bSounds;
         m_aSlots[i].m_bHeld = m_aSlots[i].m_bHeld && bSounds;
         lActive += bSounds;
@@ -523,7 +523,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
     for (long v = 0; v < kKeySlots && m_pKeyPlane; ++v)
         m_pKeyPlane->m_abVoiceInUse[v] = m_abVoiceInUse[kFirstKeySlot + v];
     for (long g = 0; g < m_lGroups; ++g)
-        m_vGroups[size_t(g)].m_Tails.Play(ppOut + FirstOutput(g), g < m_lStereo ? 2 : 1, lFrames);
+        m_vGroups[g].m_Tails.Play(ppOut + FirstOutput(g), g < m_lStereo ? 2 : 1, lFrames);
 
     RunControllers(lFrames);
     uint32_t uSounding = 0;
@@ -532,7 +532,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
     for (long i = 0; i < kSlots; ++i)
         if (TSlot& slot = m_aSlots[i]; m_abVoiceInUse[i] && slot.m_lDrum >= 0) {
             slot.m_pVoice->SetInput(m_apSide[0], m_apSide[1]);
-            slot.m_pVoice->SetPreGaindB(m_vGroups[size_t(GroupOf(slot.m_lDrum))].m_fLevel);
+            slot.m_pVoice->SetPreGaindB(m_vGroups[GroupOf(slot.m_lDrum)].m_fLevel);
             uSounding |= 1u << slot.m_lDrum;
             apVoices[lCount] = slot.m_pVoice.get();
             alSlots[lCount++] = i;
@@ -558,7 +558,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
             Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
     });
     for (auto& values : m_aControllerValues)
-        values[0] = values[size_t(m_Controllers.m_lLast)];
+        values[0] = values[m_Controllers.m_lLast];
     m_Controllers.m_lNext += m_Controllers.m_lLast * m_VoiceData.m_lControlBlockSize - lFrames;
     m_Controllers.m_lLast = 0;
     m_lNumVoicesInUse = std::min(lActive, m_lMaxVoices);

@@ -98,7 +98,7 @@ void CDS1Backplane::SetDS1GlobalParam(long lID, float fValue)
     else if (in(kSolo, kDrums))
         SetMixerState(lID - kSolo, kSoloed, n != 0);
     else if (in(kGroupLevel, kDrums) && lID - kGroupLevel < m_lGroups)
-        m_vGroups[size_t(lID - kGroupLevel)].m_fLevel = fValue;
+        m_vGroups[lID - kGroupLevel].m_fLevel = fValue;
     else if (in(kControllerA, 4))
         SetMidiController(lID - kControllerA, n);
     else if (in(kSeqLength, CDS1Seq::kPatterns))

@@ -85,8 +85,8 @@ public:
     long GetResolution(long p) const { return m_aPatterns[p].m_lResolution; }
     float GetShuffleAmnt(long p) const { return m_aPatterns[p].m_fSwing; }
     float GetAccentAmnt(long p) const { return m_aPatterns[p].m_fAccent; }
-    tDS1VoiceOffsets& GetOffsets(long p, long lRow) { return m_vOffsets[size_t(p * kRows + lRow)]; }
-    tDS1VoiceOffsets const& GetOffsets(long p, long lRow) const { return m_vOffsets[size_t(p * kRows + lRow)]; }
+    tDS1VoiceOffsets& GetOffsets(long p, long lRow) { return m_vOffsets[p * kRows + lRow]; }
+    tDS1VoiceOffsets const& GetOffsets(long p, long lRow) const { return m_vOffsets[p * kRows + lRow]; }
 
     // Editing: the selected pattern, its current row, and the steps within its length
     void SelectPattern(long p) { m_lSelected = p; } // the audio thread plays it with CDS1Backplane's global 394

@@ -121,20 +121,20 @@ CDS1Seq::TRow CDS1Seq::GetRow(long p, long lRow, bool bSecond) const
 {
     TRow row;
     for (long s = 0; s < kSteps; ++s)
-        row[size_t(s)] = GetStep(p, lRow, s, bSecond);
+        row[s] = GetStep(p, lRow, s, bSecond);
     return row;
 }
 void CDS1Seq::SetRow(long p, long lRow, TRow const& row)
 {
     for (long s = 0; s < kSteps; ++s)
-        SetStep(p, lRow, s, row[size_t(s)]);
+        SetStep(p, lRow, s, row[s]);
 }
 
 long CDS1Seq::NextTrigger(TRow const& row, long lStep, long lLength)
 {
     do
         ++lStep;
-    while (lStep < lLength && !row[size_t(lStep)].m_uTrigger);
+    while (lStep < lLength && !row[lStep].m_uTrigger);
     return std::min(lStep, lLength);
 }
 
@@ -142,15 +142,15 @@ long CDS1Seq::NextTrigger(TRow const& row, long lStep, long lLength)
 void CDS1Seq::CutGates(TRow& row, long lLength)
 {
     for (long s = 0; s < lLength; ++s)
-        row[size_t(s)].m_uGate =
-            uint8_t(std::min(long(row[size_t(s)].m_uGate), 4 * (NextTrigger(row, s, lLength) - s)));
+        row[s].m_uGate =
+            uint8_t(std::min(long(row[s].m_uGate), 4 * (NextTrigger(row, s, lLength) - s)));
 }
 
 void CDS1Seq::AddTriggers(long lFirst, long lInterval)
 {
     TRow row = GetCurrent();
     for (long s = lFirst; s < Length(); s += lInterval)
-        row[size_t(s)].m_uTrigger = 1;
+        row[s].m_uTrigger = 1;
     SetCurrent(row);
 }
 
@@ -221,7 +221,7 @@ void CDS1Seq::Rotate(long lAmount, bool bRight)
     const long lFirst = bRight ? lLength - n : n; // becomes step 0
     TRow row = GetCurrent();
     std::rotate(row.begin(), row.begin() + lFirst, row.begin() + lLength);
-    row[size_t(lLength - 1)].m_uGate = std::min<uint8_t>(row[size_t(lLength - 1)].m_uGate, 4);
+    row[lLength - 1].m_uGate = std::min<uint8_t>(row[lLength - 1].m_uGate, 4);
     SetCurrent(row);
     for (tDS1SeqOffset& entry : GetOffsets(m_lSelected, m_lRow).m_aEntries)
         std::rotate(entry.m_aiValues, entry.m_aiValues + lFirst, entry.m_aiValues + lLength);
@@ -234,7 +234,7 @@ void CDS1Seq::FillStepData(float fDensity, bool bUpbeat)
         return AddTriggers(lFirst, lNotes / 4);
     TRow row = GetCurrent();
     for (long s = 0; s < Length(); ++s)
-        row[size_t(s)].m_uTrigger = 0;
+        row[s].m_uTrigger = 0;
     SetCurrent(row);
     AddTriggers(lFirst, std::max((lNotes & ~3L) >> d, 2L));
     RandomizeStepData(fDensity, kTriggers, true);
@@ -246,13 +246,13 @@ void CDS1Seq::MoveTriggers(TRow& row, long lLength)
     const long lSet = GetNumStepsSet(true), lMoves = std::min(std::max(lSet / 4, 1L), lLength - lSet - 1);
     for (long lMoved = 0; lMoved < lMoves;) {
         for (long s = 0; s < lLength; ++s) {
-            if (!row[size_t(s)].m_uTrigger || m_Random() <= 0.0f)
+            if (!row[s].m_uTrigger || m_Random() <= 0.0f)
                 continue;
             const long lWay = m_Random() > 0.0f ? 2 : 1;
             const long lTo = std::clamp(m_Random() > 0.0f ? s + lWay : s - lWay, 0L, lLength - 1);
-            if (row[size_t(lTo)].m_uTrigger)
+            if (row[lTo].m_uTrigger)
                 continue;
-            row[size_t(lTo)] = std::exchange(row[size_t(s)], tDS1SeqStep());
+            row[lTo] = std::exchange(row[s], tDS1SeqStep());
             s = std::max(s, lTo); // it moves once a pass
             ++lMoved;
         }
@@ -266,7 +266,7 @@ float const* CDS1Seq::RandomizeStepData(float fAmount, ERandom eWhat, bool bAlte
     TRow row = GetCurrent();
     if (eWhat == kTriggers && !bAlter) {
         for (long s = 0; s < lLength; ++s)
-            row[size_t(s)] = { uint8_t(m_Random() > fAmount) };
+            row[s] = { uint8_t(m_Random() > fAmount) };
         SetCurrent(row);
         return m_afResult;
     }
@@ -275,7 +275,7 @@ float const* CDS1Seq::RandomizeStepData(float fAmount, ERandom eWhat, bool bAlte
     if (eWhat == kTriggers)
         MoveTriggers(row, lLength);
     for (long s = 0; s < lLength && eWhat != kTriggers; ++s) {
-        tDS1SeqStep& step = row[size_t(s)];
+        tDS1SeqStep& step = row[s];
         const long lMaxGate = 4 * (NextTrigger(row, s, lLength) - s);
         if (!step.m_uTrigger)
             continue;
@@ -297,7 +297,7 @@ float const* CDS1Seq::RandomizeStepData(float fAmount, ERandom eWhat, bool bAlte
     }
     SetCurrent(row);
     for (long s = 0; s < lLength; ++s)
-        m_afResult[s] = float(eWhat == kGates ? row[size_t(s)].m_uGate : row[size_t(s)].m_uVelocity);
+        m_afResult[s] = float(eWhat == kGates ? row[s].m_uGate : row[s].m_uVelocity);
     return m_afResult;
 }
 
@@ -305,7 +305,7 @@ void CDS1Seq::RandomizeOffsets(tDS1SeqOffset& offset, float fAmount, bool bAlter
 {
     const TRow row = GetCurrent();
     for (long s = 0; s < Length(); ++s)
-        if (row[size_t(s)].m_uTrigger) {
+        if (row[s].m_uTrigger) {
             const long l = long(fAmount * m_Random() * 100.0f) + (bAlter ? offset.m_aiValues[s].Get() : 0);
             offset.m_aiValues[s] = int8_t(std::clamp(l, -100L, 100L));
         }
@@ -326,7 +326,7 @@ void CDS1Seq::ResetVelGate()
 {
     TRow row = GetCurrent();
     for (long s = 0; s < Length(); ++s)
-        row[size_t(s)] = { row[size_t(s)].m_uTrigger };
+        row[s] = { row[s].m_uTrigger };
     SetCurrent(row);
 }
 
@@ -351,14 +351,14 @@ long CDS1Seq::SetStepTrig(long& lStep, bool bTrigger)
     const long lSet = lStep;
     if (lSet < 0 || lSet >= kSteps)
         return 0;
-    row[size_t(lSet)].m_uTrigger = bTrigger;
+    row[lSet].m_uTrigger = bTrigger;
     do
         --lStep;
-    while (lStep >= 0 && !row[size_t(lStep)].m_uTrigger);
+    while (lStep >= 0 && !row[lStep].m_uTrigger);
     const long lMost = 4 * (lSet - lStep);
-    const bool bCut = lStep >= 0 && row[size_t(lStep)].m_uGate > lMost;
+    const bool bCut = lStep >= 0 && row[lStep].m_uGate > lMost;
     if (bCut)
-        row[size_t(lStep)].m_uGate = uint8_t(lMost);
+        row[lStep].m_uGate = uint8_t(lMost);
     SetCurrent(row);
     return bCut ? lMost : 0;
 }

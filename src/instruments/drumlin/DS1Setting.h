@@ -51,7 +51,7 @@ public:
     bool IsWhole() const; // nothing that its directories name is cut off, but for the sections behind the words
     tSetHeader const& Header() const { return m_Header; }
     std::span<float const> Words() const { return m_vWords; }
-    float Word(long l) const { return l >= 0 && l < long(m_vWords.size()) ? m_vWords[size_t(l)] : 0.0f; }
+    float Word(long l) const { return l >= 0 && l < long(m_vWords.size()) ? m_vWords[l] : 0.0f; }
     long Whole(long l) const; // of a word; -1 when it is no number of a word in here
     std::span<unsigned char const> Record(long lDrum) const;
     std::string Name(long lDrum) const;
@@ -78,7 +78,7 @@ public:
     CWriter() : m_vBytes(kHead + 4 * kFixedWords) {}
     unsigned char* Record(long lDrum) { return m_vBytes.data() + sizeof(tSetHeader) + kRecordBytes * lDrum; }
     void SetName(long lDrum, char const* pName);
-    void SetWord(long l, float f) { m_vWords[size_t(l)] = f; }
+    void SetWord(long l, float f) { m_vWords[l] = f; }
     std::span<float> Words() { return m_vWords; }
     void AddSection(long lTag, std::vector<unsigned char> const& vBytes); // in the order of their tags; empty: none
     std::vector<unsigned char> const& Finish(uint8_t uSubType);

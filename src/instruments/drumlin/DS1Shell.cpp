@@ -83,7 +83,7 @@ void CDS1Shell::MakeFirstKit()
         const long lPreset = d < kStartDrums ? d : d == B::kKeyDrum ? kBassPreset : 0;
         const std::span<float const> values = GetStartDrum(lPreset);
         for (long k = 0; k < B::kVoiceWords; ++k)
-            Drums().VoiceWord(d, k) = k < long(values.size()) ? values[size_t(k)] : 0.0f;
+            Drums().VoiceWord(d, k) = k < long(values.size()) ? values[k] : 0.0f;
         for (long p = 0; p < CDS1Seq::kPatterns; ++p)
             Drums().VoiceWord(d, CDS1Seq::kFirstFlagParam - F::kFirst + p) = float(CDS1Seq::kSwing);
         TakeWords(d, B::kVoiceWords);

@@ -50,7 +50,7 @@ void CDS1Shell::RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit)
     if (lSample < 0 || lSample >= long(m_pBuiltIn->GetEntries().size()))
         return;
     UnRegister(lDrum, bSecondKit);
-    Drums().RegisterSampleInfo(lDrum, bSecondKit, { m_pBuiltIn->GetEntries()[size_t(lSample)].m_Sample });
+    Drums().RegisterSampleInfo(lDrum, bSecondKit, { m_pBuiltIn->GetEntries()[lSample].m_Sample });
     if (!bSecondKit)
         SetBuiltInSound(lDrum, lSample + 1);
 }
@@ -103,7 +103,7 @@ bool CDS1Shell::DS1SampleMenu()
     const bool bBuiltIn = lBuiltIn >= 0 && lBuiltIn < long(m_pBuiltIn->GetEntries().size()),
                bFile = !files.m_vSamples.empty();
     if (bBuiltIn)
-        utf8_strlcpy(m_Texts.m_acSample, m_pBuiltIn->GetEntries()[size_t(lBuiltIn)].m_pName, sizeof m_Texts.m_acSample);
+        utf8_strlcpy(m_Texts.m_acSample, m_pBuiltIn->GetEntries()[lBuiltIn].m_pName, sizeof m_Texts.m_acSample);
     else if (bFile) {
         const std::vector<CFileRef> vFiles = files.Files();
         char acName[200] = "";

@@ -51,7 +51,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
         for (long p = 0; p < CDS1Seq::kPatterns; ++p) {
             setting.SetWord(lFirst + kRowFlags + p, float(Seq().GetRowFlags(p, d)));
             Drums().UpdateDS1SeqParamsFromSteps(
-                &setting.Words()[size_t(DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p))], p,
+                &setting.Words()[DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p)], p,
                 d);
         }
     }
@@ -210,7 +210,7 @@ void CDS1Shell::ReadSteps(CReader const& setting, bool bSecondKit)
     for (long d = 0; d < kDrums; ++d)
         for (long p = 0; p < CDS1Seq::kPatterns; ++p)
             Drums().UpdateDS1SeqStepsFromParams(
-                &setting.Words()[size_t(DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p))], p, d,
+                &setting.Words()[DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p)], p, d,
                 bSecondKit);
 }
 

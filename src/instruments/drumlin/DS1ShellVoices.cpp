@@ -199,7 +199,7 @@ void CDS1Shell::SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     }
     std::array<float, B::kClipboardWords> words;
     for (long k = 0; k < B::kVoiceWords; ++k)
-        words[size_t(k)] = Drums().VoiceWord(lDrum, k);
+        words[k] = Drums().VoiceWord(lDrum, k);
     for (size_t i = 0; i < std::size(kMixer); ++i)
         words[size_t(B::kVoiceWords) + i] = CtrlValue(kMixer[i] + lDrum);
     std::string sName = GetVoiceName(lDrum);

@@ -498,13 +498,13 @@ void CDS1Voice::RegisterSI(TSampleList const* pSamples)
         return UpdatePitches();
     const long lLayers = std::min(long(pSamples->size()), CSampleOsc::kMaxLayers);
     for (long i = 0; i < lLayers; ++i) {
-        TSampleShareData const& sample = (*pSamples)[size_t(i)];
+        TSampleShareData const& sample = (*pSamples)[i];
         m_Sampler.SetLayerSampleBuffer(sample.m_iChannels == 2 ? CSampleOsc::kStereo : CSampleOsc::kMono, i,
                                        sample.m_pSamples, sample.m_lFrames);
         m_Sampler.SetLayerSampleRate(i, sample.m_fSampleRate);
         m_Sampler.SetLayerPitch(i, sample.m_fTune);
         m_Sampler.SetLayerVelRange(i, sample.m_fVelLow, sample.m_fVelHigh);
-        std::fill_n(m_Sampler.m_vLayers[size_t(i)].m_aGain, 2, GainFromDb(float(sample.m_iGain)));
+        std::fill_n(m_Sampler.m_vLayers[i].m_aGain, 2, GainFromDb(float(sample.m_iGain)));
         m_bStereoSamples = m_bStereoSamples || sample.m_iChannels > 1;
     }
     m_Sampler.SetLayerMax(lLayers, true);

@@ -101,9 +101,9 @@ public:
         for (uint64_t uLeft = (uint64_t(1) << voices.size()) - 1; uLeft != 0;) {
             CDS1Voice* apGroup[kMaxGroup];
             long alWhich[kMaxGroup], lCount = 0;
-            const long lRendered = voices[size_t(std::countr_zero(uLeft))]->FramesFor(lFrames);
+            const long lRendered = voices[std::countr_zero(uLeft)]->FramesFor(lFrames);
             for (uint64_t u = uLeft; u != 0 && lCount < kMaxGroup; u &= u - 1) {
-                CDS1Voice* const p = voices[size_t(std::countr_zero(u))];
+                CDS1Voice* const p = voices[std::countr_zero(u)];
                 if (p->FramesFor(lFrames) != lRendered || p->SharesMemory(apGroup, lCount))
                     continue;
                 apGroup[lCount] = p;

@@ -178,7 +178,7 @@ void CDS1VoiceFaders::SetSettingDataFromFaders(std::span<float> w, long lVoice, 
         return;
     CreateVoiceChunkData(w);
     for (long k = 0; k < kWords; ++k)
-        w[size_t(kFirst + kWords * lVoice + k)] = m_pShell->CtrlValue(kFirst + Base(lVoice) + k);
+        w[kFirst + kWords * lVoice + k] = m_pShell->CtrlValue(kFirst + Base(lVoice) + k);
     if (lVoice == 0 && bWithModData)
         SetSettingDataFromModViaAmntData(w);
 }
@@ -195,7 +195,7 @@ bool CDS1VoiceFaders::SetVoiceDataFromSettingData(std::span<float, kBlock> out, 
     if (lFirst < 1 || lFirst >= lEnd)
         return false;
     for (long i = lFirst; i < lEnd && i + 2 < lSize; i += 3) {
-        const long lTag = whole(w[size_t(i)]), s = whole(w[size_t(i + 1)]), e = whole(w[size_t(i + 2)]);
+        const long lTag = whole(w[i]), s = whole(w[i + 1]), e = whole(w[i + 2]);
         const auto* const pSection = std::find_if(std::begin(kSections), std::end(kSections),
                                                   [=](TSection const& section) { return section.m_lTag == lTag; });
         if (pSection == std::end(kSections) || s < 0 || e <= s)
@@ -224,7 +224,7 @@ void CDS1VoiceFaders::SetSettingDataFromModViaAmntData(std::span<float> w) const
 {
     for (long j = 0; j < kLinks && HasRoomFor(w, 0); ++j)
         if (m_aapLinks[0][j])
-            m_aapLinks[0][j]->ModViaAmnt(w[size_t(WordOfLink(j))], w[size_t(WordOfLink(j) + 1)]);
+            m_aapLinks[0][j]->ModViaAmnt(w[WordOfLink(j)], w[WordOfLink(j) + 1]);
 }
 
 void CDS1VoiceFaders::SetFadersFromModViaAmntData(std::span<float const> w)
@@ -232,5 +232,5 @@ void CDS1VoiceFaders::SetFadersFromModViaAmntData(std::span<float const> w)
     const auto whole = [](float f) { return std::abs(f) <= 1e6f ? long(f) : 0L; };
     for (long j = 0; j < kLinks && HasRoomFor(w, 0); ++j)
         if (m_aapLinks[0][j])
-            m_aapLinks[0][j]->InitModViaAmnt(whole(w[size_t(WordOfLink(j))]), whole(w[size_t(WordOfLink(j) + 1)]));
+            m_aapLinks[0][j]->InitModViaAmnt(whole(w[WordOfLink(j)]), whole(w[WordOfLink(j) + 1]));
 }

@@ -35,10 +35,10 @@ static TWords MakeDrum(std::vector<TValue> const& vValues)
     TWords words{};
     bool abSet[CDS1VoiceFaders::kWords] = {};
     for (long k = 0; k < CDS1Voice::kNumParams; ++k)
-        words[size_t(k)] = CDS1VoiceFaders::Preset(k);
+        words[k] = CDS1VoiceFaders::Preset(k);
     for (const std::span<TValue const> values : { std::span<TValue const>(kStruck), std::span<TValue const>(vValues) })
         for (TValue const& value : values) {
-            words[size_t(value.m_iPlace)] = value.m_fValue;
+            words[value.m_iPlace] = value.m_fValue;
             abSet[value.m_iPlace] = true;
         }
     if (words[kType1] == 0.0f) // the two follow each other
@@ -47,9 +47,9 @@ static TWords MakeDrum(std::vector<TValue> const& vValues)
         words[kAsym1] = words[kFM1];
     for (TFamily const& f : kFamilies) {
         if (!abSet[f.m_iMod])
-            words[size_t(f.m_iMod)] = words[size_t(f.m_iMain)];
+            words[f.m_iMod] = words[f.m_iMain];
         if (!abSet[f.m_iVia])
-            words[size_t(f.m_iVia)] = words[size_t(f.m_iMod)];
+            words[f.m_iVia] = words[f.m_iMod];
     }
     return words;
 }
@@ -66,8 +66,8 @@ static void FollowVelocity(TWords& w)
         { kOsc1, kLevel1, -14.0f }, { kOsc2, kLevel2, -14.0f }, { kNoise, kLevel3, -40.0f }, { kRing, kLevelR, -24.0f }
     };
     for (auto const& source : kSources) {
-        float* const p = &w[size_t(source.m_iLevel)];
-        if (w[size_t(source.m_iOn)] == 0.0f || p[kVia] != 0.0f)
+        float* const p = &w[source.m_iLevel];
+        if (w[source.m_iOn] == 0.0f || p[kVia] != 0.0f)
             continue;
         const bool bMoves = p[kTo] != p[0];
         p[kFrom] = bMoves ? p[kFrom] : float(kMax);
@@ -81,7 +81,7 @@ static void FollowVelocity(TWords& w)
 static void OpenWithVelocity(TWords& w)
 {
     const auto open = [&](int iPlace, float fSoftest) {
-        float* const p = &w[size_t(iPlace)];
+        float* const p = &w[iPlace];
         if (p[kTo] != p[0] || p[kViaTo] != p[0])
             return; // it has a way of its own
         p[kFrom] = float(kMax);
@@ -132,7 +132,7 @@ static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
     for (long j = 0; j < CDS1VoiceFaders::kLinks; ++j) {
         TFamily const& f = kFamilies[j];
         const auto offset = [&](int iPlace) {
-            return std::round((words[size_t(iPlace)] - words[size_t(f.m_iMain)]) * f.m_fScale);
+            return std::round((words[iPlace] - words[f.m_iMain]) * f.m_fScale);
         };
         const size_t uWord = size_t(CDS1VoiceFaders::WordOfLink(j));
         w[uWord] = offset(f.m_iMod);
@@ -166,7 +166,7 @@ std::span<float const> GetDrumModule(long lCategory, long lModule)
     return {};
 }
 
-char const* GetStartDrumName(long lDrum) { return GetStartDesigns()[size_t(lDrum)].m_pName; }
+char const* GetStartDrumName(long lDrum) { return GetStartDesigns()[lDrum].m_pName; }
 
 std::span<float const> GetStartDrum(long lDrum)
 {
@@ -181,5 +181,5 @@ std::span<float const> GetStartDrum(long lDrum)
         }
         return v;
     }();
-    return std::span<float const>(s_vData[size_t(lDrum)]).first(CDS1Voice::kNumParams);
+    return std::span<float const>(s_vData[lDrum]).first(CDS1Voice::kNumParams);
 }

@@ -17,7 +17,7 @@ public:
     void Add(long lSide, float const* pTail, float fGain = 1.0f) // kFrames from now on
     {
         for (long i = 0; i < kFrames; ++i)
-            m_aaRing[size_t(lSide)][size_t((m_lRead + i) & (kFrames - 1))] += fGain * pTail[i];
+            m_aaRing[lSide][(m_lRead + i) & (kFrames - 1)] += fGain * pTail[i];
         m_lLeft = kFrames;
     }
     bool IsEmpty() const { return m_lLeft == 0; }
@@ -27,7 +27,7 @@ public:
         for (long lDone = 0; lDone < lEnd;) {
             const long n = std::min(lEnd - lDone, kFrames - m_lRead);
             for (long c = 0; c < lSides; ++c) {
-                float* const pRing = m_aaRing[size_t(c)].data() + m_lRead;
+                float* const pRing = m_aaRing[c].data() + m_lRead;
                 float* const pOut = ppOut[c] + lDone;
                 for (long i = 0; i < n; ++i)
                     pOut[i] += pRing[i];

@@ -43,7 +43,7 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     const int iKey = int(lKey) + 21;
     const float fChance = 0.01f * m_fWarmth * (float((iKey * 7919) % 101) / 100.0f - 0.5f);
     const float fHz = 440.0f * std::exp2((float(iKey - 69) + fPitch + fTuning) / 12.0f) * (1.0f + fChance);
-    const pianos::TValues values = m_pOwnModel ? m_pOwnModel->m_aKeys[size_t(lKey)] : pianos::ValuesOf(m_iModel, iKey);
+    const pianos::TValues values = m_pOwnModel ? m_pOwnModel->m_aKeys[lKey] : pianos::ValuesOf(m_iModel, iKey);
     const pianos::TKind kind = m_pOwnModel ? m_pOwnModel->m_Kind : pianos::KindOf(m_iModel);
     T tone = pianos::MakeTone(values, kind, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
     tone.m_fThump *= pianos::ThumpShare(values, fVelocity);

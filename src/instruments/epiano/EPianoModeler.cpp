@@ -146,8 +146,8 @@ void CRhodesShell::Publish()
         return;
     CEPianoBackplane::TOwnModel model;
     for (int i = 0; i < CTines::kKeys; ++i) {
-        model.m_aKeys[size_t(i)].fill(0.0f);
-        m_Values.GetValuesForPoint(float(i + 21), model.m_aKeys[size_t(i)].data(), kValues);
+        model.m_aKeys[i].fill(0.0f);
+        m_Values.GetValuesForPoint(float(i + 21), model.m_aKeys[i].data(), kValues);
     }
     const auto on = [this](int i) { return CtrlValue(i) != 0.0f; };
     model.m_Kind = { on(kHammerMode), on(kBellMode), on(kCoilMode), on(kRatioTable) };

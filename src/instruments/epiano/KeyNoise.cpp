@@ -44,9 +44,9 @@ CKeyNoise::CKeyNoise(float fFs) : m_pSounds(Sounds(fFs)) { Reset(); }
 
 void CKeyNoise::Start(int iKey, ESound eSound, float fLevel, float fSemitones, float fLeft, float fRight)
 {
-    TPlayer& player = m_aPlayers[size_t(kNumSounds * iKey + eSound)];
+    TPlayer& player = m_aPlayers[kNumSounds * iKey + eSound];
     if (player.m_bOn) {
-        TPlayer& old = m_aPlayers[size_t(kNumSounds * kKeys + m_iFading)];
+        TPlayer& old = m_aPlayers[kNumSounds * kKeys + m_iFading];
         m_iFading = (m_iFading + 1) % kFading;
         old = player;
         old.m_fFadeStep = -1.0f / kFadeFrames;
@@ -64,7 +64,7 @@ void CKeyNoise::Process(float* pLeft, float* pRight, long lFrames)
     for (TPlayer& p : m_aPlayers) {
         if (!p.m_bOn)
             continue;
-        std::vector<float> const& v = (*m_pSounds)[size_t(p.m_eSound)];
+        std::vector<float> const& v = (*m_pSounds)[p.m_eSound];
         for (long i = 0; i < lFrames && p.m_bOn; ++i) {
             const size_t u = size_t(p.m_dAt);
             if (!(p.m_bOn = u + 1 < v.size() && p.m_fFade > 0.0f))

@@ -124,7 +124,7 @@ static float Chance(int iKey)
         }
         return a;
     }();
-    return s_Table[size_t(iKey)];
+    return s_Table[iKey];
 }
 
 static float OverKeys(float const (&afValues)[6], int iKey)

@@ -45,13 +45,13 @@ static float Share(float fTurn) { return std::sqrt(fTurn / (2.0f - fTurn)); }
 
 void CTines::SetBend(int iKey, float fFactor)
 {
-    m_afBend[size_t(iKey)] = fFactor;
-    const int iLane = m_aiLane[size_t(iKey)];
+    m_afBend[iKey] = fFactor;
+    const int iLane = m_aiLane[iKey];
     if (iLane < 0)
         return;
-    TResonator& bar = m_aBanks[size_t(iLane / kLanes)].m_aResonators[T::kBar];
+    TResonator& bar = m_aBanks[iLane / kLanes].m_aResonators[T::kBar];
     const int l = iLane % kLanes;
-    const float fTurn = Turn(std::clamp(m_afHz[size_t(iKey)] * fFactor, 1.0f, 10000.0f));
+    const float fTurn = Turn(std::clamp(m_afHz[iKey] * fFactor, 1.0f, 10000.0f));
     if (bar.m_vTurn[l] > 0.0f && fTurn > 0.0f)
         bar.m_v1[l] *= Share(fTurn) / Share(bar.m_vTurn[l]);
     bar.m_vTurn[l] = fTurn;
@@ -60,8 +60,8 @@ void CTines::SetBend(int iKey, float fFactor)
 int CTines::TakeLane()
 {
     for (int b = 0; b < kBanks; ++b)
-        if (m_aBanks[size_t(b)].m_iUsed != 0xFF)
-            return b * kLanes + std::countr_one(unsigned(m_aBanks[size_t(b)].m_iUsed));
+        if (m_aBanks[b].m_iUsed != 0xFF)
+            return b * kLanes + std::countr_one(unsigned(m_aBanks[b].m_iUsed));
     return -1; // there are as many as keys
 }
 
@@ -78,7 +78,7 @@ void CTines::Silence(TBank& bank, int iLane)
 void CTines::Free(TBank& bank, int iLane)
 {
     bank.m_iUsed &= ~(1 << iLane);
-    if (int& iOfKey = m_aiLane[size_t(bank.m_aiKeys[iLane])]; iOfKey == int(&bank - m_aBanks.data()) * kLanes + iLane)
+    if (int& iOfKey = m_aiLane[bank.m_aiKeys[iLane]]; iOfKey == int(&bank - m_aBanks.data()) * kLanes + iLane)
         iOfKey = -1;
     --m_lSounding;
     Silence(bank, iLane);
@@ -113,19 +113,19 @@ void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
 
 void CTines::Start(int iKey, T const& tone, float fVelocity)
 {
-    if (Sounds(iKey) && m_aiModel[size_t(iKey)] != tone.m_iModel)
+    if (Sounds(iKey) && m_aiModel[iKey] != tone.m_iModel)
         if (TakeLane() >= 0) { // what rings ends in its lane while the key takes another
             Shutdown(iKey);
-            m_aiLane[size_t(iKey)] = -1;
+            m_aiLane[iKey] = -1;
         }
-    m_aiModel[size_t(iKey)] = tone.m_iModel;
+    m_aiModel[iKey] = tone.m_iModel;
     const bool bSounds = Sounds(iKey);
     if (!bSounds) {
-        m_aiLane[size_t(iKey)] = TakeLane();
+        m_aiLane[iKey] = TakeLane();
         ++m_lSounding;
     }
-    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
-    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    const int iLane = m_aiLane[iKey], l = iLane % kLanes;
+    TBank& bank = m_aBanks[iLane / kLanes];
     bank.m_iUsed |= 1 << l;
     bank.m_aiKeys[l] = iKey;
     if (!bSounds)
@@ -157,12 +157,12 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         resonator.m_v2[l] *= fShare;
         resonator.m_v1[l] *= bGoesOn ? fShare * Share(fTurn) / Share(fOldTurn) : 0.0f;
     }
-    m_afHz[size_t(iKey)] = tone.m_afHz[T::kBar];
+    m_afHz[iKey] = tone.m_afHz[T::kBar];
     if (!bSounds)
-        bar.m_vTurn[l] = Turn(std::clamp(tone.m_afHz[T::kBar] * m_afBend[size_t(iKey)], 1.0f, 10000.0f));
+        bar.m_vTurn[l] = Turn(std::clamp(tone.m_afHz[T::kBar] * m_afBend[iKey], 1.0f, 10000.0f));
     else
-        SetBend(iKey, m_afBend[size_t(iKey)]);
-    std::copy_n(tone.m_afRelease, T::kNumResonators, m_aafRelease[size_t(iKey)].begin());
+        SetBend(iKey, m_afBend[iKey]);
+    std::copy_n(tone.m_afRelease, T::kNumResonators, m_aafRelease[iKey].begin());
 
     bank.m_vStiffening[l] = m_fStep * m_fStep * tone.m_fStiffening * tone.m_fStiffening *
                             std::max(tone.m_afDecay[T::kBar] - tone.m_fStiffDecay, 0.0f);
@@ -185,22 +185,22 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
 
 void CTines::Stop(int iKey)
 {
-    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
+    const int iLane = m_aiLane[iKey], l = iLane % kLanes;
     if (iLane < 0)
         return;
-    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    TBank& bank = m_aBanks[iLane / kLanes];
     const bool bDamps = bank.m_vClamp[l] != 0.0f;
     bank.m_vDamped[l] = bDamps ? 1.0f : 0.0f;
     for (int r = 0; r < (bDamps ? int(T::kNumResonators) : 1); ++r)
-        bank.m_aResonators[r].m_vDecay[l] = m_aafRelease[size_t(iKey)][size_t(r)];
+        bank.m_aResonators[r].m_vDecay[l] = m_aafRelease[iKey][r];
 }
 
 void CTines::Shutdown(int iKey)
 {
-    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
+    const int iLane = m_aiLane[iKey], l = iLane % kLanes;
     if (iLane < 0)
         return;
-    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    TBank& bank = m_aBanks[iLane / kLanes];
     for (TResonator& r : bank.m_aResonators)
         r.m_vDecay[l] = std::exp(-2300.0f / m_fFs);
     bank.m_aHammers[l].m_bActive = false;
@@ -222,7 +222,7 @@ bool CTines::Strike(TBank& bank, long lFrames)
         const long lFirst = std::min(h.m_lDelay, lFrames);
         h.m_lDelay -= lFirst;
         for (long i = lFirst; i < lFrames && h.m_bActive; ++i) {
-            float& f = m_Frames[size_t(i * kLanes + l)];
+            float& f = m_Frames[i * kLanes + l];
             if (h.m_bFirm) {
                 h.m_fTime += h.m_fStep;
                 h.m_fLevel += h.m_fFall * (std::max(h.m_fForce * (1.0f - h.m_fTime * h.m_fTime), 0.0f) - h.m_fLevel);
@@ -263,7 +263,7 @@ template <bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long 
     TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vPeak = {};
     const TFloat8 vZero = {};
     for (long i = 0; i < lFrames; ++i) {
-        float* const pFrame = &m_Frames[size_t(i * kLanes)];
+        float* const pFrame = &m_Frames[i * kLanes];
         TFloat8 x = bStruck ? Load8(pFrame) : vZero, vForce = vZero, vThump = vZero, vRetired = vZero;
         if constexpr (bStruck) {
             thump.m_vLow += thump.m_vFreq * thump.m_vBand;

@@ -64,12 +64,12 @@ CAlignedBuffer<float> const& CFMWaves::Tables()
             for (long lLevel = kLevels - 1; lLevel >= 0; --lLevel) {
                 for (; lPartial < kPartials >> lLevel; ++lPartial)
                     for (long i = 0; i < kSamples; ++i)
-                        vSum[size_t(i)] +=
-                            double(aSpectrum[size_t(lPartial)]) * vSine[size_t((lPartial + 1) * i % kSamples)];
+                        vSum[i] +=
+                            double(aSpectrum[lPartial]) * vSine[(lPartial + 1) * i % kSamples];
                 float* const p = tables.data() + lWave * kTable + lLevel * kRow;
                 for (long i = 0; i < kSamples; ++i) {
-                    p[2 * i] = float(vSum[size_t(i)]);
-                    p[2 * i + 1] = float(vSum[size_t((i + 1) % kSamples)] - vSum[size_t(i)]);
+                    p[2 * i] = float(vSum[i]);
+                    p[2 * i + 1] = float(vSum[(i + 1) % kSamples] - vSum[i]);
                 }
             }
         }
@@ -87,5 +87,5 @@ void CFMWaves::Play(float fWave)
     const float fShare = std::clamp(fWave - float(lWave), 0.0f, 1.0f);
     float const* const p = Tables().data() + lWave * kTable;
     for (long i = 0; i < kTable; ++i)
-        m_Played[size_t(i)] = p[i] + fShare * (p[i + kTable] - p[i]);
+        m_Played[i] = p[i] + fShare * (p[i + kTable] - p[i]);
 }

@@ -44,7 +44,7 @@ CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
     m_Weights.m_fMiddle = SmoothingWeight(20.0f, fRate);
     m_Weights.m_fSlow = SmoothingWeight(50.0f, fRate);
     for (long v = 0; v < kVoices; ++v) {
-        auto& pVoice = m_avpVoices[size_t(v)];
+        auto& pVoice = m_avpVoices[v];
         pVoice = std::make_unique<TVoice>(procData);
         const long lRow = 4 * (v % kLanes / 4) * (procData.m_lNumControlBlocks + 1);
         pVoice->m_Amp.SetOutput(0, m_AmpRows.data() + lRow);
@@ -78,7 +78,7 @@ void CMiniFMBackplane::Set(S const& s)
     m_fHzUp = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
     m_fHzDown = 0.5f * 262.0f * (1.0f - std::exp2(-s.m_fDetune / 1200.0f));
     for (long v = 0; v < kVoices; ++v) {
-        TVoice& voice = *m_avpVoices[size_t(v)];
+        TVoice& voice = *m_avpVoices[v];
         for (auto [pEnvelope, times] : { std::pair(&voice.m_Amp, s.m_Amp), { &voice.m_Mod, s.m_Mod } }) {
             pEnvelope->SetAttack(times.m_fAttack);
             pEnvelope->SetMaxVeloAttack(times.m_fAttack);
@@ -97,7 +97,7 @@ void CMiniFMBackplane::Set(S const& s)
 void CMiniFMBackplane::SetSpread(bool bWide, bool bMono)
 {
     for (long v = 0; v < kVoices; ++v)
-        m_afPan[size_t(v)] = !bWide ? 0.0f : (bMono ? v % 2 == 0 : v < kVoices / 2) ? -1.0f : 1.0f;
+        m_afPan[v] = !bWide ? 0.0f : (bMono ? v % 2 == 0 : v < kVoices / 2) ? -1.0f : 1.0f;
     MakeGains();
 }
 
@@ -109,7 +109,7 @@ void CMiniFMBackplane::MakeGains()
                 aLevels[] = { 1.0f, 1.0f, 2.0f * m_Settings.m_fSub * m_Settings.m_fSub };
     for (long v = 0; v < kVoices; ++v)
         for (long i = 0; i < 3; ++i) {
-            const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[size_t(v)]), 0.0f, 1.0f),
+            const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[v]), 0.0f, 1.0f),
                         fLeft = 1.0f - fRight;
             Group(v).m_aGainsTo[0][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fRight * fRight);
             Group(v).m_aGainsTo[1][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fLeft * fLeft);
@@ -121,7 +121,7 @@ void CMiniFMBackplane::JumpToGains(TGroup& group) { std::copy_n(group.m_aGainsTo
 
 float CMiniFMBackplane::ModulatorOffset(long lVoice) const
 {
-    const float fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - m_avpVoices[size_t(lVoice)]->m_fVelocity);
+    const float fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - m_avpVoices[lVoice]->m_fVelocity);
     return -CRouter::PitchAmount(m_Settings.m_fEnvToPitch) * fLevel * m_Settings.m_Mod.m_fSustain;
 }
 
@@ -130,7 +130,7 @@ float CMiniFMBackplane::ModulatorOffset(long lVoice) const
 void CMiniFMBackplane::Reset()
 {
     for (long v = 0; v < kVoices; ++v) {
-        TVoice& voice = *m_avpVoices[size_t(v)];
+        TVoice& voice = *m_avpVoices[v];
         voice.m_Amp.Reset();
         voice.m_Mod.Reset();
         voice.m_fTuning = voice.m_fBend = 0.0f;
@@ -150,7 +150,7 @@ void CMiniFMBackplane::Reset()
 
 void CMiniFMBackplane::AimOffset(long lVoice, bool bAtOnce)
 {
-    const TVoice& voice = *m_avpVoices[size_t(lVoice)];
+    const TVoice& voice = *m_avpVoices[lVoice];
     TGroup& g = Group(lVoice);
     const long l = Lane(lVoice);
     g.m_OffsetTo[l] = voice.m_fTuning + voice.m_fBend;
@@ -159,13 +159,13 @@ void CMiniFMBackplane::AimOffset(long lVoice, bool bAtOnce)
 }
 bool CMiniFMBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 {
-    m_avpVoices[size_t(lVoice)]->m_fTuning = fSemitones;
+    m_avpVoices[lVoice]->m_fTuning = fSemitones;
     AimOffset(lVoice, bAtOnce);
     return true;
 }
 void CMiniFMBackplane::SetVoicePitchbend(long lVoice, float fSemitones)
 {
-    m_avpVoices[size_t(lVoice)]->m_fBend = fSemitones;
+    m_avpVoices[lVoice]->m_fBend = fSemitones;
     AimOffset(lVoice, !IsOn(lVoice));
 }
 void CMiniFMBackplane::SetPolyPressure(long lVoice, float f)
@@ -177,7 +177,7 @@ void CMiniFMBackplane::SetPolyPressure(long lVoice, float f)
 
 void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
-    TVoice& voice = *m_avpVoices[size_t(lVoice)];
+    TVoice& voice = *m_avpVoices[lVoice];
     TGroup& g = Group(lVoice);
     const long l = Lane(lVoice);
     const bool bSounds = IsOn(lVoice);
@@ -206,15 +206,15 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
 
 void CMiniFMBackplane::Stop(long lVoice, float)
 {
-    m_avpVoices[size_t(lVoice)]->m_Amp.Stop();
-    m_avpVoices[size_t(lVoice)]->m_Mod.Stop();
+    m_avpVoices[lVoice]->m_Amp.Stop();
+    m_avpVoices[lVoice]->m_Mod.Stop();
 }
 
 long CMiniFMBackplane::Shutdown(long lVoice, long lBlocks)
 {
     if (!IsOn(lVoice))
         return 0;
-    m_avpVoices[size_t(lVoice)]->m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
+    m_avpVoices[lVoice]->m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
     return 1;
 }
 
@@ -240,8 +240,8 @@ void CMiniFMBackplane::RunEnvelopes(long lGroup)
     for (long lFirst = lGroup * kLanes; lFirst < (lGroup + 1) * kLanes; lFirst += 4) {
         ICGen *apAmp[4], *apMod[4];
         for (long i = 0; i < 4; ++i) {
-            apAmp[i] = &m_avpVoices[size_t(lFirst + i)]->m_Amp;
-            apMod[i] = &m_avpVoices[size_t(lFirst + i)]->m_Mod;
+            apAmp[i] = &m_avpVoices[lFirst + i]->m_Amp;
+            apMod[i] = &m_avpVoices[lFirst + i]->m_Mod;
         }
         apAmp[0]->Process(4, 4, apAmp);
         apMod[0]->Process(4, 4, apMod);
@@ -250,7 +250,7 @@ void CMiniFMBackplane::RunEnvelopes(long lGroup)
 
 template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, bool bMorphs)
 {
-    TGroup v = m_aGroups[size_t(lGroup)];
+    TGroup v = m_aGroups[lGroup];
     const S& s = m_Settings;
     const float fInvFs = m_pProcData.m_fInvFs, fInvAll = 1.0f / float(lFrames);
     const long lBlock = m_pProcData.m_lControlBlockSize, lRow = 4 * (m_pProcData.m_lNumControlBlocks + 1);
@@ -267,7 +267,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
 
     for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        const TCommon& common = m_vCommon[size_t(j)];
+        const TCommon& common = m_vCommon[j];
         const TWeights& weights = n < lBlock ? m_LastWeights : m_Weights;
         // What moves
         v.m_Note += weights.m_fGlide * (v.m_NoteTo - v.m_Note);
@@ -349,11 +349,11 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
                 left += v.m_aGains[0][2] * sub;
                 right += v.m_aGains[1][2] * sub;
             }
-            m_vLeft[size_t(i)] += v.m_Amp * left;
-            m_vRight[size_t(i)] += v.m_Amp * right;
+            m_vLeft[i] += v.m_Amp * left;
+            m_vRight[i] += v.m_Amp * right;
         }
     }
-    m_aGroups[size_t(lGroup)] = v;
+    m_aGroups[lGroup] = v;
 }
 
 void CMiniFMBackplane::Process(float**, float** ppOut)
@@ -365,7 +365,7 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     m_LastWeights = m_Weights.OfShare(steps.m_fLast);
     for (long j = 0; j < steps.m_lCount; ++j) {
         const TWeights& w = j < steps.m_lCount - 1 ? m_Weights : m_LastWeights;
-        m_vCommon[size_t(j)] = { m_Bend.Step(w.m_fSlow),        m_Vibrato.Step(w.m_fMiddle),
+        m_vCommon[j] = { m_Bend.Step(w.m_fSlow),        m_Vibrato.Step(w.m_fMiddle),
                                  m_FM.Step(w.m_fMiddle),        m_Pressure.Step(w.m_fMiddle),
                                  m_Intensity.Step(w.m_fMiddle), m_EnvToFM.Step(w.m_fMiddle),
                                  m_LfoToFM.Step(w.m_fMiddle),   m_ControlToFM.Step(w.m_fMiddle) };
@@ -391,7 +391,7 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
             bMorphs || m_lGainsLeft > 0 ? Render<true>(g, lFrames, bMorphs) : Render<false>(g, lFrames, false);
         }
         if (lOn == 0 || m_lGainsLeft <= lFrames)
-            JumpToGains(m_aGroups[size_t(g)]);
+            JumpToGains(m_aGroups[g]);
     }
     m_lGainsLeft = std::max(m_lGainsLeft - lFrames, 0L);
     m_lNumVoicesInUse = lUsed;
@@ -400,7 +400,7 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
         return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
     };
     for (long i = 0; i < lFrames && lUsed > 0; ++i) {
-        ppOut[0][i] = sum(m_vLeft[size_t(i)]);
-        ppOut[1][i] = sum(m_vRight[size_t(i)]);
+        ppOut[0][i] = sum(m_vLeft[i]);
+        ppOut[1][i] = sum(m_vRight[i]);
     }
 }

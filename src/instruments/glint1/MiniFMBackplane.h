@@ -84,9 +84,9 @@ private:
         bool m_bPlayed = false;
     };
 
-    TGroup& Group(long lVoice) { return m_aGroups[size_t(lVoice / kLanes)]; }
+    TGroup& Group(long lVoice) { return m_aGroups[lVoice / kLanes]; }
     static long Lane(long lVoice) { return lVoice % kLanes; }
-    bool IsOn(long lVoice) const { return m_avpVoices[size_t(lVoice)]->m_Amp.GetStage() != CADSRrc::kIdle; }
+    bool IsOn(long lVoice) const { return m_avpVoices[lVoice]->m_Amp.GetStage() != CADSRrc::kIdle; }
     bool IsExpressionTaken() const; // by what it is assigned to
     void AimOffset(long lVoice, bool bAtOnce);
     float ModulatorOffset(long lVoice) const;

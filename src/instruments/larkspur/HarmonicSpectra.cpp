@@ -46,14 +46,14 @@ CHarmonicSpectra::CHarmonicSpectra(__KolxDictionary const* pStored)
 
 int CHarmonicSpectra::GetNumHarmonics(int i) const
 {
-    return i >= 0 && i < GetNumSpectra() ? int(m_vSpectra[size_t(i)].m_vLevels.size()) : 0;
+    return i >= 0 && i < GetNumSpectra() ? int(m_vSpectra[i].m_vLevels.size()) : 0;
 }
 
 int CHarmonicSpectra::GetHarmonicLevels(int i, int iCount, float* pLevels) const
 {
     const int iKnown = std::min(iCount, GetNumHarmonics(i));
     if (iKnown > 0)
-        std::copy_n(m_vSpectra[size_t(i)].m_vLevels.begin(), iKnown, pLevels);
+        std::copy_n(m_vSpectra[i].m_vLevels.begin(), iKnown, pLevels);
     std::fill(pLevels + iKnown, pLevels + std::max(iCount, iKnown), 0.0f);
     return iKnown;
 }
@@ -64,8 +64,8 @@ void CHarmonicSpectra::Remove(int i)
         return;
     m_vSpectra.erase(m_vSpectra.begin() + i);
     if (i < GetNumSpectra())
-        m_vSpectra[size_t(i)].m_fChange =
-            i == 0 ? 1.0f : Change(m_vSpectra[size_t(i - 1)].m_vLevels, m_vSpectra[size_t(i)].m_vLevels);
+        m_vSpectra[i].m_fChange =
+            i == 0 ? 1.0f : Change(m_vSpectra[i - 1].m_vLevels, m_vSpectra[i].m_vLevels);
 }
 
 void CHarmonicSpectra::RemoveInharmonic(int iLeast, float fLimit)

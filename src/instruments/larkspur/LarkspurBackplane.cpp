@@ -151,7 +151,7 @@ void CLarkspurBackplane::Pan()
             if (!bMono && i > 0)
                 fPlace = i % 2 ? std::abs(fPlace) : -std::abs(fPlace);
             if (lVoice >= 0 && lVoice < kMaxVoices)
-                m_afPan[size_t(lVoice)] = fCentre + fPlace;
+                m_afPan[lVoice] = fCentre + fPlace;
         }
     }
     for (size_t v = 0; v < m_afPan.size(); ++v)
@@ -198,12 +198,12 @@ void CLarkspurBackplane::Reset()
 
 void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
-    V& voice = *m_avpVoices[size_t(lVoice)];
+    V& voice = *m_avpVoices[lVoice];
     Update(voice);
     SetNoteDetune(lVoice, fTuning, !voice.IsOn());
     if (lVoice == 0)
         m_uPlace = (m_uPlace + 1) % m_afPlaces.size();
-    voice.m_To[V::kPan] = m_afPan[size_t(lVoice)] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
+    voice.m_To[V::kPan] = m_afPan[lVoice] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
     voice.Start(fPitch, fVelocity, lMode, m_pSynth->m_fLastPitch, m_fHeadStart);
     m_abVoiceInUse[lVoice] = true;
     m_lLastVoice = lVoice;
@@ -211,7 +211,7 @@ void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float f
 
 long CLarkspurBackplane::Shutdown(long lVoice, long lBlocks)
 {
-    V& voice = *m_avpVoices[size_t(lVoice)];
+    V& voice = *m_avpVoices[lVoice];
     if (!voice.IsOn())
         return 0;
     voice.m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
@@ -220,7 +220,7 @@ long CLarkspurBackplane::Shutdown(long lVoice, long lBlocks)
 
 bool CLarkspurBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 {
-    m_avpVoices[size_t(lVoice)]->Set(V::kDetune, fSemitones, bAtOnce);
+    m_avpVoices[lVoice]->Set(V::kDetune, fSemitones, bAtOnce);
     return true;
 }
 
@@ -259,13 +259,13 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     V* apOn[kMaxVoices];
     long lOn = 0;
     for (long v = 0; v < kMaxVoices; ++v)
-        if ((m_abVoiceInUse[v] = m_avpVoices[size_t(v)]->IsOn()))
-            apOn[lOn++] = m_avpVoices[size_t(v)].get();
+        if ((m_abVoiceInUse[v] = m_avpVoices[v]->IsOn()))
+            apOn[lOn++] = m_avpVoices[v].get();
     m_lNumVoicesInUse = lOn;
     if (lOn > 0 && !m_abVoiceInUse[m_lLastVoice]) // an older note shows the LFOs from here on
         m_lLastVoice = std::find(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true) - m_abVoiceInUse;
     if (const long l = m_lOldTables; l > 0) { // silent voices let go of theirs too, one in each call
-        V& voice = *m_avpVoices[size_t(l - 1)];
+        V& voice = *m_avpVoices[l - 1];
         if (!voice.IsOn())
             for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 })
                 p->Process(4, 0, nullptr);
@@ -290,7 +290,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
 // They go on from where the last note left them
 void CLarkspurBackplane::RunShownLfos()
 {
-    V& last = *m_avpVoices[size_t(m_lLastVoice)];
+    V& last = *m_avpVoices[m_lLastVoice];
     for (auto [i, pVoiceLfo, lWave] : { std::tuple(0, &last.m_Lfo, m_Settings.m_Lfo.m_lWave),
                                         { 1, &last.m_Vibrato, m_Settings.m_Vibrato.m_lWave } }) {
         CPolyLfo& lfo = m_aShownLfos[i];
@@ -381,7 +381,7 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
                     v += aSources[eSource];
             return fAmount * v + (1.0f - fAmount);
         };
-        m_vRows[size_t(j)] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
+        m_vRows[j] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
                                of[V::kGlide],
                                via(s.m_Lfo.m_iVia, common[kLfoVia]),
                                via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
@@ -402,7 +402,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
     const float fGlideToCutoff = !(s.m_iGlide & S::kGlideFilter) ? 0.0f : s.m_bAutobend ? 1.0f : s.m_fKeyFollow;
     TFloat4 lfo = {}, vibrato = {};
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
-        TRow const& row = m_vRows[size_t(j)];
+        TRow const& row = m_vRows[j];
         TCommon const& common = m_Common.Row(j + 1);
         const auto line = [this, j](L::EControl e) { return m_Lines[e] + 4 * j; };
         lfo = Load4(line(L::kLfo));
@@ -421,7 +421,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
         Store4(line(L::kDrive), env * common[kFilterFM]);
     }
     for (long k = 0; k < group.m_lCount; ++k)
-        if (group.m_apVoices[k] == m_avpVoices[size_t(m_lLastVoice)].get()) {
+        if (group.m_apVoices[k] == m_avpVoices[m_lLastVoice].get()) {
             m_afShown[0] = lfo[k];
             m_afShown[1] = vibrato[k];
         }
@@ -430,7 +430,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
 void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch)
 {
     const S& s = m_Settings;
-    TRow const& row = m_vRows[size_t(j)];
+    TRow const& row = m_vRows[j];
     TCommon const& common = m_Common.Row(j + 1);
     const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
     const TFloat4 glide = s.m_iGlide & S::kGlideOpposed ? -row.m_Glide : row.m_Glide;

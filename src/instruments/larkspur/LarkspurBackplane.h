@@ -25,7 +25,7 @@ public:
     }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
-    void Stop(long lVoice, float) override { m_avpVoices[size_t(lVoice)]->Stop(); }
+    void Stop(long lVoice, float) override { m_avpVoices[lVoice]->Stop(); }
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
     void SetVoicePitchbend(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kBend, f); }
@@ -74,7 +74,7 @@ private:
 
     void SetVoice(long lVoice, CLarkspurVoice::EControl e, float f)
     {
-        CLarkspurVoice& voice = *m_avpVoices[size_t(lVoice)];
+        CLarkspurVoice& voice = *m_avpVoices[lVoice];
         voice.Set(e, f, !voice.IsOn());
     }
     void Update(CLarkspurVoice& voice);

@@ -43,8 +43,8 @@ CSpectraFinder::EResult CSpectraFinder::Find(CFileRef const& file, std::unique_p
         for (long i = 0; i < n; ++i) {
             float fSum = 0.0f;
             for (long c = 0; c < lChannels; ++c)
-                fSum += vChunk[size_t(i * lChannels + c)];
-            vSound[size_t(lFrom + i)] = fSum / float(lChannels);
+                fSum += vChunk[i * lChannels + c];
+            vSound[lFrom + i] = fSum / float(lChannels);
         }
     }
     return Find(std::move(vSound), float(reader.GetSampleRate()), pFound);
@@ -213,14 +213,14 @@ CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosit
     const auto window = [n](long i) { return 0.54f - 0.46f * std::cos(6.2831853f * float(i) / float(n)); };
     const float fScale = 1.0f / (0.54f * float(n) * fPeak);
     for (long i = 0; i < lHalf; ++i) {
-        vRe[size_t(i)] = fScale * p[2 * i] * window(2 * i);
-        vIm[size_t(i)] = fScale * p[2 * i + 1] * window(2 * i + 1);
+        vRe[i] = fScale * p[2 * i] * window(2 * i);
+        vIm[i] = fScale * p[2 * i + 1] * window(2 * i + 1);
     }
     const unsigned uOrder = unsigned(m_iOrder + 2);
     const DSPSplitComplex data = { vRe.data(), vIm.data() };
     m_FFT.FwdFFT_R_IP(&data, uOrder); // doubled: a sine gives its amplitude
     const auto level = [&](long lBin) {
-        return lBin < lHalf ? std::hypot(vRe[size_t(lBin)], vIm[size_t(lBin)]) : 0.0f;
+        return lBin < lHalf ? std::hypot(vRe[lBin], vIm[lBin]) : 0.0f;
     };
 
     float fHarmonic = 0.0f, fBetween = 0.0f;
@@ -228,7 +228,7 @@ CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosit
     size_t uHeard = 0;
     for (long j = 0; j < kHarmonics; ++j) {
         const float f = level(kPeriods * (j + 1));
-        excerpt.m_vLevels[size_t(j)] = f;
+        excerpt.m_vLevels[j] = f;
         fHarmonic += f;
         if (f > 2e-5f)
             uHeard = size_t(j + 1);

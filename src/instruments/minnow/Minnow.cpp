@@ -59,7 +59,7 @@ void CMinnowBackplane::SetVoiceParam(long lParam, float fValue)
     case 72:
         ShutdownAllVoices();
         for (auto& pVoice : m_apVoice)
-            pVoice->RegisterSI(l >= 1 && l <= long(m_vBuiltIn.size()) ? &m_vBuiltIn[size_t(l - 1)] : nullptr);
+            pVoice->RegisterSI(l >= 1 && l <= long(m_vBuiltIn.size()) ? &m_vBuiltIn[l - 1] : nullptr);
         return;
     case 100: m_lSeed = l; return ApplySeed();
     default: break;

@@ -150,7 +150,7 @@ void CMinnowShell::ShowReset()
     for (long m = 0; m < kKnobs; ++m) {
         C const* const p = GetController(int(Knob(m)));
         long lPosition = 0;
-        bMoved = bMoved || (p->MapValueToFaderPos(values[size_t(m)], lPosition) && lPosition != p->GetPosition());
+        bMoved = bMoved || (p->MapValueToFaderPos(values[m], lPosition) && lPosition != p->GetPosition());
     }
     static_cast<CCTRLMenu*>(GetController(kReset))->EnableValue(0.0f, bMoved, true, false);
 }
@@ -205,7 +205,7 @@ void CMinnowShell::LoadModule(bool bLastValues)
     if (m_pLeft) {
         TKnobValues& values = m_pLeft->emplace();
         for (long m = 0; m < kKnobs; ++m)
-            values[size_t(m)] = CtrlValue(Knob(m));
+            values[m] = CtrlValue(Knob(m));
     }
     m_alModules[m_lCategory] = long(CtrlValue(kModule));
     RememberControlChange(kModule); // the engine lets go of what sounds
@@ -221,10 +221,10 @@ void CMinnowShell::LoadKnobs(TKnobValues const& values)
     const CBulk bulk(*this);
     const std::span<float const> data = ModuleData();
     for (long i = kFirstKnob; i < Knob(kKnobs); ++i)
-        Set(i, data[size_t(i)], kQuietly);
+        Set(i, data[i], kQuietly);
     Set(Knob(kVolumeKnob) + 1, kVolumeAttribute, kQuietly);
     for (long m = 0; m < kKnobs; ++m)
-        Set(Knob(m), values[size_t(m)]);
+        Set(Knob(m), values[m]);
     NameKnobs();
     ShowReset();
 }
@@ -234,7 +234,7 @@ CMinnowShell::TKnobValues CMinnowShell::ModuleKnobs() const
     const std::span<float const> data = ModuleData();
     TKnobValues values;
     for (long m = 0; m < kKnobs; ++m)
-        values[size_t(m)] = data[size_t(Knob(m))];
+        values[m] = data[Knob(m)];
     return values;
 }
 

@@ -225,18 +225,18 @@ bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
         if (bOwn)
             std::memcpy(words.data(), static_cast<char const*>(pBlob) + kWordsAt, sizeof words);
         const auto whole = [&](long l) {
-            const float f = words[size_t(l)];
+            const float f = words[l];
             return f >= 0.0f && f < float(kModules) ? long(f) : -1; // NaN as well
         };
         SetModule(whole(kCategory), whole(kModule));
         m_bNamed = !bOwn;
         LoadModule(false);
-        if (words[size_t(Knob(kVolumeKnob) + 1)] == kVolumeAttribute)
+        if (words[Knob(kVolumeKnob) + 1] == kVolumeAttribute)
             for (long m = 0; m < kKnobs; ++m)
-                Set(Knob(m), words[size_t(Knob(m))]);
+                Set(Knob(m), words[Knob(m)]);
         for (const long i : { kMode, kFilterTracking, kKeyTracking })
             if (bOwn && (i != kKeyTracking || CanTrackKeys()))
-                Set(i, words[size_t(i)]);
+                Set(i, words[i]);
         ShowReset();
         m_bChosen = false;
     }

@@ -13,7 +13,7 @@ void C2DMorph::SetInput(long lIndex, float* pBuffer)
 void C2DMorph::SetOutput(long lIndex, float* pBuffer)
 {
     if (size_t(lIndex) < m_vOutputs.size())
-        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_vOutputs[lIndex] = Out(pBuffer);
 }
 
 void C2DMorph::CreateMorphPoints(long lValues, long lPoints)
@@ -33,7 +33,7 @@ void C2DMorph::SetMorphPoint(long lPoint, float x, float y, float fSize, bool bD
 {
     if (!Has(lPoint))
         return;
-    TPoint& point = m_vPoints[size_t(lPoint)];
+    TPoint& point = m_vPoints[lPoint];
     point.x = x;
     point.y = y;
     point.m_fReach = fSize * (bDiamond ? 1.4142135f : 1.0f);
@@ -44,15 +44,15 @@ void C2DMorph::SetMorphPoint(long lPoint, float x, float y, float fSize, bool bD
 
 void C2DMorph::GetMorphPoint(long lPoint, float& x, float& y)
 {
-    x = Has(lPoint) ? m_vPoints[size_t(lPoint)].x.Get() : 0.0f;
-    y = Has(lPoint) ? m_vPoints[size_t(lPoint)].y.Get() : 0.0f;
+    x = Has(lPoint) ? m_vPoints[lPoint].x.Get() : 0.0f;
+    y = Has(lPoint) ? m_vPoints[lPoint].y.Get() : 0.0f;
 }
 
 void C2DMorph::SetValue(long lPoint, long lValue, float f)
 {
     if (!Has(lPoint) || size_t(lValue) >= m_vResult.size())
         return;
-    m_vPoints[size_t(lPoint)].m_vValues[size_t(lValue)] = f;
+    m_vPoints[lPoint].m_vValues[lValue] = f;
     m_bChanged.Exchange(true);
 }
 
@@ -60,7 +60,7 @@ float C2DMorph::GetValue(long lPoint, long lValue)
 {
     if (!Has(lPoint) || size_t(lValue) >= m_vResult.size())
         return 0.0f;
-    return m_vPoints[size_t(lPoint)].m_vValues[size_t(lValue)];
+    return m_vPoints[lPoint].m_vValues[lValue];
 }
 
 void C2DMorph::SetLimitMode(bool bOn)

@@ -138,7 +138,7 @@ void CBodyEQ::Load(CFIRFilter& filter, long lModel, float fAmount)
     }
     if (lModel < 0)
         return;
-    TBodyResponse const& response = (*m_pResponses)[size_t(lModel)];
+    TBodyResponse const& response = (*m_pResponses)[lModel];
     filter.SetIR(0, 0, long(response.m_v.size()), response.m_lPeak, response.m_v.data(), 1.0f);
 }
 

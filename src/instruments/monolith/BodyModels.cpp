@@ -83,7 +83,7 @@ static TBodyResponse MakeResponse(long lModel)
     const long lPeak = model.m_lPeak;
     TBodyResponse response{ std::vector<float>(size_t(model.m_lLength)), lPeak };
     std::vector<float>& v = response.m_v;
-    v[size_t(lPeak)] = 1.0f;
+    v[lPeak] = 1.0f;
     if (lModel == 0)
         return response;
 
@@ -91,13 +91,13 @@ static TBodyResponse MakeResponse(long lModel)
     const long lRise = std::min(lPeak, long(0.002 * kRate)), lModes = 24 + lModel % 16;
     for (long i = 1; i <= lRise; ++i) {
         const float f = float(i) / float(lRise + 1);
-        v[size_t(lPeak - lRise + i - 1)] = 0.1f * f * f * random();
+        v[lPeak - lRise + i - 1] = 0.1f * f * f * random();
     }
     float fLow = 0.0f; // what only the modes have
     for (long i = 1; i < model.m_lLength - lPeak; ++i) {
         const float f = 0.1f * random();
         fLow += 0.2f * (f - fLow);
-        v[size_t(lPeak + i)] = (f - fLow) * float(std::exp(-6.908 * double(i) / (0.020 * kRate)));
+        v[lPeak + i] = (f - fLow) * float(std::exp(-6.908 * double(i) / (0.020 * kRate)));
     }
     for (long m = 0; m < lModes; ++m) {
         const double dPlace = (double(m) + 0.5 + 0.4 * double(random())) / double(lModes),
@@ -107,7 +107,7 @@ static TBodyResponse MakeResponse(long lModel)
         const double dLevel = std::sqrt(0.8 * f * dFall) / kRate * (m % 2 ? 1.0 : -1.0);
         const double w = 2.0 * M_PI * f / kRate;
         for (long i = 1; i < model.m_lLength - lPeak; ++i)
-            v[size_t(lPeak + i)] += float(dLevel * std::exp(-dFall * double(i) / kRate) * std::sin(w * double(i)));
+            v[lPeak + i] += float(dLevel * std::exp(-dFall * double(i) / kRate) * std::sin(w * double(i)));
     }
     return response;
 }
@@ -122,7 +122,7 @@ std::shared_ptr<TBodyResponses const> GetBodyResponses(float fFs)
         return p;
     const auto p = std::make_shared<TBodyResponses>();
     for (long i = 0; i < kBodyModels; ++i) {
-        TBodyResponse& response = (*p)[size_t(i)];
+        TBodyResponse& response = (*p)[i];
         response = MakeResponse(i);
         if (double(fFs) == kRate || response.m_v.size() == 1)
             continue;

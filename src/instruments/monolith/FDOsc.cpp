@@ -54,7 +54,7 @@ void CFDOsc::SetOutput(long lIndex, float* pBuffer)
     if (lIndex < 0 || lIndex >= (m_pMixer ? 1 : long(m_vPickups.size())))
         return;
     CFDString::SetOutput(lIndex, pBuffer);
-    m_vGuards[size_t(lIndex)].SetInput(0, pBuffer);
+    m_vGuards[lIndex].SetInput(0, pBuffer);
     if (lIndex == 0) {
         m_Limiter.SetInput(0, pBuffer);
         m_Limiter.SetOutput(0, pBuffer);
@@ -70,7 +70,7 @@ void CFDOsc::SetModulation(long lIndex, float* pBuffer)
     if (lIndex == 0 || lIndex == 1)
         CFDString::SetModulation(lIndex, pBuffer);
     else if (lIndex >= 2 && lIndex - 2 < long(m_vExciters.size()))
-        m_vExciters[size_t(lIndex - 2)].SetModulation(0, pBuffer);
+        m_vExciters[lIndex - 2].SetModulation(0, pBuffer);
 }
 
 void CFDOsc::Reset()
@@ -133,7 +133,7 @@ void CFDOsc::SetExciteType(long lExciter, long lType)
 {
     const bool bKnown = lType >= 1 && lType <= long(std::size(kOscExciters));
     const TOscExciter type = bKnown ? kOscExciters[lType - 1] : TOscExciter{ E::kNone, 1.0f, 0.0f };
-    E& exciter = m_vExciters[size_t(lExciter)];
+    E& exciter = m_vExciters[lExciter];
     exciter.SetType(type.m_lType);
     exciter.SetWidth(type.m_fWidth);
     exciter.SetTweak2(type.m_fTweak);

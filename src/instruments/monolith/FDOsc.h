@@ -25,16 +25,16 @@ public:
     // 1 impulse, 2 hammer, 3 falling hammer, 4 pick, 5 bow, 6 broad bow, 7 blown end, 8 noise, 9 obstacle, 10 two of
     // them, 11 ball, 12 mass, 13 barrier; others: none
     void SetExciteType(long lExciter, long lType);
-    void SetExciteUsed(long l, bool bOn) { m_vExciters[size_t(l)].SetUsed(bOn); }
-    void SetExciteGateMode(long l, long lMode) { m_vExciters[size_t(l)].SetGateMode(lMode); }
-    void SetExciteWidth(long l, float f) { m_vExciters[size_t(l)].SetWidth(f); }
-    void SetExcitePos(long l, float f) { m_vExciters[size_t(l)].SetRelPosition(f); }
-    void SetExciteVeloSens(long l, float f) { m_vExciters[size_t(l)].SetVeloSens(f); }
-    void SetExciteStrength(long l, float f) { m_vExciters[size_t(l)].SetStrength(f); }
-    void SetExciteTimbre(long l, float f) { m_vExciters[size_t(l)].SetTimbre(f); }
-    void SetExciteTweak1(long l, float f) { m_vExciters[size_t(l)].SetTweak1(f); }
-    void SetExciteTweak2(long l, float f) { m_vExciters[size_t(l)].SetTweak2(f); }
-    void SetPickupPos(long l, float f) { m_vPickups[size_t(l)].SetRelPosition(f); }
+    void SetExciteUsed(long l, bool bOn) { m_vExciters[l].SetUsed(bOn); }
+    void SetExciteGateMode(long l, long lMode) { m_vExciters[l].SetGateMode(lMode); }
+    void SetExciteWidth(long l, float f) { m_vExciters[l].SetWidth(f); }
+    void SetExcitePos(long l, float f) { m_vExciters[l].SetRelPosition(f); }
+    void SetExciteVeloSens(long l, float f) { m_vExciters[l].SetVeloSens(f); }
+    void SetExciteStrength(long l, float f) { m_vExciters[l].SetStrength(f); }
+    void SetExciteTimbre(long l, float f) { m_vExciters[l].SetTimbre(f); }
+    void SetExciteTweak1(long l, float f) { m_vExciters[l].SetTweak1(f); }
+    void SetExciteTweak2(long l, float f) { m_vExciters[l].SetTweak2(f); }
+    void SetPickupPos(long l, float f) { m_vPickups[l].SetRelPosition(f); }
     void SetPickupLevel(long l, float f); // of a common output
     void SetPickupPan(long l, float f);
 

@@ -13,7 +13,7 @@ CModRecorder::CModRecorder(CProcData& procData, long lChannels, long lSegments, 
 {
     for (TPath* p : { &m_Take, &m_Path, &m_Played.m_Path, &m_New.m_Path })
         for (long c = 0; c < m_lChannels; ++c)
-            (*p)[size_t(c)].resize(size_t(m_lCapacity));
+            (*p)[c].resize(size_t(m_lCapacity));
     m_Played.m_alLength.fill(1);
     CalcAnchorsAndPaths();
 }
@@ -23,7 +23,7 @@ CModRecorder::CModRecorder(CProcData& procData, long lChannels, long lSegments, 
 void CModRecorder::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_apInputs[size_t(lChannel)] = In(pBuffer);
+        m_apInputs[lChannel] = In(pBuffer);
 }
 
 void CModRecorder::SetRecordTrigger(bool bOn)
@@ -76,7 +76,7 @@ void CModRecorder::Process()
             continue;
         m_lNextAt += m_lDecimation * lBlock;
         for (long c = 0; c < m_lChannels; ++c)
-            m_Take[size_t(c)][size_t(m_lWritten)] = m_apInputs[size_t(c)][j];
+            m_Take[c][m_lWritten] = m_apInputs[c][j];
         ++m_lWritten;
     }
     m_lElapsed += long(m_pProcData.m_lFrames);
@@ -98,9 +98,9 @@ bool CModRecorder::GetRelPath(long lPoint, float** ppPaths, long& lLength)
 {
     if (lPoint < 0 || lPoint > m_lSegments)
         return false;
-    lLength = lPoint > 0 ? m_Played.m_alLength[size_t(lPoint - 1)] : 0;
+    lLength = lPoint > 0 ? m_Played.m_alLength[lPoint - 1] : 0;
     for (long c = 0; c < m_lChannels; ++c)
-        ppPaths[c] = lPoint > 0 ? m_Played.m_Path[size_t(c)].data() + m_Played.m_alStart[size_t(lPoint - 1)] : nullptr;
+        ppPaths[c] = lPoint > 0 ? m_Played.m_Path[c].data() + m_Played.m_alStart[lPoint - 1] : nullptr;
     return true;
 }
 
@@ -135,7 +135,7 @@ long CModRecorder::GetKeyOff()
 float* CModRecorder::GetPath(long lChannel)
 {
     FetchTake();
-    return lChannel >= 0 && lChannel < m_lChannels ? m_Path[size_t(lChannel)].data() : nullptr;
+    return lChannel >= 0 && lChannel < m_lChannels ? m_Path[lChannel].data() : nullptr;
 }
 
 void CModRecorder::SetSegmentsBeforeKeyOff(long lSegments)
@@ -155,9 +155,9 @@ bool CModRecorder::AutoDefineSegments(bool bRun)
     const long lAfterStart = lBefore > 0 ? m_lKeyOff - 1 : 0;
     const long lAfterLength = (lLength - std::max(m_lKeyOff.Get(), 0L)) / lAfter;
     for (long s = 0; s < m_lSegments; ++s)
-        m_aPoints[size_t(s)].m_lStart =
+        m_aPoints[s].m_lStart =
             s < lBefore ? s * (m_lKeyOff / lBefore) : lAfterStart + (s - lBefore) * lAfterLength;
-    m_aPoints[size_t(m_lSegments)].m_lStart = lLength - 1;
+    m_aPoints[m_lSegments].m_lStart = lLength - 1;
     CalcAnchorsAndPaths();
     return true;
 }
@@ -178,29 +178,29 @@ void CModRecorder::CalcAnchorsAndPaths()
     const long lLast = m_lSegments;
     if (m_lLength == 0)
         for (long s = 0; s <= lLast; ++s)
-            m_aPoints[size_t(s)] = { .m_lStart = std::min(s, lLast - 1) };
+            m_aPoints[s] = { .m_lStart = std::min(s, lLast - 1) };
     for (long s = 0; s < lLast; ++s) {
-        TPoint &from = m_aPoints[size_t(s)], &to = m_aPoints[size_t(s) + 1];
+        TPoint &from = m_aPoints[s], &to = m_aPoints[size_t(s) + 1];
         const long a = from.m_lStart, b = to.m_lStart;
-        from.m_lLength = m_New.m_alLength[size_t(s)] = m_lLength > 0 ? std::max(b - a, 1L) : 1;
-        m_New.m_alStart[size_t(s)] = m_lLength > 0 ? a : 0;
+        from.m_lLength = m_New.m_alLength[s] = m_lLength > 0 ? std::max(b - a, 1L) : 1;
+        m_New.m_alStart[s] = m_lLength > 0 ? a : 0;
         for (long c = 0; c < m_lChannels; ++c) {
-            std::vector<float>& vRel = m_New.m_Path[size_t(c)];
+            std::vector<float>& vRel = m_New.m_Path[c];
             if (m_lLength == 0) {
                 vRel[0] = 0.0f;
                 continue;
             }
-            std::vector<float> const& v = m_Path[size_t(c)];
-            const float fFrom = v[size_t(a)], fTo = v[size_t(b)];
+            std::vector<float> const& v = m_Path[c];
+            const float fFrom = v[a], fTo = v[b];
             from.m_afLevel[c] = fFrom;
             to.m_afLevel[c] = fTo;
             const float fStep = b > a ? (fTo - fFrom) / float(b - a) : 0.0f;
             for (long i = a; i < b; ++i)
-                vRel[size_t(i)] = v[size_t(i)] - (fFrom + float(i - a) * fStep);
-            vRel[size_t(b)] = 0.0f; // an empty segment at the end reads it
+                vRel[i] = v[i] - (fFrom + float(i - a) * fStep);
+            vRel[b] = 0.0f; // an empty segment at the end reads it
         }
     }
-    m_aPoints[size_t(lLast)].m_lLength = 1;
+    m_aPoints[lLast].m_lLength = 1;
     m_bNewPaths = true;
 }
 
@@ -211,12 +211,12 @@ bool CModRecorder::SetSegmentStart(long lPoint, long lPosition, bool bRecalculat
     const long lIn = std::clamp(lPosition, 0L, std::max(GetLength() - 1, 0L));
     long lNew = lIn;
     if (lPoint > 0)
-        lNew = std::max(lNew, m_aPoints[size_t(lPoint - 1)].m_lStart.Get());
+        lNew = std::max(lNew, m_aPoints[lPoint - 1].m_lStart.Get());
     if (lPoint < m_lSegments)
-        lNew = std::min(lNew, m_aPoints[size_t(lPoint + 1)].m_lStart.Get());
-    if (lNew != lIn || lNew != m_aPoints[size_t(lPoint)].m_lStart)
+        lNew = std::min(lNew, m_aPoints[lPoint + 1].m_lStart.Get());
+    if (lNew != lIn || lNew != m_aPoints[lPoint].m_lStart)
         m_bSegmentsChanged = true;
-    m_aPoints[size_t(lPoint)].m_lStart = lNew;
+    m_aPoints[lPoint].m_lStart = lNew;
     return !bRecalculate || CalcRelPath();
 }
 
@@ -228,16 +228,16 @@ bool CModRecorder::SetSegmentStart(long lPoint, float fSeconds, bool bRecalculat
 
 long CModRecorder::GetSegmentStart(long lPoint)
 {
-    return lPoint >= 0 && lPoint <= m_lSegments ? m_aPoints[size_t(lPoint)].m_lStart.Get() : 0;
+    return lPoint >= 0 && lPoint <= m_lSegments ? m_aPoints[lPoint].m_lStart.Get() : 0;
 }
 
 bool CModRecorder::GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* pLevels)
 {
     if (lPoint < 0 || lPoint > m_lSegments || GetLength() == 0)
         return false;
-    const long lPoints = lPoint > 0 ? m_aPoints[size_t(lPoint - 1)].m_lLength.Get() : 0;
+    const long lPoints = lPoint > 0 ? m_aPoints[lPoint - 1].m_lLength.Get() : 0;
     fSeconds = float(lPoints * m_lDecimation * long(m_pProcData.m_lControlBlockSize)) * m_pProcData.m_fInvFs;
-    std::copy_n(m_aPoints[size_t(lPoint)].m_afLevel, m_lChannels, pLevels);
+    std::copy_n(m_aPoints[lPoint].m_afLevel, m_lChannels, pLevels);
     return true;
 }
 
@@ -253,7 +253,7 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float** ppData, lon
     m_lKeyOff = lKeyOff >= 1 && m_lLength > 0 ? std::min(lKeyOff, m_lLength.Get()) : -1;
     for (long c = 0; c < m_lChannels; ++c)
         for (long i = 0; i < m_lLength; ++i)
-            m_Path[size_t(c)][size_t(i)] = std::isfinite(ppData[c][i]) ? ppData[c][i] : 0.0f;
+            m_Path[c][i] = std::isfinite(ppData[c][i]) ? ppData[c][i] : 0.0f;
     for (TPoint& point : m_aPoints)
         point.m_lStart = std::max(m_lLength - 1, 0L); // until they are defined
     if (bMarkUpdated)

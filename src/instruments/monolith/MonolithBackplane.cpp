@@ -36,7 +36,7 @@ CMonolithBackplane::CMonolithBackplane(CProcData& p, long lOutputs, long lInputs
       m_DelayInput(CGlide::Frames(kGainMs, p.m_fFs)), m_Level(CGlide::Frames(kGainMs, p.m_fFs), 1.0f)
 {
     for (long lSet : { 0, 1 })
-        for (auto& pVoice : m_aavpVoices[size_t(lSet)]) {
+        for (auto& pVoice : m_aavpVoices[lSet]) {
             pVoice = std::make_unique<V>(lSet == 0 ? p : m_HighData, kElements, 3, 2, lOutputs, pfAngles);
             pVoice->Setup(m_vBus.data(), m_avAudio[lSet].data());
             if (lSet == 0)
@@ -64,7 +64,7 @@ void CMonolithBackplane::Wire()
         s.m_pSource->SetTime(s.m_fMs);
     }
     for (long i = 0; i < kCommonLfos; ++i) {
-        CPolyLfo& lfo = m_aLfos[size_t(i)];
+        CPolyLfo& lfo = m_aLfos[i];
         lfo.SetOutput(0, Line(kLfo + i));
         lfo.SetModulation(3, Line(kCtrlA));
         lfo.SetStartPhase(-1.0f);
@@ -114,7 +114,7 @@ void CMonolithBackplane::Wire()
     for (size_t i : { 17, 20 })
         m_vRouters[i].SetMin(1.0f);
     for (long i : { 0, 1 }) { // the morph envelope's depth, and the pad that is added
-        CRouter& router = m_vRouters[size_t(23 + i)];
+        CRouter& router = m_vRouters[23 + i];
         router.SetOutput(0, Line(kMorphEnvX + i));
         router.SetModulation(1, Line(kMorphX + i));
         router.SetAddMode(CRouter::kAddSource);
@@ -192,7 +192,7 @@ void CMonolithBackplane::CheckRenderMode()
     const long lSet = m_lMode == kHighDefinition;
     if (lSet == m_lSet)
         return;
-    for (auto& pVoice : m_aavpVoices[size_t(m_lSet)]) // they are rendered until they have faded out
+    for (auto& pVoice : m_aavpVoices[m_lSet]) // they are rendered until they have faded out
         pVoice->Shutdown(m_pSynth ? m_pSynth->m_lShutdownBlocks : 8);
     m_lSet = lSet;
 }
@@ -213,7 +213,7 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
         const float f = m_afPhaseRnd[i];
         voice.SetLfoUsed(i, f != -1.0f);
         const float fPhase =
-            f >= 0.0f ? 0.5f * (1.0f - f) * m_Random() : m_aLfos[size_t(i)].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
+            f >= 0.0f ? 0.5f * (1.0f - f) * m_Random() : m_aLfos[i].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
         voice.SetLfoPhase(i, fPhase - std::floor(fPhase));
     }
 }
@@ -222,21 +222,21 @@ long CMonolithBackplane::Shutdown(long lVoice, long lControlBlocks)
 {
     bool bFades = false;
     for (auto& avpVoices : m_aavpVoices)
-        bFades = avpVoices[size_t(lVoice)]->Shutdown(lControlBlocks) || bFades;
+        bFades = avpVoices[lVoice]->Shutdown(lControlBlocks) || bFades;
     return bFades;
 }
 
 bool CMonolithBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 {
     for (auto& avpVoices : m_aavpVoices)
-        avpVoices[size_t(lVoice)]->SetNoteDetune(fSemitones, bAtOnce);
+        avpVoices[lVoice]->SetNoteDetune(fSemitones, bAtOnce);
     return true;
 }
 
 void CMonolithBackplane::SetVoicePitchbend(long lVoice, float fSemitones)
 {
     for (auto& avpVoices : m_aavpVoices)
-        avpVoices[size_t(lVoice)]->SetPitchbend(fSemitones);
+        avpVoices[lVoice]->SetPitchbend(fSemitones);
 }
 
 // ---- Rendering
@@ -277,7 +277,7 @@ long CMonolithBackplane::RenderVoices(long lSet, float* pInput)
 {
     long lRendered = 0;
     for (long v = 0; v < kNumVoices; ++v) {
-        V& voice = *m_aavpVoices[size_t(lSet)][size_t(v)];
+        V& voice = *m_aavpVoices[lSet][v];
         if (!voice.GetSignal())
             continue;
         m_abVoiceInUse[v] = true;
@@ -423,7 +423,7 @@ void CMonolithBackplane::SetStringAnimation(bool bOn)
 long CMonolithBackplane::GetStringGraphData(long lVoice, float* pLow, float* pHigh, long lCapacity)
 {
     const uint32_t uSounding = m_uSounding;
-    const auto voice = [this](long v) -> V& { return *m_aavpVoices[size_t(m_lSet)][size_t(v)]; };
+    const auto voice = [this](long v) -> V& { return *m_aavpVoices[m_lSet][v]; };
     if (lVoice == -2) // the first one that sounds
         lVoice = uSounding ? std::countr_zero(uSounding) : kNumVoices;
     if (lVoice != -1)
@@ -440,7 +440,7 @@ long CMonolithBackplane::GetStringGraphData(long lVoice, float* pLow, float* pHi
             const float x = lCapacity > 1 ? float(j * (lShown - 1)) / float(lCapacity - 1) : 0.0f;
             const long i = std::min(long(x), lShown - 2);
             const auto at = [=](std::vector<float> const& v) {
-                return std::lerp(v[size_t(i)], v[size_t(i) + 1], x - float(i));
+                return std::lerp(v[i], v[size_t(i) + 1], x - float(i));
             };
             pLow[j] += at(vLow);
             pHigh[j] += at(vHigh);

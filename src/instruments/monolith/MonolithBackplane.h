@@ -60,7 +60,7 @@ public:
 
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
     bool PedalRecords() const;                     // then it doesn't hold notes
-    CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[size_t(m_lSet)][size_t(iVoice)]; }
+    CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[m_lSet][iVoice]; }
     void SetRenderMode(long lMode)
     {
         m_lWantedMode = lMode;
@@ -147,10 +147,10 @@ public:
     void SetLfoSyncPoint(long i, long lFrame); // of what is rendered next; it may lie behind the next stretch
     void SetLfoPhaseRnd(long i, float f);      // -1 one for all voices, 0 any phase, 1 every note from its start
     long GetLfoGraphData(long i, float* pOut, long lCount); // main thread
-    bool GetLfoGraphDirty(long i) const { return i >= 0 && i < kCommonLfos && m_aLfos[size_t(i)].IsGraphDirty(); }
+    bool GetLfoGraphDirty(long i) const { return i >= 0 && i < kCommonLfos && m_aLfos[i].IsGraphDirty(); }
 
     // Routing: sources, vias and targets as the menus count them
-    void SetRouterActive(long i, bool bOn) { m_vRouters[size_t(i)].SetUsed(bOn); }
+    void SetRouterActive(long i, bool bOn) { m_vRouters[i].SetUsed(bOn); }
     void SetRouterSource(long i, long lSource);
     void SetRouterDest(long i, long lTarget);
     void SetRouterVia(long i, long lSource);
@@ -211,7 +211,7 @@ public:
     // Their recordings
     void SetFreeEnvRecordEnable(long lEnv, bool bOn);
     void SetFreeEnvRecordTriggerMode(long lEnv, long lMode);
-    CModRecorder* GetRecorder(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aRecorders[size_t(lEnv + 1)] : nullptr; }
+    CModRecorder* GetRecorder(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aRecorders[lEnv + 1] : nullptr; }
     // The main thread
     void SetFreeEnvUseOriginal(long lEnv, bool bOn);
     void SetFreeEnvPointDef(long lEnv, long lPoint, long lPosition);
@@ -252,7 +252,7 @@ private:
     template <class F, class T, class G, class U> void OfLfo(long i, F voice, T v, G common, U c)
     {
         if (i >= 0 && i < kCommonLfos)
-            (m_aLfos[size_t(i)].*common)(c);
+            (m_aLfos[i].*common)(c);
         All(voice, i, v);
     }
     float* Line(long l) { return m_vBus.data() + l * m_pProcData.m_lNumControlBlocks; }

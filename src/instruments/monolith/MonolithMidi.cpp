@@ -75,7 +75,7 @@ void CMonolithBackplane::OnSetVoiceControlChange(long lVoice, long lController, 
     for (EControl e : { kForCtrlA, kForCtrlB, kForVibrato })
         if (m_alControl[e] == lController)
             for (auto& avpVoices : m_aavpVoices)
-                avpVoices[size_t(lVoice)]->SetCtrlValue(V::TCtrl(e), false, fValue);
+                avpVoices[lVoice]->SetCtrlValue(V::TCtrl(e), false, fValue);
 }
 
 void CMonolithBackplane::Moved(long lSlot, long lIndex, float fValue)
@@ -103,7 +103,7 @@ void CMonolithBackplane::SetPolyPressure(long lVoice, float f)
         m_Pressure.SetOutput(0, Line(kChannelPressure));
     }
     for (auto& avpVoices : m_aavpVoices)
-        avpVoices[size_t(lVoice)]->SetPressure(f);
+        avpVoices[lVoice]->SetPressure(f);
 }
 
 // Wherever pressure is the controller, the voice hears its own

@@ -44,7 +44,7 @@ void CMonolithBackplane::SetLfoRateModSource(long i, long lSource)
 {
     float* const pBuffer = GetSourceBuffer(lSource);
     if (i >= 0 && i < kCommonLfos)
-        m_aLfos[size_t(i)].SetModulation(0, pBuffer);
+        m_aLfos[i].SetModulation(0, pBuffer);
     All(&V::SetLfoRateModSource, i, pBuffer);
 }
 
@@ -64,9 +64,9 @@ void CMonolithBackplane::ShareSync()
             continue;
         if (lSync < lFrames) {
             const bool bOwnPhase = m_afPhaseRnd[i] != -1.0f;
-            m_aLfos[size_t(i)].SetSyncPoint(lSync, bOwnPhase);
+            m_aLfos[i].SetSyncPoint(lSync, bOwnPhase);
             for (long lSet : { 0, 1 })
-                for (auto& pVoice : m_aavpVoices[size_t(lSet)])
+                for (auto& pVoice : m_aavpVoices[lSet])
                     if (pVoice->GetSignal())
                         pVoice->SetLfoSyncPoint(i, lSync << lSet, bOwnPhase);
         }
@@ -78,7 +78,7 @@ long CMonolithBackplane::GetLfoGraphData(long i, float* pOut, long lCount)
 {
     if (i < 0 || i >= kCommonLfos)
         return 0;
-    m_aLfos[size_t(i)].GetGraphData(pOut, lCount, 2.0f, 8.0f, 0.0f);
+    m_aLfos[i].GetGraphData(pOut, lCount, 2.0f, 8.0f, 0.0f);
     return lCount;
 }
 
@@ -137,7 +137,7 @@ void CMonolithBackplane::SetRouterDest(long i, long lTarget)
     float *pFirst, *pSecond, fFirst, fSecond;
     long lPitch;
     GetDestBuffer(lTarget, pFirst, pSecond, fFirst, fSecond, lPitch);
-    CRouter& router = m_vRouters[size_t(i)];
+    CRouter& router = m_vRouters[i];
     router.SetOutput(0, pFirst);
     router.SetOutput(1, pSecond);
     router.SetScaling(1, fSecond);
@@ -146,22 +146,22 @@ void CMonolithBackplane::SetRouterDest(long i, long lTarget)
 void CMonolithBackplane::SetRouterSource(long i, long lSource)
 {
     if (i >= 0 && i < kNumRouters)
-        m_vRouters[size_t(i)].SetInput(0, GetSourceBuffer(lSource));
+        m_vRouters[i].SetInput(0, GetSourceBuffer(lSource));
 }
 void CMonolithBackplane::SetRouterVia(long i, long lSource)
 {
     if (i >= 0 && i < kNumRouters)
-        m_vRouters[size_t(i)].SetModulation(0, GetSourceBuffer(lSource));
+        m_vRouters[i].SetModulation(0, GetSourceBuffer(lSource));
 }
 void CMonolithBackplane::SetRouterMin(long i, float f)
 {
     if (i >= 0 && i < kNumRouters)
-        m_vRouters[size_t(i)].SetMin(f);
+        m_vRouters[i].SetMin(f);
 }
 void CMonolithBackplane::SetRouterMax(long i, float f)
 {
     if (i >= 0 && i < kNumRouters)
-        m_vRouters[size_t(i)].SetMax(f);
+        m_vRouters[i].SetMax(f);
 }
 
 void CMonolithBackplane::SetWaveShapeType(long lEntry)
@@ -198,7 +198,7 @@ void CMonolithBackplane::SetMorphEnvRunMode(long lMode)
     m_bSolo = lMode == 5;
     All(&V::SetMorphEnvUsed, m_bMorphEnv);
     for (long i : { 0, 1 }) {
-        CRouter& router = m_vRouters[size_t(23 + i)];
+        CRouter& router = m_vRouters[23 + i];
         router.SetUsed(m_bMorphEnv);
         router.SetAddMode(bPad ? CRouter::kAddSource : CRouter::kWrite);
         m_Morph.SetInput(i, Line((m_bMorphEnv ? kMorphEnvX : kMorphX) + i));

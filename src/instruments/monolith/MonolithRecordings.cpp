@@ -236,7 +236,7 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
             v.resize(size_t(recorder.GetLength()));
             float const* const p = recorder.GetPath(d);
             for (long i = a; i < a + n; ++i)
-                v[size_t(i)] = p[i] - std::lerp(p[a], p[a + n], float(i - a) / float(n));
+                v[i] = p[i] - std::lerp(p[a], p[a + n], float(i - a) / float(n));
             apPaths[d] = v.data() + a;
         }
         if constexpr (T::kVector)

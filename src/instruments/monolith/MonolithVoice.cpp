@@ -64,7 +64,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
     for (long i : { 0, 1 }) {
         m_apSound[i] = audio(i);
         m_apOutputs[i] = audio(2 + i);
-        m_aGuards[size_t(i)].SetInput(0, m_apSound[i]);
+        m_aGuards[i].SetInput(0, m_apSound[i]);
         m_String.SetOutput(i, m_apSound[i]);
         m_PickupMixer.SetInput(i, m_apSound[i]);
         m_PickupMixer.SetOutput(i, m_apSound[i]);
@@ -154,7 +154,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
 
     // Modulators
     for (long i = 0; i < kLfos; ++i) {
-        CPolyLfo& lfo = m_aLfos[size_t(i)];
+        CPolyLfo& lfo = m_aLfos[i];
         lfo.SetOutput(0, line(kLfo + i));
         if (i < 3) {
             lfo.SetModulation(3, line(kCtrlA));
@@ -165,8 +165,8 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         }
     }
     for (long i : { 0, 1 }) {
-        m_aCtrlEnvs[size_t(i)].SetOutput(0, line(i == 0 ? kEnv1 : kEnv2));
-        SetUp(m_aCtrlEnvs[size_t(i)]);
+        m_aCtrlEnvs[i].SetOutput(0, line(i == 0 ? kEnv1 : kEnv2));
+        SetUp(m_aCtrlEnvs[i]);
     }
     m_MorphEnv.SetOutput(0, line(kMorphEnvX));
     m_MorphEnv.SetOutput(1, line(kMorphEnvY));
@@ -187,7 +187,7 @@ template <class F> void CMonolithVoice::ForEachNode(F&& f)
            &m_RandomA, &m_RandomB, &m_VibratoCtrl, &m_CtrlA, &m_CtrlB, &m_HeldA, &m_HeldB })
         f(*p);
     for (long i = 0; i < 3; ++i) // the random ones go on: all voices would move alike
-        f(m_aLfos[size_t(i)]);
+        f(m_aLfos[i]);
     for (CSegEnv& env : m_aCtrlEnvs)
         f(env);
     for (CBoundGuard& guard : m_aGuards)
@@ -248,7 +248,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     }
 
     for (long i = 0; i < 3; ++i)
-        m_aLfos[size_t(i)].Start();
+        m_aLfos[i].Start();
     for (CSegEnv& env : m_aCtrlEnvs) {
         env.SetStart(fVelocity, 0.0f, bAnew);
         env.Start();
@@ -374,7 +374,7 @@ void CMonolithVoice::SoftenTargets(bool bChanged)
     const long lTargets = m_lOutputs > 2 ? kNumLines - kStiffness : kDiversity - kStiffness, lLast = steps.m_lCount - 1;
     for (long l = 0; l < lTargets; ++l) {
         float* const p = m_pTargets + l * m_ProcData.m_lNumControlBlocks;
-        TTarget& target = m_aTargets[size_t(l)];
+        TTarget& target = m_aTargets[l];
         if (!m_bTargetsKnown)
             target = {};
         else if (bChanged) // where it was going by itself is no part of the change
@@ -464,7 +464,7 @@ void CMonolithVoice::SetExciteType(long i, long lObject)
         { E::kExternal, 1.0f, 0.0f },   { E::kBowWide, 3.0f, 0.0f },     { E::kValve, 1.0f, 0.0f },
     };
     TObject const& object = kObjects[lObject > 0 && lObject < long(std::size(kObjects)) ? lObject : 0];
-    CFDExcite& exciter = *m_vpExciters[size_t(i)];
+    CFDExcite& exciter = *m_vpExciters[i];
     if (exciter.GetType() != object.m_lType) // it would stop acting
         exciter.SetType(object.m_lType);
     exciter.SetWidth(object.m_fWidth);
@@ -537,12 +537,12 @@ template <class TEnv> static void SetTimeScale(TEnv& env, float fScale)
 void CMonolithVoice::SetFreeEnvTimeScale(long i, float fScale)
 {
     if (i == 0 || i == 1)
-        SetTimeScale(m_aCtrlEnvs[size_t(i)], fScale);
+        SetTimeScale(m_aCtrlEnvs[i], fScale);
 }
 void CMonolithVoice::SetFreeEnvSustainMode(long i, long lMode)
 {
     if (i == 0 || i == 1)
-        SetSustainMode(m_aCtrlEnvs[size_t(i)], lMode);
+        SetSustainMode(m_aCtrlEnvs[i], lMode);
 }
 void CMonolithVoice::SetMorphEnvTimeScale(float fScale) { SetTimeScale(m_MorphEnv, fScale); }
 void CMonolithVoice::SetMorphEnvSustainMode(long lMode) { SetSustainMode(m_MorphEnv, lMode); }

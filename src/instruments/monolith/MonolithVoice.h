@@ -79,8 +79,8 @@ public:
     bool GetSignal() const { return m_aNodes[0].GetSignal() || m_aNodes[1].GetSignal(); }
 
 private:
-    void OnSetInput(long lIndex, float* pBuffer) override { m_aNodes[size_t(lIndex)].SetInput(0, pBuffer); }
-    void OnSetOutput(long lIndex, float* pBuffer) override { m_aNodes[size_t(lIndex)].SetOutput(0, pBuffer); }
+    void OnSetInput(long lIndex, float* pBuffer) override { m_aNodes[lIndex].SetInput(0, pBuffer); }
+    void OnSetOutput(long lIndex, float* pBuffer) override { m_aNodes[lIndex].SetOutput(0, pBuffer); }
     void OnReset() override { Set(&TNode::Reset); }
     void OnProcess() override { Set(static_cast<void (TNode::*)()>(&TNode::Process)); }
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
@@ -153,17 +153,17 @@ public:
     }
 
     // Objects and pickups
-    void SetExciteUsed(long i, bool b) { m_vpExciters[size_t(i)]->SetUsed(b); }
+    void SetExciteUsed(long i, bool b) { m_vpExciters[i]->SetUsed(b); }
     void SetExciteType(long i, long lObject); // as menus count them; others: none
-    void SetExciteGateMode(long i, long l) { m_vpExciters[size_t(i)]->SetGateMode(l); }
-    void SetExciteWidth(long i, float f) { m_vpExciters[size_t(i)]->SetWidth(f); }
-    void SetExcitePos(long i, float f) { m_vpExciters[size_t(i)]->SetRelPosition(f); }
-    void SetExciteVeloSens(long i, float f) { m_vpExciters[size_t(i)]->SetVeloSens(f); }
-    void SetExciteStrength(long i, float f) { m_vpExciters[size_t(i)]->SetStrength(f); }
-    void SetExciteTimbre(long i, float f) { m_vpExciters[size_t(i)]->SetTimbre(f); }
-    void SetExciteTweak1(long i, float f) { m_vpExciters[size_t(i)]->SetTweak1(f); }
-    void SetExciteTweak2(long i, float f) { m_vpExciters[size_t(i)]->SetTweak2(f); }
-    void SetPickupPos(long i, float f) { m_vpPickups[size_t(i)]->SetRelPosition(f); }
+    void SetExciteGateMode(long i, long l) { m_vpExciters[i]->SetGateMode(l); }
+    void SetExciteWidth(long i, float f) { m_vpExciters[i]->SetWidth(f); }
+    void SetExcitePos(long i, float f) { m_vpExciters[i]->SetRelPosition(f); }
+    void SetExciteVeloSens(long i, float f) { m_vpExciters[i]->SetVeloSens(f); }
+    void SetExciteStrength(long i, float f) { m_vpExciters[i]->SetStrength(f); }
+    void SetExciteTimbre(long i, float f) { m_vpExciters[i]->SetTimbre(f); }
+    void SetExciteTweak1(long i, float f) { m_vpExciters[i]->SetTweak1(f); }
+    void SetExciteTweak2(long i, float f) { m_vpExciters[i]->SetTweak2(f); }
+    void SetPickupPos(long i, float f) { m_vpPickups[i]->SetRelPosition(f); }
     void SetPickupLevel(long i, float f) { m_PickupMixer.SetLevel(i, f); }
     void SetPickupPan(long i, float f) { OutputMixer().SetPan(i, f); }
     void SetKeyPan(long i, float f) { OutputMixer().SetKeyPan(i, f); }
@@ -253,12 +253,12 @@ private:
     template <class F, class... A> void OfLfo(long i, F f, A... a)
     {
         if (i >= 0 && i < kLfos)
-            (m_aLfos[size_t(i)].*f)(a...);
+            (m_aLfos[i].*f)(a...);
     }
     template <class F, class... A> void OfEnv(long i, F f, A... a)
     {
         if (i == 0 || i == 1)
-            (m_aCtrlEnvs[size_t(i)].*f)(a...);
+            (m_aCtrlEnvs[i].*f)(a...);
     }
     template <class F, class... A> void OfAmpEnv(long i, F f, A... a)
     {

@@ -113,7 +113,7 @@ void CNoteFinderSynth::TakeEvents(long lCount)
         const auto isSame = [&](VXDSPEvent const& e) { return e.m_u8Data1 == event.m_u8Data1; };
         if (found.m_lCount < long(kVoices) &&
             std::none_of(events.begin() + long(uFirst), events.begin() + long(i), isSame))
-            found.m_aNotes[size_t(found.m_lCount++)] = { Frequency(event.m_u8Data1, event.m_fDetune), fLevel };
+            found.m_aNotes[found.m_lCount++] = { Frequency(event.m_u8Data1, event.m_fDetune), fLevel };
     }
     m_Found.Publish(found);
 }

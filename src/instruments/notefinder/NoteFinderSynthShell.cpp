@@ -99,7 +99,7 @@ void CNoteFinderSynthShell::ControlChange(long lIndex)
 
 TNoteFinderSynthSettings CNoteFinderSynthShell::Settings() const
 {
-    const auto whole = [this](int i) { return std::lround(m_vEngine[size_t(i)]); };
+    const auto whole = [this](int i) { return std::lround(m_vEngine[i]); };
     TNoteFinderSynthSettings s;
     s.m_bAnalyses = whole(kAnalysis) != 0;
     s.m_bPlays = whole(kResynthesis) != 0;

@@ -13,7 +13,7 @@ public:
     long GetNumControllers() const override;
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override { m_vEngine[size_t(lIndex)] = fValue; }
+    void EngineChange(long lIndex, float fValue) override { m_vEngine[lIndex] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;

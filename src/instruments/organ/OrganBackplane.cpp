@@ -203,7 +203,7 @@ void COrganBackplane::MoveMotor(long lFrames)
 void COrganBackplane::SetLevels()
 {
     for (int i = 0; i < kWheels; ++i) {
-        const float fRecord = 0.1f * kWheelRecords[size_t(i < 12 && m_bUltraBass ? 12 : i)].m_fLevel;
+        const float fRecord = 0.1f * kWheelRecords[i < 12 && m_bUltraBass ? 12 : i].m_fLevel;
         m_Wheels.SetLevel(i, i < 12 ? fRecord : 1.0f - m_fTonalBalance * (1.0f - fRecord));
         static constexpr float kDeep[2][4] = { { -0.4f, -0.3f, -0.2f, -0.1f }, { 1.0f, 1.0f, 0.9f, 0.8f } };
         m_Wheels.SetShape(i, i < 8 ? (m_bUltraBass ? 1.0f : -0.5f) : i < 12 ? kDeep[m_bUltraBass][i - 8] : m_fShape);
@@ -471,7 +471,7 @@ void COrganBackplane::Process(float**, float** ppOut)
         const float fScale = std::min(m_fMotor, 1.0f) * 0x1p-31f; // it comes from the wheels too
         for (long i = 0; i < lFrames; ++i) {
             u = u * 1664525u + 32767u;
-            m_aNoise[size_t(i)] = fScale * float(int32_t(u));
+            m_aNoise[i] = fScale * float(int32_t(u));
         }
         m_uNoise = u;
         m_ClickColour.Process();

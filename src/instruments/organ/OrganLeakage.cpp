@@ -41,7 +41,7 @@ static TLoops MakeLoops()
         const size_t n = kLengths[g];
         std::vector<double> v(n + 1);
         for (int i = 0; i < organ::kWheels; ++i) {
-            if (organ::kLeakageGroups[size_t(i)] != g)
+            if (organ::kLeakageGroups[i] != g)
                 continue;
             const double dLevel = double(GainFromDb(kDeepest + kPerWheel * float(i) + kChance * random())),
                          dTurns = std::round(double(organ::WheelHertz(i)) * double(n) / 44100.0),

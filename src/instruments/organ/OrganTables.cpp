@@ -103,7 +103,7 @@ static TContactTable WireKeys()
                 ++iBusbar;
             }
             if (iWheel < kWheels)
-                table[size_t(iRow)][size_t(iBusbar)] = { iWheel, Taper(d, iRow) };
+                table[iRow][iBusbar] = { iWheel, Taper(d, iRow) };
         }
     return table;
 }

@@ -11,12 +11,12 @@ static constexpr float kSilent = 1e-7f;
 CTonewheels::CTonewheels(float fFs, bool bSimple) : m_fFs(fFs), m_bSimple(bSimple)
 {
     for (int i = 0; i < kWheels; ++i) {
-        const TWheelRecord& record = kWheelRecords[size_t(i)];
+        const TWheelRecord& record = kWheelRecords[i];
         TLanes& lanes = m_aLanes[RangeOf(i)];
         const int p = PlaceOf(i);
         lanes.m_aDamping[p] = 1.0f / std::max(record.m_fQ, 0.5f);
         lanes.m_aLeakage[p] = bSimple ? 0.0f : record.m_fLeakage;
-        lanes.m_aLeakageGroup[p] = kLeakageGroups[size_t(i)];
+        lanes.m_aLeakageGroup[p] = kLeakageGroups[i];
         lanes.m_aPhase[p] = std::fmod(0.618f * float(i), 2.0f) - 1.0f; // wheels don't stand in line
         SetHertz(i, WheelHertz(i));
     }
@@ -64,7 +64,7 @@ void CTonewheels::SetWave(int i)
     const float aShape[] = { a, b, c };
     for (int k = 0; k < 3; ++k)
         lanes.m_aShape[k][PlaceOf(i)] = wheel.m_fLevel * aShape[k];
-    const float fCrosstalk = m_bSimple ? 0.0f : m_fCrosstalk * kWheelRecords[size_t(i)].m_fCrosstalk;
+    const float fCrosstalk = m_bSimple ? 0.0f : m_fCrosstalk * kWheelRecords[i].m_fCrosstalk;
     lanes.m_aCrosstalk[PlaceOf(i)] = wheel.m_fLevel * fCrosstalk;
 }
 
@@ -108,7 +108,7 @@ void CTonewheels::SetFilterDeviation(float fRatio)
 void CTonewheels::SetRandomFM(float f)
 {
     for (int i = 0; i < kWheels; ++i)
-        m_aLanes[RangeOf(i)].m_aDepth[PlaceOf(i)] = m_bSimple ? 0.0f : 20.0f * f * kWheelRecords[size_t(i)].m_fRandomFM;
+        m_aLanes[RangeOf(i)].m_aDepth[PlaceOf(i)] = m_bSimple ? 0.0f : 20.0f * f * kWheelRecords[i].m_fRandomFM;
 }
 
 void CTonewheels::SetAttack(float fSlowestMs, float fFastestMs)
@@ -150,7 +150,7 @@ void CTonewheels::SetPolyphonicPercussion(bool b, float fDecay)
 
 TContact CTonewheels::ContactOf(int iRow, int iBusbar) const
 {
-    TContact contact = kContacts[size_t(iRow)][size_t(iBusbar)];
+    TContact contact = kContacts[iRow][iBusbar];
     if (m_bFirstWheelsDown && iBusbar == 0 && iRow >= 12 && iRow < 24)
         contact.m_iWheel = iRow - 12;
     return contact;
@@ -249,7 +249,7 @@ void CTonewheels::MoveLevel(EBus eBus, int i, float fTarget, EReason eReason, fl
 void CTonewheels::TriggerPercussion(int iRow, float fLevel)
 {
     for (const int k : { m_iPercussionBusbar, m_iPercussionBusbar == 6 ? 7 : 5 })
-        if (const int i = kContacts[size_t(iRow)][size_t(k)].m_iWheel; i >= 0)
+        if (const int i = kContacts[iRow][k].m_iWheel; i >= 0)
             m_aDecays[i].m_fLevel = fLevel;
 }
 

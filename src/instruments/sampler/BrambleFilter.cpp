@@ -121,7 +121,7 @@ long CBrambleFilter::ImportCsvFile()
         char const* const pString = std::strchr(kLetters, sKey[0]);
         const long lFret = std::strtol(sKey.c_str() + 1, nullptr, 10);
         if (pString && *pString && lFret >= 0 && lFret < kFrets) {
-            std::vector<EQParam>& vPlace = (*pPickups)[size_t((pString - kLetters) * kFrets + lFret)];
+            std::vector<EQParam>& vPlace = (*pPickups)[(pString - kLetters) * kFrets + lFret];
             if (vPlace.empty()) {
                 vPlace = vBands;
                 ++lPlaces;
@@ -213,11 +213,11 @@ void CBrambleFilter::SetupBrambleFilter(float fPosition, bool)
     static const std::vector<EQParam> s_vUnknown = { { true, 5000.0f, -10.0f, 0.1f, eBQHighPass },
                                                      { true, 2000.0f, -10.0f, 0.6f, eBQLowPass } };
     std::vector<EQParam> const& vBands =
-        pPickups && !(*pPickups)[size_t(iPlace)].empty() ? (*pPickups)[size_t(iPlace)] : s_vUnknown;
+        pPickups && !(*pPickups)[iPlace].empty() ? (*pPickups)[iPlace] : s_vUnknown;
     const bool bPickup = m.m_fRefPUPos != 0.0f && m.m_fSimPUPos != 0.0f;
     for (int i = 0; i < kPickupBands; ++i)
         SetBand(m_Pickup, kFirstPickupBand + i,
-                bPickup && size_t(i) < vBands.size() ? vBands[size_t(i)]
+                bPickup && size_t(i) < vBands.size() ? vBands[i]
                                                      : EQParam{ false, 1000.0f, 0.0f, 1.0f, eBQPeak });
     m_Position.Reset();
     m_Pickup.Reset();

@@ -109,7 +109,7 @@ void CSamplerFilter2::Process(float* pLeft, long lFrames, float* pRight, double 
     m_ProcData.SetControlRate(lStep);
     m_ProcData.BeginBlock(lFrames);
     for (long i = 0; i * lStep < lFrames; ++i)
-        m_vCutoff[size_t(i)] = float(dCutoff + double(i * lStep) * dSlope);
+        m_vCutoff[i] = float(dCutoff + double(i * lStep) * dSlope);
 
     CMMFilter& filter = pRight ? m_Stereo : m_Mono;
     filter.SetResonance(float(dResonance));

@@ -17,7 +17,7 @@ CTestOscillator::CTestOscillator(float fFs, long lInputs, long lOutputs, int iMa
     constexpr long kBins = 2048;
     std::vector<float> vPink(kBins); // -3 dB per octave, 0 dB at 1 kHz
     for (long i = 1; i < kBins; ++i)
-        vPink[size_t(i)] = 1.0f / std::sqrt(float(i) * fFs / (2.0f * float(kBins)) / 1000.0f);
+        vPink[i] = 1.0f / std::sqrt(float(i) * fFs / (2.0f * float(kBins)) / 1000.0f);
     for (long c = 0; c < lOutputs; ++c) {
         auto& pFilter = m_vPink.emplace_back(std::make_unique<CFFTFilter>(m_ProcData, 1, 12, 12));
         pFilter->SetMagSpectrum(0, kBins, vPink.data(), false);

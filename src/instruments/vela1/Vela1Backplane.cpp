@@ -164,7 +164,7 @@ void CVela1Backplane::Set(S const& s)
         AimEnvelopes(v);
         // Between its new ends: what moved a cutoff may move a pitch now
         const auto [fLow, fHigh] = std::minmax(
-            { At(m_ModFrom, m_aVoices[size_t(v)].m_fVelocity), At(m_ModTo, m_aVoices[size_t(v)].m_fVelocity) });
+            { At(m_ModFrom, m_aVoices[v].m_fVelocity), At(m_ModTo, m_aVoices[v].m_fVelocity) });
         float& fMod = Group(v).m_Mod[Lane(v)];
         fMod = std::clamp(fMod, fLow, fHigh);
     }
@@ -175,7 +175,7 @@ void CVela1Backplane::Aim(long lVoice)
     static constexpr float kSpread[] = { 1.0f,   1.05f, 0.95f,  0.922f, 1.035f, 0.99f,  1.01f,   0.98f,
                                          0.963f, 1.09f, 1.021f, 0.97f,  1.015f, 0.991f, 0.9925f, 1.028f };
     TGroup& g = Group(lVoice);
-    const TVoice& voice = m_aVoices[size_t(lVoice)];
+    const TVoice& voice = m_aVoices[lVoice];
     const long l = Lane(lVoice);
     const S& s = m_Settings;
     const float fHz =
@@ -195,7 +195,7 @@ void CVela1Backplane::AimEnvelopes(long lVoice)
     TGroup& g = Group(lVoice);
     const long l = Lane(lVoice);
     constexpr float kAttackTo = 2.0f; // a straight rise; at 1 the decay begins
-    if (m_aVoices[size_t(lVoice)].m_bGate) {
+    if (m_aVoices[lVoice].m_bGate) {
         const bool bAttack = g.m_FilterTo[l] == kAttackTo;
         g.m_FilterWeight[l] = bAttack ? m_fAttack : m_fDecay;
         if (!bAttack)
@@ -227,14 +227,14 @@ void CVela1Backplane::Reset()
         Aim(v);
         g.m_Cutoff[l] = g.m_CutoffTo[l];
         g.m_Fade[l] = 1.0f;
-        m_aVoices[size_t(v)].m_uSeed = uint32_t(100 * v + 1);
+        m_aVoices[v].m_uSeed = uint32_t(100 * v + 1);
     }
 }
 
 void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
     TGroup& g = Group(lVoice);
-    TVoice& voice = m_aVoices[size_t(lVoice)];
+    TVoice& voice = m_aVoices[lVoice];
     const long l = Lane(lVoice);
     const bool bSounds = IsOn(lVoice), bLegato = lMode == kStartLegato && bSounds && voice.m_bGate;
     voice.m_fPitch = fPitch + (m_bKeyVoices ? float(m_pSynth->m_lLowestKey + lVoice) : 0.0f);
@@ -283,7 +283,7 @@ float CVela1Backplane::PulseMean() const
 
 void CVela1Backplane::Stop(long lVoice, float)
 {
-    m_aVoices[size_t(lVoice)].m_bGate = false;
+    m_aVoices[lVoice].m_bGate = false;
     AimEnvelopes(lVoice);
 }
 
@@ -310,7 +310,7 @@ void CVela1Backplane::TurnOff(long lVoice)
 
 bool CVela1Backplane::SetNoteDetune(long lVoice, float fSemitones, bool)
 {
-    m_aVoices[size_t(lVoice)].m_fTuning = fSemitones;
+    m_aVoices[lVoice].m_fTuning = fSemitones;
     Aim(lVoice);
     return true;
 }
@@ -319,7 +319,7 @@ bool CVela1Backplane::SetNoteDetune(long lVoice, float fSemitones, bool)
 void CVela1Backplane::FirstVoiceOn(float, long)
 {
     for (long v = 0; v < kMaxVoices && m_bKeyVoices; ++v)
-        if (!m_aVoices[size_t(v)].m_bGate && IsOn(v))
+        if (!m_aVoices[v].m_bGate && IsOn(v))
             Group(v).m_AmpWeight[Lane(v)] = Group(v).m_FilterWeight[Lane(v)] = m_fDamp;
 }
 
@@ -383,9 +383,9 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         else
             m_fLfoOut += fWeight * (fTo - m_fLfoOut);
         m_fWheel += m_fSmooth * (m_fWheelTo - m_fWheel);
-        m_Lfo[size_t(i)] = m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
+        m_Lfo[i] = m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
         m_fBend += m_fSmooth * (m_fBendTo - m_fBend);
-        m_Bend[size_t(i)] = 1.0f + m_fBend;
+        m_Bend[i] = 1.0f + m_fBend;
     }
     m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // from the start of the block on
 }
@@ -429,12 +429,12 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         }
         v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
         const TFloat8 env = v.m_Mod;
-        const TFloat8 lfo = m_Lfo[size_t(i)] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
+        const TFloat8 lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
 
         // Oscillator
         v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
         const TFloat8 step =
-            Clamp8(v.m_Step * (m_Bend[size_t(i)] + lfo * m_LfoTo.m_fPitch + env * m_EnvTo.m_fPitch), 1e-6f, 2.0f);
+            Clamp8(v.m_Step * (m_Bend[i] + lfo * m_LfoTo.m_fPitch + env * m_EnvTo.m_fPitch), 1e-6f, 2.0f);
         v.m_Phase += step;
         const TInt8 wraps = v.m_Phase >= 1.0f;
         TFloat8 fraction = {}; // of a frame since the edge
@@ -504,7 +504,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
         const TFloat8 gain = amp * v.m_On * v.m_Fade * (m_fSteadyAmp + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
         v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
-        m_vSum[size_t(i)] += fInverseBoost * gain * heard;
+        m_vSum[i] += fInverseBoost * gain * heard;
     }
     group = v;
 }
@@ -518,7 +518,7 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
     std::fill_n(m_vSum.begin(), lFrames, TFloat8{});
     long lUsed = 0;
     for (long lGroup = 0; lGroup < kGroups; ++lGroup) {
-        TGroup& group = m_aGroups[size_t(lGroup)];
+        TGroup& group = m_aGroups[lGroup];
         if (!AnyLane(group.m_On != 0.0f))
             continue;
         if (m_fNoise != 0.0f || m_fExternal != 0.0f)
@@ -528,14 +528,14 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
             const long l = Lane(v);
             if (group.m_On[l] != 0.0f &&
-                (group.m_Fade[l] <= 0.0f || (!m_aVoices[size_t(v)].m_bGate && group.m_Amp[l] <= 0.0f)))
+                (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))
                 TurnOff(v);
             lUsed += group.m_On[l] != 0.0f;
         }
     }
     m_lNumVoicesInUse = lUsed;
     for (long i = 0; i < lFrames; ++i) {
-        const TFloat8 sum = m_vSum[size_t(i)];
+        const TFloat8 sum = m_vSum[i];
         ppOut[0][i] =
             Sum4(__builtin_shufflevector(sum, sum, 0, 1, 2, 3) + __builtin_shufflevector(sum, sum, 4, 5, 6, 7));
     }

@@ -120,7 +120,7 @@ private:
         void Set(int iTarget);
     };
 
-    TGroup& Group(long lVoice) { return m_aGroups[size_t(lVoice / kLanes)]; }
+    TGroup& Group(long lVoice) { return m_aGroups[lVoice / kLanes]; }
     static long Lane(long lVoice) { return lVoice % kLanes; }
     void MakeTables();
     void Aim(long lVoice); // at what setting and note ask for

@@ -26,7 +26,7 @@ CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInput
     if (lOutputs > 2)
         ForVoices([&](V& v) {
             for (long c = 0; c < lOutputs; ++c)
-                v.m_pSurround->SetOutput(c, m_vSums[size_t(c)].data());
+                v.m_pSurround->SetOutput(c, m_vSums[c].data());
         });
     std::fill_n(m_Lines[L::kOnes], 4 * procData.m_lNumControlBlocks, 1.0f);
     m_Lfo2.SetOutput(0, m_Lines[L::kLfo2]);
@@ -155,7 +155,7 @@ void CVela2Backplane::TakeWaves(bool bSilent)
 void CVela2Backplane::TakePoints(bool bSilent)
 {
     for (long i = 0; i < long(TVela2Points::kPoints); ++i)
-        if (const float f = m_PointsTo.m_afTimes[size_t(i)]; i > 0 && f != m_Points.m_afTimes[size_t(i)])
+        if (const float f = m_PointsTo.m_afTimes[i]; i > 0 && f != m_Points.m_afTimes[i])
             ForVoices([=](V& v) { v.m_Vector.SetTime(i, f, 0); });
     m_Points.m_afTimes = m_PointsTo.m_afTimes;
     m_Points.m_aFixed = m_PointsTo.m_aFixed;

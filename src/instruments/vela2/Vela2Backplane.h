@@ -85,7 +85,7 @@ private:
     using L = TVela2Lines;
     using TGroup = CVela2Mixer::TGroup;
 
-    CVela2Voice& Voice(long l) { return *m_avpVoices[size_t(l)]; }
+    CVela2Voice& Voice(long l) { return *m_avpVoices[l]; }
     void SetVoice(long lVoice, CVela2Voice::EControl e, float f) { Voice(lVoice).Set(e, f, !Voice(lVoice).IsOn()); }
     bool IsAssigned(long lController) const;
     void StartEnv1();

@@ -37,7 +37,7 @@ static TFloat4 BlendAt(CVela2Lines& lines, long j)
 void CVela2Mixer::FindPaths(TFloat4 reached, CVela2Common const& common, CVela2Router const& router)
 {
     const auto paths = [&](long j, TFloat4 blend) {
-        m_vPaths[size_t(j)] = PathsFor(blend, common.Row(j)[C::kParallel], common.Row(j)[C::kBypass]);
+        m_vPaths[j] = PathsFor(blend, common.Row(j)[C::kParallel], common.Row(j)[C::kBypass]);
     };
     paths(0, reached);
     m_Used = m_vPaths[0];
@@ -45,7 +45,7 @@ void CVela2Mixer::FindPaths(TFloat4 reached, CVela2Common const& common, CVela2R
     for (long j = 1; j <= m_ProcData.m_lNumSubBlocks && !m_bSamePaths; ++j) {
         paths(j, BlendAt(m_CommonLines, j - 1));
         for (int i = 0; i < kNumPaths; ++i)
-            m_Used.m_av[i] += m_vPaths[size_t(j)].m_av[i];
+            m_Used.m_av[i] += m_vPaths[j].m_av[i];
     }
 }
 
@@ -59,9 +59,9 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     for (long j = 1; j <= lBlocks; ++j) {
         CVela2Common::TRow const& row = common.Row(j);
         const auto line = [this, j](L::EControl e) { return Load4(m_CommonLines[e] + 4 * (j - 1)); };
-        TFloat4* const av = m_vLevels[size_t(j)].m_av;
+        TFloat4* const av = m_vLevels[j].m_av;
         for (int i = 0; i < 3; ++i)
-            av[V::kLevel1 + i] = row[size_t(C::kOscShare + i)] * line(L::EControl(L::kLevel1 + i));
+            av[V::kLevel1 + i] = row[C::kOscShare + i] * line(L::EControl(L::kLevel1 + i));
         av[V::kLevelScale] = used;
         if (bScaled) {
             if (j == 1 || !common.Rests())
@@ -97,7 +97,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     for (long k = 0; k < group.m_lCount; ++k) { // the others repeat the last voice, but not its levels
         V& voice = *group.m_apVoices[k];
         for (int i = 0; i < 5; ++i)
-            voice.m_Levels[i] = m_vLevels[size_t(lBlocks)].m_av[i][k];
+            voice.m_Levels[i] = m_vLevels[lBlocks].m_av[i][k];
         voice.m_Levels[V::kBlend] = blend[k];
         voice.m_bBegins = false;
     }
@@ -111,7 +111,7 @@ void CVela2Mixer::MixOscillators()
     };
     const float *const p1 = input(0), *const p2 = input(1), *const p3 = input(2);
     const auto levels = [this](long j, TFloat4* pv) {
-        TLevels const& row = m_vLevels[size_t(j)];
+        TLevels const& row = m_vLevels[j];
         for (int i = 0; i < 3; ++i)
             pv[i] = row.m_av[V::kLevelScale] * row.m_av[i];
     };
@@ -219,7 +219,7 @@ float* CVela2Mixer::Finish()
     }
     if (m_Parts.m_bSine) {
         const float* const pSine = m_Lines[L::kSine];
-        const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[size_t(j)].m_av[V::kSineLevel]; };
+        const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[j].m_av[V::kSineLevel]; };
         ForFrames<1>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
             StoreLanes(pOut + i, LoadLanes<TLanes>(pOut + i) + pv[0] * LoadLanes<TLanes>(pSine + i));
         });

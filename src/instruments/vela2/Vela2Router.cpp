@@ -101,7 +101,7 @@ CVela2Router::CVela2Router()
 
 void CVela2Router::SetAmounts(int iRoute, float fMin, float fMax)
 {
-    m_aAmounts[size_t(iRoute)] = { fMin, fMax };
+    m_aAmounts[iRoute] = { fMin, fMax };
     m_bChanged = true;
 }
 

@@ -33,11 +33,11 @@ public:
     TRoute& Change(int iRoute) // what the player wants
     {
         m_bChanged = true;
-        return m_aWanted[size_t(iRoute)];
+        return m_aWanted[iRoute];
     }
     void SetAmounts(int iRoute, float fMin, float fMax); // -1 to 1: without the via, and with all of it
-    float GetMin(int iRoute) const { return m_aAmounts[size_t(iRoute)].first; }
-    float GetMax(int iRoute) const { return m_aAmounts[size_t(iRoute)].second; }
+    float GetMin(int iRoute) const { return m_aAmounts[iRoute].first; }
+    float GetMax(int iRoute) const { return m_aAmounts[iRoute].second; }
     // Takes over what was set, at once while nothing sounds. True when lines are read or written that weren't before.
     bool Update(CVela2Common& common, bool bSilent);
 
@@ -55,7 +55,7 @@ public:
             if (const TPlan& plan = m_aPlans[r]; plan.m_ePass == kAtNoteStart) {
                 const float fMin = common.m_To[TVela2Common::kMin + r], fMax = common.m_To[TVela2Common::kMax + r];
                 const float fVia = plan.m_bVia ? value(plan.m_eVia) : 0.0f;
-                values[size_t(plan.m_iNoteValue)] +=
+                values[plan.m_iNoteValue] +=
                     (plan.m_bInverted ? fMax + (fMin - fMax) * fVia : fMin + (fMax - fMin) * fVia) *
                     value(plan.m_eSource);
             }

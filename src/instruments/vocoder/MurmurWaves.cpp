@@ -37,7 +37,7 @@ static float Level(TSpectrum const& spectrum, int iFrom = 0)
 {
     float f = 0.0f;
     for (int i = iFrom; i < kHarmonics; ++i)
-        f += spectrum[size_t(i)] * spectrum[size_t(i)];
+        f += spectrum[i] * spectrum[i];
     return std::sqrt(f);
 }
 
@@ -46,7 +46,7 @@ static TSpectrum Begun(TBeginning const& beginning)
     TSpectrum spectrum{};
     for (int i = 4; i < kHarmonics; ++i) {
         const float fOctaves = std::log2(float(i + 1) / beginning.m_fFormant);
-        spectrum[size_t(i)] = 1.0f / (float(i + 1) * (1.0f + 16.0f * fOctaves * fOctaves));
+        spectrum[i] = 1.0f / (float(i + 1) * (1.0f + 16.0f * fOctaves * fOctaves));
     }
     const float fScale = beginning.m_fLevel / Level(spectrum, 4);
     for (float& f : spectrum)
@@ -60,7 +60,7 @@ static TSpectrum Chosen(int iRow, float fLevel)
     TSpectrum spectrum;
     const bool bFlat = (iRow > 9 && iRow <= 20) || (iRow >= 62 && iRow <= 90); // pulses, organs and bells
     for (int i = 0; i < kHarmonics; ++i)
-        spectrum[size_t(i)] = CRovuDuviGenerator::m_fStandardWavetable[iRow * kHarmonics + i] *
+        spectrum[i] = CRovuDuviGenerator::m_fStandardWavetable[iRow * kHarmonics + i] *
                               (bFlat ? 1.0f / std::sqrt(float(i + 1)) : 1.0f);
     const float fScale = fLevel / Level(spectrum);
     for (float& f : spectrum)
@@ -74,15 +74,15 @@ float const* MurmurWaves::Table()
         std::vector<TSpectrum> vWaves(kCount);
         std::vector<bool> vBegun(kCount);
         for (TBeginning const& beginning : kBeginnings) {
-            vWaves[size_t(beginning.m_iWave)] = Begun(beginning);
-            vBegun[size_t(beginning.m_iWave)] = true;
+            vWaves[beginning.m_iWave] = Begun(beginning);
+            vBegun[beginning.m_iWave] = true;
         }
         for (size_t w = 0, uRow = 0; w < vWaves.size(); ++w)
             if (!vBegun[w])
                 vWaves[w] = Chosen(kStandard[uRow++], Level(vWaves[0]));
         std::vector<TSpectrum> vOffered;
         for (const int i : kOrder)
-            vOffered.push_back(vWaves[size_t(i)]);
+            vOffered.push_back(vWaves[i]);
         return CDigiOsc::CreateWavetable(vOffered[0].data(), int(kCount), kHarmonics);
     }();
     return s_pTable;

@@ -40,7 +40,7 @@ int CZadivavavOvezaData::GetAttributeIndex(int iID) const
     return p == m_vAttributes.end() ? -1 : int(p - m_vAttributes.begin());
 }
 
-void CZadivavavOvezaData::SetBaseValue(int i, float f) { m_vBase[size_t(i)] = std::isfinite(f) ? f : 0.0f; }
+void CZadivavavOvezaData::SetBaseValue(int i, float f) { m_vBase[i] = std::isfinite(f) ? f : 0.0f; }
 
 void CZadivavavOvezaData::RenderAttributeIntoBaseValues(int iAttribute, float fAmount)
 {
@@ -73,7 +73,7 @@ bool CZadivavavOvezaData::WriteOffsets(CFileRef const& file) const
         p->Put("AttName", KolxStringCreate(attribute.m_sName));
         p->Put("AttID", KolxNumberWithInt(attribute.m_iID));
         for (int i = 0; i < NumParameters(); ++i)
-            if (const float f = attribute.m_vOffsets[size_t(i)]; f != 0.0f && !Parameter(i).m_sKey.empty())
+            if (const float f = attribute.m_vOffsets[i]; f != 0.0f && !Parameter(i).m_sKey.empty())
                 p->Put(Parameter(i).m_sKey.c_str(), KolxNumberWithFloat(f));
         pList->Append(p.Get());
     }

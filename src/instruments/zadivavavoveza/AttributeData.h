@@ -20,16 +20,16 @@ public:
     CZadivavavOvezaData(std::vector<TVoiceParameter> vParameters, CFileRef const& file);
 
     int NumParameters() const { return int(m_vParameters.size()); }
-    TVoiceParameter const& Parameter(int i) const { return m_vParameters[size_t(i)]; }
+    TVoiceParameter const& Parameter(int i) const { return m_vParameters[i]; }
     int NumAttributes() const { return int(m_vAttributes.size()); }
-    char const* GetAttributeName(int i) const { return m_vAttributes[size_t(i)].m_sName.c_str(); }
-    int GetAttributeID(int i) const { return m_vAttributes[size_t(i)].m_iID; }
+    char const* GetAttributeName(int i) const { return m_vAttributes[i].m_sName.c_str(); }
+    int GetAttributeID(int i) const { return m_vAttributes[i].m_iID; }
     int GetAttributeIndex(int iID) const; // -1: none has it
 
     // Any thread
-    float GetOffset(int iAttribute, int i) const { return m_vAttributes[size_t(iAttribute)].m_vOffsets[size_t(i)]; }
-    void SetOffset(int iAttribute, int i, float f) { m_vAttributes[size_t(iAttribute)].m_vOffsets[size_t(i)] = f; }
-    float GetBaseValue(int i) const { return m_vBase[size_t(i)]; }
+    float GetOffset(int iAttribute, int i) const { return m_vAttributes[iAttribute].m_vOffsets[i]; }
+    void SetOffset(int iAttribute, int i, float f) { m_vAttributes[iAttribute].m_vOffsets[i] = f; }
+    float GetBaseValue(int i) const { return m_vBase[i]; }
     void SetBaseValue(int i, float f);
     void RenderAttributeIntoBaseValues(int iAttribute, float fAmount);
 

@@ -44,7 +44,7 @@ void CZadivavavOvezaBackplane::SetController(int iTarget, int iController)
 void CZadivavavOvezaBackplane::Engage(TTarget const& target)
 {
     for (int i = 0; target.m_iAttribute >= 0 && i < m_Data.NumParameters(); ++i)
-        m_vTarget[size_t(i)] += target.m_fValue * m_Data.GetOffset(target.m_iAttribute, i);
+        m_vTarget[i] += target.m_fValue * m_Data.GetOffset(target.m_iAttribute, i);
 }
 
 bool CZadivavavOvezaBackplane::FindParameters()
@@ -59,7 +59,7 @@ bool CZadivavavOvezaBackplane::FindParameters()
         return fMost > 1e-6f;
     };
     for (int i = 0; i < m_Data.NumParameters(); ++i)
-        m_vTarget[size_t(i)] = m_Data.GetBaseValue(i);
+        m_vTarget[i] = m_Data.GetBaseValue(i);
     for (TTarget const& target : m_aCommon)
         Engage(target);
     approach(m_vCommon);

@@ -26,7 +26,7 @@ public:
         m_aaOwn[eSource][iTarget].m_iAttribute = iAttribute;
     }
     void SetScaling(EVoiceSource eSource, int iTarget, float f) { m_aaOwn[eSource][iTarget].m_fValue = f; }
-    void SetSpread(long lVoice, float fPan, float fSpread) { m_apVoices[size_t(lVoice)]->SetPlace(fPan, fSpread); }
+    void SetSpread(long lVoice, float fPan, float fSpread) { m_apVoices[lVoice]->SetPlace(fPan, fSpread); }
 
 private:
     struct TTarget

@@ -12,7 +12,7 @@ void NameEnvelope(std::vector<TVoiceParameter>& v, int iFirst, int iEnvelope)
     const bool bAmplitude = iEnvelope == 1;
     for (const auto& [eStage, pName] :
          { std::pair(kAttack, "Attack"), { kDecay, "Decay" }, { kSustain, "Sustain" }, { kRelease, "Release" } })
-        v[size_t(iFirst + eStage)] = { "eParaEnv" + sNumber + pName,
+        v[iFirst + eStage] = { "eParaEnv" + sNumber + pName,
                                        "Env " + sNumber + (bAmplitude ? " (Ampl) " : " ") + pName,
                                        "Envelope " + sNumber + (bAmplitude ? " (Amplitude)" : "") };
 }
@@ -21,7 +21,7 @@ void NameLfo(std::vector<TVoiceParameter>& v, int iFirst, int iLfo)
 {
     const std::string sNumber = std::to_string(iLfo), sGroup = "Lfo " + sNumber;
     for (char const* pName : { "Rate", "Curve", "Asymmetry" })
-        v[size_t(iFirst++)] = { "eParaLfo" + sNumber + pName, sGroup + " " + pName, sGroup };
+        v[iFirst++] = { "eParaLfo" + sNumber + pName, sGroup + " " + pName, sGroup };
 }
 
 CZadivavavOvezaVoiceBase::CZadivavavOvezaVoiceBase(CProcData& procData, CAttributeLanes& lanes,

@@ -31,7 +31,7 @@ std::vector<TVoiceParameter> AnalogParameters()
             { "PulseWidthModLfo1", "Pulse Width Mod Lfo1" },
         };
         for (int i = 0; i < kOscillator; ++i)
-            v[size_t(kOscillator * o + i)] = { "eParaOsc" + sLetter + kNames[i].m_pKey,
+            v[kOscillator * o + i] = { "eParaOsc" + sLetter + kNames[i].m_pKey,
                                                "Osc " + sLetter + " " + kNames[i].m_pName, sGroup };
     }
     v[kDetune] = { "eParaOscABDetune", "Osc A/B Detune", "Oscillators" };

@@ -42,7 +42,7 @@ std::vector<TVoiceParameter> FFMParameters()
         const std::string sKey = std::string("ePara") + group.m_pKey, sName = group.m_pName,
                           sMod = group.m_iFirst >= kCutoff ? " Mod" : " Mod ";
         if (group.m_iFirst != kPitch)
-            v[size_t(group.m_iFirst)] = { sKey + "Base", sName + " Base", group.m_pGroup };
+            v[group.m_iFirst] = { sKey + "Base", sName + " Base", group.m_pGroup };
         for (size_t i = 0; i < 5; ++i)
             v[size_t(group.m_iFirst) + 1 + i] = { sKey + "Mod" + kSources[i], sName + sMod + kSources[i],
                                                   group.m_pGroup };

@@ -59,8 +59,8 @@ CBriskFX::CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)
       m_Tempo(fFs)
 {
     for (int i = 0; i < kLanes; ++i) {
-        m_aLanes[size_t(i)] = std::make_unique<TLane>(m_ProcData, m_Rows, i);
-        m_Gate.SetModulation(CBriskFXGate::kLanes + i, m_Rows.Row(m_aLanes[size_t(i)]->m_lDepthRow));
+        m_aLanes[i] = std::make_unique<TLane>(m_ProcData, m_Rows, i);
+        m_Gate.SetModulation(CBriskFXGate::kLanes + i, m_Rows.Row(m_aLanes[i]->m_lDepthRow));
     }
     // One of every model, so that the audio thread finds them
     for (TypeAndMode e : { eType_LP2_XP, eType_LP2_MG, eType_LP2_K20, eType_LP2_BQ, eType_BP2_BQ_ZestFX,
@@ -172,7 +172,7 @@ void CBriskFX::Coefficients(long lParam, float fValue)
 
 void CBriskFX::LaneCoefficient(int iLane, long lParam, float fValue)
 {
-    TLane& lane = *m_aLanes[size_t(iLane)];
+    TLane& lane = *m_aLanes[iLane];
     switch (lParam) {
     case kLaneOn: lane.m_bOn = fValue > 0.5f; return Aim(iLane);
     case kTarget: lane.m_lTarget = long(fValue); return Aim(iLane);
@@ -199,7 +199,7 @@ void CBriskFX::LaneCoefficient(int iLane, long lParam, float fValue)
 
 void CBriskFX::Aim(int iLane)
 {
-    TLane& lane = *m_aLanes[size_t(iLane)];
+    TLane& lane = *m_aLanes[iLane];
     const bool bPan = lane.m_lTarget == kPan, bGate = lane.m_lTarget == kGateMix || lane.m_lTarget == kGateAdd;
     lane.m_Steps.SetBipolar(bPan);
     lane.m_PanAim.SetOn(lane.m_bOn && bPan);

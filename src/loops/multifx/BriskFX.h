@@ -30,8 +30,8 @@ public:
     void TickleMemory() override;
 
     // For editors: as they were at the end of the last block
-    float GetModulation(int iLane) const { return m_aLanes[size_t(iLane)]->m_fLast; }
-    long GetStep() const { return m_aLanes[size_t(m_lShownLane)]->m_Steps.GetStep(); }
+    float GetModulation(int iLane) const { return m_aLanes[iLane]->m_fLast; }
+    long GetStep() const { return m_aLanes[m_lShownLane]->m_Steps.GetStep(); }
     float GetValue(long lParam) { return m_Rows.LastValue(m_Rows.RowOf(lParam)); } // of those that can be modulated
     float GetPeak(bool bOutput, long lChannel) const { return m_aafPeaks[bOutput][lChannel]; } // since the last reset
     void ResetPeaks() { std::fill_n(m_aafPeaks[0], 4, 0.0f); }

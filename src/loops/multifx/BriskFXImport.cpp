@@ -173,7 +173,7 @@ float CBriskFXShell::ImportLane(int iLane, TImport const& import, int iFirst, in
     if (iFirst == kOldOn2 || pOld[kOldHasSteps] > 0.0f) {
         std::vector<TStep> vSteps;
         for (int b = 0; b < kOldPatterns; ++b)
-            for (int j = 0; import.m_aOld[size_t(iPatterns + b)] > 0.0f && j < kOldPatternSteps; ++j) {
+            for (int j = 0; import.m_aOld[iPatterns + b] > 0.0f && j < kOldPatternSteps; ++j) {
                 float const* const p = import.m_aOld.data() + kOldSteps + b * kOldPatternStride + j;
                 vSteps.push_back({ p[0], 1.0f, p[kOldPatternSteps] > 0.0f, false });
             }
@@ -207,12 +207,12 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     std::array<float, std::size(kParams)> aNew{};
     const int iHas = int(std::min(lCount, long(aNew.size())));
     for (int i = 0; i < iHas; ++i)
-        aNew[size_t(i)] = import.Convert(kParams[i], aOld[size_t(i)]);
+        aNew[i] = import.Convert(kParams[i], aOld[i]);
     if (kOldDelaySync < iHas)
         Set(kDelaySync, aNew[kOldDelaySync], C::kModeLoad);
     for (int i = 0; i < iHas; ++i)
         if (kParams[i] != kNone)
-            Set(kParams[i], aNew[size_t(i)], C::kModeLoad);
+            Set(kParams[i], aNew[i], C::kModeLoad);
     for (int iLane = 1; iLane < kLanes; ++iLane)
         for (int iParam : { kAttack, kHold, kRelease, kSwing, kRate })
             Set(Of(iLane, iParam), CtrlValue(iParam), C::kModeLoad);

@@ -190,7 +190,7 @@ void CBriskFXShell::WriteSteps(int iLane, std::vector<TStep> const& vSteps, int 
 {
     Set(Of(iLane, kNumSteps), float(iActive));
     for (int i = 0; i < int(std::min(vSteps.size(), size_t(kMaxSteps))); ++i) {
-        TStep const& step = vSteps[size_t(i)];
+        TStep const& step = vSteps[i];
         Set(Of(iLane, kStepValue + i), step.m_fValue);
         Set(Of(iLane, kStepTie + i), step.m_bTied);
         Set(Of(iLane, kStepRest + i), step.m_bRest);

@@ -38,7 +38,7 @@ long CModulationRows::RowOf(long lParam) const
 
 void CModulationRows::Set(long lRow, float fValue)
 {
-    TRow& row = *m_vRows[size_t(lRow)];
+    TRow& row = *m_vRows[lRow];
     row.m_Source.SetValue(fValue, false);
     row.m_bMoves = true;
 }
@@ -122,7 +122,7 @@ CModulationPad::CModulationPad(CProcData& procData, long lBipolarRow)
 void CModulationPad::Move(int iAxis)
 {
     const float fPosition = m_afPosition[iAxis];
-    for (TTarget& target : m_aaTargets[size_t(iAxis)]) {
+    for (TTarget& target : m_aaTargets[iAxis]) {
         target.m_Amount.SetValue(
             target.m_fDepth * (target.m_lRow == m_lBipolarRow ? 2.0f * fPosition - 1.0f : fPosition), false);
         target.m_bMoves = true;
@@ -131,7 +131,7 @@ void CModulationPad::Move(int iAxis)
 
 void CModulationPad::SetOn(int iAxis, bool bOn)
 {
-    for (TTarget& target : m_aaTargets[size_t(iAxis)])
+    for (TTarget& target : m_aaTargets[iAxis])
         target.m_Aim.SetOn(bOn);
 }
 void CModulationPad::SetPosition(int iAxis, float fPosition)
@@ -141,14 +141,14 @@ void CModulationPad::SetPosition(int iAxis, float fPosition)
 }
 void CModulationPad::SetTarget(int iAxis, int iTarget, long lRow)
 {
-    TTarget& target = m_aaTargets[size_t(iAxis)][size_t(iTarget)];
+    TTarget& target = m_aaTargets[iAxis][iTarget];
     target.m_lRow = lRow;
     target.m_Aim.SetRow(lRow);
     Move(iAxis);
 }
 void CModulationPad::SetDepth(int iAxis, int iTarget, float fDepth)
 {
-    m_aaTargets[size_t(iAxis)][size_t(iTarget)].m_fDepth = fDepth;
+    m_aaTargets[iAxis][iTarget].m_fDepth = fDepth;
     Move(iAxis);
 }
 

@@ -16,12 +16,12 @@ public:
     CModulationRows(CProcData& procData, std::span<long const> params);
 
     long RowOf(long lParam) const; // 0: it has none
-    float* Row(long lRow) { return m_vRows[size_t(lRow)]->m_vValues.data(); }
+    float* Row(long lRow) { return m_vRows[lRow]->m_vValues.data(); }
     float LastValue(long lRow) { return Row(lRow)[m_ProcData.m_lNumSubBlocks - 1]; } // of the block at hand
     void Set(long lRow, float fValue);
     // For readers that round off each new value in a time of their own. Others get it in parts, where the host's blocks
     // cut a control block.
-    void KeepSteps(long lRow) { m_vRows[size_t(lRow)]->m_bGradual = false; }
+    void KeepSteps(long lRow) { m_vRows[lRow]->m_bGradual = false; }
     void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
     // For CWholeControlBlocks: how far into the last control block the block at hand goes, and the next one then
@@ -30,7 +30,7 @@ public:
     void Add(long lRow, float const* pValues);
     float* Change(long lRow) // to write into
     {
-        m_vRows[size_t(lRow)]->m_lValid = 0;
+        m_vRows[lRow]->m_lValid = 0;
         return Row(lRow);
     }
 

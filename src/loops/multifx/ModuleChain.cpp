@@ -46,7 +46,7 @@ void CModuleChain::SetOrder(CModuleOrder order)
     m_uMoving = 0;
     for (int i = iFirst; i < iEnd; ++i) {
         m_uMoving |= 1u << order[i];
-        if (CGenXFade* const p = m_vModules[size_t(order[i])].m_pFading)
+        if (CGenXFade* const p = m_vModules[order[i]].m_pFading)
             p->SetActive(false);
     }
     Release();
@@ -68,7 +68,7 @@ void CModuleChain::Change(long lID, float fValue, CGenXFade& module)
 void CModuleChain::Process()
 {
     for (int i = 0; i < m_Order.Count(); ++i)
-        m_vModules[size_t(m_Order[i])].m_pModule->Process();
+        m_vModules[m_Order[i]].m_pModule->Process();
 }
 
 void CModuleChain::Reset()

@@ -22,7 +22,7 @@ public:
         if (numbers.size() != size_t(iCount))
             return false;
         for (int i = 0; i < iCount; ++i) {
-            const T number = numbers[size_t(i)];
+            const T number = numbers[i];
             if (number < 0 || number >= iCount || uSeen >> number & 1)
                 return false;
             uSeen |= uint64_t(1) << number;

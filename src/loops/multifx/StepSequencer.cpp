@@ -48,7 +48,7 @@ void CStepSequencer::SetNumSteps(long lSteps)
 
 float CStepSequencer::ValueOf(long lStep) const
 {
-    const TStep& step = m_aSteps[size_t(lStep)];
+    const TStep& step = m_aSteps[lStep];
     if (step.m_bRest)
         return 0.0f;
     return m_bBipolar ? 2.0f * step.m_fValue - 1.0f : step.m_fValue;
@@ -127,7 +127,7 @@ void CStepSequencer::FollowTempo()
 void CStepSequencer::Begin(long lStep, TShape shape)
 {
     m_lStep = lStep;
-    const TStep& step = m_aSteps[size_t(lStep)];
+    const TStep& step = m_aSteps[lStep];
     if (const float fSum = shape.m_fAttack + shape.m_fHold + shape.m_fRelease; fSum > 1.0f) {
         shape.m_fAttack /= fSum;
         shape.m_fHold /= fSum;
@@ -144,7 +144,7 @@ void CStepSequencer::Begin(long lStep, TShape shape)
         m_Envelope.SetLevel(lPoint, fLevel);
         m_Envelope.SetTime(lPoint, fTime, 1);
     };
-    m_Envelope.SetLevel(0, m_aSteps[size_t(lStep > 0 ? lStep - 1 : m_lNumSteps - 1)].m_bTied ? m_fLast : 0.0f);
+    m_Envelope.SetLevel(0, m_aSteps[lStep > 0 ? lStep - 1 : m_lNumSteps - 1].m_bTied ? m_fLast : 0.0f);
     segment(1, fValue, fAttack);
     m_Envelope.SetCurve(1, m_fAttackCurve);
     segment(2, fValue, fHold);

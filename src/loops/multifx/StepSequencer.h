@@ -34,10 +34,10 @@ public:
     void SetReleaseCurve(float f) { m_fReleaseCurve = f; }
     void SetSwing(float f) { m_fSwing = std::clamp(f, 0.0f, kMostSwing); } // so much of a step the odd ones are late
     void SetBipolar(bool b) { m_bBipolar = b; }                            // values go from -1 to 1
-    void SetStepAmp(long lStep, float f) { m_aSteps[size_t(lStep)].m_fValue = f; } // 0 to 1
-    void SetStepLength(long lStep, float f) { m_aSteps[size_t(lStep)].m_fLength = f; }
-    void SetStepTie(long lStep, float f) { m_aSteps[size_t(lStep)].m_bTied = f > 0.5f; }
-    void SetStepRest(long lStep, float f) { m_aSteps[size_t(lStep)].m_bRest = f > 0.5f; }
+    void SetStepAmp(long lStep, float f) { m_aSteps[lStep].m_fValue = f; } // 0 to 1
+    void SetStepLength(long lStep, float f) { m_aSteps[lStep].m_fLength = f; }
+    void SetStepTie(long lStep, float f) { m_aSteps[lStep].m_bTied = f > 0.5f; }
+    void SetStepRest(long lStep, float f) { m_aSteps[lStep].m_bRest = f > 0.5f; }
     void SetNumSteps(long lSteps);
     long GetStep() const { return m_lStep; } // the one that sounds
 

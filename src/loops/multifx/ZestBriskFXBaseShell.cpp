@@ -16,7 +16,7 @@ KolxRef<__KolxArray> CZestBriskFXBaseShell::OrderAsNames() const
     const CModuleOrder order = m_Order;
     auto pNames = KolxAdopt(__KolxArray::CreateMutable(order.Count()));
     for (int i = 0; i < order.Count(); ++i)
-        pNames->Append(KolxAdopt(KolxStringCreate(m_ModuleNames[size_t(order[i])])).Get());
+        pNames->Append(KolxAdopt(KolxStringCreate(m_ModuleNames[order[i]])).Get());
     return pNames;
 }
 

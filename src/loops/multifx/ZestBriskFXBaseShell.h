@@ -106,12 +106,12 @@ std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBl
             const long lTarget = f < 1e6f ? newIndex(long(f)) : 0;
             f = float(lTarget >= 1 && GetController(int(lTarget)) ? lTarget : iNone);
         }
-        vNew[size_t(lIndex)] = f;
+        vNew[lIndex] = f;
     }
     for (const auto& [iMenu, iSwitch] : targets)
-        if (iSwitch > 0 && vNew[size_t(iMenu)] == float(iNone)) {
-            vNew[size_t(iMenu)] = GetController(iMenu)->GetPresetValue();
-            vNew[size_t(iSwitch)] = 0.0f;
+        if (iSwitch > 0 && vNew[iMenu] == float(iNone)) {
+            vNew[iMenu] = GetController(iMenu)->GetPresetValue();
+            vNew[iSwitch] = 0.0f;
         }
     return MakeSetting(vNew);
 }

@@ -54,8 +54,8 @@ void CZestDistortion::SetMode(long lMode)
 void CZestDistortion::OnProcess(long, long, ICGen**)
 {
     for (long k = 0; k < m_pProcData.m_lNumSubBlocks; ++k) {
-        m_vAmount[size_t(k)] = m_pAmount ? std::clamp(m_pAmount[k], 0.0f, 1.0f) : 0.0f;
-        m_vRest[size_t(k)] = 1.0f - m_vAmount[size_t(k)];
+        m_vAmount[k] = m_pAmount ? std::clamp(m_pAmount[k], 0.0f, 1.0f) : 0.0f;
+        m_vRest[k] = 1.0f - m_vAmount[k];
     }
     switch (m_lMode) {
     case kDownsampler: return m_Downsampler.Process();
@@ -68,7 +68,7 @@ void CZestDistortion::OnProcess(long, long, ICGen**)
 void CZestDistortion::Shape()
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    const auto wet = [this](long k) { return m_bAlwaysWet ? 1.0f : std::min(2.0f * m_vAmount[size_t(k)], 1.0f); };
+    const auto wet = [this](long k) { return m_bAlwaysWet ? 1.0f : std::min(2.0f * m_vAmount[k], 1.0f); };
     if (std::exchange(m_bStarts, false))
         m_fWet = wet(0);
     bool bDry = m_fWet < 1.0f;

@@ -43,7 +43,7 @@ void CZestExciter::Process()
     for (long i = 0; i < lFrames; ++i) {
         const float fFallen = fEnvelope - kFall, fLevel = 150.0f * std::abs(pLeft[i] + pRight[i]);
         fEnvelope = std::max(fFallen + std::clamp(fLevel - fFallen, 0.0f, kRise), 0.0f);
-        m_vDrive[size_t(i)] = std::min(10.0f * fEnvelope, 3.0f);
+        m_vDrive[i] = std::min(10.0f * fEnvelope, 3.0f);
     }
     m_fEnvelope = std::isfinite(fEnvelope) ? fEnvelope : 0.0f;
 

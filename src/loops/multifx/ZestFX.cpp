@@ -230,7 +230,7 @@ void CZestFX::RunLfo(int iLfo)
     lfo.m_Lfo.Process();
     float const* const pDepth = m_Rows.Row(iLfo ? ZestRow(kLfo2Depth) : ZestRow(kLfo1Depth));
     for (long k = 0; k < m_ProcData.m_lNumSubBlocks; ++k)
-        lfo.m_vValues[size_t(k)] *= 0.5f * std::clamp(pDepth[k], -1.0f, 1.0f);
+        lfo.m_vValues[k] *= 0.5f * std::clamp(pDepth[k], -1.0f, 1.0f);
     lfo.m_fLast = lfo.m_vValues[size_t(m_ProcData.m_lNumSubBlocks) - 1];
     lfo.m_Aim.Add(m_Rows, lfo.m_vValues.data());
 }
@@ -300,7 +300,7 @@ void CZestFX::Play(const TProcessInfo& info, long lFrom, long lFrames)
         if (lFrom > 0) // the modules work where the buffers begin
             std::copy_n(m_apSound[c] + lFrom, lFrames, m_apSound[c]);
         if (m_BandPass.GetActive())
-            Vec::Clear(m_avReject[size_t(c)].data(), Vec::TLen(lFrames));
+            Vec::Clear(m_avReject[c].data(), Vec::TLen(lFrames));
         m_Limiter.SetInput(c, apOut[c]);
         m_Limiter.SetOutput(c, apOut[c]);
     }

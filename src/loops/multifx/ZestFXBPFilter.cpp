@@ -102,8 +102,8 @@ void CZestFXBPFilter::OnReset()
 void CZestFXBPFilter::OnProcess(long, long, ICGen**)
 {
     for (long k = 0; m_pLow && m_pHigh && k < m_pProcData.m_lNumSubBlocks; ++k) {
-        m_vLowEdge[size_t(k)] = m_pLow[k];
-        m_vHighEdge[size_t(k)] = std::max(m_pLow[k], m_pHigh[k]); // a narrow band rather than nothing
+        m_vLowEdge[k] = m_pLow[k];
+        m_vHighEdge[k] = std::max(m_pLow[k], m_pHigh[k]); // a narrow band rather than nothing
     }
     for (int i = 0; i < m_iStages; ++i)
         m_aStages[i].m_HighPass.Process();

@@ -100,7 +100,7 @@ bool CZestFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, 
     const std::span<int16_t const> params = LegacyParams(LegacyPresetType(pBlob, lSize, 1024) == kFirstType);
     for (TConvertAutoEvent event : vIn)
         if (!(event.flags & 1) && event.index >= 0 && event.index < long(params.size())) {
-            event.index = params[size_t(event.index)];
+            event.index = params[event.index];
             vOut.push_back(event);
         }
     return true;

@@ -58,7 +58,7 @@ int CMidiArpeggiatorShell::NoteOfRemoteKey(int iFunction) const
 {
     const int iFirst = int(CtrlValue(kRemoteStart) + 0.5f), iKeys = int(CtrlValue(kRemoteEnd) + 0.5f) - iFirst + 1;
     for (int i = 0; CtrlValue(kSplit) != 0.0f && i < std::min(iKeys, int(kNumRemoteKeys)); ++i)
-        if (m_aiRemoteKeyIDs[size_t(i)] == iFunction)
+        if (m_aiRemoteKeyIDs[i] == iFunction)
             return iFirst + i;
     return -1;
 }
@@ -197,7 +197,7 @@ void CMidiArpeggiatorShell::SetPattern(__KolxDictionary const* pGroove)
 void CMidiArpeggiatorShell::SetRemoteKeys(__KolxArray const* pKeys)
 {
     for (long i = 0; pKeys && i < kNumRemoteKeys; ++i)
-        m_aiRemoteKeyIDs[size_t(i)] = pKeys->At(i) ? IntFromKolxNumber(pKeys->At(i)) : int(kNoFunction);
+        m_aiRemoteKeyIDs[i] = pKeys->At(i) ? IntFromKolxNumber(pKeys->At(i)) : int(kNoFunction);
 }
 
 void CMidiArpeggiatorShell::SetKeyRanges(__KolxArray const* pRanges)

@@ -334,7 +334,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     if (find(kKeysTag)) {
         const int iStored = iLength >= 12 ? reader.ReadInt32() : 0;
         for (int i = 0; i < std::min(iStored, int(kNumRemoteKeys)); ++i)
-            m_aiRemoteKeyIDs[size_t(i)] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
+            m_aiRemoteKeyIDs[i] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
         BroadcastPropertyChange(MakePropertyID(kPropRemoteKeys), nullptr, false);
     }
     m_bPlaybackByTransport = false;

@@ -190,7 +190,7 @@ void CMidiArpeggiatorShell::HandleNoteOn(TEvent const& event, CMidiEventQueue& o
     TKey key;
     static_cast<THeldNote&>(key) = THeldNote(event, iKey);
     if (iRemote >= 0) {
-        key.m_iRemote = iRemote < kNumRemoteKeys ? m_aiRemoteKeyIDs[size_t(iRemote)].Get() : int(kNoFunction);
+        key.m_iRemote = iRemote < kNumRemoteKeys ? m_aiRemoteKeyIDs[iRemote].Get() : int(kNoFunction);
         HandleRemoteKey(key, true);
     } else {
         const bool bOurs = CtrlValue(kSplit) == 0.0f ||

@@ -93,7 +93,7 @@ CMidiArpeggiatorShell::CMidiArpeggiatorShell() : CMidiPlugInShell("Arpeggiator",
                                       kRemoteChord, kRemotePlay,       kRemoteLatch, kRemoteStop };
     m_GridGroove.push_back({});
     for (int i = 0; i < kNumRemoteKeys; ++i)
-        m_aiRemoteKeyIDs[size_t(i)] = size_t(i) < std::size(kFirst) ? kFirst[i] : i;
+        m_aiRemoteKeyIDs[i] = size_t(i) < std::size(kFirst) ? kFirst[i] : i;
 }
 
 long CMidiArpeggiatorShell::OnSetup()
@@ -132,7 +132,7 @@ void CMidiArpeggiatorShell::AddMenus()
         auto pMenu =
             std::make_unique<CCTRLMenu>(kNames[i][2], kNames[i][2], "", this, C::kFlagTakenOver, vDestinations);
         for (int k = 0; k < int(vDestinations.size()); ++k)
-            if (vDestinations[size_t(k)].second == -2.0f)
+            if (vDestinations[k].second == -2.0f)
                 pMenu->EnableSelection(k, false, false);
         AddController(kDestinationA + i * kControllerStride, -1.0f, std::move(pMenu));
     }

@@ -131,7 +131,7 @@ size_t CMidiArpNotePlayerBase::ChooseNote()
     if (m_Settings.m_iRandomVariation == 0)
         return size_t(m_iNote);
     if (m_Settings.m_iRandomVariation == 2)
-        return m_Shuffled[size_t(m_iNote)];
+        return m_Shuffled[m_iNote];
     const float f = Uniform();
     switch (m_Settings.m_iRandomVariation) {
     case 1: return at(f);
@@ -195,7 +195,7 @@ bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
     if (!FindRhythmStep(bWrapped, bNotesBegin))
         return bGoesOff;
 
-    CArpStep step = m_Steps[size_t(m_iStep)];
+    CArpStep step = m_Steps[m_iStep];
     if (!m_bGrid)
         step.m_fLength = std::min(step.m_fLength, float(iLeft));
     m_fStepRemaining = step.m_fLength;

@@ -255,7 +255,7 @@ void M::setMappingFunction(int iType, int iFunction)
 {
     if (iType < 0 || iType >= kNumFunctions || (iType == kImportLattice && iFunction != 0))
         return;
-    functions[size_t(iFunction)].functionType = iType;
+    functions[iFunction].functionType = iType;
     if (iType == kImportLattice)
         functions.erase(functions.begin() + 1, functions.end());
 }

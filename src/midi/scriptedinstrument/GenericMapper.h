@@ -201,10 +201,10 @@ public:
 
     void setComponentToModify(int iComponent, int iSlot, bool bGenerate);
     void setMappingFunction(int iType, int iFunction);
-    void changeInputRangeLow(double d, int iFunction) { functions[size_t(iFunction)].inputLow.value = d; }
-    void changeInputRangeHigh(double d, int iFunction) { functions[size_t(iFunction)].inputHigh.value = d; }
-    void changeOutputRangeLow(double d, int iFunction) { functions[size_t(iFunction)].outputLow.value = d; }
-    void changeOutputRangeHigh(double d, int iFunction) { functions[size_t(iFunction)].outputHigh.value = d; }
+    void changeInputRangeLow(double d, int iFunction) { functions[iFunction].inputLow.value = d; }
+    void changeInputRangeHigh(double d, int iFunction) { functions[iFunction].inputHigh.value = d; }
+    void changeOutputRangeLow(double d, int iFunction) { functions[iFunction].outputLow.value = d; }
+    void changeOutputRangeHigh(double d, int iFunction) { functions[iFunction].outputHigh.value = d; }
     void changeIsOffset(bool b) { isOffset = b; }
     void useConditionalAndResetSentence();
     void dontUseConditional() { usesConditional = false; }

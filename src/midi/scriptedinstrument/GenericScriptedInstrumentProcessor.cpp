@@ -129,7 +129,7 @@ C::TMoment C::MomentOf(CMidiProcessorEvent const& event) const
         moment.m_iPitch = event.m_uData1 & 127;
         moment.m_iRange = instrument.state.RangeOf(moment.m_iPitch);
         moment.m_iTranslated =
-            moment.m_iPitch + (moment.m_iRange < 0 ? 0 : instrument.state.ranges[size_t(moment.m_iRange)].pitchOffset);
+            moment.m_iPitch + (moment.m_iRange < 0 ? 0 : instrument.state.ranges[moment.m_iRange].pitchOffset);
     }
     return moment;
 }

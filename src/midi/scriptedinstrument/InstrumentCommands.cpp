@@ -14,7 +14,7 @@ static int IntAt(void* p) { return As<int32_t>(p); }
 static std::string const& TextAt(void* p) { return As<std::string>(p); }
 template <class T> static T* EntryAt(std::vector<T>& v, long l)
 {
-    return l >= 0 && l < long(v.size()) ? &v[size_t(l)] : nullptr;
+    return l >= 0 && l < long(v.size()) ? &v[l] : nullptr;
 }
 
 // Presets

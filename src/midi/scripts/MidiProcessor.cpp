@@ -27,14 +27,14 @@ void CMidiProcessor::CacheParameterValue(long lParameter, float fValue)
 {
     if (lParameter < 0 || size_t(lParameter) >= m_vfValues.size())
         return;
-    m_vfValues[size_t(lParameter)] = fValue;
+    m_vfValues[lParameter] = fValue;
     m_vuChanged[size_t(lParameter) / 64].fetch_or(uint64_t(1) << (lParameter & 63), std::memory_order_release);
     m_bChanged.Exchange(true);
 }
 
 float CMidiProcessor::GetParameterValue(long lParameter) const
 {
-    return lParameter >= 0 && size_t(lParameter) < m_vfValues.size() ? m_vfValues[size_t(lParameter)].Get() : 0.0f;
+    return lParameter >= 0 && size_t(lParameter) < m_vfValues.size() ? m_vfValues[lParameter].Get() : 0.0f;
 }
 
 void CMidiProcessor::ForgetChange(long lParameter)

@@ -111,7 +111,7 @@ public:
     KitMenuItem* AddItem(std::string sTitle, long lTag = 0);
     void RemoveAllItems();
     long Count() const { return long(m_vItems.size()); }
-    KitMenuItem* ItemAt(long i) const { return i >= 0 && i < Count() ? m_vItems[size_t(i)].Get() : nullptr; }
+    KitMenuItem* ItemAt(long i) const { return i >= 0 && i < Count() ? m_vItems[i].Get() : nullptr; }
     long IndexOf(std::string const& sTitle) const; // -1: none
     KitMenuItem* SuperItem() const { return m_pSuperItem; }
 

@@ -62,7 +62,7 @@ void KitTableView::RemoveRow(long lRow)
 {
     Load();
     if (Has(lRow)) {
-        TRow row = std::move(m_vRows[size_t(lRow)]);
+        TRow row = std::move(m_vRows[lRow]);
         m_vRows.erase(m_vRows.begin() + lRow);
         PutAside(row);
         m_lSelected = m_lSelected == lRow ? -1 : m_lSelected - (m_lSelected > lRow);
@@ -94,12 +94,12 @@ KitView* KitTableView::viewAtColumn_row(long lColumn, long lRow, bool bMake)
     if (!Has(lRow) || lColumn < 0 || lColumn >= long(m_vColumns.size()))
         return nullptr;
     const auto cell = [&]() -> KitView* {
-        TRow const& row = m_vRows[size_t(lRow)];
-        return size_t(lColumn) < row.m_vCells.size() ? row.m_vCells[size_t(lColumn)].Get() : nullptr;
+        TRow const& row = m_vRows[lRow];
+        return size_t(lColumn) < row.m_vCells.size() ? row.m_vCells[lColumn].Get() : nullptr;
     };
     if (cell() || !bMake)
         return cell();
-    const KolxRef<KitView> pCell = MakeCell(m_vColumns[size_t(lColumn)], lRow);
+    const KolxRef<KitView> pCell = MakeCell(m_vColumns[lColumn], lRow);
     if (!pCell || !Has(lRow))
         return nullptr;
     double dTop = 0.0, dLeft = 0.0, dWidth = 0.0;
@@ -110,15 +110,15 @@ KitView* KitTableView::viewAtColumn_row(long lColumn, long lRow, bool bMake)
         dLeft += c < size_t(lColumn) ? m_vColumns[c].width : 0.0;
         dWidth += m_vColumns[c].width;
     }
-    TRow& row = m_vRows[size_t(lRow)];
+    TRow& row = m_vRows[lRow];
     if (!row.m_pView) {
         row.m_pView = KitNew<KitView>();
         AddSubview(row.m_pView);
     }
     row.m_pView->SetFrame({ 0.0, Frame().height - dTop - dHeight, dWidth, dHeight });
-    pCell->SetFrame({ dLeft, 0.0, m_vColumns[size_t(lColumn)].width, dHeight });
+    pCell->SetFrame({ dLeft, 0.0, m_vColumns[lColumn].width, dHeight });
     row.m_vCells.resize(m_vColumns.size());
-    row.m_vCells[size_t(lColumn)] = pCell;
+    row.m_vCells[lColumn] = pCell;
     row.m_pView->AddSubview(pCell);
     return pCell.Get();
 }
@@ -218,7 +218,7 @@ long KitOutlineView::ChildIndexOf(KolxObject* pItem) const
 }
 KolxObject* KitOutlineView::ItemAtRow(long lRow)
 {
-    return lRow >= 0 && lRow < NumberOfRows() ? m_vVisible[size_t(lRow)]->m_pItem.Get() : nullptr;
+    return lRow >= 0 && lRow < NumberOfRows() ? m_vVisible[lRow]->m_pItem.Get() : nullptr;
 }
 
 KolxRef<KitView> KitOutlineView::MakeCell(KitTableColumn const& column, long lRow)

@@ -152,7 +152,7 @@ void KitTextView::Move(KitEvent const& event)
     } else {
         lTo = std::clamp(lFrom + (bForward ? 1 : -1), 0L, Length());
     }
-    if (lTo > 0 && lTo < Length() && m_sText[size_t(lTo)] >= 0xDC00 && m_sText[size_t(lTo)] < 0xE000)
+    if (lTo > 0 && lTo < Length() && m_sText[lTo] >= 0xDC00 && m_sText[lTo] < 0xE000)
         lTo += bForward ? 1 : -1; // not into the middle of a character
     const long lOther = bForward ? m_Selection.location : m_Selection.End();
     m_Selection = !bGrow ? KitRange{ lTo, 0 } : KitRange{ std::min(lTo, lOther), std::abs(lTo - lOther) };

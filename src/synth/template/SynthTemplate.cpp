@@ -175,7 +175,7 @@ void CSynthTemplateBackplane::Start(long lVoice, float fTuning, float fPitch, fl
     m_abVoiceInUse[lVoice] = true;
     if (!SetNoteDetune(lVoice, fTuning, true))
         fPitch += fTuning;
-    m_aVoices[size_t(lVoice)]->Start(fPitch, fVelocity, lMode);
+    m_aVoices[lVoice]->Start(fPitch, fVelocity, lMode);
 }
 
 void CSynthTemplateBackplane::Process(float**, float** ppOut)
@@ -184,9 +184,9 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
     CSynthTemplateVoice* apUsed[kVoices + 3]; // the last group is filled up with its last voice
     long lUsed = 0;
     for (long v = 0; v < kVoices; ++v) {
-        m_abVoiceInUse[v] = m_abVoiceInUse[v] && m_aVoices[size_t(v)]->GetSignal();
+        m_abVoiceInUse[v] = m_abVoiceInUse[v] && m_aVoices[v]->GetSignal();
         if (m_abVoiceInUse[v])
-            apUsed[lUsed++] = m_aVoices[size_t(v)].get();
+            apUsed[lUsed++] = m_aVoices[v].get();
     }
     m_lNumVoicesInUse = lUsed;
     m_Bend.Process();
@@ -226,7 +226,7 @@ void CSynthTemplateBackplane::SetPolyVoiceSpread(float f)
 void CSynthTemplateBackplane::SetMonoVoiceSpread(long lVoices, float f)
 {
     for (long v = 0; v < std::min(lVoices, kVoices); ++v)
-        m_aVoices[size_t(v)]->SetPan(lVoices > 1 ? f * (2.0f * float(v) / float(lVoices - 1) - 1.0f) : 0.0f);
+        m_aVoices[v]->SetPan(lVoices > 1 ? f * (2.0f * float(v) / float(lVoices - 1) - 1.0f) : 0.0f);
 }
 
 // The instrument

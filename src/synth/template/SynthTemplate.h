@@ -75,17 +75,17 @@ public:
     void Setup() override {}
     void TickleMemory() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
-    void Stop(long lVoice, float fRelease) override { m_aVoices[size_t(lVoice)]->Stop(fRelease); }
-    long Shutdown(long lVoice, long lBlocks) override { return m_aVoices[size_t(lVoice)]->Shutdown(lBlocks); }
+    void Stop(long lVoice, float fRelease) override { m_aVoices[lVoice]->Stop(fRelease); }
+    long Shutdown(long lVoice, long lBlocks) override { return m_aVoices[lVoice]->Shutdown(lBlocks); }
     bool SetNoteDetune(long lVoice, float f, bool bAtOnce) override
     {
-        return m_aVoices[size_t(lVoice)]->SetNoteDetune(f, bAtOnce);
+        return m_aVoices[lVoice]->SetNoteDetune(f, bAtOnce);
     }
     void Process(float** ppIn, float** ppOut) override;
     void SetPitchbend(float f) override { m_Bend.SetValue(f, false); }
     void SetPressure(float f) override { m_Pressure.SetValue(f, false); }
-    void SetVoicePitchbend(long lVoice, float f) override { m_aVoices[size_t(lVoice)]->SetPitchbend(f); }
-    void SetPolyPressure(long lVoice, float f) override { m_aVoices[size_t(lVoice)]->SetPressure(f); }
+    void SetVoicePitchbend(long lVoice, float f) override { m_aVoices[lVoice]->SetPitchbend(f); }
+    void SetPolyPressure(long lVoice, float f) override { m_aVoices[lVoice]->SetPressure(f); }
     void SetExpression(float f) override { SetScalingByExpression(f); } // together with the volume
 
     void SetGlide(float fMilliseconds);

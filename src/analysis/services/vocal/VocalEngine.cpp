@@ -135,7 +135,7 @@ void CZaziVedFX::Capture(TProcessInfo* pInfo)
         (lCaptured == 0 && Vec::MaxMagnitude(pInfo->m_ppInputs[0], (unsigned long)lFrames) < kLeastLevel))
         return;
     for (size_t c = 0; c < m_vCapture.size(); ++c)
-        std::copy_n(pInfo->m_ppInputs[c], lFrames, &m_vCapture[c][size_t(lCaptured)]);
+        std::copy_n(pInfo->m_ppInputs[c], lFrames, &m_vCapture[c][lCaptured]);
     m_lCaptured = lCaptured + lFrames;
 }
 
@@ -393,9 +393,9 @@ void CZaziVedFX::KeepSpectrum()
     const std::span<float> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
     std::vector<float> vCounts(points.size());
     for (long i = 1; i < pSpectrum->m_lPoints; ++i) { // each point is the mean of what lies around it
-        const size_t u = size_t(SpectrumPlaceOf(pSpectrum->m_vHz[size_t(i)], points.size()) + 0.5f);
+        const size_t u = size_t(SpectrumPlaceOf(pSpectrum->m_vHz[i], points.size()) + 0.5f);
         for (long c = 0; c < pSpectrum->m_lChannels; ++c, ++vCounts[u])
-            points[u] += pSpectrum->m_avSpectra[c][size_t(i)];
+            points[u] += pSpectrum->m_avSpectra[c][i];
     }
     for (size_t u = 0; u < points.size(); ++u)
         points[u] /= std::max(vCounts[u], 1.0f);
@@ -440,7 +440,7 @@ bool CZaziVedFX::LoadCapture(CFileRef const& file)
             return false;
         const bool bMix = m_vCapture.size() == 1 && lChannels > 1;
         for (size_t c = 0; c < m_vCapture.size(); ++c) {
-            float* const pTo = &m_vCapture[c][size_t(l)];
+            float* const pTo = &m_vCapture[c][l];
             Vec::Copy(&vPiece[std::min(c, size_t(lChannels - 1))], lChannels, pTo, 1, uFrames);
             for (size_t i = 0; bMix && i < uFrames; ++i)
                 pTo[i] = 0.5f * (pTo[i] + vPiece[i * size_t(lChannels) + 1]);

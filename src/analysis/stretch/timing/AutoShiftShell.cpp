@@ -131,7 +131,7 @@ private:
     void OnNoteSwitched()
     {
         for (int i = 0; i < 12; ++i)
-            m_afUserNotes[size_t(i)] = CtrlValue(kNotes + i);
+            m_afUserNotes[i] = CtrlValue(kNotes + i);
         Turn(kScale, kUserNotes);
         ForgetRoot();
     }
@@ -146,7 +146,7 @@ private:
         const float fScale = CtrlValue(kScale);
         if (fScale == float(kUserNotes))
             for (int i = 0; i < 12; ++i)
-                Turn(kNotes + i, m_afUserNotes[size_t(i)]);
+                Turn(kNotes + i, m_afUserNotes[i]);
         if (fScale <= float(kAllNotes))
             ForgetRoot();
         else if (CtrlValue(kRoot) == 0.0f)

@@ -20,19 +20,19 @@ CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannel
 void CDelayFilter::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
+        m_vChannels[lChannel].m_pIn = In(pBuffer);
 }
 
 void CDelayFilter::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer);
+        m_vChannels[lChannel].m_pOut = Out(pBuffer);
 }
 
 void CDelayFilter::SetModulation(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pMod = In(pBuffer);
+        m_vChannels[lChannel].m_pMod = In(pBuffer);
 }
 
 void CDelayFilter::Reset()
@@ -75,7 +75,7 @@ void CDelayFilter::SetModulationParameters(long lChannel, float fDepth, bool bIn
 
 void CDelayFilter::GetDelayTap(long lOffset, long lChannel, float* pOut, long lCount)
 {
-    TChannel& c = m_vChannels[size_t(lChannel)];
+    TChannel& c = m_vChannels[lChannel];
     c.m_pLine->ReadAtPosition(c.m_pLine->GetWritePosition() - c.m_lDelay - lCount + std::min(lOffset, c.m_lDelay), pOut,
                               lCount);
 }

@@ -17,7 +17,7 @@ CSimpleDelay::CSimpleDelay(CProcData& procData, long lMaxDelay, long lChannels)
 void CSimpleDelay::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
+        m_vChannels[lChannel].m_pIn = In(pBuffer);
     m_bInPlace = std::any_of(m_vChannels.begin(), m_vChannels.end(), [this](const TChannel& in) {
         return std::any_of(m_vChannels.begin(), m_vChannels.end(),
                            [&](const TChannel& out) { return in.m_pIn == out.m_pOut; });
@@ -27,7 +27,7 @@ void CSimpleDelay::SetInput(long lChannel, float* pBuffer)
 void CSimpleDelay::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer);
+        m_vChannels[lChannel].m_pOut = Out(pBuffer);
     SetInput(-1, nullptr);
 }
 

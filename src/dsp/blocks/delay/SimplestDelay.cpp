@@ -21,14 +21,14 @@ void CSimplestDelay::Reset()
 
 void CSimplestDelay::Set(int iTap, long long llDelay)
 {
-    m_vDelays[size_t(iTap)] = std::clamp(llDelay, 0LL, m_llLength);
+    m_vDelays[iTap] = std::clamp(llDelay, 0LL, m_llLength);
 }
 
 bool CSimplestDelay::Write(int iChannel, float* pIn, long long llCount)
 {
     if (llCount > m_llLength)
         return false;
-    float* pRing = m_vChannels[size_t(iChannel)].m_Ring.data();
+    float* pRing = m_vChannels[iChannel].m_Ring.data();
     const long long llFirst = std::min(llCount, m_llLength - m_llPos);
     Vec::Copy(pIn, pRing + m_llPos, Vec::TLen(llFirst));
     Vec::Copy(pIn + llFirst, pRing, Vec::TLen(llCount - llFirst));
@@ -37,10 +37,10 @@ bool CSimplestDelay::Write(int iChannel, float* pIn, long long llCount)
 
 float* CSimplestDelay::Read(int iTap, int iChannel, long long llCount)
 {
-    TChannel& c = m_vChannels[size_t(iChannel)];
+    TChannel& c = m_vChannels[iChannel];
     if (llCount > m_llLength)
         return nullptr;
-    const long long llFrom = (m_llPos + m_llLength - m_vDelays[size_t(iTap)]) % m_llLength,
+    const long long llFrom = (m_llPos + m_llLength - m_vDelays[iTap]) % m_llLength,
                     llFirst = m_llLength - llFrom;
     if (llCount <= llFirst)
         return c.m_Ring.data() + llFrom;

@@ -12,7 +12,7 @@ public:
 
     void Reset() override;
     void Set(int iTap, long long llDelay); // starts at the whole length
-    long long Size(int iTap) const { return m_vDelays[size_t(iTap)]; }
+    long long Size(int iTap) const { return m_vDelays[iTap]; }
     bool Write(int iChannel, float* pIn, long long llCount); // false: longer than the ring, and dropped
     void Update(long long llCount) { m_llPos = (m_llPos + llCount) % m_llLength; }
     // Valid until the next read or write of the channel. Null when the block is longer than the ring. The whole length

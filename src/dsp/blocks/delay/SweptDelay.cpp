@@ -49,7 +49,7 @@ void CSweptDelay::Process(const float* pIn, long lDelay, const float* pShifts, c
             m_Line.WriteAtPosition(m_lWrite + lFrom, pFed + lFrom, lCount);
         }
     }
-    m_vTap[0] = m_vTap[size_t(lFrames)];
+    m_vTap[0] = m_vTap[lFrames];
     m_vTap[1] = m_vTap[size_t(lFrames) + 1];
     m_lWrite += lFrames;
 }

@@ -235,7 +235,7 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
     m_Delay.Begin(m_lLookAhead, long(0.01f * m_fFs));
     const auto delay = [&](float const** ppSignals, long lFirst) {
         for (long c = 0; c < m_lChannels; ++c) {
-            TStream& stream = m_vStreams[size_t(lFirst + c)];
+            TStream& stream = m_vStreams[lFirst + c];
             float* pNew = stream.m_History.Append(lFrames);
             Vec::Copy(ppSignals[c], pNew, uFrames);
             ppSignals[c] = m_Delay.Read(pNew, stream.m_Faded.data(), lFrames);

@@ -15,9 +15,9 @@ CGenXFade::CGenXFade(CProcData& procData, int iInputs, int iOutputs, float** ppW
     m_pInMixer = std::make_unique<CMixNtoM>(procData, unsigned(iInputs), unsigned(iInputs), fFadeInMs, false);
     m_pOutMixer = std::make_unique<CMixNtoM>(procData, unsigned(2 * iOutputs), unsigned(iOutputs), fFadeInMs, false);
     for (int i = 0; i < iInputs; ++i)
-        m_pInMixer->SetOutput(i, m_vWork[size_t(i)]);
+        m_pInMixer->SetOutput(i, m_vWork[i]);
     for (int i = 0; i < iOutputs; ++i)
-        m_pOutMixer->SetInput(i, m_vWork[size_t(i)]);
+        m_pOutMixer->SetInput(i, m_vWork[i]);
     SetFaderLevels(true, 0.0f);
 }
 
@@ -33,9 +33,9 @@ void CGenXFade::SetInput(long lIndex, float* pBuffer)
     if (!m_bConnected) { // not in the constructor, where there is no subclass yet
         m_bConnected = true;
         for (int i = 0; i < m_iInputs; ++i)
-            OnSetInput(i, m_vWork[size_t(i)]);
+            OnSetInput(i, m_vWork[i]);
         for (int i = 0; i < m_iOutputs; ++i)
-            OnSetOutput(i, m_vWork[size_t(i)]);
+            OnSetOutput(i, m_vWork[i]);
     }
 }
 

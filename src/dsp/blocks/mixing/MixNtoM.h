@@ -43,12 +43,12 @@ public:
 
     void SetInput(long lIndex, float* pBuffer) override
     {
-        m_vInputs[size_t(lIndex)] = pBuffer;
+        m_vInputs[lIndex] = pBuffer;
         m_bRewired = true;
     } // null: absent
     void SetOutput(long lIndex, float* pBuffer) override
     {
-        m_vOutputs[size_t(lIndex)] = pBuffer;
+        m_vOutputs[lIndex] = pBuffer;
         m_bRewired = true;
     }
     void SetInput(float*) override {}

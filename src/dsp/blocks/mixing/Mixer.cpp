@@ -31,14 +31,14 @@ void CMixer::Rewired()
 void CMixer::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
-        m_vInputs[size_t(lIndex)].m_pBuffer = In(pBuffer);
+        m_vInputs[lIndex].m_pBuffer = In(pBuffer);
     Rewired();
 }
 
 void CMixer::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
-        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_vOutputs[lIndex] = Out(pBuffer);
     Rewired();
 }
 
@@ -46,7 +46,7 @@ void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
 {
     if (lInput < 0 || size_t(lInput) >= m_vInputs.size())
         return;
-    TInput& in = m_vInputs[size_t(lInput)];
+    TInput& in = m_vInputs[lInput];
     pBuffer = In(pBuffer);
     Rewired();
     if (lKind == 0)
@@ -66,7 +66,7 @@ void CMixer::SetLeveldB(long lInput, float fDB, bool bInvert)
 void CMixer::SetPan(long lInput, float fPan)
 {
     const bool bFullCircle = m_pPanner && m_fPanAngle >= 179.9f;
-    m_vInputs[size_t(lInput)].m_fPan = bFullCircle ? fPan : std::clamp(fPan, -1.0f, 1.0f);
+    m_vInputs[lInput].m_fPan = bFullCircle ? fPan : std::clamp(fPan, -1.0f, 1.0f);
     Changed();
 }
 
@@ -88,7 +88,7 @@ void CMixer::SetMasterLeveldB(float fDB) { SetMasterLevel(GainFromDb(fDB)); }
 
 void CMixer::SetDiversity(long lInput, float fDiversity)
 {
-    m_vInputs[size_t(lInput)].m_fDiversity = std::clamp(fDiversity, 0.0f, 1.0f);
+    m_vInputs[lInput].m_fDiversity = std::clamp(fDiversity, 0.0f, 1.0f);
     Changed();
 }
 

@@ -34,18 +34,18 @@ public:
 
     void SetLevel(long lInput, float fLevel)
     {
-        m_vInputs[size_t(lInput)].m_fLevel = fLevel;
+        m_vInputs[lInput].m_fLevel = fLevel;
         Changed();
     }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
     void SetLevelModOffset(long lInput, float f)
     {
-        m_vInputs[size_t(lInput)].m_fModOffset = f;
+        m_vInputs[lInput].m_fModOffset = f;
         Changed();
     } // gain: offset + scale * modulation
     void SetLevelModScale(long lInput, float f)
     {
-        m_vInputs[size_t(lInput)].m_fModScale = f;
+        m_vInputs[lInput].m_fModScale = f;
         Changed();
     }
     void SetPan(long lInput, float fPan);    // -1 left, 1 right; beyond that only in full-circle surround
@@ -75,17 +75,17 @@ public:
     }
     void SetInputActivity(long lInput, bool bOn)
     {
-        m_vInputs[size_t(lInput)].m_bActive = bOn;
+        m_vInputs[lInput].m_bActive = bOn;
         Changed();
     }
     void Start() override; // the next block starts at its levels instead of gliding there
 
     void SetSmoothing(float fMilliseconds); // how long levels, pans and diversities glide
     void SetSmoothingSamples(long lSamples) { m_lSmoothing = lSamples; }
-    bool IsInputActive(long lInput) const { return m_vInputs[size_t(lInput)].m_bActive; }
+    bool IsInputActive(long lInput) const { return m_vInputs[lInput].m_bActive; }
     bool IsInputFadingOut(long lInput) const // no longer active, but still heard
     {
-        return !m_vInputs[size_t(lInput)].m_bActive && m_vInputs[size_t(lInput)].m_eState != kSilent;
+        return !m_vInputs[lInput].m_bActive && m_vInputs[lInput].m_eState != kSilent;
     }
     bool AppliesChangesAtOnce() const { return m_bJump; }
     void TickleMemory();
@@ -93,7 +93,7 @@ public:
     // Surround; nothing happens without azimuths
     void SetRouteToLfeOnly(long lInput, bool bOn)
     {
-        m_vInputs[size_t(lInput)].m_bLfeOnly = bOn;
+        m_vInputs[lInput].m_bLfeOnly = bOn;
         PannerChanged();
     }
     void SetLfeLevel(float fLevel)

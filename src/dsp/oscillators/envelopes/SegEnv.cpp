@@ -21,7 +21,7 @@ TSegEnv<D>::TSegEnv(CProcData& procData, long lPoints, long lDims)
 template <int D> void TSegEnv<D>::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < D)
-        m_apOutputs[size_t(lIndex)] = Out(pBuffer);
+        m_apOutputs[lIndex] = Out(pBuffer);
 }
 
 template <int D> void TSegEnv<D>::SetModulation(long lIndex, float* pBuffer)
@@ -123,7 +123,7 @@ template <int D> void TSegEnv<D>::DoSetMap(long lPoint, float const* const* ppMa
     TPoint& point = Point(lPoint);
     const bool bMap = ppMaps && lLength > 0;
     for (int d = 0; d < D; ++d)
-        point.m_apMaps[size_t(d)] = bMap && d < m_lDims && ppMaps[d] ? ppMaps[d] : m_pNullBuf;
+        point.m_apMaps[d] = bMap && d < m_lDims && ppMaps[d] ? ppMaps[d] : m_pNullBuf;
     point.m_lMapLength = bMap ? lLength : 1;
     SegmentDirty(lPoint);
 }
@@ -382,7 +382,7 @@ template <int D> float TSegEnv<D>::MapFactor(long t, float fModulation) const
 
 template <int D> float TSegEnv<D>::MapTerm(long t, int iDim, float p) const
 {
-    float const* pMap = Point(t).m_apMaps[size_t(iDim)];
+    float const* pMap = Point(t).m_apMaps[iDim];
     const long n = Point(t).m_lMapLength;
     const float q = p * float(n);
     const long i = std::max(0L, long(ToInt64(q)));
@@ -581,7 +581,7 @@ template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
             const TFloat8 v = av[d & 3];
             const TFloat4 vHeld =
                 d < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
-            float* const pOutput = m_apOutputs[size_t(d)];
+            float* const pOutput = m_apOutputs[d];
             for (long j = 0; j < lValues; j += 4)
                 write(pOutput + j, vHeld);
         }
@@ -595,19 +595,19 @@ template <int D> void TSegEnv<D>::HoldFor(long lValues, long lOffset, long lStri
     long lPoint;
     const float fScale = HeldScale(lPoint);
     for (long d = 0; d < m_lDims; ++d) {
-        float& fValue = m_aValue[size_t(d)];
-        const float fTarget = m_lKind == kSilent ? 0.0f : Point(lPoint).m_aLevels[size_t(d)] * fScale;
+        float& fValue = m_aValue[d];
+        const float fTarget = m_lKind == kSilent ? 0.0f : Point(lPoint).m_aLevels[d] * fScale;
         const bool bWrite = d >= m_lFirstDim && d < m_lEndDim;
         if (fValue == fTarget) { // mostly
             for (long j = 0; bWrite && j < lValues; ++j)
-                m_apOutputs[size_t(d)][lOffset + j * lStride] = fTarget;
+                m_apOutputs[d][lOffset + j * lStride] = fTarget;
             continue;
         }
         const float fStep = (fTarget - fValue) / float(lValues);
         for (long j = 1; j <= lValues; ++j) {
             fValue = j == lValues ? fTarget : fValue + fStep;
             if (bWrite)
-                m_apOutputs[size_t(d)][lOffset + (j - 1) * lStride] = fValue;
+                m_apOutputs[d][lOffset + (j - 1) * lStride] = fValue;
         }
     }
     m_fCarry = 0.0f;
@@ -650,7 +650,7 @@ template <int D> void TSegEnv<D>::Process(long lStride, long lOffset, ICGen** pp
         }
         const bool bEnds = Step(steps.Share(j));
         for (long d = m_lFirstDim; d < m_lEndDim; ++d)
-            m_apOutputs[size_t(d)][lAt] = m_aValue[size_t(d)] + m_aOffset[size_t(d)];
+            m_apOutputs[d][lAt] = m_aValue[d] + m_aOffset[d];
         if (bSync) {
             m_lSyncCountdown -=
                 std::min(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - j * m_pProcData.m_lControlBlockSize);
@@ -906,7 +906,7 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
         if (lCount >= lMaxPoints)
             return;
         for (long d = m_lFirstDim; d < m_lEndDim; ++d)
-            ppOut[d][lCount] = aOut[size_t(d)];
+            ppOut[d][lCount] = aOut[d];
         ++lCount;
     };
     if (!bAll)
@@ -920,9 +920,9 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
         const auto Render = [&](long i) {
             const float p = float(i + 1) / float(lBlocks);
             for (int d = 0; d < m_lDims; ++d) {
-                const float fDelta = bAll ? point.m_aLevels[size_t(d)] - aStart[size_t(d)] : 0.0f;
-                aOut[size_t(d)] =
-                    aStart[size_t(d)] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
+                const float fDelta = bAll ? point.m_aLevels[d] - aStart[d] : 0.0f;
+                aOut[d] =
+                    aStart[d] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
             }
         };
         for (long i = 0; i < lBlocks && lCount < lMaxPoints; i += lEvery) {

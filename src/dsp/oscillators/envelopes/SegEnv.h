@@ -49,13 +49,13 @@ public:
     void SetTime(long lPoint, float fTime, long lTimeMode); // 0 milliseconds, 1 whole notes, 2 bars
     float GetTime(long lPoint) const
     {
-        return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[size_t(lPoint)].m_fTime : -1.0f;
+        return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[lPoint].m_fTime : -1.0f;
     }
     void SetLoopTime(float fTime);
     void SetShape(long lPoint, long lKind); // for mode kShapes: up to kArchedMap
-    long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_lShape : -1; }
+    long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_lShape : -1; }
     void SetCurve(long lPoint, float f);
-    float GetCurve(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_fCurve : 0.0f; }
+    float GetCurve(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_fCurve : 0.0f; }
     void SetGlobalCurve(float f)
     {
         m_fGlobalCurve = f;
@@ -63,7 +63,7 @@ public:
     } // below 0 slow at first, above 0 fast at first
     void SetCurveModDepth(float f) { m_fCurveModDepth = f; }
     void SetMapDepth(long lPoint, float f);
-    float GetMapDepth(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_fMapDepth : 0.0f; }
+    float GetMapDepth(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_fMapDepth : 0.0f; }
     void SetGlobalMapDepth(float f)
     {
         m_fGlobalMapDepth = f;
@@ -162,8 +162,8 @@ private:
         float operator()(float fDelta, float fPosition) const;
     };
 
-    TPoint& Point(long l) { return m_aPoints[size_t(l)]; }
-    const TPoint& Point(long l) const { return m_aPoints[size_t(l)]; }
+    TPoint& Point(long l) { return m_aPoints[l]; }
+    const TPoint& Point(long l) const { return m_aPoints[l]; }
     void AllDirty();
     void SegmentDirty(long lPoint) { m_bGraphDirty = Point(lPoint).m_bDirty = true; }
     void FindAttackPeak();
@@ -184,7 +184,7 @@ private:
     {
         m_lKind = eKind;
         for (int d = 0; d < kDims; ++d)
-            m_aValue[size_t(d)] += std::exchange(m_aOffset[size_t(d)], 0.0f);
+            m_aValue[d] += std::exchange(m_aOffset[d], 0.0f);
     }
     TLevels Output() const;
     bool Step(float fShare); // true: the segment has ended
@@ -232,7 +232,7 @@ public:
     void SetLevel(long lPoint, float fLevel) { DoSetLevel(lPoint, &fLevel); }
     float const* GetLevel(long lPoint) const
     {
-        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr;
+        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[lPoint].m_aLevels.data() : nullptr;
     }
     void SetMode(long lMode) { DoSetMode(EMode(lMode < 4 ? lMode : 4)); }
     void SetMap(long lPoint, float const* pMap, long lLength)
@@ -260,7 +260,7 @@ public:
     void SetLevel(long lPoint, float const* pLevels) { DoSetLevel(lPoint, pLevels); }
     float const* GetLevel(long lPoint) const
     {
-        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr;
+        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[lPoint].m_aLevels.data() : nullptr;
     }
     void SetActiveDim(long lFirst, long lEnd)
     {

@@ -23,8 +23,8 @@ float CModShaper::SetBreakpoints(float fStart, float fStep, bool bActive)
 {
     const long n = bActive ? m_lActive : m_lBreakpoints;
     for (long k = 0; k < n; ++k) {
-        m_vPositions[size_t(k)] = fStart + float(k) * fStep;
-        m_vInvWidths[size_t(k)] = 1.0f / fStep;
+        m_vPositions[k] = fStart + float(k) * fStep;
+        m_vInvWidths[k] = 1.0f / fStep;
     }
     m_bEquallySpaced = true;
     return fStart + float(n) * fStep;
@@ -45,7 +45,7 @@ void CModShaper::SetBreakpoints(float* pPositions, bool bActive)
 void CModShaper::SetValue(long lOutput, long lBreakpoint, float fValue)
 {
     if (lOutput >= 0 && lOutput < m_lOutputs && lBreakpoint >= 0 && lBreakpoint < m_lBreakpoints)
-        m_vValues[size_t(lBreakpoint * m_lOutputs + lOutput)] = fValue;
+        m_vValues[lBreakpoint * m_lOutputs + lOutput] = fValue;
 }
 void CModShaper::SetValues(long lOutput, float* pValues, bool bActive)
 {
@@ -60,7 +60,7 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
         const float x = pInput[i];
         long j = 0;
         float f = 0.0f;
-        if (x >= m_vPositions[size_t(lLast)]) {
+        if (x >= m_vPositions[lLast]) {
             j = lLast;
         } else if (x >= m_vPositions[0]) { // also false for what is no number
             if (m_bEquallySpaced)
@@ -68,9 +68,9 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
             else
                 while (j + 1 < lLast && x >= m_vPositions[size_t(j) + 1])
                     ++j;
-            f = (x - m_vPositions[size_t(j)]) * m_vInvWidths[size_t(j)];
+            f = (x - m_vPositions[j]) * m_vInvWidths[j];
         }
-        float const* const p = &m_vValues[size_t(j * m_lOutputs)];
+        float const* const p = &m_vValues[j * m_lOutputs];
         float const* const pNext = j < lLast ? p + m_lOutputs : p;
         for (long o = 0; o < m_lOutputs; ++o)
             ppOutputs[o][i] = (1.0f - f) * p[o] + f * pNext[o];

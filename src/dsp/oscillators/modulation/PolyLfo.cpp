@@ -311,7 +311,7 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
     m_lCycleStartIndex = m_vCycleStarts[0] ? 0 : -1;
     const auto CycleEnds = [&](long j) { // before value j
         q = Wrap(q);
-        m_vCycleStarts[size_t(j)] = 1;
+        m_vCycleStarts[j] = 1;
         if (j < steps.m_lCount)
             m_lCycleStartIndex = j;
     };
@@ -464,7 +464,7 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
     }
     case kSampleAndHold:
         for (long j = 0; j < lCount; ++j) {
-            if (m_vCycleStarts[size_t(j)])
+            if (m_vCycleStarts[j])
                 Draw();
             pOut[j * lStride] = m_States.m_fHeld;
         }
@@ -477,7 +477,7 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         const float fWeight = bSampled ? WeightForCurve(m_fFastWeight, fFirstCurve, 799.0f, 1.0f)
                                        : WeightForCurve(m_fPeriodWeight, fFirstCurve, 3.0f, 1.0f);
         for (long j = 0; j < lCount; ++j) {
-            if (m_vCycleStarts[size_t(j)])
+            if (m_vCycleStarts[j])
                 bSampled ? void(m_States.m_fHeld = Mod(m_pSampled, j)) : Draw();
             pOut[j * lStride] = m_States.m_fSmooth +=
                 WeightOfShare(fWeight, steps.Share(j)) * (m_States.m_fHeld - m_States.m_fSmooth);
@@ -486,7 +486,7 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
     }
     case kRandomRamps:
         for (long j = 0; j < lCount; ++j) {
-            if (m_vCycleStarts[size_t(j)]) {
+            if (m_vCycleStarts[j]) {
                 m_States.m_fSmooth = m_States.m_fHeld;
                 Draw();
             }
@@ -523,7 +523,7 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
             pOut[j * lStride] *= lFade == 0 ? m_fFade * m_fFade * m_fFade * m_fFade : m_fFade;
         }
     if (m_lWave != kNoise)
-        m_vCycleStarts[0] = m_vCycleStarts[size_t(lCount)];
+        m_vCycleStarts[0] = m_vCycleStarts[lCount];
 }
 
 // The picture starts every random number and every smoothing anew, so that the same settings always look the same

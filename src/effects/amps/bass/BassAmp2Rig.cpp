@@ -119,8 +119,8 @@ long CBassAmp2Rig::OnProcess(TProcessInfo* pInfo)
     }
     // The line goes on with the input's level while nobody hears it, so that it never holds old sound
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        m_vDelays[size_t(c)].Write(bDirect ? apDirect[c] : pInfo->m_ppInputs[c], lFrames);
-        m_vDelays[size_t(c)].ReadWritten(apDirect[c], lFrames);
+        m_vDelays[c].Write(bDirect ? apDirect[c] : pInfo->m_ppInputs[c], lFrames);
+        m_vDelays[c].ReadWritten(apDirect[c], lFrames);
     }
     if (bAmp) {
         if (m_bAmpRests)

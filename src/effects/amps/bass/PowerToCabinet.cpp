@@ -40,15 +40,15 @@ static TCurves MakeCurves()
     TCurves curves;
     const auto Decade = [](float f) { return std::log10(std::max(f, 20.0f) / 20.0f); };
     for (int k = 0; k < kPoints; ++k)
-        curves.m_aFreqs[size_t(k)] = k == 0 ? 0.0f : 20.0f * std::pow(10.0f, 0.01f * float(k - 1));
+        curves.m_aFreqs[k] = k == 0 ? 0.0f : 20.0f * std::pow(10.0f, 0.01f * float(k - 1));
     for (int a = 0; a < 3; ++a)
         for (int c = 0; c < 3; ++c) {
             const TCurve& curve = kCurves[a][c];
             const float fCentre = Decade(curve.m_fFreq),
                         fHeight = curve.m_fExtreme / Between(curve.m_aAnchors, fCentre);
             for (int k = 0; k < kPoints; ++k) {
-                const float fDecade = Decade(curves.m_aFreqs[size_t(k)]), d = (fDecade - fCentre) / 0.12f;
-                curves.m_aaaMagnitudes[a][c][size_t(k)] =
+                const float fDecade = Decade(curves.m_aFreqs[k]), d = (fDecade - fCentre) / 0.12f;
+                curves.m_aaaMagnitudes[a][c][k] =
                     Between(curve.m_aAnchors, fDecade) * std::pow(fHeight, std::exp(-0.5f * d * d));
             }
         }

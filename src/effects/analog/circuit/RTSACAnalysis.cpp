@@ -98,7 +98,7 @@ int RTSAdmittanceMatrix::AC_Analysis(std::vector<PlotPoint>& vResults, bool bPri
             for (size_t k = 0; bPrint && k < m_uOrderAC; ++k)
                 std::cout << k + 1 << ": " << vSolution[k].real() << ", i*" << vSolution[k].imag() << '\n';
             if (pResponse)
-                pResponse->push_back(std::complex<float>(vSolution[size_t(m_iOutputNode - 1)]));
+                pResponse->push_back(std::complex<float>(vSolution[m_iOutputNode - 1]));
             else
                 vResults.push_back({ dHz, vSolution });
         }

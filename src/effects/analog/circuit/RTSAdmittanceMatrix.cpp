@@ -79,20 +79,20 @@ void RTSAdmittanceMatrix::FindInputAndOutput()
 
 double RTSAdmittanceMatrix::PositionForIdx(int iIndex) const
 {
-    return size_t(iIndex) < m_vControllable.size() ? m_vControllable[size_t(iIndex)]->Position() : 0.0;
+    return size_t(iIndex) < m_vControllable.size() ? m_vControllable[iIndex]->Position() : 0.0;
 }
 
 void RTSAdmittanceMatrix::SetPositionForIdx(double dPosition, int iIndex)
 {
     if (size_t(iIndex) >= m_vControllable.size())
         return;
-    m_vControllable[size_t(iIndex)]->SetPosition(dPosition);
+    m_vControllable[iIndex]->SetPosition(dPosition);
     m_bPositionsChanged = true;
 }
 
 __KolxString const* RTSAdmittanceMatrix::NameOfControllableElement(int iIndex) const
 {
-    return size_t(iIndex) < m_vControllable.size() ? m_vControllable[size_t(iIndex)]->Name() : nullptr;
+    return size_t(iIndex) < m_vControllable.size() ? m_vControllable[iIndex]->Name() : nullptr;
 }
 
 int RTSAdmittanceMatrix::NumDisplayNodes(eAnalysisMode eMode) const

@@ -54,8 +54,8 @@ void RTSCapacitor::RequiredNodes(std::vector<int>& vRead, std::vector<int>& vWri
 
 void RTSCapacitor::ReplaceNodes(const std::vector<int>& vRead, const std::vector<int>& vWritten)
 {
-    m_iReducedRead = vRead[size_t(Extension(eAnalysisTransient))];
-    m_iReducedWritten = vWritten[size_t(Extension(eAnalysisTransient))];
+    m_iReducedRead = vRead[Extension(eAnalysisTransient)];
+    m_iReducedWritten = vWritten[Extension(eAnalysisTransient)];
 }
 
 void RTSInductor::Stamp(double* pMatrix, double* pRight, unsigned long ulOrder, double)
@@ -88,7 +88,7 @@ void RTSInductor::ReplaceNodes(const std::vector<int>& vRead, const std::vector<
 {
     const int aNodes[2] = { m_iNode1, m_iNode2 };
     for (int i = 0; i < 2; ++i) {
-        m_aReducedRead[i] = vRead[size_t(aNodes[i])];
-        m_aReducedWritten[i] = vWritten[size_t(aNodes[i])];
+        m_aReducedRead[i] = vRead[aNodes[i]];
+        m_aReducedWritten[i] = vWritten[aNodes[i]];
     }
 }

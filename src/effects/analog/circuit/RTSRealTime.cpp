@@ -50,13 +50,13 @@ void RTSAdmittanceMatrix::FindReducedIndices()
             vIndices.erase(vIndices.begin());
         vAt.assign(m_uOrder + 1, 0);
         for (size_t i = 0; i < vIndices.size(); ++i)
-            vAt[size_t(vIndices[i])] = int(i) + 1;
+            vAt[vIndices[i]] = int(i) + 1;
     };
     tidy(m_vRead, m_vReadAt);
     tidy(m_vWritten, m_vWrittenAt);
     m_vReduced.resize(m_vRead.size() * m_vWritten.size());
     m_iReducedInput = m_vWrittenAt[size_t(m_iInputRow) + 1] - 1;
-    m_iReducedOutput = m_vReadAt[size_t(m_iOutputNode)] - 1;
+    m_iReducedOutput = m_vReadAt[m_iOutputNode] - 1;
     for (RTSElement* p : m_vState)
         p->ReplaceNodes(m_vReadAt, m_vWrittenAt);
 }
@@ -110,12 +110,12 @@ void RTSAdmittanceMatrix::AudioProcess(float* pBuffer, int iFrames, int iOversam
         double dOutput = 0.0;
         for (int iStep = 0; iStep < iOversampling; ++iStep) {
             if (bReduced) {
-                m_vRight[size_t(m_iReducedInput)] = pBuffer[i];
+                m_vRight[m_iReducedInput] = pBuffer[i];
                 StepReduced(dTimeStep);
-                dOutput = m_vSolution[size_t(m_iReducedOutput)];
+                dOutput = m_vSolution[m_iReducedOutput];
             } else {
                 StampStep(dTimeStep);
-                m_vRight[size_t(m_iInputRow)] = pBuffer[i];
+                m_vRight[m_iInputRow] = pBuffer[i];
                 if (!SolveStep())
                     break;
                 dOutput = m_vSolution[size_t(m_iOutputNode) - 1];

@@ -48,7 +48,7 @@ void RTSAdmittanceMatrix::Tr_Analysis(std::vector<PlotPoint>& vResults, bool bPr
 void RTSAdmittanceMatrix::SelfTest(std::vector<PlotPoint>& vResults, bool bPrint, double dTimeStep)
 {
     StampStep(dTimeStep);
-    const double dInput = m_vRight[size_t(m_iInputRow)];
+    const double dInput = m_vRight[m_iInputRow];
     Invert();
     if (bPrint)
         PrintMatrix(m_vMatrix.data(), m_uOrder, m_uOrder);
@@ -75,12 +75,12 @@ void RTSAdmittanceMatrix::SelfTest(std::vector<PlotPoint>& vResults, bool bPrint
     std::printf("\n- reduced matrix -");
     PrintMatrix(m_vReduced.data(), m_vRead.size(), m_vWritten.size());
     Reset();
-    m_vRight[size_t(m_iReducedInput)] = dInput;
+    m_vRight[m_iReducedInput] = dInput;
     for (size_t uStep = 0; uFirst + uStep < vResults.size(); ++uStep) {
         StepReduced(dTimeStep);
         for (size_t u = 0; u < m_vRead.size(); ++u) {
             const double dReduced = m_vSolution[u];
-            const double dFull = vResults[uFirst + uStep].values[size_t(m_vRead[u] - 1)].real();
+            const double dFull = vResults[uFirst + uStep].values[m_vRead[u] - 1].real();
             const double dError = dReduced == 0.0 ? -dFull : (dReduced - dFull) / dReduced;
             if (dError != 0.0)
                 std::printf("Error[%d] node:%d : %e\n", int(uStep), int(u), dError);

@@ -14,7 +14,7 @@ CSweepSolver::CSweepSolver(const std::vector<TComplex>& vExample1, const std::ve
     : m_iOrder(iOrder), m_vRight(size_t(iOrder)), m_vWorkRight(size_t(iOrder)), m_vSolution(size_t(iOrder))
 {
     for (int i = 0; i < iOrder * iOrder; ++i)
-        if (vExample1[size_t(i)] != 0.0 || vExample2[size_t(i)] != 0.0)
+        if (vExample1[i] != 0.0 || vExample2[i] != 0.0)
             m_vEntries.push_back({ i % iOrder, i / iOrder });
     m_uOwn = m_vEntries.size();
     m_vMatrix.resize(m_uOwn);
@@ -23,7 +23,7 @@ CSweepSolver::CSweepSolver(const std::vector<TComplex>& vExample1, const std::ve
 void CSweepSolver::ClearEntries(std::vector<TComplex>& vMatrix) const
 {
     for (size_t i = 0; i < m_uOwn; ++i)
-        vMatrix[size_t(m_vEntries[i].m_iRow + m_vEntries[i].m_iColumn * m_iOrder)] = 0.0;
+        vMatrix[m_vEntries[i].m_iRow + m_vEntries[i].m_iColumn * m_iOrder] = 0.0;
 }
 
 void CSweepSolver::Load(int iLane, const std::vector<TComplex>& vMatrix, const std::vector<TComplex>& vRight)
@@ -33,7 +33,7 @@ void CSweepSolver::Load(int iLane, const std::vector<TComplex>& vMatrix, const s
         to.m_vImag[iLane] = value.imag();
     };
     for (size_t i = 0; i < m_uOwn; ++i)
-        set(m_vMatrix[i], vMatrix[size_t(m_vEntries[i].m_iRow + m_vEntries[i].m_iColumn * m_iOrder)]);
+        set(m_vMatrix[i], vMatrix[m_vEntries[i].m_iRow + m_vEntries[i].m_iColumn * m_iOrder]);
     for (size_t i = 0; i < vRight.size(); ++i)
         set(m_vRight[i], vRight[i]);
 }
@@ -91,18 +91,18 @@ void CSweepSolver::Plan()
         const auto forAllLeft = [&](auto&& f) {
             for (int iColumn = 0; iColumn < m_iOrder; ++iColumn)
                 for (int iRow = 0; iRow < m_iOrder; ++iRow)
-                    if (!vColumnDone[size_t(iColumn)] && !vRowDone[size_t(iRow)] && vIndex[at(iRow, iColumn)] >= 0)
+                    if (!vColumnDone[iColumn] && !vRowDone[iRow] && vIndex[at(iRow, iColumn)] >= 0)
                         f(iRow, iColumn, std::abs(vValues[at(iRow, iColumn)]));
         };
         forAllLeft([&](int iRow, int iColumn, double dStrength) {
-            ++vInRow[size_t(iRow)];
-            ++vInColumn[size_t(iColumn)];
-            vStrongest[size_t(iColumn)] = std::max(vStrongest[size_t(iColumn)], dStrength);
+            ++vInRow[iRow];
+            ++vInColumn[iColumn];
+            vStrongest[iColumn] = std::max(vStrongest[iColumn], dStrength);
         });
         int iBest = -1, iFewest = m_iOrder * m_iOrder;
         forAllLeft([&](int iRow, int iColumn, double dStrength) {
-            const int iNew = (vInRow[size_t(iRow)] - 1) * (vInColumn[size_t(iColumn)] - 1);
-            if (iNew < iFewest && dStrength > 0.0 && dStrength >= kStrongEnough * vStrongest[size_t(iColumn)]) {
+            const int iNew = (vInRow[iRow] - 1) * (vInColumn[iColumn] - 1);
+            if (iNew < iFewest && dStrength > 0.0 && dStrength >= kStrongEnough * vStrongest[iColumn]) {
                 iFewest = iNew;
                 iBest = vIndex[at(iRow, iColumn)];
             }
@@ -110,20 +110,20 @@ void CSweepSolver::Plan()
         if (iBest < 0)
             break; // singular; IsExact will tell
 
-        const auto [iPivotRow, iPivotColumn] = m_vEntries[size_t(iBest)];
-        vRowDone[size_t(iPivotRow)] = vColumnDone[size_t(iPivotColumn)] = true;
+        const auto [iPivotRow, iPivotColumn] = m_vEntries[iBest];
+        vRowDone[iPivotRow] = vColumnDone[iPivotColumn] = true;
         TPivot pivot{ iBest, {}, {}, {} };
         for (int i = 0; i < m_iOrder; ++i) {
-            if (!vRowDone[size_t(i)] && vIndex[at(i, iPivotColumn)] >= 0)
+            if (!vRowDone[i] && vIndex[at(i, iPivotColumn)] >= 0)
                 pivot.m_vBelow.push_back(vIndex[at(i, iPivotColumn)]);
-            if (!vColumnDone[size_t(i)] && vIndex[at(iPivotRow, i)] >= 0)
+            if (!vColumnDone[i] && vIndex[at(iPivotRow, i)] >= 0)
                 pivot.m_vRight.push_back(vIndex[at(iPivotRow, i)]);
         }
         for (int iBelow : pivot.m_vBelow) {
-            const int iRow = m_vEntries[size_t(iBelow)].m_iRow;
+            const int iRow = m_vEntries[iBelow].m_iRow;
             const TComplex factor = vValues[at(iRow, iPivotColumn)] / vValues[at(iPivotRow, iPivotColumn)];
             for (int iRight : pivot.m_vRight) {
-                const int iColumn = m_vEntries[size_t(iRight)].m_iColumn;
+                const int iColumn = m_vEntries[iRight].m_iColumn;
                 int& iTarget = vIndex[at(iRow, iColumn)];
                 if (iTarget < 0) {
                     iTarget = int(m_vEntries.size());
@@ -146,28 +146,28 @@ void CSweepSolver::Eliminate()
     std::fill(m_vSolution.begin(), m_vSolution.end(), TLanes{});
 
     for (const TPivot& pivot : m_vPivots) {
-        TLanes& inverse = m_vWork[size_t(pivot.m_iEntry)];
+        TLanes& inverse = m_vWork[pivot.m_iEntry];
         const TDouble4 vNorm = inverse.m_vReal * inverse.m_vReal + inverse.m_vImag * inverse.m_vImag;
         inverse = { inverse.m_vReal / vNorm, -inverse.m_vImag / vNorm };
-        const TLanes& right = m_vWorkRight[size_t(m_vEntries[size_t(pivot.m_iEntry)].m_iRow)];
+        const TLanes& right = m_vWorkRight[m_vEntries[size_t(pivot.m_iEntry)].m_iRow];
         const int* pTarget = pivot.m_vTargets.data();
         for (int iBelow : pivot.m_vBelow) {
             TLanes factor{};
-            factor.SubtractProduct(m_vWork[size_t(iBelow)], inverse);
+            factor.SubtractProduct(m_vWork[iBelow], inverse);
             factor = { -factor.m_vReal, -factor.m_vImag };
-            m_vWorkRight[size_t(m_vEntries[size_t(iBelow)].m_iRow)].SubtractProduct(factor, right);
+            m_vWorkRight[m_vEntries[size_t(iBelow)].m_iRow].SubtractProduct(factor, right);
             for (int iRight : pivot.m_vRight)
-                m_vWork[size_t(*pTarget++)].SubtractProduct(factor, m_vWork[size_t(iRight)]);
+                m_vWork[*pTarget++].SubtractProduct(factor, m_vWork[iRight]);
         }
     }
     for (size_t i = m_vPivots.size(); i-- > 0;) {
         const TPivot& pivot = m_vPivots[i];
-        const TEntry& entry = m_vEntries[size_t(pivot.m_iEntry)];
-        TLanes rest = m_vWorkRight[size_t(entry.m_iRow)];
+        const TEntry& entry = m_vEntries[pivot.m_iEntry];
+        TLanes rest = m_vWorkRight[entry.m_iRow];
         for (int iRight : pivot.m_vRight)
-            rest.SubtractProduct(m_vWork[size_t(iRight)], m_vSolution[size_t(m_vEntries[size_t(iRight)].m_iColumn)]);
-        m_vSolution[size_t(entry.m_iColumn)].SubtractProduct({ -rest.m_vReal, -rest.m_vImag },
-                                                             m_vWork[size_t(pivot.m_iEntry)]);
+            rest.SubtractProduct(m_vWork[iRight], m_vSolution[m_vEntries[size_t(iRight)].m_iColumn]);
+        m_vSolution[entry.m_iColumn].SubtractProduct({ -rest.m_vReal, -rest.m_vImag },
+                                                             m_vWork[pivot.m_iEntry]);
     }
 }
 
@@ -182,9 +182,9 @@ bool CSweepSolver::IsExact()
     for (size_t i = 0; i < m_vRight.size(); ++i)
         vTerms[i] = size(m_vRight[i]);
     for (size_t i = 0; i < m_uOwn; ++i) {
-        const TLanes& factor = m_vSolution[size_t(m_vEntries[i].m_iColumn)];
-        m_vMissing[size_t(m_vEntries[i].m_iRow)].SubtractProduct(m_vMatrix[i], factor);
-        vTerms[size_t(m_vEntries[i].m_iRow)] += size(m_vMatrix[i]) * size(factor);
+        const TLanes& factor = m_vSolution[m_vEntries[i].m_iColumn];
+        m_vMissing[m_vEntries[i].m_iRow].SubtractProduct(m_vMatrix[i], factor);
+        vTerms[m_vEntries[i].m_iRow] += size(m_vMatrix[i]) * size(factor);
     }
     for (size_t i = 0; i < vTerms.size(); ++i)
         for (int iLane = 0; iLane < 4; ++iLane)

@@ -33,7 +33,7 @@ public:
         m_Lfo.Process();
         const TRamp depth = m_Depth.To(m_fDepth, pInfo->m_lFrames);
         for (long i = 0; i < pInfo->m_lFrames; ++i)
-            m_Places[size_t(i)] = 0.5f * depth.At(i) * (m_Places[size_t(i)] + 1.0f);
+            m_Places[i] = 0.5f * depth.At(i) * (m_Places[i] + 1.0f);
         m_IR.SetInput(0, pInfo->m_ppInputs[0]);
         for (long c = 0; c < m_lNumOutputs; ++c)
             m_IR.SetOutput(c, pInfo->m_ppOutputs[c]);

@@ -24,7 +24,7 @@ CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoader
 void CDynIR::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lChannel)].m_pBuffer = Out(pBuffer);
+        m_vOutputs[lChannel].m_pBuffer = Out(pBuffer);
 }
 
 void CDynIR::SetInputInterleave(int iStep)
@@ -186,7 +186,7 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
     constexpr long kRun = 8;
     const long lRun = std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
     const long lFrames = std::min(set.NumAudibleFrames(), m_lMaxResponse);
-    float* const pSums = m_vOutputs[size_t(iOutput)].m_Sums.data() + m_lRead + lFirst;
+    float* const pSums = m_vOutputs[iOutput].m_Sums.data() + m_lRead + lFirst;
     float aFrom[kRun], aTo[kRun];
     TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
     for (long i = 0; i < lCount;) {

@@ -42,8 +42,8 @@ void CNonLinIR::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= m_lChannels)
         return;
-    float* const p = m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
-    m_vFilters[size_t(lChannel)]->SetOutput(0, p);
+    float* const p = m_vOutputs[lChannel] = pBuffer ? pBuffer : m_pDummyBuf;
+    m_vFilters[lChannel]->SetOutput(0, p);
     m_OutputMixer.SetInput(lChannel, p);
     m_OutputMixer.SetOutput(lChannel, p);
 }

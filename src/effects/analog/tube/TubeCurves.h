@@ -23,7 +23,7 @@ public:
     float At(float fPosition, float fAdd = 0.0f) const
     {
         const float p = HoldInside(fPosition, m_fLast);
-        const TSegment& segment = m_vSegments[size_t(int(p))];
+        const TSegment& segment = m_vSegments[int(p)];
         return (fAdd + segment.m_fAt0) + p * segment.m_fSlope;
     }
     static float HoldInside(float p, float fLast)
@@ -51,14 +51,14 @@ public:
         for (int i = 0; i < iSize; ++i) {
             const float *const p = pCells + i, c1 = 0.5f * (p[2] - p[0]),
                                c3 = 1.5f * (p[1] - p[2]) + 0.5f * (p[3] - p[0]);
-            m_vSegments[size_t(i)] = { p[1], c1, p[0] - p[1] + c1 - c3, c3 };
+            m_vSegments[i] = { p[1], c1, p[0] - p[1] + c1 - c3, c3 };
         }
     }
 
     float At(float fPosition) const
     {
         const float p = CLineCurve::HoldInside(fPosition, m_fLast);
-        const TSegment& s = m_vSegments[size_t(int(p))];
+        const TSegment& s = m_vSegments[int(p)];
         const float f = p - std::floor(p);
         return ((s.c3 * f + s.c2) * f + s.c1) * f + s.c0;
     }

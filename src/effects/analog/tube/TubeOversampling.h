@@ -19,7 +19,7 @@ public:
     // Calls process(pHigh, lHighFrames) for all of the context's current frames; the sound is changed in place
     template <class F> void Process(long lChannel, float* pSound, F&& process)
     {
-        TChannel& channel = m_vChannels[size_t(lChannel)];
+        TChannel& channel = m_vChannels[lChannel];
         const long lFrames = long(m_Data.m_lFrames), lPiece = long(m_HighData.m_lMaxFrames) / m_iFactor;
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, lPiece);

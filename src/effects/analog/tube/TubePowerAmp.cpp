@@ -204,7 +204,7 @@ CTubePowerAmp::CTubePowerAmp(CProcData& procData, int iChannels, int iOversampli
       m_vChannels(size_t(iChannels))
 {
     for (int c = 0; c < iChannels; ++c) {
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         channel.m_Buffer.Allocate(size_t(procData.m_lMaxFrames));
         float* const pBuffer = channel.m_Buffer.data();
         m_InputMixer.SetOutput(c, pBuffer);
@@ -262,7 +262,7 @@ void CTubePowerAmp::Process()
     m_InputFilter.Process();
     TKnobs knobs = m_Played;
     for (long c = 0; c < m_lChannels; ++c) {
-        TChannel& channel = m_vChannels[size_t(c)];
+        TChannel& channel = m_vChannels[c];
         knobs = m_Played; // the same way for every channel
         m_Oversampling.Process(c, channel.m_Buffer.data(),
                                [&](float* pSound, long lFrames) { AmpProcess(channel, knobs, pSound, lFrames); });

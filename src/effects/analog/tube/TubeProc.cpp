@@ -94,7 +94,7 @@ std::vector<float> CMeasuredCurve::Table(const float (*pPoints)[2], long lPoints
         float y = p[1];
         if (k > 0 && k < lPoints)
             y += (x - p[0]) * (p[1] - p[-1]) / (p[0] - p[-2]);
-        vTable[size_t(i)] = std::max(y, fLowest);
+        vTable[i] = std::max(y, fLowest);
     }
     return vTable;
 }
@@ -150,14 +150,14 @@ CTubeProc::CTubeProc(CProcData& procData, long lChannels, std::span<const float>
 void CTubeProc::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < long(m_vChannels.size()))
-        m_vChannels[size_t(lChannel)]->m_HighPassIn.SetInput(0, pBuffer);
+        m_vChannels[lChannel]->m_HighPassIn.SetInput(0, pBuffer);
 }
 
 void CTubeProc::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= long(m_vChannels.size()))
         return;
-    TChannel& channel = *m_vChannels[size_t(lChannel)];
+    TChannel& channel = *m_vChannels[lChannel];
     channel.m_pOutput = Out(pBuffer);
     channel.m_HighPassIn.SetOutput(0, channel.m_pOutput);
     channel.m_HighPassOut.SetInput(0, channel.m_pOutput);
@@ -222,7 +222,7 @@ void CTubeProc::Process()
     const long lFrames = long(m_pProcData.m_lFrames);
     TControl drive = m_Drive, bias = m_Bias, level = m_Level;
     for (long c = 0; c < long(m_vChannels.size()); ++c) {
-        TChannel& channel = *m_vChannels[size_t(c)];
+        TChannel& channel = *m_vChannels[c];
         drive = m_Drive; // the same way for every channel
         bias = m_Bias;
         level = m_Level;

@@ -26,7 +26,7 @@ void CGridCurrent::CalcTable(float fSteepness, float fScale)
 {
     for (int i = 0; i < m_iTableSize; ++i) {
         const float x = 2.0f * float(i) / float(m_iTableSize) - 1.0f;
-        m_vTable[size_t(i)] = float(double(fScale) / fSteepness * std::log(1.0 + std::exp(fSteepness * x)));
+        m_vTable[i] = float(double(fScale) / fSteepness * std::log(1.0 + std::exp(fSteepness * x)));
     }
     FinalizeTable();
 }
@@ -45,7 +45,7 @@ C6550GridToPlate::C6550GridToPlate(CProcData& procData, float fRange, float fSte
 {
     for (int i = 0; i < m_iTableSize; ++i) {
         const float x = (2.0f * float(i) / float(m_iTableSize - 1) - 1.0f) * fRange;
-        m_vTable[size_t(i)] = std::log(1.0f + std::exp(fSteepness * x)) / fSteepness -
+        m_vTable[i] = std::log(1.0f + std::exp(fSteepness * x)) / fSteepness -
                               std::log(1.0f + std::exp(fKneeSteepness * (x - fKnee))) / fKneeSteepness;
     }
     FinalizeTable();

@@ -26,6 +26,6 @@ void CLinearPhaseEQ::Design()
     TEQBands const& bands = m_Bands.Latest();
     std::fill(m_vMagnitudes.begin(), m_vMagnitudes.end(), 1.0f);
     for (long b = 0; b < kNumEQBands; ++b)
-        m_Grid.Multiply(b, bands[size_t(b)], m_vMagnitudes.data());
+        m_Grid.Multiply(b, bands[b], m_vMagnitudes.data());
     m_Filter.GetFilter()->SetIR(m_Design.Length(), m_Design.LinearPhase(m_vMagnitudes.data()), false);
 }

@@ -79,7 +79,7 @@ TEQBands CVariEQBaseShell::Bands() const
 {
     TEQBands bands;
     for (long b = 0; b < kNumEQBands; ++b)
-        bands[size_t(b)] = Band(b);
+        bands[b] = Band(b);
     return bands;
 }
 

@@ -81,7 +81,7 @@ bool CVariEQBaseShell::MakeEQPath(long lBand, std::vector<float>& vX, std::vecto
     vTips.push_back(20000.0f);
     std::sort(vTips.begin(), vTips.end());
     std::transform(vdB.begin(), vdB.end() - 1, vdB.begin(), FastLinToDB);
-    vdB[size_t(n)] = -200.0f;
+    vdB[n] = -200.0f;
 
     Emit(std::min(Freq2RelX(pHz[0]), -0.1f), 0.0f);
     float fLast = 0.0f;
@@ -93,7 +93,7 @@ bool CVariEQBaseShell::MakeEQPath(long lBand, std::vector<float>& vX, std::vecto
                 Emit(Freq2RelX(fHz), GetdBValueAtFreq(lBand, fHz));
                 bDraw = true;
             }
-        float const* const d = &vdB[size_t(k)];
+        float const* const d = &vdB[k];
         if (!bDraw && (d[0] - d[-1]) * (d[1] - d[0]) >= 0.0f && std::abs(d[0] - fLast) <= 0.1f &&
             std::abs(d[-1] - 2.0f * d[0] + d[1]) <= 0.02f && k - lLast <= n / 20)
             continue;
@@ -119,7 +119,7 @@ bool CVariEQBaseShell::MakeAnalyzerPath(bool bOther, std::vector<float>& vX, std
         return false;
 
     const float fRange = CtrlValue(kEQAnalyzerRange), fBottom = AnalyzerTop() - fRange;
-    const auto Y = [&](long k) { return (vdB[size_t(k)] - fBottom) / fRange; };
+    const auto Y = [&](long k) { return (vdB[k] - fBottom) / fRange; };
     const auto Emit = [&](float x, float y) {
         vX.push_back(x);
         vY.push_back(y);
@@ -132,7 +132,7 @@ bool CVariEQBaseShell::MakeAnalyzerPath(bool bOther, std::vector<float>& vX, std
     if (bDrawn)
         Emit(Freq2RelX(pHz[0]), fYBefore);
     for (long k = 1; k < n; ++k) {
-        float const* const d = &vdB[size_t(k)];
+        float const* const d = &vdB[k];
         const bool bEdge = (pHz[k] >= 20.0f && pHz[k] < 20.5f) || (pHz[k] > 19900.0f && pHz[k] <= 20000.0f);
         if (k < n - 1 && !bEdge && (d[1] - d[0]) * (d[0] - d[-1]) >= 0.0f && std::abs(d[0] - fLast) <= 0.5f &&
             std::abs(d[-1] - 2.0f * d[0] + d[1]) <= 0.05f)

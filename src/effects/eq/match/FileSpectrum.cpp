@@ -86,7 +86,7 @@ bool CFileSpectrum::Analyze()
     analyzer.StartAveraging();
     std::vector<float> vRead(size_t(kRead * lChannels)), vPiece(size_t(kPiece * lChannels));
     for (long c = 0; c < lChannels; ++c)
-        analyzer.SetInput(c, &vPiece[size_t(c * kPiece)]);
+        analyzer.SetInput(c, &vPiece[c * kPiece]);
 
     // Silence fills up what is shorter than a window
     for (long lDone = 0; lDone < std::max(lTotal, lWindow) && m_eState == kRunning; lDone += kPiece) {
@@ -98,7 +98,7 @@ bool CFileSpectrum::Analyze()
         }
         for (long c = 0; c < lChannels; ++c)
             for (long i = 0; i < kPiece; ++i)
-                vPiece[size_t(c * kPiece + i)] = vRead[size_t((lDone % kRead + i) * lChannels + c)];
+                vPiece[c * kPiece + i] = vRead[(lDone % kRead + i) * lChannels + c];
         procData.BeginBlock(std::min(std::max(lTotal, lWindow) - lDone, kPiece));
         analyzer.Process();
         m_fProgress = std::min(float(lDone + kPiece) / float(lTotal), 1.0f);

@@ -125,21 +125,21 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
     const long n = m_Grid.Count(), lCommon = std::min(record.m_lPoints, n);
     bool bFits = record.m_lPoints > 0 || record.m_lChannels == 0;
     for (long i = 0; i < lCommon; ++i)
-        bFits &= std::abs(record.m_vHz[size_t(i)] - m_Grid.Hz()[i]) <= 0.01f * m_Grid.Hz()[i];
+        bFits &= std::abs(record.m_vHz[i] - m_Grid.Hz()[i]) <= 0.01f * m_Grid.Hz()[i];
     for (long c = 0; c < record.m_lChannels; ++c)
         bFits &= std::all_of(record.m_avSpectra[c].begin(), record.m_avSpectra[c].end(),
                              [](float f) { return std::isfinite(f); });
     if (bFits) {
         const bool bMean = record.m_lChannels > 1 && record.m_lChannels != m_lNumInputs;
         for (long c = 0; c < m_lNumInputs; ++c) {
-            TCurve& to = m_aSpectra[lSet][size_t(c)];
+            TCurve& to = m_aSpectra[lSet][c];
             std::fill(to.begin(), to.end(), 0.0f);
             for (long k = 0; k < record.m_lChannels; ++k) {
                 if (!bMean && k != (record.m_lChannels > 1 ? c : 0))
                     continue;
                 const float fShare = bMean ? 1.0f / float(record.m_lChannels) : 1.0f;
                 for (long i = 0; i < n; ++i) // the last point goes on to the grid's end
-                    to[size_t(i)] += fShare * std::clamp(record.m_avSpectra[k][size_t(std::min(i, lCommon - 1))],
+                    to[i] += fShare * std::clamp(record.m_avSpectra[k][std::min(i, lCommon - 1)],
                                                          -kMostLevel, kMostLevel);
             }
         }
@@ -201,7 +201,7 @@ long CMatchEQFX::GetGraphData(long lGraph, long lChannel, float* pOut, long lCap
     std::fill_n(pOut, n, kNothing);
     for (long c = 0; c < m_lNumInputs; ++c)
         if (bOne ? c == lChannel : !(lGraph == kGraphFilter && m_bBypassLFE && m_abLFE[c]))
-            Vec::Max(pOut, &curves[size_t(c)][1], pOut, Vec::TLen(n));
+            Vec::Max(pOut, &curves[c][1], pOut, Vec::TLen(n));
     return n;
 }
 
@@ -302,7 +302,7 @@ void CMatchEQFX::Filter(TProcessInfo* pInfo)
         }
         apFilters[lFilter]->Process();
     };
-    const auto Incoming = [&](long c) { return &m_vIncoming[size_t(c * kMaxFrames)]; };
+    const auto Incoming = [&](long c) { return &m_vIncoming[c * kMaxFrames]; };
     if (m_lIncoming >= 0) // first: the outputs may lie on the inputs
         Run(m_lIncoming, Incoming);
     Run(m_lFilter, [&](long c) { return pInfo->m_ppOutputs[c]; });

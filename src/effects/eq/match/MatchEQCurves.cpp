@@ -187,7 +187,7 @@ void CMatchEQFX::CommitModification()
         for (long c = 0; c < m_lNumInputs; ++c) {
             const float fShare = s.m_lSelected < 0 ? 1.0f : s.m_lSelected == c ? 1.0f + fOthers : fOthers;
             for (size_t i = 0; i < m_Bell.size(); ++i)
-                curves[size_t(c)][i] += fShare / s.m_fAmount * m_Bell[i];
+                curves[c][i] += fShare / s.m_fAmount * m_Bell[i];
         }
     }
     FindModification();
@@ -343,7 +343,7 @@ void CMatchEQFX::FindFadeWeights()
         return fEnd * std::sin(float(M_PI_2) * x) + (1.0f - fEnd) * (0.5f - 0.5f * std::cos(float(M_PI) * x));
     };
     for (long i = 0; i < n; ++i)
-        m_Fade[size_t(i)] = i < lLow || i >= lHigh ? 0.0f
+        m_Fade[i] = i < lLow || i >= lHigh ? 0.0f
                             : i < lIn              ? Slope(float(i - lLow) / float(lIn - lLow), AtEnd(lLow))
                             : i < lOut             ? 1.0f
                                        : Slope(1.0f - float(i - lOut) / float(lHigh - lOut), AtEnd(n - lHigh));
@@ -418,8 +418,8 @@ void CMatchEQFX::LoadResponses()
                     ++i;
                 const float fWay = std::clamp((fHz - pHz[i - 1]) / (pHz[i] - pHz[i - 1]), 0.0f, 1.0f);
                 const float fdB =
-                    m_Filters[c][size_t(i - 1)] + fWay * (m_Filters[c][size_t(i)] - m_Filters[c][size_t(i - 1)]);
-                m_Magnitudes[size_t(k)] = FastGainFromDb(fdB);
+                    m_Filters[c][i - 1] + fWay * (m_Filters[c][i] - m_Filters[c][i - 1]);
+                m_Magnitudes[k] = FastGainFromDb(fdB);
             }
             std::copy_n(m_lPhase == kLinear ? m_Design.LinearPhase(m_Magnitudes.data())
                                             : m_Design.MinimumPhase(m_Magnitudes.data()),
@@ -429,7 +429,7 @@ void CMatchEQFX::LoadResponses()
             const float fThreshold =
                 GainFromDb(m_Settings.m_fTrim) * Vec::MaxMagnitude(response.data(), response.size());
             long lLength = long(response.size());
-            while (lLength > 1 && std::abs(response[size_t(lLength - 1)]) <= fThreshold)
+            while (lLength > 1 && std::abs(response[lLength - 1]) <= fThreshold)
                 --lLength;
             m_FIRFilter.SetIR(long(c), long(c), lLength, 0, response.data(), 1.0f);
         }

@@ -88,7 +88,7 @@ TDictionary CMatchEQShell::MakeGraph(long lProperty)
     const auto Read = [&](long lGraph, long lChannel, float fBottom) {
         const long n = m_pFX->GetGraphData(lGraph, lChannel, vCurve.data(), lPoints);
         for (long i = 0; i < n; ++i)
-            vCurve[size_t(i)] = (vCurve[size_t(i)] - fBottom) / kRange;
+            vCurve[i] = (vCurve[i] - fBottom) / kRange;
         return n;
     };
     switch (lProperty) {
@@ -107,7 +107,7 @@ TDictionary CMatchEQShell::MakeGraph(long lProperty)
             const long n = bOne && c > 0 ? 0 : Read(M::kGraphFilter, bOne ? -1 : c, 0.0f);
             PutCurve(graph, c, vCurve.data(), n);
             if (n > 0)
-                m_vShownFilters[size_t(c)] = vCurve;
+                m_vShownFilters[c] = vCurve;
         }
         break;
     }

@@ -250,7 +250,7 @@ float CMatchEQShell::DistanceFromCurve(float fY) const
     float fNearest = INFINITY;
     for (size_t c = 0; c < m_vShownFilters.size(); ++c)
         if (m_vShownFilters.size() == 1 || lChannel < 0 || lChannel == long(c))
-            fNearest = std::min(fNearest, std::abs(fY - 0.5f - m_vShownFilters[c][size_t(m_lMousePoint)]) - 0.02f);
+            fNearest = std::min(fNearest, std::abs(fY - 0.5f - m_vShownFilters[c][m_lMousePoint]) - 0.02f);
     return fNearest;
 }
 

@@ -68,7 +68,7 @@ void CFatEQ::RunCut(TCut& cut, TProcessInfo* pInfo)
     TProcessInfo info(pInfo->m_lPosition, lFrames, pInfo->m_ppOutputs, m_vpWet.data(), nullptr);
     cut.m_pPass->Process(&info);
     for (long c = 0; c < m_lNumOutputs; ++c)
-        share.Mix(pInfo->m_ppOutputs[c], m_vpWet[size_t(c)], pInfo->m_ppOutputs[c], lFrames);
+        share.Mix(pInfo->m_ppOutputs[c], m_vpWet[c], pInfo->m_ppOutputs[c], lFrames);
 }
 
 long CFatEQ::OnProcess(TProcessInfo* pInfo)

@@ -32,7 +32,7 @@ public:
         const long lBands = long(m_EQ.m_Bands.size());
         m_pFX = std::make_unique<CBiquadChainFX>(GetSampleRate(), NumOutputChannels(), 512, lBands, false);
         for (int b = 0; b < lBands; ++b) {
-            m_pFX->GetChain()->SetType(-1, b, m_EQ.m_Bands[size_t(b)].m_eType, true);
+            m_pFX->GetChain()->SetType(-1, b, m_EQ.m_Bands[b].m_eType, true);
             m_pFX->GetChain()->SetGlideTime(-1, b, 20.0f);
         }
         AddControllers(m_EQ.m_Params);
@@ -45,7 +45,7 @@ public:
     {
         CBiquadChain& chain = *m_pFX->GetChain();
         for (int b = 0; b < int(m_EQ.m_Bands.size()); ++b) {
-            const TSimpleBand& band = m_EQ.m_Bands[size_t(b)];
+            const TSimpleBand& band = m_EQ.m_Bands[b];
             chain.SetFrequency(-1, b, band.m_iFrequency ? CtrlValue(band.m_iFrequency) : band.m_fHz, false);
             if (band.m_iQ)
                 chain.SetQ(-1, b, CtrlValue(band.m_iQ), -3.0f, false);

@@ -129,7 +129,7 @@ void COutputDrive::Process(TProcessInfo* pInfo)
     }
     for (long c = 0; c < m_lChannels; ++c) {
         if (bClean)
-            std::copy_n(pInfo->m_ppOutputs[c], lFrames, m_vClean[size_t(c)].data());
+            std::copy_n(pInfo->m_ppOutputs[c], lFrames, m_vClean[c].data());
         input.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
     }
     TProcessInfo inPlace(pInfo->m_lPosition, lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs, nullptr);
@@ -137,6 +137,6 @@ void COutputDrive::Process(TProcessInfo* pInfo)
     for (long c = 0; c < m_lChannels; ++c) {
         driven.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
         if (bClean)
-            clean.Add(m_vClean[size_t(c)].data(), pInfo->m_ppOutputs[c], lFrames);
+            clean.Add(m_vClean[c].data(), pInfo->m_ppOutputs[c], lFrames);
     }
 }

@@ -57,7 +57,7 @@ public:
         m_pDelay->SetOutput(0, m_Sound.data());
         m_pDelay->Process();
         for (long i = 0; i < lFrames; ++i)
-            m_Sound[size_t(i)] *= std::pow(Follow(pIn[i]), 2.737f);
+            m_Sound[i] *= std::pow(Follow(pIn[i]), 2.737f);
         for (long c = 0; c < NumOutputChannels(); ++c)
             std::copy_n(m_Sound.data(), lFrames, pInfo->m_ppOutputs[c]);
     }

@@ -84,7 +84,7 @@ public:
             for (long c : { 0, 1 }) {
                 float* apOut[2] = { c == 0 ? ppOut[0] : nullptr, c == 1 ? ppOut[1] : nullptr };
                 TProcessInfo side(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs + c, apOut);
-                m_vSpeakers[size_t(c)]->Process(&side);
+                m_vSpeakers[c]->Process(&side);
             }
         else
             m_vSpeakers[0]->Process(pInfo);

@@ -31,8 +31,8 @@ ChopshopFX::ChopshopFX(float fFs, long lChannels)
         for (long c = 0; c < lChannels; ++c)
             p->emplace_back(size_t(kMaxFrames));
     for (long c = 0; c < lChannels; ++c) {
-        m_Crossover.SetOutputForBand(c, 0, m_vLow[size_t(c)].data());
-        m_Crossover.SetOutputForBand(c, 1, m_vHigh[size_t(c)].data());
+        m_Crossover.SetOutputForBand(c, 0, m_vLow[c].data());
+        m_Crossover.SetOutputForBand(c, 1, m_vHigh[c].data());
     }
     m_vpWet = Pointers(m_vWet);
     m_vpLeaving = Pointers(m_vLeavingWet);
@@ -147,7 +147,7 @@ void ChopshopFX::TakeNews()
     if (!m_bNews || m_lJoinLeft > 0) // one change at a time
         return;
     m_bNews = false;
-    Pattern const& pattern = (*m_Patterns.TakeNew())[size_t(m_iPattern)];
+    Pattern const& pattern = (*m_Patterns.TakeNew())[m_iPattern];
     m_Declick = TDeclick(pattern.m_fClickReduction, m_fFs);
     if (pattern.m_vSlices == m_vSlices && pattern.m_fLoopLength == m_fQuarterNotes)
         return;
@@ -165,7 +165,7 @@ long ChopshopFX::FramesToEnd() const
 // bFollows: the slice before it has ended
 void ChopshopFX::StartSlice(long lFrame, bool bFollows)
 {
-    Slice const& slice = m_vSlices[size_t(m_lSlice)];
+    Slice const& slice = m_vSlices[m_lSlice];
     const double dLoop = m_Clock.Frames(), dPassed = (m_dPhase - slice.m_dOutputTime) * dLoop;
     const long lNow = m_lNow + lFrame,
                lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L),
@@ -189,7 +189,7 @@ void ChopshopFX::FindSlice(double dPhase)
     m_dPhase = dPhase - std::floor(dPhase);
     m_lSlice = long(m_vSlices.size()) - 1;
     while (m_lSlice > 0 &&
-           m_dPhase < m_vSlices[size_t(m_lSlice)].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
+           m_dPhase < m_vSlices[m_lSlice].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
         --m_lSlice;
 }
 
@@ -202,7 +202,7 @@ void ChopshopFX::NextSlice(long lFrame)
     }
     m_lSlice = (m_lSlice + 1) % long(m_vSlices.size());
     if (m_bElsewhere)
-        m_dPhase = m_vSlices[size_t(m_lSlice)].m_dOutputTime;
+        m_dPhase = m_vSlices[m_lSlice].m_dOutputTime;
     else if (m_lSlice == 0)
         m_dPhase -= 1.0;
     StartSlice(lFrame, true);

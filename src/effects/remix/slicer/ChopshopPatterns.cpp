@@ -48,7 +48,7 @@ void ChopshopShell::AddPatternParams()
     AddController(kPatternHeading, 0.0f, std::make_unique<C>("Pattern", this));
     auto pSlots = std::make_unique<CCTRLMenu>("Pattern", "Pattern", "", long(kNumPatterns), this, 0, true);
     for (int i = 0; i < kNumPatterns; ++i) {
-        m_aPatterns[size_t(i)].m_sName = NameOfSlot(i);
+        m_aPatterns[i].m_sName = NameOfSlot(i);
         pSlots->SetSelectionName(i, NameOfSlot(i).c_str(), nullptr, nullptr, float(i), false);
     }
     AddController(kSlot, 1.0f, std::move(pSlots));
@@ -169,7 +169,7 @@ void ChopshopShell::ShowNames()
 {
     auto* const pMenu = static_cast<CCTRLMenu*>(GetController(kSlot));
     for (int i = 1; i < kNumPatterns; ++i)
-        pMenu->SetSelectionName(i, m_aPatterns[size_t(i)].m_sName.c_str(), nullptr, nullptr, float(i), true);
+        pMenu->SetSelectionName(i, m_aPatterns[i].m_sName.c_str(), nullptr, nullptr, float(i), true);
 }
 
 // Commands

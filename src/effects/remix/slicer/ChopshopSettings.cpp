@@ -50,7 +50,7 @@ KolxRef<__KolxDictionary> ChopshopShell::MakePatternSettings()
 {
     const auto pPatterns = KolxAdopt(__KolxArray::CreateMutable());
     for (int i = 1; i < kNumPatterns; ++i) {
-        Pattern const& pattern = m_aPatterns[size_t(i)];
+        Pattern const& pattern = m_aPatterns[i];
         const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
         pEntry->Set(pattern.m_sName.c_str(), MakePatternDictionary(pattern).Get());
         pPatterns->Append(pEntry.Get());
@@ -65,7 +65,7 @@ void ChopshopShell::LoadPatterns(__KolxArray const& patterns)
     for (int i = 1; i < kNumPatterns; ++i) {
         auto const* const pEntry = KolxCast<__KolxDictionary>(patterns.At(i - 1));
         const bool bHas = pEntry && pEntry->Count() > 0;
-        Pattern& pattern = m_aPatterns[size_t(i)];
+        Pattern& pattern = m_aPatterns[i];
         pattern = ReadPattern(bHas ? KolxCast<__KolxDictionary>(pEntry->ValueAt(0)) : nullptr, &m_bRepaired);
         auto const* const pKey = bHas ? KolxCast<__KolxString>(pEntry->KeyAt(0)) : nullptr;
         if (pattern.m_sName.empty())

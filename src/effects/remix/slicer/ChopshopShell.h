@@ -59,7 +59,7 @@ private:
     using C = CCTRLController;
 
     // The selected pattern
-    Chopshop::Pattern& ActivePattern() { return m_aPatterns[size_t(m_iSlot)]; }
+    Chopshop::Pattern& ActivePattern() { return m_aPatterns[m_iSlot]; }
     Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
     void SelectSlot(int iSlot);
     void TurnPattern(long lIndex, float fValue);

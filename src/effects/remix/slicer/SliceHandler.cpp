@@ -13,7 +13,7 @@ double SliceHandler::Value(Param eParam, int iSlice) const
 {
     if (iSlice < 0 || iSlice >= NumSlices())
         return 0.0;
-    Slice const& s = m_vSlices[size_t(iSlice)];
+    Slice const& s = m_vSlices[iSlice];
     switch (eParam) {
     case InputTimeStart: return double(s.m_fInputTimeStart);
     case InputTimeSlope: return double(s.m_fInputTimeSlope);
@@ -31,7 +31,7 @@ void SliceHandler::SetValue(Param eParam, int iSlice, double dValue)
 {
     if (iSlice < 0 || iSlice >= NumSlices())
         return;
-    Slice& s = m_vSlices[size_t(iSlice)];
+    Slice& s = m_vSlices[iSlice];
     const float f = float(dValue);
     switch (eParam) {
     case InputTimeStart: s.m_fInputTimeStart = f; break;

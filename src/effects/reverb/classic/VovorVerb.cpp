@@ -313,7 +313,7 @@ void CVovorVerb::Diffuse(float* pInOut, long lFrames, long lChannel)
     if (m_bNewDelays)
         CalcDelays();
     m_bSilent = false;
-    TChannel& c = m_vChannels[size_t(lChannel)];
+    TChannel& c = m_vChannels[lChannel];
     float* const pLine = c.m_Line.data();
     float aAllpass[kMaxChunk];
     std::fill_n(aAllpass, kMaxChunk, m_AllpassGlide.Value());

@@ -164,7 +164,7 @@ void CConvReverb::TakeResponse()
 void CConvReverb::Condition(TProcessInfo const* pInfo, long lFrames)
 {
     for (long k = 0; k < m_lNumInputs; ++k) {
-        TInput& input = *m_vInputs[size_t(k)];
+        TInput& input = *m_vInputs[k];
         CopyFinite(pInfo->m_ppInputs[k], input.m_aIn, lFrames);
         input.m_DryDelay.Write(input.m_aIn, lFrames);
         input.m_DryDelay.ReadWritten(input.m_aDry, lFrames);
@@ -174,7 +174,7 @@ void CConvReverb::Condition(TProcessInfo const* pInfo, long lFrames)
     if (const TRamp lfe = m_LFE.Next(lFrames); m_lLFE >= 0 && !lfe.Is(0.0f))
         for (long k = 0; k < m_lNumInputs; ++k)
             if (k != m_lLFE)
-                lfe.Add(m_vpIn[size_t(m_lLFE)], m_vpIn[size_t(k)], lFrames);
+                lfe.Add(m_vpIn[m_lLFE], m_vpIn[k], lFrames);
     if (const TRamp crossfeed = m_Crossfeed.Next(lFrames); m_lNumInputs == 2 && !crossfeed.Is(1.0f)) {
         float *const pLeft = m_vpIn[0], *const pRight = m_vpIn[1];
         for (long i = 0; i < lFrames; ++i) {
@@ -234,7 +234,7 @@ long CConvReverb::OnProcess(TProcessInfo* pInfo)
         m_pSpread->Process(&wet);
     }
     for (long j = 0; j < m_lNumOutputs; ++j) {
-        TOutput& output = *m_vOutputs[size_t(j)];
+        TOutput& output = *m_vOutputs[j];
         output.m_Level.Next(lFrames).Scale(output.m_aWet, output.m_aWet, lFrames);
         output.m_PreDelay.Write(output.m_aWet, lFrames);
         output.m_PreDelay.ReadWritten(pInfo->m_ppOutputs[j], lFrames);

@@ -32,7 +32,7 @@ void const* CConvReverbShell::MakeEQResponse(long lBand)
     constexpr long kPoints = 200, kOutline = kPoints + 2;
     std::vector<float> vFreqs(kPoints), vMagnitudes(kPoints, 1.0f);
     for (long k = 0; k < kPoints; ++k)
-        vFreqs[size_t(k)] = 20.0f * std::pow(1000.0f, float(k) / float(kPoints - 1));
+        vFreqs[k] = 20.0f * std::pow(1000.0f, float(k) / float(kPoints - 1));
     std::vector<double> vTable(4 * kPoints), vOutline(2 * kOutline);
     CBiquadChain& eq = m_pFX->GetEQ();
     eq.FillResponseLUT(kPoints, vFreqs.data(), vTable.data());
@@ -44,7 +44,7 @@ void const* CConvReverbShell::MakeEQResponse(long lBand)
     vOutline[kOutline - 1] = 1.1;
     for (long k = 0; k < kPoints; ++k) {
         vOutline[size_t(k) + 1] = 0.005 * double(k);
-        vOutline[size_t(kOutline + k) + 1] = 0.83582103 * std::log10(std::max(double(vMagnitudes[size_t(k)]), 1e-20));
+        vOutline[size_t(kOutline + k) + 1] = 0.83582103 * std::log10(std::max(double(vMagnitudes[k]), 1e-20));
     }
     return VXPlugInUserDataCpp_Data(vOutline.data(), unsigned(vOutline.size() * sizeof(double)));
 }
@@ -78,7 +78,7 @@ TDictionary CConvReverbShell::MakeOverview(long lChannel) const
     constexpr long kPoints = CResponseOverview::kPoints;
     std::vector<float> vX(kPoints);
     for (long k = 0; k < kPoints; ++k)
-        vX[size_t(k)] = float(k) / float(kPoints - 1);
+        vX[k] = float(k) / float(kPoints - 1);
     const std::vector<float> vRows = m_pLoader->Overview().Read();
     const TDictionary curve = NewDictionary();
     PutFloats(curve, "curveX", vX.data(), kPoints);

@@ -64,7 +64,7 @@ void CConvolverBank::AddCell(long lSource, std::vector<TFeed> const& vFeeds)
         TResponsePath const& path = *vFeeds[i].m_pPath;
         cell.m_pConvolver->PutIR(const_cast<float*>(path.m_vSamples.data()) + vFeeds[i].m_lStart,
                                  (unsigned long)lLength, int(i));
-        cell.m_pConvolver->SetOutput(long(i), m_vBuses[size_t(path.m_lSink)].m_Inner.data());
+        cell.m_pConvolver->SetOutput(long(i), m_vBuses[path.m_lSink].m_Inner.data());
     }
 }
 

@@ -23,8 +23,8 @@ float CalcEnergyCompensation3(float** ppPaths, long lPaths, long lLength, float 
             const float* const pPath = ppPaths[p] + lStart;
             const float fSign = k & 1 ? 1.0f : -1.0f;
             for (long i = 0; i < std::min(lWindow, lLength - lStart); ++i) {
-                vSum[size_t(i)] += pPath[i];
-                vAlternating[size_t(i)] += fSign * pPath[i];
+                vSum[i] += pPath[i];
+                vAlternating[i] += fSign * pPath[i];
             }
         }
     const float fSize = std::sqrt(Vec::SumSquares(vSum.data(), vSum.size()) +

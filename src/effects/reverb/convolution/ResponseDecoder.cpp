@@ -21,8 +21,8 @@ static CAlignedBuffer<float> ReadSpectrum(CAudioFileIO& io, long lChannel, CLibF
         std::fill(vPiece.begin(), vPiece.end(), 0.0f);
         io.Read(vPiece.data(), lStart, n);
         for (long i = 0; i < n; ++i) {
-            const float f = vPiece[size_t(i * lChannels + lChannel)];
-            spectrum[size_t((lStart + i) / 2 + (lStart + i) % 2 * lHalf)] = std::isfinite(f) ? f : 0.0f;
+            const float f = vPiece[i * lChannels + lChannel];
+            spectrum[(lStart + i) / 2 + (lStart + i) % 2 * lHalf] = std::isfinite(f) ? f : 0.0f;
         }
     }
     const DSPSplitComplex data{ spectrum.data(), spectrum.data() + lHalf };
@@ -61,7 +61,7 @@ static bool Write(CFileRef const& output, std::vector<CAlignedBuffer<float>> con
         for (long i = 0; i < n; ++i)
             for (long c = 0; c < lChannels; ++c) { // samples lie as the transform left them
                 const size_t u = size_t(lStart + i);
-                vPiece[size_t(i * lChannels + c)] = vChannels[size_t(c)][u / 2 + u % 2 * size_t(lLength / 2)];
+                vPiece[i * lChannels + c] = vChannels[c][u / 2 + u % 2 * size_t(lLength / 2)];
             }
         if (io.Write(vPiece.data(), lStart, n) != 0)
             return false;

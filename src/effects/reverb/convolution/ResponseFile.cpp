@@ -93,7 +93,7 @@ static std::vector<TFileChannel> ReadChannels(__KolxDictionary const& descriptio
         };
         __KolxString const *const pSource = text("Source"), *const pSink = text("Sink");
         if (pSource && pSink)
-            vChannels[size_t(c)] = { pSource->Text(), FindSource(pSource->Text(), speakers),
+            vChannels[c] = { pSource->Text(), FindSource(pSource->Text(), speakers),
                                      FindSink(pSink->Text(), speakers) };
     }
     return vChannels;
@@ -123,7 +123,7 @@ static TPlan PlanPlain(long lChannels, TReverbSpeakers const& speakers)
 {
     TPlan plan;
     for (long j = 0; j < speakers.Outputs(); ++j) {
-        const TReverbSpeakers::ESide eSide = TReverbSpeakers::SideOf(speakers.m_vOut[size_t(j)].m_iID);
+        const TReverbSpeakers::ESide eSide = TReverbSpeakers::SideOf(speakers.m_vOut[j].m_iID);
         const bool bSides = lChannels == 2 && speakers.Outputs() > 1;
         plan.Add(speakers.SourceOf(j), j,
                  !bSides                            ? 0
@@ -190,8 +190,8 @@ public:
         if (m_IO.Read(m_vFrames.data(), m_lPosition, n) != 0)
             return 0;
         for (long i = 0; i < n; ++i) {
-            const float f = m_vFrames[size_t(i * lChannels + m_lChannel)];
-            vBuffers[0][size_t(i)] = std::isfinite(f) ? f : 0.0f;
+            const float f = m_vFrames[i * lChannels + m_lChannel];
+            vBuffers[0][i] = std::isfinite(f) ? f : 0.0f;
         }
         m_lPosition += n;
         return (unsigned long)n;

@@ -87,7 +87,7 @@ static std::vector<TResponsePath> MakePaths(TReverbSpeakers const& speakers)
     const auto isLFE = [](TReverbSpeakers::TSpeaker const& s) { return s.m_iID == kSpeakerLFE; };
     for (long i = 0; i < speakers.Inputs(); ++i)
         for (long j = 0; j < speakers.Outputs(); ++j)
-            if (!isLFE(speakers.m_vIn[size_t(i)]) && !isLFE(speakers.m_vOut[size_t(j)]))
+            if (!isLFE(speakers.m_vIn[i]) && !isLFE(speakers.m_vOut[j]))
                 vPaths.push_back({ i, j, {} });
     if (speakers.IsUpmix())
         for (int iID : { kSpeakerC, kSpeakerCs })
@@ -103,8 +103,8 @@ static std::vector<long> DelaysOf(std::vector<TResponsePath> const& vPaths, TRev
     std::vector<long> vDelays;
     for (TResponsePath const& path : vPaths) {
         const bool bSum = path.m_lSource == speakers.Inputs();
-        const float fSource = bSum ? 0.0f : speakers.m_vIn[size_t(path.m_lSource)].m_fAngle;
-        const float fHalf = 0.5f * float(M_PI) / 180.0f * (fSource - speakers.m_vOut[size_t(path.m_lSink)].m_fAngle);
+        const float fSource = bSum ? 0.0f : speakers.m_vIn[path.m_lSource].m_fAngle;
+        const float fHalf = 0.5f * float(M_PI) / 180.0f * (fSource - speakers.m_vOut[path.m_lSink].m_fAngle);
         vDelays.push_back(long(fFramesPerUnit * 6.0f * std::abs(std::sin(fHalf)) + 0.5f));
     }
     const long lShortest = *std::min_element(vDelays.begin(), vDelays.end());

@@ -19,7 +19,7 @@ TReverbSpeakers TReverbSpeakers::Of(CPlugInShell& plugIn)
 long TReverbSpeakers::FindOutput(int iID) const
 {
     for (long j = 0; j < Outputs(); ++j)
-        if (m_vOut[size_t(j)].m_iID == iID)
+        if (m_vOut[j].m_iID == iID)
             return j;
     return -1;
 }
@@ -52,7 +52,7 @@ long TReverbSpeakers::SourceOf(long lOutput) const
         return 0;
     if (Inputs() == Outputs())
         return lOutput;
-    switch (SideOf(m_vOut[size_t(lOutput)].m_iID)) {
+    switch (SideOf(m_vOut[lOutput].m_iID)) {
     case kLeft: return 0;
     case kRight: return 1;
     case kMiddle: return Inputs();

@@ -94,9 +94,9 @@ void CReverbBase::GetReflections(TReflectionList* pList) const
     static constexpr float kScales[] = { 1.17f, 0.73f, 0.51f, 0.5f, 0.9f, 0.4f, 0.25f, 0.25f, 0.12f, 1.5f };
     const float fScale = size_t(m_Settings.m_iRoomType) < std::size(kScales) ? kScales[m_Settings.m_iRoomType] : 1.0f;
     const TReverbPlan plan = DesignReverb(m_Settings, 1000.0); // a frame is a millisecond
-    const auto& vPattern = ReflectionPatterns()[size_t(m_Settings.m_iRoomType)];
+    const auto& vPattern = ReflectionPatterns()[m_Settings.m_iRoomType];
     for (long k = 0; k < 2 * plan.m_lTaps && pList->m_llCount < int64_t(std::size(pList->m_aEntries)); ++k) {
-        const TReflection& r = vPattern[size_t(k / 2)];
+        const TReflection& r = vPattern[k / 2];
         const auto& tap = k & 1 ? r.m_Right : r.m_Left;
         const double dGain = std::abs(plan.m_aTaps[k].m_dToLeft + plan.m_aTaps[k].m_dToRight);
         pList->m_aEntries[pList->m_llCount++] = { float((0.05 + 0.95 * m_Settings.m_dSize) * tap.m_dTime),

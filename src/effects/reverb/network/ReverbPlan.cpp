@@ -150,7 +150,7 @@ static void DrawAllpasses(const TReverbSettings& s, double dRate, double dTime, 
 
 static void PlaceReflections(const TReverbSettings& s, double dRate, TReverbPlan& plan)
 {
-    const std::vector<TReflection>& vPattern = ReflectionPatterns()[size_t(s.m_iRoomType)];
+    const std::vector<TReflection>& vPattern = ReflectionPatterns()[s.m_iRoomType];
     double dFirst = 1e4, dLast = 0.0;
     for (const TReflection& r : vPattern)
         for (const auto* p : { &r.m_Left, &r.m_Right }) {
@@ -163,7 +163,7 @@ static void PlaceReflections(const TReverbSettings& s, double dRate, TReverbPlan
     plan.m_lTaps = long(vPattern.size());
     for (long k = 0; k < plan.m_lTaps; ++k)
         for (long i = 0; i < 2; ++i) {
-            const TReflection::TTap& tap = i == 0 ? vPattern[size_t(k)].m_Left : vPattern[size_t(k)].m_Right;
+            const TReflection::TTap& tap = i == 0 ? vPattern[k].m_Left : vPattern[k].m_Right;
             const double dGain = (k & 1 ? -dLevel : dLevel) * tap.m_dGain *
                                  std::exp(dFall / (dFirst + dLast) * std::pow(tap.m_dTime, dBend));
             const double p = tap.m_dPan;

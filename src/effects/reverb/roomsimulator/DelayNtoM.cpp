@@ -15,10 +15,10 @@ DelayNtoM::DelayNtoM(float fFs, long lInputs, long lOutputs, float fLongestMs)
 void DelayNtoM::SetTap(long lOutput, long lInput, float fMs)
 {
     const long lLongest = m_vLines.empty() ? 0 : m_vLines[0].MaxDelay();
-    m_vTaps[size_t(lOutput)].m_Wanted = { lInput, std::clamp(std::lround(0.001f * fMs * m_fFs), 0L, lLongest) };
+    m_vTaps[lOutput].m_Wanted = { lInput, std::clamp(std::lround(0.001f * fMs * m_fFs), 0L, lLongest) };
 }
 
-void DelayNtoM::SetLevel(long lOutput, float fLevel) { m_vTaps[size_t(lOutput)].m_Level.Set(fLevel); }
+void DelayNtoM::SetLevel(long lOutput, float fLevel) { m_vTaps[lOutput].m_Level.Set(fLevel); }
 
 void DelayNtoM::Reset()
 {
@@ -40,7 +40,7 @@ void DelayNtoM::TickleMemory() const
 const float* DelayNtoM::Read(const TPlace& place, float* pScratch, long lFrames) const
 {
     if (size_t(place.m_lInput) < m_vLines.size())
-        return m_vLines[size_t(place.m_lInput)].Read(m_uNow, place.m_lDelay, pScratch, lFrames);
+        return m_vLines[place.m_lInput].Read(m_uNow, place.m_lDelay, pScratch, lFrames);
     std::fill_n(pScratch, lFrames, 0.0f);
     return pScratch;
 }

@@ -27,7 +27,7 @@ void CGlidingMatrix::Reset()
 void CGlidingMatrix::FindHeard()
 {
     for (long i = 0; i < m_lInputs; ++i)
-        m_vHeard[size_t(i)] = std::any_of(&m_vGains[Index(i, 0)], &m_vGains[Index(i, 0)] + m_lOutputs,
+        m_vHeard[i] = std::any_of(&m_vGains[Index(i, 0)], &m_vGains[Index(i, 0)] + m_lOutputs,
                                           [](const TGain& gain) { return gain.m_fFrom != 0.0f || gain.m_fTo != 0.0f; });
 }
 
@@ -38,7 +38,7 @@ void CGlidingMatrix::Mix(float* const* ppIn, float* const* ppOut, long lFirst, l
         const long lCount = m_lOutputs - o > 2 ? std::min(m_lOutputs - o, 8L) : m_lOutputs - o;
         m_vMix.clear();
         for (long i = 0; i < m_lInputs; ++i)
-            if (m_vHeard[size_t(i)])
+            if (m_vHeard[i])
                 m_vMix.push_back({ ppIn[i], &m_vGains[Index(i, o)].m_fFrom });
         MixFrames(m_vMix, 2, { ppOut + o, size_t(lCount) }, { lFirst, 1, lFrames, lFrames }, m_bAdds ? 1.0f : 0.0f,
                   bStill);

@@ -32,7 +32,7 @@ static int Source(float fValue, bool bSecond) { return int(fValue) ^ int(bSecond
 
 static TRoomOutput Output(std::span<const float, kNumRoomParams> values, ERoomMode eMode, size_t uBlock, bool bSecond)
 {
-    const auto value = [&](int iParam) { return values[size_t(OutputParam(uBlock, iParam))]; };
+    const auto value = [&](int iParam) { return values[OutputParam(uBlock, iParam)]; };
     TRoomOutput out;
     out.m_fDryLevel = Gain(values[kDryLevel]) * Gain(value(kOutDryLevel));
     out.m_iDrySource = Source(value(kOutDrySource), bSecond);
@@ -66,23 +66,23 @@ TRoomSettings MakeRoomSettings(std::span<const float, kNumRoomParams> values, st
 
     for (size_t k = 0; k < outputs.size(); ++k) {
         const TRoomBlock& block = outputs[k];
-        settings.m_aOutputs[size_t(block.m_iFirst)] = Output(values, eMode, k, false);
+        settings.m_aOutputs[block.m_iFirst] = Output(values, eMode, k, false);
         if (!block.IsPair())
             continue;
-        settings.m_aOutputs[size_t(block.m_iSecond)] = Output(values, eMode, k, true);
-        settings.m_aOutputs[size_t(block.m_iFirst)].m_iPartner = block.m_iSecond;
-        settings.m_aOutputs[size_t(block.m_iSecond)].m_iPartner = block.m_iFirst;
+        settings.m_aOutputs[block.m_iSecond] = Output(values, eMode, k, true);
+        settings.m_aOutputs[block.m_iFirst].m_iPartner = block.m_iSecond;
+        settings.m_aOutputs[block.m_iSecond].m_iPartner = block.m_iFirst;
     }
     for (size_t k = 0; k < inputs.size(); ++k) {
-        const auto value = [&](int iParam) { return values[size_t(InputParam(k, iParam))]; };
+        const auto value = [&](int iParam) { return values[InputParam(k, iParam)]; };
         const int iRoomInput = int(value(kInRoomInput + MenuOf(eMode)));
         TRoomInput in = { Gain(value(kInLevel)), value(kInDelay), 1000.0f * value(kInHighCut), iRoomInput };
         if (inputs[k].IsPair()) {
             in.m_iRoomInput = 2 * iRoomInput + 1;
-            settings.m_aInputs[size_t(inputs[k].m_iSecond)] = in;
+            settings.m_aInputs[inputs[k].m_iSecond] = in;
             in.m_iRoomInput = 2 * iRoomInput;
         }
-        settings.m_aInputs[size_t(inputs[k].m_iFirst)] = in;
+        settings.m_aInputs[inputs[k].m_iFirst] = in;
     }
     return settings;
 }

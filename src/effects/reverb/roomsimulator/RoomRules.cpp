@@ -80,7 +80,7 @@ float CDEPSurroundMacro::Moved(TSlave const& slave) const
     float fSum = 0.0f;
     for (int i = 0; i < m_iMasters; ++i)
         if (C const* const pMaster = Watched(i))
-            fSum += slave.m_vCurves[size_t(i)].GetValue(float(WatchedPosition(i)) / float(pMaster->GetMaxPosition()));
+            fSum += slave.m_vCurves[i].GetValue(float(WatchedPosition(i)) / float(pMaster->GetMaxPosition()));
     return fSum * float(Watched(slave.m_iWatched)->GetMaxPosition());
 }
 
@@ -129,5 +129,5 @@ void CDEPSurroundMacro::Recall(CUnArchiver& archive)
     const bool bSame = iCount == int32_t(m_vSlaves.size());
     for (int32_t i = 0; i < iCount && archive.Size() > 0; ++i)
         if (const int32_t iOffset = archive; bSame)
-            m_vSlaves[size_t(i)]->m_iOffset = iOffset;
+            m_vSlaves[i]->m_iOffset = iOffset;
 }

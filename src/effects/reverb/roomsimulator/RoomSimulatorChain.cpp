@@ -25,7 +25,7 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
     Unit().Set(settings);
     for (long o = 0; o < m_lNumOutputs; ++o)
         for (long i = 0; i < m_lNumInputs; ++i) {
-            const TRoomOutput& output = settings.m_aOutputs[size_t(o)];
+            const TRoomOutput& output = settings.m_aOutputs[o];
             m_DryMixer.SetGain(i, o,
                                std::min(long(output.m_iDrySource), m_lNumInputs - 1) == i ? output.m_fDryLevel : 0.0f);
         }

@@ -125,7 +125,7 @@ void RoomSimulatorShell::CreateMacroControls()
         if (i == kLevelMacro && bHeights)
             vMasters.push_back(kMacroLevelHeights);
         auto pMacro = std::make_unique<CDEPSurroundMacro>(this, vMasters);
-        m_apMacros[size_t(i)] = pMacro.get();
+        m_apMacros[i] = pMacro.get();
         NewDependency(std::move(pMacro));
     }
 }
@@ -232,10 +232,10 @@ void RoomSimulatorShell::AddPatternMenus(size_t uBlock)
             auto pMenu = std::make_unique<CCTRLMenu>(Keep(sChannel + " Correlation Pattern"),
                                                      Keep(sChannel + " Pattern"), "", iLast + 1, this, kTaken, true);
             for (int i = 0; i <= iLast; ++i)
-                pMenu->SetSelectionName(i, i == iLast ? "off" : std::to_string(patterns[size_t(i)]).c_str(), nullptr,
-                                        nullptr, float(patterns[size_t(i)]), false);
+                pMenu->SetSelectionName(i, i == iLast ? "off" : std::to_string(patterns[i]).c_str(), nullptr,
+                                        nullptr, float(patterns[i]), false);
             pMenu->ClrFlag(C::kFlagMenu);
-            AddController(iParam, float(patterns[size_t(std::min(iChannel, iLast))]), std::move(pMenu));
+            AddController(iParam, float(patterns[std::min(iChannel, iLast)]), std::move(pMenu));
             vOff.push_back({ iParam, iLast });
         }
         if (!vOff.empty())

@@ -89,7 +89,7 @@ void RoomSimulatorFX::SetFeeds()
     const float fGain = m_Settings.m_Loops.m_bFreeze && !m_Settings.m_bAdd ? 0.0f : 1.0f;
     for (long c = 0; c < m_lNumInputs; ++c)
         for (long i = 0; i < (HasInputStage() ? kMostFeeds : m_lNumInputs); ++i) {
-            const long lRoomInput = HasInputStage() ? m_Settings.m_aInputs[size_t(c)].m_iRoomInput : c;
+            const long lRoomInput = HasInputStage() ? m_Settings.m_aInputs[c].m_iRoomInput : c;
             m_Feeds.SetGain(c, i, lRoomInput == i ? fGain : 0.0f);
         }
 }
@@ -97,8 +97,8 @@ void RoomSimulatorFX::SetFeeds()
 void RoomSimulatorFX::SetInputs()
 {
     for (long c = 0; c < long(m_vInputFilters.size()); ++c) {
-        const TRoomInput& input = m_Settings.m_aInputs[size_t(c)];
-        m_vInputFilters[size_t(c)].SetCutoff(input.m_fCutHz);
+        const TRoomInput& input = m_Settings.m_aInputs[c];
+        m_vInputFilters[c].SetCutoff(input.m_fCutHz);
         m_PreDelay.SetTap(c, c, input.m_fDelay);
         m_PreDelay.SetLevel(c, input.m_fLevel);
     }
@@ -109,14 +109,14 @@ void RoomSimulatorFX::SetOutputs()
     // The filters are two frames late. So is what doesn't go through them.
     const float fTwoFrames = 2000.0f / m_fFs;
     for (long o = 0; o < m_lNumOutputs; ++o) {
-        const TRoomOutput& output = m_Settings.m_aOutputs[size_t(o)];
+        const TRoomOutput& output = m_Settings.m_aOutputs[o];
         m_FirstReflections.SetTap(o, std::min(long(output.m_iFirstSource), m_lNumInputs - 1),
                                   output.m_fFirstDelay + fTwoFrames);
         m_FirstReflections.SetLevel(o, output.m_fFirstLevel);
         m_ReverbDelay.SetTap(o, o, output.m_fDelay + (HasInputStage() ? 0.0f : fTwoFrames));
         m_ReverbDelay.SetLevel(o, 1.0f);
         if (!IsQRS())
-            m_vOutputFilters[size_t(o)].SetCutoff(output.m_fCutHz);
+            m_vOutputFilters[o].SetCutoff(output.m_fCutHz);
     }
 }
 
@@ -127,11 +127,11 @@ void RoomSimulatorFX::SetLoopMixer()
     const long lLoops = NumLoops();
     const auto patterns = DiscorValues(m_lNumInputs, m_Settings.m_eMode);
     const auto sign = [&](long lOutput, long lLoop) {
-        const int iPattern = m_Settings.m_aOutputs[size_t(lOutput)].m_iPattern;
+        const int iPattern = m_Settings.m_aOutputs[lOutput].m_iPattern;
         return PatternSign(lLoops, std::clamp(iPattern, int(patterns.front()), int(patterns.back())), lLoop);
     };
     for (long o = 0; o < m_lNumOutputs; ++o) {
-        const TRoomOutput& output = m_Settings.m_aOutputs[size_t(o)];
+        const TRoomOutput& output = m_Settings.m_aOutputs[o];
         for (long i = 0; i < lLoops; ++i) {
             float f = m_Settings.m_Loops.m_bEnhance ? EnhancedSign(o, i) : sign(o, i);
             if (output.m_iPartner >= 0 && !IsQRS())
@@ -236,7 +236,7 @@ long RoomSimulatorFX::OnProcess(TProcessInfo* pInfo)
     m_ReverbDelay.Process(m_vReverb.data(), m_vReverb.data(), lFrames);
 
     for (long o = 0; o < m_lNumOutputs; ++o)
-        Vec::Add(m_vReverb[size_t(o)], pInfo->m_ppOutputs[o], pInfo->m_ppOutputs[o], Vec::TLen(lFrames));
+        Vec::Add(m_vReverb[o], pInfo->m_ppOutputs[o], pInfo->m_ppOutputs[o], Vec::TLen(lFrames));
     if (bConverters)
         RunConverter(*m_pDAConverter, pInfo->m_ppOutputs, lFrames);
     return lFrames;

@@ -154,7 +154,7 @@ void RoomSimulatorLoopsYS::SetLoop(long lLoop)
     a[kFirstAllpass] = fAllpass;
     a[kSecondAllpass] = -std::min(fMids, fAllpass);
 
-    TGroup& group = m_vGroups[size_t(lLoop / 8)];
+    TGroup& group = m_vGroups[lLoop / 8];
     for (size_t k = 0; k < kNumCoeffs; ++k)
         group.m_avTarget[k][lLoop % 8] = a[k];
 }

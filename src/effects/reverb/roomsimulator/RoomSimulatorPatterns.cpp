@@ -91,7 +91,7 @@ float PatternSign(long lLoops, int iPattern, long lLoop)
         return 0.0f;
     if (lLoops == 16)
         return Sign(kSigns16[iPattern - 1][lLoop]);
-    const unsigned uRow = lLoops == 32 ? kRows32[size_t(iPattern - 1)] : kRows64[size_t(iPattern - 1)];
+    const unsigned uRow = lLoops == 32 ? kRows32[iPattern - 1] : kRows64[iPattern - 1];
     return (std::popcount(uRow & unsigned(lLoop)) + std::popcount(uRow) + 1) % 2 ? -1.0f : 1.0f;
 }
 

@@ -121,7 +121,7 @@ void RoomSimulatorShell::RestartMacros()
     const auto masters = [&](auto&& visit) {
         for (int i = 0; i <= kNumMacros; ++i)
             if (GetController(kMacroFirstDelay + i))
-                visit(kMacroFirstDelay + i, aValues[size_t(i)]);
+                visit(kMacroFirstDelay + i, aValues[i]);
     };
     masters([this](int iMaster, float& fValue) {
         fValue = CtrlValue(iMaster);
@@ -133,7 +133,7 @@ void RoomSimulatorShell::RestartMacros()
         return lPosition;
     };
     for (int i = 0; i < kNumMacros; ++i)
-        m_apMacros[size_t(i)]->SetOffset(i <= kDelayMacro     ? neutral(kOutFirstDelay, 0.0f)
+        m_apMacros[i]->SetOffset(i <= kDelayMacro     ? neutral(kOutFirstDelay, 0.0f)
                                          : i == kHighCutMacro ? neutral(kOutHighCut, 1.0f)
                                                               : neutral(kOutDryLevel, 0.0f));
     masters([this](int iMaster, float fValue) { SetTo(iMaster, fValue); });
@@ -157,7 +157,7 @@ std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
         for (int iMenu = 0; iMenu < 4; ++iMenu) {
             const int iKind = iMenu % 3; // the QRS comes last
             for (size_t k = 0; k < m_vInputs.size(); ++k)
-                aValues[size_t(InputParam(k, kInRoomInput + iMenu))] = routing.m_aaRoomInputs[iKind][k];
+                aValues[InputParam(k, kInRoomInput + iMenu)] = routing.m_aaRoomInputs[iKind][k];
             uint8_t const* pPattern = bSame ? routing.m_aaSame[iKind] : routing.m_aaFromOther[iKind];
             for (size_t k = 0; k < m_vOutputs.size(); ++k)
                 for (size_t i = 0; i < m_vOutputs[k].Channels().size(); ++i)
@@ -165,8 +165,8 @@ std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
         }
         for (size_t k = 0; k < m_vOutputs.size(); ++k) {
             const bool bEnd = k == 0 || k + 1 == m_vOutputs.size();
-            aValues[size_t(OutputParam(k, kOutDrySource))] = bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f;
-            aValues[size_t(OutputParam(k, kOutFirstSource))] = bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd);
+            aValues[OutputParam(k, kOutDrySource)] = bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f;
+            aValues[OutputParam(k, kOutFirstSource)] = bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd);
         }
     }
     header.count = kNumRoomParams;

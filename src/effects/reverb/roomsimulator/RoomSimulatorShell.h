@@ -23,7 +23,7 @@ public:
     long GetNumControllers() const override { return kNumRoomParams; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override { m_aValues[size_t(lIndex)] = fValue; }
+    void EngineChange(long lIndex, float fValue) override { m_aValues[lIndex] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;

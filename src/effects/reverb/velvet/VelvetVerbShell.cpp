@@ -200,7 +200,7 @@ void CVelvetVerbShell::SetEQBand(long lBand)
     }
     eq.SetFrequency(-1, iBand, EQValue(lBand, kEQFreq), true);
     eq.SetActive(-1, iBand, EQValue(lBand, kEQSwitch) != 0.0f, false);
-    m_abEQDirty[size_t(lBand)] = true;
+    m_abEQDirty[lBand] = true;
 }
 
 void CVelvetVerbShell::SetDampingCurve(long lBand)
@@ -209,7 +209,7 @@ void CVelvetVerbShell::SetDampingCurve(long lBand)
     m_pDampingEQ->SetFrequency(-1, iBand, DampingValue(lBand, kDampFreq), false);
     m_pDampingEQ->SetQ(-1, iBand, DampingValue(lBand, kDampQ), -3.0f, false);
     m_pDampingEQ->SetGaindB(-1, iBand, CtrlValue(kDampingGain + lBand), true);
-    m_abDampingDirty[size_t(lBand)] = true;
+    m_abDampingDirty[lBand] = true;
 }
 
 // A time as it is set, or as long as its notes or bars
@@ -355,7 +355,7 @@ void CVelvetVerbShell::Notify(long lCode, void const* pData)
     case kPeaksOn:
         for (int i : { 1, 2 }) {
             m_pDampingEQ->SetActive(-1, i, KolxBoolIsTrue(pData), true);
-            m_abDampingDirty[size_t(i)] = true;
+            m_abDampingDirty[i] = true;
         }
         break;
     case kResetDamping:
@@ -386,7 +386,7 @@ void CVelvetVerbShell::UserIdle()
                                 int iLevel) {
         bool bAny = false;
         for (int b = 0; b < int(abDirty.size()); ++b) {
-            if (!abDirty[size_t(b)].Take())
+            if (!abDirty[b].Take())
                 continue;
             SetTo(iLevel + b, response.GetEQValueAtFreq(b, CtrlValue(iFreq + iStep * b)));
             tell(MakeCompletePropertyID(lProperty, b));

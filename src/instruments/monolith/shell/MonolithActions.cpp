@@ -141,7 +141,7 @@ void CMonolithShell::PasteEnvelope(TEnvelope const& env)
     if (copy.m_vValues.empty())
         return;
     // The sustain point cuts the recording; its own points can only be set in it
-    Set(env.m_lSustainPoint, copy.m_vValues[size_t(env.m_lSustainPoint - env.m_lFirst)]);
+    Set(env.m_lSustainPoint, copy.m_vValues[env.m_lSustainPoint - env.m_lFirst]);
     SetRecording(env, copy.m_Recording);
     ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
     SetDataMode(env, copy.m_vValues[kDataModeOffset]);

@@ -99,11 +99,11 @@ void CLeslie::SetUpHornResponse()
         const auto quieter = [](double a, double b) { return std::abs(a) < std::abs(b); };
         const long lPeak = std::max_element(vHorn.begin(), vHorn.end(), quieter) - vHorn.begin(),
                    lPeakAt = long(float(side.m_lPeakAt) * fStretch);
-        const float fScale = side.m_fPeak / fStretch / float(vHorn[size_t(lPeak)]);
+        const float fScale = side.m_fPeak / fStretch / float(vHorn[lPeak]);
         std::vector<float> v(static_cast<size_t>(lFrames));
         for (long k = 0; k < lFrames; ++k)
             if (const long j = k - lPeakAt + lPeak; j >= 0 && j < long(vHorn.size()))
-                v[size_t(k)] = fScale * float(vHorn[size_t(j)]);
+                v[k] = fScale * float(vHorn[j]);
         m_pHornResponse->SetIR(0, i, lFrames, lPeakAt, v.data(), side.m_fGain);
     }
     m_pHornResponse->SetInput(0, Buffer(kEqualised));
@@ -143,7 +143,7 @@ void CLeslie::Wire()
         float* const p = m_apOutputs[i] ? m_apOutputs[i] : Buffer(kUnheard);
         for (CIntWriteWaveGuide* pTube : { &m_UW, &m_UD, &m_LW, &m_LD })
             pTube->SetOutput(i, p);
-        m_aMics[size_t(i)].SetOutput(0, p);
+        m_aMics[i].SetOutput(0, p);
         m_DrumFilter.SetInput(i, p);
         m_DrumFilter.SetOutput(i, p);
         if (m_pHornIR) {
@@ -430,7 +430,7 @@ void CLeslie::PlayTubes(bool bHornResponse)
     m_UW.Process();
     m_UD.Process();
     for (long i = 0; i < m_lOutputs; ++i)
-        m_aMics[size_t(i)].Process();
+        m_aMics[i].Process();
 }
 
 void CLeslie::PlayResponses(bool bHorn)

@@ -100,11 +100,11 @@ void CVela2Shell::SetStartSound()
         if (GetEasyControlActive(GetPlugInSubID(), para.m_iIndex)) {
             vAllowed.push_back(para.m_iIndex - 1);
             for (TMacroPara::TTarget const& target : para.m_aTargets)
-                vMoves[size_t(target.m_iParam)] = true;
+                vMoves[target.m_iParam] = true;
         }
     std::vector<EFaderRestrictions::TValue> vFixed;
     for (long l = kTune; l <= kCtrlF; ++l)
-        if (l != kVolume && !vMoves[size_t(l)])
+        if (l != kVolume && !vMoves[l])
             vFixed.push_back({ uint32_t(l - 1), valueOf(l) });
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
     for (long l : vAllowed)

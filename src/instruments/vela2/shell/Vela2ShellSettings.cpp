@@ -50,8 +50,8 @@ struct CVela2Shell::TSetting
     }
     long Count() const { return long(m_vValues.size()); }
     bool Has(long lSlot) const { return lSlot < Count(); }
-    float& At(long lSlot) { return m_vValues[size_t(lSlot)]; }
-    float Value(long lParam) const { return Has(SlotOf(lParam)) ? m_vValues[size_t(SlotOf(lParam))] : 0.0f; }
+    float& At(long lSlot) { return m_vValues[lSlot]; }
+    float Value(long lParam) const { return Has(SlotOf(lParam)) ? m_vValues[SlotOf(lParam)] : 0.0f; }
     CChunkReader Chunks() const { return CChunkReader(m_vChunks.data(), m_vChunks.size(), false); }
     bool HasChunk(uint32_t uTag) const { return Chunks().FindChunk(uTag); }
 
@@ -111,7 +111,7 @@ long CVela2Shell::OnGetSettings(void* pBuffer)
         v.push_back(CtrlValue(l));
     if (bSmall)
         for (long l = kCtrlA; l <= kCtrlF; ++l)
-            if (float& f = v[size_t(SlotOf(l))]; f == 11.0f)
+            if (float& f = v[SlotOf(l)]; f == 11.0f)
                 f = 4.0f;
     const auto addPoint = [&v, this](long i) {
         TPoint const& point = m_pSynth->m_atVecSegData[i];
@@ -159,7 +159,7 @@ bool CVela2Shell::FitsVariant(TSetting const& setting) const
         C const* const p = GetController(kSlots[i]);
         if (kSlots[i] == kCtrlA || !p || !NeedsFixedValueCheck(p) || IsInTolerantFixedList(kSlots[i]))
             continue;
-        const float a = setting.m_vValues[size_t(i)], b = p->GetValue(), fDifference = std::abs(a - b);
+        const float a = setting.m_vValues[i], b = p->GetValue(), fDifference = std::abs(a - b);
         ++lCompared;
         lDifferent += !(fDifference <= m_fSameSettingTolerance * std::max({ std::abs(a), std::abs(b), 1.0f }));
     }
@@ -232,7 +232,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     for (long i = 1; i < lCount; ++i)
         if (const long l = kSlots[i];
             l != kKeyboardMode && l != kUnison && l != kSelectPoint && l != kVectorMode && l != kDisplay)
-            Set(l, setting.m_vValues[size_t(i)], C::kModeLoad);
+            Set(l, setting.m_vValues[i], C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < kNumSlots; ++i)
         ResetToDefault(kSlots[i], C::kModeLoad);
     if (m_bSurround && lFlags == 0 && !setting.Has(SlotOf(kLegacySurround)))

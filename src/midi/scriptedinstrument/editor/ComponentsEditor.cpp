@@ -26,7 +26,7 @@ static void LayOut(KitViewController& viewController, KitView& view)
 KolxRef<KitView> ComponentTableDelegate::tableView_viewForTableColumn_row(KitTableView* pTable,
                                                                           KitTableColumn const* pColumn, long lRow)
 {
-    TComponent const& component = instrument->components[size_t(lRow)];
+    TComponent const& component = instrument->components[lRow];
     const int iNumber = component.componentNumber;
     const bool bGenerated = instrument->IsGenerated(iNumber);
     const auto paint = [](KitTextField& field) {

@@ -212,7 +212,7 @@ KolxRef<KitView> ModifierFunctionsTableDelegate::tableView_viewForTableColumn_ro
 {
     const auto pCell = MakeCell<CFunctionVC>(pTable, "ModifierFunctionCellView", kLayout);
     pCell->controller->Join(*this);
-    pCell->controller->mappingFunction = &genericMapper->functions[size_t(lRow)];
+    pCell->controller->mappingFunction = &genericMapper->functions[lRow];
     pCell->controller->reloadData();
     return pCell;
 }

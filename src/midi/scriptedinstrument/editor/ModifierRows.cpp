@@ -12,13 +12,13 @@ static constexpr char kSummaryLayout[] = "GenericScriptedInstrumentModifierSumma
 
 double ModifiersTableDelegate::tableView_heightOfRow(KitTableView*, long lRow)
 {
-    return !instrument || instrument->modifiers[size_t(lRow)]->expanded ? kExpandedHeight : kSummaryHeight;
+    return !instrument || instrument->modifiers[lRow]->expanded ? kExpandedHeight : kSummaryHeight;
 }
 
 KolxRef<KitView> ModifiersTableDelegate::tableView_viewForTableColumn_row(KitTableView* pTable, KitTableColumn const*,
                                                                           long lRow)
 {
-    M& mapper = *instrument->modifiers[size_t(lRow)];
+    M& mapper = *instrument->modifiers[lRow];
     if (mapper.expanded) {
         const KolxRef<KitView> pView = pTable->makeViewWithIdentifier("InstrumentModifierRowView", nullptr);
         static_cast<CRow*>(pView.Get())->Show(mapper, *this);

@@ -74,7 +74,7 @@ void MultisliderView::drawRect(KitCanvas& canvas, KitRect const&)
         label(2 * i + 2, double(float(xHigh) - 2.0f * Step()), iHigh);
     }
     if (selectedIndex >= 0 && selectedIndex < iRanges) {
-        const auto [xLow, xHigh] = uiLowHighs[size_t(selectedIndex)];
+        const auto [xLow, xHigh] = uiLowHighs[selectedIndex];
         const double x0 = xLow, x1 = xHigh;
         canvas.StrokePath({ { x0, 0.0 }, { x1, 0.0 }, { x1, dHeight }, { x0, dHeight }, { x0, 0.0 } }, 5.0,
                           InstrumentColors::kBlack);
@@ -122,7 +122,7 @@ void MultisliderView::mouseUp(KitEvent const&)
 
 std::pair<int, int> PitchRangesMultisliderDelegate::rangeForIndex(int iRange)
 {
-    MonophonicRange const& range = instrument->state.ranges[size_t(iRange)];
+    MonophonicRange const& range = instrument->state.ranges[iRange];
     return { range.lowPitch, range.highPitch };
 }
 void PitchRangesMultisliderDelegate::changedRangeOfIndex_forLow_withValue(int iRange, bool bLow, int iValue)
@@ -138,13 +138,13 @@ KolxRef<KitView> PitchRangeOffsetsTableDelegate::tableView_viewForTableColumn_ro
                                                                                   KitTableColumn const* pColumn,
                                                                                   long lRow)
 {
-    MonophonicRange const& range = instrument->state.ranges[size_t(lRow)];
+    MonophonicRange const& range = instrument->state.ranges[lRow];
     const auto pField = KitNew<KitTextField>();
     pField->fontSize = 12.0;
     if (pColumn->identifier == "rangeInfo") {
         pField->editable = false;
-        pField->SetStringValue(instrument->noteNames[size_t(range.lowPitch)] + " - " +
-                               instrument->noteNames[size_t(range.highPitch)]);
+        pField->SetStringValue(instrument->noteNames[range.lowPitch] + " - " +
+                               instrument->noteNames[range.highPitch]);
     } else if (pColumn->identifier == "rangeLabel") {
         pField->SetStringValue(range.label);
         pField->action = On(this, &PitchRangeOffsetsTableDelegate::rangeLabelChanged);
@@ -161,7 +161,7 @@ void PitchRangeOffsetsTableDelegate::rangeLabelChanged(KitControl* pField)
     if (iRow < 0)
         return;
     Tell(CShell::RangeLabel, instrument->state.getUniqueNewLabel(pField->StringValue(), iRow), iRow);
-    pField->SetStringValue(instrument->state.ranges[size_t(iRow)].label);
+    pField->SetStringValue(instrument->state.ranges[iRow].label);
 }
 void PitchRangeOffsetsTableDelegate::returnKeyPressed(KitControl* pField)
 {
@@ -169,7 +169,7 @@ void PitchRangeOffsetsTableDelegate::returnKeyPressed(KitControl* pField)
     if (iRow < 0)
         return;
     Tell(CShell::RangePitchOffset, pField->IntValue(), iRow);
-    pField->SetIntValue(instrument->state.ranges[size_t(iRow)].pitchOffset);
+    pField->SetIntValue(instrument->state.ranges[iRow].pitchOffset);
 }
 
 // Polyphony

@@ -38,7 +38,7 @@ public:
 private:
     float Step() const { return maximum > minimum ? float(Frame().width) / float(maximum - minimum) : 0.0f; }
     void MakeLabels(int iRanges); // one that lies over the selection, and two for each range
-    KitTextField* Label(int i) { return static_cast<KitTextField*>(Subviews()[size_t(i)].Get()); }
+    KitTextField* Label(int i) { return static_cast<KitTextField*>(Subviews()[i].Get()); }
 
     int idxOfDraggedRange = -1;
     bool draggedRangeIsLow = true;

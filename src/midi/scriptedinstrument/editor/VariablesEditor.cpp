@@ -12,7 +12,7 @@ static void ShowCurrentValue(KitControl& field, GSIVariable const& variable)
 
 KolxRef<KitView> CDelegate::tableView_viewForTableColumn_row(KitTableView*, KitTableColumn const* pColumn, long lRow)
 {
-    GSIVariable const& variable = instrument->variables[size_t(lRow)];
+    GSIVariable const& variable = instrument->variables[lRow];
     using TAction = void (CDelegate::*)(KitControl*);
     const auto menu = [this](auto const& names, int iSelected, TAction pAction) -> KolxRef<KitView> {
         const auto pButton = KitNew<KitPopUpButton>(KitRect{ 0.0, 0.0, 200.0, 100.0 });
@@ -70,9 +70,9 @@ void CDelegate::ShowCurrentValues(KitTableView* pTable)
     auto const& vColumns = pTable->Columns();
     for (long lColumn = 0; lColumn < long(vColumns.size()); ++lColumn)
         for (long lRow = 0;
-             vColumns[size_t(lColumn)].identifier == "currentvalue" && lRow < numberOfRowsInTableView(pTable); ++lRow)
+             vColumns[lColumn].identifier == "currentvalue" && lRow < numberOfRowsInTableView(pTable); ++lRow)
             if (auto* const pField = dynamic_cast<KitTextField*>(pTable->viewAtColumn_row(lColumn, lRow, false)))
-                ShowCurrentValue(*pField, instrument->variables[size_t(lRow)]);
+                ShowCurrentValue(*pField, instrument->variables[lRow]);
 }
 
 void CDelegate::variableNameChanged(KitControl* p)

@@ -29,7 +29,7 @@ void JavaScriptSourceTextView::parseSource(std::u16string_view s, TSegment const
     if (!callback)
         throw KitException{ "callback cannot be NULL", "0 is invalid" };
     const long lLength = long(s.size());
-    const auto at = [&](long i) { return i >= 0 && i < lLength ? s[size_t(i)] : u'\0'; };
+    const auto at = [&](long i) { return i >= 0 && i < lLength ? s[i] : u'\0'; };
     long lStart = 0;
     EKind eKind = kCode;
     const auto end = [&](long lEnd) {
@@ -81,7 +81,7 @@ void JavaScriptSourceTextView::parseSource(std::u16string_view s, TSegment const
 void JavaScriptSourceTextView::ColorWords(KitRange range)
 {
     const auto isWord = [&](long i) {
-        const char16_t c = string()[size_t(i)];
+        const char16_t c = string()[i];
         return (c >= u'0' && c <= u'9') || c == u'#' || (c >= u'A' && c <= u'Z') || c == u'_' ||
                (c >= u'a' && c <= u'z');
     };
@@ -162,7 +162,7 @@ void JavaScriptSourceTextView::Shift(KitRange range, bool bRight)
     for (bool bMore = true; bMore;) {
         bMore = l < lLast;
         const long lNext = long(std::min(s.find(u'\n', size_t(l)), s.size() - 1) + 1);
-        const bool bTab = l < Length() && s[size_t(l)] == u'\t';
+        const bool bTab = l < Length() && s[l] == u'\t';
         if (bRight)
             sNew += u'\t';
         const long lKept = l + (bTab && !bRight);

@@ -34,7 +34,7 @@ void CJavaScriptMidiProcessor::ReadParameters()
 std::unique_ptr<TInfo> CJavaScriptMidiProcessor::CreateParameterInfo(long lParameter)
 {
     const bool bThere = lParameter >= 0 && size_t(lParameter) < m_vParameters.size();
-    return std::make_unique<TInfo>(bThere ? m_vParameters[size_t(lParameter)] : TInfo());
+    return std::make_unique<TInfo>(bThere ? m_vParameters[lParameter] : TInfo());
 }
 
 TInfo CJavaScriptMidiProcessor::DescribeParameter(unsigned long uParameter)
