@@ -209,6 +209,7 @@ void updateFirstVersions(PresetLoad& load)
             preset.ahdsrs[i].Attck.m_fValue = std::max(preset.ahdsrs[i].Attck.m_fValue, 0.008f);
         for (PerformValueBlock& block : preset.performValues)
             block.current = block.pending = block.snapshot[preset.PerCur];
+        std::fill(std::begin(preset.m_aActiveSnapshot), std::end(preset.m_aActiveSnapshot), preset.PerCur);
         ArpSettings& arp = preset.arps[preset.arpIndex(0)];
         std::fill(std::begin(arp.NStep) + 1, std::end(arp.NStep), arp.NStep[0]);
     }

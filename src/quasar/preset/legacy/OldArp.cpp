@@ -68,10 +68,12 @@ void QuasarPreset::switchArpLegacySource(int iArp)
 
 void QuasarPreset::switchOffLegacyArpMode()
 {
+    if (!LegV1Arp)
+        return; // as always but during a load
     const std::lock_guard lock(m_Mutex);
     // All patterns have the rate, swing and length of the first now
     ArpSettings& arp = arps[legacyArp];
-    if (const int p = std::clamp(int(arp.Cur.m_fValue * 15.0f + 0.5f), 0, 15); LegV1Arp && p > 0) {
+    if (const int p = std::clamp(int(arp.Cur.m_fValue * 15.0f + 0.5f), 0, 15); p > 0) {
         copySignal(arp.Rat[0], arp.Rat[p]);
         copySignal(arp.Shf[0], arp.Shf[p]);
         copySignal(arp.Sus[0], arp.Sus[p]);

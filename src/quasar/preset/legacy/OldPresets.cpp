@@ -1,5 +1,6 @@
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/AudioInterface.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/shell/EditorFramework.h"
@@ -58,6 +59,8 @@ static bool CanConvert(QuasarAudioLib2::ZoneSpectralData const& data)
 
 void QuasarPreset::updateSpectralLegacyFlags()
 {
+    if (CPlayingThread::Here())
+        return; // the next change will do
     const std::lock_guard edit(m_EditMutex);
     QuasarAudioInterface const* pAudio = getShellInterface()->getAudio();
     if (pAudio && pAudio->getNumUsedVoices())

@@ -375,6 +375,12 @@ std::string_view renamedFactorySample(std::string_view sOld)
     return sOld == "soundscapes/drone fx/drone fx mindphuk c1.wav" ? "Soundscapes/Drone FX/MindDrone FX C1.wav" : "";
 }
 
+int const* performControlPlaces(int iVersion)
+{
+    static constexpr int kBefore154[] = { 3, 7, 1, 5, 0, 4, 2, 6 }, kBefore160[] = { 3, 1, 2, 0, 7, 5, 6, 4 };
+    return iVersion < 154 ? kBefore154 : iVersion < 160 ? kBefore160 : nullptr;
+}
+
 float legacyNoiseLevel(std::string_view sFile)
 {
     for (const auto& noise : kNoiseLevels)

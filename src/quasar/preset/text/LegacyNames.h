@@ -9,6 +9,9 @@ namespace QuasarSharedLib2 {
 std::string_view legacyParamKey(QuasarParamID id); // before version 60; empty: as today
 bool isRetiredKey(std::string_view sKey);          // of a parameter that is gone
 
+// Performance controls 1 to 8 have changed places twice: where they are now. Null: nowhere else
+int const* performControlPlaces(int iVersion);
+
 // Files of the library, by their lower-case path in the folder of their kind. Empty: that one has no other name today
 std::string_view renamedLibraryFile(ResourceType eType, int iVersion, std::string_view sOld);
 std::string_view renamedFactorySample(std::string_view sOld);

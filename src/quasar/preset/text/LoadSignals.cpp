@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/text/LegacyNames.h"
 #include "quasar/preset/text/Numbers.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include <algorithm>
@@ -98,9 +99,6 @@ void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarPara
 
 void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing)
 {
-    // New numbers of performance controls, by their old ones
-    static constexpr int kBefore154[] = { 3, 7, 1, 5, 0, 4, 2, 6 }, kBefore160[] = { 3, 1, 2, 0, 7, 5, 6, 4 };
-
     signal.m_fSmoothing = std::sqrt(std::max(fSmoothing, 0.0f) / 2);
     const bool bDepthIsSignal = iLevel == 0 || (iLevel == 1 && m_iVersion > 138);
     const bool bKeepEmpty = m_pPreset->getPlugInSubID() == kSampleInstrument;
@@ -126,8 +124,9 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
             iType = kModNone;
         if (iType == kModEnvFollower && m_iVersion <= 129)
             iType = kModArpSequencer;
-        if (iType == kModPerform && iID >= 0 && iID < 8 && m_iVersion < 160)
-            iID = (m_iVersion < 154 ? kBefore154 : kBefore160)[iID];
+        if (int const* pPlaces = performControlPlaces(m_iVersion);
+            iType == kModPerform && iID >= 0 && iID < 8 && pPlaces)
+            iID = pPlaces[iID];
         else if (iType == kModEnvFollower && !m_Summary.has(QuasarPresetSummary::kHasEnvFollowers))
             iID = m_pPreset->envFollowerForSource(iID);
         else if (iType == kModNoteProperty) {

@@ -1,5 +1,6 @@
 // Performance controls with their snapshots, the pad that mixes these, and all their labels
 #include "platform/SystemServices.h"
+#include "quasar/preset/text/LegacyNames.h"
 #include "quasar/preset/text/PresetSections.h"
 #include <algorithm>
 #include <cstring>
@@ -43,9 +44,6 @@ static void SnapshotLines(SectionLines& text, QuasarPreset& preset)
 
 // --- Older texts
 
-// Eight controls have changed places
-static constexpr int kPlacesBefore154[] = { 3, 7, 1, 5, 0, 4, 2, 6 }, kPlacesBefore160[] = { 3, 1, 2, 0, 7, 5, 6, 4 };
-
 template <class T> static void Rearrange(T* pValues, int const* pPlaces)
 {
     T aOld[kSnapshots];
@@ -56,7 +54,9 @@ template <class T> static void Rearrange(T* pValues, int const* pPlaces)
 
 static void RearrangeControls(QuasarPreset& preset, int iVersion)
 {
-    int const* pPlaces = iVersion < 154 ? kPlacesBefore154 : kPlacesBefore160;
+    int const* const pPlaces = performControlPlaces(iVersion);
+    if (!pPlaces)
+        return;
     Rearrange(preset.labels, pPlaces);
     Rearrange(preset.performValues, pPlaces);
     if (iVersion >= 68)
@@ -72,8 +72,7 @@ static void UpdateOldValues(QuasarPreset& preset, int iVersion)
     PerformValueBlock& volume = preset.performVolume;
     if (iVersion < 155)
         preset.RemixY = 1.0f - preset.RemixY;
-    if (iVersion < 160)
-        RearrangeControls(preset, iVersion);
+    RearrangeControls(preset, iVersion);
     if (iVersion < 31)
         std::fill(std::begin(volume.snapshot), std::end(volume.snapshot), 0.7943f);
     else if (iVersion < 34)

@@ -1,3 +1,4 @@
+#include "quasar/FilterInfo.h"
 #include "quasar/preset/legacy/OldText.h"
 #include <doctest/doctest.h>
 #include <cmath>
@@ -385,4 +386,39 @@ TEST_CASE("Old presets: patterns that moved things as modulators are lanes of th
         CHECK(arp.steps[0][1].Amp == 0.2f);
         CHECK(arp.steps[1][1].Amp == 0.0f);
     }
+}
+
+TEST_CASE("Old presets: absurd values stay inside all tables")
+{
+    for (const int v : { 3, 6, 17, 25, 44, 74, 100, 114, 128, 147 })
+        for (std::string const sValue : { "2000000000", "-2000000000", "33", "nan" }) {
+            CAPTURE(v);
+            CAPTURE(sValue);
+            ZoneRig rig;
+            OldLines vLines = { { kInMaster, kPlayMode, sValue },    { kInMaster, kNmVoices, sValue },
+                                { kInFilters, kF1Type, sValue },     { kInMorph, kMorAll, sValue },
+                                { kInSourceA, kSAdMode, sValue },    { kInSourceA, kSSpMode, sValue },
+                                { kInSourceA, kSF1Type, sValue },    { kInModulators, kLfoNum, "0" },
+                                { kInModulators, kAhdNum, "0" },     { kInModulators, kMsgNum, "0" },
+                                { kInModulators, kSeqNum, "1" },     { kInModulators, kMmpNum, "0" },
+                                { kInModulators, kArpNum, "0" },     { kInModulators, QuasarParamID(0),
+                                                                       oldPattern("1 0 1 0", "0 1 0 1", sValue) } };
+            if (v < 75)
+                vLines.insert(vLines.end(), { { kInEffects, kSlt1Type, "5" },
+                                              { kInEffects, kSlt2Type, "1" },
+                                              { kInEffects, kSlt3Type, sValue },
+                                              { kInEffects, kDelF1Typ, sValue },
+                                              { kInEffects, kFilType, sValue } });
+            REQUIRE(loadOld(rig, oldText(v, vLines)) == kLoadOK);
+            const auto isFilter = [](int iType) { return iType >= 0 && iType < kNumFilterTypes; };
+            CHECK(isFilter(rig->mainFilters[0].Type));
+            CHECK(isFilter(rig->sources[0].F[0].Type));
+            CHECK(rig->MorAll >= 0);
+            CHECK(rig->MorAll <= 5);
+            CHECK(rig->sequencers[0].Dur >= 0);
+            CHECK(rig->sequencers[0].Dur <= 31);
+            for (auto const& slot : rig->effectSettings[0])
+                for (const float f : slot)
+                    CHECK((f >= 0.0f && f <= 1.0f));
+        }
 }

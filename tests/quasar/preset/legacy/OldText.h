@@ -51,7 +51,7 @@ inline std::string oldText(int iVersion, OldLines const& vLines)
             add("Version", iVersion);
         bool bCounts = false;
         for (OldLine const& line : vLines)
-            if (line.m_eSection == e) {
+            if (line.m_eSection == e && (line.m_eID != kArpNum || (iVersion >= 13 && iVersion <= 104))) {
                 s += (line.m_eID ? oldKey(iVersion, line.m_eID) + " = " : "") + line.m_sText + "\n";
                 bCounts |= e == kInModulators;
             }
