@@ -72,10 +72,8 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     }
 
     QuasarZone const* const pZone = findZone(*this, 0, 0);
-    quick.PitchLock = pZone && pZone->pitchLockMode != kPitchLockOff;
-    enablePitchLockControl(isSoundPitched(0));
+    readTransform();
     enableSpeedSyncControl(sources[0].SSTempo != 0.0f);
-    quick.SampleReverse = pZone && pZone->reverse;
     if (MsegSettings const& motion = msegs[0]; bMotion && !motion.envelope.empty()) {
         const float fBeats = getTempo() / 60.0f; // a second
         quick.RecordDuration = std::clamp(motion.envelope.maxX() * fBeats / 64.0f, 0.0f, 1.0f);

@@ -148,7 +148,7 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
     import.importer.reset();
     import.bar.reset();
     if (import.error != kImportOK)
-        return;
+        return readTransform();
     m_uStaleSources &= ~import.sources;
 
     for (int s = 0; s < kQuasarSources; ++s) {
@@ -177,15 +177,24 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         setAndNotify(kQARootKey, iKey);
         set(kQASamplePreviewRootKey, iKey);
     }
-    quick.PitchLock = pZone && pZone->pitchLockMode != kPitchLockOff;
-    quick.SampleReverse = pZone && pZone->reverse;
+    readTransform();
     const bool bTempo = sources[0].SSTempo != 0.0f;
     constexpr int kAuto = 0, kBeat = 3;
     if (!import.keepsRootKey && quick.HorizontalSnap == kBeat && !bTempo)
         setAndNotify(kQAHorizontalSnap, kAuto);
-    enablePitchLockControl(isSoundPitched(0));
     enableSpeedSyncControl(bTempo);
     shell.reset(true);
+}
+
+// The switches show what the recording is like
+void SampleQuasarPreset::readTransform()
+{
+    QuasarZone const* const pZone = findZone(*this, 0, 0);
+    quick.PitchLock = pZone && pZone->pitchLockMode != kPitchLockOff;
+    quick.SampleReverse = pZone && pZone->reverse;
+    notify(kQAPitchLock);
+    notify(kQASampleReverse);
+    enablePitchLockControl(pZone && pZone->pitched);
 }
 
 // A new recording, or the same one anew
@@ -264,6 +273,12 @@ bool SampleQuasarPreset::shareAnalysis(int iSource)
     return false;
 }
 
+bool SampleQuasarPreset::isPartOfSample(long lStart, long lEnd)
+{
+    long lOldStart, lOldEnd, lFrames;
+    return lStart >= 0 && lStart < lEnd && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames) && lEnd <= lFrames;
+}
+
 // What depends on the recording
 
 void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects,
@@ -284,11 +299,11 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
         tellProperty(1007, i);
     for (int s = 0; s < kQuasarSources; ++s)
         saveSamplePositionOfTouchHandle(s);
-    if (m_lImportStart >= 0 && m_lImportEnd >= 0) {
+    if (isPartOfSample(m_lImportStart, m_lImportEnd)) {
         setZoneSamplePositions(0, 0, m_lImportStart, m_lImportEnd);
         tellProperty(1003);
-        m_lImportStart = m_lImportEnd = -1;
     }
+    m_lImportStart = m_lImportEnd = -1;
     if (long lStart, lEnd, lFrames; bRefreshModMaps && getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {
         setAndNotify(kQAZoomSampleStart, 0);
         setAndNotify(kQAZoomSampleEnd, 0);

@@ -241,6 +241,8 @@ void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
             break;
         const long lStart = LongFromKolxNumber(p->Get("startSamplePos")),
                    lEnd = LongFromKolxNumber(p->Get("endSamplePos"));
+        if (!pPreset->isPartOfSample(lStart, lEnd))
+            break;
         pPreset->beginEdit(-1);
         for (int s = 0; s < kQuasarSources; ++s)
             pPreset->setZoneSamplePositions(s, 0, lStart, lEnd);

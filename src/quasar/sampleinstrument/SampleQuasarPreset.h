@@ -207,6 +207,7 @@ public:
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
+    bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);
 
     // --- Recorded motion: Motion….cpp
@@ -362,6 +363,7 @@ private:
     bool isSoundPitched(int iSource) const;
     void abandonImport();
     void applyImport(SampleImport& import);
+    void readTransform();
 
     bool m_aLoopSavedSourceOn[kQuasarSources] = { true, false, false, false };
     struct

@@ -70,8 +70,11 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     else if (setLater(id, iValue))
         return;
 
+    // Together with the other sources that are edited, if it is one of them
+    const auto alone = [this](int iSource) { return isLoading() || !sources[iSource].On || !quick.Edit[iSource]; };
     if (OfSources(id, kQAS1SynthMode)) {
-        changeSynthMode(QuickSynthMode(iValue), -1, isLoading() ? id - kQAS1SynthMode : -1);
+        const int s = id - kQAS1SynthMode;
+        changeSynthMode(QuickSynthMode(iValue), -1, alone(s) ? s : -1);
         refreshList();
         tellProperty(1008);
         shell.broadcastParameterStateChange(id + 4);
@@ -79,7 +82,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     } else if (In(id, kQAS1SynthModeAdd, kQAS4SynthModeGran)) {
         static constexpr QuickSynthMode kModes[] = { kQuickAdditive, kQuickSpectral, kQuickGranular };
         const int i = id - kQAS1SynthModeAdd;
-        changeSynthMode(kModes[i / 4], iValue, isLoading() ? i % 4 : -1);
+        changeSynthMode(kModes[i / 4], iValue, alone(i % 4) ? i % 4 : -1);
         tellProperty(1008);
     } else if (id == kQAPlayMode) {
         setPlayMode(iValue);
