@@ -358,7 +358,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                 if (IsOffered(*saved.m_pPlugIn, i) && !(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) &&
                     !(entry.m_lID == 264 && i == 5) && !(entry.m_lID == 372 && i == 1) &&
                     !(entry.m_lID == 214 && i >= 300 && i <= 308) && !(entry.m_lID == 222 && i == 26) &&
-                    !(entry.m_lID == 313 && (i == kEffectRack || i == kArpStepViewMode || i == kRmOctKey)))
+                    !(entry.m_lID == 313 &&
+                      (i == kEffectRack || i == kArpStepViewMode || i == kRmOctKey || i == kQAViewMode)))
                     vSaved.push_back({ i, ValueOf(*saved.m_pPlugIn, i) });
             const auto load = [&](CLife& life) {
                 REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) ==

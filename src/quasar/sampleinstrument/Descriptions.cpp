@@ -287,10 +287,12 @@ float SampleQuasarPreset::convertStringToValue(QuasarParamID id, std::string con
         float fSeconds;
         return readNumber(sText, fSeconds) ? convertTimeToParam(fSeconds) : -1.0f;
     }
-    if (isPlayModeControl(id) && !sText.empty()) // there is no way back but to look
+    if (isPlayModeControl(id) && !sText.empty()) { // there is no way back but to look
+        const std::string sNumber = sText.substr(0, sText.find(' ')); // without its unit
         for (int i = 0; i < 10000; ++i)
-            if (playModeValueText(id, float(i) / 10000.0f, true).starts_with(sText))
+            if (playModeValueText(id, float(i) / 10000.0f, true).starts_with(sNumber))
                 return float(i) / 10000.0f;
+    }
     return QuasarPreset::convertStringToValue(id, sText);
 }
 

@@ -1,6 +1,6 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 
-// Recorded motion and the instrument's section of presets are still to be built. The linker prefers any real operation;
+// Recorded motion is still to be built. The linker prefers any real operation;
 // one that is there needs no line here.
 #define NOT_BUILT __attribute__((weak))
 
@@ -31,8 +31,5 @@ NOT_BUILT float SampleQuasarPreset::getMotionXPosForSource(int) { return -1.0f; 
 NOT_BUILT float SampleQuasarPreset::getMotionYPosForSource(int) { return -1.0f; }
 NOT_BUILT float SampleQuasarPreset::getMotionVolumeForSource(int) { return -1.0f; }
 NOT_BUILT float SampleQuasarPreset::getMotionDurationPos() { return {}; }
-NOT_BUILT int SampleQuasarPreset::loadCustom(QuasarLoadManager&) { return {}; }
-NOT_BUILT void SampleQuasarPreset::preSaveCustom() {}
-NOT_BUILT void SampleQuasarPreset::saveCustom(QuasarSaveManager&) {}
 
 } // namespace QuasarSharedLib2

@@ -81,6 +81,9 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
                kQARootKey, kQAPitchLock, kQAShowZoom, kQAZoomSampleStart, kQAZoomSampleEnd })
             setParamToDefault(id);
 
+        routePlayMode(kQuickClassic);
+        for (int s = 0; s < kQuasarSources; ++s)
+            setLabelForPlayModeControl(s);
         setDefaultLFOSettings();
         connect(&Amp, 0, kModAhdsr, 0, 1.0f);
         reassignVelocityToSourceAmps();
@@ -96,6 +99,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         quick.SampleReverse = false;
         for (int s = 0; s < kQuasarSources; ++s)
             quick.Edit[s] = s == 0;
+        updatePerformModulationCache();
     }
     updateModulationIDsAndArcs();
     enablePitchLockControl(true);

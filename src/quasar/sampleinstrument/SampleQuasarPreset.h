@@ -323,6 +323,8 @@ private:
     float* storedValue(int iSource, int iKnob);
 
     void assignEnvelopeControls();
+    void guessFromSynthesizer();
+    void convertOldSyncRates();
 
     // Descriptions
     bool isHiddenHere(QuasarParamID id);

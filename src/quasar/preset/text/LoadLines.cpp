@@ -26,6 +26,9 @@ bool QuasarLoadManager::paramNameMatches(std::string_view sExpected, std::string
 {
     if (sExpected == sFound)
         return true;
+    // Keys of the sample instrument began with "QQ" before
+    if (sExpected.starts_with("QA") && sFound.starts_with("QQ") && sExpected.substr(2) == sFound.substr(2))
+        return true;
     if (sExpected.size() < sFound.size())
         std::swap(sExpected, sFound); // now the longer one is first
     if (sFound.size() < 2)
