@@ -1,5 +1,6 @@
 #include "AskedParameters.h"
 #include "Arguments.h"
+#include "Texts.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
 #include <cmath>

@@ -6,6 +6,7 @@
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
+#include "loops/LooperShell.h"
 #include "platform/Denormals.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
@@ -38,8 +39,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m
     for (auto& v : m_vOut)
         m_vpOut.push_back(v.data());
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
-    if (constexpr long kHostTells = 1, kPatchStarts = 1; m_pPlugIn->ReservedC()) // loopers are silent without a patch
-        m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts);
+    if (constexpr long kHostTells = 1, kPatchStarts = 1; dynamic_cast<CLooperShell*>(m_pPlugIn.get()))
+        m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts); // loopers are silent without a patch
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }
@@ -73,11 +74,11 @@ void CHostedPlugIn::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
                               uint8_t(pEvent->GetData2()) } });
 }
 
-void CHostedPlugIn::Idle()
+void CHostedPlugIn::Idle(double dTime)
 {
     m_pPlugIn->Idle();
     m_pPlugIn->IdleTick();
-    MainLoop::RunOnce();
+    MainLoop::Advance(std::max(dTime - MainLoop::Now(), 0.0));
 }
 
 // What the plug-in loads or analyses in the background belongs to the sound. Some of it goes on only while blocks come.
@@ -165,6 +166,7 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
     const double dExpected = double((song.m_pInput ? song.m_pInput->Frames() : 0) + song.m_lFrames + lSkip);
     long lEnd = song.m_pInput ? std::numeric_limits<long>::max() : song.m_lFrames + lSkip; // until the input has ended
     auto itAction = m_Actions.begin();
+    const double dStart = MainLoop::Now(); // timers go by the song's time, however fast it is rendered
     const CFlushDenormals flush;
     CProgress progress;
 
@@ -195,7 +197,7 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
             output(vpFrom.data(), lBlock - lFrom);
         }
         if (m_lPosition / lIdleFrames != (m_lPosition - lBlock) / lIdleFrames)
-            Idle();
+            Idle(dStart + double(lDone + lBlock) / dRate);
         lDone += lBlock;
         progress.Show(double(lDone) / dExpected);
     }

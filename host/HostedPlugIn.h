@@ -37,6 +37,8 @@ public:
     void SetTempi(std::vector<TTempo> vTempi); // in order of time, from 0 on; at first there is the one of the set-up
     const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
+    // What a host does every 50 ms, up to a time of the main loop: only then some changes are complete
+    void Idle(double dTime = 0.0);
     // Waits for what a command has begun, such as an import: what is set next comes after it
     void FinishTasks();
 
@@ -61,7 +63,6 @@ public:
 
 private:
     void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // the plug-in sends it
-    void Idle();                                                // what a host does every 50 ms
     void FinishLoading();
     void PlayOnce(const TSong& song, const TOutput& output);
     long ReadInput(const TSong& song, long lFrames);

@@ -1,6 +1,6 @@
 #include "MidiFile.h"
 #include "Errors.h"
-#include "PlugInCatalogue.h"
+#include "Texts.h"
 #include "ResultFile.h"
 #include "platform/MidiFile.h"
 #include <algorithm>

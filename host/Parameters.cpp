@@ -3,9 +3,10 @@
 #include "AskedParameters.h"
 #include "Errors.h"
 #include "HostedPlugIn.h"
-#include "PlugInCatalogue.h"
+#include "Texts.h"
 #include "framework/PlugInShell.h"
-#include "params/NumberText.h"
+#include "platform/MainLoop.h"
+#include "platform/Notifications.h"
 #include <cxxabi.h>
 #include <algorithm>
 #include <cmath>
@@ -31,6 +32,44 @@ static std::string Shown(CCTRLController& ctrl, long lPosition)
 // Whether it shows other numbers than its values
 static bool ShowsOthers(const CCTRLController& ctrl) { return ctrl.m_pStringMapper || ctrl.m_pFormatter; }
 
+// Its values at both ends of the fader. Some scales begin and end in their middle: then the extremes, the first one
+// first.
+static void FindEnds(const CCTRLController& ctrl, TParameter& p)
+{
+    constexpr long kLooks = 200; // some faders have millions of positions
+    ctrl.MapFaderPosToValue(0, p.m_fMin);
+    ctrl.MapFaderPosToValue(p.m_lPositions, p.m_fMax);
+    if (ctrl.CheckFlag(CCTRLController::kFlagMenu))
+        return;
+    float &fLow = p.m_fMin <= p.m_fMax ? p.m_fMin : p.m_fMax, &fHigh = p.m_fMin <= p.m_fMax ? p.m_fMax : p.m_fMin;
+    for (long l = 1; l < p.m_lPositions; l += std::max(p.m_lPositions / kLooks, 1L))
+        if (float f; ctrl.MapFaderPosToValue(l, f)) {
+            fLow = std::min(fLow, f);
+            fHigh = std::max(fHigh, f);
+        }
+}
+
+// Where a parameter shows other numbers than its values, those count: people see them and type them in
+static void TakeShownNumbers(CCTRLController& ctrl, TParameter& p)
+{
+    const std::string sFirst = Shown(ctrl, 0), sLast = Shown(ctrl, p.m_lPositions);
+    p.m_sRange = sFirst + " to " + sLast;
+    if (ctrl.m_pFormatter) {
+        char aText[256];
+        ctrl.m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f); // its unit then has no prefix
+        p.m_sUnit = ctrl.GetUnitString() ? ctrl.GetUnitString() : "";
+    }
+    if (p.m_sUnit.empty() && UnitBehind(sFirst) == UnitBehind(sLast))
+        p.m_sUnit = UnitBehind(sFirst);
+    double dFirst, dLast, dNow;
+    if (ReadQuantity(sFirst, p.m_sUnit, dFirst) && ReadQuantity(sLast, p.m_sUnit, dLast) &&
+        ReadQuantity(p.m_sDefaultText, p.m_sUnit, dNow)) {
+        p.m_fMin = float(dFirst);
+        p.m_fMax = float(dLast);
+        p.m_fValue = float(dNow);
+    }
+}
+
 static TParameter Describe(CCTRLController& ctrl)
 {
     char aText[256];
@@ -42,29 +81,22 @@ static TParameter Describe(CCTRLController& ctrl)
     p.m_sGroup = ctrl.m_pPath ? ctrl.m_pPath : "";
     p.m_sKind = ClassName(ctrl);
     p.m_lPositions = ctrl.GetMaxPosition();
-    ctrl.MapFaderPosToValue(0, p.m_fMin);
-    ctrl.MapFaderPosToValue(p.m_lPositions, p.m_fMax);
-    float &fLow = p.m_fMin <= p.m_fMax ? p.m_fMin : p.m_fMax, &fHigh = p.m_fMin <= p.m_fMax ? p.m_fMax : p.m_fMin;
-    for (long l = 1; l < p.m_lPositions; ++l)
-        if (float f; ctrl.MapFaderPosToValue(l, f)) {
-            fLow = std::min(fLow, f);
-            fHigh = std::max(fHigh, f);
-        }
+    p.m_lFlags = ctrl.GetFlags();
     p.m_fValue = ctrl.GetValue();
     p.m_sDefaultText = Shown(ctrl, std::max(ctrl.GetPosition(), 0L));
-    if (ShowsOthers(ctrl))
-        p.m_sRange = Shown(ctrl, 0) + " to " + Shown(ctrl, p.m_lPositions);
-    if (ctrl.m_pFormatter)
-        ctrl.m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f); // its unit then has no prefix
     p.m_sUnit = ctrl.GetUnitString() ? ctrl.GetUnitString() : "";
-    if (!ShowsOthers(ctrl))
+    FindEnds(ctrl, p);
+    if (p.m_lFlags & CCTRLController::kFlagMenu) {
+        for (long l = 0; l <= p.m_lPositions; ++l) {
+            float fValue = 0.0f;
+            ctrl.MapFaderPosToString(aText, sizeof aText, l);
+            ctrl.MapFaderPosToValue(l, fValue);
+            p.m_vEntries.push_back({ l, aText, fValue });
+        }
+    } else if (ShowsOthers(ctrl)) {
+        TakeShownNumbers(ctrl, p);
+    } else {
         p.m_sRange = NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
-    p.m_lFlags = ctrl.GetFlags();
-    for (long e = 0; ctrl.CheckFlag(CCTRLController::kFlagMenu) && e <= p.m_lPositions; ++e) {
-        float fValue = 0.0f;
-        ctrl.MapFaderPosToString(aText, sizeof aText, e);
-        ctrl.MapFaderPosToValue(e, fValue);
-        p.m_vEntries.push_back({ e, aText, fValue });
     }
     return p;
 }
@@ -82,30 +114,13 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
     return vParameters;
 }
 
-std::string PlainText(std::string s) // some menus put blanks around their texts
-{
-    for (size_t u; (u = s.find("\u00A0")) != std::string::npos;)
-        s.replace(u, 2, " ");
-    const size_t uFirst = std::min(s.find_first_not_of(' '), s.size());
-    return LowerCase(s.substr(uFirst, s.find_last_not_of(' ') + 1 - uFirst));
-}
-
-// The number alone, when the parameter's unit stands behind it
-static std::string WithoutUnit(const std::string& sText, const std::string& sUnit)
-{
-    const size_t uEnd = sText.size() - std::min(sUnit.size(), sText.size());
-    if (sUnit.empty() || PlainText(sText.substr(uEnd)) != PlainText(sUnit))
-        return sText;
-    const std::string sNumber = sText.substr(0, uEnd);
-    return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
-}
-
 long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue)
 {
     double dIndex;
     const bool bIndex = ReadNumber(sKey, dIndex);
     const std::string sPlain = PlainText(sKey);
     std::vector<long> vFound;
+    std::vector<std::string> vNames;
     bool bGroups = false;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
         if (bIndex && double(i) != dIndex)
@@ -120,7 +135,8 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
         char aName[256];
         if (pCtrl)
             pCtrl->GetName(aName, sizeof aName);
-        const std::string sName = PlainText(pCtrl ? aName : AskForName(plugIn, i));
+        vNames.push_back(pCtrl ? aName : AskForName(plugIn, i));
+        const std::string sName = PlainText(vNames.back());
         const std::string sGroup = !pCtrl ? AskForGroup(plugIn, i) : pCtrl->m_pPath ? pCtrl->m_pPath : "";
         if (sName != sPlain && PlainText(sGroup) + "/" + sName != sPlain)
             continue;
@@ -139,66 +155,83 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
                           std::to_string(vFound[1]) + "; use the index" + (bGroups ? " or Group/Name" : ""));
     }
     if (vFound.empty())
-        throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them");
+        throw TUsageError("no parameter '" + sKey + "'" + DidYouMean(sKey, vNames) + "; 'vxhost show' lists them");
     return vFound[0];
 }
 
-// Of a text that the parameter reads; -1 for one beyond its range
-static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std::string& sText)
+// Whether this is what the parameter shows there, with or without its unit
+static bool ShowsThere(CCTRLController& ctrl, long lPosition, const std::string& sText)
 {
-    double dValue;
-    float fValue, fFirst, fLast;
-    if (ctrl.m_pStringMapper) {
-        const auto shown = [&](long l, float& f) { // 50 ms are less than 2 s
-            const std::string s = Shown(ctrl, l);
-            return ctrl.m_pFormatter ? ctrl.m_pFormatter->ReadValue(s.c_str(), f) : ParseNumber(s.c_str(), f);
-        };
-        if (ReadNumber(sText, dValue) && shown(0, fFirst) && shown(p.m_lPositions, fLast)) {
-            const double dRounding = 1e-5 * std::max(std::abs(fFirst), std::abs(fLast));
-            if (dValue < std::min(fFirst, fLast) - dRounding || dValue > std::max(fFirst, fLast) + dRounding)
-                return -1;
-        }
-    } else if (!ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) || fValue < std::min(p.m_fMin, p.m_fMax) ||
-               fValue > std::max(p.m_fMin, p.m_fMax)) {
-        return -1;
-    }
-    long lPosition;
-    return ctrl.MapStringToFaderPos(sText.c_str(), lPosition) ? lPosition : -1;
+    const auto WithoutSpaces = [](const std::string& s) {
+        std::string sPlain = PlainText(s);
+        std::erase(sPlain, ' ');
+        return sPlain;
+    };
+    char aText[256] = "";
+    ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
+    const std::string sWanted = WithoutSpaces(sText);
+    return WithoutSpaces(aText) == sWanted || WithoutSpaces(Shown(ctrl, lPosition)) == sWanted;
 }
 
-// The position that shows or means a value; throws TUsageError with what would be right
-static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
+static long PositionInMenu(CCTRLController& ctrl, const TParameter& p, const std::string& sText)
 {
-    const TParameter p = Describe(ctrl);
-    long lPosition = -1;
+    for (const std::string& s : SameNoteValue(sText))
+        for (const TParameter::TEntry& entry : p.m_vEntries)
+            if (ShowsThere(ctrl, entry.m_lPosition, s))
+                return entry.m_lPosition;
     double dValue;
-    std::string sRight;
-    for (const TParameter::TEntry& entry : p.m_vEntries) {
-        if (PlainText(entry.m_sText) == PlainText(sValue))
-            lPosition = entry.m_lPosition;
-        sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
-    }
-    if (p.m_vEntries.empty() && ShowsOthers(ctrl)) {
-        lPosition = PositionOfText(ctrl, p, sValue);
-    } else if (lPosition < 0 && ReadNumber(WithoutUnit(sValue, p.m_sUnit), dValue)) {
-        const float fValue = float(dValue);
-        if (p.m_vEntries.empty()) {
-            if (fValue >= std::min(p.m_fMin, p.m_fMax) && fValue <= std::max(p.m_fMin, p.m_fMax))
-                ctrl.MapValueToFaderPos(fValue, lPosition);
-        } else {
-            for (const TParameter::TEntry& entry : p.m_vEntries)
-                if (entry.m_fValue == fValue)
-                    lPosition = entry.m_lPosition;
-        }
-    }
-    char aText[256] = "";
-    if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) &&
-                ctrl.MapFaderPosToString(aText, sizeof aText, l) && PlainText(aText) == PlainText(sValue))
-        lPosition = l; // a note value, or a text for one value as "Off"
-    if (lPosition < 0)
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
-                          (p.m_vEntries.empty() ? p.m_sRange : sRight));
+    if (ReadQuantity(sText, p.m_sUnit, dValue))
+        for (const TParameter::TEntry& entry : p.m_vEntries)
+            if (entry.m_fValue == float(dValue))
+                return entry.m_lPosition;
+    return -1;
+}
+
+// -1 for a number beyond its range
+static long PositionOfNumber(CCTRLController& ctrl, const TParameter& p, float fNumber)
+{
+    const float fRounding = ShowsOthers(ctrl) ? 1e-5f * std::max(std::abs(p.m_fMin), std::abs(p.m_fMax)) : 0.0f;
+    if (fNumber < std::min(p.m_fMin, p.m_fMax) - fRounding || fNumber > std::max(p.m_fMin, p.m_fMax) + fRounding)
+        return -1;
+    long lPosition;
+    const std::string sNumber = NumberText(fNumber) + (ctrl.m_pFormatter ? " " + p.m_sUnit : "");
+    const bool bRead = ShowsOthers(ctrl) ? ctrl.MapStringToFaderPos(sNumber.c_str(), lPosition)
+                                         : ctrl.MapValueToFaderPos(fNumber, lPosition);
+    if (!bRead)
+        return -1;
+    for (const long l : { lPosition - 1, lPosition + 1 }) // texts are rounded: a neighbour may show this very number
+        if (double dThere, dBeside;
+            l >= 0 && l <= p.m_lPositions && ReadQuantity(Shown(ctrl, lPosition), p.m_sUnit, dThere) &&
+            float(dThere) != fNumber && ReadQuantity(Shown(ctrl, l), p.m_sUnit, dBeside) && float(dBeside) == fNumber)
+            return l;
     return lPosition;
+}
+
+// The position that shows or means a value; -1 when there is none
+static long PositionOf(CCTRLController& ctrl, const TParameter& p, const std::string& sText)
+{
+    if (!p.m_vEntries.empty())
+        return PositionInMenu(ctrl, p, sText);
+    // Old instruments write "s" for semitones
+    const std::string sUnit = PlainText(p.m_sUnit) == "s" && p.m_fMin < 0.0f ? "semi" : p.m_sUnit;
+    if (double d; ReadQuantity(sText, sUnit, d) || ReadQuantity(sText, p.m_sUnit, d))
+        if (const long l = PositionOfNumber(ctrl, p, float(d)); l >= 0)
+            return l;
+    for (const long l : { 0L, p.m_lPositions }) // what is shown may be rounded to beyond the range
+        if (ShowsThere(ctrl, l, sText))
+            return l;
+    long lPosition;
+    for (const std::string& s : SameNoteValue(sText)) // or a text for one value, as "Off"
+        if (ctrl.MapStringToFaderPos(s.c_str(), lPosition) && ShowsThere(ctrl, lPosition, s))
+            return lPosition;
+    // Other forms of what is shown, as "C3" for "C3 (60)"
+    float fValue, fThere;
+    if (double d; !ReadQuantity(sText.substr(0, sText.find_first_not_of("+-0123456789.")), "", d) &&
+                  ctrl.m_pFormatter && ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) &&
+                  ctrl.MapValueToFaderPos(fValue, lPosition) && ctrl.MapFaderPosToValue(lPosition, fThere) &&
+                  std::abs(fThere - fValue) < 1e-5f * std::max(std::abs(fValue), 1.0f))
+        return lPosition;
+    return -1;
 }
 
 // Does the change. A button, or a menu entry as "Load…", does its work and then falls back: it counts as taken.
@@ -215,17 +248,22 @@ template <class F> static bool Take(CHostedPlugIn& hosted, long lIndex, long lPo
     return bTaken || plugIn.GetParameterPositionValue(lIndex) == lPosition;
 }
 
+static std::string Choice(const TParameter& p)
+{
+    std::string s;
+    for (const TParameter::TEntry& entry : p.m_vEntries)
+        if (!PlainText(entry.m_sText).empty())
+            s += (s.empty() ? "" : ", ") + entry.m_sText;
+    return s.empty() ? p.m_sRange : s;
+}
+
 static void SetAskedParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     const TParameter p = AskForParameter(plugIn, lIndex);
     const long lPosition = AskForPosition(plugIn, p, sValue);
-    if (lPosition < 0) {
-        std::string sRight;
-        for (const TParameter::TEntry& entry : p.m_vEntries)
-            sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (sRight.empty() ? p.m_sRange : sRight));
-    }
+    if (lPosition < 0)
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + Choice(p));
     const bool bTaken =
         Take(hosted, lIndex, lPosition, [&] { plugIn.CtrlSetFaderPosition(lIndex, lPosition, eSource); });
     if (!bTaken && p.m_vEntries.empty()) // entries may be commands
@@ -233,23 +271,72 @@ static void SetAskedParameter(CHostedPlugIn& hosted, long lIndex, const std::str
                           AskForParameter(plugIn, lIndex).m_sDefaultText);
 }
 
-void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
+// Answers why it can't be, or nothing
+static std::string TrySet(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
-    if (!plugIn.GetController(int(lIndex))) {
-        SetAskedParameter(hosted, lIndex, sValue, eSource);
-        return;
-    }
-    const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), sValue);
+    const TParameter p = Describe(*plugIn.GetController(int(lIndex)));
+    const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), p, sValue);
+    if (lPosition < 0)
+        return p.m_sName + " can't be '" + sValue + "'; it takes " + Choice(p);
+    if (plugIn.GetController(int(lIndex))->GetPosition() == lPosition)
+        return "";
     const bool bTaken = Take(hosted, lIndex, lPosition, [&] {
         plugIn.GetController(int(lIndex))
             ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
     });
-    if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex));
-        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary)) {
-        char aName[256];
-        ctrl.GetName(aName, sizeof aName);
-        throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; the nearest is " +
-                          Shown(ctrl, ctrl.GetPosition()));
+    CCTRLController& ctrl = *plugIn.GetController(int(lIndex));
+    if (bTaken || ctrl.CheckFlag(CCTRLController::kFlagMomentary))
+        return "";
+    return p.m_sName + " can't be '" + sValue + "' with the other settings; the nearest is " +
+           Shown(ctrl, ctrl.GetPosition());
+}
+
+// Which other parameter is in the way of a value that was refused: tries them. Leaves the plug-in as it falls.
+static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
+{
+    constexpr double kPatience = 1.0; // seconds
+    constexpr long kMostEntries = 40;
+    CPlugInShell& plugIn = hosted.PlugIn();
+    hosted.Host().m_vFiles.clear(); // no entry may find a file to write
+    SetAlertHandler([](AlertRecord const&) { return 0; });
+    const double dEnd = MainLoop::Now() + kPatience;
+    for (long i = 1; i < plugIn.GetNumControllers(); ++i) {
+        CCTRLController* const pOther = plugIn.GetController(int(i));
+        if (i == lIndex || !pOther || !pOther->CheckFlag(CCTRLController::kFlagMenu | CCTRLController::kFlagSwitch) ||
+            pOther->CheckFlag(CCTRLController::kFlagMomentary | CCTRLController::kFlagHidden) ||
+            pOther->GetMaxPosition() > kMostEntries)
+            continue;
+        const long lBefore = pOther->GetPosition();
+        const auto Set = [&](long l) {
+            plugIn.GetController(int(i))->SetFaderPosition(l, CCTRLController::kModeHost, nullptr, -1, eSource, false);
+        };
+        for (long l = 0; l <= plugIn.GetController(int(i))->GetMaxPosition() && MainLoop::Now() < dEnd; ++l) {
+            if (l == lBefore)
+                continue;
+            Set(l);
+            if (plugIn.GetController(int(lIndex)) && TrySet(hosted, lIndex, sValue, eSource).empty()) {
+                const TParameter other = Describe(*plugIn.GetController(int(i)));
+                return "; --set \"" + other.m_sName + "=" + other.m_sDefaultText + "\" before it allows that";
+            }
+        }
+        Set(lBefore);
     }
+    return "";
+}
+
+void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
+{
+    if (!hosted.PlugIn().GetController(int(lIndex))) {
+        SetAskedParameter(hosted, lIndex, sValue, eSource);
+        return;
+    }
+    std::string sWhyNot = TrySet(hosted, lIndex, sValue, eSource);
+    if (sWhyNot.empty())
+        return;
+    try {
+        sWhyNot += FindObstacle(hosted, lIndex, sValue, eSource);
+    } catch (const TFailure&) { // one that was tried wants more than a new value
+    }
+    throw TUsageError(sWhyNot);
 }

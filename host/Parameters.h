@@ -18,15 +18,13 @@ struct TParameter
     };
     long m_lIndex;
     std::string m_sName, m_sShortName, m_sGroup, m_sUnit, m_sKind, m_sDefaultText;
-    float m_fMin, m_fMax, m_fValue; // the ends of the scale, the first one first, and as it stands
+    float m_fMin, m_fMax, m_fValue; // the ends of the scale, the first one first, and as it stands: what can be set
     std::string m_sRange;           // both ends as the parameter shows them
     long m_lPositions;              // the last one
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu
 };
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
-// For comparing: without regard to case and to blanks around it; a no-break space is a space
-std::string PlainText(std::string s);
 
 // By index or name (Group/Name where names repeat), without regard to case. Of menus with one name, the one that has
 // the value is meant. Throws TUsageError.

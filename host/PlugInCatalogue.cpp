@@ -1,6 +1,7 @@
 #include "PlugInCatalogue.h"
 #include "Arguments.h"
 #include "Errors.h"
+#include "Texts.h"
 #include "framework/DSPLibLoader.h"
 #include "framework/PlugInShell.h"
 #include "quasar/shell/EntryPoints.h"
@@ -15,12 +16,6 @@
 std::unique_ptr<CPlugInShell> TPlugInEntry::Create() const
 {
     return std::unique_ptr<CPlugInShell>(m_pFactory ? m_pFactory() : nullptr);
-}
-
-std::string LowerCase(std::string s)
-{
-    std::transform(s.begin(), s.end(), s.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    return s;
 }
 
 // Makes it, and asks it
@@ -153,10 +148,9 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText)
     const size_t uColon = sText.find(':');
     const bool bByID = ReadNumber(sText.substr(0, uColon), dID) &&
                        (uColon == std::string::npos || ReadNumber(sText.substr(uColon + 1), dSubID));
-    const auto Plain = [](const std::string& s) { return LowerCase(s.substr(0, s.find_last_not_of(' ') + 1)); };
     const auto Fits = [&](const TPlugInEntry& entry) {
         return bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID
-                     : Plain(entry.m_sName) == Plain(sText);
+                     : PlainText(entry.m_sName) == PlainText(sText);
     };
     std::vector<TPlugInEntry> vRows = ListRows(EHostKind::All), vFound;
     CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve

@@ -28,5 +28,3 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns();
 // By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every
 // host's list, then through the unlisted ones. Throws TUsageError when nothing or more than one thing fits.
 TPlugInEntry FindPlugIn(const std::string& sText);
-
-std::string LowerCase(std::string s);

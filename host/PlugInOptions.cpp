@@ -3,10 +3,12 @@
 #include "Errors.h"
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
+#include "Texts.h"
 #include "Settings.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
 #include "platform/FileTools.h"
+#include "platform/MainLoop.h"
 #include <cstdio>
 
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn)
@@ -51,6 +53,7 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted)
     double dTime;
     if (uAt == std::string::npos || uAt < uEquals || !ReadNumber(sSetting.substr(uAt + 1), dTime)) {
         SetParameter(hosted, lIndex, sSetting.substr(uEquals + 1), kSourceUser);
+        hosted.Idle(); // it may bring other parameters
         hosted.FinishTasks();
         return;
     }
@@ -82,8 +85,10 @@ static void PrintTime(const CHostedPlugIn& hosted, double dRate)
 
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate)
 {
-    if (arguments.Has("save-settings"))
+    if (arguments.Has("save-settings")) {
+        hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to them
         SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
+    }
     if (arguments.Has("time"))
         PrintTime(hosted, dRate);
 }

@@ -105,7 +105,7 @@ CSoundWriter::CSoundWriter(const std::string& sPath, double dRate, long lChannel
 void CSoundWriter::WriteHeader(uint64_t uFrames)
 {
     const uint64_t uBytes = 4 * m_uChannels * uFrames;
-    constexpr uint64_t kHeader = 92;
+    constexpr uint64_t kHeader = 94;
     const bool bLong = uBytes + kHeader > 0xFFFFFFFF; // then the 32-bit lengths are all ones
     const auto Short = [=](uint64_t u) { return bLong ? 0xFFFFFFFF : uint32_t(u); };
     std::string s;
@@ -118,13 +118,14 @@ void CSoundWriter::WriteHeader(uint64_t uFrames)
         Put(bLong ? u : 0);
     Put(uint32_t(0));
     s += "fmt ";
-    Put(uint32_t(16));
+    Put(uint32_t(18));
     Put(uint16_t(3)); // float
     Put(uint16_t(m_uChannels));
     Put(uint32_t(m_dRate));
     Put(uint32_t(m_dRate) * uint32_t(4 * m_uChannels));
     Put(uint16_t(4 * m_uChannels));
     Put(uint16_t(32));
+    Put(uint16_t(0)); // no extension follows
     s += "fact";
     Put(uint32_t(4));
     Put(Short(uFrames));

@@ -352,12 +352,17 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
         utf8_strlcpy(pBuffer, m_pSpecialText, uSize);
 }
 
-// The decimals that all values of the scale need, up to three, and whether any of them is negative
+// The decimals that all values of the scale need, up to three, and whether any of them is negative. Of long scales, runs
+// of neighbours tell.
 void CCTRLController::FindDecimals()
 {
+    constexpr long kRun = 100, kRuns = 20;
+    const long lSkip = std::max(m_lMaxPosition / kRuns - kRun, 0L);
     int iDecimals = 0;
     bool bNegative = false;
     for (long p = 0; p <= m_lMaxPosition; ++p) {
+        if (p % (kRun + lSkip) == kRun)
+            p = std::min(p + lSkip, m_lMaxPosition);
         float fValue = 0.0f;
         MapFaderPosToValue(p, fValue);
         bNegative = bNegative || fValue < 0.0f;
