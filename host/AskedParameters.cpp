@@ -104,6 +104,13 @@ static bool NumberIn(const std::string& s, double& d)
     return true;
 }
 
+static std::string WithoutBlanks(const std::string& sText) // notes may be shown as "C 3"
+{
+    std::string s = PlainText(sText);
+    std::erase(s, ' ');
+    return s;
+}
+
 long AskForPosition(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
     for (const TParameter::TEntry& entry : p.m_vEntries)
@@ -113,8 +120,8 @@ long AskForPosition(CPlugInShell& plugIn, const TParameter& p, const std::string
     long lPosition;
     if (!plugIn.CtrlMapStringToFaderPos(p.m_lIndex, sText.c_str(), lPosition))
         return -1;
-    const std::string sShown = ValueText(plugIn, p.m_lIndex, lPosition);
-    if (PlainText(sShown) == PlainText(sText) || PlainText(WithUnit(sShown, p.m_sUnit)) == PlainText(sText))
+    const std::string sShown = ValueText(plugIn, p.m_lIndex, lPosition), sWanted = WithoutBlanks(sText);
+    if (WithoutBlanks(sShown) == sWanted || WithoutBlanks(sShown + p.m_sUnit) == sWanted)
         return lPosition;
     // It reads any text as some value. Right is a number between those at the ends.
     double dWanted, dFirst, dLast;

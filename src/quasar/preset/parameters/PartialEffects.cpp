@@ -179,7 +179,7 @@ float convertEffectPlace(TEffectPlace const& place, std::string const& sText)
         return convertValue(SharedForm(place.m_eForm), sText);
 
     const bool bSwitch = place.m_eForm == EPlaceForm::Switch || place.m_eForm == EPlaceForm::SmallSwitch;
-    if (bSwitch && (sText == "On" || sText == "on" || sText == "Off" || sText == "off"))
+    if (bSwitch && (isSameText(sText, "on") || isSameText(sText, "off")))
         return sText.size() == 2 ? 1.0f : 0.0f;
     float x;
     if (!readNumber(sText, x))

@@ -183,9 +183,9 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
         const int iCount = getValueCount(id);
         if (IsSlotType(id) || iCount < 1 || !getIntParamValue(id, &iOld))
             return;
-        if (id == kMidiMonoMode && std::abs(fValue - 0.5f) < 0.001f && !getShellInterface()->canChangeMIDIMonoMode())
-            return;
         const int iPosition = int(float(iCount - 1) * fValue + 0.5f), iAtPosition = paramValueAtPosition(id, iPosition);
+        if (id == kMidiMonoMode && iAtPosition == 1 && !getShellInterface()->canChangeMIDIMonoMode())
+            return;
         const int iNew = iAtPosition == iPosition ? mapParamPosToVal(id, iPosition) : iAtPosition;
         RemoveModulatorsAbove(*this, id, iNew);
         setIntParamValue(id, iNew);

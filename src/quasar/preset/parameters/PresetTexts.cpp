@@ -98,7 +98,9 @@ static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string con
     std::vector<std::string> vItems;
     preset.getParamItemValues(id, vItems);
     const int iHighest = std::max(iCount - 1, 1);
-    const auto it = std::find(vItems.begin(), vItems.end(), sText);
+    auto it = std::find(vItems.begin(), vItems.end(), sText);
+    if (it == vItems.end()) // files may differ only in their case
+        it = std::find_if(vItems.begin(), vItems.end(), [&](std::string const& s) { return isSameText(s, sText); });
     if (it != vItems.end() && !sText.empty()) {
         const int i = int(it - vItems.begin());
         return float(id == kMidiMonoMode ? (i == 2 ? 16 : 8 * i) : i) / float(iHighest);
@@ -112,8 +114,8 @@ static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string con
 static float ConvertSwitch(std::string const& sText)
 {
     float x;
-    if (sText == "on" || sText == "off")
-        return sText == "on" ? 1.0f : 0.0f;
+    if (isSameText(sText, "on") || isSameText(sText, "off"))
+        return sText.size() == 2 ? 1.0f : 0.0f;
     return readNumber(sText, x) ? (x != 0 ? 1.0f : 0.0f) : -1.0f;
 }
 

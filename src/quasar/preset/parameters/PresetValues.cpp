@@ -313,9 +313,9 @@ void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     int* pInt = StorageOf<int>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
     if (!pInt)
         return;
-    const bool bNewQuality = id == kQuality && *pInt != iValue;
+    const int iQuality = qualityLevel();
     Store(*this, *pInt, iValue);
-    if (bNewQuality) {
+    if (qualityLevel() != iQuality) {
         const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
         shell.reset(false);
     }
@@ -503,8 +503,8 @@ float QuasarPreset::getParamDefaultFloat(QuasarParamID id)
     const ParamDefault value = info.record->defaultValue;
     switch (info.record->type) {
     case kParamInt: {
-        const int iHighest = info.record->valueCount - 1;
-        const int iPosition = isBendDown(id) ? -value.m_i : value.m_i;
+        const int iHighest = getValueCount(id) - 1;
+        const int iPosition = positionOfParamValue(id, value.m_i);
         return iHighest > 0 ? std::clamp(float(iPosition) / float(iHighest), 0.0f, 1.0f) : 0.0f;
     }
     case kParamBool: return value.m_i ? 1.0f : 0.0f;

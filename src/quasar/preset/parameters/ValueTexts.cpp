@@ -3,6 +3,7 @@
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/preset/parameters/NoteNames.h"
 #include "params/NumberText.h"
+#include <algorithm>
 
 namespace QuasarSharedLib2 {
 
@@ -19,6 +20,13 @@ std::string formatString(char const* pFormat, int iValue)
 {
     char aText[64];
     return PrintNumber(aText, sizeof aText, pFormat, iValue) < 0 ? std::string() : std::string(aText);
+}
+
+bool isSameText(std::string_view sA, std::string_view sB)
+{
+    const auto small = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; };
+    return std::equal(sA.begin(), sA.end(), sB.begin(), sB.end(),
+                      [&](char a, char b) { return small(a) == small(b); });
 }
 
 // Integer part, also of what no integer can hold
@@ -38,7 +46,7 @@ static int IndexOf(StringTableType eTable, std::string const& sText) // -1: none
     int iCount;
     char const* const* ppTexts = getStringTable(eTable, iCount);
     for (int i = 0; i < iCount; ++i)
-        if (sText == ppTexts[i])
+        if (isSameText(sText, ppTexts[i]))
             return i;
     return -1;
 }
@@ -394,8 +402,8 @@ static float ConvertWord(TValueForm const& form, std::string const& sText)
     case kShowZoneDB:
     case kShowDistortionGain:
     case kShowAmplifierGain: return sText == kMinusInfinity ? 0 : -1;
-    case kShowTempo: return sText == "None" ? 0 : -1;
-    case kShowPhase: return sText == "Random" ? 1 : -1;
+    case kShowTempo: return isSameText(sText, "None") ? 0 : -1;
+    case kShowPhase: return isSameText(sText, "Random") ? 1 : -1;
     case kShowNote: {
         const float fNote = convertStringToMidi(sText);
         return fNote < 0 ? -1 : fNote / 127;
@@ -418,7 +426,7 @@ static float ConvertWord(TValueForm const& form, std::string const& sText)
     case kShowArpRate: return form.m_bSync ? convertSyncRateToParam(sText) : -1;
     case kShowRemixRate: {
         const int i = IndexOf(kStringsRates, sText);
-        return sText == "Off" ? 1 : i < 0 ? -1 : float(i) / 32;
+        return isSameText(sText, "Off") ? 1 : i < 0 ? -1 : float(i) / 32;
     }
     case kShowDelayTime:
     case kShowPhaserRate: return form.m_bSync ? DelaySyncRateToParam(sText) : -1;

@@ -2,6 +2,7 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <cmath>
 #include <string>
+#include <string_view>
 
 // Values as texts without their unit, and back. Both are pure: what a text depends on besides the value comes as
 // TValueForm.
@@ -9,6 +10,7 @@ namespace QuasarSharedLib2 {
 
 std::string formatString(char const* pFormat, double dValue); // with a decimal point in every locale
 std::string formatString(char const* pFormat, int iValue);
+bool isSameText(std::string_view sA, std::string_view sB); // whatever the case of its letters
 
 struct TValueForm
 {
@@ -22,7 +24,7 @@ struct TValueForm
 
 // Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth on except for kShowMorph
 std::string displayValue(TValueForm const& form, float fValue);
-// The value that shows this text; -1: not to be read. Also reads numbers with a unit behind them
+// The value that shows this text, in whatever case; -1: not to be read. Also reads numbers with a unit behind them
 float convertValue(TValueForm const& form, std::string const& sText);
 
 // Kinds that others need alone

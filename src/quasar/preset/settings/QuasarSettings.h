@@ -418,12 +418,14 @@ public:
     int ImpMode, ImpTFAcc, ImpDetal;
     bool ImpModeF;
 
+protected:
+    int qualityLevel();
+
 private:
     FilterSettings& filterOf(int iSource, int iFilter)
     {
         return sources[iSource].F[unsigned(iFilter) < 2 ? iFilter : 2];
     }
-    int qualityLevel();
     KAZone const& zoneOr(int iSource, int iZone) const; // or a new one
     template <class Is> int masterSource(int iSource, Is&& is) const;
 

@@ -206,6 +206,19 @@ TEST_CASE("Quasar preset: what is set is limited to what the engine can take")
     CHECK(preset->PbDown[0] == -2);
 }
 
+TEST_CASE("Quasar preset: the default that hosts are told is what a reset gives")
+{
+    Preset preset;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
+        const QuasarParamID id = QuasarParamID(record.id);
+        const bool bStored = id <= kMIDICtrlBipolar && !record.currentSourceBaseID;
+        if (record.type > kParamBool || !bStored || preset->isParamHidden(id))
+            continue;
+        preset->setParamToDefault(id);
+        CHECK_MESSAGE(preset->getParamFloat(id, false) == preset->getParamDefaultFloat(id), std::string(record.key));
+    }
+}
+
 TEST_CASE("Quasar preset: only changes by a user mark the setting as changed")
 {
     Preset preset;

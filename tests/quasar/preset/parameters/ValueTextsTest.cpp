@@ -89,6 +89,8 @@ TEST_CASE("Quasar texts: what can't be read, and what can in spite of its unit o
     CHECK(convertValue({ kShowPercent }, "12.5 %") == 0.125f);
     CHECK(displayValue({ kShowPercent }, 0.125f) == "12.50");
     std::setlocale(LC_ALL, sBefore.c_str());
+    CHECK(convertValue({ kShowArpRate, 0, 0, true }, "1/4t") == convertValue({ kShowArpRate, 0, 0, true }, "1/4T"));
+    CHECK(convertValue({ kShowTempo }, "NONE") == 0.0f);
     for (char const* pText : { "abc", "nan", "inf", "" })
         CHECK(convertValue({ kShowPercent }, pText) == -1.0f);
     CHECK(convertValue({ kShowRate, 0, 0, true }, "1/4 ") == -1.0f);
