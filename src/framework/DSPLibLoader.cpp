@@ -94,8 +94,7 @@ long CDSPLibLoader::GetPlugInIndexByIDOrSubID(EPlugInID eID)
 {
     auto const& vPlugs = ExportedPlugs();
     for (long i = long(vPlugs.size()); i-- > 0;)
-        if (eID > 127 ? vPlugs[i].m_eID == eID && vPlugs[i].m_lSubID == 0
-                      : vPlugs[i].m_lSubID == long(eID))
+        if (eID > 127 ? vPlugs[i].m_eID == eID && vPlugs[i].m_lSubID == 0 : vPlugs[i].m_lSubID == long(eID))
             return i;
     return -1;
 }

@@ -7,5 +7,6 @@ inline CChunkReader ChunksOfSetting(void const* pBlob)
 {
     const tSetHeader header = ReadSetHeader(pBlob);
     const size_t uValues = sizeof header + 4 * size_t(header.count);
-    return { static_cast<unsigned char const*>(pBlob) + uValues, header.size > uValues ? header.size - uValues : 0, false };
+    return { static_cast<unsigned char const*>(pBlob) + uValues, header.size > uValues ? header.size - uValues : 0,
+             false };
 }

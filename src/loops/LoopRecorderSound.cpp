@@ -177,8 +177,7 @@ void CLoopRecorderFX::TakeTail()
     RenderAntiClickStartingFadeIn(apNew.data(), m_lShort, 0);
     for (size_t c = 0; c < size_t(m_lChannels); ++c)
         for (long i = 0; i < m_lShort; ++i)
-            m_aTail[c][i] =
-                ShortFade(float(m_lShort - i) / float(m_lShort)) * (m_aTail[c][i] + apNew[c][i]);
+            m_aTail[c][i] = ShortFade(float(m_lShort - i) / float(m_lShort)) * (m_aTail[c][i] + apNew[c][i]);
     m_lTailLeft = m_lShort;
     m_lFadeOutLeft = 0;
 }

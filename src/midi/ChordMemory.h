@@ -28,7 +28,8 @@ struct TChordMemory
             chord.clear();
     }
 
-    // For settings: the single chord's length and offsets, the number of keys, and each one with its chord; 32-bit words
+    // For settings: the single chord's length and offsets, the number of keys, and each one with its chord; 32-bit
+    // words
     long Size() const;
     void Write(CChunkWriter& writer) const;
     void Read(CChunkReader& reader);

@@ -75,7 +75,7 @@ private:
     // The audio thread writes, the main thread takes
     std::vector<TRecorded> m_vRecorded;
     std::atomic<uint32_t> m_uMade{ 0 }, m_uFirst{ 0 }, m_uTaken{ 0 }; // the second: where the newest recording begins
-    bool m_bTold = false;                                            // the main thread's
+    bool m_bTold = false;                                             // the main thread's
     // The audio thread's
     CHeldNotes<TNote, 256> m_Held;
     long m_lStart = -1;
@@ -87,7 +87,8 @@ void CMidiFreezerShell::Add(TEvent const& event, long lTime, long lLength)
     const uint32_t u = m_uMade.load(std::memory_order_relaxed);
     if (u - First() >= kRoom)
         return;
-    m_vRecorded[u % kRoom] = { lTime - m_lStart, lLength,
+    m_vRecorded[u % kRoom] = { lTime - m_lStart,
+                               lLength,
                                { uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
                                  uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()), event.articulation } };
     m_uMade.store(u + 1, std::memory_order_release);

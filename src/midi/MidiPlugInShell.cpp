@@ -26,10 +26,9 @@ bool CMidiPlugInShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDic
     else
         m_FaderDicts.erase(iSlot);
     if (iSlot >= 0 && iSlot < kMaxFaderSlots)
-        m_auPrototypes[iSlot] = !pDictionary
-                                            ? 0u
-                                            : uint32_t(NumberInDict(pDictionary, kFaderKeys[0], -1) & 0xFF) << 16 |
-                                                  uint32_t(NumberInDict(pDictionary, kFaderKeys[1], -1) & 0xFFFF);
+        m_auPrototypes[iSlot] = !pDictionary ? 0u
+                                             : uint32_t(NumberInDict(pDictionary, kFaderKeys[0], -1) & 0xFF) << 16 |
+                                                   uint32_t(NumberInDict(pDictionary, kFaderKeys[1], -1) & 0xFFFF);
     return true;
 }
 

@@ -134,9 +134,7 @@ bool CMidiModifierShell::Rewrite(TEvent& event, int iValue)
     const uint8_t uChannel = uint8_t(event.Channel());
     const auto bend = [&](int iBend) { event.SetMidi1Message(0xE0 | uChannel, iBend & 127, iBend >> 7); };
     switch (m_iOutput) {
-    case S::kLearned:
-        event.m_fFaderValue = float(i) / 127.0f;
-        return GetFaderEventPrototype(0, &event);
+    case S::kLearned: event.m_fFaderValue = float(i) / 127.0f; return GetFaderEventPrototype(0, &event);
     case S::kAftertouch: event.SetMidi1Message(0xD0 | uChannel, i, 0); return true;
     case S::kProgramChange: event.SetMidi1Message(0xC0 | uChannel, i, 0); return true;
     case S::kPitchBend: bend(i * 129); return true;

@@ -49,8 +49,12 @@ static tSyncEntryData const* TimeNotes()
 
 static void ShowPercent(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); }
 
-static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", 2, "Single" }, { "Multi (Any NoteOn)", 1, "Multi" }, { "Free", 0, "Free" } };
-static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", 1, "Single" }, { "Multi (Any NoteOn)", 0, "Multi" }, { "LFO", 2, "LFO" } };
+static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", 2, "Single" },
+                                             { "Multi (Any NoteOn)", 1, "Multi" },
+                                             { "Free", 0, "Free" } };
+static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", 1, "Single" },
+                                                { "Multi (Any NoteOn)", 0, "Multi" },
+                                                { "LFO", 2, "LFO" } };
 static constexpr TParamEntry kChannels[] = {
     { "Auto", -1 }, { "1", 1 }, { "2", 2 }, { "3", 3 }, { "4", 4 }, { "5", 5 }, { "6", 6 }, { "7", 7 }, { "8", 8 },
     { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 }
@@ -85,13 +89,39 @@ static constexpr TParamRow kParams[] = {
 
 static TParamRow RateRow(tSyncEntryData const* pNotes, long lNotes)
 {
-    return { kRate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0.01f, 100.0f, 132, 1.0f, "#3.2f",
-             { .digits = 2, .path = "LFO", .exponent = 4, .linearShare = 0.0125f, .notes = lNotes, .noteTable = pNotes, .notesBackwards = true } };
+    return { kRate,
+             EParamKind::PolySync,
+             "Rate",
+             "Rate",
+             "Hz",
+             0.01f,
+             100.0f,
+             132,
+             1.0f,
+             "#3.2f",
+             { .digits = 2,
+               .path = "LFO",
+               .exponent = 4,
+               .linearShare = 0.0125f,
+               .notes = lNotes,
+               .noteTable = pNotes,
+               .notesBackwards = true } };
 }
 static TParamRow TimeRow(int iIndex, char const* pName, float fPreset)
 {
-    return { iIndex, EParamKind::PolySync, pName, pName, "ms", 0.0f, 10000.0f, 127, fPreset, "#3.2f",
-             { .digits = 2, .path = "ENV", .exponent = 4, .linearShare = 0.005f, .notes = kNotes, .noteTable = TimeNotes() } };
+    return {
+        iIndex,
+        EParamKind::PolySync,
+        pName,
+        pName,
+        "ms",
+        0.0f,
+        10000.0f,
+        127,
+        fPreset,
+        "#3.2f",
+        { .digits = 2, .path = "ENV", .exponent = 4, .linearShare = 0.005f, .notes = kNotes, .noteTable = TimeNotes() }
+    };
 }
 
 class CMidiModulationShell final : public CMidiPlugInShell
@@ -141,7 +171,7 @@ public:
 
 private:
     enum EProperty : long { kLfoGraph = 1000, kLfoValues, kEnvValues, kLfoRate, kEnvDuration };
-    static constexpr long kSlice = 256;     // frames for which a value holds
+    static constexpr long kSlice = 256; // frames for which a value holds
     static constexpr int kGraphPoints = 512, kInputs = S::kPitchBend + 1;
 
     // What is aimed at, and its value as it last went out. Bends and knobs count to 16383, others to 127.
@@ -172,7 +202,7 @@ private:
     std::unique_ptr<CPolyLfo> m_pLfo;
     std::unique_ptr<CSegEnv> m_pEnv;
     CAlignedBuffer<float> m_LfoOut, m_EnvOut;
-    long m_lNextSlice = -1; // the time of the next value; -1: with the next block
+    long m_lNextSlice = -1;                             // the time of the next value; -1: with the next block
     float m_fWave = 0.0f, m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO before and after the envelope has its share
     int m_iLfoStep = -1;
     float m_fSinceEnvStep = 0.0f; // frames
@@ -207,8 +237,9 @@ long CMidiModulationShell::OnSetup()
         m_pEnv->SetLevel(i, 0.0f);
 
     AddControllers(kParams);
-    const TParamRow aTimes[] = { RateRow(RateNotes(), kNotes), TimeRow(kDelay, "Delay", 0.0f), TimeRow(kAttack, "Attack", 1000.0f),
-                                 TimeRow(kHold, "Hold", 1000.0f), TimeRow(kRelease, "Release", 1000.0f) };
+    const TParamRow aTimes[] = { RateRow(RateNotes(), kNotes), TimeRow(kDelay, "Delay", 0.0f),
+                                 TimeRow(kAttack, "Attack", 1000.0f), TimeRow(kHold, "Hold", 1000.0f),
+                                 TimeRow(kRelease, "Release", 1000.0f) };
     AddControllers(aTimes);
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     auto pFaderLearn = std::make_unique<CDEPFaderEventLearn>(this, true);
@@ -220,7 +251,8 @@ long CMidiModulationShell::OnSetup()
     m_pFaderLearn = pFaderLearn.get();
     NewDependency(std::move(pLearn));
     NewDependency(std::move(pFaderLearn));
-    auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(kSync)), pEnvSync = std::make_unique<CDEPHandlePolySync>(this, long(kEnvSync));
+    auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(kSync)),
+         pEnvSync = std::make_unique<CDEPHandlePolySync>(this, long(kEnvSync));
     pSync->RegisterPolySync(GetController(kRate));
     for (int i : { kDelay, kAttack, kHold, kRelease })
         pEnvSync->RegisterPolySync(GetController(i));
@@ -249,15 +281,18 @@ void CMidiModulationShell::ControlChange(long lIndex)
 
 void CMidiModulationShell::SetShape()
 {
-    static constexpr long kWaves[] = { CPolyLfo::kTriangle, CPolyLfo::kSine, CPolyLfo::kBipolarSquare, CPolyLfo::kSmoothRandom };
+    static constexpr long kWaves[] = { CPolyLfo::kTriangle, CPolyLfo::kSine, CPolyLfo::kBipolarSquare,
+                                       CPolyLfo::kSmoothRandom };
     const int iShape = int(CtrlValue(kShape));
     const float fSymmetry = CtrlValue(kSymmetry), fSmoothing = CtrlValue(kSmoothing);
     m_pLfo->SetWave(kWaves[iShape & 3]);
-    m_pLfo->SetAsymmetry(iShape == kRandomShape ? CtrlValue(kSimilarity) : iShape == kPulseShape ? fSymmetry : -fSymmetry);
-    m_pLfo->SetCurve(iShape <= kSineShape        ? 0.0f
-                     : iShape == kRandomShape    ? 2.0f * fSmoothing - 1.0f
-                     : fSmoothing < 0.1f         ? fSmoothing / 0.1f - 1.0f
-                                                 : (fSmoothing - 0.1f) / 0.9f);
+    m_pLfo->SetAsymmetry(iShape == kRandomShape  ? CtrlValue(kSimilarity)
+                         : iShape == kPulseShape ? fSymmetry
+                                                 : -fSymmetry);
+    m_pLfo->SetCurve(iShape <= kSineShape     ? 0.0f
+                     : iShape == kRandomShape ? 2.0f * fSmoothing - 1.0f
+                     : fSmoothing < 0.1f      ? fSmoothing / 0.1f - 1.0f
+                                              : (fSmoothing - 0.1f) / 0.9f);
 }
 
 void CMidiModulationShell::EngineChange(long lIndex, float fValue)
@@ -359,8 +394,9 @@ int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv)
 {
     const bool bFine = IsFine(target.m_iKind);
     const int iIn = LastInput(target.m_iKind);
-    const float fMax = bFine ? 16383.0f : 127.0f,
-                fIn = float(iIn >= 0 ? iIn : target.m_iKind == S::kPitchBend ? 8192 : 0);
+    const float fMax = bFine ? 16383.0f : 127.0f, fIn = float(iIn >= 0                          ? iIn
+                                                              : target.m_iKind == S::kPitchBend ? 8192
+                                                                                                : 0);
     float f = fIn, fOffset = 0.0f;
     if (bLfo) {
         const float fLevel = CtrlValue(kLfoLevel);

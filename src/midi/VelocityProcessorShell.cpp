@@ -128,8 +128,8 @@ float CMidiVelocityDynamicShell::Static(float fVelocity, float fKneeWidth)
 float CMidiVelocityDynamicShell::Curve(int iVelocity)
 {
     const float fKnee = 2.0f * CtrlValue(kSoftKnee), fReference = CtrlValue(kAutoGainVelocity);
-    const float fGain = CtrlValue(kAutoGain) != 0.0f ? std::trunc(fReference - Static(fReference, fKnee + 1.0f))
-                                                     : CtrlValue(kMakeUp);
+    const float fGain =
+        CtrlValue(kAutoGain) != 0.0f ? std::trunc(fReference - Static(fReference, fKnee + 1.0f)) : CtrlValue(kMakeUp);
     return Static(float(iVelocity), fKnee) + fGain;
 }
 
@@ -137,9 +137,7 @@ int CMidiVelocityDynamicShell::Change(int iVelocity, bool bOff)
 {
     const int iMin = int(CtrlValue(kRangeMin)), iMax = int(CtrlValue(kRangeMax));
     switch (int(CtrlValue(kMode))) {
-    case kCompress:
-        m_Recent.Add(iVelocity | (bOff ? 128 : 0));
-        return int(std::lround(Curve(iVelocity)));
+    case kCompress: m_Recent.Add(iVelocity | (bOff ? 128 : 0)); return int(std::lround(Curve(iVelocity)));
     case kValueOrRange:
         if (CtrlValue(kRangeOn) == 0.0f)
             return int(CtrlValue(kFix));

@@ -139,8 +139,7 @@ bool CCTRLMIDICtrlSelect::GetFaderPosEnabled(long p) const { return Has(p) && m_
 
 bool CCTRLMIDICtrlSelect::MapFaderPosToValue(long p, float& fValue) const
 {
-    fValue =
-        m_vEntries.empty() ? float(kOff) : float(m_vEntries[std::clamp(p, 0L, GetMaxPosition())].m_lNumber);
+    fValue = m_vEntries.empty() ? float(kOff) : float(m_vEntries[std::clamp(p, 0L, GetMaxPosition())].m_lNumber);
     return true;
 }
 

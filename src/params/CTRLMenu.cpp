@@ -174,10 +174,7 @@ char const* CCTRLMenu::MapFaderPosToShortString(long p) const
 {
     return Has(p) ? m_vEntries[p].m_pShortName.Get() : nullptr;
 }
-char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const
-{
-    return Has(p) ? m_vEntries[p].m_pPath.Get() : nullptr;
-}
+char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const { return Has(p) ? m_vEntries[p].m_pPath.Get() : nullptr; }
 
 CCTRLMenuOnOff::CCTRLMenuOnOff(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
     : CCTRLMenu(pName, pShortName, "", pDelegate, lFlags, std::vector<char const*>{ "Off", "On" })

@@ -268,7 +268,13 @@ static short WriteWaveMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uin
         marks.Add(2, 4);
         for (uint32_t i : { 0u, 1u })
             marks.Add(i + 1, 4).Add(i ? uEnd : uStart, 4).Text("data").Add(0, 8).Add(i ? uEnd : uStart, 4);
-        sampler.Add(0, 8).Add(1000000000u / file.Info().m_uSampleRate, 4).Add(uKey, 4).Add(0, 8).Add(0, 4).Add(1, 4).Add(0, 4);
+        sampler.Add(0, 8)
+            .Add(1000000000u / file.Info().m_uSampleRate, 4)
+            .Add(uKey, 4)
+            .Add(0, 8)
+            .Add(0, 4)
+            .Add(1, 4)
+            .Add(0, 4);
         sampler.Add(1, 4).Add(0, 4).Add(uStart, 4).Add(uEnd - 1, 4).Add(0, 8); // the last frame that is played
         if (const short s = marks.AddTo(file, FourCC("cue ")))
             return s;

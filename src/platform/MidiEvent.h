@@ -124,8 +124,8 @@ public:
         }
     }
 
-    long m_lTime = 0; // sample position on the host's timeline
-    long m_lTag = 0;  // where a note comes from, for who made it; 0: played
+    long m_lTime = 0;     // sample position on the host's timeline
+    long m_lTag = 0;      // where a note comes from, for who made it; 0: played
     int8_t m_iDetune = 0; // cents
     uint8_t m_uPort = 0;
     uint16_t m_uFaderTarget = 0xFFFF; // the controller that a fader event addresses

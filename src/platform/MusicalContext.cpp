@@ -78,8 +78,8 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
         };
         lBlockStart = songPosition(lPosition);
         lBlockEnd = songPosition(lPosition + lFrames);
-        if (const long lCycle = lCycleEnd - lCycleStart;
-            bCycling && lCycle > 0 && t.lSongPosition < lCycleEnd && lBlockStart >= lCycleEnd) { // a part behind the jump
+        if (const long lCycle = lCycleEnd - lCycleStart; bCycling && lCycle > 0 && t.lSongPosition < lCycleEnd &&
+                                                         lBlockStart >= lCycleEnd) { // a part behind the jump
             lBlockStart -= lCycle;
             lBlockEnd -= lCycle;
         }

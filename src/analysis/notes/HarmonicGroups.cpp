@@ -175,8 +175,7 @@ void CHarmonicGroups::TakeTones(TGroups const& now, TGroups const& before)
         if (abOvertone[i] || now[i].m_lAge <= m_lAgeThreshold)
             continue;
         TGroup tone = now[i];
-        tone.m_iNoteChange =
-            tone.m_lPredecessor >= 0 ? Note(tone.m_fHz) - Note(before[tone.m_lPredecessor].m_fHz) : 0;
+        tone.m_iNoteChange = tone.m_lPredecessor >= 0 ? Note(tone.m_fHz) - Note(before[tone.m_lPredecessor].m_fHz) : 0;
         m_Tones.push_back(tone);
         for (size_t j = i + 1; j < now.size(); ++j)
             abOvertone[j] |= MayBeOvertone(now[j].m_fHz, tone.m_fHz);

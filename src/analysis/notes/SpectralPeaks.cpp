@@ -28,8 +28,7 @@ CSpectralPeakDetector::CSpectralPeakDetector(long lBins, long lMaxPeaks)
 void CSpectralPeakDetector::KeepMaxima(long lFirst, long lEnd)
 {
     for (long l = lFirst / kGroup * kGroup; l < lEnd; l += kGroup)
-        m_Maxima[l / kGroup] =
-            Vec::MaxValue(m_Work.data() + l, Vec::TLen(std::min(kGroup, m_Spectrum.m_lNumBins - l)));
+        m_Maxima[l / kGroup] = Vec::MaxValue(m_Work.data() + l, Vec::TLen(std::min(kGroup, m_Spectrum.m_lNumBins - l)));
 }
 
 // The first one; quicker than a search that compares places too

@@ -7,9 +7,9 @@
 #include <tuple>
 
 static constexpr long kWindow = 2048, kHop = 1024;
-static constexpr long kWave = 1000;         // frames that are laid on each other
-static constexpr float kScoreScale = 16.0f; // what callers compare scores with was found for this one
-static constexpr float kLongest = 300.0f;   // seconds
+static constexpr long kWave = 1000;            // frames that are laid on each other
+static constexpr float kScoreScale = 16.0f;    // what callers compare scores with was found for this one
+static constexpr float kLongest = 300.0f;      // seconds
 static constexpr float kLongestMatch = 240.0f; // if all bins are compared; else the shorter, the fewer
 
 struct TMatch

@@ -40,8 +40,7 @@ CLoopSpectra::CLoopSpectra(const float* pSound, long lStride, long lFrames, long
                 float* const pRow = &m_vMagnitudes[f * m_lBins];
                 vImaginary[0] = 0.0f; // the highest bin, which isn't compared
                 for (long k = 0; k < m_lBins; ++k)
-                    pRow[k] = 0.5f * std::sqrt(vReal[k] * vReal[k] +
-                                               vImaginary[k] * vImaginary[k]);
+                    pRow[k] = 0.5f * std::sqrt(vReal[k] * vReal[k] + vImaginary[k] * vImaginary[k]);
             }
         });
     group.Wait();
@@ -130,8 +129,7 @@ CLoopSpectra::TPair CLoopSpectra::Search(TRange starts, TRange ends, long lLeast
                     const long n = std::min(fnRows(lStart, lEnd), lRows - lLower);
                     if (n < 1)
                         return;
-                    const double dScore = (vSums[lLower + n] - vSums[lLower]) /
-                                          double(n * m_lSelected) /
+                    const double dScore = (vSums[lLower + n] - vSums[lLower]) / double(n * m_lSelected) /
                                           (m_vEnergies[lStart] + m_vEnergies[lEnd]);
                     if (std::isfinite(dScore)) // silence is like silence, but no loop
                         mine = std::min(mine, TPair{ dScore, lStart, lEnd });

@@ -103,8 +103,7 @@ void CLoudnessAnalyzer::Process()
     if (m_bFiltersOnly)
         return;
     FollowLevels();
-    const float fLevel = FastLinToDB(m_vLevels[2 * m_lBands]),
-                fReference = FastLinToDB(m_vLevels[2 * m_lBands + 1]);
+    const float fLevel = FastLinToDB(m_vLevels[2 * m_lBands]), fReference = FastLinToDB(m_vLevels[2 * m_lBands + 1]);
     if (fReference > -30.0f && fLevel - fReference > -20.0f) // else there is nothing to go by
         m_fGainDb = WantedGain();
     ApplyGain();

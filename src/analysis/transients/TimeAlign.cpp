@@ -164,8 +164,8 @@ static CStepTable FindSteps(std::vector<double> const& vA, std::vector<double> c
             const EStep eStep = dOnlyA < dBoth && dOnlyA < dOnlyB ? kOnlyA : dOnlyB < dBoth ? kOnlyB : kBoth;
             const double dAlike =
                 Vec::Dot(vA.data() + size_t(i - 1) * uStride, vB.data() + size_t(j - 1) * uStride, uStride);
-            vWays[j] = { 1.0 - dAlike + std::min({ dBoth, dOnlyA, dOnlyB }),
-                                 eStep == kOnlyA ? onlyA.m_iOnlyA + 1 : 0, eStep == kOnlyB ? onlyB.m_iOnlyB + 1 : 0 };
+            vWays[j] = { 1.0 - dAlike + std::min({ dBoth, dOnlyA, dOnlyB }), eStep == kOnlyA ? onlyA.m_iOnlyA + 1 : 0,
+                         eStep == kOnlyB ? onlyB.m_iOnlyB + 1 : 0 };
             steps.Set(i - 1, j - 1, eStep);
         }
         vWays.swap(vBefore);

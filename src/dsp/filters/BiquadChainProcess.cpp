@@ -170,8 +170,8 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
             if (pBand->m_bMoves || pBand->m_bFades) {
                 const double dTurned = turned(*pBand);
                 pass.m_eRamp = std::max(pass.m_eRamp, dTurned < 0.98 || dTurned > 1.02 ? P::kFarMoves
-                                                      : pBand->m_bFades              ? P::kGainMoves
-                                                                                     : P::kCoeffsMove);
+                                                      : pBand->m_bFades                ? P::kGainMoves
+                                                                                       : P::kCoeffsMove);
                 for (int i = 0; i < P::kNumCoeffs; ++i)
                     pass.m_aStep[i][l] = T((pBand->m_From.m_a[i] - pBand->m_To.m_a[i]) * dPerFrame);
             }
@@ -260,8 +260,7 @@ void CBiquadChain::RunPiece(bool bReset)
     for (long k = 0; k < m_lNumColumns && !bSettled; ++k) {
         long lRunning = 0;
         for (long b = k * m_lNumBands; b < (k + 1) * m_lNumBands; ++b)
-            if (TBand& band = m_vBands[b];
-                !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
+            if (TBand& band = m_vBands[b]; !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
                 m_vRunning[k * m_lNumBands + lRunning++] = &band;
         m_vNumRunning[k] = lRunning;
     }

@@ -168,9 +168,7 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
     const long lFirstInput = m_lIRMode == kMatrix ? 0 : lOut,
                lEndInput = m_lIRMode == kMatrix ? m_lNumInputs : lOut + 1;
     for (long i = lFirstInput; i < lEndInput; ++i) {
-        const TSlot& slot = m_vSlots[m_lIRMode == kMatrix     ? i * m_lNumOutputs + lOut
-                                            : m_lIRMode == kSeparate ? i
-                                                                     : 0];
+        const TSlot& slot = m_vSlots[m_lIRMode == kMatrix ? i * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? i : 0];
         const TFIRResponse* pResponse = (bIncoming && slot.m_bFades ? slot.m_pIncoming : slot.m_pActive).get();
         if (!pResponse->m_lLength)
             continue;

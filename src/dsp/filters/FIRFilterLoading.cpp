@@ -63,9 +63,7 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
     if (lIn < 0 || lOut < 0 || lIn >= m_lNumInputs || lOut >= m_lNumOutputs || m_vSlots.empty())
         return;
     const CLoading loading(*this);
-    TSlot& slot = m_vSlots[m_lIRMode == kMatrix     ? lIn * m_lNumOutputs + lOut
-                                  : m_lIRMode == kSeparate ? lIn
-                                                           : 0];
+    TSlot& slot = m_vSlots[m_lIRMode == kMatrix ? lIn * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? lIn : 0];
     if (pfIR)
         slot.m_vRaw.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
     else
@@ -188,8 +186,7 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
             dMagnitude = std::sqrt(*std::max_element(&vPower[lFrom], &vPower[lTo]));
         } else {
             const double t = dHere - double(lHere);
-            dMagnitude = (1.0 - t) * std::sqrt(vPower[lHere]) +
-                         t * std::sqrt(vPower[std::min(lHere + 1, lBins)]);
+            dMagnitude = (1.0 - t) * std::sqrt(vPower[lHere]) + t * std::sqrt(vPower[std::min(lHere + 1, lBins)]);
         }
         pfOut[i] = pfIn[i] * float(dMagnitude);
         lBefore = lHere;

@@ -77,8 +77,7 @@ void CLinearPhaseCrossover::DesignLinearPhase()
     float *const pLeft = m_vLeft.data(), *const pMags = m_vMags.data();
     std::fill_n(pLeft, iBins, 1.0f);
     for (long b = 0; b < m_lBands; ++b) {
-        const float fFreq = std::max(m_vFrequency[b].Get(), 1.0f), x = m_vSlope[b] + 1.0f,
-                    a2 = std::exp2(2.0f / x);
+        const float fFreq = std::max(m_vFrequency[b].Get(), 1.0f), x = m_vSlope[b] + 1.0f, a2 = std::exp2(2.0f / x);
         const float fBin = 0.5f * m_pProcData.m_fFs / (float(iBins) * fFreq);
         if (b + 1 < m_lBands)
             for (int k = 0; k < iBins; ++k) {

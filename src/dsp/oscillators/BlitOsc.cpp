@@ -3,8 +3,7 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "platform/VectorDSP.h"
 
-CBlitOsc::CBlitOsc(CProcData& procData)
-    : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true))
+CBlitOsc::CBlitOsc(CProcData& procData) : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true))
 {
     SetBase(1.0f);
     SetPhaseNow(0.0f);

@@ -83,9 +83,9 @@ private:
 
     // Carried from block to block
     long m_lActive = kTriangle;
-    double m_dPhase = 0.0;   // 0 to 1; the triangles run a quarter ahead
-    float m_aTail[kTaps] = {};              // what of the last impulses reaches into the next block
-    double m_dInvStep = 0.0; // of the last step
+    double m_dPhase = 0.0;     // 0 to 1; the triangles run a quarter ahead
+    float m_aTail[kTaps] = {}; // what of the last impulses reaches into the next block
+    double m_dInvStep = 0.0;   // of the last step
     float m_fLastStep = 0.0f;
     bool m_bHigh = false;                   // the next edge falls
     float m_fEdge = 0.0f, m_fHeight = 1.0f; // of the falling edge: phase and size

@@ -35,8 +35,7 @@ CDigiOscWavetable::CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int
         for (int l = 0; l < m_iLevels; ++l) {
             for (; n < std::min(m_lHarmonics[l], iHarmonics); ++n)
                 if (vLevels[n] != 0.0f)
-                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[n], vSum.data(), vSum.data(),
-                                  uSamples);
+                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[n], vSum.data(), vSum.data(), uSamples);
             Vec::Copy(vSum.data(), m_vWaves[w].data() + size_t(l) * uSamples, uSamples);
         }
     }

@@ -23,10 +23,7 @@ public:
     int NumWaves() const { return int(m_vWaves.size()); }
     int NumLevels() const { return m_iLevels; }
     int Order() const { return m_iOrder; }
-    const float* Wave(int iWave, int iLevel) const
-    {
-        return m_vWaves[iWave].data() + (size_t(iLevel) << m_iOrder);
-    }
+    const float* Wave(int iWave, int iLevel) const { return m_vWaves[iWave].data() + (size_t(iLevel) << m_iOrder); }
 
 private:
     int m_iOrder, m_iLevels = 1;

@@ -47,7 +47,7 @@ public:
     long Latency() const { return m_pAnalyser ? m_pAnalyser->Latency() : 0; }
 
 protected:
-    void SetMaxWindow(float fFrames); // also the delay of a sound that is not shifted
+    void SetMaxWindow(float fFrames);                  // also the delay of a sound that is not shifted
     void SetLead(float fFrames) { m_fLead = fFrames; } // makes the delay shorter, which leaves less room for windows
 
 private:

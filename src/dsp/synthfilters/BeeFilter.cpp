@@ -19,10 +19,7 @@ public:
         return { CutoffCoefficient(fCutoff), 2.0f * r * r, fGain, fLevel };
     }
 
-    void Clear(TStateVarState<TFloat4>& s, const TControls& c) const
-    {
-        ClearStateVar(s, c.m_fCutoff, c.m_fResonance);
-    }
+    void Clear(TStateVarState<TFloat4>& s, const TControls& c) const { ClearStateVar(s, c.m_fCutoff, c.m_fResonance); }
 
     template <class F> void Run(long lMode, F&& frames) const
     {

@@ -115,7 +115,7 @@ void CDelayExtFB::MoveHead(TChannel& channel)
     const bool bMoves = channel.m_pLfo || channel.m_pMod;
     for (long i = 0; bMoves && i < lFrames; ++i)
         m_Way[i] = (channel.m_pLfo ? channel.m_fLfoDepth * channel.m_pLfo[i / lBlock] : 0.0f) +
-                           (channel.m_pMod ? channel.m_fModDepth * channel.m_pMod[i / lBlock] : 0.0f);
+                   (channel.m_pMod ? channel.m_fModDepth * channel.m_pMod[i / lBlock] : 0.0f);
     // What passes the chain has to be there for the whole block
     const double dTarget = double(std::max(channel.m_lDelay, HasExtFBModule() ? m_pProcData.m_lMaxFrames + 4 : 0L));
     if (m_bFresh) {

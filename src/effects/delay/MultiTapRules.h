@@ -34,7 +34,7 @@ public:
 
     long Count() const { return m_lCount; }
     long TapAt(long lRank) const { return m_alTaps[lRank]; } // by time
-    long RankOf(long lTap) const;                                    // behind all others when it isn't in use
+    long RankOf(long lTap) const;                            // behind all others when it isn't in use
 
 private:
     void Sort();

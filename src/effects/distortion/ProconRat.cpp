@@ -102,8 +102,7 @@ long CProconRat::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumInputs; ++c) {
         wet.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
         if (!dry.Is(0.0f))
-            dry.Add(m_vDry[c].data() + (m_bDelaysDry ? 0 : m_vPast[c].size()), pInfo->m_ppOutputs[c],
-                    lFrames);
+            dry.Add(m_vDry[c].data() + (m_bDelaysDry ? 0 : m_vPast[c].size()), pInfo->m_ppOutputs[c], lFrames);
     }
     return lFrames;
 }

@@ -218,8 +218,7 @@ float CCompressor::GetSCAction(long lChannel)
             fSmallest = std::min(fSmallest, m_vChannels[c].m_fKeyPeak.Get());
             fLargest = std::max(fLargest, m_vChannels[c].m_fKeyPeak.Get());
         }
-    return fSmallest == fLargest ? 1.0f
-                                 : (m_vChannels[lChannel].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
+    return fSmallest == fLargest ? 1.0f : (m_vChannels[lChannel].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
 }
 
 void CCompressor::ResetDisplays()
@@ -473,8 +472,7 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
         if (c != lLeader) {
             m_vChannels[c].m_AutoGain = {};
             const auto uType = size_t(m_vChannels[lLeader].m_iRunningType);
-            m_vChannels[c].m_apModels[uType]->SetMeter(
-                m_vChannels[lLeader].m_apModels[uType]->GetMeter());
+            m_vChannels[c].m_apModels[uType]->SetMeter(m_vChannels[lLeader].m_apModels[uType]->GetMeter());
         }
         if (m_bMetersShown)
             m_vChannels[c].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));

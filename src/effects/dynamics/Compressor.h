@@ -59,10 +59,7 @@ public:
     {
         Model(lChannel).GainRedCurve(pGains, pLevels, lCount);
     }
-    CCompressorBase& Model(long lChannel)
-    {
-        return *m_vChannels[lChannel].m_apModels[GetType(lChannel)];
-    }
+    CCompressorBase& Model(long lChannel) { return *m_vChannels[lChannel].m_apModels[GetType(lChannel)]; }
 
     // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in
     // dB.

@@ -46,7 +46,7 @@ static std::vector<float> MakeResponse(const TSpeaker& speaker)
     for (long i = 0; i <= speaker.m_lPeak; ++i) {
         const double t = double(i - 3) / double(speaker.m_lPeak - 3), dFrom = double(speaker.m_aStart[3]);
         v[i] = count(i < 4 ? double(speaker.m_aStart[i])
-                                   : dFrom + (double(speaker.m_fPeak) - dFrom) * (0.5 - 0.5 * std::cos(M_PI * t)));
+                           : dFrom + (double(speaker.m_fPeak) - dFrom) * (0.5 - 0.5 * std::cos(M_PI * t)));
     }
     // The rest is a x ringing + b x a slow return of the cone, so that sum and energy come out
     const long n = kIRLength - speaker.m_lPeak - 1;

@@ -76,8 +76,7 @@ void CFormantFilterFX::UpdateFilters()
 {
     for (int k = 0; k < kNumFormants; ++k) {
         const float fHz = kLowest[m_iVowel] + float(k) * kSpacing[m_iVowel];
-        m_vFormants[k]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, 1.0f),
-                                                  false);
+        m_vFormants[k]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, 1.0f), false);
     }
 }
 

@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// Where a fader should stand so that the sound keeps its level. It rises only while something is played. The sound itself
-// passes unchanged.
+// Where a fader should stand so that the sound keeps its level. It rises only while something is played. The sound
+// itself passes unchanged.
 class CAutoGain final : public CBasicFX
 {
 public:

@@ -5,7 +5,17 @@
 
 using C = CCTRLController;
 
-enum EAutoGainParam : int { kPosition = 1, kRange, kCeiling, kGainAttack, kGainRelease, kAttack, kRelease, kHold, kNumParams };
+enum EAutoGainParam : int {
+    kPosition = 1,
+    kRange,
+    kCeiling,
+    kGainAttack,
+    kGainRelease,
+    kAttack,
+    kRelease,
+    kHold,
+    kNumParams
+};
 
 static constexpr TParamMore kOfHost = { .flags = C::kFlagTakenOver | C::kFlagUnrestricted };
 static constexpr TParamRow kParams[] = {

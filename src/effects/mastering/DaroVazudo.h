@@ -26,8 +26,8 @@ public:
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
-    bool FinishAnalysis(); // true once, when it has ended
-    bool Master();         // false before there are findings
+    bool FinishAnalysis();            // true once, when it has ended
+    bool Master();                    // false before there are findings
     void Idle(bool bStopped = false); // the latter: nothing plays until the next reset
     const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
     CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }

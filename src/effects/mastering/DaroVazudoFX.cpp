@@ -45,7 +45,6 @@ float* CDaroVazudoFX::GetSpectrum(float fSlope)
     if (m_Analyzer.GetAnalyzer()->GetGraphData(0, -1, m_Spectrum.data(), V::kGraphPoints) < V::kGraphPoints)
         return nullptr;
     for (long i = 0; i < V::kGraphPoints; ++i)
-        m_Spectrum[i] =
-            (m_Spectrum[i] + 3.0f * fSlope * float(i) / float(V::kGraphPoints - 1)) / 120.0f;
+        m_Spectrum[i] = (m_Spectrum[i] + 3.0f * fSlope * float(i) / float(V::kGraphPoints - 1)) / 120.0f;
     return m_Spectrum.data();
 }

@@ -24,9 +24,10 @@ public:
     }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono, &kMeterStereo, &kMeterQuad, &kMeterLCRS, &kMeter51,
-                                                         &kMeter61,   &kMeter71,     &kMeterSDDS, &kMeter512,  &kMeter514,
-                                                         &kMeter712,  &kMeter714,    &kMeter716,  nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono, &kMeterStereo, &kMeterQuad, &kMeterLCRS,
+                                                         &kMeter51,   &kMeter61,     &kMeter71,   &kMeterSDDS,
+                                                         &kMeter512,  &kMeter514,    &kMeter712,  &kMeter714,
+                                                         &kMeter716,  nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }
@@ -67,8 +68,9 @@ public:
             const float* const pIn = pInfo->m_ppInputs[c];
             float* const pOut = pInfo->m_ppOutputs[c];
             for (long i = 0; i < pInfo->m_lFrames; ++i) // what is no number becomes silence
-                m_Words[i] =
-                    int(2147483648.0f * (pIn[i] > -1.0f ? std::min(pIn[i], 0.99999988f) : pIn[i] <= -1.0f ? -1.0f : 0.0f));
+                m_Words[i] = int(2147483648.0f * (pIn[i] > -1.0f    ? std::min(pIn[i], 0.99999988f)
+                                                  : pIn[i] <= -1.0f ? -1.0f
+                                                                    : 0.0f));
             m_vDithers[c].Process(m_Words.data(), m_Words.data(), int(pInfo->m_lFrames), 1);
             for (long i = 0; i < pInfo->m_lFrames; ++i)
                 pOut[i] = float(m_Words[i]) * (1.0f / 2147483648.0f);

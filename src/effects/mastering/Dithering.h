@@ -2,8 +2,8 @@
 #include <array>
 #include <cstdint>
 
-// Shortens 32-bit samples to fewer bits, so that what is lost sounds like soft noise: three kinds of shaped noise, and one
-// that lies near half the sample rate
+// Shortens 32-bit samples to fewer bits, so that what is lost sounds like soft noise: three kinds of shaped noise, and
+// one that lies near half the sample rate
 class CDithering
 {
 public:

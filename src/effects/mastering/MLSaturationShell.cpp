@@ -8,8 +8,21 @@
 using C = CCTRLController;
 
 enum ESaturationParam : int {
-    kModel = 2, kStyleRetro, kStylePreamp, kStyleMagnetic, kStyleModern, kStyleSqueeze, kLevelIn, kLevelOut, kMix, kDrive,
-    kHighCut = 13, kLowCut = 18, kSplitOn = 23, kSplit, kNumParams = 26
+    kModel = 2,
+    kStyleRetro,
+    kStylePreamp,
+    kStyleMagnetic,
+    kStyleModern,
+    kStyleSqueeze,
+    kLevelIn,
+    kLevelOut,
+    kMix,
+    kDrive,
+    kHighCut = 13,
+    kLowCut = 18,
+    kSplitOn = 23,
+    kSplit,
+    kNumParams = 26
 };
 enum EFilterParam : int { kOn, kSlope, kPosition, kFrequency, kResonance }; // of either cut
 static constexpr int kStyles[] = { kStyleRetro, kStyleModern, kStyleMagnetic, kStyleSqueeze, kStylePreamp }; // by model
@@ -131,8 +144,9 @@ public:
     void const* GetSyncValueInfo(void const* pID) override
     {
         const long i = VXSyncValueIDCpp(pID).GetIndex();
-        return i < 0 || i >= CMLSaturationFX::kMeters ? nullptr
-                                                      : MeterInfo(kMeterNames[i], -80.0, 12.0, m_Meters.ID(unsigned(i)), "dB");
+        return i < 0 || i >= CMLSaturationFX::kMeters
+                   ? nullptr
+                   : MeterInfo(kMeterNames[i], -80.0, 12.0, m_Meters.ID(unsigned(i)), "dB");
     }
 
 private:

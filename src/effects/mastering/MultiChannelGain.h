@@ -25,7 +25,8 @@ public:
     {
         for (size_t c = 0; c < m_vChannels.size(); ++c)
             if (pInfo->m_ppInputs[c] && pInfo->m_ppOutputs[c])
-                m_vChannels[c].m_Glide.To(m_vChannels[c].Target(), pInfo->m_lFrames)
+                m_vChannels[c]
+                    .m_Glide.To(m_vChannels[c].Target(), pInfo->m_lFrames)
                     .Scale(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
         return pInfo->m_lFrames;
     }

@@ -90,7 +90,8 @@ public:
         const long lIndex = id.GetIndex(), lChannel = id.GetChannel();
         return lIndex < 0 || lIndex > 1 || lChannel < 0 || lChannel >= NumInputChannels()
                    ? nullptr
-                   : MeterInfo(lIndex ? "PeakHold" : "Peak", -96.0, 24.0, m_Meters.ID(unsigned(16 * lIndex + lChannel)));
+                   : MeterInfo(lIndex ? "PeakHold" : "Peak", -96.0, 24.0,
+                               m_Meters.ID(unsigned(16 * lIndex + lChannel)));
     }
 
 protected:

@@ -198,8 +198,7 @@ long CMultiMeterShell::OnSetup()
     if (n > 1) {
         m_pCorrelation = std::make_unique<CCorrelationMeterFX>(fFs, n, 512, m_Pairs.m_lCount);
         for (long p = 0; p < m_Pairs.m_lCount; ++p)
-            m_pCorrelation->SetChannelPair(p, m_Pairs.m_aPairs[p].m_llFirst,
-                                           m_Pairs.m_aPairs[p].m_llSecond);
+            m_pCorrelation->SetChannelPair(p, m_Pairs.m_aPairs[p].m_llFirst, m_Pairs.m_aPairs[p].m_llSecond);
         for (int g = 0; g < (m_Pairs.m_lSymmetric == 2 ? 2 : 1); ++g) {
             m_apGonios[g] = std::make_unique<CGonioMeterFX>(fFs, n, 512, 10000);
             m_apGonios[g]->m_fThreshold = 0.15f;
@@ -397,8 +396,7 @@ void CMultiMeterShell::SelectGonioPairs(int iMode) // 4: both
 {
     const auto select = [&](int iGonio, long lPair) {
         if (m_apGonios[iGonio])
-            m_apGonios[iGonio]->SelectPair(m_Pairs.m_aPairs[lPair].m_llFirst,
-                                           m_Pairs.m_aPairs[lPair].m_llSecond);
+            m_apGonios[iGonio]->SelectPair(m_Pairs.m_aPairs[lPair].m_llFirst, m_Pairs.m_aPairs[lPair].m_llSecond);
     };
     for (auto& p : m_apGonios)
         if (p && int(CtrlValue(kDisplay)) == kShowGoniometer)

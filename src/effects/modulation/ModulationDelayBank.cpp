@@ -21,7 +21,7 @@ CModulationDelayBank::CModulationDelayBank(float fFs, long lChannels, long lMaxF
         m_vChannels.push_back(std::make_unique<CModulationDelayChannel>(m_ProcData, fMaxDelayMs, bFine));
         if (pfAzimuths)
             m_vLeftShare[c] = LeftShareOfAngle(pfAzimuths[c], FrontAngle(pfAzimuths, lChannels, -1.0f),
-                                                       FrontAngle(pfAzimuths, lChannels, 1.0f));
+                                               FrontAngle(pfAzimuths, lChannels, 1.0f));
     }
 }
 

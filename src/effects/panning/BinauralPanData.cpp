@@ -114,9 +114,7 @@ bool CEarMeasurements::FillGaps(std::vector<int> const& viRecords)
     m_vuRecords.reserve(viRecords.size());
     for (long lRow = 0; lRow < m_lRows; ++lRow)
         for (long lColumn = 0; lColumn < m_lColumns; ++lColumn) {
-            const auto record = [&](long l) {
-                return viRecords[lRow * m_lColumns + (l + m_lColumns) % m_lColumns];
-            };
+            const auto record = [&](long l) { return viRecords[lRow * m_lColumns + (l + m_lColumns) % m_lColumns]; };
             int iRecord = record(lColumn);
             for (long l = 1; iRecord < 0 && l <= m_lColumns / 2; ++l)
                 iRecord = record(lColumn + l) < 0 ? record(lColumn - l) : record(lColumn + l);

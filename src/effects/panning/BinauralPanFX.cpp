@@ -166,8 +166,8 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
         m_Data.CalcInterpolatedIR(view.m_Direction, kBaseDelay + fLater, eEar, m_vResponse.data());
         // Less detail ends earlier, and begins later
         const long lFirst = long((1.0f - m_Pan.m_fDetail) * kBaseDelay);
-        m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst,
-                       &m_vResponse[lFirst], view.m_fGain);
+        m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst, &m_vResponse[lFirst],
+                       view.m_fGain);
     }
     // The line is late by one sample of its own. No source flees faster than half the speed of sound.
     const float fDelay = std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f);

@@ -40,7 +40,7 @@ private:
         TSource(CProcData& procData, long lLongest) : m_Line(procData, lLongest) {}
         float m_fAzimuth = 0.0f, m_fElevation = 0.0f;
         CIntWriteDelay m_Line;
-        CGlide m_Delay{ kStep }; // samples
+        CGlide m_Delay{ kStep };   // samples
         double m_dSoftDelay = 0.0; // the same without corners, where the pitch would jump
         float m_aSound[kStep];
     };
@@ -58,7 +58,7 @@ private:
     std::vector<float> m_vResponse;
 
     TBinauralPan m_Pan, m_Heard; // as it is set, and as of the last step
-    CGlide m_Start; // of the sound that sets out through the delays
+    CGlide m_Start;              // of the sound that sets out through the delays
     TLinearRamp m_Angle, m_Radius, m_StereoBase;
     float m_fAngle = 0.0f; // that m_Angle is on its way to, which may count more than a turn
     TRandomSequence m_Random;

@@ -241,8 +241,7 @@ void CPedalBoardShell::HandOverChain()
         const bool bBox = eType == eSBBaseTypeSplitter || eType == eSBBaseTypeMixer,
                    bBusB = !bBox && CtrlValue(Slot(kSlotBus, s)) != 0.0f, // a box reaches both busses from A
             bMono = IsMonoToStereo() && m_IOConfigurator.GetIOConfiguration(s) == kMonoMono;
-        chain.m_aPlaces[chain.m_lCount++] = { p, bBusB, bMono,
-                                                      bMono && m_IOConfigurator.IsLastMonoSbOnBusForSlot(s) };
+        chain.m_aPlaces[chain.m_lCount++] = { p, bBusB, bMono, bMono && m_IOConfigurator.IsLastMonoSbOnBusForSlot(s) };
         chain.m_bUsesBusB = chain.m_bUsesBusB || bBusB || bBox;
     }
     const auto same = [](const TPlace& a, const TPlace& b) {

@@ -24,7 +24,7 @@ enum ESBBaseStompBoxType : int32_t {
 class CStompBoxBaseShell : public CPlugInShell
 {
 public:
-    static constexpr int kState = 1; // "Bypassed" or "Active"
+    static constexpr int kState = 1;                                     // "Bypassed" or "Active"
     static constexpr tSyncEntryData m_pPolySyncEntryData16up[] = {       // note values of synced rates and times
         { 1.0f / 24, "1/16t" }, { 0.046875f, "1/32d" }, { 0.0625f, "1/16" }, { 1.0f / 12, "1/8t" }, { 0.09375f, "1/16d" },
         { 0.125f, "1/8" },      { 1.0f / 6, "1/4t" },   { 0.1875f, "1/8d" }, { 0.25f, "1/4" },      { 1.0f / 3, "1/2t" },
@@ -38,10 +38,10 @@ public:
     ~CStompBoxBaseShell() override;
 
     // Written by the pedal
-    virtual long SubclassSetup() = 0;                               // 0, or the status that Setup answers
-    virtual void PedalChange(long lIndex, float fValue) {}          // audio thread: a knob's newest value, by local index
-    virtual void SubclassExecute(TProcessInfo* pInfo) = 0;          // audio thread
-    virtual long SubclassGetProcessDelay() { return 0; }            // while it is on, from the parameters' values
+    virtual long SubclassSetup() = 0;                      // 0, or the status that Setup answers
+    virtual void PedalChange(long lIndex, float fValue) {} // audio thread: a knob's newest value, by local index
+    virtual void SubclassExecute(TProcessInfo* pInfo) = 0; // audio thread
+    virtual long SubclassGetProcessDelay() { return 0; }   // while it is on, from the parameters' values
     virtual bool GetNeedsProcessingWhenInactive() { return false; } // listens while it is off
     virtual void OnSyncDurationChange() {}                          // audio thread, as the next two
     virtual void OnSyncPositionReceived(long lOffset) {}            // a period starts at this frame of the block
@@ -75,16 +75,16 @@ public:
     void Reset() override;
 
 protected:
-    static tIOConfig const* const s_aptConfigListPedalBoard[];           // 3: mono, 10: stereo
-    static tIOConfig const* const s_aptConfigListMonoToStereo[];         // 7, mono to stereo, between them
+    static tIOConfig const* const s_aptConfigListPedalBoard[];   // 3: mono, 10: stereo
+    static tIOConfig const* const s_aptConfigListMonoToStereo[]; // 7, mono to stereo, between them
 
     void AddPedalState(); // parameter 1, which all pedals have
     // "Sync", which switches a rate or time, or two, to note values
     void AddSync(int iSync, int iSynced, int iSecond = 0);
-    // For PedalChange of a synced parameter: its value while it runs free; else 0, and the song's clock is set to it, so
-    // that OnSyncDurationChange tells its length
+    // For PedalChange of a synced parameter: its value while it runs free; else 0, and the song's clock is set to it,
+    // so that OnSyncDurationChange tells its length
     float FollowSync(int iSynced, float fValue);
-    bool IsSynced() const { return m_bTimeSyncEnabled; } // the audio thread's, as the next three
+    bool IsSynced() const { return m_bTimeSyncEnabled; }               // the audio thread's, as the next three
     float GetSyncRate() const { return m_pTimeSync->GetPeriodRate(); } // Hertz
     float GetSyncTime() const { return m_pTimeSync->m_fPeriodMs; }
     float GetSyncPhase() const { return m_pTimeSync->GetBlockPhase(); } // of the block's first frame, 0 to 1

@@ -20,9 +20,11 @@ public:
         CStompBoxBaseShell* (*m_pfnNew)(bool bStandAlone); // null until the pedal is built
     };
 
-    static char const *const s_pStompBoxDistortionPath, *const s_pStompBoxModulationPath, *const s_pStompBoxFilterPath,
-        *const s_pStompBoxDelayPath, *const s_pStompBoxDynamicsPath, *const s_pStompBoxUtilityPath,
-        *const s_pStompBoxPitchPath;
+    static char const *const s_pStompBoxDistortionPath,
+        *const s_pStompBoxModulationPath, *const s_pStompBoxFilterPath, *const s_pStompBoxDelayPath,
+                                                                            *const s_pStompBoxDynamicsPath,
+                                                                                *const s_pStompBoxUtilityPath,
+                                                                                    *const s_pStompBoxPitchPath;
 
     // Null for a type that is not offered, and when it can't be made
     static CStompBoxBaseShell* CreateStompBox(ESBBaseStompBoxType eType, bool bStandAlone);

@@ -62,7 +62,10 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kSemitones, kCents, kMix }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kMode); }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the taps stand where all sounds led them
+    unsigned GetPeculiarities() const override
+    {
+        return kRemembersLoudness;
+    }                                      // the taps stand where all sounds led them
     long SetControlsForBusUsage() override // only the shifted sound
     {
         GetController(kMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
@@ -225,8 +228,8 @@ private:
         for (long c = 0; c < NumOutputChannels(); ++c)
             if (float* const pOut = pInfo->m_ppOutputs[c])
                 for (long i = 0; i < pInfo->m_lFrames; ++i)
-                    pOut[i] += std::clamp((float(m_lChange + i) - fStart) * fStep, 0.0f, 1.0f) *
-                               (m_vpNext[c][i] - pOut[i]);
+                    pOut[i] +=
+                        std::clamp((float(m_lChange + i) - fStart) * fStep, 0.0f, 1.0f) * (m_vpNext[c][i] - pOut[i]);
         m_lChange += pInfo->m_lFrames;
         if ((float(m_lChange) - fStart) * fStep >= 1.0f) {
             m_bTracks = !m_bTracks;

@@ -75,10 +75,7 @@ void CMurmur::Set(TSettings const& settings)
 
     const float fGain = GainFromDb(s.m_fLevel);
     for (int i = 0; i < kNumOuts; ++i)
-        m_aOut[i].Set(i != s.m_eOut   ? 0.0f
-                              : i == kVocoder ? fGain
-                              : i == kCarrier ? std::min(fGain, 0.5f)
-                                              : 1.0f);
+        m_aOut[i].Set(i != s.m_eOut ? 0.0f : i == kVocoder ? fGain : i == kCarrier ? std::min(fGain, 0.5f) : 1.0f);
 }
 
 void CMurmur::Reset()

@@ -62,9 +62,7 @@ long CModelledBassBackplane::GetStringGraphData(long lSelector, float* pOut, lon
 {
     constexpr long kMost = 544;
     float af[kMost];
-    const auto shape = [&](long v) {
-        return std::max(m_apVoices[v]->m_String.GetGraphData(af, kMost) - 2, 0L);
-    };
+    const auto shape = [&](long v) { return std::max(m_apVoices[v]->m_String.GetGraphData(af, kMost) - 2, 0L); };
     const auto show = [&](long v) {
         const long n = shape(v);
         if (n > lCapacity)

@@ -339,7 +339,7 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
                                                 C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagMomentary, false);
     for (long i = 0; i < kDS1SampleItems + lBuiltIn; ++i)
         pSamples->SetSelectionName(
-            int(i), i < kDS1SampleItems ? kSampleItems[i] : rom.GetEntries()[i - kDS1SampleItems].m_pName,
-            nullptr, nullptr, float(i), false);
+            int(i), i < kDS1SampleItems ? kSampleItems[i] : rom.GetEntries()[i - kDS1SampleItems].m_pName, nullptr,
+            nullptr, float(i), false);
     shell.AddController(kLoadSample, 0.0f, std::move(pSamples));
 }

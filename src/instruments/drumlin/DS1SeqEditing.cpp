@@ -142,8 +142,7 @@ long CDS1Seq::NextTrigger(TRow const& row, long lStep, long lLength)
 void CDS1Seq::CutGates(TRow& row, long lLength)
 {
     for (long s = 0; s < lLength; ++s)
-        row[s].m_uGate =
-            uint8_t(std::min(long(row[s].m_uGate), 4 * (NextTrigger(row, s, lLength) - s)));
+        row[s].m_uGate = uint8_t(std::min(long(row[s].m_uGate), 4 * (NextTrigger(row, s, lLength) - s)));
 }
 
 void CDS1Seq::AddTriggers(long lFirst, long lInterval)

@@ -51,8 +51,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
         for (long p = 0; p < CDS1Seq::kPatterns; ++p) {
             setting.SetWord(lFirst + kRowFlags + p, float(Seq().GetRowFlags(p, d)));
             Drums().UpdateDS1SeqParamsFromSteps(
-                &setting.Words()[DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p)], p,
-                d);
+                &setting.Words()[DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p)], p, d);
         }
     }
     for (DS1Setting::TSection const& section : DS1Setting::kParams)

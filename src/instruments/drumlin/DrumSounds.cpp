@@ -131,9 +131,7 @@ static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
     std::copy_n(words.begin(), CDS1Voice::kNumParams, w.begin() + CDS1VoiceFaders::kFirst);
     for (long j = 0; j < CDS1VoiceFaders::kLinks; ++j) {
         TFamily const& f = kFamilies[j];
-        const auto offset = [&](int iPlace) {
-            return std::round((words[iPlace] - words[f.m_iMain]) * f.m_fScale);
-        };
+        const auto offset = [&](int iPlace) { return std::round((words[iPlace] - words[f.m_iMain]) * f.m_fScale); };
         const size_t uWord = size_t(CDS1VoiceFaders::WordOfLink(j));
         w[uWord] = offset(f.m_iMod);
         w[uWord + 1] = offset(f.m_iVia);

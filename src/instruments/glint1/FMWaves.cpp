@@ -64,8 +64,7 @@ CAlignedBuffer<float> const& CFMWaves::Tables()
             for (long lLevel = kLevels - 1; lLevel >= 0; --lLevel) {
                 for (; lPartial < kPartials >> lLevel; ++lPartial)
                     for (long i = 0; i < kSamples; ++i)
-                        vSum[i] +=
-                            double(aSpectrum[lPartial]) * vSine[(lPartial + 1) * i % kSamples];
+                        vSum[i] += double(aSpectrum[lPartial]) * vSine[(lPartial + 1) * i % kSamples];
                 float* const p = tables.data() + lWave * kTable + lLevel * kRow;
                 for (long i = 0; i < kSamples; ++i) {
                     p[2 * i] = float(vSum[i]);

@@ -109,8 +109,7 @@ void CMiniFMBackplane::MakeGains()
                 aLevels[] = { 1.0f, 1.0f, 2.0f * m_Settings.m_fSub * m_Settings.m_fSub };
     for (long v = 0; v < kVoices; ++v)
         for (long i = 0; i < 3; ++i) {
-            const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[v]), 0.0f, 1.0f),
-                        fLeft = 1.0f - fRight;
+            const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[v]), 0.0f, 1.0f), fLeft = 1.0f - fRight;
             Group(v).m_aGainsTo[0][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fRight * fRight);
             Group(v).m_aGainsTo[1][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fLeft * fLeft);
         }
@@ -365,10 +364,9 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     m_LastWeights = m_Weights.OfShare(steps.m_fLast);
     for (long j = 0; j < steps.m_lCount; ++j) {
         const TWeights& w = j < steps.m_lCount - 1 ? m_Weights : m_LastWeights;
-        m_vCommon[j] = { m_Bend.Step(w.m_fSlow),        m_Vibrato.Step(w.m_fMiddle),
-                                 m_FM.Step(w.m_fMiddle),        m_Pressure.Step(w.m_fMiddle),
-                                 m_Intensity.Step(w.m_fMiddle), m_EnvToFM.Step(w.m_fMiddle),
-                                 m_LfoToFM.Step(w.m_fMiddle),   m_ControlToFM.Step(w.m_fMiddle) };
+        m_vCommon[j] = { m_Bend.Step(w.m_fSlow),       m_Vibrato.Step(w.m_fMiddle),    m_FM.Step(w.m_fMiddle),
+                         m_Pressure.Step(w.m_fMiddle), m_Intensity.Step(w.m_fMiddle),  m_EnvToFM.Step(w.m_fMiddle),
+                         m_LfoToFM.Step(w.m_fMiddle),  m_ControlToFM.Step(w.m_fMiddle) };
     }
     const bool bMorphs = m_Wave.m_fValue != m_Wave.m_fTo;
     if (bMorphs) {

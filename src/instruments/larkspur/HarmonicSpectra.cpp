@@ -64,8 +64,7 @@ void CHarmonicSpectra::Remove(int i)
         return;
     m_vSpectra.erase(m_vSpectra.begin() + i);
     if (i < GetNumSpectra())
-        m_vSpectra[i].m_fChange =
-            i == 0 ? 1.0f : Change(m_vSpectra[i - 1].m_vLevels, m_vSpectra[i].m_vLevels);
+        m_vSpectra[i].m_fChange = i == 0 ? 1.0f : Change(m_vSpectra[i - 1].m_vLevels, m_vSpectra[i].m_vLevels);
 }
 
 void CHarmonicSpectra::RemoveInharmonic(int iLeast, float fLimit)

@@ -382,12 +382,12 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
             return fAmount * v + (1.0f - fAmount);
         };
         m_vRows[j] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
-                               of[V::kGlide],
-                               via(s.m_Lfo.m_iVia, common[kLfoVia]),
-                               via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
-                               aTargets[S::kToShape],
-                               aTargets[S::kToCutoff],
-                               aTargets[S::kToVariation] };
+                       of[V::kGlide],
+                       via(s.m_Lfo.m_iVia, common[kLfoVia]),
+                       via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
+                       aTargets[S::kToShape],
+                       aTargets[S::kToCutoff],
+                       aTargets[S::kToVariation] };
         Store4(m_Lines[L::kPan] + 4 * j, of[V::kPan]);
         Store4(m_Lines[L::kLfoRate] + 4 * j, aTargets[S::kToLfoRate]);
         Store4(m_Lines[L::kVibratoRate] + 4 * j, aTargets[S::kToVibratoRate]);

@@ -219,9 +219,7 @@ CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosit
     const unsigned uOrder = unsigned(m_iOrder + 2);
     const DSPSplitComplex data = { vRe.data(), vIm.data() };
     m_FFT.FwdFFT_R_IP(&data, uOrder); // doubled: a sine gives its amplitude
-    const auto level = [&](long lBin) {
-        return lBin < lHalf ? std::hypot(vRe[lBin], vIm[lBin]) : 0.0f;
-    };
+    const auto level = [&](long lBin) { return lBin < lHalf ? std::hypot(vRe[lBin], vIm[lBin]) : 0.0f; };
 
     float fHarmonic = 0.0f, fBetween = 0.0f;
     excerpt.m_vLevels.resize(kHarmonics);

@@ -155,8 +155,7 @@ bool CModRecorder::AutoDefineSegments(bool bRun)
     const long lAfterStart = lBefore > 0 ? m_lKeyOff - 1 : 0;
     const long lAfterLength = (lLength - std::max(m_lKeyOff.Get(), 0L)) / lAfter;
     for (long s = 0; s < m_lSegments; ++s)
-        m_aPoints[s].m_lStart =
-            s < lBefore ? s * (m_lKeyOff / lBefore) : lAfterStart + (s - lBefore) * lAfterLength;
+        m_aPoints[s].m_lStart = s < lBefore ? s * (m_lKeyOff / lBefore) : lAfterStart + (s - lBefore) * lAfterLength;
     m_aPoints[m_lSegments].m_lStart = lLength - 1;
     CalcAnchorsAndPaths();
     return true;

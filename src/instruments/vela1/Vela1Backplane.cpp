@@ -163,8 +163,8 @@ void CVela1Backplane::Set(S const& s)
             continue;
         AimEnvelopes(v);
         // Between its new ends: what moved a cutoff may move a pitch now
-        const auto [fLow, fHigh] = std::minmax(
-            { At(m_ModFrom, m_aVoices[v].m_fVelocity), At(m_ModTo, m_aVoices[v].m_fVelocity) });
+        const auto [fLow, fHigh] =
+            std::minmax({ At(m_ModFrom, m_aVoices[v].m_fVelocity), At(m_ModTo, m_aVoices[v].m_fVelocity) });
         float& fMod = Group(v).m_Mod[Lane(v)];
         fMod = std::clamp(fMod, fLow, fHigh);
     }
@@ -527,8 +527,7 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
             Render<false>(group, pInput, lFrames);
         for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
             const long l = Lane(v);
-            if (group.m_On[l] != 0.0f &&
-                (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))
+            if (group.m_On[l] != 0.0f && (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))
                 TurnOff(v);
             lUsed += group.m_On[l] != 0.0f;
         }

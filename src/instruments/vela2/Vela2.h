@@ -4,8 +4,8 @@
 #include "instruments/vela2/Vela2FX.h"
 #include "synth/Synth.h"
 
-// The large analog synthesizer: three oscillators in a triangle, two filters, a modulation matrix and a vector envelope.
-// A shell hands every parameter over three times, see the folder's README.
+// The large analog synthesizer: three oscillators in a triangle, two filters, a modulation matrix and a vector
+// envelope. A shell hands every parameter over three times, see the folder's README.
 class CVela2 final : public CSynth, public CVela2Controls
 {
 public:
@@ -45,7 +45,7 @@ private:
     // Settings that are heard together
     long m_lVoicesSet = 8, m_lKeyboard = 0;
     bool m_bUnison = false, m_bNewVoices = true, m_bNewFX = true, m_bNewDetune = true;
-    float m_fBeatDetune = 0.0f, m_afDetune[3] = {}; // share, cents
+    float m_fBeatDetune = 0.0f, m_afDetune[3] = {};        // share, cents
     float m_fBendRangeUp = 2.0f, m_fBendRangeDown = -1.0f; // semitones; the latter below 0: as up
     long m_lSoloPoint = 1, m_lSoloOn = 0;
 };

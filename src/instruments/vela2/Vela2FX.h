@@ -8,8 +8,8 @@ struct TVela2FXSettings
     enum EDistortion : long { kSoft, kHard };
     enum EModulation : long { kChorus, kFlanger, kPhaser };
     long m_lDistortion = kSoft, m_lModulation = kChorus;
-    float m_fGain = 0.0f, m_fTone = 2000.0f;       // dB, Hz
-    float m_fRate = 1.0f, m_fIntensity = 0.0f;     // Hz, %
+    float m_fGain = 0.0f, m_fTone = 2000.0f;   // dB, Hz
+    float m_fRate = 1.0f, m_fIntensity = 0.0f; // Hz, %
 };
 
 // The effects behind the voices. Each runs only while it is heard.

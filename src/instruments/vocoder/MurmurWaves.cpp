@@ -61,7 +61,7 @@ static TSpectrum Chosen(int iRow, float fLevel)
     const bool bFlat = (iRow > 9 && iRow <= 20) || (iRow >= 62 && iRow <= 90); // pulses, organs and bells
     for (int i = 0; i < kHarmonics; ++i)
         spectrum[i] = CRovuDuviGenerator::m_fStandardWavetable[iRow * kHarmonics + i] *
-                              (bFlat ? 1.0f / std::sqrt(float(i + 1)) : 1.0f);
+                      (bFlat ? 1.0f / std::sqrt(float(i + 1)) : 1.0f);
     const float fScale = fLevel / Level(spectrum);
     for (float& f : spectrum)
         f *= fScale;

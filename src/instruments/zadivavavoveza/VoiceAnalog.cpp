@@ -32,7 +32,7 @@ std::vector<TVoiceParameter> AnalogParameters()
         };
         for (int i = 0; i < kOscillator; ++i)
             v[kOscillator * o + i] = { "eParaOsc" + sLetter + kNames[i].m_pKey,
-                                               "Osc " + sLetter + " " + kNames[i].m_pName, sGroup };
+                                       "Osc " + sLetter + " " + kNames[i].m_pName, sGroup };
     }
     v[kDetune] = { "eParaOscABDetune", "Osc A/B Detune", "Oscillators" };
     v[kNoise] = { "eParaNoiseLevel", "Noise Level", "Oscillators" };

@@ -9,7 +9,8 @@
 namespace QuasarSharedLib2 {
 
 QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
-    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(PlatformRandom32()), m_pShapes(std::make_unique<ShapeData>())
+    : QuasarSettings(pShell), QuasarAdditiveUtils(this), m_uRandom(PlatformRandom32()),
+      m_pShapes(std::make_unique<ShapeData>())
 {
     readSystemFeatures();
     if (m_bReproducible)

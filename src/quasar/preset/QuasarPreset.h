@@ -745,7 +745,7 @@ public:
     uint32_t m_uRandom;           // all chance of the preset comes from here, in a fixed order
     bool m_bReproducible = false; // always the same chance
     bool m_bMobileHost = false;
-    bool m_bLoading = false; // half of another one is here. The loader will tell the host what has changed
+    bool m_bLoading = false;        // half of another one is here. The loader will tell the host what has changed
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
     int m_iLegacyArps = 1;

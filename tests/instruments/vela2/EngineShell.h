@@ -22,8 +22,9 @@ public:
     long OnSetup() override
     {
         using namespace Vela2Param;
-        m_pSynth = std::make_unique<CVela2>(GetSampleRate(), 1L, NumOutputChannels(), this,
-                                            NumOutputChannels() > 2 ? TAudioBusFormat(5) : TAudioBusFormat(2), 512L, 32L);
+        m_pSynth =
+            std::make_unique<CVela2>(GetSampleRate(), 1L, NumOutputChannels(), this,
+                                     NumOutputChannels() > 2 ? TAudioBusFormat(5) : TAudioBusFormat(2), 512L, 32L);
         struct TRange
         {
             long m_lFirst, m_lLast;
@@ -95,8 +96,8 @@ public:
             { kMonoModeBendRange, kMonoModeBendRange, 0, 96, 96, 48 },
         };
         const auto add = [this](long l, float fMin, float fMax, long lSteps, float fPreset) {
-            AddControllers(std::array{ TParamRow{ int(l), EParamKind::Linear, "P", "P", "", fMin, fMax, int(lSteps),
-                                                  fPreset, "%.3f" } });
+            AddControllers(std::array{
+                TParamRow{ int(l), EParamKind::Linear, "P", "P", "", fMin, fMax, int(lSteps), fPreset, "%.3f" } });
         };
         for (TRange const& r : kRanges)
             for (long l = r.m_lFirst; l <= r.m_lLast; ++l)
@@ -122,8 +123,16 @@ public:
             const long l = r * kPerRoute;
             if (m_bMenus) {
                 for (long k : { long(kTarget), long(kSource), long(kVia) })
-                    AddControllers(std::array{ TParamRow{ int(k + l), EParamKind::Menu, "P", "P", "", 0, 0, 0,
-                                                          k == kSource ? 5.0f : 0.0f, "%.0f",
+                    AddControllers(std::array{ TParamRow{ int(k + l),
+                                                          EParamKind::Menu,
+                                                          "P",
+                                                          "P",
+                                                          "",
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          k == kSource ? 5.0f : 0.0f,
+                                                          "%.0f",
                                                           { .sharedMenu = s_vEntries } } });
             } else {
                 add(kTarget + l, 0, 41, 41, 0);
@@ -153,8 +162,11 @@ inline void SetStartSound(CPlugInShell& plugIn)
     using namespace Vela2Param;
     const auto route = [&](long r, float fSource, float fTarget, float fVia, float fMin, float fMax) {
         const long l = r * kPerRoute;
-        for (auto [lParam, f] : { std::pair(long(kTarget), fTarget), { long(kSource), fSource }, { long(kVia), fVia },
-                                  { long(kAmount), fMin }, { long(kAmountVia), fMax } })
+        for (auto [lParam, f] : { std::pair(long(kTarget), fTarget),
+                                  { long(kSource), fSource },
+                                  { long(kVia), fVia },
+                                  { long(kAmount), fMin },
+                                  { long(kAmountVia), fMax } })
             plugIn.CtrlSetValue(lParam + l, f);
     };
     plugIn.CtrlSetValue(kDetune + kPerOsc, 3.0f);

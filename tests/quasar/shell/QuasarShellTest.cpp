@@ -257,12 +257,18 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
         size_t m_uConversions;
         std::vector<std::pair<long, long>> m_vIndices; // old and new
     } aCases[] = {
-        { "first release", "<quasarpreset>\nVersion = 120\n", 3125,
+        { "first release",
+          "<quasarpreset>\nVersion = 120\n",
+          3125,
           { { 5, 5 }, { 360, kLfo1Rate }, { 375, kLfo16Rate }, { 3146, kRemixCellNames }, { 3147, -1 }, { -1, -1 } } },
-        { "with voices for each source", "<quasarpreset>\nVersion = 120\n<master>\nPerSrcVc = 1\n", 3128,
+        { "with voices for each source",
+          "<quasarpreset>\nVersion = 120\n<master>\nPerSrcVc = 1\n",
+          3128,
           { { 331, kS1Porta }, { 362, kVolume } } },
         { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3163, { { 3187, kMIDICtrlA } } },
-        { "third release", "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 2\n", 4,
+        { "third release",
+          "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 2\n",
+          4,
           { { kAStrtch, kAStrtch }, { kBStrtch, kBEnd }, { kF1Cut, kF1Cut } } },
         { "today", "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 3\n", 0, { { 360, 360 } } },
         { "from the future", "<quasarpreset>\nVersion = 167\n", 0, { { 360, 360 } } },

@@ -30,7 +30,8 @@ public:
 
     long OnSetup() override
     {
-        m_pFX = std::make_unique<CSashay>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
+        m_pFX =
+            std::make_unique<CSashay>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
         return 0;

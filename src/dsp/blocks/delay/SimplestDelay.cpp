@@ -19,10 +19,7 @@ void CSimplestDelay::Reset()
         c.m_Ring.Clear();
 }
 
-void CSimplestDelay::Set(int iTap, long long llDelay)
-{
-    m_vDelays[iTap] = std::clamp(llDelay, 0LL, m_llLength);
-}
+void CSimplestDelay::Set(int iTap, long long llDelay) { m_vDelays[iTap] = std::clamp(llDelay, 0LL, m_llLength); }
 
 bool CSimplestDelay::Write(int iChannel, float* pIn, long long llCount)
 {
@@ -40,8 +37,7 @@ float* CSimplestDelay::Read(int iTap, int iChannel, long long llCount)
     TChannel& c = m_vChannels[iChannel];
     if (llCount > m_llLength)
         return nullptr;
-    const long long llFrom = (m_llPos + m_llLength - m_vDelays[iTap]) % m_llLength,
-                    llFirst = m_llLength - llFrom;
+    const long long llFrom = (m_llPos + m_llLength - m_vDelays[iTap]) % m_llLength, llFirst = m_llLength - llFrom;
     if (llCount <= llFirst)
         return c.m_Ring.data() + llFrom;
     if (llCount > (long long)c.m_Block.size())

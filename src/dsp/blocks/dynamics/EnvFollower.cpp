@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-CEnvFollower::CEnvFollower(CProcData& procData)
-    : CGen(procData), m_fMaximum(std::numeric_limits<float>::max())
+CEnvFollower::CEnvFollower(CProcData& procData) : CGen(procData), m_fMaximum(std::numeric_limits<float>::max())
 {
     std::fill_n(m_apIn, kMaxInputs, m_pNullBuf);
     CEnvFollower::Reset();

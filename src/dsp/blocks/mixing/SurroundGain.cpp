@@ -6,8 +6,7 @@ static constexpr float kRadians = 0.017453292f;
 
 CSurroundGain::CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale)
     : m_lChannels(lChannels), m_pAzimuths(new float[lChannels]), m_pSpeakers(new TSpeaker[lChannels]),
-      m_pActive(new bool[lChannels]), m_pfDefaultGains(pfGains), m_bLinearLaw(bLinearLaw),
-      m_bUnityScale(bUnityScale)
+      m_pActive(new bool[lChannels]), m_pfDefaultGains(pfGains), m_bLinearLaw(bLinearLaw), m_bUnityScale(bUnityScale)
 {
     for (long c = 0; c < lChannels; ++c) {
         m_pAzimuths[c] = pfAzimuths[c];

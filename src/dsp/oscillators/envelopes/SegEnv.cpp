@@ -921,8 +921,7 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
             const float p = float(i + 1) / float(lBlocks);
             for (int d = 0; d < m_lDims; ++d) {
                 const float fDelta = bAll ? point.m_aLevels[d] - aStart[d] : 0.0f;
-                aOut[d] =
-                    aStart[d] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
+                aOut[d] = aStart[d] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
             }
         };
         for (long i = 0; i < lBlocks && lCount < lMaxPoints; i += lEvery) {

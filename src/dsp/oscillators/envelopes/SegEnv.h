@@ -47,10 +47,7 @@ public:
 
     // Points
     void SetTime(long lPoint, float fTime, long lTimeMode); // 0 milliseconds, 1 whole notes, 2 bars
-    float GetTime(long lPoint) const
-    {
-        return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[lPoint].m_fTime : -1.0f;
-    }
+    float GetTime(long lPoint) const { return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[lPoint].m_fTime : -1.0f; }
     void SetLoopTime(float fTime);
     void SetShape(long lPoint, long lKind); // for mode kShapes: up to kArchedMap
     long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_lShape : -1; }

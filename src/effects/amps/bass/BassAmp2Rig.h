@@ -26,7 +26,7 @@ public:
     void SetDirectDelay(long lFrames);
 
     long AmpLatency(bool bPedal, bool bPower); // of the amplifier's way
-    void BeginAmp(); // after a change that nobody hears
+    void BeginAmp();                           // after a change that nobody hears
     void Reset() override;
     void TickleMemory() override;
     long OnProcess(TProcessInfo* pInfo) override;

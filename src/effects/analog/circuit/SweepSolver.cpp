@@ -166,8 +166,7 @@ void CSweepSolver::Eliminate()
         TLanes rest = m_vWorkRight[entry.m_iRow];
         for (int iRight : pivot.m_vRight)
             rest.SubtractProduct(m_vWork[iRight], m_vSolution[m_vEntries[size_t(iRight)].m_iColumn]);
-        m_vSolution[entry.m_iColumn].SubtractProduct({ -rest.m_vReal, -rest.m_vImag },
-                                                             m_vWork[pivot.m_iEntry]);
+        m_vSolution[entry.m_iColumn].SubtractProduct({ -rest.m_vReal, -rest.m_vImag }, m_vWork[pivot.m_iEntry]);
     }
 }
 

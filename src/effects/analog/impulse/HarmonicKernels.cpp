@@ -65,8 +65,7 @@ std::vector<std::vector<float>> CutHarmonics(const TSweep& sweep, size_t uHarmon
     const long lFirst = sweep.m_lStop - sweep.m_lStart;
     std::vector<std::vector<float>> vResponses(uHarmonics);
     vResponses[0].resize(size_t(std::ceil(double(lFirst) / dRatio)));
-    converter.Convert(&sweep.m_vSound[sweep.m_lStart], lFirst, vResponses[0].data(),
-                      long(vResponses[0].size()));
+    converter.Convert(&sweep.m_vSound[sweep.m_lStart], lFirst, vResponses[0].data(), long(vResponses[0].size()));
 
     const std::vector<double>& p = sweep.m_vPositions;
     for (size_t i = 1; i < uHarmonics; ++i) {

@@ -46,7 +46,7 @@ C6550GridToPlate::C6550GridToPlate(CProcData& procData, float fRange, float fSte
     for (int i = 0; i < m_iTableSize; ++i) {
         const float x = (2.0f * float(i) / float(m_iTableSize - 1) - 1.0f) * fRange;
         m_vTable[i] = std::log(1.0f + std::exp(fSteepness * x)) / fSteepness -
-                              std::log(1.0f + std::exp(fKneeSteepness * (x - fKnee))) / fKneeSteepness;
+                      std::log(1.0f + std::exp(fKneeSteepness * (x - fKnee))) / fKneeSteepness;
     }
     FinalizeTable();
 }

@@ -139,8 +139,8 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
                     continue;
                 const float fShare = bMean ? 1.0f / float(record.m_lChannels) : 1.0f;
                 for (long i = 0; i < n; ++i) // the last point goes on to the grid's end
-                    to[i] += fShare * std::clamp(record.m_avSpectra[k][std::min(i, lCommon - 1)],
-                                                         -kMostLevel, kMostLevel);
+                    to[i] +=
+                        fShare * std::clamp(record.m_avSpectra[k][std::min(i, lCommon - 1)], -kMostLevel, kMostLevel);
             }
         }
         Accept(lSet);

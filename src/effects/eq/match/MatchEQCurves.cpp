@@ -344,9 +344,9 @@ void CMatchEQFX::FindFadeWeights()
     };
     for (long i = 0; i < n; ++i)
         m_Fade[i] = i < lLow || i >= lHigh ? 0.0f
-                            : i < lIn              ? Slope(float(i - lLow) / float(lIn - lLow), AtEnd(lLow))
-                            : i < lOut             ? 1.0f
-                                       : Slope(1.0f - float(i - lOut) / float(lHigh - lOut), AtEnd(n - lHigh));
+                    : i < lIn              ? Slope(float(i - lLow) / float(lIn - lLow), AtEnd(lLow))
+                    : i < lOut             ? 1.0f
+                                           : Slope(1.0f - float(i - lOut) / float(lHigh - lOut), AtEnd(n - lHigh));
 }
 
 // Bends what lies beyond a knee softly into a maximum
@@ -417,8 +417,7 @@ void CMatchEQFX::LoadResponses()
                 while (i < n - 1 && pHz[i] < fHz)
                     ++i;
                 const float fWay = std::clamp((fHz - pHz[i - 1]) / (pHz[i] - pHz[i - 1]), 0.0f, 1.0f);
-                const float fdB =
-                    m_Filters[c][i - 1] + fWay * (m_Filters[c][i] - m_Filters[c][i - 1]);
+                const float fdB = m_Filters[c][i - 1] + fWay * (m_Filters[c][i] - m_Filters[c][i - 1]);
                 m_Magnitudes[k] = FastGainFromDb(fdB);
             }
             std::copy_n(m_lPhase == kLinear ? m_Design.LinearPhase(m_Magnitudes.data())

@@ -36,8 +36,8 @@ public:
     void PedalChange(long lIndex, float fValue) override
     {
         if (lIndex == kDrive)
-            m_pClipper->Coefficients(fValue + 6.0f, 3100.0f, 52.0f, 100.0f, 1200.0f, 1900.0f, 0.0f, 3100.0f, 0.0f,
-                                     0.0f, GetSampleRate());
+            m_pClipper->Coefficients(fValue + 6.0f, 3100.0f, 52.0f, 100.0f, 1200.0f, 1900.0f, 0.0f, 3100.0f, 0.0f, 0.0f,
+                                     GetSampleRate());
         else if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue - 4.0f));
     }

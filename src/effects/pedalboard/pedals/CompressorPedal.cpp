@@ -20,10 +20,14 @@ public:
     {
         using C = CCompressorBase;
         m_pCompressor = Add(NewPedalCompressor(*this, lChannels, CCompressor::eOpto,
-                                               { { C::kRatio, 8.0f }, { C::kRatioPosition, 0.611764f },
-                                                 { C::kReleaseMs, 1200.0f }, { C::kReleaseFactor, 1.0f },
-                                                 { C::kKnee, 1.0f }, { C::kDetector, 1.0f },
-                                                 { C::kAutoGainPointDb, 1.0f }, { C::kClipMode, 2.0f } }));
+                                               { { C::kRatio, 8.0f },
+                                                 { C::kRatioPosition, 0.611764f },
+                                                 { C::kReleaseMs, 1200.0f },
+                                                 { C::kReleaseFactor, 1.0f },
+                                                 { C::kKnee, 1.0f },
+                                                 { C::kDetector, 1.0f },
+                                                 { C::kAutoGainPointDb, 1.0f },
+                                                 { C::kClipMode, 2.0f } }));
     }
     void PedalChange(long lIndex, float fValue) override
     {

@@ -44,9 +44,15 @@ public:
     {
         using C = CCompressorBase;
         Add(NewPedalCompressor(*this, lChannels, CCompressor::eLP,
-                               { { C::kThresholdDb, -15.5f }, { C::kRatio, 4.6f }, { C::kAttackMs, 65.0f },
-                                 { C::kReleaseMs, 160.0f }, { C::kReleaseFactor, 1.0f }, { C::kMakeUpDb, m_fMakeUpdB },
-                                 { C::kKnee, 0.4f }, { C::kDetector, 0.0f }, { C::kAutoGainPointDb, 0.0f },
+                               { { C::kThresholdDb, -15.5f },
+                                 { C::kRatio, 4.6f },
+                                 { C::kAttackMs, 65.0f },
+                                 { C::kReleaseMs, 160.0f },
+                                 { C::kReleaseFactor, 1.0f },
+                                 { C::kMakeUpDb, m_fMakeUpdB },
+                                 { C::kKnee, 0.4f },
+                                 { C::kDetector, 0.0f },
+                                 { C::kAutoGainPointDb, 0.0f },
                                  { C::kClipMode, 0.0f } }));
         m_pClipper = Add<CTS9Distortion>(GetSampleRate(), lChannels, 512L, IsRenderQualityOne());
         m_pVoicing = Add(NewVoicing(GetSampleRate(), lChannels, m_Voicing))->GetChain();

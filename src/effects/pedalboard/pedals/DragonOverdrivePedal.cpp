@@ -27,8 +27,7 @@ static constexpr TParamRow kParams[] = {
 class CStompBoxDragonOverdrive final : public CStagesPedal
 {
 public:
-    explicit CStompBoxDragonOverdrive(bool bStandAlone)
-        : CStagesPedal(eSBBaseTypeDragonOverdrive, bStandAlone, kParams)
+    explicit CStompBoxDragonOverdrive(bool bStandAlone) : CStagesPedal(eSBBaseTypeDragonOverdrive, bStandAlone, kParams)
     {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kDrive, kTone }; }
 
@@ -36,12 +35,18 @@ public:
     {
         using P = CCompressorBase;
         m_pClipper = Add<CTS9Distortion>(GetSampleRate(), lChannels, 512L, IsRenderQualityOne());
-        m_pCompressor =
-            Add(NewPedalCompressor(*this, lChannels, CCompressor::eSSL,
-                                   { { P::kThresholdDb, -25.0f }, { P::kRatio, 3.5f }, { P::kRatioPosition, 31.0f / 85 },
-                                     { P::kAttackMs, 17.5f }, { P::kReleaseMs, 48.0f }, { P::kReleaseFactor, 0.5f },
-                                     { P::kKnee, 1.0f }, { P::kDetector, 1.0f }, { P::kMakeUpDb, -9.0f },
-                                     { P::kAutoGainPointDb, -12.0f }, { P::kClipMode, 2.0f } }));
+        m_pCompressor = Add(NewPedalCompressor(*this, lChannels, CCompressor::eSSL,
+                                               { { P::kThresholdDb, -25.0f },
+                                                 { P::kRatio, 3.5f },
+                                                 { P::kRatioPosition, 31.0f / 85 },
+                                                 { P::kAttackMs, 17.5f },
+                                                 { P::kReleaseMs, 48.0f },
+                                                 { P::kReleaseFactor, 0.5f },
+                                                 { P::kKnee, 1.0f },
+                                                 { P::kDetector, 1.0f },
+                                                 { P::kMakeUpDb, -9.0f },
+                                                 { P::kAutoGainPointDb, -12.0f },
+                                                 { P::kClipMode, 2.0f } }));
         m_lChannels = lChannels;
         m_pMeter = std::make_unique<CLevelMeterFX>(GetSampleRate(), lChannels, 512, false);
         m_pMeter->SetRMSTimes(2, 100.0f, 100.0f);

@@ -141,8 +141,8 @@ private:
     {
         TParts(long lMaxFrames, float fFs, long lChannels, bool bLow)
             : m_Data(lMaxFrames, fFs, 0.0004f), m_Random(m_Data, false), m_Lfo(m_Data, false),
-              m_Reverser(m_Data, lChannels, 1500.0f), m_Delay(m_Data, lChannels),
-              m_aClip{ { m_Data, lChannels, 512, bLow }, { m_Data, lChannels, 512, bLow } },
+              m_Reverser(m_Data, lChannels, 1500.0f),
+              m_Delay(m_Data, lChannels), m_aClip{ { m_Data, lChannels, 512, bLow }, { m_Data, lChannels, 512, bLow } },
               m_aTape{ { m_Data, lChannels, std::make_unique<CClipComp>(m_Data, lChannels, 512, bLow) },
                        { m_Data, lChannels, std::make_unique<CClipComp>(m_Data, lChannels, 512, bLow) } },
               m_vRandom(size_t(m_Data.m_lNumControlBlocks)), m_vLfo(size_t(m_Data.m_lNumControlBlocks))

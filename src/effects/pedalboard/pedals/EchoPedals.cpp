@@ -100,9 +100,15 @@ protected:
         m_pTape = Add<CTapeDelay>(GetSampleRate(), lChannels, GetMaxFrames(), CTapeDelay::EFeedbackLaw::Soft);
         m_pDrive = Add<CTS9Distortion>(GetSampleRate(), lChannels, 512L, IsRenderQualityOne());
         Add(NewPedalCompressor(*this, lChannels, CCompressor::eLP,
-                               { { C::kThresholdDb, -20.0f }, { C::kRatio, 3.1f }, { C::kAttackMs, 18.0f },
-                                 { C::kReleaseMs, 140.0f }, { C::kReleaseFactor, 0.5f }, { C::kMakeUpDb, 3.0f },
-                                 { C::kKnee, 1.0f }, { C::kDetector, 1.0f }, { C::kAutoGainPointDb, 1.0f },
+                               { { C::kThresholdDb, -20.0f },
+                                 { C::kRatio, 3.1f },
+                                 { C::kAttackMs, 18.0f },
+                                 { C::kReleaseMs, 140.0f },
+                                 { C::kReleaseFactor, 0.5f },
+                                 { C::kMakeUpDb, 3.0f },
+                                 { C::kKnee, 1.0f },
+                                 { C::kDetector, 1.0f },
+                                 { C::kAutoGainPointDb, 1.0f },
                                  { C::kClipMode, 2.0f } }));
     }
     void SetDrive(float fDriveDb, float fInputGainDb)

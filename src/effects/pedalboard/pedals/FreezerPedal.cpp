@@ -69,8 +69,8 @@ private:
         for (size_t c = 0; c < m_vHeard.size(); ++c)
             std::rotate_copy(m_vHeard[c].begin(), m_vHeard[c].begin() + m_lOldest, m_vHeard[c].end(),
                              m_vFrame[c].begin());
-        m_Vocoder.PhaseAdjust(m_vpFrame.data(), m_bFrozen ? 0.0 : double(kHop), double(kHop),
-                              unsigned(m_vHeard.size()), bReleased ? 1.0f : 0.0f);
+        m_Vocoder.PhaseAdjust(m_vpFrame.data(), m_bFrozen ? 0.0 : double(kHop), double(kHop), unsigned(m_vHeard.size()),
+                              bReleased ? 1.0f : 0.0f);
         m_Sums.Sum(m_vpFrame.data(), unsigned(m_vHeard.size()), kFrame, 0);
     }
 

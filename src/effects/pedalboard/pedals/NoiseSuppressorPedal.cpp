@@ -44,8 +44,7 @@ public:
     {
         CStompBoxBaseShell::Idle();
         if (IsSetUp() && CtrlValue(kLearn) == 1.0f)
-            GetController(kThreshold)
-                ->SetValue(m_pGate->GetThreshold(), C::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kThreshold)->SetValue(m_pGate->GetThreshold(), C::kModeHost, nullptr, -1, kSourceLibrary);
     }
 
 private:

@@ -1,4 +1,5 @@
-// DovuZaru: a lopsided clipper doubles the pitch, and a filter with the resonances of a small speaker gives it its voice
+// DovuZaru: a lopsided clipper doubles the pitch, and a filter with the resonances of a small speaker gives it its
+// voice
 #include "dsp/Units.h"
 #include "dsp/filters/FIRFilter.h"
 #include "dsp/filters/ImpulseResponse.h"

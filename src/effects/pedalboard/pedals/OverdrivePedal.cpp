@@ -24,9 +24,15 @@ public:
     {
         using C = CCompressorBase;
         Add(NewPedalCompressor(*this, lChannels, CCompressor::eLP,
-                               { { C::kThresholdDb, -20.0f }, { C::kRatio, 4.1f }, { C::kAttackMs, 13.0f },
-                                 { C::kReleaseMs, 48.0f }, { C::kReleaseFactor, 0.5f }, { C::kMakeUpDb, 5.0f },
-                                 { C::kKnee, 1.0f }, { C::kDetector, 1.0f }, { C::kAutoGainPointDb, 1.0f },
+                               { { C::kThresholdDb, -20.0f },
+                                 { C::kRatio, 4.1f },
+                                 { C::kAttackMs, 13.0f },
+                                 { C::kReleaseMs, 48.0f },
+                                 { C::kReleaseFactor, 0.5f },
+                                 { C::kMakeUpDb, 5.0f },
+                                 { C::kKnee, 1.0f },
+                                 { C::kDetector, 1.0f },
+                                 { C::kAutoGainPointDb, 1.0f },
                                  { C::kClipMode, 2.0f } }));
         m_pClipper = Add<CTS9Distortion>(GetSampleRate(), lChannels, 512L, IsRenderQualityOne());
     }

@@ -17,10 +17,7 @@ public:
     explicit CStompBoxProcoRat(bool bStandAlone) : CStagesPedal(eSBBaseTypeRat, bStandAlone, kParams) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kFilter, kDistortion }; }
 
-    void AddStages(long lChannels) override
-    {
-        m_pCircuit = Add<CProconRat>(GetSampleRate(), lChannels, 512L, false);
-    }
+    void AddStages(long lChannels) override { m_pCircuit = Add<CProconRat>(GetSampleRate(), lChannels, 512L, false); }
     void PedalChange(long, float) override
     {
         m_pCircuit->Coefficients(CtrlValue(kDistortion), CtrlValue(kFilter), CtrlValue(kVolume), 0.0f);

@@ -80,13 +80,20 @@ public:
     {
         using C = CCompressorBase;
         SetDryScale(1.0f);
-        AddDelay(60.0f, { { kMix, 100.0f }, { kDelayMs, 0.3f }, { kWidthMs, 9.13f }, { kFeedback, 1.0f },
-                          { kDeWarble, 1.0f } });
+        AddDelay(
+            60.0f,
+            { { kMix, 100.0f }, { kDelayMs, 0.3f }, { kWidthMs, 9.13f }, { kFeedback, 1.0f }, { kDeWarble, 1.0f } });
         Add<COverdrive>(GetSampleRate(), lChannels)->Coefficients(4.5f, 2800.0f, -6.5f, 0.0f);
         Add(NewPedalCompressor(*this, lChannels, CCompressor::eLP,
-                               { { C::kThresholdDb, -32.5f }, { C::kRatio, 4.2f }, { C::kAttackMs, 10.0f },
-                                 { C::kReleaseMs, 48.0f }, { C::kReleaseFactor, 1.0f }, { C::kMakeUpDb, 4.0f },
-                                 { C::kKnee, 0.7f }, { C::kDetector, 1.0f }, { C::kAutoGainPointDb, 1.0f },
+                               { { C::kThresholdDb, -32.5f },
+                                 { C::kRatio, 4.2f },
+                                 { C::kAttackMs, 10.0f },
+                                 { C::kReleaseMs, 48.0f },
+                                 { C::kReleaseFactor, 1.0f },
+                                 { C::kMakeUpDb, 4.0f },
+                                 { C::kKnee, 0.7f },
+                                 { C::kDetector, 1.0f },
+                                 { C::kAutoGainPointDb, 1.0f },
                                  { C::kClipMode, 2.0f } }));
     }
     void OwnChange(long lIndex, float fValue) override
@@ -127,9 +134,15 @@ public:
     {
         using C = CCompressorBase;
         Add(NewPedalCompressor(*this, NumInputChannels(), CCompressor::eLP,
-                               { { C::kThresholdDb, -18.5f }, { C::kRatio, 1.5f }, { C::kAttackMs, 10.0f },
-                                 { C::kReleaseMs, 48.0f }, { C::kReleaseFactor, 1.0f }, { C::kMakeUpDb, 2.0f },
-                                 { C::kKnee, 0.7f }, { C::kDetector, 1.0f }, { C::kAutoGainPointDb, 1.0f },
+                               { { C::kThresholdDb, -18.5f },
+                                 { C::kRatio, 1.5f },
+                                 { C::kAttackMs, 10.0f },
+                                 { C::kReleaseMs, 48.0f },
+                                 { C::kReleaseFactor, 1.0f },
+                                 { C::kMakeUpDb, 2.0f },
+                                 { C::kKnee, 0.7f },
+                                 { C::kDetector, 1.0f },
+                                 { C::kAutoGainPointDb, 1.0f },
                                  { C::kClipMode, 0.0f } }));
         AddDelay(60.0f, { { kDelayMs, 0.3f }, { kLfo1Curve, -0.38f } });
         m_pBright = Add(NewVoicing(GetSampleRate(), lChannels, kBrightBands))->GetChain();
@@ -204,8 +217,7 @@ static constexpr TVoicingBand kBandLimit[] = { { eBQHighPass1, 80.0f, 0.71f }, {
 class CStompBoxFlangeMill final : public CSweptDelayPedal
 {
 public:
-    explicit CStompBoxFlangeMill(bool bStandAlone)
-        : CSweptDelayPedal(eSBBaseTypeFlangeMill, bStandAlone, kMillParams)
+    explicit CStompBoxFlangeMill(bool bStandAlone) : CSweptDelayPedal(eSBBaseTypeFlangeMill, bStandAlone, kMillParams)
     {}
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // its feedback may ring for long
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kFlangerDepth, kFlangerMix }; }
@@ -255,21 +267,32 @@ static constexpr TVoicingBand kVintage[] = {
 class CStompBoxWhirlPhase final : public CSweptDelayPedal
 {
 public:
-    explicit CStompBoxWhirlPhase(bool bStandAlone)
-        : CSweptDelayPedal(eSBBaseTypeWhirlPhase, bStandAlone, kWhirlParams)
+    explicit CStompBoxWhirlPhase(bool bStandAlone) : CSweptDelayPedal(eSBBaseTypeWhirlPhase, bStandAlone, kWhirlParams)
     {}
 
     void AddStages(long lChannels) override
     {
         using C = CCompressorBase;
         Add(NewPedalCompressor(*this, NumInputChannels(), CCompressor::eSSL,
-                               { { C::kThresholdDb, -24.5f }, { C::kRatio, 3.1f }, { C::kRatioPosition, 28.0f / 85 },
-                                 { C::kAttackMs, 15.5f }, { C::kReleaseMs, 48.0f }, { C::kReleaseFactor, 0.5f },
-                                 { C::kMakeUpDb, 3.0f }, { C::kKnee, 0.7f }, { C::kDetector, 1.0f },
-                                 { C::kAutoGainPointDb, 1.0f }, { C::kClipMode, 2.0f },
+                               { { C::kThresholdDb, -24.5f },
+                                 { C::kRatio, 3.1f },
+                                 { C::kRatioPosition, 28.0f / 85 },
+                                 { C::kAttackMs, 15.5f },
+                                 { C::kReleaseMs, 48.0f },
+                                 { C::kReleaseFactor, 0.5f },
+                                 { C::kMakeUpDb, 3.0f },
+                                 { C::kKnee, 0.7f },
+                                 { C::kDetector, 1.0f },
+                                 { C::kAutoGainPointDb, 1.0f },
+                                 { C::kClipMode, 2.0f },
                                  { CCompressor::kMixPercent, 46.5f } }));
-        AddDelay(10.0f, { { kDelayMs, 0.59f }, { kWidthMs, 1.71f }, { kFeedback, 57.0f }, { kDeWarble, 1.0f },
-                          { kLfo1Wave, CPolyLfo::kBipolarSquare }, { kLfo1Curve, 0.76f }, { kLfo1Asymmetry, -0.32f } });
+        AddDelay(10.0f, { { kDelayMs, 0.59f },
+                          { kWidthMs, 1.71f },
+                          { kFeedback, 57.0f },
+                          { kDeWarble, 1.0f },
+                          { kLfo1Wave, CPolyLfo::kBipolarSquare },
+                          { kLfo1Curve, 0.76f },
+                          { kLfo1Asymmetry, -0.32f } });
         m_pVintage = Add(NewVoicing(GetSampleRate(), lChannels, kVintage))->GetChain();
     }
     void OwnChange(long lIndex, float fValue) override

@@ -118,8 +118,7 @@ public:
 class CStompBoxGrandTremolo final : public CTremoloPedal
 {
 public:
-    explicit CStompBoxGrandTremolo(bool bStandAlone)
-        : CTremoloPedal(eSBBaseTypeGrandTremolo, bStandAlone, kGrandParams)
+    explicit CStompBoxGrandTremolo(bool bStandAlone) : CTremoloPedal(eSBBaseTypeGrandTremolo, bStandAlone, kGrandParams)
     {}
 
     long SubclassSetup() override

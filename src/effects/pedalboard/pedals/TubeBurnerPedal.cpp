@@ -37,12 +37,18 @@ public:
     {
         using C = CCompressorBase;
         m_pInput = Add(NewVoicing(GetSampleRate(), lChannels, kInput))->GetChain();
-        m_pCompressor =
-            Add(NewPedalCompressor(*this, lChannels, CCompressor::eSSL,
-                                   { { C::kThresholdDb, -25.0f }, { C::kRatio, 3.5f }, { C::kRatioPosition, 31.0f / 85 },
-                                     { C::kAttackMs, 17.5f }, { C::kReleaseMs, 48.0f }, { C::kReleaseFactor, 0.5f },
-                                     { C::kKnee, 1.0f }, { C::kDetector, 1.0f }, { C::kMakeUpDb, -9.0f },
-                                     { C::kAutoGainPointDb, -18.0f }, { C::kClipMode, 2.0f } }));
+        m_pCompressor = Add(NewPedalCompressor(*this, lChannels, CCompressor::eSSL,
+                                               { { C::kThresholdDb, -25.0f },
+                                                 { C::kRatio, 3.5f },
+                                                 { C::kRatioPosition, 31.0f / 85 },
+                                                 { C::kAttackMs, 17.5f },
+                                                 { C::kReleaseMs, 48.0f },
+                                                 { C::kReleaseFactor, 0.5f },
+                                                 { C::kKnee, 1.0f },
+                                                 { C::kDetector, 1.0f },
+                                                 { C::kMakeUpDb, -9.0f },
+                                                 { C::kAutoGainPointDb, -18.0f },
+                                                 { C::kClipMode, 2.0f } }));
         m_pTube = &Add<CTubeProcFX>(GetSampleRate(), lChannels, 512L)->Proc();
         m_pEQ = Add(NewVoicing(GetSampleRate(), lChannels, kEQ))->GetChain();
     }

@@ -188,8 +188,7 @@ void ChopshopFX::FindSlice(double dPhase)
 {
     m_dPhase = dPhase - std::floor(dPhase);
     m_lSlice = long(m_vSlices.size()) - 1;
-    while (m_lSlice > 0 &&
-           m_dPhase < m_vSlices[m_lSlice].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
+    while (m_lSlice > 0 && m_dPhase < m_vSlices[m_lSlice].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
         --m_lSlice;
 }
 

@@ -94,7 +94,7 @@ static std::vector<TFileChannel> ReadChannels(__KolxDictionary const& descriptio
         __KolxString const *const pSource = text("Source"), *const pSink = text("Sink");
         if (pSource && pSink)
             vChannels[c] = { pSource->Text(), FindSource(pSource->Text(), speakers),
-                                     FindSink(pSink->Text(), speakers) };
+                             FindSink(pSink->Text(), speakers) };
     }
     return vChannels;
 }

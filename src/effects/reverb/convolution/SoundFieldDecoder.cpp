@@ -66,8 +66,7 @@ void DecodeSoundField(TResponse& response, std::vector<TResponse::TDecoder> cons
         for (long j = 0; j < speakers.Outputs(); ++j) {
             // One source for all: each input plays on its own side
             std::vector<float>& v = to(response.m_bPerSource ? component.m_lSource : speakers.SourceOf(j), j);
-            Vec::ScaleAdd(component.m_vSamples.data(), vDecoders[j][component.m_lSink], v.data(),
-                          v.data(), v.size());
+            Vec::ScaleAdd(component.m_vSamples.data(), vDecoders[j][component.m_lSink], v.data(), v.data(), v.size());
         }
     response.m_vPaths = std::move(vDecoded);
 }

@@ -28,7 +28,7 @@ void CGlidingMatrix::FindHeard()
 {
     for (long i = 0; i < m_lInputs; ++i)
         m_vHeard[i] = std::any_of(&m_vGains[Index(i, 0)], &m_vGains[Index(i, 0)] + m_lOutputs,
-                                          [](const TGain& gain) { return gain.m_fFrom != 0.0f || gain.m_fTo != 0.0f; });
+                                  [](const TGain& gain) { return gain.m_fFrom != 0.0f || gain.m_fTo != 0.0f; });
 }
 
 void CGlidingMatrix::Mix(float* const* ppIn, float* const* ppOut, long lFirst, long lFrames, bool bStill)

@@ -232,8 +232,8 @@ void RoomSimulatorShell::AddPatternMenus(size_t uBlock)
             auto pMenu = std::make_unique<CCTRLMenu>(Keep(sChannel + " Correlation Pattern"),
                                                      Keep(sChannel + " Pattern"), "", iLast + 1, this, kTaken, true);
             for (int i = 0; i <= iLast; ++i)
-                pMenu->SetSelectionName(i, i == iLast ? "off" : std::to_string(patterns[i]).c_str(), nullptr,
-                                        nullptr, float(patterns[i]), false);
+                pMenu->SetSelectionName(i, i == iLast ? "off" : std::to_string(patterns[i]).c_str(), nullptr, nullptr,
+                                        float(patterns[i]), false);
             pMenu->ClrFlag(C::kFlagMenu);
             AddController(iParam, float(patterns[std::min(iChannel, iLast)]), std::move(pMenu));
             vOff.push_back({ iParam, iLast });

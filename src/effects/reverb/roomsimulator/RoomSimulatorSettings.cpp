@@ -134,8 +134,8 @@ void RoomSimulatorShell::RestartMacros()
     };
     for (int i = 0; i < kNumMacros; ++i)
         m_apMacros[i]->SetOffset(i <= kDelayMacro     ? neutral(kOutFirstDelay, 0.0f)
-                                         : i == kHighCutMacro ? neutral(kOutHighCut, 1.0f)
-                                                              : neutral(kOutDryLevel, 0.0f));
+                                 : i == kHighCutMacro ? neutral(kOutHighCut, 1.0f)
+                                                      : neutral(kOutDryLevel, 0.0f));
     masters([this](int iMaster, float fValue) { SetTo(iMaster, fValue); });
 }
 

@@ -143,8 +143,7 @@ KolxRef<KitView> PitchRangeOffsetsTableDelegate::tableView_viewForTableColumn_ro
     pField->fontSize = 12.0;
     if (pColumn->identifier == "rangeInfo") {
         pField->editable = false;
-        pField->SetStringValue(instrument->noteNames[range.lowPitch] + " - " +
-                               instrument->noteNames[range.highPitch]);
+        pField->SetStringValue(instrument->noteNames[range.lowPitch] + " - " + instrument->noteNames[range.highPitch]);
     } else if (pColumn->identifier == "rangeLabel") {
         pField->SetStringValue(range.label);
         pField->action = On(this, &PitchRangeOffsetsTableDelegate::rangeLabelChanged);

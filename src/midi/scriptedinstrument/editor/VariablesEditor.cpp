@@ -69,8 +69,8 @@ void CDelegate::ShowCurrentValues(KitTableView* pTable)
 {
     auto const& vColumns = pTable->Columns();
     for (long lColumn = 0; lColumn < long(vColumns.size()); ++lColumn)
-        for (long lRow = 0;
-             vColumns[lColumn].identifier == "currentvalue" && lRow < numberOfRowsInTableView(pTable); ++lRow)
+        for (long lRow = 0; vColumns[lColumn].identifier == "currentvalue" && lRow < numberOfRowsInTableView(pTable);
+             ++lRow)
             if (auto* const pField = dynamic_cast<KitTextField*>(pTable->viewAtColumn_row(lColumn, lRow, false)))
                 ShowCurrentValue(*pField, instrument->variables[lRow]);
 }

@@ -315,8 +315,7 @@ void CMidiJavaScriptShell::RestoreValues()
             !bForget && it != m_OldParameters.end() && it->second.HasRangeOf(*p) ? &it->second : nullptr;
         if (const auto itTarget = m_Targets.find(i); itTarget != m_Targets.end())
             SetFaderEventDict(m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(itTarget->second),
-                              pOld && pOld->m_iFaderSlot >= 0 ? m_vOldTargets[pOld->m_iFaderSlot].Get()
-                                                              : nullptr);
+                              pOld && pOld->m_iFaderSlot >= 0 ? m_vOldTargets[pOld->m_iFaderSlot].Get() : nullptr);
         if (pOld)
             p->SetFaderPosition(pOld->m_lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
     }

@@ -1,6 +1,9 @@
+#include "platform/Paths.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
+#include "quasar/preset/import/QuasarInstrumentImporter.h"
 
 namespace QuasarSharedLib2 {
 
@@ -46,8 +49,14 @@ void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPat
     QuasarImportManager::initImportModesForSource(iSource, settings,
                                                   TImportAnalysisType(preset.getParamInt(kImpMode, true)),
                                                   preset.getParamInt(kImpModeF, true));
-    pJob->m_pImporter = std::make_unique<QuasarAudioFileImporter>(preset, QuasarJob{ pThread, pJob->m_pBar.get() },
-                                                                  settings, kMapByPitch);
+    const QuasarJob job{ pThread, pJob->m_pBar.get() };
+    QuasarSystemFeatures const* const pSystem = shell.getSystemFeatures();
+    if (pSystem && VXPathUtils::isValidFilenameExtension(VXPathUtils::filenameExtension(sPath),
+                                                         pSystem->m_corvexFileExtensions, false))
+        pJob->m_pImporter = std::make_unique<QuasarInstrumentImporter>(preset, job, sPath, settings, kSizeUnlimited,
+                                                                       InstrumentLoader::kAllKeyswitches);
+    else
+        pJob->m_pImporter = std::make_unique<QuasarAudioFileImporter>(preset, job, settings, kMapByPitch);
     shell.pendingTaskStarted();
     TImportJob* const p = pJob.release();
     if (!pThread || !pThread->start(Run, p))

@@ -148,11 +148,13 @@ QuasarImportManager::LoadedRegion QuasarImportManager::loadRegion(ImportRegion c
     LoadedRegion loaded;
     const auto itHeld = std::find_if(heldSamples.begin(), heldSamples.end(),
                                      [&](AudioAssetRef const& asset) { return asset->getFilename() == region.path; });
-    if (itHeld != heldSamples.end())
+    if (itHeld != heldSamples.end()) {
         loaded.sample = assetManager->getSegmentSampleAsset(*itHeld, int(region.samples.first),
                                                             int(region.samples.second - region.samples.first),
                                                             int(region.loop.first), int(region.loop.second));
-    else {
+        if (region.loop.second > region.loop.first) // others may have found the same part with another loop
+            loaded.loop = { region.loop.first - region.samples.first, region.loop.second - region.samples.first };
+    } else {
         loaded.sample = assetManager->getSampleAsset(region.path);
         if (AudioFile const* p = SampleOf(loaded.sample)) {
             if (hasFlag(kImportUsesLoopRange)) {

@@ -134,7 +134,7 @@ EffectParameterInfo const* getEffectParameterInfo(int iEffectType, bool bAuto, i
 EffectType primaryEffectType(EffectType eType);                // 14 to 19 are second instances of others
 int firstLegacyEffectAutoParam(EffectType eType, int& iCount); // 0: none
 int firstLegacyEffectNonAutoParam(EffectType eType, int& iCount);
-EffectType effectTypeForLegacyEffectParam(int id); // kEffectNone: it isn't one
+EffectType effectTypeForLegacyEffectParam(int id);  // kEffectNone: it isn't one
 int placeOfLegacyEffectParam(int id, bool& bParam); // in a slot today; bParam: can be modulated. -1: it isn't one
 
 // The kind of file that a parameter names; kNumResourceTypes: none

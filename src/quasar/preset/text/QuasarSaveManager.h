@@ -69,7 +69,7 @@ public:
     bool hasFlag(QuasarSaveFlags eFlag) const { return m_uFlags & eFlag; }
     std::string const& getPresetPath() const { return m_sPresetPath; }
     std::string const& getSaveName() const { return m_sSaveName; }
-    bool isNameFromTime() const { return m_bNameFromTime; }              // there was none
+    bool isNameFromTime() const { return m_bNameFromTime; }      // there was none
     std::string const& getDataDir() const { return m_sDataDir; } // where its files go
     std::string const& getCategoryDir() const { return m_sCategoryDir; }
 

@@ -26,7 +26,7 @@ public:
     size_t getLineNumber() const { return m_uLineNumber; } // counts from 1
     bool hasLine() const { return m_uLength > 0; }
     bool isEmptyLine() const { return m_sContent.empty(); }
-    bool isAtEnd() const; // nothing but blanks from here on
+    bool isAtEnd() const;                                      // nothing but blanks from here on
     std::string_view getLine() const { return m_sLine; }       // with blanks around it
     std::string_view getContent() const { return m_sContent; } // without
     bool isParam(std::string_view& sKey, std::string_view& sValue) const;

@@ -214,10 +214,8 @@ TEST_CASE("Whole presets: only files that were taken give the preset their name"
         std::string m_sContent;
         QuasarLoadError m_eError;
     } aCases[] = {
-        { "Missing", "", kLoadNoFile },
-        { "Letter", "Dear Sir or Madam,\r\n", kLoadNoPreset },
-        { "Newer", sNewer, kLoadTooNew },
-        { "Half", sFile.substr(0, sFile.size() / 2), kLoadBadText },
+        { "Missing", "", kLoadNoFile },   { "Letter", "Dear Sir or Madam,\r\n", kLoadNoPreset },
+        { "Newer", sNewer, kLoadTooNew }, { "Half", sFile.substr(0, sFile.size() / 2), kLoadBadText },
         { "Pad", sFile, kLoadOK },
     };
     for (const auto& c : aCases) {

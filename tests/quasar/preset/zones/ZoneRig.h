@@ -13,6 +13,7 @@ struct ZoneRig
 {
     struct Shell : EmptyShell
     {
+        CHost* getHost() override { return m_pHost; }
         AudioAssetManager* getAudioAssetManager() override { return &m_Assets; }
         std::string projectDirectory(QuasarProjDirType eType) const override
         {
@@ -20,6 +21,7 @@ struct ZoneRig
         }
         void showAlert(char const* pMessage, bool) const override { m_sAlert = pMessage; }
 
+        CHost* m_pHost = nullptr;
         AudioAssetManager m_Assets;
         std::string m_sProject; // its folder
         mutable std::string m_sAlert;

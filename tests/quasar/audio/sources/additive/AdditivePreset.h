@@ -3,8 +3,8 @@
 #include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/audio/samples/ZoneData.h"
 
-// The first source plays partials instead of a saw: harmonics, or those of recordings. The limiter rests, so that levels
-// can be told
+// The first source plays partials instead of a saw: harmonics, or those of recordings. The limiter rests, so that
+// levels can be told
 struct AdditivePreset : StandInPreset
 {
     AdditivePreset()

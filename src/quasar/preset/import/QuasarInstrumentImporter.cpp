@@ -1,0 +1,160 @@
+#include "quasar/preset/import/QuasarInstrumentImporter.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
+#include "quasar/audio/zones/ZoneStartManagers.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/zones/QuasarZone.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace QuasarSharedLib2 {
+
+QuasarInstrumentImporter::QuasarInstrumentImporter(QuasarPreset& presetGiven, QuasarJob const& jobGiven,
+                                                   std::string const& sInstrument, Settings settings, ImportSize eSize,
+                                                   int iKeyswitch)
+    : QuasarImportManager(presetGiven, jobGiven,
+                          [&] {
+                              settings.files = { sInstrument };
+                              settings.firstZone = -1;
+                              settings.flags |= kImportUsesLoopRange;
+                              return settings;
+                          }()),
+      importSize(eSize), keyswitch(iKeyswitch)
+{}
+
+QuasarImportError QuasarInstrumentImporter::analyse()
+{
+    InstrumentLoader loader(this);
+    if (!loader.load(*preset.getShellInterface(), files[0], importSize == kSizeUnlimited)) {
+        addIssue("The Corvex instrument " + files[0] + " cannot be read by Quasar");
+        return kImportUnreadable;
+    }
+    loader.process(regions, groups, keyswitch, true, importSize, !hasFlag(kImportAppends));
+    if (targetGroup != -1 || hasFlag(kImportNewGroup))
+        keepWhatStartsAlike();
+    if (regions.empty())
+        return kImportFailed;
+    return holdSamples() ? analyseSources(int(regions.size())) : kImportCancelled;
+}
+
+// Many regions are cut from one file, which is read once. False: stopped
+bool QuasarInstrumentImporter::holdSamples()
+{
+    std::vector<std::string const*> vPaths;
+    for (InstrRegion const& r : regions)
+        vPaths.push_back(&r.path);
+    const auto less = [](auto const* a, auto const* b) { return *a < *b; };
+    std::sort(vPaths.begin(), vPaths.end(), less);
+    for (size_t i = 0; i < vPaths.size(); ++i) {
+        if (i > 0 && *vPaths[i] == *vPaths[i - 1])
+            continue;
+        if (job.isCancelled())
+            return false;
+        assetManager->getMultiSampleAsset(*vPaths[i], heldSamples);
+    }
+    return true;
+}
+
+QuasarImportError QuasarInstrumentImporter::analyseForSource(int iSource, int iCount)
+{
+    return analyseRegions(iSource, iCount);
+}
+
+// A single group starts in one way: it gets the first of those that take turns, and none that wait for a key switch.
+// The others get no zones, for a note starts few zones, and silent ones would take their places
+void QuasarInstrumentImporter::keepWhatStartsAlike()
+{
+    const InstrRegions all = regions;
+    std::erase_if(regions, [&](InstrRegion const& r) {
+        return r.hasKeyswitch || (r.seqPositionSet && r.seqPosition != InstrumentLoader::getFirstSeqPosition(
+                                                                           all, r.lokey, r.hikey, r.lovel, r.hivel));
+    });
+}
+
+bool QuasarInstrumentImporter::shouldImportRegion(int, int iRegion, ImportRegion& region) const
+{
+    InstrRegion const& r = regions[size_t(iRegion)];
+    region.path = r.path;
+    region.samples = { r.sampleStart, r.sampleEnd };
+    region.loop = { r.loopStart, r.loopEnd };
+    region.rootKey = r.rootKey;
+    return true;
+}
+
+std::shared_ptr<KAZoneGroup> QuasarInstrumentImporter::plainGroup(int iSource) const
+{
+    if (hasFlag(kImportNewGroup)) {
+        const auto pGroup = preset.addGroup(iSource, std::make_shared<KAZoneGroup>(iSource));
+        pGroup->m_sName = "Group " + std::to_string(preset.getNumGroups(iSource));
+        return pGroup;
+    }
+    const auto pTarget = targetGroup == -1 ? nullptr : preset.getGroup(iSource, targetGroup);
+    return pTarget ? pTarget : preset.getDefaultGroup(iSource);
+}
+
+std::shared_ptr<KAZoneGroup> QuasarInstrumentImporter::newGroup(int iSource, InstrRegion const& group) const
+{
+    const auto pGroup =
+        preset.createNewGroup(iSource, KAZoneTrigger(group.trigger), group.seqPositionSet ? group.seqPosition : -1,
+                              group.hasKeyswitch ? group.keyswitch : -1);
+    pGroup->m_sName = group.name;
+    if (group.hasController)
+        pGroup->addStart(std::make_shared<KAZoneStartController>(
+                             preset.controllerManagers[iSource],
+                             KAZoneStartControllerID(group.controller + kFirstMidiController),
+                             float(group.controllerLo) / 127.0f, float(group.controllerHi) / 127.0f),
+                         kStartAnd);
+    return pGroup;
+}
+
+void QuasarInstrumentImporter::applyResultsToSource(int iSource)
+{
+    constexpr float kLoudest = 3.981072f; // 12 dB
+    std::map<int, std::shared_ptr<KAZoneGroup>> newGroups;
+    bool bStereo = false;
+    for (size_t i = 0; i < results[iSource].size(); ++i) {
+        AnalysisResults const& result = results[iSource][i];
+        InstrRegion const& r = regions[i];
+        if (result.path.empty())
+            continue;
+        QuasarZone& zone = *zones[iSource][i];
+        if (result.missing) {
+            if (r.rootKey != -1)
+                zone.rootKey = std::clamp(r.rootKey, 0, 127);
+        } else {
+            if (result.sample->getType() == kAssetSegment) {
+                zone.sampleOffset = unsigned(r.sampleStart);
+                zone.sampleEnd = unsigned(r.sampleEnd);
+            }
+            const auto fLoop = float(result.markers.m_dLoopEnd - result.markers.m_dLoopStart);
+            const float fFade = float(r.loopCrossfade) / result.sample->getSample()->getSampleRate();
+            if (std::min(fFade, fLoop) > 0.0f) {
+                zone.loopCrossfade = std::min(fFade, fLoop);
+                zone.loopCrossfadeOn = true;
+            }
+        }
+        if (r.loopMode != -2)
+            zone.loopMode = r.loopMode;
+        zone.loKey = std::clamp(r.lokey, 0, 127);
+        zone.hiKey = std::clamp(r.hikey, 0, 127);
+        zone.loVel = std::clamp(r.lovel, 0, 127);
+        zone.hiVel = std::clamp(r.hivel, 0, 127);
+        zone.fadeMode = 1;
+        zone.volume = std::cbrt(std::pow(10.0f, r.volume / 20.0f) / kLoudest);
+        zone.fineTune = r.fineTune * 0.005f + 0.5f;
+        zone.coarseTune = r.coarseTune / 96.0f + 0.5f;
+        zone.pan = r.pan * 0.005f + 0.5f;
+
+        std::shared_ptr<KAZoneGroup>& pGroup = newGroups[r.groupIndex];
+        if (!pGroup)
+            pGroup = r.groupIndex == -1 ? plainGroup(iSource) : newGroup(iSource, groups[size_t(r.groupIndex)]);
+        zone.group = pGroup;
+        bStereo |= r.stereo || r.pan != 0.0f;
+    }
+    preset.setParamString(kAFile + iSource, files[0], false, kSourceLibrary);
+    preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
+    for (QuasarParamID eSwitch : { kAF1On, kAF2On, kAF3On })
+        preset.setParamInt(eSwitch + iSource, 0, true, kSourceLibrary);
+}
+
+} // namespace QuasarSharedLib2

@@ -1,0 +1,33 @@
+#pragma once
+#include "quasar/preset/import/InstrumentLoader.h"
+#include "quasar/preset/import/QuasarImportManager.h"
+
+class KAZoneGroup;
+
+namespace QuasarSharedLib2 {
+
+// An instrument of the host's sampler becomes a source: each of its regions a zone, each way to start a group
+class QuasarInstrumentImporter final : public QuasarImportManager
+{
+public:
+    // iKeyswitch: a note, or one of the loader's two choices. The settings' files don't count
+    QuasarInstrumentImporter(QuasarPreset& preset, QuasarJob const& job, std::string const& sInstrument,
+                             Settings settings, ImportSize eSize, int iKeyswitch);
+
+private:
+    QuasarImportError analyse() override;
+    QuasarImportError analyseForSource(int iSource, int iCount) override;
+    bool shouldImportRegion(int iSource, int iRegion, ImportRegion& region) const override;
+    void applyResultsToSource(int iSource) override;
+
+    void keepWhatStartsAlike();
+    bool holdSamples();
+    std::shared_ptr<KAZoneGroup> newGroup(int iSource, InstrRegion const& group) const;
+    std::shared_ptr<KAZoneGroup> plainGroup(int iSource) const;
+
+    InstrRegions regions, groups;
+    const ImportSize importSize;
+    int keyswitch;
+};
+
+} // namespace QuasarSharedLib2
