@@ -18,13 +18,5 @@ NOT_BUILT void QuasarPreset::randomizeMseg(int) {}
 NOT_BUILT void QuasarPreset::randomizeSeq(int) {}
 NOT_BUILT void QuasarPreset::randomizeArp(int, ArpStepModes) {}
 NOT_BUILT void QuasarPreset::randomizeSource(int) {}
-NOT_BUILT float QuasarPreset::getZoneOverallEnvelope(int, int, Envelope&, float, float, float, float, float&, bool)
-{
-    return {};
-}
-NOT_BUILT void QuasarPreset::previewAudioFile(std::string const&) {}
-NOT_BUILT void QuasarPreset::previewAudio(float const*, float const*, int) {}
-NOT_BUILT void QuasarPreset::previewZonesStart(int, std::vector<int> const&, float, int) {}
-NOT_BUILT void QuasarPreset::previewZonesEnd() {}
 
 } // namespace QuasarSharedLib2

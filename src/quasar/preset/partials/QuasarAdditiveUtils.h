@@ -1,21 +1,33 @@
 #pragma once
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/preset/zones/DataProviders.h"
+#include <memory>
 #include <vector>
 
+namespace QuasarAudioLib2 {
+class QsaFile;
+}
 namespace QuasarSharedLib2 {
 
+class PartialEdit;
 class QuasarPreset;
+class QuasarZone;
+struct PartialDraft;
 
 // Edits the partials of the current zone. A partial is an envelope with three rows: 0 amplitude, 1 pitch, 2 pan, over
 // seconds. Editors show a view: one row of a partial, or a kind of value (0 to 2) of them all, thinned to a detail.
 // Operations that return an envelope return the view they have derived anew.
+//
+// Points are those of the view, so it has to show what is edited: the partial that is given, or them all. Without an
+// analysis, or such points, nothing happens. Edits work on copies (PartialEdit.h); the engine waits for an exchange
+// only.
 class QuasarAdditiveUtils : public AdditiveDataProvider
 {
 public:
     typedef QuasarAudioLib2::Envelope Envelope;
 
-    explicit QuasarAdditiveUtils(QuasarPreset* pPreset) : m_preset(pPreset) {}
+    explicit QuasarAdditiveUtils(QuasarPreset* pPreset);
+    ~QuasarAdditiveUtils() override;
 
     // Windows
     static float getTrapezoidWindow(float a, float b, float c, float d, float x);
@@ -61,7 +73,8 @@ public:
     float getZoneAdditiveOverallEnvelopePoint(float fTime, int iKind, bool bPitchOffset);
     float getZoneAdditiveOverallEnvelopePoint(float a, float b, float c, int iKind);
     Envelope& getZoneAdditiveOverallEnvelope(int iKind, float fDetail);
-    float getZoneAdditiveOverallEnvelope(Envelope& out, bool& bChanged, float fSpan, float fStep, bool bAlways);
+    // Adds points after fFrom, and gives all but the first and last their summed amplitude. Answers the sound's end
+    float getZoneAdditiveOverallEnvelope(Envelope& out, bool& bSilent, float fStep, float fFrom, bool bAlways);
     void fixZoneAdditiveAllPartialsEndToZeroAmp();
     Envelope& slideZoneAdditiveOverallEnvelopePoints(int iPoint, float fTime, int iKind);
     Envelope& stretchZoneAdditiveOverallEnvelopePoints(int iLow, int iFirst, int iLast, int iHigh, float fTime,
@@ -82,9 +95,33 @@ public:
                                                         int iKind);
 
 protected:
+    QuasarZone* zoneAt(int iSource, int iZone) const; // null: it has no analysis
+    float addAmplitudes(QuasarZone& zone, Envelope& out, bool& bSilent, float fStep, float fFrom, bool bAlways);
+
     QuasarPreset* m_preset;
     Envelope m_viewEnvelope{ 1 };
     float m_viewDetail = 0.0f;
+
+private:
+    friend class PartialEdit;
+
+    QuasarZone* currentZone() const;
+    QuasarAudioLib2::QsaFile& analysisOf(QuasarZone& zone) const; // as the edit has it that is under way
+    Envelope& weightsOf(QuasarZone& zone, int iPartial) const;    // -1: of them all
+
+    bool isPartial(int i) const;
+    bool hasPoints(int iFirst, int iLast) const;
+    float timeOf(int iPoint) const; // of the nearest one that there is
+
+    void fill(PartialEdit& edit, int iPartial);
+    void fillEmptyPartials(QuasarZone& zone);
+    void addPartials(QuasarZone& zone, int iCount, float fLevel);
+    void choosePoints(QuasarZone& zone, Envelope& out, float fDetail, int iPartial);
+    void weighPoints(QuasarZone& zone, int iPartial);
+    std::vector<float> valuesAt(QuasarZone& zone, std::vector<float> const& vTimes, int iKind, bool bPitchOffset);
+    void endInSilence(PartialEdit& edit);
+
+    std::unique_ptr<PartialDraft> m_pDraft; // while an edit is under way
 };
 
 } // namespace QuasarSharedLib2

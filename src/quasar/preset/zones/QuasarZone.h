@@ -58,6 +58,7 @@ public:
     // Partials
     void clearZoneAdditiveData(bool bClearPitch); // one quiet partial is left
     void createEmptyAdditivePartials(int iCount, float fLevel, bool bSeedPitch, bool bMarkDirty);
+    void addPartials(QsaFile& qsa, int iCount, float fLevel, bool bSeedPitch) const; // the engine doesn't read it yet
     void envelopeFromWarpMarkers(Envelope& envelope, float fLevel) const;
     Envelope& partialWeight(int iPartial); // what the editor derived from a partial
     void forgetPartialWeights() { m_vPartialWeights.clear(); }
@@ -84,11 +85,12 @@ public:
 
 private:
     bool isShared() const { return audioAsset->hasFlag(AudioAsset::kLoaded) || audioAsset->getUseCount() > 1; }
-    void addPartials(QsaFile& qsa, int iCount, float fLevel, bool bSeedPitch) const;
 
     QuasarPreset* m_pPreset;
     std::vector<Envelope> m_vPartialWeights; // empty before the first is asked for
 };
+
+float spectralDuration(QuasarAudioLib2::ZoneSpectralData const& data); // seconds
 
 // All zones of a preset are such ones. Null: there is none
 inline QuasarZone* findZone(QuasarSettings const& settings, int iSource, int iZone)

@@ -262,7 +262,7 @@ float QuasarPreset::inferSampleTempo(int iSource)
 
 // Lengths, in seconds
 
-static float SpectralDuration(QuasarAudioLib2::ZoneSpectralData const& data)
+float spectralDuration(QuasarAudioLib2::ZoneSpectralData const& data)
 {
     const int iFrames = data.getNumFrames();
     if (!data.legacyMode)
@@ -283,7 +283,7 @@ float QuasarPreset::getSoundDuration(int iSource, int iZone)
         return float(pSample->numFrames() / pSample->samplerate());
     float f = 0.0f;
     if (QsaFile const* pQsa = qsaOf(iSource, iZone))
-        f = std::max(getZoneAdditiveDuration(iSource, iZone), SpectralDuration(*pQsa->spectralData));
+        f = std::max(getZoneAdditiveDuration(iSource, iZone), spectralDuration(*pQsa->spectralData));
     return f > 0.0f ? f : kNewSound;
 }
 
