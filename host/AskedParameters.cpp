@@ -115,7 +115,7 @@ long AskForPosition(CPlugInShell& plugIn, const TParameter& p, const std::string
 {
     for (const TParameter::TEntry& entry : p.m_vEntries)
         if (const std::string sEntry = PlainText(entry.m_sText), sWanted = PlainText(sText);
-            sEntry == sWanted || sEntry.ends_with(": " + sWanted))
+            sEntry == sWanted || sEntry.ends_with(": " + sWanted) || sEntry.ends_with(":" + sWanted))
             return entry.m_lPosition;
     long lPosition;
     if (!plugIn.CtrlMapStringToFaderPos(p.m_lIndex, sText.c_str(), lPosition))

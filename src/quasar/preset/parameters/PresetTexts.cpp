@@ -98,15 +98,19 @@ static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string con
     std::vector<std::string> vItems;
     preset.getParamItemValues(id, vItems);
     const int iHighest = std::max(iCount - 1, 1);
+    const bool bController = id >= kMIDICtrlA && id <= kMIDICtrlD; // "74 Bright": its number is enough
+    const auto isMeant = [&](std::string const& s) {
+        return isSameText(s, sText) || (bController && s.starts_with(sText + ' '));
+    };
     auto it = std::find(vItems.begin(), vItems.end(), sText);
     if (it == vItems.end()) // files may differ only in their case
-        it = std::find_if(vItems.begin(), vItems.end(), [&](std::string const& s) { return isSameText(s, sText); });
+        it = std::find_if(vItems.begin(), vItems.end(), isMeant);
     if (it != vItems.end() && !sText.empty()) {
         const int i = int(it - vItems.begin());
         return float(id == kMidiMonoMode ? (i == 2 ? 16 : 8 * i) : i) / float(iHighest);
     }
     float x;
-    if (!readNumber(sText, x))
+    if (bController || !readNumber(sText, x))
         return -1;
     return (x - float(bFromOne)) / float(iHighest);
 }

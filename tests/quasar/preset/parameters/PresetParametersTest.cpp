@@ -113,6 +113,27 @@ TEST_CASE("Quasar preset: the same for parameters of effects and of all types of
     }
 }
 
+TEST_CASE("Quasar preset: texts may be typed in any case, and MIDI controllers by their number")
+{
+    Preset preset;
+    const struct
+    {
+        QuasarParamID m_eID;
+        char const *m_pTyped, *m_pShown; // null: refused
+    } aCases[] = { { kSlt1On, "On", "on" },           { kF1Type, "lp 24DB rich", "LP 24dB Rich" },
+                   { kMIDICtrlA, "74", "74 Bright" }, { kMIDICtrlA, "1", nullptr },
+                   { kAAdShpe, "basic/SAW", "Basic/Saw" } };
+    for (const auto& c : aCases) {
+        CAPTURE(std::string(c.m_pTyped));
+        const float fValue = preset->convertStringToValue(c.m_eID, c.m_pTyped);
+        REQUIRE((fValue >= 0) == (c.m_pShown != nullptr));
+        if (c.m_pShown) {
+            const float fPosition = std::round(fValue * float(preset->getValueCount(c.m_eID) - 1));
+            CHECK(preset->getParamString(c.m_eID, fPosition, true).starts_with(c.m_pShown));
+        }
+    }
+}
+
 TEST_CASE("Quasar preset: names follow what a parameter does")
 {
     Preset preset;
