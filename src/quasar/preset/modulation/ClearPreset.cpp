@@ -43,6 +43,9 @@ void QuasarPreset::clear(ClearOptions const& options)
     if (options.m_bQuality)
         Quality = m_bMobileHost ? 0 : 3;
 
+    forgetModuleNames();
+    forEachSignal(*this, [](ControlSignalCSD& signal, int) { signal.m_fSmoothing = 0.0f; }); // defaults leave it
+
     // Output. Notes fade in and out with the first envelope and follow velocity
     setParamToDefault(kF1Cut, kVolume);
     connectSlot(Amp, 0, kModAhdsr, 0, 1.0f);

@@ -22,6 +22,7 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
     // One hold of the mutex: the engine never runs an effect with the numbers of another
     const std::lock_guard lock(m_Mutex);
     insertEffect(iRack, iSlot, eType, bLegacy);
+    updatePerformModulationCache();
 }
 
 void QuasarPreset::insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy)
@@ -87,10 +88,11 @@ void QuasarPreset::clearEffects(int iRack)
     const std::lock_guard lock(m_Mutex);
     for (int s = 0; s < kQuasarRackSlots; ++s) {
         SltOn[iRack][s] = false;
-        setEffectType(iRack, s, kEffectNone, false);
+        insertEffect(iRack, s, kEffectNone, false);
         clearConvRevEnv(iRack, s);
         clearWaveshaperEnv(iRack, s);
     }
+    updatePerformModulationCache();
 }
 
 void QuasarPreset::clearEffects()

@@ -6,6 +6,7 @@ namespace QuasarSharedLib2 {
 
 void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
 {
+    const std::lock_guard lock(m_Mutex);
     bFold = bFold && eType == kModPerform && iSource >= 0 && iSource < kPerformSources;
     const auto matches = [&](SlotPlace const& place) { return place.type() == eType && place.source() == iSource; };
     // Where the control is now, as this slot hears it
@@ -67,6 +68,8 @@ static void CopySlots(QuasarPreset& preset, ControlSignal& from, ControlSignal& 
         const int* pCount = modulatorCount(preset, iType);
         if (iType == kModNone || (pCount && iSource >= *pCount)) { // the modulator doesn't exist here
             to.clearSlot(s);
+            if (const float fDepth = from.getSlotDepth(s); iType == kModNone && to.getSlotDepth(s) != fDepth)
+                to.setSlotDepth(s, fDepth); // which the next modulator there begins with
             continue;
         }
         if (bDepths)

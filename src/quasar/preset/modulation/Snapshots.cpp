@@ -70,9 +70,9 @@ void QuasarPreset::swapSnapshots(int iA, int iB)
     if (iA < 0 || iA > 7 || iB < 0 || iB > 7)
         return;
     for (int i = 0; i <= kVolumeBlock; ++i) {
-        const float fA = performBlock(i).snapshot[iA], fB = performBlock(i).snapshot[iB];
-        writeSnapshot(i, iA, fB);
-        writeSnapshot(i, iB, fA);
+        std::swap(performBlock(i).snapshot[iA], performBlock(i).snapshot[iB]);
+        int& iActive = m_aActiveSnapshot[i]; // what an edit has covered moves along
+        iActive = iActive == iA ? iB : iActive == iB ? iA : iActive;
     }
     std::swap(PadLbl[iA], PadLbl[iB]);
     for (int k = 0; k < kPerformSources; ++k)

@@ -45,6 +45,7 @@ void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem);
 // Effect rack, modulator or pattern: the one that is edited. Loading tells the user why it failed
 int currentModule(QuasarPreset& preset, ResourceType eType);
 bool loadModule(QuasarPreset& preset, ResourceType eType, std::string const& sPath);
+std::string* moduleName(QuasarPreset& preset, ResourceType eType); // in the library; null: the kind has no modules
 
 inline QuasarParameterInfo parameterInfo(QuasarSettings const& settings, int id)
 {

@@ -28,7 +28,7 @@ constexpr ParameterInfoRecord kParameterRows[] = {
     { "_RemixX", "Transform Pad X", "", 17, 0, kParamFloat, kShowPercent, 1, -1, 0x1, 0, 0.0f, 17 },
     { "_RemixY", "Transform Pad Y", "", 18, 0, kParamFloat, kShowPercent, 1, -1, 0x1, 0, 1.0f, 18 },
     { "DelLRate", "Delay L Rate", "", 19, 0, kParamModulated, kShowDelayTime, 0, -1, 0x40, 0, 0.55f, 0 },
-    { "DelLRat2", "Delay 2 L Rate", "", 20, 0, kParamModulated, kShowDelayTime, 0, -1, 0x40, 0, 0.55f, 0 },
+    { "DelLRat2", "Delay 2 L Rate ", "", 20, 0, kParamModulated, kShowDelayTime, 0, -1, 0x40, 0, 0.55f, 0 },
     { "DelRRate", "Delay R Rate", "", 21, 0, kParamModulated, kShowDelayTime, 0, -1, 0x40, 0, 0.55f, 0 },
     { "DelRRat2", "Delay 2 R Rate", "", 22, 0, kParamModulated, kShowDelayTime, 0, -1, 0x40, 0, 0.55f, 0 },
     { "DelLOff", "Delay L Offset", "s", 23, 0, kParamModulated, kShowByType, 0, -1, 0x40, 0, 0.0f, 0 },

@@ -158,6 +158,8 @@ bool loadModule(QuasarPreset& preset, ResourceType eType, std::string const& sPa
     case kResourceArp: bLoaded = preset.loadArp(i, sPath); break;
     default: break;
     }
+    if (bLoaded)
+        moduleName(preset, eType)->clear(); // who took it from the library knows it
     TellLoaded(preset, bLoaded, sPath);
     return bLoaded;
 }
@@ -172,7 +174,7 @@ static void ClearModule(QuasarPreset& preset, int id, int i)
     case kModSeqFile: preset.clearSeq(i); break;
     case kModEfFile: preset.clearEnvFollower(i); break;
     case kModMmpFile: preset.clearModMap(i); break;
-    default: preset.clearArp(i); break;
+    default: preset.clearArpSteps(preset.arpIndex(preset.ArpSourc), i, 16); break;
     }
 }
 
@@ -219,7 +221,10 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
         break;
     case 1: Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(sExtension, {}), true), kNotSaved); break;
     case 2: loadModule(preset, kind.m_eType, preset.clipboardFilename(sExtension, {})); break;
-    case 3: ClearModule(preset, id, i); break;
+    case 3:
+        ClearModule(preset, id, i);
+        moduleName(preset, kind.m_eType)->clear();
+        break;
     case 4: RandomizeModule(preset, id, i); break;
     case 5: // Import velocities, notes, or both
     case 6:

@@ -60,10 +60,8 @@ int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
     return it == pFiles->end() ? iNone : int(it - pFiles->begin());
 }
 
-// Where the name of the current module's preset is kept; null: not a picker
-static std::string* PickedName(QuasarPreset& preset, int id)
+std::string* moduleName(QuasarPreset& preset, ResourceType eType)
 {
-    const ResourceType eType = IsPicker(id) ? fileListParamToResourceType(id) : kNumResourceTypes;
     if (eType == kNumResourceTypes)
         return nullptr;
     const int i = currentModule(preset, eType);
@@ -78,6 +76,11 @@ static std::string* PickedName(QuasarPreset& preset, int id)
     case kResourceArp: return &preset.arpPresetNames[i];
     default: return nullptr;
     }
+}
+
+static std::string* PickedName(QuasarPreset& preset, int id) // null: not a picker
+{
+    return IsPicker(id) ? moduleName(preset, fileListParamToResourceType(id)) : nullptr;
 }
 
 bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)

@@ -503,6 +503,24 @@ void QuasarSettings::setParamModulatedDisplayValue(int id, float fValue)
         pRecord->m_fModulatedValue = fValue;
 }
 
+void QuasarSettings::forgetModuleNames()
+{
+    const auto forget = [](auto& modules) {
+        for (auto& module : modules)
+            module.presetName.clear();
+    };
+    forget(lfos);
+    forget(ahdsrs);
+    forget(msegs);
+    forget(sequencers);
+    forget(envFollowers);
+    forget(modMaps);
+    for (std::string& sName : arpPresetNames)
+        sName.clear();
+    for (std::string& sPath : effectPresetPaths)
+        sPath.clear();
+}
+
 void QuasarSettings::setTuning(float const* pCents)
 {
     constexpr double kNoteZero = 8.175798915643707; // Hz, when note 69 is 440 Hz

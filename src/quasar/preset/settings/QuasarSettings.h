@@ -163,6 +163,7 @@ public:
 
     // What the sound is, put together
     void setTuning(float const* pCents); // 128 offsets; null: equal temperament
+    void forgetModuleNames();            // modules are no longer what the library has under these names
     std::string getAllRemixPadText() const;
     bool isSourceInMorphMode(int iSource) const;
     // The source whose settings count for one that is morphed; else itself

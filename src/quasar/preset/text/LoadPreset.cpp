@@ -161,6 +161,7 @@ QuasarLoadError QuasarPreset::load(QuasarLoadManager& loader, QuasarProgressBarD
     } catch (std::exception const&) { // a damaged file may ask for any amount of memory
         return kLoadNotCleared;
     }
+    forgetModuleNames();
     updatePerformModulationCache();
     resetSoloStates();
     if (m_bReproducible)

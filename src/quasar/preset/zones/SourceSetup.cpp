@@ -24,7 +24,7 @@ void QuasarPreset::clearSource(int iSource, bool bWholePreset, bool bDefaultGrou
             kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,  kASpEP6,  kASpEP7,  kASpEP8,  kASampVl,
             kAGrVol,  kAGrSize, kAGrDens, kAGrRTim, kAGrRPan, kAGrTaps, kAGrSpac, kAGrStOf, kAF1Cut,  kAF1Res,
             kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,  kAPCorAm, kAPCorSp, kAIntKSw,
-            kAWait,   kAKeyTrk, kAMorph,  kAStereo, kAFmtASh, kAFmtASi, kAFmtASm, kAFmtSSh, kAFmtSSi, kAFmtSCe,
+            kAWait,   kAEnd,    kASSTempo, kAKeyTrk, kAMorph,  kAStereo, kAFmtASh, kAFmtASi, kAFmtASm, kAFmtSSh, kAFmtSSi, kAFmtSCe,
             kAFmtSSe, kAFmtAKT, kAFmtACe, kAFmtAOn, kAFmtSOn, kAFmtSS1, kAFmtSS2, kAFmtSS3, kAFmtSS4 });
     clearAdditive(iSource);
     initVATables(iSource);

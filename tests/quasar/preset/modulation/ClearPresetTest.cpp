@@ -23,6 +23,9 @@ TEST_CASE("Quasar preset: a new sound, and the way back to it")
         CHECK(preset.getSimplePolyphonyMode() == 8);
         CHECK(preset.performVolume.current == 0.7943f);
         CHECK(preset.Quality == 3);
+        CHECK(preset.sources[2].End.m_fValue == 1.0f);
+        CHECK(preset.mainFilters[0].Cut.m_fSmoothing == 0.0f);
+        CHECK(preset.lfos[0].presetName.empty());
         CHECK(preset.MIDICtrl[0] == 1 + 10 * i); // asked for only
 
         preset.setModulatorType(kAmp, -1, -1, -1, kModLfo, 3, -1);
@@ -31,6 +34,8 @@ TEST_CASE("Quasar preset: a new sound, and the way back to it")
         preset.sources[3].On = true;
         preset.NmVoices[0] = 1;
         preset.Quality = 1;
+        preset.sources[2].End.m_fValue = preset.mainFilters[0].Cut.m_fSmoothing = 0.3f;
+        preset.lfos[0].presetName = "Slow.lfo";
         preset.MIDICtrl[0] = 11;
         preset.setMsegEnv(15, Envelope(2));
         preset.clearToInitialState();

@@ -167,5 +167,9 @@ TEST_CASE("Quasar modulation: edits of a control and its snapshots")
         CHECK(block.snapshot[5] == doctest::Approx(0.6f)); // stored is stored
         preset->swapSnapshots(5, 1);
         CHECK(block.snapshot[1] == doctest::Approx(0.6f));
+
+        edit(0.9f);
+        preset->swapSnapshots(0, 2);
+        CHECK(block.snapshot[2] == doctest::Approx(iMode == 1 ? 0.9f : 0.0f)); // edits aren't stored that way
     }
 }
