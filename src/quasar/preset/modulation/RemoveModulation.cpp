@@ -136,11 +136,24 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
     }
 }
 
+// By any parameter, also those that getModulatedParams doesn't list, or by an envelope follower
+static bool IsHeard(QuasarPreset& preset, ModType eType, int iSource)
+{
+    bool bHeard = false;
+    forEachSlot(preset, [&](SlotPlace const& place) {
+        bHeard |= place.isActive() && place.type() == eType && place.source() == iSource;
+        return place.isActive();
+    });
+    for (int i = 0; i < preset.EfNum && eType != kModEnvFollower; ++i)
+        bHeard |= preset.isEnvFollowerInUse(i) && preset.envFollowers[i].Type == eType &&
+                  preset.envFollowers[i].Src == iSource;
+    return bHeard;
+}
+
 void QuasarPreset::removeUnreferencedModulators(ModType eType)
 {
     const int* pCount = modulatorCount(*this, eType);
-    RoutingList vEntries;
-    while (pCount && *pCount > 1 && !getModulatedParams(eType, *pCount - 1, vEntries))
+    while (pCount && *pCount > 1 && !IsHeard(*this, eType, *pCount - 1))
         deleteLastModulatorOfType(eType);
 }
 

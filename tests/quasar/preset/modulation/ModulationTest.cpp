@@ -48,6 +48,22 @@ TEST_CASE("Quasar modulation: a removed modulator is gone from depths, too, and 
     CHECK_FALSE(preset->isEnvFollowerInUse(1));
 }
 
+TEST_CASE("Quasar modulation: modulators that are heard aren't tidied away")
+{
+    Preset preset;
+    preset->LfoNum = 8;
+    preset.Connect(kArpPan, kModLfo, 4, 0.8f);
+    preset->removeUnreferencedModulators(kModLfo);
+    CHECK(preset->LfoNum == 5);
+
+    preset->AhdNum = 3;
+    preset->envFollowers[0].Type = kModAhdsr;
+    preset->envFollowers[0].Src = 2;
+    preset.Connect(kAPan, kModEnvFollower, 0, 0.8f);
+    preset->removeUnreferencedModulators(kModAhdsr);
+    CHECK(preset->AhdNum == 3);
+}
+
 TEST_CASE("Quasar modulation: cutoffs follow keys by pitch, under the same source")
 {
     Preset preset;
