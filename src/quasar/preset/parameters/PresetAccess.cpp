@@ -283,7 +283,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
             const bool bFromOne = IsFromOne(*this, id);
             const bool bOscillators = id >= kAVANOsc && id <= kDVANOsc;
             const int iHighest = bOscillators ? 15 : iCount - 1;
-            fValue = iHighest ? float(iValue - (bFromOne || bOscillators)) / float(iHighest) : 0.0f;
+            fValue = iHighest ? (float(iValue) - float(bFromOne || bOscillators)) / float(iHighest) : 0.0f;
         }
         fValue = std::clamp(fValue, 0.0f, 1.0f);
         if (pRecord->type == kParamModulated) {

@@ -101,7 +101,7 @@ int numPartialsForParam(float fValue)
 
 float convertNumPartialsToParam(int iPartials)
 {
-    return Clamp01(iPartials <= 60 ? 0.5f * float(iPartials - 1) / 60 : 0.5f + 0.5f * float(iPartials - 60) / 540);
+    return Clamp01(iPartials <= 60 ? 0.5f * (float(iPartials) - 1) / 60 : 0.5f + 0.5f * (float(iPartials) - 60) / 540);
 }
 
 static float Quantize(float fValue, float fSemitones)
