@@ -3,6 +3,7 @@
 #include "quasar/preset/parameters/NoteNames.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/parameters/ValueTexts.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 #include <cmath>
@@ -10,10 +11,6 @@
 // Names, units, ranges and texts. The controls of the sources are called after what they do in this play mode, synth
 // parameters after what they stand for
 namespace QuasarSharedLib2 {
-
-static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
-static bool OfSources(int id, int iFirst) { return In(id, iFirst, iFirst + kQuasarSources - 1); }
-static bool IsSynthParam(int id) { return In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4); }
 
 QuasarParamID SampleQuasarPreset::getParamIDFromSynthID(int id)
 {
@@ -287,7 +284,7 @@ float SampleQuasarPreset::convertStringToValue(QuasarParamID id, std::string con
         float fSeconds;
         return readNumber(sText, fSeconds) ? convertTimeToParam(fSeconds) : -1.0f;
     }
-    if (isPlayModeControl(id) && !sText.empty()) { // there is no way back but to look
+    if (isPlayModeControl(id) && !sText.empty()) {                    // there is no way back but to look
         const std::string sNumber = sText.substr(0, sText.find(' ')); // without its unit
         for (int i = 0; i < 10000; ++i)
             if (playModeValueText(id, float(i) / 10000.0f, true).starts_with(sNumber))

@@ -4,14 +4,13 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/StringTables.h"
 #include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 #include <iterator>
 
 // Menus. Some offer only part of what can be stored, in an order of their own
 namespace QuasarSharedLib2 {
-
-static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
 
 // clang-format off
 static constexpr char const* kSynthModes[] = { "Granular", "Additive", "Spectral" };

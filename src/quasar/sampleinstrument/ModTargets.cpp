@@ -1,6 +1,7 @@
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 #include <iterator>
@@ -8,10 +9,6 @@
 // The editor shows one target of modulation at a time, with rows for what modulates it. Changes of one source can be
 // repeated on others
 namespace QuasarSharedLib2 {
-
-static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
-static bool OfSources(int id, int iFirst) { return In(id, iFirst, iFirst + kQuasarSources - 1); }
-static bool IsSynthParam(int id) { return In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4); }
 
 // Twelve families with a member for each source, and the main filter
 int const* SampleQuasarPreset::getModulationTargets()

@@ -1,18 +1,12 @@
-#include "platform/AudioFileIO.h"
 #include "platform/Bundles.h"
-#include "platform/FileRef.h"
-#include "platform/MainLoop.h"
 #include "platform/Paths.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
-#include "quasar/preset/text/HostDictionaries.h"
-#include "quasar/preset/text/QuasarSettingsLoader.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include <algorithm>
 
 // The sample instrument towards host and editor
 using namespace QuasarSharedLib2;
-
-static bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
 
 // Menus with an order of their own
 static bool IsReordered(long id) { return In(id, kQAS1SynthModeAdd, kQAS4SynthModeSpec) || id == kQAPlayMode; }
@@ -129,18 +123,6 @@ void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::
 
 // Properties
 
-enum ESampleProperty : long {
-    kPropSample = 1002,
-    kPropPositions,
-    kPropImport,
-    kPropImportNow,
-    kPropConfirmImport,
-    kPropModRange,
-    kPropSynthHelp,
-    kPropHandles,
-    kPropFilterHelp
-};
-
 static KolxRef<__KolxArray> Array(std::vector<std::string> const& vTexts)
 {
     auto pArray = KolxAdopt(__KolxArray::CreateMutable());
@@ -184,7 +166,7 @@ void const* SampleQuasarShell::GetProperty(void const* pID)
     SampleQuasarPreset* const pPreset = Preset();
     if (lMain == kPropConfirmImport) {
         const std::string sFile = std::exchange(m_sWaitingFile, {});
-        return KolxLend((sFile.empty() ? Array({}) : Array({ kLongFileMessage, sFile })).Detach());
+        return KolxLend(ImportQuestion(sFile).Detach());
     }
     if (!In(lMain, kPropSample, kPropFilterHelp) || lMain == kPropImport || lMain == kPropImportNow)
         return QuasarBaseShell::GetProperty(pID);
@@ -394,137 +376,4 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
         break;
     default: QuasarBaseShell::Notify(lCode, pData);
     }
-}
-
-// Settings. Those of the host's sampler have a header of their own
-
-bool SampleQuasarShell::HasSamplerSettings(void const* pData, long lSize) const
-{
-    constexpr uint32_t kType = 0x53414D50, kSampler = 0x50525254;
-    if (!pData || lSize < long(sizeof(tSetHeader)))
-        return false;
-    const tSetHeader header = ReadSetHeader(pData);
-    return header.magic2 == kType && header.plugInID == kSampler;
-}
-
-bool SampleQuasarShell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>*)
-{
-    if (HasSamplerSettings(pBlob, lSize))
-        return true;
-    if (!pBlob || lSize == 0)
-        return false;
-    constexpr long kLongest = 0x100000; // when the host doesn't know its length, it ends with a zero
-    auto const* const pText = static_cast<char const*>(pBlob);
-    const size_t uSize = lSize > 0 ? size_t(lSize) : size_t(std::find(pText, pText + kLongest, '\0') - pText);
-    return QuasarSettingsLoader(pText, uSize).getHeader() == kSectionQuickQuasarPreset;
-}
-
-long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
-{
-    if (!m_pHost)
-        return kErrSetting;
-    const long long llHandle = m_pHost->SamplerInstrumentQuery(kSamplerOpen, 0, 0, 0);
-    const auto ask = [&](ESamplerQuery eWhat, long long llItem, long long llArgument = 0) {
-        return m_pHost->SamplerInstrumentQuery(eWhat, llHandle, llItem, llArgument);
-    };
-    std::string sFile;
-    if (llHandle) {
-        ask(kSamplerLoadSettings, reinterpret_cast<long long>(pData), lSize);
-        for (long long llZone = ask(kSamplerFirstZone, 0); llZone && sFile.empty();
-             llZone = ask(kSamplerNextZone, llZone))
-            if (auto const* const pFile = reinterpret_cast<CFileRef const*>(ask(kSamplerZoneFile, llZone));
-                pFile && pFile->IsValid()) {
-                sFile = pFile->GetPath();
-                m_lImportStart = long(ask(kSamplerZoneStart, llZone));
-                m_lImportEnd = long(ask(kSamplerZoneEnd, llZone));
-            }
-        ask(kSamplerClose, 0);
-    }
-    if (sFile.empty())
-        return kErrSetting;
-    Import(sFile, false);
-    return 0;
-}
-
-long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
-{
-    constexpr int kImportContext = 14;
-    if (HasSamplerSettings(pData, lSize))
-        return ImportSamplerSettings(pData, lSize);
-    if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
-        if (import.m_vFiles.size() != 1)
-            return kErrSetting;
-        auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
-        if (pRange && pRange->Count() >= 2) {
-            m_lImportStart = LongFromKolxNumber(pRange->At(0));
-            m_lImportEnd = LongFromKolxNumber(pRange->At(1));
-        }
-        Import(import.m_vFiles[0], false);
-        return 0;
-    }
-    // A locked recording outlives the setting that it came with
-    const std::string sSample = m_pPreset ? m_pPreset->getZoneSourceSampleFilename(0, 0) : "";
-    const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
-    if (lResult != 0 || !m_pPreset)
-        return lResult;
-    constexpr long kWholeSettings = 0x398; // of songs, and steps of the undo history
-    m_pPreset->postSetSettings(lFlags & ~kWholeSettings && Preset()->quick.SampleLock ? sSample : "");
-    return 0;
-}
-
-// Recordings
-
-void SampleQuasarShell::Import(std::string const& sPath, bool bIntoProject)
-{
-    const CFileRef file(sPath.c_str());
-    constexpr int kSample = 8;
-    const auto done = [this, pLifeSign = std::weak_ptr<void>(m_pPreset ? m_pPreset->m_pLifeSign : nullptr)](
-                          CFileRef const& imported, bool bSameProject) {
-        if (bSameProject && !pLifeSign.expired())
-            ProceedWithImport(imported);
-    };
-    if (!bIntoProject || !m_pHost || !m_pHost->ImportFileToProject(file, kSample, done))
-        ProceedWithImport(file);
-}
-
-// Long ones only if the user agrees. When nobody can be asked, they come after a while
-void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
-{
-    constexpr double kLongest = 60.0, kPatience = 3.0; // seconds
-    constexpr auto kind = [](char const(&a)[5]) {
-        return uint32_t(uint8_t(a[0])) << 24 | uint32_t(uint8_t(a[1])) << 16 | uint32_t(uint8_t(a[2])) << 8 |
-               uint8_t(a[3]);
-    };
-    constexpr uint32_t kKinds[] = {
-        kind("WAVE"), kind("AIFF"), kind("caff"), kind("M4A "), kind("MPG3"), kind("adts")
-    };
-    AudioFileInfo info;
-    if (GetAudioFileInfo(file, 0, &info, nullptr, 0, kGetInfo) != 0 || info.m_uSampleRate == 0 ||
-        std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds))
-        return;
-    const std::string sPath = file.GetPath();
-    if (double(info.m_llFrames) / double(info.m_uSampleRate) <= kLongest)
-        return ImportNow(sPath);
-    m_sWaitingFile = sPath;
-    if (HasPlugInUser()) {
-        BroadcastPropertyChange(MakePropertyID(kPropConfirmImport), Array({ kLongFileMessage, sPath }).Get(), true);
-        return;
-    }
-    if (!m_pPreset)
-        return;
-    MainQueue::AsyncAfter(kPatience, [this, sPath, pLifeSign = std::weak_ptr<void>(m_pPreset->m_pLifeSign)] {
-        if (!pLifeSign.expired() && m_sWaitingFile == sPath)
-            ImportNow(sPath);
-    });
-}
-
-void SampleQuasarShell::ImportNow(std::string const& sPath)
-{
-    m_sWaitingFile.clear();
-    const bool bRange = m_lImportStart >= 0 && m_lImportStart < m_lImportEnd;
-    if (m_pPreset && CFileRef(sPath.c_str()).Exists()) {
-        m_pPreset->beginEdit(-1);
-        m_pPreset->importToAllSources(sPath, true, bRange ? m_lImportStart : -1, bRange ? m_lImportEnd : -1);
-    }
-    m_lImportStart = m_lImportEnd = -1;
 }

@@ -4,8 +4,22 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include "quasar/shell/QuasarBaseShell.h"
 
+// Its own properties. All values are property lists
+enum ESampleProperty : long {
+    kPropSample = 1002,
+    kPropPositions,
+    kPropImport,
+    kPropImportNow,
+    kPropConfirmImport,
+    kPropModRange,
+    kPropSynthHelp,
+    kPropHandles,
+    kPropFilterHelp
+};
+
 // The sample instrument as a plug-in: the base with a preset of its own, recordings that come from the host, and live
-// values for the editor. What hosts and editors ask for is in SampleProperties.cpp
+// values for the editor. What hosts and editors ask for is in SampleProperties.cpp, what they hand over in
+// HostRecordings.cpp
 class SampleQuasarShell final : public QuasarBaseShell
 {
 public:
@@ -63,10 +77,8 @@ private:
     void Import(std::string const& sPath, bool bIntoProject);
     void ProceedWithImport(CFileRef const& file);
     void ImportNow(std::string const& sPath);
+    static KolxRef<__KolxArray> ImportQuestion(std::string const& sFile); // message and file; empty: there is none
 
-    static constexpr char kLongFileMessage[] =
-        "This file is longer than one minute. Sample Quasar can import up to a minute of audio. Press OK if you would "
-        "like to import the first minute.";
     std::unique_ptr<VXDSP::PluginNotificationHandler> m_pChangeGroups;
     std::unique_ptr<VXDSP::PluginNotificationContext> m_pOpenChangeGroup;
     bool m_abHeld[kQuasarSources] = {};

@@ -2,6 +2,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/zones/QuasarZone.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 #include <climits>
@@ -11,9 +12,6 @@
 //
 // The audio thread only stores: everything else, and menus as a whole, waits for the next idle work (catchUp).
 namespace QuasarSharedLib2 {
-
-static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
-static bool OfSources(int id, int iFirst) { return In(id, iFirst, iFirst + kQuasarSources - 1); }
 
 void SampleQuasarPreset::storeQuick(QuasarParamID id, int iValue)
 {
@@ -167,89 +165,6 @@ void SampleQuasarPreset::setCurrentSource(int iSource)
     tellProperty(1010);
 }
 
-// A row of the editor chooses what modulates the selected parameter
-void SampleQuasarPreset::setModSource(int iRow, int iValue)
-{
-    struct Modulator
-    {
-        ModType type;
-        int source;
-    };
-    static constexpr Modulator kModulators[25] = {
-        { kModNone, 0 },
-        { kModPerform, 4 },
-        {},
-        { kModNoteProperty, 0 },
-        { kModNoteProperty, 2 },
-        { kModNoteProperty, 3 },
-        { kModNoteProperty, 15 },
-        { kModPerform, 16 },
-        {},
-        { kModNoteProperty, 5 },
-        { kModNoteProperty, 6 },
-        { kModNoteProperty, 11 },
-        {},
-        { kModAhdsr, 0 },
-        { kModAhdsr, 1 },
-        { kModLfo, 8 },
-        { kModLfo, 4 },
-        { kModLfo, 5 },
-        { kModLfo, 6 },
-        { kModLfo, 7 },
-        { kModLfo, 9 },
-        { kModMidi, 0 },
-        { kModMidi, 1 },
-        { kModMidi, 2 },
-        { kModMidi, 3 },
-    };
-    constexpr int kWaveformY = 1;
-    const int iBefore = quick.ModSource[iRow], idSelected = quick.SelectedParamID;
-    quick.ModSource[iRow] = iValue;
-    const bool bSeparator = iValue == 2 || iValue == 8 || iValue == 12;
-    ModRow aRows[4];
-    const int iRows = rowsOfTarget(idSelected, aRows);
-    ModRow const* const pRow = std::find_if(aRows, aRows + iRows, [=](ModRow const& row) { return row.row == iRow; });
-    if (iValue < 0 || iValue >= 25 || bSeparator || pRow == aRows + iRows)
-        return;
-
-    const bool bControl = isPlayModeControl(idSelected);
-    const int iSource = OfSources(idSelected, kAAmp) && !m_bApplyingToSource ? idSelected - kAAmp : SCur;
-    const int iSlot = pRow->slot;
-    Modulator modulator = kModulators[iValue];
-    if (iValue == kWaveformY)
-        modulator.source += iSource;
-    const DrivenSignals signals =
-        bControl ? getControlSignalsForPlayModeControl(iSource) : DrivenSignals{ { signalOf(CSCur) }, 1 };
-    for (ControlSignal* pSignal : signals) {
-        editSignal(pSignal, [&](ControlSignal& signal) {
-            signal.setSlotActive(kMaxSlot, false);
-            signal.setSlotSelector(iSlot, modulator.type);
-            signal.setSlotId(iSlot, modulator.source);
-        });
-        if (iValue == kWaveformY)
-            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
-    }
-    if (iValue == kWaveformY) {
-        assignMotionMSEGsToWaveformYTargets();
-        setDepthsOfWaveformYTargetsForMotionPlayback(false);
-    }
-    if (iValue != 0) {
-        const OnlyHere guard(*this); // it is one change
-        setAndNotify(QuasarModSlotParam(kMr1On, iSlot), 1);
-        if (iBefore == 0) {
-            const QuasarParamID idDepth = QuasarModSlotParam(kMr1Depth, bControl ? int(kHiddenDepthSlot) : iSlot);
-            setFloat(idDepth, 1.0f);
-            notify(idDepth);
-        }
-    }
-    assignModmapToPlayModeControlModulation(iSource);
-    if (const int i = slotWithActiveWaveformYModulation(); i != -1)
-        setOnForWaveformYMaxModulation(iSource, i, true);
-    updatePerformModulationCache();
-    updateModulationIDsAndArcs();
-    buildTargetsToSourceMap();
-}
-
 // Switches
 
 void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
@@ -323,24 +238,6 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
         }
     }
     checkForApplyToMultipleSources(id, bValue);
-}
-
-void SampleQuasarPreset::setSlotOn(int iSlot, bool bOn)
-{
-    if (isPlayModeControl(quick.SelectedParamID)) {
-        for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(SCur))
-            if (iSlot < pSignal->m_uMaxModulators)
-                switchSlot(pSignal, iSlot, bOn);
-        updatePerformModulationCache();
-    } else
-        QuasarPreset::setBoolParamValue(QuasarModSlotParam(kMr1On, iSlot), bOn);
-    assignModmapToPlayModeControlModulation(SCur);
-    assignMotionMSEGsToWaveformYTargets();
-    setDepthsOfWaveformYTargetsForMotionPlayback(false);
-    if (iSlot < 4) {
-        setOnForWaveformYMaxModulation(SCur, iSlot, bOn);
-        updateModulationIDsAndArcs();
-    }
 }
 
 // One filter for all sources, or one for each. The others remember whether they were on
@@ -509,33 +406,6 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
     if (bTarget && id != kNoParam && !m_bApplyingStoredValues)
         storeSynthModeValue(SCur, int(pTarget - targets.ids), fValue);
     checkForApplyToMultipleSources(id, fValue);
-}
-
-void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
-{
-    if (iSlot > 3 && iSlot < 7)
-        return;
-    const bool bControl = isPlayModeControl(quick.SelectedParamID);
-    const DrivenSignals signals =
-        bControl ? getControlSignalsForPlayModeControl(SCur) : DrivenSignals{ { signalOf(CSCur) }, 1 };
-    const bool bWaveformY = quick.ModSource[iSlot < 4 ? iSlot : iSlot - 7] == 1;
-    for (ControlSignal* pSignal : signals) {
-        if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
-            continue;
-        editSignal(pSignal, [=](ControlSignal& signal) {
-            if (bControl)
-                signal.setSlotDepth(iSlot, fValue);
-            if (bWaveformY) {
-                signal.setSlotSelector(kMaxSlot, kModNoteProperty);
-                signal.setSlotId(kMaxSlot, 16);
-            }
-        });
-        if (bWaveformY)
-            setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
-    }
-    assignMotionMSEGsToWaveformYTargets();
-    setDepthsOfWaveformYTargetsForMotionPlayback(false);
-    assignModmapToPlayModeControlModulation(SCur);
 }
 
 // Editors draw how far modulation moves a parameter

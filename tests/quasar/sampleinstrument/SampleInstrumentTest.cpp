@@ -255,6 +255,41 @@ TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
     MainLoop::Run(0.02);
 }
 
+TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a locked recording")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6)), other(Tones(1046.5, 1046.5));
+    CSampleInstrument saved;
+    saved.Load(file);
+    saved.Choose(kBOn, 1);
+    saved.Choose(kQAS2SynthMode, kQuickSpectral);
+    saved.Finish();
+    saved.Choose(kQAPlayMode, 3); // Bow
+    const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+    std::vector<char> vSettings(size_t(saved.m_Shell.GetSettings(nullptr, pDictionary.Get())));
+    saved.m_Shell.GetSettings(vSettings.data(), pDictionary.Get());
+
+    for (const bool bLocked : { false, true }) {
+        CAPTURE(bLocked);
+        CSampleInstrument instrument;
+        instrument.Load(other);
+        instrument.Choose(kQASampleLock, bLocked);
+        constexpr long kSomePreset = 1;
+        REQUIRE(instrument.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), kSomePreset,
+                                               pDictionary.Get()) == 0);
+        instrument.Finish();
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        CHECK(preset.quick.PlayMode == kQuickBow);
+        CHECK(preset.quick.SynthMode[1] == kQuickSpectral);
+        CHECK(preset.isSpectralOn(1));
+        CHECK(preset.getZoneSourceSampleFilename(0, 0) == (bLocked ? other : file).m_sPath);
+        instrument.Note(instrument.m_lPosition, preset.quick.RootKey, 100);
+        const auto heard = instrument.Listen(1.0);
+        CHECK((heard.m_fHigh > heard.m_fLow) == bLocked);
+        CHECK(heard.m_fHigh + heard.m_fLow > 0.02f);
+    }
+}
+
 TEST_CASE("Sample instrument: everything may change while notes play")
 {
     const CTestHome home("x");

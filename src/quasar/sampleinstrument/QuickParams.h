@@ -1,0 +1,11 @@
+#pragma once
+#include "quasar/ParamIDs.h"
+
+// Families of parameters, as all files here ask for them
+namespace QuasarSharedLib2 {
+
+inline bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
+inline bool OfSources(int id, int iFirst) { return In(id, iFirst, iFirst + kQuasarSources - 1); }
+inline bool IsSynthParam(int id) { return In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4); }
+
+} // namespace QuasarSharedLib2
