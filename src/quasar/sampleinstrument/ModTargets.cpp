@@ -319,6 +319,10 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
         return;
     const bool bVolume = OfSources(idSelected, kAAmp), bControl = isPlayModeControl(idSelected);
     const int iOwn = bVolume ? idSelected - kAAmp : c;
+    const auto chooseSource = [this](int s) { // nobody is to notice
+        const CStoreLock lock(m_Mutex);
+        SCur = s;
+    };
     const bool bSeveral = std::count(std::begin(quick.Edit), std::end(quick.Edit), true) >= 2;
     for (int s = 0; s < kQuasarSources; ++s) {
         if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s]))
@@ -329,7 +333,7 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
                                  : idSelected - iOwn + s;
         if (!bControl && idTarget == kNoParam)
             continue;
-        SCur = s;
+        chooseSource(s);
         if (!bControl)
             set(kCSCur, idTarget);
         m_bApplyingToSource = true;
@@ -340,7 +344,7 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
         m_bApplyingToSource = false;
     }
     set(kCSCur, iTarget);
-    SCur = c;
+    chooseSource(c);
     updateModulationIDsAndArcs();
 }
 

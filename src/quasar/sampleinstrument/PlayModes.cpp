@@ -69,7 +69,7 @@ void SampleQuasarPreset::setPlayMode(int iMode)
     if (iMode == kQuickLoop && quick.PlayMode != kQuickLoop)
         for (int s = 0; s < kQuasarSources; ++s)
             m_aLoopSavedSourceOn[s] = sources[s].On;
-    quick.PlayMode = iMode;
+    storeQuick(kQAPlayMode, iMode);
     routePlayMode(iMode);
     for (int s = 0; s < kQuasarSources; ++s)
         setLabelForPlayModeControl(s);

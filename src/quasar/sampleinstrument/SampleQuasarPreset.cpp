@@ -68,7 +68,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
 
         constexpr int kNoControl = 32;
         set(kPerModWl, kNoControl);
-        quick.PlayMode = kQuickClassic;
+        storeQuick(kQAPlayMode, kQuickClassic);
         setParamToDefault(kQAHorizontalSnap);
         quick.FilterType = 0;
         std::fill(std::begin(quick.ModSource), std::end(quick.ModSource), 0);

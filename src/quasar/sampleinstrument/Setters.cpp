@@ -52,10 +52,12 @@ void SampleQuasarPreset::catchUp()
         return;
     const uint32_t uMoved = m_uMoved.exchange(0);
     for (int id = kContrl1; id <= kXyPad2y; ++id)
-        if (uMoved >> id & 1)
-            followFloat(id, getParamFloat(id, true));
-    if (uMoved & 1)
-        setModulatedParamIDs();
+        if (uMoved >> id & 1) {
+            std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on
+            const float fValue = performValues[id - kContrl1].current;
+            lock.unlock();
+            followFloat(id, fValue);
+        }
 }
 
 // Integers

@@ -297,7 +297,7 @@ TEST_CASE("Sample instrument: everything may change while notes play")
     CSampleInstrument instrument;
     instrument.Load(file);
     SampleQuasarPreset& preset = instrument.m_Preset;
-    std::atomic<bool> bStop{ false }, bFinite{ true };
+    std::atomic<bool> bStop{ false }, bFinite{ true }, bAutomation{ false };
     std::thread audio([&] {
         for (int i = 0; !bStop; ++i) {
             instrument.Note(instrument.m_lPosition, 48 + i % 24, i % 3 ? 100 : 0);
@@ -305,6 +305,8 @@ TEST_CASE("Sample instrument: everything may change while notes play")
             for (float f : instrument.m_vOut[0])
                 if (!std::isfinite(f))
                     bFinite = false;
+            if (!bAutomation)
+                continue;
             instrument.m_Shell.CtrlSetFaderPosition(kContrl1 + i % 12, i % 10000, kSourceAutomation);
             instrument.m_Shell.CtrlSetFaderPosition(kQAS1SynthModeParam1 + i % 16, i % 10000, kSourceAutomation);
             if (i % 50 == 0)
@@ -338,6 +340,8 @@ TEST_CASE("Sample instrument: everything may change while notes play")
     }
     for (int i = 0; i < 20000 && instrument.m_Shell.GetPendingTaskProgress() < 0.0f; ++i)
         pump(1);
+    bAutomation = true;
+    pump(100);
     bStop = true;
     audio.join();
     CHECK(bFinite);

@@ -35,10 +35,13 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
         return true;
     });
     const auto depthOf = [](SlotPlace const& place) { return place.m_iSlot1 >= 0 ? 2 : place.m_iSlot0 >= 0 ? 1 : 0; };
-    for (int iDepth = 2; iDepth >= 0; --iDepth)
-        for (SlotPlace const& place : vPlaces)
-            if (depthOf(place) == iDepth && matches(place)) // one further in may be gone with its depth
-                free(*place.m_pSignal, place);
+    {
+        const std::lock_guard lock(m_Mutex);
+        for (int iDepth = 2; iDepth >= 0; --iDepth)
+            for (SlotPlace const& place : vPlaces)
+                if (depthOf(place) == iDepth && matches(place)) // one further in may be gone with its depth
+                    free(*place.m_pSignal, place);
+    }
     updatePerformModulationCache();
 }
 
