@@ -33,6 +33,13 @@ public:
     virtual void DeleteDependenciesForScriptControls();
     virtual bool UseExtendedControlSelection() const { return false; } // targets may be more than controllers
 
+    // A program of the user's own, for hosts without its editor. The console gets what it prints, and its errors.
+    enum class EScript { NotTaken, Runs, Fails };
+    virtual EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText))
+    {
+        return EScript::NotTaken;
+    }
+
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     void OnReset() override;
     int GetFaderEventDictCount() const override { return m_iFaderSlots; }

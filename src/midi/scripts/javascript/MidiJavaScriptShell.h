@@ -29,6 +29,7 @@ public:
     void OnReset() override;
     void Idle() override;
     bool CloseEditor(long lIndex) override;
+    EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 

@@ -112,6 +112,14 @@ void CMidiJavaScriptShell::OpenScriptInEditor(std::string const& sScript)
     });
 }
 
+CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string const& sScript,
+                                                                void (*pfnConsole)(char const* pText))
+{
+    VXRealtimeLogIngestPeriodic(m_pLogger, 20, [=](char const* pText, int) { pfnConsole(pText); });
+    UpdateFromScript(sScript, false);
+    return Script()->LastEvaluationSuccessful() ? EScript::Runs : EScript::Fails;
+}
+
 bool CMidiJavaScriptShell::CloseEditor(long)
 {
     m_bEditorOpen = false;
