@@ -2,6 +2,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "SoundAnalysis.h"
+#include "SoundFile.h"
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/services/MeteringService.h"
@@ -182,24 +183,22 @@ static void AnalyzeNotes(const TSoundFile& file, bool bJson)
 
 static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
 {
-    CAudioFileIO io(file.m_Ref, 0);
-    const long lChannels = io.GetNumChannels(), lPiece = std::max(long(file.m_dFs / 10.0), 1L);
+    CSoundReader sound(file.m_Ref.GetPath());
+    const long lChannels = sound.Channels(), lPiece = std::max(long(file.m_dFs / 10.0), 1L);
     if (lChannels == 3 || lChannels == 5 || lChannels > long(VXDSPMeteringService::kMaxChannels))
         throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
+    static constexpr TAudioBusFormat kLayouts[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // as the meter takes them
+    sound.ArrangeFor(kLayouts[lChannels]);
     VXDSPMeteringService meter(unsigned(lChannels), float(file.m_dFs), lPiece, ~0u);
-    std::vector<float> vRead(size_t(lPiece * lChannels)), vPiece(vRead.size());
+    std::vector<std::vector<float>> vPiece(sound.Channels(), std::vector<float>(lPiece));
     std::vector<float*> vpPiece;
-    for (long c = 0; c < lChannels; ++c)
-        vpPiece.push_back(&vPiece[size_t(c * lPiece)]);
+    for (auto& v : vPiece)
+        vpPiece.push_back(v.data());
     CProgress progress;
-    for (long l = 0; l < io.GetNumFrames(); l += lPiece) {
-        const long n = std::min(lPiece, io.GetNumFrames() - l);
-        if (io.Read(vRead.data(), l, n) != 0)
-            throw TFailure("can't read all of the sound");
-        for (long i = 0; i < n * lChannels; ++i)
-            vpPiece[size_t(i % lChannels)][i / lChannels] = vRead[size_t(i)];
+    long lDone = 0;
+    while (const long n = sound.Read(vpPiece.data(), lChannels, lPiece)) {
         meter.Process(vpPiece.data(), lChannels, n);
-        progress.Show(double(l) / double(io.GetNumFrames()));
+        progress.Show(double(lDone += n) / double(sound.Frames()));
     }
 
     static constexpr float kSilence = -70.0f;

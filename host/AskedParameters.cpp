@@ -66,6 +66,9 @@ static std::vector<TParameter::TEntry> AskForEntries(CPlugInShell& plugIn, long 
     return vEntries;
 }
 
+// Some have it in their texts alone
+static std::string UnitOf(const TParameter& p) { return p.m_sUnit.empty() ? UnitBehind(p.m_sDefaultText) : p.m_sUnit; }
+
 TParameter AskForParameter(CPlugInShell& plugIn, long l)
 {
     TParameter p = {};
@@ -85,30 +88,44 @@ TParameter AskForParameter(CPlugInShell& plugIn, long l)
     p.m_sDefaultText = WithUnit(ValueText(plugIn, l, plugIn.CtrlGetFaderPosition(l)), p.m_sUnit);
     p.m_sRange = WithUnit(ValueText(plugIn, l, 0), p.m_sUnit) + " to " +
                  WithUnit(ValueText(plugIn, l, p.m_lPositions), p.m_sUnit);
+    // People see these numbers and type them in
+    const auto Number = [&](long lPosition, float& f) {
+        double d;
+        const bool bNumber = ReadQuantity(WithUnit(ValueText(plugIn, l, lPosition), p.m_sUnit), UnitOf(p), d);
+        f = bNumber ? float(d) : f;
+        return bNumber;
+    };
+    float fFirst, fLast;
+    long lFirst = 0; // may be called -∞
+    while (!Number(lFirst, fFirst) && lFirst < p.m_lPositions / 2)
+        lFirst = 2 * lFirst + 1;
+    if (!(p.m_lFlags & CCTRLController::kFlagMenu) && Number(lFirst, fFirst) && Number(p.m_lPositions, fLast)) {
+        p.m_fMin = p.m_fValue = fFirst;
+        p.m_fMax = fLast;
+        Number(plugIn.CtrlGetFaderPosition(l), p.m_fValue);
+    }
     if (p.m_lFlags & CCTRLController::kFlagMenu)
         p.m_vEntries = AskForEntries(plugIn, l);
     return p;
 }
 
-// The first number of a text. "k" behind it counts.
-static bool NumberIn(const std::string& s, double& d)
+static long PositionOf(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
-    char* pEnd;
-    d = std::strtod(s.c_str(), &pEnd);
-    if (pEnd == s.c_str() || !std::isfinite(d))
-        return false;
-    while (*pEnd == ' ')
-        ++pEnd;
-    if (*pEnd == 'k')
-        d *= 1000.0;
-    return true;
-}
-
-static std::string WithoutBlanks(const std::string& sText) // notes may be shown as "C 3"
-{
-    std::string s = PlainText(sText);
-    std::erase(s, ' ');
-    return s;
+    long lPosition;
+    if (!plugIn.CtrlMapStringToFaderPos(p.m_lIndex, sText.c_str(), lPosition))
+        return -1;
+    const std::string sShown = ValueText(plugIn, p.m_lIndex, lPosition), sWanted = WithoutSpaces(sText);
+    if (WithoutSpaces(sShown) == sWanted || WithoutSpaces(sShown + p.m_sUnit) == sWanted) // notes are shown as "C 3"
+        return lPosition;
+    // It reads any text as some value. Right is a number between those at the ends.
+    double dWanted;
+    if (!p.m_vEntries.empty() || !ReadQuantity(sText, UnitOf(p), dWanted))
+        return -1;
+    const float fRounding = 1e-5f * std::max(std::abs(p.m_fMin), std::abs(p.m_fMax));
+    return float(dWanted) < std::min(p.m_fMin, p.m_fMax) - fRounding ||
+                   float(dWanted) > std::max(p.m_fMin, p.m_fMax) + fRounding
+               ? -1
+               : lPosition;
 }
 
 long AskForPosition(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
@@ -117,21 +134,14 @@ long AskForPosition(CPlugInShell& plugIn, const TParameter& p, const std::string
         if (const std::string sEntry = PlainText(entry.m_sText), sWanted = PlainText(sText);
             sEntry == sWanted || sEntry.ends_with(": " + sWanted) || sEntry.ends_with(":" + sWanted))
             return entry.m_lPosition;
-    long lPosition;
-    if (!plugIn.CtrlMapStringToFaderPos(p.m_lIndex, sText.c_str(), lPosition))
-        return -1;
-    const std::string sShown = ValueText(plugIn, p.m_lIndex, lPosition), sWanted = WithoutBlanks(sText);
-    if (WithoutBlanks(sShown) == sWanted || WithoutBlanks(sShown + p.m_sUnit) == sWanted)
-        return lPosition;
-    // It reads any text as some value. Right is a number between those at the ends.
-    double dWanted, dFirst, dLast;
-    if (!p.m_vEntries.empty() || !NumberIn(sText, dWanted))
-        return -1;
-    if (NumberIn(ValueText(plugIn, p.m_lIndex, 0), dFirst) &&
-        NumberIn(ValueText(plugIn, p.m_lIndex, p.m_lPositions), dLast)) {
-        const double dRounding = 1e-5 * std::max(std::abs(dFirst), std::abs(dLast));
-        if (dWanted < std::min(dFirst, dLast) - dRounding || dWanted > std::max(dFirst, dLast) + dRounding)
-            return -1;
-    }
-    return lPosition;
+    // "0.5 s" as the plug-in writes it, "500 ms". A unit "s" with negative numbers means semitones.
+    const std::string sUnit = UnitOf(p);
+    if (double d;
+        p.m_vEntries.empty() && !UnitBehind(sText).empty() &&
+        (ReadQuantity(sText, sUnit, d) || (sUnit == "s" && p.m_fMin < 0.0f && ReadQuantity(sText, "semitones", d))))
+        return PositionOf(plugIn, p, NumberText(float(d)) + " " + sUnit);
+    for (const std::string& s : SameNoteValue(sText))
+        if (const long l = PositionOf(plugIn, p, s); l >= 0)
+            return l;
+    return -1;
 }

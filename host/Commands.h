@@ -11,6 +11,8 @@ struct TCommand
     char const* m_pName;
     char const* m_pUsage;                                   // what stands behind the name; further lines as they are
     void (*m_pRun)(const std::vector<std::string>& vWords); // throws TUsageError or TFailure
+    char const* m_pHelp = "";                               // what its options do
+    char const* m_pMoreHelp = "";                           // and those that it shares with others
 };
 extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand, kAnalyzeCommand, kStretchCommand,
     kSeparateCommand;

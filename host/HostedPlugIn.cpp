@@ -118,6 +118,11 @@ void CHostedPlugIn::FinishTasks()
     m_uTempo = uTempo;
 }
 
+TAudioBusFormat CHostedPlugIn::OutputLayout()
+{
+    return m_pPlugIn->GetNumOutputBusses() == 1 ? m_pPlugIn->GetOutputBusFormat(0) : TAudioBusFormat(0);
+}
+
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }
 
 void CHostedPlugIn::Play(const TSong& song, const TOutput& output)

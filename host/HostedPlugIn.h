@@ -32,6 +32,7 @@ public:
     CPlugInShell& PlugIn() { return *m_pPlugIn; }
     CProgramHost& Host() { return m_Host; }
     long NumOutputs() const { return long(m_vOut.size()); } // channels of all busses
+    TAudioBusFormat OutputLayout();                         // of the one bus; several have none
     double Latency();                                       // frames
 
     void SetTempi(std::vector<TTempo> vTempi); // in order of time, from 0 on; at first there is the one of the set-up

@@ -5,6 +5,12 @@
 #include "PlugInCatalogue.h"
 #include <algorithm>
 #include <cstdio>
+#include <tuple>
+
+static std::string Label(const TPlugInEntry& entry)
+{
+    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
+}
 
 static void List(const std::vector<std::string>& vWords)
 {
@@ -31,20 +37,28 @@ static void List(const std::vector<std::string>& vWords)
             s += "{\"index\":" + std::to_string(entry.m_lIndex) + ",\"id\":" + std::to_string(entry.m_lID) +
                  ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName);
             if (entry.m_bBuilt)
-                s += ",\"category\":" + JsonText(entry.m_sCategory);
+                s += ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + entry.m_sType + "\"";
             s += std::string(",\"built\":") + (entry.m_bBuilt ? "true}" : "false}");
         }
         std::printf("%s]\n", s.c_str());
         return;
     }
-    // What works first
-    std::stable_partition(vEntries.begin(), vEntries.end(), [](const TPlugInEntry& entry) { return entry.m_bBuilt; });
-    for (const TPlugInEntry& entry : vEntries) {
-        const std::string sID =
-            std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
-        std::printf("%-8s %-34s %s\n", sID.c_str(), entry.m_sName.c_str(),
-                    entry.m_bBuilt ? entry.m_sCategory.c_str() : "not built");
+    // By category; old plug-ins and tests have one that begins with a dash, and come last
+    const auto Group = [](const TPlugInEntry& entry) {
+        std::string s = !entry.m_bBuilt ? "Not built" : entry.m_sCategory;
+        if (s.empty())
+            s = entry.m_sType == "midi" ? "MIDI" : "Others";
+        return std::tuple(!entry.m_bBuilt, s[0] == '-', s);
+    };
+    std::stable_sort(vEntries.begin(), vEntries.end(), [&](auto& a, auto& b) { return Group(a) < Group(b); });
+    for (size_t i = 0; i < vEntries.size(); ++i) {
+        const TPlugInEntry& entry = vEntries[i];
+        if (i == 0 || Group(entry) != Group(vEntries[i - 1]))
+            std::printf("%s%s\n", i ? "\n" : "", std::get<2>(Group(entry)).c_str());
+        std::printf("  %-8s %-34s %s\n", Label(entry).c_str(), entry.m_sName.c_str(), entry.m_sType.c_str());
     }
+    if (!bAll && eHost == EHostKind::Main)
+        std::printf("\n--host live lists loop player and recorder too, --all everything there is.\n");
 }
 
 const TCommand kListCommand = { "list", "[--host main|live|desktop|mobile] [--all] [--json]", List };

@@ -1,6 +1,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "platform/Notifications.h"
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstring>
@@ -9,20 +10,27 @@
 static const TCommand* const kCommands[] = { &kListCommand,    &kShowCommand,    &kRenderCommand,  &kPlayCommand,
                                              &kAnalyzeCommand, &kStretchCommand, &kSeparateCommand };
 
-static void PrintUsage()
+static void PrintUsage(const TCommand* pOnly)
 {
     const char* pBefore = "usage:";
-    for (const TCommand* p : kCommands) {
-        std::printf("%-6s vxhost %-7s %s\n", pBefore, p->m_pName, p->m_pUsage);
-        pBefore = "";
-    }
+    for (const TCommand* p : kCommands)
+        if (!pOnly || p == pOnly) {
+            std::printf("%-6s vxhost %-7s %s\n", pBefore, p->m_pName, p->m_pUsage);
+            pBefore = "";
+        }
+    if (pOnly)
+        std::printf("%s%s%s", *pOnly->m_pHelp ? "\n" : "", pOnly->m_pHelp, pOnly->m_pMoreHelp);
+    if (pOnly && !*pOnly->m_pMoreHelp)
+        return;
     std::fputs(
+        "\n"
         "PLUGIN is an identifier (154), identifier and sub-identifier (213:20) or a name (compressor).\n"
         "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry; with @SECONDS it changes "
         "then.\n"
         "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, "
         "velocity).\n"
-        "--file answers a plug-in that asks for a file, as on --set \"Action Menu=Open File...\".\n",
+        "--file answers a plug-in that asks for a file, as on --set \"Action Menu=Open File...\".\n"
+        "vxhost COMMAND --help tells what its options do.\n",
         stdout);
 }
 
@@ -38,7 +46,7 @@ int main(int iCount, char** ppWords)
     });
     try {
         if (sCommand == "help" || sCommand == "--help" || sCommand == "-h") {
-            PrintUsage();
+            PrintUsage(nullptr);
         } else {
             const TCommand* pFound = nullptr;
             for (const TCommand* p : kCommands)
@@ -47,7 +55,10 @@ int main(int iCount, char** ppWords)
             if (!pFound)
                 throw TUsageError((sCommand.empty() ? "no command" : "unknown command '" + sCommand + "'") +
                                   "; 'vxhost help' lists them");
-            pFound->m_pRun(vWords);
+            if (std::find(vWords.begin(), vWords.end(), "--help") != vWords.end())
+                PrintUsage(pFound);
+            else
+                pFound->m_pRun(vWords);
         }
         if (std::fflush(stdout) != 0 || std::ferror(stdout))
             throw TFailure("can't write to standard output");

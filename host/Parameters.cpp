@@ -101,6 +101,12 @@ static TParameter Describe(CCTRLController& ctrl)
     return p;
 }
 
+bool TParameter::IsReadOut() const // other fixed ones follow from something that can change, and some menus can be set
+{
+    using C = CCTRLController;
+    return m_lFlags & C::kFlagFixed && m_lFlags & C::kFlagNotSaved && !(m_lFlags & C::kFlagMenu);
+}
+
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
 {
     std::vector<TParameter> vParameters;
@@ -155,18 +161,13 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
                           std::to_string(vFound[1]) + "; use the index" + (bGroups ? " or Group/Name" : ""));
     }
     if (vFound.empty())
-        throw TUsageError("no parameter '" + sKey + "'" + DidYouMean(sKey, vNames) + "; 'vxhost show' lists them");
+        throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them" + DidYouMean(sKey, vNames));
     return vFound[0];
 }
 
 // Whether this is what the parameter shows there, with or without its unit
 static bool ShowsThere(CCTRLController& ctrl, long lPosition, const std::string& sText)
 {
-    const auto WithoutSpaces = [](const std::string& s) {
-        std::string sPlain = PlainText(s);
-        std::erase(sPlain, ' ');
-        return sPlain;
-    };
     char aText[256] = "";
     ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
     const std::string sWanted = WithoutSpaces(sText);
@@ -276,6 +277,8 @@ static std::string TrySet(CHostedPlugIn& hosted, long lIndex, const std::string&
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     const TParameter p = Describe(*plugIn.GetController(int(lIndex)));
+    if (p.IsReadOut())
+        return p.m_sName + " can't be set: it only shows something";
     const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), p, sValue);
     if (lPosition < 0)
         return p.m_sName + " can't be '" + sValue + "'; it takes " + Choice(p);

@@ -23,6 +23,7 @@ struct TParameter
     long m_lPositions;              // the last one
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu
+    bool IsReadOut() const;         // only shows something
 };
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
 

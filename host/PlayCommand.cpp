@@ -26,6 +26,8 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
             throw TFailure(entry.m_sName + " has no sound output");
     }
 
+    if (pSideChain)
+        pSideChain->ArrangeFor(hosted.PlugIn().GetInputBusFormat(1));
     const double dLastNote = PlayNotes(arguments, arguments.Plain()[0], hosted);
     ApplySettings(arguments, hosted);
     constexpr double kRingsOut = 2.0, kLongest = 36000.0; // after the last event, unless told otherwise
@@ -33,12 +35,13 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     if (dSeconds > kLongest)
         throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " +
                        NumberText(kLongest) + " of them");
+    CheckTimes(arguments, dSeconds);
     const CHostedPlugIn::TSong song = { nullptr, pSideChain.get(), std::lround(dSeconds * setup.m_dRate) };
     if (eType == kPlugInMidiEffect) {
         hosted.Play(song, nullptr);
         WriteMidiFile(sOut, hosted.SentEvents(), hosted.Tempi(), dSeconds);
     } else {
-        CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames);
+        CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
         hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
         output.Finish();
     }
@@ -55,5 +58,9 @@ const TCommand kPlayCommand = {
         if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))
             throw TUsageError("play takes NOTES OUT.wav --plugin PLUGIN");
         Play(FindPlugIn(arguments.Text("plugin")), arguments);
-    }
+    },
+    "Plays notes on an instrument, or sends them through a MIDI effect (OUT.mid).\n"
+    "--rate HZ                  48000\n"
+    "--seconds N                how much to play; otherwise two seconds more than the notes\n",
+    kPlayingHelp
 };

@@ -21,11 +21,13 @@ std::unique_ptr<CPlugInShell> TPlugInEntry::Create() const
 // Makes it, and asks it
 static void Describe(TPlugInEntry& entry)
 {
+    static constexpr char const* kTypes[] = { "effect", "instrument", "midi" };
     if (const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create()) {
         entry.m_bBuilt = true;
         entry.m_sName = pPlugIn->GetNameText();
         const char* pCategory = pPlugIn->GetCategoryPath();
         entry.m_sCategory = pCategory ? pCategory : "";
+        entry.m_sType = kTypes[pPlugIn->GetPlugInType()];
         if (entry.m_lIndex < 0) {
             entry.m_lID = long(pPlugIn->GetPlugInID());
             entry.m_lSubID = pPlugIn->GetPlugInSubID();
@@ -111,8 +113,9 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
 // Instruments that hosts make by functions of their own
 static std::vector<TPlugInEntry> ListInstruments()
 {
-    std::vector<TPlugInEntry> vEntries = { { -1, 313, 0, "Quasar", "", false, CreateQ2Instance },
-                                           { -1, 313, 366, "Sample Quasar", "", false, CreateSampleQuasarInstance } };
+    std::vector<TPlugInEntry> vEntries = { { -1, 313, 0, "Quasar", "", "", false, CreateQ2Instance },
+                                           { -1, 313, 366, "Sample Quasar", "", "", false,
+                                             CreateSampleQuasarInstance } };
     for (TPlugInEntry& entry : vEntries)
         Describe(entry);
     return vEntries;
@@ -142,7 +145,7 @@ static std::string Label(const TPlugInEntry& entry)
 }
 
 // Those that fit. What the table has comes first: then no other plug-in is made.
-static std::vector<TPlugInEntry> FindAll(const std::string& sText)
+static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)
 {
     double dID = 0.0, dSubID = 0.0;
     const size_t uColon = sText.find(':');
@@ -159,19 +162,36 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText)
             Describe(entry);
         if (Fits(entry))
             vFound.push_back(std::move(entry));
+        else if (entry.m_bBuilt)
+            vOthers.push_back(std::move(entry));
     }
     if (vFound.empty())
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
-            if (Fits(entry))
-                vFound.push_back(std::move(entry));
+            (Fits(entry) ? vFound : vOthers).push_back(std::move(entry));
     return vFound;
+}
+
+// Plug-ins with a name that is nearly right, or those of a category with such a name
+static std::string Suggest(const std::string& sText, const std::vector<TPlugInEntry>& vOthers)
+{
+    std::vector<std::string> vNames;
+    std::string sOfKind, sKind;
+    for (const TPlugInEntry& entry : vOthers) {
+        vNames.push_back(entry.m_sName);
+        if (AreAlike(PlainText(sText), PlainText(entry.m_sCategory))) {
+            sOfKind += (sOfKind.empty() ? "" : ", ") + entry.m_sName;
+            sKind = entry.m_sCategory;
+        }
+    }
+    return DidYouMean(sText, vNames) + (sKind.empty() ? "" : "; in " + sKind + " there are " + sOfKind);
 }
 
 TPlugInEntry FindPlugIn(const std::string& sText)
 {
-    std::vector<TPlugInEntry> vFound = FindAll(sText);
+    std::vector<TPlugInEntry> vOthers;
+    std::vector<TPlugInEntry> vFound = FindAll(sText, vOthers);
     if (vFound.empty())
-        throw TUsageError("no plug-in '" + sText + "'; 'vxhost list' shows them");
+        throw TUsageError("no plug-in '" + sText + "'; 'vxhost list' shows them" + Suggest(sText, vOthers));
     if (vFound.size() > 1) {
         std::string sList;
         for (const TPlugInEntry& entry : vFound)

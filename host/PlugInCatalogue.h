@@ -11,6 +11,7 @@ struct TPlugInEntry
     long m_lIndex = -1; // place in the exported list; -1 for plug-ins outside the table
     long m_lID = 0, m_lSubID = 0;
     std::string m_sName, m_sCategory; // a plug-in that is not built yet has its class's name
+    std::string m_sType;              // "effect", "instrument" or "midi"
     bool m_bBuilt = false;
     CPlugInShell* (*m_pFactory)() = nullptr;
 

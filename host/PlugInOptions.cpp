@@ -3,13 +3,27 @@
 #include "Errors.h"
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
+#include "ResultFile.h"
 #include "Texts.h"
 #include "Settings.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
+#include "midi/scripts/MidiScriptsBaseShell.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include <cstdio>
+
+char const kPlayingHelp[] =
+    "--set KEY=VALUE[@SECONDS]  sets a parameter before the sound begins, or then; as often as needed, in this order\n"
+    "--settings FILE            loads a setting first; --save-settings FILE saves one afterwards\n"
+    "--file PATH                answers a plug-in that asks for a file, or is the script that it runs\n"
+    "--side-chain SC.wav        what the side chain hears\n"
+    "--io ID                    one of the layouts that 'vxhost show PLUGIN' lists, when the fitting one is not "
+    "wanted\n"
+    "--block FRAMES             the longest block, 512\n"
+    "--tempo BPM                of the song, 120 or what the MIDI file says\n"
+    "--quality 0|1              1 costs less where a plug-in has two qualities\n"
+    "--time                     tells how long the plug-in itself took\n";
 
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn)
 {
@@ -42,25 +56,61 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
 }
 
 // "KEY=VALUE", or "KEY=VALUE@SECONDS" for a change while the sound plays, as automation makes it
+struct TSetting
+{
+    explicit TSetting(const std::string& s)
+    {
+        const size_t uEquals = s.find('='), uAt = s.rfind('@');
+        if (uEquals == std::string::npos)
+            throw TUsageError("--set takes KEY=VALUE, not '" + s + "'");
+        m_sKey = s.substr(0, uEquals);
+        m_bTimed = uAt != std::string::npos && uAt > uEquals && ReadQuantity(s.substr(uAt + 1), "s", m_dTime);
+        m_sValue = s.substr(uEquals + 1, m_bTimed ? uAt - uEquals - 1 : std::string::npos);
+    }
+    std::string m_sKey, m_sValue;
+    bool m_bTimed;
+    double m_dTime = 0.0;
+};
+
+void CheckTimes(const CArguments& arguments, double dSeconds)
+{
+    for (const std::string& s : arguments.All("set"))
+        if (const TSetting setting(s); setting.m_bTimed && setting.m_dTime >= dSeconds)
+            throw TUsageError("'" + s + "' is to change after the end, which is at " + NumberText(dSeconds) +
+                              " seconds");
+}
+
 static void Set(const std::string& sSetting, CHostedPlugIn& hosted)
 {
-    const size_t uEquals = sSetting.find('=');
-    if (uEquals == std::string::npos)
-        throw TUsageError("--set takes KEY=VALUE, not '" + sSetting + "'");
-    const size_t uAt = sSetting.rfind('@');
-    const std::string sGiven = sSetting.substr(uEquals + 1, uAt > uEquals ? uAt - uEquals - 1 : std::string::npos);
-    const long lIndex = FindParameter(hosted.PlugIn(), sSetting.substr(0, uEquals), sGiven);
-    double dTime;
-    if (uAt == std::string::npos || uAt < uEquals || !ReadNumber(sSetting.substr(uAt + 1), dTime)) {
-        SetParameter(hosted, lIndex, sSetting.substr(uEquals + 1), kSourceUser);
+    const TSetting setting(sSetting);
+    const std::string sValue = setting.m_sValue;
+    const long lIndex = FindParameter(hosted.PlugIn(), setting.m_sKey, sValue);
+    if (!setting.m_bTimed) {
+        SetParameter(hosted, lIndex, sValue, kSourceUser);
         hosted.Idle(); // it may bring other parameters
         hosted.FinishTasks();
         return;
     }
-    if (dTime < 0.0)
+    if (setting.m_dTime < 0.0)
         throw TUsageError("'" + sSetting + "' is to change before the sound begins");
-    const std::string sValue = sSetting.substr(uEquals + 1, uAt - uEquals - 1);
-    hosted.At(dTime, [=, &hosted](long) { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
+    hosted.At(setting.m_dTime, [=, &hosted](long) { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
+}
+
+// A plug-in that runs programs of the user's own gets the first file as its program
+static void GiveScript(CHostedPlugIn& hosted)
+{
+    using EScript = CMidiScriptsBaseShell::EScript;
+    std::deque<std::string>& vFiles = hosted.Host().m_vFiles;
+    auto* const pShell = dynamic_cast<CMidiScriptsBaseShell*>(&hosted.PlugIn());
+    if (!pShell || vFiles.empty())
+        return;
+    const EScript eScript =
+        pShell->TakeScript(ReadWholeFile(vFiles.front()), [](char const* pText) { std::fputs(pText, stderr); });
+    hosted.Idle(MainLoop::Now() + 0.1); // it says what is wrong with it
+    if (eScript == EScript::Fails)
+        throw TFailure(vFiles.front() + " is no script that runs");
+    if (eScript == EScript::Runs)
+        vFiles.pop_front();
 }
 
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted)
@@ -69,28 +119,28 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted)
         hosted.Host().m_vFiles.push_back(sFile);
     if (arguments.Has("settings"))
         LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
+    GiveScript(hosted);
     for (const std::string& sSetting : arguments.All("set"))
         Set(sSetting, hosted);
     hosted.PlugIn().Reset(); // the sound starts with these values
 }
 
-static void PrintTime(const CHostedPlugIn& hosted, double dRate)
+static void PrintTime(const CHostedPlugIn& hosted, double dRate, FILE* pTo)
 {
     const double dNs = hosted.NsPerFrame();
     if (dNs > 0.0)
-        std::printf("%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * dRate));
+        std::fprintf(pTo, "%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * dRate));
     else
-        std::printf("too short to time: the first half second is not counted\n");
+        std::fprintf(pTo, "too short to time: the first half second is not counted\n");
 }
 
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate)
 {
-    if (arguments.Has("save-settings")) {
-        hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to them
+    hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to the settings
+    if (arguments.Has("save-settings"))
         SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
-    }
     if (arguments.Has("time"))
-        PrintTime(hosted, dRate);
+        PrintTime(hosted, dRate, arguments.Plain()[1] == "-" ? stderr : stdout);
 }
 
 double PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted)

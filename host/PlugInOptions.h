@@ -7,12 +7,14 @@ class CArguments;
 class CSoundReader;
 
 // What the commands that play through a plug-in have in common
+extern char const kPlayingHelp[];
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn); // with those of this page
 CHostedPlugIn::TSetup SetupOf(const CArguments& arguments);             // --block, --tempo, --quality, --io
 // --side-chain, or null; fits the set-up to it
 std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHostedPlugIn::TSetup& setup);
 // --file, --settings, then each --set, now or at its time
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted);
+void CheckTimes(const CArguments& arguments, double dSeconds);                        // refuses a --set after the end
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate); // --save-settings and --time
 
 // The notes go to the plug-in, with their file's tempo unless --tempo says otherwise. Answers when the last one ends.

@@ -26,6 +26,9 @@ static void Render(const std::vector<std::string>& vWords)
     CHostedPlugIn hosted(entry, setup);
     if (hosted.PlugIn().GetPlugInType() == kPlugInInstrument && hosted.PlugIn().NumInputChannels() == 0)
         throw TFailure(entry.m_sName + " is an instrument; 'vxhost play' plays notes on it");
+    input.ArrangeFor(hosted.PlugIn().GetInputBusFormat(0));
+    if (pSideChain)
+        pSideChain->ArrangeFor(hosted.PlugIn().GetInputBusFormat(1));
     ApplySettings(arguments, hosted);
     if (arguments.Has("notes"))
         PlayNotes(arguments, arguments.Text("notes"), hosted);
@@ -33,7 +36,9 @@ static void Render(const std::vector<std::string>& vWords)
     if (hosted.NumOutputs() == 0)
         throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
     const long lTail = std::lround(dTail * input.Rate());
-    CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail);
+    if (input.Frames() > 0) // a stream may not know
+        CheckTimes(arguments, (double(input.Frames()) + double(lTail)) / input.Rate());
+    CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail, hosted.OutputLayout());
     const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     for (long i = 1; i < lRepeat; ++i) { // only to be timed
@@ -47,7 +52,13 @@ static void Render(const std::vector<std::string>& vWords)
 const TCommand kRenderCommand = {
     "render",
     "IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE[@SECONDS]]... [--settings FILE] [--save-settings FILE]\n"
-    "                      [--side-chain SC.wav] [--notes NOTES] [--file PATH]... [--io ID] [--block 512] [--tail SECONDS]\n"
+    "                      [--side-chain SC.wav] [--notes NOTES] [--file PATH]... [--io ID] [--block 512] [--tail "
+    "SECONDS]\n"
     "                      [--tempo 120] [--quality N] [--time] [--repeat N]",
-    Render
+    Render,
+    "Sends a sound through an effect. IN.wav is any sound file, - standard input or output.\n"
+    "--tail SECONDS             plays on after the input has ended, so that echoes and reverb ring out\n"
+    "--notes NOTES              for an effect that listens to notes\n"
+    "--repeat N                 plays the input N times and writes the first, for a steadier --time\n",
+    kPlayingHelp
 };

@@ -45,11 +45,13 @@ void CResultFile::CGuard::Set(char const* pPath)
     s_apGuarded[m_uPlace = u] = s_Paths.emplace_back(pPath).c_str();
 }
 
-CResultFile::CResultFile(const std::string& sPath) : m_sPath(sPath), m_File(sPath), m_pFile(nullptr, std::fclose)
+CResultFile::CResultFile(const std::string& sPath) : m_sPath(sPath), m_pFile(nullptr, std::fclose)
 {
-    if (m_File.IsBeside())
-        m_Guard.Set(m_File.Path().c_str());
-    m_pFile.reset(std::fopen(m_File.Path().c_str(), "wb"));
+    if (sPath != "-")
+        m_File.emplace(sPath);
+    if (CanGoBack())
+        m_Guard.Set(m_File->Path().c_str());
+    m_pFile.reset(m_File ? std::fopen(m_File->Path().c_str(), "wb") : fdopen(dup(STDOUT_FILENO), "wb"));
     Check(m_pFile != nullptr);
 }
 
@@ -69,8 +71,10 @@ void CResultFile::GoBack() { Check(std::fseek(m_pFile.get(), 0, SEEK_SET) == 0);
 void CResultFile::Finish()
 {
     Check(std::fclose(m_pFile.release()) == 0);
-    Check(m_File.Finish());
+    Check(!m_File || m_File->Finish());
 }
+
+std::string InputPath(const std::string& sPath) { return sPath == "-" ? "/dev/stdin" : sPath; }
 
 void CheckReadable(const std::string& sPath)
 {

@@ -2,6 +2,7 @@
 #include "platform/FileTools.h"
 #include <cstdio>
 #include <memory>
+#include <optional>
 #include <string>
 
 // A file that the program makes. It appears whole or not at all, whatever ends the program: an error, Ctrl-C or another
@@ -9,10 +10,10 @@
 class CResultFile
 {
 public:
-    explicit CResultFile(const std::string& sPath);
+    explicit CResultFile(const std::string& sPath); // "-" is standard output
     void Write(void const* pBytes, size_t uBytes);
-    bool CanGoBack() const { return m_File.IsBeside(); } // else it is a device or a pipe
-    void GoBack();                                       // to the start, to write over it
+    bool CanGoBack() const { return m_File && m_File->IsBeside(); } // else it is a device or a pipe
+    void GoBack();                                                  // to the start, to write over it
     void Finish();
 
 private:
@@ -31,10 +32,11 @@ private:
 
     std::string m_sPath; // as the user named it
     CGuard m_Guard;      // outlives the file
-    CFileReplacement m_File;
+    std::optional<CFileReplacement> m_File;
     std::unique_ptr<FILE, int (*)(FILE*)> m_pFile;
 };
 
-void CheckReadable(const std::string& sPath); // throws TFailure with the reason
+std::string InputPath(const std::string& sPath); // "-" is standard input
+void CheckReadable(const std::string& sPath);    // throws TFailure with the reason
 std::string ReadWholeFile(const std::string& sPath);
 void WriteWholeFile(const std::string& sPath, const std::string& sContent);

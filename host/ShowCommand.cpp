@@ -6,9 +6,11 @@
 #include "Layouts.h"
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
+#include "Texts.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
 #include <cstdio>
+#include <map>
 
 static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
 {
@@ -23,11 +25,10 @@ static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
 static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
-    static constexpr char const* kTypes[] = { "effect", "instrument", "midi" };
     std::string s = "{\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) +
                     ",\"name\":" + JsonText(entry.m_sName) +
                     ",\"short_name\":" + JsonText(plugIn.GetShortNameText() ? plugIn.GetShortNameText() : "") +
-                    ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + kTypes[plugIn.GetPlugInType()] +
+                    ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + entry.m_sType +
                     "\",\"latency\":" + std::to_string(long(hosted.Latency())) + ",\n \"io\":[";
     for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i)
         s += std::string(i ? ", " : "") + "{\"id\":" + std::to_string(plugIn.GetIOConfigList()[i]->id) +
@@ -45,7 +46,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
              ",\"default_text\":" + JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) +
              ",\"entries\":[";
         for (const TParameter::TEntry& e : p.m_vEntries)
-            s += std::string(&e == p.m_vEntries.data() ? "" : ",") + "{\"position\":" + std::to_string(e.m_lPosition) +
+            s += std::string(s.back() == '[' ? "" : ",") + "{\"position\":" + std::to_string(e.m_lPosition) +
                  ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" + NumberText(e.m_fValue) + "}";
         s += "]}";
     }
@@ -77,14 +78,21 @@ static void Show(const std::vector<std::string>& vWords)
         std::printf("%s--io %-3ld %s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
                     DescribeLayout(hosted.PlugIn(), i).c_str());
     std::printf("\n");
+    std::map<std::string, long> longMenus; // and the first parameter that has them
     for (const TParameter& p : ListParameters(hosted.PlugIn())) {
         if (p.m_lFlags & CCTRLController::kFlagPlaceholder)
             continue; // a heading
         std::string sRange;
         for (const TParameter::TEntry& e : p.m_vEntries)
-            sRange += (sRange.empty() ? "" : " | ") + e.m_sText;
+            if (!PlainText(e.m_sText).empty())
+                sRange += (sRange.empty() ? "" : " | ") + e.m_sText;
         if (p.m_vEntries.empty())
             sRange = p.m_sRange;
+        constexpr size_t kLong = 100;
+        if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLong)
+            sRange = "(as " + std::to_string(it->second) + ")";
+        if (p.IsReadOut())
+            sRange = "(shows) " + sRange;
         const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
         std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sDefaultText, 16).c_str(),
                     sRange.c_str());

@@ -3,17 +3,38 @@
 #include "ResultFile.h"
 #include "analysis/pitch/AKFAnalysisService.h"
 #include "platform/AudioFileIO.h"
+#include <sys/mman.h>
+#include <unistd.h>
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
-TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(sPath.c_str())
+TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str())
 {
-    CheckReadable(sPath);
+    CheckReadable(m_Ref.GetPath());
+    if (std::error_code error; std::filesystem::is_fifo(m_Ref.GetPath(), error)) {
+        m_iCopy = memfd_create("sound", MFD_CLOEXEC);
+        std::ifstream pipe(m_Ref.GetPath(), std::ios::binary);
+        std::vector<char> vPiece(size_t(1) << 20);
+        while (pipe.read(vPiece.data(), std::streamsize(vPiece.size())), pipe.gcount() > 0)
+            if (write(m_iCopy, vPiece.data(), size_t(pipe.gcount())) != pipe.gcount())
+                throw TFailure("can't keep what '" + sPath + "' brings: " + std::strerror(errno));
+        m_Ref.Set(("/proc/self/fd/" + std::to_string(m_iCopy)).c_str());
+    }
     const CAudioFileIO io(m_Ref, 0);
     if (!io.IsOpen() || io.GetNumFrames() < 1)
         throw TFailure("can't read any sound from '" + sPath + "'");
     m_dFs = double(io.GetSampleRate());
+}
+
+TSoundFile::~TSoundFile()
+{
+    if (m_iCopy >= 0)
+        close(m_iCopy);
 }
 
 std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file)

@@ -21,6 +21,9 @@ template <class F> auto WithProgress(F&& analyse)
 struct TSoundFile
 {
     explicit TSoundFile(const std::string& sPath); // throws TFailure for a file without sound
+    ~TSoundFile();
+    TSoundFile(const TSoundFile&) = delete;
+    int m_iCopy = -1; // of what a pipe brought: the analyses read a file several times
     CFileRef m_Ref;
     double m_dFs;
 };

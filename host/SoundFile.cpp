@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 
 static constexpr long kPiece = 65536; // frames
 
@@ -34,21 +35,23 @@ static bool IsCutOff(const std::string& sPath)
     return uSaid > uLength && uSaid < 0x7FFF0000;
 }
 
-CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(sPath), m_pFile(nullptr, sf_close)
+CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath)), m_pFile(nullptr, sf_close)
 {
-    CheckReadable(sPath);
+    CheckReadable(m_sPath);
     SF_INFO info = {};
-    m_pFile.reset(sf_open(sPath.c_str(), SFM_READ, &info));
+    m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &info));
     if (!m_pFile)
         throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");
-    if (IsCutOff(sPath))
+    if (IsCutOff(m_sPath))
         throw TFailure("can't read " + sPath + " to its end: it is cut off");
     m_dRate = info.samplerate;
     m_lFrames = info.frames;
     m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
+    m_vSpeakers = SpeakersOf(m_pFile.get(), info.channels);
+    m_vOrder = ChannelsFor(0, {}, info.channels);
     m_vInterleaved.resize(size_t(info.channels) * kPiece);
     Fill();
     if (m_lEnd == 0)
@@ -67,7 +70,16 @@ void CSoundReader::Fill()
         throw TFailure(m_sPath + " is damaged: it holds samples that are no numbers");
     for (size_t c = 0; c < uChannels; ++c)
         for (size_t i = 0; i < size_t(m_lEnd); ++i)
-            m_vChannels[c][i] = m_vInterleaved[i * uChannels + c];
+            m_vChannels[c][i] = m_vInterleaved[i * uChannels + size_t(m_vOrder[c])];
+}
+
+void CSoundReader::ArrangeFor(TAudioBusFormat eLayout)
+{
+    const std::vector<std::vector<float>> vBefore = m_vChannels;
+    const std::vector<long> vOrder = ChannelsFor(eLayout, m_vSpeakers, Channels());
+    for (size_t c = 0; c < vOrder.size(); ++c)
+        m_vChannels[c] = vBefore[size_t(vOrder[c])];
+    m_vOrder = vOrder;
 }
 
 long CSoundReader::Read(float* const* ppTo, long lChannels, long lFrames)
@@ -96,16 +108,24 @@ void CSoundReader::Rewind()
     m_lNext = m_lEnd = 0;
 }
 
-CSoundWriter::CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames)
-    : m_File(sPath), m_dRate(dRate), m_uChannels(uint64_t(lChannels)), m_uExpected(uint64_t(lFrames))
+CSoundWriter::CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames,
+                           TAudioBusFormat eLayout)
+    : m_File(sPath), m_dRate(dRate), m_uChannels(uint64_t(lChannels)), m_uExpected(uint64_t(lFrames)),
+      m_vOrder(ChannelsFor(0, {}, lChannels)), m_sPath(sPath)
 {
+    if (const std::vector<unsigned> vSpeakers = FileSpeakersFor(eLayout);
+        lChannels > 2 && vSpeakers.size() == m_uChannels) {
+        m_uSpeakers = std::accumulate(vSpeakers.begin(), vSpeakers.end(), 0u);
+        std::sort(m_vOrder.begin(), m_vOrder.end(),
+                  [&](long a, long b) { return vSpeakers[size_t(a)] < vSpeakers[size_t(b)]; });
+    }
     WriteHeader(m_uExpected);
 }
 
 void CSoundWriter::WriteHeader(uint64_t uFrames)
 {
     const uint64_t uBytes = 4 * m_uChannels * uFrames;
-    constexpr uint64_t kHeader = 94;
+    const uint64_t kHeader = m_uSpeakers ? 116 : 94;
     const bool bLong = uBytes + kHeader > 0xFFFFFFFF; // then the 32-bit lengths are all ones
     const auto Short = [=](uint64_t u) { return bLong ? 0xFFFFFFFF : uint32_t(u); };
     std::string s;
@@ -118,14 +138,21 @@ void CSoundWriter::WriteHeader(uint64_t uFrames)
         Put(bLong ? u : 0);
     Put(uint32_t(0));
     s += "fmt ";
-    Put(uint32_t(18));
-    Put(uint16_t(3)); // float
+    constexpr uint16_t kFloat = 3, kExtended = 0xFFFE;
+    Put(uint32_t(m_uSpeakers ? 40 : 18));
+    Put(m_uSpeakers ? kExtended : kFloat);
     Put(uint16_t(m_uChannels));
     Put(uint32_t(m_dRate));
     Put(uint32_t(m_dRate) * uint32_t(4 * m_uChannels));
     Put(uint16_t(4 * m_uChannels));
     Put(uint16_t(32));
-    Put(uint16_t(0)); // no extension follows
+    Put(uint16_t(m_uSpeakers ? 22 : 0)); // bytes that follow
+    if (m_uSpeakers) {
+        Put(uint16_t(32));
+        Put(m_uSpeakers);
+        Put(kFloat);
+        s.append("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14);
+    }
     s += "fact";
     Put(uint32_t(4));
     Put(Short(uFrames));
@@ -138,7 +165,7 @@ void CSoundWriter::Write(float const* const* ppFrom, long lFrames)
 {
     for (long i = 0; i < lFrames; ++i)
         for (uint64_t c = 0; c < m_uChannels; ++c)
-            m_vInterleaved.push_back(ppFrom[c][i]);
+            m_vInterleaved.push_back(ppFrom[m_vOrder[c]][i]);
     m_uFrames += uint64_t(lFrames);
     if (m_vInterleaved.size() >= m_uChannels * kPiece)
         Flush();
@@ -146,6 +173,8 @@ void CSoundWriter::Write(float const* const* ppFrom, long lFrames)
 
 void CSoundWriter::Flush()
 {
+    for (const float f : m_vInterleaved)
+        m_fPeak = std::max(m_fPeak, std::abs(f));
     m_File.Write(m_vInterleaved.data(), 4 * m_vInterleaved.size());
     m_vInterleaved.clear();
 }
@@ -158,4 +187,7 @@ void CSoundWriter::Finish()
         WriteHeader(m_uFrames);
     }
     m_File.Finish();
+    if (m_fPeak > 1.0f)
+        std::fprintf(stderr, "vxhost: %s is up to %.1f dB above full scale; players clip that\n", m_sPath.c_str(),
+                     double(20.0f * std::log10(m_fPeak)));
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "FileSpeakers.h"
 #include "ResultFile.h"
 #include <sndfile.h>
 #include <memory>
@@ -17,11 +18,14 @@ public:
     // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
     long Read(float* const* ppTo, long lChannels, long lFrames);
     void Rewind();
+    void ArrangeFor(TAudioBusFormat eLayout); // before the first Read: its channels come as the library wants them
 
 private:
     void Fill(); // the next piece
 
     std::string m_sPath;
+    std::vector<unsigned> m_vSpeakers; // of the file's channels
+    std::vector<long> m_vOrder;        // which of them each of ours is
     std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> m_pFile;
     double m_dRate;
     long m_lFrames;
@@ -34,8 +38,9 @@ private:
 class CSoundWriter
 {
 public:
-    // Frames: as many as expected, for a pipe, where the header can't be corrected later
-    CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames);
+    // Frames: as many as expected, for a pipe, where the header can't be corrected later. Channels that come in the
+    // order of a layout are written in that of files.
+    CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames, TAudioBusFormat eLayout = 0);
     void Write(float const* const* ppFrom, long lFrames);
     void Finish();
 
@@ -46,5 +51,9 @@ private:
     CResultFile m_File;
     double m_dRate;
     uint64_t m_uChannels, m_uFrames = 0, m_uExpected;
+    uint32_t m_uSpeakers = 0;   // the channel mask; 0: none
+    std::vector<long> m_vOrder; // which of our channels each of the file's is
+    std::string m_sPath;
     std::vector<float> m_vInterleaved;
+    float m_fPeak = 0.0f;
 };

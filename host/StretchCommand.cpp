@@ -89,7 +89,8 @@ static void Stretch(const std::vector<std::string>& vWords)
     }
     output.Finish();
     if (arguments.Has("time"))
-        std::printf("%.1f ns a frame\n", spent.count() / double(std::max(lFrames, 1L)));
+        std::fprintf(arguments.Plain()[1] == "-" ? stderr : stdout, "%.1f ns a frame\n",
+                     spent.count() / double(std::max(lFrames, 1L)));
 }
 
 const TCommand kStretchCommand = { "stretch",

@@ -23,6 +23,13 @@ std::string PlainText(std::string s)
     return LowerCase(s.substr(uFirst, s.find_last_not_of(' ') + 1 - uFirst));
 }
 
+std::string WithoutSpaces(const std::string& s)
+{
+    std::string sPlain = PlainText(s);
+    std::erase(sPlain, ' ');
+    return sPlain;
+}
+
 // How many letters have to be changed, added or left out
 static size_t Distance(const std::string& a, const std::string& b)
 {
@@ -39,6 +46,12 @@ static size_t Distance(const std::string& a, const std::string& b)
     return v.back();
 }
 
+static bool IsNear(size_t uDistance, const std::string& a, const std::string& b)
+{
+    return uDistance <= 1 + std::min(a.size(), b.size()) / 4;
+}
+bool AreAlike(const std::string& a, const std::string& b) { return IsNear(Distance(a, b), a, b); }
+
 std::string DidYouMean(const std::string& sText, const std::vector<std::string>& vNames)
 {
     constexpr size_t kMost = 3;
@@ -46,10 +59,9 @@ std::string DidYouMean(const std::string& sText, const std::vector<std::string>&
     std::vector<std::pair<size_t, std::string>> vNear;
     for (const std::string& sName : vNames) {
         const std::string sPlain = PlainText(sName);
-        size_t uDistance = Distance(sWanted, sPlain);
-        if (sWanted.size() > 2 && sPlain.find(sWanted) != std::string::npos) // a part of the name
-            uDistance = 2;
-        if (uDistance <= 1 + std::min(sWanted.size(), sPlain.size()) / 4 &&
+        const bool bPart = sWanted.size() > 2 && sPlain.find(sWanted) != std::string::npos;
+        const size_t uDistance = bPart ? 2 : Distance(sWanted, sPlain);
+        if ((bPart || IsNear(uDistance, sWanted, sPlain)) &&
             std::none_of(vNear.begin(), vNear.end(), [&](auto& near) { return near.second == sName; }))
             vNear.emplace_back(uDistance, sName);
     }
@@ -68,25 +80,19 @@ static constexpr struct
     EKind m_eKind;
     double m_dFactor; // to the first unit of its kind
 } kUnits[] = {
-    { "hz", EKind::Frequency, 1.0 },      { "khz", EKind::Frequency, 1e3 },
-    { "s", EKind::Time, 1.0 },            { "sec", EKind::Time, 1.0 },
-    { "second", EKind::Time, 1.0 },       { "seconds", EKind::Time, 1.0 },
-    { "ms", EKind::Time, 1e-3 },          { "msec", EKind::Time, 1e-3 },
-    { "us", EKind::Time, 1e-6 },          { "µs", EKind::Time, 1e-6 },
-    { "semi", EKind::Pitch, 1.0 },        { "semis", EKind::Pitch, 1.0 },
-    { "semitone", EKind::Pitch, 1.0 },    { "semitones", EKind::Pitch, 1.0 },
-    { "st", EKind::Pitch, 1.0 },          { "c", EKind::Pitch, 0.01 },
-    { "ct", EKind::Pitch, 0.01 },         { "cent", EKind::Pitch, 0.01 },
-    { "cents", EKind::Pitch, 0.01 },      { "oct", EKind::Pitch, 12.0 },
-    { "octave", EKind::Pitch, 12.0 },     { "octaves", EKind::Pitch, 12.0 },
-    { "db", EKind::Level, 1.0 },          { "dbfs", EKind::Level, 1.0 },
-    { "lufs", EKind::Level, 1.0 },        { "lkfs", EKind::Level, 1.0 },
-    { "°", EKind::Angle, 1.0 },           { "deg", EKind::Angle, 1.0 },
-    { "degrees", EKind::Angle, 1.0 },     { "%", EKind::Share, 1.0 },
-    { "percent", EKind::Share, 1.0 },     { "m", EKind::Length, 1.0 },
-    { "cm", EKind::Length, 0.01 },        { "samples", EKind::Frames, 1.0 },
-    { "sample", EKind::Frames, 1.0 },     { "sam", EKind::Frames, 1.0 },
-    { "frames", EKind::Frames, 1.0 },     { "bpm", EKind::Tempo, 1.0 },
+    { "hz", EKind::Frequency, 1.0 },   { "khz", EKind::Frequency, 1e3 },   { "s", EKind::Time, 1.0 },
+    { "sec", EKind::Time, 1.0 },       { "second", EKind::Time, 1.0 },     { "seconds", EKind::Time, 1.0 },
+    { "ms", EKind::Time, 1e-3 },       { "msec", EKind::Time, 1e-3 },      { "us", EKind::Time, 1e-6 },
+    { "µs", EKind::Time, 1e-6 },       { "semi", EKind::Pitch, 1.0 },      { "semis", EKind::Pitch, 1.0 },
+    { "semitone", EKind::Pitch, 1.0 }, { "semitones", EKind::Pitch, 1.0 }, { "st", EKind::Pitch, 1.0 },
+    { "c", EKind::Pitch, 0.01 },       { "ct", EKind::Pitch, 0.01 },       { "cent", EKind::Pitch, 0.01 },
+    { "cents", EKind::Pitch, 0.01 },   { "oct", EKind::Pitch, 12.0 },      { "octave", EKind::Pitch, 12.0 },
+    { "octaves", EKind::Pitch, 12.0 }, { "db", EKind::Level, 1.0 },        { "dbfs", EKind::Level, 1.0 },
+    { "lufs", EKind::Level, 1.0 },     { "lkfs", EKind::Level, 1.0 },      { "°", EKind::Angle, 1.0 },
+    { "deg", EKind::Angle, 1.0 },      { "degrees", EKind::Angle, 1.0 },   { "%", EKind::Share, 1.0 },
+    { "percent", EKind::Share, 1.0 },  { "m", EKind::Length, 1.0 },        { "cm", EKind::Length, 0.01 },
+    { "samples", EKind::Frames, 1.0 }, { "sample", EKind::Frames, 1.0 },   { "sam", EKind::Frames, 1.0 },
+    { "frames", EKind::Frames, 1.0 },  { "bpm", EKind::Tempo, 1.0 },
 };
 
 static auto const* FindUnit(const std::string& sName)
@@ -99,8 +105,7 @@ static auto const* FindUnit(const std::string& sName)
 // Some parameters have spaces before their unit, or dots behind it
 static std::string UnitName(const std::string& s)
 {
-    std::string sName = PlainText(s);
-    std::erase(sName, ' ');
+    const std::string sName = WithoutSpaces(s);
     return sName.substr(0, sName.find_last_not_of('.') + 1);
 }
 

@@ -5,8 +5,10 @@
 std::string LowerCase(std::string s);
 // For comparing: without regard to case and to spaces around it; several spaces, or a no-break one, are one space
 std::string PlainText(std::string s);
+std::string WithoutSpaces(const std::string& s); // and without regard to case
 
 // What somebody may have meant: "; did you mean 'Threshold' or 'Threshold 2'?", or nothing
+bool AreAlike(const std::string& a, const std::string& b); // a slip of the pen apart
 std::string DidYouMean(const std::string& sText, const std::vector<std::string>& vNames);
 
 // A number as people write it, with or without a unit ("2 kHz", "2k", "1.2 s", "2 semitones"), in another unit of the

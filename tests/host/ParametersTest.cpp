@@ -14,7 +14,7 @@ TEST_CASE("What a parameter shows can be set")
         CHostedPlugIn hosted(entry, {});
         for (const TParameter& p : ListParameters(hosted.PlugIn())) {
             if (p.m_lFlags & (CCTRLController::kFlagPlaceholder | CCTRLController::kFlagMomentary) ||
-                p.m_sDefaultText.empty() || hosted.PlugIn().GetParameterPositionValue(p.m_lIndex) < 0)
+                p.m_sDefaultText.empty() || p.IsReadOut() || hosted.PlugIn().GetParameterPositionValue(p.m_lIndex) < 0)
                 continue;
             CAPTURE(p.m_lIndex);
             CAPTURE(p.m_sName);

@@ -197,3 +197,71 @@ TEST_CASE("vxhost analyses recordings")
     CHECK(folder.Run("analyze colour voice.wav") == 2);
     CHECK(folder.Run("analyze tempo missing.wav") == 1);
 }
+
+// 5.1 as files have it, with a tone in one channel
+static void WriteSurround(const TFolder& folder, char const* pName, size_t uChannel, uint32_t uMask)
+{
+    std::string s = "RIFF____WAVEfmt ";
+    const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
+    constexpr uint32_t kFrames = 48000, kBytes = 6 * 4 * kFrames;
+    Put(uint32_t(40));
+    Put(uint16_t(0xFFFE));
+    Put(uint16_t(6));
+    Put(uint32_t(48000));
+    Put(uint32_t(48000 * 24));
+    Put(uint16_t(24));
+    Put(uint16_t(32));
+    Put(uint16_t(22));
+    Put(uint16_t(32));
+    Put(uMask);
+    s.append("\3\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 16);
+    s += "data";
+    Put(kBytes);
+    for (uint32_t i = 0; i < kFrames; ++i)
+        for (size_t c = 0; c < 6; ++c)
+            Put(c == uChannel ? 0.1f * std::sin(0.13f * float(i)) : 0.0f);
+    const uint32_t uAll = uint32_t(s.size() - 8);
+    std::memcpy(&s[4], &uAll, 4);
+    std::ofstream(folder.m_Path / pName, std::ios::binary) << s;
+}
+
+TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pipes")
+{
+    const TFolder folder;
+    constexpr uint32_t kUsual = 0x3F, kSurroundsBeside = 0x60F; // left, right, centre, LFE, surrounds
+    for (const uint32_t uMask : { kUsual, kSurroundsBeside }) {
+        WriteSurround(folder, "lfe.wav", 3, uMask); // counts nothing
+        WriteSurround(folder, "surround.wav", 5, uMask);
+        CHECK(folder.Run("analyze loudness lfe.wav --json") == 0);
+        CHECK(folder.Read("out.txt").find("\"integrated\":null") != std::string::npos);
+        CHECK(folder.Run("analyze loudness - --json", "cat surround.wav |") == 0);
+        CHECK(folder.Read("out.txt").find("\"integrated\":-") != std::string::npos);
+        CHECK(folder.Run("render - - --plugin Tuner", "cat surround.wav |") == 0);
+        CHECK(folder.Read("out.txt").substr(0, 4) == "RIFF");
+        fs::copy_file(folder.m_Path / "out.txt", folder.m_Path / "through.wav", fs::copy_options::overwrite_existing);
+        const std::string sIn = folder.Read("surround.wav"), sOut = folder.Read("through.wav");
+        constexpr size_t kSound = 6 * 4 * 48000;
+        REQUIRE(sOut.size() > kSound);
+        CHECK(sIn.substr(sIn.size() - kSound) == sOut.substr(sOut.size() - kSound));
+    }
+}
+
+TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
+{
+    const TFolder folder;
+    std::ofstream(folder.m_Path / "up.js")
+        << "var PluginParameters = [{ name: 'Up', maxValue: 12, numberOfSteps: 12 }];"
+           "function HandleMIDI(e) { Trace('heard ' + e.pitch);"
+           " e.pitch += GetParameter('Up'); e.send(); }";
+    std::ofstream(folder.m_Path / "bad.js") << "function HandleMIDI(";
+    const std::string sPlay = "play C3:0:0.5:100 out.mid --plugin Inkwell --file ";
+    CHECK(folder.Run(sPlay + "up.js --set Up=7") == 0);
+    CHECK(folder.Read("err.txt").find("heard 60") != std::string::npos);
+    CHECK(folder.Read("out.mid").find("\x90\x43") != std::string::npos);
+    CHECK(folder.Run(sPlay + "bad.js") == 1);
+    CHECK(folder.Read("err.txt").find("SyntaxError") != std::string::npos);
+
+    folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
+    CHECK(folder.Run("render in.wav out.wav --plugin Pedalboard --set '2002=Candy Fuzz' "
+                     "--set 'Slot 1 Stompbox Select=Stompbox A' --set Level=-16") == 0);
+}

@@ -1,0 +1,110 @@
+#include "FileSpeakers.h"
+#include <algorithm>
+#include <numeric>
+
+// The bits of the mask
+enum ESpeakerBit : unsigned {
+    kLeft = 0x1,
+    kRight = 0x2,
+    kCentre = 0x4,
+    kLFE = 0x8,
+    kBackLeft = 0x10,
+    kBackRight = 0x20,
+    kLeftCentre = 0x40,
+    kRightCentre = 0x80,
+    kBackCentre = 0x100,
+    kSideLeft = 0x200,
+    kSideRight = 0x400,
+    kTop = 0x800,
+    kTopFrontLeft = 0x1000,
+    kTopFrontCentre = 0x2000,
+    kTopFrontRight = 0x4000,
+    kTopBackLeft = 0x8000,
+    kTopBackCentre = 0x10000,
+    kTopBackRight = 0x20000
+};
+
+std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels)
+{
+    static constexpr unsigned kBits[] = {
+        // from SF_CHANNEL_MAP_LEFT on
+        kLeft,     kRight,        kCentre,        kLeft,           kRight,       kCentre,       kBackCentre,
+        kBackLeft, kBackRight,    kLFE,           kLeftCentre,     kRightCentre, kSideLeft,     kSideRight,
+        kTop,      kTopFrontLeft, kTopFrontRight, kTopFrontCentre, kTopBackLeft, kTopBackRight, kTopBackCentre
+    };
+    std::vector<int> vMap(size_t(lChannels), 0);
+    if (sf_command(pFile, SFC_GET_CHANNEL_MAP_INFO, vMap.data(), int(vMap.size() * sizeof(int))) == SF_FALSE)
+        return {};
+    std::vector<unsigned> vSpeakers;
+    for (const int i : vMap) {
+        const int iBit = i - SF_CHANNEL_MAP_LEFT;
+        if (iBit < 0 || iBit >= int(std::size(kBits)))
+            return {};
+        vSpeakers.push_back(kBits[iBit]);
+    }
+    return vSpeakers;
+}
+
+std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout)
+{
+    int const* const pIDs = ChannelIDsForFormat(eLayout);
+    const auto Has = [&](int iSpeaker) {
+        for (int const* p = pIDs; *p >= 0; ++p)
+            if (*p == iSpeaker)
+                return true;
+        return false;
+    };
+    const bool bSide = Has(kSpeakerCs) && Has(kSpeakerLs); // then the surrounds are beside the listener
+    const bool bTopMiddle = !Has(kSpeakerLt);              // the only ones up there
+    const unsigned aBits[kNumSpeakers] = { kLeft,
+                                           kRight,
+                                           kSideLeft,
+                                           kSideRight,
+                                           bSide ? kSideLeft : kBackLeft,
+                                           bSide ? kSideRight : kBackRight,
+                                           kBackCentre,
+                                           kCentre,
+                                           kLFE,
+                                           kLeftCentre,
+                                           kRightCentre,
+                                           kTopFrontLeft,
+                                           kTopFrontRight,
+                                           bTopMiddle ? kTopFrontLeft : 0u,
+                                           bTopMiddle ? kTopFrontRight : 0u,
+                                           kTopBackLeft,
+                                           kTopBackRight };
+    std::vector<unsigned> vSpeakers;
+    for (int const* p = pIDs; *p >= 0; ++p)
+        vSpeakers.push_back(aBits[*p]);
+    return std::count(vSpeakers.begin(), vSpeakers.end(), 0u) ? std::vector<unsigned>() : vSpeakers;
+}
+
+std::vector<long> ChannelsFor(TAudioBusFormat eLayout, std::vector<unsigned> vFileSpeakers, long lChannels)
+{
+    std::vector<long> vAsTheyLie(size_t(lChannels), 0);
+    std::iota(vAsTheyLie.begin(), vAsTheyLie.end(), 0L);
+    const std::vector<unsigned> vWanted = FileSpeakersFor(eLayout);
+    if (long(vWanted.size()) != lChannels || lChannels < 3)
+        return vAsTheyLie;
+    if (vFileSpeakers.empty()) {
+        vFileSpeakers = vWanted;
+        std::sort(vFileSpeakers.begin(), vFileSpeakers.end());
+    }
+    const auto Find = [&](unsigned u) {
+        return std::find(vFileSpeakers.begin(), vFileSpeakers.end(), u) - vFileSpeakers.begin();
+    };
+    std::vector<long> vChannels;
+    for (const unsigned u : vWanted) {
+        long l = Find(u);
+        if (l == lChannels) // one pair of surrounds lies at the side or at the back
+            l = Find(u == kBackLeft    ? kSideLeft
+                     : u == kBackRight ? kSideRight
+                     : u == kSideLeft  ? kBackLeft
+                     : u == kSideRight ? kBackRight
+                                       : 0u);
+        if (l == lChannels || std::count(vChannels.begin(), vChannels.end(), l))
+            return vAsTheyLie;
+        vChannels.push_back(l);
+    }
+    return vChannels;
+}

@@ -1,0 +1,16 @@
+#pragma once
+#include "platform/SpeakerLayouts.h"
+#include <sndfile.h>
+#include <vector>
+
+// Sound files hold the channels of one layout in another order than the library: L R C LFE ... instead of L R Ls Rs ...
+// A speaker of a file is a bit of the channel mask that WAV files have.
+
+std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels); // by channel; empty: the file doesn't say
+
+// For each channel of the layout, in the library's order, its speaker; empty when files have no name for one of them
+std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout);
+
+// Which of the file's channels each channel of the layout is. A file that doesn't say has the usual order; one with
+// other speakers is taken as it lies.
+std::vector<long> ChannelsFor(TAudioBusFormat eLayout, std::vector<unsigned> vFileSpeakers, long lChannels);
