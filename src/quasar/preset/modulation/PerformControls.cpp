@@ -24,8 +24,6 @@ bool QuasarPreset::assignPerformKnob(int iControl, char const* pLabel, std::vect
         if (iSlot < 0)
             continue;
         pTarget->m_fValue = std::clamp(pTarget->m_fValue - fTaken, 0.0f, 1.0f);
-        if (ControlSignal* pDepth = pTarget->getSlotSignal(iSlot))
-            pDepth->reset();
         connectSlot(*pTarget, iSlot, kModPerform, iControl, std::clamp((fDepth + 1.0f) * 0.5f, 0.0f, 1.0f));
     }
     return true;

@@ -79,8 +79,10 @@ static void CopySlots(QuasarPreset& preset, ControlSignal& from, ControlSignal& 
             if (ControlSignal* pFrom = from.getSlotSignal(s), *pTo = to.getSlotSignal(s); pFrom && pTo)
                 CopySlots(preset, *pFrom, *pTo, true, bClearSurplus);
         const int iModMap = from.getSlotOption(s);
-        connectSlot(to, s, iType, iSource, from.getSlotDepth(s));
         to.setSlotActive(s, from.isSlotActive(s));
+        to.setSlotSelector(s, iType);
+        to.setSlotId(s, iSource);
+        to.setSlotDepth(s, from.getSlotDepth(s));
         to.setSlotOption(s, iModMap <= preset.MmpNum ? iModMap : 0);
     }
     if (bClearSurplus)

@@ -79,10 +79,10 @@ inline void copySignal(ControlSignalCSD& to, ControlSignalCSD const& from)
 
 inline void connectSlot(ControlSignal& signal, int iSlot, int iType, int iSource, float fDepth)
 {
+    signal.clearSlot(iSlot); // its depth may still be modulated
     signal.setSlotActive(iSlot, true);
     signal.setSlotSelector(iSlot, iType); // limits the source
     signal.setSlotId(iSlot, iSource);
-    signal.setSlotOption(iSlot, 0);
     signal.setSlotDepth(iSlot, fDepth);
 }
 

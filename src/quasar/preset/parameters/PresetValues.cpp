@@ -407,6 +407,7 @@ public:
             ParameterInfoRecord const* const p = getParameterInfoRecord(id);
             const bool bElsewhere =
                 IsZoneParam(id) || IsModSlotParam(id) || isParamCommand(id) || (id >= kALoop && id <= kDLoop) ||
+                (id >= kSAArpCur && id <= kS4ArpLat) || // old presets may have one arpeggiator for all
                 (id >= kArpNum && id <= kS4ArpCycleReset && id != kArpSourc) || (id >= kMxyTrig && id <= kMxyLoopE) ||
                 id == kSimplePolyphony || id == kSimpleArpTrig || id == kModSmoth ||
                 effectTypeForLegacyEffectParam(id) != kEffectNone;
