@@ -5,7 +5,6 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
-#include <cmath>
 
 long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
@@ -126,12 +125,10 @@ long QuasarBaseShell::NotifyTuningChanged(long lTime)
 {
     if (!m_pPreset)
         return 1;
-    float aFrequencies[129];
+    float aCents[128];
     for (int i = 0; i < 128; ++i)
-        aFrequencies[i] =
-            float(8.175798915643707 * std::exp2(double(100.0f * float(i) + GetNoteTuning(i, lTime)) / 1200.0));
-    aFrequencies[128] = aFrequencies[127];
+        aCents[i] = GetNoteTuning(i, lTime);
     const std::lock_guard<std::recursive_mutex> lock(m_pPreset->m_Mutex);
-    std::copy_n(aFrequencies, 129, m_pPreset->getNoteFrequencyTable());
+    m_pPreset->setTuning(aCents);
     return 1;
 }
