@@ -82,7 +82,7 @@ void CNoteFinderMatch::ReportMatches()
         const auto distance = [&](int64_t ll) { return std::abs(ll - reference.m_llPosition); };
         if (llOnset >= 0 && distance(llOnset) < distance(llNow))
             event.m_llPosition = llOnset;
-        if (m_bOnset && distance(m_llOnset) <= distance(llNow))
+        if (m_bOnset)
             event.m_llPosition = m_llOnset;
         event.m_u32Flags |= VXDSPEvent::kMatched;
         m_Matched.push_back(reference);

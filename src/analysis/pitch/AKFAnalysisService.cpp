@@ -10,7 +10,7 @@ static float LagOf(CMultiPeakData const& record) { return record.m_aCandidates[0
 
 CAKFAnalysisService::CAKFAnalysisService(float fFs, int iOrder, float fLevel, int iOverlap)
     : m_ProcData(kMaxFrames, fFs, 1L), m_Analyzer(m_ProcData), m_lWindow(1L << iOrder), m_lHop(m_lWindow / iOverlap),
-      m_lMinSegment(long(0.05f * fFs / float(m_lHop))), m_fMaxLag(fFs / 73.5f)
+      m_lMinSegment(long(0.05f * fFs / float(m_lWindow / 16))), m_fMaxLag(fFs / 73.5f)
 {
     static constexpr float kHighestHz = 4000.0f, kGate = 40.0f;
     m_Analyzer.SetOverlap(iOverlap);

@@ -27,6 +27,7 @@ public:
     // The sound that a record tells of. A window hears the next note before its middle reaches it, hence not the
     // middle.
     long long PositionOf(long lRecord) const { return (long long)(lRecord)*m_lHop - 3 * m_lWindow / 8; }
+    long RecordAt(long long llPosition) const { return long((llPosition + 3 * m_lWindow / 8) / m_lHop); } // or before
     long FirstRecord() const { return 3 * m_lWindow / 8 / m_lHop; } // the one at the start of the sound
 
     // In samples, as chunks keep it: below 0 where it is only a guess
@@ -42,6 +43,6 @@ private:
     CProcData m_ProcData;
     CMultiPeakAKF m_Analyzer;
     long m_lWindow, m_lHop;
-    long m_lMinSegment; // records in 50 ms
+    long m_lMinSegment; // records; in 50 ms, if 16 windows overlap
     float m_fMaxLag;    // longer periods are not doubted
 };

@@ -104,13 +104,11 @@ float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float
     return Detect(pCorrelation, iStart, iLags, fPeak);
 }
 
-// The highest peak of those that are higher than all before
-float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
+// Tells each peak that is higher than all before: its lag and its height, until told to stop
+template <class F> static void ForEachRecord(float const* r, int iStart, int iLags, F&& fnTake)
 {
     constexpr int kSkip = 32;
-    iStart = std::max(iStart, 2);
-    int iBest = iStart;
-    float fBest = 0.0f, fHighest = 0.0f;
+    float fHighest = 0.0f;
     bool bRises = false;
     for (int k = iStart; k < iLags; ++k) {
         while (!bRises && k + kSkip <= iLags && Vec::MaxValue(r + k, kSkip) <= fHighest) // most lags hold nothing new
@@ -124,18 +122,41 @@ float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
         }
         if (bRises) {
             const float fTop = ParabolaTop(r[k - 2], r[k - 1], r[k]);
-            const float fValue = r[k - 1] + 0.25f * (r[k] - r[k - 2]) * fTop;
-            if (fValue > fBest) {
-                fBest = fValue;
-                iBest = k - 1;
-            }
+            if (fnTake(k - 1, r[k - 1] + 0.25f * (r[k] - r[k - 2]) * fTop))
+                break;
         }
         bRises = false;
     }
+}
+
+// The highest peak, or an earlier one that is as high but for what lies between samples: of high tones, twice the
+// period may look better
+float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
+{
+    iStart = std::max(iStart, 2);
+    int iBest = iStart;
+    float fBest = 0.0f;
+    ForEachRecord(r, iStart, iLags, [&](int iLag, float fValue) {
+        if (fValue > fBest) {
+            fBest = fValue;
+            iBest = iLag;
+        }
+        return false;
+    });
     if (iBest + 1 >= iLags) {
         fPeak = 0.0f;
         return 1.0f; // which no range allows
     }
+    ForEachRecord(r, iStart, iBest, [&](int iLag, float fValue) {
+        constexpr float kMost = 0.1f, kFine = 15.0f; // lags
+        const float fCoarseness = kFine / float(iLag);
+        const bool bAsHigh = fValue >= fBest * (1.0f - std::min(fCoarseness * fCoarseness, kMost));
+        if (bAsHigh) {
+            iBest = iLag;
+            fBest = fValue;
+        }
+        return bAsHigh;
+    });
     fPeak = fBest / r[0];
     return float(iBest) + ParabolaTop(r[iBest - 1], r[iBest], r[iBest + 1]);
 }

@@ -105,7 +105,7 @@ float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
     m_Transform.Forward(m_vFrame.data(), m_lFrames & ~1L);
     m_Transform.MakePowers();
     m_Transform.Inverse(m_vFrame.data(), m_lFrames & ~1L);
-    Vec::Scale(m_vFrame.data(), 0.125f / float(m_Transform.Size()), m_vFrame.data(), Vec::TLen(m_lFrames));
+    Vec::Scale(m_vFrame.data(), 0.25f / float(m_Transform.Size()), m_vFrame.data(), Vec::TLen(m_lFrames));
     float const* const r = m_vFrame.data();
     m_fEnergy = r[0];
     const float fRange = std::exp2(kTolerance / 1200.0f);

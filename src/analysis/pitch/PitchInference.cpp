@@ -38,14 +38,12 @@ template <size_t N> static void MedianFilter(std::vector<float>& v)
 // The pitch around the decoded one, weighted by how likely its neighbours are
 static float HzAround(float const* pActivations, long lBin)
 {
-    static constexpr float kLowest = 32.7f;
     float fWeights = 0.0f, fSum = 0.0f;
     for (long l = std::max(lBin - 4, 0L); l < std::min(lBin + 5, long(kNumPitches) - 1); ++l) {
         fWeights += pActivations[l];
         fSum += pActivations[l] * float(l);
     }
-    const float fHz = fWeights > 0.0f ? PitchOfBin(fSum / fWeights) : kLowest;
-    return std::isfinite(fHz) ? fHz : kLowest;
+    return PitchOfBin(fWeights >= 1e-7f ? fSum / fWeights : float(lBin));
 }
 
 // Every frame's activations; empty when that was stopped or failed

@@ -107,6 +107,7 @@ bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float const* pSoun
                                             CPliantPitchEvents* pEvents, bool bDeleteFrameEvents, CTransients* pOnsets,
                                             CAKFAnalysisResults* pResults, float fFs, float fReference)
 {
+    bCancelled = false;
     if (!pEvents || !pSound || llFrames < 1 || Vec::MaxMagnitude(pSound, Vec::TLen(llFrames)) == 0.0f)
         return false;
     const TMonoSound sound = SoundOfBuffer(pSound, long(llFrames), fFs);

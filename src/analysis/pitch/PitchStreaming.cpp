@@ -3,6 +3,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/Denormals.h"
 #include "platform/FileRef.h"
+#include "platform/Transients.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <atomic>
@@ -71,15 +72,22 @@ void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransien
     const auto lDropped = long(m_vPeriods.size());
     const std::vector<TAnalysedFrame> vFrames = FramesOf(m_Service, m_Records, lDropped);
     CPliantPitchEvents frameEvents = MakeFrameEvents(vFrames, m_fFs, m_fReference);
-    CPliantPitchEvents notes = FindNotes(frameEvents, m_fFs, pOnsets);
+    CTransients onsets; // earlier ones belong to what was told already
+    if (pOnsets && !vFrames.empty())
+        for (CTransient const& onset : *pOnsets)
+            if (lDropped == 0 || onset.m_llPosition >= vFrames.front().m_llPosition)
+                onsets.push_back(onset);
+    CPliantPitchEvents notes = FindNotes(frameEvents, m_fFs, pOnsets ? &onsets : nullptr);
     if (m_bKeepLastNote) {
         size_t uDone = m_Records.size();
-        if (!notes.empty() && !bFinal) { // it may still go on
-            const long long llStart = notes.back()->Position();
-            uDone = size_t(std::count_if(vFrames.begin(), vFrames.end(),
-                                         [=](TAnalysedFrame const& f) { return f.m_llPosition < llStart; }));
+        if (!notes.empty() && !bFinal) {                                      // it may still go on
+            const long lFrame = m_Service.RecordAt(notes.back()->Position()); // an onset may lie between two
+            uDone = size_t(std::clamp(lFrame - lDropped, 0L, long(m_Records.size())));
             delete notes.back();
             notes.pop_back();
+        } else if (!bFinal) { // one may have just begun
+            const auto uNew = size_t(0.5f * m_fFs) / size_t(m_Service.HopSize());
+            uDone -= std::min(uDone, uNew);
         }
         Drop(uDone);
         const auto again = frameEvents.begin() + long(3 * uDone); // the next call tells these

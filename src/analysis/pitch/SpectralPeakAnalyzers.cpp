@@ -27,7 +27,7 @@ int GaussFFT_Analyzer::Analysis(float& fFrequency, float* pFrame, long long)
     if (lFrom >= lTo)
         return 0;
     const long b = lFrom + long(Vec::MaxIndex(p + lFrom, Vec::TLen(lTo - lFrom)));
-    if (b == 0 || !(p[b] > 0.0f))
+    if (b == 0 || !(p[b] > 0.0f) || p[b] < std::max(p[b - 1], p[b + 1])) // the edge of the search is no partial
         return 0;
     const auto level = [p](long k) { return std::log(double(p[k]) + 1e-30); };
     m_fLastHz = fBinHz * float(double(b) + ParabolaTop(level(b - 1), level(b), level(b + 1)));

@@ -93,10 +93,15 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
                 const float fBins = float(spectra.NumSelected()) / float(spectra.NumBins());
                 const long lLongestMatch = std::max(long(fBins * fFs * kLongestMatch / float(kHop)) / 16 * 16, 1L);
                 const CLoopSpectra::TRange range{ 0, std::max(lFrames - lLeastFrames, 0L) };
+                // What compares less scores better: where a pair has enough frames behind it, only such pairs count
+                constexpr long kEnough = 64;
+                const bool bEnough =
+                    std::max(kEnough, lLeastFrames) <= lFrames - std::max(kEnough + 2, lLeastFrames + 1);
                 const auto rows = [&](long a, long b) -> long {
                     const long lThere = std::min(b - a, lFrames - b - 2);
-                    return b < a ? 0
-                                 : std::min(lThere >= 64 ? lThere / 64 * 16 : std::max(lThere / 4, 1L), lLongestMatch);
+                    if (b < a || (bEnough && lThere < kEnough))
+                        return 0;
+                    return std::min(bEnough ? lThere / kEnough * 16 : std::max(lThere / 4, 1L), lLongestMatch);
                 };
                 const CLoopSpectra::TPair best = spectra.Search(range, range, lLeastFrames, rows, fnProgress);
                 fScore = float(best.m_dScore) * kScoreScale;
@@ -106,10 +111,10 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
         }
         const long lLength = match.m_lEnd - match.m_lStart;
         if (!isStopped(1.0f)) {
-            const long lHigh = iFrames - 2 * kWave; // at least 0: there are spectra
-            match = Refine(pSound, match, lLength >= 4000 ? 1000 : long(0.23 * double(lLength)), 10, 0, lHigh, 0);
+            const long lHigh = std::min<long>(e, iFrames - 2 * kWave);
+            match = Refine(pSound, match, lLength >= 4000 ? 1000 : long(0.23 * double(lLength)), 10, s, lHigh, 0);
             match.m_fLikeness = -1e37f;
-            match = Refine(pSound, match, 30, 1, 0, lHigh, 0);
+            match = Refine(pSound, match, 30, 1, s, lHigh, 0);
         }
     }
     iLoopStart = int(std::clamp(match.m_lStart, s, e));

@@ -14,6 +14,7 @@ float BandwidthFromWidth(float fWidth)
 
 void DesignBandPass(CBiquadChain& chain, int iChannel, float fHz, float fRelativeBandwidth)
 {
+    fHz = std::min(fHz, 0.49f * chain.SampleRate()); // there are none above
     const double dAngle = M_PI * double(fHz) / double(chain.SampleRate());
     const float fWidth = fRelativeBandwidth * float(std::tan(dAngle) / dAngle); // as the bilinear transform needs it
     float a1, b1, a2, b2, fGain;

@@ -21,7 +21,7 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     void MeasureNotes();
 
     float Mono(long lFrame) const { return m_vMono[lFrame - m_lReadStart]; }
-    // Walking back from a frame, the first one at which the wave rises through 0, or may rest there; -1: there is none
+    // Walking back from a frame, the first one in silence or at which the wave rises through 0, or touches it; -1: none
     // behind the limit
     long FindRise(long lFrom, long lLimit, bool bOrRests) const;
     long FirstLevelFrom(long lPosition, size_t uFrom = 0) const;
@@ -247,7 +247,7 @@ long VXDSPSamplerZoneAnalyser::TMaterial::FindRise(long lFrom, long lLimit, bool
 {
     for (long i = std::min(lFrom, m_lReadEnd - 2); i > std::max(lLimit, m_lReadStart); --i) {
         const float f = Mono(i), fNext = Mono(i + 1);
-        if ((f < 0.0f && fNext > 0.0f) || (bOrRests && f <= 0.0f && fNext >= 0.0f))
+        if ((f < 0.0f && fNext > 0.0f) || (f == 0.0f && fNext == 0.0f) || (bOrRests && f <= 0.0f && fNext >= 0.0f))
             return fNext < -f ? i + 1 : i;
     }
     return -1;

@@ -133,10 +133,10 @@ void CTransientDetect::SetTimeLock(float fMs, float fLastMs, float fReleaseFacto
         detector.m_lLock = long(std::bit_ceil(size_t(fFactor * float(m_lTimeLock))));
         LanesOf(l).SetRelease(l % kLanes, SmoothingWeight(fBase * fReleaseFactor * fFactor, m_pProcData.m_fFs));
         UpdateStand(l);
-        lHistory = std::max(lHistory, detector.m_lLock);
+        lHistory = std::max({ lHistory, detector.m_lLock - kStep, detector.m_lStand + detector.m_lAttack + 1 });
     }
     for (CTransientLanes& lanes : m_vLanes)
-        lanes.SetHistory(lHistory - kStep);
+        lanes.SetHistory(lHistory);
     Reset();
 }
 
@@ -300,7 +300,7 @@ void CTransientDetect::Judge(long l, int64_t llNow)
     const uint32_t uMask = lanes.Mask(), uTop = lanes.RisenAt(lLane);
     const auto Back = [=](long lFrames) { return pHistory[(uTop - uint32_t(lFrames)) & uMask]; };
     const long lKept = long(uMask) - kStep - detector.m_lStand;
-    const long lFoot = FindFoot(pHistory, uMask, uTop, std::clamp(detector.m_lAttack, 1L, lKept));
+    const long lFoot = FindFoot(pHistory, uMask, uTop, std::clamp(detector.m_lAttack, 1L, std::max(lKept, 1L)));
     const float fLowest = Back(lFoot), fStrength = fStrong - std::pow(fLowest, detector.m_fExponent);
     lanes.SetLowest(lLane, fHighest);
     if (fStrength <= detector.m_fThreshold)

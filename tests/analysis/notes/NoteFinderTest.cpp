@@ -222,6 +222,31 @@ TEST_CASE("Assessment: notes that were played are matched, others are extra")
         CHECK(p.m_vNotes.empty());
 }
 
+TEST_CASE("Assessment: tells how early or late notes are played")
+{
+    for (const double dLate : { -0.1, -0.05, 0.0, 0.05, 0.1 }) {
+        CAPTURE(dLate);
+        CProcData data(256, kFs, 1L);
+        CNoteFinderMatch finder(data, 4, true);
+        finder.SetAnalysis(true);
+        std::vector<TPlayed> vLesson, vPlayed;
+        for (int i = 0; i < 6; ++i) {
+            vLesson.push_back({ 1.0 + 0.8 * i, 0.6, { 48 + 2 * i } });
+            vPlayed.push_back({ vLesson.back().m_dTime + dLate, 0.6, vLesson.back().m_vNotes });
+        }
+        finder.SetAprioriEvents(References(vLesson));
+        Listen(data, finder, Play(vPlayed, 7.0), [] {});
+        long lMatched = 0;
+        for (VXDSPEvent const& e : *finder.GetAllEventsPointer())
+            for (TPlayed const& p : vPlayed)
+                if (p.m_vNotes[0] == e.m_u8Data1 && e.m_u32Flags & VXDSPEvent::kMatched) {
+                    CHECK(std::abs(double(e.m_llPosition) / double(kFs) - p.m_dTime) < 0.015);
+                    ++lMatched;
+                }
+        CHECK(lMatched == 6);
+    }
+}
+
 TEST_CASE("Note finder: goes on when its list has been full for hours")
 {
     CProcData data(256, kFs, 1L);

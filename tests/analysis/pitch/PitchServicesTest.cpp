@@ -31,7 +31,7 @@ TEST_CASE("Pitch of a buffer: a melody is followed and its notes are found, at a
         const std::vector<float> vSound = Sung(3.2, fFs, Melody, 0.3f, 0.003f);
         CPliantPitchEvents events;
         CTransients onsets;
-        bool bCancelled = false;
+        bool bCancelled = true; // of an analysis before
         REQUIRE(VXDSPServiceAnalyzePitchForAudioBuffer(bCancelled, vSound.data(), (long long)(vSound.size()), &events,
                                                        false, &onsets, nullptr, fFs, 440.0f));
         float fWorst = 0.0f;
@@ -83,6 +83,9 @@ TEST_CASE("Streamed pitch: asking for results on the way changes nothing in the 
 {
     const std::vector<float> vSound = Sung(3.2, 44100.0f, Melody, 0.3f, 0.003f);
     size_t uFrameEvents = 0;
+    CTransients onsets;
+    for (const double dTime : { 0.005, 0.505, 1.005, 2.005, 2.505 })
+        onsets.push_back({ .m_llPosition = (long long)(dTime * 44100.0), .m_fStrength = 0.8f });
     for (const bool bKeepLastNote : { false, true }) {
         CAPTURE(bKeepLastNote);
         void* const p =
@@ -91,11 +94,15 @@ TEST_CASE("Streamed pitch: asking for results on the way changes nothing in the 
             VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(p, &vSound[u],
                                                                  std::min<size_t>(7000, vSound.size() - u));
             if (bKeepLastNote && u % 28000 == 0)
-                VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(p, true, nullptr);
+                VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(p, true, &onsets);
         }
-        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(p, true, nullptr);
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(p, true, &onsets);
         const CPliantPitchEvents& events = *VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(p);
         CHECK(NotesOf(events) == std::vector<int>{ 60, 62, 64, 72, 60 });
+        size_t uNote = 0;
+        for (CPliantPitchEvent const* pEvent : events)
+            if (pEvent->IsKind(CPliantPitchEvent::eKindNote) && uNote < onsets.size())
+                CHECK(std::abs(pEvent->Position() - onsets[uNote++].m_llPosition) < 1500);
         CHECK((uFrameEvents == 0 || uFrameEvents == events.size()));
         uFrameEvents = events.size();
         const auto pPeriods =

@@ -25,7 +25,7 @@ TEST_CASE("Tuner: names strings and their deviation, whatever the block")
 {
     for (float fFs : { 44100.0f, 96000.0f })
         for (long lBlock : { 64L, 1000L, 4096L })
-            for (int iNote : { 28, 40, 45, 50, 55, 59, 64, 76 })
+            for (int iNote : { 28, 40, 45, 50, 55, 59, 64, 76, 82, 94 })
                 for (double dCents : { -30.0, 0.0, 12.0 }) {
                     CAPTURE(fFs);
                     CAPTURE(lBlock);

@@ -67,6 +67,21 @@ TEST_CASE("Automatic loops: a note goes on without a step")
     }
 }
 
+TEST_CASE("Automatic loops: steady notes have no step at the edge of the range either")
+{
+    for (const float fHz : { 60.0f, 83.7f, 110.3f, 151.1f, 221.3f })
+        for (const int iEnd : { 60000, 77777, 100000 }) {
+            CAPTURE(fHz);
+            CAPTURE(iEnd);
+            std::vector<float> v = Sine(200000, fHz, 0.5f, kFs);
+            for (size_t i = 0; i < v.size(); ++i) // louder outside of the range
+                v[i] *= i < 20000 || i > size_t(iEnd) ? 1.5f : 1.0f;
+            int iFrom = -1, iTo = -1;
+            ZAZA7AutoLoopLowRes(v.data(), 1, int(v.size()), kFs, 1.0f / 3.0f, 20000, iEnd, iFrom, iTo, nullptr);
+            CHECK(std::abs(v[size_t(iTo) - 1] - v[size_t(iFrom) - 1]) < 0.02f);
+        }
+}
+
 TEST_CASE("Automatic loops: the score tells what loops well")
 {
     int iStart, iEnd;

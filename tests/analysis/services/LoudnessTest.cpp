@@ -58,6 +58,8 @@ TEST_CASE("Filter bank: neighbouring bands meet at -3 dB")
         if (dLevel < 0.0)
             CHECK(20.0 * std::log10(double(pPeaks[int(dBand) + 1])) == doctest::Approx(dLevel).epsilon(0.05));
     }
+    VXDSPFilterBank slow(32000.0f, 40, 10, 10, 100.0f, 16000.0f); // the last band is where sound ends
+    CHECK(Largest(0, 400, [p = slow.Process(Noise(40 * 1024).data(), 40)](size_t i) { return p[i]; }) < 2.0f);
     std::vector<float> vRow(30);
     CHECK(bank.Process(Noise(1024 * 3 + 1000).data(), 1024 * 3 + 1000, vRow.data(), 3) == 3);
 }

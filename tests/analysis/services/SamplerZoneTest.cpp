@@ -53,6 +53,19 @@ TEST_CASE("Sampler zones: a start within the attack moves back to before it")
     CHECK(iStart > 22050 - 4410);
 }
 
+TEST_CASE("Sampler zones: digital silence before a note is left out")
+{
+    std::vector<float> vNote = OneNote(57.0);
+    std::fill_n(vNote.begin(), 22050, 0.0f);
+    TTempSoundFile file(vNote, long(kFs));
+    VXDSPSamplerZoneAnalyser zone;
+    REQUIRE(zone.AnalyseZone(file.m_Ref, VXDSPSamplerZoneAnalyser::kAnalysedOrFile, true, 0.4f, 0, 0, 0.0f, 0.0f));
+    int iStart, iEnd;
+    zone.GetSampleStartAndEnd(iStart, iEnd);
+    CHECK(iStart <= 22150);
+    CHECK(iStart > 22050 - 4410);
+}
+
 TEST_CASE("Sampler zones: what isn't one")
 {
     VXDSPSamplerZoneAnalyser zone;

@@ -45,6 +45,28 @@ TEST_CASE("Transients: every hit is found within a millisecond, and nothing else
         }
 }
 
+TEST_CASE("Transients: a detector with a short lock hears every hit at any sample rate")
+{
+    for (const float fFs : { 8000.0f, 16000.0f, 22050.0f, 48000.0f, 192000.0f })
+        for (const float fLockMs : { 10.0f, 100.0f }) {
+            CAPTURE(fFs);
+            CAPTURE(fLockMs);
+            const TRhythm rhythm = Clicks(120.0, fFs);
+            std::vector<float> v = rhythm.m_vSound;
+            CProcData data(512, fFs, 16L);
+            CTransientDetect detector(data, 0, true, 0.0f, true, false);
+            detector.SetTimeLock(fLockMs, fLockMs, 1.0f);
+            size_t uFound = 0;
+            for (long l = 0; l + 512 <= long(v.size()); l += 512) {
+                data.BeginBlock(512, l);
+                detector.SetInput(0, v.data() + l);
+                detector.Process();
+                uFound += detector.GetTransients(-1, true)->size();
+            }
+            CHECK(uFound == rhythm.m_vOnsets.size());
+        }
+}
+
 // What a live detector shows, in blocks of one length
 static std::vector<float> Shown(const std::vector<float>& vSound, long lBlock)
 {
@@ -100,11 +122,16 @@ TEST_CASE("Tempo: what has no beat has none")
 
 TEST_CASE("Taps: three in a row make a tempo, uneven ones don't")
 {
-    const struct { char const* m_pName; std::vector<double> m_vTaps; float m_fBPM; } aCases[] = {
-        { "even",            { 0.5, 1.0, 1.5, 2.0 }, 120.0f },
-        { "only two",        { 0.5, 1.0 },           0.0f },
-        { "one too late",    { 0.5, 1.0, 1.8 },      0.0f },
-        { "after a break",   { 0.5, 5.0, 5.5 },      0.0f },
+    const struct
+    {
+        char const* m_pName;
+        std::vector<double> m_vTaps;
+        float m_fBPM;
+    } aCases[] = {
+        { "even", { 0.5, 1.0, 1.5, 2.0 }, 120.0f },
+        { "only two", { 0.5, 1.0 }, 0.0f },
+        { "one too late", { 0.5, 1.0, 1.8 }, 0.0f },
+        { "after a break", { 0.5, 5.0, 5.5 }, 0.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_pName);
