@@ -20,6 +20,7 @@ class QsaFile;
 
 namespace QuasarSharedLib2 {
 
+class PerformAssignment;
 class QuasarLoadManager;
 class QuasarSaveManager;
 class QuasarZone;
@@ -312,6 +313,10 @@ public:
     void clearMorph();
     void randomizeMorph(std::string& sDescription);
     double gaussian(); // mean 0, deviation 1, from m_uRandom
+    uint32_t nextRandom();
+    float uniform(); // 0 to 1, which never comes
+    int randomIndex(int iCount);
+    float vary(float fValue, float fDeviation, float fMin = 0.0f, float fMax = 1.0f);
     void randomize(std::string& sCategory);
     void randomizeCS(ControlSignal& signal, float fDeviation);
     void randomizeLfo(int iLfo);
@@ -768,6 +773,8 @@ public:
     int m_aActiveSnapshot[kPerformSources + 1] = {}; // SnapUpd 2: where `pending` belongs; the last is the volume's
 
 private:
+    friend class PerformAssignment;
+
     std::unique_ptr<ShapeData> m_pShapes; // waves, windows and tables, as they were loaded
 
     // Zones. Lists and groups are made aside and exchanged; the caller frees what it gets back

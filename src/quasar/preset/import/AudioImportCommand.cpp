@@ -7,6 +7,38 @@
 
 namespace QuasarSharedLib2 {
 
+static std::unique_ptr<QuasarImportManager> NewImporter(QuasarPreset& preset, int iSource, std::string const& sPath,
+                                                        QuasarJob const& job)
+{
+    QuasarImportManager::Settings settings;
+    settings.files = { sPath };
+    settings.flags = kImportSwitchesOn;
+    QuasarImportManager::initImportModesForSource(iSource, settings,
+                                                  TImportAnalysisType(preset.getParamInt(kImpMode, true)),
+                                                  preset.getParamInt(kImpModeF, true));
+    QuasarSystemFeatures const* const pSystem = preset.getShellInterface()->getSystemFeatures();
+    if (pSystem && VXPathUtils::isValidFilenameExtension(VXPathUtils::filenameExtension(sPath),
+                                                         pSystem->m_corvexFileExtensions, false))
+        return std::make_unique<QuasarInstrumentImporter>(preset, job, sPath, settings, kSizeUnlimited,
+                                                          InstrumentLoader::kAllKeyswitches);
+    return std::make_unique<QuasarAudioFileImporter>(preset, job, settings, kMapByPitch);
+}
+
+static void Import(QuasarImportManager& importer, std::string const& sPath)
+{
+    QuasarImportError eError = importer.import();
+    if (eError == kImportOK && !importer.hasFoundSounds())
+        eError = kImportFailed; // the source keeps what it has
+    if (eError == kImportFailed)
+        importer.addIssue("The sound of " + sPath + " cannot be read");
+    importer.finalise(eError);
+}
+
+void importAudio(QuasarPreset& preset, int iSource, std::string const& sPath)
+{
+    Import(*NewImporter(preset, iSource, sPath, {}), sPath);
+}
+
 namespace {
 struct TImportJob
 {
@@ -21,13 +53,7 @@ static int Run(void* p)
 {
     std::unique_ptr<TImportJob> pJob(static_cast<TImportJob*>(p));
     QuasarShellInterface& shell = pJob->m_Shell;
-    QuasarImportManager& importer = *pJob->m_pImporter;
-    QuasarImportError eError = importer.import();
-    if (eError == kImportOK && !importer.hasFoundSounds())
-        eError = kImportFailed; // the source keeps what it has
-    if (eError == kImportFailed)
-        importer.addIssue("The sound of " + pJob->m_sPath + " cannot be read");
-    importer.finalise(eError);
+    Import(*pJob->m_pImporter, pJob->m_sPath);
     pJob.reset();
     shell.pendingTaskFinished(false);
     return 0;
@@ -43,20 +69,7 @@ void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPat
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager())
         pJob->m_pBar = std::make_unique<QuasarProgressBar>(
             *p, nullptr, p->newProgressIndicator("Analyzing audio", 0.1f, 1, true, true, true, true));
-    QuasarImportManager::Settings settings;
-    settings.files = { sPath };
-    settings.flags = kImportSwitchesOn;
-    QuasarImportManager::initImportModesForSource(iSource, settings,
-                                                  TImportAnalysisType(preset.getParamInt(kImpMode, true)),
-                                                  preset.getParamInt(kImpModeF, true));
-    const QuasarJob job{ pThread, pJob->m_pBar.get() };
-    QuasarSystemFeatures const* const pSystem = shell.getSystemFeatures();
-    if (pSystem && VXPathUtils::isValidFilenameExtension(VXPathUtils::filenameExtension(sPath),
-                                                         pSystem->m_corvexFileExtensions, false))
-        pJob->m_pImporter = std::make_unique<QuasarInstrumentImporter>(preset, job, sPath, settings, kSizeUnlimited,
-                                                                       InstrumentLoader::kAllKeyswitches);
-    else
-        pJob->m_pImporter = std::make_unique<QuasarAudioFileImporter>(preset, job, settings, kMapByPitch);
+    pJob->m_pImporter = NewImporter(preset, iSource, sPath, { pThread, pJob->m_pBar.get() });
     shell.pendingTaskStarted();
     TImportJob* const p = pJob.release();
     if (!pThread || !pThread->start(Run, p))

@@ -43,5 +43,6 @@ private:
 
 // Asks nothing: brings a file into a source, as the preset's import mode says, while the instrument plays on
 void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath);
+void importAudio(QuasarPreset& preset, int iSource, std::string const& sPath); // returns when it is done
 
 } // namespace QuasarSharedLib2

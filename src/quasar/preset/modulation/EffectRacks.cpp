@@ -184,8 +184,7 @@ void QuasarPreset::randomizeEffects(int iRack)
     const std::lock_guard lock(m_Mutex);
     for (auto& slot : effectParams[iRack])
         for (ControlSignalCSD& signal : slot)
-            signal.m_fValue =
-                std::clamp(signal.m_fValue + std::clamp(float(0.2f * gaussian()), -1.0f, 1.0f), 0.0f, 1.0f);
+            randomizeCS(signal, 0.2f);
 }
 
 // Curves. Readers take theirs along, so nobody waits for a copy

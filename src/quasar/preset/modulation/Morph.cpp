@@ -1,5 +1,4 @@
 #include "quasar/preset/QuasarPreset.h"
-#include <algorithm>
 
 namespace QuasarSharedLib2 {
 
@@ -18,10 +17,8 @@ void QuasarPreset::clearMorph()
 void QuasarPreset::randomizeMorph(std::string&)
 {
     const std::lock_guard lock(m_Mutex);
-    for (ControlSignalCSD* pPlace : { &MorAllX, &MorAllY }) {
-        const float fStep = std::clamp(float(0.2f * gaussian()), -1.0f, 1.0f);
-        pPlace->m_fValue = std::clamp(pPlace->m_fValue + fStep, 0.0f, 1.0f);
-    }
+    randomizeCS(MorAllX, 0.2f);
+    randomizeCS(MorAllY, 0.2f);
 }
 
 } // namespace QuasarSharedLib2

@@ -2,23 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-// Snapshots of the performance controls, and the preset's chance
+// Snapshots of the performance controls
 namespace QuasarSharedLib2 {
-
-double QuasarPreset::gaussian()
-{
-    const auto next = [&] {
-        m_uRandom = m_uRandom * 196314165u + 907633515u;
-        return (2.0 * m_uRandom - 4294967295.0) / 4294967295.0;
-    };
-    double dU, dSquare;
-    do {
-        dU = next();
-        const double dV = next();
-        dSquare = dU * dU + dV * dV;
-    } while (dSquare > 1.0);
-    return dU * float(std::sqrt(-2.0 * std::log(dSquare) / dSquare));
-}
 
 void QuasarPreset::initialiseSnapshots(bool bRandomise, bool const* pControls, bool const* pSnapshots)
 {
