@@ -90,7 +90,7 @@ void QuasarPreset::getParamItemValues(QuasarParamID id, std::vector<std::string>
     if (iCount > 0)
         vItems.assign(ppTexts, ppTexts + iCount);
     else if (id == kCSCur)
-        vItems = m_vModulatableNames;
+        vItems = getModulatableParameterNames();
     else if (std::vector<std::string> const* pFiles = FileListOf(*this, id))
         vItems = *pFiles;
     else

@@ -276,14 +276,18 @@ void QuasarPreset::setEffectCategoryName(int iRack, int iSlot, std::string const
         setCategoryName(eCategory, sOld.substr(0, uColon + 1) + formatString("%02d", iSlot + 1) + " " + sEffect);
 }
 
-void QuasarPreset::updateModulatableParameterNames()
+std::vector<std::string> QuasarPreset::getModulatableParameterNames()
 {
     std::vector<std::string> vNames(kDEnd); // 0 is no parameter
     for (int id = 1; id < kDEnd; ++id) {
         const std::string sCategory = getCategoryName(QuasarParamCategory(getParameterInfoRecord(id)->category));
         vNames[id] = (sCategory.empty() ? "" : sCategory + ":") + getParamName(id, true, false, true);
     }
-    m_vModulatableNames.swap(vNames);
+    return vNames;
+}
+
+void QuasarPreset::updateModulatableParameterNames()
+{
     getShellInterface()->broadcastParameterMenuItemsChange(kCSCur);
 }
 

@@ -290,8 +290,10 @@ void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
             setSpectralEffectType(i % kQuasarSources, i / kQuasarSources, SpectralEffectType(iValue));
         else
             setEffectType(i / 2 / kQuasarRackSlots, i / 2 % kQuasarRackSlots, EffectType(iValue), false);
-        if (!shell.isValueBroadcastSuppressed())
+        if (!shell.isValueBroadcastSuppressed()) {
             shell.requestParameterListRefresh();
+            updateModulatableParameterNames();
+        }
         return;
     }
 

@@ -172,6 +172,12 @@ TEST_CASE("Quasar preset: names follow what a parameter does")
     for (const auto& c : aCases)
         CHECK(c.m_sIs == c.m_sExpected);
 
+    std::vector<std::string> vTargets; // of modulation, by identifier
+    preset->getParamItemValues(kCSCur, vTargets);
+    REQUIRE(vTargets.size() == 3524);
+    CHECK(vTargets[eDelay] == "Effects A:Slot 3:FX A03 Delay L Rate");
+    CHECK(vTargets[kAF1Cut] == "Source A:Filter 1:Filter 1 Note A");
+
     preset->setEffectCategoryName(0, 9, "Reverb");
     CHECK(preset->getCategoryName(QuasarParamCategory(134)) == "Effects Main:10 Reverb");
     for (auto [sName, sPrefix, sRest] : { std::array<std::string, 3>{ "Filter 1 Cutoff", "Filter 1", "Cutoff" },
