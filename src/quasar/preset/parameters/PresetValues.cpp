@@ -194,29 +194,29 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
         return;
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::unique_lock<std::recursive_mutex> lock(preset.m_Mutex); // the engine relies on indices that fit their type
+    const auto setSource = [&](int iSource) { // cutoffs follow keys by their pitch
+        const bool bByPitch = pSignal->getSlotSelector(iSlot) == kModNoteProperty && (iSource == 1 || iSource == 2) &&
+                              parameterInfo(preset, preset.CSCur).flags() & kParamCutoff;
+        pSignal->setSlotId(iSlot, bByPitch ? iSource + 25 : iSource);
+    };
     switch (FirstModSlotParam(id)) {
     case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
     case kMr1Type: {
         pSignal->setSlotSelector(iSlot, iValue);
+        if (iValue == kModNone)
+            pSignal->setSlotOption(iSlot, 0); // or the next modulator there would go through the old one's map
         const QuasarParamID idIndex = id + 1;
         const bool bBeyond = pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex);
-        if (bBeyond)
-            pSignal->setSlotId(iSlot, 0);
+        setSource(bBeyond ? 0 : pSignal->getSlotId(iSlot));
         lock.unlock();
-        if (bBeyond) {
+        if (bBeyond)
             shell.notifyControlChanged(idIndex, kSourceLibrary, -1);
-        }
         shell.notifyParameterListChanged(idIndex);
         if (!shell.isValueBroadcastSuppressed())
             shell.requestParameterListRefresh();
         break;
     }
-    case kMr1Id: {
-        const bool bCutoff = parameterInfo(preset, preset.CSCur).flags() & kParamCutoff;
-        const bool bByPitch = bCutoff && pSignal->getSlotSelector(iSlot) == kModNoteProperty;
-        pSignal->setSlotId(iSlot, bByPitch && (iValue == 1 || iValue == 2) ? iValue + 25 : iValue);
-        break;
-    }
+    case kMr1Id: setSource(iValue); break;
     case kMr1ModMp: pSignal->setSlotOption(iSlot, iValue); break;
     default: break;
     }

@@ -72,6 +72,19 @@ TEST_CASE("Quasar modulation: cutoffs follow keys by pitch, under the same sourc
     CHECK(preset->sources[0].F[0].Cut.getSlotId(0) == 27);
     CHECK(preset->sources[0].F[0].Res.getSlotId(0) == 2);
     CHECK(preset.Routings(kModNoteProperty, 2) == 2);
+
+    // The same from the host's parameters; and a freed slot forgets its map
+    preset->setParamInt(kCSCur, kBF1Cut, true, kSourceUser);
+    for (ModType eType : { kModLfo, kModNone, kModNoteProperty }) {
+        preset->setParamInt(kMr1Type, eType, true, kSourceUser);
+        if (eType == kModLfo) {
+            preset->setParamInt(kMr1On, 1, true, kSourceUser);
+            preset->setParamInt(kMr1ModMp, 1, true, kSourceUser);
+        }
+    }
+    preset->setParamInt(kMr1Id, 2, true, kSourceUser);
+    CHECK(preset->sources[1].F[0].Cut.getSlotId(0) == 27);
+    CHECK(preset->sources[1].F[0].Cut.getSlotOption(0) == 0);
 }
 
 TEST_CASE("Quasar modulation: a control that goes leaves its targets where it had put them")
