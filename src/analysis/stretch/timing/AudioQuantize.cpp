@@ -70,7 +70,7 @@ long CAudioQuantizeFX::OnProcess(TProcessInfo* pInfo)
     m_llBlock = m_llReceived - m_lDelay;
     m_dUnits = double(song.lBlockStart - song.lBarStart);
     m_dUnitsPerFrame = double(song.lTempo) / (60000.0 * double(m_fFs)) * kSongUnitsPerQuarter;
-    m_Listener.Listen(pInfo->m_ppInputs[0], lFrames);
+    m_Listener.Listen(pInfo->m_ppInputs, m_vRing.size(), lFrames);
     Write(pInfo);
     Play(apOut, lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c)
@@ -204,6 +204,8 @@ CAudioQuantizeFX::TSegment CAudioQuantizeFX::Splice(int64_t llStart, long lSourc
         return { llStart, lSource, 0, lSource, 0 };
     if (lPlace >= lHead) {
         lBest = BestSplice(llStart + lPlace - m_lTolerance / 2, lMove - lSlack, lMove + lSlack);
+        if (lBest == lMove - lSlack) // none is better: in silence, say
+            lBest = lMove;
     } else { // little room: less is moved
         lBest = std::min(lMove, lSource - lTail - lFade / 2 - lHead);
         lPlace = lHead;

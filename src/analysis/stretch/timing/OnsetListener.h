@@ -2,6 +2,7 @@
 #include "analysis/transients/TransientDetect.h"
 #include "framework/ProcData.h"
 #include "platform/BoundedList.h"
+#include "platform/VectorDSP.h"
 
 // Keeps the onsets of a live sound until they are played
 class COnsetListener
@@ -13,26 +14,33 @@ public:
 
     explicit COnsetListener(float fFs)
         : m_Context(kMaxBlock, fFs, 0.0004f), m_Detector(m_Context, 8, true, 0.0f, true, false),
-          m_lSpacing(long(kSpacing * fFs))
+          m_lSpacing(long(kSpacing * fFs)), m_lSameHit(long(kSameHit * fFs))
     {
-        m_Detector.SetTimeLock(1000.0f * kSpacing, 0.0f, 1.0f);
+        m_Detector.SetTimeLock(1000.0f * kSameHit, 0.0f, 1.0f);
+        m_Detector.SetThresholddB(kThreshold, kThreshold);
+        Reset();
     }
     void Reset()
     {
         m_Detector.Reset();
         m_Onsets.clear();
+        m_llLast = -m_lSpacing;
+        m_fLast = 0.0f;
         m_llReceived = 0;
     }
-    void Listen(float const* pIn, long lFrames)
+    void Listen(float const* const* ppIn, size_t uChannels, long lFrames) // at most kMaxBlock
     {
+        std::copy_n(ppIn[0], lFrames, m_aMix);
+        for (size_t c = 1; c < uChannels; ++c)
+            Vec::Add(m_aMix, ppIn[c], m_aMix, Vec::TLen(lFrames));
         m_Context.BeginBlock(lFrames, long(m_llReceived));
-        m_Detector.SetInput(0, const_cast<float*>(pIn)); // it only reads
+        m_Detector.SetInput(0, m_aMix);
         for (long lDone = 0; lDone < lFrames;) {
             lDone += m_Detector.ProcessStep(lDone);
-            CTransient const* pFound = m_Detector.GetTransient(m_Detector.NumBands(), true); // of the whole sound
-            if (pFound && pFound->IsFound() &&
-                (m_Onsets.empty() || pFound->m_llPosition - m_Onsets.back() > m_lSpacing))
-                m_Onsets.push_back(int64_t(pFound->m_llPosition)); // a copy: the record is packed
+            if ((m_llReceived + lDone) % CTransientLanes::kStep != 0)
+                continue; // several bands may tell one in a step, in the same order whatever the block
+            for (CTransient const& found : *m_Detector.GetTransients(-1, true)) // hats are lost in the whole sound
+                Take(found.m_llPosition, found.m_fStrength);
         }
         m_llReceived += lFrames;
     }
@@ -44,9 +52,27 @@ public:
     int64_t Received() const { return m_llReceived; }
 
 private:
+    static constexpr float kSameHit = 0.02f, kThreshold = 0.3f; // seconds; strength
+
+    // Of two that are too close, a much stronger second one counts: the drum behind a stick's tick
+    void Take(int64_t ll, float fStrength)
+    {
+        const bool bNew = ll - m_llLast > m_lSpacing;
+        if (!bNew && !(ll - m_llLast > m_lSameHit && fStrength > 1.5f * m_fLast))
+            return;
+        if (!bNew && !m_Onsets.empty() && m_Onsets.back() == m_llLast)
+            m_Onsets.back() = ll;
+        else
+            m_Onsets.push_back(ll);
+        m_llLast = ll;
+        m_fLast = fStrength;
+    }
+
     CProcData m_Context;
     CTransientDetect m_Detector;
+    float m_aMix[kMaxBlock];
     TBoundedList<int64_t, 64> m_Onsets;
-    const long m_lSpacing;
-    int64_t m_llReceived = 0;
+    const long m_lSpacing, m_lSameHit;
+    int64_t m_llReceived = 0, m_llLast = 0;
+    float m_fLast = 0.0f; // strength of the last onset
 };

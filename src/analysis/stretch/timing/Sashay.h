@@ -37,10 +37,13 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512;
+    void FadeBetweenEngines(TProcessInfo* pInfo);
 
     TGroove m_Groove;
     bool m_bBeat = false;
     CSwungVoice m_Voice;
     CSlicer m_Slicer;
-    CGlide m_Accent;
+    bool m_bPlaysBeat = false;       // what is heard; another choice waits until that has faded out
+    long m_lSilent = 0;              // frames until the chosen one has something to play
+    CGlide m_Audible, m_aAccents[2]; // of the first and the second note
 };

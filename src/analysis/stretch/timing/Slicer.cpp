@@ -26,7 +26,7 @@ void CSlicer::Write(float const* const* ppIn, long lFrames)
     for (size_t c = 0; c < m_vRing.size(); ++c)
         for (long i = 0; i < lFrames; ++i)
             m_vRing[c][size_t(m_Listener.Received() + i) & m_uMask] = ppIn[c][i];
-    m_Listener.Listen(ppIn[0], lFrames);
+    m_Listener.Listen(ppIn, m_vRing.size(), lFrames);
 }
 
 // The fade ends before the hit

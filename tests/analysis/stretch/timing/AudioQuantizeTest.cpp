@@ -38,17 +38,18 @@ static std::vector<float> LooseHits(double dNote, double dSeconds)
     return v;
 }
 
-// How far hits are from the nearest note, in milliseconds: the largest distance
-static double Looseness(const std::vector<float>& v, size_t uFrom, double dNote = kEighth)
+// How far hits are from the nearest note, in milliseconds: the largest distance, or that of a share of them
+static double Looseness(const std::vector<float>& v, size_t uFrom, double dNote = kEighth, double dShare = 1.0)
 {
-    double dWorst = 0.0;
+    std::vector<double> vDistances;
     for (size_t i = uFrom; i + 1000 < v.size(); ++i)
         if (std::abs(v[i]) > 0.2f) {
             const double t = double(i) / double(kFs) / dNote;
-            dWorst = std::max(dWorst, std::abs(t - std::round(t)) * dNote * 1000.0);
+            vDistances.push_back(std::abs(t - std::round(t)) * dNote * 1000.0);
             i += size_t(0.5 * dNote * kFs);
         }
-    return dWorst;
+    std::sort(vDistances.begin(), vDistances.end());
+    return vDistances[size_t(dShare * double(vDistances.size() - 1))];
 }
 
 TEST_CASE("Loose hits move onto the grid, a second late")
@@ -58,6 +59,7 @@ TEST_CASE("Loose hits move onto the grid, a second late")
     const std::vector<float> vTight = PlayAlong(vLoose, 100.0f, 512, true);
     CHECK(Peak(vTight, 0, size_t(kFs)) == 0.0f);
     CHECK(Looseness(vTight, size_t(kFs) + 12000) < 9.0);
+    CHECK(Looseness(vTight, size_t(kFs) + 12000, kEighth, 0.7) < 1.0);
     CHECK(Peak(vTight) > 0.6f);
     // Blocks don't matter
     const std::vector<float> vOther = PlayAlong(vLoose, 100.0f, 100, true);

@@ -74,3 +74,47 @@ TEST_CASE("Sashay: a voice swings and keeps its pitch")
     }
     CHECK(std::abs(Partial(&swung.m_vSound[96000 + 500], 4800, 220.0 / kFs)) > 0.05);
 }
+
+TEST_CASE("Sashay: hats above a bass swing, whichever channel they are on, and changes don't click")
+{
+    std::vector<float> vBass(size_t(5 * kFs)), vHats(vBass.size());
+    for (int i = 1; i < 9; ++i) {
+        AddNote(vBass, i * 0.5, 0.48, 33 + 5 * (i % 3), float(kFs), 0.4f);
+        AddHit(vHats, i * 0.5 + 0.25, float(kFs), 0.1f, 0.0f, 1.0f, 0.015, uint32_t(9 + i));
+    }
+    CTestPlugIn plugIn(NewInstanceCSashayShell(), 1);
+    plugIn->CtrlSetValue(kMaterial, 1.0f);
+    plugIn->CtrlSetValue(kSwing, 75.0f);
+    plugIn->Reset();
+    plugIn.m_Transport.SetTempo(120.0);
+    plugIn.m_Transport.Play();
+    std::vector<float> vLeft, vRight;
+    for (size_t u = 0; u + 512 <= vBass.size(); u += 512) {
+        std::copy_n(&vBass[u], 512, plugIn.m_vIn[0].begin());
+        std::copy_n(&vHats[u], 512, plugIn.m_vIn[1].begin());
+        plugIn.Run(512);
+        vRight.insert(vRight.end(), plugIn.m_vOut[1].begin(), plugIn.m_vOut[1].begin() + 512);
+    }
+    vRight.erase(vRight.begin(), vRight.begin() + plugIn->GetProcessDelay());
+    for (int i = 5; i < 16; i += 2)
+        CHECK(std::abs(Lateness(vRight, i, 0.03f) - 125.0) < 3.0);
+
+    const std::vector<float> vSine = Sine(48000, 100.0f, 0.5f);
+    for (auto [lIndex, fFrom, fTo] : { std::tuple(long(kMaterial), 1.0f, 0.0f), { long(kAccent), -12.0f, 12.0f } }) {
+        CAPTURE(lIndex);
+        CTestPlugIn changing(NewInstanceCSashayShell(), 0);
+        changing->CtrlSetValue(kMaterial, 1.0f);
+        changing->CtrlSetValue(lIndex, fFrom);
+        changing->Reset();
+        changing.m_Transport.Play();
+        std::vector<float> vOut;
+        for (size_t u = 0; u + 512 <= vSine.size(); u += 512) {
+            std::copy_n(&vSine[u], 512, changing.m_vIn[0].begin());
+            if (u == 60 * 512)
+                changing->CtrlSetValue(lIndex, fTo);
+            changing.Run(512);
+            vOut.insert(vOut.end(), changing.m_vOut[0].begin(), changing.m_vOut[0].begin() + 512);
+        }
+        CHECK(LargestJump(vOut, 20000) < 0.05f);
+    }
+}
