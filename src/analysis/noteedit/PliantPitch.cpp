@@ -253,7 +253,7 @@ void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& s
 void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames)
 {
     const long long llPosition = pNotes ? pNotes->PreviewPosition() : -1;
-    if (llPosition < 0 || !m_Source.Source() || !m_pMarks || iChannels < int(m_uChannels))
+    if (llPosition < 0 || !m_Source.Source() || !m_pMarks)
         return;
     if (std::exchange(m_llPreview, llPosition) != llPosition) { // a new note
         m_Sums.Clear();
@@ -267,8 +267,8 @@ void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs
         n = std::min(iFrames - iDone, int(kPiece));
         for (; m_dNext - Longest() < double(m_iPlayed + n); m_dNext += grain.m_dFall / (RateRatio() * dPitch))
             PutGrain(grain, m_dNext, {});
-        for (unsigned c = 0; c < m_uChannels; ++c)
-            m_vpOut[c] = ppOutputs[c] + iDone;
+        for (unsigned c = 0; c < m_uChannels; ++c) // a host may listen to fewer
+            m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];
         Read(m_vpOut.data(), unsigned(n));
     }
 }

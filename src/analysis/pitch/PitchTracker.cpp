@@ -19,7 +19,11 @@ void CPitchTracker::Setup()
     m_pFeedback = kFeedback[fFs < 46000.0f ? 0 : fFs < 86000.0f ? 1 : fFs < 92000.0f ? 2 : 3];
 }
 
-void CPitchTracker::SetGlide(float fMilliseconds) { m_fWeight = SmoothingWeight(fMilliseconds, m_pProcData.m_fFs); }
+// The weight is that of a control step, though every sample takes one: songs rely on glides that much faster
+void CPitchTracker::SetGlide(float fMilliseconds)
+{
+    m_fWeight = SmoothingWeight(fMilliseconds, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate);
+}
 
 void CPitchTracker::OnReset()
 {

@@ -21,7 +21,7 @@ public:
         m_bQuantizes = fShare != 0.0f;
         CPitchTrackerBase::SetQuantizeStrength(fShare);
     }
-    void SetGlide(float fMilliseconds);
+    void SetGlide(float fMilliseconds); // of which it takes a 16th at 48 kHz
 
 private:
     void LowPass();

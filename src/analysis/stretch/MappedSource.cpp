@@ -48,7 +48,7 @@ int64_t CMappedSource::Read(float** ppTo, unsigned uChannels, int64_t iStart, un
     for (int64_t iFrom = iStart + uAt; uAt < uFrames;) {
         unsigned n = uFrames - uAt;
         tMarkerRange next;
-        if (iFrom + int64_t(n) > range.OriginalEnd() && range.WarpEnd() != tMarkerRange::kEndless) {
+        if (!range.IsVoid() && iFrom + int64_t(n) > range.OriginalEnd() && range.WarpEnd() != tMarkerRange::kEndless) {
             next = m_pMap->RangeAt(double(range.WarpEnd()));
             if (!next.IsVoid() && next.iWarpPos == range.WarpEnd())
                 n = unsigned(std::max<int64_t>(range.OriginalEnd() - iFrom, 0));

@@ -189,17 +189,20 @@ bool CEAPhaseVocoderProcessor::IsHarmonic(int iBin) const
     return fFrom > 0.0f && float(iBin) > fNumber * fFrom - 1.0f && float(iBin) < fNumber * fTo + 1.0f;
 }
 
+// A peak's gain holds down to the next valleys
 void CEAPhaseVocoderProcessor::ScaleBins()
 {
-    int iRegion = -1;
-    float fScale = m_fRest;
-    for (unsigned i = 0; i < m_uBins; ++i) {
-        if (m_pRegion[i] != iRegion) {
-            iRegion = m_pRegion[i];
-            const bool bPeak = i + 1 < m_uBins && m_pRegion[i + 1] == iRegion;
-            fScale = bPeak && IsHarmonic(iRegion) ? m_fHarmonics : m_fRest;
-        }
-        m_pScale[i] = fScale;
+    const int iBins = int(m_uBins);
+    float const* const p = m_pPower;
+    std::fill_n(m_pScale, m_uBins, m_fRest);
+    for (int i = 1; i + 1 < iBins; ++i) {
+        if (m_pRegion[i] != i || m_pRegion[i + 1] != i)
+            continue;
+        const float fScale = m_pScale[i] = IsHarmonic(i) ? m_fHarmonics : m_fRest;
+        for (int k = i + 1; k < iBins && p[k] <= p[k - 1]; ++k)
+            m_pScale[k] = fScale;
+        for (int k = i - 1; k > 0 && p[k] <= p[k + 1]; --k)
+            m_pScale[k] = fScale;
     }
 }
 

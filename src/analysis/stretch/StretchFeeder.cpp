@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 // The user's preference for how copies are made, which goes before what hosts ask for
 static eElasticPreRenderMode PreRenderOverride()
@@ -141,6 +142,7 @@ void CStretchFeeder::SetTransposeAndStretchfactor(double dTranspose, double dFac
 void CStretchFeeder::reset()
 {
     m_iPosition = -1;
+    m_dNext = -1.0;
     m_fGain = 1.0f;
     m_bReversed = m_bReverseRequested && m_pSource == &m_Stream;
     m_Stream.SetReverseRead(m_bReversed);
@@ -151,6 +153,8 @@ void CStretchFeeder::reset()
 
 int CStretchFeeder::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
+    if (std::exchange(m_dNext, dPosition + double(uFrames)) != dPosition)
+        m_LoopMap.Reset(); // after a jump, positions count from the start of the loop again
     if (m_pSource)
         m_Resampler.resample(dPosition, uFrames, ppOutputs, m_bReversed);
     else

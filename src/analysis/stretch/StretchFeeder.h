@@ -72,6 +72,7 @@ private:
     size_t m_uPiece = 0;                      // the one at hand
     int m_iDone = 0;                          // of it
     int64_t m_iPosition = -1, m_iListEnd = 0; // in the client's time; -1: none
+    double m_dNext = -1.0;                    // the output's position that would follow
     float m_fGain = 1.0f;
     std::vector<float*> m_vpOut, m_vpSecond;
     std::vector<CAlignedBuffer<float>> m_vSecond;

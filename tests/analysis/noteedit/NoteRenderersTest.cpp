@@ -24,8 +24,14 @@ struct TMelody final : WarpMarkerProvider, EAPitchProvider
     ~TMelody() override { DeleteEvents(m_Events); }
     CPliantManipulator::iterator FirstNote() { return m_pNotes->DataForKind(CPliantPitchEvent::eKindNote).begin(); }
     float PeriodForFrame(unsigned u) const override { return float(kFs / NoteHz(u < 48000 ? 57 : 60)); }
-    long FillRangesForPosition(tMarkerRange* p, double, bool) override
+    long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
     {
+        if (m_iRepeats > 0) {
+            *p = {
+                0, m_iRepeats, int64_t(dPosition) / m_iRepeats * m_iRepeats, m_iRepeats, false, false, m_pNotes.get()
+            };
+            return 0;
+        }
         *p = { 0, 96000, 0, int64_t(96000 * m_dStretch), false, false, m_pNotes.get() };
         return 0;
     }
@@ -33,6 +39,7 @@ struct TMelody final : WarpMarkerProvider, EAPitchProvider
     CPliantPitchEvents m_Events;
     std::unique_ptr<CPliantManipulatorConcrete> m_pNotes;
     double m_dStretch = 1.0;
+    int64_t m_iRepeats = 0; // frames of the file that play again and again
 };
 
 static double LevelOf(const std::vector<float>& v, double dTime, double dNote)
@@ -69,15 +76,25 @@ TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the ot
     const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
     CHECK(LevelOf(Play(melody, *pEngine, 90000)[0], 0.5, 61) < 0.15 * dRecorded);
 
-    // A note that is held in an editor, an octave higher
-    melody.m_pNotes->SetPitchPreviewPosAndTranspose(70000, 60.0f, 72.0f);
-    std::vector<float> vHeld(size_t(24000));
-    for (size_t u = 0; u < vHeld.size(); u += 480) {
-        float* pTo = vHeld.data() + u;
-        pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 480);
+    // A note that is held in an editor, an octave higher; also when its region plays another place, and to one ear
+    for (int iChannels : { 1, 2 }) {
+        const auto pHeld =
+            CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, iChannels, 512);
+        melody.m_iRepeats = iChannels == 2 ? 24000 : 0;
+        pHeld->SetSamplerate(kFs);
+        pHeld->SetAudioDataProvider(&melody.m_Source);
+        pHeld->SetWarpMarkerProvider(&melody);
+        pHeld->SetEAPitchProvider(&melody);
+        pHeld->reset();
+        melody.m_pNotes->SetPitchPreviewPosAndTranspose(70000, 60.0f, 72.0f);
+        std::vector<float> vHeld(size_t(24000));
+        for (size_t u = 0; u < vHeld.size(); u += 480) {
+            float* pTo = vHeld.data() + u;
+            pHeld->renderPreview(melody.m_pNotes.get(), &pTo, 1, 480);
+        }
+        CHECK(LevelOf(vHeld, 0.2, 72) > 0.5 * dRecorded);
+        CHECK(LevelOf(vHeld, 0.2, 60) < 0.05 * dRecorded);
     }
-    CHECK(LevelOf(vHeld, 0.2, 72) > 0.5 * dRecorded);
-    CHECK(LevelOf(vHeld, 0.2, 60) < 0.05 * dRecorded);
 }
 
 TEST_CASE("The tone of a voice and its noise have levels of their own")

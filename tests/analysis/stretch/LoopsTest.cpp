@@ -86,6 +86,9 @@ TEST_CASE("Loops go on where they are when the tempo changes")
     CHECK(ToneAt(then[0], kBeat - 4000 - 2500) == 1); // the slice at hand as it began
     CHECK(ToneAt(then[0], kBeat - 4000 + 100) == 2);
     CHECK(ToneAt(then[0], kBeat - 4000 + kBeat / 2 + 100) == 3);
+    Render(*pEngine, then, 0, 500); // from the start again
+    for (int i = 0; i < 4; ++i)
+        CHECK(ToneAt(then[0], i * kBeat / 2 + 100) == i);
 }
 
 TEST_CASE("Loops play backwards as they do forwards")
