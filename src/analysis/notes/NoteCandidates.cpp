@@ -1,6 +1,7 @@
 #include "analysis/notes/NoteIdentifier.h"
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <set>
 
 // From the frames to the notes that fit them best
@@ -8,6 +9,21 @@
 static bool IsBefore(CNoteEvaluator const& a, CNoteEvaluator const& b)
 {
     return a.Position() != b.Position() ? a.Position() < b.Position() : a.End() < b.End();
+}
+
+static std::mutex s_ChoiceMutex;
+static CNoteIdentifier::TSettings s_Choice;
+
+CNoteIdentifier::TSettings CNoteIdentifier::ChosenSettings()
+{
+    const std::lock_guard lock(s_ChoiceMutex);
+    return s_Choice;
+}
+
+void CNoteIdentifier::ChooseSettings(TSettings const& settings)
+{
+    const std::lock_guard lock(s_ChoiceMutex);
+    s_Choice = settings;
 }
 
 bool CNoteIdentifier::IsVoiced(TNoteFrame const& frame) const

@@ -16,6 +16,9 @@ public:
         float m_fMinNoteLength = 0.04f;      // seconds
         float m_fGraceInterval = 5.0f;       // semitones within which a note may leave its band
     };
+    // As the host wants notes to be found: one choice for all files. Any thread.
+    static TSettings ChosenSettings();
+    static void ChooseSettings(TSettings const& settings);
 
     CNoteIdentifier(TNoteFrames frames, float fFs, CTransients const& onsets, TSettings const& settings)
         : m_Frames(frames), m_Onsets(onsets), m_Settings(settings), m_fFs(fFs)

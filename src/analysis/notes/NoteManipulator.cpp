@@ -14,7 +14,7 @@ CPliantManipulator* CPliantManipulator::Create(CPliantPitchEvents const* pEvents
 CPliantManipulatorConcrete::CPliantManipulatorConcrete(CPliantPitchEvents const* pEvents, long long llStart,
                                                        long long llEnd, float fFs, CTransients const* pOnsets,
                                                        bool bIdentify, int)
-    : m_fFs(fFs), m_llStart(llStart), m_llEnd(llEnd)
+    : m_fFs(fFs), m_llStart(llStart), m_llEnd(llEnd), m_Settings(CNoteIdentifier::ChosenSettings())
 {
     if (pOnsets)
         m_Onsets = *pOnsets;
@@ -46,9 +46,10 @@ void CPliantManipulatorConcrete::Load(CPliantPitchEvents const& events, bool bNo
     for (CPliantPitchEvent const* p : events)
         if (IsInside(p)) {
             auto const* const pConcrete = dynamic_cast<TConcrete const*>(p);
-            if (!p->IsKind(CPliantPitchEvent::eKindNote))
+            if (p->IsKind(CPliantPitchEvent::eKindPitch) || p->IsKind(CPliantPitchEvent::eKindConfidence) ||
+                p->IsKind(CPliantPitchEvent::eKindEnergy)) // other versions wrote more
                 vFrameEvents.push_back(TConcrete(p));
-            else if (bNotes)
+            else if (bNotes && p->IsKind(CPliantPitchEvent::eKindNote))
                 m_vNotes.push_back(pConcrete ? new TConcrete(*pConcrete) : new TConcrete(p));
         }
     std::stable_sort(vFrameEvents.begin(), vFrameEvents.end());
@@ -68,6 +69,16 @@ void CPliantManipulatorConcrete::Load(CPliantPitchEvents const& events, bool bNo
         m_vRendered[u].m_llPosition = m_vFrames[u].m_llPosition;
     SortNotes();
     Recalculate();
+}
+
+void CPliantManipulatorConcrete::InitWithRange(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd)
+{
+    const bool bAll = llStart == -1 && llEnd == -1;
+    if (!pEvents || (!bAll && (llStart < 0 || llEnd <= llStart)))
+        return;
+    m_llStart = llStart;
+    m_llEnd = llEnd;
+    Load(*pEvents, false);
 }
 
 void CPliantManipulatorConcrete::JettisonPitchData()
@@ -118,6 +129,7 @@ void CPliantManipulatorConcrete::IdentifyNotes(float fGracePeriod, float fSearch
     m_Settings.m_fSearchInterval = fSearchInterval;
     m_Settings.m_fSearchStep = fSearchStep;
     m_Settings.m_fConfidenceThreshold = fConfidence;
+    CNoteIdentifier::ChooseSettings(m_Settings);
     Identify();
 }
 

@@ -18,6 +18,8 @@ public:
     static CPliantManipulator* Create(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd, float fFs,
                                       CTransients const* pOnsets, bool bIdentify, int);
 
+    // The region has other ends now: its frames are those of the new range, notes and edits stay
+    virtual void InitWithRange(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd) {}
     // While a region rests it needs no frames; notes and edits stay
     virtual void JettisonPitchData() {}
     virtual void RestorePitchData(CPliantPitchEvents const* pEvents) {}
@@ -48,6 +50,7 @@ public:
     virtual bool InsertNotes(CPliantPitchEvents& notes) { return false; }
     // Measures a note that was put in or moved, and whether it glides into the next one
     virtual bool AnalyzeNote(CPliantPitchEvent* pNote) { return false; }
+    // Finds them anew. The values also hold for all notes that are found later, in any file.
     virtual void IdentifyNotes(float fGracePeriod, float fSearchInterval, float fSearchStep, float fConfidence, bool) {}
     virtual int ManipulatorKind() const { return 2; }
 
@@ -86,6 +89,7 @@ public:
                                CTransients const* pOnsets, bool bIdentify, int = -1);
     ~CPliantManipulatorConcrete() override;
 
+    void InitWithRange(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd) override;
     void JettisonPitchData() override;
     void RestorePitchData(CPliantPitchEvents const* pEvents) override;
     void SetTranspose(float fSemitones) override;

@@ -90,7 +90,7 @@ CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, C
     CPliantPitchEvents notes;
     CTransients const& onsets = pOnsets ? *pOnsets : s_None;
     const std::vector<TNoteFrame> vFrames = NoteFrames(frameEvents, onsets);
-    CNoteIdentifier(vFrames, fFs, onsets, {}).IdentifyNotes(notes);
+    CNoteIdentifier(vFrames, fFs, onsets, CNoteIdentifier::ChosenSettings()).IdentifyNotes(notes);
     return notes;
 }
 

@@ -23,13 +23,15 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
     const long lFrames = m_Spectra.NumFrames();
     if (lFrames == 0 || IsStopped())
         return CLoopSpectra::TPair().m_dScore;
-    const long lLeast = std::max(request.m_lLeastLength / m_lHop, 1L), lCompare = request.m_lCompare / m_lHop;
+    const long lLeast = std::max(request.m_lLeastLength / m_lHop, 1L),
+               lCompare = std::min(request.m_lCompare, request.m_lLeastLength) / m_lHop;
     const auto range = [&](long lFrom, long lTo) {
         const long lFirst = std::clamp(lFrom / m_lHop, 0L, std::max(lFrames - lLeast, 0L));
         return CLoopSpectra::TRange{ lFirst, std::clamp(lTo / m_lHop, lFirst, lFrames) };
     };
-    const CLoopSpectra::TRange starts = range(request.m_lStartFrom, request.m_lStartTo),
-                               ends = range(request.m_lEndFrom, request.m_lEndTo);
+    CLoopSpectra::TRange starts = range(request.m_lStartFrom, request.m_lStartTo);
+    starts.m_lEnd = std::max(starts.m_lEnd, starts.m_lFirst + 1); // a given start is tried
+    const CLoopSpectra::TRange ends = range(request.m_lEndFrom, request.m_lEndTo);
     // Behind the ranges lies what has to be alike, as far as the match asks for all of it
     const long lBehind = m_eMatch == kQuarterLoop ? 0 : lCompare > 0 ? lCompare : std::max(lLeast, ends.m_lEnd);
     const long lLimit = std::min(std::max(starts.m_lEnd, ends.m_lEnd) + lBehind, lFrames);
@@ -62,11 +64,11 @@ double CLoopSearch::ContinuationScore(long lStart, long lEnd, long lCompare, flo
     if (lRows < 1)
         return 0.0;
     Select(std::min(lStart, lEnd), std::max(lStart, lEnd) + lRows, fLowHz, fHighHz);
-    return m_Spectra.Score(lStart, lEnd, lRows);
+    return 4.0 * m_Spectra.Score(lStart, lEnd, lRows); // hosts compare it with sums of four bins
 }
 
-VXDSPLoopSearch::VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap)
-    : m_fFs(fFs), m_fLowHz(fLowHz), m_fHighHz(fHighHz), m_lWindow(iWindow), m_lOverlap(iOverlap)
+VXDSPLoopSearch::VXDSPLoopSearch(float fFs, float, float, int iWindow, int iOverlap)
+    : m_fFs(fFs), m_lWindow(iWindow), m_lOverlap(iOverlap)
 {
     SetMinLoopLength(0);
     SetLoopSearchAnalyzeSize(0);
@@ -91,10 +93,6 @@ bool VXDSPLoopSearch::Search(const float* pSound, long long llFrames, long long&
         return false;
     CLoopSearch search(m_fFs, pSound, lFrames, 1, m_lWindow, m_lOverlap, eMatch, &m_iCancelled);
     CLoopSearch::TRequest request{ 0, lFrames, 0, lFrames, long(m_llLeastLength) };
-    if (eMatch == CLoopSearch::kWholeLoop) {
-        request.m_fLowHz = m_fLowHz;
-        request.m_fHighHz = m_fHighHz;
-    }
     long lStart, lEnd;
     search.Search(request, lStart, lEnd);
     llStart = lStart;

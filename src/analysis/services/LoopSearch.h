@@ -39,6 +39,7 @@ private:
 class VXDSPLoopSearch
 {
 public:
+    // Whatever the band, all of the sound is compared
     VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap);
 
     void SetSampleRate(float fFs) { m_fFs = fFs; }
@@ -61,7 +62,7 @@ private:
     bool Search(const float* pSound, long long llFrames, long long& llStart, long long& llLength,
                 CLoopSearch::EMatch eMatch);
 
-    float m_fFs, m_fLowHz, m_fHighHz;
+    float m_fFs;
     long m_lWindow, m_lOverlap;
     long long m_llAnalysed, m_llLeastLength;
     std::atomic<int> m_iCancelled{ 0 };

@@ -262,9 +262,10 @@ void VXDSPTransientService::FinalProcess()
                                                             [&](auto& t) { return t.m_llPosition >= m_llSkipTo; }));
         m_List = BundleList(m_Collected, unsigned(m_lTimeLock));
     }
-    if (m_bNormalise)
+    if (m_bNormalise) {
+        NormalizeWeights(m_List, 1e-6f, 1.0f); // bundling takes the strongest away where bands differ
         NormalizeAmplitudes(m_List, 1.0f / 127.0f, 1.0f);
-    else
+    } else
         m_fNormalisation = 1.0f;
     SetDefaultVisibility(m_List);
     m_fBPM = m_pTempo->GetBestBPM();

@@ -165,3 +165,29 @@ TEST_CASE("Edits are heard while an editor asks for them too")
     editor.join();
     CHECK(iMissed == 0);
 }
+
+TEST_CASE("A region that becomes longer keeps its edits and takes notes in its new part")
+{
+    TRegion region;
+    CPliantManipulatorConcrete notes(&region.m_Events, 0, 15000, kFs, nullptr, true);
+    CPliantPitchEvents& list = notes.DataForKind(CPliantPitchEvent::eKindNote);
+    REQUIRE(list.size() == 1);
+    notes.SetTranspose(3.0f, list.begin());
+    CPliantPitchEvents late{ CPliantPitchEvent::CreateNote(35000, 5000, 62.0f, 0.0f) };
+    CHECK(!notes.InsertNotes(late));
+    notes.InitWithRange(&region.m_Events, 0, 44100);
+    CHECK(notes.InsertNotes(late));
+    notes.SetTranspose(-2.0f, list.begin() + 1);
+    CHECK(notes.TransposeAtRange(1000, 10) == 3.0f);
+    CHECK(notes.TransposeAtRange(36000, 10) == -2.0f);
+}
+
+TEST_CASE("How a host wants notes to be found holds for all files")
+{
+    TRegion first;
+    first.m_pNotes->IdentifyNotes(0.1f, 1.0f, 0.2f, 0.95f, false); // clearer than any of these
+    TRegion second;
+    CHECK(second.Notes().empty());
+    CNoteIdentifier::ChooseSettings({});
+    CHECK(TRegion().Notes().size() == 2);
+}

@@ -36,6 +36,23 @@ TEST_CASE("Loop search: finds the length of a phrase")
     }
 }
 
+TEST_CASE("Loop search: finds an end for a given start, and the same loop whatever the band")
+{
+    const std::vector<float> vSound = Phrases(10.0);
+    CLoopSearch search(kFs, vSound.data(), long(vSound.size()), 1, 2048, 4, CLoopSearch::kWholeLoop);
+    long lStart = -1, lEnd = -1;
+    CHECK(search.Search({ 11264, 11264, 0, long(vSound.size()), 44100, 80000 }, lStart, lEnd) < 0.01);
+    CHECK(lStart == 11264);
+    CHECK((lEnd - lStart) % (8 * 11264) == 0);
+
+    long long llStart, llLength, llNarrow;
+    CHECK(VXDSPLoopSearch(kFs, 0.0f, 1e6f, 2048, 4)
+              .CalcLoopLength(vSound.data(), (long long)vSound.size(), llStart, llLength));
+    CHECK(VXDSPLoopSearch(kFs, 20.0f, 100.0f, 2048, 4)
+              .CalcLoopLength(vSound.data(), (long long)vSound.size(), llStart, llNarrow));
+    CHECK(llNarrow == llLength);
+}
+
 static std::vector<float> Vibrato(double dSeconds)
 {
     std::vector<float> v(size_t(dSeconds * double(kFs)));

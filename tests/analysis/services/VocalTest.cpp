@@ -66,6 +66,17 @@ TEST_CASE("Vocal processor: every voice comes out at the same level, silence as 
     CHECK(Peak(silent.Play(Noise(48000, 1e-4f))) < 3e-4f); // no gain was found
 }
 
+TEST_CASE("Vocal processor: a new range is analysed as soon as there is a capture")
+{
+    CVocal vocal;
+    vocal.m_Transport.Play();
+    vocal.Set(1, 1.0f);
+    vocal.Play(Voice(0.1f));
+    vocal.Set(2, 1.0f);
+    vocal->Idle();
+    CHECK(vocal->CtrlValue(1) == 3.0f);
+}
+
 TEST_CASE("Vocal processor: too little is no capture; a setting holds what was found")
 {
     const std::vector<float> vVoice = Voice(0.1f);

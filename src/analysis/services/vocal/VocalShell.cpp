@@ -156,7 +156,8 @@ void CZaziVedShell::Idle()
     const bool bStale = m_bStale.Take();
     if (Mode() == E::kCapture)
         TellProperty(kOverview);
-    if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) || (bStale && m_pFX->HasAnalysis()))
+    if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) ||
+        (bStale && (m_pFX->HasAnalysis() || m_pFX->HasCapture())))
         AnalyzeAndApply();
 }
 

@@ -126,7 +126,14 @@ private:
     {
         GetController(int(lIndex))->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
     }
-    CCTRLMenu& RootMenu() { return static_cast<CCTRLMenu&>(*GetController(kRoot)); }
+    // A scale has a root, the user's own notes have none
+    void OfferRoots(bool bRoots)
+    {
+        auto& menu = static_cast<CCTRLMenu&>(*GetController(kRoot));
+        menu.EnableSelection(0, !bRoots, true);
+        for (int i = 1; i <= 12; ++i)
+            menu.EnableSelection(i, bRoots, true);
+    }
 
     void OnNoteSwitched()
     {
@@ -137,8 +144,11 @@ private:
     }
     void OnRootChosen()
     {
-        if (CtrlValue(kRoot) > 0.0f && CtrlValue(kScale) <= float(kAllNotes))
-            Turn(kScale, kMajorNotes);
+        if (CtrlValue(kRoot) > 0.0f) {
+            OfferRoots(true);
+            if (CtrlValue(kScale) <= float(kAllNotes))
+                Turn(kScale, kMajorNotes);
+        }
         SwitchNotes();
     }
     void OnScaleChosen()
@@ -149,14 +159,18 @@ private:
                 Turn(kNotes + i, m_afUserNotes[i]);
         if (fScale <= float(kAllNotes))
             ForgetRoot();
-        else if (CtrlValue(kRoot) == 0.0f)
+        else if (CtrlValue(kRoot) == 0.0f) {
+            OfferRoots(true);
             Turn(kRoot, m_fRememberedRoot);
+        }
         SwitchNotes();
     }
     void ForgetRoot()
     {
-        if (CtrlValue(kRoot) > 0.0f)
-            m_fRememberedRoot = CtrlValue(kRoot);
+        if (CtrlValue(kRoot) == 0.0f)
+            return;
+        m_fRememberedRoot = CtrlValue(kRoot);
+        OfferRoots(false);
         Turn(kRoot, 0.0f);
     }
     void SwitchNotes()

@@ -33,3 +33,18 @@ TEST_CASE("Automatic shift: a note that automation switches counts, also while a
     CHECK(plugIn->CtrlValue(kNotes + 1) == 0.0f);
     CHECK(plugIn->CtrlValue(kNotes) == 1.0f);
 }
+
+TEST_CASE("Automatic shift: a scale has a root")
+{
+    CTestPlugIn plugIn(NewInstanceCAutoShiftShell());
+    CCTRLController const& root = *plugIn->GetController(kRoot);
+    plugIn->CtrlSetFaderPosition(kScale, 2, kSourceUser);
+    CHECK(plugIn->CtrlValue(kRoot) == 1.0f);
+    CHECK(!root.GetFaderPosEnabled(0));
+    plugIn->CtrlSetFaderPosition(kRoot, 5, kSourceUser);
+    plugIn->CtrlSetFaderPosition(kScale, 0, kSourceUser);
+    CHECK(plugIn->CtrlValue(kRoot) == 0.0f);
+    CHECK(!root.GetFaderPosEnabled(5));
+    plugIn->CtrlSetFaderPosition(kScale, 3, kSourceUser);
+    CHECK(plugIn->CtrlValue(kRoot) == 5.0f);
+}
