@@ -69,7 +69,6 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
     }
     if (iValue == kWaveformY) {
         assignMotionMSEGsToWaveformYTargets();
-        setDepthsOfWaveformYTargetsForMotionPlayback(false);
     }
     if (iValue != 0) {
         const OnlyHere guard(*this); // it is one change
@@ -99,7 +98,6 @@ void SampleQuasarPreset::setSlotOn(int iSlot, bool bOn)
         QuasarPreset::setBoolParamValue(QuasarModSlotParam(kMr1On, iSlot), bOn);
     assignModmapToPlayModeControlModulation(SCur);
     assignMotionMSEGsToWaveformYTargets();
-    setDepthsOfWaveformYTargetsForMotionPlayback(false);
     if (iSlot < 4) {
         setOnForWaveformYMaxModulation(SCur, iSlot, bOn);
         updateModulationIDsAndArcs();
@@ -129,7 +127,6 @@ void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
             setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
     }
     assignMotionMSEGsToWaveformYTargets();
-    setDepthsOfWaveformYTargetsForMotionPlayback(false);
     assignModmapToPlayModeControlModulation(SCur);
 }
 

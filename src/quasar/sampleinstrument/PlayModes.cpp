@@ -83,7 +83,6 @@ void SampleQuasarPreset::setPlayMode(int iMode)
     updateModulationIDsAndArcs();
     buildTargetsToSourceMap();
     assignMotionMSEGsToWaveformYTargets();
-    setDepthsOfWaveformYTargetsForMotionPlayback(false);
     for (int s = 0; s < kQuasarSources; ++s)
         assignModmapToPlayModeControlModulation(s);
     if (isPlayModeControl(quick.SelectedParamID))

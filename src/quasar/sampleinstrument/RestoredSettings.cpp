@@ -7,17 +7,6 @@
 
 namespace QuasarSharedLib2 {
 
-// A cleared curve has three points
-static bool HasMotion(QuasarSettings const& settings, int iMseg)
-{
-    return settings.msegs[iMseg].envelope.getNumPoints() > 3;
-}
-
-static float MiddleOf(QuasarAudioLib2::Envelope const& curve)
-{
-    return curve.getMin(0) + (curve.getMax(0) - curve.getMin(0)) * 0.5f;
-}
-
 // After a preset, a host's chunk or a clipboard: what no setting keeps is worked out again. Each step reads what the
 // ones before it wrote
 void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
@@ -35,10 +24,7 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     updateModulationIDsAndArcs();
     setAllQQValuesFromSynthParams();
 
-    bool bMotion = false;
-    for (int i = 0; i < 12; ++i)
-        bMotion |= HasMotion(*this, i);
-    if (bMotion) {
+    if (motionRecordDataExists()) {
         quick.RecordingPresent = true;
         notify(kQARecordingPresent);
     }
@@ -48,45 +34,13 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
             if (targets.ids[k] != kNoParam)
                 storeSynthModeValue(s, k, getParamFloat(targets.ids[k], true));
         saveSamplePositionOfTouchHandle(s);
-        if (s >= 2) // their handles are the ends of loops
-            editSignal(signalOf(kAEnd + (s - 2)), [&](ControlSignal& end) {
-                if (!HasMotion(*this, s)) {
-                    end.setSlotActive(5, false);
-                    end.setSlotActive(6, false);
-                    return;
-                }
-                if (end.getSlotSelector(5) != kModMseg) {
-                    end.setSlotActive(5, true);
-                    end.setSlotSelector(5, kModMseg);
-                    end.setSlotId(5, s);
-                    end.setSlotDepth(5, 0.5f + 0.5f * quick.RecordDepthX);
-                }
-                end.setSlotDepth(6, 0.5f - 0.5f * quick.RecordDepthY * MiddleOf(msegs[s].envelope));
-                if (end.getSlotSelector(6) != kModNoteProperty) {
-                    end.setSlotActive(6, true);
-                    end.setSlotSelector(6, kModNoteProperty);
-                    end.setSlotId(6, 16);
-                }
-            });
         ensureHiddenDepthForPlayModeControlIsEnabled(s);
     }
 
     QuasarZone const* const pZone = findZone(*this, 0, 0);
     readTransform();
     enableSpeedSyncControl(sources[0].SSTempo != 0.0f);
-    if (MsegSettings const& motion = msegs[0]; bMotion && !motion.envelope.empty()) {
-        const float fBeats = getTempo() / 60.0f; // a second
-        quick.RecordDuration = std::clamp(motion.envelope.maxX() * fBeats / 64.0f, 0.0f, 1.0f);
-        const float fLength = 64.0f * quick.RecordDuration;
-        const auto share = [&](int iPoint) {
-            const int n = std::clamp(iPoint, 0, motion.envelope.getNumPoints() - 1);
-            return std::clamp(motion.envelope.getX(n) * fBeats / fLength, 0.0f, 1.0f);
-        };
-        if (fLength > 0.0f) {
-            quick.RecordLoopStart = share(motion.LoopS);
-            quick.RecordLoopEnd = share(motion.LoopE);
-        }
-    }
+    readMotion();
     if (pZone)
         quick.RootKey = pZone->rootKey;
     if (quick.PlayMode != kQuickArp)

@@ -2,6 +2,7 @@
 #include "platform/PlugInUsers.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/sampleinstrument/MotionRecorder.h"
 #include "quasar/sampleinstrument/SampleImport.h"
 #include <algorithm>
 
@@ -10,7 +11,8 @@ namespace QuasarSharedLib2 {
 
 static constexpr float kHandlesInNewSounds[kQuasarSources] = { 0.0f, 0.25f, 0.5f, 0.75f }; // spread over the sample
 
-SampleQuasarPreset::SampleQuasarPreset(QuasarShellInterface* pShell) : QuasarPreset(pShell)
+SampleQuasarPreset::SampleQuasarPreset(QuasarShellInterface* pShell)
+    : QuasarPreset(pShell), m_pMotion(std::make_shared<MotionRecorder>())
 {
     for (int s = 0; s < kQuasarSources; ++s)
         initStoredSynthModeValues(s);
@@ -74,6 +76,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         std::fill(std::begin(quick.ModSource), std::end(quick.ModSource), 0);
         setParamToDefault(kQAFilterGlobalMode);
         quick.RecordEnable = false;
+        armMotionRecorder(false);
         set(kQASelectedParamID, kQAS1SynthModeParam1);
         for (QuasarParamID id :
              { kQARecordingPresent, kQARecordTrigger, kQARecordMode, kQAAllSources, kQARecordDuration,

@@ -7,6 +7,7 @@
 
 namespace QuasarSharedLib2 {
 
+struct MotionFrame;
 struct MotionRecorder;
 struct SampleImport;
 
@@ -210,7 +211,7 @@ public:
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);
 
-    // --- Recorded motion: Motion….cpp
+    // --- Recorded motion: MotionRecording.cpp, MotionCurves.cpp, WaveformY.cpp
     static bool isMotionControl(int id) { return (id >= kContrl1 && id <= kContrl8) || (id >= kAAmp && id <= kDAmp); }
     bool isMotionControlParam(int id) override { return isMotionControl(id); }
     float getMotionDurationScaled() override { return quick.RecordDuration * 64.0f; } // beats
@@ -229,9 +230,7 @@ public:
     void clearMotionEnvelopes();
     void clearMotionRecordingPartial(int iWhich) override;
     void setDepthsOfMotionX();
-    void setMotionDepthsToZero();
     void assignMotionMSEGsToWaveformYTargets();
-    void setDepthsOfWaveformYTargetsForMotionPlayback(bool bSetHandleValues);
     int slotWithActiveWaveformYModulation();
     void setOnForWaveformYMaxModulation(int iSource, int iRow, bool bOn);
     void setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot);
@@ -242,7 +241,6 @@ public:
     float getMotionYPosForSource(int iSource) override;
     float getMotionVolumeForSource(int iSource) override;
     float getMotionDurationPos() override;
-    std::shared_ptr<MotionRecorder> m_pMotion;
 
     // --- Its section of a preset's text: SampleSection.cpp
     int loadCustom(QuasarLoadManager& loader) override;
@@ -355,6 +353,37 @@ private:
     };
     int rowsOfTarget(int id, ModRow (&aRows)[4]) const;
     static int modSourceOfSlot(ControlSignal const& signal, int iSlot); // -1: none that the menu has
+
+    // Motion
+    bool hasMotion(int iCurve) const;
+    int getFirstMotionCurve() const;
+    float getMotionLength() const; // seconds at 120 beats a minute; 0: none
+    float getMotionSeconds(float fDuration);
+    void catchUpMotion();
+    bool recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength, bool bFirstTake);
+    void prepareMotionCurve(int iCurve);
+    void clearMotionCurve(int iCurve);
+    void closeMotionLoop(int iCurve, Envelope& curve, int iStart, int iEnd);
+    void moveMotionLoopEnd(int iCurve, int iEnd);
+    template <class F> void editMotionLoops(F&& f);
+    void followMotionCurves();
+    void routeMotionTo(ControlSignal* pPosition, int iSource);
+    void routeMotionToLoopEnds();
+    void readMotionTimes();
+    void readMotion();
+    void updateMotionShapes();
+    struct HeightDrive // how a source's height drives a signal
+    {
+        int curve = -1; // of its motion; -1: it doesn't
+        bool active = false;
+        float amount = 0.0f, centre = 0.0f; // of the motion; what takes its middle back
+    };
+    HeightDrive heightDriveOf(ControlSignal const& signal);
+    void routeHeightMotion(ControlSignal& signal);
+    template <class F> void forEachHeightTarget(F&& f);
+    void readDepthOfHeightMotion();
+    float getMotionPosition(int iCurve, float fDepth, int iControl);
+    std::shared_ptr<MotionRecorder> const m_pMotion;
 
     // Imports
     void startImport(std::shared_ptr<SampleImport> const& pImport);

@@ -43,6 +43,7 @@ bool SampleQuasarPreset::setLater(int id, int iValue)
 
 void SampleQuasarPreset::catchUp()
 {
+    catchUpMotion();
     for (std::atomic<uint64_t>& u : m_auLater)
         if (u.load(std::memory_order_relaxed) != 0) {
             const uint64_t uValue = u.exchange(0);
@@ -198,7 +199,6 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
             storeQuick(id, bValue);
             if (armMotionRecorder(bValue)) {
                 storeMotionMSEGs();
-                setDepthsOfWaveformYTargetsForMotionPlayback(true);
                 assignModmapToPlayModeControlModulation(SCur);
                 updateModulationIDsAndArcs();
                 setBoolParamValue(kQARecordingPresent, true);
@@ -400,7 +400,7 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
     else if (id == kQARecordDepthX)
         setDepthsOfMotionX();
     else if (id == kQARecordDepthY)
-        setDepthsOfWaveformYTargetsForMotionPlayback(false);
+        assignMotionMSEGsToWaveformYTargets();
 
     if (In(id, kAAmp, kDTunFin) || In(id, kMr1On, kM10Depth) || bTarget || isPlayModeControl(id) ||
         In(id, kAF1Cut, kDF1Res) || In(id, kAF1On, kDF1Type) || id == kF1Cut || id == kF1Res)

@@ -1,20 +1,29 @@
+#include "quasar/sampleinstrument/MotionRecorder.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
+#include <algorithm>
 
 // "Waveform Y" is the height of a source's handle. In the middle it changes nothing: a constant in another slot takes
 // back what it adds there
 namespace QuasarSharedLib2 {
 
 static constexpr int kWaveformY = 1; // in the menu of modulators
+static constexpr int kMax = 16;      // among the properties of notes
+
+// Depths have fewer slots than parameters. There, the constant of the handle takes back the middle of its motion, too
+static bool hasSlotsForMotion(QuasarAudioLib2::ControlSignal const& signal) { return signal.m_uMaxModulators > 5; }
+
+static int motionSlotOf(QuasarAudioLib2::ControlSignal const& signal) { return hasSlotsForMotion(signal) ? 5 : 1; }
 
 void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot)
 {
-    constexpr int kMax = 16;
     const float fAmount = 2.0f * (pSignal->getSlotDepth(iSlot) - 0.5f);
     const int id = pSignal->m_iParamID, iMap = pSignal->getSlotOption(iSlot);
     const bool bVolume = id >= kAAmp && id <= kDAmp;
     const float fMiddle =
         iMap >= 1 && isControlSignalForPlayModeControl(pSignal) ? modMapCurves[iMap - 1].getCurveValueAt(0.5f) : 0.5f;
-    const float fBack = bVolume ? 0.0f : -fAmount * fMiddle;
+    const float fMotion = hasSlotsForMotion(*pSignal) ? 0.0f : heightDriveOf(*pSignal).centre;
+    const float fBack = bVolume ? 0.0f : -fAmount * fMiddle + fMotion;
     editSignal(pSignal, [=](ControlSignal& signal) {
         signal.setSlotSelector(kMaxSlot, kModNoteProperty);
         signal.setSlotId(kMaxSlot, kMax);
@@ -39,6 +48,82 @@ void SampleQuasarPreset::setOnForWaveformYMaxModulation(int iSource, int iRow, b
                                       : DrivenSignals{ { signalOf(CSCur) }, 1 };
     for (ControlSignal* pSignal : signals)
         switchSlot(pSignal, kMaxSlot, bOn);
+}
+
+// What a handle's height drives, its recorded motion drives as well
+
+SampleQuasarPreset::HeightDrive SampleQuasarPreset::heightDriveOf(ControlSignal const& signal)
+{
+    constexpr int kFirstHeight = kMotionY * kQuasarSources; // the numbers of controls are those of their curves
+    HeightDrive drive;
+    for (int j = 0; j < 4; ++j) {
+        const int iFrom = signal.getSlotId(j);
+        if (signal.getSlotSelector(j) != kModPerform || !OfSources(iFrom, kFirstHeight) || !hasMotion(iFrom))
+            continue;
+        const float fDepth = signal.getSlotDepth(isControlSignalForPlayModeControl(&signal) ? kHiddenDepthSlot : j);
+        drive = { iFrom, signal.isSlotActive(j), 2.0f * (fDepth - 0.5f) * quick.RecordDepthY };
+        if (!OfSources(signal.m_iParamID, kAAmp))
+            drive.centre = -drive.amount * MiddleOf(msegs[iFrom].envelope);
+    }
+    return drive;
+}
+
+void SampleQuasarPreset::routeHeightMotion(ControlSignal& signal)
+{
+    const HeightDrive drive = heightDriveOf(signal);
+    const bool bBoth = hasSlotsForMotion(signal);
+    const auto route = [&](int iSlot, ModType eType, int iFrom, float fAmount) {
+        if (drive.curve == -1) {
+            if (signal.getSlotSelector(iSlot) != kModNone)
+                disconnect(&signal, iSlot);
+            return;
+        }
+        connect(&signal, iSlot, eType, iFrom, 0.5f + 0.5f * fAmount);
+        switchSlot(&signal, iSlot, drive.active);
+    };
+    route(motionSlotOf(signal), kModMseg, drive.curve, drive.amount);
+    if (bBoth)
+        return route(6, kModNoteProperty, kMax, drive.centre);
+    for (int j = 0; j < 4; ++j)
+        if (signal.getSlotSelector(j) == kModPerform && OfSources(signal.getSlotId(j), 4))
+            setMaxPropertyDepthForWaveformYModulator(&signal, j);
+}
+
+template <class F> void SampleQuasarPreset::forEachHeightTarget(F&& f) // f(ControlSignal&)
+{
+    for (int t = 0; t < kNumTargets; ++t) {
+        const int id = getModulationTargets()[t];
+        if (OfSources(id, kAPos)) // the motion's other direction has these
+            continue;
+        if (isPlayModeControl(id)) {
+            for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(id - kXyPad1x))
+                f(*pSignal);
+            continue;
+        }
+        const int idTarget = IsSynthParam(id) ? int(getParamIDFromSynthID(id)) : id;
+        if (ControlSignal* const pSignal = idTarget == kNoParam ? nullptr : signalOf(idTarget))
+            f(*pSignal);
+    }
+}
+
+// After each change of curves, depths, or what the heights drive
+void SampleQuasarPreset::assignMotionMSEGsToWaveformYTargets()
+{
+    forEachHeightTarget([this](ControlSignal& signal) { routeHeightMotion(signal); });
+}
+
+// A preset has it only in its routings
+void SampleQuasarPreset::readDepthOfHeightMotion()
+{
+    quick.RecordDepthY = 1.0f;
+    float fDepth = 1.0f;
+    forEachHeightTarget([&](ControlSignal& signal) {
+        const HeightDrive drive = heightDriveOf(signal);
+        const int iSlot = motionSlotOf(signal);
+        if (drive.curve != -1 && drive.amount != 0.0f && signal.getSlotSelector(iSlot) == kModMseg)
+            fDepth = (2.0f * signal.getSlotDepth(iSlot) - 1.0f) / drive.amount;
+    });
+    quick.RecordDepthY = std::clamp(fDepth, 0.0f, 1.0f);
 }
 
 } // namespace QuasarSharedLib2

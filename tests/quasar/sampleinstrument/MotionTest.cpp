@@ -1,0 +1,224 @@
+#include "quasar/sampleinstrument/SampleInstrument.h"
+#include <functional>
+
+// A recording whose second half is two octaves higher; the handle scrubs through it
+struct CMotionInstrument : CSampleInstrument
+{
+    explicit CMotionInstrument(float fTempo = 120.0f)
+    {
+        static const TTempSoundFile file(Tones(261.6, 1046.5));
+        Load(file);
+        Choose(kQAPlayMode, 2); // Scrub
+        m_Preset.setFloat(kXyPad1x, 0.0f);
+        m_Shell.SetBPM(fTempo);
+    }
+    void Hold(int id, bool bHold) // as editors tell it
+    {
+        const KolxReleaseScope scope;
+        m_Shell.Notify(bHold ? 2 : 3, KolxLend(KolxNumberWithInt(id)));
+    }
+    void Play(double dSeconds, std::function<void(double)> const& move = {})
+    {
+        for (double d = 0.0; d < dSeconds; d += 480.0 / double(kFs)) {
+            if (move)
+                move(d);
+            Run(480);
+            MainLoop::Run(0.0);
+            m_Shell.Idle();
+        }
+    }
+    void PlayNote(double dSeconds, std::function<void(double)> const& move = {}) // and its end
+    {
+        Note(m_lPosition, 60, 100);
+        Play(dSeconds, move);
+        Note(m_lPosition, 60, 0);
+        Play(1.0);
+    }
+    // Low for one second, high for another
+    void RecordJump()
+    {
+        Choose(kQARecordEnable, 1);
+        m_Preset.setFloat(kContrl1, 0.2f);
+        PlayNote(2.0, [this](double d) { m_Preset.setFloat(kContrl1, d < 1.0 ? 0.2f : 0.7f); });
+    }
+    std::string Hear(int iQuarters) // a letter for each half a second of a note
+    {
+        std::string s;
+        Note(m_lPosition, 60, 100);
+        Listen(0.1);
+        for (int i = 0; i < iQuarters; ++i) {
+            const THeard heard = Listen(0.4);
+            s += heard.m_fLow > 4.0f * heard.m_fHigh ? 'l' : heard.m_fHigh > 4.0f * heard.m_fLow ? 'h' : '?';
+            Listen(0.1);
+        }
+        Note(m_lPosition, 60, 0);
+        Listen(1.0);
+        return s;
+    }
+};
+
+TEST_CASE("Sample instrument: recorded motion plays again, and after saving, too")
+{
+    const CTestHome home("x");
+    for (float fTempo : { 120.0f, 90.0f }) {
+        CAPTURE(fTempo);
+        CMotionInstrument instrument(fTempo);
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        CHECK(instrument.Hear(4) == "llll");
+        instrument.RecordJump();
+        CHECK_FALSE(preset.quick.RecordEnable); // the take ended with the note
+        CHECK(preset.quick.RecordingPresent);
+        CHECK(preset.quick.RecordDuration == doctest::Approx(2.0f * fTempo / 60.0f / 64.0f).epsilon(0.03));
+        CHECK(preset.quick.RecordLoopEnd == doctest::Approx(1.0f));
+        CHECK(instrument.Hear(8) == "llhhllhh");
+
+        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        preset.setFloat(kQARecordDepthX, 0.9f);
+        std::vector<char> vSettings(size_t(instrument.m_Shell.GetSettings(nullptr, pDictionary.Get())));
+        instrument.m_Shell.GetSettings(vSettings.data(), pDictionary.Get());
+        CMotionInstrument other(fTempo);
+        constexpr long kProject = 8;
+        REQUIRE(other.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), kProject, pDictionary.Get()) == 0);
+        other.Finish();
+        CHECK(other.m_Preset.quick.RecordingPresent);
+        CHECK(other.m_Preset.quick.RecordDepthX == doctest::Approx(0.9f).epsilon(0.01));
+        CHECK(other.m_Preset.quick.RecordDuration == doctest::Approx(preset.quick.RecordDuration));
+        CHECK(other.Hear(8) == "llhhllhh");
+        other.m_Preset.setAndNotify(kQARecordingPresent, 0);
+        other.m_Preset.setFloat(kContrl1, 0.2f);
+        CHECK(other.Hear(4) == "llll");
+    }
+}
+
+TEST_CASE("Sample instrument: a second take changes what was moved, and nothing else")
+{
+    const CTestHome home("x");
+    CMotionInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    const auto level = [&](int iCurve, float fTime) { // as the source hears it
+        auto const& curve = preset.msegs[iCurve].envelope;
+        float aValues[2];
+        curve.getValueAt(fTime, aValues);
+        return iCurve >= 8 ? aValues[0] * preset.sources[iCurve - 8].Amp.m_fValue : aValues[0];
+    };
+    preset.setFloat(kAAmp, 0.5f);
+    instrument.RecordJump();
+    REQUIRE(preset.quick.RecordingPresent);
+    const float fDuration = preset.quick.RecordDuration;
+
+    // The volume is held for half a second; the position isn't, though the whole motion was shifted meanwhile
+    preset.setFloat(kQARecordDuration, fDuration);
+    instrument.Choose(kQARecordEnable, 1);
+    instrument.PlayNote(2.5, [&](double d) {
+        if (d >= 0.5 && d < 0.51)
+            instrument.Hold(kAAmp, true);
+        if (d >= 0.6 && d < 0.9)
+            preset.setFloat(kAAmp, 0.25f);
+        if (d >= 1.0 && d < 1.01)
+            instrument.Hold(kAAmp, false);
+    });
+    CHECK_FALSE(preset.quick.RecordEnable);
+    CHECK(preset.quick.RecordDuration == doctest::Approx(fDuration));
+    CHECK(level(8, 0.3f) == doctest::Approx(0.5f).epsilon(0.02));
+    CHECK(level(8, 0.8f) == doctest::Approx(0.25f).epsilon(0.02));
+    CHECK(level(8, 1.5f) == doctest::Approx(0.5f).epsilon(0.02));
+    CHECK(level(0, 0.5f) == doctest::Approx(0.2f));
+    CHECK(level(0, 1.5f) == doctest::Approx(0.7f));
+
+    // Twice as slow, and only the second half
+    preset.setFloat(kQARecordDuration, 2.0f * fDuration);
+    CHECK(preset.msegs[0].envelope.maxX() == doctest::Approx(4.0f).epsilon(0.03));
+    preset.setFloat(kQARecordLoopStart, 0.6f);
+    CHECK(instrument.Hear(16).substr(8) == "hhhhhhhh");
+    preset.setFloat(kQARecordDuration, 0.0f); // and back from nothing
+    preset.setFloat(kQARecordDuration, fDuration);
+    CHECK(level(0, 0.5f) == doctest::Approx(0.2f));
+
+    // What is cleared piece by piece is gone in the end
+    const KolxReleaseScope scope;
+    instrument.m_Shell.Notify(1010, KolxLend(KolxNumberWithInt(99)));
+    instrument.m_Shell.Notify(1010, KolxLend(KolxNumberWithInt(0)));
+    CHECK_FALSE(preset.sources[0].Pos.isSlotActive(5));
+    CHECK(preset.sources[0].Amp.isSlotActive(8));
+    for (int i = 1; i < 12; ++i)
+        instrument.m_Shell.Notify(1010, KolxLend(KolxNumberWithInt(i)));
+    CHECK_FALSE(preset.quick.RecordingPresent);
+    CHECK_FALSE(preset.sources[0].Amp.isSlotActive(8));
+}
+
+TEST_CASE("Sample instrument: when a take begins and ends")
+{
+    const CTestHome home("x");
+    const struct
+    {
+        char m_aWhat[48];
+        int m_iTrigger, m_iMode;
+        bool m_bTouched, m_bSwitchedOff, m_bThere; // by hand, while the note is held
+    } aCases[] = {
+        { "with a note", 0, 0, false, false, true },
+        { "with a note and a touch", 1, 0, true, false, true },
+        { "there was no touch", 1, 0, false, false, false },
+        { "switched off while the note is held", 0, 0, false, true, true },
+        { "nothing to be trimmed", 0, 1, false, false, false },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CMotionInstrument instrument;
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        preset.set(kQARecordTrigger, c.m_iTrigger);
+        preset.set(kQARecordMode, c.m_iMode);
+        preset.setFloat(kQARecordDuration, 1.0f); // of no motion
+        instrument.Choose(kQARecordEnable, 1);
+        instrument.Play(0.5); // nothing happens before the note
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        instrument.Play(1.0, [&](double d) {
+            if (c.m_bTouched && d >= 0.5 && d < 0.51)
+                preset.notifyTouchedNote(true, 0);
+        });
+        CHECK(preset.isRecordingMotion());
+        if (c.m_bSwitchedOff)
+            instrument.Choose(kQARecordEnable, 0);
+        instrument.Note(instrument.m_lPosition, 60, 0);
+        instrument.Play(1.0);
+        CHECK_FALSE(preset.quick.RecordEnable);
+        CHECK(preset.quick.RecordingPresent == c.m_bThere);
+        if (c.m_bThere)
+            CHECK(preset.msegs[0].envelope.maxX() == doctest::Approx(1.0f).epsilon(0.05));
+    }
+}
+
+TEST_CASE("Sample instrument: a handle's recorded height moves what the handle drives")
+{
+    const CTestHome home("x");
+    CMotionInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    constexpr int kWaveformY = 1;
+    preset.set(kQASelectedParamID, kAPan);
+    preset.set(kQAModSource1, kWaveformY);
+    preset.setFloat(kAPan, 0.5f);
+    instrument.Choose(kQARecordEnable, 1);
+    instrument.PlayNote(2.0, [&](double d) { preset.setFloat(kContrl5, d < 1.0 ? 0.1f : 0.9f); });
+    const auto side = [&] { // -1 to 1
+        double dLeft = 0.0, dRight = 0.0;
+        for (int n = 0; n < 40; ++n) {
+            instrument.Run(512);
+            for (size_t i = 0; i < 512; ++i) {
+                dLeft += std::abs(double(instrument.m_vOut[0][i]));
+                dRight += std::abs(double(instrument.m_vOut[1][i]));
+            }
+        }
+        return (dRight - dLeft) / (dRight + dLeft);
+    };
+    for (float fDepth : { 1.0f, 0.0f }) {
+        preset.setFloat(kQARecordDepthY, fDepth);
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        instrument.Play(0.3);
+        const double dFirst = side();
+        instrument.Play(0.6);
+        const double dThen = side();
+        CHECK(std::abs(dThen + dFirst) < 0.1);
+        CHECK((dThen - dFirst > 0.5) == (fDepth == 1.0f));
+        instrument.Note(instrument.m_lPosition, 60, 0);
+        instrument.Play(1.0);
+    }
+}
