@@ -71,7 +71,7 @@ static void FadeOut(std::vector<float>& v, size_t uFade)
         v[v.size() - 1 - i] *= float(i) / float(uFade);
 }
 
-bool PliantPitchOffLineProcess(CFileRef const* pFile, CAudioDataProvider* pSource, float fPitch, ePitchLockMode eMode,
+bool PliantPitchOffLineProcess(CFileRef* pFile, CAudioDataProvider* pSource, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound)
 {
     if (!pSource || !pSource->numChannels())
@@ -119,7 +119,7 @@ bool PliantPitchOffLineProcess(CAudioDataProvider& source, float fPitch, ePitchL
     return PliantPitchOffLineProcess(nullptr, &source, fPitch, eMode, vSound);
 }
 
-bool PliantPitchOffLineProcess(CFileRef const& file, float fPitch, ePitchLockMode eMode,
+bool PliantPitchOffLineProcess(CFileRef& file, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound)
 {
     const auto pSound = std::make_shared<FileData>();

@@ -118,7 +118,7 @@ bool VXDSPMusicAnalysis::Change(EState eState, int64_t llPosition)
     return true;
 }
 
-bool VXDSPMusicAnalysis::Process(float const* pMono, long long llFrames)
+bool VXDSPMusicAnalysis::Process(float* pMono, long long llFrames)
 {
     if (!m_pParts || !pMono)
         return false;
@@ -332,3 +332,13 @@ bool VXDSPMusicAnalysis::WatchGesture(float* pIn, long lFrames)
     return iLoudest >= kFrames - 10 && fPeak > -36.0f && levels.Back(0).m_fPeak < fPeak - 9.0f &&
            Change(kTuningGesture, m_llPosition);
 }
+
+VXDSPMusicAnalysis::VXDSPMusicAnalysis() = default;
+int VXDSPMusicAnalysis::State() const { return m_eState; }
+long long VXDSPMusicAnalysis::StateChangePos() const { return m_llStateChange; }
+float VXDSPMusicAnalysis::MusicStartConfidence() const { return m_fStartConfidence; }
+float VXDSPMusicAnalysis::TuningGestureConfidence() const { return m_fGestureConfidence; }
+long long VXDSPMusicAnalysis::SafetyDelayAfterEndForCutting() const { return m_llSafetyDelay; }
+float VXDSPMusicAnalysis::LongTermRMSDb() const { return m_pParts ? m_pParts->m_Levels.LongTermRMS() : -200.0f; }
+float VXDSPMusicAnalysis::LongTermPeakDb() const { return m_pParts ? m_pParts->m_Levels.LongTermPeak() : -200.0f; }
+VXDSPMusicAnalysis::~VXDSPMusicAnalysis() = default;

@@ -13,23 +13,24 @@ class VXDSPMusicAnalysis
 public:
     enum EState : int { kIdle, kPlaying, kStopped, kStartPending, kWaiting, kResumed, kTuningGesture };
 
-    VXDSPMusicAnalysis() = default; // to be initialised before it hears anything
+    VXDSPMusicAnalysis(); // to be initialised before it hears anything
     VXDSPMusicAnalysis(float fFs, bool bStartStop, bool bTuningGesture, bool bPartials);
+    ~VXDSPMusicAnalysis();
     void Initialize(float fFs); // begins anew
 
-    bool Process(float const* pMono, long long llFrames); // whether the state has changed
-    int State() const { return m_eState; }
-    long long StateChangePos() const { return m_llStateChange; } // samples since the beginning; -1 while waiting
+    bool Process(float* pMono, long long llFrames); // whether the state has changed
+    int State() const;
+    long long StateChangePos() const; // samples since the beginning; -1 while waiting
     void SetState(int iState, long long llPosition);
     void ResetState();
 
-    float MusicStartConfidence() const { return m_fStartConfidence; }      // percent
-    float TuningGestureConfidence() const { return m_fGestureConfidence; } // share of the strings
-    long long SafetyDelayAfterEndForCutting() const { return m_llSafetyDelay; }
+    float MusicStartConfidence() const;    // percent
+    float TuningGestureConfidence() const; // share of the strings
+    long long SafetyDelayAfterEndForCutting() const;
     long long ProcessDelay() const; // how long ago a reported start may lie
 
-    float LongTermRMSDb() const { return m_pParts ? m_pParts->m_Levels.LongTermRMS() : -200.0f; }
-    float LongTermPeakDb() const { return m_pParts ? m_pParts->m_Levels.LongTermPeak() : -200.0f; }
+    float LongTermRMSDb() const;
+    float LongTermPeakDb() const;
     void ResetLongTermRMS();
     void ResetLongTermPeak();
 

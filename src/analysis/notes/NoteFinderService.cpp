@@ -132,3 +132,12 @@ bool VXDSPNoteFinderService::BuildProfile(VXDSPEvents const& notes, char const* 
     }
     return std::fclose(pFile) == 0 && bOK;
 }
+
+bool VXDSPNoteFinderService::IsOpen() const { return m_pFinder != nullptr; }
+float VXDSPNoteFinderService::GetSampleRate() const { return m_pProcData ? m_pProcData->m_fFs : 0.0f; }
+void VXDSPNoteFinderService::setEventType(bool bNoteOns, bool bNoteOffs, bool bPitchTracking)
+{
+    setTypeOfEventsCollected(bNoteOns, bNoteOffs, bPitchTracking);
+}
+void VXDSPNoteFinderService::setFrameOffset(long long llFrames) { m_llFrameOffset = llFrames; }
+VXDSPNoteFinderService::~VXDSPNoteFinderService() = default;

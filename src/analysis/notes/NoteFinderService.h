@@ -11,9 +11,10 @@ public:
     VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs,
                            unsigned uBlock); // which stays the caller's
     VXDSPNoteFinderService(CFileRef const& file, unsigned uBlock);
+    ~VXDSPNoteFinderService();
 
-    bool IsOpen() const { return m_pFinder != nullptr; }
-    float GetSampleRate() const { return m_pProcData ? m_pProcData->m_fFs : 0.0f; }
+    bool IsOpen() const;
+    float GetSampleRate() const;
 
     // Settings of the note finder; spectra come every 256 samples
     void setTuning(float fHz);
@@ -24,13 +25,10 @@ public:
     void setMinPartialsPerGroup(long lCount);
     void setMinPartialsPerLivingGroup(long lCount);
     void setTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
-    void setEventType(bool bNoteOns, bool bNoteOffs, bool bPitchTracking)
-    {
-        setTypeOfEventsCollected(bNoteOns, bNoteOffs, bPitchTracking);
-    }
+    void setEventType(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
     void setReferenceEvents(VXDSPEvents const& events);
     VXDSPEvents createSimilarEventsFromReferenceEvents(bool bKeepPitch, bool bKeepTiming) const;
-    void setFrameOffset(long long llFrames) { m_llFrameOffset = llFrames; } // position of the buffer's first sample
+    void setFrameOffset(long long llFrames); // position of the buffer's first sample
 
     VXDSPEvents* NoteEventsPointer();
     bool compileNextEvents(float const* pMono, long long llPosition, long long llFrames); // whether there are new ones

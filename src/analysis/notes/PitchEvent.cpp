@@ -6,6 +6,10 @@
 #include <algorithm>
 #include <cstring>
 
+char const kKey_PN_VibratoStartPosition[] = "VibratoStart";
+char const kKey_PN_VibratoStopPosition[] = "VibratoStop";
+char const kKey_PN_Selected[] = "Selected";
+
 void DeleteEvents(CPliantPitchEvents& events)
 {
     for (CPliantPitchEvent* p : events)

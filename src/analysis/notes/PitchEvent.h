@@ -27,9 +27,9 @@ inline constexpr char kKey_PN_NonTonal[] = "NonTonal"; // is there when the note
 inline constexpr char kKey_PN_Score[] = "Score";
 inline constexpr char kKey_PN_Confidence[] = "Confidence";
 inline constexpr char kKey_PN_Energy[] = "Energy";
-inline constexpr char kKey_PN_VibratoStartPosition[] = "VibratoStart"; // the host's
-inline constexpr char kKey_PN_VibratoStopPosition[] = "VibratoStop";
-inline constexpr char kKey_PN_Selected[] = "Selected";
+extern char const kKey_PN_VibratoStartPosition[]; // the host's, like the two that follow
+extern char const kKey_PN_VibratoStopPosition[];
+extern char const kKey_PN_Selected[];
 
 // A note that was found in a recording of one voice, or what one frame of its analysis says
 class CPliantPitchEvent

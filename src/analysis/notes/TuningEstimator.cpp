@@ -5,13 +5,13 @@
 
 static constexpr long kMaxPartials = 16;
 
-VXDSPTuningEstimator::VXDSPTuningEstimator(float const* pMono, long long llFrames, float fFs)
+VXDSPTuningEstimator::VXDSPTuningEstimator(float* pMono, long long llFrames, float fFs)
     : m_pMono(pMono), m_llFrames(pMono ? llFrames : 0)
 {
     Setup(fFs);
 }
 
-VXDSPTuningEstimator::VXDSPTuningEstimator(CFileRef const& file)
+VXDSPTuningEstimator::VXDSPTuningEstimator(CFileRef& file)
 {
     CAudioFileIO reader;
     if (reader.Open(file, 0) != 0)
@@ -66,3 +66,4 @@ float VXDSPTuningEstimator::Analysis()
     }
     return m_Tuning.Near(m_fReference);
 }
+VXDSPTuningEstimator::~VXDSPTuningEstimator() = default;

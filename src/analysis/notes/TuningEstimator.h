@@ -9,8 +9,9 @@ class CFileRef;
 class VXDSPTuningEstimator
 {
 public:
-    VXDSPTuningEstimator(float const* pMono, long long llFrames, float fFs); // which stays the caller's
-    explicit VXDSPTuningEstimator(CFileRef const& file);
+    VXDSPTuningEstimator(float* pMono, long long llFrames, float fFs); // which stays the caller's
+    explicit VXDSPTuningEstimator(CFileRef& file);
+    ~VXDSPTuningEstimator();
 
     void SetGlobalTuning(float fReferenceHz); // A, 440 unless set; only frequencies above 0
     float Analysis();                         // Hz, within half a semitone of the reference; 0: nothing heard

@@ -9,18 +9,23 @@ class VXDSPZuzeZavavService
 {
 public:
     explicit VXDSPZuzeZavavService(float fFs);
-    explicit VXDSPZuzeZavavService(CFileRef const& file); // for files with its sample rate
+    explicit VXDSPZuzeZavavService(CFileRef& file); // for files with its sample rate
+    ~VXDSPZuzeZavavService();
 
     // What the tuner says after this sound: one value a string, measured by expected frequency. The pointer stays the
     // same; null without a tuner or file.
-    float* GetTuneResult(float const* pMono, long long llFrames);
-    float* GetTuneResult(CFileRef const& file);
-    unsigned GetStringsDetected() const { return m_pTuner ? m_pTuner->GetStringsDetected() : 0; } // bit 0: string 1
+    float* GetTuneResult(float* pMono, long long llFrames);
+    float* GetTuneResult(CFileRef& file);
+    unsigned GetStringsDetected() const;             // bit 0: string 1
+    float* CreateMonoBufferFromFile(CFileRef& file); // stays the service's; null when it can't be read
 
 private:
     static constexpr long kBlock = 1024;
     void Setup(float fFs);
 
+    float m_fFileFs = 0.0f; // of the file read last, and its sound
+    long long m_llFrames = 0;
+    std::unique_ptr<float[]> m_pMono;
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CZuzeZavav> m_pTuner;
 };

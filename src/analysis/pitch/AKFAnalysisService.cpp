@@ -195,3 +195,5 @@ void CAKFAnalysisService::CorrectOctaveJumps(TRecords& records) const
             MoveInto(records[u], fLow / kAround, fHigh * kAround);
     }
 }
+
+long CAKFAnalysisService::HopSize() const { return m_lHop; }

@@ -23,7 +23,7 @@ public:
     void Merge(TRecords& records, CAKFAnalysisService const& other, TRecords const& others) const;
 
     long WindowSize() const { return m_lWindow; }
-    long HopSize() const { return m_lHop; }
+    long HopSize() const;
     // The sound that a record tells of. A window hears the next note before its middle reaches it, hence not the
     // middle.
     long long PositionOf(long lRecord) const { return (long long)(lRecord)*m_lHop - 3 * m_lWindow / 8; }

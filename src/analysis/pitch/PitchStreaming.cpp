@@ -219,7 +219,7 @@ static void WriteFrequencies(std::string const& sPath, std::span<float const> pe
 }
 
 bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,
-                                                             std::string const& sCSVPath, float fFs, float fReference,
+                                                             std::string sCSVPath, float fFs, float fReference,
                                                              bool bForce, CAKFAnalysisResults* pResults,
                                                              bool bWriteChunks, bool bShowProgress,
                                                              CPitchFile::TProgress const& fnProgress,

@@ -29,7 +29,7 @@ extern "C" bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(void* pHand
 // listen at once. Chunks are made as by VXDSPServiceAnalyzePitchForFile; when they are given back from the file, there
 // is no text. A sample rate of 0 is the file's own.
 bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,
-                                                             std::string const& sCSVPath, float fFs, float fReference,
+                                                             std::string sCSVPath, float fFs, float fReference,
                                                              bool bForce, CAKFAnalysisResults* pResults,
                                                              bool bWriteChunks, bool bShowProgress,
                                                              CPitchFile::TProgress const& fnProgress,

@@ -57,6 +57,16 @@ static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, 
     return best;
 }
 
+// The first channel; its own memory is used only where there are others
+static float const* FirstChannel(float const* pSound, int iChannels, int iFrames, std::vector<float>& vMono)
+{
+    if (iChannels < 2)
+        return pSound;
+    vMono.resize(size_t(std::max(iFrames, 0)));
+    Vec::Copy(pSound, iChannels, vMono.data(), 1, vMono.size());
+    return vMono.data();
+}
+
 float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare,
                           int iSearchStart, int iSearchEnd, int& iLoopStart, int& iLoopEnd,
                           std::function<bool(float)> const& fnProgress)
@@ -69,11 +79,7 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
     if (!pSound || iChannels < 1 || lSpan <= 0 || float(lSpan) > fFs * kLongest)
         return 0.0f;
     std::vector<float> vMono;
-    if (iChannels > 1) {
-        vMono.resize(size_t(iFrames));
-        Vec::Copy(pSound, iChannels, vMono.data(), 1, vMono.size());
-        pSound = vMono.data();
-    }
+    pSound = FirstChannel(pSound, iChannels, iFrames, vMono);
 
     float fScore = 0.0f;
     TMatch match{ -1e37f, s, e };
@@ -120,4 +126,28 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
     iLoopStart = int(std::clamp(match.m_lStart, s, e));
     iLoopEnd = int(std::clamp(match.m_lEnd, s, e));
     return fScore;
+}
+
+void AutoLoopFineTune(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iRange, int iStep,
+                      int* piStart, int* piEnd)
+{
+    std::vector<float> vMono;
+    const TMatch match =
+        Refine(FirstChannel(pSound, iChannels, iFrames, vMono), { -1e37f, iStart, std::min(iEnd, iFrames) },
+               std::min(iRange, 2048), std::max(iStep, 1), 0, iFrames - 2 * kWave, 0);
+    *piStart = int(match.m_lStart);
+    *piEnd = int(match.m_lEnd);
+}
+
+void AutoLoopShortSearch(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iLeastLength, int iStep,
+                         int* piStart, int* piEnd, int iLow, int iHigh)
+{
+    std::vector<float> vMono;
+    const long lStart = std::clamp(iStart, 0, std::max(iFrames, 0)),
+               lEnd = std::clamp<long>(iEnd, lStart, std::max<long>(iFrames, lStart));
+    const TMatch match =
+        Refine(FirstChannel(pSound, iChannels, iFrames, vMono), { -1e37f, lStart, lEnd }, 1024, std::max(iStep, 1),
+               std::max(iLow, 0), std::min<long>(iHigh, iFrames - kWave - 1), iLeastLength);
+    *piStart = int(match.m_lStart);
+    *piEnd = int(match.m_lEnd);
 }

@@ -8,3 +8,11 @@
 float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare,
                           int iSearchStart, int iSearchEnd, int& iLoopStart, int& iLoopEnd,
                           std::function<bool(float)> const& fnProgress);
+
+// The second half alone, for hosts that know a loop roughly: moves both points to where the waves behind them are most
+// alike. The start goes in steps, at most iRange frames; or by up to 1024, between two bounds and at least so far
+// apart.
+void AutoLoopFineTune(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iRange, int iStep,
+                      int* piStart, int* piEnd);
+void AutoLoopShortSearch(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iLeastLength, int iStep,
+                         int* piStart, int* piEnd, int iLow, int iHigh);

@@ -110,3 +110,7 @@ unsigned VXDSPFilterBank::Process(const float* pInput, unsigned uFrames, float* 
     }
     return uBlocks;
 }
+
+void VXDSPFilterBank::SetFrequencyRange(float fLow, float fHigh) { m_Bank.SetFrequencyRange(fLow, fHigh); }
+void VXDSPFilterBank::SetFilter(long lBand, float fHz, float fWidth) { m_Bank.SetFilter(lBand, fHz, fWidth); }
+VXDSPFilterBank::~VXDSPFilterBank() = default;

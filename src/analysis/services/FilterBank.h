@@ -43,9 +43,10 @@ class VXDSPFilterBank
 {
 public:
     VXDSPFilterBank(float fFs, unsigned uMaxBlocks, unsigned uBlockOrder, int iBands, float fLow, float fHigh);
+    ~VXDSPFilterBank();
 
-    void SetFrequencyRange(float fLow, float fHigh) { m_Bank.SetFrequencyRange(fLow, fHigh); }
-    void SetFilter(long lBand, float fHz, float fWidth) { m_Bank.SetFilter(lBand, fHz, fWidth); }
+    void SetFrequencyRange(float fLow, float fHigh);
+    void SetFilter(long lBand, float fHz, float fWidth);
 
     float* Process(float* pInput, unsigned uBlocks); // the peaks block by block, at most uMaxBlocks
     // A row of peaks for every band, uStride floats apart; answers the number of whole blocks

@@ -72,3 +72,6 @@ VXDSPGapFillerService* VXDSPGapFillerService::Create(unsigned long uMaxFrames, u
         return nullptr;
     }
 }
+
+void VXDSPGapFillerService::Destroy(VXDSPGapFillerService* pService) { delete pService; }
+VXDSPGapFillerService::~VXDSPGapFillerService() = default;

@@ -12,8 +12,8 @@ public:
     };
 
     static VXDSPGapFillerService* Create(unsigned long uMaxFrames, unsigned long uChannels); // null on failure
-    static void Destroy(VXDSPGapFillerService* pService) { delete pService; }
-    virtual ~VXDSPGapFillerService() = default;
+    static void Destroy(VXDSPGapFillerService* pService);
+    virtual ~VXDSPGapFillerService();
 
     virtual bool SetMode(eFillMode eMode) = 0; // false: there is no such mode
     virtual eFillMode Mode() = 0;

@@ -99,3 +99,17 @@ bool VXDSPLoopSearch::Search(const float* pSound, long long llFrames, long long&
     llLength = lEnd - lStart;
     return llLength > 0;
 }
+
+void VXDSPLoopSearch::SetSampleRate(float fFs) { m_fFs = fFs; }
+void VXDSPLoopSearch::SetOverlap(int iOverlap) { m_lOverlap = iOverlap; }
+void VXDSPLoopSearch::Cancel() { ++m_iCancelled; }
+bool VXDSPLoopSearch::CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength)
+{
+    return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kWholeLoop);
+}
+bool VXDSPLoopSearch::CalcLoopLengthKeymap(const float* pSound, long long llFrames, long long& llStart,
+                                           long long& llLength)
+{
+    return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kQuarterLoop);
+}
+VXDSPLoopSearch::~VXDSPLoopSearch() = default;

@@ -23,10 +23,10 @@ public:
 
     double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
+    void Select(long lFirst, long lEnd, float fLowHz, float fHighHz); // spectra and bands that count; both do it
 
 private:
     bool IsStopped() const { return m_piStop && *m_piStop != 0; }
-    void Select(long lFirst, long lEnd, float fLowHz, float fHighHz);
 
     const float m_fFs;
     const long m_lLength, m_lWindow, m_lHop;
@@ -41,22 +41,17 @@ class VXDSPLoopSearch
 public:
     // Whatever the band, all of the sound is compared
     VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap);
+    ~VXDSPLoopSearch();
 
-    void SetSampleRate(float fFs) { m_fFs = fFs; }
+    void SetSampleRate(float fFs);
     void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, as at first
     void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, as at first
-    void SetOverlap(int iOverlap) { m_lOverlap = iOverlap; }
-    void Cancel() { ++m_iCancelled; } // any thread, while a search runs
+    void SetOverlap(int iOverlap);
+    void Cancel(); // any thread, while a search runs
 
     // True when there is a loop
-    bool CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength)
-    {
-        return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kWholeLoop);
-    }
-    bool CalcLoopLengthKeymap(const float* pSound, long long llFrames, long long& llStart, long long& llLength)
-    {
-        return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kQuarterLoop);
-    }
+    bool CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength);
+    bool CalcLoopLengthKeymap(const float* pSound, long long llFrames, long long& llStart, long long& llLength);
 
 private:
     bool Search(const float* pSound, long long llFrames, long long& llStart, long long& llLength,

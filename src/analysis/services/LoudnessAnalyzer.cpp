@@ -181,3 +181,19 @@ void VXDSPLoudnessAnalyzerService::Process(long lFrames)
     m_ProcData.BeginBlock(std::clamp(lFrames, 0L, kMaxFrames), 0);
     m_Analyzer.Process();
 }
+
+VXDSPLoudnessAnalyzerService::~VXDSPLoudnessAnalyzerService() = default;
+void VXDSPLoudnessAnalyzerService::SetInput(long lChannel, float* pBuffer) { m_Analyzer.SetInput(lChannel, pBuffer); }
+void VXDSPLoudnessAnalyzerService::SetInputA(long lChannel, float* pBuffer) { m_Analyzer.SetInputA(lChannel, pBuffer); }
+void VXDSPLoudnessAnalyzerService::ProcessFiltersOnly(bool bOnly) { m_Analyzer.SetFiltersOnly(bOnly); }
+float* VXDSPLoudnessAnalyzerService::GetEnvAmplitudes(bool bReference) { return m_Analyzer.GetBandLevels(bReference); }
+float* VXDSPLoudnessAnalyzerService::GetFilterFrequencies() { return m_Analyzer.GetBandFrequencies(); }
+float** VXDSPLoudnessAnalyzerService::GetFilterOutputBuffers(bool bReference)
+{
+    return m_Analyzer.GetBandBuffers(bReference);
+}
+void VXDSPLoudnessAnalyzerService::GetFilterBankGraphData(long lReference, int iBand, float* pOut, long lPoints,
+                                                          long lScale)
+{
+    m_Analyzer.GetFilterBankGraphData(lReference != 0, iBand, pOut, lPoints, lScale);
+}

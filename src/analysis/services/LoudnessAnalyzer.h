@@ -81,19 +81,16 @@ public:
     static constexpr long kMaxFrames = 1024;
 
     VXDSPLoudnessAnalyzerService(float fFs, int iBands);
-    virtual ~VXDSPLoudnessAnalyzerService() = default;
+    virtual ~VXDSPLoudnessAnalyzerService();
 
-    void SetInput(long lChannel, float* pBuffer) { m_Analyzer.SetInput(lChannel, pBuffer); }
-    void SetInputA(long lChannel, float* pBuffer) { m_Analyzer.SetInputA(lChannel, pBuffer); }
-    void ProcessFiltersOnly(bool bOnly) { m_Analyzer.SetFiltersOnly(bOnly); }
+    void SetInput(long lChannel, float* pBuffer);
+    void SetInputA(long lChannel, float* pBuffer);
+    void ProcessFiltersOnly(bool bOnly);
     void Process(long lFrames); // at most kMaxFrames
-    float* GetEnvAmplitudes(bool bReference) { return m_Analyzer.GetBandLevels(bReference); }
-    float* GetFilterFrequencies() { return m_Analyzer.GetBandFrequencies(); }
-    float** GetFilterOutputBuffers(bool bReference) { return m_Analyzer.GetBandBuffers(bReference); }
-    void GetFilterBankGraphData(long lReference, int iBand, float* pOut, long lPoints, long lScale)
-    {
-        m_Analyzer.GetFilterBankGraphData(lReference != 0, iBand, pOut, lPoints, lScale);
-    }
+    float* GetEnvAmplitudes(bool bReference);
+    float* GetFilterFrequencies();
+    float** GetFilterOutputBuffers(bool bReference);
+    void GetFilterBankGraphData(long lReference, int iBand, float* pOut, long lPoints, long lScale);
 
 private:
     CProcData m_ProcData;

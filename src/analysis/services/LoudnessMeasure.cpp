@@ -100,3 +100,11 @@ void VXDSPLoudnessMeasure::ProcessBasicFXInplace(CBasicFX& fx, float* pLeft, flo
         fx.OnProcess(&info);
     }
 }
+
+void VXDSPLoudnessMeasure::Reset() { m_Meter.Reset(); }
+void VXDSPLoudnessMeasure::Analyze(const float* pSound, long long llFrames) { Analyze(pSound, nullptr, llFrames); }
+float VXDSPLoudnessMeasure::Loudness() const { return m_Meter.GetIntegrated(); }
+void VXDSPLoudnessMeasure::Amplify(float* pSound, long long llFrames, float fDB) const
+{
+    Amplify(pSound, nullptr, llFrames, fDB);
+}

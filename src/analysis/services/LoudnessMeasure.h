@@ -14,13 +14,13 @@ public:
     VXDSPLoudnessMeasure(float fFs, long lLayout, long lMaxFrames); // works in blocks of at most 1024
     ~VXDSPLoudnessMeasure();
 
-    void Reset() { m_Meter.Reset(); }
+    void Reset();
     void Analyze(const float* pLeft, const float* pRight, long long llFrames); // may be called for piece after piece
-    void Analyze(const float* pSound, long long llFrames) { Analyze(pSound, nullptr, llFrames); }
-    float Loudness() const { return m_Meter.GetIntegrated(); } // LUFS; -70 when nothing was loud enough
+    void Analyze(const float* pSound, long long llFrames);
+    float Loudness() const; // LUFS; -70 when nothing was loud enough
 
     void Amplify(float* pLeft, float* pRight, long long llFrames, float fDB) const;
-    void Amplify(float* pSound, long long llFrames, float fDB) const { Amplify(pSound, nullptr, llFrames, fDB); }
+    void Amplify(float* pSound, long long llFrames, float fDB) const;
 
     // Two compressors in a row, the first a soft one. They are set up before they are applied.
     void SetupCompressors(bool bStereo);

@@ -36,3 +36,8 @@ void VXDSPMusicRecDSP::GWRecordingDSP(float* pSound, int iFrames, int iChannels)
     for (; iFrames > 0; iFrames -= kMaxFrames, pSound += long(kMaxFrames) * iChannels)
         Process(pSound, std::min(iFrames, kMaxFrames), iChannels);
 }
+
+void VXDSPMusicRecDSP::Reset() { m_Filter.Reset(); }
+void VXDSPMusicRecDSP::SetGaindB(float fDB) { m_fGainDb = fDB; }
+float VXDSPMusicRecDSP::GaindB() const { return m_fGainDb; }
+VXDSPMusicRecDSP::~VXDSPMusicRecDSP() = default;

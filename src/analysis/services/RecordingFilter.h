@@ -9,10 +9,11 @@ public:
     enum EFlag { kWithoutRumble = 2 };
 
     VXDSPMusicRecDSP(float fFs, int iFlags);
+    ~VXDSPMusicRecDSP();
 
-    void Reset() { m_Filter.Reset(); }
-    void SetGaindB(float fDB) { m_fGainDb = fDB; }
-    float GaindB() const { return m_fGainDb; }
+    void Reset();
+    void SetGaindB(float fDB);
+    float GaindB() const;
     void Process(float* pSound, int iFrames, int iChannels);        // up to kMaxFrames
     void GWRecordingDSP(float* pSound, int iFrames, int iChannels); // any number
 

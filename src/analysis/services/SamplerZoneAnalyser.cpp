@@ -391,3 +391,38 @@ void VXDSPSamplerZoneAnalyser::MeasureLoudness(TMaterial const& material, float 
         m_fLoudness = std::max(m_fLoudness, measure.Loudness());
     }
 }
+
+bool VXDSPSamplerZoneAnalyser::GetPitchAndDetune(int& iRootKey, float& fCents)
+{
+    return iRootKey = m_iRootKey, fCents = m_fDetune, true;
+}
+bool VXDSPSamplerZoneAnalyser::GetSampleStartAndEnd(int& iStart, int& iEnd)
+{
+    return iStart = m_iStart, iEnd = m_iEnd, true;
+}
+bool VXDSPSamplerZoneAnalyser::GetLoopPoints(int& iStart, int& iEnd, int& iCrossfade)
+{
+    return iStart = m_iLoopStart, iEnd = m_iLoopEnd, iCrossfade = m_iCrossfade, true;
+}
+bool VXDSPSamplerZoneAnalyser::GetFadeInAndOut(int& iIn, int& iOut) { return iIn = iOut = -1, true; }
+bool VXDSPSamplerZoneAnalyser::GetAnchor(int& iAnchor) { return iAnchor = -1, true; }
+bool VXDSPSamplerZoneAnalyser::GetLoopOn() const { return m_bLoopOn; }
+int VXDSPSamplerZoneAnalyser::GetNumTransients() const { return m_iTransients; }
+int VXDSPSamplerZoneAnalyser::GetNumDiffPitchedNotes() const { return m_iPitches; }
+float VXDSPSamplerZoneAnalyser::GetLoudness() const { return m_fLoudness; }
+float VXDSPSamplerZoneAnalyser::GetHarmonicity() const { return m_fHarmonicity; }
+float VXDSPSamplerZoneAnalyser::GetStdDevPitch() const { return m_fPitchSpread; }
+float VXDSPSamplerZoneAnalyser::GetDuration() const { return m_fDuration; }
+int VXDSPSamplerZoneAnalyser::GetMinKey() const { return m_iMinKey; }
+int VXDSPSamplerZoneAnalyser::GetMaxKey() const { return m_iMaxKey; }
+int VXDSPSamplerZoneAnalyser::GetMinVel() const { return m_iMinVel; }
+int VXDSPSamplerZoneAnalyser::GetMaxVel() const { return m_iMaxVel; }
+bool VXDSPSamplerZoneAnalyser::GetUsed() const { return m_bUsed; }
+void VXDSPSamplerZoneAnalyser::SetMinKey(int i) { m_iMinKey = i; }
+void VXDSPSamplerZoneAnalyser::SetMaxKey(int i) { m_iMaxKey = i; }
+void VXDSPSamplerZoneAnalyser::SetMinVel(int i) { m_iMinVel = i; }
+void VXDSPSamplerZoneAnalyser::SetMaxVel(int i) { m_iMaxVel = i; }
+void VXDSPSamplerZoneAnalyser::SetUsed(bool b) { m_bUsed = b; }
+void VXDSPSamplerZoneAnalyser::SetLoopOn(bool b) { m_bLoopOn = b; }
+VXDSPSamplerZoneAnalyser::VXDSPSamplerZoneAnalyser() = default;
+VXDSPSamplerZoneAnalyser::~VXDSPSamplerZoneAnalyser() = default;

@@ -20,37 +20,36 @@ public:
         kFileOrC3Strictly
     };
 
+    VXDSPSamplerZoneAnalyser();
+    ~VXDSPSamplerZoneAnalyser();
     // A zone's start or end below 1 isn't given. Around a given one some seconds are read too. False: the file can't be
     // read, or has no pitch analysis. New analyses are kept in the file.
     bool AnalyseZone(CFileRef& file, RootNoteAlgorithm eRoot, bool bUseEmbeddedLoop, float fLoudnessWindowSeconds,
                      int iZoneStart, int iZoneEnd, float fPreRollSeconds, float fPostRollSeconds);
 
-    bool GetPitchAndDetune(int& iRootKey, float& fCents) { return iRootKey = m_iRootKey, fCents = m_fDetune, true; }
-    bool GetSampleStartAndEnd(int& iStart, int& iEnd) { return iStart = m_iStart, iEnd = m_iEnd, true; }
-    bool GetLoopPoints(int& iStart, int& iEnd, int& iCrossfade)
-    {
-        return iStart = m_iLoopStart, iEnd = m_iLoopEnd, iCrossfade = m_iCrossfade, true;
-    }
-    bool GetFadeInAndOut(int& iIn, int& iOut) { return iIn = iOut = -1, true; } // left to the host, like the anchor
-    bool GetAnchor(int& iAnchor) { return iAnchor = -1, true; }
-    bool GetLoopOn() const { return m_bLoopOn; }
-    int GetNumTransients() const { return m_iTransients; }
-    int GetNumDiffPitchedNotes() const { return m_iPitches; }
-    float GetLoudness() const { return m_fLoudness; }       // LUFS, of the loudest window
-    float GetHarmonicity() const { return m_fHarmonicity; } // 0 to 1
-    float GetStdDevPitch() const { return m_fPitchSpread; } // semitones
-    float GetDuration() const { return m_fDuration; }       // seconds
-    int GetMinKey() const { return m_iMinKey; }
-    int GetMaxKey() const { return m_iMaxKey; }
-    int GetMinVel() const { return m_iMinVel; }
-    int GetMaxVel() const { return m_iMaxVel; }
-    bool GetUsed() const { return m_bUsed; }
-    void SetMinKey(int i) { m_iMinKey = i; }
-    void SetMaxKey(int i) { m_iMaxKey = i; }
-    void SetMinVel(int i) { m_iMinVel = i; }
-    void SetMaxVel(int i) { m_iMaxVel = i; }
-    void SetUsed(bool b) { m_bUsed = b; }
-    void SetLoopOn(bool b) { m_bLoopOn = b; }
+    bool GetPitchAndDetune(int& iRootKey, float& fCents);
+    bool GetSampleStartAndEnd(int& iStart, int& iEnd);
+    bool GetLoopPoints(int& iStart, int& iEnd, int& iCrossfade);
+    bool GetFadeInAndOut(int& iIn, int& iOut); // left to the host, like the anchor
+    bool GetAnchor(int& iAnchor);
+    bool GetLoopOn() const;
+    int GetNumTransients() const;
+    int GetNumDiffPitchedNotes() const;
+    float GetLoudness() const;    // LUFS, of the loudest window
+    float GetHarmonicity() const; // 0 to 1
+    float GetStdDevPitch() const; // semitones
+    float GetDuration() const;    // seconds
+    int GetMinKey() const;
+    int GetMaxKey() const;
+    int GetMinVel() const;
+    int GetMaxVel() const;
+    bool GetUsed() const;
+    void SetMinKey(int i);
+    void SetMaxKey(int i);
+    void SetMinVel(int i);
+    void SetMaxVel(int i);
+    void SetUsed(bool b);
+    void SetLoopOn(bool b);
 
 private:
     struct TMaterial;

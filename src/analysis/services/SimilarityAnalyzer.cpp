@@ -162,3 +162,9 @@ float CSimilarityAnalyzer::PhaseCancelBuffers() const
         fLargest = std::max(fLargest, std::abs(pA[ll] - pB[ll]));
     return fLargest;
 }
+
+float CSimilarityAnalyzer::CalcComplete() { return 1.0f - CalcCompleteDiff(); }
+bool CSimilarityAnalyzer::PhaseCancelBuffersWithTolerance(float fTolerance) const
+{
+    return PhaseCancelBuffers() <= fTolerance;
+}

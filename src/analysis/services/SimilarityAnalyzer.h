@@ -23,10 +23,10 @@ public:
     bool CalcDiff(float& fDifference);
     bool Calc(float& fSimilarity);
     float CalcCompleteDiff(); // of all of it: the mean
-    float CalcComplete() { return 1.0f - CalcCompleteDiff(); }
+    float CalcComplete();
 
     float PhaseCancelBuffers() const; // the largest difference of two samples
-    bool PhaseCancelBuffersWithTolerance(float fTolerance) const { return PhaseCancelBuffers() <= fTolerance; }
+    bool PhaseCancelBuffersWithTolerance(float fTolerance) const;
 
     long GetHopSize() const { return long(m_pProcData.m_lMaxFrames); }
     long GetWindow() const { return m_lWindow; }

@@ -302,7 +302,7 @@ void FileData::SetFileTempo(double dTempo)
 
 bool FileData::AddChild(FileData* pChild)
 {
-    if (pChild == this || std::find(m_vChildren.begin(), m_vChildren.end(), pChild) != m_vChildren.end())
+    if (pChild == this || TestForChild(pChild))
         return false;
     m_vChildren.push_back(pChild);
     return true;
@@ -422,3 +422,17 @@ bool FileDataClip::read(float** ppTo, unsigned uChannels, unsigned uStart, unsig
         bReverse ? m_pParent->numFrames() - unsigned(m_nClipStart) - uLength : unsigned(m_nClipStart);
     return m_pParent->read(ppTo, uChannels, uFrom + uStart, uLeft, bReverse, b, puTransient);
 }
+
+bool FileData::SimpleIntegrityCheck() const { return m_nFrames > 0 && m_nSampleRate >= 44100 && m_nChannels > 0; }
+double FileData::BeatsToTempo(double dBeats) const { return dBeats > 0.0 ? 30.0 * dBeats / Seconds() : 0.0; }
+double FileData::TempoToBeats(double dTempo) const { return dTempo > 0.0 ? Seconds() * dTempo / 30.0 : 0.0; }
+double FileData::StretchFactorForTempoAndTranspose(double dTempo, double dTranspose) const
+{
+    return std::exp2(dTranspose / 12.0) * StretchFactorForTempo(dTempo);
+}
+bool FileData::TestForChild(FileData* pChild) const
+{
+    return std::find(m_vChildren.begin(), m_vChildren.end(), pChild) != m_vChildren.end();
+}
+bool FileData::RemoveChild(FileData* pChild) { return std::erase(m_vChildren, pChild) != 0; }
+void FileData::JettisonUnusedPrerenderings() { m_PreRenders.RemoveUnused(); }

@@ -50,7 +50,7 @@ public:
               unsigned* puTransient) override;
     virtual bool IsAudioInRAM() const; // it can be read
     virtual bool IntegrityCheck();     // and has transients in order, at 44.1 kHz or more
-    bool SimpleIntegrityCheck() const { return m_nFrames > 0 && m_nSampleRate >= 44100 && m_nChannels > 0; }
+    bool SimpleIntegrityCheck() const;
     bool IsEmpty() const;
     void PrefetchMemoryMappedAudio(long lStart, long lFrames) const;
 
@@ -62,17 +62,15 @@ public:
 
     double FileTempo() const { return m_dFileTempo; } // beats per minute; 0: not known
     void SetFileTempo(double dTempo);                 // of its clips as well
-    double BeatsToTempo(double dBeats) const { return dBeats > 0.0 ? 30.0 * dBeats / Seconds() : 0.0; }
-    double TempoToBeats(double dTempo) const { return dTempo > 0.0 ? Seconds() * dTempo / 30.0 : 0.0; }
+    double BeatsToTempo(double dBeats) const;
+    double TempoToBeats(double dTempo) const;
     double StretchFactorForTempo(double dTempo) const; // above 1: longer
-    double StretchFactorForTempoAndTranspose(double dTempo, double dTranspose) const
-    {
-        return std::exp2(dTranspose / 12.0) * StretchFactorForTempo(dTempo);
-    }
+    double StretchFactorForTempoAndTranspose(double dTempo, double dTranspose) const;
     int RootKey() const { return m_nRootKey; }
 
     bool AddChild(FileData* pChild);
-    bool RemoveChild(FileData* pChild) { return std::erase(m_vChildren, pChild) != 0; }
+    bool RemoveChild(FileData* pChild);
+    bool TestForChild(FileData* pChild) const; // whether it is one
 
     // Makes a stretched copy, unless there is one whose factor lies from there on within the width. Not on the audio
     // thread.
@@ -80,7 +78,7 @@ public:
                    void (*pfnDone)(void*) = nullptr);
     void PreRenderWithTempoAndTranspose(double dTempo, double dTranspose, eElasticPreRenderMode eMode);
     void PreRenderWithStretchFactorAndTranspose(double dFactor, double dTranspose, eElasticPreRenderMode eMode);
-    void JettisonUnusedPrerenderings() { m_PreRenders.RemoveUnused(); }
+    void JettisonUnusedPrerenderings();
     CPreRenderCache& PreRenders() { return m_PreRenders; }
 
 protected:

@@ -12,6 +12,12 @@
 #include <cstring>
 #include <utility>
 
+char const kKey_QuillonLoopURLforPreRenderFolder[] = "QuillonLoopURLforPreRenderFolder";
+char const kKey_QuillonLoopUsedFiles[] = "QuillonLoopUsedFiles";
+char const kKey_QuillonLoopTempoTolerance[] = "QuillonLoopTempoTolerance";
+
+float CStretchFeeder::sfDecayMin = 0.1f, CStretchFeeder::sfDecayMax = 2.0f;
+
 // The user's preference for how copies are made, which goes before what hosts ask for
 static eElasticPreRenderMode PreRenderOverride()
 {
@@ -62,8 +68,8 @@ void CStretchFeeder::NewDecayController()
     auto pDecay = std::make_unique<CCTRLMenu>("Decay", "Decay", "s", long(kEntries), this, 0L, true);
     for (int i = 0; i < kEntries; ++i) {
         const float fSeconds = i == kHalfSecond    ? 0.5f
-                               : i == kEntries - 1 ? 2.0f
-                                                   : 0.1f * std::pow(10.0f, float(i) * 0.026551634f);
+                               : i == kEntries - 1 ? sfDecayMax
+                                                   : sfDecayMin * std::pow(10.0f, float(i) * 0.026551634f);
         char acText[16];
         std::snprintf(acText, sizeof acText, "%1.3f", double(fSeconds));
         pDecay->SetSelectionName(i,
@@ -73,7 +79,7 @@ void CStretchFeeder::NewDecayController()
                                  nullptr, nullptr, fSeconds, false);
     }
     pDecay->ClrFlag(CCTRLController::kFlagMenu | CCTRLController::kFlagSwitch);
-    NewController(std::move(pDecay), kDecay, 2.0f);
+    NewController(std::move(pDecay), kDecay, sfDecayMax);
 }
 
 void CStretchFeeder::OnControlChange(long lIndex)
@@ -81,7 +87,7 @@ void CStretchFeeder::OnControlChange(long lIndex)
     if (lIndex != kDecay)
         return;
     const double dSeconds = double(propertyFloatValueWithCtrlIdx(kDecay)); // to fall by 20 dB
-    m_fDecay = dSeconds <= 0.0 || dSeconds >= 2.0 ? 1.0f : float(std::exp(-2.3 / (dSeconds * m_dFs)));
+    m_fDecay = dSeconds <= 0.0 || dSeconds >= double(sfDecayMax) ? 1.0f : float(std::exp(-2.3 / (dSeconds * m_dFs)));
 }
 
 void CStretchFeeder::SetFileData(FileData* pFile)

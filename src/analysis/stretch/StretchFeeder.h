@@ -8,15 +8,17 @@
 
 // Keys for settings; the first takes a number from 1 to 99, the others have no effect
 inline constexpr char kKey_QuillonLoopNumberOfPreRenderedLoops[] = "QuillonLoopNumberOfPreRenderedLoops";
-inline constexpr char kKey_QuillonLoopURLforPreRenderFolder[] = "QuillonLoopURLforPreRenderFolder";
-inline constexpr char kKey_QuillonLoopUsedFiles[] = "QuillonLoopUsedFiles";
-inline constexpr char kKey_QuillonLoopTempoTolerance[] = "QuillonLoopTempoTolerance";
+extern char const kKey_QuillonLoopURLforPreRenderFolder[];
+extern char const kKey_QuillonLoopUsedFiles[];
+extern char const kKey_QuillonLoopTempoTolerance[];
 
 // The base of engines that play slices, from one transient to the next, each as it was recorded. They differ in how
 // they fill a place that is longer than the slice. They follow the time map that they are given, or a loop file.
 class CStretchFeeder : public CEAPropertyCtrl, private CSFResamplerClient
 {
 public:
+    static float sfDecayMin, sfDecayMax; // seconds: the range of "Decay"; the longest means for ever
+
     CStretchFeeder(eElasticAudioType eType, bool bFollowWarpMarkerProvider, unsigned uChannels, unsigned uMaxFrames);
 
     void SetFileData(FileData* pFile) override;

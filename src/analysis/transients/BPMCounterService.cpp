@@ -86,3 +86,7 @@ float VXDSPBPMCounterService::NormalizedJitter() const
 {
     return m_vTimeline.size() < 2 ? 0.0f : TotalJitter() / float(m_vTimeline.size() - 1);
 }
+
+VXDSPBPMCounterService::~VXDSPBPMCounterService() = default;
+float VXDSPBPMCounterService::GetDisplayBPM() const { return m_pDetector ? m_pDetector->GetBPM() : 0.0f; }
+float VXDSPBPMCounterService::Rhythmness() const { return m_pDetector ? m_pDetector->GetRhythmness() : 0.0f; }

@@ -13,12 +13,12 @@ public:
     VXDSPBPMCounterService(CFileRef const& file, long lBlockSize,
                            unsigned long uProgress = kVXProgressIndicatorEmptyID);
     VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize); // right may be null
-    virtual ~VXDSPBPMCounterService() = default;
+    virtual ~VXDSPBPMCounterService();
 
     bool Process(unsigned long uProgress = kVXProgressIndicatorEmptyID); // once more
-    float GetDisplayBPM() const { return m_pDetector ? m_pDetector->GetBPM() : 0.0f; }
+    float GetDisplayBPM() const;
     float GetMostConfidentBPM(float& fConfidence) const;
-    float Rhythmness() const { return m_pDetector ? m_pDetector->GetRhythmness() : 0.0f; }
+    float Rhythmness() const;
     float TimeUntilFinalDisplayBPM() const; // seconds
     float TotalJitter() const;              // how far the shown tempo moved in all, and on average
     float NormalizedJitter() const;

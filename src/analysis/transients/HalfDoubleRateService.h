@@ -5,19 +5,13 @@
 class VXDSPHalfDoubleRateService
 {
 public:
-    explicit VXDSPHalfDoubleRateService(int) {}
-    virtual ~VXDSPHalfDoubleRateService() = default;
+    explicit VXDSPHalfDoubleRateService(int);
+    virtual ~VXDSPHalfDoubleRateService();
 
     // The frames are the input's, for the first an even number. A channel without input or output is left out.
-    void DownsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
-    {
-        m_Sampler.DownSampleBuffers(iChannels, iFrames, ppIn, ppOut);
-    }
-    void UpsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
-    {
-        m_Sampler.UpSampleBuffers(iChannels, iFrames, ppIn, ppOut);
-    }
-    void Reset() { m_Sampler.Reset(); }
+    void DownsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
+    void UpsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
+    void Reset();
 
 private:
     CBufferUpDownSampler m_Sampler{ 2, 11, 60.0f };

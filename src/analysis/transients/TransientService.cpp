@@ -29,14 +29,9 @@ void VXDSPTransientService::Init()
         auto pWorker = std::make_unique<TWorker>(m_fFs, m_lBands, m_fHoldSeconds);
         pWorker->m_lFirst = l * CTransientLanes::kLanes;
         pWorker->m_lLast = l + 1 < lWorkers ? pWorker->m_lFirst + CTransientLanes::kLanes - 1 : m_lBands;
-        CBPMDetector& detector = *pWorker->m_pDetector;
-        detector.SetThresholddB(0.15f, 0.15f);
-        detector.SetFrequencyRange(FrequencyLow(), m_fHighHz);
-        detector.SetAttackTimeLimit(65.0f, 32.5f);
-        detector.SetTimeLock(150.0f, 50.0f, 1.0f);
-        detector.AllowHistory(8.0f);
-        detector.SetBandRange(pWorker->m_lFirst, pWorker->m_lLast);
         m_vWorkers.push_back(std::move(pWorker));
+        SetBPMDefaultParams(int(l));
+        m_vWorkers.back()->m_pDetector->SetBandRange(m_vWorkers.back()->m_lFirst, m_vWorkers.back()->m_lLast);
     }
     m_pTempo = m_vWorkers.front()->m_pDetector.get();
     m_lTimeLock = m_pTempo->TimeLock();
@@ -286,4 +281,31 @@ void VXDSPTransientService::TapTempoAnalysis(long long llPosition, float const* 
         if (fBPM > 0.0f && (m_Taps.empty() || m_Taps.back().m_fStrength != fBPM))
             m_Taps.push_back({ .m_llPosition = llPosition + ll, .m_fStrength = fBPM });
     }
+}
+
+void VXDSPTransientService::CancelProcess() { ++m_iCancelled; }
+bool VXDSPTransientService::IsCancelled() const { return m_iCancelled > 0; }
+CTransients VXDSPTransientService::TapTempoList() const { return m_Taps; }
+CTransients VXDSPTransientService::GetList() const { return m_List; }
+CTransients* VXDSPTransientService::GetListPointer() { return &m_List; }
+std::vector<CTransients>& VXDSPTransientService::GetLists() { return m_vBandLists; }
+float VXDSPTransientService::FrequencyLow() const { return 100.0f; }
+float VXDSPTransientService::FrequencyHigh() const { return m_fHighHz; }
+float VXDSPTransientService::GetBPM() const { return m_fBPM; }
+float VXDSPTransientService::GetRhythmness() const { return m_pTempo ? m_pTempo->GetRhythmness() : 0.0f; }
+float VXDSPTransientService::MaxSliceFrames() const { return m_pTempo ? float(m_pTempo->SliceSearchLimit()) : 0.0f; }
+CTransient* VXDSPTransientService::AverageEnergy() { return &m_LastBundle; }
+float VXDSPTransientService::TransientNormalisationFactor() const { return m_fNormalisation; }
+void VXDSPTransientService::SetTimeScale(double d) { m_dTimeScale = d; }
+
+void VXDSPTransientService::SetBPMDefaultParams(int iWorker)
+{
+    if (iWorker < 0 || size_t(iWorker) >= m_vWorkers.size())
+        return;
+    CBPMDetector& detector = *m_vWorkers[size_t(iWorker)]->m_pDetector;
+    detector.SetThresholddB(0.15f, 0.15f);
+    detector.SetFrequencyRange(FrequencyLow(), m_fHighHz);
+    detector.SetAttackTimeLimit(65.0f, 32.5f);
+    detector.SetTimeLock(150.0f, 50.0f, 1.0f);
+    detector.AllowHistory(8.0f);
 }

@@ -22,29 +22,30 @@ public:
     long long Process(float const* pIn, long long llFrames, void** ppProgress);
     void ProcessAll(float const* pIn, long long llFrames);
     void FinalProcess();
-    void CancelProcess() { ++m_iCancelled; } // Process does nothing from then on
-    bool IsCancelled() const { return m_iCancelled > 0; }
+    void CancelProcess(); // Process does nothing from then on
+    bool IsCancelled() const;
     void Init();
+    void SetBPMDefaultParams(int iWorker); // as Init does for each
     void Reset();
 
     void TapTempoAnalysis(long long llPosition, float const* pIn, long long llFrames);
-    CTransients TapTempoList() const { return m_Taps; } // tempi, in place of strengths
+    CTransients TapTempoList() const; // tempi, in place of strengths
 
-    CTransients GetList() const { return m_List; }
-    CTransients* GetListPointer() { return &m_List; }
-    std::vector<CTransients>& GetLists() { return m_vBandLists; } // what each band found
+    CTransients GetList() const;
+    CTransients* GetListPointer();
+    std::vector<CTransients>& GetLists(); // what each band found
     void SetList(CTransients& list);
     CTransients& GetNewTrs(bool bEmptyList); // those since the last call
 
-    float FrequencyLow() const { return 100.0f; }
-    float FrequencyHigh() const { return m_fHighHz; }
-    float GetBPM() const { return m_fBPM; }
+    float FrequencyLow() const;
+    float FrequencyHigh() const;
+    float GetBPM() const;
     float GetMostConfidentBPM(float& fConfidence) const;
-    float GetRhythmness() const { return m_pTempo ? m_pTempo->GetRhythmness() : 0.0f; }
-    float MaxSliceFrames() const { return m_pTempo ? float(m_pTempo->SliceSearchLimit()) : 0.0f; }
+    float GetRhythmness() const;
+    float MaxSliceFrames() const;
     long Alive();
-    CTransient* AverageEnergy() { return &m_LastBundle; } // its visibility is the newest ones' mean strength
-    float TransientNormalisationFactor() const { return m_fNormalisation; }
+    CTransient* AverageEnergy(); // its visibility is the newest ones' mean strength
+    float TransientNormalisationFactor() const;
 
     // Lists. Transients closer than a distance to each other are one event, a bundle.
     bool NextBundle(CTransients& list, CTransient& out, unsigned& uStart, unsigned& uNext, long long llDistance);
@@ -64,7 +65,7 @@ public:
     float AverageAttackTime(CTransients& list);
     CTransients CreateStrumBundledList(float fSeconds);
     CTransients MergeLists(long lFirst, long lLast);
-    void SetTimeScale(double d) { m_dTimeScale = d; }
+    void SetTimeScale(double d);
     void TimeScaleList();
 
     // Where the caller knows, in seconds and in order, that something happens

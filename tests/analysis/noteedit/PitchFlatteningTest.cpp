@@ -18,7 +18,7 @@ TEST_CASE("A melody is brought to one pitch, to its octaves, or to its fifths as
         return std::fmod(t, 0.5) < 0.45 ? NoteHz(kNotes[std::min(int(2.0 * t), 3)]) : 0.0;
     });
     TSource source({ v, v }, kFs);
-    const TTempSoundFile file(v, long(kFs));
+    TTempSoundFile file(v, long(kFs));
     const struct
     {
         ePitchLockMode m_eMode;
@@ -45,5 +45,6 @@ TEST_CASE("A melody is brought to one pitch, to its octaves, or to its fifths as
     std::vector<std::vector<float>> vSound;
     TSource silence({ std::vector<float>(20000) }, kFs);
     CHECK(!PliantPitchOffLineProcess(silence, 60.0f, kLockPitch, vSound));
-    CHECK(!PliantPitchOffLineProcess(CFileRef("/nowhere.wav"), 60.0f, kLockPitch, vSound));
+    CFileRef missing("/nowhere.wav");
+    CHECK(!PliantPitchOffLineProcess(missing, 60.0f, kLockPitch, vSound));
 }

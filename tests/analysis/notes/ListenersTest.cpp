@@ -65,12 +65,12 @@ TEST_CASE("Tuning estimator: within a cent")
         for (size_t i = 0; i < vChords.size(); ++i)
             for (int iNote : vChords[i])
                 AddNote(v, 0.2 + 1.4 * double(i), 1.3, iNote + dShift, kFs, 0.15f);
-        const TTempSoundFile file(v);
+        TTempSoundFile file(v);
         VXDSPTuningEstimator estimator(file.m_Ref);
         const double dFound = double(estimator.Analysis());
         CHECK(std::abs(1200.0 * std::log2(dFound / dHz)) < 1.0);
     }
-    const std::vector<float> vSilence(48000);
+    std::vector<float> vSilence(48000);
     CHECK(VXDSPTuningEstimator(vSilence.data(), 48000, kFs).Analysis() == 0.0f);
 }
 

@@ -1,6 +1,6 @@
 #include "Sound.h"
 #include "analysis/services/AutoLoop.h"
-#include "analysis/services/LoopSearch.h"
+#include "analysis/services/LoopSearchForHosts.h"
 #include <doctest/doctest.h>
 
 static constexpr float kFs = 44100.0f;
@@ -44,6 +44,14 @@ TEST_CASE("Loop search: finds an end for a given start, and the same loop whatev
     CHECK(search.Search({ 11264, 11264, 0, long(vSound.size()), 44100, 80000 }, lStart, lEnd) < 0.01);
     CHECK(lStart == 11264);
     CHECK((lEnd - lStart) % (8 * 11264) == 0);
+
+    int iStart = -1, iEnd = -1;
+    CLoopSearchV2 version(kFs, vSound.data(), int(vSound.size()), 1, 0.0f, 0.0f, 2048, 4, 1, nullptr);
+    CHECK(version.VXDSPChooseLoopPoints9WithPreProcessedAnalysis(0, 20000, 0, int(vSound.size()), 0, 44100, true,
+                                                                 &iStart, &iEnd, true, 0.0f, 1e6f) < 0.01);
+    CHECK((iEnd - iStart) % (8 * 11264) == 0);
+    CHECK(version.LoopContinuationScore(iStart, iEnd, 44100, 0.0f, 1e6f) < 0.01);
+    CHECK(version.LoopContinuationScore(iStart, iEnd + 11264, 44100, 0.0f, 1e6f) > 0.1);
 
     long long llStart, llLength, llNarrow;
     CHECK(VXDSPLoopSearch(kFs, 0.0f, 1e6f, 2048, 4)
@@ -97,6 +105,21 @@ TEST_CASE("Automatic loops: steady notes have no step at the edge of the range e
             ZAZA7AutoLoopLowRes(v.data(), 1, int(v.size()), kFs, 1.0f / 3.0f, 20000, iEnd, iFrom, iTo, nullptr);
             CHECK(std::abs(v[size_t(iTo) - 1] - v[size_t(iFrom) - 1]) < 0.02f);
         }
+}
+
+TEST_CASE("Automatic loops: points that are known roughly are put right")
+{
+    std::vector<float> v;
+    for (float f : Sine(60000, 441.0f, 0.5f, kFs)) // periods of 100 frames, on the left
+        v.insert(v.end(), { f, 0.0f });
+    int iStart = 0, iEnd = 0;
+    AutoLoopFineTune(v.data(), 2, 60000, 20010, 40047, 60, 1, &iStart, &iEnd);
+    CHECK((iEnd - iStart) % 100 == 0);
+    AutoLoopShortSearch(v.data(), 2, 60000, 20010, 21047, 700, 4, &iStart, &iEnd, 20000, 22000);
+    CHECK((iEnd - iStart) % 100 == 0);
+    CHECK(iStart >= 20000);
+    CHECK(iEnd <= 22000);
+    CHECK(iEnd - iStart >= 700);
 }
 
 TEST_CASE("Automatic loops: the score tells what loops well")
