@@ -29,3 +29,28 @@ TEST_CASE("vxhost tells what is in a sound file")
     CHECK(folder.Run("analyze notes missing.wav") == 1);
     CHECK(folder.Run("analyze nothing note.wav") == 2);
 }
+
+TEST_CASE("Analyses hear the same at any sample rate, on one channel, and after digital silence")
+{
+    const TFolder folder;
+    for (const uint32_t uRate : { 8000u, 22050u, 192000u }) {
+        CAPTURE(uRate);
+        const auto WriteRight = [&](char const* pName, std::vector<float> const& vSound) {
+            std::vector<float> v(uRate); // half a second of nothing
+            for (const float f : vSound)
+                v.insert(v.end(), { 0.0f, f });
+            folder.WriteWav(pName, uRate, v);
+        };
+        WriteRight("drums.wav", Drums(120.0, float(uRate), { .m_dSeconds = 8.0 }).m_vSound);
+        WriteRight("voice.wav", Sung(1.0, float(uRate), [](double) { return 220.0; }));
+        const auto Says = [&](char const* pWords, char const* pText) {
+            CAPTURE(pWords);
+            CHECK(folder.Run(std::string("analyze ") + pWords) == 0);
+            CHECK(folder.Read("out.txt").find(pText) != std::string::npos);
+        };
+        Says("tempo drums.wav", "120.0");
+        Says("transients drums.wav --json", "[{\"time\":0.6");
+        Says("pitch voice.wav", " 220.");
+        Says("notes voice.wav --json", "\"note\":57,");
+    }
+}

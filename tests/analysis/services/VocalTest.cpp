@@ -77,6 +77,21 @@ TEST_CASE("Vocal processor: a new range is analysed as soon as there is a captur
     CHECK(vocal->CtrlValue(1) == 3.0f);
 }
 
+TEST_CASE("Vocal processor: a host chooses another reference")
+{
+    const std::vector<float> vVoice = Voice(0.1f);
+    CVocal vocal;
+    vocal.Load(vVoice);
+    const std::vector<float> vStandard = vocal.Play(vVoice);
+    vocal->SetParameterFloatingValue(168, 5.0f); // white noise is much brighter
+    vocal->Idle();
+    vocal->Reset();
+    CHECK(vocal->CtrlValue(1) == 3.0f);
+    CHECK(Difference(vocal.Play(vVoice), vStandard) > 0.05f * Peak(vStandard));
+    CHECK(std::string(CZaziVedFX::MatchEQReferenceName(3)) == "20210915_Rock");
+    CHECK(!CZaziVedFX::MatchEQReferenceName(6));
+}
+
 TEST_CASE("Vocal processor: too little is no capture; a setting holds what was found")
 {
     const std::vector<float> vVoice = Voice(0.1f);

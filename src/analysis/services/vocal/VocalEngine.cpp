@@ -272,8 +272,6 @@ static std::vector<float> MakeNoise(size_t uFrames, bool bPink)
 
 void CZaziVedFX::LearnReference()
 {
-    static constexpr char const* kFiles[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",
-                                              "20210915_Rock" };
     if (m_lReference == m_lLearntReference)
         return;
     m_lLearntReference = m_lReference;
@@ -283,7 +281,7 @@ void CZaziVedFX::LearnReference()
     } else {
         CFileRef file = m_UserReference;
         if (m_lReference != kUserFile)
-            SetFileRefToDataFileInBundle(file, kFiles[m_lReference], "wav", nullptr);
+            SetFileRefToDataFileInBundle(file, MatchEQReferenceName(int(m_lReference)), "wav", nullptr);
         CAudioFileIO io(file, 0);
         if (io.IsOpen() && io.GetNumChannels() > 0) {
             std::vector<float> vRead(size_t(io.GetNumFrames() * io.GetNumChannels()));
@@ -297,14 +295,74 @@ void CZaziVedFX::LearnReference()
         Learn(CMatchEQFX::kLearnReference, TSound(size_t(m_lNumOutputs), vReference));
 }
 
-bool CZaziVedFX::SetReferenceFile(CFileRef const& file)
+// ---- Settings that hosts know by number
+
+char const* CZaziVedFX::MatchEQReferenceName(int iReference)
 {
+    static constexpr char const* kNames[] = { "20210908_Standard", "20210908_EDM",      "20210908_Vintage",
+                                              "20210915_Rock",     "20210518_Standard", "Custom Load" };
+    return iReference >= 0 && size_t(iReference) < std::size(kNames) ? kNames[iReference] : nullptr;
+}
+
+int CZaziVedFX::SetMatchEQReferenceId(int iReference)
+{
+    const std::lock_guard lock(m_Mutex);
+    m_lReference = std::clamp(long(iReference), long(kStandard), long(kPinkNoise));
+    return 1;
+}
+
+void CZaziVedFX::SetMatchEQReferenceFile(CFileRef& file)
+{
+    const std::lock_guard lock(m_Mutex);
     if (!file.IsFile())
-        return false;
+        return;
     m_UserReference = file;
     if (m_lLearntReference == kUserFile)
         m_lLearntReference = -1;
-    return true;
+}
+
+void CZaziVedFX::SetMatchEQMode(int iMode)
+{
+    const std::lock_guard lock(m_Mutex);
+    if (iMode < 0 || iMode > 3)
+        return;
+    m_MatchEQ.Coefficients(M::kLearn, float(iMode == 2 ? M::kLearnCurrent : M::kLearnNothing));
+    m_MatchEQ.Coefficients(M::kMatch, iMode == 3 ? 1.0f : 0.0f);
+}
+
+void CZaziVedFX::SetMatchEQFadeExtremes()
+{
+    const std::lock_guard lock(m_Mutex);
+    float aHz[4];
+    m_MatchEQ.FadeExtremesFromCurrent(-50.0f, aHz, 12.0f, 6.0f);
+    for (long l = 0; l < 4; ++l)
+        m_MatchEQ.Coefficients(M::kEaseInLow + l, aHz[l]);
+}
+
+void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
+{
+    enum : int { kLowCutOn = 164, kLowCutHz, kReferenceId = 168, kMatchEQFirst, kCompressorsFirst = 181, kEnd = 191 };
+    static constexpr long kMatchEQParams[] = { M::kAmount,     M::kSmoothing,  M::kLink,       M::kFadeExtremes,
+                                               M::kEaseInLow,  M::kEaseInHigh, M::kEaseOutLow, M::kEaseOutHigh,
+                                               M::kLimitBoost, M::kBoostMax,   M::kLimitCut,   M::kCutMax };
+    static constexpr long kCompressorParams[] = { P::kThresholdDb, P::kRatio, P::kAttackMs, P::kReleaseMs,
+                                                  C::kMixPercent };
+    static_assert(kMatchEQFirst + std::size(kMatchEQParams) == kCompressorsFirst);
+    static_assert(kCompressorsFirst + 2 * std::size(kCompressorParams) == kEnd);
+    if (iNumber == kReferenceId)
+        SetMatchEQReferenceId(int(fValue));
+    const std::lock_guard lock(m_Mutex);
+    if (iNumber == kLowCutOn) {
+        m_abStages[kLowCut] = m_abHeardStages[kLowCut] = fValue > 0.0f;
+    } else if (iNumber == kLowCutHz) {
+        m_LowCut.SetFrequency(-1, 0, fValue, true);
+        m_LowCut.SetFrequency(-1, 1, fValue, true);
+    } else if (iNumber >= kMatchEQFirst && iNumber < kCompressorsFirst) {
+        m_MatchEQ.Coefficients(kMatchEQParams[iNumber - kMatchEQFirst], fValue);
+    } else if (iNumber >= kCompressorsFirst && iNumber < kEnd) {
+        const size_t u = size_t(iNumber - kCompressorsFirst), uParams = std::size(kCompressorParams);
+        (u < uParams ? m_Compressor1 : m_Compressor2).Coefficients(-1, kCompressorParams[u % uParams], fValue);
+    }
 }
 
 // Goes the way that a voice will take, and writes down on it what each stage needs

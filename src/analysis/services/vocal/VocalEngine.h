@@ -34,8 +34,14 @@ public:
     // The main thread
     bool Analyze(); // takes seconds; false: too little was captured
     bool LoadCapture(CFileRef const& file);
-    void SetReference(EReference eReference) { m_lReference = eReference; } // what the voice shall sound like
-    bool SetReferenceFile(CFileRef const& file);                            // the user's
+    // What the voice shall sound like, from the next analysis on: an EReference, and the user's own recording
+    int SetMatchEQReferenceId(int iReference);
+    void SetMatchEQReferenceFile(CFileRef& file);            // one that isn't there changes nothing
+    static char const* MatchEQReferenceName(int iReference); // null: there is none
+    void SetMatchEQMode(int iMode);                          // 2 learns the voice, 3 corrects it, others neither
+    void SetMatchEQFadeExtremes();                           // where the correction ends, from what it learnt
+    // The settings of the processors, by the numbers that hosts know: 164 to 190
+    void SetInternalPD(int iNumber, float fValue);
     bool IsHeard(EStage eStage) const { return m_abHeardStages[eStage]; }
     TTape GetTape() const { return m_aTape; }
     void RestoreTape(TTape const& aTape); // in place of an analysis

@@ -64,6 +64,15 @@ public:
         m_pFX->Process(pInfo);
     }
     void Idle() override;
+    // Settings of the processors have numbers without being parameters
+    void SetParameterFloatingValue(long lID, float fValue) override
+    {
+        constexpr long kFirst = 164;
+        if (lID < kFirst || lID >= kNumParams || !m_pFX)
+            return CPlugInShell::SetParameterFloatingValue(lID, fValue);
+        m_pFX->SetInternalPD(int(lID), fValue);
+        m_bStale = true;
+    }
 
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
