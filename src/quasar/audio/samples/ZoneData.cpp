@@ -1,6 +1,7 @@
 #include "quasar/audio/samples/ZoneData.h"
 #include "platform/Memory.h"
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 namespace QuasarAudioLib2 {
@@ -222,8 +223,15 @@ void ZoneSpectralData::tickleMemory() const
     TickleMemoryRange(mask.data(), mask.size());
 }
 
+uint64_t ZoneAdditiveData::newVersion()
+{
+    static std::atomic<uint64_t> s_uLast{ 0 };
+    return ++s_uLast;
+}
+
 void ZoneAdditiveData::clear()
 {
+    changed();
     numPartials = 0;
     for (Envelope& envelope : partialEnvelopes)
         envelope.clear();

@@ -118,6 +118,8 @@ public:
     static constexpr int kMaxPartials = 600;
 
     void clear();
+    // Voices remember where they are in it: whoever changes what they may be playing calls this
+    void changed() { version = newVersion(); }
     size_t allocatedMemory() const;
     void tickleMemory() const;
 
@@ -126,5 +128,9 @@ public:
     std::array<float, kMaxPartials> initialPhases{}; // in cycles
     Envelope overallEnvelope;
     int numPartials = 0;
+    uint64_t version = newVersion(); // only a copy that nobody has changed has the same; never 0
+
+private:
+    static uint64_t newVersion();
 };
 }

@@ -275,11 +275,11 @@ Envelope& QuasarAdditiveUtils::pasteZoneAdditiveOverallEnvelopeAllPoints(std::ve
     if (!edit || partials.empty() || iKind < 0 || iKind > 2)
         return m_viewEnvelope;
     ZoneAdditiveData& data = edit.data();
-    const float fLimit = edit.duration() - kSamePoint;
     const int iOld = data.numPartials;
     data.numPartials = int(std::min(partials.size(), size_t(ZoneAdditiveData::kMaxPartials)));
     for (int k = std::min(iOld, data.numPartials); k < std::max(iOld, data.numPartials); ++k)
         edit.partial(k).clear();
+    const float fLimit = edit.duration() - kSamePoint;
     for (int k = 0; k < data.numPartials; ++k) {
         fill(edit, k);
         Envelope& partial = edit.partial(k);

@@ -46,6 +46,7 @@ PartialEdit::~PartialEdit()
     QuasarPreset& preset = *m_Utils.m_preset;
     QuasarZone& zone = pDraft->m_Zone;
     QsaFile& qsa = *zone.getQsa();
+    pDraft->m_Qsa.additiveData->changed();
     const auto exchange = [](auto& live, auto& draft, auto old) {
         live.transfer(old);
         draft.transfer(live);
@@ -53,7 +54,7 @@ PartialEdit::~PartialEdit()
     };
     {
         const std::lock_guard lock(preset.m_Mutex);
-        qsa.additiveData.swap(pDraft->m_Qsa.additiveData); // a new address: voices forget what they know of the old one
+        qsa.additiveData.swap(pDraft->m_Qsa.additiveData);
         exchange(qsa.pitchOffset, pDraft->m_Qsa.pitchOffset, QuasarAudioLib2::Envelope());
         exchange(zone.markers.times, pDraft->m_Markers, WarpPoints());
         if (pDraft->m_bFitEnd)

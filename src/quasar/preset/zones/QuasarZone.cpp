@@ -217,6 +217,7 @@ void QuasarZone::addPartials(QsaFile& qsa, int iCount, float fLevel, bool bSeedP
         data.partialEnvelopes[size_t(i)] = envelope;
         data.initialPhases[size_t(i)] = 0.0f;
     }
+    data.changed();
 }
 
 void QuasarZone::envelopeFromWarpMarkers(Envelope& envelope, float fLevel) const

@@ -161,8 +161,11 @@ void QuasarPreset::setZoneAdditivePartial(int iSource, int iZone, int iPartial, 
 {
     const std::lock_guard edit(m_EditMutex);
     Envelope copy = envelope; // which may be the zone's own
-    if (QsaFile* pQsa = OwnQsa(*this, iSource, iZone))
+    if (QsaFile* pQsa = OwnQsa(*this, iSource, iZone)) {
         replaceCurve(pQsa->additiveData->partialEnvelopes[size_t(iPartial)], std::move(copy));
+        const std::lock_guard lock(m_Mutex);
+        pQsa->additiveData->changed();
+    }
 }
 
 void QuasarPreset::setZoneAdditiveNumPartials(int iSource, int iZone, int iPartials)
@@ -171,6 +174,7 @@ void QuasarPreset::setZoneAdditiveNumPartials(int iSource, int iZone, int iParti
     if (QsaFile* pQsa = OwnQsa(*this, iSource, iZone)) {
         const std::lock_guard lock(m_Mutex);
         pQsa->additiveData->numPartials = std::clamp(iPartials, 0, ZoneAdditiveData::kMaxPartials);
+        pQsa->additiveData->changed();
     }
 }
 

@@ -7,8 +7,10 @@
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <functional>
+#include <thread>
 
 using namespace QuasarSharedLib2;
 
@@ -74,4 +76,28 @@ TEST_CASE("Quasar chance: a new sound plays, and each of its eight knobs has a n
             CHECK(fDifference > 0.001f);
         }
     }
+}
+
+TEST_CASE("Quasar chance: notes play on while there is a new sound")
+{
+    const CTestHome home("x");
+    CTestPlugIn plugIn((CRuntimeFeatures::ConfigureForTryout(), CreateQ2Instance()), 0, 48000.0f);
+    QuasarPreset& preset = *static_cast<QuasarPreset*>(static_cast<Quasar2Shell&>(*plugIn.m_pPlugIn).getPreset());
+    std::atomic<bool> bDone{ false };
+    std::thread editor([&] {
+        std::string sCategory = "Pads";
+        for (int i = 0; i < 10; ++i) {
+            preset.randomize(sCategory);
+            for (QuasarParamID id : { kS1SourceFile, kModAhdFile, kModMsgFile, kModSeqFile, kEffectFile })
+                preset.setParamInt(id, id == kS1SourceFile ? 6 : 4, true, kSourceUser);
+        }
+        bDone = true;
+    });
+    while (!bDone) {
+        plugIn.Note(plugIn.m_lPosition, 60, 100);
+        plugIn.Run(256);
+        CHECK(Loudest(plugIn.m_vOut[0]) < 100.0f);
+        plugIn.Note(plugIn.m_lPosition, 60, 0);
+    }
+    editor.join();
 }

@@ -9,8 +9,8 @@ static constexpr float kAlways = 1e7f;
 void PartialReader::read(const ZoneAdditiveData& data, float fTime, int iCount, float* pLevels, float* pDeviations,
                          float* pPans)
 {
-    if (m_pData != &data) {
-        m_pData = &data;
+    if (m_uVersion != data.version) {
+        m_uVersion = data.version;
         m_iReady = 0;
     }
     for (; m_iReady < iCount; ++m_iReady) {
