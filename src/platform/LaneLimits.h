@@ -17,3 +17,5 @@ inline TFloat4 MinLanes(TFloat4 a, TFloat4 b) { return Min4(a, b); }
 inline TFloat8 MinLanes(TFloat8 a, TFloat8 b) { return Min8(a, b); }
 inline TFloat4 MaxLanes(TFloat4 a, TFloat4 b) { return Max4(a, b); }
 inline TFloat8 MaxLanes(TFloat8 a, TFloat8 b) { return Max8(a, b); }
+inline bool AnyNegativeLane(TFloat4 v) { return AnyNegative4(v); }
+inline bool AnyNegativeLane(TFloat8 v) { return AnyNegative8(v); }

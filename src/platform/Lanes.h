@@ -63,6 +63,17 @@ inline bool AnyNegative8(TFloat8 v) // -0 counts as well
 #endif
 }
 
+inline bool AnyNegative4(TFloat4 v)
+{
+#if defined(__SSE__)
+    return __builtin_ia32_movmskps(v) != 0;
+#else
+    typedef uint64_t TULong2 __attribute__((vector_size(16)));
+    const auto vu = TULong2(v);
+    return ((vu[0] | vu[1]) & 0x8000000080000000u) != 0;
+#endif
+}
+
 // Four vectors as the rows of a square: rows become columns
 inline void Transpose4(TFloat4* p)
 {

@@ -60,7 +60,7 @@ template <bool bGritty, class V> auto OutputSaturation(V v)
 //
 // Each sample is solved with the gains of the sample before, and once more with its own. These are quotients; brought
 // to one denominator, the loop waits for a single division. The low output's saturation is ready last, so it comes in
-// last.
+// last. What follows the division is grouped so that the next sample can begin early.
 template <bool bGritty, class V, class TC, class FTap>
 V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
 {
@@ -80,17 +80,22 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     const V vBand = vDamping * (second.m_vUnder * band.m_vOver), vLow = n1 * v2;
     const V vInput = low.m_vUnder * vAll, vFrom2 = low.m_vOver * vAll;
     const V vBoth = low.m_vUnder * vBand + low.m_vOver * vLow, vFrom1 = first.m_vUnder * vBoth;
-    const V vInv = 1.0f / (v1 * vBoth + vInput);
-    h = ((vInput * u - vFrom1 * s.s1) - vFrom2 * s.s2) * vInv;
+    const V vInv = 1.0f / (v1 * vBoth + vInput), vHigh = (vInput * u - vFrom1 * s.s1) - vFrom2 * s.s2;
+    h = vHigh * vInv;
     s.g1 = v1 / first.m_vUnder;
     s.g2 = v2 / vUnder2;
     s.u = vInput * vInv;
     s.e1 = vFrom1 * vInv;
     s.e2 = vFrom2 * vInv;
 
-    const V vRise1 = s.g1 * h, p = s.s1 + vRise1, vRise2 = s.g2 * p, q = s.s2 + vRise2;
-    s.s1 = vRise1 + MinLanes(MaxLanes(p, Splat<V>(-kLimit)), Splat<V>(kLimit));
-    s.s2 = vRise2 + MinLanes(MaxLanes(q, Splat<V>(-kLimit)), Splat<V>(kLimit));
+    const V vRise1 = s.g1 * vHigh, p = s.s1 + vRise1 * vInv, q = s.s2 + s.g2 * p;
+    if (AnyNegativeLane(kLimit - MaxLanes(MaxLanes(p, -p), MaxLanes(q, -q)))) { // hardly ever
+        s.s1 = vRise1 * vInv + ClampLanes(p, -kLimit, kLimit);
+        s.s2 = s.g2 * p + ClampLanes(q, -kLimit, kLimit);
+    } else {
+        s.s1 += 2.0f * vRise1 * vInv;
+        s.s2 += 2.0f * s.g2 * p;
+    }
     return c.m_fLevel * tap([&] { return h; }, [&] { return p * (band.m_vOver / band.m_vUnder); },
                             [&] { return q * (low.m_vOver / low.m_vUnder); });
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Lanes.h"
 #include "quasar/Types.h"
 
 namespace QuasarAudioLib2 {
@@ -10,22 +11,38 @@ public:
     void Process(float* pLeft, float* pRight, float fSampleRate) // 64 frames
     {
         const float fCoeff = 1.0f - 31.415928f / fSampleRate;
-        float fInLeft = m_aIn[0], fInRight = m_aIn[1], fOutLeft = m_aOut[0], fOutRight = m_aOut[1];
-        for (int i = 0; i < kQuasarBlock; ++i) {
-            const float fLeft = pLeft[i], fRight = pRight[i];
-            pLeft[i] = fOutLeft = (fLeft - fInLeft) + fCoeff * fOutLeft;
-            pRight[i] = fOutRight = (fRight - fInRight) + fCoeff * fOutRight;
-            fInLeft = fLeft;
-            fInRight = fRight;
-        }
-        m_aIn[0] = fInLeft;
-        m_aIn[1] = fInRight;
-        m_aOut[0] = fOutLeft;
-        m_aOut[1] = fOutRight;
+        m_Left.Process(pLeft, fCoeff);
+        m_Right.Process(pRight, fCoeff);
     }
 
 private:
-    float m_aIn[2] = {}, m_aOut[2] = {};
+    struct Side
+    {
+        // y[n] = x[n] - x[n - 1] + c y[n - 1], four frames at a time: what they get from each other, then what all get
+        // from the frame before
+        void Process(float* p, float c)
+        {
+            constexpr TFloat4 kNone = {};
+            const TFloat4 vPowers = { c, c * c, c * c * c, c * c * c * c };
+            TFloat4 vIn = m_vIn;
+            float fOut = m_fOut;
+            for (int i = 0; i < kQuasarBlock; i += 4) {
+                const TFloat4 vNext = Load4(p + i);
+                TFloat4 v = vNext - __builtin_shufflevector(vIn, vNext, 3, 4, 5, 6);
+                v += c * __builtin_shufflevector(kNone, v, 3, 4, 5, 6);
+                v += c * c * __builtin_shufflevector(kNone, v, 2, 3, 4, 5);
+                v += vPowers * fOut;
+                Store4(p + i, v);
+                fOut = v[3];
+                vIn = vNext;
+            }
+            m_vIn = vIn;
+            m_fOut = fOut;
+        }
+        TFloat4 m_vIn = {}; // the last frames
+        float m_fOut = 0.0f;
+    };
+    Side m_Left, m_Right;
 };
 
 } // namespace QuasarAudioLib2

@@ -69,6 +69,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
             m_eEvent = kPhraseStarts;
         for (StepSequencer& sequencer : m_aSequencers)
             sequencer.trigger(iOffset, true);
+        m_dUnheardBeats = 0;
+        m_iUnheardBlocks = kUnheardBlocks; // they begin with this block
     }
     if (!takes(note.m_iNote))
         return;
@@ -128,61 +130,58 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     const float fLength = m_Renderers.m_Length.getEndValue(block.m_Mods, *preset.getArpLength(iArp, 0), true);
     const bool bSynced = preset.isArpSynced(iArp);
 
-    // The steps of the pattern that plays, lane by lane
-    const ArpStep* pSteps = preset.getArpStepData(iArp, m_iPattern);
+    const ArpStep& steps = *preset.getArpStepData(iArp, m_iPattern);
     const int iSteps = std::clamp(preset.getArpNumSteps(iArp, m_iPattern), 0, kQuasarSteps);
-    float aValues[kNumLanes][kQuasarSteps], aLengths[kQuasarSteps], aSwings[kQuasarSteps];
-    bool aTies[kQuasarSteps];
-    for (int i = 0; i < iSteps; ++i) {
-        const ArpStep& step = pSteps[i];
-        aValues[kLaneGate][i] = step.Amp;
-        aValues[kLaneTune][i] = step.Tune;
-        aValues[kLanePan][i] = step.Pan;
-        aValues[kLaneMod1][i] = step.ArpMod1;
-        aValues[kLaneMod2][i] = step.ArpMod2;
-        aTies[i] = step.Tie;
-        aLengths[i] = step.Length;
-        aSwings[i] = step.Swing;
-    }
-    const float* apValues[kNumLanes];
+    const float* const apValues[kNumLanes] = { &steps.Amp, &steps.Tune, &steps.Pan, &steps.ArpMod1, &steps.ArpMod2 };
     float* apPoints[kNumLanes];
-    for (int i = 0; i < kNumLanes; ++i) {
-        apValues[i] = aValues[i];
+    for (int i = 0; i < kNumLanes; ++i)
         apPoints[i] = m_aLanes[i];
-    }
     const float aBefore[kNumLanes] = { 0, 0.5f, 0.5f, 0, 0 };
-    StepSequencer::Pattern pattern = {
+    const StepSequencer::Pattern pattern = {
         .m_fStepBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, !bSynced, bSynced),
         .m_iSteps = iSteps,
         .m_iLanes = kNumLanes,
         .m_ppValues = apValues,
         .m_pBefore = aBefore,
-        .m_pTies = aTies,
-        .m_pLengths = aLengths,
-        .m_pSwings = aSwings,
+        .m_pTies = &steps.Tie,
+        .m_pLengths = &steps.Length,
+        .m_pSwings = &steps.Swing,
         .m_fSwing = fSwing,
         .m_fAttack = 0,
         .m_fHold = std::clamp(fLength, 0.05f, 0.95f),
         .m_fRelease = 0,
+        .m_iStride = sizeof(ArpStep) / sizeof(float),
+        .m_iTieStride = sizeof(ArpStep),
     };
-    const auto advance = [&](int k) {
+    const auto advance = [&](int k, const StepSequencer::Pattern& played) {
         return m_aSequencers[k].advance(block.m_fSampleRate, block.m_fTempo, block.m_bRunning, block.m_dSongPosition,
-                                        trigger, pattern, apPoints);
+                                        trigger, played, apPoints);
     };
-    const int iStep = advance(m_iPattern);
-    pattern.m_iLanes = 0;
-    const double dBlockBeats = kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
-    for (int k = 0; k < kQuasarArpPatterns; ++k) {
-        if (k == m_iPattern)
-            continue;
-        pattern.m_iSteps = preset.getArpNumSteps(iArp, k);
-        if (!m_aSequencers[k].keepTime(trigger, dBlockBeats, double(pattern.m_iSteps) * pattern.m_fStepBeats))
-            advance(k);
-    }
+    // Patterns that aren't heard only keep time, which has to be right when one of them is chosen
+    const auto keepTime = [&](int iHeard) {
+        StepSequencer::Pattern other = pattern;
+        other.m_iLanes = 0;
+        for (int k = 0; k < kQuasarArpPatterns; ++k) {
+            if (k == iHeard)
+                continue;
+            other.m_iSteps = preset.getArpNumSteps(iArp, k);
+            if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, double(other.m_iSteps) * other.m_fStepBeats))
+                advance(k, other);
+        }
+        m_dUnheardBeats = 0;
+        m_iUnheardBlocks = 0;
+    };
+    const int iHeard = std::exchange(m_iHeardPattern, m_iPattern);
+    if (iHeard != m_iPattern && m_iUnheardBlocks < kUnheardBlocks)
+        keepTime(iHeard);
+    const int iStep = advance(m_iPattern, pattern);
+    m_dUnheardBeats += kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
+    if (++m_iUnheardBlocks >= kUnheardBlocks)
+        keepTime(m_iPattern);
 
     const int iBefore = std::exchange(m_iStep, iStep);
-    if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < iSteps && aTies[iBefore] &&
-        aValues[kLaneTune][iStep] != aValues[kLaneTune][iBefore])
+    if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < iSteps && pattern.IsTied(iBefore) &&
+        pattern.Value(kLaneTune, iStep) != pattern.Value(kLaneTune, iBefore))
         m_iGlideFrom = m_Place.m_iSounding;
     if (iStep >= 0 && iStep < iBefore) { // from the beginning
         voices.resetNoteSteppedAModulationSources(iArp);

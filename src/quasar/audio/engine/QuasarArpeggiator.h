@@ -57,6 +57,10 @@ private:
 
     // The pattern. All of them keep time
     StepSequencer m_aSequencers[kQuasarArpPatterns];
+    static constexpr int kUnheardBlocks = 16;
+    int m_iHeardPattern = 0;      // of the last block; the others are behind by
+    int m_iUnheardBlocks = 0;     // up to kUnheardBlocks
+    double m_dUnheardBeats = 0.0; // and as many beats
     int m_iStep = 0; // -1: it hasn't begun
     float m_aLanes[kNumLanes][kQuasarBlockPoints] = {};
 

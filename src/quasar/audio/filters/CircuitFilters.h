@@ -37,6 +37,9 @@ public:
         return m_circuit == other.m_circuit && m_mode == other.m_mode && m_sampleRate == other.m_sampleRate;
     }
     const TSettings& Settings() const { return m_settings; }
+    // Both sides have heard the same so far. Where that goes on, one can be computed and copied
+    bool AreSidesAlike() const { return m_state[0] == m_state[1]; }
+    void CopyLeftState() { m_state[1] = m_state[0]; }
 
     // What a circuit reads: made of the settings
     struct TControls

@@ -9,6 +9,7 @@
 #include "quasar/audio/filters/ShaperFilters.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <variant>
 
 namespace QuasarAudioLib2 {
@@ -318,13 +319,17 @@ void MMFilter::processTogether(std::span<const TJob> jobs)
         CCircuitFilter::TJob aCircuits[kMost];
         CCircuitFilter::TSettings aaParts[kMost][kMostParts];
         const TJob* apRun[kMost];
+        bool abCopy[kMost]; // the right side is the same as the left one: most notes play in the centre
         int iRun = 0, iRest = 0, iParts = 1;
         const TModels::TSlot& first = apWaiting[0]->m_filter->m_models->Current();
         for (int i = 0; i < iWaiting; ++i) {
             const TJob* const pJob = apWaiting[i];
             const TModels::TSlot& slot = pJob->m_filter->m_models->Current();
             if (slot.m_factor == first.m_factor && slot.m_circuit->CanRunWith(*first.m_circuit)) {
-                aCircuits[iRun] = { slot.m_circuit, pJob->m_left, pJob->m_right, aaParts[iRun] };
+                abCopy[iRun] = pJob->m_right && slot.m_circuit->AreSidesAlike() &&
+                               std::memcmp(pJob->m_left, pJob->m_right, kFrames * sizeof(float)) == 0;
+                aCircuits[iRun] = { slot.m_circuit, pJob->m_left, abCopy[iRun] ? nullptr : pJob->m_right,
+                                    aaParts[iRun] };
                 apRun[iRun++] = pJob;
                 iParts = std::max(iParts, PartsOf(*pJob));
             } else {
@@ -338,8 +343,13 @@ void MMFilter::processTogether(std::span<const TJob> jobs)
                 aaParts[i][p] = aCircuits[i].m_filter->Settings();
             }
         CCircuitFilter::processTogether(aCircuits, iRun, iParts, kFrames, first.m_factor);
-        for (int i = 0; i < iRun; ++i)
-            apRun[i]->m_filter->Guard(apRun[i]->m_left, apRun[i]->m_right);
+        for (int i = 0; i < iRun; ++i) {
+            apRun[i]->m_filter->Guard(apRun[i]->m_left, aCircuits[i].m_right);
+            if (!abCopy[i])
+                continue;
+            aCircuits[i].m_filter->CopyLeftState();
+            std::copy_n(apRun[i]->m_left, kFrames, apRun[i]->m_right);
+        }
         iWaiting = iRest;
     }
 }

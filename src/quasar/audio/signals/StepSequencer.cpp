@@ -54,20 +54,21 @@ struct StepPlace
             i = 2 * iPair + !bFirst;
             u = std::max(bFirst ? v / fLonger : (v - fLonger) / (1 - fLonger), 0.0f);
         }
-        m_iPrev = (i + iSteps - 1) % iSteps;
-        m_iNext = (i + 1) % iSteps;
+        const auto after = [=](int iStep) { return iStep + 1 < iSteps ? iStep + 1 : 0; };
+        m_iPrev = i > 0 ? i - 1 : iSteps - 1;
+        m_iNext = after(i);
 
         // Steps may begin earlier or later than their turn
-        const auto late = [&](int iStep) { return pattern.m_pSwings[iStep % iSteps] - 0.5f; };
-        if (u >= 1 + late(m_iNext)) {
+        const float fLate = pattern.Late(i), fNextLate = pattern.Late(m_iNext);
+        if (u >= 1 + fNextLate) {
             m_iStep = m_iNext;
-            m_fPart = (u - 1 - late(m_iNext)) / (1 - late(m_iNext) + late(m_iNext + 1));
-        } else if (u < late(i)) {
+            m_fPart = (u - 1 - fNextLate) / (1 - fNextLate + pattern.Late(after(m_iNext)));
+        } else if (u < fLate) {
             m_iStep = m_iPrev;
-            m_fPart = (u + 1 - late(m_iPrev)) / (1 - late(m_iPrev) + late(i));
+            m_fPart = (u + 1 - pattern.Late(m_iPrev)) / (1 - pattern.Late(m_iPrev) + fLate);
         } else {
             m_iStep = i;
-            m_fPart = (u - late(i)) / (1 - late(i) + late(m_iNext));
+            m_fPart = (u - fLate) / (1 - fLate + fNextLate);
         }
     }
 
@@ -79,8 +80,7 @@ struct StepPlace
 // fShortest: no pulse of an arpeggiator is shorter, or its note would be missed
 static float Pulse(const Pattern& pattern, const StepPlace& place, float fShortest)
 {
-    const float* pValues = pattern.m_ppValues[0];
-    const float fValue = pValues[place.m_iStep], fLength = pattern.m_pLengths[place.m_iStep], u = place.m_fPart;
+    const float fValue = pattern.Value(0, place.m_iStep), fLength = pattern.Length(place.m_iStep), u = place.m_fPart;
     const float fScale = fLength / std::max(pattern.m_fAttack + pattern.m_fHold + pattern.m_fRelease, 1.0f);
     const float fAttack = pattern.m_fAttack * fScale, fRelease = pattern.m_fRelease * fScale;
     float fHold = pattern.m_fHold * fScale;
@@ -93,14 +93,14 @@ static float Pulse(const Pattern& pattern, const StepPlace& place, float fShorte
         return (1 - f) * fFrom + f * fTo;
     };
     if (u < fAttack) {
-        const float fPrev = pValues[place.m_iPrev];
-        return pattern.m_pTies[place.m_iPrev] && fPrev > 0 ? glide(fPrev, fValue, u + 1 - fReleaseStart)
+        const float fPrev = pattern.Value(0, place.m_iPrev);
+        return pattern.IsTied(place.m_iPrev) && fPrev > 0 ? glide(fPrev, fValue, u + 1 - fReleaseStart)
                                                            : u * fValue / fAttack;
     }
     if (u <= fReleaseStart)
         return fValue;
-    const float fNext = pValues[place.m_iNext];
-    if (pattern.m_pTies[place.m_iStep] && fNext > 0)
+    const float fNext = pattern.Value(0, place.m_iNext);
+    if (pattern.IsTied(place.m_iStep) && fNext > 0)
         return glide(fValue, fNext, u - fReleaseStart);
     return u > fReleaseStart + fRelease ? 0.0f : fValue * (1 - (u - fReleaseStart) / fRelease);
 }
@@ -127,7 +127,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
             iActive = place.m_iStep;
             ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10));
             for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
-                ppPoints[iLane][k] = pattern.m_ppValues[iLane][iActive];
+                ppPoints[iLane][k] = pattern.Value(iLane, iActive);
         }
         dPhase += dStep;
         if (dPhase >= 1)

@@ -26,6 +26,13 @@ public:
         const float* m_pSwings;               // when steps begin: 0.5 is on time, 0 and 1 are half a step off
         float m_fSwing;                       // of all even steps
         float m_fAttack, m_fHold, m_fRelease; // of the pulses, as shares of their length
+        // From one step to the next, in floats and in ties: 1 when they lie side by side
+        int m_iStride = 1, m_iTieStride = 1;
+
+        float Value(int iLane, int iStep) const { return m_ppValues[iLane][iStep * m_iStride]; }
+        float Length(int iStep) const { return m_pLengths[iStep * m_iStride]; }
+        float Late(int iStep) const { return m_pSwings[iStep * m_iStride] - 0.5f; }
+        bool IsTied(int iStep) const { return m_pTies[iStep * m_iTieStride]; }
     };
 
     // iOffset: the note's frame in the coming block. bSnap: for trigger modes that wait for their place
@@ -36,12 +43,13 @@ public:
     int advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
                 const Pattern& pattern, float* const* ppPoints);
 
-    // The same for a pattern that isn't heard. False: it is about to begin, or follows the song, so it needs the above
-    bool keepTime(ArpTriggerMode eTrigger, double dBlockBeats, double dBeats)
+    // The same for a pattern that isn't heard, after any time. False: it is about to begin, or follows the song, so it
+    // needs the above
+    bool keepTime(ArpTriggerMode eTrigger, double dPassedBeats, double dBeats)
     {
         if (eTrigger == kTriggerOff || m_iOffset || m_bSnap || !(dBeats > 0))
             return false;
-        m_dPhase += dBlockBeats / dBeats;
+        m_dPhase += dPassedBeats / dBeats;
         if (m_dPhase >= 1)
             m_dPhase -= double(int64_t(m_dPhase));
         return true;

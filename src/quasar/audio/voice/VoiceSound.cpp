@@ -98,21 +98,27 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     source.m_bVowels = bSpectra && preset.isFormantSynthesisOn(s);
 
     source.m_Filters.Read(preset, s);
-    for (int i = 0; i < kNumSourceControls; ++i) {
-        const bool bUsed = i < kVAVolume          ? true
-                           : i < kSpectralVolume  ? source.IsAnalog()
-                           : i < kSpectralEffect1 ? source.m_bSpectral
-                           : i < kGranularVolume ? source.m_bSpectral && spectral.m_aEffects[(i - kSpectralEffect1) / 4]
-                           : i < kAdditiveVolume ? source.m_bGranular
-                           : i < kAdditiveEffect1 ? source.m_bAdditive
-                           : i < kFormantShift
-                               ? source.m_bAdditive && source.m_Additive.m_aEffects[(i - kAdditiveEffect1) / 4]
-                           : i < kSourceFilterCutoff ? source.HasFormants()
-                                                     : source.m_Filters.m_on[(i - kSourceFilterCutoff) / 3];
-        ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
-        if (bUsed || source.m_bMorphed) // the others' settings are mixed with its own
-            use.add(preset, *source.m_aControls[i].m_pSignal);
-    }
+    // Controls of what is off aren't read, unless others' settings are mixed with them
+    const auto Read = [&](int iFirst, int iEnd, bool bUsed) {
+        if (bUsed || source.m_bMorphed)
+            for (int i = iFirst; i < iEnd; ++i) {
+                ReadControl(preset, kSourceParams[i] + s, source.m_aControls[i]);
+                use.add(preset, *source.m_aControls[i].m_pSignal);
+            }
+    };
+    Read(0, kVAVolume, true);
+    Read(kVAVolume, kSpectralVolume, source.IsAnalog());
+    Read(kSpectralVolume, kSpectralEffect1, source.m_bSpectral);
+    for (int i = 0; i < 2; ++i)
+        Read(kSpectralEffect1 + 4 * i, kSpectralEffect1 + 4 * (i + 1), source.m_bSpectral && spectral.m_aEffects[i]);
+    Read(kGranularVolume, kAdditiveVolume, source.m_bGranular);
+    Read(kAdditiveVolume, kAdditiveEffect1, source.m_bAdditive);
+    for (int i = 0; i < 3; ++i)
+        Read(kAdditiveEffect1 + 4 * i, kAdditiveEffect1 + 4 * (i + 1),
+             source.m_bAdditive && source.m_Additive.m_aEffects[i]);
+    Read(kFormantShift, kSourceFilterCutoff, source.HasFormants());
+    for (int f = 0; f < SourceFilters::kFilters; ++f)
+        Read(kSourceFilterCutoff + 3 * f, kSourceFilterCutoff + 3 * (f + 1), source.m_Filters.m_on[f]);
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
         source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);
