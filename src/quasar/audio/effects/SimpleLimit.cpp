@@ -33,6 +33,7 @@ void SimpleLimit::initRuntime()
     m_dPeak = m_dEnvelope = m_dThreshold;
     m_uWrite = 0;
     std::fill_n(&m_aRing[0][0], 2 * kRing, 0.0f);
+    m_iSilence = m_iHold;
 }
 
 void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains)
@@ -64,9 +65,13 @@ void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
     if (bIdle) {
         m_dEnvelope = m_dThreshold;
         m_iHoldTimer = (m_iHoldTimer + iFrames) % m_iHold;
+        if (fLoudest == 0.0f && m_iSilence >= m_iHold)
+            return; // all that is delayed is silent, too
     } else {
         computeGains(pLeft, pRight, iFrames, aGains);
     }
+
+    m_iSilence = fLoudest == 0.0f ? std::min(m_iSilence + iFrames, m_iHold) : 0;
 
     float* const apChannels[2] = { pLeft, pRight };
     for (int c = 0; c < 2; ++c) {

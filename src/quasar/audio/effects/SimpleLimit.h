@@ -45,6 +45,7 @@ private:
     int m_iHoldTimer = 0; // since the peak that counts
     double m_dPeak = 1.0, m_dEnvelope = 1.0;
     FastEnvelope m_Attack{ 1.0, 44100.0 }, m_Release{ 10.0, 44100.0 };
+    int m_iSilence = 0; // frames of it that came last, up to m_iHold
     uint32_t m_uWrite = 0;
     float m_aRing[2][kRing] = {};
 };

@@ -86,6 +86,7 @@ struct EngineBlock
     const int* m_pKeyswitches; // 0 to 9, one for each source
     bool m_bPerSource;         // each source has voices of its own
     bool m_bEqualPowerXFade;
+    bool m_bShown; // somebody looks at what plays
 
     // MIDI: one channel for each note, or all alike (mode 0)
     int m_iMidiMonoMode, m_iBaseChannel;

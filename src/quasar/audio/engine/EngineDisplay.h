@@ -11,10 +11,13 @@ struct EngineDisplay
     static constexpr int kMaxPartials = 600, kMaxBins = 1024, kVoiceTaps = 6, kEngineTaps = 3;
     typedef TShared<float> Points[kQuasarBlockPoints];
 
+    // All of it stands still when nobody has asked for a good second
+    void Watch() { m_iWatched = kWatchedBlocks; }
+    static constexpr int kWatchedBlocks = 1000;
+    TShared<int> m_iWatched{ kWatchedBlocks }; // blocks that are left
+
     // Of the newest voice
-    TShared<bool> m_bVoice;                     // false: none plays, and the following stands still
-    static constexpr int kWatchedBlocks = 1000; // a good second
-    TShared<int> m_iWatched{ kWatchedBlocks };  // blocks for which the next two still come, since somebody drew them
+    TShared<bool> m_bVoice; // false: none plays, and the following stands still
     TShared<float> m_aModValues[kNumModValues];
     Points m_aVoiceTaps[kVoiceTaps];             // what its followers can hear, 0 to 1
     TShared<float> m_aZoneTimes[kQuasarSources]; // -1: the zone that is shown doesn't play

@@ -34,6 +34,8 @@ struct LinearRamp
     void StepBlock(float* pPoints) // one block's points
     {
         const bool bMoves = m_fStep != 0.0f;
+        if (!bMoves && pPoints[0] == m_fCurrent && pPoints[kQuasarBlockPoints - 1] == m_fCurrent)
+            return; // they have been there for a while
         pPoints[0] = m_fCurrent;
         for (int k = 1; k < kQuasarBlockPoints; ++k)
             pPoints[k] = bMoves ? Step() : m_fCurrent;

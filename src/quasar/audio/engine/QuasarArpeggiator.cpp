@@ -29,27 +29,36 @@ void QuasarArpeggiator::clearState()
     m_Status.m_iLatch = kLatchOff;
 }
 
+int QuasarArpeggiator::choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal,
+                              int iLast)
+{
+    return int(renderer.getEndValue(block.m_Mods, *pSignal, true) * float(iLast) + 0.5f);
+}
+
 void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool bSuppressEvents)
 {
+    // Either the one of all sources runs, or the others
     QuasarPresetInterface& preset = block.m_Preset;
-    const auto choice = [&](ControlSignalRenderer& renderer, const ControlSignal* pSignal, int iLast) {
-        return int(renderer.getEndValue(block.m_Mods, *pSignal, true) * float(iLast) + 0.5f);
-    };
+    const bool bRuns = (preset.getIntParamValue(kArpSourc) != 0) == (iArp != 0);
     const Status old = m_Status;
-    m_iPattern = choice(m_PatternRenderer, preset.getArpPattern(iArp), kQuasarArpPatterns - 1);
-    m_Status.m_iMode = choice(m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord);
-    m_Status.m_iSplit = choice(m_Renderers.m_Split, preset.getArpSplit(iArp), 127);
-    m_Status.m_iLatch = choice(m_Renderers.m_Latch, preset.getArpLatch(iArp), kLatchAdd);
-    if ((preset.getIntParamValue(kArpSourc) != 0) != (iArp != 0)) // either the one of all sources runs, or the others
-        m_Status.m_iMode = kArpOff;
-
+    m_Status.m_iMode = bRuns ? choice(block, m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord) : int(kArpOff);
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
     m_fSinceKey += kQuasarBlock / block.m_fSampleRate;
+
+    const bool bWasOn = old.m_iMode != kArpOff, bSwitched = isOn() != bWasOn;
+    if (!isOn() && !bWasOn)
+        return; // nothing else matters
+    if (!bWasOn) {
+        m_Renderers.m_Split.reset();
+        m_Renderers.m_Latch.reset();
+    }
+    m_Status.m_iSplit = choice(block, m_Renderers.m_Split, preset.getArpSplit(iArp), 127);
+    m_Status.m_iLatch = choice(block, m_Renderers.m_Latch, preset.getArpLatch(iArp), kLatchAdd);
     if (bSuppressEvents)
         return;
-    if ((m_Status.m_iMode == kArpOff) != (old.m_iMode == kArpOff))
-        m_eEvent = m_Status.m_iMode == kArpOff && m_Status.m_iLatch != kLatchOff ? kUnlatched : kSwitched;
+    if (bSwitched)
+        m_eEvent = !isOn() && m_Status.m_iLatch != kLatchOff ? kUnlatched : kSwitched;
     else if (m_Status.m_iLatch == kLatchOff && old.m_iLatch != kLatchOff)
         m_eEvent = kUnlatched;
     else if (m_Status.m_iSplit != old.m_iSplit)
@@ -124,6 +133,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
 {
     // Time and trigger are those of the first pattern
     QuasarPresetInterface& preset = block.m_Preset;
+    m_iPattern = choice(block, m_PatternRenderer, preset.getArpPattern(iArp), kQuasarArpPatterns - 1);
     const auto trigger = ArpTriggerMode(preset.getArpTrigger(iArp, 0));
     const float fRate = m_Renderers.m_Rate.getEndValue(block.m_Mods, *preset.getArpRate(iArp, 0), true);
     const float fSwing = m_Renderers.m_Swing.getEndValue(block.m_Mods, *preset.getArpSwing(iArp, 0), true);

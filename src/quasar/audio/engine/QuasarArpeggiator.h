@@ -38,6 +38,7 @@ private:
     enum Event { kNothing, kPhraseStarts, kSwitched, kNewChord, kUnlatched, kSplitMoved, kPatternWrapped };
     enum Lane { kLaneGate, kLaneTune, kLanePan, kLaneMod1, kLaneMod2, kNumLanes };
 
+    static int choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal, int iLast);
     bool isByPitch() const { return m_Status.m_iMode >= kArpUp && m_Status.m_iMode <= kArpDownUp; }
     void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,

@@ -105,8 +105,8 @@ private:
     void advanceGlobalMods(const EngineBlock& block); // all but the followers
     void advanceGlobalSequencer(const EngineBlock& block, int i);
     void advanceGlobalLfo(const EngineBlock& block, int i);
-    template <class F> void forFollowersInUse(const EngineBlock& block, F&& call); // its number, its tap or -1
-    void readFollowerParams(const EngineBlock& block);                             // before the followers run
+    template <class F> void forFollowersInUse(F&& call); // its number, its tap or -1
+    void readFollowerParams(const EngineBlock& block);   // before the followers run
     void followModulators(const EngineBlock& block);                               // followers of other modulators
     void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
     void followVoices(const EngineBlock& block); // followers of what is inside the voices
@@ -175,6 +175,7 @@ private:
     std::bitset<16 * 128> m_DroppedNotes;                           // keys whose note-on chose a snapshot, by channel
     float m_aBendTargets[kBendRows] = {}, m_aBends[kBendRows] = {}; // -0.5 to 0.5
     float m_aBendPoints[kBendRows][kQuasarBlockPoints] = {};
+    std::bitset<kBendRows> m_MovingBends;
     LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
 
@@ -184,6 +185,11 @@ private:
     PresetMseg m_aMsegs[kQuasarModulators];
     PresetSequencer m_aSequencers[kQuasarModulators];
     std::deque<PresetFollower> m_Followers; // kQuasarModulators
+    struct FollowerInUse
+    {
+        int m_iNumber, m_iTap; // -1: it follows a modulator
+    };
+    TBoundedList<FollowerInUse, kQuasarModulators> m_FollowersInUse; // in this block
     float m_aTapLevels[3][kQuasarBlockPoints] = {};
     bool m_aTapMeasured[3] = {}; // in this block
 

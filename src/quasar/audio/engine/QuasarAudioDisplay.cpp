@@ -13,6 +13,9 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
 {
     QuasarPresetInterface& preset = block.m_Preset;
     EngineDisplay& display = m_Display;
+    if (display.m_iWatched <= 0)
+        return;
+    display.m_iWatched = display.m_iWatched - 1;
     for (int i = 0; i < EngineDisplay::kVoiceTaps; ++i)
         display.m_aSignalLevels[i] = m_Voices.getSignalLevel(i);
     for (int i = 0; i < EngineDisplay::kEngineTaps; ++i)
@@ -42,8 +45,7 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
 
     QuasarVoice* pNewest = bVoice ? m_Voices.getNewestVoice() : nullptr;
     display.m_bVoice = pNewest != nullptr;
-    if (pNewest && display.m_iWatched > 0) {
-        display.m_iWatched = display.m_iWatched - 1;
+    if (pNewest) {
         const auto Copy = [&](ModType eType, int iInstances) {
             std::copy_n(pNewest->getModValues(eType), std::min(iInstances, kModInstances[eType]) * kQuasarBlockPoints,
                         display.m_aModValues + ModValueOffset(eType));
@@ -96,6 +98,7 @@ void QuasarAudio::updateSpectrum(int iSource, QuasarVoice* pVoice)
 
 float QuasarAudio::getCurrentVoiceTime(int iSource)
 {
+    m_Display.Watch();
     return m_pPreset && m_Display.m_bVoice ? m_Display.m_aZoneTimes[iSource].Get() : -1.0f;
 }
 
@@ -105,14 +108,34 @@ float QuasarAudio::getZoneTime()
     return iSource >= 0 && m_pPreset->getNumZones(iSource) >= 1 ? getCurrentVoiceTime(iSource) : -1.0f;
 }
 
-float QuasarAudio::getAhdsrTime() { return m_pPreset ? m_Display.m_fAhdsrTime.Get() : -1.0f; }
-float QuasarAudio::getMsegTime() { return m_pPreset ? m_Display.m_fMsegTime.Get() : -1.0f; }
-float QuasarAudio::getSequencerPhase() { return m_pPreset ? m_Display.m_fSequencerPhase.Get() : 0.0f; }
-float QuasarAudio::getArpSequencerPhase(int iArp) { return m_Display.m_aArpPhases[iArp]; }
+float QuasarAudio::getAhdsrTime()
+{
+    m_Display.Watch();
+    return m_pPreset ? m_Display.m_fAhdsrTime.Get() : -1.0f;
+}
+
+float QuasarAudio::getMsegTime()
+{
+    m_Display.Watch();
+    return m_pPreset ? m_Display.m_fMsegTime.Get() : -1.0f;
+}
+
+float QuasarAudio::getSequencerPhase()
+{
+    m_Display.Watch();
+    return m_pPreset ? m_Display.m_fSequencerPhase.Get() : 0.0f;
+}
+
+float QuasarAudio::getArpSequencerPhase(int iArp)
+{
+    m_Display.Watch();
+    return m_Display.m_aArpPhases[iArp];
+}
 
 // Rises at once and falls slowly. 6: the source that is being edited
 float QuasarAudio::getSignalLevel(int iIndex)
 {
+    m_Display.Watch();
     if (iIndex == 6)
         iIndex = 2 + (m_pPreset ? m_pPreset->getIntParamValue(kSCur) : 0);
     const float fPeak = m_Display.m_aSignalLevels[iIndex], fLast = m_aSignalLevels[iIndex];
@@ -123,6 +146,7 @@ float QuasarAudio::getSignalLevel(int iIndex)
 
 int QuasarAudio::getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond)
 {
+    m_Display.Watch();
     EngineDisplay::Partials& partials = m_Display.m_aPartials[iSource];
     const int iCount = partials.m_iCount;
     std::fill(std::copy_n(partials.m_aFirst, iCount, pFirst), pFirst + EngineDisplay::kMaxPartials, 0.0f);
@@ -133,6 +157,7 @@ int QuasarAudio::getAdditiveDisplayData(int iSource, float* pFirst, float* pSeco
 
 const float* QuasarAudio::getSpectralDisplayData(int iSource, int& iCount)
 {
+    m_Display.Watch();
     EngineDisplay::Spectrum& spectrum = m_Display.m_aSpectra[iSource];
     iCount = spectrum.m_iCount;
     std::copy_n(spectrum.m_aBins, 2 * iCount, spectrum.m_aCopy);
@@ -151,7 +176,7 @@ void QuasarAudio::copyModulator(ModType eType, int iIndex, float* pOut) const
 
 bool QuasarAudio::getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues)
 {
-    m_Display.m_iWatched = EngineDisplay::kWatchedBlocks;
+    m_Display.Watch();
     if (!m_pPreset || !m_Display.m_bVoice || eType == kModNone)
         return false;
     copyModulator(eType, iIndex, pValues);
@@ -174,7 +199,7 @@ bool QuasarAudio::getModulatorDisplayData(ModType eType, int iIndex, float* pVal
 
 float QuasarAudio::getCurrentModValue(ModType eType, int iIndex)
 {
-    m_Display.m_iWatched = EngineDisplay::kWatchedBlocks;
+    m_Display.Watch();
     if (!m_pPreset || !m_Display.m_bVoice || eType == kModNone)
         return -1.0f;
     return m_Display.m_aModValues[ModValueOffset(eType) + iIndex * kQuasarBlockPoints + 4];

@@ -42,6 +42,7 @@ void QuasarAudio::resetControllers()
     std::fill_n(m_aBends, kBendRows, 0.0f);
     for (auto& aPoints : m_aBendPoints)
         FillPoints(aPoints, 0);
+    m_MovingBends.reset();
     m_DroppedNotes.reset();
 }
 
@@ -86,6 +87,7 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
         case kPitchBend: {
             const int iBend = p->data1 + 128 * p->data2 - 8192;
             m_aBendTargets[iRow] = 0.5f * float(iBend) / (iBend > 0 ? 8191 : 8192);
+            m_MovingBends.set(size_t(iRow));
             m_Voices.setPitchbendMod(iRow, m_aBendTargets[iRow]);
             break;
         }
@@ -166,14 +168,15 @@ void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
 {
     if (bJustReset)
         std::copy_n(m_aBendTargets, kBendRows, m_aBends);
-    for (int iRow = 0; iRow < (bAllRows ? kBendRows : 1); ++iRow) {
+    for (int iRow = 0; m_MovingBends.any() && iRow < (bAllRows ? kBendRows : 1); ++iRow) {
+        if (!m_MovingBends[size_t(iRow)])
+            continue;
         const float fFrom = m_aBends[iRow], fTarget = m_aBendTargets[iRow];
-        if (m_aBendPoints[iRow][0] == fTarget && fFrom == fTarget)
-            continue; // it is there
         const float fMost = 80 / m_fSampleRate * std::clamp(std::abs(fFrom - fTarget) / 0.02f, 1.0f, 100.0f);
         const float fTo = m_aBends[iRow] = std::clamp(fTarget, fFrom - fMost, fFrom + fMost);
         for (int k = 0; k < kQuasarBlockPoints; ++k)
             m_aBendPoints[iRow][k] = fFrom + 0.25f * float(k) * (fTo - fFrom);
+        m_MovingBends.set(size_t(iRow), fFrom != fTarget); // until all points are there
     }
     std::copy_n(m_aBendPoints[0], kQuasarBlockPoints,
                 m_apModValues[kModNoteProperty] + kNotePitchBend * kQuasarBlockPoints);

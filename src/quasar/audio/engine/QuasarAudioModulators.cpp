@@ -127,19 +127,22 @@ void QuasarAudio::triggerGlobalMsegs(const EngineBlock& block)
 
 // Envelope followers
 
-template <class F> void QuasarAudio::forFollowersInUse(const EngineBlock& block, F&& call)
+template <class F> void QuasarAudio::forFollowersInUse(F&& call)
 {
-    for (int i = 0, iCount = Count(block, kEfNum); i < iCount; ++i)
-        if (block.m_Preset.isEnvFollowerInUse(i)) {
-            const bool bAudio = block.m_Preset.getEnvFollowerType(i) == kModEnvFollower;
-            call(i, bAudio ? block.m_Preset.getEnvFollowerSource(i) : -1);
-        }
+    for (const FollowerInUse& follower : m_FollowersInUse)
+        call(follower.m_iNumber, follower.m_iTap);
 }
 
 void QuasarAudio::readFollowerParams(const EngineBlock& block)
 {
-    const int iShown = block.m_Preset.getIntParamValue(kEfCur);
-    forFollowersInUse(block, [&](int i, int iTap) {
+    QuasarPresetInterface& preset = block.m_Preset;
+    m_FollowersInUse.clear();
+    for (int i = 0, iCount = Count(block, kEfNum); i < iCount; ++i)
+        if (preset.isEnvFollowerInUse(i))
+            m_FollowersInUse.push_back(
+                { i, preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1 });
+    const int iShown = preset.getIntParamValue(kEfCur);
+    forFollowersInUse([&](int i, int iTap) {
         if (iTap < 0 || iTap >= kFirstGlobalTap) // the others are the voices'
             m_Followers[i].readParams(block.m_Mods, i, i == iShown);
     });
@@ -147,7 +150,7 @@ void QuasarAudio::readFollowerParams(const EngineBlock& block)
 
 void QuasarAudio::followModulators(const EngineBlock& block)
 {
-    forFollowersInUse(block, [&](int i, int iTap) {
+    forFollowersInUse([&](int i, int iTap) {
         if (iTap < 0)
             m_Followers[i].followModulator(block.m_Mods, i, Points(block, kModEnvFollower, i));
     });
@@ -155,7 +158,7 @@ void QuasarAudio::followModulators(const EngineBlock& block)
 
 void QuasarAudio::followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight)
 {
-    forFollowersInUse(block, [&](int i, int iTap) {
+    forFollowersInUse([&](int i, int iTap) {
         if (iTap != eTap)
             return;
         m_Followers[i].followAudio(pLeft, pRight, Points(block, kModEnvFollower, i));
@@ -169,7 +172,7 @@ void QuasarAudio::followAudio(const EngineBlock& block, FollowerTap eTap, const 
 
 void QuasarAudio::followVoices(const EngineBlock& block)
 {
-    forFollowersInUse(block, [&](int i, int iTap) {
+    forFollowersInUse([&](int i, int iTap) {
         if (iTap < 0 || iTap >= kFirstGlobalTap)
             return;
         FillPoints(Points(block, kModEnvFollower, i), 0);

@@ -193,12 +193,12 @@ QuasarVoice* QuasarVoiceManager::getNewestVoicePrioritisingSource(int iSource) c
     return pVoice ? pVoice : getNewestVoice();
 }
 
-void QuasarVoiceManager::updateDisplayedVoices(bool bPerSource)
+void QuasarVoiceManager::updateDisplayedVoices(const EngineBlock& block)
 {
     for (QuasarVoice* pVoice : m_vUsedVoices)
         pVoice->setDisplayed(false);
-    for (int iSource = 0; iSource < (bPerSource ? kQuasarSources : 1); ++iSource)
-        if (QuasarVoice* const pVoice = bPerSource ? getNewestVoiceForSource(iSource) : getNewestVoice())
+    for (int iSource = 0; block.m_bShown && iSource < (block.m_bPerSource ? kQuasarSources : 1); ++iSource)
+        if (QuasarVoice* const pVoice = block.m_bPerSource ? getNewestVoiceForSource(iSource) : getNewestVoice())
             pVoice->setDisplayed(true);
 }
 
@@ -292,7 +292,7 @@ void QuasarVoiceManager::process(const EngineBlock& block)
     if (!iVoices)
         return;
     limitZoneGroups(block);
-    updateDisplayedVoices(block.m_bPerSource);
+    updateDisplayedVoices(block);
 
     QuasarVoice::processSources(block, m_vUsedVoices.data(), iVoices, m_Scratch.data());
     QuasarVoice::processMainFilters(block, m_vUsedVoices.data(), iVoices);

@@ -113,7 +113,7 @@ private:
     QuasarVoice* allocateVoice(); // null: all are sounding
     void dropFinishedVoices();
     void limitZoneGroups(const EngineBlock& block);
-    void updateDisplayedVoices(bool bPerSource);
+    void updateDisplayedVoices(const EngineBlock& block);
     template <class F> QuasarVoice* newestVoice(F&& counts) const;
     template <class F> int countVoices(F&& counts) const;
 

@@ -117,21 +117,25 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     }
 
     int iActive = -1;
-    double dPhase = m_dPhase;
-    for (int k = 0; k < kQuasarBlockPoints && pattern.m_iLanes > 0; ++k) {
-        if (dPhase < 0 || iSteps <= 0) {
-            for (int iLane = 0; iLane < pattern.m_iLanes; ++iLane)
-                ppPoints[iLane][k] = pattern.m_pBefore[iLane];
-        } else {
-            const StepPlace place(pattern, float(dPhase * iSteps));
-            iActive = place.m_iStep;
-            ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10));
-            for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
-                ppPoints[iLane][k] = pattern.Value(iLane, iActive);
+    if (pattern.m_iLanes > 0) {
+        int aSteps[kQuasarBlockPoints]; // -1: before the first
+        double dPhase = m_dPhase;
+        for (int k = 0; k < kQuasarBlockPoints; ++k) {
+            if (dPhase < 0 || iSteps <= 0) {
+                aSteps[k] = -1;
+                ppPoints[0][k] = pattern.m_pBefore[0];
+            } else {
+                const StepPlace place(pattern, float(dPhase * iSteps));
+                iActive = aSteps[k] = place.m_iStep;
+                ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10));
+            }
+            dPhase += dStep;
+            if (dPhase >= 1)
+                dPhase -= 1;
         }
-        dPhase += dStep;
-        if (dPhase >= 1)
-            dPhase -= 1;
+        for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
+            for (int k = 0; k < kQuasarBlockPoints; ++k)
+                ppPoints[iLane][k] = aSteps[k] < 0 ? pattern.m_pBefore[iLane] : pattern.Value(iLane, aSteps[k]);
     }
     m_dPhase += 4 * dStep;
     if (m_dPhase >= 1)

@@ -33,7 +33,7 @@ void QuasarVoice::stepControllers(const Context& c)
         common.StepBlock(pPoints);
         if (iRow == 0)
             return;
-        float aOwn[kPoints];
+        float aOwn[kPoints] = {};
         own.StepBlock(aOwn);
         const float fMin = place.m_eType == kModMidi && c.m_Mods.m_aMidiBipolar[i] ? -1.0f : place.m_fMin;
         for (int k = 0; k < kPoints; ++k)
