@@ -130,6 +130,7 @@ private:
 
     // QuasarAudioBlock.cpp
     void stepPlayheads(const EngineBlock& block);
+    static unsigned activeRacks(QuasarPresetInterface& preset);
     void processRacks(const EngineBlock& block);
     void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
     void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
@@ -158,6 +159,7 @@ private:
     bool m_bRunningAtReset = false; // until the host has stopped and no voice is left
     int m_iTailFrames = 0;          // of silence after the last voice; then the racks rest
     alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
+    unsigned m_uActiveRacks = 0; // a bit for each; the others' buses hold anything
     alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects
     bool m_aLfoBipolar[kQuasarModulators] = {};
     int m_aKeyswitches[kQuasarSources] = {};

@@ -78,8 +78,10 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     followModulators(block);
     std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
     const bool bSilent = block.m_bSilent && m_Voices.usedVoices().empty(); // no arpeggiator has played
-    if (!bSilent)
-        ClearBlocks(m_aBuses, 2 * kQuasarRacks);
+    m_uActiveRacks = bSilent ? 0 : activeRacks(preset);
+    for (int iRack = 0; iRack < kQuasarRacks; ++iRack)
+        if (m_uActiveRacks >> iRack & 1)
+            ClearBlocks(Bus(iRack), 2);
     m_Voices.process(block);
     stepPlayheads(block);
     followAudio(block, kTapSideChain, pSideLeft, pSideRight);
@@ -111,21 +113,25 @@ void QuasarAudio::stepPlayheads(const EngineBlock& block)
     }
 }
 
-void QuasarAudio::processRacks(const EngineBlock& block)
+// A bit for each rack that works: something is sent there
+unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset)
 {
-    // A rack works when something is sent there. Sources: 0 none, then two ways to each rack; filters: 0 none
-    QuasarPresetInterface& preset = block.m_Preset;
-    bool aActive[kQuasarRacks] = { true };
+    // Sources: 0 none, then two ways to each rack; filters: 0 none
+    unsigned uActive = 1;
     for (int s = 0; s < kQuasarSources; ++s)
         if (const int iRouting = preset.getIntParamValue(kSAEfxRot + s); iRouting >= 1 && iRouting <= 8)
-            aActive[1 + (iRouting - 1) / 2] = true;
+            uActive |= 2u << (iRouting - 1) / 2;
     for (int i = 0; i < 2; ++i)
         if (const int iRouting = preset.getIntParamValue(kF1EfxRot + i); iRouting >= 1 && iRouting < kQuasarRacks)
-            aActive[iRouting] = true;
+            uActive |= 1u << iRouting;
+    return uActive;
+}
 
+void QuasarAudio::processRacks(const EngineBlock& block)
+{
     const SProcessParams params{ block.m_Mods, m_aScratch, m_aScratch + kQuasarBlock };
     for (int iRack = 1; iRack < kQuasarRacks; ++iRack)
-        if (aActive[iRack])
+        if (m_uActiveRacks >> iRack & 1)
             processRack(block, iRack, params);
     processRack(block, 0, params);
 

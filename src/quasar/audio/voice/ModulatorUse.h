@@ -18,6 +18,7 @@ public:
     }
     void add(QuasarPresetInterface& preset, int iType, int i);
     bool isUsed(ModType eType, int i) const { return m_aUsed[eType] >> i & 1; }
+    bool isAnyUsed(ModType eType) const { return m_aUsed[eType] != 0; }
     unsigned ofFirst(int iCount, ModType eType) const
     {
         return unsigned(m_aUsed[eType]) & ((1u << iCount) - 1);

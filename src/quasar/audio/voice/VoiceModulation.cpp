@@ -46,7 +46,8 @@ void QuasarVoice::advanceModulators(const Context& c)
     const EngineBlock& block = c.m_Block;
     const VoiceSound& sound = c.m_Sound;
     QuasarPresetInterface& preset = block.m_Preset;
-    std::copy_n(block.m_ppModValues[kModPerform], kNumPerformValues * kPoints, m_apModValues[kModPerform]);
+    if (m_bDisplayed || sound.m_Use.isAnyUsed(kModPerform))
+        std::copy_n(block.m_ppModValues[kModPerform], kNumPerformValues * kPoints, m_apModValues[kModPerform]);
     std::copy_n(block.NoteProperty(kNotePolyphony), kPoints, notePoints(kNotePolyphony));
     stepControllers(c);
 

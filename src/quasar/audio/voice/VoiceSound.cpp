@@ -119,11 +119,15 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
     Read(kFormantShift, kSourceFilterCutoff, source.HasFormants());
     for (int f = 0; f < SourceFilters::kFilters; ++f)
         Read(kSourceFilterCutoff + 3 * f, kSourceFilterCutoff + 3 * (f + 1), source.m_Filters.m_on[f]);
+    source.m_bCentred = false;
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
         source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);
         source.m_Spread = { preset.getVATableA(s, source.m_bWide), preset.getVATableB(s, source.m_bWide),
                             preset.getVATableC(s, source.m_bWide) };
+        source.m_bCentred = !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed &&
+                            !source.m_Filters.IsOn() &&
+                            (!source.m_Spread.m_pPans || source.m_Spread.m_pPans[0] == 0.5f);
     }
     if (source.m_bNoise)
         source.m_Noise = VoiceSound::ReadNoise(preset, s);
@@ -138,8 +142,11 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
         m_pPreset = &preset;
     }
     m_Use.clear();
-    for (int s = 0; s < kQuasarSources; ++s)
+    m_bRecordings = false;
+    for (int s = 0; s < kQuasarSources; ++s) {
         ReadSource(preset, s, m_aSources[s], m_Use);
+        m_bRecordings |= m_aSources[s].m_bOn && m_aSources[s].HasRecording();
+    }
     for (int i = 0; i < kNumVoiceControls; ++i) {
         ReadControl(preset, kVoiceParams[i], m_aControls[i]);
         m_Use.add(preset, *m_aControls[i].m_pSignal);

@@ -133,6 +133,7 @@ struct VoiceSound
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;
         bool m_bWide;
+        bool m_bCentred; // with a single oscillator both sides are the same
         NoiseTable m_Noise;
         const float* m_pGrainWindow;
         SourceFilters::TSettings m_Filters;
@@ -172,6 +173,7 @@ struct VoiceSound
 
     QuasarPresetInterface* m_pPreset = nullptr;
     Source m_aSources[kQuasarSources];
+    bool m_bRecordings = false; // some of them play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
     MorphMode m_eMorph;

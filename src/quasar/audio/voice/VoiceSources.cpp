@@ -113,15 +113,18 @@ WeightPair QuasarVoice::morphWeights(const Context& c, const MorphPlace& place, 
 void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
 {
     const int iMaster = group.m_Members.m_iFirst;
-    clear(kBusSum);
     m_uFilled &= ~(1u << kBusSum);
     const bool bPlays = prepareSources(c, group);
     if (bPlays) {
-        processFormants(c, group);
-        processSpectral(c, group);
-        processAdditive(c, group);
+        std::fill_n(Left(kBusSum), group.m_bStereo ? 2 * kQuasarBlock : kQuasarBlock, 0.0f);
+        if (c.m_Sound.m_bRecordings) {
+            processFormants(c, group);
+            processSpectral(c, group);
+            processAdditive(c, group);
+        }
         processAnalog(c, group);
-        processGranular(c, group);
+        if (c.m_Sound.m_bRecordings)
+            processGranular(c, group);
         filterSources(c, group);
         finishSources(c, group);
         m_uFilled |= 1u << kBusSum;
@@ -163,7 +166,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
         if (members.m_aIn[s]) {
             const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
             render(c, s, kSourceVolume, m_aSourceLevels[s], true);
-            group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings;
+            const bool bCentred = source.m_bCentred && m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
+            group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings && !bCentred;
             bRecordings |= source.HasRecording();
         }
 
