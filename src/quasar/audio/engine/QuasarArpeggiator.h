@@ -38,7 +38,8 @@ private:
     enum Event { kNothing, kPhraseStarts, kSwitched, kNewChord, kUnlatched, kSplitMoved, kPatternWrapped };
     enum Lane { kLaneGate, kLaneTune, kLanePan, kLaneMod1, kLaneMod2, kNumLanes };
 
-    static int choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal, int iLast);
+    static int choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal,
+                      int iLast);
     bool isByPitch() const { return m_Status.m_iMode >= kArpUp && m_Status.m_iMode <= kArpDownUp; }
     void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
@@ -62,7 +63,7 @@ private:
     int m_iHeardPattern = 0;      // of the last block; the others are behind by
     int m_iUnheardBlocks = 0;     // up to kUnheardBlocks
     double m_dUnheardBeats = 0.0; // and as many beats
-    int m_iStep = 0; // -1: it hasn't begun
+    int m_iStep = 0;              // -1: it hasn't begun
     float m_aLanes[kNumLanes][kQuasarBlockPoints] = {};
 
     // Where it is among its keys

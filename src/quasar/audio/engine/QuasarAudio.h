@@ -107,7 +107,7 @@ private:
     void advanceGlobalLfo(const EngineBlock& block, int i);
     template <class F> void forFollowersInUse(F&& call); // its number, its tap or -1
     void readFollowerParams(const EngineBlock& block);   // before the followers run
-    void followModulators(const EngineBlock& block);                               // followers of other modulators
+    void followModulators(const EngineBlock& block);     // followers of other modulators
     void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
     void followVoices(const EngineBlock& block); // followers of what is inside the voices
 
@@ -159,7 +159,7 @@ private:
     bool m_bRunningAtReset = false; // until the host has stopped and no voice is left
     int m_iTailFrames = 0;          // of silence after the last voice; then the racks rest
     alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
-    unsigned m_uActiveRacks = 0; // a bit for each; the others' buses hold anything
+    unsigned m_uActiveRacks = 0;                    // a bit for each; the others' buses hold anything
     alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects
     bool m_aLfoBipolar[kQuasarModulators] = {};
     int m_aKeyswitches[kQuasarSources] = {};

@@ -95,7 +95,7 @@ static float Pulse(const Pattern& pattern, const StepPlace& place, float fShorte
     if (u < fAttack) {
         const float fPrev = pattern.Value(0, place.m_iPrev);
         return pattern.IsTied(place.m_iPrev) && fPrev > 0 ? glide(fPrev, fValue, u + 1 - fReleaseStart)
-                                                           : u * fValue / fAttack;
+                                                          : u * fValue / fAttack;
     }
     if (u <= fReleaseStart)
         return fValue;
