@@ -118,11 +118,8 @@ void QuasarVoice::setPolyMod(int iMod, int iSource, float fValue)
 float QuasarVoice::getZoneTime(int iSource, int iZone, QuasarPresetInterface*) const
 {
     for (int iLayer = 0; iLayer < kLayers; ++iLayer)
-        if (m_aZones[iLayer][iSource].m_iZone == iZone) {
-            if (m_Shared.m_Sound.m_aSources[iSource].m_bSampler) // which goes at the speed of its pitch
-                return m_aGranular[iLayer].player(iSource).getProgress();
-            return float(std::clamp(m_aZones[iLayer][iSource].m_Place.m_dPlace, 0.0, 1.0));
-        }
+        if (m_aZones[iLayer][iSource].m_iZone == iZone)
+            return playPlace(iLayer, iSource);
     return -1.0f;
 }
 

@@ -308,6 +308,7 @@ private:
     SourceMotion readMotion(const Context& c, const SourceGroup& group);
     void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
                            bool bFirstBlock);
+    float playPlace(int iLayer, int iSource) const; // 0 to 1, of the recording
     void stepPlayheads(const SourceGroup& group);
     void computeRecordingPitch(const Context& c, const SourceGroup& group);
 

@@ -133,7 +133,10 @@ void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, Source
 
     if (motion.m_dSpeed > 0.0 && dPosition == motion.m_dPositionEnd) {
         const auto MarkerPlace = [&](int i) {
-            return dSpan > 0.0 ? (markers[std::clamp(i, 0, iCount - 1)] - dFirst) / dSpan : 0.0;
+            if (!(dSpan > 0.0))
+                return 0.0;
+            const double dWay = markers[std::clamp(i, 0, iCount - 1)] - dFirst;
+            return std::max(dWay / dSpan, 0.0); // rounding must not put it before the first one
         };
         double dLoopStart, dLoopEnd;
         if (bByPosition) {

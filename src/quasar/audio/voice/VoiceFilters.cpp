@@ -27,7 +27,7 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
         &m_aSourceFilters[iMaster], &settings, {}, Left(kBusSum), group.m_bStereo ? Right(kBusSum) : nullptr
     };
     const MorphWeights weights =
-        group.m_bMorphed ? morphWeights(c, group.m_Formant, false).m_End : kOnlySource[iMaster];
+        group.m_bMorphed ? morphWeights(c, group.m_Formant, true).m_End : kOnlySource[iMaster];
     for (int f = 0; f < SourceFilters::kFilters; ++f) {
         if (!settings.m_on[f])
             continue;

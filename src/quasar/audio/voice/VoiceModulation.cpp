@@ -108,11 +108,11 @@ void QuasarVoice::computePitch(const Context& c)
     }
     if (m_bDisplayed || c.m_Sound.m_Use.isUsed(kModNoteProperty, kNoteKeyFollow) ||
         c.m_Sound.m_Use.isUsed(kModNoteProperty, kNoteKeyFollowPitch))
-        for (int k = 0, iLast = -1; k < kPoints; ++k) {
-            const int iNote = std::max(int(m_aKey[k] + 0.5f), 0);
+        for (int k = 0, iLast = 0; k < kPoints; ++k) {
+            const int iNote = int(m_aKey[k] + 0.5f);
             notePoints(kNoteKeyFollow)[k] = KeyFollow(iNote);
             notePoints(kNoteKeyFollowPitch)[k] =
-                iNote == iLast ? notePoints(kNoteKeyFollowPitch)[k - 1] : TunedKeyFollow(preset, float(iNote));
+                k > 0 && iNote == iLast ? notePoints(kNoteKeyFollowPitch)[k - 1] : TunedKeyFollow(preset, float(iNote));
             iLast = iNote;
         }
 }

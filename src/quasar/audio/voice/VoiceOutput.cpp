@@ -63,12 +63,12 @@ void QuasarVoice::processMainFilters(const EngineBlock& block, QuasarVoice* cons
 
 void QuasarVoice::beforeFilter1(const Context& c)
 {
+    meter(0, kBusFilter1);
+    followBus(c, kQuasarSources, kBusFilter1);
     if (c.m_Sound.m_bClipFilters)
         for (int iBus : { kBusFilter1, kBusFilter2 })
             for (int i = 0; isFilled(iBus) && i < (m_bMono ? kQuasarBlock : 2 * kQuasarBlock); ++i)
                 Left(iBus)[i] = std::clamp(Left(iBus)[i], -0.99f, 0.99f);
-    meter(0, kBusFilter1);
-    followBus(c, kQuasarSources, kBusFilter1);
 }
 
 void QuasarVoice::beforeFilter2(const Context& c)

@@ -1,4 +1,5 @@
 #include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
@@ -77,14 +78,21 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
         }
 }
 
+float QuasarVoice::playPlace(int iLayer, int iSource) const
+{
+    if (m_Shared.m_Sound.m_aSources[iSource].m_bSampler) // which goes at the speed of its pitch
+        return m_aGranular[iLayer].player(iSource).getProgress();
+    return float(std::clamp(m_aZones[iLayer][iSource].m_Place.m_dPlace, 0.0, 1.0));
+}
+
 // The place of the newest zone is a modulator
 void QuasarVoice::stepPlayheads(const SourceGroup& group)
 {
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!group.m_Members.m_aIn[s])
             continue;
-        const ActiveZone& zone = m_aZones[m_aZones[1][s].IsOn() ? 1 : 0][s];
-        const float fPlace = zone.IsOn() ? float(std::clamp(zone.m_Place.m_dPlace, 0.0, 1.0)) : 0.0f;
+        const int iLayer = m_aZones[1][s].IsOn() ? 1 : 0;
+        const float fPlace = m_aZones[iLayer][s].IsOn() ? playPlace(iLayer, s) : 0.0f;
         if (m_dTime == 0.0)
             m_aPlayheads[s].Snap(fPlace);
         m_aPlayheads[s].SetTarget(fPlace);

@@ -177,8 +177,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
         ActiveZone& zone = m_aZones[iLayer][members.m_iFirst];
-        const bool bWaits = bBefore && zone.m_bWaits;
         const bool bStarted = zone.m_bStarted;
+        const bool bWaits = bBefore && zone.m_bWaits && !bStarted; // what plays isn't stopped by a longer wait
         zone.m_bStarted = bStarted || !bWaits;
         bAllPlay = bAllPlay && !bWaits;
         if (bRecordings && zone.m_bStarted)

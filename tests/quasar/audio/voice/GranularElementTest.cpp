@@ -61,3 +61,17 @@ TEST_CASE("Quasar granular element: sources that are morphed are about as loud a
         CHECK(rig.Peak(24000) > 0.1f * fAlone);
     }
 }
+
+TEST_CASE("Quasar granular element: where a recording plays is a modulator")
+{
+    for (int iMode : { 0, 1 }) {
+        CAPTURE(iMode);
+        SampleRig rig;
+        rig.m_Preset.SetMode(0, iMode);
+        rig.NoteOn(72);
+        rig.RunSeconds(0.08f); // of one second; samplers go through it as fast as their pitch is high
+        REQUIRE(rig.m_Audio.getNumUsedVoices() == 1);
+        const float* const p = rig.m_Audio.getVoices().usedVoices()[0]->getModValues(kModNoteProperty);
+        CHECK(std::abs(p[kNotePlayheadA * kQuasarBlockPoints + 4] - (iMode ? 0.16f : 0.08f)) < 0.005f);
+    }
+}

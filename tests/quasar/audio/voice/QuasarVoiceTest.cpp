@@ -95,6 +95,22 @@ TEST_CASE("Quasar voice: a note begins at its frame and ends after its release")
     CHECK(later.PeakOf(later.m_vLeft, uEnd) < 1e-5f);
 }
 
+TEST_CASE("Quasar voice: a source waits, but what plays isn't stopped")
+{
+    VoiceRig rig;
+    rig.m_Preset.Set(kAhd1Sustn, 1.0f);
+    rig.m_Preset.Set(kAWait, 0.5f); // one and a half beats: 0.75 s
+    rig.NoteOn(60);
+    rig.RunSeconds(0.74f);
+    CHECK(rig.Peak() == 0.0f);
+    rig.RunSeconds(0.05f);
+    CHECK(rig.Peak() > 0.05f);
+    rig.m_Preset.Set(kAWait, 0.1f);
+    const size_t uFrom = rig.m_vLeft.size();
+    rig.RunSeconds(0.1f);
+    CHECK(rig.Peak(uFrom + 2400) > 0.05f);
+}
+
 TEST_CASE("Quasar voice: a voice that is taken away fades without a click")
 {
     VoiceRig rig;

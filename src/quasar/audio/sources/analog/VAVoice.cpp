@@ -145,16 +145,13 @@ static float NormalShare(int i, float fCount) { return std::clamp(fCount + 0.000
 
 static int UpToOdd(float f) { return int(std::ceil(f)) | 1; }
 
-// In a wide unison the centre is there at odd counts, and the outermost pair comes in from one odd count to the next
+// In a wide unison the centre is there at odd counts, and each pair comes in from an odd count to the next even one
 static float WideShare(int i, float fCount)
 {
+    if (i > 0)
+        return std::clamp(fCount - float((i - 1) | 1), 0.0f, 1.0f);
     const float fWhole = std::floor(fCount), fRest = fCount - fWhole;
-    if (i == 0)
-        return int(fWhole) & 1 ? 1.0f - fRest : fRest;
-    const int iAll = UpToOdd(fCount);
-    if (i < iAll - 2 || fCount == float(iAll))
-        return 1.0f;
-    return std::min(std::fmod(fCount - 1.0f, 2.0f), 1.0f);
+    return int(fWhole) & 1 ? 1.0f - fRest : fRest;
 }
 
 void VAVoice::processOscillators(int iSource, const Settings& settings, float* pLeft, float* pRight,
@@ -201,11 +198,8 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
         if (!(hz.m_fStart > 0.0f && hz.m_fEnd > 0.0f && std::min(hz.m_fStart, hz.m_fEnd) < fHighest))
             continue;
         ValuePair mine = gain * ValuePair{ EdgeGain(hz.m_fStart), EdgeGain(hz.m_fEnd) };
-        if (bWide)
-            mine = mine * WideShare(i, fCount);
-        else
-            mine =
-                mine * ValuePair{ NormalShare(i, settings.m_Count.m_fStart), NormalShare(i, settings.m_Count.m_fEnd) };
+        const auto Share = bWide ? WideShare : NormalShare;
+        mine = mine * ValuePair{ Share(i, settings.m_Count.m_fStart), Share(i, settings.m_Count.m_fEnd) };
 
         hz = { std::min(hz.m_fStart, fHighest), std::min(hz.m_fEnd, fHighest) };
         run.m_Cycles = hz * (1.0f / m_fSampleRate);

@@ -97,6 +97,30 @@ TEST_CASE("Quasar oscillators: how many there are, how high they play and how lo
         CHECK(std::abs(f) < 0.2f);
 }
 
+TEST_CASE("Quasar oscillators: they come and go without a jump")
+{
+    const SynthWaveform sine = MakeWave(SineShape);
+    const NoiseTable aNoNoise[kQuasarSources] = {};
+    for (const bool bWide : { false, true }) {
+        CAPTURE(bWide);
+        VXRandomnessSource random("Test", 1, true);
+        VAVoice voice;
+        voice.reset(kFs, aNoNoise, random);
+        VAVoice::Settings settings = Tone(100.0f);
+        settings.m_pWave = &sine;
+        settings.m_fPhase = 0.25f; // at the top
+        settings.m_bWide = bWide;
+        std::vector<float> v(40 * kQuasarBlock);
+        for (size_t i = 0; i < v.size(); i += kQuasarBlock) {
+            settings.m_Count.m_fStart = settings.m_Count.m_fEnd;
+            settings.m_Count.m_fEnd = 4.0f + 3.0f * std::sin(0.002f * float(i));
+            voice.processOscillators(0, settings, &v[i], nullptr, random);
+        }
+        for (size_t i = 1; i < v.size(); ++i)
+            REQUIRE(std::abs(v[i] - v[i - 1]) < 0.03f);
+    }
+}
+
 TEST_CASE("Quasar oscillators: a new symmetry begins with the next cycle; synchronised waves begin with the slower one")
 {
     const SynthWaveform sine = MakeWave(SineShape);
