@@ -345,7 +345,7 @@ float SampleQuasarPreset::getMotionVolumeForSource(int iSource)
     if (!quick.RecordingPresent || quick.RecordEnable || !pEngine)
         return -1.0f;
     const float fLevel = pEngine->getCurrentModValue(kModMseg, kMotionVolume * kQuasarSources + iSource);
-    return std::clamp(sources[iSource].Amp.m_fValue - (1.0f - fLevel), 0.0f, 1.0f);
+    return std::clamp(sources[iSource].Amp.m_fValue * fLevel, 0.0f, 1.0f);
 }
 
 // Over at least eight beats

@@ -125,6 +125,22 @@ TEST_CASE("Sample instrument: a second take changes what was moved, and nothing 
     CHECK(level(0, 0.5f) == doctest::Approx(0.2f));
     CHECK(level(0, 1.5f) == doctest::Approx(0.7f));
 
+    // What is drawn is what is heard
+    instrument.Note(instrument.m_lPosition, 60, 100);
+    const struct
+    {
+        double m_dUntil;
+        float m_fPosition, m_fVolume;
+    } aShown[] = { { 0.3, 0.2f, 0.5f }, { 0.8, 0.2f, 0.25f }, { 1.5, 0.7f, 0.5f } };
+    for (double d = 0.0; auto const& shown : aShown) {
+        instrument.Play(shown.m_dUntil - d);
+        d = shown.m_dUntil;
+        CHECK(preset.getMotionXPosForSource(0) == doctest::Approx(shown.m_fPosition).epsilon(0.02));
+        CHECK(preset.getMotionVolumeForSource(0) == doctest::Approx(shown.m_fVolume).epsilon(0.02));
+    }
+    instrument.Note(instrument.m_lPosition, 60, 0);
+    instrument.Play(1.0);
+
     // Twice as slow, and only the second half
     preset.setFloat(kQARecordDuration, 2.0f * fDuration);
     CHECK(preset.msegs[0].envelope.maxX() == doctest::Approx(4.0f).epsilon(0.03));

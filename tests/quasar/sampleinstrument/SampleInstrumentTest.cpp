@@ -243,7 +243,7 @@ TEST_CASE("Sample instrument: everything may change while notes play")
     unsigned u = 1;
     const auto any = [&](int iCount) { return int((u = u * 1664525 + 1013904223) >> 16) % iCount; };
     for (int i = 0; i < 150; ++i) {
-        switch (any(6)) {
+        switch (any(8)) {
         case 0: instrument.Choose(kQAPlayMode, any(5)); break;
         case 1: instrument.Choose(kQAS1SynthMode + any(4), any(3)); break;
         case 2:
@@ -252,6 +252,8 @@ TEST_CASE("Sample instrument: everything may change while notes play")
             break;
         case 3: instrument.Choose(kAOn + any(4), any(2)); break;
         case 4: instrument.Choose(kQAS1SynthModeAdd + any(8), any(5)); break;
+        case 5: instrument.Choose(kQARecordEnable, any(2)); break;
+        case 6: preset.notifyTouchedNote(any(2), any(4)); break;
         default: {
             const KolxReleaseScope scope;
             instrument.m_Shell.Notify(1007, KolxLend(KolxNumberWithInt(any(5)))); // commands of sources
