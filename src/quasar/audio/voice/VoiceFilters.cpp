@@ -70,7 +70,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         for (int k = 0; k < 3; ++k) {
             voice.render(c, VoiceControl(kMainFilterCutoff + 3 * iFilter + k), controls[k]);
             if (filter.m_Settings.m_version < 1)
-                controls[k][1] = controls[k][4]; // older ones move once a block
+                controls[k][0] = controls[k][1] = controls[k][4]; // older ones move once a block
         }
         const int iPoints = filter.m_Settings.m_version < 1 ? 2 : kQuasarBlockPoints;
         aJobs[uCount] = { &voice.m_aMainFilters[iFilter],

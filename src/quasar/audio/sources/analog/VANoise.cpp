@@ -1,6 +1,7 @@
 #include "quasar/audio/sources/analog/VANoise.h"
 #include "platform/Random.h"
 #include "quasar/Types.h"
+#include <algorithm>
 
 namespace QuasarAudioLib2 {
 
@@ -47,36 +48,46 @@ void VANoise::process(const Settings& settings, const NoiseTable& table, float* 
     }
     SetCutoffs(settings.m_fHighCut, settings.m_fLowCut);
 
-    // Where each frame reads; the last sample's neighbour is the first
-    int aFirst[kQuasarBlock], aSecond[kQuasarBlock];
-    float aBetween[kQuasarBlock];
-    const float fRateStep = (settings.m_Rate.m_fEnd - settings.m_Rate.m_fStart) / float(kQuasarBlock);
-    double dPosition = m_dPosition < iFrames ? m_dPosition : 0.0;
-    if (settings.m_Rate == ValuePair{ 1.0f, 1.0f })
-        dPosition = double(int(dPosition));
-    for (int i = 0; i < kQuasarBlock; ++i) {
-        const int k = int(dPosition);
-        aFirst[i] = k;
-        aSecond[i] = k + 1 < iFrames ? k + 1 : 0;
-        aBetween[i] = float(dPosition - k);
-        dPosition += double(settings.m_Rate.m_fStart + float(i) * fRateStep);
-        while (dPosition >= iFrames)
-            dPosition -= iFrames;
-    }
-    m_dPosition = dPosition;
-
     const float* const apTables[2] = { table.m_pLeft, table.m_pRight ? table.m_pRight : table.m_pLeft };
     float* const apOut[2] = { pLeft, pRight };
-    const float fGain = settings.m_Gain.m_fStart, fGainStep = (settings.m_Gain.m_fEnd - fGain) / float(kQuasarBlock);
-    for (int c = 0; c < (pRight ? 2 : 1); ++c) {
-        const float* const p = apTables[c];
-        float aBlock[kQuasarBlock];
-        for (int i = 0; i < kQuasarBlock; ++i)
-            aBlock[i] = (fGain + float(i) * fGainStep) * (p[aFirst[i]] + aBetween[i] * (p[aSecond[i]] - p[aFirst[i]]));
-        m_aHighCuts[c].process(aBlock, kQuasarBlock);
-        m_aLowCuts[c].process(aBlock, kQuasarBlock);
-        for (int i = 0; i < kQuasarBlock; ++i)
-            apOut[c][i] += aBlock[i];
+    const int iChannels = pRight ? 2 : 1;
+    float aaBlock[2][kQuasarBlock];
+    if (m_dPosition >= iFrames)
+        m_dPosition = 0.0;
+    if (settings.m_Rate == ValuePair{ 1.0f, 1.0f }) {
+        int k = int(m_dPosition);
+        for (int iDone = 0; iDone < kQuasarBlock;) {
+            const int iRun = std::min(kQuasarBlock - iDone, iFrames - k);
+            for (int c = 0; c < iChannels; ++c)
+                std::copy_n(apTables[c] + k, iRun, aaBlock[c] + iDone);
+            iDone += iRun;
+            k = k + iRun < iFrames ? k + iRun : 0;
+        }
+        m_dPosition = k;
+    } else {
+        const float fRateStep = (settings.m_Rate.m_fEnd - settings.m_Rate.m_fStart) / float(kQuasarBlock);
+        for (int i = 0; i < kQuasarBlock; ++i) {
+            const int k = int(m_dPosition), iNext = k + 1 < iFrames ? k + 1 : 0;
+            const float f = float(m_dPosition - k);
+            for (int c = 0; c < iChannels; ++c)
+                aaBlock[c][i] = apTables[c][k] + f * (apTables[c][iNext] - apTables[c][k]);
+            m_dPosition += double(settings.m_Rate.m_fStart + float(i) * fRateStep);
+            while (m_dPosition >= iFrames)
+                m_dPosition -= iFrames;
+        }
     }
+
+    const float fGain = settings.m_Gain.m_fStart, fGainStep = (settings.m_Gain.m_fEnd - fGain) / float(kQuasarBlock);
+    for (int c = 0; c < iChannels; ++c)
+        for (int i = 0; i < kQuasarBlock; ++i)
+            aaBlock[c][i] *= fGain + float(i) * fGainStep;
+    for (KAFilterBiquad* const p : { m_aHighCuts, m_aLowCuts })
+        if (pRight)
+            p[0].process2(aaBlock[0], aaBlock[1], kQuasarBlock, &p[1]);
+        else
+            p[0].process(aaBlock[0], kQuasarBlock);
+    for (int c = 0; c < iChannels; ++c)
+        for (int i = 0; i < kQuasarBlock; ++i)
+            apOut[c][i] += aaBlock[c][i];
 }
 }
