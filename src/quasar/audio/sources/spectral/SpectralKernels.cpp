@@ -99,7 +99,10 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
     if (phases.m_bFirst) // bins that no peak reaches may have one later
         std::copy_n(frame.m_aPhases, kBins + 1, phases.m_aPhases);
     for (int i = 0; i < frame.m_iPeaks; ++i) {
-        const int u = frame.m_pPeaks[i], iMove = int(float(u) * fRatio + 0.5f) - u;
+        // The way to the new frequency, in whole bins. Counted from the bin instead, high ratios would miss it by more
+        // than one, and frames that overlap would cancel each other out
+        const int u = frame.m_pPeaks[i];
+        const int iMove = std::max(int(std::lround(frame.m_aPeakPlaces[i] * (fRatio - 1.0f))), -u);
         if (u + iMove >= iHighest)
             break;
         const float fLast = phases.m_bFirst ? 0.0f : phases.m_aAmps[u];
@@ -111,10 +114,11 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
         const int iUntil = i + 1 < frame.m_iPeaks ? (frame.m_pPeaks[i + 1] + u) / 2 : kBins + 1;
         const int iTo = std::max(std::min({ iUntil, kBins - iMove, iHighest + 1 - iMove }), u + 1);
         float *const pRe = out.m_aRe + iMove, *const pIm = out.m_aIm + iMove;
+        const uint32_t uHalf = uint32_t(iMove) << 31; // from bin to bin, the phase in a frame's middle turns by a half
         for (int k = iFrom; k < iTo; ++k) {
             const uint32_t uPhase = frame.m_aPhases[k] + uTurn;
             phases.m_aPhases[k] = uPhase;
-            float const* const p = pLut + 2 * (uPhase >> kStepShift);
+            float const* const p = pLut + 2 * ((uPhase + uHalf) >> kStepShift);
             pRe[k] += frame.m_aAmps[k] * p[0];
             pIm[k] += frame.m_aAmps[k] * p[1];
         }

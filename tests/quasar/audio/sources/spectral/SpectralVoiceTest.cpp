@@ -32,6 +32,27 @@ TEST_CASE("Spectral voice: a recording comes back at any pitch, speed and rate")
     }
 }
 
+TEST_CASE("Spectral voice: vibrato stays vibrato at other pitches, and doesn't change the level")
+{
+    std::vector<float> vSung(2 * 44100); // its peak wanders over three bins
+    double dPhase = 0.0;
+    for (size_t n = 0; n < vSung.size(); ++n) {
+        dPhase += 2.0 * M_PI * (1350.0 + 30.0 * std::sin(2.0 * M_PI * 4.0 * double(n) / 44100.0)) / 44100.0;
+        vSung[n] = 0.25f * float(std::sin(dPhase));
+    }
+    const auto pData = Analyse(vSung);
+    for (const float fRatio : { 0.5f, 0.75f, 2.0f, 4.0f }) {
+        CAPTURE(fRatio);
+        SpectralRig rig(pData);
+        rig.m_Settings.m_aSources[0].m_fHz *= fRatio;
+        rig.Run(0.2f);
+        const auto v = rig.Run(1.0f);
+        for (size_t n = 0; n + 480 < v.size(); n += 480)
+            CHECK(Rms({ v.begin() + long(n), v.begin() + long(n) + 480 }) ==
+                  doctest::Approx(0.25 * double(kFramesGain) * std::sqrt(0.5)).epsilon(0.2));
+    }
+}
+
 TEST_CASE("Spectral voice: noise keeps its colour, and changes places with tones without a gap")
 {
     std::vector<float> vBand(3 * 44100); // 1600 to 2500 Hz
