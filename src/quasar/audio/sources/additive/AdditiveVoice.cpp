@@ -211,12 +211,10 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
     b.m_fHighestHz = std::min(0.5f * fSampleRate, 15000.0f);
     float fAutoGain = 1.0f;
     if (settings.m_pFormants) {
-        float aFrom[kQuasarSources], aTo[kQuasarSources];
-        for (int s = 0; s < kQuasarSources; ++s) {
-            aFrom[s] = settings.m_aSources[s].m_Time.m_fStart;
-            aTo[s] = settings.m_aSources[s].m_Time.m_fEnd;
-        }
-        b.m_pFormants = settings.m_pFormants->getFiltersAtTime(settings.m_iFormantSource, aFrom, aTo, b.m_aWhitened);
+        float aTimes[kQuasarSources];
+        for (int s = 0; s < kQuasarSources; ++s)
+            aTimes[s] = settings.m_aSources[s].m_Time.m_fEnd;
+        b.m_pFormants = settings.m_pFormants->getFiltersAtTime(settings.m_iFormantSource, aTimes, b.m_aWhitened);
         b.m_bAutoGain = settings.m_bResynth ? settings.m_bAutoGain
                                             : b.m_aWhitened[iSource] &&
                                                   settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource);

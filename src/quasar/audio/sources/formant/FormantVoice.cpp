@@ -39,7 +39,7 @@ void FormantVoice::setRecording(int iSource, const Envelope* pFormants, const fl
         pFormants && pInverse && !pFormants->empty() && pFormants->getNumValuesPerPoint() <= kMostPairs;
     if (source.m_pFormants != (bUsable ? pFormants : nullptr)) {
         forget(source);
-        source.m_fInverseAge = source.m_fSynthAge = kLongAgo;
+        source.m_fSynthAge = kLongAgo;
     }
     source.m_pFormants = bUsable ? pFormants : nullptr;
     source.m_pInverse = pInverse;
@@ -58,7 +58,6 @@ void FormantVoice::start(int iSource, const FormantSettings& settings, float fSe
                         settings.m_bSynthesis != source.m_Settings.m_bSynthesis;
     if (source.m_bChanged)
         forget(source);
-    source.m_fInverseAge += fSeconds;
     source.m_fSynthAge += fSeconds;
     source.m_Settings = settings;
 }
@@ -124,18 +123,16 @@ int FormantVoice::takeSlot(Source& source, int iFrame) // that of the frame whic
     return iSlot;
 }
 
-// The frame that will be needed next
-int FormantVoice::predictFrame(int iSource, float fFrom, float fTo)
+// Where a time lies, in frames
+float FormantVoice::frameAt(int iSource, float fTime) const
 {
-    const float fTime = std::clamp(fFrom + 8.0f * (fTo - fFrom), fTo - 2.0f * kHop, fTo + 2.0f * kHop);
-    const int iFrame = std::max(int(double(fTime) / kHopSeconds - double(getFrameOffset(iSource)) + 0.5), 0);
     const Envelope* const pFormants = m_aSources[iSource].m_pFormants;
-    return pFormants ? std::min(iFrame, pFormants->getNumPoints() - 1) : iFrame;
+    const float fFrame = std::max(float(double(fTime) / kHopSeconds - 1.0), 0.0f);
+    return pFormants ? std::min(fFrame, float(pFormants->getNumPoints() - 1)) : fFrame;
 }
 
-FormantVoice::Between FormantVoice::findBetween(const Source& source, float fTime)
+FormantVoice::Between FormantVoice::findBetween(const Source& source, float fFrame)
 {
-    const float fFrame = std::max(float(double(fTime) / kHopSeconds - 1.0), 0.0f);
     const int iFrame = int(fFrame), iA = findSlot(source, iFrame), iB = findSlot(source, iFrame + 1);
     if (iA != -1 && iB != -1)
         return { iA, iB, fFrame - float(iFrame) };
@@ -295,7 +292,7 @@ void FormantVoice::computeAnalysis(int iSource, int iSlot, float& fVowelDepth)
     int iBefore = -1;
     const int iFrame = source.m_aFrames[iSlot];
     for (int i = 0; i < kSlots; ++i)
-        if (i != iSlot && source.m_aFrames[i] >= 0 &&
+        if (i != iSlot && source.m_aReady[i] &&
             (iBefore == -1 || std::abs(source.m_aFrames[i] - iFrame) < std::abs(source.m_aFrames[iBefore] - iFrame)))
             iBefore = i;
     if (fSmooth == 0.5f || iBefore == -1)
@@ -360,7 +357,7 @@ float* FormantVoice::getSynthFilterAtFrame(int iSource, int iFrame)
     return pOut;
 }
 
-const float* FormantVoice::getFiltersAtTime(int iSource, const float* pFrom, const float* pTo, bool* pWhitened)
+const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bool* pWhitened)
 {
     std::fill_n(pWhitened, kQuasarSources, false);
     Source& source = m_aSources[iSource];
@@ -371,25 +368,34 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pFrom, con
             if (source.m_bMorphed ? m_aSources[s].m_bMorphed : s == iSource)
                 call(s);
     };
+    // Both frames around each place. Once a hop, what is put in follows the settings
+    ForSources([&](int s) {
+        const int iFrame = int(frameAt(s, pTimes[s]));
+        getInverseFilterAtFrame(s, iFrame);
+        getInverseFilterAtFrame(s, iFrame + 1);
+    });
     const int iLeader = source.m_bMorphed ? getMaxWeightSource() : iSource;
-    if (source.m_fInverseAge >= kHop || source.m_bChanged) {
-        source.m_fInverseAge = 0.0f;
-        int iLeadersFrame = 0;
-        ForSources([&](int s) {
-            const int iFrame = predictFrame(s, pFrom[s], pTo[s]);
-            getInverseFilterAtFrame(s, iFrame);
-            if (s == iLeader)
-                iLeadersFrame = iFrame;
-        });
-        getSynthFilterAtFrame(iLeader, iLeadersFrame);
+    Source& master = m_aSources[iLeader];
+    const float fPlace = frameAt(iLeader, pTimes[iLeader]);
+    const bool bAnew =
+        master.m_fSynthAge >= kHop && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
+    if (bAnew)
+        master.m_CurveSettings = master.m_Settings;
+    for (const int iFrame : { int(fPlace), int(fPlace) + 1 }) {
+        const int iSlot = findSlot(master, iFrame);
+        if (iSlot == -1 ? !hasAnalysedFormant(iLeader) : bAnew || !master.m_aReady[iSlot]) {
+            master.m_fSynthAge = kHop; // or it would be the old one
+            getSynthFilterAtFrame(iLeader, iFrame);
+        }
     }
+
     if (source.m_Settings.m_bAnalysis)
         ForSources([&](int s) {
-            m_aSources[s].m_Between = findBetween(m_aSources[s], pTo[s]);
+            m_aSources[s].m_Between = findBetween(m_aSources[s], frameAt(s, pTimes[s]));
             pWhitened[s] = m_aSources[s].m_pFormants != nullptr;
         });
     Curves& leader = m_aCurves[iLeader];
-    const Between between = findBetween(m_aSources[iLeader], pTo[iLeader]);
+    const Between between = findBetween(master, fPlace);
     const float *const pA = leader.m_aSynth[between.m_iA], *const pB = leader.m_aSynth[between.m_iB];
     for (int i = 0; i < kFormantPoints; ++i)
         leader.m_aOut[i] = pA[i] + between.m_fWay * (pB[i] - pA[i]);

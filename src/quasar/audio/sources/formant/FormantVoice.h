@@ -48,9 +48,9 @@ public:
     float* getInverseFilterAtFrame(int iSource, int iFrame) override;
     float* getSynthFilterAtFrame(int iSource, int iFrame) override;
 
-    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, at the
-    // start and at the end. pWhitened: of which sources mulInverseGains takes formants away
-    const float* getFiltersAtTime(int iSource, const float* pFrom, const float* pTo, bool* pWhitened);
+    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, of all
+    // sources. pWhitened: of which ones mulInverseGains takes formants away
+    const float* getFiltersAtTime(int iSource, const float* pTimes, bool* pWhitened);
     // For partials of a pitch, with their deviations in multiples of it
     void mulInverseGains(int iSource, float fPitchHz, int iCount, const float* pDeviations, float* pLevels) const;
     static void mulCurve(const float* pCurve, int iCount, const float* pHz, float* pLevels);
@@ -66,7 +66,7 @@ private:
     };
     struct Source
     {
-        FormantSettings m_Settings;
+        FormantSettings m_Settings, m_CurveSettings; // of the block, and those that curves were made with
         const Envelope* m_pFormants = nullptr;
         const float* m_pInverse = nullptr;
         const float* m_apVowels[4] = {};
@@ -77,7 +77,7 @@ private:
         bool m_aReady[kSlots] = {}; // its curve is there
         int m_iLastFrame = -1;
         Between m_Between;
-        float m_fInverseAge = kLongAgo, m_fSynthAge = kLongAgo; // seconds
+        float m_fSynthAge = kLongAgo; // seconds
     };
     struct Curves
     {
@@ -88,8 +88,8 @@ private:
     static void forget(Source& source);
     static int findSlot(const Source& source, int iFrame); // -1: none has it
     static int takeSlot(Source& source, int iFrame);
-    static Between findBetween(const Source& source, float fTime);
-    int predictFrame(int iSource, float fFrom, float fTo);
+    float frameAt(int iSource, float fTime) const;
+    static Between findBetween(const Source& source, float fFrame);
     void computeAnalysis(int iSource, int iSlot, float& fVowelDepth);
     void computeMorph(const Source& source, float* pOut);
     void moveFormants(float* pCurve, float fSemitones, float fGain, float fSize, float fCenter);

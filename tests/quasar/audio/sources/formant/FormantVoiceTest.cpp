@@ -203,3 +203,43 @@ TEST_CASE("Formants: they morph as such: one formant moves from the first place 
         CHECK(fHz == doctest::Approx(double(kFormantHz * (1.0f + 0.25f * fPlace))).epsilon(0.01));
     }
 }
+
+TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
+{
+    Envelope formants;
+    AddFrames(formants, 1000.0f, 1);
+    Envelope others;
+    AddFrames(others, 1100.0f, 1);
+    for (int f = 1; f < 100; ++f) { // to and fro
+        const int n = formants.insertEvenIfExists(float(f + 2) * 512.0f / 44100.0f);
+        for (int k = 0; k < formants.getNumValuesPerPoint(); ++k)
+            formants.setValue(n, (f % 2 ? others : formants).getValue(0, k), k);
+    }
+    std::vector<float> vInverse;
+    computeInverseFilterCompressed(formants, vInverse);
+    const float* const apVowels[4] = {};
+    const auto pWork = std::make_unique<FormantWork>();
+    for (const float fRate : { 44100.0f, 48000.0f, 96000.0f }) {
+        CAPTURE(fRate);
+        const auto pVoice = std::make_unique<FormantVoice>(*pWork);
+        pVoice->reset(0);
+        FormantSettings settings;
+        settings.m_bAnalysis = true;
+        const float fBlock = 64.0f / fRate;
+        const int iPoint = 46; // 990 Hz
+        float fLast = 0.0f, fLeast = 1e9f, fMost = 0.0f, fStep = 0.0f;
+        for (int i = 0; float(i) * fBlock < 0.5f; ++i) {
+            pVoice->setRecording(0, &formants, vInverse.data(), apVowels);
+            pVoice->process(0, settings, fBlock);
+            const float aTimes[kQuasarSources] = { float(i) * fBlock };
+            bool aWhitened[kQuasarSources];
+            const float f = pVoice->getFiltersAtTime(0, aTimes, aWhitened)[iPoint];
+            fStep = std::max(fStep, i ? std::abs(f - fLast) : 0.0f);
+            fLeast = std::min(fLeast, f);
+            fMost = std::max(fMost, f);
+            fLast = f;
+        }
+        CHECK(fMost > 1.1f * fLeast);
+        CHECK(fStep < 1.1f * (fMost - fLeast) * fBlock * 44100.0f / 512.0f);
+    }
+}
