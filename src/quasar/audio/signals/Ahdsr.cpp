@@ -14,7 +14,7 @@ void Ahdsr::trigger(bool bResetLevel)
 void Ahdsr::release(float fSeconds)
 {
     m_fReleaseLevel = m_fLevel;
-    m_fReleaseTime = m_fTime + fSeconds;
+    m_dReleaseTime = m_dTime + double(fSeconds);
 }
 
 // Halving the exponent is a root, straight between powers of two
@@ -38,12 +38,13 @@ float Ahdsr::getYFromXAndShape(float fX, AhdsrShape eShape)
 void Ahdsr::advance(float fSampleRate, float fTempo, bool bSynced, const Settings& settings, float* pPoints)
 {
     const float fPointSeconds = 16 / fSampleRate;
-    const float t = m_fTime + kQuasarBlockPoints * fPointSeconds;
+    const double dAhead = m_dTime + double(kQuasarBlockPoints * fPointSeconds);
+    const auto t = float(dAhead);
     const float fHoldEnd = settings.m_fAttack + settings.m_fHold, fDecayEnd = fHoldEnd + settings.m_fDecay;
     float fLevel;
     float fShownTime = t;
 
-    if (!isReleased() || m_fReleaseTime >= t) {
+    if (!isReleased() || m_dReleaseTime >= dAhead) {
         if (t < settings.m_fAttack) {
             fLevel = getYFromXAndShape(t / settings.m_fAttack, settings.m_eAttackShape);
         } else if (t < fHoldEnd) {
@@ -58,7 +59,7 @@ void Ahdsr::advance(float fSampleRate, float fTempo, bool bSynced, const Setting
         if (isReleased())
             m_fReleaseLevel = m_fLevel;
     } else {
-        const float fSince = t - m_fReleaseTime;
+        const auto fSince = float(dAhead - m_dReleaseTime);
         fLevel = settings.m_fRelease == 0 || fSince > settings.m_fRelease
                      ? 0.0f
                      : m_fReleaseLevel * getYFromXAndShape(1 - fSince / settings.m_fRelease, settings.m_eReleaseShape);
@@ -66,13 +67,13 @@ void Ahdsr::advance(float fSampleRate, float fTempo, bool bSynced, const Setting
     }
 
     // The first block covers four fifths of its way; without an attack it is there at once
-    const bool bFirst = m_fTime == 0;
+    const bool bFirst = m_dTime == 0.0;
     const float fFrom = bFirst && settings.m_fAttack == 0 ? fLevel : m_fLevel;
     const float fStep = (fLevel - fFrom) * (bFirst ? 0.2f : 0.25f);
     for (int k = 0; k < kQuasarBlockPoints; ++k)
         pPoints[k] = fFrom + float(k) * fStep;
     m_fLevel = pPoints[4];
-    m_fTime += 4 * fPointSeconds;
+    m_dTime += double(4 * fPointSeconds);
     m_fDisplayTime = bSynced ? fShownTime * fTempo / 120 : fShownTime;
 }
 }

@@ -17,7 +17,7 @@ public:
 
     void trigger(bool bResetLevel); // false: the attack starts where the level is
     void release(float fSeconds);   // from the start of the next block
-    bool isReleased() const { return m_fReleaseTime != -1; }
+    bool isReleased() const { return m_dReleaseTime != -1.0; }
 
     // The next block. bSynced: only says how the editor counts its time
     void advance(float fSampleRate, float fTempo, bool bSynced, const Settings& settings, float* pPoints);
@@ -26,10 +26,10 @@ public:
     static float getYFromXAndShape(float fX, AhdsrShape eShape);
 
 private:
-    float m_fTime = 0.0f;         // seconds since the trigger
+    double m_dTime = 0.0;         // seconds since the trigger; notes may last for hours
     float m_fReleaseLevel = 1.0f; // where the release starts
     float m_fLevel = 0.0f;
-    float m_fReleaseTime = -1.0f; // -1: not released
+    double m_dReleaseTime = -1.0; // -1: not released
     float m_fDisplayTime = 0.0f;
 };
 }

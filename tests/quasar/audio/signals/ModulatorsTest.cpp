@@ -113,6 +113,13 @@ TEST_CASE("Quasar AHDSR: reaches each stage on time and releases from where it i
     CHECK(vReleased[100] == Approx(0.2).epsilon(0.03));
     CHECK(vReleased[220] == 0);
 
+    envelope.trigger(true); // also after ten hours, here in large steps
+    float aPoints[kQuasarBlockPoints];
+    for (int i = 0; i < 562500; ++i)
+        envelope.advance(1000.0f, 120, false, settings, aPoints);
+    envelope.release(0.0f);
+    CHECK(Points(200, advance)[790] == 0);
+
     CHECK(Ahdsr::getYFromXAndShape(0.5f, kShapeFourthRoot) == 0.875f);
     CHECK(Ahdsr::getYFromXAndShape(0.5f, kShapeSquareRoot) == 0.75f);
     CHECK(Ahdsr::getYFromXAndShape(0.5f, kShapeCube) == 0.125f);
