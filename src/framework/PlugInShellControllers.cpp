@@ -142,7 +142,10 @@ long CPlugInShell::CtrlGetRange(long l)
 long CPlugInShell::CtrlGetFlags(long l)
 {
     CCTRLController const* p = ControllerAt(l);
-    return p ? p->GetFlags() | (m_lInfoFlags & kFlag21 ? 0x120 : 0) : 0x1000B0;
+    using C = CCTRLController;
+    if (!p)
+        return C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved;
+    return p->GetFlags() | (m_lInfoFlags & kFlag21 ? C::kFlagHidden | C::kFlagNotInUse : 0);
 }
 
 static bool Highlight(CCTRLController* p, bool bOn)

@@ -43,8 +43,8 @@ void const* CPlugInShell::GetParameterInfo(long lID)
     return VXPlugInUserDataCpp_ParameterInfo(
         Text(p->m_pName).Get(), Text(p->m_pShortName ? p->m_pShortName : p->m_pName).Get(),
         Text(p->m_pNamePrefix).Get(), PresetPosition(*p), 0, lNeutral, p->GetMaxPosition(), fMin, fMax,
-        !p->CheckFlag(0x800), p->CheckFlag(CCTRLController::kFlagSwitch), p->CheckFlag(CCTRLController::kFlagMenu),
-        p->CheckFlag(0x4000));
+        !p->CheckFlag(CCTRLController::kFlagNotAutomated), p->CheckFlag(CCTRLController::kFlagSwitch),
+        p->CheckFlag(CCTRLController::kFlagMenu), p->CheckFlag(CCTRLController::kFlagCentred));
 }
 
 // Plug-ins without controllers answer for their parameters through the host's calls

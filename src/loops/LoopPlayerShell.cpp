@@ -17,7 +17,7 @@ static char const* const kFile = "File Information";
 static char const* const kOptions = "Play Options";
 static char const* const kTransport = "Transport";
 static char const* const kStatus = "Status";
-static constexpr int kFlagStatus = 0x200; // hosts see that it only tells something
+static constexpr int kFlagStatus = C::kFlagReadout; // hosts see that it only tells something
 static constexpr int kTells = C::kFlagNotSaved | C::kFlagFixed | kFlagStatus;
 
 // clang-format off

@@ -176,8 +176,9 @@ void CLoopRecorderShell::AddOwnControllers()
         p->m_pPath = pPath;
         AddController(int(lIndex), 0.0f, std::move(p));
     };
-    add(kRecPosition, std::make_unique<CCTRLRecorderPos>(this, "%d.%1d"), kDisplay | 0x200, kBasic);
-    add(kRecTime, std::make_unique<CCTRLRecorderPos>(this, "%3d.%1d"), kDisplay | 0x200 | C::kFlagHidden, kHidden);
+    add(kRecPosition, std::make_unique<CCTRLRecorderPos>(this, "%d.%1d"), kDisplay | C::kFlagReadout, kBasic);
+    add(kRecTime, std::make_unique<CCTRLRecorderPos>(this, "%3d.%1d"), kDisplay | C::kFlagReadout | C::kFlagHidden,
+        kHidden);
     add(kRecLength, std::make_unique<CCTRLRecorderLengthTime>(this), 0, kBasic);
     for (const auto& [lIndex, pName] : { std::pair(kRecPlay, "Play"),
                                          { kRecReverse, "Reverse" },

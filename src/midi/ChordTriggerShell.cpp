@@ -23,11 +23,11 @@ static constexpr TParamRow kParams[] = {
     { kRangeLow,    EParamKind::Linear, "Range Low",       "Range Low",     "",   21,  108, 87,       36 },
     { kRangeHigh,   EParamKind::Linear, "Range High",      "Range High",    "",   21,  108, 87,       59 },
     { kTranspose,   EParamKind::Linear, "Chord Transpose", "Transpose",     "",   -48, 48,  96,       0 },
-    { kLearn,       EParamKind::OnOff,  "Learn",           "Learn",         "",   0,   0,   0,        0,  "%f", { .flags = 0x100002 } },
-    { kClear,       EParamKind::OnOff,  "Clear",           "Clear",         "",   0,   0,   0,        0,  "%f", { .flags = 0x8100002 } },
-    { kClearAll,    EParamKind::Menu,   "Clear All",       "Clear All",     "",   0,   0,   0,        0,  "%f", { .flags = 0x8100000, .menu = { { "" }, { "" } } } },
+    { kLearn,       EParamKind::OnOff,  "Learn",           "Learn",         "",   0,   0,   0,        0,  "%f", { .flags = C::kFlagSwitch | C::kFlagNotSaved } },
+    { kClear,       EParamKind::OnOff,  "Clear",           "Clear",         "",   0,   0,   0,        0,  "%f", { .flags = C::kFlagSwitch | C::kFlagNotSaved | C::kFlagCommand } },
+    { kClearAll,    EParamKind::Menu,   "Clear All",       "Clear All",     "",   0,   0,   0,        0,  "%f", { .flags = C::kFlagNotSaved | C::kFlagCommand, .menu = { { "" }, { "" } } } },
     { kTriggerKey,  EParamKind::Linear, "Trigger Key",     "Trigger Key",   "",   21,  108, 87,       60 },
-    { kLearnRemote, EParamKind::Linear, "Learn Remote",    "Learn Remote",  "",   20,  108, 88,       20, "%f", { .flags = 8, .special = "Off", .specialValue = 20 } },
+    { kLearnRemote, EParamKind::Linear, "Learn Remote",    "Learn Remote",  "",   20,  108, 88,       20, "%f", { .flags = C::kFlagUnrestricted, .special = "Off", .specialValue = 20 } },
 };
 
 class CMidiChordTriggerShell final : public CMidiPlugInShell

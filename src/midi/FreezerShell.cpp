@@ -7,7 +7,7 @@ enum EFreezerParam : int { kRecord = 1, kNumParams };
 
 static constexpr TParamRow kParams[] = {
     // index  kind               name      short     unit min max positions preset format
-    { kRecord, EParamKind::OnOff, "Record", "Record", "",  0,  0,  0,        0, "%f", { .flags = 2 } },
+    { kRecord, EParamKind::OnOff, "Record", "Record", "",  0,  0,  0,        0, "%f", { .flags = CCTRLController::kFlagSwitch } },
 };
 
 class CMidiFreezerShell final : public CMidiPlugInShell

@@ -15,11 +15,11 @@ enum EModifierParam : int { kInput = 1, kOutput, kInputThrough, kAdd, kScale, kN
 
 static constexpr TParamRow kParams[] = {
     // index        kind                  name             short            unit  min   max  positions preset format
-    { kInput,        EParamKind::MIDICtrl, "Input Event",   "Input Event",   "",   0,    0,   0,        -1,  "%f", { .flags = 128, .midiSet = 0x166B7D, .volumeAndPan = true } },
-    { kOutput,       EParamKind::MIDICtrl, "Output Event",  "Output Event",  "",   0,    0,   0,        -1,  "%f", { .flags = 128, .midiSet = 0x166D7F, .volumeAndPan = true } },
-    { kInputThrough, EParamKind::OnOff,    "Input Through", "Input Through", "",   0,    0,   0,        0,   "%f", { .flags = 2 } },
-    { kAdd,          EParamKind::Linear,   "Add",           "Add",           "",   -126, 126, 252,      0,   "%f", { .flags = 0x10000 } },
-    { kScale,        EParamKind::Linear,   "Scale",         "Scale",         "%",  -200, 200, 400,      100, "%f", { .flags = 0x10000 } },
+    { kInput,        EParamKind::MIDICtrl, "Input Event",   "Input Event",   "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x166B7D, .volumeAndPan = true } },
+    { kOutput,       EParamKind::MIDICtrl, "Output Event",  "Output Event",  "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x166D7F, .volumeAndPan = true } },
+    { kInputThrough, EParamKind::OnOff,    "Input Through", "Input Through", "",   0,    0,   0,        0,   "%f", { .flags = C::kFlagSwitch } },
+    { kAdd,          EParamKind::Linear,   "Add",           "Add",           "",   -126, 126, 252,      0,   "%f", { .flags = C::kFlagSymmetric } },
+    { kScale,        EParamKind::Linear,   "Scale",         "Scale",         "%",  -200, 200, 400,      100, "%f", { .flags = C::kFlagSymmetric } },
 };
 
 class CMidiModifierShell final : public CMidiPlugInShell

@@ -62,10 +62,10 @@ static constexpr TParamEntry kChannels[] = {
 
 static constexpr TParamRow kParams[] = {
     // index     kind                   name                   short              unit  min    max   positions preset format
-    { kLfoOn,      EParamKind::OnOff,     "LFO On/Off",          "LFO On",          "",   0,     0,    0,        0,    "%f", { .flags = 2 } },
-    { kEnvOn,      EParamKind::OnOff,     "ENV On/Off",          "ENV On",          "",   0,     0,    0,        0,    "%f", { .flags = 2 } },
-    { kChannel,    EParamKind::Menu,      "MIDI Channel",        "MIDI Channel",    "",   0,     0,    0,        -1,   "%f", { .flags = 136, .sharedMenu = kChannels } },
-    { kSync,       EParamKind::OnOff,     "Sync",                "Sync",            "",   0,     0,    0,        0,    "%f", { .flags = 2, .path = "LFO" } },
+    { kLfoOn,      EParamKind::OnOff,     "LFO On/Off",          "LFO On",          "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch } },
+    { kEnvOn,      EParamKind::OnOff,     "ENV On/Off",          "ENV On",          "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch } },
+    { kChannel,    EParamKind::Menu,      "MIDI Channel",        "MIDI Channel",    "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .sharedMenu = kChannels } },
+    { kSync,       EParamKind::OnOff,     "Sync",                "Sync",            "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch, .path = "LFO" } },
     { kLfoTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "LFO", .sharedMenu = kTriggers } },
     { kEnvTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "ENV", .sharedMenu = kEnvTriggers } },
     { kShape,      EParamKind::Menu,      "Shape",               "Shape",           "",   0,     0,    0,        0,    "%f",
@@ -77,14 +77,14 @@ static constexpr TParamRow kParams[] = {
     { kLfoSteps,   EParamKind::TwoLinear, "Steps per LFO Cycle", "Steps",           "",   2,     100,  45,       100,  "%f", { .special = "∞", .specialValue = 100, .breakValue = 32, .breakPosition = 30 } },
     { kSmoothing,  EParamKind::Linear,    "Smoothing",           "Smoothing",       "",   0,     1,    100,      0,    "%f", { .path = "LFO" } },
     { kLfoLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "LFO", .finish = ShowPercent } },
-    { kPhase,      EParamKind::Linear,    "Trigger Phase",       "TrigPhase",       "",   0,     1,    100,      0,    "%f", { .flags = 8, .path = "LFO" } },
-    { kLfoOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = 0x10000, .path = "LFO", .finish = ShowPercent } },
+    { kPhase,      EParamKind::Linear,    "Trigger Phase",       "TrigPhase",       "",   0,     1,    100,      0,    "%f", { .flags = C::kFlagUnrestricted, .path = "LFO" } },
+    { kLfoOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "LFO", .finish = ShowPercent } },
     { kEnvSteps,   EParamKind::Linear,    "Steps per ENV pass",  "Steps",           "",   2,     101,  99,       101,  "%f", { .special = "∞", .specialValue = 101 } },
-    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = 128, .midiSet = 0x16602F, .volumeAndPan = true } },
-    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = 128, .midiSet = 0x16602F, .volumeAndPan = true } },
-    { kEnvOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = 0x10000, .path = "ENV", .finish = ShowPercent } },
+    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "ENV", .finish = ShowPercent } },
     { kEnvLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "ENV", .finish = ShowPercent } },
-    { kEnvSync,    EParamKind::OnOff,     "Sync",                "ENV Sync",        "",   0,     0,    0,        0,    "%f", { .flags = 2, .path = "ENV" } },
+    { kEnvSync,    EParamKind::OnOff,     "Sync",                "ENV Sync",        "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch, .path = "ENV" } },
 };
 
 static TParamRow RateRow(tSyncEntryData const* pNotes, long lNotes)

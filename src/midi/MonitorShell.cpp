@@ -10,12 +10,12 @@ using S = CCTRLMIDICtrlSelect;
 
 enum EMonitorParam : int { kPitchBend = 1, kModWheel, kSustain, kFirstDisplay, kNumParams = 8 };
 
-static constexpr TParamMore kSelector = { .flags = 128, .midiSet = 1466413, .volumeAndPan = true };
+static constexpr TParamMore kSelector = { .flags = C::kFlagTakenOver, .midiSet = 1466413, .volumeAndPan = true };
 static constexpr TParamRow kParams[] = {
     // index             kind                  name                    short          unit min max  positions preset format
-    { kPitchBend,        EParamKind::Linear,   "Pitchbend",            "Pitchbend",   "",  0,  127, 127,      64, "%f", { .flags = 0x110090 } },
-    { kModWheel,         EParamKind::Linear,   "Mod Wheel",            "ModWheel",    "",  0,  127, 127,      0,  "%f", { .flags = 0x100090 } },
-    { kSustain,          EParamKind::OnOff,    "Sustain",              "Sustain",     "",  0,  0,   0,        0,  "%f", { .flags = 0x100092 } },
+    { kPitchBend,        EParamKind::Linear,   "Pitchbend",            "Pitchbend",   "",  0,  127, 127,      64, "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagSymmetric | C::kFlagNotSaved } },
+    { kModWheel,         EParamKind::Linear,   "Mod Wheel",            "ModWheel",    "",  0,  127, 127,      0,  "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagNotSaved } },
+    { kSustain,          EParamKind::OnOff,    "Sustain",              "Sustain",     "",  0,  0,   0,        0,  "%f", { .flags = C::kFlagSwitch | C::kFlagFixed | C::kFlagTakenOver | C::kFlagNotSaved } },
     { kFirstDisplay,     EParamKind::MIDICtrl, "Display 1 Controller", "Disp 1 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
     { kFirstDisplay + 1, EParamKind::MIDICtrl, "Display 2 Controller", "Disp 2 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
     { kFirstDisplay + 2, EParamKind::MIDICtrl, "Knob 1 Controller",    "Knob 1 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },

@@ -5,20 +5,22 @@
 #include "params/SyncControllers.h"
 #include "platform/MusicalContext.h"
 
+using C = CCTRLController;
+
 enum ERepeaterParam : int {
     kInputThrough = 1, kSync, kDelay, kRepeats, kTranspose, kVelocityRamp, kRangeMin, kRangeMax, kNumParams = 10
 };
 
 static constexpr TParamRow kParams[] = {
     // index        kind                  name              short             unit  min  max   positions preset format
-    { kInputThrough, EParamKind::OnOff,    "Input Through",  "Input Through",  "",   0,   0,    0,        1,   "%f", { .flags = 2 } },
-    { kSync,         EParamKind::OnOff,    "Sync",           "Sync",           "",   0,   0,    0,        0,   "%f", { .flags = 2 } },
-    { kTranspose,    EParamKind::Linear,   "Transpose",      "Transpose",      "",   -24, 24,   48,       0,   "%f", { .flags = 0x10000 } },
-    { kDelay,        EParamKind::PolySync, "Delay",          "Delay",          "ms", 5,   2000, 105,      250, "%.0f", { .flags = 0x400000, .exponent = 4, .linearShare = 0.055f } },
-    { kVelocityRamp, EParamKind::Linear,   "Velocity Ramp",  "Vel Ramp",       "%",  1,   200,  199,      100, "%f", { .flags = 0x10000 } },
+    { kInputThrough, EParamKind::OnOff,    "Input Through",  "Input Through",  "",   0,   0,    0,        1,   "%f", { .flags = C::kFlagSwitch } },
+    { kSync,         EParamKind::OnOff,    "Sync",           "Sync",           "",   0,   0,    0,        0,   "%f", { .flags = C::kFlagSwitch } },
+    { kTranspose,    EParamKind::Linear,   "Transpose",      "Transpose",      "",   -24, 24,   48,       0,   "%f", { .flags = C::kFlagSymmetric } },
+    { kDelay,        EParamKind::PolySync, "Delay",          "Delay",          "ms", 5,   2000, 105,      250, "%.0f", { .flags = C::kFlagLed, .exponent = 4, .linearShare = 0.055f } },
+    { kVelocityRamp, EParamKind::Linear,   "Velocity Ramp",  "Vel Ramp",       "%",  1,   200,  199,      100, "%f", { .flags = C::kFlagSymmetric } },
     { kRepeats,      EParamKind::Linear,   "Repeats",        "Repeats",        "",   0,   99,   99,       3 },
-    { kRangeMin,     EParamKind::Linear,   "Note Range Min", "Note Range Min", "",   0,   127,  127,      0,   "%f", { .flags = 8 } },
-    { kRangeMax,     EParamKind::Linear,   "Note Range Max", "Note Range Max", "",   0,   127,  127,      127, "%f", { .flags = 8 } },
+    { kRangeMin,     EParamKind::Linear,   "Note Range Min", "Note Range Min", "",   0,   127,  127,      0,   "%f", { .flags = C::kFlagUnrestricted } },
+    { kRangeMax,     EParamKind::Linear,   "Note Range Max", "Note Range Max", "",   0,   127,  127,      127, "%f", { .flags = C::kFlagUnrestricted } },
 };
 
 class CMidiNoteRepeaterShell final : public CMidiPlugInShell

@@ -16,14 +16,14 @@ enum ERandomizerParam : int {
 
 static constexpr TParamRow kParams[] = {
     // index       kind                  name                short            unit  min   max  positions preset format
-    { kEventType,   EParamKind::MIDICtrl, "Event Type",       "Event Type",    "",   0,    0,   0,        -1,  "%f", { .flags = 128, .midiSet = 0x1667BD, .volumeAndPan = true } },
+    { kEventType,   EParamKind::MIDICtrl, "Event Type",       "Event Type",    "",   0,    0,   0,        -1,  "%f", { .flags = CCTRLController::kFlagTakenOver, .midiSet = 0x1667BD, .volumeAndPan = true } },
     { kRangeLow,    EParamKind::Linear,   "Input Range Low",  "Range Low",     "",   0,    127, 127,      0 },
     { kRangeHigh,   EParamKind::Linear,   "Input Range High", "Range High",    "",   0,    127, 127,      127 },
     { kAmount,      EParamKind::Linear,   "Random Amount",    "Amount",        "",   0,    127, 127,      0 },
     { kWeight,      EParamKind::Linear,   "Weight",           "Weight",        "%",  -100, 100, 200,      0 },
     { kOffset,      EParamKind::Linear,   "Output Offset",    "Output Offset", "",   -127, 127, 254,      0 },
-    { kSeed,        EParamKind::Linear,   "Seed",             "Seed",          "",   0,    50,  50,       0,   "%f", { .flags = 8, .special = "Random" } },
-    { kProbability, EParamKind::Linear,   "Probability",      "Probability",   "%",  0,    100, 100,      100, "%f", { .flags = 8 } },
+    { kSeed,        EParamKind::Linear,   "Seed",             "Seed",          "",   0,    50,  50,       0,   "%f", { .flags = CCTRLController::kFlagUnrestricted, .special = "Random" } },
+    { kProbability, EParamKind::Linear,   "Probability",      "Probability",   "%",  0,    100, 100,      100, "%f", { .flags = CCTRLController::kFlagUnrestricted } },
 };
 
 // Numbers around 0, with a spread of 0.44

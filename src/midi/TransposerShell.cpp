@@ -20,9 +20,9 @@ enum ETransposerParam : int {
 static constexpr TParamRow kParams[] = {
     // index     kind                name                    short        unit    min  max positions preset format
     { kTranspose, EParamKind::Linear, "Transpose",            "Transpose", "semi", -24, 24, 48,       0 },
-    { kRetrigger, EParamKind::OnOff,  "Retrigger Held Notes", "Retrigger", "",     0,   0,  0,        0, "%f", { .flags = 0x8A } },
+    { kRetrigger, EParamKind::OnOff,  "Retrigger Held Notes", "Retrigger", "",     0,   0,  0,        0, "%f", { .flags = C::kFlagSwitch | C::kFlagUnrestricted | C::kFlagTakenOver } },
     { kOrder,     EParamKind::Menu,   "Processing Order",     "Order",     "",     0,   0,  0,        0, "%f",
-        { .flags = 0x88, .menu = { { "Transpose > Scale" }, { "Scale > Transpose" } } } },
+        { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .menu = { { "Transpose > Scale" }, { "Scale > Transpose" } } } },
 };
 static constexpr char const* kKeys[] = { "C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B" };
 static constexpr int kScales[] = { kUserScale, -1, 3,  -2, 1, 8, 10, 12, 13, 17, -3,

@@ -14,24 +14,24 @@ enum EVelocityMode : int { kCompress, kValueOrRange, kAddAndScale };
 
 static constexpr TParamRow kParams[] = {
     // index            kind                name              short             unit  min     max  positions preset format
-    { kNoteOn,           EParamKind::OnOff,  "Note ON",        "Note ON",        "",   0,      0,   0,   1,   "%f", { .flags = 2 } },
-    { kNoteOff,          EParamKind::OnOff,  "Note OFF",       "Note OFF",       "",   0,      0,   0,   0,   "%f", { .flags = 2 } },
-    { kNoteMin,          EParamKind::Linear, "Note Range Min", "Note Range Min", "",   0,      127, 127, 0,   "%f", { .flags = 8 } },
-    { kNoteMax,          EParamKind::Linear, "Note Range Max", "Note Range Max", "",   0,      127, 127, 127, "%f", { .flags = 8 } },
+    { kNoteOn,           EParamKind::OnOff,  "Note ON",        "Note ON",        "",   0,      0,   0,   1,   "%f", { .flags = C::kFlagSwitch } },
+    { kNoteOff,          EParamKind::OnOff,  "Note OFF",       "Note OFF",       "",   0,      0,   0,   0,   "%f", { .flags = C::kFlagSwitch } },
+    { kNoteMin,          EParamKind::Linear, "Note Range Min", "Note Range Min", "",   0,      127, 127, 0,   "%f", { .flags = C::kFlagUnrestricted } },
+    { kNoteMax,          EParamKind::Linear, "Note Range Max", "Note Range Max", "",   0,      127, 127, 127, "%f", { .flags = C::kFlagUnrestricted } },
     { kMode,             EParamKind::Menu,   "Mode",           "Mode",           "",   0,      0,   0,   0,   "%f",
-        { .flags = 0x80, .menu = { { "Compress or Expand", 0, "Comp./Exp." }, { "Value or Range", 1, "Value/Range" }, { "Add and Scale", 2, "Add/Scale" } } } },
+        { .flags = C::kFlagTakenOver, .menu = { { "Compress or Expand", 0, "Comp./Exp." }, { "Value or Range", 1, "Value/Range" }, { "Add and Scale", 2, "Add/Scale" } } } },
     { kThreshold,        EParamKind::Linear, "Threshold",      "Threshold",      "",   1,      127, 126, 1 },
     { kRatio,            EParamKind::Linear, "Ratio",          "Ratio",          "",   0.125f, 8,   63,  1 },
-    { kAutoGain,         EParamKind::OnOff,  "Auto Gain",      "Auto Gain",      "",   0,      0,   0,   0,   "%f", { .flags = 0x82 } },
+    { kAutoGain,         EParamKind::OnOff,  "Auto Gain",      "Auto Gain",      "",   0,      0,   0,   0,   "%f", { .flags = C::kFlagSwitch | C::kFlagTakenOver } },
     { kMakeUp,           EParamKind::Linear, "Make-Up",        "Make-Up",        "",   -126,   126, 252, 0 },
     { kAutoGainVelocity, EParamKind::Linear, "Auto Gain",      "Auto Gain",      "",   1,      127, 126, 80 },
-    { kRangeOn,          EParamKind::Menu,   "Value/Range",    "Value/Range",    "",   0,      0,   0,   0,   "%f", { .flags = 0x80, .menu = { { "Value" }, { "Range" } } } },
+    { kRangeOn,          EParamKind::Menu,   "Value/Range",    "Value/Range",    "",   0,      0,   0,   0,   "%f", { .flags = C::kFlagTakenOver, .menu = { { "Value" }, { "Range" } } } },
     { kRangeMin,         EParamKind::Linear, "Range Min",      "Min",            "",   1,      127, 126, 1 },
     { kRangeMax,         EParamKind::Linear, "Range Max",      "Max",            "",   1,      127, 126, 127 },
     { kFix,              EParamKind::Linear, "Fix",            "Fix",            "",   1,      127, 126, 80 },
-    { kAdd,              EParamKind::Linear, "Add",            "Add",            "",   -126,   126, 252, 0,   "%f", { .flags = 0x10000 } },
-    { kScale,            EParamKind::Linear, "Scale",          "Scale",          "%",  0,      200, 200, 100, "%f", { .flags = 0x10000 } },
-    { kSoftKnee,         EParamKind::Linear, "Soft Knee",      "Soft Knee",      "",   0,      50,  50,  10,  "%f", { .flags = 0xA0 } },
+    { kAdd,              EParamKind::Linear, "Add",            "Add",            "",   -126,   126, 252, 0,   "%f", { .flags = C::kFlagSymmetric } },
+    { kScale,            EParamKind::Linear, "Scale",          "Scale",          "%",  0,      200, 200, 100, "%f", { .flags = C::kFlagSymmetric } },
+    { kSoftKnee,         EParamKind::Linear, "Soft Knee",      "Soft Knee",      "",   0,      50,  50,  10,  "%f", { .flags = C::kFlagsInternal } },
 };
 
 class CMidiVelocityDynamicShell final : public CMidiPlugInShell

@@ -38,16 +38,27 @@ public:
         kFlagHidden = 0x20,
         kFlagDisabled = 0x40,
         kFlagTakenOver = 0x80, // a rule reports its changes
+        // For hosts alone, up to kFlagPlayed
+        kFlagNotInUse = 0x100, // hidden, because this layout or mode has no use for it
+        kFlagReadout = 0x200,  // tells something, sets nothing
         kFlagMomentary = 0x400,
+        kFlagNotAutomated = 0x800,
+        kFlagPlayedChoice = 0x1000, // a switch or menu that people use while playing
+        kFlagAngle = 0x2000,
+        kFlagCentred = 0x4000, // drawn from the middle
+        kFlagPlayed = 0x8000,  // a knob that people turn while playing
         kFlagSymmetric = 0x10000,
         kFlagNeutralIsMax = 0x20000,
         kFlagNotSaved = 0x100000,
         kFlagLeads = 0x200000,
         kFlagLed = 0x400000,
+        kFlagHighestFirst = 0x800000, // a menu that begins with its highest entry; for hosts
         kFlagHighlighted = 0x1000000,
         kFlagNormalised = 0x2000000,
         kFlagAccessible = 0x4000000, // for the host, although hidden and taken over
-        kFlagVolume = 0x10000000
+        kFlagCommand = 0x8000000,    // does something once; for hosts
+        kFlagVolume = 0x10000000,
+        kFlagsInternal = kFlagHidden | kFlagTakenOver // hosts can't reach it
     };
     // What a change does
     enum EMode : long {

@@ -38,7 +38,7 @@ inline constexpr std::initializer_list<TParamPoint> kShortDelayLengths = {
     { 1500, 1.125f }
 };
 
-inline constexpr int kNoteMenu = 0x1000; // a flag that hosts get with menus of notes
+inline constexpr int kNoteMenu = CCTRLController::kFlagPlayedChoice;
 
 // Buttons that halve and double the time
 inline constexpr int kTimeButton = CCTRLController::kFlagNotSaved | CCTRLController::kFlagTakenOver;

@@ -11,7 +11,7 @@ using C = CCTRLController;
 namespace MultiTap {
 
 static constexpr int kOff = C::kFlagHidden | C::kFlagTakenOver, kView = kOff | C::kFlagNotSaved;
-static constexpr int kCentred = 0x4000; // hosts draw it from the middle
+static constexpr int kCentred = C::kFlagCentred; // hosts draw it from the middle
 
 static constexpr TParamEntry kTap[] = { { "tap" }, { "tap" } }, kLast[] = { { "last" }, { "last" } };
 static constexpr TParamEntry kAdd[] = { { "-" }, { "Add" } }, kDelete[] = { { "-" }, { "Delete" } };

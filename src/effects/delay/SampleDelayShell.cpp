@@ -6,7 +6,7 @@ using C = CCTRLController;
 
 enum ESampleDelayParam : int { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR, kNumParams };
 
-static constexpr int kNotInUse = C::kFlagHidden | 0x100; // the delays in the other unit, as hosts know them
+static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // the delays in the other unit, as hosts know them
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name                 short    unit       min max    positions preset format

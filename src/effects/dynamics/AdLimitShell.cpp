@@ -20,8 +20,8 @@ static constexpr TParamRow kParams[] = {
     { kFixed,            EParamKind::Fix,    "",                    "",               "",   0,   0,   0,   1 },
     { kLookahead,        EParamKind::Linear, "Lookahead",           "Lookahead",      "ms", 20,  200, 180, 50, "%f", { .flags = C::kFlagTakenOver } },
     { kRemoveDC,         EParamKind::OnOff,  "Remove DC",           "Rem DC",         "",   0,   0,   0,   1, "%f", { .softMute = true } },
-    { kOptimalLookahead, EParamKind::Linear, "Optimal Lookahead",   "Lookahead",      "ms", 0,   200, 200, 0, "%f", { .flags = 0x128290 } },
-    { kGainReduction,    EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,   50,  100, 0, "%f", { .flags = 0x128290 } },
+    { kOptimalLookahead, EParamKind::Linear, "Optimal Lookahead",   "Lookahead",      "ms", 0,   200, 200, 0, "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagPlayed | C::kFlagNeutralIsMax | C::kFlagNotSaved } },
+    { kGainReduction,    EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,   50,  100, 0, "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagPlayed | C::kFlagNeutralIsMax | C::kFlagNotSaved } },
     { kTruePeak,         EParamKind::OnOff,  "True Peak Detection", "TP Detection",   "",   0,   0,   0,   0 },
 };
 
@@ -64,7 +64,7 @@ public:
         m_pFX->m_pSyncValues = &m_Meters;
         AddControllers(kParams);
         auto pApply = std::make_unique<CCTRLMenuToggle>("Apply Lookahead", "Apply", this, "", "");
-        pApply->SetFlag(0x100480);
+        pApply->SetFlag(C::kFlagTakenOver | C::kFlagMomentary | C::kFlagNotSaved);
         AddController(kApplyLookahead, 0.0f, std::move(pApply));
         NewDependency(std::make_unique<CDEPAutoOff>(this, kApplyLookahead, 0.0f, false));
         ResetAllControllersToDefaultValue();

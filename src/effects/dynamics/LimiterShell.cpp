@@ -15,7 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kSoftknee,      EParamKind::OnOff,  "Softknee",            "Knee",           "",   0,    0,    0,   1 },
     { kRelease,       EParamKind::Log,    "Release",             "Rel",            "ms", 2,    2000, 119, 2, "%f", { .digits = -2 } },
     { kOutputLevel,   EParamKind::Linear, "Output Level",        "Level",          "dB", -10,  1,    110, 0, "%f", { .plus = true, .neutral = 0 } },
-    { kGainReduction, EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,    50,   100, 0, "%f", { .flags = 0x128290 } },
+    { kGainReduction, EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,    50,   100, 0, "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagPlayed | C::kFlagNeutralIsMax | C::kFlagNotSaved } },
     { kTruePeak,      EParamKind::OnOff,  "True Peak Detection", "TP",             "",   0,    0,    0,   0, "%f", { .flags = C::kFlagMenu } },
     { kMode,          EParamKind::Menu,   "Limiter Mode",        "Mode",           "",   0,    0,    0,   1, "%f",
         { .flags = C::kFlagTakenOver, .menu = { { "Legacy" }, { "Precision" } } } },

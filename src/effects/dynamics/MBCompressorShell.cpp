@@ -72,9 +72,19 @@ static constexpr TParamRow kSoloRow[] = { { 0,
                                             0,
                                             "%f",
                                             { .flags = C::kFlagSwitch, .menu = { { "Off" }, { "On" } } } } };
-static constexpr TParamRow kReductionRow[] = {
-    { 0, EParamKind::Linear, "Gain Reduction", "GR", "dB", 0, 50, 100, 0, "%f", { .flags = 0x128290 } }
-};
+static constexpr TParamRow kReductionRow[] = { { 0,
+                                                 EParamKind::Linear,
+                                                 "Gain Reduction",
+                                                 "GR",
+                                                 "dB",
+                                                 0,
+                                                 50,
+                                                 100,
+                                                 0,
+                                                 "%f",
+                                                 { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout |
+                                                            C::kFlagPlayed | C::kFlagNeutralIsMax |
+                                                            C::kFlagNotSaved } } };
 
 // By engine band: the highest is "Band 4"
 static constexpr struct { char const *m_pName, *m_pNumber, *m_pCrossover, *m_pShortCrossover, *m_pMonitor, *m_pShortMonitor; } kNames[] = {
@@ -120,7 +130,8 @@ public:
             AddControllers(kSoloRow, kFirstSolo + b, names.m_pName, names.m_pNumber);
             AddControllers(kReductionRow, kFirstReduction + 3 - b, names.m_pName, names.m_pNumber);
         }
-        GetController(Index(3, kCrossover))->SetFlag(0x1a0); // below the lowest band is nothing
+        GetController(Index(3, kCrossover))
+            ->SetFlag(C::kFlagsInternal | C::kFlagNotInUse); // below the lowest band is nothing
         for (int b = 0; b < CMBCompressor::kBands; ++b) {
             C* pCrossover = GetController(Index(b, kCrossover));
             pCrossover->SetValue(pCrossover->GetPresetValue(), 6, nullptr, -1, kSourceLibrary);

@@ -29,7 +29,9 @@ enum EWahParam : int {
     kNumParams
 };
 
-static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000, kChoice = 0x1000;
+static constexpr int kModulated = CCTRLController::kFlagPlayed,
+                     kModulatedSymmetric = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
+                     kChoice = CCTRLController::kFlagPlayedChoice;
 static constexpr char kComp[] = "Comp";
 
 static constexpr TParamRow kSwitches[] = {

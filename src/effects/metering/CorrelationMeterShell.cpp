@@ -5,8 +5,8 @@ enum ECorrelationParam : int { kCorrelation = 1, kReaction, kNumParams };
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name           short          unit min max positions preset format
-    { kCorrelation, EParamKind::Linear, "Correlation", "Correlation", "",  -1, 1,  200, 0, "%f", { .plus = true, .flags = 0x100290 } },
-    { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = 8, .menu = { { "Slow" }, { "Medium" }, { "Fast" } } } },
+    { kCorrelation, EParamKind::Linear, "Correlation", "Correlation", "",  -1, 1,  200, 0, "%f", { .plus = true, .flags = CCTRLController::kFlagFixed | CCTRLController::kFlagTakenOver | CCTRLController::kFlagReadout | CCTRLController::kFlagNotSaved } },
+    { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = CCTRLController::kFlagUnrestricted, .menu = { { "Slow" }, { "Medium" }, { "Fast" } } } },
 };
 
 // By reaction, in milliseconds

@@ -9,12 +9,13 @@ extern char const* const VXDSPInterSamplePeakDetectorDataSourceNotificationLevel
 
 enum EPeakParam : int { kBarMode = 1, kLAMode, kLAAttack, kLARelease, kLAMaxAttenuation, kLAPeakAmount, kNumParams };
 
-static constexpr TParamMore kAutomation = { .flags = 0x88 };
+static constexpr TParamMore kAutomation = { .flags =
+                                                CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver };
 static constexpr TParamRow kParams[] = {
     // index             kind                name                 short       unit  min   max  positions preset format
     { kBarMode,          EParamKind::Menu,   "Analyzer Bar Mode", "Bar Mode", "",   0,    0,   0,   0, "%f", { .menu = { { "Peak" }, { "RMS" }, { "Peak&RMS" } } } },
     { kLAMode,           EParamKind::Menu,   "LA Mode",           "LAMode",   "",   0,    0,   0,   0, "%f",
-        { .flags = 0x88, .menu = { { "WriteLevelAutomation" }, { "RealTimePeakLimiting" } } } },
+        { .flags = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver, .menu = { { "WriteLevelAutomation" }, { "RealTimePeakLimiting" } } } },
     { kLAAttack,         EParamKind::Linear, "LA Attack",         "Attack",   "ms", 1,    200, 199, 100, "%f", kAutomation },
     { kLARelease,        EParamKind::Linear, "LA Release ",       "Release",  "ms", 1,    200, 199, 100, "%f", kAutomation },
     { kLAMaxAttenuation, EParamKind::Linear, "LA MaxAttenuation", "MaxAtt",   "dB", 0.1f, 3,   29,  2,   "%f", kAutomation },

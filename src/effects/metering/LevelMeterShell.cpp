@@ -19,7 +19,7 @@ static constexpr TParamRow kParams[] = {
         { .menu = { { "Peak", 0, "Peak" }, { "RMS", 1, "RMS" }, { "Peak & RMS", 2, "Peak & RMS" }, { "True Peak", 3, "TP" },
                     { "True Peak & RMS", 4, "TP & RMS" } } } },
     { kTarget,       EParamKind::Linear, "Target Level",  "Target",     "dB", -30, 0, 30, -12 },
-    { kResetMargins, EParamKind::Menu,   "Reset Margins", "Reset",      "",   0,   0, 0,  0, "%f", { .flags = 0x100000, .menu = { { "" }, { "" } } } },
+    { kResetMargins, EParamKind::Menu,   "Reset Margins", "Reset",      "",   0,   0, 0,  0, "%f", { .flags = C::kFlagNotSaved, .menu = { { "" }, { "" } } } },
     { kPeakHeading,  EParamKind::Plain,  "Peak",          nullptr,      "",   0,   0, 0,  0 },
     { kRMSHeading,   EParamKind::Plain,  "RMS",           nullptr,      "",   0,   0, 0,  0 },
 };
@@ -145,7 +145,7 @@ private:
     {
         auto p = std::make_unique<CCTRLLinear>(pName ? pName : "", pName ? pName : "", "dB", -60.0f, 12.0f, 612, this,
                                                false, "%.1f", 0);
-        p->SetFlag(0x100290);
+        p->SetFlag(C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagNotSaved);
         p->m_pSpecialText = "-";
         p->m_fSpecialValue = -60.0f;
         if (bMargin)

@@ -6,13 +6,13 @@ using C = CCTRLController;
 
 enum ELoudnessParam : int { kRun = 1, kRestart, kTarget, kMomentary = 5, kShort, kIntegrated, kRange, kNumParams };
 
-static constexpr int kDisplay = 0x100290;
+static constexpr int kDisplay = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagNotSaved;
 static constexpr TParamMore kLoudness = { .flags = kDisplay, .special = "-", .specialValue = -70 },
                             kRangeMore = { .flags = kDisplay, .special = "-", .specialValue = -1 };
 static constexpr TParamRow kParams[] = {
     // index     kind                name              short          unit    min  max  positions preset format
     { kRun,        EParamKind::Menu,   "Start/Pause",    "Start/Pause", "",     0,   0,   0,    0,   "%f", { .menu = { { "Pause" }, { "Start" } } } },
-    { kRestart,    EParamKind::Menu,   "Reset",          "Reset",       "",     0,   0,   0,    0,   "%f", { .flags = 0x100000, .menu = { { "" }, { "" } } } },
+    { kRestart,    EParamKind::Menu,   "Reset",          "Reset",       "",     0,   0,   0,    0,   "%f", { .flags = C::kFlagNotSaved, .menu = { { "" }, { "" } } } },
     { kTarget,     EParamKind::Linear, "Target Level",   "Target",      "LUFS", -30, 0,   30,   -14 },
     { kMomentary,  EParamKind::Linear, "Momentary",      "Momentary",   "LUFS", -70, 6,   706,  -70, "%.1f", kLoudness },
     { kShort,      EParamKind::Linear, "Short",          "Short",       "LUFS", -70, 6,   706,  -70, "%.1f", kLoudness },

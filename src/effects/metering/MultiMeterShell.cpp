@@ -34,33 +34,33 @@ static constexpr TParamEntry kSurroundInputs[] = { { "Mono Sum", 2, "Mono" }, { 
 static constexpr TParamRow kParams[] = {
     // index            kind                name                     short                 unit    min  max positions preset format
     { kAnalyzerMode,    EParamKind::Menu,   "Analyzer Bar Mode",     "Bar Mode",           "",     0,   0,  0,  2, "%f",
-        { .flags = 0x80, .menu = { { "RMS slow" }, { "RMS fast" }, { "Peak" } } } },
+        { .flags = C::kFlagTakenOver, .menu = { { "RMS slow" }, { "RMS fast" }, { "Peak" } } } },
     { kAnalyzerTop,     EParamKind::Linear, "Analyzer Top",          "Analyzer Top",       "dB",   -40, 20, 12, 5, "%f", { .plus = true } },
     { kAnalyzerRange,   EParamKind::Linear, "Analyzer Range",        "Analyzer Range",     "dB",   20,  80, 12, 60, "%f", { .plus = true } },
-    { kLevelHold,       EParamKind::OnOff,  "Level Peak Hold",       "Level Hold",         "",     0,   0,  0,  1, "%f", { .flags = 2 } },
+    { kLevelHold,       EParamKind::OnOff,  "Level Peak Hold",       "Level Hold",         "",     0,   0,  0,  1, "%f", { .flags = C::kFlagSwitch } },
     { kLevelHoldTime,   EParamKind::Menu,   "Level Hold Time",       "LM Hold Time",       "",     0,   0,  0,  2, "%f", { .sharedMenu = kHoldTimes } },
-    { kTruePeak,        EParamKind::OnOff,  "True Peak Detection",   "TP Detection",       "",     0,   0,  0,  0, "%f", { .flags = 0x40000AA } },
+    { kTruePeak,        EParamKind::OnOff,  "True Peak Detection",   "TP Detection",       "",     0,   0,  0,  0, "%f", { .flags = C::kFlagsInternal | C::kFlagSwitch | C::kFlagUnrestricted | C::kFlagAccessible } },
     { kLevelMode,       EParamKind::Menu,   "Levelmeter Mode",       "LM Mode",            "",     0,   0,  0,  2, "%f",
         { .menu = { { "Peak" }, { "RMS" }, { "Peak & RMS" }, { "True Peak", 3, "TP" }, { "True Peak & RMS", 4, "TP & RMS" } } } },
     { kLevelReturn,     EParamKind::Menu,   "Level Return Rate",     "LM RetRate",         "dB/s", 0,   0,  0,  11.8f, "%f", { .sharedMenu = kReturnRates } },
     { kBands,           EParamKind::Menu,   "Analyzer Bands",        "Bands",              "",     0,   0,  0,  1, "%f",
-        { .flags = 0x80, .menu = { { "31 Bands (Third-Octave)", 0, "31" }, { "63 Bands (Major Second)", 1, "63" } } } },
+        { .flags = C::kFlagTakenOver, .menu = { { "31 Bands (Third-Octave)", 0, "31" }, { "63 Bands (Major Second)", 1, "63" } } } },
     { kTargetLevel,     EParamKind::Linear, "Target Level",          "Target",             "dB",   -30, 0,  30, -12 },
     { kTargetLoudness,  EParamKind::Linear, "Target Loudness",       "Target LU",          "LUFS", -30, 0,  30, -14 },
-    { kAnalyzerHold,    EParamKind::OnOff,  "Analyzer Peak Hold",    "Analyzer Hold",      "",     0,   0,  0,  0, "%f", { .flags = 2 } },
+    { kAnalyzerHold,    EParamKind::OnOff,  "Analyzer Peak Hold",    "Analyzer Hold",      "",     0,   0,  0,  0, "%f", { .flags = C::kFlagSwitch } },
     { kAnalyzerHoldTime, EParamKind::Menu,  "Analyzer Hold Time",    "Analyzer Hold Time", "",     0,   0,  0,  2, "%f", { .sharedMenu = kHoldTimes } },
     { kAnalyzerReturn,  EParamKind::Menu,   "Analyzer Return Rate",  "Analyzer RetRate",   "dB/s", 0,   0,  0,  11.8f, "%f", { .sharedMenu = kReturnRates } },
 };
 static constexpr TParamRow kFromStereoOn[] = {
-    { kGonioBrightness, EParamKind::Linear, "Gonio Brightness",      "Gonio Bright",       "%",    10,  100, 9,  80, "%f", { .flags = 0xA0 } },
+    { kGonioBrightness, EParamKind::Linear, "Gonio Brightness",      "Gonio Bright",       "%",    10,  100, 9,  80, "%f", { .flags = C::kFlagsInternal } },
     { kGonioDecay,      EParamKind::Poly,   "Gonio Decay",           "Gonio Decay",        "ms",   10,  1000, 99, 500, "#3.1f", { .exponent = 2 } },
     { kGonioAutoGain,   EParamKind::Linear, "Gonio AutoGain",        "Gonio AutoGain",     "%",    0,   100, 10, 50, "%f", { .special = "Off", .specialValue = 0 } },
     { kLFECorrelation,  EParamKind::Menu,   "LFE Correlation",       "LFE Corr",           "",     0,   0,  0,  1, "%f",
-        { .flags = 0x80, .menu = { { "Center", 1, "C" }, { "LCR", 2, "LCR" }, { "Sum", 3, "Sum" } } } },
-    { kGonioHold,       EParamKind::OnOff,  "Gonio Peak Hold",       "Gonio Hold",         "",     0,   0,  0,  0, "%f", { .flags = 2 } },
+        { .flags = C::kFlagTakenOver, .menu = { { "Center", 1, "C" }, { "LCR", 2, "LCR" }, { "Sum", 3, "Sum" } } } },
+    { kGonioHold,       EParamKind::OnOff,  "Gonio Peak Hold",       "Gonio Hold",         "",     0,   0,  0,  0, "%f", { .flags = C::kFlagSwitch } },
     { kGonioHoldTime,   EParamKind::Menu,   "Gonio Hold Time",       "Gonio Hold Time",    "",     0,   0,  0,  2, "%f", { .sharedMenu = kHoldTimes } },
-    { kGonioStyle,      EParamKind::Menu,   "Gonio Mode",            "Gonio Mode",         "",     0,   0,  0,  0, "%f", { .flags = 0xA0, .menu = { { "Lines" }, { "Points" } } } },
-    { kGonioPointSize,  EParamKind::Linear, "Gonio PointSize",       "Gonio PointSize",    "",     1,   5,  40, 1, "%f", { .flags = 0xA0 } },
+    { kGonioStyle,      EParamKind::Menu,   "Gonio Mode",            "Gonio Mode",         "",     0,   0,  0,  0, "%f", { .flags = C::kFlagsInternal, .menu = { { "Lines" }, { "Points" } } } },
+    { kGonioPointSize,  EParamKind::Linear, "Gonio PointSize",       "Gonio PointSize",    "",     1,   5,  40, 1, "%f", { .flags = C::kFlagsInternal } },
 };
 static constexpr TParamRow kStereoOnly[] = {
     { kCorrelation,
@@ -73,10 +73,10 @@ static constexpr TParamRow kStereoOnly[] = {
       200,
       0,
       "%f",
-      { .plus = true, .flags = 0x100290 } },
+      { .plus = true, .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagNotSaved } },
 };
 static constexpr TParamRow kSurroundOnly[] = {
-    { kBalanceHold,     EParamKind::OnOff,  "Balance Peak Hold",     "Balance Hold",       "",     0,   0,  0,  0, "%f", { .flags = 2 } },
+    { kBalanceHold,     EParamKind::OnOff,  "Balance Peak Hold",     "Balance Hold",       "",     0,   0,  0,  0, "%f", { .flags = C::kFlagSwitch } },
     { kBalanceHoldTime, EParamKind::Menu,   "Balance Hold Time",     "Balance Hold Time",  "",     0,   0,  0,  -1, "%f", { .sharedMenu = kHoldTimes } },
 };
 static constexpr TParamRow kTargets[] = {
@@ -222,7 +222,7 @@ void CMultiMeterShell::AddLayoutParams()
     const TParamRow aMenus[] = {
         { kDisplay, EParamKind::Menu, "Display Select", "Select", "", 0, 0, 0, 0, "%f", { .sharedMenu = displays } },
         { kAnalyzerInput, EParamKind::Menu, "Analyzer Input Mode", "Analyzer In", "", 0, 0, 0, 2, "%f",
-          { .flags = n == 1 ? 0 : 0x80, .sharedMenu = inputs } },
+          { .flags = n == 1 ? 0 : C::kFlagTakenOver, .sharedMenu = inputs } },
     };
     AddControllers(aMenus);
     if (n == 1)
@@ -255,7 +255,7 @@ void CMultiMeterShell::AddLayoutParams()
                                      0,
                                      1,
                                      "%f",
-                                     { .flags = 0x82 } } };
+                                     { .flags = C::kFlagSwitch | C::kFlagTakenOver } } };
         AddControllers(aRow);
     }
 }

@@ -35,11 +35,11 @@ enum ETransientParam : int {
 static constexpr TParamEntry kBands[] = { { "B 0" }, { "B 1" }, { "B 2" }, { "B 3" }, { "B 4" }, { "B 5" },
                                           { "B 6" }, { "B 7" }, { "B 8" }, { "B 9" }, { "B10" }, { "B11" },
                                           { "B12" }, { "B13" }, { "B14" }, { "B15" }, { "All16" } };
-static constexpr TParamMore kPlain = { .flags = 0x8000 };
+static constexpr TParamMore kPlain = { .flags = CCTRLController::kFlagPlayed };
 static constexpr TParamRow kParams[] = {
     // index           kind                name            short         unit     min   max    positions preset format
     { kLookAhead,      EParamKind::Linear, "LookAhead",    "ms",         " ",     0,    200,   20,       200,   "%.0f", kPlain },
-    { kBand,           EParamKind::Menu,   "Band",         "Band",       " 0..n", 0,    0,     0,        16,    "%f",   { .flags = 0x8000, .sharedMenu = kBands } },
+    { kBand,           EParamKind::Menu,   "Band",         "Band",       " 0..n", 0,    0,     0,        16,    "%f",   { .flags = CCTRLController::kFlagPlayed, .sharedMenu = kBands } },
     { kEnvRelease,     EParamKind::Linear, "Env Release",  "EnvRel",     " ms",   20,   2000,  198,      240,   "%f",   kPlain },
     { kBaseFreq,       EParamKind::Linear, "Base Freq",    "BP 0",       " Hz",   100,  500,   40,       300,   "%f",   kPlain },
     { kMaxFreq,        EParamKind::Linear, "Max Freq",     "BP N-1",     " Hz",   1000, 15000, 14,       6000,  "%f",   kPlain },

@@ -14,10 +14,10 @@ enum ETunerNews : unsigned { kValidityChanged = 1, kNoteChanged, kDeviationChang
 static constexpr TParamRow kParams[] = {
     // index       kind                name           short   unit     min  max  positions preset format
     { kReference, EParamKind::Linear, "Reference",   "Ref",  "Hz",    410, 470, 600, 440, "%3.1f" },
-    { kDeviation, EParamKind::Linear, "Deviation",   "Dev",  "cents", -50, 50,  100, 0,   "%.0f", { .flags = 0x100010 } },
+    { kDeviation, EParamKind::Linear, "Deviation",   "Dev",  "cents", -50, 50,  100, 0,   "%.0f", { .flags = CCTRLController::kFlagFixed | CCTRLController::kFlagNotSaved } },
     { kNote,      EParamKind::Menu,   "Note",        "Note", "",      0,   0,   0,   0,   "%f",
-        { .flags = 0x100010, .menu = { { "None" }, { "C" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" } } } },
-    { kMute,      EParamKind::OnOff,  "Output Mute", "Mute", "",      0,   0,   0,   0,   "%f", { .flags = 0x100000 } },
+        { .flags = CCTRLController::kFlagFixed | CCTRLController::kFlagNotSaved, .menu = { { "None" }, { "C" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" } } } },
+    { kMute,      EParamKind::OnOff,  "Output Mute", "Mute", "",      0,   0,   0,   0,   "%f", { .flags = CCTRLController::kFlagNotSaved } },
 };
 
 class CTunerShell final : public CMeterShell

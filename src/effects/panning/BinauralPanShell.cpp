@@ -21,7 +21,7 @@ static constexpr TParamRow kParams[] = {
     { kEqualizer,     EParamKind::OnOff,     "Diffuse-Field Compensation", "DF Comp",      "",  0,    0,   0,    1,   "%f", { .flags = kSwitch | CCTRLController::kFlagUnrestricted, .softMute = true } },
     { kPlaneGroup,    EParamKind::Plain,     "Plane Control",              nullptr,        "",  0,    0,   0,    0 },
     { kSphere,        EParamKind::Menu,      "Plane Mode",                 "Plane Mode",   "",  0,    0,   0,    0,   "%f", { .flags = kSwitch, .menu = { { "Planar" }, { "Spherical" } } } },
-    { kAngle,         EParamKind::Linear,    "Angle on Plane",             "Angle",        "°", -180, 180, 360,  0,   "%.0f", { .plus = true, .flags = 0x2000 } },
+    { kAngle,         EParamKind::Linear,    "Angle on Plane",             "Angle",        "°", -180, 180, 360,  0,   "%.0f", { .plus = true, .flags = CCTRLController::kFlagAngle } },
     { kRadius,        EParamKind::Linear,    "Radius on Plane",            "Radius",       "",  0,    1,   100,  1 },
     { kSize,          EParamKind::Log,       "Plane Size",                 "Plane Size",   "m", 0.2f, 20,  1000, 1.5f, "r#3.2f", { .digits = 2 } },
     { kPlanarGroup,   EParamKind::Plain,     "Plane Control - Planar Mode Only", nullptr,  "",  0,    0,   0,    0 },

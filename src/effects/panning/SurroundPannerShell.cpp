@@ -25,7 +25,7 @@ enum ESurroundPanParam : int {
     kNumParams
 };
 
-static constexpr int kAngleFlags = 0x6000;
+static constexpr int kAngleFlags = CCTRLController::kFlagAngle | CCTRLController::kFlagCentred;
 static constexpr TParamRow kParams[] = {
     // index             kind                name            short         unit min   max    positions preset format
     { kAngle,           EParamKind::Linear, "Angle",        "Angle",      "°", -180, 179.5f, 719, 0, "%.1f", { .plus = true, .flags = kAngleFlags } },

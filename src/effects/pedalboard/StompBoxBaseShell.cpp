@@ -61,7 +61,7 @@ long CStompBoxBaseShell::OnSetup()
     m_lReportedDelay = GetProcessDelay(); // hosts and boards ask for it now
     if (m_bStandAlone)
         if (C* const p = GetBypassController())
-            p->SetFlag(C::kFlagHidden | 0x100);
+            p->SetFlag(C::kFlagHidden | C::kFlagNotInUse);
     return 0;
 }
 

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <string>
 
-static constexpr int kUnseen = 0x120;
+static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagNotInUse;
 
 // What chooses between mappings, and moves their ends
 static constexpr long kChoices[] = { kOrbitMode,  kEffectL,   kEffectR,   kReverseL,  kReverseR,

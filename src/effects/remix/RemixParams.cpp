@@ -139,6 +139,6 @@ static const TParamRow kRows[] = {
     { 3008, EParamKind::Menu, "Delay Note Grid", "DNG", "", 0, 0, 0, 0, "%f", { .sharedMenu = kNoteGrids } },
     { 3009, EParamKind::Menu, "Gater Note Grid", "GNG", "", 0, 0, 0, 0, "%f", { .sharedMenu = kNoteGrids } },
     { kTransport, EParamKind::Menu, "Transport", "TP", "", 0, 0, 0, 0, "%f",
-      { .flags = 0x1001a0, .menu = { { "Stop" }, { "Play" } } } },
+      { .flags = CCTRLController::kFlagsInternal | CCTRLController::kFlagNotInUse | CCTRLController::kFlagNotSaved, .menu = { { "Stop" }, { "Play" } } } },
 };
 std::span<TParamRow const> const kRemixParams = kRows;

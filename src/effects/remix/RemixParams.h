@@ -1,4 +1,5 @@
 #pragma once
+#include "params/CTRLController.h"
 #include "params/ParamTable.h"
 
 // The parameters of Tumble FX: those of the engine, the surface that people perform on, and the effects as the surface
@@ -58,7 +59,7 @@ enum ERemixParam : int {
 };
 
 // Touches are what no setting keeps
-constexpr int kFlagTouch = 0x1000;
+constexpr int kFlagTouch = CCTRLController::kFlagPlayedChoice;
 constexpr bool IsTouch(long lIndex)
 {
     return lIndex >= kPadEffects && lIndex < kFaderEffects + 10 &&

@@ -26,7 +26,7 @@ static constexpr TParamRow kParams[] = {
     { kPickupA,      EParamKind::Linear, "Pickup A Pos",    "PickAPos", "",  0,   1,   100, 0 },
     { kPickupB,      EParamKind::Linear, "Pickup B Pos",    "PickBPos", "",  0,   1,   100, 0 },
     { kSpread,       EParamKind::Linear, "Stereo Spread",   "Stereo",   "",  0,   1,   100, 0 },
-    { kAutoGain,     EParamKind::Linear, "Auto Gain Depth", "AutoGain", "",  0,   1,   100, 0, "%f", { .flags = 0x8000 } },
+    { kAutoGain,     EParamKind::Linear, "Auto Gain Depth", "AutoGain", "",  0,   1,   100, 0, "%f", { .flags = CCTRLController::kFlagPlayed } },
 };
 
 // A string that a sound shakes at its left end, and that is heard in two places

@@ -3,6 +3,8 @@
 #include "framework/BasicFX.h"
 #include "params/LinkRules.h"
 
+using C = CCTRLController;
+
 class CPulseDetectorFX final : public CBasicFX
 {
 public:
@@ -94,10 +96,10 @@ static constexpr TParamRow kParams[] = {
     { kLostState,     EParamKind::Linear, "State",            "State",     "",         0,    4,    4,    0, "%.0f", kDisplay },
     { kWaitsForPulse, EParamKind::OnOff,  "Reset",            "Reset",     "",         0,    0,    0,    0, "%f", kDisplay },
     { kWaitsForLost,  EParamKind::OnOff,  "Reset",            "Reset",     "",         0,    0,    0,    0, "%f", kDisplay },
-    { kFrameRate,     EParamKind::Linear, "Frame Rate",       "fps",       " fps",     24,   60,   36,   30, "%f", { .flags = 8 } },
-    { kReset,         EParamKind::Menu,   "Reset",            "Reset",     "",         0,    0,    0,    0, "%f", { .flags = 8, .menu = { { "" }, { "" } } } },
-    { kTolerance,     EParamKind::Linear, "Jitter Tolerance", "Tolerance", " samples", 200,  1000, 40,   441, "%f", { .flags = 8 } },
-    { kThreshold,     EParamKind::Linear, "Pulse Threshold",  "Threshold", "",         0.1f, 0.5f, 20,   0.2f, "%f", { .flags = 8 } },
+    { kFrameRate,     EParamKind::Linear, "Frame Rate",       "fps",       " fps",     24,   60,   36,   30, "%f", { .flags = C::kFlagUnrestricted } },
+    { kReset,         EParamKind::Menu,   "Reset",            "Reset",     "",         0,    0,    0,    0, "%f", { .flags = C::kFlagUnrestricted, .menu = { { "" }, { "" } } } },
+    { kTolerance,     EParamKind::Linear, "Jitter Tolerance", "Tolerance", " samples", 200,  1000, 40,   441, "%f", { .flags = C::kFlagUnrestricted } },
+    { kThreshold,     EParamKind::Linear, "Pulse Threshold",  "Threshold", "",         0.1f, 0.5f, 20,   0.2f, "%f", { .flags = C::kFlagUnrestricted } },
 };
 
 class CPulseDetectorShell final : public CMeterShell

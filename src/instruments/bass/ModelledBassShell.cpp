@@ -5,7 +5,7 @@
 using C = CCTRLController;
 
 // What a host may do with them
-static constexpr int kModulated = 0x8000, kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
+static constexpr int kModulated = C::kFlagPlayed, kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
 static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 
 static constexpr TParamEntry kGateMenu[] = { { "Key On" }, { "Always" }, { "Key Off" } };

@@ -44,7 +44,7 @@ static constexpr TParamRow kParams[] = {
     { kUpperStretch,    EParamKind::Linear,    "Upper stretch",    "UppStr",  "",   0,    2,     100,      0 },
     { kStereo,          EParamKind::Linear,    "Stereo",           "Stereo",  "",   0,    100,   100,      100,   "%f", { .special = "mono" } },
     { kVoices,          EParamKind::Linear,    "Voices",           "Voices",  "",   1,    88,    87,       20 },
-    { kTune,            EParamKind::Linear,    "Tune",             "Tune",    "",   -50,  50,    100,      0,     "%f", { .flags = 0x10000 } },
+    { kTune,            EParamKind::Linear,    "Tune",             "Tune",    "",   -50,  50,    100,      0,     "%f", { .flags = C::kFlagSymmetric } },
     { kWarmth,          EParamKind::Linear,    "Warmth",           "Warmth",  "",   0,    1,     100,      0.5f },
     { kTreble,          EParamKind::Linear,    "Treble",           "Treble",  "dB", -18,  18,    72,       0 },
     { kBass,            EParamKind::Linear,    "Bass",             "Bass",    "dB", -18,  18,    72,       0 },
@@ -62,20 +62,20 @@ static constexpr TParamRow kParams[] = {
     { kBendDown,        EParamKind::Linear,    "Bend Range Down",  "BndDwn",  "",   0,    12,    12,       2,     "%f", { .special = "Off" } },
     { kBendUp,          EParamKind::Linear,    "Bend Range Up",    "BendUp",  "",   0,    12,    12,       7,     "%f", { .special = "Off" } },
     { kChorusRate,      EParamKind::Log,       "Rate",             "Rate",    "Hz", 0.1f, 10,    100,      0.7f,  "%f", { .digits = -2, .prefix = "Chorus" } },
-    { kSoftDelay,       EParamKind::Linear,    "Delay Pianissimo", "Del pp",  "ms", 0,    100,   100,      0,     "%f", { .flags = 8 } },
-    { kHardDelay,       EParamKind::Linear,    "Delay Fortissimo", "Del ff",  "ms", 0,    20,    80,       0,     "%f", { .flags = 8 } },
-    { kMidiMode,        EParamKind::Menu,      "MIDI Mode",        "MIDI",    "",   0,    0,     0,        1,     "%f", { .flags = 8, .restriction = 23, .menu = { { "Off", 2 }, { "Mod Wheel to Tremolo", 0 }, { "Full Remote", 1 } } } },
+    { kSoftDelay,       EParamKind::Linear,    "Delay Pianissimo", "Del pp",  "ms", 0,    100,   100,      0,     "%f", { .flags = C::kFlagUnrestricted } },
+    { kHardDelay,       EParamKind::Linear,    "Delay Fortissimo", "Del ff",  "ms", 0,    20,    80,       0,     "%f", { .flags = C::kFlagUnrestricted } },
+    { kMidiMode,        EParamKind::Menu,      "MIDI Mode",        "MIDI",    "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagUnrestricted, .restriction = 23, .menu = { { "Off", 2 }, { "Mod Wheel to Tremolo", 0 }, { "Full Remote", 1 } } } },
     { kBassBoost,       EParamKind::Linear,    "Bass Boost",       "B Bst",   "%",  0,    100,   100,      100 },
-    { kEQ,              EParamKind::OnOff,     "EQ",               "EQ",      "",   0,    0,     0,        1,     "%f", { .flags = 2 } },
-    { kDrive,           EParamKind::OnOff,     "Drive",            "Drive",   "",   0,    0,     0,        1,     "%f", { .flags = 2, .prefix = "Drive" } },
-    { kPhaser,          EParamKind::OnOff,     "Phaser",           "Phaser",  "",   0,    0,     0,        1,     "%f", { .flags = 2, .prefix = "Phaser" } },
-    { kTremolo,         EParamKind::OnOff,     "Tremolo",          "Tremolo", "",   0,    0,     0,        1,     "%f", { .flags = 2, .prefix = "Tremolo" } },
-    { kChorus,          EParamKind::OnOff,     "Chorus",           "Chorus",  "",   0,    0,     0,        1,     "%f", { .flags = 2, .prefix = "Chorus" } },
-    { kPhaserSync,      EParamKind::OnOff,     "Sync",             "PhSync",  "",   0,    0,     0,        0,     "%f", { .flags = 2, .prefix = "Phaser" } },
-    { kTremoloSync,     EParamKind::OnOff,     "Sync",             "TrSync",  "",   0,    0,     0,        0,     "%f", { .flags = 2, .prefix = "Tremolo" } },
+    { kEQ,              EParamKind::OnOff,     "EQ",               "EQ",      "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch } },
+    { kDrive,           EParamKind::OnOff,     "Drive",            "Drive",   "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch, .prefix = "Drive" } },
+    { kPhaser,          EParamKind::OnOff,     "Phaser",           "Phaser",  "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch, .prefix = "Phaser" } },
+    { kTremolo,         EParamKind::OnOff,     "Tremolo",          "Tremolo", "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch, .prefix = "Tremolo" } },
+    { kChorus,          EParamKind::OnOff,     "Chorus",           "Chorus",  "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch, .prefix = "Chorus" } },
+    { kPhaserSync,      EParamKind::OnOff,     "Sync",             "PhSync",  "",   0,    0,     0,        0,     "%f", { .flags = C::kFlagSwitch, .prefix = "Phaser" } },
+    { kTremoloSync,     EParamKind::OnOff,     "Sync",             "TrSync",  "",   0,    0,     0,        0,     "%f", { .flags = C::kFlagSwitch, .prefix = "Tremolo" } },
     { kFix,             EParamKind::Fix,       "Fix",              "Fix",     "--", 0,    0,     0,        0 },
-    { kView,            EParamKind::Menu,      "View",             "View",    "",   0,    0,     0,        0,     "%f", { .flags = 0x100084, .menu = { { "Effects" }, { "Details" } } } },
-    { kPage,            EParamKind::Linear,    "Page",             "Page",    "",   0,    20,    20,       0,     "%f", { .flags = 0xA0, .restriction = 19 } },
+    { kView,            EParamKind::Menu,      "View",             "View",    "",   0,    0,     0,        0,     "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Effects" }, { "Details" } } } },
+    { kPage,            EParamKind::Linear,    "Page",             "Page",    "",   0,    20,    20,       0,     "%f", { .flags = C::kFlagsInternal, .restriction = 19 } },
 };
 // clang-format on
 
@@ -228,7 +228,7 @@ public:
                                        0,
                                        0,
                                        "%f",
-                                       { .flags = 0x80, .softMute = true, .sharedMenu = { kModelMenu, uModels } } } };
+                                       { .flags = C::kFlagTakenOver, .softMute = true, .sharedMenu = { kModelMenu, uModels } } } };
         AddControllers(aModel);
         AddControllers(kParams);
         for (auto [iSwitch, iRate] : { std::pair(kPhaserSync, kPhaserRate), std::pair(kTremoloSync, kTremoloRate) }) {
@@ -268,8 +268,8 @@ public:
         // clang-format off
         const TParamRow aParams[] = {
             { kModel, EParamKind::Menu, "Model", "Model", "", 0, 0, 0, 0, "%f", { .softMute = true, .menu = { { "Tines", 0 }, { "Reeds", 6 } } } },
-            { kTremoloDepth, EParamKind::Linear, "Tremolo", "Tremolo", "%", 0, 100, 100, 0, "%f", { .flags = 8, .special = "Off" } },
-            { kChorusIntensity, EParamKind::Linear, "Chorus", "Chorus", "%", 0, 100, 100, 0, "%f", { .flags = 8, .special = "Off" } },
+            { kTremoloDepth, EParamKind::Linear, "Tremolo", "Tremolo", "%", 0, 100, 100, 0, "%f", { .flags = C::kFlagUnrestricted, .special = "Off" } },
+            { kChorusIntensity, EParamKind::Linear, "Chorus", "Chorus", "%", 0, 100, 100, 0, "%f", { .flags = C::kFlagUnrestricted, .special = "Off" } },
         };
         AddControllers(aParams);
         for (TParamRow const& row : kParams)

@@ -18,7 +18,7 @@ enum EGlint1Param : int {
 };
 
 // What a host may do with them
-static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000,
+static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlagPlayed | C::kFlagSymmetric,
                      kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
 static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 
@@ -61,7 +61,7 @@ static constexpr TParamRow kParams[] = {
     { kVolRelease,        EParamKind::Poly,      "Release",                        "Rel",              "ms",   0,     10000, 127,  500, "#3.2f", { .digits = 2, .flags = kModulated, .prefix = "Vol Env", .shortPrefix = "Vol", .exponent = 4, .linearShare = 0.000125f } },
     { kRate,              EParamKind::Log,       "Rate",                           "Rte",              "Hz",   0.01f, 100,   127,  6, "#4.3f", { .digits = -2, .flags = kModulated, .prefix = "LFO", .shortPrefix = "LFO" } },
     { kLfoAmount,         EParamKind::Linear,    "Amount Vib/FM",                  "Vib/FM",           "",     -1,    1,     200,  0, "%f", { .flags = kModulated, .prefix = "LFO", .shortPrefix = "LFO" } },
-    { kRandomize,         EParamKind::Menu,      "Randomize Trigger",              "RndTrg",           "",     0,     0,     0,    0, "%f", { .flags = 0x480, .menu = { { "Off" }, { "Randomize" } } } },
+    { kRandomize,         EParamKind::Menu,      "Randomize Trigger",              "RndTrg",           "",     0,     0,     0,    0, "%f", { .flags = C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Off" }, { "Randomize" } } } },
     { kRandomAmount,      EParamKind::Linear,    "Randomize Intensity",            "Randomize",        "%",    1,     100,   99,   10, "%f" },
     { kCtrlFMAmount,      EParamKind::Linear,    "Ctrl FM Amount",                 "Ctrl FM Amt",      "",     0,     1,     100,  0.2f, "%f", { .flags = kPerformance } },
     { kCtrlVibratoAmount, EParamKind::Linear,    "Ctrl Vibrato Amount",            "Ctrl Vib Amt",     "",     0,     1,     100,  0.2f, "%f", { .flags = kPerformance } },

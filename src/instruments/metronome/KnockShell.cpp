@@ -13,7 +13,7 @@ enum EKnockParam : int {
     kNumReported = 15                                   // as hosts know it
 };
 
-static constexpr int kModulated = 0x8000; // what a host may do with them
+static constexpr int kModulated = C::kFlagPlayed; // what a host may do with them
 
 static constexpr TParamRow kParams[] = {
     // index        kind                   name             short      unit      min     max  positions preset format

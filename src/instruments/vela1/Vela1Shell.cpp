@@ -48,7 +48,7 @@ static constexpr TParamRow kParams[] = {
     { kPBRangeUp,         EParamKind::Linear, "PB Range Up",   "PB Up",    "",   0,    24,    24,  2 },
     { kOutLevel,          EParamKind::Linear, "Out Level",     "Out",      "dB", -40,  10,    100, -6 },
     { kChorus,            EParamKind::Menu,   "Chorus",        "Chorus",   "",   0,    0,     0,   0, "%f", { .menu = { { "Off" }, { "C1" }, { "C2" }, { "Ens" } } } },
-    { kRate,              EParamKind::SyncLfo, "Rate",         "Rate",     "Hz", 0.1225f, 24.5f, 200, 6.6f, "%3.2f", { .digits = 3, .flags = 0x18000 } },
+    { kRate,              EParamKind::SyncLfo, "Rate",         "Rate",     "Hz", 0.1225f, 24.5f, 200, 6.6f, "%3.2f", { .digits = 3, .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kPBRangeDown,       EParamKind::Linear, "PB Range Down", "PB Down",  "",   -1,   24,    25,  -1, "%f", { .flags = C::kFlagUnrestricted, .special = "Linked", .specialValue = -1 } },
     { kMIDIMode,          EParamKind::Menu,   "MIDI Mode",     "MM",       "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .menu = { { "Off" }, { "Full Remote" } } } },
     { kFilterBoost,       EParamKind::Menu,   "Filter Boost",  "FltBst",   "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .softMute = true, .menu = { { "Off" }, { "On" } } } },

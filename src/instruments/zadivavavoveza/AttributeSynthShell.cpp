@@ -56,7 +56,7 @@ static constexpr uint32_t kBaseChunk = 0x42564344; // "DCVB": the base values as
 static constexpr TParamRow kParams[] = {
     // index             kind                   name                  short                 unit     min     max  positions preset
     { kGlobal,           EParamKind::Plain,     "Global Controls",    "Global Controls",    "",       0.0f,  0.0f, 0,    0.0f },
-    { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = 0x100080, .restriction = 19, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
+    { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .restriction = 19, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
     { kVoices,           EParamKind::Menu,      "Voices",             "Voices",             "",       0.0f,  0.0f, 0,    8.0f, "%f", { .flags = C::kFlagTakenOver, .softMute = true, .sharedMenu = std::span(kVoicesMenu).first(9) } },
     { kUnison,           EParamKind::Menu,      "Unison",             "Unison",             "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
     { kTune,             EParamKind::Linear,    "Tune",               "Tune",               "c",    -50.0f, 50.0f, 100,  0.0f },

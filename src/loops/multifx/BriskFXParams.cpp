@@ -121,7 +121,7 @@ static constexpr TParamRow kLane[] = {
     { kHold,         Linear, "Hold",          "Hold",     "%",      0,     1,      1000, 0.5f,   "#3.1f", kPercent },
     { kRelease,      Linear, "Release",       "Rel",      "%",      0,     1,      1000, 0.25f,  "#3.1f", kPercent },
     { kReleaseCurve, Linear, "Release Curve", "RelCurve", "",       -0.5f, 0.5f,   1000, 0,      "#3.3f", { .flags = kTaken } },
-    { kNumSteps,     Linear, "Num Steps",     "NSteps",   " steps", 1,     128,    127,  16,     "%f",    { .flags = 0x1000 | kTaken } },
+    { kNumSteps,     Linear, "Num Steps",     "NSteps",   " steps", 1,     128,    127,  16,     "%f",    { .flags = C::kFlagPlayedChoice | kTaken } },
 };
 static constexpr TParamRow kStep[] = {
     { kStepValue,  Linear, "Value",  "", "%", 0, 1, 1000, 1, "#3.1f", kPercent },

@@ -42,7 +42,7 @@ void CBriskFXShell::OpenLibraries()
 
 void CBriskFXShell::AddPatternParams()
 {
-    constexpr int kMenuFlags = 0x08000000 | C::kFlagTakenOver | C::kFlagHidden | C::kFlagNotSaved;
+    constexpr int kMenuFlags = C::kFlagCommand | C::kFlagTakenOver | C::kFlagHidden | C::kFlagNotSaved;
     for (int i = 0; i < kLanes; ++i) {
         TLane& lane = m_aLanes[i];
         std::snprintf(lane.m_aDeleteText, sizeof lane.m_aDeleteText, "%s", kDeleteText);

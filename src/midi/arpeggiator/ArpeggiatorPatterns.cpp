@@ -51,7 +51,8 @@ std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
 void CMidiArpeggiatorShell::AddPatternMenus()
 {
     AddController(kPatterns, kCustom, MakePatternMenu());
-    constexpr int kFlags = 0x081004C0;
+    constexpr int kFlags =
+        C::kFlagDisabled | C::kFlagTakenOver | C::kFlagMomentary | C::kFlagNotSaved | C::kFlagCommand;
     std::strcpy(m_szDeleteEntryText, kDeleteText);
     std::vector<std::pair<char const*, float>> vEntries = { { "Reset Pattern", 4.0f }, { "", 5.0f } };
     if (!m_bSimplifyPlugInsForSXMobix)

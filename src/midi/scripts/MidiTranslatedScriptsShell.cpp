@@ -124,7 +124,7 @@ void CMidiTranslatedScriptsShell::UpdateControllers()
         if (C* const p = GetController(int(i))) {
             const auto pInfo = m_pProcessor->CreateParameterInfo(
                 m_pProcessor->UsesControllerIndices() ? i : i - kFirstScriptController);
-            constexpr int kHidden = C::kFlagHidden | 0x100;
+            constexpr int kHidden = C::kFlagHidden | C::kFlagNotInUse;
             pInfo->m_uFlags& TMidiProcessorParameterInfo::kHidden ? p->SetFlag(kHidden) : p->ClrFlag(kHidden);
         } else if (CreateAndAddController(i)) {
             ResetControllerToDefaultValue(i);

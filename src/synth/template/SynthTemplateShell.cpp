@@ -8,7 +8,8 @@ enum ETemplateParam : int {
 };
 
 // What a host may do with them
-static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000;
+static constexpr int kModulated = CCTRLController::kFlagPlayed,
+                     kModulatedSymmetric = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric;
 static constexpr int kPerformance = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver;
 
 static constexpr TParamRow kParams[] = {

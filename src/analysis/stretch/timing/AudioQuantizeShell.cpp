@@ -9,9 +9,9 @@ static constexpr int kNoteDivisions[] = { 16, 12, 8, 4 };
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name               short           unit min max  positions preset format
-    { kVersion,   EParamKind::Plain,  "ET Version 1.84", nullptr,        "",  0,  0,   0,   0,   "",   { .flags = 0xA0 } },
-    { kIntensity, EParamKind::Linear, "Intensity",       "Intens",       "%", 0,  100, 100, 100, "%f", { .flags = 0x80 } },
-    { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = 0x80, .sharedMenu = kNotes } },
+    { kVersion,   EParamKind::Plain,  "ET Version 1.84", nullptr,        "",  0,  0,   0,   0,   "",   { .flags = CCTRLController::kFlagsInternal } },
+    { kIntensity, EParamKind::Linear, "Intensity",       "Intens",       "%", 0,  100, 100, 100, "%f", { .flags = CCTRLController::kFlagTakenOver } },
+    { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kNotes } },
 };
 
 class CAudioQuantizeShell final : public CPlugInShell

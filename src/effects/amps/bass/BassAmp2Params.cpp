@@ -66,7 +66,7 @@ static constexpr TParamRow kParams[] = {
     { kMicrophone,   EParamKind::Menu,   "Microphone Type",       "Mic Type",   "",   0,   0,  0,        1,    "%f",   { .flags = C::kFlagTakenOver, .menu = { { "Condenser 87", 1 }, { "Dynamic 20", 3 }, { "Dynamic 421", 4 } } } },
     { kPositionX,    EParamKind::Linear, "Microphone Pos X",      "Mic Pos X",  "",   0,   1,  100,      0.25f, "%f",  { .path = kMicrophones } },
     { kPositionZ,    EParamKind::Linear, "Microphone Pos Z",      "Mic Pos Z",  "",   0,   1,  100,      0.25f, "%f",  { .path = kMicrophones } },
-    { kGainReduction, EParamKind::Linear, "Gain Reduction",       "Gain Reduction", "dB", 0, 50, 100,    0,    "%f",   { .flags = 0x128290 } },
+    { kGainReduction, EParamKind::Linear, "Gain Reduction",       "Gain Reduction", "dB", 0, 50, 100,    0,    "%f",   { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagPlayed | C::kFlagNeutralIsMax | C::kFlagNotSaved } },
     { kOutputLabel,  EParamKind::Plain,  "Output",                "Output",     "",   0,   0,  0,        0 },
     { kMix,          EParamKind::Linear, "Amp/DI Mix",            "AD Mix",     "%",  0,   100, 100,     50,   "%f",   { .flags = C::kFlagSymmetric, .path = kKnobs } },
     { kPage,         EParamKind::Menu,   "Show",                  "AmpDIVisible", "", 0,   0,  0,        0,    "%f",   { .flags = C::kFlagTakenOver | C::kFlagHidden, .menu = { { "Amp" }, { "DI" } } } },

@@ -3,7 +3,8 @@
 
 using C = CCTRLController;
 
-static constexpr int kModulated = 0x8000, kInternal = C::kFlagTakenOver | C::kFlagHidden, kShown = C::kFlagTakenOver;
+static constexpr int kModulated = C::kFlagPlayed, kInternal = C::kFlagTakenOver | C::kFlagHidden,
+                     kShown = C::kFlagTakenOver;
 static constexpr std::initializer_list<TParamPoint> kFreqs = { { 0, 20 },      { 150, 50 },   { 250, 100 },
                                                                { 350, 200 },   { 500, 500 },  { 600, 1000 },
                                                                { 700, 2000 },  { 850, 5000 }, { 950, 10000 },

@@ -1,7 +1,9 @@
 #include "effects/eq/simple/FatEQ.h"
 #include "framework/PlugInShell.h"
 
-static constexpr int kBipolar = 0x18000, kModulatedQ = 0x38000;
+static constexpr int kBipolar = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
+                     kModulatedQ = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric |
+                                   CCTRLController::kFlagNeutralIsMax;
 static constexpr TParamEntry kShelfOrCut[] = { { "Shelf" }, { "Cut" } }, kPeakOrShelf[] = { { "Par" }, { "Shelf" } };
 
 static constexpr TParamRow kParams[] = {

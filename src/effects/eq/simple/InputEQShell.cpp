@@ -73,7 +73,8 @@ public:
                                      .sharedMenu = vModels } };
         AddControllers({ &models, 1 });
         auto pDevice = std::make_unique<CCTRLDisplay>("Device Name", "Device", "", this, sDevice.c_str());
-        pDevice->SetFlag(0x491);
+        pDevice->SetFlag(CCTRLController::kFlagMenu | CCTRLController::kFlagFixed | CCTRLController::kFlagTakenOver |
+                         CCTRLController::kFlagMomentary);
         AddController(kDevice, 0.0f, std::move(pDevice));
         ResetAllControllersToDefaultValue();
         return 0;

@@ -2,7 +2,9 @@
 #include "dsp/filters/BiquadChainFX.h"
 #include "framework/PlugInShell.h"
 
-static constexpr int kBipolar = 0x18000, kModulatedQ = 0x38000;
+static constexpr int kBipolar = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
+                     kModulatedQ = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric |
+                                   CCTRLController::kFlagNeutralIsMax;
 
 struct TSimpleBand
 {

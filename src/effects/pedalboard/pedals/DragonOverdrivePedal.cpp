@@ -9,7 +9,8 @@ using C = CCTRLController;
 
 enum EDragonParam : int { kDrive = 2, kTone, kLevel, kInput, kSquash, kContour, kMix, kMode, kGlowLeft, kGlowRight };
 
-static constexpr TParamMore kGlow = { .flags = C::kFlagNotSaved | C::kFlagHidden | C::kFlagTakenOver | 0x200 };
+static constexpr TParamMore kGlow = { .flags =
+                                          C::kFlagNotSaved | C::kFlagHidden | C::kFlagTakenOver | C::kFlagReadout };
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short         unit  min  max  positions preset format
     { kDrive,     EParamKind::Linear, "Drive",      "Drive",      "dB", 0,   30,  150,      15,    "%.1f" },

@@ -44,7 +44,7 @@ void ChopshopShell::OpenLibraries()
 
 void ChopshopShell::AddPatternParams()
 {
-    constexpr int kCommandFlags = 0x08000000 | C::kFlagTakenOver;
+    constexpr int kCommandFlags = C::kFlagCommand | C::kFlagTakenOver;
     AddController(kPatternHeading, 0.0f, std::make_unique<C>("Pattern", this));
     auto pSlots = std::make_unique<CCTRLMenu>("Pattern", "Pattern", "", long(kNumPatterns), this, 0, true);
     for (int i = 0; i < kNumPatterns; ++i) {

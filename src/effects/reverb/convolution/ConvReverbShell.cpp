@@ -18,7 +18,7 @@
 
 using C = CCTRLController;
 
-static constexpr int kNotAutomated = 0x800;
+static constexpr int kNotAutomated = C::kFlagNotAutomated;
 static constexpr char kProgressName[] = "SpaceJigsaw";
 
 static constexpr tIOConfig Layout(long lID, TAudioBusFormat eIn, TAudioBusFormat eOut)

@@ -72,7 +72,7 @@ static constexpr std::array kPreDelayNotes = [] {
     return a;
 }();
 
-static constexpr int kOnCurve = 0x8000; // handles on the editor's curves
+static constexpr int kOnCurve = C::kFlagPlayed; // handles on the editor's curves
 static constexpr int kDisplay = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
 
 static constexpr TParamRow kParams[] = {

@@ -92,60 +92,60 @@ static constexpr TParamEntry kNoteTargets[] = { // taken as a note starts
     { "Env3Dec", 26 }, { "Env3Rel", 38 }, { "Env3Time", 27 }, { "Glide", 28 }
 };
 
-static constexpr TParamMore kTimeMore = { .digits = 2, .flags = 0x8000, .exponent = 4, .linearShare = 0.000125f }; // 0 to 10 s
-static constexpr TParamMore kMacroMore = { .plus = true, .flags = 0x18080 };
+static constexpr TParamMore kTimeMore = { .digits = 2, .flags = C::kFlagPlayed, .exponent = 4, .linearShare = 0.000125f }; // 0 to 10 s
+static constexpr TParamMore kMacroMore = { .plus = true, .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric };
 static constexpr TParamMore kAssign = { .restriction = 0x17, .midiSet = 0x144004, .volumeAndPan = true,
                                         .finish = [](C& c) { c.m_bLoadSetsPreset = true; } };
 
 static constexpr TParamRow kGlobal[] = {
     // index, kind, name, short, unit, min, max, positions, preset, format
-    { kGlide, EParamKind::Poly, "Glide", "Glide", "ms", 0, 5000, 127, 0, "#3.2f", { .digits = 2, .flags = 0x8000, .exponent = 3 } },
-    { kAnalog, EParamKind::Poly, "Analog", "Analog", "", 0, 1, 127, 0, "%f", { .digits = 3, .flags = 0x8000, .exponent = 2 } },
+    { kGlide, EParamKind::Poly, "Glide", "Glide", "ms", 0, 5000, 127, 0, "#3.2f", { .digits = 2, .flags = C::kFlagPlayed, .exponent = 3 } },
+    { kAnalog, EParamKind::Poly, "Analog", "Analog", "", 0, 1, 127, 0, "%f", { .digits = 3, .flags = C::kFlagPlayed, .exponent = 2 } },
     { kFilterReset, EParamKind::OnOff, "Filter Reset", "FltRst", "", 0, 0, 0, 0 },
     { kOscStart, EParamKind::Menu, "Osc Start", "OscSta", "", 0, 0, 0, 0, "%f", { .menu = { { "Free" }, { "Soft" }, { "Hard" } } } },
-    { kVoices, EParamKind::Linear, "Voices", "Voices", "", 1, 32, 31, 8, "%f", { .flags = 0x1000, .softMute = true } },
+    { kVoices, EParamKind::Linear, "Voices", "Voices", "", 1, 32, 31, 8, "%f", { .flags = C::kFlagPlayedChoice, .softMute = true } },
     { kKeyboardMode, EParamKind::Menu, "Keyboard Mode", "KybdMd", "", 0, 0, 0, 0, "%f", { .softMute = true, .menu = { { "Poly" }, { "Mono" }, { "Legato" } } } },
     { kUnison, EParamKind::OnOff, "Unison", "Unison", "", 0, 0, 0, 0, "%f", { .softMute = true } },
     { kBendUp, EParamKind::Linear, "Bender Range Up", "Bend Up", "", 0, 36, 36, 2 },
     { kBendDown, EParamKind::Linear, "Bender Range Down", "Bend Dn", "", -1, 36, 37, -1, "%f", { .special = "link", .specialValue = -1 } },
-    { kTune, EParamKind::Linear, "Tune", "Tune", " c", -50, 50, 100, 0, "%f", { .flags = 0x18000 } },
+    { kTune, EParamKind::Linear, "Tune", "Tune", " c", -50, 50, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kBeatDetune, EParamKind::Menu, "Constant Beat Detune", "CBD", "", 0, 0, 0, 0, "%f", { .menu = { { "Off" }, { "25%" }, { "50%" }, { "75%" }, { "100%" } } } },
     { kOscOn, EParamKind::OnOff, "Osc1", "Osc1", "", 0, 0, 0, 1 },
     { kOscOn + kPerOsc, EParamKind::OnOff, "Osc2", "Osc2", "", 0, 0, 0, 1 },
     { kOscOn + 2 * kPerOsc, EParamKind::OnOff, "Osc3", "Osc3", "", 0, 0, 0, 1 },
 };
 static constexpr TParamRow kOscillator[] = { // of the first; the others have their own waveforms
-    { kSemitone, EParamKind::Linear, "Semitone", "Semi", " s", -36, 36, 72, 0, "%f", { .flags = 0x18000 } },
-    { kDetune, EParamKind::Linear, "Detune", "Dtne", " c", -50, 50, 100, 0, "%f", { .flags = 0x18000 } },
+    { kSemitone, EParamKind::Linear, "Semitone", "Semi", " s", -36, 36, 72, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
+    { kDetune, EParamKind::Linear, "Detune", "Dtne", " c", -50, 50, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kTable, EParamKind::Menu, "Rovuduvi", "Digi", "", 0, 0, 0, 0, "%f", { .sharedMenu = kDigitalWaves } },
 };
 static constexpr TParamRow kMix[] = {
     { kOscX, EParamKind::Linear, "OscLevelX", "OscLvX", "", 0, 1, 200, 0.66667f },
     { kOscY, EParamKind::Linear, "OscLevelY", "OscLvY", "", 0, 1.1547f, 200, 0.57735f },
-    { kFilterActivity, EParamKind::Menu, "Filter Activity", "Filter", "", 0, 0, 0, 0, "%f", { .flags = 0x4000, .sharedMenu = kActivity } },
+    { kFilterActivity, EParamKind::Menu, "Filter Activity", "Filter", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagCentred, .sharedMenu = kActivity } },
     { kFilterRouting, EParamKind::Menu, "Filter Routing", "FltRoute", "", 0, 0, 0, 0, "%f", { .menu = { { "Series" }, { "Parallel" } } } },
-    { kFilterBlend, EParamKind::Linear, "Filter Blend", "FBlend", "", -1, 1, 100, 0, "%f", { .flags = 0x18000 } },
+    { kFilterBlend, EParamKind::Linear, "Filter Blend", "FBlend", "", -1, 1, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kFilter1Mode, EParamKind::Menu, "Filter 1 Mode", "Filt1 Mode", "", 0, 0, 0, 0, "%f", { .menu = { { "LP" }, { "HP" }, { "Peak" }, { "Notch" }, { "BP" } } } },
-    { kCutoff1, EParamKind::Linear, "Filter 1 Cutoff", "Cutoff 1", "", 0, 1, 500, 0.5f, "%.3f", { .flags = 0x8000 } },
-    { kResonance1, EParamKind::Linear, "Filter 1 Resonance", "Reso 1", "", 0, 1, 100, 0, "%f", { .flags = 0x8000 } },
-    { kDrive, EParamKind::Linear, "Drive", "Drive", "", 0, 1, 100, 0, "%f", { .flags = 0x8000 } },
+    { kCutoff1, EParamKind::Linear, "Filter 1 Cutoff", "Cutoff 1", "", 0, 1, 500, 0.5f, "%.3f", { .flags = C::kFlagPlayed } },
+    { kResonance1, EParamKind::Linear, "Filter 1 Resonance", "Reso 1", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed } },
+    { kDrive, EParamKind::Linear, "Drive", "Drive", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed } },
     { kFilter2Mode, EParamKind::Menu, "Filter 2 Mode", "Filt2 Mode", "", 0, 0, 0, 0, "%f", { .menu = { { "12 dB" }, { "18 dB" }, { "24 dB" } } } },
     { kFatness, EParamKind::OnOff, "Filter 2 Fatness", "Filt2 Fat", "", 0, 0, 0, 0 },
-    { kCutoff2, EParamKind::Linear, "Filter 2 Cutoff", "Cutoff 2", "", 0, 1, 500, 0.5f, "%.3f", { .flags = 0x8000 } },
-    { kResonance2, EParamKind::Linear, "Filter 2 Resonance", "Reso 2", "", 0, 1, 100, 0, "%f", { .flags = 0x8000 } },
-    { kFilterFM, EParamKind::Linear, "Filter 2 FM", "Filt2 FM", "", 0, 1, 100, 0, "%f", { .flags = 0x8000 } },
-    { kSineLevel, EParamKind::Poly, "Sine Level", "SineLv", "", 0, 1, 100, 0, "%f", { .digits = 3, .flags = 0x8000, .exponent = 2 } },
-    { kVolume, EParamKind::TwoLinear, "Volume", "Vol", "dB", -84, 6, 72, 0, "%f", { .flags = 0x8000, .breakValue = -12, .breakPosition = 36 } },
-    { kSurroundRange, EParamKind::Linear, "Surround Range", "SurRnge", "\u00B0", 0, 360, 72, 120, "%f", { .flags = 0x38008, .path = "Global" } },
-    { kSurroundDiversity, EParamKind::Linear, "Surround Diversity", "SurDiv", "", 0, 1, 100, 0.3f, "%f", { .flags = 0x8008, .path = "Global" } },
-    { kLegacySurround, EParamKind::OnOff, "Legacy Surr. Level Mode", "Legacy Surround Mode", "", 0, 0, 0, 0, "%f", { .flags = 0x88 } },
+    { kCutoff2, EParamKind::Linear, "Filter 2 Cutoff", "Cutoff 2", "", 0, 1, 500, 0.5f, "%.3f", { .flags = C::kFlagPlayed } },
+    { kResonance2, EParamKind::Linear, "Filter 2 Resonance", "Reso 2", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed } },
+    { kFilterFM, EParamKind::Linear, "Filter 2 FM", "Filt2 FM", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed } },
+    { kSineLevel, EParamKind::Poly, "Sine Level", "SineLv", "", 0, 1, 100, 0, "%f", { .digits = 3, .flags = C::kFlagPlayed, .exponent = 2 } },
+    { kVolume, EParamKind::TwoLinear, "Volume", "Vol", "dB", -84, 6, 72, 0, "%f", { .flags = C::kFlagPlayed, .breakValue = -12, .breakPosition = 36 } },
+    { kSurroundRange, EParamKind::Linear, "Surround Range", "SurRnge", "\u00B0", 0, 360, 72, 120, "%f", { .flags = C::kFlagUnrestricted | C::kFlagPlayed | C::kFlagSymmetric | C::kFlagNeutralIsMax, .path = "Global" } },
+    { kSurroundDiversity, EParamKind::Linear, "Surround Diversity", "SurDiv", "", 0, 1, 100, 0.3f, "%f", { .flags = C::kFlagUnrestricted | C::kFlagPlayed, .path = "Global" } },
+    { kLegacySurround, EParamKind::OnOff, "Legacy Surr. Level Mode", "Legacy Surround Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver } },
 };
 static constexpr TParamRow kRouteAmounts[] = {
-    { kAmount, EParamKind::Linear, "Amount", "Amt", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
-    { kAmountVia, EParamKind::Linear, "Amount Via", "AmtV", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
+    { kAmount, EParamKind::Linear, "Amount", "Amt", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
+    { kAmountVia, EParamKind::Linear, "Amount Via", "AmtV", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
 };
 static constexpr TParamRow kRouteSwitches[] = {
-    { kRouteBypass, EParamKind::Menu, "Status", "Status", "", 0, 0, 0, 0, "%f", { .flags = 0x4000, .sharedMenu = kActivity } },
+    { kRouteBypass, EParamKind::Menu, "Status", "Status", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagCentred, .sharedMenu = kActivity } },
     { kViaInvert, EParamKind::OnOff, "Via Invert", "VInv", "", 0, 0, 0, 0 },
 };
 static constexpr TParamRow kEnvelope1[] = {
@@ -159,25 +159,25 @@ static constexpr TParamRow kEnvelope[] = { // the second; the third follows it
     { kAttackSoft, EParamKind::Poly, "Attack @ Min Vel", "AtkMinV", "ms", 0, 10000, 127, 1, "#3.2f", kTimeMore },
     { kAttack, EParamKind::Poly, "Attack @ Max Vel", "AtkMaxV", "ms", 0, 10000, 127, 1, "#3.2f", kTimeMore },
     { kDecay, EParamKind::Poly, "Decay", "Dcay", "ms", 0, 10000, 127, 100, "#3.2f", kTimeMore },
-    { kSustainTime, EParamKind::Poly2, "SusTime", "SusT", "ms", 0.01f, 10000, 126, 0, "#3.2f", { .digits = 2, .flags = 0x18000, .exponent = 4, .reversePositive = true, .reverseNegative = true } },
-    { kSustain, EParamKind::Poly, "Sustain", "Sus", "", 0, 1, 127, 1, "%f", { .digits = 3, .flags = 0x8000, .exponent = 2 } },
+    { kSustainTime, EParamKind::Poly2, "SusTime", "SusT", "ms", 0.01f, 10000, 126, 0, "#3.2f", { .digits = 2, .flags = C::kFlagPlayed | C::kFlagSymmetric, .exponent = 4, .reversePositive = true, .reverseNegative = true } },
+    { kSustain, EParamKind::Poly, "Sustain", "Sus", "", 0, 1, 127, 1, "%f", { .digits = 3, .flags = C::kFlagPlayed, .exponent = 2 } },
     { kRelease, EParamKind::Poly, "Release", "Rel", "ms", 0, 10000, 127, 100, "#3.2f", kTimeMore },
-    { kVelocity, EParamKind::Linear, "Velocity Sens", "LVel", "", 0, 1, 100, 0.5f, "%f", { .flags = 0x8000 } },
+    { kVelocity, EParamKind::Linear, "Velocity Sens", "LVel", "", 0, 1, 100, 0.5f, "%f", { .flags = C::kFlagPlayed } },
 };
 static constexpr TParamRow kLfo1[] = {
     { kLfo1Wave, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, 0, "%f", { .sharedMenu = kLfoWaves } },
-    { kLfo1Rate, EParamKind::Log, "Rate", "Rate", "Hz", 0.01f, 100, 127, 6, "#4.3f", { .digits = -2, .flags = 0x8000 } },
-    { kLfo1Delay, EParamKind::Poly2, "EG", "Env", "ms", 1, 10000, 126, 0, "#3.2f", { .digits = 2, .flags = 0x18000, .exponent = 4, .reversePositive = false, .reverseNegative = true } },
+    { kLfo1Rate, EParamKind::Log, "Rate", "Rate", "Hz", 0.01f, 100, 127, 6, "#4.3f", { .digits = -2, .flags = C::kFlagPlayed } },
+    { kLfo1Delay, EParamKind::Poly2, "EG", "Env", "ms", 1, 10000, 126, 0, "#3.2f", { .digits = 2, .flags = C::kFlagPlayed | C::kFlagSymmetric, .exponent = 4, .reversePositive = false, .reverseNegative = true } },
 };
 static constexpr TParamRow kLfo2[] = {
     { kLfo2Wave, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, 0, "%f", { .sharedMenu = kLfoWaves } },
-    { kLfo2Rate, EParamKind::SyncLfo, "Rate", "Rate", "Hz", 0.05f, 20, 105, 6, "%3.2f", { .digits = 3, .flags = 0x18000, .scaledNotes = true } },
+    { kLfo2Rate, EParamKind::SyncLfo, "Rate", "Rate", "Hz", 0.05f, 20, 105, 6, "%3.2f", { .digits = 3, .flags = C::kFlagPlayed | C::kFlagSymmetric, .scaledNotes = true } },
 };
 static constexpr TParamRow kPads[] = {
-    { kPadX, EParamKind::Linear, "Mod Pad X", "Mod X", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
-    { kPadY, EParamKind::Linear, "Mod Pad Y", "Mod Y", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
-    { kPadXAmount, EParamKind::Linear, "Vector X Amount", "VXAmt", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
-    { kPadYAmount, EParamKind::Linear, "Vector Y Amount", "VYAmt", "", -1, 1, 200, 0, "%f", { .flags = 0x18000 } },
+    { kPadX, EParamKind::Linear, "Mod Pad X", "Mod X", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
+    { kPadY, EParamKind::Linear, "Mod Pad Y", "Mod Y", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
+    { kPadXAmount, EParamKind::Linear, "Vector X Amount", "VXAmt", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
+    { kPadYAmount, EParamKind::Linear, "Vector Y Amount", "VYAmt", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kVectorMode, EParamKind::Menu, "Vector Mode", "VeMode", "", 0, 0, 0, 3, "%f", { .menu = { { "Off" }, { "Mix" }, { "XY" }, { "Mix + XY" } } } },
 };
 static constexpr TParamRow kVectorEnvelope[] = {
@@ -186,28 +186,28 @@ static constexpr TParamRow kVectorEnvelope[] = {
     { kLoopMode, EParamKind::Menu, "Loop Mode", "LpMod", "", 0, 0, 0, 0, "%f", { .menu = { { "Off" }, { "Forward", 1, "Fwd" }, { "Backward", 2, "Bwd" }, { "Alternate", 3, "Altern" } } } },
     { kLoopCount, EParamKind::Linear, "Loop Count", "LpCnt", "", 0, 10, 10, 0, "%f", { .special = "Infinite" } },
     { kLoopSeg, EParamKind::Linear, "Loop Seg", "LpSeg", "", 0, 15, 15, 0 },
-    { kLoopRate, EParamKind::SyncLfo, "Loop Rate", "LpRte", "Hz", 0.05f, 20, 105, 0, "%3.2f", { .digits = 3, .flags = 0x18000, .special = "as set", .scaledNotes = true } },
+    { kLoopRate, EParamKind::SyncLfo, "Loop Rate", "LpRte", "Hz", 0.05f, 20, 105, 0, "%3.2f", { .digits = 3, .flags = C::kFlagPlayed | C::kFlagSymmetric, .special = "as set", .scaledNotes = true } },
     { kStopMode, EParamKind::Menu, "Stop Mode", "StopMd", "", 0, 0, 0, 0, "%f", { .menu = { { "Normal" }, { "Finish" } } } },
     { kPointSolo, EParamKind::OnOff, "Point Solo", "PSolo", "", 0, 0, 0, 1 },
     { kSelectPoint, EParamKind::Linear, "Select Point", "SelPt", "", 0, 15, 15, 1 },
     { kTime, EParamKind::Poly, "Time", "Time", "ms", 0, 10000, 127, 500, "#3.2f", kTimeMore },
     { kRelTime, EParamKind::Poly, "RelTime", "RTime", "ms", 0, 10000, 127, 500, "#3.2f", kTimeMore },
-    { kTimeScale, EParamKind::Poly, "Time Scale", "TmScl", "%", 10, 1000, 63, 100, "#3.1f", { .digits = 2, .flags = 0x18000, .exponent = 2 } },
-    { kVectorCurve, EParamKind::Menu, "Curve", "Curve", "", 0, 0, 0, 0, "%f", { .flags = 0x18000, .sharedMenu = kCurves } },
+    { kTimeScale, EParamKind::Poly, "Time Scale", "TmScl", "%", 10, 1000, 63, 100, "#3.1f", { .digits = 2, .flags = C::kFlagPlayed | C::kFlagSymmetric, .exponent = 2 } },
+    { kVectorCurve, EParamKind::Menu, "Curve", "Curve", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric, .sharedMenu = kCurves } },
     { kFixTimeScale, EParamKind::Menu, "Fix Time Scl", "FixTm", "", 0, 0, 0, 0, "%f", { .menu = { { "Off" }, { "Fix" } } } },
 };
 static constexpr TParamRow kDistortion[] = {
     { kDistType, EParamKind::Menu, "Type", "Ty", "", 0, 0, 0, 0, "%f", { .menu = { { "Soft" }, { "Hard" } } } },
-    { kDistGain, EParamKind::Linear, "Gain", "Gn", "dB", 0, 20, 100, 0, "%f", { .flags = 0x8000 } },
-    { kDistTone, EParamKind::Log, "Tone", "Tn", "Hz", 2000, 20000, 100, 6000, "%f", { .digits = -2, .flags = 0x8000 } },
+    { kDistGain, EParamKind::Linear, "Gain", "Gn", "dB", 0, 20, 100, 0, "%f", { .flags = C::kFlagPlayed } },
+    { kDistTone, EParamKind::Log, "Tone", "Tn", "Hz", 2000, 20000, 100, 6000, "%f", { .digits = -2, .flags = C::kFlagPlayed } },
 };
 static constexpr TParamRow kModulation[] = {
     { kModType, EParamKind::Menu, "Type", "Typ", "", 0, 0, 0, 0, "%f", { .menu = { { "Chorus" }, { "Flanger" }, { "Phaser" } } } },
-    { kModRate, EParamKind::Log, "Rate", "Rte", "Hz", 0.1f, 10, 100, 0.7f, "%f", { .digits = -2, .flags = 0x8000 } },
-    { kModIntensity, EParamKind::Linear, "Intensity", "Int", "", 0, 100, 100, 0, "%f", { .flags = 0x8000 } },
+    { kModRate, EParamKind::Log, "Rate", "Rte", "Hz", 0.1f, 10, 100, 0.7f, "%f", { .digits = -2, .flags = C::kFlagPlayed } },
+    { kModIntensity, EParamKind::Linear, "Intensity", "Int", "", 0, 100, 100, 0, "%f", { .flags = C::kFlagPlayed } },
 };
 static constexpr TParamRow kOthers[] = {
-    { kRandomize, EParamKind::Menu, "RND Trigger", "RndTrg", "", 0, 0, 0, 0, "%f", { .flags = 0x480, .menu = { { "Off" }, { "Randomize" } } } },
+    { kRandomize, EParamKind::Menu, "RND Trigger", "RndTrg", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Off" }, { "Randomize" } } } },
     { kRandomIntensity, EParamKind::Linear, "RND Intensity", "RndInt", "%", 1, 100, 99, 1 },
     { kRandomGroup, EParamKind::Menu, "RND Group", "RndGrp", "", 0, 0, 0, 0, "%f", { .sharedMenu = kRandomGroups } },
     { kDisplay, EParamKind::Menu, "Display", "Disply", "", 0, 0, 0, 0, "%f", { .menu = { { "Mod Matrix" }, { "Vector" } } } },
@@ -230,15 +230,15 @@ static constexpr TParamRow kMacros[] = {
     { kMacroRelease, EParamKind::Linear, "Macro Release", "Release", "", -1, 1, 200, 0, "%.2f", kMacroMore },
 };
 static constexpr TParamRow kEditor[] = {
-    { kVectorMenu, EParamKind::Menu, "Vector Envelope Actions", "Vec Env Actions", "", 0, 0, 0, 0, "%f", { .flags = 0x480, .sharedMenu = kVectorActions } },
-    { kMatrixMenu, EParamKind::Menu, "Mod Matrix Context Menu", "MMContext", "", 0, 0, 0, 0, "%f", { .flags = 0x4a0, .sharedMenu = kMatrixActions } },
+    { kVectorMenu, EParamKind::Menu, "Vector Envelope Actions", "Vec Env Actions", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagMomentary, .sharedMenu = kVectorActions } },
+    { kMatrixMenu, EParamKind::Menu, "Mod Matrix Context Menu", "MMContext", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .sharedMenu = kMatrixActions } },
     { kOsc1Level, EParamKind::Linear, "Osc1 Level", "Osc1", "%", 0, 100, 300, 0 },
     { kOsc1Level + 1, EParamKind::Linear, "Osc2 Level", "Osc2", "%", 0, 100, 300, 0 },
     { kOsc1Level + 2, EParamKind::Linear, "Osc3 Level", "Osc3", "%", 0, 100, 300, 0 },
     { kPage, EParamKind::Linear, "Page", "Page", "", 0, 20, 20, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = 0x13 } },
     { kMacroSelection, EParamKind::Menu, "MidiMacroSelection", "MiMaSel", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = 0x13, .menu = { { "Midi" }, { "Macro" }, { "Macro only" } } } },
-    { kMidiMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, 0, "%f", { .flags = 0x88, .restriction = 0x17, .sharedMenu = kMonoModeMenu } },
-    { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = 0x88, .prefix = "", .shortPrefix = "Mono Mode", .restriction = 0x17 } },
+    { kMidiMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = 0x17, .sharedMenu = kMonoModeMenu } },
+    { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .prefix = "", .shortPrefix = "Mono Mode", .restriction = 0x17 } },
 };
 // clang-format on
 
@@ -353,7 +353,7 @@ void CVela2Shell::AddParameters()
     AddControllers(kPads);
     AddControllers(kVectorEnvelope, 0, "VecEnv", "VE");
     AddController(kLoopSmooth, 500.0f, std::make_unique<CCTRLLoopSmooth>(this, *m_pSynth));
-    GetController(kLoopSmooth)->SetFlag(0x8000);
+    GetController(kLoopSmooth)->SetFlag(C::kFlagPlayed);
     CtrlSetNamePrefix(kLoopSmooth, "VecEnv", "VE");
     AddController(kPadXTarget, 0.0f, CreateModulationTargetMenu("Vector X Target", "VeXTgt", true));
     AddController(kPadYTarget, 0.0f, CreateModulationTargetMenu("Vector Y Target", "VeYTgt", true));
