@@ -1,4 +1,5 @@
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "framework/ProcessInfo.h"
 #include "params/SyncControllers.h"
 #include "platform/VectorDSP.h"
@@ -9,9 +10,13 @@ static constexpr float kControlTime = 0.0004f; // seconds
 static constexpr float kLookAheadMs = 0.5f, kLimiterReleaseMs = 100.0f;
 
 CMonolith::CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, float const* pfAngles)
-    : CSynth(fFs, lInputs, lOutputs, pHost, kStretch, kControlTime), m_aEnvs{ { 352, -1, 385, 340, 335, 379 },
-                                                                              { 243, 237, 265, 236, 221, 261 },
-                                                                              { 293, 287, 315, 286, 271, 311 } },
+    : CSynth(fFs, lInputs, lOutputs, pHost, kStretch, kControlTime),
+      m_aEnvs{ { Monolith::kMorphEnvLevelX0, -1, Monolith::kMorphEnvTimeScale, Monolith::kMorphEnvTimeMode,
+                 Monolith::kMorphRunMode, Monolith::kMorphSustainPoint },
+               { Monolith::kEnv1Level0, Monolith::kEnv1DataMode, Monolith::kEnv1TimeScale, Monolith::kEnv1TimeMode,
+                 Monolith::kEnv1RunMode, Monolith::kEnv1SustainPoint },
+               { Monolith::kEnv2Level0, Monolith::kEnv2DataMode, Monolith::kEnv2TimeScale, Monolith::kEnv2TimeMode,
+                 Monolith::kEnv2RunMode, Monolith::kEnv2SustainPoint } },
       m_MorphWeights(m_ProcData, CMonolithBackplane::kMorphPoints - 1, CMonolithBackplane::kMorphPoints),
       m_aSync{ CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs) },
       m_Limiter(m_ProcData, int(std::max(lOutputs, 1L)), false), m_vOut(size_t(lOutputs * kStretch)),
@@ -136,7 +141,7 @@ void CMonolith::LimiterCoeffs(float fDB)
 // Without an attack a key that is struck again restarts its string in place
 void CMonolith::SetKybdMode()
 {
-    const bool bRestarts = Value(116) == 0.0f && Value(117) == 0.0f;
+    const bool bRestarts = Value(Monolith::kAmpAttackSoft) == 0.0f && Value(Monolith::kAmpAttackHard) == 0.0f;
     switch (long(Value(3))) {
     case kPolyRestart: SetKeyboardMode(bRestarts ? kPolyRestart : kPoly); break;
     case kMonoRestart: SetKeyboardMode(bRestarts ? kMonoRestart : kMono); break;

@@ -2,6 +2,7 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/dynamics/Limiter.h"
 #include "instruments/monolith/MonolithBackplane.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "synth/Synth.h"
 #include <mutex>
 
@@ -43,9 +44,18 @@ public:
     // ---- The main thread
     void FollowMidi(); // moves the parameters that MIDI controllers have moved
     // After a recording or an edit of its points the parameters follow; true: they did
-    bool CheckAndRefreshEnv1() { return CheckForEnvRecordingFinishedOrDataUpdate(0, 236, 232); }
-    bool CheckAndRefreshEnv2() { return CheckForEnvRecordingFinishedOrDataUpdate(1, 286, 282); }
-    bool CheckAndRefreshMorphEnv() { return CheckForEnvRecordingFinishedOrDataUpdate(-1, 340, 337); }
+    bool CheckAndRefreshEnv1()
+    {
+        return CheckForEnvRecordingFinishedOrDataUpdate(0, Monolith::kEnv1TimeMode, Monolith::kEnv1Record);
+    }
+    bool CheckAndRefreshEnv2()
+    {
+        return CheckForEnvRecordingFinishedOrDataUpdate(1, Monolith::kEnv2TimeMode, Monolith::kEnv2Record);
+    }
+    bool CheckAndRefreshMorphEnv()
+    {
+        return CheckForEnvRecordingFinishedOrDataUpdate(-1, Monolith::kMorphEnvTimeMode, Monolith::kMorphRecord);
+    }
     bool CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable);
     void SuspendEnvCheck(bool bOn) { m_lSuspended += bOn ? 1 : -1; } // while a setting or clipboard is put in place
     bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);

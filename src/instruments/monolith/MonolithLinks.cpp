@@ -1,12 +1,13 @@
 // What else moves when a parameter does: companions, switches, menus and displays. On the thread that changed it.
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "params/CTRLMenu.h"
 #include <algorithm>
 #include <cmath>
 
 using C = CCTRLController;
+using namespace Monolith;
 
-static constexpr long kFirstPointValue = 444, kPointValues = 27, kMorphPointParam = 321, kFirstShown = 607;
 static constexpr long kMorphValues = CMonolithBackplane::kMorphValues, kMorphPoints = CMonolithBackplane::kMorphPoints;
 
 // The values that morph, in the order in which every point has them
@@ -14,10 +15,28 @@ static constexpr struct TMorphControl
 {
     long m_lParam, m_lGroups;
 } kMorphControls[kMorphValues] = {
-    { 38, 19 },  { 39, 19 },  { 40, 19 },  { 37, 3 },                                                   // string
-    { 61, 21 },  { 62, 21 },  { 63, 21 },  { 64, 21 },  { 73, 21 }, { 74, 21 }, { 75, 21 }, { 76, 21 }, // objects
-    { 85, 21 },  { 86, 21 },  { 87, 21 },  { 88, 21 },  { 93, 21 }, { 94, 21 },                         // and pickups
-    { 103, 25 }, { 104, 25 }, { 109, 25 }, { 110, 25 }, // wave shaper, filter
+    { kStiffness, 19 },
+    { kInnerLoss, 19 },
+    { kMediaLoss, 19 },
+    { kTensionMod, 3 },
+    { kObject1Position, 21 },
+    { kObject1Strength, 21 },
+    { kObject1Timbre, 21 },
+    { kObject1Variation, 21 },
+    { kObject2Position, 21 },
+    { kObject2Strength, 21 },
+    { kObject2Timbre, 21 },
+    { kObject2Variation, 21 },
+    { kObject3Position, 21 },
+    { kObject3Strength, 21 },
+    { kObject3Timbre, 21 },
+    { kObject3Variation, 21 },
+    { kPickupAPosition, 21 },
+    { kPickupBPosition, 21 },
+    { kWaveShapeInScale, 25 },
+    { kWaveShapeVariation, 25 },
+    { kFilterCutoff, 25 },
+    { kFilterResonance, 25 },
 };
 
 float CMonolith::Value(long lIndex) const
@@ -41,19 +60,19 @@ void CMonolith::ControlChange(long i, float f)
     CarryPartners(i, f);
     ChangeRecording(i, f);
     ChangeBody(i, f);
-    if (i == 329 && f > 0.0f)
+    if (i == kRandomTrigger && f > 0.0f)
         Randomize();
-    if ((i == 323 || i == 324) && Value(322) > 0.0f)
+    if ((i == kMorphX || i == kMorphY) && Value(kAutoSelect) > 0.0f)
         MorphPointAutoSelect();
-    if (i == 335) { // without a morph there is only the centre
-        if (auto* const p = dynamic_cast<CCTRLMenu*>(Param(kMorphPointParam)))
+    if (i == kMorphRunMode) { // without a morph there is only the centre
+        if (auto* const p = dynamic_cast<CCTRLMenu*>(Param(kSelectedPoint)))
             for (long lPoint = 0; lPoint < kMorphPoints; ++lPoint)
                 p->EnableValue(float(lPoint), lPoint == 0 || long(f) != 0, true, false);
         if (long(f) == 0)
-            Set(kMorphPointParam, 0.0f);
+            Set(kSelectedPoint, 0.0f);
     }
-    if ((i >= kFirstPointValue && i < kFirstPointValue + kMorphPoints * kPointValues) || (i >= 321 && i <= 381) ||
-        i == 629)
+    if ((i >= kFirstMorphValue && i < kFirstMorphValue + kMorphPoints * kMorphPointStep) ||
+        (i >= kSelectedPoint && i <= kMorphEnvDepth) || i == kPointClicked)
         ShowCurrentMorph();
 }
 
@@ -65,8 +84,11 @@ void CMonolith::CarryPartners(long lIndex, float fValue)
     {
         long m_lMain, m_alPartners[3], m_lFirstScale;
     } kPartners[] = {
-        { 36, { 47, 48, 0 }, 0 },  { 37, { 49, 50, 0 }, 2 },  { 38, { 51, 52, 0 }, 4 },
-        { 39, { 53, 54, 44 }, 6 }, { 40, { 55, 56, 45 }, 9 },
+        { kResolution, { kResolutionLow, kResolutionHigh, 0 }, 0 },
+        { kTensionMod, { kTensionModLow, kTensionModHigh, 0 }, 2 },
+        { kStiffness, { kStiffnessLow, kStiffnessHigh, 0 }, 4 },
+        { kInnerLoss, { kInnerLossLow, kInnerLossHigh, kInnerLossRelease }, 6 },
+        { kMediaLoss, { kMediaLossLow, kMediaLossHigh, kMediaLossRelease }, 9 },
     };
     for (TPartners const& group : kPartners)
         for (long k = 0; k < 3 && group.m_alPartners[k] != 0; ++k) {
@@ -87,11 +109,11 @@ void CMonolith::CarryPartners(long lIndex, float fValue)
 void CMonolith::ChangeBody(long lIndex, float fValue)
 {
     CBodyEQ& eq = Backplane().GetBodyEQ();
-    if (lIndex == 394)
+    if (lIndex == kEQOn)
         eq.SetUsed(fValue != 0.0f);
-    else if (lIndex >= 396 && lIndex <= 399)
-        eq.SetTweak(lIndex - 395, fValue);
-    if (lIndex != 395)
+    else if (lIndex >= kEQLow && lIndex <= kEQMidFreq)
+        eq.SetTweak(lIndex - kEQModel, fValue);
+    if (lIndex != kEQModel)
         return;
     const bool bBody = long(fValue) != 0;
     if ((eq.SetModel(long(fValue)) != 0) == bBody)
@@ -99,7 +121,7 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
     const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f,
                                  bBody ? 0.5f : 0.69f }; // they mean something else now
     for (long k = 0; k < 4; ++k)
-        Set(396 + k, afDefaults[k]);
+        Set(kEQLow + k, afDefaults[k]);
 }
 
 // ---- The morph pad
@@ -107,12 +129,12 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
 void CMonolith::MorphPointAutoSelect()
 {
     static constexpr float kNear = 0.3f;
-    const float x = Value(323), y = Value(324);
+    const float x = Value(kMorphX), y = Value(kMorphY);
     for (long p = 0; p < kMorphPoints; ++p) {
         float px, py;
         m_MorphWeights.GetMorphPoint(p, px, py);
-        if (p != long(Value(kMorphPointParam)) && std::hypot(px - x, py - y) < kNear) {
-            Set(kMorphPointParam, float(p));
+        if (p != long(Value(kSelectedPoint)) && std::hypot(px - x, py - y) < kNear) {
+            Set(kSelectedPoint, float(p));
             return;
         }
     }
@@ -126,34 +148,34 @@ void CMonolith::ShowCurrentMorph()
     static constexpr int kShows[][2] = { { 0, 0 },         { kPad, kPad },
                                          { 0, kEnvPoint }, { 0, kPad | kEnvPoint },
                                          { 0, kEnvPoint }, { kEnvPoint, kEnvPoint } };
-    const long lRunMode = std::clamp(long(Value(335)), 0L, 5L);
-    const int iShows = kShows[lRunMode][Value(629) != 0.0f];
-    const auto value = [this](long lPoint, long k) { return Value(kFirstPointValue + kPointValues * lPoint + k); };
+    const long lRunMode = std::clamp(long(Value(kMorphRunMode)), 0L, 5L);
+    const int iShows = kShows[lRunMode][Value(kPointClicked) != 0.0f];
+    const auto value = [this](long lPoint, long k) { return Value(MorphParam(int(lPoint), int(k))); };
     float afWeights[kMorphPoints - 1] = {};
     if (iShows) {
-        float x = iShows & kPad ? Value(323) : 0.0f, y = iShows & kPad ? Value(324) : 0.0f;
+        float x = iShows & kPad ? Value(kMorphX) : 0.0f, y = iShows & kPad ? Value(kMorphY) : 0.0f;
         if (iShows & kEnvPoint) {
-            const long lPoint = std::clamp(long(Value(336)), 0L, 8L);
-            x += 0.01f * Value(381) * Value(352 + 3 * lPoint);
-            y += 0.01f * Value(381) * Value(353 + 3 * lPoint);
+            const long lPoint = std::clamp(long(Value(kMorphEnvSelected)), 0L, 8L);
+            x += 0.01f * Value(kMorphEnvDepth) * Value(kMorphEnvLevelX0 + 3 * lPoint);
+            y += 0.01f * Value(kMorphEnvDepth) * Value(kMorphEnvLevelY0 + 3 * lPoint);
         }
         m_MorphWeights.GetMorphResult(std::clamp(x, -1.0f, 1.0f), std::clamp(y, -1.0f, 1.0f), afWeights);
     }
-    const long lFrom = iShows ? 0 : long(Value(kMorphPointParam));
+    const long lFrom = iShows ? 0 : long(Value(kSelectedPoint));
     for (long k = 0; k < kMorphValues; ++k) {
         float f = value(lFrom, k);
         for (long p = 1; p < kMorphPoints; ++p)
             if (afWeights[p - 1] != 0.0f)
                 f += afWeights[p - 1] * (value(p, k) - value(0, k));
-        SetQuietly(kFirstShown + k, f);
+        SetQuietly(kCurrentStiffness + k, f);
     }
 }
 
 void CMonolith::Randomize()
 {
-    const long lSelected = long(Value(kMorphPointParam)), lGroups = long(Value(326));
+    const long lSelected = long(Value(kSelectedPoint)), lGroups = long(Value(kRandomGroup));
     long lFirst = 0, lLast = 0; // the centre
-    switch (long(Value(327))) {
+    switch (long(Value(kRandomPoint))) {
     case 0: lFirst = lLast = lSelected; break;
     case 1: lLast = kMorphPoints - 1; break;
     case 3: // the corners
@@ -162,13 +184,13 @@ void CMonolith::Randomize()
         break;
     }
     for (long p = lFirst; p <= lLast; ++p) {
-        Set(kMorphPointParam, float(p)); // the main parameters are its values then
+        Set(kSelectedPoint, float(p)); // the main parameters are its values then
         for (TMorphControl const& control : kMorphControls)
             if (C* const pParam = control.m_lGroups & lGroups ? Param(control.m_lParam) : nullptr)
-                pParam->Deviate(Value(328), C::kModeRule);
+                pParam->Deviate(Value(kRandomIntensity), C::kModeRule);
     }
-    Set(329, 0.0f);
-    Set(kMorphPointParam, float(lSelected));
+    Set(kRandomTrigger, 0.0f);
+    Set(kSelectedPoint, float(lSelected));
 }
 
 void CMonolith::FollowMidi()

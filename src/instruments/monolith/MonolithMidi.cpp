@@ -1,4 +1,5 @@
 // The backplane's MIDI controllers: what they move, and when they start and end recordings
+#include "instruments/monolith/MonolithParams.h"
 #include "instruments/monolith/MonolithBackplane.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -6,7 +7,8 @@
 
 static constexpr long kVolume = 7, kPan = 10, kExpression = 11, kPedal = 64;
 // Parameters that controllers move; the morph pad's y comes behind its x
-static constexpr long kMorphXParam = 323, kFirstLevelParam = 352, kScanParam = 384;
+static constexpr long kMorphXParam = Monolith::kMorphX, kFirstLevelParam = Monolith::kMorphEnvLevelX0,
+                      kScanParam = Monolith::kMorphEnvScan;
 
 // ---- Assignments
 

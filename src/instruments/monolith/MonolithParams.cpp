@@ -2,7 +2,10 @@
 // hold.
 #include "dsp/Units.h"
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 #include <cmath>
+
+using namespace Monolith;
 
 void CMonolith::Coefficients(long i, float f)
 {
@@ -16,28 +19,28 @@ void CMonolith::Coefficients(long i, float f)
 bool CMonolith::SetGlobal(long i, float f)
 {
     const long l = long(f);
-    if (i >= 16 && i <= 22) { // who follows which MIDI controller
+    if (i >= kVibratoAssign && i <= kMorphYAssign) { // who follows which MIDI controller
         using B = CMonolithBackplane;
         static constexpr long kControls[] = { B::kForVibrato, B::kForCtrlA,  B::kForCtrlB, B::kForEnv1,
                                               B::kForEnv2,    B::kForMorphX, B::kForMorphY };
-        Backplane().SetControlNumber(kControls[i - 16], l);
+        Backplane().SetControlNumber(kControls[i - kVibratoAssign], l);
         return true;
     }
     switch (i) {
-    case 2: m_lPolyphony = std::clamp(l, 1L, m_lNumVoices); break;
-    case 3: SetKybdMode(); break;
-    case 4: Backplane().SetGlide(f); break;
-    case 5: m_fTune = 0.01f * f; break;
-    case 6: m_fUnisonDetune = 2.0f * f; break;
-    case 7: SetBendRanges(f, m_fBendDownParam); break;
-    case 8: SetBendRanges(m_fBendUpParam, f); break;
-    case 9: Backplane().SetLevel(GainFromDb(f)); break;
-    case 10: SetLimiterMode(l); break;
-    case 11: m_fTranspose = f; break;
-    case 12: SetBaseChannel(l); break;
-    case 13: m_fChannelBendRange = f; break;
-    case 14: Backplane().SetRenderMode(std::lround(f)); break;
-    case 435: Backplane().SetStringAnimation(f != 0.0f); break;
+    case kPolyphony: m_lPolyphony = std::clamp(l, 1L, m_lNumVoices); break;
+    case kKeyboardMode: SetKybdMode(); break;
+    case kGlideTime: Backplane().SetGlide(f); break;
+    case kTune: m_fTune = 0.01f * f; break;
+    case kWarmth: m_fUnisonDetune = 2.0f * f; break;
+    case kBendUp: SetBendRanges(f, m_fBendDownParam); break;
+    case kBendDown: SetBendRanges(m_fBendUpParam, f); break;
+    case kLevel: Backplane().SetLevel(GainFromDb(f)); break;
+    case kLimiterMode: SetLimiterMode(l); break;
+    case kTranspose: m_fTranspose = f; break;
+    case kMonoMode: SetBaseChannel(l); break;
+    case kMonoBendRange: m_fChannelBendRange = f; break;
+    case kRenderMode: Backplane().SetRenderMode(std::lround(f)); break;
+    case kStringAnimation: Backplane().SetStringAnimation(f != 0.0f); break;
     default: return false;
     }
     return true;
@@ -52,14 +55,29 @@ bool CMonolith::SetRoute(long i, float f)
         long m_lRouter, m_lOn, m_lTarget, m_lVia, m_lMin, m_lMax;
     };
     static constexpr TRoute kRoutes[] = {
-        { 0, 124, 125, 0, 126, 0 },      { 1, 128, 129, 0, 130, 0 },      { 2, 141, 142, 143, 144, 145 },
-        { 3, 146, 147, 148, 149, 150 },  { 4, 159, 160, 161, 162, 163 },  { 5, 164, 165, 166, 167, 168 },
-        { 6, 182, 183, 0, 185, 0 },      { 7, 187, 188, 0, 190, 0 },      { 8, 200, 201, 0, 203, 0 },
-        { 9, 205, 206, 0, 208, 0 },      { 10, 210, 211, 0, 212, 0 },     { 11, 213, 214, 0, 215, 0 },
-        { 12, 0, 0, 0, 30, 31 },         { 13, 416, 417, 0, 418, 0 },     { 14, 420, 421, 0, 422, 0 },
-        { 15, 424, 425, 0, 426, 0 },     { 16, 428, 429, 0, 430, 0 },     { 18, 222, 223, 224, 225, 226 },
-        { 19, 227, 228, 229, 230, 231 }, { 21, 272, 273, 274, 275, 276 }, { 22, 277, 278, 279, 280, 281 },
-        { 23, 0, 0, 382, 0, 0 },         { 24, 0, 0, 382, 0, 0 },
+        { 0, kVeloOn1, kVeloTarget1, 0, kVeloAmount1, 0 },
+        { 1, kVeloOn2, kVeloTarget2, 0, kVeloAmount2, 0 },
+        { 2, kLfo1On1, kLfo1Target1, kLfo1Via1, kLfo1Amount1, kLfo1ViaAmount1 },
+        { 3, kLfo1On2, kLfo1Target2, kLfo1Via2, kLfo1Amount2, kLfo1ViaAmount2 },
+        { 4, kLfo2On1, kLfo2Target1, kLfo2Via1, kLfo2Amount1, kLfo2ViaAmount1 },
+        { 5, kLfo2On2, kLfo2Target2, kLfo2Via2, kLfo2Amount2, kLfo2ViaAmount2 },
+        { 6, kJitter1On1, kJitter1Target1, 0, kJitter1Amount1, 0 },
+        { 7, kJitter1On2, kJitter1Target2, 0, kJitter1Amount2, 0 },
+        { 8, kJitter2On1, kJitter2Target1, 0, kJitter2Amount1, 0 },
+        { 9, kJitter2On2, kJitter2Target2, 0, kJitter2Amount2, 0 },
+        { 10, kRandom1On, kRandom1Target, 0, kRandom1Amount, 0 },
+        { 11, kRandom2On, kRandom2Target, 0, kRandom2Amount, 0 },
+        { 12, 0, 0, 0, kVibratoMinDepth, kVibratoMaxDepth },
+        { 13, kCtrlAOn1, kCtrlATarget1, 0, kCtrlAAmount1, 0 },
+        { 14, kCtrlAOn2, kCtrlATarget2, 0, kCtrlAAmount2, 0 },
+        { 15, kCtrlBOn1, kCtrlBTarget1, 0, kCtrlBAmount1, 0 },
+        { 16, kCtrlBOn2, kCtrlBTarget2, 0, kCtrlBAmount2, 0 },
+        { 18, kEnv1On1, kEnv1Target1, kEnv1Via1, kEnv1Amount1, kEnv1ViaAmount1 },
+        { 19, kEnv1On2, kEnv1Target2, kEnv1Via2, kEnv1Amount2, kEnv1ViaAmount2 },
+        { 21, kEnv2On1, kEnv2Target1, kEnv2Via1, kEnv2Amount1, kEnv2ViaAmount1 },
+        { 22, kEnv2On2, kEnv2Target2, kEnv2Via2, kEnv2Amount2, kEnv2ViaAmount2 },
+        { 23, 0, 0, kMorphEnvDepthModSource, 0, 0 },
+        { 24, 0, 0, kMorphEnvDepthModSource, 0, 0 },
     };
     CMonolithBackplane& b = Backplane();
     bool bFound = false;
@@ -82,13 +100,13 @@ bool CMonolith::SetRoute(long i, float f)
     if (bFound)
         return true;
     switch (i) {
-    case 127: b.SetRouterSource(0, long(f)); return true;
-    case 131: b.SetRouterSource(1, long(f)); return true;
-    case 419: // controllers A and B: as they are, or as they were when the note began
-    case 423:
-    case 427:
-    case 431: {
-        const long r = 13 + (i - 419) / 4, lFirst = r < 15 ? 2 : 3;
+    case kVeloCurve1: b.SetRouterSource(0, long(f)); return true;
+    case kVeloCurve2: b.SetRouterSource(1, long(f)); return true;
+    case kCtrlAMode1: // controllers A and B: as they are, or as they were when the note began
+    case kCtrlAMode2:
+    case kCtrlBMode1:
+    case kCtrlBMode2: {
+        const long r = 13 + (i - kCtrlAMode1) / 4, lFirst = r < 15 ? 2 : 3;
         b.SetRouterSource(r, f != 0.0f ? lFirst + 5 : lFirst);
         return true;
     }
@@ -99,22 +117,23 @@ bool CMonolith::SetRoute(long i, float f)
 bool CMonolith::SetLfo(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
-    if (i == 175 || i == 193) {
-        b.SetLfoRate(i == 175 ? 3 : 4, f);
+    if (i == kJitter1Bandwidth || i == kJitter2Bandwidth) {
+        b.SetLfoRate(i == kJitter1Bandwidth ? 3 : 4, f);
         return true;
     }
     // Vibrato has fewer parameters than the other two, which are alike
-    static constexpr long kVibrato[] = { 133, 134, 0, 0, 137, 0, 139 };
-    const bool bVibrato = i >= 28 && i <= 34;
-    const long lLfo = bVibrato ? 0 : i >= 151 ? 2 : 1, lParam = bVibrato ? kVibrato[i - 28] : lLfo == 2 ? i - 18 : i;
+    static constexpr long kVibrato[] = { kLfo1Waveform, kLfo1Rate, 0, 0, kLfo1PhaseVari, 0, kLfo1Curve };
+    const bool bVibrato = i >= kVibratoWave && i <= kVibratoCurve;
+    const long lLfo = bVibrato ? 0 : i >= kLfo2Waveform ? 2 : 1;
+    const long lParam = bVibrato ? kVibrato[i - kVibratoWave] : lLfo == 2 ? i - kLfoStep : i;
     switch (lParam) {
-    case 133: b.SetLfoWave(lLfo, f); break;
-    case 134: SetSyncableLfoRate(i, lLfo, f); break;
-    case 135: b.SetLfoRateModSource(lLfo, long(f)); break;
-    case 136: b.SetLfoRateModAmount(lLfo, f); break;
-    case 137: b.SetLfoPhaseRnd(lLfo, f); break;
-    case 138: b.SetLfoDelay(lLfo, f); break;
-    case 139: b.SetLfoCurve(lLfo, f); break;
+    case kLfo1Waveform: b.SetLfoWave(lLfo, f); break;
+    case kLfo1Rate: SetSyncableLfoRate(i, lLfo, f); break;
+    case kLfo1RateModSource: b.SetLfoRateModSource(lLfo, long(f)); break;
+    case kLfo1RateModAmount: b.SetLfoRateModAmount(lLfo, f); break;
+    case kLfo1PhaseVari: b.SetLfoPhaseRnd(lLfo, f); break;
+    case kLfo1Delay: b.SetLfoDelay(lLfo, f); break;
+    case kLfo1Curve: b.SetLfoCurve(lLfo, f); break;
     default: return false;
     }
     return true;
@@ -125,33 +144,34 @@ bool CMonolith::SetLfo(long i, float f)
 // The values that morph, by point
 bool CMonolith::SetMorphPoint(long i, float f)
 {
-    if (i < 444 || i > 578)
+    if (i < kFirstMorphValue || i >= kLegacySurround)
         return false;
     CMonolithBackplane& b = Backplane();
-    const long lPoint = (i - 444) / 27, lValue = (i - 444) % 27, lObject = (lValue - 4) / 4;
+    const long lPoint = (i - kFirstMorphValue) / kMorphPointStep, lValue = (i - kFirstMorphValue) % kMorphPointStep,
+               lObject = (lValue - kMorphObject1Position) / 4;
     switch (lValue) {
-    case 0: b.SetStiffness(f, lPoint); break;
-    case 1: b.SetInnerLoss(f, lPoint); break;
-    case 2: b.SetMediaLoss(f, lPoint); break;
-    case 3: b.SetTensionMod(f, lPoint); break;
-    case 4:
-    case 8:
-    case 12: b.SetExcitePos(lObject, f, lPoint); break;
-    case 5:
-    case 9:
-    case 13: b.SetExciteStrength(lObject, f, lPoint); break;
-    case 6:
-    case 10:
-    case 14: b.SetExciteTimbre(lObject, f, lPoint); break;
-    case 7:
-    case 11:
-    case 15: b.SetExciteTweak1(lObject, f, lPoint); break;
-    case 16:
-    case 17: b.SetPickupPos(lValue - 16, f, lPoint); break;
-    case 18: b.SetWaveShapeInScale(f, lPoint); break;
-    case 19: b.SetWaveShapeVari(f, lPoint); break;
-    case 20: b.SetFilterCutoff(f, lPoint); break;
-    case 21: b.SetFilterResonance(f, lPoint); break;
+    case kMorphStiffness: b.SetStiffness(f, lPoint); break;
+    case kMorphInnerLoss: b.SetInnerLoss(f, lPoint); break;
+    case kMorphMediaLoss: b.SetMediaLoss(f, lPoint); break;
+    case kMorphTensionMod: b.SetTensionMod(f, lPoint); break;
+    case kMorphObject1Position:
+    case kMorphObject2Position:
+    case kMorphObject3Position: b.SetExcitePos(lObject, f, lPoint); break;
+    case kMorphObject1Strength:
+    case kMorphObject2Strength:
+    case kMorphObject3Strength: b.SetExciteStrength(lObject, f, lPoint); break;
+    case kMorphObject1Timbre:
+    case kMorphObject2Timbre:
+    case kMorphObject3Timbre: b.SetExciteTimbre(lObject, f, lPoint); break;
+    case kMorphObject1Variation:
+    case kMorphObject2Variation:
+    case kMorphObject3Variation: b.SetExciteTweak1(lObject, f, lPoint); break;
+    case kMorphPickupAPosition:
+    case kMorphPickupBPosition: b.SetPickupPos(lValue - kMorphPickupAPosition, f, lPoint); break;
+    case kMorphWaveShapeInScale: b.SetWaveShapeInScale(f, lPoint); break;
+    case kMorphWaveShapeVariation: b.SetWaveShapeVari(f, lPoint); break;
+    case kMorphFilterCutoff: b.SetFilterCutoff(f, lPoint); break;
+    case kMorphFilterResonance: b.SetFilterResonance(f, lPoint); break;
     default: break;
     }
     return true;
@@ -160,31 +180,32 @@ bool CMonolith::SetMorphPoint(long i, float f)
 bool CMonolith::SetStringAndObjects(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
-    if (i >= 58 && i <= 84) {
-        const long lObject = (i - 58) / 12;
-        switch ((i - 58) % 12) {
-        case 0: b.SetExciteUsed(lObject, f != 0.0f); break;
-        case 1: b.SetExciteType(lObject, long(f)); break;
-        case 2: b.SetExciteGateMode(lObject, long(f)); break;
-        case 8: b.SetExciteVeloSens(lObject, f); break;
+    if (i >= kObject1On && i <= kObject3GateMode) {
+        static constexpr long kObjectStep = kObject2On - kObject1On;
+        const long lObject = (i - kObject1On) / kObjectStep;
+        switch (kObject1On + (i - kObject1On) % kObjectStep) {
+        case kObject1On: b.SetExciteUsed(lObject, f != 0.0f); break;
+        case kObject1Type: b.SetExciteType(lObject, long(f)); break;
+        case kObject1GateMode: b.SetExciteGateMode(lObject, long(f)); break;
+        case kObject1Velocity: b.SetExciteVeloSens(lObject, f); break;
         default: break;
         }
         return true;
     }
     switch (i) {
-    case 36: b.SetNumElements(long(f)); break;
-    case 95: b.SetPickupLevel(1, f != 0.0f ? -1.0f : 1.0f); break;
-    case 96:
+    case kResolution: b.SetNumElements(long(f)); break;
+    case kPickupBPhase: b.SetPickupLevel(1, f != 0.0f ? -1.0f : 1.0f); break;
+    case kPickupStereo:
         b.SetPickupPan(0, f);
         b.SetPickupPan(1, -f);
         break;
-    case 97:
+    case kKeyStereo:
         b.SetKeyPan(0, f);
         b.SetKeyPan(1, f);
         break;
-    case 98: b.SetPanAngle(0.5f * f); break;
-    case 99: b.SetDiversity(f); break;
-    case 579: b.UseLegacySurroundLevelMode(f != 0.0f); break;
+    case kSurroundRange: b.SetPanAngle(0.5f * f); break;
+    case kSurroundDiversity: b.SetDiversity(f); break;
+    case kLegacySurround: b.UseLegacySurroundLevelMode(f != 0.0f); break;
     default: return false;
     }
     return true;
@@ -194,23 +215,23 @@ bool CMonolith::SetTone(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
     switch (i) {
-    case 101: b.SetWaveShapeUsed(f != 0.0f); break;
-    case 102: b.SetWaveShapeType(long(f)); break;
-    case 107: b.SetFilterUsed(f != 0.0f); break;
-    case 108: b.SetFilterType(long(f)); break;
-    case 111: b.SetFilterKeyTrack(f); break;
-    case 112: b.SetFilterVeloSens(f); break;
-    case 116:
+    case kWaveShapeOn: b.SetWaveShapeUsed(f != 0.0f); break;
+    case kWaveShapeType: b.SetWaveShapeType(long(f)); break;
+    case kFilterOn: b.SetFilterUsed(f != 0.0f); break;
+    case kFilterType: b.SetFilterType(long(f)); break;
+    case kFilterKeyTrack: b.SetFilterKeyTrack(f); break;
+    case kFilterVelocity: b.SetFilterVeloSens(f); break;
+    case kAmpAttackSoft:
         b.SetEnvAttackSoft(0, f);
         SetKybdMode();
         break;
-    case 117:
+    case kAmpAttackHard:
         b.SetEnvAttackHard(0, f);
         SetKybdMode();
         break;
-    case 118: b.SetEnvDecay(0, f); break;
-    case 119: b.SetEnvSustain(0, f); break;
-    case 120: b.SetEnvRelease(0, f); break;
+    case kAmpDecay: b.SetEnvDecay(0, f); break;
+    case kAmpSustain: b.SetEnvSustain(0, f); break;
+    case kAmpRelease: b.SetEnvRelease(0, f); break;
     default: return false;
     }
     return true;
@@ -220,15 +241,15 @@ bool CMonolith::SetTone(long i, float f)
 
 bool CMonolith::SetFreeEnv(long i, float f)
 {
-    if (i < 221 || i > 319)
+    if (i < kEnv1RunMode || i > kEnv2LevelVelocity)
         return false;
     CMonolithBackplane& b = Backplane();
-    const long lEnv = i >= 270, lParam = i - 50 * lEnv;
-    if (lParam >= 244 && lParam <= 259) {
-        const long lPoint = 1 + (lParam - 244) / 4;
+    const long lEnv = i >= kEnv2Title, lParam = i - kEnvStep * lEnv;
+    if (lParam >= kEnv1Time1 && lParam <= kEnv1Level4) {
+        const long lPoint = 1 + (lParam - kEnv1Time1) / 4;
         long lMode;
         float fTime;
-        switch ((lParam - 244) % 4) {
+        switch ((lParam - kEnv1Time1) % 4) {
         case 0:
             GetPolySyncTimeValAndMode(i, f, lMode, fTime);
             b.SetFreeEnvTime(lEnv, lPoint, fTime, lMode);
@@ -240,18 +261,18 @@ bool CMonolith::SetFreeEnv(long i, float f)
         return true;
     }
     switch (lParam) {
-    case 221: b.SetFreeEnvRunMode(lEnv, long(f)); break;
-    case 232: b.SetFreeEnvRecordEnable(lEnv, f != 0.0f); break;
-    case 234: b.SetFreeEnvRecordTriggerMode(lEnv, long(f)); break;
-    case 243: b.SetFreeEnvLevel(lEnv, 0, f); break;
-    case 260: b.SetFreeEnvSustainMode(lEnv, long(f)); break;
-    case 261: b.SetFreeEnvSustainPoint(lEnv, long(f)); break;
-    case 262: b.SetFreeEnvVariModSource(lEnv, long(f)); break;
-    case 263: b.SetFreeEnvVariModAmount(lEnv, f); break;
-    case 264: b.SetFreeEnvLoopPoint(lEnv, long(f)); break;
-    case 265: b.SetFreeEnvTimeScale(lEnv, 0.01f * f); break;
-    case 268: b.SetFreeEnvAttackVeloSens(lEnv, f); break;
-    case 269: b.SetFreeEnvLevelVeloSens(lEnv, f); break;
+    case kEnv1RunMode: b.SetFreeEnvRunMode(lEnv, long(f)); break;
+    case kEnv1Record: b.SetFreeEnvRecordEnable(lEnv, f != 0.0f); break;
+    case kEnv1RecordTrigger: b.SetFreeEnvRecordTriggerMode(lEnv, long(f)); break;
+    case kEnv1Level0: b.SetFreeEnvLevel(lEnv, 0, f); break;
+    case kEnv1SustainMode: b.SetFreeEnvSustainMode(lEnv, long(f)); break;
+    case kEnv1SustainPoint: b.SetFreeEnvSustainPoint(lEnv, long(f)); break;
+    case kEnv1VariModSource: b.SetFreeEnvVariModSource(lEnv, long(f)); break;
+    case kEnv1VariModAmount: b.SetFreeEnvVariModAmount(lEnv, f); break;
+    case kEnv1LoopPoint: b.SetFreeEnvLoopPoint(lEnv, long(f)); break;
+    case kEnv1TimeScale: b.SetFreeEnvTimeScale(lEnv, 0.01f * f); break;
+    case kEnv1AttackVelocity: b.SetFreeEnvAttackVeloSens(lEnv, f); break;
+    case kEnv1LevelVelocity: b.SetFreeEnvLevelVeloSens(lEnv, f); break;
     default: break;
     }
     return true;
@@ -260,10 +281,10 @@ bool CMonolith::SetFreeEnv(long i, float f)
 bool CMonolith::SetMorphPad(long i, float f)
 {
     switch (i) {
-    case 321: Backplane().SelectMorphPoint(long(f)); break;
-    case 323: Backplane().SetMorphX(f); break;
-    case 324: Backplane().SetMorphY(f); break;
-    case 384: Backplane().SetMorphScan(f); break;
+    case kSelectedPoint: Backplane().SelectMorphPoint(long(f)); break;
+    case kMorphX: Backplane().SetMorphX(f); break;
+    case kMorphY: Backplane().SetMorphY(f); break;
+    case kMorphEnvScan: Backplane().SetMorphScan(f); break;
     default: return false;
     }
     return true;
@@ -272,11 +293,11 @@ bool CMonolith::SetMorphPad(long i, float f)
 bool CMonolith::SetMorphEnv(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
-    if (i >= 352 && i <= 377) {
-        const long lPoint = (i - 351) / 3;
+    if (i >= kMorphEnvLevelX0 && i <= kMorphEnvLevelY8) {
+        const long lPoint = (i - kMorphEnvLevelX0 + 1) / 3;
         long lMode;
         float fTime;
-        switch ((i - 351) % 3) {
+        switch ((i - kMorphEnvLevelX0 + 1) % 3) {
         case 0:
             GetPolySyncTimeValAndMode(i, f, lMode, fTime);
             b.SetMorphEnvTime(lPoint, fTime, lMode);
@@ -287,17 +308,17 @@ bool CMonolith::SetMorphEnv(long i, float f)
         return true;
     }
     switch (i) {
-    case 335: b.SetMorphEnvRunMode(long(f)); break;
-    case 336: b.SetMorphEnvSelectedPoint(long(f)); break;
-    case 337: b.SetFreeEnvRecordEnable(-1, f != 0.0f); break;
-    case 338: b.SetFreeEnvRecordTriggerMode(-1, long(f)); break;
-    case 378: b.SetMorphEnvSustainMode(long(f)); break;
-    case 379: b.SetMorphEnvSustainPoint(long(f)); break;
-    case 380: b.SetMorphEnvLoopPoint(long(f)); break;
-    case 381: b.SetMorphEnvDepth(0.01f * f); break;
-    case 383: b.SetMorphEnvDepthModAmount(f); break;
-    case 385: b.SetMorphEnvTimeScale(0.01f * f); break;
-    case 388: // below 0 the transitions are curved, above it what was recorded comes out more
+    case kMorphRunMode: b.SetMorphEnvRunMode(long(f)); break;
+    case kMorphEnvSelected: b.SetMorphEnvSelectedPoint(long(f)); break;
+    case kMorphRecord: b.SetFreeEnvRecordEnable(-1, f != 0.0f); break;
+    case kMorphRecordTrigger: b.SetFreeEnvRecordTriggerMode(-1, long(f)); break;
+    case kMorphEnvSustainMode: b.SetMorphEnvSustainMode(long(f)); break;
+    case kMorphSustainPoint: b.SetMorphEnvSustainPoint(long(f)); break;
+    case kMorphEnvLoopPoint: b.SetMorphEnvLoopPoint(long(f)); break;
+    case kMorphEnvDepth: b.SetMorphEnvDepth(0.01f * f); break;
+    case kMorphEnvDepthModAmount: b.SetMorphEnvDepthModAmount(f); break;
+    case kMorphEnvTimeScale: b.SetMorphEnvTimeScale(0.01f * f); break;
+    case kMorphEnvShape: // below 0 the transitions are curved, above it what was recorded comes out more
         b.SetMorphEnvCurve(-1, std::min(f, 0.0f));
         b.SetMorphEnvVari(-1, std::max(f, 0.0f) - 1.0f);
         break;
@@ -312,40 +333,40 @@ bool CMonolith::SetDelay(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
     switch (i) {
-    case 402: b.SetDelayUsed(f != 0.0f); break;
-    case 403: b.SetDelayLevel(0.01f * f); break;
-    case 405: {
+    case kDelayOn: b.SetDelayUsed(f != 0.0f); break;
+    case kDelayLevel: b.SetDelayLevel(0.01f * f); break;
+    case kDelayBaseTime: {
         long lMode;
         float fTime;
         GetPolySyncTimeValAndMode(i, f, lMode, fTime);
         b.SetDelayTimeBase(fTime, lMode);
         break;
     }
-    case 406: b.SetDelayInputBalance(f); break;
-    case 407:
+    case kDelayInputBalance: b.SetDelayInputBalance(f); break;
+    case kDelaySpread:
         m_fSpread = std::pow(0.9f, f);
         DelayTimeCoeffs();
         break;
-    case 408:
+    case kDelaySideGroove:
         m_fSideGroove = 0.01f * f;
         DelayTimeCoeffs();
         break;
-    case 409:
+    case kDelayFeedback:
         for (long c = 0; c < (m_lNumOutputs > 2 ? 4 : 2); ++c)
             b.SetDelayFeedback(c, c, 0.01f * f);
         break;
-    case 410:
+    case kDelayCrossfeed:
         m_fCrossfeed = 0.01f * f;
         DelayCrossfeedCoeffs(false);
         break;
-    case 411: b.SetDelayFeedbackLPFreq(f); break;
-    case 412: b.SetDelayFeedbackHPFreq(f); break;
-    case 413: b.SetDelayStereoBase(f); break;
-    case 414:
+    case kDelayHighDamp: b.SetDelayFeedbackLPFreq(f); break;
+    case kDelayLowDamp: b.SetDelayFeedbackHPFreq(f); break;
+    case kDelayWidth: b.SetDelayStereoBase(f); break;
+    case kDelayDepthGroove:
         m_fDepthGroove = 0.01f * f;
         DelayTimeCoeffs();
         break;
-    case 438:
+    case kDelayCrossfeedMode:
         m_lCrossfeedMode = long(f);
         DelayCrossfeedCoeffs(true);
         break;

@@ -1,8 +1,11 @@
 // Recordable envelopes as their parameters show them: arming, the recording or its edited points, and graphs
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "params/CTRLMenu.h"
 #include <algorithm>
 #include <cmath>
+
+using namespace Monolith;
 
 using C = CCTRLController;
 
@@ -18,8 +21,8 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
         if (lIndex == env.m_lRunModeParam) {
             env.m_lRunMode = l;
             if (IsFreeEnv(lEnv)) { // a switch for each half of it
-                SetQuietly(602 + 2 * lEnv, l & 1 ? 1.0f : 0.0f);
-                SetQuietly(603 + 2 * lEnv, l & 2 ? 1.0f : 0.0f);
+                SetQuietly(kEnv1ByCtrl + 2 * lEnv, l & 1 ? 1.0f : 0.0f);
+                SetQuietly(kEnv1ByEnv + 2 * lEnv, l & 2 ? 1.0f : 0.0f);
             }
         }
         if (!IsFreeEnv(lEnv))
@@ -30,11 +33,11 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
             Backplane().SetFreeEnvPointDef(lEnv, lIndex - env.m_lLevel0 + 5, l);
         if (lIndex >= env.m_lLevel0 && lIndex <= env.m_lLevel0 + 16)
             SetFreeEnvDataMode(lEnv, kEdit);
-        if (lIndex == 602 + 2 * lEnv || lIndex == 603 + 2 * lEnv)
-            Toggle(lEnv, lIndex == 602 + 2 * lEnv ? 1 : 2, fValue != 0.0f);
+        if (lIndex == kEnv1ByCtrl + 2 * lEnv || lIndex == kEnv1ByEnv + 2 * lEnv)
+            Toggle(lEnv, lIndex == kEnv1ByCtrl + 2 * lEnv ? 1 : 2, fValue != 0.0f);
     }
-    if (lIndex == 232 || lIndex == 282 || lIndex == 337)
-        Arm(lIndex == 337 ? -1 : (lIndex - 232) / 50, fValue != 0.0f);
+    if (lIndex == kEnv1Record || lIndex == kEnv2Record || lIndex == kMorphRecord)
+        Arm(lIndex == kMorphRecord ? -1 : (lIndex - kEnv1Record) / kEnvStep, fValue != 0.0f);
 }
 
 void CMonolith::Toggle(long lEnv, long lBit, bool bOn)
@@ -44,7 +47,7 @@ void CMonolith::Toggle(long lEnv, long lBit, bool bOn)
     if (lNew != 0)
         Set(env.m_lRunModeParam, float(lNew));
     else // one of them stays on
-        SetQuietly(601 + lBit + 2 * lEnv, 1.0f);
+        SetQuietly(kEnv1ByCtrl - 1 + lBit + 2 * lEnv, 1.0f);
 }
 
 // While it waits and records the envelope is silent; a finished recording is then played by it alone
@@ -145,7 +148,7 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
     if (bFull) {
         Set(env.m_lTimeScale, 100.0f);
         if (bMorph)
-            Set(388, 1.0f);
+            Set(kMorphEnvShape, 1.0f);
     }
     env.m_bFollows = false;
 }
@@ -251,7 +254,7 @@ void CMonolith::RefreshGraph(long lGraph)
     if (lGraph != 2)
         return RefreshPoints(m_aShownEnvs[lGraph == 1], *Env(lGraph), lGraph, 4, 1);
     RefreshPoints(m_ShownMorphEnv, *Env(-1), -1, 8, 2);
-    if (const float f = Value(388); f != m_fShownShape) {
+    if (const float f = Value(kMorphEnvShape); f != m_fShownShape) {
         m_fShownShape = f;
         m_ShownMorphEnv.SetGlobalCurve(std::min(f, 0.0f));
         m_ShownMorphEnv.SetGlobalMapDepth(std::max(f, 0.0f) - 1.0f);

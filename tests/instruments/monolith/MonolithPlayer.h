@@ -2,8 +2,11 @@
 #include "Sound.h"
 #include "framework/ProcessInfo.h"
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "platform/Denormals.h"
 #include <map>
+
+using namespace Monolith;
 
 // Made once for all players
 inline const std::shared_ptr<TBodyResponses const> s_apBodies[] = { GetBodyResponses(48000.0f),
@@ -20,10 +23,32 @@ struct TMonolithPlayer
             long m_lIndex;
             float m_fValue;
         } kSound[] = {
-            { 2, 16 },  { 7, 2 },   { 10, 1 },  { 31, 0.2f }, { 32, -0.8f }, { 36, 60 }, { 58, 1 },
-            { 59, 1 },  { 66, 1 },  { 70, 0 },  { 71, 7 },    { 78, 1 },     { 82, 0 },  { 83, 11 },
-            { 101, 0 }, { 102, 1 }, { 107, 0 }, { 108, 1 },   { 118, 500 },  { 119, 1 }, { 120, 2500 },
-            { 221, 1 }, { 271, 1 }, { 335, 1 }, { 381, 100 }, { 402, 0 },
+            { kPolyphony, 16 },
+            { kBendUp, 2 },
+            { kLimiterMode, 1 },
+            { kVibratoMaxDepth, 0.2f },
+            { kVibratoPhaseVari, -0.8f },
+            { kResolution, 60 },
+            { kObject1On, 1 },
+            { kObject1Type, 1 },
+            { kObject1Velocity, 1 },
+            { kObject2On, 0 },
+            { kObject2Type, 7 },
+            { kObject2Velocity, 1 },
+            { kObject3On, 0 },
+            { kObject3Type, 11 },
+            { kWaveShapeOn, 0 },
+            { kWaveShapeType, 1 },
+            { kFilterOn, 0 },
+            { kFilterType, 1 },
+            { kAmpDecay, 500 },
+            { kAmpSustain, 1 },
+            { kAmpRelease, 2500 },
+            { kEnv1RunMode, 1 },
+            { kEnv2RunMode, 1 },
+            { kMorphRunMode, 1 },
+            { kMorphEnvDepth, 100 },
+            { kDelayOn, 0 },
         };
         for (auto const& s : kSound)
             Set(s.m_lIndex, s.m_fValue);
@@ -31,7 +56,7 @@ struct TMonolithPlayer
                                             0,    0.36f, 0.5f,  0, 0,     0.21f, 0.61f, 0, 0,     0.5f, 0 };
         for (long p = 0; p < 5; ++p)
             for (long k = 0; k < 22; ++k)
-                Set(444 + 27 * p + k, kPoint[k]);
+                Set(MorphParam(int(p), int(k)), kPoint[k]);
         m_Synth.SetKeyScale(0, 3.0f); // more elements for low keys
         m_Synth.SetKeyScale(1, 0.3f);
     }
@@ -40,7 +65,7 @@ struct TMonolithPlayer
     void SetAllPoints(long lValue, float fValue)
     {
         for (long p = 0; p < 5; ++p)
-            Set(444 + 27 * p + lValue, fValue);
+            Set(MorphParam(int(p), int(lValue)), fValue);
     }
     void Midi(int iStatus, int iData1, int iData2, long lFrame = 0)
     {

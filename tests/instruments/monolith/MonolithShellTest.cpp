@@ -1,4 +1,5 @@
 // The plug-in around the physical-modelling synthesizer
+#include "instruments/monolith/MonolithParams.h"
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "Sound.h"
 #include "framework/TestPlayer.h"
@@ -6,6 +7,8 @@
 #include <doctest/doctest.h>
 #include <set>
 #include <sstream>
+
+using namespace Monolith;
 
 struct TMonolith
 {
@@ -56,7 +59,7 @@ struct TSetting
         Put(8, uint32_t(lCount));
     }
 
-    static constexpr size_t kChunks = 24 + 4 * 580;
+    static constexpr size_t kChunks = 24 + 4 * (kLegacySurround + 1);
     static constexpr int32_t kRecording = 0x46454E56, kPoint = 0x4D525048;
     std::vector<unsigned char> m_v;
 };
@@ -67,83 +70,84 @@ TEST_CASE("Monolith's parameters have the names and groups by which hosts show t
 {
     TMonolith m;
     long lCount = 0;
-    for (int i = 0; i < 640; ++i)
+    for (int i = 0; i < kNumParams; ++i)
         lCount += m->GetController(i) != nullptr;
     CHECK(lCount == 506);
     for (int i = 1; i < 580; ++i)
-        if (CCTRLController const* const p = m->GetController(i); p && i != 47 && i != 48) { // more for low keys
+        if (CCTRLController const* const p = m->GetController(i);
+            p && i != kResolutionLow && i != kResolutionHigh) { // more for low keys
             CAPTURE(i);
             long lPreset = -1;
             CHECK((p->MapValueToFaderPos(p->GetPresetValue(), lPreset) && p->GetPosition() == lPreset));
         }
-    CHECK(m.Values({ 47, 48 }) == "180 18 ");
+    CHECK(m.Values({ kResolutionLow, kResolutionHigh }) == "180 18 ");
     const std::pair<long, const char*> kTexts[] = {
-        { 8, "Global|Bender Range Down|Bend Dn|0" },
-        { 13, "Global|Mono Mode Bend Range|Mono Mode Pitch Bend Range|48" },
-        { 37, "String|String TensMod|TensMod|0.00" },
-        { 76, "Object2|Object2 Variation|Object2 Variation|0.00" },
-        { 96, "Pickups|Pickup Stereo|PStereo|0.00" },
-        { 135, "LFO1|LFO1 Rate Mod Src|LFO1 RSrc|Off" },
-        { 152, "|LFO2 Rate|LFO2 Rate|10.0" },
-        { 313, "Envelope2|Env2 Vari Mod Amount|E2 VMAmt|0.00" },
-        { 337, "MorphEnv|Morph Record Enable|MrRec|Off" },
-        { 354, "MorphEnv|MorphEnv Time 1|ME Tme1|500" },
-        { 405, "Delay|Delay Base Time|Dly Time|1/8" },
-        { 421, "CtrlA/CtrlB|CtrlA Target 2|CtrlA Tgt2|Pitch" },
-        { 555, "String:TensMod|MorphPnt D  String TensMod|MP D TensMod|0.00" },
-        { 98, "|||" }, // of surround only
-        { 437, "|||" },
+        { kBendDown, "Global|Bender Range Down|Bend Dn|0" },
+        { kMonoBendRange, "Global|Mono Mode Bend Range|Mono Mode Pitch Bend Range|48" },
+        { kTensionMod, "String|String TensMod|TensMod|0.00" },
+        { kObject2Variation, "Object2|Object2 Variation|Object2 Variation|0.00" },
+        { kPickupStereo, "Pickups|Pickup Stereo|PStereo|0.00" },
+        { kLfo1RateModSource, "LFO1|LFO1 Rate Mod Src|LFO1 RSrc|Off" },
+        { kLfo2Rate, "|LFO2 Rate|LFO2 Rate|10.0" },
+        { kEnv2VariModAmount, "Envelope2|Env2 Vari Mod Amount|E2 VMAmt|0.00" },
+        { kMorphRecord, "MorphEnv|Morph Record Enable|MrRec|Off" },
+        { kMorphEnvTime1, "MorphEnv|MorphEnv Time 1|ME Tme1|500" },
+        { kDelayBaseTime, "Delay|Delay Base Time|Dly Time|1/8" },
+        { kCtrlATarget2, "CtrlA/CtrlB|CtrlA Target 2|CtrlA Tgt2|Pitch" },
+        { MorphParam(4, kMorphTensionMod), "String:TensMod|MorphPnt D  String TensMod|MP D TensMod|0.00" },
+        { kSurroundRange, "|||" }, // of surround only
+        { kMorphEnvAutoZoom, "|||" },
     };
     for (auto const& [lIndex, pText] : kTexts)
         CHECK(m.Text(lIndex) == pText);
-    m.Set(116, 0.0f);
-    m.Set(138, 0.0f);
-    CHECK(m.Text(116).ends_with("|retrigger"));
-    CHECK(m.Text(138).ends_with("|Off"));
-    m->CtrlSetFaderPosition(138, 62, kSourceUser);
-    CHECK(m[138] == doctest::Approx(-10000.0f));
+    m.Set(kAmpAttackSoft, 0.0f);
+    m.Set(kLfo1Delay, 0.0f);
+    CHECK(m.Text(kAmpAttackSoft).ends_with("|retrigger"));
+    CHECK(m.Text(kLfo1Delay).ends_with("|Off"));
+    m->CtrlSetFaderPosition(kLfo1Delay, 62, kSourceUser);
+    CHECK(m[kLfo1Delay] == doctest::Approx(-10000.0f));
 
     TMonolith surround(1);
-    CHECK(surround.Text(96) == "Pickups|Pickup Spread|PSpread|0.00");
-    CHECK(surround.Text(98).starts_with("Global|Surround Range"));
-    surround.Set(142, 39.0f); // diversity
-    m.Set(142, 39.0f);
-    CHECK(surround[142] == 39.0f);
-    CHECK(m[142] != 39.0f);
+    CHECK(surround.Text(kPickupStereo) == "Pickups|Pickup Spread|PSpread|0.00");
+    CHECK(surround.Text(kSurroundRange).starts_with("Global|Surround Range"));
+    surround.Set(kLfo1Target1, 39.0f); // diversity
+    m.Set(kLfo1Target1, 39.0f);
+    CHECK(surround[kLfo1Target1] == 39.0f);
+    CHECK(m[kLfo1Target1] != 39.0f);
 }
 
 TEST_CASE("Monolith's parameters that belong together move together")
 {
     TMonolith m;
-    m.Set(335, 4.0f); // the envelope, and the pad sets its point
-    CHECK(m.Values({ 599, 600, 601, 630 }) == "1 1 4 0 ");
-    m.Set(629, 1.0f);
-    CHECK(m[630] == 1.0f);
-    m.Set(599, 0.0f);
-    CHECK(m[335] == 2.0f);
-    m.Set(600, 0.0f);
-    CHECK(m[335] == 0.0f);
+    m.Set(kMorphRunMode, 4.0f); // the envelope, and the pad sets its point
+    CHECK(m.Values({ kMorphByPad, kMorphByEnv, kMorphPadMode, kMorphShown }) == "1 1 4 0 ");
+    m.Set(kPointClicked, 1.0f);
+    CHECK(m[kMorphShown] == 1.0f);
+    m.Set(kMorphByPad, 0.0f);
+    CHECK(m[kMorphRunMode] == 2.0f);
+    m.Set(kMorphByEnv, 0.0f);
+    CHECK(m[kMorphRunMode] == 0.0f);
 
-    m.Set(335, 1.0f);
-    m.Set(321, 2.0f); // the panel shows a corner
-    CHECK(m[38] == m[498]);
-    m.Set(38, 0.25f);
-    CHECK(m.Values({ 38, 498 }) == "0.25 0.25 ");
-    m.Set(321, 0.0f);
-    CHECK(m[38] == m[444]);
+    m.Set(kMorphRunMode, 1.0f);
+    m.Set(kSelectedPoint, 2.0f); // the panel shows a corner
+    CHECK(m[kStiffness] == m[MorphParam(2, kMorphStiffness)]);
+    m.Set(kStiffness, 0.25f);
+    CHECK(m.Values({ kStiffness, MorphParam(2, kMorphStiffness) }) == "0.25 0.25 ");
+    m.Set(kSelectedPoint, 0.0f);
+    CHECK(m[kStiffness] == m[MorphParam(0, kMorphStiffness)]);
 
     const auto hidden = [&](long i) { return m->ControllerHidden(i); };
-    CHECK((hidden(47) && hidden(56) && hidden(44)));
-    m.Set(46, 1.0f);
-    CHECK((!hidden(47) && !hidden(56) && hidden(44)));
+    CHECK((hidden(kResolutionLow) && hidden(kMediaLossHigh) && hidden(kInnerLossRelease)));
+    m.Set(kScaling, 1.0f);
+    CHECK((!hidden(kResolutionLow) && !hidden(kMediaLossHigh) && hidden(kInnerLossRelease)));
 
-    m.Set(17, 2.0f);
+    m.Set(kCtrlAAssign, 2.0f);
     char acVia[100];
-    m->CtrlGetValueString(382, acVia, sizeof acVia, 5);
+    m->CtrlGetValueString(kMorphEnvDepthModSource, acVia, sizeof acVia, 5);
     CHECK(std::string(acVia) == "Ctrl A (2 Breath)");
 
-    m.Set(26, 1.0f); // from the setting, though none was loaded yet
-    CHECK(m.Values({ 16, 17, 18, 21 }) == "130 1 4 16 ");
+    m.Set(kAssignments, 1.0f); // from the setting, though none was loaded yet
+    CHECK(m.Values({ kVibratoAssign, kCtrlAAssign, kCtrlBAssign, kMorphXAssign }) == "130 1 4 16 ");
 }
 
 TEST_CASE("Monolith's settings come back with recordings, edits and exact key scaling, whatever was there before")
@@ -154,45 +158,45 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     setting.Insert({ TSetting::kRecording, 24 + 36, 0, 9, 7, 1 }, kRise);
     setting.Insert({ TSetting::kRecording, 24 + 32, -1, 4, -1, 2 }, { 0.0f, 0.5f, 1.0f, 0.5f, 1.0f, 0.5f, 0.0f, 0.5f });
     REQUIRE(setting.Load(m) == 0);
-    CHECK(m.Values({ 237, 287, 638 }) == "1 0 0 ");
-    m.Set(638, 1.0f); // nothing was edited
-    CHECK(m[638] == 0.0f);
+    CHECK(m.Values({ kEnv1DataMode, kEnv2DataMode, kCompare1 }) == "1 0 0 ");
+    m.Set(kCompare1, 1.0f); // nothing was edited
+    CHECK(m[kCompare1] == 0.0f);
 
-    m.Set(251, -0.5f);
-    CHECK(m.Values({ 237, 638 }) == "2 1 ");
-    m.Set(39, 0.33f);
-    m.Set(53, 0.5f);
-    m.Set(232, 1.0f);
-    other.Set(39, 0.9f);
-    other.Set(605, 1.0f);
+    m.Set(kEnv1Level2, -0.5f);
+    CHECK(m.Values({ kEnv1DataMode, kCompare1 }) == "2 1 ");
+    m.Set(kInnerLoss, 0.33f);
+    m.Set(kInnerLossLow, 0.5f);
+    m.Set(kEnv1Record, 1.0f);
+    other.Set(kInnerLoss, 0.9f);
+    other.Set(kEnv2ByEnv, 1.0f);
     TSetting edited(m);
     CHECK(edited.m_v.size() == setting.m_v.size());
     REQUIRE(edited.Load(other) == 0);
-    for (long i : { 39, 53, 232, 237, 251, 638 })
-        CHECK(other[i] == (i == 232 ? 0.0f : m[i]));
+    for (long i : { kInnerLoss, kInnerLossLow, kEnv1Record, kEnv1DataMode, kEnv1Level2, kCompare1 })
+        CHECK(other[i] == (i == kEnv1Record ? 0.0f : m[i]));
     CHECK(TSetting(other).m_v == edited.m_v);
 
     TMonolith third;
-    third.Set(17, 2.0f);
+    third.Set(kCtrlAAssign, 2.0f);
     TSetting song(third);
-    third.Set(17, 3.0f);
+    third.Set(kCtrlAAssign, 3.0f);
     CHECK(song.Load(third, 1) == 0);
-    CHECK(third[17] == 2.0f);
+    CHECK(third[kCtrlAAssign] == 2.0f);
     CHECK(song.Load(other, 0x40) == 0); // what belongs to the player, and nothing of the sound
-    CHECK(other.Values({ 17, 237 }) == "2 2 ");
+    CHECK(other.Values({ kCtrlAAssign, kEnv1DataMode }) == "2 2 ");
 
-    other.Set(638, 0.0f); // as it was recorded
-    CHECK(other[237] == 3.0f);
-    CHECK(other.m_PlugIn->GetController(638)->CheckFlag(CCTRLController::kFlagDisabled) == false);
+    other.Set(kCompare1, 0.0f); // as it was recorded
+    CHECK(other[kEnv1DataMode] == 3.0f);
+    CHECK(other.m_PlugIn->GetController(kCompare1)->CheckFlag(CCTRLController::kFlagDisabled) == false);
 }
 
 TEST_CASE("Monolith's older settings, and what is broken in one")
 {
     TMonolith m, surround(1);
-    m.Set(99, 0.9f);
-    m.Set(13, 24.0f);
-    m.Set(36, 90.0f);
-    m.Set(470, 1.0f);
+    m.Set(kSurroundDiversity, 0.9f);
+    m.Set(kMonoBendRange, 24.0f);
+    m.Set(kResolution, 90.0f);
+    m.Set(kFirstMorphValue + 26, 1.0f);
     TSetting old(m);
     old.KeepValues(470);
     old.Put(24 + 4 * 444, 0x3F000000); // the centre has a stiffness of a half
@@ -204,8 +208,10 @@ TEST_CASE("Monolith's older settings, and what is broken in one")
     old.Put(0, uint32_t(old.m_v.size()));
     for (TMonolith* p : { &m, &surround }) {
         REQUIRE(old.Load(*p) == 0);
-        CHECK(p->Values({ 36, 13, 99, 444, 498, 499 }) == "90 48 0.3 0.5 0.75 0.35 ");
-        CHECK((*p)[579] == (p == &surround));
+        CHECK(p->Values({ kResolution, kMonoBendRange, kSurroundDiversity, MorphParam(0, kMorphStiffness),
+                          MorphParam(2, kMorphStiffness), MorphParam(2, kMorphInnerLoss) }) ==
+              "90 48 0.3 0.5 0.75 0.35 ");
+        CHECK((*p)[kLegacySurround] == (p == &surround));
     }
 
     TSetting broken(m);
@@ -213,7 +219,7 @@ TEST_CASE("Monolith's older settings, and what is broken in one")
     broken.Insert({ TSetting::kRecording, 24 + 8, 1, 1, 0, 2 }, { 0.5f, 0.5f });          // two tracks are too many
     broken.Insert({ 1, 12, 0 });
     REQUIRE(broken.Load(m) == 0);
-    CHECK(m.Values({ 237, 287 }) == "1 0 ");
+    CHECK(m.Values({ kEnv1DataMode, kEnv2DataMode }) == "1 0 ");
     CHECK(TSetting(m).m_v.size() == 2940 + 24 + 8);
     broken.Insert({ TSetting::kRecording, 0x7FFFFFFF, 0, 9, 0, 1 });
     REQUIRE(broken.Load(m) == 0);
@@ -225,40 +231,42 @@ TEST_CASE("Monolith's older settings, and what is broken in one")
 TEST_CASE("Monolith copies points, envelopes with their recordings, and the delay")
 {
     TMonolith m, other;
-    CHECK(!m.Offers(325, 2));
-    m.Set(325, 1.0f);
-    CHECK((m.Offers(325, 2) && m[325] == 0.0f));
-    m.Set(498, 0.6f);
-    const float fCentre = m[444], fCorner = m[498];
-    m.Set(321, 2.0f);
-    m.Set(325, 4.0f);
-    CHECK(m[498] == fCentre);
-    m.Set(325, 4.0f);
-    CHECK(m[498] == fCorner);
-    m.Set(325, 5.0f);
-    for (long i : { 444, 471, 498, 525, 552 })
+    CHECK(!m.Offers(kPointAction, 2));
+    m.Set(kPointAction, 1.0f);
+    CHECK((m.Offers(kPointAction, 2) && m[kPointAction] == 0.0f));
+    m.Set(MorphParam(2, kMorphStiffness), 0.6f);
+    const float fCentre = m[MorphParam(0, kMorphStiffness)], fCorner = m[MorphParam(2, kMorphStiffness)];
+    m.Set(kSelectedPoint, 2.0f);
+    m.Set(kPointAction, 4.0f);
+    CHECK(m[MorphParam(2, kMorphStiffness)] == fCentre);
+    m.Set(kPointAction, 4.0f);
+    CHECK(m[MorphParam(2, kMorphStiffness)] == fCorner);
+    m.Set(kPointAction, 5.0f);
+    for (long i : { MorphParam(0, kMorphStiffness), MorphParam(1, kMorphStiffness), MorphParam(2, kMorphStiffness),
+                    MorphParam(3, kMorphStiffness), MorphParam(4, kMorphStiffness) })
         CHECK(m[i] == fCentre);
 
     TSetting setting(m);
     setting.Insert({ TSetting::kRecording, 24 + 36, 0, 9, 7, 1 }, kRise);
     setting.Load(m);
-    m.Set(265, 200.0f);
-    m.Set(251, -0.5f);
-    m.Set(409, 30.0f);
-    CHECK(!other.Offers(636, 1));
-    m.Set(635, 2.0f);
-    m.Set(637, 2.0f);
-    CHECK(m[635] == 0.0f);
+    m.Set(kEnv1TimeScale, 200.0f);
+    m.Set(kEnv1Level2, -0.5f);
+    m.Set(kDelayFeedback, 30.0f);
+    CHECK(!other.Offers(kEnv2Action, 1));
+    m.Set(kEnv1Action, 2.0f);
+    m.Set(kDelayAction, 2.0f);
+    CHECK(m[kEnv1Action] == 0.0f);
     other->Idle();
-    CHECK(other.Offers(636, 1));
-    other.Set(636, 3.0f);
-    other.Set(637, 3.0f);
-    CHECK(other.Values({ 315, 301, 287, 271, 605, 409 }) == "200 -0.5 2 3 1 30 ");
-    other.Set(639, 0.0f); // the recording came along
-    CHECK(other[301] > 0.0f);
-    other.Set(636, 1.0f);
-    other.Set(637, 1.0f);
-    CHECK(other.Values({ 315, 301, 287, 409 }) == "100 0 0 0 ");
+    CHECK(other.Offers(kEnv2Action, 1));
+    other.Set(kEnv2Action, 3.0f);
+    other.Set(kDelayAction, 3.0f);
+    CHECK(other.Values({ kEnv2TimeScale, kEnv2Level2, kEnv2DataMode, kEnv2RunMode, kEnv2ByEnv, kDelayFeedback }) ==
+          "200 -0.5 2 3 1 30 ");
+    other.Set(kCompare2, 0.0f); // the recording came along
+    CHECK(other[kEnv2Level2] > 0.0f);
+    other.Set(kEnv2Action, 1.0f);
+    other.Set(kDelayAction, 1.0f);
+    CHECK(other.Values({ kEnv2TimeScale, kEnv2Level2, kEnv2DataMode, kDelayFeedback }) == "100 0 0 0 ");
 }
 
 TEST_CASE("Monolith follows the bend range that a keyboard sends, at once and in its parameters")
@@ -271,9 +279,9 @@ TEST_CASE("Monolith follows the bend range that a keyboard sends, at once and in
         }
     };
     send(0);
-    CHECK(m.Values({ 7, 8 }) == "2 0 "); // the audio thread leaves them alone
+    CHECK(m.Values({ kBendUp, kBendDown }) == "2 0 "); // the audio thread leaves them alone
     m->Idle();
-    CHECK(m.Values({ 7, 8 }) == "7 -1 ");
+    CHECK(m.Values({ kBendUp, kBendDown }) == "7 -1 ");
 }
 
 struct TEditor : VXPlugInUser
@@ -301,13 +309,13 @@ TEST_CASE("Monolith's editors get its graphs, and hear when these change")
         unsigned m_uPoints;
         bool m_bPair = false;
     };
-    for (TGraph const& graph : { TGraph{ 1005, 388, -0.5f, 30, true },
-                                 { 1013, 245, 0.5f, 50 },
-                                 { 1021, 307, 0.5f, 50 },
-                                 { 1024, 139, 0.5f, 100 },
-                                 { 1025, 157, 0.5f, 100 },
-                                 { 1026, 34, 0.5f, 100 },
-                                 { 1027, 397, 0.5f, 100 } }) {
+    for (TGraph const& graph : { TGraph{ 1005, kMorphEnvShape, -0.5f, 30, true },
+                                 { 1013, kEnv1Curve1, 0.5f, 50 },
+                                 { 1021, kEnv2Curve4, 0.5f, 50 },
+                                 { 1024, kLfo1Curve, 0.5f, 100 },
+                                 { 1025, kLfo2Curve, 0.5f, 100 },
+                                 { 1026, kVibratoCurve, 0.5f, 100 },
+                                 { 1027, kEQMid, 0.5f, 100 } }) {
         CAPTURE(graph.m_lID);
         const KolxReleaseScope scope;
         get(graph.m_lID);
@@ -322,16 +330,16 @@ TEST_CASE("Monolith's editors get its graphs, and hear when these change")
     }
     const KolxReleaseScope scope;
     CHECK(LongFromKolxNumber(get(1001)) == 8);
-    m.Set(282, 1.0f);
+    m.Set(kEnv2Record, 1.0f);
     CHECK(editor.Hears(m, 1022));
     CHECK(!editor.Hears(m, 1017));
 
     // The string is shown while it swings, and once more
     CHECK(!editor.Hears(m, 1004));
-    m.Set(38, 0.3f);
+    m.Set(kStiffness, 0.3f);
     CHECK(editor.Hears(m, 1004));
     m.m_PlugIn.Note(m.m_PlugIn.m_lPosition, 60, 100);
-    for (int i = 0; i < 10; ++i)
+    for (int i = 0; i < kLimiterMode; ++i)
         m.m_PlugIn.Run(512);
     CHECK(editor.Hears(m, 1004));
     const VXPlugInUserDataCpp_Data high(VXPlugInUserDataCpp_Dictionary(get(1004)).GetObject(1L));

@@ -4,6 +4,8 @@
 #include <doctest/doctest.h>
 #include <random>
 
+using namespace Monolith;
+
 // The frequency of the fundamental, in cents from what it should be
 static double CentsOff(const std::vector<float>& v, double dHz, double dFs)
 {
@@ -21,7 +23,7 @@ TEST_CASE("Modelled strings: in tune at every key and rate, in every render mode
                 CAPTURE(fMode);
                 CAPTURE(iKey);
                 TMonolithPlayer player(fFs);
-                player.Set(14, fMode);
+                player.Set(kRenderMode, fMode);
                 player.Midi(0xE0, 127, 127); // two semitones up
                 player.Note(iKey);
                 const std::vector<float> v = player.Play(long(0.5f * fFs))[0];
@@ -40,22 +42,22 @@ static void SetByChance(TMonolithPlayer& player, unsigned uSeed)
         return u == 0 ? a : u == 1 ? b : a + (b - a) * float(random() % 1001) / 1000.0f;
     };
     for (long lObject = 0; lObject < 3; ++lObject) {
-        player.Set(58 + 12 * lObject, lObject == 0 || random() % 2 ? 1.0f : 0.0f);
-        player.Set(59 + 12 * lObject, float(lObject == 0   ? 1 + random() % 8
-                                            : lObject == 1 ? 1 + random() % 14
-                                                           : 9 + random() % 6));
-        player.Set(60 + 12 * lObject, float(random() % 3));
+        player.Set(kObject1On + 12 * lObject, lObject == 0 || random() % 2 ? 1.0f : 0.0f);
+        player.Set(kObject1Type + 12 * lObject, float(lObject == 0   ? 1 + random() % 8
+                                                      : lObject == 1 ? 1 + random() % 14
+                                                                     : 9 + random() % 6));
+        player.Set(kObject1GateMode + 12 * lObject, float(random() % 3));
     }
     for (long k = 0; k < 22; ++k) {
         const bool bBothWays = (k >= 4 && k < 16 && k % 4 >= 2) || k == 18 || k == 19;
         player.SetAllPoints(k, between(bBothWays ? -1.0f : 0.0f, 1.0f));
     }
-    player.Set(36, between(1.0f, 300.0f));
-    player.Set(14, float(random() % 3));
-    player.Set(101, float(random() % 2));
-    player.Set(107, float(random() % 2));
-    player.Set(108, float(1 + random() % 5));
-    player.Set(118, 10000.0f);
+    player.Set(kResolution, between(1.0f, 300.0f));
+    player.Set(kRenderMode, float(random() % 3));
+    player.Set(kWaveShapeOn, float(random() % 2));
+    player.Set(kFilterOn, float(random() % 2));
+    player.Set(kFilterType, float(1 + random() % 5));
+    player.Set(kAmpDecay, 10000.0f);
 }
 
 TEST_CASE("Modelled strings: a held note never runs away, whatever acts on the string")
@@ -65,7 +67,7 @@ TEST_CASE("Modelled strings: a held note never runs away, whatever acts on the s
         SeedPlatformRandom32(uSeed);
         TMonolithPlayer player(uSeed % 2 ? 48000.0f : 96000.0f);
         SetByChance(player, uSeed);
-        player.Set(10, 0.0f); // no limiter
+        player.Set(kLimiterMode, 0.0f); // no limiter
         player.Note(20 + int(uSeed * 37 % 90), 1 + int(uSeed * 11 % 127));
         CHECK(Peak(player.Play(12000)) < 100.0f);
         CHECK(player.m_Synth.GetNumVoicesInUse() == 1); // it would have been silenced
@@ -79,12 +81,12 @@ TEST_CASE("Modelled strings: the same in blocks of any length")
         TMonolithPlayer player;
         if (uSeed > 0)
             SetByChance(player, uSeed);
-        player.Set(402, 1.0f);
-        player.Set(409, 50.0f);
-        player.Set(141, 1.0f); // an LFO on the pickups
-        player.Set(142, 28.0f);
-        player.Set(144, 0.3f);
-        player.Set(134, 7.0f);
+        player.Set(kDelayOn, 1.0f);
+        player.Set(kDelayFeedback, 50.0f);
+        player.Set(kLfo1On1, 1.0f); // an LFO on the pickups
+        player.Set(kLfo1Target1, 28.0f);
+        player.Set(kLfo1Amount1, 0.3f);
+        player.Set(kLfo1Rate, 7.0f);
         const struct
         {
             long m_lFrame;
@@ -123,48 +125,48 @@ TEST_CASE("Modelled strings: nothing that is switched while notes sound clicks")
     } aCases[] = {
         { "nothing", [](TMonolithPlayer&) {} },
         { "a voice is taken away", [](TMonolithPlayer& p) { p.Note(36, 1); } },
-        { "render mode", [](TMonolithPlayer& p) { p.Set(14, 2.0f); } },
+        { "render mode", [](TMonolithPlayer& p) { p.Set(kRenderMode, 2.0f); } },
         { "delay on, and its first echo",
           [](TMonolithPlayer& p) {
-              p.Set(405, 50.0f);
-              p.Set(402, 1.0f);
+              p.Set(kDelayBaseTime, 50.0f);
+              p.Set(kDelayOn, 1.0f);
           } },
         { "wave shape",
           [](TMonolithPlayer& p) {
-              p.SetAllPoints(18, 0.5f);
-              p.Set(101, 1.0f);
+              p.SetAllPoints(kMorphWaveShapeInScale, 0.5f);
+              p.Set(kWaveShapeOn, 1.0f);
               p.Play(4800);
-              p.Set(102, 2.0f);
+              p.Set(kWaveShapeType, 2.0f);
           } },
-        { "filter on", [](TMonolithPlayer& p) { p.Set(107, 1.0f); } },
+        { "filter on", [](TMonolithPlayer& p) { p.Set(kFilterOn, 1.0f); } },
         { "velocity's target",
           [](TMonolithPlayer& p) {
-              p.Set(124, 1.0f);
-              p.Set(126, 0.6f);
-              p.Set(125, 25.0f); // a pickup's place
+              p.Set(kVeloOn1, 1.0f);
+              p.Set(kVeloAmount1, 0.6f);
+              p.Set(kVeloTarget1, 25.0f); // a pickup's place
               p.Play(4800);
-              p.Set(125, 26.0f);
+              p.Set(kVeloTarget1, 26.0f);
           } },
         { "a corner of the morph",
           [](TMonolithPlayer& p) {
-              p.Set(323, -1.0f);
-              p.Set(324, 1.0f);
+              p.Set(kMorphX, -1.0f);
+              p.Set(kMorphY, 1.0f);
               p.Play(4800);
-              p.Set(444 + 27 + 16, 0.9f);
+              p.Set(MorphParam(1, kMorphPickupAPosition), 0.9f);
           } },
-        { "pickup moves", [](TMonolithPlayer& p) { p.SetAllPoints(16, 0.6f); } },
-        { "fewer voices", [](TMonolithPlayer& p) { p.Set(2, 1.0f); } },
-        { "level", [](TMonolithPlayer& p) { p.Set(9, -20.0f); } },
+        { "pickup moves", [](TMonolithPlayer& p) { p.SetAllPoints(kMorphPickupAPosition, 0.6f); } },
+        { "fewer voices", [](TMonolithPlayer& p) { p.Set(kPolyphony, 1.0f); } },
+        { "level", [](TMonolithPlayer& p) { p.Set(kLevel, -20.0f); } },
         { "expression", [](TMonolithPlayer& p) { p.Midi(0xB0, 11, 10); } },
-        { "pan", [](TMonolithPlayer& p) { p.Set(96, 1.0f); } },
+        { "pan", [](TMonolithPlayer& p) { p.Set(kPickupStereo, 1.0f); } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         TMonolithPlayer player;
-        player.Set(2, 1.0f); // a single voice, and a dull string: a click has more treble than all of it
+        player.Set(kPolyphony, 1.0f); // a single voice, and a dull string: a click has more treble than all of it
         player.SetAllPoints(1, 0.85f);
         player.SetAllPoints(2, 0.1f);
-        player.Set(120, 10000.0f);
+        player.Set(kAmpRelease, 10000.0f);
         player.Note(36, 127);
         const std::vector<float> vBefore = player.Play(24000)[0];
         c.m_pChange(player);
@@ -183,10 +185,10 @@ TEST_CASE("Modelled strings: the amplitude follows its envelope")
     TMonolithPlayer player;
     player.SetAllPoints(1, 0.0f); // a string that hardly fades by itself
     player.SetAllPoints(2, 0.0f);
-    player.Set(116, 200.0f);
-    player.Set(117, 200.0f);
-    player.Set(118, 0.0f);
-    player.Set(120, 100.0f);
+    player.Set(kAmpAttackSoft, 200.0f);
+    player.Set(kAmpAttackHard, 200.0f);
+    player.Set(kAmpDecay, 0.0f);
+    player.Set(kAmpRelease, 100.0f);
     player.Note(60, 127);
     const std::vector<float> v = player.Play(48000)[0];
     const float fFull = Peak(v, 38400);
@@ -204,9 +206,9 @@ TEST_CASE("Modelled strings: a note that glides up or down is as loud as one tha
             CAPTURE(iFrom);
             const auto level = [=](float fGlideMs) {
                 TMonolithPlayer player;
-                player.Set(59, fObject);
+                player.Set(kObject1Type, fObject);
                 player.m_Synth.SetKeyboardMode(CSynth::kMonoRestart);
-                player.Set(4, fGlideMs);
+                player.Set(kGlideTime, fGlideMs);
                 player.Note(iFrom, 1);
                 player.Play(96000);
                 player.Note(60, 100);
@@ -237,60 +239,60 @@ TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their
     };
     const double dPlain = play([](auto&) {});
     CHECK(play([](auto& p) { // one corner of the pad is dull
-              p.Set(445 + 27, 0.9f);
-              p.Set(323, -1.0f);
-              p.Set(324, 1.0f);
-              p.Set(21, 18.0f); // another controller for it leaves it there
+              p.Set(MorphParam(1, kMorphInnerLoss), 0.9f);
+              p.Set(kMorphX, -1.0f);
+              p.Set(kMorphY, 1.0f);
+              p.Set(kMorphXAssign, 18.0f); // another controller for it leaves it there
           }) < 0.5 * dPlain);
     CHECK(play([](auto& p) { // the opposite one is not
-              p.Set(445 + 27, 0.9f);
-              p.Set(323, 1.0f);
-              p.Set(324, -1.0f);
+              p.Set(MorphParam(1, kMorphInnerLoss), 0.9f);
+              p.Set(kMorphX, 1.0f);
+              p.Set(kMorphY, -1.0f);
           }) == doctest::Approx(dPlain).epsilon(0.01));
     const auto route = [](auto& p, long lOn, float fTarget) {
         p.Set(lOn, 1.0f);
         p.Set(lOn + 1, fTarget);
         p.Set(lOn + 2, 0.5f);
     };
-    CHECK(play([&](auto& p) { route(p, 124, 3.0f); }) < 0.7 * dPlain); // velocity on the inner loss
+    CHECK(play([&](auto& p) { route(p, kVeloOn1, 3.0f); }) < 0.7 * dPlain); // velocity on the inner loss
     CHECK(play([&](auto& p) {
-              route(p, 416, 3.0f);
+              route(p, kCtrlAOn1, 3.0f);
               p.Midi(0xB0, 1, 127);
           }) < 0.5 * dPlain);
-    CHECK(play([&](auto& p) { route(p, 416, 3.0f); }) == doctest::Approx(dPlain).epsilon(0.01));
+    CHECK(play([&](auto& p) { route(p, kCtrlAOn1, 3.0f); }) == doctest::Approx(dPlain).epsilon(0.01));
 }
 
 TEST_CASE("Modelled strings: a recorded movement is played again")
 {
     TMonolithPlayer player;
     CMonolithBackplane& backplane = player.m_Synth.Backplane();
-    player.Set(19, 2.0f);  // breath moves the first control envelope
-    player.Set(234, 0.0f); // which records from the note on
-    player.Set(232, 1.0f);
-    player.Set(222, 1.0f); // into the pitch, up to three octaves
-    player.Set(223, 1.0f);
-    player.Set(225, 1.0f);
+    player.Set(kEnv1Assign, 2.0f);        // breath moves the first control envelope
+    player.Set(kEnv1RecordTrigger, 0.0f); // which records from the note on
+    player.Set(kEnv1Record, 1.0f);
+    player.Set(kEnv1On1, 1.0f); // into the pitch, up to three octaves
+    player.Set(kEnv1Target1, 1.0f);
+    player.Set(kEnv1Amount1, 1.0f);
     player.Note(48);
     player.Play(24000);
     player.Midi(0xB0, 2, 127);
     player.Play(24000);
     player.Midi(0x80, 48, 0);
     player.Midi(0xB0, 2, 0);
-    player.Set(120, 1.0f);
+    player.Set(kAmpRelease, 1.0f);
     player.Play(24000);
     CModRecorder& recorder = *backplane.GetRecorder(0);
     REQUIRE(recorder.IsRecordingFinished());
     CHECK(backplane.FreeEnvRefresh(0));
 
-    player.Set(221, 2.0f); // the envelope alone
+    player.Set(kEnv1RunMode, 2.0f); // the envelope alone
     float fSeconds, fLevel;
     for (long k = 0; k <= 4; ++k) {
         REQUIRE(recorder.GetOrigSegTimeAndLevels(k, fSeconds, &fLevel));
-        player.Set(243 + 4 * k, fLevel);
+        player.Set(kEnv1Level0 + 4 * k, fLevel);
         if (k > 0)
-            player.Set(240 + 4 * k, 1000.0f * fSeconds);
+            player.Set(kEnv1Time1 - 4 + 4 * k, 1000.0f * fSeconds);
     }
-    player.Set(120, 2500.0f);
+    player.Set(kAmpRelease, 2500.0f);
     player.Note(48);
     const std::vector<float> v = player.Play(48000)[0];
     CHECK(std::abs(CentsOff(v, Hertz(48), 48000.0)) < 5.0);

@@ -6,7 +6,7 @@ using C = CCTRLController;
 
 enum EAction : long { kClear = 1, kCopy, kPaste }; // of envelopes and the delay
 
-static constexpr long kFirstDelay = 402, kDelayCount = 13, kDataModeOffset = 1;
+static constexpr long kFirstDelay = Monolith::kDelayOn, kDelayCount = 13, kDataModeOffset = 1;
 
 CMonolithShell::TClipboards* CMonolithShell::s_pClipboards = nullptr;
 
@@ -61,7 +61,7 @@ void CMonolithShell::DoPointAction(long lAction)
     const long lPoint = MorphValue(long(CtrlValue(kSelectedPoint)), 0);
     if (lAction == kCopyPoint || lAction == kCopyPosition) {
         m_bPointClipboardOK =
-            CtrlToClipboard(lAction == kCopyPoint ? lPoint : long(kFirstMorphResult), kMorphValues, m_afPointClipboard);
+            CtrlToClipboard(lAction == kCopyPoint ? lPoint : long(kCurrentStiffness), kMorphValues, m_afPointClipboard);
         for (int i : { kPastePoint, kExchangePoint, kPasteToAll })
             EnableEntry(kPointAction, float(i), true);
     } else if (m_bPointClipboardOK) {
@@ -146,7 +146,7 @@ void CMonolithShell::PasteEnvelope(TEnvelope const& env)
     ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
     SetDataMode(env, copy.m_vValues[kDataModeOffset]);
     if (env.m_lEnv >= 0) {
-        Set(603 + 2 * env.m_lEnv, 1.0f); // the envelope is on
+        Set(kEnv1ByEnv + 2 * env.m_lEnv, 1.0f); // the envelope is on
     } else if (const long lMode = long(CtrlValue(kMorphRunMode)); lMode < 2) {
         Set(kMorphRunMode, lMode == 0 ? 1.0f : 3.0f);
     }

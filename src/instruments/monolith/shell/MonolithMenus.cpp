@@ -78,15 +78,15 @@ void CMonolithShell::AddModulationMenus()
     };
     // clang-format off
     static constexpr TMenu kTargetMenus[] = {
-        { "Target 1", "Tgt1", { 142, 160, 223, 273 } }, { "Target 2", "Tgt2", { 147, 165, 228, 278 } }
+        { "Target 1", "Tgt1", { kLfo1Target1, kLfo2Target1, kEnv1Target1, kEnv2Target1 } }, { "Target 2", "Tgt2", { kLfo1Target2, kLfo2Target2, kEnv1Target2, kEnv2Target2 } }
     };
     static constexpr TMenu kShortTargetMenus[] = {
-        { "Target 1", "Tgt1", { 125, 183, 201, 417, 425 } }, { "Target 2", "Tgt2", { 129, 188, 206, 421, 429 } },
+        { "Target 1", "Tgt1", { kVeloTarget1, kJitter1Target1, kJitter2Target1, kCtrlATarget1, kCtrlBTarget1 } }, { "Target 2", "Tgt2", { kVeloTarget2, kJitter1Target2, kJitter2Target2, kCtrlATarget2, kCtrlBTarget2 } },
         { "NoteOnRnd 1 Target", "Rnd1 Tgt", { 211 } }, { "NoteOnRnd 2 Target", "Rnd2 Tgt", { 214 } }
     };
     static constexpr TMenu kViaMenus[] = {
-        { "Via 1", "Via1", { 143, 161, 224, 274 } }, { "Via 2", "Via2", { 148, 166, 229, 279 } },
-        { "Rate Mod Src", "RSrc", { 135, 153 } }, { "Vari Mod Src", "VSrc", { 262, 312 } }, { "Depth Mod Src", "DMSrc", { 382 } }
+        { "Via 1", "Via1", { kLfo1Via1, kLfo2Via1, kEnv1Via1, kEnv2Via1 } }, { "Via 2", "Via2", { kLfo1Via2, kLfo2Via2, kEnv1Via2, kEnv2Via2 } },
+        { "Rate Mod Src", "RSrc", { kLfo1RateModSource, kLfo2RateModSource } }, { "Vari Mod Src", "VSrc", { kEnv1VariModSource, kEnv2VariModSource } }, { "Depth Mod Src", "DMSrc", { kMorphEnvDepthModSource } }
     };
     // clang-format on
     for (TMenu const& menu : kTargetMenus)

@@ -97,7 +97,7 @@ void CDEPHideStringParameterScalingSelectively::UpdateRequest(long lIndex, long 
     if (!IsWatched(0, lIndex))
         return;
     enum { kKeyScale = 1, kRelease };
-    for (long l = S::kFirstKeyScale; l <= S::kLastKeyScale; ++l)
+    for (long l = S::kResolutionLow; l <= S::kMediaLossHigh; ++l)
         m_pShell->SetControllerHidden(l, lPosition != kKeyScale);
     for (long l : { S::kInnerLossRelease, S::kMediaLossRelease })
         m_pShell->SetControllerHidden(l, lPosition != kRelease);

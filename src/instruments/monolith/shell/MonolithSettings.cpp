@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 
+using namespace Monolith;
 using C = CCTRLController;
 
 static constexpr unsigned kRecording = 0x46454E56, kKeyScale = 0x53434C45, kHasSurround = 0x53555256,
@@ -14,7 +15,8 @@ static constexpr long kHeader = long(sizeof(tSetHeader)), kReserved = 520;
 static constexpr int kChunkHead = 8, kRecordingHead = kChunkHead + 16,
                      kKeyScaleSize = kChunkHead + 4 + 4 * CMonolith::kKeyScales;
 static constexpr long kPointsAsChunks = 578; // settings with fewer values have them so
-static constexpr int kSyncModes[] = { 33, 140, 158 }, kDataModes[] = { 237, 287 };
+static constexpr int kSyncModes[] = { kVibratoSyncMode, kLfo1SyncMode, kLfo2SyncMode },
+                     kDataModes[] = { kEnv1DataMode, kEnv2DataMode };
 
 static bool IsOneOf(std::span<int const> indices, long l)
 {
@@ -113,7 +115,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
                               (!bMonoMode && (i == kMonoMode || i == kMonoBendRange));
         if (bUnknown)
             ResetToDefault(i, C::kModeLoad);
-        else if (i == kRecord1 || i == kRecord2 || i == kMorphRecord)
+        else if (i == kEnv1Record || i == kEnv2Record || i == kMorphRecord)
             Set(i, 0.0f, C::kModeLoad);
         else if ((pCtrl->GetFlags() & kPanel) == kPanel)
             load(i, C::kModeHost); // into the centre too

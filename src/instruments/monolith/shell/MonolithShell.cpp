@@ -68,13 +68,13 @@ void CMonolithShell::AddSyncDependencies()
         long m_lSwitch;
         std::initializer_list<int> m_Times;
     };
-    static constexpr TSync kSyncs[] = { { 33, { 29 } },
-                                        { 236, { 244, 248, 252, 256 } },
-                                        { 286, { 294, 298, 302, 306 } },
-                                        { 140, { 134 } },
-                                        { 158, { 152 } },
-                                        { 340, { 354, 357, 360, 363, 366, 369, 372, 375 } },
-                                        { 404, { 405 } } };
+    static constexpr TSync kSyncs[] = { { kVibratoSyncMode, { kVibratoRate } },
+                                        { kEnv1TimeMode, { kEnv1Time1, kEnv1Time2, kEnv1Time3, kEnv1Time4 } },
+                                        { kEnv2TimeMode, { kEnv2Time1, kEnv2Time2, kEnv2Time3, kEnv2Time4 } },
+                                        { kLfo1SyncMode, { kLfo1Rate } },
+                                        { kLfo2SyncMode, { kLfo2Rate } },
+                                        { kMorphEnvTimeMode, { kMorphEnvTime1, kMorphEnvTime2, kMorphEnvTime3, kMorphEnvTime4, kMorphEnvTime5, kMorphEnvTime6, kMorphEnvTime7, kMorphEnvTime8 } },
+                                        { kDelayTimeMode, { kDelayBaseTime } } };
     for (TSync const& sync : kSyncs) {
         auto pRule = std::make_unique<CDEPHandlePolySync>(this, sync.m_lSwitch);
         for (int i : sync.m_Times)
@@ -88,7 +88,8 @@ void CMonolithShell::AddViewDependencies()
     NewDependency(std::make_unique<CDEPShowCurrentMorph>(this, kMorphShown, kMorphRunMode, kPointClicked));
     NewDependency(std::make_unique<CDEPMorphEnvRunMode>(this, kMorphRunMode, kMorphByPad, kMorphByEnv, kMorphPadMode));
     for (int iEnv : { 0, 1 })
-        NewDependency(std::make_unique<CDEPEnvCompare>(this, 237 + 50 * iEnv, kCompare1 + iEnv, m_aacCompareTexts[iEnv],
+        NewDependency(std::make_unique<CDEPEnvCompare>(this, kEnv1DataMode + Monolith::kEnvStep * iEnv,
+                                                       kCompare1 + iEnv, m_aacCompareTexts[iEnv],
                                                        sizeof m_aacCompareTexts[iEnv]));
     NewDependency(std::make_unique<CDEPHideStringParameterScalingSelectively>(this));
 }
@@ -96,8 +97,9 @@ void CMonolithShell::AddViewDependencies()
 void CMonolithShell::AddMidiCtrlDependencies()
 {
     NewDependency(std::make_unique<CDEPEnableUnlessValueX>(this, kMonoMode, kMonoBendRange, -1.0f));
-    NewDependency(std::make_unique<CDEPDoubleSlider>(this, 117, 116, true, 0)); // attacks
-    NewDependency(std::make_unique<CDEPDoubleSlider>(this, 412, 411, true, 0)); // the delay's range
+    NewDependency(std::make_unique<CDEPDoubleSlider>(this, kAmpAttackHard, kAmpAttackSoft, true, 0)); // attacks
+    NewDependency(
+        std::make_unique<CDEPDoubleSlider>(this, kDelayLowDamp, kDelayHighDamp, true, 0)); // the delay's range
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     m_pMIDICtrlLearn = pLearn.get();
     for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
@@ -107,9 +109,9 @@ void CMonolithShell::AddMidiCtrlDependencies()
     NewDependency(std::move(pLearn));
 
     auto pNames = std::make_unique<CDEPValueString>(this);
-    pNames->RegisterStringServer(GetController(kCtrlA), "Ctrl A", " (", ")", m_aacControllerNames[0],
+    pNames->RegisterStringServer(GetController(kCtrlAAssign), "Ctrl A", " (", ")", m_aacControllerNames[0],
                                  sizeof m_aacControllerNames[0]);
-    pNames->RegisterStringServer(GetController(kCtrlB), "Ctrl B", " (", ")", m_aacControllerNames[1],
+    pNames->RegisterStringServer(GetController(kCtrlBAssign), "Ctrl B", " (", ")", m_aacControllerNames[1],
                                  sizeof m_aacControllerNames[1]);
     for (int i : m_vViaMenus)
         pNames->RegisterStringUser(GetController(i));
@@ -155,7 +157,7 @@ void CMonolithShell::ControlChange(long lIndex)
     case kEnv1Action:
     case kEnv2Action: return DoEnvelopeAction(kEnvelopes[lIndex - kMorphEnvAction], long(f));
     case kDelayAction: return DoDelayAction(long(f));
-    case kRelease: SetRegionGate(long((0.003f * f + kBodyTail) * GetSampleRate())); break; // to -80 dB
+    case kAmpRelease: SetRegionGate(long((0.003f * f + kBodyTail) * GetSampleRate())); break; // to -80 dB
     case kStiffness: m_bNewString = true; break;
     case kMorphByPad:
     case kMorphByEnv: m_bNewMorphView = true; break;

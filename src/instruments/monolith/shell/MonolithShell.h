@@ -1,62 +1,17 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/MonolithParams.h"
 
 class CChunkReader;
 class CDEPMIDICtrlLearn;
 
-// The physical-modelling synthesizer as a plug-in. Its parameters stand at the indices by which the engine knows them;
-// those with a name here are of concern to the shell itself.
+// The physical-modelling synthesizer as a plug-in. Its parameters stand at the indices by which the engine knows them.
 class CMonolithShell final : public CPlugInShell
 {
 public:
-    enum EParam : int {
-        kBendUp = 7,
-        kBendDown,
-        kMonoMode = 12,
-        kMonoBendRange,
-        kFirstAssignment = 16,
-        kCtrlA,
-        kCtrlB,
-        kLastAssignment = 22,
-        kAssignments = 26,
-        kScaling = 46,
-        kResolutionLow,
-        kResolutionHigh,
-        kFirstKeyScale = kResolutionLow,
-        kLastKeyScale = 56,
-        kInnerLossRelease = 44,
-        kMediaLossRelease,
-        kStiffness = 38,
-        kSurroundRange = 98,
-        kSurroundDiversity,
-        kRelease = 120,
-        kRecord1 = 232,
-        kRecord2 = 282,
-        kSelectedPoint = 321,
-        kPointAction = 325,
-        kMorphRunMode = 335,
-        kMorphRecord = 337,
-        kMorphSustainPoint = 379,
-        kFirstMorphValue = 444,
-        kLegacySurround = 579,
-        kMorphByPad = 599,
-        kMorphByEnv,
-        kMorphPadMode,
-        kFirstMorphResult = 607,
-        kPointClicked = 629,
-        kMorphShown,
-        kPositionShown,
-        kPositionX,
-        kPositionY,
-        kMorphEnvAction,
-        kEnv1Action,
-        kEnv2Action,
-        kDelayAction,
-        kCompare1,
-        kCompare2,
-        kNumParams
-    };
+    using enum Monolith::EParam;
+    static constexpr int kFirstAssignment = kVibratoAssign, kLastAssignment = kMorphYAssign;
 
     CMonolithShell();
     ~CMonolithShell() override;
@@ -130,7 +85,7 @@ private:
     // The parameters of the morph's points: 0 the centre, 1 to 4 the corners
     static constexpr long kMorphPoints = CMonolithBackplane::kMorphPoints,
                           kMorphValues = CMonolithBackplane::kMorphValues;
-    static int MorphValue(long lPoint, long lValue) { return int(kFirstMorphValue + 27 * lPoint + lValue); }
+    static int MorphValue(long lPoint, long lValue) { return Monolith::MorphParam(int(lPoint), int(lValue)); }
 
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
     void ResetToDefault(long lIndex, long lMode);
@@ -146,9 +101,9 @@ private:
     {
         long m_lEnv, m_lRecord, m_lSustainPoint, m_lFirst, m_lCount, m_lChannels;
     };
-    static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphSustainPoint, 340, 51, 2 },
-                                                { 0, kRecord1, 261, 236, 34, 1 },
-                                                { 1, kRecord2, 311, 286, 34, 1 } }; // their actions stand in this order
+    static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphSustainPoint, kMorphEnvTimeMode, 51, 2 },
+                                                { 0, kEnv1Record, kEnv1SustainPoint, kEnv1TimeMode, 34, 1 },
+                                                { 1, kEnv2Record, kEnv2SustainPoint, kEnv2TimeMode, 34, 1 } }; // their actions stand in this order
     void AssignControllers(bool bFromSetting);
     void DoPointAction(long lAction);
     void DoEnvelopeAction(TEnvelope const& env, long lAction);
