@@ -57,15 +57,15 @@ void SampleQuasarPreset::closeMotionLoop(int iCurve, Envelope& curve, int iStart
     curve.resetCache();
 }
 
-// Over motion that is there, only what was recorded while the handle was held replaces it. False: nothing did
-bool SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength,
+// Over motion that is there, only what was recorded while the handle was held replaces it
+void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength,
                                          bool bFirstTake)
 {
     const int iKind = iCurve / kQuasarSources, s = iCurve % kQuasarSources;
     const bool bVolume = iKind == kMotionVolume, bOver = hasMotion(iCurve);
     MotionRecorder::Handle const& handle = m_pMotion->handles[bVolume][s];
     if (!bFirstTake && handle.held.empty())
-        return false;
+        return;
 
     MsegSettings& mseg = msegs[iCurve];
     std::vector<std::pair<float, float>> vPoints;
@@ -115,7 +115,6 @@ bool SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
     const int id = (bVolume ? kAAmp : iKind == kMotionY ? kContrl5 : kContrl1) + s;
     setFloat(id, fRest);
     notify(id);
-    return true;
 }
 
 // Goes round and round, in time with the host

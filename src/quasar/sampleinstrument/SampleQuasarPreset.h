@@ -360,7 +360,7 @@ private:
     float getMotionLength() const; // seconds at 120 beats a minute; 0: none
     float getMotionSeconds(float fDuration);
     void catchUpMotion();
-    bool recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength, bool bFirstTake);
+    void recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength, bool bFirstTake);
     void prepareMotionCurve(int iCurve);
     void clearMotionCurve(int iCurve);
     void closeMotionLoop(int iCurve, Envelope& curve, int iStart, int iEnd);
