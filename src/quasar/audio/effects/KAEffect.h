@@ -30,6 +30,7 @@ public:
     void setPresetInterface(QuasarPresetInterface* pPreset) { m_pPreset = pPreset; }
     void setEffectIndex(int iIndex); // 16 x rack + slot
     void csReset();                  // the next block starts at each parameter's value, without a ramp
+    void KeepValues(); // for its last block: from now on the slot's parameters are those of another effect
 
     // Clears whatever has to do with sound; parameters keep their ramps. Allocates only for another sample rate
     virtual void reset(float fSampleRate) = 0;
@@ -45,7 +46,7 @@ public:
     virtual bool render() { return false; } // the same at once, on this thread
 
 protected:
-    static constexpr int kMaxParams = 17; // that can be modulated; no effect has more
+    static constexpr int kMaxParams = 17, kMaxSettings = 13; // no effect has more
 
     struct ParamRamp
     {
@@ -68,6 +69,15 @@ protected:
     float m_fSampleRate = 44100.0f; // set it in reset()
 
 private:
+    struct KeptValues
+    {
+        float m_afParams[kMaxParams];
+        float m_afSettings[kMaxSettings];
+        int m_aiSettings[kMaxSettings];
+    };
+
     int m_iFirstParam = 0, m_iFirstSetting = 0;
+    float m_afReached[kMaxParams] = {}; // at the end of the last block
+    std::unique_ptr<const KeptValues> m_pKept;
     std::unique_ptr<QuasarAudioLib2::ControlSignalRenderer[]> m_aRenderers;
 };

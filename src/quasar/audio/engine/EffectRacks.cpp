@@ -27,17 +27,43 @@ std::unique_ptr<KAEffect> EffectRacks::TakePrepared(EffectType eType)
     return pEffect;
 }
 
-void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect)
+void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades)
 {
-    Slot slot{ pEffect ? eType : kEffectNone, std::move(pEffect) };
+    Slot& slot = m_aSlots[iRack][iSlot];
+    Slot old = std::exchange(slot, { pEffect ? eType : kEffectNone, std::move(pEffect) });
+    slot.m_eWas = bFades ? Slot::kOff : Slot::kNew;
     if (slot.m_pEffect)
         slot.m_pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
-    std::swap(m_aSlots[iRack][iSlot], slot);
     PairBandRejects(iRack);
-    if (slot.m_pEffect) {
-        const std::lock_guard<std::mutex> lock(m_AsideMutex);
-        m_vRemoved.push_back(std::move(slot.m_pEffect));
+
+    Forget(old.m_pLeaving);
+    if (!old.m_pEffect)
+        return;
+    auto pRemoved = std::make_unique<Removed>(std::move(old.m_pEffect), bFades && old.m_eWas == Slot::kOn);
+    if (pRemoved->m_bSounds) {
+        pRemoved->m_pEffect->KeepValues();
+        pRemoved->m_pEffect->setBPFilter(nullptr); // which may be gone before
+        slot.m_pLeaving = pRemoved.get();
     }
+    const std::lock_guard<std::mutex> lock(m_AsideMutex);
+    m_vRemoved.push_back(std::move(pRemoved));
+}
+
+void EffectRacks::Forget(Removed*& pLeaving)
+{
+    if (Removed* const pOld = std::exchange(pLeaving, nullptr))
+        pOld->m_bSounds = false;
+}
+
+void EffectRacks::Reset(float fSampleRate)
+{
+    for (auto& rack : m_aSlots)
+        for (Slot& slot : rack) {
+            Forget(slot.m_pLeaving);
+            slot.m_eWas = Slot::kNew;
+            if (slot.m_pEffect)
+                slot.m_pEffect->reset(fSampleRate);
+        }
 }
 
 void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
@@ -53,32 +79,44 @@ void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* p
                           float fTempo, double dSongPosition)
 {
     Slot& slot = m_aSlots[iRack][iSlot];
-    if (!slot.m_pEffect)
-        return;
     const auto eWas = std::exchange(slot.m_eWas, bOn ? Slot::kOn : Slot::kOff);
-    if (!bOn && eWas != Slot::kOn)
-        return;
-    if (bOn && eWas != Slot::kOff)
+    if (slot.m_pEffect && bOn && eWas != Slot::kOff)
         return slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
 
+    // Adds what the effect changes. One that comes also hears its input fade in: else its echoes would click
     float* const apBuffers[2] = { pLeft, pRight };
     float aaDry[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c)
         std::copy_n(apBuffers[c], kQuasarBlock, aaDry[c]);
-    slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
-    for (int c = 0; c < 2; ++c)
+    const auto fade = [&](KAEffect& effect, bool bComes) {
+        alignas(32) float aaWet[2][kQuasarBlock], aaIn[2][kQuasarBlock], aFade[kQuasarBlock];
         for (int i = 0; i < kQuasarBlock; ++i) {
-            const float f = float(i + 1) / float(kQuasarBlock), fDone = f * f * (3.0f - 2.0f * f),
-                        fDry = bOn ? 1.0f - fDone : fDone;
-            apBuffers[c][i] += fDry * (aaDry[c][i] - apBuffers[c][i]);
+            const float f = float(i + 1) / float(kQuasarBlock), fDone = f * f * (3.0f - 2.0f * f);
+            aFade[i] = bComes ? fDone : 1.0f - fDone;
+            for (int c = 0; c < 2; ++c)
+                aaWet[c][i] = aaIn[c][i] = bComes ? fDone * aaDry[c][i] : aaDry[c][i];
         }
+        effect.process(aaWet[0], aaWet[1], kQuasarBlock, params, fTempo, dSongPosition);
+        for (int c = 0; c < 2; ++c)
+            for (int i = 0; i < kQuasarBlock; ++i)
+                apBuffers[c][i] += aFade[i] * (aaWet[c][i] - aaIn[c][i]);
+    };
+    if (slot.m_pEffect && (bOn || eWas == Slot::kOn))
+        fade(*slot.m_pEffect, bOn);
+    if (slot.m_pLeaving) {
+        fade(*slot.m_pLeaving->m_pEffect, false);
+        Forget(slot.m_pLeaving);
+    }
 }
 
 void EffectRacks::FreeRemoved()
 {
-    std::vector<std::unique_ptr<KAEffect>> vRemoved;
+    std::vector<std::unique_ptr<Removed>> vFree; // deleted after the lock
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
-    vRemoved.swap(m_vRemoved);
+    const auto firstFree = std::partition(m_vRemoved.begin(), m_vRemoved.end(),
+                                          [](const auto& pRemoved) { return bool(pRemoved->m_bSounds); });
+    std::move(firstFree, m_vRemoved.end(), std::back_inserter(vFree));
+    m_vRemoved.erase(firstFree, m_vRemoved.end());
 }
 
 // The first band reject of a rack works with its first band-pass filter, the second with the second

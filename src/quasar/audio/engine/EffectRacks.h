@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 #include "quasar/audio/effects/KAEffect.h"
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -16,13 +17,19 @@ public:
     void Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect);
     std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: there is none
 
-    // An effect that is ready to play; without one, the slot is empty
-    void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect);
+    // An effect that is ready to play; without one, the slot is empty. Under a held note it fades in, and what was
+    // there fades out, so this comes before the slot's parameters change
+    void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades);
     void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
     void FreeRemoved();                           // any thread but the audio thread, without the mutex
 
     EffectType GetType(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_eType; }
     KAEffect* Get(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_pEffect.get(); } // null: none
+    bool IsUsed(int iRack, int iSlot) const
+    {
+        return m_aSlots[iRack][iSlot].m_pEffect || m_aSlots[iRack][iSlot].m_pLeaving;
+    }
+    void Reset(float fSampleRate); // nothing was heard before, so nothing fades
     // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);
@@ -35,18 +42,25 @@ public:
     }
 
 private:
+    struct Removed
+    {
+        std::unique_ptr<KAEffect> m_pEffect;
+        std::atomic<bool> m_bSounds; // for another block
+    };
     struct Slot
     {
         EffectType m_eType = kEffectNone;
         std::unique_ptr<KAEffect> m_pEffect;
         enum : char { kNew, kOff, kOn } m_eWas = kNew; // in the last block
+        Removed* m_pLeaving = nullptr;                 // fades out in the next one
     };
 
+    static void Forget(Removed*& pLeaving);
     void PairBandRejects(int iRack);
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
     std::mutex m_AsideMutex; // guards the rest
     std::vector<Slot> m_vPrepared;
-    std::vector<std::unique_ptr<KAEffect>> m_vRemoved; // deleting a reverb takes too long while everything is silent
+    std::vector<std::unique_ptr<Removed>> m_vRemoved; // deleting a reverb takes too long while everything is silent
 };
 }

@@ -114,7 +114,7 @@ void QuasarAudio::clearSound()
     m_Limiter.initRuntime();
     m_bLimiterReady = true;
     m_iTailFrames = TailLimit();
-    m_Racks.ForEach([&](KAEffect& effect) { effect.reset(m_fSampleRate); });
+    m_Racks.Reset(m_fSampleRate);
     m_AudioPreview.Stop();
     for (QuasarPreviewVoice& voice : m_aPreviewVoices)
         voice.reset(m_fSampleRate);
@@ -149,7 +149,7 @@ void QuasarAudio::insertEffect(int iRack, int iSlot, EffectType eType, int /*iIn
         pEffect->setPresetInterface(m_pPreset);
         pEffect->reset(m_fSampleRate);
     }
-    m_Racks.Insert(iRack, iSlot, eType, std::move(pEffect));
+    m_Racks.Insert(iRack, iSlot, eType, std::move(pEffect), !m_bJustReset);
 }
 
 void QuasarAudio::setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate)

@@ -62,7 +62,7 @@ public:
     void setSpectralEffectType(int, int, SpectralEffectType) override {}
     void prepareEffect(EffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
-    void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr); }
+    void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr, !m_bJustReset); }
     void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }
     void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate) override;
     void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bAtOnce) override;

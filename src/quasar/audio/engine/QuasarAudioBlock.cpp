@@ -153,7 +153,7 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
     if (iRack == 0)
         followAudio(block, kTapBeforeEffects, pLeft, pRight);
     for (int iSlot = 0; iSlot < kQuasarRackSlots; ++iSlot)
-        if (m_Racks.Get(iRack, iSlot))
+        if (m_Racks.IsUsed(iRack, iSlot))
             m_Racks.Process(iRack, iSlot, block.m_Preset.getBoolParamValue(QuasarSlotOn(iRack, iSlot)), pLeft, pRight,
                             params, block.m_fTempo, block.m_dSongPosition);
     if (iRack == 0)

@@ -15,20 +15,31 @@ struct Effect : KAEffect
     void reset(float) override {}
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams&, float, double) override
     {
-        std::fill_n(pLeft, iFrames, 1.0f);
-        std::fill_n(pRight, iFrames, 1.0f);
+        std::fill_n(pLeft, iFrames, m_fValue);
+        std::fill_n(pRight, iFrames, m_fValue);
     }
     void setBPFilter(KAEffect* pFilter) override { m_pFilter = pFilter; }
 
     int& m_iAlive;
+    float m_fValue = 1.0f;
     KAEffect* m_pFilter = nullptr;
 };
 
 struct Rig
 {
-    void Insert(int iSlot, EffectType eType)
+    void Insert(int iSlot, EffectType eType, bool bFades = false)
     {
-        m_Racks.Insert(2, iSlot, eType, eType == kEffectNone ? nullptr : std::make_unique<Effect>(m_iAlive));
+        m_Racks.Insert(2, iSlot, eType, eType == kEffectNone ? nullptr : std::make_unique<Effect>(m_iAlive), bFades);
+    }
+    void CheckBlock(bool bOn, float fFirst, float fLast)
+    {
+        const float* apValues[kNumModTypes] = {};
+        const bool aBipolar[kQuasarModulators] = {};
+        const ModSources mods(m_Preset, 48000.0f, apValues, aBipolar);
+        float aScratch[2][64], aLeft[64] = {}, aRight[64] = {};
+        m_Racks.Process(2, 0, bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
+        CHECK(std::abs(aLeft[0] - fFirst) < 0.01f);
+        CHECK(std::abs(aRight[63] - fLast) < 0.01f);
     }
     // For each band reject its slot and that of its filter
     std::string Pairs() const
@@ -47,6 +58,7 @@ struct Rig
         return s;
     }
 
+    StandInPreset m_Preset;
     int m_iAlive = 0;
     EffectRacks m_Racks;
 };
@@ -96,20 +108,27 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
 {
     Rig rig;
     rig.Insert(0, kEffectPhaser);
-    StandInPreset preset;
-    const float* apValues[kNumModTypes] = {};
-    const bool aBipolar[kQuasarModulators] = {};
-    const ModSources mods(preset, 48000.0f, apValues, aBipolar);
-    float aScratch[2][64];
-    const struct
-    {
-        bool m_bOn;
-        float m_fFirst, m_fLast;
-    } aBlocks[] = { { true, 1.0f, 1.0f }, { false, 1.0f, 0.0f }, { false, 0.0f, 0.0f }, { true, 0.0f, 1.0f } };
-    for (const auto& block : aBlocks) {
-        float aLeft[64] = {}, aRight[64] = {};
-        rig.m_Racks.Process(2, 0, block.m_bOn, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
-        CHECK(std::abs(aLeft[0] - block.m_fFirst) < 0.01f);
-        CHECK(std::abs(aRight[63] - block.m_fLast) < 0.01f);
-    }
+    rig.CheckBlock(true, 1.0f, 1.0f);
+    rig.CheckBlock(false, 1.0f, 0.0f);
+    rig.CheckBlock(false, 0.0f, 0.0f);
+    rig.CheckBlock(true, 0.0f, 1.0f);
+}
+
+TEST_CASE("Quasar racks: another effect under a held note takes over without a step")
+{
+    Rig rig;
+    rig.Insert(0, kEffectPhaser);
+    rig.CheckBlock(true, 1.0f, 1.0f);
+    rig.Insert(0, kEffectDelay, true);
+    static_cast<Effect*>(rig.m_Racks.Get(2, 0))->m_fValue = 3.0f;
+    rig.m_Racks.FreeRemoved(); // not yet: the old one still fades out
+    CHECK(rig.m_iAlive == 2);
+    rig.CheckBlock(true, 1.0f, 3.0f);
+    rig.CheckBlock(true, 3.0f, 3.0f);
+    rig.Insert(0, kEffectNone, true);
+    CHECK(rig.m_Racks.IsUsed(2, 0));
+    rig.CheckBlock(false, 3.0f, 0.0f);
+    CHECK(!rig.m_Racks.IsUsed(2, 0));
+    rig.m_Racks.FreeRemoved();
+    CHECK(rig.m_iAlive == 0);
 }
