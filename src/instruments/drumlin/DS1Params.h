@@ -10,8 +10,6 @@ class CPlugInShell;
 enum EDS1Param : int {
     kAction = 203, kSetting2 = 210, kVoice2Select, kEnvZoom, kEnvZoomFactor, kVoiceName = 315, kSeqStates = 392,
     kPatternTrigger = 395, kSeqFullView = 398, kLoadSample = 527,
-    // The selected drum, and how steps move it
-    kMirror = 11000, kStepOffsets = 11800,
     // The selected pattern
     kGlobalModifier = 12200, kGlobalModifier2, kSelectsPlayed, kKit2Show, kShownAccent, kShownSwing, kShownLength,
     kShownResolution, kSwingSel, kAccentSel, kOffsetState, kOffsetParam, kCorvexBank = 12213, kSeqPlay,
@@ -22,6 +20,8 @@ enum EDS1Param : int {
     kTempOnOffAction = 13216, kTempOnOffFrom, kTempOnOffTo, kTempVoice, kTrigMenu, kVelGateMenu, kOffsetMenu,
     kPatternMenu, kNumDS1Params
 };
+inline constexpr int kMirror = 11000,
+                     kStepOffsets = 11800; // before the places of the selected drum, and how steps move it
 
 // Texts of menus that change, or that the layout decides. They live as long as the menus.
 struct TDS1Texts

@@ -1,4 +1,5 @@
 #include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DEPNoteToHertz.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMIDICtrlSelect.h"
@@ -143,13 +144,15 @@ void CDS1Shell::AddRules()
         if (p && GetController(int(DrumParam(0, k))) && !p->CheckFlag(C::kFlagPlaceholder | C::kFlagMomentary))
             follow(B::kVoiceSelect, kMirror + k, DrumParam(0, k), 400);
     }
-    follow(B::kVoiceSelect, kMirror + 9, B::kPanning, 1);
+    follow(B::kVoiceSelect, kMirror + Place::kPanning, B::kPanning, 1);
     follow(B::kPattern, kShownSwing, B::kSeqSwing, 1);
     follow(B::kPattern, kShownLength, B::kSeqLength, 1);
     follow(B::kPattern, kShownAccent, B::kSeqAccent, 1);
     follow(B::kPattern, kShownResolution, B::kSeqResolution, 1);
-    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + 34, kMirror + 19, kMirror + 24));
-    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + 57, kMirror + 44, kMirror + 49));
+    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + Place::kHertz1, kMirror + Place::kPitch1,
+                                                    kMirror + Place::kDetune1));
+    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + Place::kHertz2, kMirror + Place::kPitch2,
+                                                    kMirror + Place::kDetune2));
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     for (int i = 0; i < 4; ++i)
         pLearn->RegisterMIDICtrlSelect(static_cast<CCTRLMIDICtrlSelect*>(GetController(B::kControllerA + i)));

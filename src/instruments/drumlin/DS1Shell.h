@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "instruments/drumlin/DS1.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DS1Params.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DrumFiles.h"
@@ -75,9 +76,9 @@ public:
 
 private:
     static constexpr long kDrums = CDS1Backplane::kDrums, kAllPatterns = CDS1Seq::kAll, kNoPattern = -1;
-    static constexpr long kRestingAction = 39; // where "Action" stands
-    static constexpr long kBuiltInSound = 72;  // a drum's parameter
-    static constexpr long kSamplePreset = 10;  // for drums that play a file
+    static constexpr long kRestingAction = 39;            // where "Action" stands
+    static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter
+    static constexpr long kSamplePreset = 10;             // for drums that play a file
     enum EOwnProperty : long {
         kPropFirstGraph = 1000,
         kPropLastGraph = 1017,

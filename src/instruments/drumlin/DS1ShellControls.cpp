@@ -1,5 +1,6 @@
 // What follows from changed parameters, but for the sequencer's
 #include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
@@ -10,7 +11,6 @@ using C = CCTRLController;
 
 static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
 static constexpr long kOneAlone = 4;
-static constexpr long kTriggerMode = 5, kLfoSelect = 112, kPanMod = 274, kPanVia = 276;
 static constexpr long kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
 
 void CDS1Shell::ControlChange(long lIndex)
@@ -32,7 +32,20 @@ void CDS1Shell::ControlChange(long lIndex)
 
 static bool IsModSource(long lPlace)
 {
-    static constexpr long kPlaces[] = { 15, 20, 26, 40, 45, 52, 84, 89, 95, 107, 237, 246, 269, 273 };
+    static constexpr long kPlaces[] = { Place::kLevel1 + Place::kFrom,
+                                        Place::kPitch1 + Place::kFrom,
+                                        Place::kAsym1 + Place::kFrom,
+                                        Place::kLevel2 + Place::kFrom,
+                                        Place::kPitch2 + Place::kFrom,
+                                        Place::kSat2 + Place::kFrom,
+                                        Place::kLevel3 + Place::kFrom,
+                                        Place::kDirt + Place::kFrom,
+                                        Place::kNoiseCut + Place::kFrom,
+                                        Place::kLevelR + Place::kFrom,
+                                        Place::kCutoff + Place::kFrom,
+                                        Place::kReso + Place::kFrom,
+                                        Place::kAmpFrom,
+                                        Place::kPanFrom };
     return std::find(std::begin(kPlaces), std::end(kPlaces), lPlace) != std::end(kPlaces);
 }
 
@@ -41,13 +54,13 @@ void CDS1Shell::DrumChange(long lIndex, float f)
     const long d = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400, l = long(f);
     Drums().SetDS1VoiceParam(d, CDS1Voice::kFirstParam + k, f);
     m_Faders.HandleLegacyDependency(lIndex);
-    if (k == kTriggerMode && d == B::kKeyDrum)
+    if (k == Place::kTriggerMode && d == B::kKeyDrum)
         m_pEngine->SetMiniSynthKybdMode(l != 0);
     if (IsModSource(k) && l >= 1 && l <= 6) { // the editor shows what it is modulated with
         if (l >= 3)
             Set(kEnvSelect, float(l - 3));
         else
-            Set(DrumParam(d, kLfoSelect), float(l - 1));
+            Set(DrumParam(d, Place::kLfoSelect), float(l - 1));
     }
     if (d != m_lDrum || !(HasPlugInUser() || IsOn(B::kSeqEditMode)))
         return;
@@ -131,7 +144,7 @@ void CDS1Shell::PanChange(long lDrum, float f)
     Drums().AssignPan(lDrum, f, fMod, fVia, bShown);
     if (!bShown)
         return;
-    for (const auto& [lPlace, fTo] : { std::pair(kPanMod, f + fMod), { kPanVia, f + fVia } }) {
+    for (const auto& [lPlace, fTo] : { std::pair(long(Place::kPanTo), f + fMod), { Place::kPanViaTo, f + fVia } }) {
         for (const long lIndex : { kMirror + lPlace, DrumParam(lDrum, lPlace) })
             GetController(int(lIndex))->SetPresetValue(f);
         Set(kMirror + lPlace, fTo, kWithRules);

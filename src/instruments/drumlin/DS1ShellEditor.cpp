@@ -1,5 +1,6 @@
 // What editors ask for and are told: graphs, steps, drums and files that are dragged about
 #include "instruments/drumlin/DS1DataSource.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/VoiceDragData.h"
 #include "params/CTRLMenu.h"
@@ -52,48 +53,48 @@ void CDS1Shell::GetDS1GraphData()
 
 void CDS1Shell::GraphUpdateFromIndex(long lParam, long lValue, bool bSteps)
 {
-    const long lType = long(CtrlValue(DrumParam(m_lDrum, 13)));
+    const long lType = long(CtrlValue(DrumParam(m_lDrum, Place::kType1)));
     const auto tell = [this](long lGraph, std::initializer_list<long> parts) {
         for (const long lPart : parts)
             TellGraph(lGraph, lPart);
     };
     if (bSteps && !IsOn(B::kSeqEditMode))
         return;
-    switch (lParam) {
-    case 1013:
+    switch (lParam - CDS1Voice::kFirstParam) {
+    case Place::kType1:
         if (lValue == 0 || lValue == 1)
             tell(lValue, { 0 });
         break;
-    case 1025:
-    case 1030:
-    case 1031:
+    case Place::kAsym1:
+    case Place::kSat1:
+    case Place::kSlope1:
         if (lType == 0)
             tell(0, { 0 });
         break;
-    case 1019:
-    case 1032:
-    case 1044:
+    case Place::kPitch1:
+    case Place::kFM1:
+    case Place::kPitch2:
         if (lType == 1)
             tell(1, { 0 });
         break;
-    case 1038:
+    case Place::kType2:
         if (lValue == 1)
             tell(4, { 0, 1 });
         else if (lValue == 0)
             tell(2, { 0 });
         break;
-    case 1050:
-    case 1051:
-    case 1056: tell(2, { 0 }); break;
-    case 1076: tell(4, { 0, 1 }); break;
-    case 1113:
-    case 1117: tell(6, { 0 }); break;
-    case 1122:
-    case 1126: tell(7, { 0 }); break;
+    case Place::kAsym2:
+    case Place::kSat2:
+    case Place::kSlope2: tell(2, { 0 }); break;
+    case Place::kReverse: tell(4, { 0, 1 }); break;
+    case Place::kLfo1On:
+    case Place::kWave1: tell(6, { 0 }); break;
+    case Place::kLfo2On:
+    case Place::kWave2: tell(7, { 0 }); break;
     default:
-        if (lParam >= 1253 && lParam <= 1257)
+        if (lParam >= CDS1Voice::kFirstParam + Place::kEQ1 && lParam <= CDS1Voice::kFirstParam + Place::kQ1)
             tell(8, { 0, 2 });
-        else if (lParam >= 1260 && lParam <= 1264)
+        else if (lParam >= CDS1Voice::kFirstParam + Place::kEQ2 && lParam <= CDS1Voice::kFirstParam + Place::kQ2)
             tell(8, { 1, 2 });
     }
 }
@@ -294,7 +295,7 @@ void CDS1Shell::OnDrop(long lProperty, long lDrum, void const* pValue)
     CFileRef file = DraggedFile(pValue);
     if (lProperty == kPropDragSample) {
         LoadSampleForMidiNote(m_lDrum + CDS1::kFirstKey, file);
-        CtrlSetFaderPosition(kMirror + 38, 1, kSourceLibrary); // the oscillator plays samples
+        CtrlSetFaderPosition(kMirror + Place::kType2, 1, kSourceLibrary); // the oscillator plays samples
         return;
     }
     if (lProperty != kPropDragDrum) {

@@ -1,5 +1,6 @@
 // Samples of drums: files, built-in sounds, and kits of the host's sampler
 #include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "instruments/drumlin/SamplerFile.h"
 #include "params/CTRLMenu.h"
@@ -10,7 +11,7 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr long kAmpDecay = 198;
+static constexpr long kAmpDecay = Place::Env(4, Place::kDecay);
 static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
 static constexpr long kWithPreview = 3;
 
@@ -131,8 +132,15 @@ void CDS1Shell::ResetSamplerFaders()
     {
         int m_iPlace;
         float m_fValue;
-    } kFaders[] = { { 76, 0.0f }, { 75, 0.0f },  { 74, 0.0f },  { 77, 0.0f }, { 78, 1.0f },
-                    { 49, 0.0f }, { 44, 60.0f }, { 46, 60.0f }, { 48, 60.0f } };
+    } kFaders[] = { { Place::kReverse, 0.0f },
+                    { Place::kStartSoft, 0.0f },
+                    { Place::kStartFull, 0.0f },
+                    { Place::kLayerMin, 0.0f },
+                    { Place::kLayerMax, 1.0f },
+                    { Place::kDetune2, 0.0f },
+                    { Place::kPitch2, 60.0f },
+                    { Place::kPitch2 + Place::kTo, 60.0f },
+                    { Place::kPitch2 + Place::kViaTo, 60.0f } };
     for (auto const& fader : kFaders)
         Set(kMirror + fader.m_iPlace, fader.m_fValue, kIfMoved);
     GraphUpdateFromIndex(1076, 0);

@@ -1,5 +1,6 @@
 // Settings of all versions, of one drum for another instance, and those of the compact instrument
 #include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "platform/Convert.h"
 #include <algorithm>
@@ -248,8 +249,11 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer)
         if (LoadSample(lTo, transfer.m_File)) {
             Set(kEnvZoom, 1.0f);
             Set(kEnvSelect, 3.0f);
-            Set(kMirror + 198, 0.1f * SampleSeconds(lTo));
-            for (const auto& [lPlace, f] : { std::pair(201L, 0.3f), { 202L, 0.3f }, { 203L, 0.7f }, { 204L, 0.7f } })
+            Set(kMirror + Place::Env(4, Place::kDecay), 0.1f * SampleSeconds(lTo));
+            for (const auto& [lPlace, f] : { std::pair(Place::Env(4, Place::kAttackX1), 0.3f),
+                                             { Place::Env(4, Place::kAttackY1), 0.3f },
+                                             { Place::Env(4, Place::kAttackX2), 0.7f },
+                                             { Place::Env(4, Place::kAttackY2), 0.7f } })
                 Set(kMirror + lPlace, f);
         } else {
             FileError(transfer.m_File);

@@ -1,4 +1,5 @@
 #include "instruments/drumlin/DS1Voice.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -22,9 +23,9 @@ struct CDS1Voice::TRoles
     constexpr TRoles()
     {
         const struct { ERoute m_eRoute; int m_iFirst; } aFamilies[] = {
-            { kPan, 272 },        { kAmp, 268 },        { kOsc1Level, 14 },  { kOsc1Pitch, 19 },      { kOsc1Shape, 25 },
-            { kOsc2Level, 39 },   { kOsc2Pitch, 44 },   { kOsc2Saturation, 51 }, { kNoiseLevel, 83 }, { kDirt, 88 },
-            { kNoiseCutoff, 94 }, { kRingLevel, 106 },  { kCutoff, 236 },    { kResonance, 245 }
+            { kPan, Place::kLevelVia },        { kAmp, Place::kAmp },        { kOsc1Level, Place::kLevel1 },  { kOsc1Pitch, Place::kPitch1 },      { kOsc1Shape, Place::kAsym1 },
+            { kOsc2Level, Place::kLevel2 },   { kOsc2Pitch, Place::kPitch2 },   { kOsc2Saturation, Place::kSat2 }, { kNoiseLevel, Place::kLevel3 }, { kDirt, Place::kDirt },
+            { kNoiseCutoff, Place::kNoiseCut }, { kRingLevel, Place::kLevelR },  { kCutoff, Place::kCutoff },    { kResonance, Place::kReso }
         };
         for (const auto& family : aFamilies)
             for (int i = 0; i < 5; ++i)
@@ -146,122 +147,123 @@ void CDS1Voice::SetParam(long lParam, float fValue)
     m_bFresh = true;
     if (const TRole role = kRoles.m_a[k]; role.m_iRoute >= 0)
         return SetRouteParam(ERoute(role.m_iRoute), role.m_iPlace, fValue);
-    if (k >= 134 && k < 212)
-        return SetEnvelopeParam((k - 134) / 21, (k - 134) % 21, fValue);
-    if (k >= 113 && k <= 118)
-        return SetLfoParam(m_aLfo[0], k - 113, fValue);
-    if (k >= 122 && k <= 127)
-        return SetLfoParam(m_aLfo[1], k - 122, fValue);
+    if (k >= Place::Env(1, Place::kAttack) && k <= Place::Env(4, Place::kTouch))
+        return SetEnvelopeParam((k - Place::Env(1, Place::kAttack)) / Place::kEnvStep,
+                                (k - Place::Env(1, 0)) % Place::kEnvStep, fValue);
+    if (k >= Place::kLfo1On && k <= Place::kRamp1)
+        return SetLfoParam(m_aLfo[0], k - Place::kLfo1On, fValue);
+    if (k >= Place::kLfo2On && k <= Place::kRamp2)
+        return SetLfoParam(m_aLfo[1], k - Place::kLfo2On, fValue);
     switch (k) {
-    case 2: m_fKeyTracking = fValue; break;
-    case 3: m_bGated = l == 2; break;
-    case 6: m_lGroup = l; break;
-    case 7: m_fPitchOffset = fValue; break;
-    case 8: m_bGated = l != 0; break;
+    case Place::kFilterTracking: m_fKeyTracking = fValue; break;
+    case Place::kPlayMode: m_bGated = l == 2; break;
+    case Place::kGroup: m_lGroup = l; break;
+    case Place::kPitchOffset: m_fPitchOffset = fValue; break;
+    case Place::kGate: m_bGated = l != 0; break;
 
-    case 11:
-    case 36:
-    case 81:
-    case 104: {
-        const long s = k == 11 ? kOsc1 : k == 36 ? kOsc2 : k == 81 ? kNoise : kRing;
+    case Place::kOsc1:
+    case Place::kOsc2:
+    case Place::kNoise:
+    case Place::kRing: {
+        const long s = k == Place::kOsc1 ? kOsc1 : k == Place::kOsc2 ? kOsc2 : k == Place::kNoise ? kNoise : kRing;
         if (s <= kOsc2 && !IsRendered(s))
             m_abStarted[s] = false; // it waits for the next note
         m_aOn[s] = On(fValue);
         break;
     }
-    case 12: m_aFiltered[kOsc1] = On(fValue); break;
-    case 37: m_aFiltered[kOsc2] = On(fValue); break;
-    case 82: m_aFiltered[kNoise] = On(fValue); break;
-    case 105: m_aFiltered[kRing] = On(fValue); break;
-    case 13: SetOscType(0, l); break;
-    case 38: SetOscType(1, l); break;
-    case 24:
+    case Place::kFilter1: m_aFiltered[kOsc1] = On(fValue); break;
+    case Place::kFilter2: m_aFiltered[kOsc2] = On(fValue); break;
+    case Place::kFilter3: m_aFiltered[kNoise] = On(fValue); break;
+    case Place::kFilterR: m_aFiltered[kRing] = On(fValue); break;
+    case Place::kType1: SetOscType(0, l); break;
+    case Place::kType2: SetOscType(1, l); break;
+    case Place::kDetune1:
         m_afDetune[0] = fValue;
         UpdatePitches();
         break;
-    case 49:
+    case Place::kDetune2:
         m_afDetune[1] = fValue;
         UpdatePitches();
         break;
-    case 30:
+    case Place::kSat1:
         m_Shaper1.SetTukey(fValue);
         shape(kSaturation1);
         break;
-    case 31:
+    case Place::kSlope1:
         m_Shaper1.SetSlope(fValue);
         shape(kSlope1);
         break;
-    case 32:
+    case Place::kFM1:
         m_FM.m_fIndexAmount = m_fFMAmount = fValue;
         UpdateRoute(kOsc1Shape);
         break;
-    case 50:
+    case Place::kAsym2:
         m_Shaper2.SetAsymmetry(fValue);
         shape(kAsymmetry2);
         break;
-    case 56:
+    case Place::kSlope2:
         m_Shaper2.SetSlope(fValue);
         shape(kSlope2);
         break;
-    case 61: m_String.SetStiffness(fValue); break;
-    case 62: m_String.SetInnerLoss(fValue); break;
-    case 63:
+    case Place::kStiff: m_String.SetStiffness(fValue); break;
+    case Place::kLoss: m_String.SetInnerLoss(fValue); break;
+    case Place::kElements:
         m_lResolution = std::clamp(l, 3L, 30L);
         m_String.SetNumElements(m_lResolution);
         break;
-    case 64:
+    case Place::kExciter:
         m_lExciterType = l;
         m_Exciter.SetType(l == 0 ? CFDExcite::kImpulse : CFDExcite::kGravStrike);
         break;
-    case 74: m_Sampler.SetStartPosVelMax(fValue); break;
-    case 75: m_Sampler.SetStartPosVelMin(fValue); break;
-    case 76: m_Sampler.SetReverse(On(fValue)); break;
-    case 77:
-    case 78:
-        m_afLayerVel[k - 77] = fValue;
+    case Place::kStartFull: m_Sampler.SetStartPosVelMax(fValue); break;
+    case Place::kStartSoft: m_Sampler.SetStartPosVelMin(fValue); break;
+    case Place::kReverse: m_Sampler.SetReverse(On(fValue)); break;
+    case Place::kLayerMin:
+    case Place::kLayerMax:
+        m_afLayerVel[k - Place::kLayerMin] = fValue;
         m_Sampler.SetLayerVelocities(m_afLayerVel[0], m_afLayerVel[1]);
         break;
-    case 93: m_Noise.SetFilterMode(l); break;
-    case 99: m_Noise.SetResonance(fValue); break;
-    case 100: m_Noise.SetSeed(uint32_t(std::max(l, 0L))); break;
+    case Place::kNoiseMode: m_Noise.SetFilterMode(l); break;
+    case Place::kNoiseReso: m_Noise.SetResonance(fValue); break;
+    case Place::kNoiseSeed: m_Noise.SetSeed(uint32_t(std::max(l, 0L))); break;
 
-    case 218: m_NextPath.m_bEffectFirst = l != 0; break;
-    case 219: m_NextPath.m_lEffect = l; break;
-    case 221: m_fCrushDrive = fValue; break;
-    case 222: m_fDownsampling = fValue; break;
-    case 223: m_fCrushClip = fValue; break;
-    case 227: m_Shaper.SetInputScale(fValue); break;
-    case 228: m_Tone.SetFrequency(-1, 0, fValue, true); break;
-    case 229: m_Wet.Set(fValue); break;
-    case 233: m_NextPath.m_bFilter = On(fValue); break;
-    case 234: m_NextPath.m_lMode = l >= 0 && l < kNumFilterModes ? l : m_NextPath.m_lMode; break;
-    case 235: m_NextPath.m_bSteep = On(fValue); break;
+    case Place::kEffectFirst: m_NextPath.m_bEffectFirst = l != 0; break;
+    case Place::kEffect: m_NextPath.m_lEffect = l; break;
+    case Place::kCrush: m_fCrushDrive = fValue; break;
+    case Place::kDown: m_fDownsampling = fValue; break;
+    case Place::kCrushClip: m_fCrushClip = fValue; break;
+    case Place::kDrive: m_Shaper.SetInputScale(fValue); break;
+    case Place::kTone: m_Tone.SetFrequency(-1, 0, fValue, true); break;
+    case Place::kWet: m_Wet.Set(fValue); break;
+    case Place::kFilterOn: m_NextPath.m_bFilter = On(fValue); break;
+    case Place::kMode: m_NextPath.m_lMode = l >= 0 && l < kNumFilterModes ? l : m_NextPath.m_lMode; break;
+    case Place::kSlope: m_NextPath.m_bSteep = On(fValue); break;
 
-    case 253:
-    case 260: {
-        const int b = k == 260;
+    case Place::kEQ1:
+    case Place::kEQ2: {
+        const int b = k == Place::kEQ2;
         m_abEQ[b] = On(fValue);
         m_EQ.SetActive(-1, b, m_abEQ[b], true);
         break;
     }
-    case 254: m_EQ.SetType(-1, 0, l == 0 ? eBQPeak : eBQLowShelf2, true); break;
-    case 261: m_EQ.SetType(-1, 1, l == 0 ? eBQPeak : eBQHighShelf2, true); break;
-    case 255: m_EQ.SetGaindB(-1, 0, fValue, true); break;
-    case 262: m_EQ.SetGaindB(-1, 1, fValue, true); break;
-    case 256: m_EQ.SetFrequency(-1, 0, fValue, true); break;
-    case 263: m_EQ.SetFrequency(-1, 1, fValue, true); break;
-    case 257: m_EQ.SetQ(-1, 0, fValue, -3.0f, true); break;
-    case 264: m_EQ.SetQ(-1, 1, fValue, -3.0f, true); break;
+    case Place::kShelf1: m_EQ.SetType(-1, 0, l == 0 ? eBQPeak : eBQLowShelf2, true); break;
+    case Place::kShelf2: m_EQ.SetType(-1, 1, l == 0 ? eBQPeak : eBQHighShelf2, true); break;
+    case Place::kGain1: m_EQ.SetGaindB(-1, 0, fValue, true); break;
+    case Place::kGain2: m_EQ.SetGaindB(-1, 1, fValue, true); break;
+    case Place::kFreq1: m_EQ.SetFrequency(-1, 0, fValue, true); break;
+    case Place::kFreq2: m_EQ.SetFrequency(-1, 1, fValue, true); break;
+    case Place::kQ1: m_EQ.SetQ(-1, 0, fValue, -3.0f, true); break;
+    case Place::kQ2: m_EQ.SetQ(-1, 1, fValue, -3.0f, true); break;
 
-    case 277: m_lPanMode = l; break;
-    case 278:
-    case 279:
-        m_afSpread[k - 278] = fValue;
+    case Place::kPanMode: m_lPanMode = l; break;
+    case Place::kSpreadLow:
+    case Place::kSpreadHigh:
+        m_afSpread[k - Place::kSpreadLow] = fValue;
         m_Spread.Coefficients(20.0f, 20000.0f, 12.0f, m_afSpread[0], m_afSpread[1]);
         break;
     default: break; // the owner's, or none
     }
-    if (k >= 221 && k <= 223)
+    if (k >= Place::kCrush && k <= Place::kCrushClip)
         for (CBitcrusher& crusher : m_aCrusher)
             crusher.Coefficients(m_fCrushDrive, m_fCrushClip, CBitcrusher::kClip, 24.0f, m_fDownsampling, 1.0f);
 }
@@ -361,26 +363,26 @@ void CDS1Voice::UpdateRoute(ERoute e)
 void CDS1Voice::SetEnvelopeParam(long lEnv, long lPlace, float fValue)
 {
     CBezierEnv& env = m_aEnv[lEnv];
-    const float fTime = 10000.0f * fValue; // milliseconds
-    const long lCurve = lPlace >= 8;       // attack, decay
+    const float fTime = 10000.0f * fValue;    // milliseconds
+    const long lCurve = lPlace >= Place::kX1; // attack, decay
     switch (lPlace) {
-    case 0: env.SetEnvTime(0, m_afAttack[lEnv] = fTime); break;
-    case 1:
+    case Place::kAttack: env.SetEnvTime(0, m_afAttack[lEnv] = fTime); break;
+    case Place::kDecay:
         env.SetEnvTime(1, fTime);
         env.SetEnvTime(2, m_afSustain[lEnv]); // a shorter decay has cut it
         break;
-    case 2: env.SetEnvTime(2, m_afSustain[lEnv] = fTime); break;
-    case 4:
-    case 8: env.SetEnvX1(lCurve, fValue); break;
-    case 5:
-    case 9: env.m_afP1y[lCurve] = std::clamp(fValue, 0.0f, 1.0f); break;
-    case 6:
-    case 10: env.SetEnvX2(lCurve, fValue); break;
-    case 7:
-    case 11: env.m_afP2y[lCurve] = std::clamp(fValue, 0.0f, 1.0f); break;
-    case 12: env.m_lFreeRunning = long(fValue) == 0; break;
-    case 13: env.m_lVelocityMode = long(fValue); break;
-    case 14: env.m_fVelocityAmount = fValue; break;
+    case Place::kSustain: env.SetEnvTime(2, m_afSustain[lEnv] = fTime); break;
+    case Place::kAttackX1:
+    case Place::kX1: env.SetEnvX1(lCurve, fValue); break;
+    case Place::kAttackY1:
+    case Place::kY1: env.m_afP1y[lCurve] = std::clamp(fValue, 0.0f, 1.0f); break;
+    case Place::kAttackX2:
+    case Place::kX2: env.SetEnvX2(lCurve, fValue); break;
+    case Place::kAttackY2:
+    case Place::kY2: env.m_afP2y[lCurve] = std::clamp(fValue, 0.0f, 1.0f); break;
+    case Place::kSustains: env.m_lFreeRunning = long(fValue) == 0; break;
+    case Place::kTouches: env.m_lVelocityMode = long(fValue); break;
+    case Place::kTouch: env.m_fVelocityAmount = fValue; break;
     default: break;
     }
 }

@@ -1,14 +1,12 @@
 #include "instruments/drumlin/DS1VoiceFaders.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "params/LinkRules.h"
 #include <algorithm>
 #include <cmath>
 
-using C = CCTRLController;
+using namespace Place;
 
-enum EPlace : long {
-    kKeyTracking = 1, kTrackingAmount, kMode, kPitchOffset, kTriggerMode, kOsc1Type = 13, kAsymmetry = 25, kFM = 32,
-    kLayerMin = 77, kLayerMax, kLfo1Mode = 114, kLfo1Rate, kLfo2Mode = 123, kLfo2Rate
-};
+using C = CCTRLController;
 
 void CDS1VoiceFaders::Add(long lBlock, TParamRow const& row, long lFirst, int iFlags)
 {
@@ -16,7 +14,7 @@ void CDS1VoiceFaders::Add(long lBlock, TParamRow const& row, long lFirst, int iF
     const float fPreset = k == kTriggerMode && lBlock == kVoices - 1 ? 1.0f : row.m_fPreset;
     std::unique_ptr<C> pCtrl = MakeController(row, m_pShell);
     pCtrl->SetFlag(iFlags);
-    if (k == kLfo1Rate || k == kLfo2Rate)
+    if (k == kRate1 || k == kRate2)
         pCtrl->SetValue(fPreset, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
     m_pShell->AddController(int(kFirst + Base(lBlock) + k), fPreset, std::move(pCtrl));
 }
@@ -31,15 +29,15 @@ void CDS1VoiceFaders::Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool 
             if (bKeyTracking)
                 Add(lBlock, row, 0, C::kFlagSwitch | kAside | (bAsideTracking ? 0 : C::kFlagUnrestricted));
             break;
-        case kTrackingAmount:
+        case kFilterTracking:
             if (bKeyTracking)
                 Add(lBlock, row, 0, C::kFlagUnrestricted | (bAsideTracking ? kHidden : 0));
             break;
-        case kMode:
+        case kPlayMode:
             if (bModeMenu)
                 Add(lBlock, row, 0, kAside);
             break;
-        case kPitchOffset: Add(lBlock, row, 0, kHidden | kAside); break;
+        case kKeyOffset: Add(lBlock, row, 0, kHidden | kAside); break;
         default: Add(lBlock, row, 0, iFlags);
         }
     for (long e = 0; e < 4; ++e)
@@ -57,12 +55,22 @@ void CDS1VoiceFaders::Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool 
 void CDS1VoiceFaders::SetupDep(long lBlock)
 {
     static constexpr struct { int m_iMain, m_iMod, m_iVia; } kAmounts[kLinks] = {
-        { 14, 16, 18 },   { 19, 21, 23 },    { 25, 27, 29 },    { 39, 41, 43 },   { 44, 46, 48 },
-        { 51, 53, 55 },   { 83, 85, 87 },    { 88, 90, 92 },    { 94, 96, 98 },   { 106, 108, 110 },
-        { 236, 238, 240 }, { 245, 247, 249 }, { 270, 272, 272 }
+        { kLevel1, kLevel1 + kTo, kLevel1 + kViaTo },
+        { kPitch1, kPitch1 + kTo, kPitch1 + kViaTo },
+        { kAsym1, kAsym1 + kTo, kAsym1 + kViaTo },
+        { kLevel2, kLevel2 + kTo, kLevel2 + kViaTo },
+        { kPitch2, kPitch2 + kTo, kPitch2 + kViaTo },
+        { kSat2, kSat2 + kTo, kSat2 + kViaTo },
+        { kLevel3, kLevel3 + kTo, kLevel3 + kViaTo },
+        { kDirt, kDirt + kTo, kDirt + kViaTo },
+        { kNoiseCut, kNoiseCut + kTo, kNoiseCut + kViaTo },
+        { kLevelR, kLevelR + kTo, kLevelR + kViaTo },
+        { kCutoff, kCutoff + kTo, kCutoff + kViaTo },
+        { kReso, kReso + kTo, kReso + kViaTo },
+        { kLevel, kLevelVia, kLevelVia },
     };
     const long lFirst = kFirst + Base(lBlock);
-    for (const auto& [lMode, lRate] : { std::pair(kLfo1Mode, kLfo1Rate), { kLfo2Mode, kLfo2Rate } }) {
+    for (const auto& [lMode, lRate] : { std::pair(kSync1, kRate1), { kSync2, kRate2 } }) {
         auto pRule = std::make_unique<CDEPHandlePolySync>(m_pShell, lFirst + lMode);
         pRule->RegisterPolySync(m_pShell->GetController(int(lFirst + lRate)));
         m_pShell->NewDependency(std::move(pRule));
@@ -91,11 +99,11 @@ void CDS1VoiceFaders::HandleLegacyDependency(long lIndex)
     if (lIndex < kFirst)
         return;
     const long k = (lIndex - kFirst) % kBlock, lFirst = lIndex - k;
-    if (k != kAsymmetry && k != kFM)
+    if (k != kAsym1 && k != kFM1)
         return;
-    const bool bShaper = m_pShell->CtrlValue(lFirst + kOsc1Type) == 0.0f;
-    C* const pOther = m_pShell->GetController(int(lFirst + (k == kFM ? kAsymmetry : kFM)));
-    if (pOther && bShaper == (k == kAsymmetry))
+    const bool bShaper = m_pShell->CtrlValue(lFirst + kType1) == 0.0f;
+    C* const pOther = m_pShell->GetController(int(lFirst + (k == kFM1 ? kAsym1 : kFM1)));
+    if (pOther && bShaper == (k == kAsym1))
         pOther->SetValue(m_pShell->CtrlValue(lIndex), C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 

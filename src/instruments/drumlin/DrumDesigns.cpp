@@ -1,6 +1,8 @@
 #include "instruments/drumlin/DrumDesigns.h"
 #include <cmath>
 
+using namespace Place;
+
 static constexpr float Ms(float f) { return f / 10000.0f; }
 // Parts of faders, for knobs
 static float MsAt(float fMs) { return std::sqrt(Ms(fMs)); }

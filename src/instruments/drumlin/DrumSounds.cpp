@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+using namespace Place;
+
 // What most drums share: levels follow the velocity, everything falls as struck things do
 static constexpr TValue kStruck[] = {
     { kLevel, -40.0f }, { kLevel + 1, kByVelocity }, { kLevelVia, 0.0f }, { Env(1, kX1), 0.05f }, { Env(1, kY1), 0.3f }, { Env(1, kX2), 0.3f },
@@ -22,10 +24,19 @@ struct TFamily
     float m_fScale; // fader positions per unit
 };
 static constexpr TFamily kFamilies[CDS1VoiceFaders::kLinks] = {
-    { 14, 16, 18, 1.0f },    { 19, 21, 23, 1.0f },     { 25, 27, 29, 100.0f },    { 39, 41, 43, 1.0f },
-    { 44, 46, 48, 1.0f },    { 51, 53, 55, 100.0f },   { 83, 85, 87, 1.0f },      { 88, 90, 92, 100.0f },
-    { 94, 96, 98, 100.0f },  { 106, 108, 110, 1.0f },  { 236, 238, 240, 100.0f }, { 245, 247, 249, 100.0f },
-    { 270, 272, 272, 1.0f }
+    { kLevel1, kLevel1 + kTo, kLevel1 + kViaTo, 1.0f },
+    { kPitch1, kPitch1 + kTo, kPitch1 + kViaTo, 1.0f },
+    { kAsym1, kAsym1 + kTo, kAsym1 + kViaTo, 100.0f },
+    { kLevel2, kLevel2 + kTo, kLevel2 + kViaTo, 1.0f },
+    { kPitch2, kPitch2 + kTo, kPitch2 + kViaTo, 1.0f },
+    { kSat2, kSat2 + kTo, kSat2 + kViaTo, 100.0f },
+    { kLevel3, kLevel3 + kTo, kLevel3 + kViaTo, 1.0f },
+    { kDirt, kDirt + kTo, kDirt + kViaTo, 100.0f },
+    { kNoiseCut, kNoiseCut + kTo, kNoiseCut + kViaTo, 100.0f },
+    { kLevelR, kLevelR + kTo, kLevelR + kViaTo, 1.0f },
+    { kCutoff, kCutoff + kTo, kCutoff + kViaTo, 100.0f },
+    { kReso, kReso + kTo, kReso + kViaTo, 100.0f },
+    { kLevel, kLevelVia, kLevelVia, 1.0f },
 };
 
 using TWords = std::array<float, CDS1VoiceFaders::kWords>;

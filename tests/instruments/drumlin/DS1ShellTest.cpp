@@ -1,6 +1,7 @@
 #include "../../TempSoundFile.h"
 #include "../../framework/TestHost.h"
 #include "Sound.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DEPNoteToHertz.h"
 #include "instruments/drumlin/DS1DataSource.h"
 #include "instruments/drumlin/DS1Shell.h"
@@ -157,7 +158,7 @@ static void ChangeAll(TDrumlin& drumlin)
     drumlin.Set(B::kSeqEditMode, 1);
     drumlin.Set(kStepSelect, 3);
     for (const float f : { 0.1f, 0.7f }) // the first move only names the parameter
-        drumlin.Set(kStepOffsets + 236, f);
+        drumlin.Set(kStepOffsets + Place::kCutoff, f);
     drumlin->GetController(kVoiceName + 2)->SetValueFromString("A drum with a name that is far too long", 6);
 }
 
@@ -171,7 +172,7 @@ TEST_CASE("Drumlin: a setting keeps everything where others expect it")
     CHECK(header.plugInID == 238);
     CHECK(std::string(v.data() + 8174 + 2 * 32) == "A drum with a name that is far ");
     CHECK(Word(v, 3) == 355.0f);
-    CHECK(Word(v, 1000 + 355 * 7 + 236) == drumlin[Drum(7, 236)]);
+    CHECK(Word(v, 1000 + 355 * 7 + 236) == drumlin[Drum(7, Place::kCutoff)]);
     CHECK(Word(v, 9875 + 768 * 7 + 32 * 3 + 3) == float(33 | 0x80 | 3 << 8)); // velocity, trigger, gate - 1
     CHECK(Word(v, 1283 + 355 * 7 + 3) == 3.0f);                               // swings, and takes no accents
     CHECK(Word(v, 29075) == 1.0f);                                            // one row with moved parameters
@@ -230,7 +231,7 @@ TEST_CASE("Drumlin: older, partial and damaged settings")
     REQUIRE(master.Load(v, 1 << 6) == 0);
     CHECK(master[B::kMasterLevel] == drumlin[B::kMasterLevel]);
     CHECK(master[B::kControllerA] == drumlin[B::kControllerA]);
-    CHECK(master[Drum(3, 14)] == TDrumlin()[Drum(3, 14)]);
+    CHECK(master[Drum(3, Place::kLevel1)] == TDrumlin()[Drum(3, Place::kLevel1)]);
 
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
@@ -256,7 +257,8 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     drumlin.LoadSample(tone.m_Ref, 0);
     CHECK(Peak(vSilent) == 0.0f);
     CHECK(std::abs(Partial(drumlin.Hit(0).data() + 2000, 4800, 0.01)) > 0.05);
-    CHECK(drumlin->GetController(kMirror + 198)->GetPresetValue() == doctest::Approx(0.05f)); // a tenth of its length
+    CHECK(drumlin->GetController(kMirror + Place::Env(4, Place::kDecay))->GetPresetValue() ==
+          doctest::Approx(0.05f)); // a tenth of its length
     CHECK(drumlin.Text(kLoadSample).find("vxdsp") == 0);
 
     // A file that is no sound leaves what was there
@@ -322,7 +324,7 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     CHECK(Difference(drumlin.Hit(0), vTone) < 1e-6f);
 
     TDrumlin from;
-    from.Set(Drum(3, 19), 30);
+    from.Set(Drum(3, Place::kPitch1), 30);
     const std::vector<char> second = from.Save();
     const std::string sFile = tone.m_sPath + ".pst";
     std::ofstream(sFile, std::ios::binary).write(second.data(), long(second.size()));
@@ -335,7 +337,7 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     drumlin->SetProperty(MakePropertyID(1021), KolxAdopt(KolxNumberWithLong(3)).Get());
     drumlin.Set(kAction, 0);
     drumlin.Set(kAction, 1);
-    CHECK(drumlin[Drum(0, 19)] == 30.0f);
+    CHECK(drumlin[Drum(0, Place::kPitch1)] == 30.0f);
 }
 
 TEST_CASE("Drumlin: a kit of the host's sampler is spread over the drums")
@@ -389,8 +391,8 @@ TEST_CASE("Drumlin: drums are copied between instances, with their samples and s
         TDrumlin from;
         from.Set(kAction, 38);
         from.LoadSample(tone.m_Ref, 3);
-        from.Set(Drum(3, 36), 1);
-        from.Set(Drum(3, 38), 1);
+        from.Set(Drum(3, Place::kOsc2), 1);
+        from.Set(Drum(3, Place::kType2), 1);
         from.Set(B::kLevel + 3, -6);
         from.Set(kRowTrigger + 5, 1);
         vExpected = from.Hit(3);
@@ -430,24 +432,24 @@ TEST_CASE("Drumlin: the first kit answers to touch, and its hi-hats cut each oth
 TEST_CASE("Drumlin: the editor shows one drum and edits it")
 {
     TDrumlin drumlin;
-    drumlin.Set(Drum(4, 114), 1); // the LFO in sync
-    const float fRate = drumlin[Drum(4, 115)], fOther = drumlin[Drum(3, 115)];
+    drumlin.Set(Drum(4, Place::kSync1), 1); // the LFO in sync
+    const float fRate = drumlin[Drum(4, Place::kRate1)], fOther = drumlin[Drum(3, Place::kRate1)];
     for (const float f : { 4, 3, 4 })
         drumlin.Set(B::kVoiceSelect, f);
-    CHECK(drumlin[Drum(4, 115)] == fRate);
-    CHECK(drumlin[Drum(3, 115)] == fOther);
-    drumlin.Set(kMirror + 19, 50);
-    CHECK(drumlin[Drum(4, 19)] == 50.0f);
-    CHECK(drumlin[kMirror + 34] == doctest::Approx(146.83f).epsilon(0.001)); // D
-    drumlin.Set(kMirror + 34, 220.0f);
-    CHECK(drumlin[Drum(4, 19)] == 57.0f);
+    CHECK(drumlin[Drum(4, Place::kRate1)] == fRate);
+    CHECK(drumlin[Drum(3, Place::kRate1)] == fOther);
+    drumlin.Set(kMirror + Place::kPitch1, 50);
+    CHECK(drumlin[Drum(4, Place::kPitch1)] == 50.0f);
+    CHECK(drumlin[kMirror + Place::kHertz1] == doctest::Approx(146.83f).epsilon(0.001)); // D
+    drumlin.Set(kMirror + Place::kHertz1, 220.0f);
+    CHECK(drumlin[Drum(4, Place::kPitch1)] == 57.0f);
 
     // Modulated pan keeps its distance
-    drumlin.Set(kMirror + 274, -0.2f);
-    drumlin.Set(kMirror + 276, 0.3f);
+    drumlin.Set(kMirror + Place::kPanTo, -0.2f);
+    drumlin.Set(kMirror + Place::kPanViaTo, 0.3f);
     drumlin.Set(B::kPanning + 4, 0.5f);
-    CHECK(drumlin[Drum(4, 274)] == doctest::Approx(0.3f));
-    CHECK(drumlin[kMirror + 276] == doctest::Approx(0.8f));
+    CHECK(drumlin[Drum(4, Place::kPanTo)] == doctest::Approx(0.3f));
+    CHECK(drumlin[kMirror + Place::kPanViaTo] == doctest::Approx(0.8f));
 
     // Linked faders, one solo alone, solo against mute
     drumlin->OnModifierFlagsChanged(16);
@@ -526,16 +528,16 @@ TEST_CASE("Drumlin: steps move parameters")
 {
     TDrumlin drumlin;
     drumlin.Set(B::kSeqEditMode, 1);
-    drumlin.Set(kMirror + 236, 0.2f); // the cutoff has 100 positions
+    drumlin.Set(kMirror + Place::kCutoff, 0.2f); // the cutoff has 100 positions
     drumlin.Set(kStepSelect, 5);
     drumlin.Set(kRowTrigger + 5, 1);
-    drumlin.Set(kStepOffsets + 236, 0.5f);
+    drumlin.Set(kStepOffsets + Place::kCutoff, 0.5f);
     CHECK(drumlin[kOffsetParam] == 1236.0f);
     CHECK(drumlin[kRowOffset + 5] == 0.0f);
-    drumlin.Set(kStepOffsets + 236, 0.7f);
+    drumlin.Set(kStepOffsets + Place::kCutoff, 0.7f);
     CHECK(drumlin[kRowOffset + 5] == 50.0f);
     drumlin.Set(kRowOffset + 5, -50);
-    CHECK(drumlin[kStepOffsets + 236] == 0.0f);
+    CHECK(drumlin[kStepOffsets + Place::kCutoff] == 0.0f);
     CHECK(drumlin.Text(kOffsetParam) == "Filter Cutoff         ");
     drumlin.Set(kOffsetState, 1);
     drumlin.Set(kOffsetState, 3);
@@ -549,7 +551,7 @@ TEST_CASE("Drumlin: steps move parameters")
 TEST_CASE("Drumlin: takes one drum of a setting, and the sounds of the compact instrument")
 {
     TDrumlin from, to;
-    from.Set(Drum(2, 19), 30);
+    from.Set(Drum(2, Place::kPitch1), 30);
     from.Set(B::kLevel + 2, -9);
     const std::vector<char> v = from.Save(), before = to.Save();
     const auto pRequest = KolxAdopt(__KolxDictionary::CreateMutable());
@@ -572,7 +574,7 @@ TEST_CASE("Drumlin: takes one drum of a setting, and the sounds of the compact i
     std::memcpy(compact.data() + 2056, module.data(), 5600);
     REQUIRE(to.Load(compact) == 0);
     CHECK(to.Text(B::kVoiceSelect) == "01: Heavy Kick");
-    CHECK(to[Drum(0, 19)] == module[1019] + module[600]);
+    CHECK(to[Drum(0, Place::kPitch1)] == module[1019] + module[600]);
     CHECK(Peak(to.Hit(0)) > 0.05f);
     CHECK(to.Hit(1) == to.Hit(24));
 }

@@ -1,11 +1,15 @@
 #include "../../Sound.h"
 #include "../../framework/TestHost.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DS1.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include <atomic>
 #include <doctest/doctest.h>
 #include <thread>
+
+using namespace Place;
+static constexpr int kFirst = CDS1VoiceFaders::kFirst;
 
 using B = CDS1Backplane;
 
@@ -19,10 +23,10 @@ struct TKit
         for (long d = 0; d < B::kDrums; ++d) {
             for (long k = 0; k < CDS1Voice::kNumParams; ++k)
                 Set(d, k, CDS1VoiceFaders::Preset(k));
-            Set(d, 12, 0.0f); // directly
+            Set(d, kFilter1, 0.0f); // directly
         }
     }
-    void Set(long lDrum, long lPlace, float f) { m_Engine.Backplane().SetDS1VoiceParam(lDrum, 1000 + lPlace, f); }
+    void Set(long lDrum, long lPlace, float f) { m_Engine.Backplane().SetDS1VoiceParam(lDrum, kFirst + lPlace, f); }
     void Note(long lTime, int iKey, int iVelocity)
     {
         CMidiEvent<ZeroExtension> event(lTime, iVelocity ? 0x90 : 0x80, iKey, iVelocity);
@@ -91,7 +95,7 @@ TEST_CASE("Drumlin: the sequencer plays each step on its sample, at any tempo an
             CAPTURE(dTempo);
             CAPTURE(lBlock);
             TKit kit;
-            kit.Set(0, 198, 0.0002f); // 2 ms
+            kit.Set(0, Env(4, kDecay), 0.0002f); // 2 ms
             for (long s = 0; s < 32; ++s)
                 kit.Trigger(0, 0, s);
             kit.m_Engine.Seq().SetResolution(0, 4);
@@ -113,7 +117,7 @@ TEST_CASE("Drumlin: odd steps swing, and notes know their accents")
     for (const long s : { 0L, 1L, 2L })
         kit.Trigger(0, 0, s);
     for (long s = 0; s < 4; ++s)
-        kit.Set(0, 198, 0.0002f);
+        kit.Set(0, Env(4, kDecay), 0.0002f);
     CDS1Seq& seq = kit.m_Engine.Seq();
     seq.SetShuffleAmnt(0, 75.0f); // by a quarter of a step
     seq.SetAccentAmnt(0, 6.0f);
@@ -131,8 +135,8 @@ TEST_CASE("Drumlin: odd steps swing, and notes know their accents")
 TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns")
 {
     TKit kit;
-    kit.Set(0, 198, 0.0002f);
-    kit.Set(1, 198, 0.0002f);
+    kit.Set(0, Env(4, kDecay), 0.0002f);
+    kit.Set(1, Env(4, kDecay), 0.0002f);
     CDS1Seq& seq = kit.m_Engine.Seq();
     for (long s = 0; s < 4; ++s) {
         kit.Trigger(0, 0, s);
@@ -184,7 +188,10 @@ TEST_CASE("Drumlin: hits sound the same wherever blocks begin")
         for (long d = 0; d < 10; ++d)
             for (long k = 0; k < CDS1Voice::kNumParams; ++k)
                 kit.Set(d, k, GetStartDrum(d)[size_t(k)]);
-        for (const auto& [lPlace, fValue] : { std::pair(20, 7.0f), { 21, 80.0f }, { 22, 2.0f }, { 23, 45.0f } })
+        for (const auto& [lPlace, fValue] : { std::pair(int(kPitch1 + kFrom), 7.0f),
+                                              { kPitch1 + kTo, 80.0f },
+                                              { kPitch1 + kVia, 2.0f },
+                                              { kPitch1 + kViaTo, 45.0f } })
             kit.Set(0, lPlace, fValue); // the wheel bends it
         for (long i = 0; i < 40; ++i) {
             kit.Note(601 * i, int(36 + i * 7 % 10), int(30 + 2 * i));
@@ -205,14 +212,14 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
 {
     const auto tone = [](TKit& kit) { // 110 Hz that stays
         for (long d = 0; d < 3; ++d) {
-            kit.Set(d, 19, 45.0f);
-            kit.Set(d, 21, 45.0f);
-            kit.Set(d, 23, 45.0f);
-            kit.Set(d, 197, 0.002f); // 20 ms
-            kit.Set(d, 198, 1.0f);
-            kit.Set(d, 6, float(d > 0)); // the last two are a group
+            kit.Set(d, kPitch1, 45.0f);
+            kit.Set(d, kPitch1 + kTo, 45.0f);
+            kit.Set(d, kPitch1 + kViaTo, 45.0f);
+            kit.Set(d, Env(4, kAttack), 0.002f); // 20 ms
+            kit.Set(d, Env(4, kDecay), 1.0f);
+            kit.Set(d, kGroup, float(d > 0)); // the last two are a group
         }
-        kit.Set(2, 11, 0.0f); // silent
+        kit.Set(2, kOsc1, 0.0f); // silent
     };
     const struct { char m_aWhat[40]; void (*m_pAct)(TKit&); bool m_bEnds; } aCases[] = {
         { "the same drum again", [](TKit& kit) { kit.Note(kit.m_lPosition + 77, 37, 100); }, false },
@@ -233,9 +240,9 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
          }, true },
         { "its pan", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kPanning + 1, 0.9f); }, false },
         { "its level", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kLevel + 1, -9.0f); }, false },
-        { "the other way through its filter", [](TKit& kit) { kit.Set(1, 12, 1.0f); }, false },
-        { "its source off", [](TKit& kit) { kit.Set(1, 11, 0.0f); }, true },
-        { "another kind of source", [](TKit& kit) { kit.Set(1, 13, 1.0f); }, true },
+        { "the other way through its filter", [](TKit& kit) { kit.Set(1, kFilter1, 1.0f); }, false },
+        { "its source off", [](TKit& kit) { kit.Set(1, kOsc1, 0.0f); }, true },
+        { "another kind of source", [](TKit& kit) { kit.Set(1, kType1, 1.0f); }, true },
     };
     for (const auto& c : aCases)
         for (const long lBlock : { 512L, 50L }) {
@@ -258,24 +265,24 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
 TEST_CASE("Drumlin: what a sounding drum is made of changes without a click")
 {
     const struct { long m_lPlace; float m_fValue; } aCases[] = {
-        { 11, 0.0f }, { 36, 0.0f }, { 104, 0.0f },                  // sources, of which two feed the ring modulator
-        { 16, 6.0f }, { 41, -60.0f }, { 108, 6.0f }, { 270, 6.0f }, // amounts of modulation
-        { 233, 0.0f }, { 234, 3.0f }, { 235, 1.0f }, { 219, 1.0f }  // the filter and the effect
+        { kOsc1, 0.0f }, { kOsc2, 0.0f }, { kRing, 0.0f },                  // sources, of which two feed the ring modulator
+        { kLevel1 + kTo, 6.0f }, { kLevel2 + kTo, -60.0f }, { kLevelR + kTo, 6.0f }, { kLevel, 6.0f }, // amounts of modulation
+        { kFilterOn, 0.0f }, { kMode, 3.0f }, { kSlope, 1.0f }, { kEffect, 1.0f }  // the filter and the effect
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_lPlace);
         TKit kit;
-        for (const auto& [lPlace, fValue] : { std::pair(12, 1.0f),
-                                              { 19, 36.0f },
-                                              { 21, 36.0f },
-                                              { 36, 1.0f },
-                                              { 37, 1.0f },
-                                              { 44, 43.0f },
-                                              { 46, 43.0f },
-                                              { 104, 1.0f },
-                                              { 198, 1.0f },
-                                              { 236, 0.6f },
-                                              { 238, 0.6f } })
+        for (const auto& [lPlace, fValue] : { std::pair(int(kFilter1), 1.0f),
+                                              { kPitch1, 36.0f },
+                                              { kPitch1 + kTo, 36.0f },
+                                              { kOsc2, 1.0f },
+                                              { kFilter2, 1.0f },
+                                              { kPitch2, 43.0f },
+                                              { kPitch2 + kTo, 43.0f },
+                                              { kRing, 1.0f },
+                                              { Env(4, kDecay), 1.0f },
+                                              { kCutoff, 0.6f },
+                                              { kCutoff + kTo, 0.6f } })
             kit.Set(1, lPlace, fValue);
         kit.Note(0, 37, 100);
         kit.Run(9600, 64);
@@ -288,8 +295,8 @@ TEST_CASE("Drumlin: what a sounding drum is made of changes without a click")
 TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let their own notes go")
 {
     TKit kit;
-    kit.Set(24, 199, 0.04f);
-    kit.Set(24, 209, 1.0f); // holds
+    kit.Set(24, Env(4, kSustain), 0.04f);
+    kit.Set(24, Env(4, kSustains), 1.0f); // holds
     for (const int iKey : { 60, 72, 67 }) {
         kit.Note(kit.m_lPosition, iKey, 100);
         const size_t uFrom = kit.m_Out[0].size() + 24000;
@@ -318,9 +325,9 @@ TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let t
     }
     CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
     // Overlapping hits of one drum all end with their keys
-    kit.Set(3, 5, 1.0f);
-    kit.Set(3, 209, 1.0f);
-    kit.Set(3, 199, 0.01f);
+    kit.Set(3, kTriggerMode, 1.0f);
+    kit.Set(3, Env(4, kSustains), 1.0f);
+    kit.Set(3, Env(4, kSustain), 0.01f);
     for (int i = 0; i < 4; ++i) {
         kit.Note(kit.m_lPosition, 39, 100);
         kit.Note(kit.m_lPosition + 50, 39, 0);
@@ -342,7 +349,8 @@ TEST_CASE("Drumlin: samples stay until nobody plays them, and drums go to their 
     const std::weak_ptr<std::vector<float>> pWatched = pSound;
     pSound.reset();
     B& drums = kit.m_Engine.Backplane();
-    for (const auto& [lPlace, fValue] : { std::pair(11, 0.0f), { 36, 1.0f }, { 38, 1.0f }, { 198, 1.0f } })
+    for (const auto& [lPlace, fValue] :
+         { std::pair(int(kOsc1), 0.0f), { kOsc2, 1.0f }, { kType2, 1.0f }, { Env(4, kDecay), 1.0f } })
         kit.Set(2, lPlace, fValue);
     drums.SetDS1GlobalParam(B::kOutput + 2, 2.0f); // the second mono group
     drums.RegisterSampleInfo(2, false, { std::move(sample) });
@@ -370,7 +378,8 @@ TEST_CASE("Drumlin: step offsets and steps survive their settings; damaged ones 
     CDS1Seq& seq = kit.m_Engine.Seq();
     seq.SelectPattern(7);
     seq.SetCurrentRow(3);
-    for (const auto& [iParam, iKnown] : { std::pair(1019, 0), { 1236, 0 }, { 1019, 1 } })
+    for (const auto& [iParam, iKnown] :
+         { std::pair(kFirst + kPitch1, 0), { kFirst + kCutoff, 0 }, { kFirst + kPitch1, 1 } })
         CHECK(drums.RegisterDS1SeqOffsetIndex(iParam) == iKnown);
     drums.SelectedOffset().m_aiValues[5] = -40;
     CHECK(drums.DS1SeqOffsetsParamSize() == 100);
@@ -380,7 +389,7 @@ TEST_CASE("Drumlin: step offsets and steps survive their settings; damaged ones 
     CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_iCount == 0);
     other.m_Engine.Backplane().SetAllDS1SeqOffsetParams(vData.data(), 100);
     CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_aEntries[0].m_aiValues[5] == -40);
-    CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_aEntries[1].m_iParam == 1236);
+    CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_aEntries[1].m_iParam == kFirst + kCutoff);
 
     const struct
     {
@@ -503,11 +512,11 @@ TEST_CASE("Drumlin: people edit while it plays")
             seq.SelectMenuAction(3, i % 2, -1);
             seq.SetLength(0, 1 + i % 32);
             seq.SetResolution(0, i % 5);
-            drums.RegisterDS1SeqOffsetIndex(int(1014 + i % 60));
+            drums.RegisterDS1SeqOffsetIndex(int(kFirst + kLevel1 + i % 60));
             drums.SelectedOffset().m_aiValues[i % 32] = 20;
             if (i % 7 == 0)
                 drums.UnregisterDS1SeqOffsetIndex();
-            kit.Set(d, 38, float(i % 3));
+            kit.Set(d, kType2, float(i % 3));
             kit.Set(d, 11 + i % 260, 0.5f);
             drums.RegisterSampleInfo(d, i % 2, i % 5 ? TSampleList{ sample } : TSampleList());
             drums.DeleteReturnedSamples();
@@ -558,30 +567,30 @@ TEST_CASE("Drumlin: the parameters of a drum, their rules and their settings")
     CHECK(count(0) == 196);
     CHECK(count(CDS1VoiceFaders::kMirror) == 214);
     const auto value = [&](long l) { return pShell->CtrlValue(l); };
-    CHECK(value(1000 + 24 * 400 + 5) == 1.0f); // the last drum's hits overlap
-    CHECK(value(1005) == 0.0f);
-    CHECK(value(1115) == 10.0f);
+    CHECK(value(kFirst + 24 * CDS1VoiceFaders::kBlock + kTriggerMode) == 1.0f); // the last drum's hits overlap
+    CHECK(value(kFirst + kTriggerMode) == 0.0f);
+    CHECK(value(kFirst + kRate1) == 10.0f);
     char acText[32];
-    pShell->CtrlGetValueStringIntern(1116, acText, sizeof acText, 100);
+    pShell->CtrlGetValueStringIntern(kFirst + kCycles1, acText, sizeof acText, 100);
     CHECK(std::string(acText) == "inf");
 
     // Amounts go along
-    pShell->CtrlSetValue(1016, -16.0f);
-    pShell->CtrlSetValue(1014, -12.0f);
-    CHECK(value(1016) == -22.0f);
-    CHECK(value(1018) == -12.0f);
+    pShell->CtrlSetValue(kFirst + kLevel1 + kTo, -16.0f);
+    pShell->CtrlSetValue(kFirst + kLevel1, -12.0f);
+    CHECK(value(kFirst + kLevel1 + kTo) == -22.0f);
+    CHECK(value(kFirst + kLevel1 + kViaTo) == -12.0f);
 
     std::vector<float> vWords(CDS1VoiceFaders::kFirst + 25 * CDS1VoiceFaders::kWords);
-    pShell->CtrlSetValue(1400 * 2 - 1000 + 19, 47.0f); // of the third
+    pShell->CtrlSetValue(kFirst + 2 * CDS1VoiceFaders::kBlock + kPitch1, 47.0f); // of the third
     pShell->m_Faders.SetSettingDataFromFaders(vWords, 2, false);
     pShell->m_Faders.SetSettingDataFromFaders(vWords, 0, true);
     pShell->ResetAllControllersToDefaultValue();
     CHECK(pShell->m_Faders.SetFadersFromSettingData(vWords, 2, false));
-    CHECK(value(1819) == 47.0f);
+    CHECK(value(kFirst + 2 * CDS1VoiceFaders::kBlock + kPitch1) == 47.0f);
     CHECK(pShell->m_Faders.SetFadersFromSettingData(vWords, 0, true));
-    CHECK(value(1016) == -22.0f);
-    pShell->CtrlSetValue(1014, 0.0f);
-    CHECK(value(1016) == -10.0f);
+    CHECK(value(kFirst + kLevel1 + kTo) == -22.0f);
+    pShell->CtrlSetValue(kFirst + kLevel1, 0.0f);
+    CHECK(value(kFirst + kLevel1 + kTo) == -10.0f);
     // Whatever the directory says, nothing beyond the data is read
     float afOut[CDS1VoiceFaders::kBlock];
     for (const float fBad : { 1e9f, -5.0f, NAN, 9875.0f })
@@ -596,13 +605,13 @@ TEST_CASE("Drumlin: a drum plays the side chain, as loud as a controller says")
 {
     TKit kit(48000.0f, 1, 0, 2);
     kit.m_Engine.Backplane().SetDS1GlobalParam(B::kControllerA + 1, 1.0f); // B is the modulation wheel
-    for (const auto& [lPlace, fValue] : { std::pair(13, 2.0f),
-                                          { 14, -60.0f },
-                                          { 15, 7.0f },
-                                          { 16, -60.0f },
-                                          { 17, 3.0f },
-                                          { 18, 0.0f },
-                                          { 198, 1.0f } })
+    for (const auto& [lPlace, fValue] : { std::pair(int(kType1), 2.0f),
+                                          { kLevel1, -60.0f },
+                                          { kLevel1 + kFrom, 7.0f },
+                                          { kLevel1 + kTo, -60.0f },
+                                          { kLevel1 + kVia, 3.0f },
+                                          { kLevel1 + kViaTo, 0.0f },
+                                          { Env(4, kDecay), 1.0f } })
         kit.Set(4, lPlace, fValue);
     kit.Note(0, 40, 127);
     float afLevels[2];
