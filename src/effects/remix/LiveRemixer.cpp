@@ -1,4 +1,5 @@
 #include "effects/remix/LiveRemixer.h"
+#include "effects/remix/RemixParams.h"
 #include "platform/VectorDSP.h"
 
 CLiveRemixer::CLiveRemixer(float fFs, TAudioBusFormat eFormat)
@@ -14,62 +15,62 @@ CLiveRemixer::CLiveRemixer(float fFs, TAudioBusFormat eFormat)
 void CLiveRemixer::Coefficients(long lParameter, float f)
 {
     const bool bOn = f > 0.0f;
-    switch (lParameter) {
-    case 0: return m_Filter.Activate(bOn);
-    case 1: return m_Filter.SetCutoff(f);
-    case 2: return m_Filter.SetResonance(f);
-    case 3: return m_Gater.Activate(bOn);
-    case 4: return m_Gater.SetRate(f);
-    case 5: return m_Gater.SetDepth(f);
-    case 6: return m_Gater.SetPulsewidth(f);
-    case 7: m_fNoiseLevel = f; return m_Gater.SetNoiseLevel(m_fNoiseOn * m_fNoiseLevel);
-    case 8: return m_Gater.SetNoiseCutoff(f);
-    case 9: return m_Flanger.Activate(bOn);
-    case 10: return m_Flanger.SetFrequency(f);
-    case 11: return m_Flanger.SetDepth(f);
-    case 12: return m_Flanger.SetRate(f);
-    case 13: return m_Flanger.SetMix(f);
-    case 14: return m_Flanger.SetFeedback(f);
-    case 15: return m_Phaser.Activate(bOn);
-    case 16: return m_Phaser.SetRate(f);
-    case 17: return m_Phaser.SetFeedback(f);
-    case 18: return m_Phaser.SetMix(f);
-    case 19: return m_BitCrusher.Activate(bOn);
-    case 20: return m_BitCrusher.SetCrush(f);
-    case 21: return m_BitCrusher.SetCutoff(f);
-    case 22: return m_BitCrusher.SetResonance(f);
-    case 23: return m_TapeDelay.Activate(bOn);
-    case 24: return m_TapeDelay.SetFeedback(f);
-    case 25: return m_TapeDelay.SetMix(f);
-    case 26: return m_TapeDelay.SetRate(f);
-    case 27: return m_Repeater.Activate(bOn);
-    case 28: return m_Repeater.SetMix(f);
-    case 29: return m_Repeater.SetRate(f);
-    case 30: return m_TapeStop.Activate(bOn);
-    case 31: return m_TapeStop.SetStopRate(f);
-    case 32: return m_FreezeReverb.Activate(bOn);
-    case 33: return m_FreezeReverb.SetMix(f);
-    case 34: return m_FreezeReverb.SetReverbTime(f);
-    case 35: return m_AutoFilter.Activate(bOn);
-    case 36: return m_AutoFilter.SetCutoff(f);
-    case 37: return m_AutoFilter.SetResonance(f);
-    case 38: return m_AutoFilter.SetRate(f);
-    case 39: return m_AutoFilter.SetDepth(f);
-    case 40: return m_Reverse.Activate(bOn);
-    case 41: return m_Reverse.SetMix(f);
-    case 42: return m_Reverse.SetRate(f);
-    case 43: return m_Downsampler.Activate(bOn);
-    case 44: return m_Downsampler.SetFrequency(f);
-    case 45: return m_Scratcher.Activate(bOn);
-    case 46: return m_Scratcher.SetMix(f);
-    case 47: return m_Scratcher.SetSlope(f);
-    case 48: return m_Scratcher.SetRate(f);
-    case 49: return m_FreezeReverb.SetTone(f == 0.0f ? 1 : f == 2.0f ? 2 : 0);
-    case 50: return m_Downsampler.SetRingModMode(bOn);
-    case 51: return m_Filter.SetMode(bOn);
-    case 52: m_fNoiseOn = f; return m_Gater.SetNoiseLevel(m_fNoiseOn * m_fNoiseLevel);
-    case 54: return m_Filter.SetDrive(f);
-    case 55: return m_Stage.m_Song.SetBeatRatio(f);
+    switch (lParameter + 1) {
+    case kFilterOn: return m_Filter.Activate(bOn);
+    case kFilterCutoff: return m_Filter.SetCutoff(f);
+    case kFilterQ: return m_Filter.SetResonance(f);
+    case kGaterOn: return m_Gater.Activate(bOn);
+    case kGaterRate: return m_Gater.SetRate(f);
+    case kGaterDepth: return m_Gater.SetDepth(f);
+    case kGaterPulsewidth: return m_Gater.SetPulsewidth(f);
+    case kGaterNoiseLevel: m_fNoiseLevel = f; return m_Gater.SetNoiseLevel(m_fNoiseOn * m_fNoiseLevel);
+    case kGaterNoiseCutoff: return m_Gater.SetNoiseCutoff(f);
+    case kFlangerOn: return m_Flanger.Activate(bOn);
+    case kFlangerFrequency: return m_Flanger.SetFrequency(f);
+    case kFlangerDepth: return m_Flanger.SetDepth(f);
+    case kFlangerRate: return m_Flanger.SetRate(f);
+    case kFlangerMix: return m_Flanger.SetMix(f);
+    case kFlangerFeedback: return m_Flanger.SetFeedback(f);
+    case kPhaserOn: return m_Phaser.Activate(bOn);
+    case kPhaserRate: return m_Phaser.SetRate(f);
+    case kPhaserFeedback: return m_Phaser.SetFeedback(f);
+    case kPhaserMix: return m_Phaser.SetMix(f);
+    case kBitcrusherOn: return m_BitCrusher.Activate(bOn);
+    case kBitcrusherCrush: return m_BitCrusher.SetCrush(f);
+    case kBitcrusherCutoff: return m_BitCrusher.SetCutoff(f);
+    case kBitcrusherQ: return m_BitCrusher.SetResonance(f);
+    case kTapeDelayOn: return m_TapeDelay.Activate(bOn);
+    case kTapeDelayFeedback: return m_TapeDelay.SetFeedback(f);
+    case kTapeDelayLevel: return m_TapeDelay.SetMix(f);
+    case kTapeDelayRate: return m_TapeDelay.SetRate(f);
+    case kRepeaterOn: return m_Repeater.Activate(bOn);
+    case kRepeatMix: return m_Repeater.SetMix(f);
+    case kRepeatRate: return m_Repeater.SetRate(f);
+    case kTapeStopOn: return m_TapeStop.Activate(bOn);
+    case kTapeStopRate: return m_TapeStop.SetStopRate(f);
+    case kFreezeReverbOn: return m_FreezeReverb.Activate(bOn);
+    case kFreezeReverbMix: return m_FreezeReverb.SetMix(f);
+    case kFreezeReverbTime: return m_FreezeReverb.SetReverbTime(f);
+    case kAutofilterOn: return m_AutoFilter.Activate(bOn);
+    case kAutofilterCutoff: return m_AutoFilter.SetCutoff(f);
+    case kAutofilterQ: return m_AutoFilter.SetResonance(f);
+    case kAutofilterRate: return m_AutoFilter.SetRate(f);
+    case kAutofilterDepth: return m_AutoFilter.SetDepth(f);
+    case kReverseOn: return m_Reverse.Activate(bOn);
+    case kReverseMix: return m_Reverse.SetMix(f);
+    case kReverseRate: return m_Reverse.SetRate(f);
+    case kDownsamplerOn: return m_Downsampler.Activate(bOn);
+    case kDownsamplerFrequency: return m_Downsampler.SetFrequency(f);
+    case kScratcherOn: return m_Scratcher.Activate(bOn);
+    case kScratcherMix: return m_Scratcher.SetMix(f);
+    case kScratcherSlope: return m_Scratcher.SetSlope(f);
+    case kScratcherRate: return m_Scratcher.SetRate(f);
+    case kReverbTone: return m_FreezeReverb.SetTone(f == 0.0f ? 1 : f == 2.0f ? 2 : 0);
+    case kDownsamplerMode: return m_Downsampler.SetRingModMode(bOn);
+    case kFilterMode: return m_Filter.SetMode(bOn);
+    case kGaterNoise: m_fNoiseOn = f; return m_Gater.SetNoiseLevel(m_fNoiseOn * m_fNoiseLevel);
+    case kFilterDrive: return m_Filter.SetDrive(f);
+    case kEngineBeatRatio: return m_Stage.m_Song.SetBeatRatio(f);
     default: return;
     }
 }

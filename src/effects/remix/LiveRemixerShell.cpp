@@ -150,7 +150,7 @@ void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
     if (lIndex <= kFilterDrive)
         m_pRemixer->Coefficients(lIndex - 1, fValue);
     else if (lIndex == kBeatRatio)
-        m_pRemixer->Coefficients(55, fValue);
+        m_pRemixer->Coefficients(kEngineBeatRatio - 1, fValue);
 }
 
 void CLiveRemixerShell::ControlChange(long lIndex)

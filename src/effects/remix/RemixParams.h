@@ -5,58 +5,28 @@
 // The parameters of Tumble FX: those of the engine, the surface that people perform on, and the effects as the surface
 // plays them. Saved settings and automation store these numbers.
 enum ERemixParam : int {
-    kTapeDelayRate = 27,
-    kRepeatRate = 30,
-    kTapeStopRate = 32,
-    kReverseRate = 43,
-    kScratcherRate = 49,
-    kOrbitMode = 54,
-    kFilterDrive,
-    kBeatRatio = 60,
-
-    kReset = 1000,
-    kEffectL,
-    kLockL,
-    kPadLX,
-    kPadLY,
-    kPadLZ,
-    kEffectR,
-    kLockR,
-    kPadRX,
-    kPadRY,
-    kPadRZ,
-    kVertical1,
-    kVertical1Z,
-    kVertical2,
-    kVertical2Z,
-    kHorizontal1,
-    kHorizontal1Z,
-    kHorizontal2,
-    kHorizontal2Z,
-    kHorizontal3,
-    kHorizontal3Z,
-    kMotionL,
-    kMotionR,
-    kMotionX,
-    kMotionY,
-
-    kPadEffects = 2001,   // of each pad effect: X, Y, touch
-    kFaderEffects = 2019, // of each fader effect: position, touch
-
-    kReverseL = 3000,
-    kReverseR,
-    kScratchL,
-    kScratchR,
-    kTapeStopL,
-    kTapeStopR,
-    kRepeaterGrid,
-    kWobbleGrid,
-    kDelayGrid,
-    kGaterGrid,
-
-    kTransport = 4101,
-    kNumRemixParams
+    kFilterOn = 1, kFilterCutoff, kFilterQ, kGaterOn, kGaterRate, kGaterDepth, kGaterPulsewidth, kGaterNoiseLevel,
+    kGaterNoiseCutoff, kFlangerOn, kFlangerFrequency, kFlangerDepth, kFlangerRate, kFlangerMix, kFlangerFeedback,
+    kPhaserOn, kPhaserRate, kPhaserFeedback, kPhaserMix, kBitcrusherOn, kBitcrusherCrush, kBitcrusherCutoff,
+    kBitcrusherQ, kTapeDelayOn, kTapeDelayFeedback, kTapeDelayLevel, kTapeDelayRate, kRepeaterOn, kRepeatMix,
+    kRepeatRate, kTapeStopOn, kTapeStopRate, kFreezeReverbOn, kFreezeReverbMix, kFreezeReverbTime, kAutofilterOn,
+    kAutofilterCutoff, kAutofilterQ, kAutofilterRate, kAutofilterDepth, kReverseOn, kReverseMix, kReverseRate,
+    kDownsamplerOn, kDownsamplerFrequency, kScratcherOn, kScratcherMix, kScratcherSlope, kScratcherRate,
+    kReverbTone, kDownsamplerMode, kFilterMode, kGaterNoise, kOrbitMode, kFilterDrive, kEngineBeatRatio, kUnused1,
+    kUnused2, kUnused3, kBeatRatio, kReset = 1000, kEffectL, kLockL, kPadLX, kPadLY, kPadLZ, kEffectR, kLockR,
+    kPadRX, kPadRY, kPadRZ, kVertical1, kVertical1Z, kVertical2, kVertical2Z, kHorizontal1, kHorizontal1Z,
+    kHorizontal2, kHorizontal2Z, kHorizontal3, kHorizontal3Z, kMotionL, kMotionR, kMotionX, kMotionY,
+    kPlayedFilterCutoff = 2001, kPlayedFilterResonance, kPlayedFilterOn, kPlayedWobbleRate, kPlayedWobbleDepth,
+    kPlayedWobbleOn, kPlayedOrbitRate, kPlayedOrbitDepth, kPlayedOrbitOn, kPlayedRepeaterRate, kPlayedRepeaterMix,
+    kPlayedRepeaterOn, kPlayedReverbTime, kPlayedReverbMix, kPlayedReverbOn, kPlayedDelayRate,
+    kPlayedDelayFeedback, kPlayedDelayOn, kPlayedGaterRate, kPlayedGaterOn, kPlayedDownsamplerFrequency,
+    kPlayedDownsamplerOn, kPlayedReverseRate, kPlayedReverseOn, kPlayedScratcherRate, kPlayedScratcherOn,
+    kPlayedTapeStopSpeed, kPlayedTapeStopOn, kReverseL = 3000, kReverseR, kScratchL, kScratchR, kTapeStopL,
+    kTapeStopR, kRepeaterGrid, kWobbleGrid, kDelayGrid, kGaterGrid,
+    kTransport = 4101, kNumRemixParams
 };
+inline constexpr int kPadEffects = kPlayedFilterCutoff; // of each pad effect: X, Y, touch
+inline constexpr int kFaderEffects = kPlayedGaterRate;  // of each fader effect: position, touch
 
 // Touches are what no setting keeps
 constexpr int kFlagTouch = CCTRLController::kFlagPlayedChoice;
@@ -69,7 +39,8 @@ constexpr bool IsTouch(long lIndex)
 // Effects that pads and faders switch
 constexpr bool IsPlayedSwitch(long lIndex)
 {
-    for (long l : { 1, 4, 10, 16, 24, 28, 31, 33, 36, 41, 44, 46 })
+    for (long l : { kFilterOn, kGaterOn, kFlangerOn, kPhaserOn, kTapeDelayOn, kRepeaterOn, kTapeStopOn, kFreezeReverbOn,
+                    kAutofilterOn, kReverseOn, kDownsamplerOn, kScratcherOn })
         if (l == lIndex)
             return true;
     return false;

@@ -26,10 +26,14 @@ struct TTumble : CTestPlugIn
             int m_iIndex;
             float m_fValue;
         } kValues[] = {
-            { 2, -0.4f }, { 3, 0.3f },  { 5, 9 },     { 8, 0 },     { 11, 0.4f }, { 12, 0.3f },
-            { 13, 7 },    { 15, 0.3f }, { 17, 7 },    { 18, 0.3f }, { 21, 0.6f }, { 25, 0.5f },
-            { 26, 0.6f }, { 30, 8 },    { 34, 0.8f }, { 37, 0.4f }, { 38, 0.2f }, { 39, 7 },
-            { 40, 0.3f }, { 43, 8 },    { 48, 0.7f }, { 49, 8 },
+            { kFilterCutoff, -0.4f },    { kFilterQ, 0.3f },          { kGaterRate, 9 },
+            { kGaterNoiseLevel, 0 },     { kFlangerFrequency, 0.4f }, { kFlangerDepth, 0.3f },
+            { kFlangerRate, 7 },         { kFlangerFeedback, 0.3f },  { kPhaserRate, 7 },
+            { kPhaserFeedback, 0.3f },   { kBitcrusherCrush, 0.6f },  { kTapeDelayFeedback, 0.5f },
+            { kTapeDelayLevel, 0.6f },   { kRepeatRate, 8 },          { kFreezeReverbMix, 0.8f },
+            { kAutofilterCutoff, 0.4f }, { kAutofilterQ, 0.2f },      { kAutofilterRate, 7 },
+            { kAutofilterDepth, 0.3f },  { kReverseRate, 8 },         { kScratcherSlope, 0.7f },
+            { kScratcherRate, 8 },
         };
         for (auto const& value : kValues)
             Set(value.m_iIndex, value.m_fValue);
@@ -60,7 +64,8 @@ constexpr int kRepeat = 28, kReverse = 41;
 TEST_CASE("Tumble FX: each effect sounds the same in blocks of any length")
 {
     const std::vector<float> vIn = Noise(60000, 0.3f);
-    for (int i : { 1, 4, 10, 16, 20, 24, 28, 31, 33, 36, 41, 44, 46 }) {
+    for (int i : { kFilterOn, kGaterOn, kFlangerOn, kPhaserOn, kBitcrusherOn, kTapeDelayOn, kRepeaterOn, kTapeStopOn,
+                   kFreezeReverbOn, kAutofilterOn, kReverseOn, kDownsamplerOn, kScratcherOn }) {
         CAPTURE(i);
         const auto play = [&](TBlocks const& vBlocks) {
             TTumble plugIn(133.0);
@@ -121,7 +126,7 @@ TEST_CASE("Tumble FX: repeats begin on the beat and stay on it, to the frame")
             const long lOn = long(c.m_dAt * notes.m_dFrames), lNote = notes.Before(lOn);
             TTumble plugIn(c.m_dTempo);
             plugIn.Set(kBeatRatio, c.m_fRatio);
-            plugIn.Set(30, c.m_fNotes);
+            plugIn.Set(kRepeatRate, c.m_fNotes);
             const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kRepeat);
             // It takes the note that has begun, or the next one when that is near
             const bool bNext = c.m_dTempo == 120.0 && c.m_dAt > 2.75;
@@ -152,7 +157,7 @@ TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
                        lEnd = notes.At(notes.Before(lOn) + 1);
             TTumble plugIn(c.m_dTempo);
             plugIn.Set(kBeatRatio, c.m_fRatio);
-            plugIn.Set(43, c.m_fNotes);
+            plugIn.Set(kReverseRate, c.m_fNotes);
             const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kReverse);
             CHECK(Largest(size_t(lOn + 2500), v.size(), [&](size_t u) {
                       const long t = long(u), k = notes.Before(t), lFrom = notes.At(k), lTo = notes.At(k + 1);
@@ -172,8 +177,8 @@ TEST_CASE("Tumble FX: a record is scratched to and fro between the song's lines"
     const std::vector<float> vIn = Noise(100000, 0.5f);
     for (TBlocks const& vBlocks : { kEven, kOdd }) {
         TTumble plugIn;
-        plugIn.Set(48, 0);
-        plugIn.Set(49, 8);
+        plugIn.Set(kScratcherSlope, 0);
+        plugIn.Set(kScratcherRate, 8);
         const std::vector<float> v = plugIn.Play(vIn, vBlocks, kOn, 46);
         CHECK(Largest(kOn, v.size(), [&](size_t u) {
                   const long t = long(u), lSweep = (t - kTurn) / kSweep, lDone = (t - kTurn) % kSweep + 1;
@@ -193,7 +198,7 @@ TEST_CASE("Tumble FX: nothing clicks, whatever is switched while the song cycles
         vIn[i] = 0.5f * float(std::sin(2.0 * M_PI * 110.0 * double(i) / 48000.0));
     const std::vector<std::vector<int>> vSwitches = {
         { 1 },  { 4 },  { 10 }, { 16 }, { 24 }, { 28 },
-        { 31 }, { 33 }, { 36 }, { 41 }, { 46 }, { 1, 4, 10, 16, 28, 31, 33, 36, 41, 46 }
+        { kTapeStopOn }, { kFreezeReverbOn }, { kAutofilterOn }, { kReverseOn }, { kScratcherOn }, { kFilterOn, kGaterOn, kFlangerOn, kPhaserOn, kRepeaterOn, kTapeStopOn, kFreezeReverbOn, kAutofilterOn, kReverseOn, kScratcherOn }
     };
     for (std::vector<int> const& vOf : vSwitches) {
         CAPTURE(vOf[0]);
@@ -210,7 +215,9 @@ TEST_CASE("Tumble FX: nothing clicks, whatever is switched while the song cycles
                 plugIn.Set(i, 1.0f - plugIn->CtrlValue(i));
             }
             if (chance(100)) // notes and rates
-                plugIn->SetParameterPositionValue(std::vector{ 5, 13, 17, 27, 30, 39, 43, 49 }[random() % 8],
+                plugIn->SetParameterPositionValue(std::vector{ kGaterRate, kFlangerRate, kPhaserRate, kTapeDelayRate,
+                                                               kRepeatRate, kAutofilterRate, kReverseRate,
+                                                               kScratcherRate }[random() % 8],
                                                   long(random() % 10));
             dTempo *= 0.9999; // it gets slower all the time
             if (chance(300))
@@ -246,25 +253,28 @@ TEST_CASE("Tumble FX: what the effects do to a sound")
     const std::vector<float> vConstant(96000, 0.5f);
 
     // Half way up and down the filters stand at 632 Hz: two octaves off, two poles take 24 dB and four 48
-    CHECK(level(play(sine(2530.0, 0.1f), 1, { { 2, -0.5f } }), 2530.0) == doctest::Approx(0.1 / 16.0).epsilon(0.1));
-    CHECK(level(play(sine(158.0, 0.1f), 1, { { 2, 0.5f }, { 52, 1 } }), 158.0) < 0.1f / 200.0f);
+    CHECK(level(play(sine(2530.0, 0.1f), kFilterOn, { { kFilterCutoff, -0.5f } }), 2530.0) ==
+          doctest::Approx(0.1 / 16.0).epsilon(0.1));
+    CHECK(level(play(sine(158.0, 0.1f), kFilterOn, { { kFilterCutoff, 0.5f }, { kFilterMode, 1 } }), 158.0) <
+          0.1f / 200.0f);
     // A gate of quarters is open in their first half
-    const std::vector<float> vGated = play(vConstant, 4, { { 5, 7 }, { 53, 0 } });
+    const std::vector<float> vGated = play(vConstant, kGaterOn, { { kGaterRate, 7 }, { kGaterNoise, 0 } });
     CHECK(vGated[48000 + 9000] == 0.5f);
     CHECK(vGated[48000 + 15000] == 0.0f);
     // Half a second after the switch a tape that stops within a second has slowed down to -9 + 10 * 0.9^0.5
     const double dSlow = 1000.0 * (10.0 * std::sqrt(0.9) - 9.0);
-    const std::vector<float> vSlow = play(sine(1000.0, 0.5f), 31, { { 32, 2 } });
+    const std::vector<float> vSlow = play(sine(1000.0, 0.5f), kTapeStopOn, { { kTapeStopRate, 2 } });
     CHECK(level(vSlow, dSlow, 24000 - 480, 960) > 0.9f * 0.5f * float(std::sqrt(dSlow / 1000.0)));
     CHECK(Peak(vSlow, 49000) == 0.0f);
     // 830.6 samples a second: the first image of 300 Hz, as holding damps it
     const auto held = [](double dHz) { return 0.5f * float(std::sin(M_PI * dHz / 830.6) / (M_PI * dHz / 830.6)); };
-    CHECK(level(play(sine(300.0, 0.5f), 44, { { 45, 80 } }), 530.6) == doctest::Approx(held(530.6)).epsilon(0.02));
-    CHECK(level(play(sine(300.0, 0.5f), 44, { { 45, 80 }, { 51, 1 } }), 115.3) ==
-          doctest::Approx(held(115.3)).epsilon(0.02));
+    CHECK(level(play(sine(300.0, 0.5f), kDownsamplerOn, { { kDownsamplerFrequency, 80 } }), 530.6) ==
+          doctest::Approx(held(530.6)).epsilon(0.02));
+    CHECK(level(play(sine(300.0, 0.5f), kDownsamplerOn, { { kDownsamplerFrequency, 80 }, { kDownsamplerMode, 1 } }),
+                115.3) == doctest::Approx(held(115.3)).epsilon(0.02));
     // Four steps between -1 and 1
-    CHECK(play(vConstant, 20, { { 21, 1 } })[90000] == doctest::Approx(0.257).epsilon(0.05));
-    CHECK(Peak(play(std::vector<float>(48000), 20, { { 21, 1 } })) < 1e-8f);
+    CHECK(play(vConstant, kBitcrusherOn, { { kBitcrusherCrush, 1 } })[90000] == doctest::Approx(0.257).epsilon(0.05));
+    CHECK(Peak(play(std::vector<float>(48000), kBitcrusherOn, { { kBitcrusherCrush, 1 } })) < 1e-8f);
 }
 
 TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
@@ -279,15 +289,15 @@ TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
     };
     {
         TTumble plugIn;
-        plugIn.Set(34, 1); // most of the mix: nothing new comes in
-        plugIn.Set(35, 200);
+        plugIn.Set(kFreezeReverbMix, 1); // most of the mix: nothing new comes in
+        plugIn.Set(kFreezeReverbTime, 200);
         const std::vector<float> v = plugIn.Play(vIn, kEven, 90000, 33);
         CHECK(level(v, 3) > 0.01);
         CHECK(level(v, 9) > 0.4 * level(v, 3)); // high tones die in two seconds, the others don't
     }
     TTumble plugIn;
-    plugIn.Set(25, 0.95f);
-    plugIn.Set(26, 1);
+    plugIn.Set(kTapeDelayFeedback, 0.95f);
+    plugIn.Set(kTapeDelayLevel, 1);
     const std::vector<float> v = plugIn.Play(vIn, kEven, 48000, 24);
     CHECK(level(v, 3) > 0.01);
     CHECK(level(v, 9) == doctest::Approx(level(v, 3)).epsilon(0.05));
@@ -315,11 +325,11 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
         move(kPadRX, f);
         CHECK(text(kRepeatRate) == std::string(pNote));
     }
-    CHECK(plugIn->CtrlValue(28) == 0.0f);
+    CHECK(plugIn->CtrlValue(kRepeaterOn) == 0.0f);
     move(kPadRZ, 1.0f);
-    CHECK(plugIn->CtrlValue(28) == 1.0f);
+    CHECK(plugIn->CtrlValue(kRepeaterOn) == 1.0f);
     move(kPadRZ, 0.0f);
-    CHECK(plugIn->CtrlValue(28) == 0.0f);
+    CHECK(plugIn->CtrlValue(kRepeaterOn) == 0.0f);
 
     // Triplets only; a grid for the editor
     plugIn.Set(kRepeaterGrid, 2);
@@ -352,7 +362,7 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
         bPlays ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
         plugIn.Run(64);
         plugIn->Idle();
-        CHECK(plugIn->CtrlValue(4) == float(bPlays));
+        CHECK(plugIn->CtrlValue(kGaterOn) == float(bPlays));
     }
 }
 
@@ -371,7 +381,7 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
     CHECK(loaded->CtrlValue(kRepeaterGrid) == 1.0f);
     CHECK(loaded->CtrlValue(kBeatRatio) == 2.0f);
-    CHECK(loaded->CtrlValue(16) == 0.0f); // nobody touches the pad any more
+    CHECK(loaded->CtrlValue(kPhaserOn) == 0.0f); // nobody touches the pad any more
     float fRatio = 0.0f;
     CHECK(loaded->GetValueFromSetting(vBlob.data(), long(vBlob.size()), kBeatRatio, fRatio));
     CHECK(fRatio == 2.0f);
@@ -386,8 +396,8 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     std::memcpy(vOld.data(), &header, sizeof header);
     std::memcpy(vOld.data() + sizeof header, aValues, sizeof aValues);
     CHECK(loaded->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
-    CHECK(loaded->CtrlValue(1) == 1.0f);
-    CHECK(loaded->CtrlValue(2) == -0.5f);
+    CHECK(loaded->CtrlValue(kFilterOn) == 1.0f);
+    CHECK(loaded->CtrlValue(kFilterCutoff) == -0.5f);
     CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
 
     std::vector<TConvertAutoEvent> vIn(3), vOut;
@@ -397,8 +407,8 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     for (TConvertAutoEvent& event : vIn)
         event.position = 64;
     CHECK(loaded->ConvertLegacyAutomation(vIn, vOut, nullptr, 0));
-    CHECK((vOut[0].index == 2006 && vOut[0].position == 1)); // a switch
-    CHECK((vOut[1].index == 2001 && vOut[1].position == 64));
+    CHECK((vOut[0].index == kPlayedWobbleOn && vOut[0].position == 1)); // a switch
+    CHECK((vOut[1].index == kPlayedFilterCutoff && vOut[1].position == 64));
     CHECK((vOut[2].index == kEffectL && vOut[2].position == 64));
 
     // "Orbit" on the left, "Delay" on the right and locked
