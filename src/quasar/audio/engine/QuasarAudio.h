@@ -135,6 +135,7 @@ private:
     void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
     void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
     void limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight);
+    bool isSilent() const { return m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit(); }
     int TailLimit() const { return int(12.5f * m_fSampleRate); }          // the latest echo comes after 12 s
     float* Bus(int iRack) { return m_aBuses + iRack * 2 * kQuasarBlock; } // left, then right
 

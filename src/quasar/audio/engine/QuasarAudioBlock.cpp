@@ -37,6 +37,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         .m_dSongPosition = dSongPosition,
         .m_bRunning = bRunning,
         .m_iHostFrames = iHostFrames,
+        .m_bSilent = isSilent(),
         .m_Mods = mods,
         .m_ppModValues = m_apModValues,
         .m_pModStore = m_aModStore,
@@ -67,7 +68,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     m_Voices.processNoteOnsForTransferredNotes(block);
     processEvents(block, iEvents, pEvents);
     stepMidiControllers(bJustReset);
-    block.m_bSilent = m_Voices.usedVoices().empty() && m_iTailFrames >= TailLimit();
+    block.m_bSilent = isSilent();
     m_Voices.processArp(block);
     if (!bRunning && m_Voices.usedVoices().empty())
         m_bRunningAtReset = false;
@@ -77,7 +78,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     ClearBlocks(pRight, 1);
     followModulators(block);
     std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
-    const bool bSilent = block.m_bSilent && m_Voices.usedVoices().empty(); // no arpeggiator has played
+    const bool bSilent = isSilent(); // unless an arpeggiator has played
     m_uActiveRacks = bSilent ? 0 : activeRacks(preset);
     for (int iRack = 0; iRack < kQuasarRacks; ++iRack)
         if (m_uActiveRacks >> iRack & 1)

@@ -76,10 +76,12 @@ void QuasarAudio::advanceGlobalLfo(const EngineBlock& block, int i)
 
 void QuasarAudio::advanceGlobalMods(const EngineBlock& block)
 {
-    advanceGlobalMsegs(block);
+    if (!block.m_bSilent) // the first note after silence restarts them
+        advanceGlobalMsegs(block);
     for (int i = 0, iCount = Count(block, kSeqNum); i < iCount; ++i)
         advanceGlobalSequencer(block, i);
-    advanceGlobalAhdsrs(block);
+    if (!block.m_bSilent)
+        advanceGlobalAhdsrs(block);
     for (int i = 0, iCount = Count(block, kLfoNum); i < iCount; ++i)
         advanceGlobalLfo(block, i);
 }

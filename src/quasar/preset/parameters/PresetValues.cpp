@@ -403,6 +403,13 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
 class CDirectParams
 {
 public:
+    struct TPlace
+    {
+        uint16_t m_uIndex = 0; // ParameterIndex
+        uint16_t m_uType = 0;  // ParamType and one; 0: elsewhere
+        bool Is(ParamType eType) const { return m_uType == eType + 1; }
+    };
+
     CDirectParams()
     {
         for (int id = 1; id < kCount; ++id) {
@@ -415,28 +422,25 @@ public:
                 effectTypeForLegacyEffectParam(id) != kEffectNone;
             if (p && !bElsewhere && p->currentSourceBaseID == 0 && !(p->flags & kParamOfModulator) &&
                 p->type <= kParamModulated)
-                m_aTypes[id] = uint8_t(p->type + 1);
+                m_aPlaces[id] = { uint16_t(ParameterIndex(id)), uint16_t(p->type + 1) };
         }
     }
-    bool Has(int id, ParamType eType) const { return unsigned(id) < kCount && m_aTypes[id] == eType + 1; }
+    static TPlace Of(int id)
+    {
+        static const CDirectParams s_Direct;
+        return unsigned(id) < kCount ? s_Direct.m_aPlaces[id] : TPlace();
+    }
 
 private:
     static constexpr int kCount = 12314;
-    uint8_t m_aTypes[kCount] = {}; // and one; 0: elsewhere
+    TPlace m_aPlaces[kCount];
 };
-
-template <class T> static T* DirectStorage(QuasarPreset& preset, int id, ParamType eType)
-{
-    static const CDirectParams s_Direct;
-    return s_Direct.Has(id, eType) ? static_cast<T*>(preset.QuasarSettings::getParamStorageRecord(id)->m_pStorage)
-                                   : nullptr;
-}
 
 ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
 {
-    ControlSignal* pSignal = DirectStorage<QuasarAudioLib2::ControlSignalCSD>(*this, id, kParamModulated);
-    if (!pSignal)
-        pSignal = getCSParamValue(id, false);
+    const auto place = CDirectParams::Of(id);
+    ControlSignal* const pSignal =
+        place.Is(kParamModulated) ? &valueAt<ControlSignalCSD>(place.m_uIndex) : getCSParamValue(id, false);
     if (pSignal && pSignal->m_iParamID != id)
         pSignal->m_iParamID = id;
     return pSignal;
@@ -444,26 +448,27 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
 
 int QuasarPreset::getIntParamValue(QuasarParamID id)
 {
-    if (int const* p = DirectStorage<int>(*this, id, kParamInt))
-        return *p;
-    if (bool const* p = DirectStorage<bool>(*this, id, kParamBool))
-        return *p;
+    const auto place = CDirectParams::Of(id);
+    if (place.Is(kParamInt))
+        return valueAt<int>(place.m_uIndex);
+    if (place.Is(kParamBool))
+        return valueAt<bool>(place.m_uIndex);
     int iValue = 0;
     return getIntParamValue(id, &iValue) ? iValue : 0;
 }
 
 bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 {
-    if (bool const* p = DirectStorage<bool>(*this, id, kParamBool))
-        return *p;
+    if (const auto place = CDirectParams::Of(id); place.Is(kParamBool))
+        return valueAt<bool>(place.m_uIndex);
     bool bValue = false;
     return getBoolParamValue(id, &bValue) && bValue;
 }
 
 float QuasarPreset::getFloatParamValue(QuasarParamID id)
 {
-    if (float const* p = DirectStorage<float>(*this, id, kParamFloat))
-        return *p;
+    if (const auto place = CDirectParams::Of(id); place.Is(kParamFloat))
+        return valueAt<float>(place.m_uIndex);
     float fValue = 0;
     return getFloatParamValue(id, &fValue) ? fValue : 0;
 }

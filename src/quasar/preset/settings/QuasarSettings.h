@@ -422,6 +422,10 @@ public:
 protected:
     int qualityLevel();
 
+protected:
+    // Where a parameter lies that has a place of its own, by ParameterIndex
+    template <class T> T& valueAt(int iIndex) const { return *static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
+
 private:
     FilterSettings& filterOf(int iSource, int iFilter)
     {
