@@ -48,6 +48,6 @@ public:
     T const* end() const { return data() + m_uSize; }
 
 private:
-    std::array<T, N> m_aValues{};
+    std::array<T, N> m_aValues; // only the first m_uSize are set
     size_t m_uSize = 0;
 };

@@ -322,7 +322,7 @@ private:
     void beforeFilter2(const Context& c);
     void sendFilters(const Context& c);
     void addOutput(const EngineBlock& block, const float* pLeftPoints, const float* pRightPoints);
-    void meter(int iMeter, int iBus);
+    void meter(const Context& c, int iMeter, int iBus); // for the editor
     float* Left(int iBus) { return m_pScratch + 2 * m_aPlaces[iBus] * kQuasarBlock; }
     float* Right(int iBus) { return Left(iBus) + kQuasarBlock; }
     void clear(int iBus);

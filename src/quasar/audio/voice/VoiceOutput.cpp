@@ -40,12 +40,14 @@ void QuasarVoice::mix(int iFrom, int iTo, ValuePair gain)
     }
 }
 
-void QuasarVoice::meter(int iMeter, int iBus)
+void QuasarVoice::meter(const Context& c, int iMeter, int iBus)
 {
+    if (!c.m_Block.m_bShown)
+        return;
     float fPeak = 0.0f;
-    for (int c = 0; isFilled(iBus) && c < (m_bMono ? 1 : 2); ++c)
+    for (int iSide = 0; isFilled(iBus) && iSide < (m_bMono ? 1 : 2); ++iSide)
         for (int i = 0; i < kQuasarBlock; i += 8)
-            fPeak = std::max(fPeak, std::abs(Left(iBus)[c * kQuasarBlock + i]));
+            fPeak = std::max(fPeak, std::abs(Left(iBus)[iSide * kQuasarBlock + i]));
     m_aPeaks[iMeter] = fPeak * fPeak;
 }
 
@@ -63,7 +65,7 @@ void QuasarVoice::processMainFilters(const EngineBlock& block, QuasarVoice* cons
 
 void QuasarVoice::beforeFilter1(const Context& c)
 {
-    meter(0, kBusFilter1);
+    meter(c, 0, kBusFilter1);
     followBus(c, kQuasarSources, kBusFilter1);
     if (c.m_Sound.m_bClipFilters)
         for (int iBus : { kBusFilter1, kBusFilter2 })
@@ -76,7 +78,7 @@ void QuasarVoice::beforeFilter2(const Context& c)
     m_SerialMix = render(c, kVoiceSerialMix);
     if (isFilled(kBusFilter1))
         mix(kBusFilter1, kBusFilter2, m_SerialMix);
-    meter(1, kBusFilter2);
+    meter(c, 1, kBusFilter2);
     followBus(c, kQuasarSources + 1, kBusFilter2);
 }
 

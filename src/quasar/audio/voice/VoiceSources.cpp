@@ -134,7 +134,7 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
             advanceZoneFades(s);
 
     const ValuePair send = renderMean(c, group.m_Members, group.m_Envelope.m_End, kSourceSend);
-    meter(2 + iMaster, kBusSum);
+    meter(c, 2 + iMaster, kBusSum);
     followBus(c, iMaster, kBusSum);
     if (bPlays)
         routeSum(c.m_Sound.m_aSources[iMaster].m_iRouting, send);
