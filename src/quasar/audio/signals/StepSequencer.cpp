@@ -44,7 +44,9 @@ struct StepPlace
     StepPlace(const Pattern& pattern, float fSteps) // fSteps: since the pattern's start
     {
         const int iSteps = pattern.m_iSteps;
-        int i = std::min(int(fSteps), iSteps - 1);
+        if (fSteps >= float(iSteps)) // rounded up
+            fSteps = 0;
+        int i = int(fSteps);
         float u = std::max(fSteps - float(i), 0.0f);
         if (pattern.m_fSwing > 0) { // two steps share their time
             const float fLonger = 0.5f + 0.5f * pattern.m_fSwing;
