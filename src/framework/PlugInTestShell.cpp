@@ -3,6 +3,13 @@
 #include <cmath>
 #include <numbers>
 
+namespace {
+enum EPlugInTestParam : int {
+    kOnOffMenu = 1, kRate, kIntensity, kTest3, kTest4, kType, kMenu2, kMenu3, kMenuOptions, kMenuActions,
+    kMenuCheck, kModTarget1, kModTarget2, kOptions, kActions, kSync, kBypassFilters, kNumParams
+};
+} // namespace
+
 static constexpr TParamEntry kTypes[] = { { "Sine", 0.0f, "Sine" }, { "Triangle", 1.0f, "Triangle" } };
 static constexpr TParamEntry kTestMenu02[] = {
     { "Selection1 AD", 0.0f, "s1AD", "GroupA" }, { "Selection1 B", 1.0f }, { "Selection1 A", 2.0f },
@@ -38,25 +45,24 @@ static constexpr TParamEntry kOptionMenu[] = {
 static constexpr TParamEntry kActionMenu[] = { { "Reset To Default", 0.1f, "Reset", "Actions" },
                                                { "Save Configuration", 0.1f, "Act B", "Actions" } };
 
-static constexpr int kRate = 2, kIntensity = 3, kType = 6;
 static constexpr TParamRow kParams[] = {
-    {  1, EParamKind::OnOff,  "OnOffMenu_01", "OnOff_01", "", 0.0f, 0.0f, 0, 0.0f },
-    {  2, EParamKind::Linear, "Rate", "Rate", "%", 0.0f, 10.0f, 100, 2.0f },
-    {  3, EParamKind::Linear, "Intensity", "Intens", "%", 0.0f, 1.0f, 100, 50.0f },
-    {  4, EParamKind::Linear, "Test3", "Test3", "%", 0.0f, 100.0f, 100, 60.0f },
-    {  5, EParamKind::Linear, "Test4", "Test4", "%", 0.0f, 100.0f, 100, 50.0f },
-    {  6, EParamKind::Menu,   "Type", "Type,", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTypes } },
-    {  7, EParamKind::Menu,   "TestMenu02", "Menu02", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenu02 } },
-    {  8, EParamKind::Menu,   "TestMenu03", "Menu03", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenu03 } },
-    {  9, EParamKind::Menu,   "TestMenuOptions", "MenuOpt", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenuOptions } },
-    { 10, EParamKind::Menu,   "TestMenuActions", "MenuAct", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenuActions } },
-    { 11, EParamKind::OnOff,  "TestMenuCheck", "MenuCheck", "", 0.0f, 0.0f, 0, 0.0f },
-    { 12, EParamKind::Menu,   "ModulationTarget", "ModTarget", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kModulationTarget12 } },
-    { 13, EParamKind::Menu,   "ModulationTarget", "ModTarget", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kModulationTarget13 } },
-    { 14, EParamKind::Menu,   "OptionMenu", "OptMenu", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kOptionMenu } },
-    { 15, EParamKind::Menu,   "ActionMenu", "ActionMenu", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kActionMenu } },
-    { 16, EParamKind::OnOff,  "Sync", "Sync,", "", 0.0f, 0.0f, 0, 0.0f },
-    { 17, EParamKind::OnOff,  "Bypass Filters", "BypassFlt", "", 0.0f, 0.0f, 0, 0.0f },
+    {  1,             EParamKind::OnOff,  "OnOffMenu_01", "OnOff_01", "", 0.0f, 0.0f, 0, 0.0f },
+    {  2,             EParamKind::Linear, "Rate", "Rate", "%", 0.0f, 10.0f, 100, 2.0f },
+    {  3,             EParamKind::Linear, "Intensity", "Intens", "%", 0.0f, 1.0f, 100, 50.0f },
+    {  4,             EParamKind::Linear, "Test3", "Test3", "%", 0.0f, 100.0f, 100, 60.0f },
+    {  5,             EParamKind::Linear, "Test4", "Test4", "%", 0.0f, 100.0f, 100, 50.0f },
+    {  6,             EParamKind::Menu,   "Type", "Type,", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTypes } },
+    {  7,             EParamKind::Menu,   "TestMenu02", "Menu02", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenu02 } },
+    {  8,             EParamKind::Menu,   "TestMenu03", "Menu03", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenu03 } },
+    {  9,             EParamKind::Menu,   "TestMenuOptions", "MenuOpt", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenuOptions } },
+    { kMenuActions,   EParamKind::Menu,   "TestMenuActions", "MenuAct", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kTestMenuActions } },
+    { kMenuCheck,     EParamKind::OnOff,  "TestMenuCheck", "MenuCheck", "", 0.0f, 0.0f, 0, 0.0f },
+    { kModTarget1,    EParamKind::Menu,   "ModulationTarget", "ModTarget", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kModulationTarget12 } },
+    { kModTarget2,    EParamKind::Menu,   "ModulationTarget", "ModTarget", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kModulationTarget13 } },
+    { kOptions,       EParamKind::Menu,   "OptionMenu", "OptMenu", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kOptionMenu } },
+    { kActions,       EParamKind::Menu,   "ActionMenu", "ActionMenu", "", 0.0f, 0.0f, 0, 0.0f, "%f", { .sharedMenu = kActionMenu } },
+    { kSync,          EParamKind::OnOff,  "Sync", "Sync,", "", 0.0f, 0.0f, 0, 0.0f },
+    { kBypassFilters, EParamKind::OnOff,  "Bypass Filters", "BypassFlt", "", 0.0f, 0.0f, 0, 0.0f },
 };
 
 class CPlugInTestShell final : public CPlugInShell
@@ -77,7 +83,7 @@ public:
     // A template
     unsigned GetPeculiarities() const override { return kLeavesOutputs; }
     void OnReset() override {}
-    long GetNumControllers() const override { return 18; }
+    long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }
 
     void const* GetPropertyInfo(void const* pID) override

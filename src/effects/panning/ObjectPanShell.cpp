@@ -2,19 +2,19 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
-enum EPolarParam : int { kAzimuth = 2, kElevation, kDistance, kPolarSpread, kNumPolarParams };
+enum EPolarParam : int { kPositionTitle = 1, kAzimuth, kElevation, kDistance, kPolarSpread, kNumPolarParams };
 enum ECartesianParam : int { kLeftRight = 2, kBackFront, kHeight, kSize, kCartesianSpread, kNumCartesianParams };
 
 static constexpr TParamRow kPolarParams[] = {
     // index             kind                name           short          unit min   max  positions preset format
-    { 1,                EParamKind::Plain,  "Position in Polar Coordinates", nullptr, "", 0, 0, 0, 0 },
-    { kAzimuth,         EParamKind::Linear, "Azimuth",      "Azimuth",      "°", -180, 180, 720,  0,  "%.1f", { .plus = true } },
-    { kElevation,       EParamKind::Linear, "Elevation",    "Elevation",    "°", -90,  90,  360,  0,  "%.1f", { .plus = true } },
-    { kDistance,        EParamKind::Linear, "Distance",     "Distance",     "",  0,    1,   1000, 1,  "%.3f" },
-    { kPolarSpread,     EParamKind::Linear, "Spread Angle", "Spread Angle", "°", -180, 180, 360,  90, "%.1f", { .plus = true } },
+    { kPositionTitle, EParamKind::Plain,  "Position in Polar Coordinates", nullptr, "", 0, 0, 0, 0 },
+    { kAzimuth,       EParamKind::Linear, "Azimuth",      "Azimuth",      "°", -180, 180, 720,  0,  "%.1f", { .plus = true } },
+    { kElevation,     EParamKind::Linear, "Elevation",    "Elevation",    "°", -90,  90,  360,  0,  "%.1f", { .plus = true } },
+    { kDistance,      EParamKind::Linear, "Distance",     "Distance",     "",  0,    1,   1000, 1,  "%.3f" },
+    { kPolarSpread,   EParamKind::Linear, "Spread Angle", "Spread Angle", "°", -180, 180, 360,  90, "%.1f", { .plus = true } },
 };
 static constexpr TParamRow kCartesianParams[] = {
-    { 1,                EParamKind::Plain,  "Position in Polar Coordinates", nullptr, "", 0, 0, 0, 0 },
+    { kPositionTitle,   EParamKind::Plain,  "Position in Polar Coordinates", nullptr, "", 0, 0, 0, 0 },
     { kLeftRight,       EParamKind::Linear, "Left/Right",   "L/R",          "",  -1,   1,   2000, 0,  "%.3f", { .plus = true } },
     { kBackFront,       EParamKind::Linear, "Back/Front",   "B/F",          "",  -1,   1,   2000, 1,  "%.3f", { .plus = true } },
     { kHeight,          EParamKind::Linear, "Elevation",    "Elev",         "",  0,    1,   1000, 0,  "%.3f", { .plus = true } },

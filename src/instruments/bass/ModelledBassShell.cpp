@@ -11,12 +11,12 @@ static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 static constexpr TParamEntry kGateMenu[] = { { "Key On" }, { "Always" }, { "Key Off" } };
 
 static constexpr TParamRow kSections[] = {
-    { 1, EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
-    { 10, EParamKind::Plain, "Strings", "Strings", "", 0, 0, 0, 0 },
-    { 15, EParamKind::Plain, "Pickups", "Pickups", "", 0, 0, 0, 0 },
-    { 23, EParamKind::Plain, "Object 1 - Excite", "Object 1 - Excite", "", 0, 0, 0, 0 },
-    { 34, EParamKind::Plain, "Object 2 - Excite & Disturb", "Object 2 - Excite & Disturb", "", 0, 0, 0, 0 },
-    { 44, EParamKind::Plain, "Object 3 - Disturb", "Object 3 - Disturb", "", 0, 0, 0, 0 },
+    { kBassGlobalTitle,  EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
+    { kBassStringsTitle, EParamKind::Plain, "Strings", "Strings", "", 0, 0, 0, 0 },
+    { kBassPickupsTitle, EParamKind::Plain, "Pickups", "Pickups", "", 0, 0, 0, 0 },
+    { kBassObject1Title, EParamKind::Plain, "Object 1 - Excite", "Object 1 - Excite", "", 0, 0, 0, 0 },
+    { kBassObject2Title, EParamKind::Plain, "Object 2 - Excite & Disturb", "Object 2 - Excite & Disturb", "", 0, 0, 0, 0 },
+    { kBassObject3Title, EParamKind::Plain, "Object 3 - Disturb", "Object 3 - Disturb", "", 0, 0, 0, 0 },
 };
 // Stereo, Y sigma and strength Z belong to songs, but the strings swing in one direction only and don't hear them
 static constexpr TParamRow kParams[] = {

@@ -12,59 +12,64 @@ using C = CCTRLController;
 
 // clang-format off
 enum EModelerParam : int {
-    kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kFirstValue, kCoilMode = 45,
-    kBellMode, kHammerMode, kHarp, kRatioTable, kNumParams
+    kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kHammer,
+    kDurationPP, kDurationFF, kAmplitude, kVelocitySens, kMainDecay, kMainRelease, kPing1Freq, kPing2Freq,
+    kPingDecay, kPingRelease, kPingVolume, kDamperVolume, kBumpFrequency, kBumpQ, kBumpVolume, kBumpCurve,
+    kTinePosition, kCoilFrequency, kCoilQ, kCoilVolume, kPingVolumeRnd, kPingReleaseRnd, kH2Duration,
+    kH2TimeConstant, kSubFreq, kSubDecay, kSubRelease, kSubVolume, kHfResLevel, kHfResPitch, kLfResLevel,
+    kLfResPitch, kDecayAD, kScaleAD, kInteraction, kCoilMode, kBellMode, kHammerMode, kHarp, kRatioTable,
+    kNumParams
 };
 static constexpr TParamRow kParams[] = {
-    { 1, EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },
-    { 2, EParamKind::Linear, "Upper Stretch", " ", "", 0, 1, 100, 0 },
-    { 3, EParamKind::Linear, "Stereo", " ", "", 0, 100, 100, 0 },
-    { 4, EParamKind::Linear, "Voices", " ", "", 1, 73, 72, 20 },
-    { 5, EParamKind::Linear, "Tune", " ", "ct", -50, 50, 100, 0 },
-    { 6, EParamKind::Linear, "Breakpoint", " ", "", 0, 127, 127, 60 },
-    { 7, EParamKind::OnOff, "Follow Midi", " ", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagSwitch } },
-    { 8, EParamKind::Menu, "Breakpoint Mngmt", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "--" }, { "Description" }, { "Clear" }, { "Clear all" }, { "Hex Dump" }, { "Save Dump" }, { "Load Dump" }, { "Load Preset Deluxe Classic" }, { "Load Preset Deluxe Modern" }, { "Load Preset Wurly Classic" }, { "Load Preset Wurly Modern" } } } },
-    { 9, EParamKind::Linear, "Hammer", " ", "", 1, 6, 5, 3, "%f", { .flags = C::kFlagHidden } },
-    { 10, EParamKind::Linear, "DurationPP", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = C::kFlagHidden } },
-    { 11, EParamKind::Linear, "DurationFF", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = C::kFlagHidden } },
-    { 12, EParamKind::Linear, "Amplitude", " ", "", 0, 4, 4000, 0.3f },
-    { 13, EParamKind::Linear, "Velocity Sens", " ", "", 0, 1, 1000, 1 },
-    { 14, EParamKind::Log, "Main Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
-    { 15, EParamKind::Log, "Main Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
-    { 16, EParamKind::Linear, "Ping1Freq", " ", "", 6, 22, 2000, 7 },
-    { 17, EParamKind::Linear, "Ping2Freq", " ", "", 1, 3, 1270, 2.8f },
-    { 18, EParamKind::Log, "Ping Decay", " ", "", 1, 10000, 1000, 100, "%f", { .digits = -2 } },
-    { 19, EParamKind::Log, "Ping Release", " ", "", 1, 10000, 1000, 15, "%f", { .digits = -2 } },
-    { 20, EParamKind::Poly, "Ping Volume", " ", "", 0, 1, 2000, 0.2f, "%f", { .exponent = 3 } },
-    { 21, EParamKind::Linear, "Damper Volume", " ", "", 0, 1, 1000, 0.04f },
-    { 22, EParamKind::Log, "Bump Frequency", " ", "", 2, 2000, 1000, 50, "%f", { .digits = -2 } },
-    { 23, EParamKind::Linear, "Bump Q", " ", "Q", 0.5f, 200.5f, 1000, 0.7f },
-    { 24, EParamKind::Linear, "Bump Volume", " ", "", 0, 10, 1000, 0 },
-    { 25, EParamKind::Linear, "Bump Curve", " ", "", 0, 10, 1000, 7 },
-    { 26, EParamKind::Linear, "Tine Position", " ", "", 0, 2, 1000, 0.3f },
-    { 27, EParamKind::Log, "Coil Frequency", " ", "Hz", 20, 10000, 1000, 300, "%f", { .digits = -2, .flags = C::kFlagHidden } },
-    { 28, EParamKind::Linear, "Coil Q", " ", "Q", 1, 5, 100, 1, "%f", { .flags = C::kFlagHidden } },
-    { 29, EParamKind::Linear, "Coil Volume", " ", "", 1, 50, 1000, 1 },
-    { 30, EParamKind::Linear, "Ping Volume Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagHidden } },
-    { 31, EParamKind::Linear, "Ping Release Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagHidden } },
-    { 32, EParamKind::Linear, "H2 Duration", " ", "ms", 0.03f, 3, 999, 3 },
-    { 33, EParamKind::Linear, "H2 TimeConstant", " ", "ms", 0.03f, 3, 999, 3 },
-    { 34, EParamKind::Linear, "Sub Freq", " ", "", 0, 2, 400, 0.63f },
-    { 35, EParamKind::Log, "Sub Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
-    { 36, EParamKind::Log, "Sub Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
-    { 37, EParamKind::Linear, "Sub Volume", " ", "", 0, 0.1f, 100, 0 },
-    { 38, EParamKind::Linear, "Hf Res Level", " ", "", 0, 1, 1000, 0 },
-    { 39, EParamKind::Linear, "Hf Res Pitch", " ", "", -48, 12, 240, 0 },
-    { 40, EParamKind::Linear, "Lf Res Level", " ", "", 0, 1, 1000, 0 },
-    { 41, EParamKind::Linear, "Lf Res Pitch", " ", "", -48, 12, 240, 0 },
-    { 42, EParamKind::Linear, "Decay AD", " ", "", 0, 1, 100, 1 },
-    { 43, EParamKind::Linear, "Scale AD", " ", "", 0, 100, 100, 0 },
-    { 44, EParamKind::Linear, "Interaction", " ", "", 0, 100, 100, 0 },
-    { 45, EParamKind::Menu, "Coil Filter Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "HPF 12dB", 0 }, { "d/dt", 1 } } } },
-    { 46, EParamKind::Menu, "Ping Add Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "After Pickup", 0 }, { "Before Pickup", 1 } } } },
-    { 47, EParamKind::Menu, "Hammer Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "old Hammer", 0 }, { "Parabola Hammer", 1 } } } },
-    { 48, EParamKind::Log, "HarpCutoff", " ", "", 100, 20000, 200, 1000, "%f", { .digits = -2 } },
-    { 49, EParamKind::OnOff, "Use Ping Freq Table", " ", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch } },
+    { kLowerStretch,   EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },
+    { kUpperStretch,   EParamKind::Linear, "Upper Stretch", " ", "", 0, 1, 100, 0 },
+    { kStereo,         EParamKind::Linear, "Stereo", " ", "", 0, 100, 100, 0 },
+    { kVoices,         EParamKind::Linear, "Voices", " ", "", 1, 73, 72, 20 },
+    { kTune,           EParamKind::Linear, "Tune", " ", "ct", -50, 50, 100, 0 },
+    { kBreakpoint,     EParamKind::Linear, "Breakpoint", " ", "", 0, 127, 127, 60 },
+    { kFollow,         EParamKind::OnOff, "Follow Midi", " ", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagSwitch } },
+    { kCommand,        EParamKind::Menu, "Breakpoint Mngmt", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "--" }, { "Description" }, { "Clear" }, { "Clear all" }, { "Hex Dump" }, { "Save Dump" }, { "Load Dump" }, { "Load Preset Deluxe Classic" }, { "Load Preset Deluxe Modern" }, { "Load Preset Wurly Classic" }, { "Load Preset Wurly Modern" } } } },
+    { kHammer,         EParamKind::Linear, "Hammer", " ", "", 1, 6, 5, 3, "%f", { .flags = C::kFlagHidden } },
+    { kDurationPP,     EParamKind::Linear, "DurationPP", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = C::kFlagHidden } },
+    { kDurationFF,     EParamKind::Linear, "DurationFF", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = C::kFlagHidden } },
+    { kAmplitude,      EParamKind::Linear, "Amplitude", " ", "", 0, 4, 4000, 0.3f },
+    { kVelocitySens,   EParamKind::Linear, "Velocity Sens", " ", "", 0, 1, 1000, 1 },
+    { kMainDecay,      EParamKind::Log, "Main Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
+    { kMainRelease,    EParamKind::Log, "Main Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
+    { kPing1Freq,      EParamKind::Linear, "Ping1Freq", " ", "", 6, 22, 2000, 7 },
+    { kPing2Freq,      EParamKind::Linear, "Ping2Freq", " ", "", 1, 3, 1270, 2.8f },
+    { kPingDecay,      EParamKind::Log, "Ping Decay", " ", "", 1, 10000, 1000, 100, "%f", { .digits = -2 } },
+    { kPingRelease,    EParamKind::Log, "Ping Release", " ", "", 1, 10000, 1000, 15, "%f", { .digits = -2 } },
+    { kPingVolume,     EParamKind::Poly, "Ping Volume", " ", "", 0, 1, 2000, 0.2f, "%f", { .exponent = 3 } },
+    { kDamperVolume,   EParamKind::Linear, "Damper Volume", " ", "", 0, 1, 1000, 0.04f },
+    { kBumpFrequency,  EParamKind::Log, "Bump Frequency", " ", "", 2, 2000, 1000, 50, "%f", { .digits = -2 } },
+    { kBumpQ,          EParamKind::Linear, "Bump Q", " ", "Q", 0.5f, 200.5f, 1000, 0.7f },
+    { kBumpVolume,     EParamKind::Linear, "Bump Volume", " ", "", 0, 10, 1000, 0 },
+    { kBumpCurve,      EParamKind::Linear, "Bump Curve", " ", "", 0, 10, 1000, 7 },
+    { kTinePosition,   EParamKind::Linear, "Tine Position", " ", "", 0, 2, 1000, 0.3f },
+    { kCoilFrequency,  EParamKind::Log, "Coil Frequency", " ", "Hz", 20, 10000, 1000, 300, "%f", { .digits = -2, .flags = C::kFlagHidden } },
+    { kCoilQ,          EParamKind::Linear, "Coil Q", " ", "Q", 1, 5, 100, 1, "%f", { .flags = C::kFlagHidden } },
+    { kCoilVolume,     EParamKind::Linear, "Coil Volume", " ", "", 1, 50, 1000, 1 },
+    { kPingVolumeRnd,  EParamKind::Linear, "Ping Volume Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagHidden } },
+    { kPingReleaseRnd, EParamKind::Linear, "Ping Release Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagHidden } },
+    { kH2Duration,     EParamKind::Linear, "H2 Duration", " ", "ms", 0.03f, 3, 999, 3 },
+    { kH2TimeConstant, EParamKind::Linear, "H2 TimeConstant", " ", "ms", 0.03f, 3, 999, 3 },
+    { kSubFreq,        EParamKind::Linear, "Sub Freq", " ", "", 0, 2, 400, 0.63f },
+    { kSubDecay,       EParamKind::Log, "Sub Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
+    { kSubRelease,     EParamKind::Log, "Sub Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
+    { kSubVolume,      EParamKind::Linear, "Sub Volume", " ", "", 0, 0.1f, 100, 0 },
+    { kHfResLevel,     EParamKind::Linear, "Hf Res Level", " ", "", 0, 1, 1000, 0 },
+    { kHfResPitch,     EParamKind::Linear, "Hf Res Pitch", " ", "", -48, 12, 240, 0 },
+    { kLfResLevel,     EParamKind::Linear, "Lf Res Level", " ", "", 0, 1, 1000, 0 },
+    { kLfResPitch,     EParamKind::Linear, "Lf Res Pitch", " ", "", -48, 12, 240, 0 },
+    { kDecayAD,        EParamKind::Linear, "Decay AD", " ", "", 0, 1, 100, 1 },
+    { kScaleAD,        EParamKind::Linear, "Scale AD", " ", "", 0, 100, 100, 0 },
+    { kInteraction,    EParamKind::Linear, "Interaction", " ", "", 0, 100, 100, 0 },
+    { kCoilMode,       EParamKind::Menu, "Coil Filter Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "HPF 12dB", 0 }, { "d/dt", 1 } } } },
+    { kBellMode,       EParamKind::Menu, "Ping Add Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "After Pickup", 0 }, { "Before Pickup", 1 } } } },
+    { kHammerMode,     EParamKind::Menu, "Hammer Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "old Hammer", 0 }, { "Parabola Hammer", 1 } } } },
+    { kHarp,           EParamKind::Log, "HarpCutoff", " ", "", 100, 20000, 200, 1000, "%f", { .digits = -2 } },
+    { kRatioTable,     EParamKind::OnOff, "Use Ping Freq Table", " ", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch } },
 };
 // clang-format on
 
@@ -159,7 +164,7 @@ void CRhodesShell::StoreBreakpoint()
 {
     float af[kValues];
     for (int i = 0; i < kValues; ++i)
-        af[i] = CtrlValue(kFirstValue + i);
+        af[i] = CtrlValue(kHammer + i);
     m_Values.SetValuesForBreakPoint(af, kValues, std::trunc(CtrlValue(kBreakpoint)));
     Publish();
 }
@@ -171,7 +176,7 @@ void CRhodesShell::ShowKey(int iKey)
     m_bShows = true;
     GetController(kBreakpoint)->SetValue(float(iKey), C::kModeHost, nullptr, -1, kSourceLibrary);
     for (int i = 0; i < kValues; ++i)
-        GetController(kFirstValue + i)->SetValue(af[i], C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kHammer + i)->SetValue(af[i], C::kModeHost, nullptr, -1, kSourceLibrary);
     m_bShows = false;
 }
 
@@ -180,7 +185,7 @@ void CRhodesShell::ControlChange(long lIndex)
     CPlugInShell::ControlChange(lIndex);
     if (!m_bReady || m_bShows)
         return;
-    m_bStores = m_bStores || (lIndex >= kFirstValue && lIndex < kFirstValue + kValues);
+    m_bStores = m_bStores || (lIndex >= kHammer && lIndex < kHammer + kValues);
     m_bChanged = true;
 }
 

@@ -9,12 +9,12 @@
 using C = CCTRLController;
 
 enum EGlint1Param : int {
-    kVoices = 2, kUnison, kTranspose, kTune, kMainLevel, kVelocity, kGlide = 9, kCarrierHarmonic = 11, kCarrierFine,
-    kIntensity, kDetune, kFixed = 16, kModHarmonic = 19, kModFine, kWave, kSub = 25,
-    kModAttack = 30, kModDecay = 32, kModSustain, kModRelease, kEnvToFM, kEnvToPitch, kVolAttack = 41,
-    kVolDecay = 43, kVolSustain, kVolRelease, kRate = 49, kLfoAmount = 54, kRandomAmount = 58,
-    kRandomize, kCtrlFM = 63, kCtrlFMAmount, kCtrlVibrato, kCtrlVibratoAmount, kMonoMode,
-    kChannelBendRange, kBendRange, kNumParams
+    kGlobalTitle = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kVelocity, kGlide = 9, kCarrierTitle,
+    kCarrierHarmonic, kCarrierFine, kIntensity, kDetune, kFixed = 16, kModulatorTitle = 18, kModHarmonic, kModFine,
+    kWave, kSubTitle = 24, kSub, kModEnvTitle = 29, kModAttack, kModDecay = 32, kModSustain, kModRelease, kEnvToFM,
+    kEnvToPitch, kVolEnvTitle = 40, kVolAttack, kVolDecay = 43, kVolSustain, kVolRelease, kLfoTitle = 48, kRate,
+    kLfoAmount = 54, kRandomTitle = 56, kRandomAmount = 58, kRandomize, kControllersTitle = 62, kCtrlFM,
+    kCtrlFMAmount, kCtrlVibrato, kCtrlVibratoAmount, kMonoMode, kChannelBendRange, kBendRange, kNumParams
 };
 
 // What a host may do with them
@@ -23,15 +23,15 @@ static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlag
 static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 
 static constexpr TParamRow kSections[] = {
-    { 1, EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
-    { 10, EParamKind::Plain, "FM Carrier", "FM Carrier", "", 0, 0, 0, 0 },
-    { 18, EParamKind::Plain, "FM Modulator", "FM Modulator", "", 0, 0, 0, 0 },
-    { 24, EParamKind::Plain, "Sub Oscillator", "Sub Oscillator", "", 0, 0, 0, 0 },
-    { 29, EParamKind::Plain, "Modulation Envelope", "Modulation Envelope", "", 0, 0, 0, 0 },
-    { 40, EParamKind::Plain, "Volume Envelope", "Volume Envelope", "", 0, 0, 0, 0 },
-    { 48, EParamKind::Plain, "LFO", "LFO", "", 0, 0, 0, 0 },
-    { 56, EParamKind::Plain, "Randomize", "Randomize", "", 0, 0, 0, 0 },
-    { 62, EParamKind::Plain, "MIDI Controller Assignments", "MIDI Controller Assignments", "", 0, 0, 0, 0 },
+    { kGlobalTitle,      EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
+    { kCarrierTitle,     EParamKind::Plain, "FM Carrier", "FM Carrier", "", 0, 0, 0, 0 },
+    { kModulatorTitle,   EParamKind::Plain, "FM Modulator", "FM Modulator", "", 0, 0, 0, 0 },
+    { kSubTitle,         EParamKind::Plain, "Sub Oscillator", "Sub Oscillator", "", 0, 0, 0, 0 },
+    { kModEnvTitle,      EParamKind::Plain, "Modulation Envelope", "Modulation Envelope", "", 0, 0, 0, 0 },
+    { kVolEnvTitle,      EParamKind::Plain, "Volume Envelope", "Volume Envelope", "", 0, 0, 0, 0 },
+    { kLfoTitle,         EParamKind::Plain, "LFO", "LFO", "", 0, 0, 0, 0 },
+    { kRandomTitle,      EParamKind::Plain, "Randomize", "Randomize", "", 0, 0, 0, 0 },
+    { kControllersTitle, EParamKind::Plain, "MIDI Controller Assignments", "MIDI Controller Assignments", "", 0, 0, 0, 0 },
 };
 static constexpr TParamRow kParams[] = {
     { kVoices,            EParamKind::Menu,      "Voices",                         "Voices",           "",     0,     0,     0,    8, "%f", { .flags = kModulated, .softMute = true, .sharedMenu = kVoicesMenu } },

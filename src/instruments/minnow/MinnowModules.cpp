@@ -34,11 +34,11 @@ static constexpr TParamEntry kAttributes[] = {
 };
 
 static const TParamRow kChoices[] = {
-    { 590, K::Menu, "Sound Category", "Category", "", 0.0f, 0.0f, 3, 0.0f, "%f",
+    { Minnow::kCategory, K::Menu, "Sound Category", "Category", "", 0.0f, 0.0f, 3, 0.0f, "%f",
       { .flags = kAside, .sharedMenu = kCategoryNames } },
-    { 591, K::Menu, "Sound Module", "Module", "", 0.0f, 0.0f, 9, 0.0f, "%f",
+    { Minnow::kModule, K::Menu, "Sound Module", "Module", "", 0.0f, 0.0f, 9, 0.0f, "%f",
       { .flags = kAside, .sharedMenu = kNoModules } },
-    { 592, K::Menu, "Reset", "Reset", "", 0.0f, 0.0f, 1, 1.0f, "%f", { .flags = kHidden, .sharedMenu = kResets } }
+    { Minnow::kReset, K::Menu, "Reset", "Reset", "", 0.0f, 0.0f, 1, 1.0f, "%f", { .flags = kHidden, .sharedMenu = kResets } }
 };
 static void ShowPercent(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); }
 static const TParamRow kPitchRow = { 0, K::Linear, "Pitch", nullptr, "", -24.0f, 24.0f, 48, 0.0f };

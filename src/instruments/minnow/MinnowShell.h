@@ -6,6 +6,13 @@
 #include <array>
 #include <optional>
 
+namespace Minnow {
+// Beside the knobs; from 1000 on those of its drum
+enum EParam : int {
+    kCategory = 590, kModule, kReset, kFirstVoiceParam = 1000, kKeyTracking, kFilterTracking, kMode, kKeyOffset
+};
+} // namespace Minnow
+
 // The compact drum synthesizer as a plug-in: people choose a module and turn eight knobs, which move the hidden
 // parameters of the drum. What the knobs do comes with the module.
 class CMinnowShell final : public CPlugInShell
@@ -57,8 +64,7 @@ public:
     void Notify(long lCode, void const* pData) override;
 
 private:
-    static constexpr long kCategory = 590, kModule = 591, kReset = 592, kFirstVoiceParam = 1000;
-    static constexpr long kKeyTracking = 1001, kFilterTracking = 1002, kMode = 1003, kKeyOffset = 1004;
+    using enum Minnow::EParam;
     static constexpr long kKnobs = 8, kModules = 10; // the latter: the most of a category
     // Of each knob: its attribute, which names it, and what it moves
     static constexpr long kFirstKnob = 600, kKnobParams = 35, kTargets = 8, kFirstTarget = 3, kTargetParams = 4;

@@ -16,6 +16,7 @@ enum EChannelEQParam : int {
 enum EEQControl : int { kEQOn, kEQFreq, kEQGain, kEQQ };
 inline constexpr int EQParam(long lBand, EEQControl eControl) { return kEQBands + 4 * int(lBand) + eControl; }
 inline constexpr int EQRealQ(long lBand) { return kEQRealQ + int(lBand - kEQPeak1); }
+inline constexpr int EQHandleY(long lBand) { return kEQHandleY + int(lBand); }
 
 extern const TParamRow kChannelEQParams[55];    // of every channel equaliser
 extern const TParamRow kChannelEQViewParams[5]; // not in the simplified hosts

@@ -1,6 +1,14 @@
 #include "effects/eq/simple/FatEQ.h"
 #include "framework/PlugInShell.h"
 
+namespace {
+enum EFatEQParam : int {
+    kBand1 = 1, kMode1, kFrequency1, kOrder1, kGain1, kBand2, kMode2, kFrequency2, kQ2, kGain2, kBand3,
+    kFrequency3, kQ3, kGain3, kBand4, kMode4, kFrequency4, kQ4, kGain4, kBand5, kMode5, kFrequency5, kOrder5,
+    kGain5, kMasterLevel, kNumParams
+};
+} // namespace
+
 static constexpr int kBipolar = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
                      kModulatedQ = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric |
                                    CCTRLController::kFlagNeutralIsMax;
@@ -8,31 +16,31 @@ static constexpr TParamEntry kShelfOrCut[] = { { "Shelf" }, { "Cut" } }, kPeakOr
 
 static constexpr TParamRow kParams[] = {
     // index kind              name           short     unit  min   max    positions preset format
-    { 1,  EParamKind::OnOff,  "Band 1",      "Band 1", "",   0,    0,     0,   1 },
-    { 2,  EParamKind::Menu,   "Mode 1",      "Mode 1", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
-    { 3,  EParamKind::Log,    "Frequency 1", "Freq 1", "Hz", 20,   20000, 119, 20,    "%f", { .digits = -2 } },
-    { 4,  EParamKind::Linear, "Order 1",     "Order 1", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
-    { 5,  EParamKind::Linear, "Gain 1",      "Gain 1", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 6,  EParamKind::OnOff,  "Band 2",      "Band 2", "",   0,    0,     0,   1 },
-    { 7,  EParamKind::Menu,   "Mode 2",      "Mode 2", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
-    { 8,  EParamKind::Log,    "Frequency 2", "Freq 2", "Hz", 20,   20000, 119, 200,   "%f", { .digits = -2 } },
-    { 9,  EParamKind::Log,    "Q-Factor 2",  "Q 2",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
-    { 10, EParamKind::Linear, "Gain 2",      "Gain 2", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 11, EParamKind::OnOff,  "Band 3",      "Band 3", "",   0,    0,     0,   1 },
-    { 12, EParamKind::Log,    "Frequency 3", "Freq 3", "Hz", 20,   20000, 119, 1000,  "%f", { .digits = -2 } },
-    { 13, EParamKind::Log,    "Q-Factor 3",  "Q 3",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
-    { 14, EParamKind::Linear, "Gain 3",      "Gain 3", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 15, EParamKind::OnOff,  "Band 4",      "Band 4", "",   0,    0,     0,   1 },
-    { 16, EParamKind::Menu,   "Mode 4",      "Mode 4", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
-    { 17, EParamKind::Log,    "Frequency 4", "Freq 4", "Hz", 20,   20000, 119, 4000,  "%f", { .digits = -2 } },
-    { 18, EParamKind::Log,    "Q-Factor 4",  "Q 4",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
-    { 19, EParamKind::Linear, "Gain 4",      "Gain 4", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 20, EParamKind::OnOff,  "Band 5",      "Band 5", "",   0,    0,     0,   1 },
-    { 21, EParamKind::Menu,   "Mode 5",      "Mode 5", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
-    { 22, EParamKind::Log,    "Frequency 5", "Freq 5", "Hz", 20,   20000, 119, 10000, "%f", { .digits = -2 } },
-    { 23, EParamKind::Linear, "Order 5",     "Order 5", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
-    { 24, EParamKind::Linear, "Gain 5",      "Gain 5", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 25, EParamKind::Linear, "Masterlevel", "Level",  "dB", -20,  20,    80,  0,     "%f", { .flags = kBipolar } },
+    { kBand1,       EParamKind::OnOff,  "Band 1",      "Band 1", "",   0,    0,     0,   1 },
+    { kMode1,       EParamKind::Menu,   "Mode 1",      "Mode 1", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
+    { kFrequency1,  EParamKind::Log,    "Frequency 1", "Freq 1", "Hz", 20,   20000, 119, 20,    "%f", { .digits = -2 } },
+    { kOrder1,      EParamKind::Linear, "Order 1",     "Order 1", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
+    { kGain1,       EParamKind::Linear, "Gain 1",      "Gain 1", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kBand2,       EParamKind::OnOff,  "Band 2",      "Band 2", "",   0,    0,     0,   1 },
+    { kMode2,       EParamKind::Menu,   "Mode 2",      "Mode 2", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
+    { kFrequency2,  EParamKind::Log,    "Frequency 2", "Freq 2", "Hz", 20,   20000, 119, 200,   "%f", { .digits = -2 } },
+    { kQ2,          EParamKind::Log,    "Q-Factor 2",  "Q 2",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { kGain2,       EParamKind::Linear, "Gain 2",      "Gain 2", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kBand3,       EParamKind::OnOff,  "Band 3",      "Band 3", "",   0,    0,     0,   1 },
+    { kFrequency3,  EParamKind::Log,    "Frequency 3", "Freq 3", "Hz", 20,   20000, 119, 1000,  "%f", { .digits = -2 } },
+    { kQ3,          EParamKind::Log,    "Q-Factor 3",  "Q 3",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { kGain3,       EParamKind::Linear, "Gain 3",      "Gain 3", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kBand4,       EParamKind::OnOff,  "Band 4",      "Band 4", "",   0,    0,     0,   1 },
+    { kMode4,       EParamKind::Menu,   "Mode 4",      "Mode 4", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
+    { kFrequency4,  EParamKind::Log,    "Frequency 4", "Freq 4", "Hz", 20,   20000, 119, 4000,  "%f", { .digits = -2 } },
+    { kQ4,          EParamKind::Log,    "Q-Factor 4",  "Q 4",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { kGain4,       EParamKind::Linear, "Gain 4",      "Gain 4", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kBand5,       EParamKind::OnOff,  "Band 5",      "Band 5", "",   0,    0,     0,   1 },
+    { kMode5,       EParamKind::Menu,   "Mode 5",      "Mode 5", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
+    { kFrequency5,  EParamKind::Log,    "Frequency 5", "Freq 5", "Hz", 20,   20000, 119, 10000, "%f", { .digits = -2 } },
+    { kOrder5,      EParamKind::Linear, "Order 5",     "Order 5", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
+    { kGain5,       EParamKind::Linear, "Gain 5",      "Gain 5", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kMasterLevel, EParamKind::Linear, "Masterlevel", "Level",  "dB", -20,  20,    80,  0,     "%f", { .flags = kBipolar } },
 };
 
 struct TFatBand
@@ -40,7 +48,11 @@ struct TFatBand
     int m_iOn, m_iMode, m_iFrequency, m_iQ, m_iGain;
 };
 static constexpr TFatBand kBands[CFatEQ::kBands] = {
-    { 1, 2, 3, 4, 5 }, { 6, 7, 8, 9, 10 }, { 11, 0, 12, 13, 14 }, { 15, 16, 17, 18, 19 }, { 20, 21, 22, 23, 24 }
+    { kBand1, kMode1, kFrequency1, kOrder1, kGain1 },
+    { kBand2, kMode2, kFrequency2, kQ2, kGain2 },
+    { kBand3, 0, kFrequency3, kQ3, kGain3 },
+    { kBand4, kMode4, kFrequency4, kQ4, kGain4 },
+    { kBand5, kMode5, kFrequency5, kOrder5, kGain5 }
 };
 
 // The editor's picture: heights in pixels, 20 dB are 47 of them. Points go from 20 Hz to 20 kHz.
@@ -54,7 +66,7 @@ public:
         SetPluginInfo(EPlugInID(173), kHasEditor | kFlag7, s_pLegacyEQPath, nullptr);
     }
 
-    long GetNumControllers() const override { return long(std::size(kParams)) + 1; }
+    long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // so do steep low cuts, a little
     long OnSetup() override
@@ -102,7 +114,7 @@ private:
                                      kBands[b].m_iMode && CtrlValue(kBands[b].m_iMode) != 0.0f,
                                      CtrlValue(kBands[b].m_iFrequency), CtrlValue(kBands[b].m_iGain),
                                      CtrlValue(kBands[b].m_iQ) };
-        settings.m_fLevel = CtrlValue(25);
+        settings.m_fLevel = CtrlValue(kMasterLevel);
         return settings;
     }
 

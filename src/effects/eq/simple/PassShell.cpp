@@ -2,6 +2,11 @@
 #include "dsp/filters/FirstOrderPass.h"
 #include "framework/PlugInShell.h"
 
+namespace {
+enum ECutParam : int { kMissingParam = 1, kCutFrequency };
+enum EPassParam : int { kFrequency = 1, kOrder, kSmoothing };
+} // namespace
+
 struct TPass
 {
     char const *m_pName, *m_pShortName;
@@ -60,28 +65,30 @@ static constexpr TParamMore kMissing = { .special = "n/a", .finish = ShowAsMissi
 
 static constexpr TParamRow kLowCutParams[] = {
     // index kind              name         short     unit  min max   positions preset format
-    { 1, EParamKind::Plain,  "",          "",       "",   0,  0,     0,   0,    "%f", kMissing },
-    { 2, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 400,  "%f", { .digits = -2 } },
+    { kMissingParam, EParamKind::Plain,  "",          "",       "",   0,  0,     0,   0,    "%f", kMissing },
+    { kCutFrequency, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 400,  "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kHighCutParams[] = {
-    { 1, EParamKind::Plain,  "",          "",       "",   0,  0,     0,   0,    "%f", kMissing },
-    { 2, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 7000, "%f", { .digits = -2 } },
+    { kMissingParam, EParamKind::Plain,  "",          "",       "",   0,  0,     0,   0,    "%f", kMissing },
+    { kCutFrequency, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 7000, "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kHighPassParams[] = {
-    { 1, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 400,  "%f", { .digits = -2 } },
-    { 2, EParamKind::Linear, "Order",     "Order",  "n",  1,  12,    11,  3 },
-    { 3, EParamKind::Log,    "Smoothing", "smooth", "ms", 10, 5000,  119, 20,   "%f", { .digits = -2 } },
+    { kFrequency, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 400,  "%f", { .digits = -2 } },
+    { kOrder,     EParamKind::Linear, "Order",     "Order",  "n",  1,  12,    11,  3 },
+    { kSmoothing, EParamKind::Log,    "Smoothing", "smooth", "ms", 10, 5000,  119, 20,   "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kLowPassParams[] = {
-    { 1, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 7000, "%f", { .digits = -2 } },
-    { 2, EParamKind::Linear, "Order",     "Order",  "n",  1,  12,    11,  3 },
-    { 3, EParamKind::Log,    "Smoothing", "Smooth", "ms", 10, 5000,  119, 20,   "%f", { .digits = -2 } },
+    { kFrequency, EParamKind::Log,    "Frequency", "Freq",   "Hz", 20, 20000, 119, 7000, "%f", { .digits = -2 } },
+    { kOrder,     EParamKind::Linear, "Order",     "Order",  "n",  1,  12,    11,  3 },
+    { kSmoothing, EParamKind::Log,    "Smoothing", "Smooth", "ms", 10, 5000,  119, 20,   "%f", { .digits = -2 } },
 };
 
-static constexpr TPass kLowCut = { "Low Cut", "LowCut", 172, true, kLowCutParams, 2, 0, 0 };
-static constexpr TPass kHighCut = { "High Cut", "HighCut", 171, false, kHighCutParams, 2, 0, 0 };
-static constexpr TPass kHighPass = { "High Pass Filter", "HiPass", 141, true, kHighPassParams, 1, 2, 3 };
-static constexpr TPass kLowPass = { "Low Pass Filter", "LoPass", 140, false, kLowPassParams, 1, 2, 3 };
+static constexpr TPass kLowCut = { "Low Cut", "LowCut", 172, true, kLowCutParams, kCutFrequency, 0, 0 };
+static constexpr TPass kHighCut = { "High Cut", "HighCut", 171, false, kHighCutParams, kCutFrequency, 0, 0 };
+static constexpr TPass kHighPass = { "High Pass Filter", "HiPass",   141,    true,
+                                     kHighPassParams,    kFrequency, kOrder, kSmoothing };
+static constexpr TPass kLowPass = { "Low Pass Filter", "LoPass",   140,    false,
+                                    kLowPassParams,    kFrequency, kOrder, kSmoothing };
 
 CPlugInShell* NewInstanceCHiPassEQShell() { return new CPassShell(kLowCut); }
 CPlugInShell* NewInstanceCLoPassEQShell() { return new CPassShell(kHighCut); }

@@ -2,6 +2,14 @@
 #include "dsp/filters/BiquadChainFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
+enum ESimpleEQParam : int { kGain = 1, kFrequency, kQ };
+enum EVovorEQParam : int {
+    kVovorHigh = 1, kVovorHighFreq, kVovorMidFreq, kVovorMidQ, kVovorMid, kVovorLow, kVovorLowFreq
+};
+enum EDJEQParam : int { kDJHigh = 1, kDJMidFreq, kDJMidQ, kDJMid, kDJLow };
+} // namespace
+
 static constexpr int kBipolar = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
                      kModulatedQ = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric |
                                    CCTRLController::kFlagNeutralIsMax;
@@ -64,44 +72,44 @@ private:
 
 static constexpr TParamRow kHighShelfParams[] = {
     // index kind              name         short   unit  min    max    positions preset format
-    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 10000, "%f", { .digits = -2 } },
+    { kGain,      EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kFrequency, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 10000, "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kLowShelfParams[] = {
-    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 100,   "%f", { .digits = -2 } },
+    { kGain,      EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kFrequency, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 100,   "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kParametricParams[] = {
-    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 1000,  "%f", { .digits = -2 } },
-    { 3, EParamKind::Log,    "Q-Factor",  "Q",    "",   0.1f,  10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { kGain,      EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kFrequency, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 1000,  "%f", { .digits = -2 } },
+    { kQ,         EParamKind::Log,    "Q-Factor",  "Q",    "",   0.1f,  10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
 };
 static constexpr TParamRow kVovorParams[] = {
-    { 1, EParamKind::Linear, "High Shelf",     "HiShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 2, EParamKind::Log,    "High Frequency", "HiFreq", "Hz", 1000, 20000, 20, 10000, "%f", { .digits = -2 } },
-    { 3, EParamKind::Log,    "Frequency",      "MdFreq", "Hz", 50,   10000, 20, 1000,  "%f", { .digits = -2 } },
-    { 4, EParamKind::Log,    "Q-Factor",       "Mid Q",  "",   0.7f, 4,     4,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
-    { 5, EParamKind::Linear, "Gain",           "MdGain", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 6, EParamKind::Linear, "Low Shelf",      "LoShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
-    { 7, EParamKind::Log,    "Low Frequency",  "LoFreq", "Hz", 20,   1000,  20, 50,    "%f", { .digits = -2 } },
+    { kVovorHigh,     EParamKind::Linear, "High Shelf",     "HiShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kVovorHighFreq, EParamKind::Log,    "High Frequency", "HiFreq", "Hz", 1000, 20000, 20, 10000, "%f", { .digits = -2 } },
+    { kVovorMidFreq,  EParamKind::Log,    "Frequency",      "MdFreq", "Hz", 50,   10000, 20, 1000,  "%f", { .digits = -2 } },
+    { kVovorMidQ,     EParamKind::Log,    "Q-Factor",       "Mid Q",  "",   0.7f, 4,     4,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { kVovorMid,      EParamKind::Linear, "Gain",           "MdGain", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kVovorLow,      EParamKind::Linear, "Low Shelf",      "LoShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { kVovorLowFreq,  EParamKind::Log,    "Low Frequency",  "LoFreq", "Hz", 20,   1000,  20, 50,    "%f", { .digits = -2 } },
 };
 static constexpr TParamRow kDJParams[] = {
-    { 1, EParamKind::Linear, "High Shelf", "HiShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
-    { 2, EParamKind::Log,    "Frequency",  "Freq",   "Hz", 50,   10000, 20, 1000, "%f", { .digits = -2 } },
-    { 3, EParamKind::Log,    "Q-Factor",   "Q",      "",   0.7f, 4,     4,  0.7f, "%f", { .digits = -2 } },
-    { 4, EParamKind::Linear, "Gain",       "Gain",   "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
-    { 5, EParamKind::Linear, "Low Shelf",  "LoShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+    { kDJHigh,    EParamKind::Linear, "High Shelf", "HiShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+    { kDJMidFreq, EParamKind::Log,    "Frequency",  "Freq",   "Hz", 50,   10000, 20, 1000, "%f", { .digits = -2 } },
+    { kDJMidQ,    EParamKind::Log,    "Q-Factor",   "Q",      "",   0.7f, 4,     4,  0.7f, "%f", { .digits = -2 } },
+    { kDJMid,     EParamKind::Linear, "Gain",       "Gain",   "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+    { kDJLow,     EParamKind::Linear, "Low Shelf",  "LoShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
 };
 
-static constexpr TSimpleBand kHighShelfBand[] = { { eBQHighShelf1, 1, 2, 0 } };
-static constexpr TSimpleBand kLowShelfBand[] = { { eBQLowShelf1, 1, 2, 0 } };
-static constexpr TSimpleBand kPeakBand[] = { { eBQPeak, 1, 2, 3 } };
-static constexpr TSimpleBand kVovorBands[] = { { eBQHighShelf1, 1, 2, 0 },
-                                               { eBQPeak, 5, 3, 4 },
-                                               { eBQLowShelf1, 6, 7, 0 } };
-static constexpr TSimpleBand kDJBands[] = { { eBQHighShelf1, 1, 0, 0, 15000 },
-                                            { eBQPeak, 4, 2, 3 },
-                                            { eBQLowShelf1, 5, 0, 0, 50 } };
+static constexpr TSimpleBand kHighShelfBand[] = { { eBQHighShelf1, kGain, kFrequency, 0 } };
+static constexpr TSimpleBand kLowShelfBand[] = { { eBQLowShelf1, kGain, kFrequency, 0 } };
+static constexpr TSimpleBand kPeakBand[] = { { eBQPeak, kGain, kFrequency, kQ } };
+static constexpr TSimpleBand kVovorBands[] = { { eBQHighShelf1, kVovorHigh, kVovorHighFreq, 0 },
+                                               { eBQPeak, kVovorMid, kVovorMidFreq, kVovorMidQ },
+                                               { eBQLowShelf1, kVovorLow, kVovorLowFreq, 0 } };
+static constexpr TSimpleBand kDJBands[] = { { eBQHighShelf1, kDJHigh, 0, 0, 15000 },
+                                            { eBQPeak, kDJMid, kDJMidFreq, kDJMidQ },
+                                            { eBQLowShelf1, kDJLow, 0, 0, 50 } };
 
 static constexpr TSimpleEQ kHighShelf = { "High Shelving EQ", "HiShlv", 143, kHighShelfParams, kHighShelfBand };
 static constexpr TSimpleEQ kLowShelf = { "Low Shelving EQ", "LoShlv", 142, kLowShelfParams, kLowShelfBand };

@@ -29,11 +29,12 @@ protected:
 
 class CSchroederPhaseShell final : public TSpringTestShell<CSchroederPhaseFX>
 {
-    static constexpr TParamRow kParams[] = { { 1, EParamKind::Linear, "C", "C", "", -1, 1, 200, 0 } };
+    enum EParam : int { kSkew = 1, kNumParams };
+    static constexpr TParamRow kParams[] = { { kSkew, EParamKind::Linear, "C", "C", "", -1, 1, 200, 0 } };
 
 public:
     CSchroederPhaseShell() : TSpringTestShell("Zazede-Rez", "PS", 298) {}
-    long GetNumControllers() const override { return 2; }
+    long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override
     {
         SetUp(kParams);
@@ -44,23 +45,27 @@ public:
 
 class CSpringReverbShell final : public TSpringTestShell<CSpringReverbFX>
 {
+    enum EParam : int {
+        kSpringTitle = 1, kForward1, kForward2, kForwardTwang, kBackward1, kBackward2, kBackwardTwang,
+        kReflectStart, kReflectMid, kReflectEnd, kNumParams
+    };
     static constexpr TParamRow kParams[] = {
         // index kind             name                short      unit  min max  positions preset
-        { 1,  EParamKind::Plain,  "Spring 1",         "Spring 1", "",   0,  0,   0,   0 },
-        { 2,  EParamKind::Linear, "Delay FWD 1",      "Delay A",  "ms", 0,  200, 100, 100 },
-        { 3,  EParamKind::Linear, "Delay FWD 2",      "Delay B",  "ms", 0,  200, 100, 100 },
-        { 4,  EParamKind::Linear, "Twang FWD",        "Twang",    "",   -1, 1,   200, 0 },
-        { 5,  EParamKind::Linear, "Delay BWD 1",      "Delay C",  "ms", 0,  200, 100, 100 },
-        { 6,  EParamKind::Linear, "Delay BWD 2",      "Delay J",  "ms", 0,  200, 100, 100 },
-        { 7,  EParamKind::Linear, "Twang BWD",        "Twang B",  "",   -1, 1,   200, 0 },
-        { 8,  EParamKind::Linear, "Reflection Start", "Ref ST",   "",   -1, 1,   200, 0 },
-        { 9,  EParamKind::Linear, "Reflection Mid",   "Ref Md",   "",   -1, 1,   200, 0 },
-        { 10, EParamKind::Linear, "Reflection End",   "Ref Ed",   "",   -1, 1,   200, 0 },
+        { kSpringTitle,   EParamKind::Plain,  "Spring 1",         "Spring 1", "",   0,  0,   0,   0 },
+        { kForward1,      EParamKind::Linear, "Delay FWD 1",      "Delay A",  "ms", 0,  200, 100, 100 },
+        { kForward2,      EParamKind::Linear, "Delay FWD 2",      "Delay B",  "ms", 0,  200, 100, 100 },
+        { kForwardTwang,  EParamKind::Linear, "Twang FWD",        "Twang",    "",   -1, 1,   200, 0 },
+        { kBackward1,     EParamKind::Linear, "Delay BWD 1",      "Delay C",  "ms", 0,  200, 100, 100 },
+        { kBackward2,     EParamKind::Linear, "Delay BWD 2",      "Delay J",  "ms", 0,  200, 100, 100 },
+        { kBackwardTwang, EParamKind::Linear, "Twang BWD",        "Twang B",  "",   -1, 1,   200, 0 },
+        { kReflectStart,  EParamKind::Linear, "Reflection Start", "Ref ST",   "",   -1, 1,   200, 0 },
+        { kReflectMid,    EParamKind::Linear, "Reflection Mid",   "Ref Md",   "",   -1, 1,   200, 0 },
+        { kReflectEnd,    EParamKind::Linear, "Reflection End",   "Ref Ed",   "",   -1, 1,   200, 0 },
     };
 
 public:
     CSpringReverbShell() : TSpringTestShell("Spring Reverb", "Spring Reverb", 357) {}
-    long GetNumControllers() const override { return 11; }
+    long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override
     {
         SetUp(kParams);
@@ -72,8 +77,8 @@ public:
         static constexpr FX::ECoefficient kOrder[] = { FX::kForward1,     FX::kForward2,   FX::kForwardTwang,
                                                        FX::kBackward1,    FX::kBackward2,  FX::kBackwardTwang,
                                                        FX::kReflectStart, FX::kReflectMid, FX::kReflectEnd };
-        if (lIndex >= 2)
-            m_pFX->SetCoefficient(kOrder[lIndex - 2], fValue);
+        if (lIndex >= kForward1)
+            m_pFX->SetCoefficient(kOrder[lIndex - kForward1], fValue);
     }
 };
 
