@@ -56,6 +56,7 @@ private:
     void ExtendFirst(TNoteEvaluators& notes) const;
     void ExtendLast(TNoteEvaluators& notes) const;
     void CloseGap(CNoteEvaluator& first, CNoteEvaluator& second) const;
+    bool IsTail(TStretch const& segment, CNoteEvaluator const& last) const;
     void FillUncovered(TNoteEvaluators& notes, std::vector<TStretch> const& segments) const;
     void AddPlainNote(TNoteEvaluators& notes, long long llStart, long long llEnd) const;
     void MatchNotesToTransients(TNoteEvaluators& notes) const;

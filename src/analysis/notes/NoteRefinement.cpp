@@ -1,6 +1,7 @@
 #include "analysis/notes/NoteIdentifier.h"
 #include "dsp/Units.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 // What becomes of the notes that were chosen: some go, the others grow until they meet
@@ -183,6 +184,27 @@ void CNoteIdentifier::CloseGap(CNoteEvaluator& first, CNoteEvaluator& second) co
     second.MoveStart(last->m_llPosition + llHop);
 }
 
+// Breath, whose pitch wanders, or the reverb of the last note: neither is another note
+bool CNoteIdentifier::IsTail(TStretch const& segment, CNoteEvaluator const& last) const
+{
+    static constexpr float kSteady = 1.0f, kSamePitch = 0.5f, kQuieter = 12.0f; // semitones; dB
+    const auto Means = [&](long long llStart, long long llEnd) {
+        double dPitch = 0.0, dSquares = 0.0, dEnergy = 0.0;
+        const TNoteFrames frames = FramesOf(m_Frames, llStart, llEnd);
+        for (TNoteFrame const& frame : frames) {
+            dPitch += double(frame.m_fPitch);
+            dSquares += double(frame.m_fPitch) * double(frame.m_fPitch);
+            dEnergy += double(frame.m_fEnergy);
+        }
+        const double n = std::max(double(frames.size()), 1.0);
+        return std::array{ dPitch / n, std::sqrt(std::max(dSquares / n - dPitch / n * dPitch / n, 0.0)), dEnergy / n };
+    };
+    const auto [dPitch, dSpread, dEnergy] = Means(segment.m_llStart, segment.m_llEnd);
+    const double dLastEnergy = Means(last.Position(), last.End())[2];
+    return dSpread > double(kSteady) ||
+           (std::abs(dPitch - double(last.Value())) < double(kSamePitch) && dEnergy < dLastEnergy - double(kQuieter));
+}
+
 // Long voiced stretches in which no note was found or kept
 void CNoteIdentifier::FillUncovered(TNoteEvaluators& notes, std::vector<TStretch> const& segments) const
 {
@@ -192,7 +214,7 @@ void CNoteIdentifier::FillUncovered(TNoteEvaluators& notes, std::vector<TStretch
     for (TStretch const& segment : segments) {
         while (u < found.size() && found[u].End() <= segment.m_llStart)
             ++u;
-        const bool bCovered = u < found.size() && found[u].Position() < segment.m_llEnd;
+        const bool bCovered = u < found.size() ? found[u].Position() < segment.m_llEnd : IsTail(segment, found.back());
         if (segment.m_llEnd - segment.m_llStart >= llLeast && !bCovered)
             AddPlainNote(notes, segment.m_llStart, segment.m_llEnd);
     }

@@ -82,6 +82,17 @@ TEST_CASE("Notes: a soft and less clear one at the end is not lost among many")
             frame.m_fEnergy = -30.0f;
         }
     CHECK(Find(vFrames).size() == 9);
+
+    // Neither is breath a note, nor the reverb of the last one
+    const size_t uLast = size_t(FrameAt(vFrames, 4 * 44100));
+    for (size_t u = uLast; u < vFrames.size(); ++u)
+        vFrames[u].m_fPitch += vFrames[u].m_fPitch > 0.0f ? 4.0f * std::sin(1.7f * float(u)) : 0.0f;
+    CHECK(Find(vFrames).size() == 8);
+    for (size_t u = uLast; u < vFrames.size(); ++u) {
+        vFrames[u].m_fPitch = vFrames[u].m_fPitch > 0.0f ? 64.0f : 0.0f;
+        vFrames[u].m_fEnergy -= 10.0f;
+    }
+    CHECK(Find(vFrames).size() == 8);
 }
 
 TEST_CASE("Notes: an onset parts a repeated note and tells its start")
