@@ -176,18 +176,19 @@ void AdditiveVoice::computePartials(const Block& b, bool bEnd, float& fAutoGain,
     // Towards the highest frequency and below 25 Hz they fade, and so does the last one when there is only a part of
     // it. What isn't a number is silent
     const float fPartials = At(bEnd, settings.m_Count) + 0.000001f, fHighest = b.m_fHighestHz, fGain = fAutoGain;
-    if (ppEffects[2])
-        ppEffects[2]->getPans(bEnd, iCount, pHz, b.m_Work.m_aRead[2].m_a);
-    const bool bPlaced = ppEffects[2];
-    const float* const pPlaces = b.m_Work.m_aRead[2].m_a;
+    if (ppEffects[2]) {
+        float* const pPlaces = b.m_Work.m_aRead[2].m_a;
+        ppEffects[2]->getPans(bEnd, iCount, pHz, pPlaces);
+        for (int i = 0; i < iCount; ++i)
+            pPans[i] += pPlaces[i] - 0.5f;
+    }
     for (int i = 0; i < iCount; ++i) {
         const float fHz = std::min(std::max(pHz[i], 0.0f), fHighest);
         const float fEdge = std::min(std::max((fHighest - fHz) * 0.001f, 0.0f), std::min(fHz * 0.04f, 1.0f));
         const float fPart = std::min(std::max(fPartials - float(i), 0.0f), 1.0f);
         pLevels[i] = std::min(std::max(pLevels[i] * fGain, 0.0f), 1.0f) * fEdge * fPart;
         pHz[i] = fHz;
-        const float fPan = pPans[i] + (bPlaced ? pPlaces[i] - 0.5f : 0.0f);
-        pPans[i] = std::min(std::max(fPan, 0.0f), 1.0f);
+        pPans[i] = std::min(std::max(pPans[i], 0.0f), 1.0f);
     }
     if (settings.m_pCurve)
         MulCurve(*settings.m_pCurve, At(bEnd, settings.m_CurveShift), iCount, pHz, pLevels);
