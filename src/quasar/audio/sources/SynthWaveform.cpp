@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/SynthWaveform.h"
+#include "dsp/oscillators/SineTables.h"
 #include "dsp/spectral/LibFFT.h"
 #include "platform/FileTools.h"
 #include "platform/Memory.h"
@@ -36,6 +37,45 @@ void SynthWaveform::FinishFrame(int i)
         m_Stats[4 * i + iHalf] = fSum / (kSize / 2);
     }
     std::copy_n(pFrame, m_iGuardSamples, pFrame + kSize);
+    if (i >= kFirstDull && i < kSynthFrames)
+        FindPolynomial(pFrame, 0.5f * (m_Stats[4 * i] + m_Stats[4 * i + 1]), m_aPolynomials[i - kFirstDull + 1]);
+}
+
+void SynthWaveform::FindPolynomial(const float* pFrame, float fMean, Polynomial& polynomial) const
+{
+    constexpr int kMost = Polynomial::kMost;
+    const SineCosineLutTemplate<unsigned(kSize)> lut;
+    // cos(n x) is T(c), sin(n x) is s U(c), and both follow from those before: 2 c times the last one less the one
+    // before that
+    double aaT[kMost + 1][kMost + 1] = { { 1 }, { 0, 1 } }, aaU[kMost + 1][kMost + 1] = { {}, { 1 } };
+    double aEven[kMost + 1] = {}, aOdd[kMost + 1] = {}, dPower = 0.0, dFound = 0.0;
+    for (int i = 0; i < kSize; ++i)
+        dPower += double(pFrame[i] - fMean) * double(pFrame[i] - fMean);
+    polynomial = {};
+    for (int n = 1; n <= kMost; ++n) {
+        for (int k = 0; n > 1 && k <= n; ++k) {
+            aaT[n][k] = (k ? 2.0 * aaT[n - 1][k - 1] : 0.0) - aaT[n - 2][k];
+            aaU[n][k] = (k ? 2.0 * aaU[n - 1][k - 1] : 0.0) - aaU[n - 2][k];
+        }
+        double dCos = 0.0, dSin = 0.0;
+        for (int i = 0; i < kSize; ++i) {
+            dCos += double(pFrame[i]) * double(lut.getCosineValue(n * i % kSize)) * (2.0 / kSize);
+            dSin += double(pFrame[i]) * double(lut.getSineValue(n * i % kSize)) * (2.0 / kSize);
+        }
+        const double dHarmonic = (dCos * dCos + dSin * dSin) * (0.5 * kSize);
+        if (dHarmonic <= 1e-9 * dPower)
+            continue;
+        dFound += dHarmonic;
+        polynomial.m_iHarmonics = n;
+        for (int k = 0; k <= n; ++k) {
+            aEven[k] += dCos * aaT[n][k];
+            aOdd[k] += dSin * aaU[n][k];
+        }
+    }
+    std::copy_n(aEven, kMost + 1, polynomial.m_aEven);
+    std::copy_n(aOdd, kMost + 1, polynomial.m_aOdd);
+    if (dFound < 0.9999 * dPower) // a hundredth of it is something else
+        polynomial.m_iHarmonics = 0;
 }
 
 void SynthWaveform::generate(const float* pCycle)

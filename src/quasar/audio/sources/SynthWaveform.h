@@ -15,6 +15,15 @@ public:
     static constexpr int kFrameSize = 2048;
     static constexpr int kSynthFrames = 20, kGuardSamples = 8;
 
+    // The last frames have so few harmonics that they are computed faster than read. For a cosine c and a sine s of the
+    // phase, a sample (without the frame's mean) is m_aEven(c) + s m_aOdd(c), both being polynomials.
+    struct Polynomial
+    {
+        static constexpr int kMost = 7;
+        int m_iHarmonics = 0; // 0: the frame has more, and has to be read
+        float m_aEven[kMost + 1] = {}, m_aOdd[kMost + 1] = {};
+    };
+
     void clear(int iFrames, int iGuardSamples);
     void generate(const float* pCycle);
     // False: nothing has changed
@@ -27,6 +36,7 @@ public:
     const float* getFrame(int i) const { return m_iFrames ? m_Samples.data() + i * Stride() : nullptr; }
     const float* getHalfMeans(int i) const { return &m_Stats[4 * i]; } // of the cycle's first and second half
     const float* getMinMax(int i) const { return &m_Stats[4 * i + 2]; }
+    const Polynomial& getPolynomial(int i) const { return m_aPolynomials[i < kFirstDull ? 0 : i - kFirstDull + 1]; }
 
     // Between y1 and y2
     static float interpolate(float y0, float y1, float y2, float y3, float t, InterpolationType eType);
@@ -36,9 +46,12 @@ private:
     int Stride() const { return kFrameSize + m_iGuardSamples; }
     float* Frame(int i) { return m_Samples.data() + i * Stride(); }
     void FinishFrame(int i);
+    void FindPolynomial(const float* pFrame, float fMean, Polynomial& polynomial) const;
 
+    static constexpr int kFirstDull = 16;
     CAlignedBuffer<float> m_Samples;
     CAlignedBuffer<float> m_Stats; // for each frame two means, then its smallest and largest sample
     int m_iFrames = 0, m_iGuardSamples = 0;
+    Polynomial m_aPolynomials[kSynthFrames - kFirstDull + 1]; // the first one for all frames that have to be read
 };
 }

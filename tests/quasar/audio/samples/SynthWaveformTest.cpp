@@ -47,6 +47,25 @@ TEST_CASE("Waves: harmonics end half an octave lower from frame to frame, also a
     }
     CHECK(packed.getFrame(0)[100] == packed.getFrame(4)[100]);
 
+    // The last frames can be computed instead
+    CHECK(made.getPolynomial(15).m_iHarmonics == 0);
+    for (int f = 16; f < 20; ++f)
+        for (SynthWaveform const* p : { &made, &packed }) {
+            CAPTURE(f);
+            SynthWaveform::Polynomial const& wave = p->getPolynomial(f);
+            CHECK(wave.m_iHarmonics == std::min(int(2048.0 / std::pow(2.0, 0.5 * f) + 0.5), 1024) - 1);
+            const float fMean = 0.5f * (p->getHalfMeans(f)[0] + p->getHalfMeans(f)[1]);
+            for (int i = 0; i < 2048; i += 31) {
+                const double dPhase = 2.0 * M_PI * i / 2048.0, dCos = std::cos(dPhase);
+                double dEven = 0.0, dOdd = 0.0;
+                for (int k = wave.m_iHarmonics; k >= 0; --k) {
+                    dEven = dEven * dCos + double(wave.m_aEven[k]);
+                    dOdd = dOdd * dCos + double(wave.m_aOdd[k]);
+                }
+                CHECK(std::abs(dEven + std::sin(dPhase) * dOdd - double(p->getFrame(f)[i] - fMean)) < 0.005);
+            }
+        }
+
     REQUIRE(plain.load(sPath, 1, 8, true)); // as an LFO has it
     float fPeak = 0.0f;
     for (int i = 0; i < 2048; ++i)

@@ -196,6 +196,22 @@ void PartialBlock::AddSines(uint32_t* pPhases, float* pLeft, float* pRight) cons
 
 // Waves
 
+// How a partial's phase goes on
+struct Steps
+{
+    Steps(const PartialBlock& block, int i, float fScale)
+    {
+        const float fFirst = block.m_From.m_Hz[i] * fScale, fLast = block.m_To.m_Hz[i] * fScale;
+        m_uFirst = uint32_t(int64_t(fFirst * kCycle));
+        m_uGrowth = uint32_t(int64_t((fLast - fFirst) * (kCycle / float(kFrames))));
+    }
+    uint32_t End(uint32_t uPhase) const
+    {
+        return uPhase + uint32_t(kFrames) * m_uFirst + uint32_t(kFrames * (kFrames - 1) / 2) * m_uGrowth;
+    }
+    uint32_t m_uFirst, m_uGrowth;
+};
+
 namespace {
 // One band of a wave, read at many places
 struct WaveReader
@@ -206,8 +222,7 @@ struct WaveReader
           m_fSymmetry(fSymmetry)
     {}
 
-    // A block from a phase on; answers the phase behind it
-    template <bool bSymmetric> uint32_t ReadBlock(uint32_t uPhase, uint32_t uStep, uint32_t uGrowth, float* pOut) const
+    template <bool bSymmetric> void ReadBlock(uint32_t uPhase, uint32_t uStep, uint32_t uGrowth, float* pOut) const
     {
         constexpr TUInt8 kCount = { 0, 1, 2, 3, 4, 5, 6, 7 }, kBefore = { 0, 0, 1, 3, 6, 10, 15, 21 }; // n (n - 1) / 2
         TUInt8 vPhase = uPhase + kCount * uStep + kBefore * uGrowth;
@@ -217,7 +232,6 @@ struct WaveReader
             vPhase += vMove;
             vMove += 64 * uGrowth;
         }
-        return vPhase[0];
     }
 
 private:
@@ -276,34 +290,179 @@ static void AddRamp(const float* pIn, float fFrom, float fTo, float* pOut)
     }
 }
 
+namespace {
+typedef SynthWaveform::Polynomial Polynomial;
+struct DullPartial
+{
+    int m_i;
+    const Polynomial* m_pWave;
+};
+
+// Eight partials side by side whose waves have few harmonics
+struct DullWaves
+{
+    DullWaves(const PartialBlock& block, const DullPartial* pPartials, int iCount, int iHarmonics, uint32_t* pPhases,
+              int iSides)
+    {
+        static constexpr Polynomial kNone;
+        float aFrom[8] = {}, aTo[8] = {}, aFromPans[8] = {}, aToPans[8] = {};
+        TUInt8 vPhase = {}, vStep = {}, vGrowth = {};
+        const float fScale = 1.0f / block.m_fSampleRate;
+        for (int q = 0; q < 8; ++q) {
+            const Polynomial& wave = q < iCount ? *pPartials[q].m_pWave : kNone;
+            for (int k = 0; k <= iHarmonics; ++k) {
+                m_aaEven[k][q] = wave.m_aEven[k];
+                m_aaOdd[k][q] = wave.m_aOdd[k];
+            }
+            if (q >= iCount)
+                continue;
+            const int i = pPartials[q].m_i;
+            aFrom[q] = block.m_From.m_Levels[i];
+            aTo[q] = block.m_To.m_Levels[i];
+            aFromPans[q] = block.m_From.m_Pans[i];
+            aToPans[q] = block.m_To.m_Pans[i];
+            const Steps steps(block, i, fScale);
+            vPhase[q] = pPhases[i];
+            vStep[q] = steps.m_uFirst;
+            vGrowth[q] = steps.m_uGrowth;
+            m_bGlides |= steps.m_uGrowth != 0;
+            pPhases[i] = steps.End(pPhases[i]);
+        }
+        const auto Sine = [](TUInt8 vu) { return ExactSine(Lanes::HalfTurns(vu)); };
+        constexpr uint32_t kQuarter = 0x40000000u;
+        m_vCos = Sine(vPhase + kQuarter);
+        m_vSin = Sine(vPhase);
+        m_vStepCos = Sine(vStep + kQuarter);
+        m_vStepSin = Sine(vStep);
+        m_vLastCos = m_vCos * m_vStepCos + m_vSin * m_vStepSin;
+        m_vLastSin = m_vSin * m_vStepCos - m_vCos * m_vStepSin;
+        m_vGrowthSin = Sine(vGrowth);
+        m_vGrowthCos = -0.5f * m_vGrowthSin * m_vGrowthSin;
+        const TFloat8 vFrom = Load8(aFrom), vTo = Load8(aTo);
+        for (int c = 0; c < iSides; ++c) {
+            const auto Share = [&](const float* p) { return 2.0f * (c ? Load8(p) : 1.0f - Load8(p)); };
+            const TFloat8 vFirst = iSides == 1 ? vFrom : vFrom * Share(aFromPans);
+            const TFloat8 vLast = iSides == 1 ? vTo : vTo * Share(aToPans);
+            m_aGains[c] = { vFirst, (vLast - vFirst) * (1.0f / float(kFrames)) };
+        }
+    }
+
+    template <int iHarmonics, bool bGlides> TFloat8 Next()
+    {
+        TFloat8 vEven = Load8(m_aaEven[iHarmonics]), vOdd = Load8(m_aaOdd[iHarmonics - 1]);
+#pragma GCC unroll 8
+        for (int k = iHarmonics - 1; k >= 0; --k) {
+            vEven = vEven * m_vCos + Load8(m_aaEven[k]);
+            if (k > 0)
+                vOdd = vOdd * m_vCos + Load8(m_aaOdd[k - 1]);
+        }
+        const TFloat8 v = vEven + m_vSin * vOdd, vCos = m_vCos, vSin = m_vSin;
+        if constexpr (bGlides) {
+            m_vCos = vCos * m_vStepCos - vSin * m_vStepSin;
+            m_vSin = vCos * m_vStepSin + vSin * m_vStepCos;
+            const TFloat8 vMore = m_vStepCos * m_vGrowthCos - m_vStepSin * m_vGrowthSin;
+            m_vStepSin += m_vStepCos * m_vGrowthSin + m_vStepSin * m_vGrowthCos;
+            m_vStepCos += vMore;
+        } else { // fine for high frequencies, as all are here
+            m_vCos = 2.0f * m_vStepCos * vCos - m_vLastCos;
+            m_vSin = 2.0f * m_vStepCos * vSin - m_vLastSin;
+            m_vLastCos = vCos;
+            m_vLastSin = vSin;
+        }
+        return v;
+    }
+
+    bool m_bGlides = false;
+    float m_aaEven[Polynomial::kMost + 1][8], m_aaOdd[Polynomial::kMost + 1][8];
+    TFloat8 m_vCos, m_vSin, m_vLastCos, m_vLastSin; // of the phases, now and a frame ago
+    TFloat8 m_vStepCos, m_vStepSin;                 // how they turn from frame to frame
+    TFloat8 m_vGrowthCos, m_vGrowthSin;             // how that turns; the cosine less 1
+    Gains m_aGains[2];
+};
+}
+
+// Two groups at once: the processor needn't wait for one recursion
+template <int iHarmonics, int iSides, bool bGlides> static void RenderDull(DullWaves* pWaves, Sums* pSums)
+{
+    DullWaves a = pWaves[0], b = pWaves[1];
+    for (int n = 0; n < kFrames; ++n) {
+        const TFloat8 vA = a.Next<iHarmonics, bGlides>(), vB = b.Next<iHarmonics, bGlides>();
+        for (int c = 0; c < iSides; ++c) {
+            pSums[c].m_av[n] += vA * a.m_aGains[c].m_vFirst + vB * b.m_aGains[c].m_vFirst;
+            a.m_aGains[c].m_vFirst += a.m_aGains[c].m_vStep;
+            b.m_aGains[c].m_vFirst += b.m_aGains[c].m_vStep;
+        }
+    }
+}
+
+template <int iSides>
+static void AddDull(const PartialBlock& block, const DullPartial* pPartials, int iCount, uint32_t* pPhases, Sums* pSums)
+{
+    for (int q = 0; q < iCount; q += 16) {
+        int iHarmonics = 0;
+        for (int i = q; i < std::min(q + 16, iCount); ++i)
+            iHarmonics = std::max(iHarmonics, pPartials[i].m_pWave->m_iHarmonics);
+        const auto Render = [&]<int iMost>() {
+            const auto Make = [&](int i) {
+                const int iFirst = std::min(i, iCount);
+                return DullWaves(block, pPartials + iFirst, std::min(iCount - iFirst, 8), iMost, pPhases, iSides);
+            };
+            DullWaves aWaves[2] = { Make(q), Make(q + 8) };
+            if (aWaves[0].m_bGlides || aWaves[1].m_bGlides)
+                RenderDull<iMost, iSides, true>(aWaves, pSums);
+            else
+                RenderDull<iMost, iSides, false>(aWaves, pSums);
+        };
+        if (iHarmonics <= 2)
+            Render.template operator()<2>();
+        else if (iHarmonics <= 3)
+            Render.template operator()<3>();
+        else
+            Render.template operator()<Polynomial::kMost>();
+    }
+}
+
 void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t* pPhases, float* pLeft,
                             float* pRight) const
 {
+    if (pRight && AreCentred(m_From.m_Pans, m_iCount) && AreCentred(m_To.m_Pans, m_iCount)) {
+        float aBoth[kFrames] = {};
+        AddWaves(wave, fSymmetry, pPhases, aBoth, nullptr);
+        AddRamp(aBoth, 1.0f, 1.0f, pLeft);
+        AddRamp(aBoth, 1.0f, 1.0f, pRight);
+        return;
+    }
     const float fScale = 1.0f / m_fSampleRate;
     int aSounding[PartialRow::kMost], iSounding = 0;
     for (int i = 0; i < m_iCount; ++i) {
         if (m_From.m_Levels[i] > kSilent || m_To.m_Levels[i] > kSilent)
             aSounding[iSounding++] = i;
         else if (!m_bSilentStand)
-            pPhases[i] +=
-                uint32_t(int64_t(double(m_From.m_Hz[i] + m_To.m_Hz[i]) * double(fScale) * (0.5 * kFrames) * 0x1p32));
+            pPhases[i] = Steps(*this, i, fScale).End(pPhases[i]);
     }
 
     // Four partials share a band, that of the highest. The last one or two of 64 have their own
     const int iAlone = iSounding % 64 <= 2 ? iSounding - iSounding % 64 : iSounding;
-    int iBand = 0;
+    const bool bSymmetric = fSymmetry == 0.5f;
+    DullPartial aDull[PartialRow::kMost];
+    int iBand = 0, iDull = 0;
     for (int q = 0; q < iSounding; ++q) {
         if (q % 4 == 0 || q >= iAlone)
             iBand = BandOf(m_From.m_Hz[aSounding[q >= iAlone ? q : std::min(q + 3, iSounding - 1)]] * fScale);
-        const WaveReader reader(wave, iBand, fSymmetry);
         const int i = aSounding[q];
-        const float fFirst = m_From.m_Hz[i] * fScale, fLast = m_To.m_Hz[i] * fScale;
-        const auto uStep = uint32_t(int64_t(fFirst * kCycle));
-        const auto uGrowth = uint32_t(int64_t((fLast - fFirst) * (kCycle / float(kFrames))));
+        if (const Polynomial& polynomial = wave.getPolynomial(iBand); bSymmetric && polynomial.m_iHarmonics) {
+            aDull[iDull++] = { i, &polynomial };
+            continue;
+        }
 
+        const WaveReader reader(wave, iBand, fSymmetry);
+        const Steps steps(*this, i, fScale);
         float aValues[kFrames];
-        pPhases[i] = fSymmetry == 0.5f ? reader.ReadBlock<true>(pPhases[i], uStep, uGrowth, aValues)
-                                       : reader.ReadBlock<false>(pPhases[i], uStep, uGrowth, aValues);
+        if (bSymmetric)
+            reader.ReadBlock<true>(pPhases[i], steps.m_uFirst, steps.m_uGrowth, aValues);
+        else
+            reader.ReadBlock<false>(pPhases[i], steps.m_uFirst, steps.m_uGrowth, aValues);
+        pPhases[i] = steps.End(pPhases[i]);
         const float fFrom = m_From.m_Levels[i], fTo = m_To.m_Levels[i];
         if (!pRight) {
             AddRamp(aValues, fFrom, fTo, pLeft);
@@ -313,5 +472,15 @@ void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t
         AddRamp(aValues, 2.0f * fFrom * (1.0f - fFromPan), 2.0f * fTo * (1.0f - fToPan), pLeft);
         AddRamp(aValues, 2.0f * fFrom * fFromPan, 2.0f * fTo * fToPan, pRight);
     }
+    if (!iDull)
+        return;
+    Sums aSums[2] = {};
+    if (pRight)
+        AddDull<2>(*this, aDull, iDull, pPhases, aSums);
+    else
+        AddDull<1>(*this, aDull, iDull, pPhases, aSums);
+    AddTo(aSums[0], pLeft);
+    if (pRight)
+        AddTo(aSums[1], pRight);
 }
 }

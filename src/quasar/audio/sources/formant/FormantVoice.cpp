@@ -377,8 +377,7 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
     const int iLeader = source.m_bMorphed ? getMaxWeightSource() : iSource;
     Source& master = m_aSources[iLeader];
     const float fPlace = frameAt(iLeader, pTimes[iLeader]);
-    const bool bAnew =
-        master.m_fSynthAge >= kHop && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
+    const bool bAnew = master.m_fSynthAge >= kHop && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
     if (bAnew)
         master.m_CurveSettings = master.m_Settings;
     for (const int iFrame : { int(fPlace), int(fPlace) + 1 }) {

@@ -67,6 +67,38 @@ TEST_CASE("Additive element: harmonics of a note, all alike")
     CHECK(LevelAt(v, kRate, kA2 * 137) / fLevel < 0.0001f);
 }
 
+TEST_CASE("Partials: a sine from a table is a sine, at any pitch, gliding or not")
+{
+    AdditivePreset preset;
+    VXRandomnessSource random("Test", 3, true);
+    auto pFrom = std::make_unique<Partials>(), pTo = std::make_unique<Partials>();
+    for (const bool bGlides : { false, true })
+        for (const bool bPlaced : { false, true }) {
+            CAPTURE(bGlides);
+            CAPTURE(bPlaced);
+            uint32_t aPhases[2][PartialRow::Padded(PartialRow::kMost)] = {};
+            constexpr int kCount = 150;
+            for (int i = 0; i < kCount; ++i) {
+                aPhases[0][i] = aPhases[1][i] = random.Next();
+                pFrom->m_Hz[i] = 100.0f * float(i + 1);
+                pTo->m_Hz[i] = pFrom->m_Hz[i] * (bGlides ? 0.97f + 0.06f * random.Uniform() : 1.0f);
+                pFrom->m_Levels[i] = i % 7 ? 0.01f : 0.0f;
+                pTo->m_Levels[i] = i % 7 ? 0.02f * random.Uniform() : 0.0f;
+                pFrom->m_Pans[i] = bPlaced ? random.Uniform() : 0.5f;
+                pTo->m_Pans[i] = bPlaced ? random.Uniform() : 0.5f;
+            }
+            const PartialBlock block = { *pFrom, *pTo, kCount, kRate, false, false };
+            float aaSides[4][kQuasarBlock] = {};
+            block.AddSines(aPhases[0], aaSides[0], aaSides[1]);
+            block.AddWaves(preset.m_Wave, 0.5f, aPhases[1], aaSides[2], aaSides[3]);
+            for (int c = 0; c < 2; ++c)
+                for (int n = 0; n < kQuasarBlock; ++n)
+                    CHECK(std::abs(aaSides[c][n] - aaSides[c + 2][n]) < 3e-5f);
+            for (int i = 0; i < kCount; ++i)
+                CHECK(std::abs(int32_t(aPhases[0][i] - aPhases[1][i])) < 20000); // of 2^32
+        }
+}
+
 TEST_CASE("Additive element: the partials of a recording, at any pitch and speed")
 {
     // The first gets louder within a second, the third is sharp
