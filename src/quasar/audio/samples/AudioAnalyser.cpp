@@ -106,6 +106,8 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     fCents = 0.0f;
     m_vPitchCurve.clear();
     CPliantPitchEvents events;
+    if (m_Job.isCancelled()) // the service would forget it
+        return false;
     if (!VXDSPServiceAnalyzePitchForAudioBuffer(m_Job.stopFlag(), m_vLeft.data(), (long long)(m_vLeft.size()), &events,
                                                 false, nullptr, nullptr, m_fRate, 440.0f))
         return !m_Job.isCancelled();
