@@ -102,6 +102,10 @@ static void GroupLines(SectionLines& text, KAZoneGroup& group, int& iStarts)
         group.m_eTrigger = KAZoneTrigger(iTrigger & 15);
     text.line(kGpFadTim, group.m_fFadeTime);
     text.line(kGpPoly, group.m_iPolyphony);
+    if (text.isLoading()) { // the engine takes them as they are
+        group.m_fFadeTime = std::clamp(group.m_fFadeTime, 0.0f, 3600.0f);
+        group.m_iPolyphony = std::max(group.m_iPolyphony, 0);
+    }
     text.line(kStNum, iStarts);
 }
 

@@ -43,24 +43,25 @@ bool QuasarPreset::saveToHost(QuasarAudioLib2::FileIO& io, __KolxDictionary* pDi
         if (shell.getPlugInSubID() == kSampleInstrument)
             uFlags |= kSaveFlagSampleInstrument;
         const int iPresetId = PresetId;
-        bool bSaved, bAllFiles;
+        bool bText, bAllFiles;
         std::optional<QuasarSaveManager> saver;
         {
             // One state for all of it; the engine plays on
             const std::scoped_lock groups(m_GroupMutex);
             const std::scoped_lock zones(m_EditMutex);
             saver.emplace(host.m_sDataLocation, this, eMode, uFlags);
-            bSaved = save(*saver);
-            bAllFiles = saver->finalise(io, pDictionary, !bSaved);
+            bAllFiles = save(*saver);
+            bText = !saver->getText().empty(); // none while a preset is being loaded
+            bAllFiles &= saver->finalise(io, pDictionary, !bText);
         }
         bKeptReferences = saver->hasFlag(kSaveFlagKeepReferences);
         if (eMode == kSaveModePresetFile && bKeptReferences)
             PresetId = iPresetId;
         saver->showWarnings();
-        if (!bSaved)
+        if (!bText)
             return false;
         if (!bAllFiles)
-            shell.showAlert("Some of the audio files that this sound uses could not be saved with it.", false);
+            shell.showAlert("Some of the audio files that this sound uses could not be written.", false);
     }
     if (shell.hasPresetBrowser())
         WithEditor(shell, [&](Quasar2EditorInterface& editor) {

@@ -40,13 +40,17 @@ template <class T> static void VoiceLines(SectionLines& text, QuasarParamID idFi
             text.line(idFirst + i, a[i]);
 }
 
-// Voices that four small devices may have: all of them or none
+// Voices that four small devices may have: all of them or none. Some texts have other names for them
 static void DeviceLines(SectionLines& text, QuasarPreset& preset)
 {
+    static constexpr char const* kOtherKeys[] = { "NmVZoCall3", "NmVZoCall4", "NmVZoSlate1", "NmVZoSlate2" };
     int* const aLimits[] = { &preset.NmViKra3, &preset.NmViKra4, &preset.NmViVel1, &preset.NmViVel2 };
     bool bAll = true;
-    for (int i = 0; i < 4; ++i)
-        bAll &= text.lineIfThere(kNmViKra3 + i, *aLimits[i]) && *aLimits[i] != -1;
+    for (int i = 0; i < 4; ++i) {
+        const bool bThere = text.lineIfThere(kNmViKra3 + i, *aLimits[i]) ||
+                            text.loader()->readIntValue(*aLimits[i], kOtherKeys[i]);
+        bAll &= bThere && *aLimits[i] != -1;
+    }
     if (text.isLoading())
         for (int* p : aLimits)
             *p = bAll ? std::clamp(*p, 1, std::max(preset.NmVoices[0], 1)) : -1;

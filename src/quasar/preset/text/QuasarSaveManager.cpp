@@ -149,6 +149,17 @@ static bool IsForHost(std::shared_ptr<QuasarSavedFile> const& pFile)
     return pFile && pFile->inMemory && pFile->saved;
 }
 
+static bool IsUnwritten(std::shared_ptr<QuasarSavedFile> const& pFile)
+{
+    return pFile && !pFile->saved && !pFile->data.empty();
+}
+
+static std::string_view AnalysisOf(std::shared_ptr<QuasarSavedFile> const& pFile)
+{
+    auto const& pSaved = pFile && pFile->sameAs ? pFile->sameAs : pFile;
+    return IsForHost(pSaved) || IsUnwritten(pSaved) ? std::string_view(pSaved->data) : "";
+}
+
 void QuasarSaveManager::writeQsaFilesToChunk(QuasarAudioLib2::FileIO& output) const
 {
     output.writeBytes("qvr", 3);
@@ -159,7 +170,7 @@ void QuasarSaveManager::writeQsaFilesToChunk(QuasarAudioLib2::FileIO& output) co
         const size_t uZones = std::min(vFiles.size() - 1, size_t(kMaxZones));
         output.writeValue(uint32_t(uZones));
         for (size_t n = 1; n <= uZones; ++n) {
-            const std::string_view sData = IsForHost(vFiles[n]) ? std::string_view(vFiles[n]->data) : "";
+            const std::string_view sData = AnalysisOf(vFiles[n]);
             output.writeValue(uint32_t(sData.size()));
             output.writeBytes(sData.data(), int(sData.size()));
         }
@@ -199,11 +210,13 @@ bool QuasarSaveManager::finalise(QuasarAudioLib2::FileIO& output, __KolxDictiona
         endReducedContent();
     if (bFailed)
         return false;
-    const bool bFiles = std::any_of(std::begin(m_aZoneFiles), std::end(m_aZoneFiles), [](auto const& vFiles) {
-        return std::any_of(vFiles.begin(), vFiles.end(), IsForHost);
-    });
+    const auto hasFiles = [this](auto&& is) {
+        return std::any_of(std::begin(m_aZoneFiles), std::end(m_aZoneFiles),
+                           [&](auto const& vFiles) { return std::any_of(vFiles.begin(), vFiles.end(), is); });
+    };
+    const bool bFiles = hasFiles(IsForHost);
     bool bAll = true;
-    if (bFiles && hasFlag(kSaveFlagEmbedAnalysisOnly))
+    if ((bFiles && hasFlag(kSaveFlagEmbedAnalysisOnly)) || hasFiles(IsUnwritten))
         writeQsaFilesToChunk(output);
     else if (bFiles)
         bAll = writeFilesToSettingsDictionary(pDictionary);

@@ -20,6 +20,6 @@ struct QuasarSavedFile
     bool inMemory = false; // it goes to the host instead of the disk
     bool convert = false;  // into the native format
     bool saved = false;
-    std::string data; // when it is in memory; samples have none
+    std::string data; // of an analysis in memory, or of one that couldn't be written
 };
 }

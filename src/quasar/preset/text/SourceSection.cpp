@@ -169,7 +169,7 @@ static bool ReadOldFormants(QuasarLoadManager& loader, SourceSettings& source)
         { 118, kSFmtASm, "SFmtFla", source.FmtASm },  { 118, kSFmtSSh, "SFmtFmt", source.FmtSSh },
         { 118, kSFmtSSi, "SFmtStr", source.FmtSSi },  { 118, kSFmtSCe, "SFmtCtr", source.FmtSCe },
         { 118, kSFmtSSe, "SFmtSel", source.FmtSSe },  { 119, kSFmtAKT, "SFmtSmF", source.FmtAKT },
-        { 120, kSFmtACe, "SFmtACtr", source.FmtACe },
+        { 120, kSFmtACe, "SFmACtr", source.FmtACe },
     };
     for (const auto& signal : aSignals)
         if (loader.getVersion() >= signal.m_iSince)
@@ -370,7 +370,7 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
         loadGroups(loader, iSource);
     updateOldSourceElements(loader, iSource);
 
-    iZones = std::clamp(iZones, 0, kMaxZones);
+    iZones = std::max(iZones, 0); // each has a section of its own, or the text is bad
     std::vector<std::shared_ptr<KAZone>> vZones; // what was there before goes with it
     {
         const QuasarJobContext steps({ nullptr, pBar }, unsigned(iZones));

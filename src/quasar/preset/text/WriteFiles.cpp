@@ -98,10 +98,9 @@ bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
         return true;
     if (m_uZPMMode && !chooseReducedSample(file))
         file.convert = false;
-    if (!putFile(file.sourcePath, file.targetPath, file.convert, file.asset.get()))
-        return false;
-    file.assetFilename = file.targetPath;
-    return true;
+    const bool bPut = putFile(file.sourcePath, file.targetPath, file.convert, file.asset.get());
+    file.assetFilename = bPut ? file.targetPath : file.sourcePath;
+    return bPut;
 }
 
 bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers)
@@ -134,7 +133,10 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
                 return ReadFileContent(s, sOther) && sOther == sData;
             },
             bSame);
-    return bSame || (MakeFolderOf(file.targetPath) && ReplaceFileContent(file.targetPath, sData));
+    if (bSame || (MakeFolderOf(file.targetPath) && ReplaceFileContent(file.targetPath, sData)))
+        return true;
+    file.data = std::move(sData); // a host can keep it
+    return false;
 }
 
 bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
@@ -151,11 +153,14 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
         return true;
 
     const bool bAnalysis = file.asset->getType() == kAssetAnalysis;
+    bool bAll = true;
     for (const auto& [pSource, pTarget] : { std::pair{ &file.originPath, &file.originTargetPath },
                                             std::pair{ &file.qsaSourcePath, &file.qsaSourceTargetPath } })
         if (!pTarget->empty() && *pTarget != *pSource &&
-            !putFile(*pSource, *pTarget, hasFlag(kSaveFlagConvertSamples), nullptr))
-            return false;
+            !putFile(*pSource, *pTarget, hasFlag(kSaveFlagConvertSamples), nullptr)) {
+            pTarget->clear(); // the text names it where it is
+            bAll = false;
+        }
     file.saved = bAnalysis ? saveQsa(file, pMarkers) : saveSample(file);
     if (!file.saved)
         return false;
@@ -166,7 +171,7 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
         m_llMemory += estimateMemoryForZPM(file);
     }
     if (!bPointAtIt)
-        return true;
+        return bAll;
 
     if (file.asset->getFilename() != file.targetPath) {
         if (!file.isImpulseResponse && file.zoneNumber > 0)
@@ -182,6 +187,6 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
             file.asset->setFlag(AudioAsset::kEdited, false);
         }
     }
-    return true;
+    return bAll;
 }
 }

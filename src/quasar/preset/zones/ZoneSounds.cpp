@@ -6,6 +6,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 
@@ -87,7 +88,8 @@ std::string QuasarPreset::importedQSAFilename(int iSource, int iZone, std::strin
 {
     return VXPathUtils::addPathComponent(
         VXPathUtils::deleteLastPathComponent(sPath),
-        constructQsaFilename(Name, VXPathUtils::nameFromPath(sPath), {}, iSource, iZone));
+        constructQsaFilename(QuasarSaveManager::fileNameFrom(Name), VXPathUtils::nameFromPath(sPath), {}, iSource,
+                             iZone));
 }
 
 // Empty also for a sound that no longer is what the file has

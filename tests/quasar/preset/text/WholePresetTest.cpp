@@ -111,7 +111,7 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
     static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum", "MsgNum",     "SeqNum", "MmpNum",   "SeqNStep",
                                                "arpNumSteps", "GpNum",  "StNum",      "ZnNum",  "ArpSourc", "MorAll",
                                                "NmVoices",    "F1Type", "PerCur",     "GpTrig", "StType",   "SAdEfT1",
-                                               "SSpEfT1",     "PbDown", "MaxPartials" };
+                                               "SSpEfT1",     "PbDown", "MaxPartials", "GpPoly" };
     for (char const* pKey : kCounts)
         for (char const* pValue : { "2000000000", "-2000000000", "17", "nan", "" }) {
             CAPTURE(pKey);
@@ -129,6 +129,8 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
             CHECK(rig->arps[0].NStep[0] <= 128);
             CHECK(rig->sourceGroups[0].size() <= 5000);
             CHECK(rig->NmVoices[0] >= 1);
+            for (auto const& pGroup : rig->sourceGroups[0])
+                CHECK(pGroup->m_iPolyphony >= 0);
             CHECK(load(rig, saved(rig)) == kLoadOK); // whatever came of it is a preset
         }
 }
@@ -188,6 +190,23 @@ TEST_CASE("Whole presets: groups and zones with their conditions")
     CHECK(second.zone(1, 2).group->getNumStarts() == 3);
     CHECK(second->roundRobinManagers[1]->getMaxRoundRobinPosition() == 3);
     CHECK(difference(saved(second), saved(first)) == "");
+}
+
+TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't be written to")
+{
+    ZoneRig first, second;
+    first.m_Shell.m_sProject = "/dev/null/project";
+    first->sources[1].On = first->sources[1].AdOn = true;
+    first->sources[1].AdMode = 1;
+    first->createEmptyAdditivePartials(1, 0, 7, 0.5f); // a drawn sound, which no file has
+    first->setNumZones(1, 2, false);
+    first->setAudioAsset(1, 1, first.zone(1, 0).audioAsset);
+    const std::string sChunk = QuasarAudioLib2::WrittenBytes(
+        [&](QuasarAudioLib2::FileIO& io) { return first->saveToHost(io, nullptr); });
+    CHECK(!first.m_Shell.m_sAlert.empty());
+    REQUIRE(load(second, sChunk) == kLoadOK);
+    CHECK(second->getZoneAdditiveNumPartials(1, 0) == 7);
+    CHECK(second->getZoneAdditiveNumPartials(1, 1) == 7);
 }
 
 TEST_CASE("Whole presets: while one source is alone, all that were on are saved")
