@@ -96,7 +96,7 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
     const float fPitch = voice.getPitch(), fAmount = settings.GlideAmount(block);
     for (size_t i = m_HeldNotes.size(); i-- > 0;) {
         const HeldNote& held = m_HeldNotes[i];
-        if (held.m_iNote == voice.getNote() || (!settings.IsMono() && HasVoice(held.m_iNote)))
+        if (held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
             continue;
         const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
         const NoteSteps steps = noteSteps(settings.m_iSource + 1);

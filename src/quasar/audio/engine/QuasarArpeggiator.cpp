@@ -99,7 +99,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
 
 void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
 {
-    if (!takes(iNote) || m_Status.m_iLatch != kLatchOff)
+    // Its keys may have been taken away from it in this block, and not be where they go yet
+    if (m_Status.m_iLatch != kLatchOff)
         return;
     HeldNote* p =
         std::find_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& held) { return held.m_iNote == iNote; });

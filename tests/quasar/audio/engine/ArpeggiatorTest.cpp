@@ -118,6 +118,21 @@ TEST_CASE("Quasar arpeggiator: keys that come and go, pedal, latch and split")
     CHECK(rig.Play(2) == ". .");
 }
 
+TEST_CASE("Quasar arpeggiator: a key that comes up while it is switched off doesn't hang")
+{
+    for (int iBlocks = 0; iBlocks < 12; ++iBlocks) { // the switch takes some
+        CAPTURE(iBlocks);
+        ArpRig rig(kUp);
+        rig.NoteOn(60);
+        rig.Run(10);
+        rig.m_Preset.Set(kArpMode, 0.0f);
+        rig.Run(iBlocks);
+        rig.NoteOff(60);
+        rig.Run(20);
+        CHECK(rig.Notes().empty());
+    }
+}
+
 TEST_CASE("Quasar arpeggiator: steps transpose, tie and rest")
 {
     ArpRig rig(kUp);

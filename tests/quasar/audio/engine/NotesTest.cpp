@@ -93,6 +93,21 @@ TEST_CASE("Quasar voices: more notes at once than there are voices, and each of 
             }
 }
 
+TEST_CASE("Quasar voices: held notes end, too, when the instrument has become monophonic")
+{
+    EngineRig rig;
+    rig.m_Preset.Set(kNmVoices, 4);
+    for (int iNote : { 60, 64, 67 })
+        rig.NoteOn(iNote);
+    rig.Run();
+    rig.m_Preset.Set(kNmVoices, 1);
+    for (int iNote : { 67, 64, 60 }) {
+        rig.NoteOff(iNote); // its voice mustn't go to a key that has one
+        rig.Run();
+    }
+    CHECK(rig.Notes().empty());
+}
+
 TEST_CASE("Quasar voices: a note without a zone takes nobody's voice")
 {
     for (int iVoices : { 1, 2 }) {
