@@ -129,13 +129,11 @@ void QuasarAdditiveUtils::fill(PartialEdit& edit, int iPartial)
         return;
     Envelope& first = edit.partial(0);
     const std::vector<float> vSilent = { 0.0f, 0.0f, 0.5f };
-    first.setNumValuesPerPoint(3);
     if (first.empty())
         for (int i = 0; i < edit->m_Markers.getNumPoints(); ++i)
             first.insert(i, float(edit->m_Markers.getX(i)), vSilent);
     if (iPartial == 0)
         return;
-    partial.setNumValuesPerPoint(3);
     partial.resize(first.getNumPoints());
     for (int i = 0; i < first.getNumPoints(); ++i)
         partial.insert(i, first.getX(i), vSilent);
@@ -144,7 +142,7 @@ void QuasarAdditiveUtils::fill(PartialEdit& edit, int iPartial)
 void QuasarAdditiveUtils::fillEmptyPartials(QuasarZone& zone)
 {
     ZoneAdditiveData const& data = *analysisOf(zone).additiveData;
-    const auto isEmpty = [](Envelope const& partial) { return partial.empty(); };
+    const auto isEmpty = [](Envelope const& partial) { return partial.empty() || partial.getNumValuesPerPoint() != 3; };
     if (std::none_of(data.partialEnvelopes.begin(), data.partialEnvelopes.begin() + data.numPartials, isEmpty))
         return;
     PartialEdit edit(*this, zone);

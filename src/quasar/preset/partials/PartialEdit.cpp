@@ -24,6 +24,8 @@ void PartialEdit::begin(QuasarZone* pZone)
     std::unique_ptr<PartialDraft> pDraft(
         new PartialDraft{ *pZone, QsaFile(std::make_shared<ZoneAdditiveData>(*qsa.additiveData), qsa.spectralData),
                           pZone->markers.times });
+    for (QuasarAudioLib2::Envelope& partial : pDraft->m_Qsa.additiveData->partialEnvelopes)
+        partial.setNumValuesPerPoint(3); // those that were never filled have another shape
     pDraft->m_Qsa.pitchOffset = qsa.pitchOffset;
     m_Utils.m_pDraft = std::move(pDraft);
 }

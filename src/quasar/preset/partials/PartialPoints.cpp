@@ -28,7 +28,7 @@ Envelope& QuasarAdditiveUtils::getZoneAdditivePartialWithDetail(int iPartial, in
         addPartials(*pZone, iPartial + 1, 0.0f);
     choosePoints(*pZone, m_viewEnvelope, fDetail, iPartial);
     Envelope const& partial = analysisOf(*pZone).additiveData->partialEnvelopes[size_t(iPartial)];
-    if (partial.empty())
+    if (partial.empty() || partial.getNumValuesPerPoint() != 3)
         return m_viewEnvelope;
     std::vector<float> vValues(size_t(partial.getNumValuesPerPoint()));
     for (int i = 0; i < m_viewEnvelope.getNumPoints() - 1; ++i) { // at the last one all is over

@@ -50,6 +50,17 @@ TEST_CASE("Quasar partials: a note that plays has what was drawn, as soon as it 
         CHECK(std::isfinite(LoudestOf(plugIn, 1)));
     editor.join();
 
+    // A project keeps what was drawn
+    CTestPlugIn other(CreateQ2Instance(), 0, 48000.0f);
+    std::vector<char> vSetting = SettingOf(*plugIn);
+    other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    QuasarPreset& restored = *static_cast<QuasarPreset*>(static_cast<Quasar2Shell&>(*other.m_pPlugIn).getPreset());
+    REQUIRE(restored.getZoneAdditiveNumPartials(0, 0) == preset.getZoneAdditiveNumPartials(0, 0));
+    float aDrawn[3], aRestored[3];
+    preset.getZoneAdditivePartial(0, 0, 3)->getValueAt(0.5f, aDrawn);
+    restored.getZoneAdditivePartial(0, 0, 3)->getValueAt(0.5f, aRestored);
+    CHECK(aRestored[0] == doctest::Approx(aDrawn[0]).epsilon(0.01));
+
     for (int k = 0; k < 4; ++k) {
         preset.getZoneAdditivePartialWithDetail(k, 0, 0.0f);
         preset.moveZoneAdditivePartialPoints(k, 0, 0, 0.0f, 0, 0.0f, 0.05f, true, true);
