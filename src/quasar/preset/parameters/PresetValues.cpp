@@ -439,8 +439,9 @@ private:
 ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
 {
     const auto place = CDirectParams::Of(id);
-    ControlSignal* const pSignal =
-        place.Is(kParamModulated) ? &valueAt<ControlSignalCSD>(place.m_uIndex) : getCSParamValue(id, false);
+    ControlSignal* pSignal = place.Is(kParamModulated) ? storedAt<ControlSignalCSD>(place.m_uIndex) : nullptr;
+    if (!pSignal)
+        pSignal = getCSParamValue(id, false);
     if (pSignal && pSignal->m_iParamID != id)
         pSignal->m_iParamID = id;
     return pSignal;
@@ -450,9 +451,11 @@ int QuasarPreset::getIntParamValue(QuasarParamID id)
 {
     const auto place = CDirectParams::Of(id);
     if (place.Is(kParamInt))
-        return valueAt<int>(place.m_uIndex);
+        if (int const* p = storedAt<int>(place.m_uIndex))
+            return *p;
     if (place.Is(kParamBool))
-        return valueAt<bool>(place.m_uIndex);
+        if (bool const* p = storedAt<bool>(place.m_uIndex))
+            return *p;
     int iValue = 0;
     return getIntParamValue(id, &iValue) ? iValue : 0;
 }
@@ -460,7 +463,8 @@ int QuasarPreset::getIntParamValue(QuasarParamID id)
 bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 {
     if (const auto place = CDirectParams::Of(id); place.Is(kParamBool))
-        return valueAt<bool>(place.m_uIndex);
+        if (bool const* p = storedAt<bool>(place.m_uIndex))
+            return *p;
     bool bValue = false;
     return getBoolParamValue(id, &bValue) && bValue;
 }
@@ -468,7 +472,8 @@ bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 float QuasarPreset::getFloatParamValue(QuasarParamID id)
 {
     if (const auto place = CDirectParams::Of(id); place.Is(kParamFloat))
-        return valueAt<float>(place.m_uIndex);
+        if (float const* p = storedAt<float>(place.m_uIndex))
+            return *p;
     float fValue = 0;
     return getFloatParamValue(id, &fValue) ? fValue : 0;
 }

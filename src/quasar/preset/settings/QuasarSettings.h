@@ -423,8 +423,8 @@ protected:
     int qualityLevel();
 
 protected:
-    // Where a parameter lies that has a place of its own, by ParameterIndex
-    template <class T> T& valueAt(int iIndex) const { return *static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
+    // Where a parameter lies that has a place of its own, by ParameterIndex; null: it follows from others
+    template <class T> T* storedAt(int iIndex) const { return static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
 
 private:
     FilterSettings& filterOf(int iSource, int iFilter)

@@ -86,6 +86,28 @@ TEST_CASE("Quasar preset: every visible parameter, set to a text that it shows, 
     CHECK(iShown > 10000);
 }
 
+TEST_CASE("Quasar preset: every parameter can be read, and short and long questions have one answer")
+{
+    Preset preset;
+    preset.switchAllOn();
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords) {
+        const QuasarParamID id = QuasarParamID(record.id);
+        CAPTURE(id);
+        preset->getParamInt(id, true);
+        bool bValue = false;
+        int iValue = 0;
+        float fValue = 0.0f;
+        if (record.type == kParamBool)
+            CHECK(preset->getBoolParamValue(id) == (preset->getBoolParamValue(id, &bValue) && bValue));
+        if (record.type == kParamInt || record.type == kParamBool)
+            CHECK(preset->getIntParamValue(id) == (preset->getIntParamValue(id, &iValue) ? iValue : 0));
+        if (record.type == kParamFloat)
+            CHECK(preset->getFloatParamValue(id) == (preset->getFloatParamValue(id, &fValue) ? fValue : 0.0f));
+        if (record.type == kParamModulated)
+            CHECK(preset->getCSParamValue(id) == preset->getCSParamValue(id, false));
+    }
+}
+
 TEST_CASE("Quasar preset: the same for parameters of effects and of all types of filters")
 {
     Preset preset;
@@ -120,8 +142,10 @@ TEST_CASE("Quasar preset: texts may be typed in any case, and MIDI controllers b
     {
         QuasarParamID m_eID;
         char const *m_pTyped, *m_pShown; // null: refused
-    } aCases[] = { { kSlt1On, "On", "on" },           { kF1Type, "lp 24DB rich", "LP 24dB Rich" },
-                   { kMIDICtrlA, "74", "74 Bright" }, { kMIDICtrlA, "1", nullptr },
+    } aCases[] = { { kSlt1On, "On", "on" },
+                   { kF1Type, "lp 24DB rich", "LP 24dB Rich" },
+                   { kMIDICtrlA, "74", "74 Bright" },
+                   { kMIDICtrlA, "1", nullptr },
                    { kAAdShpe, "basic/SAW", "Basic/Saw" } };
     for (const auto& c : aCases) {
         CAPTURE(std::string(c.m_pTyped));
