@@ -166,7 +166,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
         if (members.m_aIn[s]) {
             const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
             render(c, s, kSourceVolume, m_aSourceLevels[s], true);
-            const bool bCentred = source.m_bCentred && m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
+            const bool bCentred = source.m_bCentred && source.m_aControls[kVACount].m_fStill == 0.0f &&
+                                  m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
             group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings && !bCentred;
             bRecordings |= source.HasRecording();
         }
