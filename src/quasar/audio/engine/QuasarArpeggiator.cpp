@@ -99,14 +99,13 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
 
 void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
 {
-    // Its keys may have been taken away from it in this block, and not be where they go yet
-    if (m_Status.m_iLatch != kLatchOff)
-        return;
+    // Also when the note isn't for it any more: its keys may have been taken away in this block, and go on with the
+    // next
     HeldNote* p =
         std::find_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& held) { return held.m_iNote == iNote; });
     if (p == m_Notes.end() || !p->m_bHeld)
         return;
-    if (bSustain) {
+    if (bSustain || m_Status.m_iLatch != kLatchOff) {
         p->m_bHeld = false;
         return;
     }
@@ -123,7 +122,8 @@ void QuasarArpeggiator::allNotesOff(int iArp, const EngineBlock& block, QuasarVo
 
 void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset)
 {
-    m_Notes.erase_if([](const HeldNote& held) { return !held.m_bHeld; });
+    if (m_Status.m_iLatch == kLatchOff)
+        m_Notes.erase_if([](const HeldNote& held) { return !held.m_bHeld; });
     if (m_Notes.empty())
         voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
 }
@@ -225,7 +225,7 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     } else if (m_eEvent == kSplitMoved && isOn()) {
         voices.transferHeldNotesMatching([&](const HeldNote& held) { return takes(held.m_iNote); });
         for (const HeldNote& held : m_Notes)
-            if (!takes(held.m_iNote))
+            if (!takes(held.m_iNote) && (held.m_bHeld || voices.isSustainDown())) // nothing would end the others
                 voices.addToTransferredNotes(held);
         m_Notes.erase_if([&](const HeldNote& held) { return !takes(held.m_iNote); });
         voices.killTransferredVoices();

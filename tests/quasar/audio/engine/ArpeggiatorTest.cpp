@@ -133,6 +133,21 @@ TEST_CASE("Quasar arpeggiator: a key that comes up while it is switched off does
     }
 }
 
+TEST_CASE("Quasar arpeggiator: latched keys end when the split leaves them behind")
+{
+    ArpRig rig(kUp);
+    rig.m_Preset.Set(kArpLatch, 1.0f);
+    rig.Run();
+    rig.NoteOn(60);
+    rig.NoteOn(72);
+    rig.Run();
+    rig.NoteOff(72);
+    rig.Run();
+    rig.m_Preset.Set(kArpSplit, 65.0f / 127);
+    rig.RunTo(0.25f);
+    CHECK(rig.Play(3) == "60 60 60");
+}
+
 TEST_CASE("Quasar arpeggiator: steps transpose, tie and rest")
 {
     ArpRig rig(kUp);
