@@ -63,7 +63,7 @@ void BPReject::process(float* pLeft, float* pRight, int iFrames, const SProcessP
 {
     const float fMix = Param(0, params);
     if (m_pFilter)
-        m_pFilter->getBandRejectMix().process(fMix, iFrames, pLeft, pRight);
+        m_pFilter->getBandRejectMix().process(fMix, m_bAhead, iFrames, pLeft, pRight);
 }
 
 } // namespace QuasarAudioLib2

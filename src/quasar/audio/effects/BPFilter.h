@@ -39,10 +39,15 @@ public:
     void reset(float fSampleRate) override { m_fSampleRate = fSampleRate; }
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
-    void setBPFilter(KAEffect* pFilter) override { m_pFilter = static_cast<BPFilter*>(pFilter); }
+    void setBPFilter(KAEffect* pFilter, bool bComesLater) override
+    {
+        m_pFilter = static_cast<BPFilter*>(pFilter);
+        m_bAhead = bComesLater;
+    }
 
 private:
     BPFilter* m_pFilter = nullptr;
+    bool m_bAhead = false;
 };
 
 } // namespace QuasarAudioLib2

@@ -39,7 +39,7 @@ public:
                          double dSongPosition) = 0;
 
     // What only some effects need, called with the preset's mutex held. Waveforms are copied, so they come without
-    virtual void setBPFilter(KAEffect*) {} // a band reject's band-pass filter; null: none
+    virtual void setBPFilter(KAEffect*, bool /*bComesLater*/) {} // a band reject's band-pass filter; null: none
     virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bAtOnce*/) {}
     virtual void setWaveform(const float* /*pLeft*/, const float* /*pRight*/, int /*iFrames*/, float /*fRate*/) {}
     virtual void updatePreRender() {}       // what was made from waveform and settings is made anew

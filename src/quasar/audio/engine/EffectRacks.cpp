@@ -42,7 +42,7 @@ void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr
     auto pRemoved = std::make_unique<Removed>(std::move(old.m_pEffect), bFades && old.m_eWas == Slot::kOn);
     if (pRemoved->m_bSounds) {
         pRemoved->m_pEffect->KeepValues();
-        pRemoved->m_pEffect->setBPFilter(nullptr); // which may be gone before
+        pRemoved->m_pEffect->setBPFilter(nullptr, false); // which may be gone before
         slot.m_pLeaving = pRemoved.get();
     }
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
@@ -122,13 +122,15 @@ void EffectRacks::FreeRemoved()
 // The first band reject of a rack works with its first band-pass filter, the second with the second
 void EffectRacks::PairBandRejects(int iRack)
 {
-    KAEffect* apFilters[kQuasarRackSlots + 1] = {};
+    const Slot* apFilters[kQuasarRackSlots + 1] = {};
     int iFilters = 0, iRejects = 0;
     for (const Slot& slot : m_aSlots[iRack])
         if (slot.m_eType == kEffectBandPass)
-            apFilters[iFilters++] = slot.m_pEffect.get();
+            apFilters[iFilters++] = &slot;
     for (const Slot& slot : m_aSlots[iRack])
-        if (slot.m_eType == kEffectBandReject)
-            slot.m_pEffect->setBPFilter(apFilters[iRejects++]);
+        if (slot.m_eType == kEffectBandReject) {
+            const Slot* const pFilter = apFilters[iRejects++];
+            slot.m_pEffect->setBPFilter(pFilter ? pFilter->m_pEffect.get() : nullptr, pFilter > &slot);
+        }
 }
 }

@@ -130,13 +130,30 @@ TEST_CASE("Quasar effects: those that filter read their parameters, and no sampl
     band.Set(0, 0.4f);
     band.Set(1, 0.6f);
     reject.Set(0, 1.0f);
-    reject.m_pEffect->setBPFilter(band.m_pEffect.get());
+    reject.m_pEffect->setBPFilter(band.m_pEffect.get(), false);
     const auto both = [&](float* l, float* r) {
         band.Process(l, r);
         reject.Process(l, r);
     };
     for (const double f : { 50.0, 600.0, 5000.0 })
         CHECK(std::abs(Gain(f, both)) < 0.01);
+
+    // In front of the filter it gives back what that took from the last block, and nothing builds up
+    band.m_pEffect->reset(float(kFs));
+    reject.m_pEffect->setBPFilter(band.m_pEffect.get(), true);
+    float fPeak = 0.0f;
+    for (int b = 0; b < 1000; ++b) {
+        float aaf[2][64];
+        for (auto& af : aaf)
+            for (int i = 0; i < 64; ++i)
+                af[i] = 0.1f * std::sin(0.05f * float(64 * b + i)) + 0.1f * std::sin(0.7f * float(64 * b + i));
+        reject.Process(aaf[0], aaf[1]);
+        for (const float f : aaf[0])
+            fPeak = std::max(fPeak, std::isfinite(f) ? std::abs(f) : 1e9f);
+        band.Process(aaf[0], aaf[1]);
+    }
+    CHECK(fPeak > 0.25f);
+    CHECK(fPeak < 0.5f);
 
     for (const EffectType eType : { kEffectDelay, kEffectReverb, kEffectFlanger, kEffectDistortion, kEffectFilter,
                                     kEffectBandPass, kEffectCompressor, kEffectBassEnhancer, kEffectAmbience,

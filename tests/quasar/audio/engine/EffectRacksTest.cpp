@@ -18,7 +18,7 @@ struct Effect : KAEffect
         std::fill_n(pLeft, iFrames, m_fValue);
         std::fill_n(pRight, iFrames, m_fValue);
     }
-    void setBPFilter(KAEffect* pFilter) override { m_pFilter = pFilter; }
+    void setBPFilter(KAEffect* pFilter, bool) override { m_pFilter = pFilter; }
 
     int& m_iAlive;
     float m_fValue = 1.0f;
