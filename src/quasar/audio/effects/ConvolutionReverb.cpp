@@ -157,12 +157,13 @@ void ConvolutionReverb::process(float* pLeft, float* pRight, int iFrames, const 
     Filter(0, params, aWetLeft, aWetRight);
     Filter(1, params, aWetLeft, aWetRight);
 
-    const float fSpread = Param(kFxCRSpread, params);
+    const ParamRamp spread = ParamOverBlock(kFxCRSpread, params);
     const auto cube = [](float f) { return f * f * f; };
     const float fDry = cube(dry.m_fStart), fDryStep = (cube(dry.m_fEnd) - fDry) / float(iFrames);
     const float fWet = cube(wet.m_fStart), fWetStep = (cube(wet.m_fEnd) - fWet) / float(iFrames);
     for (int i = 0; i < iFrames; ++i) {
         const float fDryNow = fDry + fDryStep * float(i + 1), fWetNow = fWet + fWetStep * float(i + 1);
+        const float fSpread = spread.m_fStart + (spread.m_fEnd - spread.m_fStart) / float(iFrames) * float(i + 1);
         const float fMiddle = 0.5f * (1.0f - fSpread) * (aWetLeft[i] + aWetRight[i]);
         pLeft[i] = fDryNow * pLeft[i] + fWetNow * (fMiddle + fSpread * aWetLeft[i]);
         pRight[i] = fDryNow * pRight[i] + fWetNow * (fMiddle + fSpread * aWetRight[i]);
