@@ -54,6 +54,38 @@ template <bool bGritty, class V> auto OutputSaturation(V v)
         return TSaturation<V>(v, 0.06666667f);
 }
 
+// One sample of the smooth voicing while high, band and low (estimates, with the gains of the sample before) stay
+// within kQuiet, as they nearly always do. There its saturations are polynomials, which need no divisions and are off
+// by less than 4e-8.
+inline constexpr float kQuiet = 4.0f;
+template <class V, class TC, class FTap>
+V QuietStateVarSample(V u, V h, V b, V l, TStateVarState<V>& s, const TC& c, FTap tap)
+{
+    const auto g = c.m_fCutoff;
+    const V h2 = h * h, h4 = h2 * h2, b2 = b * b, b4 = b2 * b2, l2 = l * l;
+    const V vFirst = (0.99999997f - 0.012084371f * h2) +
+                     h4 * ((1.7513118e-4f - 2.5402034e-6f * h2) + h4 * (3.3691469e-8f - 2.9134909e-10f * h2));
+    const V vSecond = (0.99999997f - 0.013565836f * b2) + // times vBand
+                      b4 * ((1.9565512e-4f - 2.8327945e-6f * b2) + b4 * (3.7559582e-8f - 3.2478109e-10f * b2));
+    const auto output = [](V v2) { return ((2.6311616e-6f - 4.4758083e-9f * v2) * v2 - 0.0014814733f) * v2 + 1.0f; };
+    const V vBand = output(b2), vLow = output(l2);
+
+    // The damping grows by n / (1 + n), which everything is multiplied by
+    const V n1 = 1.0f + b4, vLoop = vLow * ((g * n1) * vSecond) + (c.m_fResonance * n1 + b4) * vBand;
+    s.g1 = g * vFirst;
+    s.g2 = g * vSecond;
+    const V vInv = 1.0f / (s.g1 * vLoop + n1);
+    h = (n1 * (u - vLow * s.s2) - vLoop * s.s1) * vInv;
+    s.u = n1 * vInv;
+    s.e1 = vLoop * vInv;
+    s.e2 = vLow * s.u;
+
+    const V p = s.s1 + s.g1 * h, q = s.s2 + s.g2 * p;
+    s.s1 = 2.0f * p - s.s1;
+    s.s2 = 2.0f * q - s.s2;
+    return c.m_fLevel * tap([&] { return h; }, [&] { return p * vBand; }, [&] { return q * vLow; });
+}
+
 // Nonlinear state-variable filter in two voicings: gritty, with strong and biased saturation, and smooth. Its damping
 // grows with the level of the band output, which tames the resonance. tap(high, band, low) is the output, each of them
 // a function.
@@ -70,6 +102,9 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
 
     V h = s.u * u - s.e1 * s.s1 - s.e2 * s.s2;
     const V b = s.s1 + s.g1 * h, l = s.s2 + s.g2 * b;
+    if constexpr (!bGritty)
+        if (!AnyNegativeLane(kQuiet * kQuiet - MaxLanes(MaxLanes(h * h, b * b), l * l))) [[likely]]
+            return QuietStateVarSample(u, h, b, l, s, c, tap);
     const TScaledSaturation<V> first(h, kScale), second(b, kScale);
     const auto band = OutputSaturation<bGritty>(b), low = OutputSaturation<bGritty>(l);
     const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = MinLanes(b2 * b2, Splat<V>(1e8f)); // 1, as a share of 1 + n

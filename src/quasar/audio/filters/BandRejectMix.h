@@ -19,8 +19,8 @@ public:
         std::fill_n(m_left, 64, 0.0f);
         std::fill_n(m_right, 64, 0.0f);
     }
-    // Adds it, with the gain gliding. Ahead of the filter that is what it took from the last block, and never louder than
-    // what comes in: the filter hears it again, and the two would howl
+    // Adds it, with the gain gliding. Ahead of the filter that is what it took from the last block, and never louder
+    // than what comes in: the filter hears it again, and the two would howl
     void process(float gain, bool isAhead, int n, float* left, float* right)
     {
         if (isAhead) {
