@@ -52,12 +52,14 @@ StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseSha
             for (size_t k = 0; k < uLength; ++k)
                 v[k] *= envelope.getValueAt(float((dFirst + double(k)) / dWhole), iHint, fSlope);
         }
+        // As loud at any sample rate: more frames a second add up to more
+        const double dMore = double(fSampleRate) / double(source.m_fSampleRate);
         double dEnergy = 0.0;
         for (const float f : v)
-            dEnergy += double(f) * double(f);
-        if (dEnergy > 1.0)
-            for (float& f : v)
-                f *= float(1.0 / std::sqrt(dEnergy));
+            dEnergy += double(f) * double(f) / dMore;
+        const float fGain = float(1.0 / (dMore * std::sqrt(std::max(dEnergy, 1.0))));
+        for (float& f : v)
+            f *= fGain;
     }
     return response;
 }

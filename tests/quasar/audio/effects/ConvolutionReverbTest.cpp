@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cmath>
 #include <doctest/doctest.h>
+#include <numeric>
 #include <thread>
 
 using namespace QuasarAudioLib2;
@@ -57,6 +58,16 @@ TEST_CASE("Quasar convolution: a response is the part of the sound that is set, 
             dEnergy += double(f) * double(f);
         CHECK(dEnergy < 1.0001);
         CHECK(std::abs(v.back() / v.front() - c.m_fLast / c.m_fFirst) < 0.005f * c.m_fLast / c.m_fFirst);
+    }
+
+    // As loud at any sample rate, also where the energy isn't limited
+    for (const int iFrames : { 100, 1000 }) {
+        const auto gain = [&](float fSampleRate) {
+            const StereoSound response =
+                MakeConvolutionResponse(Ramp(iFrames), { 0.0f, 1.0f, 0.5f, false, false }, none, fSampleRate);
+            return std::accumulate(response.m_avChannels[0].begin(), response.m_avChannels[0].end(), 0.0f);
+        };
+        CHECK(std::abs(gain(96000.0f) / gain(44100.0f) - 1.0f) < 0.01f);
     }
 }
 
