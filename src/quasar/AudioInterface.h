@@ -49,6 +49,8 @@ public:
     virtual const float* getSpectralDisplayData(int iSource, int& iCount) = 0;
     virtual bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) = 0;
     virtual float getCurrentModValue(ModType eType, int iIndex) = 0;
+    // All that editors are shown, here and by the preset, comes for a good second after somebody has asked
+    virtual void watch() = 0;
 
     // Effects
     virtual void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) = 0;

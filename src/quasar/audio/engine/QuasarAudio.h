@@ -56,13 +56,17 @@ public:
     const float* getSpectralDisplayData(int iSource, int& iCount) override;
     bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) override;
     float getCurrentModValue(ModType eType, int iIndex) override;
+    void watch() override { m_Display.Watch(); }
 
     // Effects
     void setAdditiveEffectType(int, int, AdditiveEffectType) override {} // voices see it with the next block
     void setSpectralEffectType(int, int, SpectralEffectType) override {}
     void prepareEffect(EffectType eType) override;
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
-    void removeEffect(int iRack, int iSlot) override { m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr, !m_bJustReset); }
+    void removeEffect(int iRack, int iSlot) override
+    {
+        m_Racks.Insert(iRack, iSlot, kEffectNone, nullptr, !m_bJustReset);
+    }
     void swapEffects(int iRack, int iSlotA, int iSlotB) override { m_Racks.Swap(iRack, iSlotA, iSlotB); }
     void setEffectConvolverWaveform(int iRack, int iSlot, void* pLeft, void* pRight, int iFrames, float fRate) override;
     void setEffectEnvelope(int iRack, int iSlot, const Envelope* pEnvelope, bool bAtOnce) override;

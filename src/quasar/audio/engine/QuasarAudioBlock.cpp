@@ -1,5 +1,4 @@
 #include "quasar/PresetInterface.h"
-#include "quasar/ShellInterface.h"
 #include "quasar/audio/engine/QuasarAudio.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
@@ -45,7 +44,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         .m_pKeyswitches = m_aKeyswitches,
         .m_bPerSource = preset.isPerSourceVoiceMode(),
         .m_bEqualPowerXFade = preset.getBoolParamValue(kEPXfade),
-        .m_bShown = m_Display.m_iWatched > 0 || m_Shared.m_pShell->hasModDisplayValues(),
+        .m_bShown = m_Display.m_iWatched > 0,
         .m_iMidiMonoMode = iMidiMonoMode,
         .m_iBaseChannel = iMidiMonoMode - 1,
         .m_iBendRange = bCanChangeMidiMonoMode ? preset.getIntParamValue(kMidiMonoPitchbendRange) : 48,

@@ -195,11 +195,13 @@ QuasarVoice* QuasarVoiceManager::getNewestVoicePrioritisingSource(int iSource) c
 
 void QuasarVoiceManager::updateDisplayedVoices(const EngineBlock& block)
 {
+    const QuasarVoice* apShown[kQuasarSources] = {};
+    if (block.m_bShown && !block.m_bPerSource)
+        apShown[0] = getNewestVoice();
+    for (int s = 0; block.m_bShown && block.m_bPerSource && s < kQuasarSources; ++s)
+        apShown[s] = getNewestVoiceForSource(s);
     for (QuasarVoice* pVoice : m_vUsedVoices)
-        pVoice->setDisplayed(false);
-    for (int iSource = 0; block.m_bShown && iSource < (block.m_bPerSource ? kQuasarSources : 1); ++iSource)
-        if (QuasarVoice* const pVoice = block.m_bPerSource ? getNewestVoiceForSource(iSource) : getNewestVoice())
-            pVoice->setDisplayed(true);
+        pVoice->setDisplayed(std::find(std::begin(apShown), std::end(apShown), pVoice) != std::end(apShown));
 }
 
 int QuasarVoiceManager::getMaxNumUsedVoices(bool bReset)

@@ -33,6 +33,9 @@ public:
     // The next block starts at the signal's value, without a glide
     void reset() { *this = {}; }
 
+    // For a signal that nobody was shown so far: the next block reports it, even when it stands still
+    void reportAgain() { m_fSettled = -1.0f; }
+
     // bReport: the last point is what the editor shows. bMultiply: modulators scale the value, instead of adding to it
     void getValues(const ModSources& sources, const ControlSignal& signal, float* pPoints, bool bReport = false,
                    bool bMultiply = false)

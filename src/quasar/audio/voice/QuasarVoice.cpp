@@ -81,6 +81,15 @@ void QuasarVoice::resetRenderers()
         renderer.reset();
 }
 
+void QuasarVoice::reportControls()
+{
+    for (auto& aSource : m_aSourceRenderers)
+        for (ControlSignalRenderer& renderer : aSource)
+            renderer.reportAgain();
+    for (ControlSignalRenderer& renderer : m_aRenderers)
+        renderer.reportAgain();
+}
+
 void QuasarVoice::renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,
                              float* pPoints)
 {

@@ -50,9 +50,14 @@ public:
     bool isGateOpen() const { return m_bGate; }   // no note-off yet
     bool isKeyDown() const { return m_bKeyDown; } // false with an open gate: the pedal holds it
     void setKeyDown(bool b) { m_bKeyDown = b; }
-    void setDisplayed(bool b) { m_bDisplayed = b; } // the editor shows what this voice plays
-    int getSource() const { return m_iSource; }     // -1: all
-    int getContext() const { return m_iContext; }   // 0: played; else its arpeggiator + 1
+    void setDisplayed(bool b) // the editor shows what this voice plays
+    {
+        if (b && !m_bDisplayed)
+            reportControls();
+        m_bDisplayed = b;
+    }
+    int getSource() const { return m_iSource; }   // -1: all
+    int getContext() const { return m_iContext; } // 0: played; else its arpeggiator + 1
     int getChannel() const { return m_iChannel; }
     int getNote() const { return m_iNote; }
     float getPitchOffset() const { return m_fPitchOffset; }
@@ -191,6 +196,7 @@ private:
     // How far a fade to nothing gets in a block
     float killStep() const { return float(kQuasarBlock) / (0.005f * m_fSampleRate); }
     void resetRenderers();
+    void reportControls(); // with the next block, also those that stand still
     void render(const Context& c, ControlSignalRenderer& renderer, const VoiceSound::Control& control, float* pPoints,
                 bool bMultiply) const
     {

@@ -440,7 +440,9 @@ float QuasarPreset::getParamModulatedDisplayValue(int id, bool bWithoutVoices)
     QuasarShellInterface& shell = *getShellInterface();
     if (!shell.hasModDisplayValues())
         return -1;
-    QuasarAudioInterface const* pEngine = shell.getAudio();
+    QuasarAudioInterface* const pEngine = shell.getAudio();
+    if (pEngine)
+        pEngine->watch();
     if (!bWithoutVoices && !(pEngine && pEngine->getNumUsedVoices()))
         return -1;
     if (id <= kXyPad2y)
