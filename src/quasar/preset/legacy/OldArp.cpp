@@ -68,8 +68,10 @@ void QuasarPreset::switchArpLegacySource(int iArp)
 
 void QuasarPreset::switchOffLegacyArpMode()
 {
-    if (!LegV1Arp)
-        return; // as always but during a load
+    if (!LegV1Arp) { // as always but during a load
+        legacyArp = 0;
+        return;
+    }
     const std::lock_guard lock(m_Mutex);
     // All patterns have the rate, swing and length of the first now
     ArpSettings& arp = arps[legacyArp];

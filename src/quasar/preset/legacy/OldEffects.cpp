@@ -50,6 +50,13 @@ template <class F> void ForEachParam(EffectType eType, int idFirst, int iCount, 
 }
 }
 
+// Files of a rack alone count as today's, and so do their filters
+static int FilterTypeOf(int iVersion, int iType, bool& bFat)
+{
+    bFat = false;
+    return iVersion < 129 ? todaysFilterType(iType, bFat) : iType;
+}
+
 void OldEffect::ReadParams(QuasarLoadManager& loader)
 {
     int iCount;
@@ -83,7 +90,7 @@ void OldEffect::ReadSettings(QuasarLoadManager& loader)
             m_iFilter = i;
         else {
             bool bFat;
-            m_vSettings.emplace_back(iPlace, settingOfFilterType(todaysFilterType(i, bFat)));
+            m_vSettings.emplace_back(iPlace, settingOfFilterType(FilterTypeOf(loader.getVersion(), i, bFat)));
             m_vSettings.emplace_back(iPlace == kFxDelF1Typ ? kFxDelF1Fat : kFxDelF2Fat, bFat);
         }
         if (id == kDelF2Ty2 && (loader.getVersion() == 23 || loader.getVersion() == 24))
@@ -150,7 +157,7 @@ void OldEffect::Update(int iVersion, bool bProject)
             copySignal(p[kFxDelFbaR], p[kFxDelFback]);
         if (iEarly < 18 && Setting(kFxDelSync) != 0.0f)
             for (const int iTime : { kFxDelLRate, kFxDelRRate })
-                p[iTime].m_fValue = float(rateOfVersion17(int(p[iTime].m_fValue * 18.0f) + 3) - 3) / 21.0f;
+                p[iTime].m_fValue = limit01(float(rateOfVersion17(int(p[iTime].m_fValue * 18.0f) + 3) - 3) / 21.0f);
         if (iEarly < 20)
             resetSignal(p[kFxDelIPan], getEffectParameterInfo(kEffectDelay, true, kFxDelIPan)->defaultValue);
     } else if (m_eType == kEffectFlanger) {
@@ -170,7 +177,7 @@ void OldEffect::Update(int iVersion, bool bProject)
         if (iEarly < 26 && isOctaveTooLow(m_iFilter))
             p[kFxFilCut].m_fValue = octaveHigher(p[kFxFilCut].m_fValue);
         bool bFat;
-        m_vSettings.emplace_back(kFxFilType, settingOfFilterType(todaysFilterType(m_iFilter, bFat)));
+        m_vSettings.emplace_back(kFxFilType, settingOfFilterType(FilterTypeOf(iVersion, m_iFilter, bFat)));
         m_vSettings.emplace_back(kFxFilFat, bFat);
     }
 }

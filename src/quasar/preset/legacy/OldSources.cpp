@@ -206,7 +206,7 @@ static bool IsPlainSine(QuasarPreset& preset, SourceSettings& source)
 
 // --- Versions 41 to 43 had another law for the volumes in modulation maps
 
-static void UpdateVolumeMaps(QuasarPreset& preset)
+static void UpdateVolumeMaps(QuasarPreset& preset, int iVersion)
 {
     bool aMaps[kQuasarModMaps] = {};
     const auto mark = [&](std::string_view sShape) {
@@ -215,7 +215,8 @@ static void UpdateVolumeMaps(QuasarPreset& preset)
             aMaps[i - 1] = true;
     };
     for (SourceSettings const& source : preset.sources) {
-        mark(source.AdAmpS);
+        if (iVersion > 41) // partials had today's law until then
+            mark(source.AdAmpS);
         mark(source.SpAmpS);
     }
     for (int i = 0; i < kQuasarModMaps; ++i)
@@ -246,7 +247,7 @@ void updateOldSources(PresetLoad& load)
             if (IsPlainSine(preset, source))
                 source.AdPVar.m_fValue = 0.0f;
     if (iVersion >= 41 && iVersion <= 43)
-        UpdateVolumeMaps(preset);
+        UpdateVolumeMaps(preset, iVersion);
     if (iVersion < 45 && IsMorphing(preset))
         for (SourceSettings& source : preset.sources)
             if (source.F[0].On || source.F[1].On || source.F[2].On)

@@ -316,6 +316,22 @@ TEST_CASE("Old presets: effects become those of a rack")
         CHECK(int(setting(0, kFxFilType) * 38 + 0.5f) == 4);
         CHECK(setting(0, kFxFilFat) == 1.0f);
     }
+    SUBCASE("the longest synced time of a delay")
+    {
+        rack(rig, 17, { kEffectDelay }, { { kInEffects, kDelLRate, "1" }, { kInEffects, kDelSync, "1" } });
+        CHECK(param(0, kFxDelLRate) == 1.0f);
+    }
+    SUBCASE("files of a rack have no version, and today's filters")
+    {
+        const std::string sText = "<effects>\nSlt1On = 1\nSlt1Type = 5\nFilType = 1\nEnd = 0\n";
+        QuasarSettingsLoader text(sText.data(), sText.size());
+        QuasarLoadManager loader("", rig.m_p.get(), kLoadModeEffectRack, 0);
+        REQUIRE(loader.initialise(text) == kLoadOK);
+        float aPeaks[kQuasarModulators] = {};
+        REQUIRE(rig->loadEffectsCompatibility(loader, aPeaks, 0, false, 0));
+        CHECK(aTypes[0] == kEffectFilter);
+        CHECK(int(setting(0, kFxFilType) * 38 + 0.5f) == 1);
+    }
     SUBCASE("an equalizer of three levels")
     {
         rack(rig, 20, { kEffectThreeBandEQ },
