@@ -138,7 +138,8 @@ private:
     bool writeFilesToSettingsDictionary(__KolxDictionary* pDictionary) const;
 
     void computeSavedQsaFile(QuasarSavedFile& file, std::string const& sZoneName);
-    void computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName) const;
+    void computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName);
+    std::string ownFilename(std::string const& sPath, AudioAsset const* pAsset); // no other analysis has it
     void computeSavedSampleFile(QuasarSavedFile& file, std::string const& sZoneName);
     std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const; // empty: it stays
     bool isSavedFileInDataDir(std::string const& sPath) const;
@@ -172,6 +173,7 @@ private:
     std::shared_ptr<QuasarSavedFile> m_aEffectFiles[kQuasarRacks][kQuasarRackSlots];
     std::vector<VXDirEntry> m_vFactoryFiles;     // when new ones are made
     std::map<std::string, std::string> m_Copies; // of samples, by their source
+    std::map<std::string, AudioAsset const*> m_AnalysisFiles;
     std::vector<std::string> m_vWarnings;
 
     static VXFormattedLog s_zpmLogFile;

@@ -6,6 +6,7 @@
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
+#include "quasar/preset/zones/QuasarZone.h"
 
 // Which files are saved with a preset, under which names and where. Nothing is written here.
 namespace QuasarSharedLib2 {
@@ -177,7 +178,24 @@ static std::string ContentLetters(AudioAsset& asset, SourceSettings const& sourc
     return s;
 }
 
-void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName) const
+// Zones change places and files keep their names, so another zone's may have the number of this one
+std::string QuasarSaveManager::ownFilename(std::string const& sPath, AudioAsset const* pAsset)
+{
+    if (m_AnalysisFiles.empty())
+        for (int s = 0; s < kQuasarSources; ++s)
+            forEachZone(*m_pPreset, s, [this](QuasarZone const& zone) {
+                if (zone.getQsa())
+                    m_AnalysisFiles.emplace(zone.audioAsset->getFilename(), zone.audioAsset.get());
+            });
+    const std::string sStem = VXPathUtils::deleteFilenameExtension(sPath),
+                      sExtension = VXPathUtils::filenameExtension(sPath);
+    std::string s = sPath;
+    for (int n = 2; m_AnalysisFiles.emplace(s, pAsset).first->second != pAsset; ++n)
+        s = VXPathUtils::addFilenameExtension(sStem + "_" + std::to_string(n), sExtension);
+    return s;
+}
+
+void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName)
 {
     const std::string sContent = ContentLetters(*file.asset, m_pPreset->sources[file.sourceIndex]);
     const int iIndex = file.zoneNumber - 1;
@@ -192,7 +210,8 @@ void QuasarSaveManager::computeQsaFilename(QuasarSavedFile& file, std::string co
     } else if (m_pPreset->getPlugInSubID() != kSampleInstrument && (m_uZPMMode || isInFactorySampleDir(m_sDataDir)))
         sName.clear();
     file.assetFilename =
-        Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex));
+        ownFilename(Join(sFolder, constructQsaFilename(sName, fileNameFrom(sZone), sContent, file.sourceIndex, iIndex)),
+                    file.asset.get());
 }
 
 // --- Samples

@@ -1,6 +1,7 @@
 #include "TestHome.h"
 #include "platform/AudioContainer.h"
 #include "platform/FileTools.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/zones/ZoneRig.h"
@@ -50,6 +51,29 @@ TEST_CASE("Saved samples: another file of the same name stays, the same sound is
     std::string sContent;
     CHECK((ReadFileContent(sHome + "/to/Kick.wav", sContent) && sContent == "somebody else's"));
     CHECK(manager.getSampleAsset(sHome + "/to/Kick_2.caf")->getSample()->getSamples(0)[100] == 1000);
+}
+
+TEST_CASE("Saved analyses: a new zone doesn't take the file of one that had its number")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr";
+    ZoneRig first, second;
+    first->sources[0].AdOn = true;
+    first->sources[0].AdMode = 1;
+    first->setNumZones(0, 2, false);
+    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    first->createEmptyAdditivePartials(0, 1, 5, 0.5f);
+    REQUIRE(first->save(sPath, false, false, false));
+    std::vector vOnlySecond{ first->sourceZones[0][1] };
+    first->replaceZones(0, vOnlySecond);
+    first->setNumZones(0, 2, false);
+    first->createEmptyAdditivePartials(0, 1, 9, 0.5f);
+    for (int i = 0; i < 2; ++i) // the second time, names stay
+        REQUIRE(first->save(sPath, false, false, false));
+    CHECK(std::distance(fs::directory_iterator(home.Path() + "/Pad"), fs::directory_iterator()) == 3);
+    REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(second->getZoneAdditiveNumPartials(0, 0) == 5);
+    CHECK(second->getZoneAdditiveNumPartials(0, 1) == 9);
 }
 
 TEST_CASE("Saved files: names from presets don't leave their folder")
