@@ -166,6 +166,7 @@ QuasarLoadError QuasarPreset::load(QuasarLoadManager& loader, QuasarProgressBarD
     resetSoloStates();
     if (m_bReproducible)
         m_uRandom = 2222;
+    loader.forgetOldPreset();
     purgeUnusedAssets();
     QuasarSystemFeatures::pageInMemory(this, this + 1);
     return kLoadOK;

@@ -8,6 +8,7 @@
 #include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/text/ZoneAudio.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 #include <optional>
@@ -100,25 +101,25 @@ static std::string TextOfSource(QuasarPreset& preset, int iSource)
 {
     const std::scoped_lock groups(preset.m_GroupMutex);
     const std::scoped_lock zones(preset.m_EditMutex);
-    QuasarSaveManager saver("", &preset, kSaveModeSource,
-                            kSaveFlagEmbedFiles | kSaveFlagEmbedAnalysisOnly | kSaveFlagKeepAnalysisInPlace |
-                                kSaveFlagKeepReferences);
+    QuasarSaveManager saver("", &preset, kSaveModeSource, kSaveFlagTextOnly | kSaveFlagKeepReferences);
     for (int z = 0; z < preset.numZones[iSource]; ++z)
         chooseZoneFile(saver, iSource, z);
     preset.saveSource(iSource, saver, true);
-    return QuasarAudioLib2::WrittenBytes([&](FileIO& io) { return saver.finalise(io, nullptr, false); });
+    return saver.getText();
 }
 
 bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearchDataLocation)
 {
     const auto read = [&](QuasarLoadManager& loader) {
         const std::string sBefore = TextOfSource(*this, iSource);
+        const std::vector<AudioAssetRef> vSounds = soundsOf(*this, iSource);
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff())
             return true;
         QuasarSettingsLoader text(sBefore.data(), sBefore.size());
         QuasarLoadManager old("", this, kLoadModeSource, 0);
         if (old.initialise(text) == kLoadOK)
             loadSource(old, iSource, nullptr, false);
+        bringBackSounds(*this, iSource, vSounds);
         old.finalise(kLoadOK);
         return false;
     };

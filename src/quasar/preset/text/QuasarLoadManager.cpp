@@ -5,6 +5,7 @@
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
+#include "quasar/preset/text/ZoneAudio.h"
 
 namespace QuasarSharedLib2 {
 
@@ -126,13 +127,18 @@ void QuasarLoadManager::keepOldPreset()
     m_Before.m_sPrsetLoc = m_pPreset->PrsetLoc; // saving changes these
     m_Before.m_sDataLoc = m_pPreset->DataLoc;
     m_Before.m_iPresetId = m_pPreset->PresetId;
-    QuasarSaveManager saver("", m_pPreset, kSaveModeHostProject,
-                            kSaveFlagEmbedFiles | kSaveFlagEmbedAnalysisOnly | kSaveFlagKeepAnalysisInPlace |
-                                kSaveFlagKeepReferences);
-    if (!m_pPreset->save(saver))
-        return;
-    m_Before.m_sText =
-        QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) { return saver.finalise(io, nullptr, false); });
+    QuasarSaveManager saver("", m_pPreset, kSaveModeHostProject, kSaveFlagTextOnly | kSaveFlagKeepReferences);
+    if (m_pPreset->save(saver))
+        m_Before.m_sText = saver.getText();
+    for (int s = 0; s < kQuasarSources; ++s)
+        m_Before.m_avSounds[s] = soundsOf(*m_pPreset, s);
+}
+
+void QuasarLoadManager::forgetOldPreset()
+{
+    m_Before.m_sText.clear();
+    for (auto& vSounds : m_Before.m_avSounds)
+        vSounds.clear();
 }
 
 bool QuasarLoadManager::bringBackOldPreset()
@@ -144,6 +150,8 @@ bool QuasarLoadManager::bringBackOldPreset()
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK)
         eError = m_pPreset->load(loader, nullptr); // the rest of its end is ours
+    for (int s = 0; s < kQuasarSources; ++s)
+        bringBackSounds(*m_pPreset, s, m_Before.m_avSounds[s]);
     m_pPreset->PrsetLoc = m_Before.m_sPrsetLoc;
     m_pPreset->DataLoc = m_Before.m_sDataLoc;
     m_pPreset->PresetId = m_Before.m_iPresetId;

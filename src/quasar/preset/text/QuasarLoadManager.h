@@ -64,6 +64,7 @@ public:
     // For a whole preset, its mutexes are held in between: they needn't be before
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
+    void forgetOldPreset(); // all was read
     void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end, all together
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
@@ -149,6 +150,7 @@ private:
     struct
     {
         std::string m_sText, m_sPrsetLoc, m_sDataLoc;
+        std::vector<AudioAssetRef> m_avSounds[kQuasarSources];
         int m_iPresetId = 0;
         bool m_bLimiter = false, m_bThreeQuarterSR = false;
     } m_Before;

@@ -47,7 +47,8 @@ enum QuasarSaveFlags : uint32_t {
     kSaveFlagFactoryFolder = 0x2000,
     kSaveFlagValidate = 0x4000,
     kSaveFlagSampleInstrument = 0x8000,
-    kSaveFlagConvertSamples = 0x10000
+    kSaveFlagConvertSamples = 0x10000,
+    kSaveFlagTextOnly = 0x20000 // no files: whoever reads the text has the sounds still
 };
 
 // Writes one preset, or a part of one, as text, and the files that it uses. Made, written to, finalised and thrown

@@ -102,7 +102,7 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
         m_aEffectFiles[iFirst][iSecond] = pFile;
     if (bMissing && m_uZPMMode)
         addValidationWarning("References a missing file " + file.assetFilename, true);
-    if (!asset || bMissing || pSame)
+    if (!asset || bMissing || pSame || hasFlag(kSaveFlagTextOnly))
         return pFile;
 
     file.sourcePath = file.assetFilename;

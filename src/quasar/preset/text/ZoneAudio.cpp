@@ -122,4 +122,20 @@ bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib
     UpdateAnalysis(preset, zone, iSource, bOpenPartials);
     return true;
 }
+
+std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource)
+{
+    std::vector<AudioAssetRef> v;
+    forEachZone(preset, iSource, [&](QuasarZone const& zone) { v.push_back(zone.audioAsset); });
+    return v;
+}
+
+void bringBackSounds(QuasarPreset& preset, int iSource, std::vector<AudioAssetRef> const& vSounds)
+{
+    size_t i = 0;
+    forEachZone(preset, iSource, [&](QuasarZone& zone) {
+        if (i < vSounds.size())
+            zone.setAudioAsset(vSounds[i++]);
+    });
+}
 }

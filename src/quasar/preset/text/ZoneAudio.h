@@ -18,4 +18,8 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
                        ZoneAudioOptions const& options);
 // The analysis out of a preset; false, and the zone as it was, when it can't be read
 bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib2::FileIO& io, bool bOpenPartials);
+
+// The sounds of a source's zones, and how they come back after its text was read again
+std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource);
+void bringBackSounds(QuasarPreset& preset, int iSource, std::vector<AudioAssetRef> const& vSounds);
 }

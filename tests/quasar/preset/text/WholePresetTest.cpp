@@ -94,6 +94,7 @@ TEST_CASE("Whole presets: files that break off anywhere change nothing and say w
     const size_t uText = sFile.find('<'), uExtensions = sFile.find("<extensions>") + 14;
     rig->Name = "Mine";
     rig->sources[0].VAVol.m_fValue = 0.25f;
+    rig->createEmptyAdditivePartials(2, 0, 7, 0.5f); // drawn for an element that is off
     const std::string sBefore = saved(rig);
     for (size_t u = uText; u < uExtensions; u += u < uText + 3000 ? 61 : 1999) {
         CAPTURE(u);
@@ -102,6 +103,7 @@ TEST_CASE("Whole presets: files that break off anywhere change nothing and say w
         rig.m_Shell.m_sAlert.clear();
     }
     CHECK(difference(saved(rig), sBefore) == "");
+    CHECK(rig->getZoneAdditiveNumPartials(2, 0) == 7);
 }
 
 TEST_CASE("Whole presets: absurd counts and values are limited or refused")
