@@ -261,7 +261,6 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     LegComp = flags.m_bCompressor || iVersion < 54;
     LegSVFCu = flags.m_bFilterCutoff || iVersion < 65;
     LegMgGai = flags.m_bFilterGain || iVersion < 66;
-    LegEfAmp |= iVersion < 131;
     updateLegacySVFCutoff();
     updateLegacyMoogGain();
     return true;

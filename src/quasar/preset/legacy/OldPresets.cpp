@@ -38,6 +38,7 @@ static void SetFlags(PresetLoad& load)
         });
     preset.LegGrFB |= iVersion < 71 &&
                       AnySource(preset, [](SourceSettings const& source) { return source.GrOn && source.GrMode == 0; });
+    preset.LegEfAmp |= iVersion < 131;
     preset.LegModWl |= iVersion < 144 && load.restoresInstance;
     preset.LegAdOpt |=
         iVersion < 146 && AnySource(preset, [](SourceSettings const& source) { return source.On && source.AdOn; });

@@ -130,6 +130,8 @@ TEST_CASE("Old presets: each becomes what it is today")
             { kInSourceA, kSAdPVar, "0.8" } },
           [](P& p) { return p.sources[0].PCorOn ? p.sources[0].PCorAm.m_fValue : -1.0f; },
           0.4f },
+        { "amplifiers had another law", 130, {}, [](P& p) { return float(p.LegEfAmp); }, 1 },
+        { "they have today's", 131, {}, [](P& p) { return float(p.LegEfAmp); }, 0 },
         { "morph modes", 100, { { kInMorph, kMorAll, "4" } }, [](P& p) { return float(p.MorAll); }, 5 },
         { "morph modes of today", 101, { { kInMorph, kMorAll, "4" } }, [](P& p) { return float(p.MorAll); }, 4 },
         { "versions of filters", 108, {}, [](P& p) { return float(p.mainFilters[0].Ver); }, 0 },
