@@ -76,6 +76,25 @@ TEST_CASE("Saved analyses: a new zone doesn't take the file of one that had its 
     CHECK(second->getZoneAdditiveNumPartials(0, 1) == 9);
 }
 
+TEST_CASE("Saved analyses: what is off for the moment stays in the file")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr";
+    ZoneRig first, second;
+    SourceSettings& source = first->sources[0];
+    source.AdOn = source.FmtAOn = true;
+    source.AdMode = 1;
+    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    Envelope& formants = first.zone(0, 0).getQsa()->formantEnvelope;
+    formants.setNumValuesPerPoint(30);
+    formants.insert(0.5f, std::vector(30, 0.25f));
+    REQUIRE(first->save(sPath, false, false, false));
+    source.FmtAOn = false;
+    REQUIRE(first->save(sPath, false, false, false));
+    REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(second.zone(0, 0).getQsa()->formantEnvelope.getNumPoints() == 1);
+}
+
 TEST_CASE("Saved files: names from presets don't leave their folder")
 {
     CHECK(QuasarSaveManager::fileNameFrom("../../x") == "___.._x");
