@@ -157,9 +157,11 @@ void CLoopPlaybackFX::FollowSong(long lFrames)
     if (!m_pPlaying)
         return;
     TPlaybackStyle style = { .m_dSpeed = m_pPlaying->m_dFs / double(m_fFs) };
-    if (m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats()) {
+    if (m_eSyncMode == kSyncToHost) {
         style.m_eMode = m_Style.m_eMode;
         style.m_dTranspose = double(m_lSemitones) + 0.01 * double(m_lCents);
+    }
+    if (m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats()) {
         style.m_dSpeed = TranslateHostToFileBeats(1.0) * m_pPlaying->FramesPerBeat() / m_dSamplesPerBeat;
         if (std::abs(dJump) * m_dSamplesPerBeat < 0.001 * double(m_fFs)) // else somebody has moved the song
             m_Controller.Correct(dJump * m_dSamplesPerBeat * style.m_dSpeed);
@@ -411,6 +413,7 @@ void CLoopPlaybackFX::Reset()
         m_dResetPosition = m_dShownPosition;
         return;
     }
-    Stop();
+    if (m_eMode != kLooperWaitingToPlay) // hosts reset when the song starts, for which it waits
+        Stop();
     m_Controller.Reset();
 }

@@ -261,10 +261,10 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
     }
 }
 
-// What has no beats can't follow the song. A setting brings its file later.
+// What has no beats keeps its speed, but can be transposed. A setting brings its file later.
 void CLoopPlayerShell::ChangeSync(bool bOn)
 {
-    if (bOn && !isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation())
+    if (bOn && !isEmpty() && !(m_pEngine->fileTotalBeats() > 0.0) && !SettingOperation())
         return Set(kPlayerSync, 0.0f, C::kModeHost);
     if (m_bSync.Exchange(bOn) != bOn) {
         m_pEngine->StopCommand();
@@ -363,7 +363,8 @@ void CLoopPlayerShell::SeekAs(TSeekRecord const& record)
 
 void CLoopPlayerShell::SlaveSeek(CLoopPlayerShell const& sender)
 {
-    if (CtrlValue(kPlayerSync) != sender.CtrlValue(kPlayerSync))
+    if (CtrlValue(kPlayerSync) != sender.CtrlValue(kPlayerSync) ||
+        (isUsingBeats() != sender.isUsingBeats() && !isEmpty() && !sender.isEmpty())) // they count differently
         return;
     if (!sender.m_Seek.IsEmpty()) {
         SeekAs(sender.m_Seek);

@@ -112,19 +112,19 @@ void CLoopPlayerShell::HandleUINotification(unsigned uCode)
     }
 }
 
-// The parameter's range is the number of markers
+// The parameter's range is the number of markers. It asks for their names each time, but hosts keep them.
 void CLoopPlayerShell::MakeGotoMarker()
 {
     const long lMarkers = NumMarkers();
-    if (lMarkers == 0 || GetController(kPlayerGotoMarker)->GetMaxPosition() == lMarkers)
-        return;
     const float fBefore = CtrlValue(kPlayerGotoMarker);
-    auto pNew = std::make_unique<CCTRLPlayerGotoMarker>(this, lMarkers);
-    pNew->SetFlag(C::kFlagNotSaved);
-    pNew->m_pPath = "Transport";
-    ReplaceControllerAtID(kPlayerGotoMarker, 0.0f, std::move(pNew));
+    if (lMarkers > 0 && GetController(kPlayerGotoMarker)->GetMaxPosition() != lMarkers) {
+        auto pNew = std::make_unique<CCTRLPlayerGotoMarker>(this, lMarkers);
+        pNew->SetFlag(C::kFlagNotSaved);
+        pNew->m_pPath = "Transport";
+        ReplaceControllerAtID(kPlayerGotoMarker, 0.0f, std::move(pNew));
+        Set(kPlayerGotoMarker, std::min(fBefore, float(lMarkers)));
+    }
     AutomationCallback(kPlayerGotoMarker, kHintDescriptionsChanged, -1, kSourceLibrary);
-    Set(kPlayerGotoMarker, std::min(fBefore, float(lMarkers)));
     AutomationCallback(kPlayerGotoMarker, kHintChanged, -1, kSourceLibrary);
 }
 

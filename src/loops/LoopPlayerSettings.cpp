@@ -154,7 +154,7 @@ void CLoopPlayerShell::RemoveFile()
 
 void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
 {
-    if (!isEmpty() && !m_pEngine->fileReallyHasBeats())
+    if (!isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation()) // else its transposition would be lost
         Set(kPlayerSync, 0.0f, C::kModeHost);
     if (bByUser) {
         SetSettingDirty(true);
@@ -184,9 +184,21 @@ long CLoopPlayerShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::ve
     if (vFiles.empty())
         return 0;
     m_sbWarnedAboutMultipleTempoMarkers = false;
-    if (bRecordOnly)
+    if (bRecordOnly) {
         m_File = vFiles[0];
-    else
-        LocateFile(vFiles[0], CreateMarkerData(), nullptr);
+        return 0;
+    }
+    // A copy of the same sound keeps the markers, another one has its own
+    TLoopFile const* const pOld = m_pEngine->GetFile();
+    const KolxRef<__KolxData> pMarkers = CreateMarkerData();
+    const long lFrames = pOld ? pOld->m_lFrames : 0;
+    const double dFs = pOld ? pOld->m_dFs : 0.0;
+    LocateFile(vFiles[0], lFrames > 0 ? KolxRef<__KolxData>() : pMarkers, nullptr);
+    if (TLoopFile const* const pNew = m_pEngine->GetFile();
+        lFrames > 0 && pNew && pNew->m_lFrames == lFrames && pNew->m_dFs == dFs) {
+        pNew->m_pMarkers->ClearMarkers();
+        if (pMarkers)
+            pNew->m_pMarkers->MarkerFromData(pMarkers.Get());
+    }
     return 0;
 }

@@ -11,6 +11,7 @@ class CLooperShell : public CPlugInShell, public CPlaybackGroupClient
 {
 public:
     bool ReservedC() override { return true; } // loopers alone do
+    bool SupportsEditorViewControllers() override { return true; }
     void SetProperty(void const* pID, void const* pValue) override;
     void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
 

@@ -29,7 +29,8 @@ void CPlaybackPlayerController::SetStyle(TPlaybackStyle const& style)
 {
     m_Style = style;
     for (CPlaybackPlayer& player : m_aPlayers)
-        player.SetTranspose(style.m_dTranspose);
+        if (player.IsActive()) // the file of the other one may be gone
+            player.SetTranspose(style.m_dTranspose);
     if (m_bPlaying)
         FollowSpeed();
 }
@@ -177,5 +178,6 @@ void CPlaybackPlayerController::Render(float* const* ppOut, long lAt, long lFram
     }
     const TRamp ramp = m_Output.To(m_fOutput, lFrames);
     for (long c = 0; c < m_lChannels; ++c)
-        ramp.Scale(ppOut[c] + lAt, ppOut[c] + lAt, lFrames);
+        for (int i = 0; i < 2; ++i) // by the square, as recorders of the same group fade
+            ramp.Scale(ppOut[c] + lAt, ppOut[c] + lAt, lFrames);
 }

@@ -294,6 +294,7 @@ TEST_CASE("The host's song and patches start it, and it goes on after a reset")
     CHECK(player.m_FileHost.TakeReports().find("-9994:6") != std::string::npos); // the song is to start
     CHECK(Peak(player.Play(4800)) == 0.0f);
     player.m_Transport.Play();
+    player->Reset(); // as hosts do when they start
     CHECK(player.Play(24000).back() == doctest::Approx(0.25f));
 
     player->Reset();
@@ -334,7 +335,7 @@ TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
     player.Turn(kPlayerSwitchStart, 1.0f);
     player.Play(4800);
     player.Turn(kPlayerFadeOut, 1.0f);
-    CHECK(player.Play(24000).back() == doctest::Approx(0.125f).epsilon(0.01));
+    CHECK(player.Play(24000).back() == doctest::Approx(0.25f * 0.25f).epsilon(0.01));
     CHECK(player->CtrlValue(kPlayerFadeOut) == 1.0f);
     player.Turn(kPlayerFadeOut, 0.0f); // back
     CHECK(player.Play(50000).back() == doctest::Approx(0.25f));
@@ -343,7 +344,7 @@ TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
     player.Turn(kPlayerFadeOut, 1.0f);
     player.Play(24000);
     player.Turn(kPlayerPlace, 0.5f); // the fade goes on there
-    CHECK(player.Play(12000).back() == doctest::Approx(0.0625f).epsilon(0.01));
+    CHECK(player.Play(12000).back() == doctest::Approx(0.25f * 0.0625f).epsilon(0.01));
     player.Turn(kPlayerFadeOut, 0.0f);
     player.Turn(kPlayerStop, 1.0f);
     player.Play(480);
@@ -715,13 +716,83 @@ TEST_CASE("A file's tempo counts when it has one that makes sense")
         player.Turn(kPlayerActions, 0.0f);
         CHECK(TakeAlerts().size() == c.m_uAlerts);
         player.Turn(kPlayerSync, 1.0f);
-        CHECK(player->CtrlValue(kPlayerSync) == (c.m_dBeats > 0.0 ? 1.0f : 0.0f));
+        CHECK(player.Shell().isUsingBeats() == (c.m_dBeats > 0.0));
         if (c.m_dBeats > 0.0)
             CHECK(player.Shell().Length() == c.m_dBeats);
         player.Play(480); // the one before has stopped
         player.Turn(kPlayerSwitchStart, 1.0f);
         CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
     }
+}
+
+TEST_CASE("A recording without a tempo keeps its speed with \"Sync\", and can be transposed")
+{
+    const TTempSoundFile file(Sine(96000, 480.0f, 0.5f));
+    CPlayer player, restored;
+    player.Load(file.m_Ref);
+    player.m_Transport.SetTempo(97.0);
+    player.Turn(kPlayerCycle, 1.0f);
+    for (float fMode : { 0.0f, 3.0f, 4.0f }) {
+        CAPTURE(fMode);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerMode, fMode);
+        player.Turn(kPlayerPitchCoarse, 12.0f);
+        for (CPlayer* p : { &player, &restored }) {
+            if (p == &restored)
+                REQUIRE(restored.LoadSetting(player.Save()) == 0);
+            p->Turn(kPlayerSwitchStart, 1.0f);
+            p->Play(24000);
+            const std::vector<float> out = p->Play(48000);
+            CHECK(std::abs(Partial(out.data(), 48000, 960.0 / 48000.0)) > 0.4);
+            CHECK(std::abs(Partial(out.data(), 48000, 480.0 / 48000.0)) < 0.05);
+            p->Turn(kPlayerSwitchStart, 0.0f);
+            p->Play(4800);
+        }
+    }
+}
+
+TEST_CASE("A pitch that is turned after a new file was opened has nothing to do with the old one")
+{
+    CPlayer player;
+    player.Turn(kPlayerCycle, 1.0f);
+    for (float fMode : { 0.0f, 1.0f, 3.0f, 0.0f }) {
+        const TBeatFile file(Sine(96000, 480.0f, 0.5f), 4);
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerMode, fMode);
+        player.Turn(kPlayerSwitchStart, 0.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        player.Play(9600);
+        for (float fPitch : { 3.0f, 5.0f }) {
+            player.Turn(kPlayerPitchCoarse, fPitch);
+            CHECK(Peak(player.Play(9600)) > 0.3f);
+        }
+    }
+}
+
+TEST_CASE("Another file comes with its own markers, a copy of the same one keeps what was made of them")
+{
+    const KolxReleaseScope scope;
+    const std::vector<float> v(48000 * 8, 0.25f);
+    const TTempSoundFile file(v), copy(v), other(std::vector<float>(48000 * 3, 0.25f));
+    CPlayer player;
+    player.Load(file.m_Ref);
+    const auto mark = [&](long lCode, char const* pName) {
+        VXPlugInUserDataCpp_Dictionary data;
+        data.SetValueForKey(KolxLend(KolxNumberWithFloat(6.0f)), "position");
+        data.SetValueForKey(KolxLend(KolxStringCreate(pName)), "name");
+        player->Notify(lCode, data);
+    };
+    mark(CLoopPlayerShell::kNewsAddMarker, "Coda");
+    player.m_FileHost.TakeReports();
+    mark(CLoopPlayerShell::kNewsRenameMarker, "End"); // as many as before: the host hears all the same
+    const std::string sReports = player.m_FileHost.TakeReports();
+    CHECK(sReports.find("38:11") != std::string::npos);
+    CHECK(sReports.find("38:2") != std::string::npos);
+    player.Load(copy.m_Ref);
+    CHECK(player.Shell().MarkerText(1) == "End");
+    player.Load(other.m_Ref);
+    CHECK(player.Shell().NumMarkers() == 0);
 }
 
 TEST_CASE("A setting brings its file and markers back, and keeps naming a file that is missing")

@@ -127,9 +127,11 @@ void CBriskFXShell::ControlChange(long lIndex)
     case kYTarget2: return NameAxes();
     default: break;
     }
-    for (int i = 0; i < kLanes; ++i)
+    for (int i = 0; i < kLanes; ++i) {
         if (lIndex == Of(i, kNumSteps))
             return ShowSteps(i);
+        PostShape(i, lIndex);
+    }
 
     // Menus of patterns are the editor's. A loaded setting has the steps themselves.
     if (lIndex < kEdit || SettingOperation() || !IsMainThread())
@@ -224,6 +226,14 @@ void CBriskFXShell::DefineSyncValues()
                                     kSyncLatest);
         }
     }
+}
+
+// Editors draw the envelope, also while the host doesn't process
+void CBriskFXShell::PostShape(int iLane, long lIndex)
+{
+    for (auto const& group : kSyncGroups)
+        if (group.m_iParam && lIndex == Of(iLane, group.m_iParam))
+            m_SyncValues.Post(group.m_eFirst + unsigned(iLane), double(CtrlValue(lIndex)), 0);
 }
 
 void CBriskFXShell::PostSyncValues(long lPosition)

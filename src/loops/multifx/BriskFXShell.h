@@ -74,6 +74,7 @@ private:
     void ShowSteps(int iLane);
     void DefineSyncValues();
     void PostSyncValues(long lPosition);
+    void PostShape(int iLane, long lIndex);
 
     struct CQuiet // the host hears nothing of single parameters, and then once that everything may be different
     {

@@ -13,6 +13,7 @@ class CZestBriskFXBaseShell : public CPlugInShell
 public:
     class CDEPFilterParameterName;
 
+    bool SupportsEditorViewControllers() override { return true; }
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
