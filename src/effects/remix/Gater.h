@@ -25,7 +25,7 @@ private:
     CSongRamp m_Ramp;
     CGlide m_Closed, m_Edge, m_NoiseLevel;
     float m_fNoiseLevel = 0.0f;
-    bool m_bNoiseMuted = false;
+    bool m_bNoiseMuted = true; // until the song plays
     CSource m_NoiseCutoff;
     CAlignedBuffer<float> m_vGate, m_vCutoff;
     std::vector<CNoiseGen> m_vNoises;

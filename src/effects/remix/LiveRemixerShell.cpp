@@ -109,6 +109,8 @@ void CLiveRemixerShell::AddNoteMenus()
         float fPreset = 0.0f;
         C const* const pOf = GetController(end.m_iOf);
         pOf->MapFaderPosToValue(std::min(long(end.m_iEntry), pOf->GetMaxPosition()), fPreset);
+        if (bMobile) // which offers less there
+            fPreset = std::max(fPreset, 4.0f);
         add(end.m_iIndex, end.m_pName, end.m_pShortName, fPreset, vScratch);
     }
 }

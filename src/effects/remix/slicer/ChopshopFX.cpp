@@ -37,6 +37,7 @@ ChopshopFX::ChopshopFX(float fFs, long lChannels)
     m_vpWet = Pointers(m_vWet);
     m_vpLeaving = Pointers(m_vLeavingWet);
     m_vSlices.reserve(size_t(kMaxSlices));
+    m_Turned.m_vSlices.reserve(size_t(kMaxSlices));
     m_dFramesPerQuarter = 60000.0 * double(fFs) / double(CMusicalContext(0, 0, fFs).lTempo);
     m_lRecordingFrames = FramesNeeded();
     m_pRecording = MakeRecording(m_lRecordingFrames);
@@ -127,19 +128,35 @@ void ChopshopFX::Record(TProcessInfo const* pInfo)
 
 // The pattern
 
-void ChopshopFX::SetPatterns(TPatterns const& patterns)
+void ChopshopFX::SetPatterns(TPatterns const& patterns, uint32_t uTurns)
 {
     float fLongest = 0.0f;
     for (Pattern const& pattern : patterns)
         fLongest = std::max(fLongest, pattern.m_fLoopLength);
     m_fLongestLoop = fLongest;
-    m_Patterns.Publish(std::make_unique<TPatterns const>(patterns));
+    m_Patterns.Publish(std::make_unique<TKnownPatterns const>(patterns, uTurns));
 }
 
 void ChopshopFX::SelectPattern(int iPattern)
 {
     m_iPattern = std::clamp(iPattern, 0, kNumPatterns - 1);
     m_bNews = true;
+    m_bTurned = false;
+}
+
+Pattern* ChopshopFX::Turn()
+{
+    if (m_iPattern == 0)
+        return nullptr;
+    if (!m_bTurned) {
+        Pattern const& pattern = m_Patterns.TakeNew()->m_aPatterns[m_iPattern];
+        m_Turned.m_vSlices = pattern.m_vSlices; // there is room for all
+        m_Turned.m_fLoopLength = pattern.m_fLoopLength;
+        m_Turned.m_fClickReduction = pattern.m_fClickReduction;
+    }
+    m_bTurned = m_bNews = true;
+    m_uTurns += 1;
+    return &m_Turned;
 }
 
 void ChopshopFX::TakeNews()
@@ -147,7 +164,9 @@ void ChopshopFX::TakeNews()
     if (!m_bNews || m_lJoinLeft > 0) // one change at a time
         return;
     m_bNews = false;
-    Pattern const& pattern = (*m_Patterns.TakeNew())[m_iPattern];
+    TKnownPatterns const& known = *m_Patterns.TakeNew();
+    m_bTurned = m_bTurned && known.m_uTurns != m_uTurns;
+    Pattern const& pattern = m_bTurned ? m_Turned : known.m_aPatterns[m_iPattern];
     m_Declick = TDeclick(pattern.m_fClickReduction, m_fFs);
     if (pattern.m_vSlices == m_vSlices && pattern.m_fLoopLength == m_fQuarterNotes)
         return;
@@ -168,11 +187,9 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
     Slice const& slice = m_vSlices[m_lSlice];
     const double dLoop = m_Clock.Frames(), dPassed = (m_dPhase - slice.m_dOutputTime) * dLoop;
     const long lNow = m_lNow + lFrame,
-               lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L),
-               lHistory = m_pRecording->Frames() - 2 * kMaxFrames;
+               lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L);
     const CSliceReader before = m_Reader;
-    m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow,
-                   lHistory);
+    m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow);
     if (!m_bPlays)
         return;
     if (bFollows)

@@ -23,14 +23,17 @@ public:
     ChopshopFX(float fFs, long lChannels);
 
     // The main thread
-    void SetPatterns(TPatterns const& patterns); // heard from the next TakePatterns on
-    void Update();                               // now and then: slow songs need a longer recording
+    // Heard from the next TakePatterns on. They know what the song has turned until then, by the count of Turns.
+    void SetPatterns(TPatterns const& patterns, uint32_t uTurns = 0);
+    uint32_t Turns() const { return m_uTurns; }
+    void Update(); // now and then: slow songs need a longer recording
     void SetBypassed(bool bBypassed) { m_bBypassed = bBypassed; }
     CLoopPictures m_Pictures;
 
     // The audio thread
     void TakePatterns() { m_bNews = true; }
     void SelectPattern(int iPattern);
+    Pattern* Turn();                   // the selected pattern, for the song to turn; null: it stays as it is
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
     void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
     double LoopPhase() const { return m_dPhase; } // behind the last block, both as shares of the loop
@@ -64,7 +67,13 @@ private:
     long FramesToEnd() const; // of the slice, from where it stands
 
     // Main thread to audio
-    TObjectHandOver<TPatterns> m_Patterns;
+    struct TKnownPatterns
+    {
+        TPatterns m_aPatterns;
+        uint32_t m_uTurns;
+    };
+    TObjectHandOver<TKnownPatterns> m_Patterns;
+    TShared<uint32_t> m_uTurns{ 0 };
     TShared<float> m_fLongestLoop{ 4.0f }; // quarter notes
     TShared<double> m_dFramesPerQuarter;
     TShared<bool> m_bBypassed{ false }, m_bHasNextRecording{ false };
@@ -80,6 +89,8 @@ private:
     float m_fQuarterNotes = 4.0f;
     TDeclick m_Declick;
     int m_iPattern = 1;
+    Pattern m_Turned; // by the song; the main thread's patterns follow
+    bool m_bTurned = false;
     bool m_bNews = true;
 
     CLoopClock m_Clock;

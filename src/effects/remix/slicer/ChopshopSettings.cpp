@@ -121,6 +121,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     ShowNames();
     ShowPattern();
     ShowLibraryChoice();
+    m_uKnownTurns = m_pFX->Turns(); // these were for the patterns before
     PatternChanged();
     return true;
 }

@@ -84,15 +84,36 @@ void ChopshopShell::EngineChange(long lIndex, float fValue)
     case kSlot: m_pFX->SelectPattern(int(fValue)); break;
     case kMix: m_pFX->SetMix(fValue); break;
     case kBypassBelow: m_pFX->SetXOverFrequency(fValue); break;
-    default: break;
+    default:
+        if (m_abSongTurns[size_t(lIndex)].Take())
+            if (Pattern* const p = m_pFX->Turn())
+                TurnValue(*p, lIndex, fValue);
     }
 }
 
-// The patterns belong to the main thread. Songs may switch between them, which the engine does by itself.
+// One of a pattern's own values. Any thread that owns the pattern; nothing here allocates.
+void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue)
+{
+    SliceHandler slices(pattern.m_vSlices);
+    if (lIndex == kDeclick)
+        pattern.m_fClickReduction = fValue;
+    else if (lIndex == kLength)
+        pattern.m_fLoopLength = fValue;
+    else if (lIndex == kNumSlices)
+        slices.SetNumSlices(int(std::ceil(fValue)));
+    else
+        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), double(fValue));
+}
+
+// The patterns belong to the main thread. Songs may switch between them and turn the selected one, which the engine
+// does by itself; ours follow.
 void ChopshopShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
     if (SettingOperation() || !IsMainThread()) {
+        if (!SettingOperation() &&
+            (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex)))
+            m_abSongTurns[size_t(lIndex)] = true;
         m_bTurned = true;
         if (!SettingOperation() && lIndex >= kAction && lIndex <= kNext)
             m_iCommand = 100 * int(lIndex) + (lIndex == kLibrary ? 0 : int(fValue));
@@ -122,7 +143,8 @@ void ChopshopShell::CatchUp()
 {
     if (const int iSlot = int(CtrlValue(kSlot)); iSlot != m_iSlot)
         SelectSlot(iSlot);
-    if (m_bTurned.Take()) {
+    const uint32_t uTurns = m_pFX->Turns();
+    if (m_bTurned.Take() || uTurns != m_uKnownTurns) {
         // Parameters show the pattern. One that doesn't has been turned.
         Pattern const& pattern = ActivePattern();
         const auto take = [&](long lIndex, double dValue) {
@@ -135,6 +157,8 @@ void ChopshopShell::CatchUp()
         for (int g = 0; g < SliceHandler::NumParams; ++g)
             for (int i = 0; i < Slices().NumSlices(); ++i)
                 take(ControlOf(g, i), Slices().Value(SliceHandler::Param(g), i));
+        m_uKnownTurns = uTurns;
+        PatternChanged();
     }
     if (const int iCommand = m_iCommand.Exchange(-1); iCommand >= 0)
         Command(iCommand / 100, iCommand % 100);
@@ -145,14 +169,12 @@ void ChopshopShell::TurnPattern(long lIndex, float fValue)
     Pattern& pattern = ActivePattern();
     if (m_iSlot == 0) // stays as it is
         return ShowPattern();
-    if (lIndex == kDeclick) {
-        pattern.m_fClickReduction = fValue;
-    } else if (lIndex == kLength) {
-        pattern.m_fLoopLength = fValue;
-        ShowLength();
-    } else if (lIndex == kNumSlices) {
-        Slices().SetNumSlices(int(std::ceil(fValue)));
-        ShowSlices();
+    if (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices) {
+        TurnValue(pattern, lIndex, fValue);
+        if (lIndex == kLength)
+            ShowLength();
+        if (lIndex == kNumSlices)
+            ShowSlices();
     } else {
         const SliceHandler::Param eParam = ParamOf(lIndex);
         const int iSlice = SliceOf(lIndex);
@@ -180,7 +202,7 @@ void ChopshopShell::SelectSlot(int iSlot)
 // The engine takes the patterns together with the knobs that were turned until then
 void ChopshopShell::PatternChanged()
 {
-    m_pFX->SetPatterns(m_aPatterns);
+    m_pFX->SetPatterns(m_aPatterns, m_uKnownTurns);
     RememberControlChange(kPatternHeading);
     TellGraphs();
 }

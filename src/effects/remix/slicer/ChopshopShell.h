@@ -63,6 +63,7 @@ private:
     Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
     void SelectSlot(int iSlot);
     void TurnPattern(long lIndex, float fValue);
+    static void TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue);
     void CatchUp();
     void PatternChanged();
     void ForgetLibraryPattern();
@@ -109,6 +110,8 @@ private:
 
     // What other threads have asked for, or a setting has left
     TShared<bool> m_bTurned{ false };
+    std::array<TShared<bool>, Chopshop::kNumParams> m_abSongTurns{}; // the engine hears of these at once
+    uint32_t m_uKnownTurns = 0;                                      // of the engine's, in our patterns
     TShared<int> m_iCommand{ -1 };
 
     CSyncValues m_Playheads{ this };

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lHistory)
+LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade)
     : m_dFrames(dFrames), m_dLoop(dLoop), m_dOffset(std::round(slice.Offset() * dLoop)),
-      m_dSpeed(double(slice.m_fInputTimeSlope)), m_Bend(slice.m_fInputTimeCurve), m_lHistory(lHistory),
+      m_dSpeed(double(slice.m_fInputTimeSlope)), m_Bend(slice.m_fInputTimeCurve), m_lFade(lFade),
       m_lRepetitions(std::clamp(long(slice.m_iRepetitions), 1L, std::max(long(dFrames), 1L)))
 {}
 
@@ -13,21 +13,18 @@ double LoopCalculator::Travel(double x) const
     return m_dSpeed * (m_Bend.IsStraight() ? x : m_dFrames * m_Bend(std::clamp(x / m_dFrames, 0.0, 1.0)));
 }
 
-LoopCalculator::TRange LoopCalculator::Lead(long lFrom, long lTo) const
+double LoopCalculator::Lead(long lFrame) const
 {
-    TRange range = { 1e300, -1e300 };
-    const auto add = [&](double dFrame) {
-        const double d = m_dOffset + Travel(dFrame - double(m_lRepetition)) - dFrame;
-        range = { std::min(range.m_dLow, d), std::max(range.m_dHigh, d) };
-    };
-    add(double(lFrom));
-    add(double(lTo - 1));
-    if (const double k = m_Bend.K(); k != 0.0 && m_dSpeed > 0.0) { // where a bent way is as fast as the time
-        const double d = double(m_lRepetition) + m_dFrames * (std::sqrt(m_dSpeed * (k + 1.0)) - 1.0) / k;
-        if (d > double(lFrom) && d < double(lTo - 1))
-            add(d);
-    }
-    return range;
+    return m_dOffset + Travel(double(lFrame - m_lRepetition)) - double(lFrame);
+}
+
+long LoopCalculator::Turn() const
+{
+    const double k = m_Bend.K();
+    if (k == 0.0 || m_dSpeed <= 0.0)
+        return kOpen;
+    const double d = m_dFrames * (std::sqrt(m_dSpeed * (k + 1.0)) - 1.0) / k;
+    return d > 0.0 && d < m_dFrames ? m_lRepetition + std::lround(d) : kOpen;
 }
 
 void LoopCalculator::Plan(long lFrame)
@@ -36,18 +33,51 @@ void LoopCalculator::Plan(long lFrame)
     const auto startOf = [=](long i) { return long(std::ceil(double(i) * dPart - kTolerance)); };
     const long i = std::clamp(long((double(lFrame) + kTolerance) / dPart), 0L, m_lRepetitions - 1);
     m_lRepetition = startOf(i);
-    m_lStart = m_lEnd == lFrame ? lFrame : m_lRepetition;
+    m_lStart = m_lRepetition;
+    m_lRepetitionEnd = std::max(startOf(i + 1), lFrame + 1);
+    m_lEnd = i == m_lRepetitions - 1 ? kOpen : m_lRepetitionEnd;
 
-    const long lRepetitionEnd = std::max(startOf(i + 1), lFrame + 1);
-    long lEnd = lRepetitionEnd;
-    double dLoops;
-    for (;;) {
-        const TRange lead = Lead(lFrame, lEnd);
-        dLoops = std::ceil(lead.m_dHigh / m_dLoop);
-        if (lead.m_dLow - dLoops * m_dLoop > -double(m_lHistory) || lEnd - lFrame < 64)
-            break;
-        lEnd = lFrame + (lEnd - lFrame) / 2; // the whole way is longer than the recording
+    // What is about to get ahead of the time begins a round earlier
+    const long lSoon = std::min({ lFrame + m_lFade, m_lRepetitionEnd - 1, std::max(Turn(), lFrame) });
+    SetRound(long(std::ceil((std::max(Lead(lFrame), Lead(lSoon)) - kTolerance) / m_dLoop)), lFrame);
+}
+
+void LoopCalculator::NextRound() { SetRound(m_lNextRound, m_lRoundEnd + m_lFade); }
+
+void LoopCalculator::SetRound(long lRound, long lFrame)
+{
+    m_lRound = lRound;
+    m_dFrom = m_dOffset - std::round(double(lRound) * m_dLoop);
+    FindRoundEnd(lFrame);
+}
+
+// Until its turn, and from there on, the way either gains on the time or falls behind it. It changes to an older round
+// so early, and to a newer one so late, that both can be read during the fade.
+void LoopCalculator::FindRoundEnd(long lFrame)
+{
+    m_lRoundEnd = kOpen;
+    if (IsStraight())
+        return;
+    // A song that gets slower holds the last repetition for longer
+    const long lEnd = m_lEnd == kOpen ? m_lRepetitionEnd + long(m_dFrames) : m_lEnd, lTurn = Turn();
+    for (long lFrom = lFrame, lTo; lFrom < lEnd; lFrom = lTo) {
+        lTo = lFrom < lTurn ? std::min(lTurn, lEnd) : lEnd;
+        const bool bGains = Lead(lTo) > Lead(lFrom);
+        const double dLimit = double(bGains ? m_lRound : m_lRound - 1) * m_dLoop + kTolerance;
+        const auto hasChanged = [&](long l) {
+            return bGains ? Lead(std::min(l + m_lFade, lTo)) > dLimit : Lead(l) <= dLimit;
+        };
+        if (!hasChanged(lTo))
+            continue;
+        long lBefore = lFrom - 1, lChange = lTo;
+        while (lChange - lBefore > 1) {
+            const long l = lBefore + (lChange - lBefore) / 2;
+            (hasChanged(l) ? lChange : lBefore) = l;
+        }
+        if (lChange >= lEnd || (!bGains && Lead(std::min(lChange + 2 * m_lFade, lEnd)) > dLimit)) // for a moment only
+            continue;
+        m_lRoundEnd = lChange;
+        m_lNextRound = m_lRound + (bGains ? 1 : -1);
+        return;
     }
-    m_lEnd = lEnd == lRepetitionEnd && i == m_lRepetitions - 1 ? kOpen : lEnd;
-    m_dFrom = m_dOffset - std::round(dLoops * m_dLoop);
 }

@@ -15,17 +15,19 @@ TDeclick::TDeclick(float fAmount, float fFs)
                 fIn = CInterpolator::GetInterpolatedValue(kAmount, kFadeIn, 5, fAmount);
     m_lFadeOut = std::lround(0.001f * fFs * fOut);
     m_lFadeIn = std::lround(0.001f * fFs * fIn);
+    m_lRoundFade = std::lround(0.005f * fFs);
     m_fWeight = SmoothingWeight(0.592f * fOut, fFs); // twice: 90 % of a step within the fade
 }
 
 void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-                         long lFrame, long lHistory)
+                         long lFrame)
 {
     m_Slice = slice;
     m_Declick = declick;
     m_dFrames = dLength * dLoop;
     m_Volume = CVolumeEnvelope(slice, dLength);
-    m_Loop = LoopCalculator(slice, m_dFrames, dLoop, lHistory);
+    m_Loop = LoopCalculator(slice, m_dFrames, dLoop, declick.m_lRoundFade);
+    m_lRoundFadeLeft = 0;
     m_lStart = lStart;
     m_Loop.Plan(lFrame - lStart);
     m_Level.m_fFirst = m_Level.m_fSecond = m_Volume.Gain(std::clamp(double(lFrame - lStart) / m_dFrames, 0.0, 1.0));
@@ -81,29 +83,57 @@ bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
     return !bOnes;
 }
 
+CSliceReader::TWay::TWay(LoopCalculator const& loop, long x, long lFrames)
+    : m_bStraight(loop.IsStraight()), m_lWhole(long(std::floor(loop.Position(x)))), m_lAhead(x - m_lWhole)
+{
+    // Whole positions apart, which keeps the fractions exact
+    if (!m_bStraight)
+        for (long i = 0; i < lFrames; ++i)
+            m_afDelays[i] = float(std::max(double(m_lWhole + i) - loop.Position(x + i), -double(m_lAhead)));
+}
+
+void CSliceReader::TWay::Read(CInterpolatedDelayLine& line, long lStart, float* pOut, long lFrames) const
+{
+    if (m_bStraight)
+        line.ReadAtPosition(lStart + m_lWhole, pOut, lFrames);
+    else
+        line.ReadDelayed(lStart + m_lWhole, m_lAhead, m_afDelays, pOut, lFrames);
+}
+
 void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, float* const* ppOut)
 {
-    float afGains[kMaxFrames], afDelays[kMaxFrames];
+    float afGains[kMaxFrames], afLast[kMaxFrames];
     for (long lDone = 0; lDone < lFrames;) {
         const long x = lFrame + lDone - m_lStart;
-        if (x >= m_Loop.End())
+        if (x >= m_Loop.End()) {
             m_Loop.Plan(x);
-        const long n = std::min(lFrames - lDone, m_Loop.End() - x);
-        const bool bGains = WriteGains(afGains, x, lEnd - m_lStart, n), bStraight = m_Loop.IsStraight();
-        // Whole positions apart, which keeps the fractions exact
-        const long lWhole = long(std::floor(m_Loop.Position(x))), lAhead = x - lWhole;
-        if (!bStraight)
-            for (long i = 0; i < n; ++i)
-                afDelays[i] = float(std::max(double(lWhole + i) - m_Loop.Position(x + i), -double(lAhead)));
-        for (size_t c = 0; c < lines.size(); ++c) {
-            float* const pOut = ppOut[c] + lDone;
-            if (bStraight)
-                lines[c].ReadAtPosition(m_lStart + lWhole, pOut, n);
-            else
-                lines[c].ReadDelayed(m_lStart + lWhole, lAhead, afDelays, pOut, n);
-            if (bGains)
-                Vec::Mul(pOut, afGains, pOut, Vec::TLen(n));
+            m_lRoundFadeLeft = 0;
+        } else if (x >= m_Loop.RoundEnd()) {
+            m_LastRound = m_Loop;
+            m_Loop.NextRound();
+            m_lRoundFadeLeft = m_Declick.m_lRoundFade;
         }
+        long n = std::min({ lFrames - lDone, m_Loop.End() - x, m_Loop.RoundEnd() - x });
+        if (m_lRoundFadeLeft > 0)
+            n = std::min(n, m_lRoundFadeLeft);
+        const bool bGains = WriteGains(afGains, x, lEnd - m_lStart, n);
+        const TWay way(m_Loop, x, n);
+        for (size_t c = 0; c < lines.size(); ++c)
+            way.Read(lines[c], m_lStart, ppOut[c] + lDone, n);
+        if (m_lRoundFadeLeft > 0) {
+            const TWay last(m_LastRound, x, n);
+            const float fStep = 1.0f / float(m_Declick.m_lRoundFade), fShare = fStep * float(m_lRoundFadeLeft);
+            for (size_t c = 0; c < lines.size(); ++c) {
+                float* const pOut = ppOut[c] + lDone;
+                last.Read(lines[c], m_lStart, afLast, n);
+                for (long i = 0; i < n; ++i)
+                    pOut[i] += (fShare - fStep * float(i + 1)) * (afLast[i] - pOut[i]);
+            }
+            m_lRoundFadeLeft -= n;
+        }
+        if (bGains)
+            for (size_t c = 0; c < lines.size(); ++c)
+                Vec::Mul(ppOut[c] + lDone, afGains, ppOut[c] + lDone, Vec::TLen(n));
         lDone += n;
     }
 }

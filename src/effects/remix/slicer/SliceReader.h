@@ -6,7 +6,7 @@
 struct TDeclick
 {
     explicit TDeclick(float fAmount = 0.5f, float fFs = 48000.0f); // 0 (not at all) to 1
-    long m_lFadeIn, m_lFadeOut;                                    // frames
+    long m_lFadeIn, m_lFadeOut, m_lRoundFade;                      // frames; the last one from round to round
     float m_fWeight;                                               // with which the level follows the slices
 };
 
@@ -19,7 +19,7 @@ public:
 
     // The slice begins at lStart, which may have been long before the first frame that is read. It keeps its fades.
     void Start(Chopshop::Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-               long lFrame, long lHistory);
+               long lFrame);
     void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
 
     // One block or less, which the recording holds already. lEnd: where the slice will end.
@@ -29,12 +29,22 @@ public:
     bool FadesOut() const { return m_Slice.m_bFadeOut; }
 
 private:
+    // One way through the recording, frame by frame
+    struct TWay
+    {
+        TWay(LoopCalculator const& loop, long x, long lFrames);
+        void Read(CInterpolatedDelayLine& line, long lStart, float* pOut, long lFrames) const;
+        bool m_bStraight;
+        long m_lWhole, m_lAhead;
+        float m_afDelays[kMaxFrames];
+    };
     bool WriteGains(float* pGains, long x, long lEnd, long lFrames); // false: all are 1
 
     Chopshop::Slice m_Slice;
     TDeclick m_Declick;
     Chopshop::CVolumeEnvelope m_Volume;
-    LoopCalculator m_Loop;
+    LoopCalculator m_Loop, m_LastRound; // the latter fades out
+    long m_lRoundFadeLeft = 0;
     double m_dFrames = 1.0;
     long m_lStart = 0;
     struct TLevel // smoothed once and twice, so that a step has no corners

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <fstream>
 #include <random>
+#include <thread>
 
 using namespace Chopshop;
 using TBlocks = std::vector<long>;
@@ -78,7 +79,9 @@ TEST_CASE("A slice reads where, how fast and how often it says")
         { "a later beat, of the last loop", 0.5f,   1.0f, 0.0f, 1, [](double x) { return x + kLength - kLoop; } },
         { "half the speed",                 0.25f,  0.5f, 0.0f, 1, [](double x) { return 0.5 * x; } },
         { "twice, all from the last loop",  0.25f,  2.0f, 0.0f, 1, [](double x) { return 2.0 * x - kLoop; } },
-        { "backwards",                      0.5f,  -1.0f, 0.0f, 1, [](double x) { return kLength - x - kLoop; } },
+        { "backwards, at first of the last loop", 0.5f, -1.0f, 0.0f, 1,
+          [](double x) { return kLength - x - (x < 0.5 * kLength ? kLoop : 0.0); } },
+        { "eight times: round after round", 0.25f,  8.0f, 0.0f, 1, [](double x) { return 8.0 * x - (x < 13474.0 ? kLoop : 2.0 * kLoop); } },
         { "a sample that stands",           0.25f,  0.0f, 0.0f, 1, [](double) { return 0.0; } },
         { "a sixteenth, four times",        0.25f,  1.0f, 0.0f, 4, [](double x) { return std::fmod(x, 6000.0); } },
         { "a triplet",                      0.25f,  1.0f, 0.0f, 3, [](double x) { return std::fmod(x, 8000.0); } },
@@ -214,6 +217,31 @@ TEST_CASE("Changes that follow each other closely don't click, and none is loude
         vOut.insert(vOut.end(), v.begin(), v.end());
     }
     CHECK(Peak(vOut) < 1.1f);
+}
+
+TEST_CASE("What the song turns is heard at once, and people see it later")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(4800);
+    TChopshop chop;
+    chop.Play(vIn);
+    const int iMute = ControlOf(SliceHandler::VolumeStart, 0);
+    const auto automate = [&](int iIndex, long lPosition) {
+        std::vector<float> vOut;
+        std::thread([&] {
+            chop->CtrlSetFaderPosition(iIndex, lPosition, kSourceAutomation);
+            vOut = chop.Play(vIn);
+        }).join();
+        return Peak(vOut, 2400);
+    };
+    CHECK(automate(iMute, 0) < 1e-3f);
+    chop->Idle();
+    CHECK(Peak(chop.Play(vIn)) < 1e-3f);
+    CHECK(automate(iMute, chop->CtrlGetRange(iMute)) > 0.5f);
+    CHECK(automate(iMute, 0) < 1e-3f);
+    chop.Set(iMute, 0.0f); // somebody turns it at the same time
+    chop->Idle();
+    CHECK(Peak(chop.Play(vIn), 2400) > 0.5f);
 }
 
 TEST_CASE("The pattern follows the song through its cycle")
