@@ -80,7 +80,7 @@ void CChordLearner::Start(bool bMulti)
 
 void CChordLearner::Save()
 {
-    if (m_eState >= kCollects)
+    if (m_eState == kEdits || (m_eState == kCollects && !m_Notes.empty()))
         m_Memory.Store(m_iKey, m_bMulti, m_Notes);
 }
 
@@ -104,9 +104,7 @@ void CChordLearner::Toggle(int iNote)
         m_Notes.erase(p);
     else
         m_Notes.push_back(iNote);
-    if (m_eState == kCollects && m_Notes.empty())
-        m_eState = kWaits;
-    if (m_eState == kCollects)
+    if (m_eState == kCollects && !m_Notes.empty())
         m_iKey = *std::min_element(m_Notes.begin(), m_Notes.end());
 }
 
@@ -140,7 +138,7 @@ bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSour
             return false;
         m_iHeld = 0;
         Save();
-        m_eState = m_bMulti ? kWaits : kOff;
+        m_eState = m_bMulti || (m_eState == kCollects && m_Notes.empty()) ? kWaits : kOff;
         m_Notes.clear();
         return true;
     }

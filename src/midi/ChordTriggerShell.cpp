@@ -39,7 +39,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);
@@ -100,6 +100,7 @@ private:
     THandOver<TChordMemory> m_Changed, m_Learned;             // from there, and back
     TShared<uint32_t> m_uActions{ 0 };                        // parameters that the main thread has yet to act on
     TShared<bool> m_bLearnEnds{ false }, m_bClearDone{ false }, m_bRemote{ false };
+    TShared<bool> m_bForgets{ false }; // the audio thread is to drop what has been learnt so far
     TShared<int> m_iLearnedKey{ -1 };
 
     // Clicks on their way to the audio thread: note and code
@@ -204,6 +205,7 @@ void CMidiChordTriggerShell::Act(long lIndex)
     case kClear:
         if (bOn && !bMulti) {
             ChangeMemory([](TChordMemory& memory) { memory.m_Single.clear(); });
+            m_bForgets = true;
             SetParam(kClear, 0.0f);
         }
         break;
@@ -368,14 +370,18 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
 {
     Follow(out, lPosition);
     const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone;
-    if (bClears && m_bLearns) { // the chord that is being learnt
+    const bool bForgets = m_bForgets.Take() || bClears;
+    if (bForgets && m_bLearns) { // the chord that is being learnt; its key stays chosen
         if (m_Learner.m_eState >= L::kCollects) {
             StopNotes(out, m_Learner.m_Notes, lPosition);
+            m_Learner.Forget();
+        }
+        if (bClears && m_Learner.m_eState >= L::kCollects) {
             m_Memory.m_aKeys[m_Learner.m_iKey & 127].clear();
-            m_Learner.Start(m_bMulti);
             Publish();
         }
-        m_bClearDone = m_bMemoryChanged = true;
+        m_bClearDone = m_bClearDone || bClears;
+        m_bMemoryChanged = true;
     }
     TakeClicks(in, lPosition);
     const int iRemote = int(CtrlValue(kLearnRemote));

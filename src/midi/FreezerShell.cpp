@@ -18,7 +18,7 @@ public:
         SetPluginInfo(EPlugInID(344), kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         m_vRecorded.resize(kRoom);

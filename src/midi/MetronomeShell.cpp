@@ -21,7 +21,7 @@ public:
         SetPluginInfo(EPlugInID(354), kFlag19 | kFlag20, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);

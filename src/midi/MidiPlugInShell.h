@@ -13,7 +13,7 @@ class CMidiPlugInShell : public CPlugInShell
 {
 public:
     using TEvent = CMidiEvent<ZeroExtension>;
-    static constexpr int kMaxFaderSlots = 64;
+    static constexpr int kMaxFaderSlots = 1000; // as many as a script may have targets
 
     CMidiPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID)
         : CPlugInShell(pName, pShortName, pMenuName, lSubID)
@@ -23,7 +23,6 @@ public:
     // behind the block.
     virtual void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) {}
     virtual int GetFaderEventDictCount() const { return 0; } // slots
-    virtual bool HostMidiQuery() { return false; }           // those that came with the library say true
 
     tIOConfig const* const* GetIOConfigList() const override;
     long MidiEvent(TEvent* pEvent) override { return m_In.In(*pEvent, false); }

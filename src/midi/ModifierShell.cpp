@@ -31,7 +31,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kScale }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     int GetFaderEventDictCount() const override { return 1; }
     long OnSetup() override;
     void Idle() override;
@@ -73,7 +73,9 @@ private:
     int m_iInput = S::kOff, m_iOutput = S::kOff;
     bool m_bActive = false, m_bThrough = false;
 
-    int m_iStored = -1; // what the next notes get
+    // What the next notes get, -1: nothing. A tuning lasts until another one comes.
+    int& Stored() { return m_iOutput == S::kTuning ? m_iTuning : m_iStored; }
+    int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;
 };
 
@@ -146,7 +148,7 @@ bool CMidiModifierShell::Rewrite(TEvent& event, int iValue)
 
 void CMidiModifierShell::ChangeNote(TEvent& event)
 {
-    const int i = Scaled(m_iStored);
+    const int i = Scaled(Stored());
     if (m_iOutput == S::kNoteNumber)
         event.SetData1(std::clamp(i, 1, 127));
     else if (m_iOutput == S::kVelocity)
@@ -178,13 +180,13 @@ void CMidiModifierShell::NoteOn(TEvent event, CMidiEventQueue& out)
                 out.In(event, false);
             return;
         }
-        m_iStored = iValue;
+        Stored() = iValue;
     } else if (m_iInput == S::kReleaseVelocity || !IsOfNotes(m_iOutput)) {
         if (m_iInput != S::kReleaseVelocity || m_bThrough)
             SendNoteOn(event, out, iKey);
         return;
     }
-    if (m_iInput != S::kOff && m_iStored >= 0)
+    if (m_iInput != S::kOff && Stored() >= 0)
         ChangeNote(event);
     SendNoteOn(event, out, iKey, true);
 }
@@ -208,7 +210,7 @@ void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
     int iValue;
     if (m_bActive && m_iInput == S::kReleaseVelocity && Matches(event, iValue)) {
         if (IsOfNotes(m_iOutput))
-            m_iStored = iValue;
+            Stored() = iValue;
         else if (Rewrite(event, iValue))
             out.In(event, false);
     }
@@ -222,7 +224,7 @@ void CMidiModifierShell::Other(TEvent event, CMidiEventQueue& out)
         return;
     }
     if (IsOfNotes(m_iOutput))
-        m_iStored = iValue;
+        Stored() = iValue;
     if (m_bThrough)
         out.In(event, false);
     if (Rewrite(event, iValue))

@@ -133,7 +133,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kShape, kRate }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     int GetFaderEventDictCount() const override { return 2; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kSync, kEnvSync }; }
 
@@ -208,13 +208,14 @@ private:
     float m_fSinceEnvStep = 0.0f; // frames
     int m_iHeld = 0, m_iChannel = 0;
     uint8_t m_uPort = 0;
-    bool m_bLfo = false, m_bEnv = false;
+    bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;
     TTarget m_LfoTarget, m_EnvTarget;
     int m_aiInput[kInputs]; // the last value of every kind that came in, whatever was aimed at; -1: none
 
     CRecentValues<16> m_LfoRecent, m_EnvRecent;
-    TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 0.0f };
-    float m_fPassMs = 0.0f; // the envelope without its delay; the audio thread's
+    TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 3000.0f };
+    float m_fToldRate = 1.0f, m_fToldEnvMs = 3000.0f; // to editors
+    float m_fPassMs = 0.0f;                           // the envelope without its delay; the audio thread's
     TShared<bool> m_bGraphChanged{ true };
 };
 
@@ -417,7 +418,7 @@ void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo
         m_LfoRecent.Add(iShown);
     if (bEnv)
         m_EnvRecent.Add(iShown);
-    if (std::exchange(target.m_iSent, i) == i)
+    if (std::exchange(target.m_iSent, i) == i && target.m_iKind != S::kLearned) // the user may have moved the knob
         return;
     TEvent event;
     if (target.m_iKind == S::kLearned) {
@@ -513,10 +514,10 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     };
     Aim(out, m_LfoTarget, aimOf(bLfo, kLfoTo), lPosition);
     Aim(out, m_EnvTarget, aimOf(bEnv, kEnvTo), lPosition);
-    if (const int i = int(CtrlValue(kChannel)); i >= 1)
-        m_iChannel = i - 1;
-    if (bLfo || bEnv)
-        SetTimes(CMusicalContext(lPosition, lFrames, GetSampleRate()));
+    const int iChannel = int(CtrlValue(kChannel));
+    if (std::exchange(m_bChannelChosen, iChannel >= 1) || iChannel >= 1)
+        m_iChannel = std::max(iChannel, 1) - 1;
+    SetTimes(CMusicalContext(lPosition, lFrames, GetSampleRate()));    // editors show them, whatever is on
     if (m_lNextSlice < lPosition || m_lNextSlice > lPosition + kSlice) // the host has jumped
         m_lNextSlice = lPosition;
 
@@ -553,6 +554,10 @@ void CMidiModulationShell::UserIdle()
         tell(kLfoValues);
     if (m_EnvRecent.HasNews())
         tell(kEnvValues);
+    if (const float f = m_fRate; std::exchange(m_fToldRate, f) != f)
+        tell(kLfoRate);
+    if (const float f = m_fEnvMs; std::exchange(m_fToldEnvMs, f) != f)
+        tell(kEnvDuration);
     m_pLearn->HandleIdle();
     m_pFaderLearn->HandleIdle();
 }
@@ -568,7 +573,7 @@ void const* CMidiModulationShell::GetProperty(void const* pID)
     case kLfoGraph: {
         float af[kGraphPoints] = {};
         const bool bRandom = CtrlValue(kShape) == float(kRandomShape);
-        m_pLfo->GetGraphData(af, kGraphPoints, 1.0f, 6.0f, bRandom ? 0.0f : CtrlValue(kPhase));
+        m_pLfo->GetGraphData(af, kGraphPoints, 2.0f, 12.0f, bRandom ? 0.0f : CtrlValue(kPhase));
         if (const int iSteps = IsStepped() && CtrlValue(kLfoSteps) < 100.0f ? int(CtrlValue(kLfoSteps)) : 256; true)
             for (int i = 1, iHeld = std::max(kGraphPoints / iSteps / 2, 1); i < kGraphPoints; ++i)
                 if (i % iHeld != 0)

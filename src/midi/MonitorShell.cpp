@@ -30,7 +30,7 @@ public:
         SetPluginInfo(EPlugInID(331), kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);

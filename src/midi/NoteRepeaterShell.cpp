@@ -32,7 +32,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDelay }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);
@@ -46,7 +46,7 @@ public:
     {
         CMidiPlugInShell::OnReset();
         m_Repeats.Reset();
-        m_Echoes.clear();
+        m_bEndEchoes = true;
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -63,6 +63,7 @@ private:
     double m_dClock = 0.0;           // at the block's start
     long m_lLast = 0;                // the newest time in the queue
     bool m_bThrough = true, m_bPlaying = false;
+    bool m_bEndEchoes = false; // those that sounded at a reset
 };
 
 double CMidiNoteRepeaterShell::Delay(CMusicalContext const& context)
@@ -137,7 +138,7 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     const bool bStopped = std::exchange(m_bPlaying, context.bPlaying) && !m_bPlaying;
     if (bStopped)
         m_Repeats.Reset();
-    if (bStopped || !IsProcessing())
+    if (std::exchange(m_bEndEchoes, false) || bStopped || !IsProcessing())
         m_Echoes.TakeAll(all, end);
     if (const bool bThrough = CtrlValue(kInputThrough) != 0.0f; std::exchange(m_bThrough, bThrough) && !bThrough)
         m_Played.TakeAll([this](auto const& n) { return IsInRange(n.m_iKey); }, end);

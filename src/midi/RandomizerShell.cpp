@@ -65,7 +65,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kAmount }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);

@@ -37,13 +37,13 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
 
     long OnSetup() override;
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        m_Held.clear();
+        m_bEndHeld = true;
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     long OnGetSettings(void* pBuffer) override;
@@ -69,6 +69,7 @@ private:
     TChoice m_Choice;
     CScaleHeavy m_Scale;
     CHeldNotes<> m_Held;
+    bool m_bEndHeld = false; // those that sounded at a reset
 };
 
 long CMidiTransposerShell::OnSetup()
@@ -130,9 +131,9 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
                              CtrlValue(kScaleType) == float(kUserScale) ? m_pScaleRule->GetCustomKeys() : 0u,
                              CtrlValue(kOrder) != 0.0f };
     const bool bActive = IsProcessing();
-    if (!bActive) {
+    if (std::exchange(m_bEndHeld, false) || !bActive)
         m_Held.TakeAll([](auto&) { return true; }, end);
-    } else if (choice != m_Choice) {
+    if (bActive && choice != m_Choice) {
         Choose(choice);
         if (CtrlValue(kRetrigger) != 0.0f) {
             for (THeldNote const& note : m_Held)

@@ -46,7 +46,7 @@ public:
     {
         return { kRatio, kFix, kRangeMin, kRangeMax, kScale, kAdd };
     }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override
     {
         AddControllers(kParams);

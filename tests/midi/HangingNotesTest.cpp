@@ -85,6 +85,8 @@ TEST_CASE("MIDI effects: whatever is turned while notes are held, none hangs")
                 if (dice(20) == 0)
                     pPlugIn->Idle();
                 run();
+                if (dice(50) == 0)
+                    pPlugIn->Reset();
             }
             for (int c : { 0, 1 })
                 for (int k = 0; k < 128; ++k)

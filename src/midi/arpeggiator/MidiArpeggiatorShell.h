@@ -27,7 +27,6 @@ public:
     long GetNumControllers() const override { return kNumArpeggiatorParams; }
     long GetNumSavedControllers() const override { return kNumSavedParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kNoteOrder }; }
-    bool HostMidiQuery() override { return true; }
     bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override;
     void Idle() override;

@@ -77,7 +77,7 @@ public:
     {
         return m_pProcessor->GetArticulationLabel(iID, pBuffer, uSize);
     }
-    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     bool UseExtendedControlSelection() const override { return true; }
     void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) override;
     long OnSetup() override;

@@ -39,7 +39,7 @@ public:
     {
         return m_pProcessor ? long(std::ceil(m_pProcessor->m_fProcessDelay * GetSampleRate())) : 0;
     }
-    bool HostMidiQuery() override { return IsFixed(); }
+    bool SupportsEditorViewControllers() override { return IsFixed(); }
     void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* p) override;
 
     long OnSetup() override;

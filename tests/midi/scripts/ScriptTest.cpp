@@ -464,6 +464,9 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
         CHECK(sSent.find(":91,72,") < sSent.find(":81,72,"));
     }).join();
     CHECK(bInTime);
+    CHECK(run->GetProcessDelay() == 128);
+    run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    CHECK(run->GetProcessDelay() == 0);
 }
 
 TEST_CASE("A render waits for the script, whoever has it")

@@ -112,6 +112,22 @@ void CMidiJavaScriptShell::ChooseDelay(CMidiEventQueue& out, long lFrames)
     m_iShorter = lFrames < m_lDelay ? m_iShorter + 1 : 0;
     if (lFrames > m_lDelay || (m_iShorter > kBlocks && out.Size() == 0))
         m_lDelay = lFrames;
+    m_lLiveDelay = m_lDelay;
+}
+
+void CMidiJavaScriptShell::TellDelay()
+{
+    const long lDelay = GetProcessDelay();
+    if (std::exchange(m_lToldDelay, lDelay) == lDelay)
+        return;
+    SetProcessDelayChanged();
+    AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
+}
+
+void CMidiJavaScriptShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    CMidiScriptsBaseShell::SetValueForKey(pKey, pValue);
+    TellDelay(); // a render has none
 }
 
 void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)

@@ -27,6 +27,8 @@ public:
     void ControlChange(long lIndex) override;
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     void OnReset() override;
+    long GetProcessDelay() override { return IsOffline() ? 0 : m_lLiveDelay.Get(); }
+    void SetValueForKey(void const* pKey, void const* pValue) override;
     void Idle() override;
     bool CloseEditor(long lIndex) override;
     EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
@@ -50,6 +52,7 @@ private:
     void RunBlock(); // the script's thread
     void TakeSent(CMidiEventQueue& out, long lLater);
     void ChooseDelay(CMidiEventQueue& out, long lFrames);
+    void TellDelay();
     void DeleteControllers();
     void UpdateControllers(bool bFromSetting);
     struct TChanges
@@ -92,6 +95,8 @@ private:
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
+    TShared<long> m_lLiveDelay{ 0 }; // m_lDelay as hosts know it: a reset doesn't change it
+    long m_lToldDelay = 0;           // the main thread's
     // The audio thread's
     bool m_bAtWork = false;
     bool m_bForget = false; // what comes of the block is from before a reset

@@ -149,6 +149,7 @@ void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
 // is lets its console and parameters have a turn
 void CMidiJavaScriptShell::Idle()
 {
+    TellDelay();
     CJavaScriptMidiProcessor* const p = Script();
     if (!p)
         return;
