@@ -23,6 +23,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -214,6 +215,19 @@ TEST_CASE("An identifier means the same layout in every plug-in")
             std::for_each_n(layout.outputs, layout.numOutputs, add);
             CHECK(formats.try_emplace(layout.id, v).first->second == v);
         }
+    });
+}
+
+TEST_CASE("Whoever announces an editor lets it be opened")
+{
+    static const std::set<std::pair<long, long>> s_OldEditors = { // older hosts bring theirs along
+        { 158, 0 }, { 188, 0 }, { 195, 0 }, { 213, 0 }, { 214, 0 }, { 220, 0 },
+        { 221, 0 }, { 253, 0 }, { 253, 1 }, { 268, 0 }, { 272, 0 }, { 301, 0 },
+    };
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const auto pPlugIn = entry.Create();
+        if (entry.m_lIndex >= 0 && pPlugIn->GetNumEditors() > 0)
+            CHECK(pPlugIn->SupportsEditorViewControllers() != s_OldEditors.contains({ entry.m_lID, entry.m_lSubID }));
     });
 }
 

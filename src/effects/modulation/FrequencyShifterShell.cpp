@@ -133,7 +133,6 @@ public:
         return kLayouts + (m_bSimplifyPlugInsForSXMobix ? 1 : 0);
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kFrequency, kMix }; }
-    bool SupportsEditorViewControllers() override { return false; }
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the envelope moves the carrier's phase
     long GetProcessDelay() override { return COversampler::LatencyOf(FX::FactorFor(GetSampleRate())); }
 

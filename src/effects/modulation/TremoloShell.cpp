@@ -34,7 +34,6 @@ class CTremoloBaseShell : public CModulationBaseShell
 public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kDepth }; }
-    bool SupportsEditorViewControllers() override { return false; }
 
     long OnSetup() override
     {

@@ -177,6 +177,7 @@ public:
         static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
         return kList;
     }
+    bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDamper, kBrilliance }; }
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; }

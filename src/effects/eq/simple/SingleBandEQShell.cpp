@@ -23,6 +23,7 @@ public:
         SetPluginInfo(EPlugInID(311), kHasEditor, s_pEQPath, nullptr);
     }
 
+    bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override
     {

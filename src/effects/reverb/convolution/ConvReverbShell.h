@@ -14,6 +14,7 @@ public:
     ~CConvReverbShell() override;
 
     tIOConfig const* const* GetIOConfigList() const override;
+    bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumConvParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kSize, kDry, kWet }; }
     unsigned GetPeculiarities() const override

@@ -44,7 +44,7 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     // Editors
-    bool BroadcastParameterValueChangeAlwaysDelayed(long) const override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
     int DelayedParameterChangeCapacity() override { return 100; }
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
