@@ -38,6 +38,8 @@ static bool SaveFile(QuasarPreset& preset, std::string const& sPath, QuasarSaveM
         bSaved = saver->finalise(file, nullptr, !bSaved) && bSaved;
     }
     bSaved = bSaved && file.close();
+    if (!bSaved)
+        saver->bringBackFiles();
     saver->showWarnings();
     return bSaved;
 }

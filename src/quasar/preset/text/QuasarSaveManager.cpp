@@ -83,8 +83,6 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
         m_aZoneFiles[s].resize(size_t(std::max(pPreset->numZones[s], 0)) + 1);
 }
 
-QuasarSaveManager::~QuasarSaveManager() = default;
-
 // Where files go that are saved with the preset
 void QuasarSaveManager::chooseFolders()
 {

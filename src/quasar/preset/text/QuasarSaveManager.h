@@ -119,6 +119,7 @@ public:
     // the host doesn't get all files
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
+    void bringBackFiles(); // when the text couldn't be written: the old one expects them as they were
     void addValidationWarning(std::string const& sWarning, bool bInvalid = false);
     void showWarnings(); // a dialog: not while the preset is locked
 
@@ -150,6 +151,7 @@ private:
     std::string referenceTo(std::string const& sPath, bool bInMemory);
 
     bool saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers);
+    bool replaceQsa(QuasarSavedFile& file, std::string const& sData);
     bool saveSample(QuasarSavedFile& file);
     bool putFile(std::string const& sSource, std::string& sTarget, bool bConvert, AudioAsset* pAsset);
 
@@ -175,6 +177,7 @@ private:
     std::vector<VXDirEntry> m_vFactoryFiles;     // when new ones are made
     std::map<std::string, std::string> m_Copies; // of samples, by their source
     std::map<std::string, AudioAsset const*> m_AnalysisFiles;
+    std::vector<std::pair<std::string, AudioAssetRef>> m_vReplaced; // what they held before lies beside them
     std::vector<std::string> m_vWarnings;
 
     static VXFormattedLog s_zpmLogFile;

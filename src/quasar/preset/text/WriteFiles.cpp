@@ -103,6 +103,38 @@ bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
     return bPut;
 }
 
+static std::string BeforeIt(std::string const& sPath) { return sPath + ".old"; }
+
+bool QuasarSaveManager::replaceQsa(QuasarSavedFile& file, std::string const& sData)
+{
+    const std::string sOld = BeforeIt(file.targetPath);
+    std::error_code error;
+    fs::remove(sOld, error);
+    fs::create_hard_link(file.targetPath, sOld, error);
+    if (error)
+        fs::copy_file(file.targetPath, sOld, error);
+    if (!error) // else there was none
+        m_vReplaced.emplace_back(file.targetPath, file.asset);
+    return MakeFolderOf(file.targetPath) && ReplaceFileContent(file.targetPath, sData);
+}
+
+void QuasarSaveManager::bringBackFiles()
+{
+    std::error_code error;
+    for (const auto& [sPath, asset] : m_vReplaced) {
+        fs::rename(BeforeIt(sPath), sPath, error);
+        asset->setFlag(AudioAsset::kEdited, true); // the next try writes it again
+    }
+    m_vReplaced.clear();
+}
+
+QuasarSaveManager::~QuasarSaveManager()
+{
+    std::error_code error;
+    for (const auto& [sPath, asset] : m_vReplaced)
+        fs::remove(BeforeIt(sPath), error);
+}
+
 bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers)
 {
     SourceSettings const& source = m_pPreset->sources[file.sourceIndex];
@@ -136,7 +168,7 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
                 return ReadFileContent(s, sOther) && sOther == sData;
             },
             bSame);
-    if (bSame || (MakeFolderOf(file.targetPath) && ReplaceFileContent(file.targetPath, sData)))
+    if (bSame || replaceQsa(file, sData))
         return true;
     file.data = std::move(sData); // a host can keep it
     return false;

@@ -76,6 +76,30 @@ TEST_CASE("Saved analyses: a new zone doesn't take the file of one that had its 
     CHECK(second->getZoneAdditiveNumPartials(0, 1) == 9);
 }
 
+TEST_CASE("Saved analyses: when one can't be written, the old preset still has the others")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr", sSecond = home.Path() + "/Pad/PadA0001-A.qsa";
+    ZoneRig first, second, third;
+    first->sources[0].AdOn = true;
+    first->sources[0].AdMode = 1;
+    first->setNumZones(0, 2, false);
+    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    first->createEmptyAdditivePartials(0, 1, 5, 0.5f);
+    REQUIRE(first->save(sPath, false, false, false));
+    REQUIRE(fs::remove(sSecond));
+    fs::create_directories(sSecond + "/in the way");
+    first->createEmptyAdditivePartials(0, 0, 9, 0.5f);
+    CHECK_FALSE(first->save(sPath, false, false, false));
+    REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(second->getZoneAdditiveNumPartials(0, 0) == 3);
+    fs::remove_all(sSecond);
+    REQUIRE(first->save(sPath, false, false, false));
+    REQUIRE(third->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(third->getZoneAdditiveNumPartials(0, 0) == 9);
+    CHECK(std::distance(fs::directory_iterator(home.Path() + "/Pad"), fs::directory_iterator()) == 2);
+}
+
 TEST_CASE("Saved analyses: what is off for the moment stays in the file")
 {
     const CTestHome home("x");
