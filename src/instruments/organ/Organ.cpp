@@ -28,7 +28,7 @@ public:
     }
     void Setup() override {}
     void Process(float**, float**) override {}
-    void Start(long lVoice, float fDetune, float fPitch, float fVelocity, long) override
+    void Start(long lVoice, float fDetune, float fPitch, float fVelocity, long lMode) override
     {
         m_abVoiceInUse[lVoice] = true; // until its key is up: nothing rings here
         long lKey = lVoice;
@@ -38,12 +38,13 @@ public:
                 return;
             if (m_lMonoKey >= 0)
                 m_Master.SetKey(m_Manual.m_eManual, int(m_lMonoKey), fVelocity, false);
+            if (m_lMonoKey >= 0 && lMode == kStartLegato)
+                m_Master.EndTails(m_Manual.m_eManual);
             m_lMonoKey = lKey;
         } else if (std::exchange(m_abDown[lVoice], true)) {
             return;
         }
-        if (m_Manual.m_eManual != organ::kPedal)
-            m_Master.SetKeyDetune(int(lKey), fDetune);
+        m_Master.SetKeyDetune(int(lKey), fDetune);
         m_Master.SetKey(m_Manual.m_eManual, int(lKey), fVelocity, true);
     }
     void Stop(long lVoice, float fRelease) override
@@ -110,7 +111,7 @@ void COrganManual::SetMono(bool bMono)
         return;
     ReleaseAll();
     m_bMono = bMono;
-    m_eKybdMode = bMono ? kMono : kKeyVoices;
+    m_eKybdMode = bMono ? kLegato : kKeyVoices;
     m_lNumVoices = m_lPolyphony = bMono ? 1 : kPedalKeys;
 }
 
@@ -195,7 +196,14 @@ void COrgan::Coefficients(long lParam, float fValue)
     case kPedalChannel: m_alChannels[organ::kPedal] = l - 1; break;
     case kKeyboardMode: m_lKeyboardMode = l; break;
     case kLearnPedalSplit:
-    case kLearnUpperSplit: m_lLearn = l != 0 ? lParam : m_lLearn == lParam ? 0 : m_lLearn; return;
+    case kLearnUpperSplit:
+        if (l != 0)
+            m_lLearn = lParam;
+        else if (m_lLearn == lParam && m_lKeyboardMode != kMulti)
+            m_lLearn = 0;
+        if (m_lKeyboardMode == kMulti) // the switch goes back at once; the first note in split mode is the one
+            SetHostParam(lParam, 0.0f);
+        return;
     case kPedalSplit: m_lPedalSplit = l; break;
     case kUpperSplit: m_lUpperSplit = l; break;
     case kTransposeUpper:

@@ -113,17 +113,25 @@ void COrganBackplane::SetKey(EManual eManual, int iKey, float fVelocity, bool bD
     if (bDown && eManual == kUpper && m_lPercussionMode == kPolyphonic && iRow < kRows)
         m_Wheels.TriggerPercussion(iRow, m_fPercLevel *
                                              (1.0f - m_fPercVelocity * (1.0f - fVelocity * fVelocity * fVelocity)));
+    if (bDown && eManual == kUpper && m_lPercussionMode == kPolyphonic && m_bPercussion && m_bSimple)
+        m_aClicks[kPercussionNoise].Press(fVelocity);
 }
 
 void COrganBackplane::KeyPressed(EManual eManual, float fVelocity, bool bFirst)
 {
-    if (bFirst && m_bSmartSustain)
-        m_Wheels.CutTails(eManual);
+    if (bFirst)
+        EndTails(eManual);
     if (m_bSimple || eManual == kPedal)
         m_aClicks[eManual].Press(fVelocity);
     if (eManual == kUpper && m_bPercussion &&
         (m_lPercussionMode == kEveryKey || (bFirst && m_lPercussionMode == kFirstKey)))
         TriggerPercussion(fVelocity);
+}
+
+void COrganBackplane::EndTails(EManual eManual)
+{
+    if (m_bSmartSustain)
+        m_Wheels.CutTails(eManual);
 }
 
 void COrganBackplane::KeyReleased(EManual eManual, float fVelocity)
@@ -134,12 +142,12 @@ void COrganBackplane::KeyReleased(EManual eManual, float fVelocity)
 
 void COrganBackplane::TriggerPercussion(float fVelocity)
 {
+    if (m_bSimple)
+        m_aClicks[kPercussionNoise].Press(fVelocity);
     if (m_fPercDecay == 0.0f)
         return; // it never dies away
     m_fPercEnvelope = m_fPercLevel * (1.0f - m_fPercVelocity * (1.0f - fVelocity * fVelocity * fVelocity));
     m_fPercCeiling = m_fPercEnvelope * std::pow(1.0f - m_fPercDecay, 0.02f * m_fFs); // held for 20 ms
-    if (m_bSimple)
-        m_aClicks[kPercussionNoise].Press(fVelocity);
 }
 
 // Tuning
@@ -245,14 +253,16 @@ void COrganBackplane::UpdateClicks()
     m_Wheels.m_Clicks.m_fOpening = 10.0f * m_fClickOff;
 }
 
-void COrganBackplane::SetPercussion(bool bOn)
+void COrganBackplane::SetPercussion(bool bOn, EStrike eStrike)
 {
-    if (bOn == m_bPercussion)
-        return;
-    m_bPercussion = bOn;
-    m_Tone.SetGain(kUpper, 0, kToneLevel * (bOn ? m_fUpperLevel : 1.0f), true);
-    m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
-    if (bOn && m_lPercussionMode == kFirstKey && m_Organ.IsPlaying(kUpper))
+    const bool bNew = bOn != m_bPercussion;
+    if (bNew) {
+        m_bPercussion = bOn;
+        m_Tone.SetGain(kUpper, 0, kToneLevel * (bOn ? m_fUpperLevel : 1.0f), true);
+        m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
+    }
+    if (bOn && (eStrike == kStrike || (eStrike == kIfNew && bNew)) && m_lPercussionMode == kFirstKey &&
+        m_Organ.IsPlaying(kUpper))
         TriggerPercussion(0.5f);
 }
 
@@ -297,6 +307,7 @@ void COrganBackplane::Coefficients(long lParam, float f)
     case kWarmth: retune(m_fWarmth, f); break;
     case kTune: retune(m_fTune, f); break;
     case kRandomFM: m_Wheels.SetRandomFM(f); break;
+    case kMaxWheels: m_Wheels.SetMostWheels(int(l)); break;
     case kUpperSustain:
     case kLowerSustain:
     case kPedalSustain: {

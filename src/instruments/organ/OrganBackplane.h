@@ -31,6 +31,7 @@ public:
     void SetKey(organ::EManual eManual, int iKey, float fVelocity, bool bDown);
     void KeyPressed(organ::EManual eManual, float fVelocity, bool bFirst);
     void KeyReleased(organ::EManual eManual, float fVelocity);
+    void EndTails(organ::EManual eManual);               // with smart sustain
     void SetKeyDetune(int iRow, float fSemitones);       // of the wheels of its pitch class
     void SetWheelTuning(const float* pCents);            // by MIDI note
     void SetRowOffset(int iRow) { m_iRowOffset = iRow; } // of the manuals' first key
@@ -38,7 +39,8 @@ public:
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
     // Levels of the drawbars, 16' first; the pedal has the first two
     void SetDrawbars(organ::EManual eManual, const float* pLevels);
-    void SetPercussion(bool bOn);
+    enum EStrike { kIfNew, kStrike, kSilently }; // under held keys: when it comes on, in any case, or not at all
+    void SetPercussion(bool bOn, EStrike eStrike);
     void PresetChanged(organ::EManual eManual, bool bSounds); // held keys click as if pressed again
     long GetPlayedSpeed() const { return m_lPlayedSpeed; }    // any thread: what MIDI made of the rotors' speed
     bool UsesController(long lController) const

@@ -17,6 +17,7 @@ COrganPresets::COrganPresets(CPlugInShell& shell, COrgan& organ, bool bSimple)
     for (long m = 0; m < 2; ++m)
         for (long p = 0; p < kPresets; ++p)
             std::copy_n(factory.m_aPositions[m][p], kDrawbars, m_aPositions[m][p]);
+    Copy(kB, kMorphed); // where the morph begins
 }
 
 void COrganPresets::SetPosition(long lManual, long lPreset, long lDrawbar, long lPosition)
@@ -94,12 +95,12 @@ void COrganPresets::Morph()
     const bool bSteps = m_Shell.CtrlValue(kMorphMode) != 0.0f || m_Shell.CtrlValue(kDrawbarAffects) != 0.0f;
     if (fRange == 0.0f)
         return;
+    m_bMorphs = true; // the drawbars aren't moved by hand
     if (fMorph == 0.0f)
         Put(kUpperPreset, kB);
     else if (!bSteps && Chosen(kUpper) != kMorphed)
         Put(kUpperPreset, kMorphed);
     const float fPlace = float(kB) - fMorph * fRange;
-    m_bMorphs = true;
     if (bSteps) {
         if (const long lPreset = long(fPlace + 0.5f); m_lStep.Exchange(lPreset) != lPreset)
             Put(kUpperPreset, float(lPreset), C::kModeRule);

@@ -19,6 +19,7 @@ public:
     void ControlChange(long lParam);
     long Chosen(long lManual) const;
     bool Morphs() const { return m_bMorphs; } // it moves the drawbars now
+    bool IsSimple() const { return m_bSimple; }
     long Position(long lManual, long lPreset, long lDrawbar) const { return m_aPositions[lManual][lPreset][lDrawbar]; }
     void SetPosition(long lManual, long lPreset, long lDrawbar, long lPosition);
 

@@ -105,12 +105,18 @@ void COrganShellBase::PushDrawbars()
     const float aPedal[] = { level(long(CtrlValue(kPedal16))), level(long(CtrlValue(kPedal8))) };
     engine.SetDrawbars(organ::kPedal, aPedal);
 
+    // A new preset strikes it, but not a morph that begins or glides back
     const long lUpper = m_pPresets->Chosen(organ::kUpper);
-    engine.SetPercussion(CtrlValue(kPercussionOn) != 0.0f &&
-                         (CtrlValue(kPercussionMode) != 0.0f ? lUpper == COrganPresets::kB : lUpper > 0));
+    const bool bOnlyB = CtrlValue(kPercussionMode) != 0.0f, bNewPreset = m_alPlayed[organ::kUpper] != lUpper;
+    engine.SetPercussion(CtrlValue(kPercussionOn) != 0.0f && (bOnlyB ? lUpper == COrganPresets::kB : lUpper > 0),
+                         !bNewPreset ? COrganBackplane::kIfNew
+                         : (bOnlyB ? CtrlValue(kMorphMode) != 0.0f : lUpper != COrganPresets::kMorphed)
+                             ? COrganBackplane::kStrike
+                             : COrganBackplane::kSilently);
     for (const EManual m : { organ::kUpper, organ::kLower })
         if (const long lPreset = m_pPresets->Chosen(m); std::exchange(m_alPlayed[m], lPreset) != lPreset)
-            engine.PresetChanged(m, lPreset > 0);
+            if (lPreset == 0 || !m_pPresets->IsSimple())
+                engine.PresetChanged(m, lPreset > 0);
 }
 
 void COrganShellBase::PushEffects()

@@ -3,6 +3,7 @@
 #include "framework/Smoothing.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace organ;
 
@@ -326,6 +327,41 @@ void CTonewheels::RunMoves(long lFrames)
     }
 }
 
+// What goes beyond the most wheels fades out, and in again, within a piece
+void CTonewheels::LimitWheels(long lFrames)
+{
+    int iCount = 0;
+    m_bLimited = false;
+    const auto limit = [&](int i, bool bOut) {
+        const bool bWasOut = std::exchange(m_abLeftOut[i], bOut);
+        m_bLimited |= bOut;
+        if (!bOut && !bWasOut)
+            return;
+        const float fFrom = bWasOut ? 0.0f : 1.0f, fStep = ((bOut ? 0.0f : 1.0f) - fFrom) / float(lFrames);
+        for (int b = 0; b < kBuses; ++b)
+            if (LevelOf(i, EBus(b)) != 0.0f || m_aaMoves[i][b].m_eKind != TMove::kNone) {
+                float* const pGains = GainsOf(i, EBus(b), lFrames);
+                for (long k = 0; k < lFrames; ++k)
+                    pGains[8 * k] *= fFrom + float(k + 1) * fStep;
+            }
+    };
+    const auto isUsed = [this](int i) {
+        for (int b = 0; b < kBuses; ++b)
+            if (LevelOf(i, EBus(b)) != 0.0f || m_aaMoves[i][b].m_eKind != TMove::kNone)
+                return true;
+        return false;
+    };
+    for (int i = 0; i < kPlaces; ++i) {
+        const bool bOut = iCount >= m_iMostWheels;
+        const int iOther = PlaceOf(i) + kPlaces; // in the same compartment
+        for (const int w : { i, iOther })
+            if (w < kWheels) {
+                iCount += isUsed(w);
+                limit(w, bOut);
+            }
+    }
+}
+
 // Wheels run a little unevenly: each gets a new speed at fixed times
 void CTonewheels::Wobble()
 {
@@ -423,6 +459,8 @@ void CTonewheels::Process(TSound& sound, const float* pLeakage, long lFrames)
         Wobble();
     m_lToWobble -= lFrames;
     RunMoves(lFrames);
+    if (m_iMostWheels < kWheels || m_bLimited)
+        LimitWheels(lFrames);
 
     TFloat8 aaaSums[kBuses][kRanges][kPiece], aaTones[kRanges][kPiece];
     bool abHeard[kBuses][kRanges] = {};

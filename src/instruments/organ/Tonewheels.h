@@ -39,6 +39,7 @@ public:
     void SetLeakage(float f) { m_fLeakage = f; }
     void SetFilterDeviation(float fRatio); // of the pick-ups' filters, 1 in a new organ
     void SetRandomFM(float f);
+    void SetMostWheels(int i) { m_iMostWheels = i; }    // heard at a time, from the deepest compartment on
     void SetAttack(float fSlowestMs, float fFastestMs); // at the lowest and the highest velocity
     void SetRelease(organ::EManual eManual, float fMs);
     void CutTails(organ::EManual eManual); // what still fades of earlier keys ends soon
@@ -101,6 +102,7 @@ private:
 
     void Wobble();
     void RunMoves(long lFrames);
+    void LimitWheels(long lFrames);
     void RunMove(TMove& move, float& fLevel, float* pGains, long lFrames);
     float* GainsOf(int iWheel, EBus eBus, long lFrames);
     template <bool SIMPLE> void RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* pLeakage, long lFrames);
@@ -111,7 +113,8 @@ private:
     TLanes m_aLanes[kRanges];
     TWheel m_aWheels[organ::kWheels];
     TMove m_aaMoves[organ::kWheels][kBuses];
-    int m_iMoving = 0;
+    int m_iMoving = 0, m_iMostWheels = organ::kWheels;
+    bool m_abLeftOut[organ::kWheels] = {}, m_bLimited = false;
     TFloat8 m_aGains[kBuses][kRanges][kGroups][kPiece]; // frame by frame, for groups in which a level moves
     bool m_abMoving[kBuses][kRanges][kGroups] = {};
     TDecay m_aDecays[organ::kWheels];
