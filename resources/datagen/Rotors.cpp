@@ -87,7 +87,8 @@ public:
             s.im[(n - i) % n] = -s.im[i];
         }
         Transform(s, true);
-        s.re.resize(m_uFrames - 60); // the player fades the last frames: nothing sounds there
+        // The player fades the last frames: nothing sounds there
+        s.re.resize(m_uFrames - size_t(60.0 * m_dRate / 44100.0));
         Fade(s.re, m_uFrames / 4);
         s.re.resize(m_uFrames);
         return s.re;
