@@ -132,8 +132,7 @@ void CDS1Backplane::TakeParams()
                 for (long i = lFirst; i < lEnd; ++i) {
                     if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
                         PrepareShutdown(i);
-                    if (!m_aSlots[i].m_Moved[k]) // by a step, which lasts as long as its note
-                        m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
+                    m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, HeardWord(m_aSlots[i], d, k));
                 }
             }
         }
@@ -287,6 +286,23 @@ long CDS1Backplane::StepOf(CSynth::TEvent const& event) const
     return event.m_lTag == kPlayed && m_Seq.IsPlaying() ? m_Seq.GetCurrentStep() : m_lSelectedStep.Get();
 }
 
+// What the fader says, moved by the step of the note that sounds
+float CDS1Backplane::HeardWord(TSlot& slot, long lDrum, long k)
+{
+    if (!slot.m_Moved[size_t(k)])
+        return Word(lDrum, k);
+    const long lParam = CDS1Voice::kFirstParam + k;
+    tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(m_Seq.GetPlayingPattern(), lDrum);
+    float fValue;
+    if (GetGlobal(kSeqEditMode) != 0.0f)
+        for (long i = 0; i < std::min(long(offsets.m_iCount), tDS1VoiceOffsets::kMax); ++i)
+            if (offsets.m_aEntries[i].m_iParam == lParam &&
+                ValueAt(lDrum, lParam, offsets.m_aEntries[i].m_aiValues[slot.m_lStep], fValue))
+                return fValue;
+    slot.m_Moved.reset(size_t(k));
+    return Word(lDrum, k);
+}
+
 // Where the sequencer's step and the controllers before the note want them. The next note begins at the faders again,
 // but for what controllers have moved.
 void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
@@ -306,6 +322,7 @@ void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
                 voice.SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
     slot.m_Moved.reset();
     if (GetGlobal(kSeqEditMode) != 0.0f && lStep >= 0 && lStep < CDS1Seq::kSteps) {
+        slot.m_lStep = lStep;
         tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(m_Seq.GetPlayingPattern(), d);
         const bool bSolo = offsets.HasSolo();
         for (long k = 0; k < std::min(long(offsets.m_iCount), tDS1VoiceOffsets::kMax); ++k) {

@@ -132,6 +132,7 @@ private:
         long m_lWordsOf = -1;
         uint32_t m_uRevision = 0;
         std::bitset<CDS1Voice::kNumParams> m_Moved; // by steps
+        long m_lStep = 0;                           // the one that did
     };
     struct TGroup
     {
@@ -150,6 +151,7 @@ private:
     };
 
     float Word(long lDrum, long lWord) const { return m_aaafWords[0][lDrum][lWord]; }
+    float HeardWord(TSlot& slot, long lDrum, long k);
     bool AnySolo() const;
     bool IsAudible(long lDrum, bool bAnySolo) const { return m_auMixer[lDrum] == (bAnySolo ? kSoloed : 0); }
     bool IsAudible(long lDrum) const { return IsAudible(lDrum, AnySolo()); }

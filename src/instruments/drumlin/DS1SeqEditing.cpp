@@ -313,6 +313,8 @@ void CDS1Seq::RandomizeOffsets(tDS1SeqOffset& offset, float fAmount, bool bAlter
 void CDS1Seq::ReverseStepData()
 {
     const long lLength = Length();
+    if (lLength < 2)
+        return;
     TRow row = GetCurrent();
     std::reverse(row.begin(), row.begin() + lLength);
     CutGates(row, lLength);

@@ -49,9 +49,14 @@ static bool IsModSource(long lPlace)
     return std::find(std::begin(kPlaces), std::end(kPlaces), lPlace) != std::end(kPlaces);
 }
 
+static constexpr long kDecays[] = { 135, 156, 177, 198 }; // of the envelopes; their sustain follows
+
 void CDS1Shell::DrumChange(long lIndex, float f)
 {
     const long d = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400, l = long(f);
+    for (const long lDecay : kDecays) // as the shown one, which is corrected while it hands on where it was dragged to
+        if (d == m_lDrum && k == lDecay + 1 && f > CtrlValue(DrumParam(d, lDecay)))
+            return Set(lIndex, CtrlValue(DrumParam(d, lDecay)));
     Drums().SetDS1VoiceParam(d, CDS1Voice::kFirstParam + k, f);
     m_Faders.HandleLegacyDependency(lIndex);
     if (k == Place::kTriggerMode && d == B::kKeyDrum)
@@ -74,7 +79,7 @@ void CDS1Shell::DrumChange(long lIndex, float f)
 // An envelope never sustains for longer than it decays
 void CDS1Shell::MirrorChange(long lPlace, float f)
 {
-    for (const long lDecay : { 135L, 156L, 177L, 198L }) {
+    for (const long lDecay : kDecays) {
         if (lPlace == lDecay && f < CtrlValue(kMirror + lDecay + 1))
             Set(kMirror + lDecay + 1, f, C::kModeRule);
         else if (lPlace == lDecay + 1 && f > CtrlValue(kMirror + lDecay))

@@ -208,6 +208,7 @@ void const* CDS1Shell::GetProperty(void const* pID)
     case kPropOffsetsSet: return truth(Seq().GetSeqOffsetsSet());
     case kPropReserved: return number(255);
     case kPropKitBanks: return number(m_lKitBanks);
+    case kPropSecondKitName: return bDrum ? KolxLend(KolxStringCreate(m_asSecondNames[lSub])) : nullptr;
     default: return l > kPropLastGraph && l <= kPropKitBanks ? nullptr : CPlugInShell::GetProperty(pID);
     }
 }

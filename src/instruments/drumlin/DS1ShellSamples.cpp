@@ -253,8 +253,8 @@ uint32_t CDS1Shell::CoveredDrums(CFileRef& kit)
                : 0;
 }
 
-// Each key of a kit becomes a drum. The playing kit takes those of its own keys; the second one takes 25 at a time, in
-// banks.
+// Each key of a kit becomes a drum. The playing kit takes those of its own keys for which a sample is found; the second
+// one takes 25 at a time, in banks.
 bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
 {
     std::vector<TSamplerZone> vZones;
@@ -275,23 +275,34 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
         lBank = std::clamp(lBank, 0L, m_lKitBanks);
         Set(kCorvexBank, float(lBank), kQuietly);
     }
+    constexpr size_t kMostMissing = 2; // then the others are hardly there
+    size_t uMissing = 0;
+    uint32_t uTaken = 0;
     const uint32_t uCovered = bSecondKit ? ~0u : CoveredBy(vZones);
     for (long d = 0; d < kDrums; ++d) {
-        if (!(uCovered >> d & 1))
+        if (!(uCovered >> d & 1) || (!bSecondKit && uMissing >= kMostMissing))
             continue;
         const size_t uKey = size_t(d + kDrums * lBank);
         const long lKey = !bSecondKit ? CDS1::kFirstKey + d : uKey < vKeys.size() ? vKeys[uKey] : -1;
-        SetPresetVoice(d, kSamplePreset, bSecondKit);
         CDrumFiles::TDrum drum;
         long lPlace = 0;
         for (TSamplerZone const& zone : vZones) {
-            if (!HasKey(zone, lKey) || lPlace == DS1Setting::kMostLayers)
+            if (!HasKey(zone, lKey) || lPlace == DS1Setting::kMostLayers ||
+                uMissing + drum.m_vMissing.size() >= kMostMissing)
                 continue;
             DS1Setting::TLayer layer = CDrumFiles::LayerOf(zone.m_Sample);
             layer.m_fTune = zone.TuneAt(int(lKey));
             m_pFiles->AddLayer(drum, lPlace, layer, zone.m_Sample.m_File, nullptr);
             ++lPlace;
         }
+        uMissing += drum.m_vMissing.size();
+        if (!bSecondKit && drum.m_vSamples.empty()) { // it plays on, and shows what is missing if it has no samples
+            if (m_pFiles->Drum(d).m_vSamples.empty() && CtrlValue(DrumParam(d, kBuiltInSound)) < 1.0f)
+                m_pFiles->Drum(d) = std::move(drum);
+            continue;
+        }
+        uTaken |= 1u << d;
+        SetPresetVoice(d, kSamplePreset, bSecondKit);
         Drums().RegisterSampleInfo(d, bSecondKit, drum.m_vSamples);
         char acName[200];
         std::snprintf(acName, sizeof acName, "--- Voice %2ld ---", d + 1);
@@ -300,13 +311,12 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
         std::string sName = acName;
         if (!drum.m_vSamples.empty())
             std::erase(sName, ' ');
-        if (bSecondKit || !drum.m_vSamples.empty())
-            SetVoiceName(d, sName, bSecondKit);
+        SetVoiceName(d, sName, bSecondKit);
         m_pFiles->Drum(d, bSecondKit) = std::move(drum);
     }
     if (!bSecondKit) {
         for (long d = 0; d < kDrums; ++d)
-            if (uCovered >> d & 1) {
+            if (uTaken >> d & 1) {
                 Set(B::kLevel + d, 0.0f);
                 Set(B::kPanning + d, 0.0f);
             }

@@ -565,7 +565,7 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     default: {
         const long lElements = m_String.SetStart(fVelocity, 0.0f, 1.0f, 0.0f);
         m_String.Start();
-        m_Exciter.SetStart(fVelocity, 60.0f, lElements);
+        m_Exciter.SetStart(fVelocity, 0.0f, lElements);
         m_Exciter.Start();
         m_Pickup.SetStart(60.0f, lElements);
         m_Pickup.Start();

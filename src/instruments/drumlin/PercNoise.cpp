@@ -1,6 +1,7 @@
 #include "instruments/drumlin/PercNoise.h"
 #include "platform/Random.h"
 #include <algorithm>
+#include <cmath>
 
 char const* const CPercNoise::FilterModeStr[kNumFilterModes] = { "byp", "LP", "HP", "BP" };
 static constexpr long kFilterModes[CPercNoise::kNumFilterModes] = { CStateVarTV::kThrough, CStateVarTV::kLowPass,
@@ -88,6 +89,20 @@ float CPercNoise::HoldScale(long lControlBlock) const
     return m_pProcData.m_fFs * kLongestHold * x * x;
 }
 
+// Above 48 kHz the same noise spreads over more than can be heard. What is held for longer has less of that.
+float CPercNoise::RateGain(float fHoldScale) const
+{
+    constexpr float kReference = 48000.0f;
+    const float fFs = m_pProcData.m_fFs;
+    if (fFs <= kReference)
+        return 1.0f;
+    const auto seconds = [=](float fRate) { // that a value lasts, as the mean
+        const float fFrames = fHoldScale * fRate / fFs;
+        return (fFrames < 0.5f ? 1.0f : fFrames + 0.5f) / fRate;
+    };
+    return std::sqrt(seconds(kReference) / seconds(fFs));
+}
+
 void CPercNoise::Generate()
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
@@ -114,6 +129,9 @@ void CPercNoise::Generate()
                 lHold = long(fScale * (1.0f + random()));
             }
         }
+        if (const float fGain = RateGain(fScale); fGain != 1.0f)
+            for (long i = lStart; i < lEnd; ++i)
+                m_pOutput[i] *= fGain;
     }
     m_Random = random;
     m_fHeld = fHeld;

@@ -35,6 +35,7 @@ public:
 
 private:
     float HoldScale(long lControlBlock) const; // frames; a value is held for up to twice as many
+    float RateGain(float fHoldScale) const;
 
     uint32_t m_uSeed = 0;
     TRandomSequence m_Random;
