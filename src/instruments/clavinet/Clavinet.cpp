@@ -14,7 +14,8 @@ void CClavinetBackplane::Reset()
 {
     m_Strings.Reset();
     std::fill(std::begin(m_aVoices), std::end(m_aVoices), TVoice());
-    m_fBend = m_fBendGoal = m_fPressure = m_fPressureGoal = 0.0f;
+    m_fBend = m_fBendGoal; // the player still holds the bender
+    m_fPressure = m_fPressureGoal = 0.0f;
     m_fDamper = m_fDamperGoal;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
@@ -68,7 +69,7 @@ void CClavinetBackplane::Stop(long lVoice, float fRelease)
 {
     TVoice& v = m_aVoices[lVoice];
     v.m_bHeld = false;
-    m_Strings.Release(int(lVoice), fRelease);
+    m_Strings.Release(int(lVoice), clavinet::MakeTangent(m_iModel, v.m_fNote, m_Voicing), fRelease);
     m_Strings.SetTone(int(lVoice), Tone(v));
     v.m_fKeyGoal = v.m_fNote - clavinet::PitchFall(m_iModel, v.m_fNote, m_Voicing);
     v.m_fKeyStep = (v.m_fKeyGoal - v.m_fKey) / (kReleaseTime * m_pProcData.m_fFs);
@@ -180,7 +181,9 @@ CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
     for (auto [lIndex, fValue] : { std::pair(long(C::kThresholdDb), -8.0f),
                                    { long(C::kRatio), 1.0f },
                                    { long(C::kAttackMs), 10.0f },
-                                   { long(C::kReleaseMs), 330.0f } })
+                                   { long(C::kReleaseMs), 330.0f },
+                                   { long(C::kKnee), 1.0f },
+                                   { long(C::kAutoGainPointDb), 0.0f } })
         m_Compressor.Coefficients(-1, lIndex, fValue);
 
     using namespace ModulationDelay;
@@ -189,6 +192,7 @@ CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
         p->SetParameter(kWidthMs, 2.27f);
         p->SetParameter(kFeedback, bFlanger ? 60.0f : 0.0f);
         p->SetParameter(kSmoothTime, 52.1f);
+        p->SetParameter(kUnlinkLfos, 0.0f);
         p->SetParameter(kPhaseSpread, bFlanger ? 90.0f : 180.0f);
     }
 }
@@ -209,6 +213,15 @@ void CClavinet::SetColor(int iSwitches)
         m_Color.SetActive(-1, b, bOn, true);
     }
     m_Color.SetUsed(iSwitches != 0);
+}
+
+void CClavinet::SetModel(int iModel)
+{
+    if (Keys().GetModel() == iModel)
+        return;
+    Keys().Reset(); // what rang would go on with the new one's losses
+    ResetFX();
+    Keys().SetModel(iModel);
 }
 
 void CClavinet::SetVoices(int iVoices)
@@ -253,6 +266,14 @@ void CClavinet::SetSyncedRate(float fBars, float fNotes)
     m_bSynced = true;
 }
 
+void CClavinet::FollowSong()
+{
+    const float fHz = m_Sync.GetPeriodRate(), fPhase = m_Sync.GetBlockPhase();
+    m_Chorus.FollowSong(0, fHz, fPhase);
+    m_Flanger.FollowSong(0, fHz, fPhase);
+    m_Phaser.FollowSong(1, fHz, fPhase);
+}
+
 void CClavinet::ResetFX()
 {
     m_Color.Reset();
@@ -277,14 +298,8 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
             p->SetOutput(c, pInfo->m_ppOutputs[c]);
         }
     m_Color.Process();
-    if (m_bSynced) {
-        long lSync;
-        float fPhase = CTimeSync::kNoJumps;
-        if (m_Sync.Process(pInfo->m_lPosition, n, lSync, fPhase)) {
-            SetRate(m_Sync.GetPeriodRate());
-            m_bSynced = true;
-        }
-    }
+    if (m_bSynced)
+        m_Sync.Process(pInfo->m_lPosition, n);
     for (int i = 0; i < kNumEffects; ++i) {
         const int e = m_iOrder >> 3 * i & 7;
         if (e >= kNumEffects)
@@ -296,6 +311,8 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         const auto run = [&](auto& fx, auto... info) {
             if (std::exchange(m_apRan[e], &fx) != &fx) // it would go on with what it heard long ago
                 fx.Reset();
+            if (e == kModulation && m_bSynced)
+                FollowSong();
             fx.Process(info...);
         };
         switch (e) {

@@ -29,7 +29,8 @@ public:
     void OnSetControlChange(long lController, float fValue) override;
     void Process(float** ppIn, float** ppOut) override;
 
-    void SetModel(int iModel) // with a fade, and silent strings
+    int GetModel() const { return m_iModel; }
+    void SetModel(int iModel)
     {
         m_iModel = iModel;
         m_bChanged = true;
@@ -90,12 +91,15 @@ public:
     void SetModulation(EModulation e, float fIntensity);
     void SetRate(float fHz);
     void SetSyncedRate(float fBars, float fNotes);
+    void SetModel(int iModel); // with a fade, and silent strings
 
     void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;
 
 private:
     static constexpr long kMaxFrames = 256;
+
+    void FollowSong();
 
     CBiquadChain m_Color;
     CWah m_Wah;

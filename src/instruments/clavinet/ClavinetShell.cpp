@@ -377,7 +377,7 @@ void CClavinetShell::EngineChange(long lIndex, float f)
         keys.SetControllers(long(CtrlValue(kDamperController)), long(CtrlValue(kWahController)));
         break;
     case kLevel: SetOutputGain(GainFromDb(f)); break;
-    case kModel: keys.SetModel(int(f)); break;
+    case kModel: clavinet.SetModel(int(f)); break;
     case kVelocityCurve: keys.m_fVelocityCurve = f; break;
     case kShape: keys.Change().m_fHardness = around(f); break;
     case kBrilliance: keys.Change().m_fNoise = around(f); break;

@@ -32,8 +32,9 @@ void CTangent::Strike(TTangentTone const& tone, float v, float fFs)
     m_fNoise = tone.m_fNoise * std::pow(v, tone.m_fNoiseVelocity);
 }
 
-void CTangent::Release(float u, float fFs)
+void CTangent::Release(TTangentTone const& tone, float u, float fFs)
 {
+    m_Tone = tone;
     m_bStrikes = false;
     m_lLeft = long(0.0227f * fFs);
     const float fQuick = m_Tone.m_fReleaseVelocity * (0.5f + 0.5f * std::clamp(0.5f * (u + 1.0f), 0.0f, 1.0f)) + 1.0f -

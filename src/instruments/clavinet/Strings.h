@@ -18,7 +18,7 @@ class CTangent
 {
 public:
     void Strike(TTangentTone const& tone, float fVelocity, float fFs);
-    void Release(float fVelocity, float fFs);
+    void Release(TTangentTone const& tone, float fVelocity, float fFs);
     bool IsActive() const { return m_lLeft > 0; }
     void Process(float* pOut, long lStride, long lFrames); // writes
 
@@ -57,7 +57,10 @@ public:
     void Start(int iString, TStringTone const& tone, float fHz, TTangentTone const& tangent, float fVelocity);
     void SetTone(int iString, TStringTone const& tone); // all but the allpasses
     void SetFrequency(int iString, float fHz) { At(iString).m_afHz[iString % kLanes] = fHz; }
-    void Release(int iString, float fVelocity) { m_aTangents[iString].Release(fVelocity, m_fFs); }
+    void Release(int iString, TTangentTone const& tangent, float fVelocity)
+    {
+        m_aTangents[iString].Release(tangent, fVelocity, m_fFs);
+    }
     void FadeOut(int iString, long lFrames);
     bool Sounds(int iString) const { return m_aBanks[iString / kLanes].m_abSounds[iString % kLanes]; }
     void Process(float* pLeft, float* pRight, long lFrames); // adds

@@ -14,7 +14,6 @@ void CEPianoBackplane::Reset()
     m_Noise.Reset();
     m_aHarp[0].Reset();
     m_aHarp[1].Reset();
-    m_fBend = 0.0f;
     std::fill(std::begin(m_afDetune), std::end(m_afDetune), 0.0f);
     for (int i = 0; i < CTines::kKeys; ++i)
         SetBend(i);
@@ -58,9 +57,10 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     tone.m_fRight = fSides * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
     m_Tines.Start(int(lKey), tone, fVelocity);
     const float fLoud = fVelocity * fVelocity;
-    m_Noise.Start(int(lKey), CKeyNoise::kClick, fLoud * values[pianos::kHighNoise], values[pianos::kHighPitch],
+    const long lDelay = tone.Delay(fVelocity, m_pProcData.m_fFs);
+    m_Noise.Start(int(lKey), CKeyNoise::kClick, lDelay, fLoud * values[pianos::kHighNoise], values[pianos::kHighPitch],
                   tone.m_fLeft, tone.m_fRight);
-    m_Noise.Start(int(lKey), CKeyNoise::kKnock, fLoud * values[pianos::kLowNoise], values[pianos::kLowPitch],
+    m_Noise.Start(int(lKey), CKeyNoise::kKnock, lDelay, fLoud * values[pianos::kLowNoise], values[pianos::kLowPitch],
                   tone.m_fLeft, tone.m_fRight);
 }
 
@@ -110,7 +110,14 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     SetBassBoost(100.0f);
 }
 
-void CEPiano::SetModel(int iModel) { Keys().m_iModel = m_iModel = iModel; }
+void CEPiano::SetModel(int iModel)
+{
+    if (std::exchange(m_iModel, iModel) == iModel)
+        return;
+    Keys().Reset(); // what rang would go on through the new equaliser
+    ResetFX();
+    Keys().m_iModel = iModel;
+}
 
 void CEPiano::SetEqualizer(bool bOn, float fBass, float fTreble)
 {
@@ -154,7 +161,7 @@ void CEPiano::SetPhaser(TPhaser const& phaser)
     m_UsePhaser.m_bOn = phaser.m_bOn && (phaser.m_bSynced || phaser.m_fRate > 0.0f);
     if (phaser.m_bSynced)
         m_PhaserSync.SetSyncPeriod(phaser.m_fBars, phaser.m_fNotes);
-    CPhaserFX::TSettings settings;
+    CPhaserFX::TSettings& settings = m_PhaserFXSettings;
     settings.m_fRate1 = phaser.m_bSynced ? -1.0f : phaser.m_fRate;
     settings.m_fRate2 = 1.0f;
     settings.m_fFeedback = 0.8f * phaser.m_fColor;
@@ -179,7 +186,7 @@ void CEPiano::SetTremolo(float fDepth, float fRate, float fPhase)
 void CEPiano::SetChorus(float fIntensity, float fRate)
 {
     m_UseChorus.m_bOn = fIntensity > 0.0f;
-    CModDelay::TSettings settings;
+    CModDelay::TSettings& settings = m_ChorusSettings;
     settings.m_fMix = 0.5f * fIntensity;
     settings.m_fDepth = 10.0f;
     settings.m_Rates = { fRate, 0.7f, fRate, 0.7f };
@@ -195,6 +202,8 @@ void CEPiano::ResetFX()
     m_Phaser.Reset();
     m_Tremolo.Reset();
     m_Chorus.Reset();
+    for (TUse* p : { &m_UseOverdrive, &m_UseTubes, &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
+        p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // nothing sounds that they would have to come into
     m_lSilent = 0;
 }
 
@@ -223,13 +232,29 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
     };
     run(m_UseOverdrive, m_Overdrive, [&] { m_Overdrive.Process(pInfo); });
     run(m_UseTubes, m_Tubes, [&] { m_Tubes.Process(); });
-    if (m_PhaserSettings.m_bSynced) {
-        long lSync;
-        float fPhase = CTimeSync::kNoJumps;
-        if (m_PhaserSync.Process(pInfo->m_lPosition, n, lSync, fPhase))
-            m_Phaser.SetLfoRate(1, m_PhaserSync.GetPeriodRate());
-    }
-    run(m_UsePhaser, m_Phaser, [&] { m_Phaser.Process(pInfo); });
+    if (m_PhaserSettings.m_bSynced)
+        m_PhaserSync.Process(pInfo->m_lPosition, n);
+    const auto follow = [&] {
+        if (m_PhaserSettings.m_bSynced)
+            m_Phaser.FollowSong(1, m_PhaserSync.GetPeriodRate(), m_PhaserSync.GetBlockPhase());
+    };
+    // These are mixed with the dry sound: they begin with nothing, and glide in from the next block on
+    const auto mix = [&](TUse& use, auto& fx, auto const& settings, auto&& prepare) {
+        const bool bRested = !use.Runs(0, m_fFs);
+        if (!use.Runs(n, m_fFs))
+            return;
+        if (bRested) {
+            auto none = settings;
+            none.m_fMix = 0.0f;
+            fx.Coefficients(none);
+            fx.Reset();
+        }
+        prepare();
+        fx.Process(pInfo);
+        if (bRested)
+            fx.Coefficients(settings);
+    };
+    mix(m_UsePhaser, m_Phaser, m_PhaserFXSettings, follow);
     run(m_UseTremolo, m_Tremolo, [&] { m_Tremolo.Process(pInfo); });
-    run(m_UseChorus, m_Chorus, [&] { m_Chorus.Process(pInfo); });
+    mix(m_UseChorus, m_Chorus, m_ChorusSettings, [] {});
 }

@@ -92,7 +92,8 @@ private:
     struct TUse
     {
         bool m_bOn = false;
-        long m_lOff = 1L << 40; // frames since then
+        static constexpr long kRested = 1L << 40;
+        long m_lOff = kRested; // frames since then
         bool Runs(long lFrames, float fFs)
         {
             m_lOff = m_bOn && lFrames > 0 ? 0 : m_lOff + lFrames;
@@ -109,6 +110,8 @@ private:
     CModDelay m_Chorus;
     CTimeSync m_PhaserSync;
     TPhaser m_PhaserSettings;
+    CPhaserFX::TSettings m_PhaserFXSettings;
+    CModDelay::TSettings m_ChorusSettings;
     TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
     long m_lSilent = 0; // frames
 };

@@ -176,7 +176,7 @@ void CRhodesShell::ShowKey(int iKey)
     m_bShows = true;
     GetController(kBreakpoint)->SetValue(float(iKey), C::kModeHost, nullptr, -1, kSourceLibrary);
     for (int i = 0; i < kValues; ++i)
-        GetController(kHammer + i)->SetValue(af[i], C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kHammer + i)->SetValue(af[i], C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
     m_bShows = false;
 }
 

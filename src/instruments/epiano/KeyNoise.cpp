@@ -42,10 +42,10 @@ static std::shared_ptr<CKeyNoise::TSounds const> Sounds(float fFs)
 
 CKeyNoise::CKeyNoise(float fFs) : m_pSounds(Sounds(fFs)) { Reset(); }
 
-void CKeyNoise::Start(int iKey, ESound eSound, float fLevel, float fSemitones, float fLeft, float fRight)
+void CKeyNoise::Start(int iKey, ESound eSound, long lDelay, float fLevel, float fSemitones, float fLeft, float fRight)
 {
     TPlayer& player = m_aPlayers[kNumSounds * iKey + eSound];
-    if (player.m_bOn) {
+    if (player.m_bOn && player.m_lDelay == 0) {
         TPlayer& old = m_aPlayers[kNumSounds * kKeys + m_iFading];
         m_iFading = (m_iFading + 1) % kFading;
         old = player;
@@ -54,6 +54,7 @@ void CKeyNoise::Start(int iKey, ESound eSound, float fLevel, float fSemitones, f
     const float fPitch = std::max(-120.0f, std::min(120.0f, fSemitones)); // a file's values may be damaged
     player = { .m_eSound = eSound,
                .m_bOn = fLevel > 0.0f,
+               .m_lDelay = lDelay,
                .m_dStep = std::exp2(double(fPitch) / 12.0),
                .m_fLeft = fLevel * fLeft,
                .m_fRight = fLevel * fRight };
@@ -65,7 +66,9 @@ void CKeyNoise::Process(float* pLeft, float* pRight, long lFrames)
         if (!p.m_bOn)
             continue;
         std::vector<float> const& v = (*m_pSounds)[p.m_eSound];
-        for (long i = 0; i < lFrames && p.m_bOn; ++i) {
+        const long lFirst = std::min(p.m_lDelay, lFrames);
+        p.m_lDelay -= lFirst;
+        for (long i = lFirst; i < lFrames && p.m_bOn; ++i) {
             const size_t u = size_t(p.m_dAt);
             if (!(p.m_bOn = u + 1 < v.size() && p.m_fFade > 0.0f))
                 break;

@@ -13,7 +13,7 @@ public:
 
     void Reset() { m_aPlayers.fill({}); }
     // Fades out what the key still plays of it
-    void Start(int iKey, ESound eSound, float fLevel, float fSemitones, float fLeft, float fRight);
+    void Start(int iKey, ESound eSound, long lDelay, float fLevel, float fSemitones, float fLeft, float fRight);
     void Process(float* pLeft, float* pRight, long lFrames); // adds
 
     using TSounds = std::array<std::vector<float>, kNumSounds>;
@@ -24,6 +24,7 @@ private:
     {
         ESound m_eSound = kClick;
         bool m_bOn = false;
+        long m_lDelay = 0;                 // frames until it begins
         double m_dAt = 0.0, m_dStep = 1.0; // in the recording; a frame
         float m_fLeft = 0.0f, m_fRight = 0.0f;
         float m_fFade = 1.0f, m_fFadeStep = 0.0f;

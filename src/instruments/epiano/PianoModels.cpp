@@ -167,6 +167,7 @@ TValues ValuesOf(int iModel, int iKey)
     v[kThumpHz] = m.m_fThumpHz;
     v[kThumpQ] = m.m_fThumpQ;
     v[kThump] = m.m_fThump;
+    v[kThumpVelocity] = 7.0f;
     v[kPlace] = m.m_fOffset;
     v[kCoilHz] = m.m_fCoilHz;
     v[kCoilQ] = m.m_fCoilQ;

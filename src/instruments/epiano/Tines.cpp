@@ -88,7 +88,7 @@ void CTines::Free(TBank& bank, int iLane)
 void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
 {
     hammer = { .m_bFirm = tone.m_bFirmHammer, .m_bActive = true, .m_iExponent = tone.m_iExponent };
-    hammer.m_lDelay = long(m_fFs * (tone.m_fHardDelay * v + tone.m_fSoftDelay * (1.0f - v)));
+    hammer.m_lDelay = tone.Delay(v, m_fFs);
     if (hammer.m_bFirm) {
         hammer.m_fTime = -1.0f;
         hammer.m_fEnd = 1.0f;
@@ -244,7 +244,7 @@ bool CTines::Strike(TBank& bank, long lFrames)
 template <class R> static inline TFloat8 Ring(R& r, TFloat8 x, TFloat8 vDecay) // a swing's next place
 {
     const TFloat8 u = vDecay * (r.m_v1 + x), w = r.m_v2 + u, v = w - r.m_vTurn * w;
-    r.m_v1 = v - r.m_v2;
+    r.m_v1 = u - r.m_vTurn * w; // v - m_v2, but exact where the two are nearly equal
     r.m_v2 = u + v;
     return r.m_vGain * r.m_v2;
 }

@@ -12,12 +12,16 @@ struct TTineTone
     float m_afHz[kNumResonators] = {}, m_afDecay[kNumResonators] = {}, m_afRelease[kNumResonators] = {},
           m_afGain[kNumResonators] = {};
 
-    bool m_bFirmHammer = false;                       // a parabola that lasts a set time
-    int m_iExponent = 2;                              // of the other one's pulse
-    float m_fSoft = 0.5f, m_fHard = 0.5f;             // how fast that falls, by velocity
-    float m_fForce = 0.0f, m_fVelocity = 1.0f;        // the latter: how much that counts
-    float m_fContact = 1.0f, m_fSmoothing = 0.5f;     // ms
-    float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f;   // seconds
+    bool m_bFirmHammer = false;                     // a parabola that lasts a set time
+    int m_iExponent = 2;                            // of the other one's pulse
+    float m_fSoft = 0.5f, m_fHard = 0.5f;           // how fast that falls, by velocity
+    float m_fForce = 0.0f, m_fVelocity = 1.0f;      // the latter: how much that counts
+    float m_fContact = 1.0f, m_fSmoothing = 0.5f;   // ms
+    float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f; // seconds
+    long Delay(float fVelocity, float fFs) const    // of the hammer, in frames
+    {
+        return long(fFs * (m_fHardDelay * fVelocity + m_fSoftDelay * (1.0f - fVelocity)));
+    }
     float m_fStiffening = 0.0f, m_fStiffDecay = 0.0f; // loud notes fall faster: how much, down to which factor
     float m_fInteraction = 0.0f;                      // what the bar takes off the hammer's force
     float m_fDamper = 0.0f;                           // 0: the bar rings on
