@@ -6,6 +6,7 @@
 #include <cmath>
 #include <map>
 #include <mutex>
+#include <utility>
 
 static constexpr float kBias = 1e-10f; // keeps the integrators out of denormal numbers
 
@@ -253,6 +254,16 @@ void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
     }
 }
 
+// While the coefficient stays, band^2 + low^2 - coeff * band * low does as well, but for damping. A new coefficient
+// gives the same integrators another energy; one that moves with each sample would pump them up without end.
+static float KeptSwing(float fBand, float fLow, float fFrom, float fTo)
+{
+    const float fCross = fBand * fLow, fSquares = fBand * fBand + fLow * fLow;
+    if (!((fFrom - fTo) * fCross > 0.0f))
+        return 1.0f;
+    return std::sqrt(std::max(fSquares - fFrom * fCross, 0.0f) / (fSquares - fTo * fCross));
+}
+
 void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
 {
     if (IsSilentOutput())
@@ -270,6 +281,8 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
     }
 
     const bool bFM = HasFM();
+    if (bFM && m_fReachedCoeff != 0.0f) // it begins now
+        m_fFMCoeff = m_fReachedCoeff;
     float fBand = m_fBand, fLow = m_fLow, fLevel = StartLevel(lModOffset);
     if (m_apMod[2] == m_pNullBuf && m_lMode != kParEQMod)
         fLevel = m_fLevel;
@@ -282,6 +295,9 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
             const float fPosition = m_fCutoff + m_apMod[0][k], fDepth = m_fFMAmount + m_apMod[4][k] * m_fFMModAmount;
             for (long i = lStart; i < lEnd; ++i) {
                 const float fCoeff = Coefficient(fPosition + pFM[i * lModStride] * fDepth, step.m_vCoeff);
+                const float fKept = KeptSwing(fBand, fLow, std::exchange(m_fFMCoeff, fCoeff), fCoeff);
+                fBand *= fKept;
+                fLow *= fKept;
                 pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
             }
         } else {

@@ -108,6 +108,7 @@ private:
     long m_lIterations;
     float m_fBand = 0.0f, m_fLow = 0.0f;                    // the integrators
     float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f; // at the end of the last control block; 0: there was none
+    float m_fFMCoeff = 0.0f;                                // of the last sample with frequency modulation
     float m_fLevel = 1.0f, m_fCurrentLevel = 1.0f;
     float m_fCutoff = 0.0f, m_fDamping = 1.0f, m_fQ = 1.0f, m_fGain = 1.0f;
     // What of the signals reaches the output; those with "D" are multiplied by the damping

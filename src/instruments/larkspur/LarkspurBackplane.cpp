@@ -98,7 +98,7 @@ void CLarkspurBackplane::AimCommon()
     to[kCutoffByLfo] = s.m_fCutoffByLfo;
     to[kCutoffByEnv] = s.m_fCutoffByEnv;
     to[kKeyFollow] = s.m_fKeyFollow;
-    to[kFilterFM] = std::max(s.m_fFilterFM, 0.0f);
+    to[kFilterFM] = s.m_fFilterFM;
     to[kLfoVia] = s.m_Lfo.m_iVia != 0 ? s.m_Lfo.m_fViaAmount : 0.0f;
     to[kVibratoVia] = s.m_Vibrato.m_iVia != 0 ? s.m_Vibrato.m_fViaAmount : 0.0f;
     SetWeights(s, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate, m_VoiceWeights, m_Common.m_Weights);
@@ -109,7 +109,9 @@ void CLarkspurBackplane::SetWeights(S const& s, float fRate, TFloat8& voice, TCo
     const float f10 = SmoothingWeight(10.0f, fRate), f20 = SmoothingWeight(20.0f, fRate),
                 f50 = SmoothingWeight(50.0f, fRate);
     const float fGlide = SmoothingWeight(s.m_fGlideTime, fRate);
-    voice = TFloat8{ f10, f10, f20, f20, f20, f20, fGlide, 1.0f }; // by V::EControl
+    const bool bGlides = s.m_lVoices == S::kLegato && s.m_iGlide != 0 && !s.m_bAutobend;
+    const float fPan = bGlides ? std::min(fGlide, f20) : f20;       // the place goes with the pitch
+    voice = TFloat8{ f10, f10, f20, fPan, f20, f20, fGlide, 1.0f }; // by V::EControl
     common.fill(f20);
     common[kBend] = common[kMix] = f50;
     common[kWheel] = f10;
@@ -189,8 +191,7 @@ void CLarkspurBackplane::Reset()
     m_lNumVoicesInUse = 0;
     m_uPlace = 0;
     m_fBrightness = 0.5f;
-    for (ECommon e : { kBend, kPressure, kWheel, kControlX })
-        m_Common.m_To[e] = 0.0f;
+    m_Common.m_To[kPressure] = 0.0f; // bender, wheel and the like stay where the player has them
     AimCommon();
     m_Common.m_From = m_Common.m_To;
     m_alSync[0] = m_alSync[1] = -1;
@@ -328,7 +329,7 @@ void CLarkspurBackplane::Render(TGroup const& group, bool bLast)
 
 bool CLarkspurBackplane::CanWait(TGroup const& group) const
 {
-    return m_Settings.m_iFilter >= 0 && m_Settings.m_fFilterFM == 0.0f && m_Common.Stays(kSineLevel, 0.0f) &&
+    return m_Settings.m_iFilter >= 0 && m_Common.Stays(kFilterFM, 0.0f) && m_Common.Stays(kSineLevel, 0.0f) &&
            group.m_apVoices[0]->HasPlainFilter();
 }
 
@@ -339,6 +340,7 @@ void CLarkspurBackplane::Begin(TGroup const& group)
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
+        voice.SetFilterFM(m_Common.Row(m_pProcData.m_lNumSubBlocks)[kFilterFM], !m_Common.Stays(kFilterFM, 0.0f));
         if (m_alSync[0] != -1 && m_alSync[0] < m_pProcData.m_lFrames)
             voice.m_Lfo.SetSyncPoint(m_alSync[0], true);
         if (m_alSync[1] != -1 && m_alSync[1] < m_pProcData.m_lFrames)
@@ -350,7 +352,7 @@ void CLarkspurBackplane::Begin(TGroup const& group)
     group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
     group.Run([](V& v) -> ICGen& { return v.m_Amp; });
     RunControls(group);
-    if (m_Settings.m_iFilter >= 0 && m_Settings.m_fFilterFM != 0.0f)
+    if (m_Settings.m_iFilter >= 0 && !m_Common.Stays(kFilterFM, 0.0f))
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->StartFMOsc(); // before the first oscillator moves on
     RunOscillators(group);
@@ -400,6 +402,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
 {
     const S& s = m_Settings;
     const float fGlideToCutoff = !(s.m_iGlide & S::kGlideFilter) ? 0.0f : s.m_bAutobend ? 1.0f : s.m_fKeyFollow;
+    const float fDriveSign = group.m_apVoices[0]->DriveSign();
     TFloat4 lfo = {}, vibrato = {};
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
         TRow const& row = m_vRows[j];
@@ -418,7 +421,9 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
                    env * common[kCutoffByEnv] +
                    kKeyToCutoff * (common[kKeyFollow] * (row.m_Pitch - 60.0f) + fGlideToCutoff * row.m_Glide));
         Store4(line(L::kResonance), Splat4(common[kResonance]));
-        Store4(line(L::kDrive), env * common[kFilterFM]);
+        const float fFM = common[kFilterFM];
+        Store4(line(L::kDrive), env * std::max(fFM, 0.0f));
+        Store4(line(L::kFMDepth), fFM > 0.0f ? 0.5f * fFM * env : Splat4(fDriveSign * -0.5f * fFM));
     }
     for (long k = 0; k < group.m_lCount; ++k)
         if (group.m_apVoices[k] == m_avpVoices[m_lLastVoice].get()) {
@@ -512,7 +517,7 @@ void CLarkspurBackplane::RunOscillators(TGroup const& group)
 
 void CLarkspurBackplane::RunFilter(TGroup const& group)
 {
-    if (m_Settings.m_fFilterFM != 0.0f)
+    if (!m_Common.Stays(kFilterFM, 0.0f))
         group.Run([](V& v) -> ICGen& { return v.m_FilterFM; });
     group.Run([](V& v) -> ICGen& { return *v.m_pFilter; });
 }

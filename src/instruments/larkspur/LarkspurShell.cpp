@@ -186,7 +186,9 @@ void CLarkspurShell::ShowOscillator()
         C* const p = GetController(row.m_iIndex);
         if (!p)
             continue;
-        if (row.m_uTypes & 1u << iType)
+        const bool bDeadHere =
+            m_bSimplifyPlugInsForSXMobix && (row.m_iIndex == kTableAction || row.m_iIndex == kAnalysis);
+        if (row.m_uTypes & 1u << iType && !bDeadHere)
             p->ClrFlag(row.m_bAutomated ? kHiddenFromHost : C::kFlagHidden);
         else
             p->SetFlag(row.m_bAutomated ? kHiddenFromHost : C::kFlagHidden);

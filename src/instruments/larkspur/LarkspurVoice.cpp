@@ -61,9 +61,9 @@ CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
         p->SetModulation(1, lines[L::kResonance]);
     }
     m_FourPole.SetModulation(2, lines[L::kFM]);
-    m_FourPole.SetModulation(3, lines[L::kFilterEnv]);
+    m_FourPole.SetModulation(3, lines[L::kFMDepth]);
     m_StateVar.SetModulation(3, lines[L::kFM]);
-    m_StateVar.SetModulation(4, lines[L::kFilterEnv]);
+    m_StateVar.SetModulation(4, lines[L::kFMDepth]);
     for (auto& p : m_apModelled)
         p->SetModulation(2, lines[L::kDrive]);
     m_pFilterLines = &lines;
@@ -130,15 +130,12 @@ void CLarkspurVoice::SetFilter(int iType)
     m_pFilter->Reset();
 }
 
-void CLarkspurVoice::SetFilterFM(float f)
+void CLarkspurVoice::SetFilterFM(float f, bool bOn)
 {
-    const float fFM = std::max(0.5f * f, 0.0f), fDrive = std::max(-f, 0.0f);
-    m_FourPole.SetFMAmount(0.5f * fDrive);
-    m_FourPole.SetFMModAmount(fFM);
-    m_StateVar.SetFMAmount(0.5f * fDrive);
-    m_StateVar.SetFMModAmount(fFM);
+    m_FourPole.SetFMModAmount(bOn ? 1.0f : 0.0f);
+    m_StateVar.SetFMModAmount(bOn ? 1.0f : 0.0f);
     for (auto& p : m_apModelled)
-        p->SetDrive(fDrive);
+        p->SetDrive(std::max(-f, 0.0f));
 }
 
 void CLarkspurVoice::Apply(S const& s)
@@ -146,8 +143,6 @@ void CLarkspurVoice::Apply(S const& s)
     const S& old = m_Settings;
     if (s.m_iFilter != old.m_iFilter)
         SetFilter(s.m_iFilter);
-    if (s.m_fFilterFM != old.m_fFilterFM)
-        SetFilterFM(s.m_fFilterFM);
     m_FourPole.SetVintageMode(s.m_fVintage != 0.0f);
 
     const bool bSync = s.m_iOscillator == S::kSync;

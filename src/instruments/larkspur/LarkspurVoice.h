@@ -39,6 +39,7 @@ struct TLarkspurLines
         kCutoff,
         kResonance,
         kDrive,
+        kFMDepth,
         kPan,
         kNumControls
     };
@@ -81,8 +82,10 @@ public:
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     // One that takes two groups at once
     bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }
-    void WireFilter(CLarkspurLines& lines); // a plain one
-    void StartFMOsc();                      // in phase with the first oscillator
+    void WireFilter(CLarkspurLines& lines);    // a plain one
+    void StartFMOsc();                         // in phase with the first oscillator
+    void SetFilterFM(float fAmount, bool bOn); // below 0: drive; on while it is heard or glides
+    float DriveSign() const { return m_pFilter == &m_FourPole && m_Settings.m_fVintage != 0.0f ? -1.0f : 1.0f; }
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
     float m_fNote = 60.0f;                    // as played
@@ -106,7 +109,6 @@ public:
 
 private:
     void SetFilter(int iType);
-    void SetFilterFM(float fAmount);
 
     CLarkspurLines* m_pFilterLines;
     TLarkspurSettings m_Settings;

@@ -141,7 +141,7 @@ void CSpectraFinder::AddSection(long lStart, long lEnd)
     if (n < 2)
         return;
     int iNote = 0, iRepeats = 1;
-    float fCents = 0.0f;
+    float fCents = 0.0f, fPeriod = 0.0f;
     float const* const p = m_vSound.data() + lStart;
     if (!VXDSPFindNoteAndDetune(p, n, &iNote, &fCents, m_fFs, 440.0f)) {
         if (long(0.25f * m_fFs) <= n) // long enough to have one
@@ -151,11 +151,18 @@ void CSpectraFinder::AddSection(long lStart, long lEnd)
         std::vector<float> vRepeated;
         for (int i = 0; i < iFit; ++i)
             vRepeated.insert(vRepeated.end(), p, p + n);
-        if (!VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, m_fFs, 440.0f))
-            return;
+        const auto find = [&](float fRate) {
+            return VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, fRate, 440.0f);
+        };
+        if (!find(m_fFs)) {
+            if (!find(4.0f * m_fFs)) // two octaves below the lowest note, as the usual 2048 samples are
+                return;
+            fPeriod = float(n); // the note is not exact there
+        }
         iRepeats = std::min(iFit, 6); // excerpts need five whole periods, and the pitch is not exact
     }
-    const float fPeriod = m_fFs / (440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f));
+    if (fPeriod == 0.0f)
+        fPeriod = m_fFs / (440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f));
     m_vSections.push_back({ lStart, lEnd, fPeriod, iRepeats, {} });
 }
 
