@@ -9,6 +9,8 @@
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;
 static constexpr float kNotPlaced = -1e11f;
+static constexpr float kMostPush =
+    0.1f; // by which a contact moves the string in a sample: hard ones would go on growing
 static constexpr float kEndDrive = 0.0015f; // a stronger one would sound its overtones alone
 static float Cube(float f) { return f * f * f; }
 
@@ -505,6 +507,10 @@ bool CFDExcite::Touch(float const* pBefore, float* pNext, float const* pEase)
     case kDisturbBoth:
     case kDisturbBelow: {
         const long i = Element();
+        if (m_lType == kDisturbBoth && m_fHeight < 0.0f) { // they overlap, and never leave the string alone
+            Give(pNext, i, m_fPush * m_fForceScale * pEase[i]);
+            break;
+        }
         const float fHeight = std::max(m_fHeight, 0.0f), fYield = m_fForceScale * pEase[i];
         Give(pNext, i,
              m_lType == kDisturbBoth ? PushBack(pBefore[i], pNext[i], fHeight, fYield)
@@ -525,10 +531,18 @@ void CFDExcite::MoveBody(float const* pNow, float const* pBefore)
     }
     const float fSpeed = m_fBody - m_fBodyBefore;
     m_fInside = m_fBodyBefore - pBefore[i];
-    m_fBrake = m_fInside > 0.0f || m_fBody > pNow[i] ? 1.0f + 0.5f * (m_fForceScale + m_fInvMass) * m_fDamping : 1.0f;
     m_fBodyFree = m_fBody + fSpeed - m_fGravity;
     if (m_lType == kBouncing)
         m_fBodyFree -= m_fInvMass * m_fAirDamping * fSpeed;
+    const auto limited = [=, this](float f) { return std::min(f, kMostPush / m_fForceScale); };
+    if (m_lType == kBouncing) {
+        const float fInside = m_fBody - pNow[i];
+        const float f = fInside * m_fStiffness + (fInside - m_fInside) * m_fDamping;
+        m_fPush = fInside > 0.0f ? limited(std::max(f, 0.0f)) : 0.0f; // it never pulls
+    } else if (m_lType == kDisturbBoth) {
+        const float f = limited((std::abs(pNow[i]) - m_fHeight) * std::min(m_fStiffness, 1.0f / m_fForceScale));
+        m_fPush = pNow[i] > 0.0f ? -f : pNow[i] < 0.0f ? f : 0.0f;
+    }
     m_fBodyBefore = m_fBody;
 }
 
@@ -576,12 +590,8 @@ void CFDExcite::Pick(float const* pNow, float const* pBefore, float* pNext)
 
 void CFDExcite::Bounce(float* pNext)
 {
-    const long i = Element();
-    const float fFree = m_fBodyFree - pNext[i] - m_fInside, fYield = m_fForceScale + m_fInvMass;
-    const float fWay = WayInto(m_fInside, fFree / m_fBrake, 0.5f * fYield * m_fStiffness / m_fBrake);
-    const float fForce = std::max((fFree - fWay) / fYield, 0.0f); // it never pulls
-    Give(pNext, i, fForce * m_fForceScale);
-    m_fBody = m_fBodyFree - m_fInvMass * fForce;
+    Give(pNext, Element(), m_fPush * m_fForceScale);
+    m_fBody = m_fBodyFree - m_fInvMass * m_fPush;
 }
 
 void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise)

@@ -144,7 +144,7 @@ private:
     float m_fBody = 1.0f, m_fBodyBefore = 1.0f;
     float m_fBodyFree = 0.0f; // where it gets if nothing holds it
     float m_fInside = 0.0f;   // how far it was in the string in the sample before
-    float m_fBrake = 1.0f;    // by what its damping divides its way
+    float m_fPush = 0.0f;     // the force of a contact that doesn't depend on where the string gets
 
     static constexpr long kReach = kMaxWidth + 2;
     float m_afGiven[kReach] = {}; // how far it moved the elements around the window, from the one before it on

@@ -5,8 +5,12 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
+#include "params/SyncControllers.h"
 #include "platform/Host.h"
 #include "synth/SurroundLayouts.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
 using C = CCTRLController;
 
@@ -147,6 +151,25 @@ void CMonolithShell::EnableEntry(long lMenu, float fValue, bool bEnable)
     static_cast<CCTRLMenu*>(GetController(int(lMenu)))->EnableValue(fValue, bEnable, true, false);
 }
 
+// Down to -80 dB
+void CMonolithShell::TellTail()
+{
+    double dSeconds = 0.003 * double(CtrlValue(kAmpRelease)) + double(kBodyTail);
+    if (CtrlValue(kDelayOn) != 0.0f) {
+        auto const& time = static_cast<CCTRLPolySync const&>(*GetController(kDelayBaseTime));
+        const double f = double(time.GetValue()),
+                     dNote = 240.0 / std::max(double(m_fBPM), 20.0); // a whole one, or a bar
+        const long lType = time.GetValueType(time.GetValue());
+        const double dEcho = lType == 0 ? 0.001 * f : lType == 1 ? dNote * f / double(time.GetBarValue()) : dNote * f;
+        const double dKept = 0.01 * double(std::abs(CtrlValue(kDelayFeedback)) + std::abs(CtrlValue(kDelayCrossfeed)));
+        if (dKept > 0.99)
+            return SetRegionGate(std::numeric_limits<long>::max());                 // endless, or nearly so
+        const double dMore = dKept > 1e-4 ? std::log(1e-4) / std::log(dKept) : 0.0; // after the first one
+        dSeconds += dEcho * (1.0 + dMore);
+    }
+    SetRegionGate(long(dSeconds * double(GetSampleRate())));
+}
+
 void CMonolithShell::ControlChange(long lIndex)
 {
     const float f = CtrlValue(lIndex);
@@ -157,7 +180,11 @@ void CMonolithShell::ControlChange(long lIndex)
     case kEnv1Action:
     case kEnv2Action: return DoEnvelopeAction(kEnvelopes[lIndex - kMorphEnvAction], long(f));
     case kDelayAction: return DoDelayAction(long(f));
-    case kAmpRelease: SetRegionGate(long((0.003f * f + kBodyTail) * GetSampleRate())); break; // to -80 dB
+    case kAmpRelease:
+    case kDelayOn:
+    case kDelayBaseTime:
+    case kDelayFeedback:
+    case kDelayCrossfeed: TellTail(); break;
     case kStiffness: m_bNewString = true; break;
     case kMorphByPad:
     case kMorphByEnv: m_bNewMorphView = true; break;

@@ -70,6 +70,8 @@ private:
         kEnv1Waits = 1017, kEnv2Graph, kEnv2Waits = 1022, kMorphWaits, kLfo1Graph, kLfo2Graph, kVibratoGraph, kBodyGraph
     };
 
+    void TellTail();
+
     // Set-up
     void CreateSynthCore();
     void AddParameters();
