@@ -93,6 +93,20 @@ public:
         return out;
     }
 
+    // A reset leaves bender, wheel and pedal where the player has them
+    void CentreControls()
+    {
+        if (!m_pPlugIn->IsInstrument())
+            return;
+        for (int iChannel = 0; iChannel < 16; ++iChannel) // one of them may stand for all
+            for (const auto& [iStatus, iFirst, iSecond] :
+                 { std::tuple(0xE0, 0, 64), { 0xB0, 1, 0 }, { 0xB0, 64, 0 } }) {
+                CMidiEvent<ZeroExtension> event(m_lPosition, uint8_t(iStatus | iChannel), iFirst, iSecond);
+                m_pPlugIn->MidiEvent(&event);
+            }
+        CTestPlugIn::Run(kMaxFrames);
+    }
+
     long m_lAllocations = 0;
 
 private:
@@ -355,6 +369,10 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                     if (random() % (unsigned long)lCount == 0 && bPlays)
                         pLife->Run(ESignal::Noise, kMaxFrames);
                 }
+
+            for (CLife* pLife : { &saved, &used })
+                if (bPlays)
+                    pLife->CentreControls();
 
             const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
             std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));

@@ -56,7 +56,6 @@ void CUnisonChoirBackplane::Reset()
     for (auto* p : { &m_In, &m_Past })
         p->Clear();
     m_uPast = 0;
-    m_Block.m_fBend = m_fWheel = 0.0f;
     ResetGrid();
 }
 

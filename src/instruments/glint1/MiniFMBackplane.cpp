@@ -141,8 +141,8 @@ void CMiniFMBackplane::Reset()
     m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
-    m_Bend = m_Pressure = m_Vibrato = m_FM = {};
-    for (TSmooth* p : { &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
+    m_Pressure = {};
+    for (TSmooth* p : { &m_Bend, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
         p->m_fValue = p->m_fTo;
     m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
 }
@@ -258,7 +258,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
                 fVibratoMax = CRouter::PitchAmount(std::min(fVibrato + s.m_fVibratoControl, 1.0f));
     const bool bPressureToFM = s.m_lFMControl == kPressureControl,
                bPressureToVibrato = s.m_lVibratoControl == kPressureControl;
-    const bool bSub = s.m_fSub != 0.0f;
+    const bool bSub = kMoves || s.m_fSub != 0.0f; // while its level still glides, too
     float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ int(bMorphs)].Played();
     const auto row = [=](CAlignedBuffer<float> const& rows, long j) {
         return Join8(Load4(rows.data() + 4 * j), Load4(rows.data() + lRow + 4 * j));

@@ -21,6 +21,7 @@ enum EGlint1Param : int {
 static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlagPlayed | C::kFlagSymmetric,
                      kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
 static constexpr uint64_t kNotInPatches = 23; // a restriction mask
+static void Announce(C& c) { c.m_bLoadSetsPreset = true; }
 
 static constexpr TParamRow kSections[] = {
     { kGlobalTitle,      EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
@@ -68,8 +69,8 @@ static constexpr TParamRow kParams[] = {
     { kBendRange,         EParamKind::Linear,    "Main Pitch Bend Range",          "PB Range",         "semi", 0,     24,    24,   2, "%f", { .flags = kPerformance } },
 };
 static constexpr TParamRow kControls[] = {
-    { kCtrlFM,      EParamKind::MIDICtrl, "Ctrl FM",      "Ctrl FM",  "", 0, 0, 0, 130, "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true } },
-    { kCtrlVibrato, EParamKind::MIDICtrl, "Ctrl Vibrato", "Ctrl Vib", "", 0, 0, 0, 1,   "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true } },
+    { kCtrlFM,      EParamKind::MIDICtrl, "Ctrl FM",      "Ctrl FM",  "", 0, 0, 0, 130, "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true, .finish = Announce } },
+    { kCtrlVibrato, EParamKind::MIDICtrl, "Ctrl Vibrato", "Ctrl Vib", "", 0, 0, 0, 1,   "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true, .finish = Announce } },
 };
 
 class CMiniFMShell final : public CPlugInShell

@@ -5,16 +5,19 @@
 #include "platform/LaneLimits.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using S = TVela1Settings;
 
 static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
+static constexpr float kLeastTime = 0.8f;       // ms: faster falls click
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
 static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft curve, from -1 to 1
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
     : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
+      m_Modulation(CGlide::Frames(4.0f, procData.m_fFs), 1.0f),
       m_fHighPass(-std::expm1(-float(2.0 * M_PI) * 20.0f / procData.m_fFs)),
       m_fSmooth(-std::expm1(-44.1f / procData.m_fFs)), m_fLevelGlide(SmoothingWeight(3.0f, procData.m_fFs))
 {}
@@ -67,7 +70,8 @@ static float At(S::TRange r, float f) { return r.m_fSoft + f * (r.m_fHard - r.m_
 
 void CVela1Backplane::Set(S const& s)
 {
-    m_Settings = s;
+    const S::TRange lfoDepth = m_Settings.m_LfoDepth; // as it is heard
+    m_Settings = m_Asked = s;
 
     // Oscillator. Before a curve that holds it in, it is driven.
     const float fDrive = 0.5f + 0.04f * s.m_fDrive;
@@ -121,13 +125,31 @@ void CVela1Backplane::Set(S const& s)
     m_AmpByFilter.Set(s.m_iAmpMode == S::kADSR);
     const bool bGate = s.m_iAmpMode == S::kGate;
     m_fAttack = TimeWeight(s.m_fAttack, kHalfTime);
-    m_fDecay = TimeWeight(s.m_fDecay);
+    m_fDecay = TimeWeight(std::max(s.m_fDecay, kLeastTime));
     m_fSustain = 0.01f * s.m_fSustain + kNearlyNothing;
-    m_fRelease = TimeWeight(s.m_fRelease);
-    m_fAmpAttack = TimeWeight(bGate ? 0.8f : s.m_fAttack, kHalfTime);
-    m_fDamp = TimeWeight(bGate ? 0.8f : s.m_fAttack);
+    m_fRelease = TimeWeight(std::max(s.m_fRelease, kLeastTime));
+    m_fAmpAttack = TimeWeight(bGate ? kLeastTime : s.m_fAttack, kHalfTime);
+    m_fDamp = TimeWeight(bGate ? kLeastTime : s.m_fAttack);
 
-    // LFO. The ear wants fine steps at small vibratos and sweeps.
+    // A new destination under a note: the old one fades out, then the new one comes in
+    const float fPeriod = s.m_fLfoRate != 0.0f ? 1000.0f / std::abs(s.m_fLfoRate) : 50.0f;
+    m_fLfoWeight = s.m_iLfoWave == 5 ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
+    m_bNewTargets = (s.m_iLfoTarget != m_iLfoTarget || s.m_iModTarget != m_iModTarget) && m_lNumVoicesInUse > 0;
+    m_Modulation.Set(m_bNewTargets ? 0.0f : 1.0f);
+    if (m_bNewTargets)
+        m_Settings.m_LfoDepth = lfoDepth;
+    else
+        AimModulation();
+    AimVoices();
+}
+
+// LFO and modulation envelope, with their destinations
+void CVela1Backplane::AimModulation()
+{
+    S const& s = m_Asked;
+    m_iLfoTarget = s.m_iLfoTarget;
+    m_iModTarget = s.m_iModTarget;
+    // The ear wants fine steps at small vibratos and sweeps.
     const auto square = [](float f) { return f * std::abs(f) * 0.0001f; };
     S::TRange depth = s.m_LfoDepth * 0.01f;
     if (s.m_iLfoTarget == S::kPitch)
@@ -141,8 +163,6 @@ void CVela1Backplane::Set(S const& s)
         depth = depth * 4.0f;
     m_Settings.m_LfoDepth = depth;
     m_LfoTo.Set(s.m_iLfoTarget);
-    const float fPeriod = s.m_fLfoRate != 0.0f ? 1000.0f / std::abs(s.m_fLfoRate) : 50.0f;
-    m_fLfoWeight = s.m_iLfoWave == 5 ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
 
     // Modulation envelope: it falls from its amount or rises to it
     static constexpr float kScales[] = { 1.0f, 1.0f, 0.5f, 1024.0f, 4.0f, 1.0f, 634.88f, 1.0f };
@@ -156,7 +176,10 @@ void CVela1Backplane::Set(S const& s)
     m_EnvTo.Set(s.m_iModTarget);
     m_fSteadyAmp = s.m_iModTarget == S::kAmp ? 0.0f : 1.0f;
     m_fSteadyLfo = s.m_iModTarget == S::kLfoAmount ? 0.0f : 1.0f;
+}
 
+void CVela1Backplane::AimVoices()
+{
     for (long v = 0; v < kMaxVoices; ++v) {
         Aim(v);
         if (!IsOn(v))
@@ -219,7 +242,13 @@ void CVela1Backplane::Reset()
     m_lNumVoicesInUse = 0;
     m_AmpByFilter.Jump();
     m_fLfoPhase = -1.0f;
-    m_fLfoOut = m_fLfoHeld = m_fWheel = m_fWheelTo = m_fBend = m_fBendTo = m_fBrightness = 0.0f;
+    m_fLfoOut = m_fLfoHeld = m_fBrightness = 0.0f;
+    m_fWheel = m_fWheelTo; // both stay where the player has them
+    m_fBend = m_fBendTo;
+    if (std::exchange(m_bNewTargets, false))
+        AimModulation();
+    m_Modulation.Set(1.0f);
+    m_Modulation.Jump();
     m_uLfoSeed = 1;
     for (long v = 0; v < kMaxVoices; ++v) {
         TGroup& g = Group(v);
@@ -383,7 +412,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         else
             m_fLfoOut += fWeight * (fTo - m_fLfoOut);
         m_fWheel += m_fSmooth * (m_fWheelTo - m_fWheel);
-        m_Lfo[i] = m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
+        m_Lfo[i] = m_ModulationWay.At(i) * m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
         m_fBend += m_fSmooth * (m_fBendTo - m_fBend);
         m_Bend[i] = 1.0f + m_fBend;
     }
@@ -413,7 +442,7 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
 template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
 {
     TGroup v = group;
-    const TRamp byFilter = m_ByFilter;
+    const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
     const float fInverseBoost = 1.0f / m_fBoost;
     for (long i = 0; i < lFrames; ++i) {
         // Envelopes
@@ -428,7 +457,8 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
             v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
         }
         v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
-        const TFloat8 env = v.m_Mod;
+        const float fModulation = modulation.At(i);
+        const TFloat8 env = fModulation * v.m_Mod;
         const TFloat8 lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
 
         // Oscillator
@@ -502,7 +532,8 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
 
         // Amplifier
         const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-        const TFloat8 gain = amp * v.m_On * v.m_Fade * (m_fSteadyAmp + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
+        const TFloat8 gain = amp * v.m_On * v.m_Fade *
+                             (1.0f - fModulation * (1.0f - m_fSteadyAmp) + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
         v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
         m_vSum[i] += fInverseBoost * gain * heard;
     }
@@ -513,6 +544,13 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
     float const* const pInput = m_pSynth->GetNumInputs() > 0 && ppIn[0] ? ppIn[0] : CGen::m_pNullBuf;
+    if (m_bNewTargets && m_Modulation.Value() == 0.0f) {
+        m_bNewTargets = false;
+        AimModulation();
+        AimVoices();
+        m_Modulation.Set(1.0f);
+    }
+    m_ModulationWay = m_Modulation.Next(lFrames);
     MakeLfo(pInput, lFrames);
     m_ByFilter = m_AmpByFilter.Next(lFrames);
     std::fill_n(m_vSum.begin(), lFrames, TFloat8{});

@@ -125,6 +125,8 @@ private:
     void MakeTables();
     void Aim(long lVoice); // at what setting and note ask for
     void AimEnvelopes(long lVoice);
+    void AimModulation();
+    void AimVoices();
     bool IsOn(long lVoice) { return Group(lVoice).m_On[Lane(lVoice)] != 0.0f; }
     void TurnOff(long lVoice);
     float PulseMean() const;
@@ -134,7 +136,7 @@ private:
     float TimeWeight(float fMs, float fNatural = 2300.0f) const;
 
     const bool m_bRemote;
-    TVela1Settings m_Settings;
+    TVela1Settings m_Settings, m_Asked; // the latter with depths as they were set
     std::array<TGroup, kGroups> m_aGroups{};
     std::array<TVoice, kMaxVoices> m_aVoices{};
     CAlignedBuffer<float> m_Tables; // four for each cutoff: the stages' pole, their gain, the limit of the resonance
@@ -143,6 +145,10 @@ private:
 
     CGlide m_AmpByFilter; // how far the filter's envelope is the amplifier's too
     TRamp m_ByFilter;
+    CGlide m_Modulation; // how much of LFO and modulation envelope is heard: they fade while their destinations change
+    TRamp m_ModulationWay;
+    bool m_bNewTargets = false;
+    int m_iLfoTarget = 0, m_iModTarget = 0; // heard
 
     // From the setting
     float m_fTriangle = 0.0f, m_fSawtooth = 0.0f, m_fPulse = 0.0f, m_fNoise = 0.0f, m_fExternal = 0.0f;

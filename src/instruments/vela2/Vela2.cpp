@@ -306,7 +306,9 @@ void CVela2::SetVoices()
         Backplane().SetPanLeftRight(0.4f);
     else
         Backplane().SetPan(m_lUnison, 1.0f);
-    if (GetNumVoicesInUse() > 0)
+    // The same again changes nothing
+    const std::array voicing{ lVoices, std::clamp(m_lKeyboard, 0L, 2L), long(m_bUnison) };
+    if (std::exchange(m_Voicing, voicing) != voicing && GetNumVoicesInUse() > 0)
         ResetMIDIHandlingVoiceAllocationAndBackplane();
 }
 

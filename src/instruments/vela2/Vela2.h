@@ -45,6 +45,7 @@ private:
     // Settings that are heard together
     long m_lVoicesSet = 8, m_lKeyboard = 0;
     bool m_bUnison = false, m_bNewVoices = true, m_bNewFX = true, m_bNewDetune = true;
+    std::array<long, 3> m_Voicing{};                       // voices, keyboard mode and unison that play
     float m_fBeatDetune = 0.0f, m_afDetune[3] = {};        // share, cents
     float m_fBendRangeUp = 2.0f, m_fBendRangeDown = -1.0f; // semitones; the latter below 0: as up
     long m_lSoloPoint = 1, m_lSoloOn = 0;

@@ -145,6 +145,24 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
     return pOut;
 }
 
+// The first filter's sound, as far as it is heard behind the drive between the two
+void CVela2Mixer::DriveHeard(CVela2Common const& common, float* pFirst)
+{
+    if (common.Stays(C::kDrive, kNoDrive) || !Uses(kDriveSecond))
+        return;
+    const auto values = [&](long j, TFloat4* pv) {
+        const float fGain = common.Row(j)[C::kDrive];
+        TPaths const& paths = Paths(j);
+        pv[0] = Splat4(fGain);
+        pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * paths.m_av[kDriveSecond] *
+                paths.m_av[kBeforeSecond] / Max4(paths.m_av[kBeforeSecond] + paths.m_av[kFirst], Splat4(1e-9f));
+    };
+    ForFrames<2>(m_ProcData, values, [=]<class TLanes>(long i, TLanes const* pv) {
+        const TLanes x = LoadLanes<TLanes>(pFirst + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
+        StoreLanes(pFirst + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
+    });
+}
+
 void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router,
                         TParts const& parts)
 {
@@ -165,7 +183,8 @@ void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2R
 
 void CVela2Mixer::Continue(CVela2Common const& common)
 {
-    float const* const pFirst = m_Lines[L::kFiltered1];
+    float* const pFirst = m_Lines[L::kFiltered1];
+    m_pHeardBefore = nullptr;
     if (m_bFirst)
         m_pBefore = m_Lines[L::kFiltered1];
     if (m_bSecond || Uses(kBeforeSecond)) {
@@ -179,6 +198,10 @@ void CVela2Mixer::Continue(CVela2Common const& common)
                 StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
             });
             m_pBefore = pLine;
+            if (Uses(kBeforeSecond)) { // of what the second filter gets, only the first one's sound is heard as well
+                m_pHeardBefore = pFirst;
+                DriveHeard(common, pFirst);
+            }
         }
         m_pBefore = Drive(common, m_pBefore, pLine, kDriveSecond);
     }
@@ -194,7 +217,7 @@ float* CVela2Mixer::Finish()
     float* const pDry = m_Lines[L::kOsc1];
     const std::pair<EPath, float*> aHeard[] = { { kDry, pDry },
                                                 { kFirst, m_Lines[L::kFiltered1] },
-                                                { kBeforeSecond, m_pBefore },
+                                                { kBeforeSecond, m_pHeardBefore ? m_pHeardBefore : m_pBefore },
                                                 { kSecond, m_Lines[L::kFiltered2] } };
     float* pOut = pDry;
     int iHeard = 0;

@@ -47,6 +47,7 @@ private:
     void MixOscillators();
     bool Uses(EPath e) const { return Sum4(m_Used.m_av[e]) > 0.0f; }
     float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
+    void DriveHeard(CVela2Common const& common, float* pFirst);
 
     CProcData& m_ProcData;
     CVela2Lines &m_CommonLines, &m_Lines;
@@ -60,4 +61,5 @@ private:
     TParts m_Parts{};
     bool m_bFirst = false, m_bSecond = false;
     float *m_pStraight = nullptr, *m_pBefore = nullptr; // to the first filter, and to the second
+    float* m_pHeardBefore = nullptr;                    // in place of the latter, where that is a mix
 };

@@ -89,7 +89,6 @@ void CMurmurSynthBackplane::Reset()
     m_NoiseLevel.Jump();
     m_Wave1.Jump();
     m_Wave2.Jump();
-    m_fBend = m_fWheel = 0.0f;
     ResetGrid();
 }
 
