@@ -170,7 +170,8 @@ void applyHeader(PresetLoad& load)
     preset.PresetId = int(header.presetId);
     preset.DataLoc = header.dataLocation;
     preset.PrsetLoc = header.presetLocation;
-    if (load.version >= 156 && load.version != 157 && (loader.getMode() == kLoadModeHostProject || loader.hasFlag(kLoadFlagHost1))) {
+    if (load.version >= 156 && load.version != 157 &&
+        (loader.getMode() == kLoadModeHostProject || loader.hasFlag(kLoadFlagHost1))) {
         preset.Browse1 = header.browse1;
         preset.Browse2 = header.browse2;
         preset.GuiMode = header.guiMode;

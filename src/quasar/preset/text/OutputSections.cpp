@@ -47,8 +47,8 @@ static void DeviceLines(SectionLines& text, QuasarPreset& preset)
     int* const aLimits[] = { &preset.NmViKra3, &preset.NmViKra4, &preset.NmViVel1, &preset.NmViVel2 };
     bool bAll = true;
     for (int i = 0; i < 4; ++i) {
-        const bool bThere = text.lineIfThere(kNmViKra3 + i, *aLimits[i]) ||
-                            text.loader()->readIntValue(*aLimits[i], kOtherKeys[i]);
+        const bool bThere =
+            text.lineIfThere(kNmViKra3 + i, *aLimits[i]) || text.loader()->readIntValue(*aLimits[i], kOtherKeys[i]);
         bAll &= bThere && *aLimits[i] != -1;
     }
     if (text.isLoading())

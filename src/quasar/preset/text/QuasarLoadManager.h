@@ -64,7 +64,7 @@ public:
     // For a whole preset, its mutexes are held in between: they needn't be before
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
-    void forgetOldPreset(); // all was read
+    void forgetOldPreset();                                                 // all was read
     void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end, all together
 
     QuasarPreset& getPreset() const { return *m_pPreset; }

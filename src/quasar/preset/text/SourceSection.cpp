@@ -165,10 +165,10 @@ static bool ReadOldFormants(QuasarLoadManager& loader, SourceSettings& source)
         char const* m_pKey;
         ControlSignalCSD& m_Signal;
     } aSignals[] = {
-        { 118, kSFmtASh, "SFmtSlp", source.FmtASh },  { 118, kSFmtASi, "SFmtSiz", source.FmtASi },
-        { 118, kSFmtASm, "SFmtFla", source.FmtASm },  { 118, kSFmtSSh, "SFmtFmt", source.FmtSSh },
-        { 118, kSFmtSSi, "SFmtStr", source.FmtSSi },  { 118, kSFmtSCe, "SFmtCtr", source.FmtSCe },
-        { 118, kSFmtSSe, "SFmtSel", source.FmtSSe },  { 119, kSFmtAKT, "SFmtSmF", source.FmtAKT },
+        { 118, kSFmtASh, "SFmtSlp", source.FmtASh }, { 118, kSFmtASi, "SFmtSiz", source.FmtASi },
+        { 118, kSFmtASm, "SFmtFla", source.FmtASm }, { 118, kSFmtSSh, "SFmtFmt", source.FmtSSh },
+        { 118, kSFmtSSi, "SFmtStr", source.FmtSSi }, { 118, kSFmtSCe, "SFmtCtr", source.FmtSCe },
+        { 118, kSFmtSSe, "SFmtSel", source.FmtSSe }, { 119, kSFmtAKT, "SFmtSmF", source.FmtAKT },
         { 120, kSFmtACe, "SFmACtr", source.FmtACe },
     };
     for (const auto& signal : aSignals)
@@ -370,7 +370,7 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
         loadGroups(loader, iSource);
     updateOldSourceElements(loader, iSource);
 
-    iZones = std::max(iZones, 0); // each has a section of its own, or the text is bad
+    iZones = std::max(iZones, 0);                // each has a section of its own, or the text is bad
     std::vector<std::shared_ptr<KAZone>> vZones; // what was there before goes with it
     {
         const QuasarJobContext steps({ nullptr, pBar }, unsigned(iZones));

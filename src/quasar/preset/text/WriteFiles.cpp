@@ -143,10 +143,10 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
     // A new file gets what the source plays. One that is written again keeps what is off for the moment
     const bool bAgain = !m_uZPMMode && file.targetPath == file.asset->getFilename();
     std::string sData = QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) {
-        return pQsa && pQsa->save(io, sOrigin, pMarkers, bAgain || (source.AdOn && source.AdMode > 0),
-                                  bAgain || source.SpOn, bAgain || source.FmtAOn,
-                                  m_uZPMMode ? m_pPreset->zpmMaxWrittenPartials(file.sourceIndex) : 0, m_uZPMMode,
-                                  m_uZPMMode && !m_pPreset->MobixStereoVoices);
+        return pQsa &&
+               pQsa->save(io, sOrigin, pMarkers, bAgain || (source.AdOn && source.AdMode > 0), bAgain || source.SpOn,
+                          bAgain || source.FmtAOn, m_uZPMMode ? m_pPreset->zpmMaxWrittenPartials(file.sourceIndex) : 0,
+                          m_uZPMMode, m_uZPMMode && !m_pPreset->MobixStereoVoices);
     });
     if (sData.empty())
         return false;

@@ -86,10 +86,9 @@ std::string QuasarPreset::getZoneNameForAudioAsset(AudioAssetRef asset)
 
 std::string QuasarPreset::importedQSAFilename(int iSource, int iZone, std::string const& sPath)
 {
-    return VXPathUtils::addPathComponent(
-        VXPathUtils::deleteLastPathComponent(sPath),
-        constructQsaFilename(QuasarSaveManager::fileNameFrom(Name), VXPathUtils::nameFromPath(sPath), {}, iSource,
-                             iZone));
+    return VXPathUtils::addPathComponent(VXPathUtils::deleteLastPathComponent(sPath),
+                                         constructQsaFilename(QuasarSaveManager::fileNameFrom(Name),
+                                                              VXPathUtils::nameFromPath(sPath), {}, iSource, iZone));
 }
 
 // Empty also for a sound that no longer is what the file has

@@ -53,16 +53,22 @@ TEST_CASE("Saved samples: another file of the same name stays, the same sound is
     CHECK(manager.getSampleAsset(sHome + "/to/Kick_2.caf")->getSample()->getSamples(0)[100] == 1000);
 }
 
+// With 3 and 5 partials, which no file has
+static void drawTwoZones(QuasarPreset& preset)
+{
+    preset.sources[0].AdOn = true;
+    preset.sources[0].AdMode = 1;
+    preset.setNumZones(0, 2, false);
+    preset.createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    preset.createEmptyAdditivePartials(0, 1, 5, 0.5f);
+}
+
 TEST_CASE("Saved analyses: a new zone doesn't take the file of one that had its number")
 {
     const CTestHome home("x");
     const std::string sPath = home.Path() + "/Pad.qvr";
     ZoneRig first, second;
-    first->sources[0].AdOn = true;
-    first->sources[0].AdMode = 1;
-    first->setNumZones(0, 2, false);
-    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
-    first->createEmptyAdditivePartials(0, 1, 5, 0.5f);
+    drawTwoZones(*first.m_p);
     REQUIRE(first->save(sPath, false, false, false));
     std::vector vOnlySecond{ first->sourceZones[0][1] };
     first->replaceZones(0, vOnlySecond);
@@ -81,11 +87,7 @@ TEST_CASE("Saved analyses: when one can't be written, the old preset still has t
     const CTestHome home("x");
     const std::string sPath = home.Path() + "/Pad.qvr", sSecond = home.Path() + "/Pad/PadA0001-A.qsa";
     ZoneRig first, second, third;
-    first->sources[0].AdOn = true;
-    first->sources[0].AdMode = 1;
-    first->setNumZones(0, 2, false);
-    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
-    first->createEmptyAdditivePartials(0, 1, 5, 0.5f);
+    drawTwoZones(*first.m_p);
     REQUIRE(first->save(sPath, false, false, false));
     REQUIRE(fs::remove(sSecond));
     fs::create_directories(sSecond + "/in the way");

@@ -110,9 +110,9 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
 {
     ZoneRig source;
     const std::string sText = saved(source);
-    static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum", "MsgNum",     "SeqNum", "MmpNum",   "SeqNStep",
-                                               "arpNumSteps", "GpNum",  "StNum",      "ZnNum",  "ArpSourc", "MorAll",
-                                               "NmVoices",    "F1Type", "PerCur",     "GpTrig", "StType",   "SAdEfT1",
+    static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum", "MsgNum",      "SeqNum", "MmpNum",   "SeqNStep",
+                                               "arpNumSteps", "GpNum",  "StNum",       "ZnNum",  "ArpSourc", "MorAll",
+                                               "NmVoices",    "F1Type", "PerCur",      "GpTrig", "StType",   "SAdEfT1",
                                                "SSpEfT1",     "PbDown", "MaxPartials", "GpPoly" };
     for (char const* pKey : kCounts)
         for (char const* pValue : { "2000000000", "-2000000000", "17", "nan", "" }) {
@@ -203,8 +203,8 @@ TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't
     first->createEmptyAdditivePartials(1, 0, 7, 0.5f); // a drawn sound, which no file has
     first->setNumZones(1, 2, false);
     first->setAudioAsset(1, 1, first.zone(1, 0).audioAsset);
-    const std::string sChunk = QuasarAudioLib2::WrittenBytes(
-        [&](QuasarAudioLib2::FileIO& io) { return first->saveToHost(io, nullptr); });
+    const std::string sChunk =
+        QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) { return first->saveToHost(io, nullptr); });
     CHECK(!first.m_Shell.m_sAlert.empty());
     REQUIRE(load(second, sChunk) == kLoadOK);
     CHECK(second->getZoneAdditiveNumPartials(1, 0) == 7);
