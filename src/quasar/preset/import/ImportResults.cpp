@@ -122,8 +122,14 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
     zone.rootKey = r.rootKey;
     zone.fineTune = r.fineTune;
     zone.pitched = r.pitched;
-    if (!hasFlag(kImportKeepsMarkers))
-        zone.markers.set(r.markers, bAllFour);
+    if (!hasFlag(kImportKeepsMarkers)) {
+        ZoneKeyMarkers markers = r.markers;
+        if (analysisTypes[iSource] == kImportSampler && markers.m_dLoopStart == markers.m_dLoopEnd) {
+            markers.m_dLoopStart = markers.m_dRegionStart; // samplers can't hold a sound at a place
+            markers.m_dLoopEnd = markers.m_dRegionEnd;
+        }
+        zone.markers.set(markers, bAllFour);
+    }
     zone.pitchLockMode = r.pitchLock;
     zone.reverse = hasFlag(kImportReverses);
     zone.sourceFilename = zone.pitchLockMode != kPitchLockOff || zone.reverse ? r.path : std::string();
@@ -216,11 +222,9 @@ void QuasarImportManager::alignWarpMarkers()
 {
     std::vector<AlignRegion>* pBefore = nullptr;
     for (int s = 0; s < kQuasarSources; ++s) {
-        if (!morphed[s])
-            continue;
         for (AlignRegion& region : alignRegions[s]) {
-            region.markers = EvenMarkers(region.duration);
-            if (!pBefore || pBefore->empty())
+            region.markers = EvenMarkers(morphed[s] ? region.duration : 1.0);
+            if (!morphed[s] || !pBefore || pBefore->empty())
                 continue;
             // The one whose pitch is nearest
             const auto itPartner =
@@ -231,7 +235,8 @@ void QuasarImportManager::alignWarpMarkers()
                 *itPartner->features, *itPartner->transients, itPartner->markers.times, itPartner->duration,
                 *region.features, *region.transients, region.markers.times, region.duration);
         }
-        pBefore = &alignRegions[s];
+        if (morphed[s])
+            pBefore = &alignRegions[s];
     }
 }
 
@@ -262,10 +267,11 @@ void QuasarImportManager::alignLoopPoints()
             vRegions.begin(), vRegions.end(), [&](auto const* a, auto const* b) { return distance(a) < distance(b); });
         findBestLoopIndices(best.markers.times, start(&best), end(&best), iStart, iEnd);
     }
-    for (AlignRegion* p : vRegions) {
-        p->markers.loopStart = iStart;
-        p->markers.loopEnd = iEnd;
-    }
+    for (auto& vOfSource : alignRegions)
+        for (AlignRegion& region : vOfSource) {
+            region.markers.loopStart = iStart;
+            region.markers.loopEnd = iEnd;
+        }
 }
 
 void QuasarImportManager::findBestLoopIndices(WarpPoints const& times, double dStart, double dEnd, int& iStart,

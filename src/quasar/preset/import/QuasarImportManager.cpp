@@ -80,11 +80,11 @@ QuasarImportManager::~QuasarImportManager() = default;
 void QuasarImportManager::readMorphedSource(int iSource)
 {
     SourceSettings const& source = preset.sources[iSource];
-    const bool bAnalysis = (source.AdOn && source.AdMode == 1) || preset.sourceHasAlignableAudio(iSource);
-    morphed[iSource] = (bAnalysis || (source.GrOn && source.GrMode == 0)) && preset.isSourceBeingMorphed(iSource, true);
-    if (!morphed[iSource])
+    if (!preset.isSourceBeingMorphed(iSource, true))
         return;
-    ++numMorphedSources;
+    const bool bAnalysis = (source.AdOn && source.AdMode == 1) || preset.sourceHasAlignableAudio(iSource);
+    morphed[iSource] = bAnalysis || (source.GrOn && source.GrMode == 0);
+    numMorphedSources += morphed[iSource];
     for (int z = 0; z < int(preset.sourceZones[iSource].size()); ++z) {
         QuasarZone const& zone = *findZone(preset, iSource, z);
         AlignRegion region;
@@ -183,8 +183,8 @@ QuasarImportManager::LoadedRegion QuasarImportManager::loadRegion(ImportRegion c
 QuasarImportError QuasarTimeAligner::analyse()
 {
     size_t uZones = 0;
-    for (auto const& vRegions : alignRegions)
-        uZones += vRegions.size();
+    for (int s = 0; s < kQuasarSources; ++s)
+        uZones += morphed[s] ? alignRegions[s].size() : 0;
     return analyseSources(int(uZones));
 }
 

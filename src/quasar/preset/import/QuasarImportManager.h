@@ -188,7 +188,7 @@ private:
     std::vector<std::weak_ptr<KAZone>> targets[kQuasarSources]; // zones to analyse anew
     std::vector<int> targetRootKeys[kQuasarSources];
     std::vector<AlignRegion> alignRegions[kQuasarSources];
-    bool morphed[kQuasarSources] = {};
+    bool morphed[kQuasarSources] = {}; // those that play recordings; the others only get as many markers
     int numSourcesImported = 0, numMorphedSources = 0;
 };
 

@@ -26,7 +26,7 @@ void ZoneMarkers::set(std::initializer_list<double> newTimes, int iLoopStart, in
 
 void ZoneMarkers::set(ZoneKeyMarkers const& keys, bool bAllFour)
 {
-    const bool bLoop = keys.m_dLoopEnd > keys.m_dLoopStart;
+    const bool bLoop = keys.m_dLoopEnd > keys.m_dRegionStart && keys.m_dLoopEnd >= keys.m_dLoopStart;
     const double dLoopStart = bLoop ? keys.m_dLoopStart : keys.m_dRegionStart,
                  dLoopEnd = bLoop ? keys.m_dLoopEnd : keys.m_dRegionEnd;
     if (bAllFour || dLoopStart > 0.01 || dLoopEnd < keys.m_dRegionEnd - 0.01)

@@ -13,8 +13,9 @@ struct ZoneMarkers
 
     double timeOf(int iMarker) const; // seconds; of the nearest one that there is
     void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
-    void set(ZoneKeyMarkers const& keys, bool bAllFour); // otherwise two will do for what loops as a whole
-    int insert(double dTime);                            // the loop stays where it is. Answers the new marker's index
+    // Two will do for what loops as a whole, unless all four are wanted. A loop without length holds the sound there
+    void set(ZoneKeyMarkers const& keys, bool bAllFour);
+    int insert(double dTime); // the loop stays where it is. Answers the new marker's index
     void insertAt(int iMarker, double dTime);
     void limitLoop();
     void repair(); // what a file may have wrong

@@ -120,6 +120,26 @@ TEST_CASE("Quasar import: a second import finds the analysis of the first")
     }
 }
 
+TEST_CASE("Quasar import: a note without a loop can be held where it is still loud; samplers repeat all of it")
+{
+    ImportRig rig;
+    const std::string sPath = rig.write("Tone.wav", 261.63);
+    for (TImportAnalysisType eType : { kImportSampler, kImportGranular, kImportSpectral, kImportAdditive }) {
+        CAPTURE(int(eType));
+        REQUIRE(rig.import(rig.settings({ sPath }, eType)) == kImportOK);
+        CHECK(rig.zone(0, 0).loopMode == kLoopNone);
+        ZoneMarkers const& markers = rig.zone(0, 0).markers;
+        const double dFrom = markers.timeOf(markers.loopStart), dTo = markers.timeOf(markers.loopEnd);
+        if (eType == kImportSampler) {
+            CHECK(dFrom == 0.0);
+            CHECK(dTo == 0.5);
+        } else {
+            CHECK(dFrom == dTo);
+            CHECK(dFrom == doctest::Approx(0.375).epsilon(0.1)); // a quarter of the attack is left
+        }
+    }
+}
+
 TEST_CASE("Quasar import: without a place for analyses it fails, and the next one begins anew")
 {
     ImportRig rig;
@@ -239,6 +259,7 @@ TEST_CASE("Quasar import: morphed recordings are brought in time")
     s.types[1] = kImportSpectral;
     rig->setParamInt(kMorAll, 3, true, kSourceLibrary);
     rig->setParamInt(kBOn, 1, true, kSourceLibrary);
+    rig->setParamInt(kCOn, 1, true, kSourceLibrary); // plays no recording
     rig->MorTimeAlign = true;
     REQUIRE(rig.import(s) == kImportOK);
     REQUIRE(rig->MorTimeAlign);
@@ -246,4 +267,7 @@ TEST_CASE("Quasar import: morphed recordings are brought in time")
     REQUIRE(early.getNumPoints() == late.getNumPoints());
     REQUIRE(early.getNumPoints() == 255);
     CHECK(late.getX(early.findNearest(0.3)) == doctest::Approx(0.6).epsilon(0.05));
+    CHECK(rig->getZoneWarpMarkers(2, 0)->getNumPoints() == 255);
+    CHECK(rig->getZoneWarpMarkers(2, 0)->maxX() == 1.0);
+    CHECK(rig.zone(2, 0).markers.loopEnd == rig.zone(0, 0).markers.loopEnd);
 }
