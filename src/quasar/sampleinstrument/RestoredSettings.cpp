@@ -57,14 +57,19 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     updatePerformModulationCache();
     buildTargetsToSourceMap();
 
-    if (sReplacementFile.empty())
-        return postImportNewFile(false, false, true, false);
+    if (sReplacementFile.empty()) {
+        postImportNewFile(false, false, true, false);
+        return completeSynthModes();
+    }
     finishPendingImport();
     const auto pImport = std::make_shared<SampleImport>();
     pImport->path = m_sImportPath = sReplacementFile;
     pImport->sources = 15;
     pImport->fresh = true;
-    pImport->done = [this](bool) { postImportNewFile(true, false, true, false); };
+    pImport->done = [this](bool) {
+        postImportNewFile(true, false, true, false);
+        completeSynthModes();
+    };
     startImport(pImport);
 }
 

@@ -145,7 +145,8 @@ public:
         return getQuickQuasarSynthIDs(iSource, quick.SynthMode[iSource]);
     }
     void changeSynthMode(QuickSynthMode eMode, int iEffect, int iSource); // -1: as it is; all that are edited
-    void postChangeSynthMode(QuickSynthMode eMode, unsigned uChanged, unsigned uModeChanged, bool bAnalysed);
+    void postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed);
+    void completeSynthModes(); // after loading
     void setSynthMode(QuickSynthMode eMode, int iSource);
     void setSynthModeType(QuickSynthMode eMode, int iEffect, int iSource);
     void initStoredSynthModeValues(int iSource);

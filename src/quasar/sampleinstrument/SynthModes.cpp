@@ -96,15 +96,45 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
             setSynthModeType(eMode, iEffect, s);
         }
     }
+    const auto finish = [=, this] {
+        postChangeSynthMode(uChanged, uModeChanged, uAnalyse && !bLoading);
+        if (!bLoading)
+            endEdit(-1);
+    };
     if (!uAnalyse || bLoading)
-        return postChangeSynthMode(eMode, uChanged, uModeChanged, false);
+        return finish();
     m_uStaleSources |= uAnalyse;
-    analyseStaleSources(pUnfinished, [=, this] { postChangeSynthMode(eMode, uChanged, uModeChanged, true); });
+    analyseStaleSources(pUnfinished, finish);
+}
+
+// Settings that were saved while a new mode or effect still waited for its analysis have the sound of the old one. They
+// get the rest here, as it was to come there
+void SampleQuasarPreset::completeSynthModes()
+{
+    unsigned uChanged = 0, uModeChanged = 0;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        SourceSettings const& source = sources[s];
+        const bool aOn[] = { source.GrOn, source.AdOn, source.SpOn }; // by mode
+        const int iMode = quick.SynthMode[s];
+        if (iMode < kQuickGranular || iMode > kQuickSpectral || !(aOn[0] || aOn[1] || aOn[2]))
+            continue;
+        const int iSounds = aOn[iMode] ? iMode : int(std::find(aOn, aOn + 3, true) - aOn);
+        bool bFormants;
+        analysisTypeForSource(s, bFormants);
+        if (iSounds == iMode && (iMode == kQuickGranular || bFormants == source.FmtAOn))
+            continue;
+        storeSynthControlModulationData(s, iSounds, false);
+        uChanged |= 1u << s;
+        uModeChanged |= unsigned(iSounds != iMode) << s;
+    }
+    if (!uChanged)
+        return;
+    m_uStaleSources |= uChanged;
+    analyseStaleSources(nullptr, [=, this] { postChangeSynthMode(uChanged, uModeChanged, true); });
 }
 
 // Once the sound is there that the mode needs
-void SampleQuasarPreset::postChangeSynthMode(QuickSynthMode eMode, unsigned uChanged, unsigned uModeChanged,
-                                             bool bAnalysed)
+void SampleQuasarPreset::postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed)
 {
     QuasarShellInterface& shell = *getShellInterface();
     if (bAnalysed)
@@ -119,7 +149,7 @@ void SampleQuasarPreset::postChangeSynthMode(QuickSynthMode eMode, unsigned uCha
         }
         if (uChanged >> s & 1) {
             recallSynthControlModulationData(s, quick.SynthMode[s], -1);
-            notify(kEffectParams[eMode] + s);
+            notify(kEffectParams[quick.SynthMode[s]] + s);
             iFirst = iFirst < 0 ? s : iFirst;
         }
     }
@@ -137,8 +167,6 @@ void SampleQuasarPreset::postChangeSynthMode(QuickSynthMode eMode, unsigned uCha
         setCurrentCSFromQQSynthParam(quick.SelectedParamID);
     setAllQQValuesFromSynthParams();
     buildTargetsToSourceMap();
-    if (!isLoading())
-        endEdit(-1);
 }
 
 void SampleQuasarPreset::setSynthMode(QuickSynthMode eMode, int iSource)

@@ -211,6 +211,22 @@ TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a l
     }
 }
 
+TEST_CASE("Sample instrument: what was saved before a new mode's sound was there has that mode all the same")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument saved, restored;
+    saved.Load(file);
+    saved.Choose(kQAS1SynthMode, kQuickSpectral);
+    const std::vector<char> vSettings = SettingOf(saved.m_Shell);
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    restored.Finish();
+    CHECK(restored.m_Preset.sources[0].SpOn);
+    CHECK_FALSE(restored.m_Preset.sources[0].GrOn);
+    restored.Note(restored.m_lPosition, 60, 100);
+    CHECK(restored.Listen(0.5).m_fLow > 0.02f);
+}
+
 TEST_CASE("Sample instrument: everything may change while notes play")
 {
     const CTestHome home("x");
