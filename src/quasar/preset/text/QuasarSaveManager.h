@@ -152,6 +152,7 @@ private:
 
     bool saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarkers const* pMarkers);
     bool replaceQsa(QuasarSavedFile& file, std::string const& sData);
+    bool isUsedElsewhere(AudioAssetRef const& asset) const;
     bool saveSample(QuasarSavedFile& file);
     bool putFile(std::string const& sSource, std::string& sTarget, bool bConvert, AudioAsset* pAsset);
 

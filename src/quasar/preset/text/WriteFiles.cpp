@@ -6,6 +6,7 @@
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include <filesystem>
 
 // Writes the files that are saved with a preset. What lies there already is never lost: another file of the same name
@@ -174,13 +175,26 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
     return false;
 }
 
+// Other instances may play it, too. Their songs mustn't need this preset's files
+bool QuasarSaveManager::isUsedElsewhere(AudioAssetRef const& asset) const
+{
+    int iHere = 0;
+    for (const auto& vFiles : m_aZoneFiles)
+        for (auto const& pFile : vFiles)
+            iHere += pFile && pFile->asset == asset;
+    for (auto const& replaced : m_vReplaced)
+        iHere += replaced.second == asset;
+    for (int s = 0; s < kQuasarSources; ++s)
+        forEachZone(*m_pPreset, s, [&](QuasarZone const& zone) { iHere += zone.audioAsset == asset; });
+    return asset->getUseCount() > iHere;
+}
+
 bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
                                   QuasarAudioLib2::QsaMarkers const* pMarkers)
 {
     QuasarSavedFile& file = *pFile;
-    const bool bPointAtIt = !hasFlag(kSaveFlagKeepReferences);
     if (file.sameAs) {
-        if (file.sameAs->saved && bPointAtIt)
+        if (file.sameAs->saved && file.asset->getFilename() == file.sameAs->targetPath)
             m_pPreset->setZoneFilename(file.sourceIndex, file.zoneNumber - 1, file.sameAs->targetPath);
         return true;
     }
@@ -205,7 +219,7 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
         m_llFileBytes += int64_t(ullSize);
         m_llMemory += estimateMemoryForZPM(file);
     }
-    if (!bPointAtIt)
+    if (hasFlag(kSaveFlagKeepReferences) || isUsedElsewhere(file.asset))
         return bAll;
 
     if (file.asset->getFilename() != file.targetPath) {

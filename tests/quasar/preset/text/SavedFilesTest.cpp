@@ -53,6 +53,24 @@ TEST_CASE("Saved samples: another file of the same name stays, the same sound is
     CHECK(manager.getSampleAsset(sHome + "/to/Kick_2.caf")->getSample()->getSamples(0)[100] == 1000);
 }
 
+TEST_CASE("Saved samples: another instance goes on using the file that it had")
+{
+    const CTestHome home("Sounds");
+    const std::string sSound = home.Path() + "/Sounds/Bell.wav", sPreset = home.Path() + "/Pad.qvr";
+    WriteSound(sSound, 1000);
+    ZoneRig rig;
+    const auto fileOf = [](QuasarPreset& preset) { return findZone(preset, 0, 0)->audioAsset->getFilename(); };
+    rig->setAudioAsset(0, 0, rig.m_Shell.m_Assets.getSampleAsset(sSound));
+    {
+        QuasarPreset other(&rig.m_Shell);
+        other.setAudioAsset(0, 0, rig.m_Shell.m_Assets.getSampleAsset(sSound));
+        REQUIRE(rig->save(sPreset, false, false, false));
+        CHECK(fileOf(other) == sSound);
+    }
+    REQUIRE(rig->save(sPreset, false, false, false));
+    CHECK(fileOf(*rig.m_p) == home.Path() + "/Pad/Bell.caf");
+}
+
 // With 3 and 5 partials, which no file has
 static void drawTwoZones(QuasarPreset& preset)
 {
