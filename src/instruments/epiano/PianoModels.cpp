@@ -137,10 +137,13 @@ static float OverKeys(float const (&afValues)[6], int iKey)
                      std::clamp((float(iKey) - kKeys[i]) / (kKeys[i + 1] - kKeys[i]), 0.0f, 1.0f));
 }
 
-// Short bars need more force to swing as far. Where the equaliser takes the bass away, the long ones swing farther.
-static float OctaveShare(int iModel)
+// Short bars need more force to swing as far. Where the equaliser takes the bass away, the long ones swing farther; it
+// lifts the highest notes, so that they need no more than those in the middle.
+static float OctaveShare(int iModel, int iKey)
 {
-    return iModel >= kFirstMeasured ? 0.7f : EqualizerOf(iModel).m_bLowest ? 0.5f : 1.0f;
+    if (iModel >= kFirstMeasured)
+        return 0.7f;
+    return iKey > 67 ? 0.0f : EqualizerOf(iModel).m_bLowest ? 0.5f : 1.0f;
 }
 
 TValues ValuesOf(int iModel, int iKey)
@@ -154,7 +157,7 @@ TValues ValuesOf(int iModel, int iKey)
     v[kHammer] = iKey < 46 && !bMeasured && m.m_fDamper > 0.0f ? 3.0f : float(m.m_iExponent);
     v[kSoftFall] = m.m_fSoft;
     v[kHardFall] = m.m_fHard;
-    v[kForce] = m.m_fForce * std::exp2(OctaveShare(iModel) * float(iKey - 67) / 12.0f);
+    v[kForce] = m.m_fForce * std::exp2(OctaveShare(iModel, iKey) * float(iKey - 67) / 12.0f);
     v[kVelocity] = m.m_fVelocity;
     v[kDecay] = fDecay;
     v[kRelease] = m.m_fRelease;
