@@ -617,3 +617,27 @@ TEST_CASE("Drumlin: a way to its keys outlives it")
     pDrumlin.reset();
     pSource->loadSample_forNote(pURL.Get(), 40);
 }
+
+TEST_CASE("Drumlin: a kit whose files are missing silences nothing")
+{
+    TDrumlin drumlin;
+    drumlin.m_Host.m_vZones = { { 36, 60, 36, 0, 127, "/nowhere/missing.wav" } };
+    const TTempSoundFile any(Sine(480, 480.0f, 0.5f));
+    const std::string sKit = any.m_sPath + ".cvx";
+    std::ofstream(sKit) << "kit";
+    const std::vector<float> vBefore = drumlin.Hit(3);
+    drumlin->SetProperty(MakePropertyID(1023), KolxAdopt(KolxNumberWithLong(1)).Get());
+    drumlin->SetProperty(MakePropertyID(1028), KolxAdopt(KolxStringCreate("file://" + sKit)).Get());
+    CHECK(Peak(vBefore) > 0.01f);
+    CHECK(drumlin.Hit(3) == vBefore);
+    std::filesystem::remove(sKit);
+}
+
+TEST_CASE("Drumlin: no envelope sustains above its decay, as dragged in the editor")
+{
+    TDrumlin drumlin;
+    drumlin.Set(kMirror + 198, 1.0f); // decay
+    drumlin.Set(kMirror + 199, 5.0f);
+    CHECK(drumlin[kMirror + 199] == drumlin[kMirror + 198]);
+    CHECK(drumlin[Drum(0, 199)] == drumlin[kMirror + 198]);
+}

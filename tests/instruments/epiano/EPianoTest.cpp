@@ -104,3 +104,14 @@ TEST_CASE("Electric piano modeler: a hammer that is long when soft and short whe
     plugIn->Idle();
     CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 60, 127 } }, 0.4)) < 10.0f);
 }
+
+TEST_CASE("Electric piano: low notes die away as fast at high rates")
+{
+    const auto fall = [](float fFs) {
+        CTestPlugIn piano(NewInstanceCMarlinShell(), 1, fFs);
+        const std::vector<float> v = PlayNotes(piano, { { 0.0, 2.5, 28 } }, 2.5)[0];
+        const auto peak = [&](double dFrom) { return Peak(v, size_t(dFrom * fFs), size_t((dFrom + 0.2) * fFs)); };
+        return peak(2.2) / peak(0.2);
+    };
+    CHECK(fall(96000.0f) == doctest::Approx(fall(48000.0f)).epsilon(0.02));
+}

@@ -235,3 +235,17 @@ TEST_CASE("Larkspur: after a jump of the song the synced vibrato goes on as the 
         CHECK(v[i] == doctest::Approx(vExpected[i]).epsilon(0.1));
     CHECK(std::abs(vExpected[0] - vExpected.back()) > 0.05);
 }
+
+TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder than one that isn't")
+{
+    for (const float fFM : { 1.0f, -1.0f })
+        for (const int iKey : { 99, 111, 118 }) {
+            CAPTURE(fFM);
+            CAPTURE(iKey);
+            CTestPlugIn plugIn(NewInstanceCLarkspurShell());
+            plugIn->CtrlSetValue(kFilterType, 3.0f); // 12 dB "Creamy"
+            plugIn->CtrlSetValue(kResonance, 1.0f);
+            plugIn->CtrlSetValue(kFilterFM, fFM);
+            CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.5, iKey } }, 0.5)) < 12.0f);
+        }
+}

@@ -57,7 +57,7 @@ TEST_CASE("Larkspur: wavetables of sounds")
     checkLevels(*pTwo, 0, 2);
     checkLevels(*pTwo, 1, 6);
 
-    for (long lPeriod : { 100, 131, 150, 200, 256, 333, 512 }) { // single cycles
+    for (long lPeriod : { 100, 131, 150, 200, 256, 333, 512, 2048 }) { // single cycles
         CAPTURE(lPeriod);
         const auto pCycle = Find(Tone(double(lPeriod), lPeriod, 4));
         REQUIRE(pCycle);

@@ -318,3 +318,38 @@ TEST_CASE("Organ: its editor reads registrations and plays notes")
     organ->SetProperty(MakePropertyID(1003), pNotes.Get());
     CHECK(Peak(PlayNotes(organ, {}, 0.5)[0], 12000) < 1e-4f);
 }
+
+TEST_CASE("Organ: a simple one plays what it shows, and a morph leaves its presets alone")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell_25());
+    CHECK(organ->CtrlValue(kSimplePercussion) == 0.0f);
+    CHECK(organ->CtrlValue(kPercHarmonic) == 0.0f); // 2nd
+    CHECK(organ->CtrlValue(kPercLevel) == doctest::Approx(2.0f).epsilon(0.02));
+    const auto presets = [&] {
+        std::string s;
+        for (const float f : { 4.0f, 5.0f, 10.0f }) {
+            organ->CtrlSetValue(kUpperPreset, f);
+            s += Drawbars(*organ) + " ";
+        }
+        organ->CtrlSetValue(kUpperPreset, 11.0f);
+        return s;
+    };
+    const std::string sBefore = presets();
+    organ->CtrlSetValue(kMorph, 0.7f);
+    CHECK(Drawbars(*organ) != "000000000");
+    CHECK(presets() == sBefore);
+}
+
+TEST_CASE("Organ: the most wheels that may turn")
+{
+    double aLevels[2];
+    for (const bool bLimited : { false, true }) {
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kMaxWheels, bLimited ? 1.0f : 91.0f);
+        for (long i = 0; i < 9; ++i)
+            organ->CtrlSetValue(kUpperDrawbars + i, 8.0f);
+        aLevels[bLimited] = Level(PlayNotes(organ, { { 0.0, 1.0, 60 } }, 1.0), 1046.5);
+    }
+    CHECK(aLevels[1] < 0.01 * aLevels[0]);
+}
