@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/glide/Glide.h"
+#include "platform/Lanes.h"
 #include <algorithm>
 #include <cmath>
 
@@ -24,20 +25,47 @@ public:
     }
     void LowPass(TRamp const& weight, float* pInOut, long lFrames)
     {
-        Run(pInOut, lFrames, [&](COnePole& filter, float x, long i) { return filter.LowPass(x, weight.At(i)); });
+        Run(weight, pInOut, lFrames, [](auto, auto low) { return low; });
     }
     void HighPass(TRamp const& weight, float* pInOut, long lFrames)
     {
-        Run(pInOut, lFrames, [&](COnePole& filter, float x, long i) { return x - filter.LowPass(x, weight.At(i)); });
+        Run(weight, pInOut, lFrames, [](auto x, auto low) { return x - low; });
     }
 
 private:
-    template <class F> void Run(float* pInOut, long lFrames, F&& pass)
+    template <class F> void Run(TRamp const& weight, float* pInOut, long lFrames, F&& pass)
     {
         COnePole filter = *this; // in a register
-        for (long i = 0; i < lFrames; ++i)
-            pInOut[i] = pass(filter, pInOut[i], i);
+        long i = 0;
+        for (; i < std::min(weight.m_lMoving, lFrames); ++i)
+            pInOut[i] = pass(pInOut[i], filter.LowPass(pInOut[i], weight.At(i)));
+        i += filter.RunFours(weight.m_fTo, pInOut + i, lFrames - i, pass);
+        for (; i < lFrames; ++i)
+            pInOut[i] = pass(pInOut[i], filter.LowPass(pInOut[i], weight.m_fTo));
         m_fState = std::isfinite(filter.m_fState) ? filter.m_fState : 0.0f; // a damaged sample doesn't stay
+    }
+
+    // Four frames at once, so that only every fourth waits for the state; answers how many frames that were
+    template <class F> long RunFours(float fWeight, float* pInOut, long lFrames, F&& pass)
+    {
+        const float fTwice = 2.0f * fWeight, fKeep = 1.0f - fTwice;
+        const double d = double(fKeep);
+        const TFloat4 keep = { fKeep, float(d * d), float(d * d * d), float(d * d * d * d) };
+        const TFloat4 one = { 0.0f, fKeep, fKeep, fKeep }, two = { 0.0f, 0.0f, keep[1], keep[1] };
+        TFloat4 state = Splat4(m_fState);
+        long i = 0;
+        for (; i + 4 <= lFrames; i += 4) {
+            const TFloat4 x = Load4(pInOut + i);
+            TFloat4 sum = fTwice * x;
+            sum += one * __builtin_shufflevector(sum, sum, 0, 0, 1, 2);
+            sum += two * __builtin_shufflevector(sum, sum, 0, 0, 0, 1);
+            const TFloat4 now = sum + keep * state;
+            const TFloat4 before = __builtin_shufflevector(state, now, 3, 4, 5, 6);
+            Store4(pInOut + i, pass(x, 0.5f * (before + now)));
+            state = __builtin_shufflevector(now, now, 3, 3, 3, 3);
+        }
+        m_fState = state[3];
+        return i;
     }
 
     float m_fState = 0.0f;

@@ -111,9 +111,11 @@ void CVariDistortion::Process()
     for (int s = 0; s < 2; ++s) {
         TStage& stage = m_aStages[s];
         stage.m_Gain.To(GainOf(s), n).Scale(pWet, pWet, n);
-        const TStage bend = stage;
+        CWSCoreTube curve;
+        curve.Set(1.0f, stage.m_fBias);
+        const float fAtRest = curve(0.0f);
         for (int i = 0; i < n; ++i)
-            pWet[i] = bend.Bend(pWet[i]);
+            pWet[i] = curve(pWet[i]) - fAtRest;
         stage.m_HighPass.HighPass(TRamp{ .m_fTo = m_fHighPass }, pWet, n);
     }
     m_DeEmphasis.Run(pWet, pWet, m_Work.data(), n);
