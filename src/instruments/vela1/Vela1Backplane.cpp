@@ -13,7 +13,8 @@ static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kLeastTime = 0.8f;       // ms: faster falls click
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
-static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft curve, from -1 to 1
+// A soft curve, from -1 to 1. Written so that the filter's feedback waits for two steps only.
+static TFloat8 Bend8(TFloat8 v) { return 1.5f * v - (0.5f * v) * (v * v); }
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
     : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
@@ -385,19 +386,22 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const bool bSynced = s.m_fLfoRate < 0.0f, bStands = s.m_fLfoRate == 0.0f;
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
     const float fWeight = s.m_iLfoWave == 5 && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight; // in one period
+    float fPhase = m_fLfoPhase, fOut = m_fLfoOut, fWheel = m_fWheel, fBend = m_fBend;
+    const TRamp way = m_ModulationWay;
+    bool bHeard = false;
     for (long i = 0; i < lFrames; ++i) {
-        bool bBegins = (m_fLfoPhase += fStep) > 1.0f;
+        bool bBegins = (fPhase += fStep) > 1.0f;
         if (bBegins)
-            m_fLfoPhase -= 2.0f;
+            fPhase -= 2.0f;
         if (bSynced && i == m_lSyncFrame) {
-            bBegins |= m_fLfoPhase > 0.0f; // else it was a little early
-            m_fLfoPhase = -1.0f;
+            bBegins |= fPhase > 0.0f; // else it was a little early
+            fPhase = -1.0f;
         }
         if (bBegins) {
             m_uLfoSeed = m_uLfoSeed * 1664525u + 1013904223u;
             m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 4.656613e-10f;
         }
-        const float p = bStands ? 1.0f : m_fLfoPhase;
+        const float p = bStands ? 1.0f : fPhase;
         float fTo = 0.0f;
         switch (s.m_iLfoWave) {
         case 0: fTo = 2.0f * std::abs(p) - 1.0f; break;
@@ -408,14 +412,21 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         case 5: fTo = m_fLfoHeld; break;
         }
         if (s.m_iLfoWave == 6)
-            m_fLfoOut = pInput ? pInput[i] : 0.0f;
+            fOut = pInput ? pInput[i] : 0.0f;
         else
-            m_fLfoOut += fWeight * (fTo - m_fLfoOut);
-        m_fWheel += m_fSmooth * (m_fWheelTo - m_fWheel);
-        m_Lfo[i] = m_ModulationWay.At(i) * m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
-        m_fBend += m_fSmooth * (m_fBendTo - m_fBend);
-        m_Bend[i] = 1.0f + m_fBend;
+            fOut += fWeight * (fTo - fOut);
+        fWheel += m_fSmooth * (m_fWheelTo - fWheel);
+        const float fLfo = way.At(i) * fOut * At(s.m_LfoDepth, fWheel);
+        m_Lfo[i] = fLfo;
+        bHeard |= fLfo != 0.0f;
+        fBend += m_fSmooth * (m_fBendTo - fBend);
+        m_Bend[i] = 1.0f + fBend;
     }
+    m_fLfoPhase = fPhase;
+    m_fLfoOut = fOut;
+    m_fWheel = fWheel;
+    m_fBend = fBend;
+    m_bLfoHeard = bHeard;
     m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // from the start of the block on
 }
 
@@ -439,14 +450,40 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
     r = between(2);
 }
 
-template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
+// Nothing modulates these voices, and their glides have come to rest: pitch and filter stay where they are
+bool CVela1Backplane::IsSteady(TGroup const& g) const
+{
+    const auto moves = [](TFloat8 v, TFloat8 to, float fWeight) { return v + fWeight * (to - v) != v; };
+    return !m_bLfoHeard && m_fSteadyAmp == 1.0f &&
+           !AnyLane((g.m_Mod != 0.0f) | (g.m_ModTo != 0.0f) | (g.m_EnvDepth != 0.0f) |
+                    moves(g.m_EnvDepth, g.m_EnvDepthTo, m_fSmooth) | moves(g.m_Cutoff, g.m_CutoffTo, m_fSmooth) |
+                    moves(g.m_KeyFollow, g.m_KeyFollowTo, m_fGlide) | moves(g.m_Step, g.m_StepTo, m_fGlide) |
+                    moves(g.m_Level, g.m_LevelTo, m_fLevelGlide));
+}
+
+template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
 {
     TGroup v = group;
+    TFloat8* const pSum = m_vSum.data();
+    const int iTap = m_iTap;
+    // With the LFO and the modulation envelope
+    TFloat8 lfo = {}, env = {};
+    const auto modulated = [&](float f, float fByLfo, float fByEnv) {
+        if constexpr (kSteady)
+            return Splat8(f);
+        else
+            return f + lfo * fByLfo + env * fByEnv;
+    };
+    TFloat8 g = {}, a = {}, r = {};
+    const auto tune = [&](TFloat8 position) { LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r); };
+    if constexpr (kSteady)
+        tune(v.m_KeyFollow + v.m_Cutoff);
     const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
     const float fInverseBoost = 1.0f / m_fBoost;
     for (long i = 0; i < lFrames; ++i) {
         // Envelopes
-        v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
+        if constexpr (!kSteady)
+            v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
         v.m_Amp += v.m_AmpWeight * (v.m_AmpTo - v.m_Amp);
         v.m_Amp = Min8(v.m_Amp, v.m_Level);
         v.m_Filter += v.m_FilterWeight * (v.m_FilterTo - v.m_Filter);
@@ -456,15 +493,15 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
             v.m_FilterTo = top ? Splat8(m_fSustain) : v.m_FilterTo;
             v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
         }
-        v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
-        const float fModulation = modulation.At(i);
-        const TFloat8 env = fModulation * v.m_Mod;
-        const TFloat8 lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
+        if constexpr (!kSteady) {
+            v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
+            env = modulation.At(i) * v.m_Mod;
+            lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
+            v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
+        }
 
         // Oscillator
-        v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
-        const TFloat8 step =
-            Clamp8(v.m_Step * (m_Bend[i] + lfo * m_LfoTo.m_fPitch + env * m_EnvTo.m_fPitch), 1e-6f, 2.0f);
+        const TFloat8 step = Clamp8(v.m_Step * modulated(m_Bend[i], m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
         v.m_Phase += step;
         const TInt8 wraps = v.m_Phase >= 1.0f;
         TFloat8 fraction = {}; // of a frame since the edge
@@ -476,13 +513,13 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
             const TFloat8 low = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[0]) : Splat8(m_aSubSteps[1]),
                           high = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[2]) : Splat8(m_aSubSteps[3]);
             v.m_Sub = wraps ? (v.m_SubStep < 2 ? low : high) : v.m_Sub;
-            const TFloat8 width = m_fPulseWidth + lfo * m_LfoTo.m_fPulseWidth + env * m_EnvTo.m_fPulseWidth;
+            const TFloat8 width = modulated(m_fPulseWidth, m_LfoTo.m_fPulseWidth, m_EnvTo.m_fPulseWidth);
             v.m_Threshold = wraps ? width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f) : v.m_Threshold;
             v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
         }
         const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
         const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-m_fPulse) : Splat8(m_fPulse);
-        const TFloat8 mix = m_fMain + lfo * m_LfoTo.m_fMix + env * m_EnvTo.m_fMix;
+        const TFloat8 mix = modulated(m_fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
         const TFloat8 sum = mix * (pulse + m_fSawtooth * v.m_Phase + m_fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
         TFloat8 now = m_fTrim * Bend8(Clamp8(sum, -1.0f, 1.0f)), before = v.m_Sample;
 
@@ -508,34 +545,40 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         v.m_HighPass += m_fHighPass * in;
 
         // Filter
-        v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
-        v.m_EnvDepth += m_fSmooth * (v.m_EnvDepthTo - v.m_EnvDepth);
-        v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
-        const TFloat8 position = v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
-                                 env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle);
-        TFloat8 g, a, r;
-        LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r);
-        TFloat8 k = m_fResonance + lfo * m_LfoTo.m_fResonance + env * m_EnvTo.m_fResonance;
+        if constexpr (!kSteady) {
+            v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
+            v.m_EnvDepth += m_fSmooth * (v.m_EnvDepthTo - v.m_EnvDepth);
+            v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
+            tune(v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
+                 env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle));
+        }
+        TFloat8 k = modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance);
         k = Max8(k, TFloat8{});
         k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
         TFloat8 x = m_fBoost * in + kNearlyNothing;
         x += Bend8(Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f));
+        // What the stages hold is added up before x is known: the feedback waits for one step in place of four
+        TFloat8 aHeld[4], held = {};
+        for (int j = 0; j < 4; ++j) {
+            aHeld[j] = (0.3f - g) * v.m_aStage[j];
+            held = a * held + aHeld[j];
+        }
+        v.m_Feedback = (a * a) * (a * a) * x + held;
         TFloat8 heard = {};
         for (int j = 0; j < 4; ++j) {
-            const TFloat8 kept = g * v.m_aStage[j], passed = 0.3f * v.m_aStage[j] - kept; // before x is known
-            v.m_aStage[j] = a * x - kept;
-            x = a * x + passed;
-            if (j == m_iTap)
+            v.m_aStage[j] = a * x - g * v.m_aStage[j];
+            x = a * x + aHeld[j];
+            if (j == iTap)
                 heard = x;
         }
-        v.m_Feedback = x;
 
         // Amplifier
         const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-        const TFloat8 gain = amp * v.m_On * v.m_Fade *
-                             (1.0f - fModulation * (1.0f - m_fSteadyAmp) + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
+        TFloat8 gain = amp * v.m_On * v.m_Fade;
+        if constexpr (!kSteady)
+            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
         v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
-        m_vSum[i] += fInverseBoost * gain * heard;
+        pSum[i] += fInverseBoost * gain * heard;
     }
     group = v;
 }
@@ -560,9 +603,11 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         if (!AnyLane(group.m_On != 0.0f))
             continue;
         if (m_fNoise != 0.0f || m_fExternal != 0.0f)
-            Render<true>(group, pInput, lFrames);
+            Render<true, false>(group, pInput, lFrames);
+        else if (IsSteady(group))
+            Render<false, true>(group, pInput, lFrames);
         else
-            Render<false>(group, pInput, lFrames);
+            Render<false, false>(group, pInput, lFrames);
         for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
             const long l = Lane(v);
             if (group.m_On[l] != 0.0f && (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))

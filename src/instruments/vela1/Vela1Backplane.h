@@ -132,7 +132,8 @@ private:
     float PulseMean() const;
     void MakeLfo(float const* pInput, long lFrames);
     void LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const;
-    template <bool kNoisy> void Render(TGroup& group, float const* pInput, long lFrames);
+    bool IsSteady(TGroup const& group) const;
+    template <bool kNoisy, bool kSteady> void Render(TGroup& group, float const* pInput, long lFrames);
     float TimeWeight(float fMs, float fNatural = 2300.0f) const;
 
     const bool m_bRemote;
@@ -165,6 +166,7 @@ private:
 
     // LFO, wheel and bend
     float m_fLfoPhase = -1.0f, m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
+    bool m_bLfoHeard = false; // in the block at hand
     uint32_t m_uLfoSeed = 1;
     float m_fSyncStep = 0.0f;
     long m_lSyncFrame = -1;
