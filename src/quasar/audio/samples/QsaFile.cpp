@@ -509,7 +509,7 @@ static void ReadFormants(CReader& in, Envelope& envelope)
     for (int i = 0; i < iPoints; ++i) {
         for (float& f : v)
             f = std::min(float(in.Get<uint16_t>()) * (1.0f / kFormantScale), 0.5f);
-        envelope.insert(i, float(i + 1) * (512.0f / kAnalysisRate), v);
+        envelope.insert(i, float(i + 2) * (512.0f / kAnalysisRate), v); // where the analysis has them
     }
 }
 

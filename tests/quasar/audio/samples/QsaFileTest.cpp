@@ -220,7 +220,8 @@ TEST_CASE("Analysis files of all versions open")
 
         REQUIRE(q.formantEnvelope.getNumPoints() == (v >= 14 ? 2 : 0));
         if (v >= 14) {
-            CHECK(q.formantEnvelope.getX(1) == doctest::Approx(1024.0 / 44100.0));
+            CHECK(q.formantEnvelope.getX(0) == doctest::Approx(1024.0 / 44100.0)); // as extractFormants places them
+            CHECK(q.formantEnvelope.getX(1) == doctest::Approx(1536.0 / 44100.0));
             CHECK(q.formantEnvelope.getValue(0, 1) == doctest::Approx(0.25).epsilon(1e-4));
             CHECK(q.formantEnvelope.getValue(0, 2) == doctest::Approx(0.5));
         }
