@@ -641,3 +641,23 @@ TEST_CASE("Drumlin: no envelope sustains above its decay, as dragged in the edit
     CHECK(drumlin[kMirror + 199] == drumlin[kMirror + 198]);
     CHECK(drumlin[Drum(0, 199)] == drumlin[kMirror + 198]);
 }
+
+TEST_CASE("Drumlin: a knob that steps move as well is heard at once")
+{
+    std::vector<float> aSounds[2];
+    for (const bool bTurns : { false, true }) {
+        TDrumlin drumlin;
+        drumlin.Set(kMirror + 198, 1.0f); // a long decay
+        drumlin.Set(B::kSeqEditMode, 1);
+        drumlin.Set(kStepSelect, 5);
+        drumlin.Set(kRowTrigger + 5, 1);
+        for (const float f : { 0.2f, 0.5f })
+            drumlin.Set(kStepOffsets + Place::kSat1, f);
+        drumlin.Key(36);
+        drumlin.Run(4096);
+        if (bTurns)
+            drumlin.Set(kMirror + Place::kSat1, 0.9f);
+        aSounds[bTurns] = drumlin.Run(4096);
+    }
+    CHECK(Difference(aSounds[0], aSounds[1]) > 0.1f * Peak(aSounds[0]));
+}
