@@ -108,13 +108,12 @@ void CLiveRemixerFX_FreezeReverb::RunRooms(long lFrames)
     }
 }
 
-// Hears the last half second, behind which little is left of a sound, many times as fast as it came: in equal parts
-// until the start
+// Hears what still reverberates, many times as fast as it came: in equal parts until the start
 long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
 {
-    constexpr float kHeardSeconds = 0.5f, kReadySeconds = 0.04f;
+    constexpr float kReadySeconds = 0.015f; // for each room: a twelfth of the processor's time
     const long lNow = m_Stage.Now(),
-               lFirst = std::max(lNow - long(kHeardSeconds * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
+               lFirst = std::max(lNow - long(kIdleTime * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
     const bool bWasOff = lNow - m_lWaited > TRemixStage::kMaxFrames;
     m_lWaited = lNow;
     if (m_lHeard < lFirst || bWasOff) {
@@ -124,11 +123,17 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
         m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
         m_Input.JumpTo(0.0f);
         m_lHeard = lFirst;
-        m_lReady = lFirst < lNow ? lNow + long(kReadySeconds * m_Stage.m_fFs) : lNow;
+        m_lReady = lFirst < lNow ? lNow + long(kReadySeconds * float(m_vRooms.size()) * m_Stage.m_fFs) : lNow;
+        m_bMayStart = false;
     }
-    CLiveRemixerLFObank const& song = m_Stage.m_Song;
-    const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_lReady);
-    const long lStart = std::max({ m_lReady, (sixteenth.m_lFrom + sixteenth.m_lTo) / 2, lNow });
+    long lStart = std::max(m_lReady, lNow);
+    if (!m_bMayStart) {
+        CLiveRemixerLFObank const& song = m_Stage.m_Song;
+        const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), lNow);
+        const long lMiddle = (sixteenth.m_lFrom + sixteenth.m_lTo) / 2;
+        m_bMayStart = lNow >= lMiddle;
+        lStart = std::max(lStart, lMiddle);
+    }
 
     const long lBlocks = (lStart - lNow) / lFrames + 1;
     for (long lLeft = (lStart - m_lHeard) / lBlocks + 1, n; lLeft > 0 && m_lHeard < lNow; lLeft -= n) {

@@ -3,7 +3,7 @@
 #include "effects/reverb/classic/JuniperVerb.h"
 #include <memory>
 
-// Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last half second, and
+// Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last two seconds, and
 // comes in in the second half of a sixteenth.
 class CLiveRemixerFX_FreezeReverb final : public CLiveRemixerFX
 {
@@ -33,9 +33,10 @@ private:
     float m_fMix = 0.0f, m_fTime = 1.0f;
     int m_iTone = 1;
     bool m_bFrozen = false;
-    long m_lHeard = -1;    // up to this frame; -1: the rooms are empty
-    long m_lWaited = 0;    // the first one of the last block that it waited for
-    long m_lReady = 0;     // by this one they are full
-    long m_lUntilHold = 0; // frames for which the input is still open
+    long m_lHeard = -1;       // up to this frame; -1: the rooms are empty
+    long m_lWaited = 0;       // the first one of the last block that it waited for
+    long m_lReady = 0;        // by this one they are full
+    bool m_bMayStart = false; // the second half of a sixteenth has begun since it was wanted
+    long m_lUntilHold = 0;    // frames for which the input is still open
     CGlide m_Input;
 };

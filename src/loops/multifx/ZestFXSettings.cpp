@@ -69,6 +69,22 @@ std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, lo
         kNoTarget);
 }
 
+bool CZestFXShell::IsLegacySettingType(tSetHeader const& header) const
+{
+    return header.version == kOldVersion && GetPlugInIDFromSetting(&header) == uint32_t(m_ePlugInID);
+}
+
+unsigned char* CZestFXShell::CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize)
+{
+    const std::vector<unsigned char> v = ConvertOldSetting(pBlob, lSize);
+    return v.empty() ? nullptr : std::copy(v.begin(), v.end(), new unsigned char[v.size()]) - v.size();
+}
+
+float CZestFXShell::ConvertLegacyParameter(float fValue, long lIndex, bool bFirstVersion)
+{
+    return m_Legacy.Convert(fValue, lIndex, bFirstVersion);
+}
+
 bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
@@ -112,18 +128,7 @@ void CZestFXShell::SetTo(long lIndex, float fValue, long lMode)
         p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
 }
 
-// A preset of the predecessor: its values, and what they are here. Some depend on others, which come first.
-struct TLegacyValues
-{
-    float m_afOld[53] = {}, m_afNew[53] = {};
-
-    float Convert(float f, long lParam, bool bFirst);
-    float Cutoff(float f);
-    float Rate(float f, bool bSynced, float fShape) const;
-    float Depth(float f, float fTarget) const;
-};
-
-float TLegacyValues::Cutoff(float f)
+float CZestFXShell::TLegacyValues::Cutoff(float f)
 {
     f *= 1.0f - m_afOld[17]; // an envelope's depth lowered it
     m_afOld[18] = f;
@@ -133,7 +138,7 @@ float TLegacyValues::Cutoff(float f)
     return ConvertOldFreqToNew(f);
 }
 
-float TLegacyValues::Rate(float f, bool bSynced, float fShape) const
+float CZestFXShell::TLegacyValues::Rate(float f, bool bSynced, float fShape) const
 {
     if (!bSynced)
         return f == 0.0f ? 0.01f : 8.0f * f;
@@ -141,7 +146,7 @@ float TLegacyValues::Rate(float f, bool bSynced, float fShape) const
     return kLegacyRates[std::clamp(int((1.0f - f) * 33.0f) - iRandom, 0, int(std::size(kLegacyRates)) - 1)];
 }
 
-float TLegacyValues::Depth(float f, float fTarget) const
+float CZestFXShell::TLegacyValues::Depth(float f, float fTarget) const
 {
     const float fCutoff = m_afOld[18], fHalf = 0.5f * f;
     switch (int(fTarget)) {
@@ -154,7 +159,7 @@ float TLegacyValues::Depth(float f, float fTarget) const
     }
 }
 
-float TLegacyValues::Convert(float f, long lParam, bool bFirst)
+float CZestFXShell::TLegacyValues::Convert(float f, long lParam, bool bFirst)
 {
     switch (lParam) {
     case kDrive1: return 1.0f - std::trunc((1.0f - f) * 15.0f + 1.0f) / 15.0f;
@@ -199,7 +204,7 @@ float TLegacyValues::Convert(float f, long lParam, bool bFirst)
 
 long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __KolxDictionary*)
 {
-    TLegacyValues values;
+    TLegacyValues& values = m_Legacy = {};
     float fVersion = 0.0f;
     const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, values.m_afOld);
     const bool bFirst = fVersion == 1.0f;

@@ -51,6 +51,13 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
 
+    // Hosts call these by name, to bring libraries of presets up to date
+    bool IsLegacySettingType(tSetHeader const& header) const;
+    unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob,
+                                                          long lSize); // for delete[]; null: it is none
+    // Of a preset of the predecessor: some depend on others of the one that was loaded last
+    float ConvertLegacyParameter(float fValue, long lIndex, bool bFirstVersion);
+
 private:
     static constexpr short kVersion = 7, kOldVersion = 6;
 
@@ -59,6 +66,17 @@ private:
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
     void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
+
+    // A preset of the predecessor: its values, and what they are here. Some depend on others, which come first.
+    struct TLegacyValues
+    {
+        float m_afOld[53] = {}, m_afNew[53] = {};
+
+        float Convert(float f, long lParam, bool bFirst);
+        float Cutoff(float f);
+        float Rate(float f, bool bSynced, float fShape) const;
+        float Depth(float f, float fTarget) const;
+    } m_Legacy;
 
     CSyncValues m_Shown;
     std::unique_ptr<CZestFX> m_pFX;

@@ -295,12 +295,51 @@ TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
         CHECK(level(v, 3) > 0.01);
         CHECK(level(v, 9) > 0.4 * level(v, 3)); // high tones die in two seconds, the others don't
     }
+    // Half a second after the sound there is still a good deal of it. Just before a beat it comes in at once.
+    for (const long lAt : { 96000L + 27600L, 96000L + 23500L }) {
+        TTumble plugIn;
+        plugIn.Set(kFreezeReverbMix, 1);
+        plugIn.Set(kFreezeReverbTime, 200);
+        const std::vector<float> v = plugIn.Play(vIn, kEven, lAt, 33);
+        CHECK(level(v, 3) > 0.001);
+        CHECK(Peak(v, size_t(lAt), size_t(lAt) + 1500) > 1e-4f);
+    }
     TTumble plugIn;
     plugIn.Set(kTapeDelayFeedback, 0.95f);
     plugIn.Set(kTapeDelayLevel, 1);
     const std::vector<float> v = plugIn.Play(vIn, kEven, 48000, 24);
     CHECK(level(v, 3) > 0.01);
     CHECK(level(v, 9) == doctest::Approx(level(v, 3)).epsilon(0.05));
+}
+
+TEST_CASE("Tumble FX: the gater's noise waits for the song")
+{
+    TTumble plugIn;
+    plugIn.m_Transport.Stop();
+    plugIn.Set(kGaterNoise, 1);
+    plugIn.Set(kGaterNoiseLevel, 1);
+    plugIn.Set(kGaterOn, 1);
+    const std::vector<float> vSilence(24000);
+    CHECK(Peak(plugIn.Play(vSilence, kEven)) == 0.0f);
+    plugIn.m_Transport.Play();
+    CHECK(Peak(plugIn.Play(vSilence, kEven)) > 0.01f);
+}
+
+TEST_CASE("Tumble FX: on mobile hosts every note value is one of its menu")
+{
+    struct TMobile : CRuntimeFeatures
+    {
+        TMobile() { m_bSimplifyPlugInsForSXMobix = true; }
+        ~TMobile() { m_bSimplifyPlugInsForSXMobix = false; }
+    } mobile;
+    TTumble plugIn;
+    for (int i = kReverseL; i <= kTapeStopR; ++i) {
+        CAPTURE(i);
+        char aText[100] = "";
+        CCTRLController* const p = plugIn->GetController(i);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        CHECK(std::strlen(aText) > 0);
+    }
 }
 
 TEST_CASE("Tumble FX: with everything off the sound passes")

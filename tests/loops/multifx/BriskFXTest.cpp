@@ -457,3 +457,13 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     CHECK(vConverted[0].index == kFilterCutoff);
     CHECK(vConverted[0].position == 7);
 }
+
+TEST_CASE("Editors see an envelope that is turned while nothing plays")
+{
+    TBrisk brisk;
+    brisk.Set(Of(0, kAttack), 0.5f);
+    UISyncManager& values = *UISyncManager::SharedInstance(0);
+    for (UISyncManager::DefinedValue const& value : values.List())
+        if (value.m_sName == "BriskFXAttack1")
+            CHECK(values.GetValueForNextUIScreenUpdate(value.m_ID) == doctest::Approx(0.5));
+}

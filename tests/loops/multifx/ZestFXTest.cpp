@@ -289,6 +289,20 @@ TEST_CASE("Settings of the version before have their values under other numbers"
     float f = 0.0f;
     CHECK(zest->GetValueFromSetting(v.data(), long(v.size()), kDrive1, f));
     CHECK(f == 0.75f);
+
+    // A host brings a library up to date without loading it
+    TZest other;
+    auto& shell = static_cast<CZestFXShell&>(*other);
+    tSetHeader header;
+    std::memcpy(&header, v.data(), sizeof header);
+    CHECK(shell.IsLegacySettingType(header));
+    const std::unique_ptr<unsigned char[]> pNew(shell.CreateVersion7SettingFromLegacySetting(v.data(), long(v.size())));
+    REQUIRE(pNew);
+    CHECK(!shell.CreateVersion7SettingFromLegacySetting(pNew.get(), 1004));
+    CHECK(other.Load({ pNew.get(), pNew.get() + 1004 }) == 0);
+    CHECK(other.Get(kDrive1) == 0.75f);
+    CHECK(other.Get(kLfo2Target) == kResonance);
+    CHECK(shell.ConvertLegacyParameter(0.5f, kModFXMix, false) == 0.25f);
 }
 
 TEST_CASE("Presets of the predecessor find their exciter a place among the distortions")
