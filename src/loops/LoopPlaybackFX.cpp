@@ -413,6 +413,8 @@ void CLoopPlaybackFX::Reset()
         m_dResetPosition = m_dShownPosition;
         return;
     }
+    if (m_eMode == kLooperFadingOut || m_eMode == kLooperFadingIn)
+        return;
     if (m_eMode != kLooperWaitingToPlay) // hosts reset when the song starts, for which it waits
         Stop();
     m_Controller.Reset();

@@ -686,6 +686,17 @@ TEST_CASE("Targets turn what they are aimed at")
         "var PluginParameters = [{ name: 'New', type: 'target' }, { name: 'To', type: 'target' }];", false);
     CHECK(run->GetFaderEventDict(0) == nullptr);
     CHECK(run->GetFaderEventDict(1) == pKnob.Get());
+
+    // The last of very many
+    CScripted many("var PluginParameters = []; for (var i = 0; i < 300; ++i) PluginParameters.push({ name: 'T' + i, "
+                   "type: 'target' });"
+                   "function HandleMIDI(e) { var t = new TargetEvent; t.target = 'T299'; t.value = 0.5; t.send(); }");
+    many->SetFaderEventDict(299, pKnob.Get());
+    REQUIRE(many->GetController(319)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+    many.Note(many.m_lPosition, 60, 25);
+    many.Run(100);
+    REQUIRE(many.m_pEventSink->m_vEvents.size() == 1);
+    CHECK(many.m_pEventSink->m_vEvents[0].m_uFaderTarget == 7);
 }
 
 TEST_CASE("Settings keep the script, its values, what was typed and whether the editor is open")

@@ -37,7 +37,8 @@ ChopshopFX::ChopshopFX(float fFs, long lChannels)
     m_vpWet = Pointers(m_vWet);
     m_vpLeaving = Pointers(m_vLeavingWet);
     m_vSlices.reserve(size_t(kMaxSlices));
-    m_Turned.m_vSlices.reserve(size_t(kMaxSlices));
+    for (Pattern& pattern : m_aTurned)
+        pattern.m_vSlices.reserve(size_t(kMaxSlices));
     m_dFramesPerQuarter = 60000.0 * double(fFs) / double(CMusicalContext(0, 0, fFs).lTempo);
     m_lRecordingFrames = FramesNeeded();
     m_pRecording = MakeRecording(m_lRecordingFrames);
@@ -141,22 +142,23 @@ void ChopshopFX::SelectPattern(int iPattern)
 {
     m_iPattern = std::clamp(iPattern, 0, kNumPatterns - 1);
     m_bNews = true;
-    m_bTurned = false;
 }
 
 Pattern* ChopshopFX::Turn()
 {
     if (m_iPattern == 0)
         return nullptr;
-    if (!m_bTurned) {
+    Pattern& turned = m_aTurned[m_iPattern];
+    if (!m_Turned[size_t(m_iPattern)]) {
         Pattern const& pattern = m_Patterns.TakeNew()->m_aPatterns[m_iPattern];
-        m_Turned.m_vSlices = pattern.m_vSlices; // there is room for all
-        m_Turned.m_fLoopLength = pattern.m_fLoopLength;
-        m_Turned.m_fClickReduction = pattern.m_fClickReduction;
+        turned.m_vSlices = pattern.m_vSlices; // there is room for all
+        turned.m_fLoopLength = pattern.m_fLoopLength;
+        turned.m_fClickReduction = pattern.m_fClickReduction;
     }
-    m_bTurned = m_bNews = true;
+    m_Turned.set(size_t(m_iPattern));
+    m_bNews = true;
     m_uTurns += 1;
-    return &m_Turned;
+    return &turned;
 }
 
 void ChopshopFX::TakeNews()
@@ -165,8 +167,9 @@ void ChopshopFX::TakeNews()
         return;
     m_bNews = false;
     TKnownPatterns const& known = *m_Patterns.TakeNew();
-    m_bTurned = m_bTurned && known.m_uTurns != m_uTurns;
-    Pattern const& pattern = m_bTurned ? m_Turned : known.m_aPatterns[m_iPattern];
+    if (known.m_uTurns == m_uTurns)
+        m_Turned.reset();
+    Pattern const& pattern = (m_Turned[size_t(m_iPattern)] ? m_aTurned : known.m_aPatterns)[m_iPattern];
     m_Declick = TDeclick(pattern.m_fClickReduction, m_fFs);
     if (pattern.m_vSlices == m_vSlices && pattern.m_fLoopLength == m_fQuarterNotes)
         return;

@@ -9,6 +9,7 @@
 #include "framework/ProcData.h"
 #include "platform/ObjectHandOver.h"
 #include <array>
+#include <bitset>
 #include <mutex>
 
 namespace Chopshop {
@@ -89,8 +90,8 @@ private:
     float m_fQuarterNotes = 4.0f;
     TDeclick m_Declick;
     int m_iPattern = 1;
-    Pattern m_Turned; // by the song; the main thread's patterns follow
-    bool m_bTurned = false;
+    TPatterns m_aTurned; // by the song; the main thread's patterns follow
+    std::bitset<kNumPatterns> m_Turned;
     bool m_bNews = true;
 
     CLoopClock m_Clock;

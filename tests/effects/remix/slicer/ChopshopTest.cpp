@@ -239,6 +239,8 @@ TEST_CASE("What the song turns is heard at once, and people see it later")
     CHECK(Peak(chop.Play(vIn)) < 1e-3f);
     CHECK(automate(iMute, chop->CtrlGetRange(iMute)) > 0.5f);
     CHECK(automate(iMute, 0) < 1e-3f);
+    CHECK(automate(kSlot, 0) > 0.5f); // as it comes in
+    CHECK(automate(kSlot, 1) < 1e-3f);
     chop.Set(iMute, 0.0f); // somebody turns it at the same time
     chop->Idle();
     CHECK(Peak(chop.Play(vIn), 2400) > 0.5f);
