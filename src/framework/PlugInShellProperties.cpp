@@ -22,6 +22,9 @@ static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
     return Text(aText);
 }
 
+// Of a parameter whose texts may be listed: with more positions, the list would fill the memory
+static constexpr long kMostListed = 100000;
+
 static long PresetPosition(CCTRLController const& ctrl)
 {
     long lPosition = 0;
@@ -97,7 +100,7 @@ void const* CPlugInShell::GetParameterValueStrings(long lID)
     if (!p)
         return nullptr;
     VXPlugInUserDataCpp_ParameterValueStrings strings;
-    for (long i = 0; i <= p->GetMaxPosition(); ++i)
+    for (long i = 0, lLast = p->GetMaxPosition(); i <= lLast && lLast <= kMostListed; ++i)
         strings.Add(PositionText(*p, i).Get());
     return strings;
 }
@@ -116,7 +119,7 @@ void const* CPlugInShell::GetParameterMenuItems(long lID)
                     false, p->GetPosition() > 0, p->GetFaderPosEnabled(0), true });
         return items;
     }
-    for (long i = 0; i <= p->GetMaxPosition(); ++i) {
+    for (long i = 0, lLast = p->GetMaxPosition(); i <= lLast && lLast <= kMostListed; ++i) {
         const KolxRef<__KolxString> pText = PositionText(*p, i);
         if (pText->Text().empty()) { // ends the menu; what stands behind it is hidden
             items.Add(VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(i == lCurrent));

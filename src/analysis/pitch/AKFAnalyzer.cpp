@@ -21,10 +21,14 @@ void CAKF_Analyzer::OnReset()
 void CAKF_Analyzer::OnSetOrder(int iOrder, bool bChanged)
 {
     Vec::Scale(m_Window.data(), 1.0f / float(FrameLength()), m_Window.data(), Vec::TLen(FrameLength()));
-    if (!bChanged)
-        return;
-    m_Scratch = CAlignedBuffer<float>(size_t(FrameLength()));
-    m_Transform.SetOrder(iOrder + 1); // as much silence as sound, so that nothing comes round
+    if (bChanged) {
+        m_Scratch = CAlignedBuffer<float>(size_t(FrameLength()));
+        m_WindowCorrelation = CAlignedBuffer<float>(size_t(FrameLength()));
+        m_Transform.SetOrder(iOrder + 1); // as much silence as sound, so that nothing comes round
+    }
+    m_Transform.Forward(m_Window.data(), FrameLength());
+    m_Transform.MakePowers();
+    m_Transform.Inverse(m_WindowCorrelation.data(), FrameLength());
 }
 void CAKF_Analyzer::SetLastLevelFromPower(float fPower)
 {
@@ -158,5 +162,8 @@ float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
         return bAsHigh;
     });
     fPeak = fBest / r[0];
-    return float(iBest) + ParabolaTop(r[iBest - 1], r[iBest], r[iBest + 1]);
+    // The window makes later lags lower, which moves flat peaks to earlier ones
+    float const* const w = m_WindowCorrelation.data() + iBest;
+    const auto at = [=](int i) { return r[iBest + i] / std::max(w[i], 1e-6f * w[-iBest]); };
+    return float(iBest) + ParabolaTop(at(-1), at(0), at(1));
 }

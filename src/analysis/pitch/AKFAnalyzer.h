@@ -34,7 +34,7 @@ private:
     float Detect(float const* pCorrelation, int iStart, int iLags, float& fPeak);
     void FeedTracker(float const* pFrame, long long llPosition);
 
-    CAlignedBuffer<float> m_Scratch;
+    CAlignedBuffer<float> m_Scratch, m_WindowCorrelation;
     float m_fDiscrimination = 0.45f, m_fLastPeak = 0.0f, m_fLastLevel = -100.0f;
     long long m_llLastPosition = 0;
     std::unique_ptr<INeuralPitchTracker> m_pTracker; // in neural mode

@@ -175,9 +175,13 @@ void CBiquadChain::SetGaindB(int iChannel, int iBand, float fdB, bool bCalc)
     });
 }
 
-void CBiquadChain::SetActive(int iChannel, int iBand, bool bOn, bool)
+void CBiquadChain::SetActive(int iChannel, int iBand, bool bOn, bool bCalc)
 {
-    ForEach(iChannel, iBand, [&](TBand& band) { band.m_bActive = bOn; });
+    ForEach(iChannel, iBand, [&](TBand& band) {
+        band.m_bActive = bOn;
+        if (bCalc)
+            Calc(band);
+    });
 }
 
 void CBiquadChain::SetGlideTime(int iChannel, int iBand, float fMilliseconds)

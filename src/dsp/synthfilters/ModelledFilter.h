@@ -67,10 +67,14 @@ public:
             const TControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength,
                                      (target.m_fResonance - controls.m_fResonance) * fInvLength,
                                      (target.m_fDrive - controls.m_fDrive) * fInvLength,
-                                     (target.m_fLevel - controls.m_fLevel) * fInvLength };
+                                     {} };
+            // What the drive adds, the level takes back: their product is what goes in a straight line
+            const auto fFrom = controls.m_fDrive * controls.m_fLevel;
+            const auto fStep = (target.m_fDrive * target.m_fLevel - fFrom) * fInvLength;
             model.Run(m_lMode, [&](auto&& sample) {
                 TState s = state; // copies stay in registers
                 TControls at = controls;
+                auto fBoth = fFrom;
                 for (long i = lStart * lStride; i < lEnd * lStride; i += lStride) {
                     const TFloat4 vOut = sample(TFloat4{ pInL[i], pInR[i], 0.0f, 0.0f }, s, at);
                     pOutL[i] = vOut[0];
@@ -79,7 +83,7 @@ public:
                     at.m_fCutoff += step.m_fCutoff;
                     at.m_fResonance += step.m_fResonance;
                     at.m_fDrive += step.m_fDrive;
-                    at.m_fLevel += step.m_fLevel;
+                    at.m_fLevel = (fBoth += fStep) / at.m_fDrive;
                 }
                 state = s;
             });
@@ -158,10 +162,14 @@ private:
             const TLaneControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength,
                                          (target.m_fResonance - controls.m_fResonance) * fInvLength,
                                          (target.m_fDrive - controls.m_fDrive) * fInvLength,
-                                         (target.m_fLevel - controls.m_fLevel) * fInvLength };
+                                         {} };
+            // What the drive adds, the level takes back: their product is what goes in a straight line
+            const auto fFrom = controls.m_fDrive * controls.m_fLevel;
+            const auto fStep = (target.m_fDrive * target.m_fLevel - fFrom) * fInvLength;
             static_cast<TModel&>(*this).Run(m_lMode, [&](auto&& sample) {
                 TState s = state;
                 TLaneControls at = controls;
+                auto fBoth = fFrom;
                 for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
                     const TFloat4 vOut = sample(Load4(pIn + i), s, at);
                     for (long k = 0; k < lCount; ++k)
@@ -169,7 +177,7 @@ private:
                     at.m_fCutoff += step.m_fCutoff;
                     at.m_fResonance += step.m_fResonance;
                     at.m_fDrive += step.m_fDrive;
-                    at.m_fLevel += step.m_fLevel;
+                    at.m_fLevel = (fBoth += fStep) / at.m_fDrive;
                 }
                 state = s;
             });

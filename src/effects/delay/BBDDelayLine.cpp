@@ -12,14 +12,15 @@ CBBDDelayLine::CBBDDelayLine()
 
 void CBBDDelayLine::SetBuckets(long lBuckets)
 {
+    m_lOldBuckets = m_lBuckets;
     m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
-    Reset();
+    m_lFading = kFade;
 }
 
 void CBBDDelayLine::Reset()
 {
     m_Buckets.Clear();
-    m_lNext = m_lTicks = 0;
+    m_lNext = m_lTicks = m_lFading = 0;
     m_fPhase = m_fHeld = 0.0f;
     std::fill_n(m_aTail, kTaps, 0.0f);
     std::fill_n(m_aBefore, 3, 0.0f);
@@ -30,7 +31,10 @@ void CBBDDelayLine::Read(const float* pSteps, float* pOut, long lFrames)
     alignas(16) float aOut[kMaxFrames + kTaps] = {};
     std::copy_n(m_aTail, kTaps, aOut);
     float fPhase = m_fPhase, fHeld = m_fHeld;
-    long lBucket = m_lNext, lTicks = 0;
+    long lTicks = 0;
+    const auto after = [this, &lTicks](long lBuckets) {
+        return m_Buckets[(m_lNext + lTicks - lBuckets) & (kMaxBuckets - 1)];
+    };
     for (long i = 0; i < lFrames; ++i) {
         fPhase += pSteps[i];
         if (fPhase >= 1.0f) {
@@ -39,9 +43,10 @@ void CBBDDelayLine::Read(const float* pSteps, float* pOut, long lFrames)
             do {
                 fPhase -= 1.0f;
                 const float fAgo = std::min(fPhase * fPerTick, 1.0f); // frames
+                float fLeaves = after(m_lBuckets);
+                if (m_lFading > 0)
+                    fLeaves += float(m_lFading--) / float(kFade) * (after(m_lOldBuckets) - fLeaves);
                 m_Ticks[lTicks++] = float(i + 1) - fAgo;
-                const float fLeaves = m_Buckets[lBucket];
-                lBucket = lBucket + 1 < m_lBuckets ? lBucket + 1 : 0;
                 const float* const pStep = m_pSteps + long(fAgo * float(kPhases - 1)) * kTaps;
                 for (long k : { 0, 1 })
                     aSum[k] += Splat4(fLeaves - fHeld) * Load4(pStep + 4 * k);
@@ -69,7 +74,7 @@ void CBBDDelayLine::Write(const float* pIn, long lFrames)
         const float fAt = m_Ticks[l];
         const long i = std::min(long(fAt), lFrames - 1);
         m_Buckets[m_lNext] = Hermite(aIn[i], aIn[i + 1], aIn[i + 2], aIn[i + 3], fAt - float(i));
-        m_lNext = m_lNext + 1 < m_lBuckets ? m_lNext + 1 : 0;
+        m_lNext = (m_lNext + 1) & (kMaxBuckets - 1);
     }
     m_lTicks = 0;
 }

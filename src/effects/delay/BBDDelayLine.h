@@ -10,7 +10,7 @@ public:
     static constexpr long kMaxBuckets = 8192, kMaxFrames = 512;
 
     CBBDDelayLine();
-    void SetBuckets(long lBuckets); // also empties them
+    void SetBuckets(long lBuckets); // they keep their sound
     long Buckets() const { return m_lBuckets; }
     void Reset();
 
@@ -23,7 +23,10 @@ private:
     static constexpr long kTaps = 8, kPhases = 129;
     const float* m_pSteps; // by phase: what turns a jump at tap 3 into a band-limited one
 
-    long m_lBuckets = kMaxBuckets, m_lNext = 0;
+    static constexpr long kFade = 256; // ticks from one length to the next
+
+    // All buckets are filled; the sound is taken out after some of them
+    long m_lBuckets = kMaxBuckets, m_lOldBuckets = kMaxBuckets, m_lFading = 0, m_lNext = 0;
     CAlignedBuffer<float> m_Buckets, m_Ticks; // of the block at hand: the frame, and how far through it
     long m_lTicks = 0;
     float m_fPhase = 0.0f, m_fHeld = 0.0f;

@@ -29,7 +29,7 @@ static constexpr TParamRow kParams[] = {
     { kDoubleL,      EParamKind::Menu,   "Double Time L",            "Double Time L",            "",   0,     0,     0,    0,    "%f", { .flags = kTimeButton, .sharedMenu = kDouble } },
     { kCharacter,    EParamKind::Plain,  "-CHARACTER-",              "",                         "",   0,     0,     0,    0 },
     { kDrive,        EParamKind::Linear, "Drive",                    "Drive",                    "dB", -20,   20,    200,  0,    "%.1f", { .plus = true } },
-    { kStages,       EParamKind::Linear, "BBD Stages",               "BBD Stages",               "",   2048,  16384, 7,    8192, "%f", { .softMute = true } },
+    { kStages,       EParamKind::Linear, "BBD Stages",               "BBD Stages",               "",   2048,  16384, 7,    8192 },
     { kLowCut,       EParamKind::Log,    "Low Cut",                  "Low Cut",                  "Hz", 20,    20000, 119,  20 },
     { kHighCut,      EParamKind::Log,    "Alias Filter",             "Alias Filter",             "Hz", 50,    20000, 119,  4000 },
     { kFeedbackPart, EParamKind::Plain,  "-FEEDBACK-",               "",                         "",   0,     0,     0,    0 },

@@ -100,6 +100,8 @@ void CMultiTapDelay::SetLevels(const TLevels& levels)
     for (long c = 0; c < m_lNumInputs; ++c)
         m_Mixer.SetLeveldB(kTaps * m_lNumInputs + c, levels.m_fDry, false);
     m_Mixer.SetLevelMode(levels.m_bLegacyLevels ? CSurroundGain::kFree : CSurroundGain::kConstantPower);
+    if (m_lNumOutputs > 2)
+        m_Mixer.SetCompensated(!levels.m_bLegacyLevels);
     m_bChoose = true;
     for (long t = 0; t < long(m_vTaps.size()); ++t) {
         if (old.m_fWet != levels.m_fWet)

@@ -34,11 +34,14 @@ public:
 
     void const* GetProperty(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
+    // Whether an editor follows every single value or waits until many have changed
+    bool EnableGraphValueSync(bool bOn, int iID);
+    void RequestUpdateTimeEditStepsSize();
 
 private:
     // For editors: what happens to the taps
     enum ENotification : long {
-        kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChange = 1005, kRecordingBegins,
+        kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChanged, kManyChange, kRecordingBegins,
         kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded
     };
     void Tell(ENotification e, long lValue = -1);

@@ -52,6 +52,13 @@ void CMultiTapDelayShell::Notify(long lCode, void const* pData)
         CPlugInShell::Notify(lCode, pData);
 }
 
+bool CMultiTapDelayShell::EnableGraphValueSync(bool bOn, int iID)
+{
+    Tell(bOn ? kManyChanged : kManyChange, iID);
+    return true;
+}
+void CMultiTapDelayShell::RequestUpdateTimeEditStepsSize() { m_bStepsChanged = true; }
+
 // Bars, beats, eighths and the steps between them, each time they have changed
 void CMultiTapDelayShell::SendGridLines()
 {

@@ -58,9 +58,9 @@ static constexpr TParamRow kParams[] = {
     { kTapByName,        EParamKind::Menu,   "Tap by Name",             "TapName",                "",   0,   0,        0,        -1,     "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .sharedMenu = kUsedTaps } },
     { kTapByTime,        EParamKind::Menu,   "Tap by Time",             "TapTime",                "",   0,   0,        0,        -1,     "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .sharedMenu = kUsedTaps } },
     { kTapData,          EParamKind::Plain,  "tap data",                "tap data",               "",   0,   0,        0,        0 },
-    { kSelectedTaps,     EParamKind::Linear, "SelectedTaps",            "SelectedTaps",           "",   0,   67108864, 67108864, 0,      "%f", { .flags = kView } },
-    { kTapsToCopy,       EParamKind::Linear, "Taps To Copy",            "Taps To Copy",           "",   0,   67108864, 67108864, 0,      "%f", { .flags = kView } },
-    { kTapsToPaste,      EParamKind::Linear, "Taps To Paste",           "Taps To Paste",          "",   0,   67108864, 67108864, 0,      "%f", { .flags = kView } },
+    { kSelectedTaps,     EParamKind::Linear, "SelectedTaps",            "SelectedTaps",           "",   0,   67108864, 67108864, 0,      "%.0f", { .flags = kView } },
+    { kTapsToCopy,       EParamKind::Linear, "Taps To Copy",            "Taps To Copy",           "",   0,   67108864, 67108864, 0,      "%.0f", { .flags = kView } },
+    { kTapsToPaste,      EParamKind::Linear, "Taps To Paste",           "Taps To Paste",          "",   0,   67108864, 67108864, 0,      "%.0f", { .flags = kView } },
     { kAction,           EParamKind::Menu,   "CopyPasteAction",         "CpPst",                  "",   0,   0,        0,        9,      "%f", { .flags = kView, .sharedMenu = kActions } },
     { kActionTap,        EParamKind::Menu,   "CopyPasteWhich",          "CpSelect",               "",   0,   0,        0,        -1,     "%f", { .flags = kView, .sharedMenu = kAnyTap } },
     { kCoarsePitch,      EParamKind::Linear, "Coarse Pitch",            "CrsPitch",               "s",  -12, 12,       24,       0,      "%.0f", { .plus = true, .flags = kView } },
@@ -132,17 +132,18 @@ static char const* TapText(char const* pFamily, long lTap)
 }
 char const* TapName(long lTap) { return TapText("Tap", lTap); }
 
-float TGrid::TimeOf(long lPosition) const
+float TGrid::Uncapped(long lPosition) const
 {
-    return std::min(m_fPair * float(lPosition / 2) + (lPosition % 2 ? m_fSwing : 0.0f), kLongest);
+    return m_fPair * float(lPosition / 2) + (lPosition % 2 ? m_fSwing : 0.0f);
 }
+float TGrid::TimeOf(long lPosition) const { return std::min(Uncapped(lPosition), kLongest); }
 
 long TGrid::Nearest(float fTime) const
 {
     const long lPair = 2 * long(fTime / m_fPair);
     long lNearest = std::max(lPair, 1L);
     for (long l = lPair; l <= lPair + 2; ++l) // a tie goes to the even one
-        if (const float d = std::abs(TimeOf(l) - fTime), dNow = std::abs(TimeOf(lNearest) - fTime);
+        if (const float d = std::abs(Uncapped(l) - fTime), dNow = std::abs(Uncapped(lNearest) - fTime);
             l > 0 && (d < dNow || (d == dNow && l % 2 == 0)))
             lNearest = l;
     return lNearest;

@@ -49,6 +49,7 @@ struct TGrid
     float m_fPair = 1000.0f, m_fSwing = 500.0f; // ms: two steps, and from an even one to the next
 
     static constexpr float kLongest = 10000.0f;
+    float Uncapped(long lPosition) const;
     float TimeOf(long lPosition) const;
     long Nearest(float fTime) const; // never 0
 };

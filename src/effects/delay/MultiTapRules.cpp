@@ -172,9 +172,8 @@ void CDEPTapOrdering::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
 {
     const long t = TapOf(lIndex), lOldCount = m_lCount;
     const auto alOld = m_alTaps;
-    const bool bWasUsed = RankOf(t) < m_lCount;
     Sort();
-    if (ParamOf(lIndex) == kUse && lPosition > 0 && !bWasUsed)
+    if (ParamOf(lIndex) == kUse && lPosition > 0 && !m_abOffered[t])
         SwitchedOn(t, lMode);
     else if (ParamOf(lIndex) == kUse && lPosition == 0)
         SwitchedOff(t, lMode);
@@ -184,9 +183,14 @@ void CDEPTapOrdering::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
 
 void CDEPTapOrdering::Offer(long lTap, bool bOffer)
 {
+    const bool bWithdrawn = std::exchange(m_abOffered[lTap], bOffer) && !bOffer;
     for (int i = 0; i < kTapSlots; ++i)
-        if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[i])
+        if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[i]) {
             bOffer ? p->ClrFlag(C::kFlagTakenOver) : p->SetFlag(C::kFlagTakenOver);
+            for (int iHint : { 13, 14 }) // the host forgets its automation
+                if (bWithdrawn)
+                    m_pShell->AutomationCallback(Index(lTap, i), TAutoCallbackHint(iHint), -1, kSourceLibrary);
+        }
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 

@@ -46,6 +46,7 @@ private:
     long m_lCount = 0;
     std::array<long, MultiTap::kTaps> m_alTaps{};
     std::array<bool, MultiTap::kTapSlots> m_abVisible{}; // parameters that the layout has
+    std::array<bool, MultiTap::kTaps> m_abOffered{};     // taps that the host knows
 };
 
 // One parameter of the tap that editors show. Without such a tap it can't be turned.

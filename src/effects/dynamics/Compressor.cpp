@@ -32,8 +32,7 @@ CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHo
         channel.m_pFilter = std::make_unique<CBiquadChain>(1, 1, m_ProcData, true, false);
         channel.m_pFilter->SetOutput(0, channel.m_Detector.data());
         channel.m_afParams.fill(NAN);
-        for (CGlide* p :
-             { &channel.m_Wet, &channel.m_Dry, &channel.m_Ratio, &channel.m_Bypassed, &channel.m_Listening })
+        for (CGlide* p : { &channel.m_Wet, &channel.m_Dry, &channel.m_Bypassed, &channel.m_Listening })
             p->SetLength(CGlide::Frames(10.0f, fFs));
         auto& a = channel.m_apModels;
         a[eLP] = std::make_unique<CCompressorLP>(m_ProcData);
@@ -124,7 +123,6 @@ long CCompressor::Coefficients(long lChannel, long lIndex, float fValue)
         case kDynamicDistortion: channel.m_fDynamicDistortion = fValue; break;
         case kOutputGainDb: channel.m_fOutputGain = GainFromDb(fValue); break;
         case kMixPercent: channel.m_fMix = 0.01f * fValue; break;
-        case Param::kMakeUpDb: channel.m_fMakeUp = GainFromDb(fValue); [[fallthrough]];
         default: CoefficientsForAll(c, lIndex, fValue); break;
         }
     });
@@ -408,15 +406,7 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     float* const pOut = pInfo->m_ppOutputs[lChannel];
     const long lOldLeader = std::exchange(channel.m_lLeader, lLeader);
 
-    // The leader's gain, in proportion to the channels' make-up
-    const float fRatio = channel.m_fMakeUp / leader.m_fMakeUp;
-    if (lOldLeader < 0)
-        channel.m_Ratio.JumpTo(fRatio);
-    float const* pGains = leader.m_Gains.data();
-    if (const TRamp ratio = channel.m_Ratio.To(fRatio, lFrames); !ratio.Is(1.0f)) {
-        ratio.Scale(pGains, m_Work.data(), lFrames);
-        pGains = m_Work.data();
-    }
+    float const* pGains = leader.m_Gains.data();                           // each channel has its own make-up
     if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // it joins another group
         const float fHeard = channel.m_fHeardGain * channel.m_apModels[leader.m_iRunningType]->ArriveAtMakeUp();
         const float fJump = fHeard - pGains[0], fStep = fJump / float(lFrames);

@@ -92,15 +92,13 @@ private:
         TShared<int> m_iType{ eLP };
         TShared<long> m_lFilterState{ kFilterOff };
         TShared<bool> m_bBypass{ false };
-        TShared<float> m_fStaticDistortion{ 0.0f }, m_fDynamicDistortion{ 0.0f }, m_fMix{ 1.0f }, m_fOutputGain{ 1.0f },
-            m_fMakeUp{ 1.0f };
+        TShared<float> m_fStaticDistortion{ 0.0f }, m_fDynamicDistortion{ 0.0f }, m_fMix{ 1.0f }, m_fOutputGain{ 1.0f };
         TShared<float> m_fThresholdDb{ 0.0f }, m_fKeyPeak{ 0.0f }; // the peak relative to the threshold
         std::array<TShared<float>, kMixPercent> m_afParams; // the models', for those not in use yet; NaN: never set
         TPeak m_Input, m_Output, m_Key;
         // The audio thread's
         int m_iRunningType = eLP;
         CGlide m_Wet{ 0, 1.0f }, m_Dry, m_Bypassed, m_Listening; // what is heard
-        CGlide m_Ratio{ 0, 1.0f };                               // of its make-up to the leader's
         long m_lHeard =
             -1; // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
         bool Listens() const { return m_lFilterState == kFilterListen || m_Listening.Value() > 0.0f; }

@@ -101,7 +101,10 @@ void CDynEQ::SetParam(int iID, float fValue)
         m_lLookahead = m_lAttack.Get();
         UpdateDelay();
         break;
-    case kRelease: m_lRelease = frames(fValue); break;
+    case kRelease:
+        m_lRelease = frames(fValue);
+        m_Detector.SetRelease(fValue);
+        break;
     }
 }
 

@@ -161,7 +161,9 @@ public:
         case kAutoWahRelease: return wah.SetAutoWahRelease(fValue);
         case kAutoGain: return wah.SetAutoGainDepth(fValue);
         case kRatio: m_pCompressor->Coefficients(-1, P::kRatio, fValue); return;
-        case kOrder: m_iOrder = int(fValue); return;
+        case kOrder: // what a stage has stored was another sound
+            m_iOrder = int(fValue);
+            return OnReset();
         case kCompOn: return m_pCompressor->SetBypass(fValue == 0.0f);
         case kFuzzOn: return m_pFuzz->SetWet(fValue != 0.0f);
         }

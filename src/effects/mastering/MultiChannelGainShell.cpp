@@ -18,6 +18,7 @@ public:
     {
         SetPluginInfo(EPlugInID(0x109), kHasEditor, s_pUtilityPath, nullptr);
     }
+    ~CMultiChannelGainShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
         static constexpr tIOConfig const* kLayouts[] = { &kMeterLCRS, &kMeterQuad, &kMeter51,       &kMeter61,
@@ -132,6 +133,7 @@ public:
     {
         SetPluginInfo(EPlugInID(0x151), 0, s_pUnderDevelopmentPath, nullptr);
     }
+    ~CAutoMixerShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
         static constexpr tIOConfig const* kLayouts[] = { &kMeterStereo, &kMeterLCRS, &kMeterQuad,     &kMeter51,

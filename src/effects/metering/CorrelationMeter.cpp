@@ -36,7 +36,7 @@ void CCorrelationMeter::SetHoldTime(float fMilliseconds)
 
 void CCorrelationMeter::Reset()
 {
-    m_bRestart = true;
+    m_bRestart = m_bRestartHold = true;
     TakeRestarts();
 }
 void CCorrelationMeter::ResetNoProcess()
@@ -47,14 +47,17 @@ void CCorrelationMeter::ResetNoProcess()
 
 void CCorrelationMeter::TakeRestarts()
 {
-    if (m_bRestart.Take()) {
+    const bool bRestart = m_bRestart.Take();
+    if (bRestart) {
         m_fLeft = m_fRight = 1.0f;
         m_fCross = m_fNow = 0.0f;
-        m_bRestartHold = true;
     }
-    if (m_bRestartHold) {
+    if (bRestart || m_bRestartHold) {
         m_lLeftMin = m_lLeftMax = m_lHold;
-        m_fHoldMin = m_fHoldMax = m_fLongTimeMin = m_fNow;
+        m_fHoldMin = m_fHoldMax = m_fNow;
+    }
+    if (m_bRestartHold) { // a pause keeps the lowest value
+        m_fLongTimeMin = m_fNow;
         m_bRestartHold.Exchange(false);
     }
 }

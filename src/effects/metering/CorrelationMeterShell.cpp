@@ -23,6 +23,7 @@ public:
     {
         SetPluginInfo(EPlugInID(241), kHasEditor, s_pMeteringPath, nullptr);
     }
+    ~CCorrelationMeterShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

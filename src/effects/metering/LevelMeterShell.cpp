@@ -35,6 +35,7 @@ public:
     {
         SetPluginInfo(EPlugInID(255), kHasEditor, s_pMeteringPath, nullptr);
     }
+    ~CPeakRMSMeterShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

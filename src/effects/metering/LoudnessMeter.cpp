@@ -85,6 +85,13 @@ void CLoudnessMeter::Reset()
     m_fRange = kNoLoudnessRange;
 }
 
+void CLoudnessMeter::Restart()
+{
+    m_bRestartAll.Exchange(true);
+    m_fMomentary = m_fShortTerm = m_fIntegrated = kNoLoudness;
+    m_fRange = kNoLoudnessRange;
+}
+
 void CLoudnessMeter::ResetIntegrationAndRange()
 {
     m_bRestart.Exchange(true);
@@ -96,6 +103,8 @@ void CLoudnessMeter::Process()
 {
     if (!GetUsed())
         return;
+    if (m_bRestartAll.Take())
+        Reset();
     if (m_bRestart.Take()) {
         m_Integration.Clear();
         m_Range.Clear();
@@ -151,6 +160,8 @@ void CLoudnessMeter::Analyse()
     // Only whole windows count: the first ones are partly silent
     if (m_bIntegrates && m_lHeard >= kMomentaryParts)
         UpdateIntegrated();
+    if (m_bIntegrates && m_Integration.m_lCount == 0) // of a drum hit there is no whole window
+        m_fIntegrated = m_fMomentary;
     if (m_bRanges && m_lHeard >= kShortTermParts)
         UpdateRange();
 }

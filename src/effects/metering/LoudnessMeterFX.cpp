@@ -5,6 +5,13 @@ CLoudnessMeterFX::CLoudnessMeterFX(float fFs, long lChannels, long lMaxFrames, T
       m_Meter(m_ProcData, eLayout)
 {}
 
+void CLoudnessMeterFX::Restart()
+{
+    m_Meter.Restart();
+    for (UISyncManager::TID id : { m_Integrated, m_Range })
+        UISyncManager::SharedInstance(0)->ResetParameterBuffer(id);
+}
+
 void CLoudnessMeterFX::ResetIntegrationAndRange()
 {
     m_Meter.ResetIntegrationAndRange();

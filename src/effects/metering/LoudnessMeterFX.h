@@ -14,6 +14,7 @@ public:
 
     // Any thread
     void SetRunning(bool bOn) { m_Meter.m_bIntegrates = m_Meter.m_bRanges = bOn; } // pausing keeps what was measured
+    void Restart();                                                                // forgets what it has heard
     void ResetIntegrationAndRange();
     CLoudnessMeter const& Meter() const { return m_Meter; }
 

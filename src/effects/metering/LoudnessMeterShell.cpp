@@ -27,6 +27,7 @@ public:
     {
         SetPluginInfo(EPlugInID(315), kHasEditor, s_pMeteringPath, nullptr);
     }
+    ~CLoudnessMeterShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

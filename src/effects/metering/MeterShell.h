@@ -4,12 +4,12 @@
 #include "framework/TimedIdle.h"
 #include <algorithm>
 
-// Base of the meters: the sound passes through, in any layout, and what was measured is shown again and again
+// Base of the meters: the sound passes through, in any layout, and what was measured is shown again and again. The last
+// class unregisters in its own destructor: a call on another thread must not find only this base.
 class CMeterShell : public CPlugInShell, public CTimedIdleClient
 {
 public:
     using CPlugInShell::CPlugInShell;
-    ~CMeterShell() override { UnregisterFromTimedIdle(); }
 
     bool SupportsEditorViewControllers() override { return true; }
     bool ReservedC() override { return true; }

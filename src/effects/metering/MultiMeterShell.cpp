@@ -103,6 +103,7 @@ public:
     {
         SetPluginInfo(EPlugInID(240), kHasEditor, s_pMeteringPath, nullptr);
     }
+    ~CMultiMeterShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override
     {
@@ -613,7 +614,7 @@ void CMultiMeterShell::Notify(long lCode, void const* pData)
         m_pLevels->MarginReset(-1);
         m_pLevels->RMSMarginReset(-1);
         m_pAnalyzer->PeakHoldReset();
-        m_pLoudness->ResetIntegrationAndRange();
+        m_pLoudness->Restart();
         m_bFresh = true;
         break;
     case 1002: m_pLevels->MarginReset(lChannel); break;
@@ -631,7 +632,7 @@ void CMultiMeterShell::Notify(long lCode, void const* pData)
         m_bFresh = true;
         break;
     case 1007: m_pLevels->RMSMarginReset(lChannel); break;
-    case 1008: m_pLoudness->ResetIntegrationAndRange(); break;
+    case 1008: m_pLoudness->Restart(); break;
     case 1010: m_pLevels->PeakReset(lChannel); break;
     }
 }

@@ -27,6 +27,7 @@ public:
     {
         SetPluginInfo(EPlugInID(239), kHasEditor | kHasSimpleEditor, s_pMeteringPath, nullptr);
     }
+    ~CTunerShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

@@ -57,6 +57,7 @@ public:
     {
         SetPluginInfo(EPlugInID(329), kHasEditor, s_pUnderDevelopmentPath, nullptr);
     }
+    ~CZuzeZavavShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
         static constexpr tIOConfig const* kLayouts[] = { &kMeterMono,     &kMeterStereo, &kMeterQuad, &kMeterLCRS,

@@ -39,7 +39,9 @@ void CStereoSpread::SetBand(long lBand, double dHz, double dQ, double dGain)
     TBands::TCoeffs& c = m_vBands[lBand / kLanes].m_Target;
     const long i = lBand % kLanes;
     c.m_vG[i] = float(std::tan(M_PI * std::min(dHz / double(m_fFs), 0.45)));
-    c.m_vDamping[i] = float(1.0 / dQ);
+    // As wide as a resonator whose poles lie so far inside the circle. High bands would be too narrow without it.
+    const double dWidth = M_PI * dHz / (dQ * double(m_fFs)), r = std::max(1.0 - dWidth, 0.0);
+    c.m_vDamping[i] = float(2.0 / std::sin(2.0 * std::atan(double(c.m_vG[i]))) * (1.0 - r * r) / (1.0 + r * r));
     c.m_vGain[i] = float(dGain);
 }
 

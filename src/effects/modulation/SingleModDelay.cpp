@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 using namespace ModulationDelay;
 
@@ -25,6 +26,7 @@ CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bF
     for (CGlide* p : { &m_MixGlide, &m_FeedbackGlide, &m_VolumeGlide, &m_AllpassGlide, &m_AllpassCoeffGlide,
                        &m_CounterGlide, &m_DepthGlide })
         p->SetLength(CGlide::Frames(kGlideMs, procData.m_fFs));
+    m_VolumeJump.SetLength(CGlide::Frames(10.0f, procData.m_fFs));
     m_Counter.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
     if (bFine)
         m_Line.SetTap(0.125f, 0.75f, 0.125f);
@@ -105,16 +107,9 @@ void CSingleModDelay::Reset()
     m_Counter.Clear();
     m_Cuts.Reset();
     m_lWrite = 0;
+    m_VolumeJump.JumpTo(0.0f);
     m_aAllpass[0] = m_aAllpass[1] = 0.0f;
     m_bStarts = true;
-    m_bStale = false;
-}
-
-// Nothing but the dry sound is heard, and nothing else is on its way
-bool CSingleModDelay::Rests(float fMix) const
-{
-    return fMix == 0.0f && m_MixGlide.Value() == 0.0f && m_AllpassGlide.Value() == 0.0f &&
-           m_CounterGlide.Value() == 0.0f && m_VolumeGlide.Value() == 0.0f;
 }
 
 // Where the tap stands behind the base delay: m_vSweep. The modulation is smoothed, and so is a new width.
@@ -226,18 +221,8 @@ void CSingleModDelay::Process()
         m_DepthGlide.JumpTo(m_fCounterDepth);
         m_CounterGlide.JumpTo(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f);
     }
-    if (Rests(m_fMix)) {
-        if (m_pInput != m_pOutput)
-            Vec::Copy(m_pInput, m_pOutput, Vec::TLen(lFrames));
-        m_bStale = true;
-        return;
-    }
-    if (m_bStale) { // no scraps of what was played before it rested
-        Reset();
-        m_MixGlide.JumpTo(0.0f);
-    }
     Sweep(lFrames);
-    m_bStarts = false;
+    const bool bStarts = std::exchange(m_bStarts, false);
 
     m_Cuts.SetInput(0, m_pInput);
     m_Cuts.SetOutput(0, m_vCut.data());
@@ -254,8 +239,14 @@ void CSingleModDelay::Process()
     const TRamp volume = m_VolumeGlide.To(m_fMix * m_fVolumeMod, lFrames);
     if (volume.Is(0.0f))
         Vec::Copy(pWet, pOut, Vec::TLen(lFrames));
-    else
+    else {
+        // A new rate or waveform lets the modulation jump. The volume comes after it.
+        if (const float fJump = m_fNextMod - pMod[0]; !bStarts && std::abs(fJump) > 0.01f)
+            m_VolumeJump.JumpTo(m_VolumeJump.Value() + fJump);
+        const TRamp jump = m_VolumeJump.To(0.0f, lFrames);
         for (long i = 0; i < lFrames; ++i)
-            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * pMod[i]));
+            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * (pMod[i] + jump.At(i))));
+    }
+    m_fNextMod = lFrames > 1 ? 2.0f * pMod[lFrames - 1] - pMod[lFrames - 2] : pMod[0];
     m_lWrite += lFrames;
 }

@@ -44,7 +44,6 @@ private:
     };
 
     void SetWidth(float fSamples);
-    bool Rests(float fMix) const;
     void Sweep(long lFrames);
     const float* ShiftsOfNewDelay(long lFrames);
     const float* DryWithAllpass(long lFrames);
@@ -66,11 +65,12 @@ private:
 
     // Carried from block to block
     CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide,
-        m_DepthGlide;
+        m_DepthGlide, m_VolumeJump;
+    float m_fNextMod = 0.0f; // where the modulation goes on
     TApproach m_Delay, m_Width;
     double m_dPosition = 0.0; // of the sweep, 0 to 1
     float m_aAllpass[2] = {};
-    bool m_bStarts = true, m_bStale = false;
+    bool m_bStarts = true;
 
     CAlignedBuffer<float> m_vCut, m_vWidth, m_vSweep, m_vWet, m_vDry;
 };

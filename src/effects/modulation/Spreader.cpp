@@ -38,23 +38,17 @@ void CSpreader::Reset()
     }
     m_dPhase = 0.0;
     m_bStarts = true;
-    m_bStale = false;
 }
 
 long CSpreader::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    const bool bRested = m_bStale;
-    if (m_bStarts || (bRested && m_fMix != 0.0f)) { // no scraps of what was played before it rested
-        const double dPhase = m_dPhase;
-        Reset();
-        m_dPhase = dPhase;
-        m_MixGlide.JumpTo(bRested ? 0.0f : m_fMix);
+    if (m_bStarts) {
+        m_MixGlide.JumpTo(m_fMix);
         m_DelayFade.Reset(m_lDelay);
     }
     m_DelayFade.Begin(m_lDelay, CGlide::Frames(kGlideMs, m_fFs));
     m_Mix = m_MixGlide.To(m_fMix, lFrames);
-    m_bStale = m_Mix.Is(0.0f);
     if (m_lNumInputs == m_lNumOutputs)
         Independent_Channel_Processing(pInfo);
     else
@@ -71,11 +65,6 @@ void CSpreader::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
     if (!pIn || !pOut)
         return;
-    if (m_bStale) {
-        if (pIn != pOut)
-            Vec::Copy(pIn, pOut, Vec::TLen(lFrames));
-        return;
-    }
     TChannel& channel = m_vChannels[lChannel];
     channel.m_Line.WriteAtPosition(m_lWrite, pIn, lFrames);
 

@@ -28,7 +28,6 @@ private:
         float m_aTap[2] = {};  // the last two values of the tap
         float m_fDepth = 0.0f; // reached; samples
     };
-    bool Rests() const { return m_fMix == 0.0f && m_MixGlide.Value() == 0.0f; }
 
     std::vector<TChannel> m_vChannels;
     float m_fIntensity = 20.0f, m_fRate = 1.0f, m_fMix = 1.0f, m_fScale;
@@ -37,6 +36,6 @@ private:
     CGlide m_MixGlide;
     TRamp m_Mix;
     CDelayFade m_DelayFade;
-    bool m_bStarts = true, m_bStale = false;
+    bool m_bStarts = true;
     CAlignedBuffer<float> m_vShift, m_vTap, m_vOld;
 };

@@ -21,6 +21,7 @@ public:
     {
         SetPluginInfo(EPlugInID(270), kFlag6, s_pUtilityPath, nullptr);
     }
+    ~CFeedbackDetectShell() override { UnregisterFromTimedIdle(); }
 
     bool SupportsEditorViewControllers() override { return false; }
     bool ReservedC() override { return false; }
@@ -47,10 +48,20 @@ public:
         if (lIndex == kMode)
             m_pFX->SetMode(CFeedbackDetectFX::EMode(fValue));
     }
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        const int iOld = m_pFX->GetState();
+        m_pFX->Process(pInfo);
+        if (const int iNew = m_pFX->GetState(); iNew != iOld && iNew >= CFeedbackDetectFX::kFeedback)
+            ShowState(); // a fast render is over before the timer comes
+    }
     void OnReset() override { m_pFX->Reset(); }
 
-    void TimedIdle() override
+    void TimedIdle() override { ShowState(); }
+    void Idle() override { ShowState(); }
+
+private:
+    void ShowState()
     {
         const int iState = m_pFX->GetState(), iShown = int(CtrlValue(kShownState));
         if (iState == iShown)
@@ -60,7 +71,6 @@ public:
             AutomationCallback(kShownState, kHintTakeOver, -1, kSourceLibrary);
     }
 
-private:
     std::unique_ptr<CFeedbackDetectFX> m_pFX;
 };
 

@@ -109,6 +109,7 @@ public:
     {
         SetPluginInfo(EPlugInID(340), kHasEditor, s_pMeteringPath, nullptr);
     }
+    ~CPulseDetectorShell() override { UnregisterFromTimedIdle(); }
 
     long GetNumControllers() const override { return kNumParams; }
 

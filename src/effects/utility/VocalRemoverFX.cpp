@@ -3,7 +3,7 @@
 #include <cmath>
 
 CVocalRemoverFX::CVocalRemoverFX(float fFs)
-    : CBasicFX(fFs, 2, 2, nullptr, 0), m_Center(CGlide::Frames(20.0f, fFs)),
+    : CBasicFX(fFs, 2, 2, nullptr, 0), m_Center(CGlide::Frames(20.0f, fFs)), m_In(CGlide::Frames(20.0f, fFs), 1.0f),
       m_uOrder(12u + (fFs > 64e3f) + (fFs > 128e3f)), m_lHop(1L << m_uOrder >> 1), m_Window(size_t(2 * m_lHop)),
       m_Overlap(size_t(2 * m_lHop))
 {
@@ -28,14 +28,20 @@ void CVocalRemoverFX::SetBand(float fMinHz, float fMaxHz)
 
 void CVocalRemoverFX::SetCenterCut(bool bOn)
 {
-    if (bOn != m_bCenterCut)
-        Reset();
+    if (bOn == m_bCenterCut)
+        return;
     m_bCenterCut = bOn;
+    const bool bPlays = m_bPlays;
+    Reset();
+    if (bPlays) // the sound comes into the empty frames without an edge
+        m_In.JumpTo(0.0f);
 }
 
 void CVocalRemoverFX::Reset()
 {
     m_Center.Jump();
+    m_In.JumpTo(1.0f);
+    m_bPlays = false;
     for (TChannel& channel : m_aChannels) {
         channel.m_Input.Clear();
         channel.m_New.Clear();
@@ -46,6 +52,7 @@ void CVocalRemoverFX::Reset()
 
 long CVocalRemoverFX::OnProcess(TProcessInfo* pInfo)
 {
+    m_bPlays = true;
     if (m_bCenterCut)
         CutCenter(pInfo->m_ppInputs, pInfo->m_ppOutputs, pInfo->m_lFrames);
     else
@@ -65,12 +72,12 @@ void CVocalRemoverFX::CancelPhase(float* const* ppIn, float* const* ppOut, long 
 
 void CVocalRemoverFX::CutCenter(float* const* ppIn, float* const* ppOut, long lFrames)
 {
-    const TRamp center = m_Center.Next(lFrames);
+    const TRamp center = m_Center.Next(lFrames), in = m_In.To(1.0f, lFrames);
     for (long i = 0; i < lFrames; ++i) {
         const auto uPos = size_t(m_lPos);
         const float fCenter = m_Overlap[uPos];
         for (size_t c = 0; c < 2; ++c) {
-            m_aChannels[c].m_New[uPos] = ppIn[c][i];
+            m_aChannels[c].m_New[uPos] = in.At(i) * ppIn[c][i];
             const float fSide = m_aChannels[c].m_Input[uPos] - fCenter;
             ppOut[c][i] = fSide + center.At(i) * (fCenter - fSide);
         }

@@ -37,7 +37,8 @@ private:
     void FindCenter();
 
     CGlide m_Center{ 0 }; // the share of the centre in the output, the rest is what is left at the sides
-    bool m_bCenterCut = false;
+    CGlide m_In;
+    bool m_bCenterCut = false, m_bPlays = false;
     long m_lFirstBin = 0, m_lEndBin = 0;
 
     const unsigned m_uOrder; // of the transforms, which span the same time at every sample rate

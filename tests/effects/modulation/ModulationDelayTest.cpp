@@ -149,19 +149,21 @@ TEST_CASE("Modulated delay: full feedback stays bounded, and a bad sample passes
     CHECK(Peak(out, 10000) < 50.0f);
 }
 
-TEST_CASE("Modulated delay: what was played before a dry stretch does not return")
+TEST_CASE("Modulated delay: after a dry stretch the delayed sound is there at once, without a click")
 {
     CModulationDelay fx(48000.0f, 1, 1, 512, 200.0f, 1, true);
     TSettings s = Chorus();
-    s.m_fDelay = 100;
-    for (const float fMix : { 100.0f, 0.0f, 100.0f }) {
-        s.m_fMix = fMix;
+    s.m_fDelay = 10;
+    s.m_fMix = 0;
+    fx.Coefficients(s);
+    const TSound tone{ Sine(24000, 300.0f, 0.5f) };
+    const TSound out = Run(fx, tone, { 64 }, [&](long lFrame) {
+        s.m_fMix = lFrame < 12000 ? 0 : 100;
         fx.Coefficients(s);
-        const bool bLast = fMix == 100.0f && fx.GetProcessStartTime() != 0.0;
-        const TSound out = Run(fx, { bLast ? std::vector<float>(9600) : Noise(9600) });
-        if (bLast)
-            CHECK(Peak(out[0]) == 0.0f);
-    }
+    });
+    CHECK(Largest(0, 12000, [&](size_t i) { return out[0][i] - tone[0][i]; }) == 0.0f);
+    CHECK(LargestJump(out[0]) < 1.5f * LargestJump(tone[0]));
+    CHECK(Peak(out[0], 14000, 14200) > 0.4f);
 }
 
 TEST_CASE("Synth chorus: begins behind a single sample, and tells when settings are out of range")

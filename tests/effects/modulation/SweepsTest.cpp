@@ -109,7 +109,7 @@ TEST_CASE("Spreader: the channels sweep against each other, farther the slower t
     }
 }
 
-TEST_CASE("Spreader: a new channel delay fades in, and the dry sound leaves nothing behind")
+TEST_CASE("Spreader: a new channel delay fades in, and so does the mix after a dry stretch")
 {
     CSpreader fx(48000.0f, 1, 1);
     fx.Coefficients(CSpreader::kIntensity, 0);
@@ -123,7 +123,7 @@ TEST_CASE("Spreader: a new channel delay fades in, and the dry sound leaves noth
     const TSound dry = Run(fx, sine);
     CHECK(Largest(5000, 48000, [&](size_t i) { return dry[0][i] - sine[0][i]; }) == 0.0f);
     fx.Coefficients(CSpreader::kMix, 100);
-    CHECK(Peak(Run(fx, { std::vector<float>(4800) })[0]) == 0.0f);
+    CHECK(LargestBend(Run(fx, sine)[0], 1, 4800) < 3.0f * LargestBend(sine[0]));
 }
 
 // Runs the node over a sound of two channels, whose frames lie lStride floats apart

@@ -35,6 +35,8 @@ void CDynDetect::SetType(int iType)
         m_Band.SetType(iType == kLowPass ? eBQLowPass : iType == kBandPass ? eBQBandPass : eBQHighPass);
 }
 
+void CDynDetect::SetRelease(float fMs) { m_fRelease = SmoothingWeight(0.01f * fMs, m_pProcData.m_fFs); }
+
 float CDynDetect::Calc()
 {
     const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);

@@ -18,6 +18,7 @@ public:
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
+    void SetRelease(float fMs);                         // of the held level
     float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
     void CopyMonitor(float** ppOut, long long llCount); // what was heard; another type fades in
     void GetGraphData(float* pOut, int iCount, float fScale)
@@ -32,7 +33,7 @@ private:
     CGlidingBand m_Band; // what it hears through
     TShared<int> m_iType{ kBandPass };
     TShared<float> m_fOffset{ 0.0f }, m_fHeld{ 0.0f };
-    float m_fRelease;
+    TShared<float> m_fRelease; // weight of a block
     int m_iHeardType = kBandPass;
     float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f; // the monitor's last samples, and its fade from some
 };

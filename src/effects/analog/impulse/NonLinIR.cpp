@@ -1,7 +1,6 @@
 #include "effects/analog/impulse/NonLinIR.h"
 #include "platform/VectorDSP.h"
-
-static long LongestKernel(const CProcData& procData) { return long(0.5f * procData.m_fFs); }
+#include <algorithm>
 
 CNonLinIR::CNonLinIR(CProcData& procData, int iChannels)
     : CGen(procData), m_lChannels(iChannels), m_vOutputs(size_t(iChannels), m_pDummyBuf),
@@ -18,18 +17,40 @@ CNonLinIR::CNonLinIR(CProcData& procData, int iChannels)
         m_DryDelay.SetInput(c, pDriven);
         m_DryDelay.SetOutput(c, pDriven);
         m_OutputMixer.SetInput(iChannels + c, pDriven);
+    }
+    m_pFilters = m_pNewest = MakeFilters(long(0.5f * procData.m_fFs));
+    m_DryDelay.SetDry(0.0f);
+    m_DryDelay.SetWet(1.0f);
+    SetMixerLevels();
+}
 
-        m_vFilters.push_back(
-            std::make_unique<CFIRFilter>(procData, CFIRFilter::kMatrix, kMaxHarmonics, 1, LongestKernel(procData)));
-        CFIRFilter& filter = *m_vFilters.back();
+std::shared_ptr<CNonLinIR::TFilters> CNonLinIR::MakeFilters(long lLongest)
+{
+    m_lLongest = lLongest;
+    auto pFilters = std::make_shared<TFilters>();
+    for (long c = 0; c < m_lChannels; ++c) {
+        pFilters->push_back(std::make_unique<CFIRFilter>(m_pProcData, CFIRFilter::kMatrix, kMaxHarmonics, 1, lLongest));
+        CFIRFilter& filter = *pFilters->back();
         filter.SetAutoScaleMode(CFIRFilter::kNone);
         filter.SetRelWindowWidth(0.0f);
         for (long i = 0; i < kMaxHarmonics; ++i)
             filter.SetInput(i, m_aPowers[i].data());
     }
-    m_DryDelay.SetDry(0.0f);
-    m_DryDelay.SetWet(1.0f);
-    SetMixerLevels();
+    return pFilters;
+}
+
+// The audio thread leaves the old ones, which go with the next that are longer
+void CNonLinIR::TakeLongerFilters()
+{
+    if (!m_bLonger)
+        return;
+    const std::unique_lock lock(m_FilterMutex, std::try_to_lock);
+    if (!lock.owns_lock())
+        return;
+    m_pFilters.swap(m_pLonger);
+    m_bLonger = false;
+    for (size_t c = 0; c < m_pFilters->size(); ++c)
+        (*m_pFilters)[c]->SetOutput(0, m_vOutputs[c]);
 }
 
 void CNonLinIR::SetInput(long lChannel, float* pBuffer)
@@ -43,7 +64,7 @@ void CNonLinIR::SetOutput(long lChannel, float* pBuffer)
     if (lChannel < 0 || lChannel >= m_lChannels)
         return;
     float* const p = m_vOutputs[lChannel] = pBuffer ? pBuffer : m_pDummyBuf;
-    m_vFilters[lChannel]->SetOutput(0, p);
+    (*m_pFilters)[lChannel]->SetOutput(0, p);
     m_OutputMixer.SetInput(lChannel, p);
     m_OutputMixer.SetOutput(lChannel, p);
 }
@@ -54,13 +75,13 @@ void CNonLinIR::Reset()
     m_InputMixer.Reset();
     m_OutputMixer.Reset();
     m_DryDelay.Reset();
-    for (auto& pFilter : m_vFilters)
+    for (auto& pFilter : *m_pFilters)
         pFilter->Reset();
 }
 
 void CNonLinIR::TickleMemory()
 {
-    for (auto& pFilter : m_vFilters)
+    for (auto& pFilter : *m_pFilters)
         pFilter->TickleMemory();
 }
 
@@ -121,8 +142,14 @@ void CNonLinIR::LoadIRThread()
     if (!file.IsValid())
         return;
     const std::vector<std::vector<float>> vKernels = LoadHarmonicKernels(file, m_iHarmonics, m_pProcData.m_fFs);
+    size_t uLongest = 0;
+    for (const auto& vKernel : vKernels)
+        uLongest = std::max(uLongest, vKernel.size());
+    const bool bLonger = long(uLongest) > m_lLongest;
+    if (bLonger)
+        m_pNewest = MakeFilters(long(uLongest));
     const float fSilence = 0.0f;
-    for (auto& pFilter : m_vFilters) {
+    for (auto& pFilter : *m_pNewest) {
         ++pFilter->m_lUpdateLock; // all kernels at once
         for (size_t i = 0; i < kMaxHarmonics; ++i) {
             const bool bThere = i < vKernels.size() && !vKernels[i].empty();
@@ -131,6 +158,11 @@ void CNonLinIR::LoadIRThread()
         }
         --pFilter->m_lUpdateLock;
     }
+    if (bLonger) {
+        const std::lock_guard lock(m_FilterMutex);
+        m_pLonger = m_pNewest;
+        m_bLonger = true;
+    }
     m_iKernels = int(vKernels.size());
 }
 
@@ -138,18 +170,19 @@ void CNonLinIR::Process()
 {
     const Vec::TLen uFrames = Vec::TLen(m_pProcData.m_lFrames);
     m_Loader.WaitOffline();
+    TakeLongerFilters();
     if (m_iKernels == 0) {
         for (float* p : m_vOutputs)
             Vec::Clear(p, uFrames);
         return;
     }
     m_InputMixer.Process();
-    for (size_t c = 0; c < m_vFilters.size(); ++c) {
+    for (size_t c = 0; c < m_pFilters->size(); ++c) {
         float* const pSound = m_aPowers[0].data();
         Vec::Clip(m_vDriven[c].data(), -1.0f, 1.0f, pSound, uFrames);
         for (int i = 1; i < m_iKernels; ++i)
             Vec::Mul(m_aPowers[i - 1].data(), pSound, m_aPowers[i].data(), uFrames);
-        m_vFilters[c]->Process();
+        (*m_pFilters)[c]->Process();
     }
     m_DryDelay.Process();
     m_OutputMixer.Process();

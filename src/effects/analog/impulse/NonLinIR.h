@@ -33,6 +33,10 @@ public:
     bool IRLoaded() const { return m_Loader.IsIdle(); }
 
 private:
+    using TFilters = std::vector<std::unique_ptr<CFIRFilter>>; // by channel
+
+    std::shared_ptr<TFilters> MakeFilters(long lLongest);
+    void TakeLongerFilters();
     void SetMixerLevels();
     void LoadIRThread();
 
@@ -40,10 +44,16 @@ private:
     std::vector<float*> m_vOutputs;
     std::vector<CAlignedBuffer<float>> m_vDriven; // by channel
     CAlignedBuffer<float> m_aPowers[kMaxHarmonics];
-    std::vector<std::unique_ptr<CFIRFilter>> m_vFilters; // by channel
+    std::shared_ptr<TFilters> m_pFilters;
     CMixNtoM m_InputMixer, m_OutputMixer;
     CSimpleDelay m_DryDelay;
     float m_fDrive = 1.0f, m_fTrim = 1.0f, m_fMix = 1.0f;
+
+    std::shared_ptr<TFilters> m_pNewest; // the loader's
+    long m_lLongest = 0;                 // frames that a kernel may have there
+    std::mutex m_FilterMutex;
+    std::shared_ptr<TFilters> m_pLonger; // on their way to the audio thread
+    TShared<bool> m_bLonger{ false };
 
     std::mutex m_FileMutex;
     CFileRef m_File;

@@ -28,7 +28,10 @@ void CPassiveEQFX::Coefficients(long lParameter, float fValue, bool bRecalc)
     switch (lParameter) {
     case kPhase: m_bLinear = fValue > 0.0f; break;
     case kDetune: m_fDetune = fValue; break;
-    case kOutputMode: m_lOutputMode = long(fValue); return m_Drive.SetMode(m_lOutputMode);
+    case kOutputMode:
+        m_lOutputMode = long(fValue);
+        m_Drive.SetMode(m_lOutputMode);
+        break;
     case kDrive: return m_Drive.SetDrive(fValue);
     case kEQOn: m_bEQOn = m_pModel && fValue > 0.0f; break;
     case kOutputVolume: return m_Drive.SetVolume(fValue);

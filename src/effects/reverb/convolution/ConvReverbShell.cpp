@@ -143,6 +143,7 @@ bool CConvReverbShell::BelongsToMode(int i)
 
 void CConvReverbShell::SetModePresets()
 {
+    GetController(kDry)->SetPresetValue(m_bIsOnBus ? -100.0f : 0.0f);
     for (TModeValues const& v : kModeValues)
         GetController(v.m_iIndex)->SetPresetValue(IsSampled() ? v.m_fSampled : v.m_fSynthesized);
 }

@@ -212,9 +212,11 @@ template <class T> void CReverb<T>::TakeSettings()
     m_Now.m_lPreDelay = std::min(m_Now.m_lPreDelay, m_aPreDelays[0].MaxDelay());
     m_PlanFade.SetLength(long(0.03 * m_dRate));
     m_PlanFade.Start();
-    if (m_bFresh)
+    if (m_bFresh) {
         Arrive();
-    else
+        m_EarlyGlide.JumpTo(EarlyGain());
+        m_LateGlide.JumpTo(LateGain());
+    } else
         m_Combs.SetPlans(m_Old, m_Now, m_uNow);
     for (long k = m_Old.m_lAllpasses; k < m_Now.m_lAllpasses; ++k)
         m_aAllpasses[k].Begin(m_uNow);
@@ -303,9 +305,7 @@ template <class T> void CReverb<T>::RunPiece(float* const (&apSides)[2], long lF
     };
     cut(m_EarlyCuts, aaEarly[0], aaEarly[1]);
     cut(m_LateCuts, aaLate[0], aaLate[1]);
-    const float m = m_fEarlyLateMix;
-    const TRamp early = m_EarlyGlide.To(std::clamp(2.0f - 2.0f * m, 0.0f, 1.0f) * m_fEarlyLevel, lFrames);
-    const TRamp late = m_LateGlide.To(std::clamp(2.0f * m, 0.0f, 1.0f) * m_fLateLevel, lFrames);
+    const TRamp early = m_EarlyGlide.To(EarlyGain(), lFrames), late = m_LateGlide.To(LateGain(), lFrames);
     for (long c = 0; c < 2; ++c) {
         early.Scale(aaEarly[c], apSides[c], lFrames);
         late.Add(aaLate[c], apSides[c], lFrames);

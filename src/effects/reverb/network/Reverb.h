@@ -90,6 +90,8 @@ protected:
     TCuts m_aCuts[kNumCuts];
     int m_iQuality = 1;
     float m_fHostFs = 44100.0f;
+    float EarlyGain() const { return std::clamp(2.0f - 2.0f * m_fEarlyLateMix, 0.0f, 1.0f) * m_fEarlyLevel; }
+    float LateGain() const { return std::clamp(2.0f * m_fEarlyLateMix, 0.0f, 1.0f) * m_fLateLevel; }
     float m_fWet = 1.0f, m_fDry = 0.0f, m_fEarlyLevel = 1.0f, m_fLateLevel = 1.0f, m_fEarlyLateMix = 0.5f;
     bool m_bDry = true, m_bWet = true;
 };

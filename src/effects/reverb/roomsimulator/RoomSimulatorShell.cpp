@@ -4,11 +4,13 @@
 #include "framework/MeterInfo.h"
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 using C = CCTRLController;
 
 static constexpr double kMinPeak = -62.0, kMaxPeak = 12.0, kNoPeak = -72.0, kPeakFall = 11.8;
-static constexpr long kBlockNames = 1000; // a property
+static constexpr long kBlockNames = 1000;    // a property
+static constexpr float kEnhancedTime = 3.0f; // s, of the largest room
 
 RoomSimulatorShell::RoomSimulatorShell()
     : CReverbBaseShell("Quantec Room Simulator", "QRS", "Quantec Room Simulator", 0)
@@ -20,7 +22,25 @@ RoomSimulatorShell::~RoomSimulatorShell() = default;
 
 void RoomSimulatorShell::ControllerChange(CCTRLController*)
 {
-    m_pChain->Set(MakeRoomSettings(m_aValues, m_vInputs, m_vOutputs));
+    const TRoomSettings settings = MakeRoomSettings(m_aValues, m_vInputs, m_vOutputs);
+    m_pChain->Set(settings);
+    SetRegionGate(Tail(settings));
+}
+
+long RoomSimulatorShell::Tail(const TRoomSettings& settings) const
+{
+    const auto& loops = settings.m_Loops;
+    if (loops.m_bFreeze)
+        return std::numeric_limits<long>::max();
+    float fInput = 0.0f, fOutput = 0.0f; // ms
+    for (const TRoomInput& in : settings.m_aInputs)
+        fInput = std::max(fInput, in.m_fDelay);
+    for (const TRoomOutput& out : settings.m_aOutputs)
+        fOutput = std::max({ fOutput, out.m_fDelay, out.m_fFirstDelay });
+    const float fTime = loops.m_bEnhance
+                            ? kEnhancedTime
+                            : loops.m_fReverbTime * std::max({ 1.0f, loops.m_fLowFactor, loops.m_fHighFactor });
+    return long((fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
 }
 
 void RoomSimulatorShell::OnExecute(TProcessInfo* pInfo)

@@ -65,6 +65,8 @@ private:
     std::string ChannelName(TAudioBusFormat eFormat, int iChannel) const;
     char const* Keep(std::string sText) { return m_vTexts.emplace_back(std::move(sText)).c_str(); }
 
+    long Tail(const TRoomSettings& settings) const; // frames
+
     // What people see
     ERoomMode Mode() const { return RoomMode(CtrlValue(kModel), CtrlValue(kMode)); }
     void ShowControllerForMode();

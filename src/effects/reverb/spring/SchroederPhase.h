@@ -40,6 +40,7 @@ public:
     {}
     void SetSkew(float f) { m_Filter.SetPhaseSkew(0.5f * f); } // -1 to 1
     long GetProcessDelay() override { return m_Filter.GetDelay(); }
+    long RegionGate() { return 2 * m_Filter.GetDelay(); } // the middle tones come half way through
     void Reset() override { m_Filter.Reset(); }
     long OnProcess(TProcessInfo* pInfo) override
     {

@@ -27,8 +27,21 @@ void CSpringReverbFX::SetCoefficient(ECoefficient eWhich, float fValue)
         m_aTwang[eWhich - kForwardTwang].SetPhaseSkew(fValue);
     else if (eWhich == kReflectMid)
         m_Mid.Set(std::clamp(fValue, -1.0f, 1.0f));
-    else
-        (eWhich == kReflectStart ? m_Start : m_End).Set(std::clamp(fValue, -kMaxReflection, kMaxReflection));
+    else {
+        const bool bEnd = eWhich == kReflectEnd;
+        m_aEnds[bEnd] = std::clamp(fValue, -kMaxReflection, kMaxReflection);
+        (bEnd ? m_End : m_Start).Set(m_aEnds[bEnd]);
+    }
+}
+
+// A wave is reflected at one end or the other after every way along the spring
+long CSpringReverbFX::RegionGate()
+{
+    const long lWay = std::max(m_aNextDelays[kForward1], m_aNextDelays[kBackward1]) +
+                      std::max(m_aNextDelays[kForward2], m_aNextDelays[kBackward2]) + 2 * GetProcessDelay();
+    const float fStays = std::max(std::abs(m_aEnds[0]), std::abs(m_aEnds[1]));
+    const float fWays = fStays > 0.0f ? std::log(0.001f) / std::log(fStays) : 0.0f; // to -60 dB
+    return long((1.0f + fWays) * float(lWay));
 }
 
 void CSpringReverbFX::Reset()

@@ -18,6 +18,7 @@ public:
     CSpringReverbFX(float fFs, long lChannels);
     void SetCoefficient(ECoefficient eWhich, float fValue);
     long GetProcessDelay() override { return kBlock + m_aTwang[0].GetDelay(); } // what is none of the spring's delays
+    long RegionGate();                                                          // frames until the spring is at rest
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
@@ -35,6 +36,7 @@ private:
     long m_aNextDelays[kDelays] = {}, m_aDelays[kDelays] = {}, m_aOldDelays[kDelays] = {};
     CPlanFade m_Fade;
     CGlide m_Start, m_Mid, m_End;
+    float m_aEnds[2] = {}; // what they reflect
 
     long m_lFilled = 0;
     float m_aIn[kBlock] = {}, m_aOut[kBlock] = {};

@@ -11,6 +11,7 @@ public:
     }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void ControllerChange(CCTRLController*) override { SetRegionGate(m_pFX->RegionGate()); }
     void OnReset() override { m_pFX->Reset(); }
 
 protected:

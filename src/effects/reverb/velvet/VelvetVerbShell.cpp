@@ -6,6 +6,7 @@
 #include "params/SyncControllers.h"
 #include "platform/MusicalContext.h"
 #include <array>
+#include <limits>
 
 using C = CCTRLController;
 
@@ -271,6 +272,11 @@ void CVelvetVerbShell::SetEngine()
     for (long b = 0; b < kDampingBands; ++b)
         s.m_aDamping[b] = { DampingValue(b, kDampFreq), DampingValue(b, kDampQ), DampingValue(b, kDampRatio) };
     m_pFX->Set(s);
+    float fLongest = 1.0f; // of the bands' ratios
+    for (const auto& band : s.m_aDamping)
+        fLongest = std::max(fLongest, band.m_fRatio);
+    SetRegionGate(s.m_bFreeze ? std::numeric_limits<long>::max()
+                              : long((fLongest * s.m_Macros[EMacro::Decay] + 0.001f * s.m_fPreDelay) * m_fSampleRate));
     if (m_fDecay.Exchange(s.m_Macros[EMacro::Decay]) != s.m_Macros[EMacro::Decay])
         m_bDecayDirty = true;
 }
