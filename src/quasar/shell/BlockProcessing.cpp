@@ -109,6 +109,8 @@ void QuasarBaseShell::clearFade()
 
 void QuasarBaseShell::OnReset()
 {
+    if (!m_bReady)
+        return;
     m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // but nobody hears them
     m_dSongPosition = 0.0;
     reset(true);
