@@ -636,8 +636,9 @@ TEST_CASE("Drumlin: a kit whose files are missing silences nothing")
 TEST_CASE("Drumlin: no envelope sustains above its decay, as dragged in the editor")
 {
     TDrumlin drumlin;
-    drumlin.Set(kMirror + 198, 1.0f); // decay
-    drumlin.Set(kMirror + 199, 5.0f);
+    drumlin.Set(kMirror + 198, 0.3f); // decay
+    drumlin.Set(kMirror + 199, 0.8f);
+    CHECK(drumlin[kMirror + 198] < 0.4f);
     CHECK(drumlin[kMirror + 199] == drumlin[kMirror + 198]);
     CHECK(drumlin[Drum(0, 199)] == drumlin[kMirror + 198]);
 }
