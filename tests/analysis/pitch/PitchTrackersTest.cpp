@@ -245,3 +245,19 @@ TEST_CASE("Consonants bring noise, vowels don't")
         CHECK((fChanged > 0.1f) == bConsonant);
     }
 }
+
+TEST_CASE("Autocorrelation: low tones without overtones are in tune, too")
+{
+    for (float fHz : { 82.41f, 110.0f, 220.0f }) {
+        CAPTURE(fHz);
+        CProcData data(512, kFs, 32L);
+        CAKF_Analyzer tracker(data, 1);
+        tracker.Reset();
+        float fWorst = 0.0f;
+        Stream(data, tracker, Sine(48000, fHz, 0.5f, kFs), 256, [&](long lDone) {
+            if (lDone > 24000)
+                KeepLargest(fWorst, Cents(double(tracker.GetLastFrequency()), double(fHz)));
+        });
+        CHECK(fWorst < 2.0f);
+    }
+}

@@ -144,3 +144,27 @@ TEST_CASE("Ring modulator: the cutoff is the carrier's frequency, full resonance
     CHECK(Peak(vLeft) < 1.001f);
     CHECK(Peak(vLeft, 256) > 0.9f);
 }
+
+TEST_CASE("Modelled filters: drive that comes within a block doesn't thump")
+{
+    for (long lKey : { long(eType_LP2_XP), long(eType_LP4_MG), long(eType_LP2_K20), long(eType_LP2_Bee) }) {
+        CAPTURE(std::string(CMMFilterCache::GetEnumName(lKey)));
+        CProcData procData(512, 48000.0f, 512L);
+        CMMFilterCache cache;
+        CMMFilterType* pFilter = Choose(cache, lKey, procData);
+        pFilter->SetCutoff(1.0f);
+        float aPeaks[60];
+        for (int i = 0; i < 60; ++i) {
+            std::vector<float> v(512, 0.02f), vOut(512);
+            for (size_t k = 0; k < 512; ++k)
+                v[k] = 0.02f * std::sin(float(k) * float(M_PI) / 32.0f);
+            pFilter->SetDrive(i < 30 ? 0.0f : 1.0f);
+            procData.BeginBlock(512);
+            pFilter->SetInput(0, v.data());
+            pFilter->SetOutput(0, vOut.data());
+            pFilter->Process();
+            aPeaks[i] = Peak(vOut);
+        }
+        CHECK(*std::max_element(aPeaks + 29, aPeaks + 60) < 1.06f * std::max(aPeaks[29], aPeaks[59]));
+    }
+}

@@ -111,3 +111,18 @@ TEST_CASE("Bucket brigade delay as a plug-in: mono and stereo, and a rate in tim
         CHECK(std::isfinite(Peak((*p).m_vOut)));
     }
 }
+
+TEST_CASE("Bucket brigade: another length keeps the sound, and doesn't click")
+{
+    for (long lBuckets : { 500L, 4000L }) {
+        CAPTURE(lBuckets);
+        CBBDDelayLine line;
+        line.SetBuckets(2000);
+        const std::vector<float> vIn = Sine(12000, 100.0f, 0.5f);
+        Through(line, 1.0f, vIn, 100);
+        line.SetBuckets(lBuckets);
+        const std::vector<float> v = Through(line, 1.0f, std::vector<float>(size_t(lBuckets)), 100);
+        CHECK(Peak(v, size_t(lBuckets) - 480) > 0.45f);
+        CHECK(LargestJump(v) < 3.0f * LargestJump(vIn));
+    }
+}

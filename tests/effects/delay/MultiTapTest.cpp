@@ -283,3 +283,32 @@ TEST_CASE("A transposition shows as semitones and cents")
     delay.Turn(kFinePitch, 20.0f);
     CHECK(delay.Value(Index(0, kTranspose)) == doctest::Approx(-4.8f));
 }
+
+TEST_CASE("Taps in time with the song have names, and the host forgets those that go")
+{
+    const bool bOld = std::exchange(CRuntimeFeatures::m_bMusicalContextIsProvided, true);
+    CJigsaw delay;
+    CRuntimeFeatures::m_bMusicalContextIsProvided = bOld;
+    REQUIRE(delay.Value(kSync) == 1.0f);
+    CHECK(delay.Value(kTapByName) == 0.0f);
+    CHECK(delay.Value(kDisplayedTap) == 0.0f);
+    CHECK(!delay->GetController(Index(0, kLevel))->CheckFlag(CCTRLController::kFlagTakenOver));
+    delay.m_Host.TakeReports();
+    delay.Turn(kDeleteTap, 1.0f);
+    const std::string sLevel = std::to_string(Index(0, kLevel)), sReports = delay.m_Host.TakeReports();
+    CHECK(sReports.find(" " + sLevel + ":13 ") != std::string::npos);
+    CHECK((TGrid{ 250.0f, 125.0f }.Nearest(10000.0f)) == 80); // later ones are as late
+}
+
+TEST_CASE("Multi-tap delay: in surround the dry sound keeps its level")
+{
+    CJigsaw delay(11);
+    REQUIRE(delay.m_vIn.size() == 6);
+    for (size_t c = 0; c < 6; ++c) {
+        for (size_t k = 0; k < 6; ++k)
+            std::fill(delay.m_vIn[k].begin(), delay.m_vIn[k].end(), k == c ? 0.5f : 0.0f);
+        for (int i = 0; i < 4; ++i)
+            delay.Run(512);
+        CHECK(delay.m_vOut[c].back() == doctest::Approx(0.5f).epsilon(0.02));
+    }
+}

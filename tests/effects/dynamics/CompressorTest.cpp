@@ -447,3 +447,17 @@ TEST_CASE("tape and bass compressors")
     run();
     CHECK(Peak(vBass) < 0.35f);
 }
+
+TEST_CASE("linked channels have their own make-up, once")
+{
+    auto pFX = Make(CCompressor::eLP, 0.0f, 1.0f, 0.5f, 0.0f, 2);
+    pFX->SetLink(0, 1, true);
+    const std::vector<float> v(24000, 0.01f);
+    for (long lLouder : { 0L, 1L }) {
+        pFX->Coefficients(lLouder, Param::kMakeUpDb, 6.0f);
+        pFX->Coefficients(1 - lLouder, Param::kMakeUpDb, 0.0f);
+        const TSound out = Run(*pFX, { v, v });
+        CHECK(dB(out[size_t(lLouder)].back()) == doctest::Approx(-34.0f).epsilon(0.003));
+        CHECK(dB(out[size_t(1 - lLouder)].back()) == doctest::Approx(-40.0f).epsilon(0.003));
+    }
+}

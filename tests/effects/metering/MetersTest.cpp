@@ -232,3 +232,37 @@ TEST_CASE("Meter plug-ins show what they measure")
     run(correlation, 200);
     CHECK(correlation->CtrlValue(1) > 0.95f);
 }
+
+TEST_CASE("Loudness: a drum hit has one, too")
+{
+    CLoudnessMeterFX fx(48000.0f, 1, 512, 1);
+    const CLoudnessMeter& meter = Measure(fx, 48000.0f, { { 0.15, -10.0 }, { 0.1, -200.0 } }, { 0 }, 1);
+    CHECK(meter.GetIntegrated() == doctest::Approx(-17.3f).epsilon(0.02)); // 150 of 400 ms
+}
+
+TEST_CASE("Correlation: a pause forgets what is held, not the lowest value")
+{
+    CProcData data(512, 48000.0f, 1L);
+    CCorrelationMeter meter(data);
+    meter.SetHoldEnabled(true);
+    meter.Reset();
+    std::vector<float> v = Noise(512, 0.5f), vInverse = v;
+    for (float& f : vInverse)
+        f = -f;
+    const auto play = [&](std::vector<float>& vRight) {
+        for (int i = 0; i < 100; ++i) {
+            data.BeginBlock(512);
+            meter.SetInput(0, v.data());
+            meter.SetInput(1, vRight.data());
+            meter.Process();
+        }
+    };
+    play(vInverse);
+    meter.ResetNoProcess();
+    play(v);
+    CHECK(meter.GetCorrLongTimeMin() < -0.95f);
+    CHECK(meter.GetCorrHoldMin() > -0.1f);
+    meter.ResetHold();
+    play(v);
+    CHECK(meter.GetCorrLongTimeMin() > 0.9f);
+}

@@ -182,3 +182,27 @@ TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothin
         CHECK(SettingOf(*to) == vBefore);
     }
 }
+
+TEST_CASE("Stereo spread: high bands are as wide as low ones")
+{
+    CStereoSpread fx(48000.0f, 2, 2, 12);
+    fx.Coefficients(20.0f, 20000.0f, 8.0f, 100.0f, 100.0f);
+    const double dRatio = std::pow(1000.0, 0.125);
+    for (float fHz : { 3000.0f, 10000.0f, 18000.0f }) {
+        std::complex<double> sum = 0.0; // resonators with their poles half the bandwidth inside the circle
+        for (int b = 0; b < 8; ++b) {
+            const double dBand = 20.0 * std::pow(dRatio, b) / 48000.0,
+                         r = std::max(1.0 - M_PI * dBand * (dRatio - 1.0), 0.0);
+            const auto z = std::polar(1.0, -2.0 * M_PI * double(fHz) / 48000.0);
+            sum += (b % 2 ? -0.5 : 0.5) * (1.0 - r * r) * (1.0 - z * z) /
+                   (1.0 - (1.0 + r * r) * std::cos(2.0 * M_PI * dBand) * z + r * r * z * z);
+        }
+        fx.Reset();
+        const std::vector<float> vTone = Sine(48000, fHz, 0.1f);
+        TSound out = Play(fx, { vTone, vTone });
+        for (size_t i = 0; i < 48000; ++i)
+            out[0][i] -= vTone[i];
+        CHECK(std::abs(Partial(out[0].data() + 24000, 24000, fHz / 48000.0)) / (0.2 * std::abs(sum)) ==
+              doctest::Approx(1.0).epsilon(0.03));
+    }
+}

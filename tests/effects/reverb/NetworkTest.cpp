@@ -1,6 +1,7 @@
 #include "effects/reverb/Decay.h"
 #include "effects/reverb/network/QuasarReverb.h"
 #include "effects/reverb/network/SchroederReverbFX.h"
+#include "framework/TestHost.h"
 #include <doctest/doctest.h>
 #include <functional>
 #include <memory>
@@ -25,6 +26,9 @@ static TSound Impulse(size_t uFrames)
     v[0] = 1.0f;
     return { v, v };
 }
+
+CPlugInShell* NewInstanceCVelvetVerbShell();
+CPlugInShell* NewInstanceRoomSimulatorShell();
 
 TEST_CASE("Reverb network: the decay time is what is set, at every rate, quality and precision")
 {
@@ -185,4 +189,35 @@ TEST_CASE("Synthesizer reverb: its shelves come after the reverb")
         sound = TSound(2, std::vector<float>(512));
     }
     schroederReverb::DestroyReverb(p);
+}
+
+TEST_CASE("Reverb network: the first sound has its reflections in full")
+{
+    CReverb<float> reverb;
+    reverb.SetRoomType(4);
+    reverb.SetRoomSize(0.1f);
+    reverb.SetEarlyLateMix(0.0f);
+    reverb.Reset();
+    const TSound first = Run(reverb, Impulse(48000)), later = Run(reverb, Impulse(48000));
+    CHECK(Peak(later[0], 0, 1000) > 0.0f);
+    CHECK(Largest(0, 1000, [&](size_t i) { return first[0][i] - later[0][i]; }) < 0.05f * Peak(later[0], 0, 1000));
+}
+
+TEST_CASE("Reverbs tell how long they sound on, and that a frozen one doesn't end")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        int m_iTime, m_iFreeze;
+    } aCases[] = { { NewInstanceCVelvetVerbShell, 6, 16 }, { NewInstanceRoomSimulatorShell, 4, 9 } };
+    for (const auto& c : aCases) {
+        CTestPlugIn plugIn(c.m_pNew(), 2);
+        plugIn->CtrlSetValue(c.m_iTime, 5.0f);
+        plugIn.Run(512);
+        CHECK(plugIn->GetRegionGate() >= 5 * 48000);
+        CHECK(plugIn->GetRegionGate() < 6 * 48000);
+        plugIn->CtrlSetValue(c.m_iFreeze, 1.0f);
+        plugIn.Run(512);
+        CHECK(plugIn->GetRegionGate() > 1L << 60);
+    }
 }

@@ -1,6 +1,7 @@
 #include "Sound.h"
 #include "effects/utility/FeedbackDetectFX.h"
 #include "effects/utility/SinusoidalModeling.h"
+#include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
 static std::vector<float> Listen(CBasicFX& fx, std::vector<float> v)
@@ -12,6 +13,8 @@ static std::vector<float> Listen(CBasicFX& fx, std::vector<float> v)
     }
     return v;
 }
+
+CPlugInShell* NewInstanceCFeedbackDetectShell();
 
 TEST_CASE("Feedback: lonely tones that last, and highs that clip, but no music")
 {
@@ -65,4 +68,16 @@ TEST_CASE("Partials that last are played again as loud as they were")
     CSinusoidalModelingFX fx(48000.0f, 1, 512, 20);
     const std::vector<float> v = Listen(fx, Sum(Sine(96000, 1000, 0.4f), Sine(96000, 2700, 0.1f)));
     CHECK(Peak(v, 72000) == doctest::Approx(0.5f).epsilon(0.05));
+}
+
+TEST_CASE("Feedback that a fast render has met is known when it ends")
+{
+    CTestPlugIn plugIn(NewInstanceCFeedbackDetectShell(), 0);
+    const std::vector<float> vTone = Sine(512 * 1000, 1500.0f, 0.9f);
+    for (size_t i = 0; i < 1000; ++i) {
+        for (auto& v : plugIn.m_vIn)
+            std::copy_n(vTone.begin() + long(512 * i), 512, v.begin());
+        plugIn.Run(512);
+    }
+    CHECK(plugIn->CtrlValue(3) == 3.0f);
 }

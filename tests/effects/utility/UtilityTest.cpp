@@ -108,3 +108,14 @@ TEST_CASE("Pipe: a click makes the strings ring at their note")
             CHECK(strength(1.0) > 5.0 * strength(dAway));
     }
 }
+
+TEST_CASE("Vocal remover: the centre cut begins amid sound without an edge")
+{
+    CVocalRemoverFX fx(48000.0f);
+    std::vector<float> vTone = Sine(24000, 200.0f, 0.5f);
+    vTone.erase(vTone.begin(), vTone.begin() + 60); // begins at its highest
+    const TSound sound{ vTone, std::vector<float>(vTone.size()) };
+    Play(fx, sound);
+    fx.SetCenterCut(true);
+    CHECK(LargestJump(Play(fx, sound)[0]) < 2.0f * LargestJump(vTone));
+}

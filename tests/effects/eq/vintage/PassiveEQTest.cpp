@@ -150,3 +150,20 @@ TEST_CASE("Saturation: colours loud sounds with the drive, and lets everything t
     Play(fx, v, 0, 4800);
     CHECK(v == vNoise);
 }
+
+TEST_CASE("Passive EQ: a new output mode sounds as if it had always been there")
+{
+    for (bool bEQ : { false, true })
+        for (float fMode : { 1.0f, 2.0f }) {
+            CAPTURE(fMode);
+            FX fresh(48000.0f, 512, 1, 1, false, bEQ ? &kGraphicEQ : nullptr),
+                changed(48000.0f, 512, 1, 1, false, bEQ ? &kGraphicEQ : nullptr);
+            changed.Coefficients(FX::kOutputMode, 0.0f);
+            ImpulseResponse(changed);
+            changed.Coefficients(FX::kOutputMode, fMode);
+            ImpulseResponse(changed);
+            fresh.Coefficients(FX::kOutputMode, fMode);
+            fresh.Coefficients(FX::kPhase, 0.0f);
+            CHECK(Difference(ImpulseResponse(changed), ImpulseResponse(fresh)) < 1e-4f);
+        }
+}
