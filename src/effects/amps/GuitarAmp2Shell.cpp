@@ -185,6 +185,7 @@ long CGuitarAmp2Shell::OnSetup()
     ResetAllControllersToDefaultValue();
     SetAll(kModel, GetController(kModel)->GetPresetValue()); // brings its amplifier and cabinet
     if (!m_bFull) {                                          // parameters count from 0
+        GetController(kSelected)->ClrFlag(C::kFlagHidden);
         static constexpr long kFree[] = { kGain - 1,        kBass - 1,   kMids - 1,   kTreble - 1,
                                           kPresence - 1,    kMaster - 1, kOutput - 1, kModel - 1,
                                           kReverbLevel - 1, kSpeed - 1,  kDepth - 1,  kSelected - 1 };

@@ -118,17 +118,30 @@ bool CDaroVazudo::Analyze()
         return false;
     }
     m_eMode = kAnalyze;
+    m_bFailed = false;
     m_fProgress = 0.0f;
     m_Analysis = std::jthread(
         [this, left = std::move(m_apRecording[0]), right = std::move(m_apRecording[1])](std::stop_token stop) {
             m_NewResult = {};
-            CSongAnalysis analysis(m_fFs, { { left.get(), right.get() }, m_lRecorded }, std::move(stop),
-                                   [this](float f) { m_fProgress = f; });
-            if (analysis.Run(m_NewResult)) {
-                m_fProgress = 1.0f;
-                m_bAnalysed = true;
+            try {
+                CSongAnalysis analysis(m_fFs, { { left.get(), right.get() }, m_lRecorded }, std::move(stop),
+                                       [this](float f) { m_fProgress = f; });
+                if (analysis.Run(m_NewResult)) {
+                    m_fProgress = 1.0f;
+                    m_bAnalysed = true;
+                }
+            } catch (const std::bad_alloc&) {
+                m_bFailed = true;
             }
         });
+    return true;
+}
+
+bool CDaroVazudo::FailAnalysis()
+{
+    if (!m_bFailed.exchange(false))
+        return false;
+    Collect();
     return true;
 }
 

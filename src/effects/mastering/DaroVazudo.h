@@ -27,6 +27,7 @@ public:
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
     bool FinishAnalysis();            // true once, when it has ended
+    bool FailAnalysis();              // true once, when memory was short: then it collects again
     bool Master();                    // false before there are findings
     void Idle(bool bStopped = false); // the latter: nothing plays until the next reset
     const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
@@ -89,7 +90,7 @@ private:
     std::atomic<bool> m_bRecords{ false }, m_bInBlock{ false };
     TShared<long> m_lRecorded{ 0 };
     std::jthread m_Analysis;
-    std::atomic<bool> m_bAnalysed{ false };
+    std::atomic<bool> m_bAnalysed{ false }, m_bFailed{ false };
     TShared<float> m_fProgress{ 0.0f };
     CSongAnalysis::TResult m_Result, m_NewResult;
     bool m_bHasResult = false;

@@ -121,6 +121,7 @@ private:
     V& Engine() { return m_pFX->m_Engine; }
     void Analyze();
     void StartMastering();
+    void GiveUp(); // no analysis
     void DefineMeters();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
@@ -204,13 +205,18 @@ void CDaroVazudoShell::Analyze()
         const auto pTitle = KolxAdopt(KolxStringCreate("Creating Mastering Chain..."));
         m_uProgress = VXAcquireProgressIndicator(pTitle.Get(), 5);
         SetParam(kMode, V::kAnalyze);
-    } else {
-        Engine().Collect();
-        SetParam(kMode, V::kCollect);
-        SetParam(kReanalyze, 0.0f);
-        TellProperty(kStatus);
-    }
+    } else
+        GiveUp();
     TellProperty(kAsksForAnalysis);
+}
+
+void CDaroVazudoShell::GiveUp()
+{
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+    Engine().Collect();
+    SetParam(kMode, V::kCollect);
+    SetParam(kReanalyze, 0.0f);
+    TellProperty(kStatus);
 }
 
 void CDaroVazudoShell::StartMastering()
@@ -247,6 +253,12 @@ void CDaroVazudoShell::Idle()
     VXSetProgressIndicatorValue(m_uProgress, engine.GetProgress());
     TellProperty(kProgress);
     TellProperty(kStatus);
+    if (engine.FailAnalysis()) {
+        GiveUp();
+        LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to analyze the song")).Get(), nullptr,
+                         kTextsOfLibrary);
+        return;
+    }
     if (!engine.FinishAnalysis())
         return;
     StartMastering();

@@ -57,6 +57,7 @@ CMLSaturationFX::CMLSaturationFX(float fFs, long lChannels)
         p->SetFilterType(kBands[i].m_eType);
         p->SetCenterFrequency(kBands[i].m_fHz);
         p->SetRelBandwidth(-1.0f);
+        p->SetPeakDecay(60.0f);
         for (long c = 0; c < lChannels; ++c)
             p->SetInput(c, m_vpChannels[c]->m_aWork);
     }

@@ -26,6 +26,8 @@ public:
                                                          &kMeter514,  &kMeter712,  &kMeter714,      nullptr };
         return kLayouts;
     }
+    bool ReservedC() override { return false; }
+    bool ReservedE() override { return true; }
     long GetNumControllers() const override { return 2 + 4 * NumInputChannels(); }
 
     long OnSetup() override
@@ -55,10 +57,10 @@ public:
 
     void ControllerChange(C*) override
     {
-        const float fMaster = GainFromDb(CtrlValue(kMaster));
+        SetOutputGain(GainFromDb(CtrlValue(kMaster))); // behind the meters
         for (int c = 0; c < int(NumInputChannels()); ++c) {
             m_pFX->SetInvert(c, CtrlValue(4 * c + kPhase) > 0.0f);
-            m_pFX->SetGain(c, fMaster * GainFromDb(CtrlValue(4 * c + kGain)));
+            m_pFX->SetGain(c, GainFromDb(CtrlValue(4 * c + kGain)));
             m_pFX->SetMute(c, CtrlValue(4 * c + kMute) > 0.0f);
         }
     }
@@ -140,6 +142,7 @@ public:
                                                          &kMeter61,     &kMeterSDDS, &kMeter71Legacy, nullptr };
         return kLayouts;
     }
+    bool SupportsEditorViewControllers() override { return false; }
     void const* GetSyncValueInfo(void const*) override { return nullptr; }
 };
 

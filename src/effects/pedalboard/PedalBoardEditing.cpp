@@ -85,7 +85,7 @@ int CPedalBoardShell::GetPosOfSelectedStompbox() const
 
 bool CPedalBoardShell::TestInsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType) const
 {
-    if (iSlot < 0 || iSlot >= m_lSlots || eType < 0 || IsProcessSlotInUse(m_lSlots - 1) ||
+    if (iSlot < 0 || iSlot >= m_lSlots || !IsValidStompboxType(eType) || IsProcessSlotInUse(m_lSlots - 1) ||
         (iSlot > 0 && !IsProcessSlotInUse(iSlot - 1)))
         return false;
     if (IsBox(eType) && !TestAddSplitMixPairAllowed())

@@ -50,10 +50,10 @@ void CPedalBoardShell::AddMenu(int iID, char const* pName, char const* pShortNam
     AddController(iID, fPreset, std::move(pMenu));
 }
 
-void CPedalBoardShell::AddSwitch(int iID, char const* pName, long lFlags, char const* pOff, char const* pOn,
-                                 float fPreset)
+void CPedalBoardShell::AddSwitch(int iID, char const* pName, char const* pShortName, long lFlags, char const* pOff,
+                                 char const* pOn, float fPreset)
 {
-    AddMenu(iID, pName, pName, fPreset, lFlags, { { pOff, 0.0f }, { pOn, 1.0f } });
+    AddMenu(iID, pName, pShortName, fPreset, lFlags, { { pOff, 0.0f }, { pOn, 1.0f } });
 }
 
 void CPedalBoardShell::AddSlotMenu(int iID, char const* pName)
@@ -118,12 +118,12 @@ long CPedalBoardShell::OnSetup()
     pSelected->SetFlag(int(lSeen));
     AddController(kSelectState, -1.0f, std::move(pSelected));
     if (bFull) {
-        AddSwitch(kImportMode, "Import Mode", lView, "Off", "On", 0.0f);
-        AddSwitch(kImportSetting, "Import Setting", lView | C::kFlagMomentary, "-", "Select", 0.0f);
+        AddSwitch(kImportMode, "Import Mode", "Import", lView, "Off", "On", 0.0f);
+        AddSwitch(kImportSetting, "Import Setting", "Import Setting", lView | C::kFlagMomentary, "-", "Select", 0.0f);
         NewDependency(new CDEPAutoOff(this, long(kImportSetting), 0.0f, false));
     }
-    AddSwitch(kShowRouting, "Show Routing Area", lView, "Off", "On", 1.0f);
-    AddSwitch(kFullView, "Full View", lView, "Off", "On", 1.0f);
+    AddSwitch(kShowRouting, "Show Routing Area", "Show Routing Area", lView, "Off", "On", 1.0f);
+    AddSwitch(kFullView, "Full View", "View", lView, "Off", "On", 1.0f);
 
     heading(kMacroHeading, "--- Macro Controls ---");
     for (int k = 0; k < kMacros; ++k) {

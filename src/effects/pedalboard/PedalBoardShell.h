@@ -198,7 +198,8 @@ private:
     char const* Name(std::string sName);
     void AddMenu(int iID, char const* pName, char const* pShortName, float fPreset, long lFlags,
                  std::vector<std::pair<char const*, float>> vEntries, char const* pGroup = nullptr);
-    void AddSwitch(int iID, char const* pName, long lFlags, char const* pOff, char const* pOn, float fPreset);
+    void AddSwitch(int iID, char const* pName, char const* pShortName, long lFlags, char const* pOff, char const* pOn,
+                   float fPreset);
     void AddTypeMenu(int iID, char const* pName, long lFlags, char const* pGroup = nullptr);
     void AddSlotMenu(int iID, char const* pName);
     void RefreshFavouriteControlSelectMenu(int iID);

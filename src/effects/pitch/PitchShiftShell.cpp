@@ -105,7 +105,7 @@ public:
     long GetProcessDelay() override
     {
         return !IsSetUp() || CtrlValue(kCompensation) == 0.0f ? 0
-               : Mode() == kTracking                          ? m_pTracking->Latency()
+               : Mode() == kTracking                          ? long(0.05f * m_fSampleRate) // its longest window
                                                               : CPitchShift::Latency(Settings(), m_fSampleRate);
     }
     void ControlChange(long) override

@@ -212,3 +212,18 @@ TEST_CASE(
         CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = false;
     }
 }
+
+TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
+{
+    CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
+    const auto isOffered = [&] {
+        long lPosition = -1;
+        amp->GetController(47)->MapValueToFaderPos(0.0f, lPosition);
+        return amp->GetController(47)->GetFaderPosEnabled(lPosition);
+    };
+    CHECK(!isOffered());
+    amp->CtrlSetValue(49, amp->CtrlValue(49) == 1.0f ? 2.0f : 1.0f); // another loudspeaker
+    CHECK(isOffered() == (amp->CtrlValue(47) == 0.0f));
+    amp->CtrlSetValue(47, 2.0f);
+    CHECK(!isOffered());
+}

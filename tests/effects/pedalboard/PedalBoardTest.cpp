@@ -224,3 +224,20 @@ TEST_CASE("Pedalboard: in simple hosts the expression pedal finds the wah")
     b.Idle();
     CHECK(b.CtrlValue(B::kMacroTarget) == -1.0f);
 }
+
+TEST_CASE("Pedalboard: without boxes there is only one bus")
+{
+    struct CSimpleHost : CRuntimeFeatures
+    {
+        CSimpleHost() { m_bSimplifyPlugInsForSXMobix = true; }
+        ~CSimpleHost() { m_bSimplifyPlugInsForSXMobix = false; }
+    } simple;
+    TBoard board({ kFuzz, kFuzz });
+    B& b = board.m_Board;
+    b.GetController(B::Slot(B::kSlotBus, 0))->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    b.Idle();
+    CHECK(b.CtrlValue(B::Slot(B::kSlotBus, 0)) == 0.0f);
+    CHECK(b.InsertStompBoxAtProcessSlot(2, kFuzz, nullptr, true, false));
+    b.Idle();
+    CHECK(board.Types() == std::vector<int>{ kFuzz, kFuzz, kFuzz });
+}

@@ -97,3 +97,31 @@ TEST_CASE("Pitch shifter: one engine fades into the other when the mode changes"
     }
     CHECK(fSharpest < 0.01f); // of the tone itself: 0.0006
 }
+
+TEST_CASE("Pitch shifter: the tracking mode is as late as it reports, at every rate")
+{
+    for (float fFs : { 44100.0f, 96000.0f }) {
+        CAPTURE(fFs);
+        CTestPlugIn plugIn(NewInstanceCPitchShiftShell(), 0, fFs);
+        plugIn->CtrlSetValue(11, 5.0f);
+        plugIn->CtrlSetValue(12, 1.0f);
+        plugIn->CtrlSetValue(1, 100.0f);
+        plugIn->CtrlSetValue(2, 3.0f);
+        plugIn->Reset();
+        double dAt = 0.0, dEnergy = 0.0;
+        const double dMiddle = 0.6 * double(fFs), dWidth = 0.08 * double(fFs);
+        for (long i = 0; i < long(1.2f * fFs); i += 512) {
+            for (size_t k = 0; k < 512; ++k) {
+                const double t = double(i) + double(k), d = (t - dMiddle) / dWidth;
+                plugIn.m_vIn[0][k] = float(0.5 * std::exp(-d * d) * std::sin(2.0 * M_PI * 220.0 * t / double(fFs)));
+            }
+            plugIn.Run(512);
+            for (size_t k = 0; k < 512; ++k) {
+                const double e = double(plugIn.m_vOut[0][k]) * double(plugIn.m_vOut[0][k]);
+                dEnergy += e;
+                dAt += e * (double(i) + double(k));
+            }
+        }
+        CHECK(std::abs(dAt / dEnergy - dMiddle - double(plugIn->GetProcessDelay())) < 0.003 * double(fFs));
+    }
+}

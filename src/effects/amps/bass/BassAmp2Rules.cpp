@@ -61,6 +61,7 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long, EventSource)
         Set(kPositionZ, p->m_fZ);
     } else if (lModel != kDirectBox)
         return;
+    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs make a rig of one's own
     Set(kMix, lModel == kDirectBox ? 100.0f : 0.0f);
     Set(kPage, lModel == kDirectBox);
 }

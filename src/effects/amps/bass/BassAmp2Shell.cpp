@@ -157,6 +157,8 @@ void CBassAmp2Shell::ShowEQType()
 void CBassAmp2Shell::ControlChange(long lIndex)
 {
     const long lAttack = CtrlValue(kCompAttack) != 0.0f;
+    if (lIndex == kComp) // switched off, its meter is told once more
+        BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     switch (lIndex) {
     case kAmp:
     case kChannel: PresetTrims(); [[fallthrough]];

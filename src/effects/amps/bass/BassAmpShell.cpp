@@ -23,7 +23,7 @@ static constexpr TParamEntry kPreamps[] = { { "Plain", 0 },      { "U5", 6 },   
 static constexpr TParamRow kParams[] = {
     // index, kind, name, short, unit, min, max, positions, preset
     { kMacroTitle,     EParamKind::Plain,  "Macro Model",              "Macro Model",              "",   0,   0,  0,   0 },
-    { kModel,          EParamKind::Menu,   "Model",                    "Model",                    "",   0,   0,  0,   0,   "%f", { .menu = { { "American Basic", 0 }, { "American Deep", 1 }, { "American Scoop", 2 }, { "American Bright", 3 }, { "New American Basic", 4 }, { "New American Bright", 5 }, { "Top Class DI Warm", 6 }, { "Top Class DI Deep", 7 }, { "Top Class DI Mid", 8 } } } },
+    { kModel,          EParamKind::Menu,   "Model",                    "Model",                    "",   0,   0,  0,   0,   "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "American Basic", 0 }, { "American Deep", 1 }, { "American Scoop", 2 }, { "American Bright", 3 }, { "New American Basic", 4 }, { "New American Bright", 5 }, { "Top Class DI Warm", 6 }, { "Top Class DI Deep", 7 }, { "Top Class DI Mid", 8 } } } },
     { kPreampTitle,    EParamKind::Plain,  "PreAmp A",                 "PreAmp A",                 "",   0,   0,  0,   0 },
     { kPreamp,         EParamKind::Menu,   "PreAmpA Model",            "PreA Mdl",                 "",   0,   0,  0,   5,   "%f", { .softMute = true, .sharedMenu = kPreamps } },
     { kGain,           EParamKind::Linear, "Pre Gain",                 "Gain",                     "",   0,   10, 100, 5 },
@@ -59,7 +59,7 @@ static constexpr TParamRow kParams[] = {
     { kLowMidFreq,     EParamKind::Linear, "Low Mid Freq",             "Low Mid Freq",             "",   0,   10, 100, 5 },
     { kMid,            EParamKind::Linear, "Mid",                      "Mid",                      "",   0,   10, 100, 5 },
     { kMidFreq,        EParamKind::Linear, "Mid Freq",                 "Mid Freq",                 "",   0,   10, 100, 5 },
-    { kMidSwitch,      EParamKind::Menu,   "Mid Freq",                 "Mid Freq",                 "",   0,   0,  0,   2,   "%f", { .menu = { { "1 (200Hz)", 0 }, { "2 (400Hz)", 1 }, { "3 (800Hz)", 2 }, { "4 (1600Hz)", 3 }, { "5 (3000Hz)", 4 } } } },
+    { kMidSwitch,      EParamKind::Menu,   "Mid Freq",                 "Mid Freq",                 "",   0,   0,  0,   2,   "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "1 (200Hz)", 0 }, { "2 (400Hz)", 1 }, { "3 (800Hz)", 2 }, { "4 (1600Hz)", 3 }, { "5 (3000Hz)", 4 } } } },
     { kHighMid,        EParamKind::Linear, "High Mid",                 "High Mid",                 "",   0,   10, 100, 5 },
     { kHighMidFreq,    EParamKind::Linear, "High Mid Freq",            "High Mid Freq",            "",   0,   10, 100, 5 },
     { kTreble,         EParamKind::Linear, "Treble",                   "Treble",                   "",   0,   10, 100, 5 },
