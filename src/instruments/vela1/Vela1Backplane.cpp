@@ -461,11 +461,11 @@ bool CVela1Backplane::IsSteady(TGroup const& g) const
                     moves(g.m_Level, g.m_LevelTo, m_fLevelGlide));
 }
 
-// Envelopes and oscillators of a piece of the block
-template <bool kNoisy, bool kSteady>
-void CVela1Backplane::MakeSources(TGroup& group, float const* pInput, long lFrom, long lFrames, TSources& sources)
+template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
 {
     TGroup v = group;
+    TFloat8* const pSum = m_vSum.data();
+    const int iTap = m_iTap;
     // With the LFO and the modulation envelope
     TFloat8 lfo = {}, env = {};
     const auto modulated = [&](float f, float fByLfo, float fByEnv) {
@@ -474,8 +474,13 @@ void CVela1Backplane::MakeSources(TGroup& group, float const* pInput, long lFrom
         else
             return f + lfo * fByLfo + env * fByEnv;
     };
+    TFloat8 g = {}, a = {}, r = {};
+    const auto tune = [&](TFloat8 position) { LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r); };
+    if constexpr (kSteady)
+        tune(v.m_KeyFollow + v.m_Cutoff);
     const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
-    for (long i = lFrom; i < lFrom + lFrames; ++i) {
+    const float fInverseBoost = 1.0f / m_fBoost;
+    for (long i = 0; i < lFrames; ++i) {
         // Envelopes
         if constexpr (!kSteady)
             v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
@@ -539,73 +544,43 @@ void CVela1Backplane::MakeSources(TGroup& group, float const* pInput, long lFrom
         const TFloat8 in = before - v.m_HighPass;
         v.m_HighPass += m_fHighPass * in;
 
-        // For filter and amplifier
-        sources.m_aSound[i - lFrom] = in;
-        const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-        TFloat8 gain = amp * v.m_On * v.m_Fade;
+        // Filter
         if constexpr (!kSteady) {
-            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
             v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
             v.m_EnvDepth += m_fSmooth * (v.m_EnvDepthTo - v.m_EnvDepth);
             v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
-            sources.m_aCutoff[i - lFrom] = v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff +
-                                           lfo * m_LfoTo.m_fCutoff +
-                                           env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle);
-            sources.m_aResonance[i - lFrom] = modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance);
+            tune(v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
+                 env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle));
         }
-        sources.m_aGain[i - lFrom] = gain;
+        TFloat8 k = modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance);
+        k = Max8(k, TFloat8{});
+        k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
+        TFloat8 x = m_fBoost * in + kNearlyNothing;
+        x += Bend8(Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f));
+        // What the stages hold is added up before x is known: the feedback waits for one step in place of four
+        TFloat8 aHeld[4], held = {};
+        for (int j = 0; j < 4; ++j) {
+            aHeld[j] = (0.3f - g) * v.m_aStage[j];
+            held = a * held + aHeld[j];
+        }
+        v.m_Feedback = (a * a) * (a * a) * x + held;
+        TFloat8 heard = {};
+        for (int j = 0; j < 4; ++j) {
+            v.m_aStage[j] = a * x - g * v.m_aStage[j];
+            x = a * x + aHeld[j];
+            if (j == iTap)
+                heard = x;
+        }
+
+        // Amplifier
+        const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
+        TFloat8 gain = amp * v.m_On * v.m_Fade;
+        if constexpr (!kSteady)
+            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
         v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
+        pSum[i] += fInverseBoost * gain * heard;
     }
     group = v;
-}
-
-// Apart from the sources, so that its stages stay in registers: each frame waits for the one before it
-template <bool kSteady>
-void CVela1Backplane::Filter(TGroup& group, TSources const& sources, TFloat8* pSum, long lFrames) const
-{
-    TFloat8 aStage[4] = { group.m_aStage[0], group.m_aStage[1], group.m_aStage[2], group.m_aStage[3] };
-    TFloat8 feedback = group.m_Feedback, g, a, k, kept;
-    const auto tune = [&](TFloat8 cutoff, TFloat8 resonance) {
-        TFloat8 r;
-        LookUp(Clamp8(cutoff, 0.0f, float(kCutoffs - 1)), g, a, r);
-        k = Max8(resonance, TFloat8{});
-        k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
-        kept = 0.3f - g;
-    };
-    if constexpr (kSteady)
-        tune(group.m_KeyFollow + group.m_Cutoff, Splat8(m_fResonance));
-    const float fBoost = m_fBoost, fInverseBoost = 1.0f / fBoost, fFat = m_fFat;
-    const int iTap = m_iTap;
-    for (long i = 0; i < lFrames; ++i) {
-        if constexpr (!kSteady)
-            tune(sources.m_aCutoff[i], sources.m_aResonance[i]);
-        const TFloat8 in = fBoost * sources.m_aSound[i] + kNearlyNothing;
-        const TFloat8 x = in + Bend8(Clamp8(k * fFat * in - k * feedback, -1.0f, 1.0f));
-        // Each stage passes on a x and some of what it holds. That is added up apart, so that none waits for another.
-        TFloat8 now = x, held = {}, power = Splat8(1.0f), heard = {};
-        for (int j = 0; j < 4; ++j) {
-            held = a * held + kept * aStage[j];
-            aStage[j] = a * now - g * aStage[j];
-            power *= a;
-            now = power * x + held;
-            if (j == iTap)
-                heard = now;
-        }
-        feedback = now;
-        pSum[i] += fInverseBoost * sources.m_aGain[i] * heard;
-    }
-    std::copy_n(aStage, 4, group.m_aStage);
-    group.m_Feedback = feedback;
-}
-
-template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
-{
-    TSources sources;
-    for (long lFrom = 0; lFrom < lFrames; lFrom += kPiece) {
-        const long n = std::min(lFrames - lFrom, kPiece);
-        MakeSources<kNoisy, kSteady>(group, pInput, lFrom, n, sources);
-        Filter<kSteady>(group, sources, m_vSum.data() + lFrom, n);
-    }
 }
 
 void CVela1Backplane::Process(float** ppIn, float** ppOut)
@@ -627,11 +602,12 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         TGroup& group = m_aGroups[lGroup];
         if (!AnyLane(group.m_On != 0.0f))
             continue;
-        const bool bNoisy = m_fNoise != 0.0f || m_fExternal != 0.0f;
-        if (IsSteady(group))
-            bNoisy ? Render<true, true>(group, pInput, lFrames) : Render<false, true>(group, pInput, lFrames);
+        if (m_fNoise != 0.0f || m_fExternal != 0.0f)
+            Render<true, false>(group, pInput, lFrames);
+        else if (IsSteady(group))
+            Render<false, true>(group, pInput, lFrames);
         else
-            bNoisy ? Render<true, false>(group, pInput, lFrames) : Render<false, false>(group, pInput, lFrames);
+            Render<false, false>(group, pInput, lFrames);
         for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
             const long l = Lane(v);
             if (group.m_On[l] != 0.0f && (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))

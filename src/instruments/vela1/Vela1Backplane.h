@@ -106,11 +106,6 @@ private:
         TFloat8 m_Fade, m_FadeStep; // of a voice that leaves
         TFloat8 m_On;               // 1: sounds
     };
-    static constexpr long kPiece = 128;
-    struct TSources // of eight voices, for their filters
-    {
-        TFloat8 m_aSound[kPiece], m_aGain[kPiece], m_aCutoff[kPiece], m_aResonance[kPiece];
-    };
     struct TVoice
     {
         float m_fPitch = 60.0f, m_fTuning = 0.0f, m_fVelocity = 0.0f; // of its note
@@ -138,9 +133,6 @@ private:
     void MakeLfo(float const* pInput, long lFrames);
     void LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const;
     bool IsSteady(TGroup const& group) const;
-    template <bool kNoisy, bool kSteady>
-    void MakeSources(TGroup& group, float const* pInput, long lFrom, long lFrames, TSources& sources);
-    template <bool kSteady> void Filter(TGroup& group, TSources const& sources, TFloat8* pSum, long lFrames) const;
     template <bool kNoisy, bool kSteady> void Render(TGroup& group, float const* pInput, long lFrames);
     float TimeWeight(float fMs, float fNatural = 2300.0f) const;
 
