@@ -2,7 +2,6 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 static float BinLoudness(long i) { return kNoLoudness + 0.01f * float(i); }
 
@@ -126,13 +125,17 @@ void CLoudnessMeter::Process()
     }
 }
 
+// In double precision, where a long measurement loses nothing
+static double Sum(float const* p, long lCount)
+{
+    return Vec::SumOf<double>(Vec::TLen(lCount), [=](Vec::TLen i) { return double(p[i]); });
+}
+
 double CLoudnessMeter::Power(std::vector<float> const& vParts, long lParts) const
 {
     double dSum = 0.0;
-    for (long c = 0; c < m_lChannels; ++c) {
-        const auto pFirst = vParts.begin() + c * lParts;
-        dSum += double(m_afWeights[c]) * std::accumulate(pFirst, pFirst + lParts, 0.0);
-    }
+    for (long c = 0; c < m_lChannels; ++c)
+        dSum += double(m_afWeights[c]) * Sum(vParts.data() + c * lParts, lParts);
     return dSum / double(lParts);
 }
 
@@ -203,7 +206,15 @@ float CLoudnessMeter::THistogram::Percentile(float p, long lFirst, double dTotal
     const double dPlace = double(p) * dTotal + 0.5, dWhole = std::floor(dPlace);
     float fAt = kNoLoudness, fNext = kNoLoudness;
     double dCount = 0.0;
-    for (long i = lFirst; i <= m_lTop && dCount < dTotal; ++i) {
+    constexpr long kSkip = 64;
+    long i = lFirst;
+    for (; i + kSkip <= m_lTop; i += kSkip) { // most bins lie below the place
+        const double d = dCount + Sum(m_vBins.data() + i, kSkip);
+        if (d >= dWhole)
+            break;
+        dCount = d;
+    }
+    for (; i <= m_lTop && dCount < dTotal; ++i) {
         dCount += double(m_vBins[i]);
         if (dCount <= 0.0)
             continue;
@@ -222,11 +233,11 @@ void CLoudnessMeter::UpdateIntegrated()
 {
     if (!m_Integration.Add(m_dMomentary))
         return;
-    double dCount = 0.0, dPower = 0.0;
-    for (long i = m_Integration.Gate(-10.0f); i <= m_Integration.m_lTop; ++i) {
-        dCount += double(m_Integration.m_vBins[i]);
-        dPower += double(m_Integration.m_vBins[i] * BinPowers()[i]);
-    }
+    const long lGate = m_Integration.Gate(-10.0f), lBins = std::max(m_Integration.m_lTop + 1 - lGate, 0L);
+    float const *const pBins = m_Integration.m_vBins.data() + lGate, *const pPowers = BinPowers() + lGate;
+    const double dCount = Sum(pBins, lBins),
+                 dPower =
+                     Vec::SumOf<double>(Vec::TLen(lBins), [=](Vec::TLen i) { return double(pBins[i] * pPowers[i]); });
     m_fIntegrated = dCount > 0.0 ? LoudnessLinearToDb(dPower / dCount) : kNoLoudness;
 }
 
@@ -235,9 +246,7 @@ void CLoudnessMeter::UpdateRange()
     if (!m_Range.Add(m_dShortTerm))
         return;
     const long lGate = m_Range.Gate(-20.0f);
-    double dTotal = 0.0;
-    for (long i = lGate; i <= m_Range.m_lTop; ++i)
-        dTotal += double(m_Range.m_vBins[i]);
+    const double dTotal = Sum(m_Range.m_vBins.data() + lGate, std::max(m_Range.m_lTop + 1 - lGate, 0L));
     const float fLow = m_Range.Percentile(0.1f, lGate, dTotal), fHigh = m_Range.Percentile(0.95f, lGate, dTotal);
     m_fRange = !(dTotal > 0.0) ? 0.0f : fHigh < fLow ? kNoLoudnessRange : fHigh - fLow;
 }
