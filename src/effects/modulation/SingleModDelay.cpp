@@ -228,10 +228,14 @@ void CSingleModDelay::Process()
     m_Cuts.SetOutput(0, m_vCut.data());
     m_Cuts.Process();
     const float* const pShifts = m_Delay.m_fRest == 0.0f ? m_vSweep.data() : ShiftsOfNewDelay(lFrames);
-    m_Line.Process(m_vCut.data(), m_lDelay, pShifts, m_FeedbackGlide.To(m_fFeedback, lFrames), m_vWet.data(), lFrames);
+    const TRamp feedback = m_FeedbackGlide.To(m_fFeedback, lFrames), mix = m_MixGlide.To(m_fMix, lFrames);
+    if (mix.Is(0.0f) && feedback.Is(0.0f))
+        m_Line.Skip(m_vCut.data(), m_lDelay, pShifts, lFrames);
+    else
+        m_Line.Process(m_vCut.data(), m_lDelay, pShifts, feedback, m_vWet.data(), lFrames);
     const float* pDry = DryWithAllpass(lFrames);
     float* const pWet = m_vWet.data();
-    m_MixGlide.To(m_fMix, lFrames).Mix(pDry, pWet, pWet, lFrames);
+    mix.Mix(pDry, pWet, pWet, lFrames);
     DeWarble(lFrames);
 
     const float* const pMod = m_pModulation;

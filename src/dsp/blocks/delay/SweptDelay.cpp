@@ -49,6 +49,20 @@ void CSweptDelay::Process(const float* pIn, long lDelay, const float* pShifts, c
             m_Line.WriteAtPosition(m_lWrite + lFrom, pFed + lFrom, lCount);
         }
     }
+    End(lFrames);
+}
+
+void CSweptDelay::Skip(const float* pIn, long lDelay, const float* pShifts, long lFrames)
+{
+    m_Line.WriteAtPosition(m_lWrite, pIn, lFrames);
+    const long lFrom = std::max(lFrames - 2, 0L); // the tap's last values
+    m_Line.ReadDelayed(m_lWrite + lFrom - lDelay, lDelay - 1, pShifts + lFrom, m_vTap.data() + 2 + lFrom,
+                       lFrames - lFrom);
+    End(lFrames);
+}
+
+void CSweptDelay::End(long lFrames)
+{
     m_vTap[0] = m_vTap[lFrames];
     m_vTap[1] = m_vTap[size_t(lFrames) + 1];
     m_lWrite += lFrames;

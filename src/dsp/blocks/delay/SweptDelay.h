@@ -14,8 +14,11 @@ public:
     void Reset();
     // pOut, not pIn: the sound of lDelay + pShifts[i] samples ago, from 1 on. It goes round with a gain below 1.
     void Process(const float* pIn, long lDelay, const float* pShifts, const TRamp& feedback, float* pOut, long lFrames);
+    // The same without a sound, for blocks in which nobody hears it and nothing goes round
+    void Skip(const float* pIn, long lDelay, const float* pShifts, long lFrames);
 
 private:
+    void End(long lFrames);
     void Read(long lFrom, long lCount, long lDelay, const float* pShifts, float* pOut);
 
     CInterpolatedDelayLine m_Line;
