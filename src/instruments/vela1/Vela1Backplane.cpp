@@ -3,6 +3,7 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "framework/Gen.h"
 #include "platform/LaneLimits.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -386,9 +387,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const bool bSynced = s.m_fLfoRate < 0.0f, bStands = s.m_fLfoRate == 0.0f;
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
     const float fWeight = s.m_iLfoWave == 5 && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight; // in one period
-    float fPhase = m_fLfoPhase, fOut = m_fLfoOut, fWheel = m_fWheel, fBend = m_fBend;
-    const TRamp way = m_ModulationWay;
-    bool bHeard = false;
+    float fPhase = m_fLfoPhase, fOut = m_fLfoOut;
     for (long i = 0; i < lFrames; ++i) {
         bool bBegins = (fPhase += fStep) > 1.0f;
         if (bBegins)
@@ -415,18 +414,31 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
             fOut = pInput ? pInput[i] : 0.0f;
         else
             fOut += fWeight * (fTo - fOut);
-        fWheel += m_fSmooth * (m_fWheelTo - fWheel);
-        const float fLfo = way.At(i) * fOut * At(s.m_LfoDepth, fWheel);
-        m_Lfo[i] = fLfo;
-        bHeard |= fLfo != 0.0f;
-        fBend += m_fSmooth * (m_fBendTo - fBend);
-        m_Bend[i] = 1.0f + fBend;
+        m_Lfo[i] = fOut;
     }
     m_fLfoPhase = fPhase;
     m_fLfoOut = fOut;
-    m_fWheel = fWheel;
-    m_fBend = fBend;
-    m_bLfoHeard = bHeard;
+
+    // Wheel and bender rest most of the time
+    const auto follow = [=, this](float f, float fTo) { return f + m_fSmooth * (fTo - f); };
+    const TRamp way = m_ModulationWay;
+    float fDepth = At(s.m_LfoDepth, m_fWheel);
+    if (!way.Moves() && follow(m_fWheel, m_fWheelTo) == m_fWheel) {
+        fDepth *= way.m_fTo;
+        Vec::Scale(m_Lfo.data(), fDepth, m_Lfo.data(), Vec::TLen(lFrames));
+        m_bLfoHeard = fDepth != 0.0f;
+    } else {
+        for (long i = 0; i < lFrames; ++i) {
+            m_fWheel = follow(m_fWheel, m_fWheelTo);
+            m_Lfo[i] *= way.At(i) * At(s.m_LfoDepth, m_fWheel);
+        }
+        m_bLfoHeard = true;
+    }
+    if (follow(m_fBend, m_fBendTo) == m_fBend)
+        std::fill_n(m_Bend.data(), lFrames, 1.0f + m_fBend);
+    else
+        for (long i = 0; i < lFrames; ++i)
+            m_Bend[i] = 1.0f + (m_fBend = follow(m_fBend, m_fBendTo));
     m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // from the start of the block on
 }
 
@@ -479,7 +491,9 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     if constexpr (kSteady)
         tune(v.m_KeyFollow + v.m_Cutoff);
     const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
-    const float fInverseBoost = 1.0f / m_fBoost;
+    const bool bLeaves = AnyLane(v.m_FadeStep != 0.0f);
+    const TFloat8 on = v.m_On / m_fBoost;
+    TFloat8 share = on * v.m_Fade;
     for (long i = 0; i < lFrames; ++i) {
         // Envelopes
         if constexpr (!kSteady)
@@ -554,31 +568,33 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         }
         TFloat8 k = modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance);
         k = Max8(k, TFloat8{});
-        k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
+        if (AnyLane(k > 3.0f))
+            k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
         TFloat8 x = m_fBoost * in + kNearlyNothing;
-        x += Bend8(Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f));
-        // What the stages hold is added up before x is known: the feedback waits for one step in place of four
-        TFloat8 aHeld[4], held = {};
+        const TFloat8 u = Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f);
+        x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8
+        // Each stage passes on a x and some of what it holds. That is added up apart, so that none waits for another.
+        TFloat8 passed = x, held = {}, power = Splat8(1.0f), heard = {};
         for (int j = 0; j < 4; ++j) {
-            aHeld[j] = (0.3f - g) * v.m_aStage[j];
-            held = a * held + aHeld[j];
-        }
-        v.m_Feedback = (a * a) * (a * a) * x + held;
-        TFloat8 heard = {};
-        for (int j = 0; j < 4; ++j) {
-            v.m_aStage[j] = a * x - g * v.m_aStage[j];
-            x = a * x + aHeld[j];
+            held = a * held + (0.3f - g) * v.m_aStage[j];
+            v.m_aStage[j] = a * passed - g * v.m_aStage[j];
+            power *= a;
+            passed = power * x + held;
             if (j == iTap)
-                heard = x;
+                heard = passed;
         }
+        v.m_Feedback = passed;
 
         // Amplifier
         const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-        TFloat8 gain = amp * v.m_On * v.m_Fade;
+        TFloat8 gain = amp * share;
         if constexpr (!kSteady)
             gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
-        v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
-        pSum[i] += fInverseBoost * gain * heard;
+        pSum[i] += gain * heard;
+        if (bLeaves) {
+            v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
+            share = on * v.m_Fade;
+        }
     }
     group = v;
 }
