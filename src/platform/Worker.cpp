@@ -1,6 +1,9 @@
 #include "platform/Worker.h"
 #include "platform/MainLoop.h"
+#include "platform/OfflineRender.h"
 #include <pthread.h>
+
+thread_local bool COfflineRender::s_bOffline = false;
 
 CWorker::CWorker(std::string sName, std::function<void()> work)
     : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })
@@ -14,7 +17,7 @@ void CWorker::Request()
 
 void CWorker::WaitOffline(bool bAnyThread) const
 {
-    while (!IsIdle() && (bAnyThread || IsMainThread()))
+    while (!IsIdle() && (bAnyThread || COfflineRender::IsOn() || IsMainThread()))
         std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 

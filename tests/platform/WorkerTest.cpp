@@ -1,4 +1,5 @@
 #include "platform/ObjectHandOver.h"
+#include "platform/OfflineRender.h"
 #include "platform/Worker.h"
 #include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
@@ -56,4 +57,22 @@ TEST_CASE("Worker thread: one job at a time, which ends when it is asked to")
     CHECK_FALSE(thread.isRunning());
     REQUIRE(thread.start(untilStopped, &thread)); // the old request to stop doesn't reach it
     CHECK(thread.isRunning());
+}
+
+TEST_CASE("Worker: whoever renders offline waits for it, on any thread")
+{
+    std::atomic<bool> bDone{ false };
+    CWorker worker("slow", [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        bDone = true;
+    });
+    bool bWaited = false;
+    worker.Request();
+    std::thread([&] {
+        const COfflineRender offline(true);
+        const COfflineRender within(false); // of a plug-in in the plug-in
+        worker.WaitOffline();
+        bWaited = bDone;
+    }).join();
+    CHECK(bWaited);
 }

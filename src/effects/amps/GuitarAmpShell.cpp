@@ -1,4 +1,5 @@
 // Vozuva Rev Ozo: the older guitar amplifier
+#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
@@ -61,7 +62,7 @@ static constexpr TParamRow kParams[] = {
 static constexpr uint32_t kExpress = SettingTag("TXPR");  // smaller hosts
 static constexpr long kDIBox = 11, kAnalogSimulation = 7; // no microphone stands before these
 
-class CGuitarAmpShell final : public CPlugInShell
+class CGuitarAmpShell : public CPlugInShell
 {
 public:
     CGuitarAmpShell() : CPlugInShell("Vozuva Rev Ozo", "VuvEzeViv", nullptr, 0)
@@ -269,4 +270,4 @@ bool CGuitarAmpShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return true;
 }
 
-CPlugInShell* NewInstanceCGuitarAmpShell() { return new CGuitarAmpShell; }
+CPlugInShell* NewInstanceCGuitarAmpShell() { return new TOfflineShell<CGuitarAmpShell>; }

@@ -3,6 +3,7 @@
 #include "effects/distortion/ProconRat.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <thread>
 
 CPlugInShell* NewInstanceCGuitarAmp2Shell();
 CPlugInShell* NewInstanceCBassAmp2Shell();
@@ -226,4 +227,22 @@ TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
     CHECK(isOffered() == (amp->CtrlValue(47) == 0.0f));
     amp->CtrlSetValue(47, 2.0f);
     CHECK(!isOffered());
+}
+
+TEST_CASE("Amps: a bounce on another thread begins with the loudspeaker that was chosen")
+{
+    const auto bounce = [](bool bOtherThread) {
+        CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
+        amp->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
+        const auto play = [&] {
+            amp->CtrlSetValue(47, 2.0f);
+            amp->Reset();
+            const std::vector<float> v = Noise(512, 0.2f);
+            std::copy(v.begin(), v.end(), amp.m_vIn[0].begin());
+            amp.Run(512);
+        };
+        bOtherThread ? std::thread(play).join() : play();
+        return amp.m_vOut[0];
+    };
+    CHECK(Difference(bounce(true), bounce(false)) < 1e-5f);
 }

@@ -1,4 +1,5 @@
 // Bass Amp Jigsaw: a bass player's rig, each of its devices to choose. Mobile hosts show fewer parameters.
+#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpDataSource.h"
 #include "effects/amps/AmpSettings.h"
@@ -15,7 +16,7 @@ using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
 
-class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
+class CBassAmp2Shell : public CPlugInShell, public CTimedIdleClient
 {
 public:
     CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
@@ -311,4 +312,4 @@ void* CBassAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
     return eType == kViewBassAmp ? new VXDSPBassAmp2DataSource(this) : nullptr;
 }
 
-CPlugInShell* NewInstanceCBassAmp2Shell() { return new CBassAmp2Shell; }
+CPlugInShell* NewInstanceCBassAmp2Shell() { return new TOfflineShell<CBassAmp2Shell>; }

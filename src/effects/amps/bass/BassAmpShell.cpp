@@ -1,5 +1,6 @@
 // Bass Amp: the older bass amplifier. Some parameters belong to a second preamp that was never built in; settings hold
 // them.
+#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
@@ -77,7 +78,7 @@ static constexpr TParamRow kParams[] = {
 
 static constexpr long kDirectOut = 6;
 
-class CBassAmpShell final : public CPlugInShell
+class CBassAmpShell : public CPlugInShell
 {
 public:
     CBassAmpShell() : CPlugInShell("Bass Amp", "BassAmp", nullptr, 0)
@@ -221,4 +222,4 @@ void CBassAmpShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-CPlugInShell* NewInstanceCBassAmpShell() { return new CBassAmpShell; }
+CPlugInShell* NewInstanceCBassAmpShell() { return new TOfflineShell<CBassAmpShell>; }

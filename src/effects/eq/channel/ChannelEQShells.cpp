@@ -1,4 +1,5 @@
 // The plug-ins, and what two of them leave fixed
+#include "framework/OfflineShell.h"
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include <algorithm>
 #include <cmath>
@@ -52,7 +53,7 @@ static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) /
     }
 }
 
-class CChannelEQShell final : public CVariEQBaseShell
+class CChannelEQShell : public CVariEQBaseShell
 {
 public:
     CChannelEQShell()
@@ -75,14 +76,14 @@ private:
     const bool m_bMobile;
 };
 
-class CLinearEQShell final : public CVariEQBaseShell
+class CLinearEQShell : public CVariEQBaseShell
 {
 public:
     CLinearEQShell() : CVariEQBaseShell(kLinearEQ) {}
 };
 
 // Two shelves and a peak. It takes no other settings than its own, with the fixed values as they are here.
-class CHSXTrackEQShell final : public CVariEQBaseShell
+class CHSXTrackEQShell : public CVariEQBaseShell
 {
 public:
     CHSXTrackEQShell() : CVariEQBaseShell(kTrackEQ) {}
@@ -118,6 +119,6 @@ private:
     }
 };
 
-CPlugInShell* NewInstanceCChannelEQShell() { return new CChannelEQShell; }
-CPlugInShell* NewInstanceCLinearEQShell() { return new CLinearEQShell; }
-CPlugInShell* NewInstanceCHSXTrackEQShell() { return new CHSXTrackEQShell; }
+CPlugInShell* NewInstanceCChannelEQShell() { return new TOfflineShell<CChannelEQShell>; }
+CPlugInShell* NewInstanceCLinearEQShell() { return new TOfflineShell<CLinearEQShell>; }
+CPlugInShell* NewInstanceCHSXTrackEQShell() { return new TOfflineShell<CHSXTrackEQShell>; }
