@@ -39,13 +39,12 @@ void COpAmpSim::Reset()
     m_vDifference = m_vCommon = m_vOut = TFloat4{};
 }
 
-// tanh, from the first terms of its exponential
-static inline TFloat4 Bend(TFloat4 x)
+// tanh of half of t, from the first terms of its exponential; t from 0 on
+static inline TFloat4 Bend(TFloat4 t)
 {
-    const TFloat4 t = 2.0f * Min4(Abs4(x), Splat4(100.0f)), t2 = t * t;
+    const TFloat4 t2 = t * t;
     const TFloat4 e = t + 0.5f * t2 + t * t2 * (0.16666667f + 0.041666664f * t + 0.0083f * t2); // less 1
-    const TFloat4 y = e / (e + 2.0f);
-    return x < 0.0f ? -y : y;
+    return e / (e + 2.0f);
 }
 
 long COpAmpSim::OnProcess(TProcessInfo* pInfo)
@@ -70,19 +69,31 @@ long COpAmpSim::OnProcess(TProcessInfo* pInfo)
                     fDiffWeight = at(kInputCutoff), fCommonWeight = at(kCommonModeCutoff),
                     fAsymmetry = at(kSlewAsymmetry), fSupply = at(kSupply), fInvSupply = 1.0f / fSupply;
         // A step that takes the output past where the feedback wants it swings to and fro for ever
-        const float fStep = std::min(at(kSlewRate) * fInvVoltage, 1.5f / fFeedback);
+        const float fStep = std::min(at(kSlewRate) * fInvVoltage, 1.5f / fFeedback) * fInvSupply;
+        // Each step waits for the one before it, so everything that can be known earlier is: the output is counted in
+        // supplies, and only the bent difference comes last.
+        const float fBack = fFeedback * fSupply, fIn = 2.0f * fInvVoltage, fBackIn = fIn * fBack,
+                    fBent = fDiffWeight * fVoltage, fKept = 1.0f - fDiffWeight, fBentStep = fStep * fBent,
+                    fKeptStep = fStep * fKept, fRiseStep = fStep * fAsymmetry;
+        TFloat4 v = vOut * fInvSupply;
         for (long k = kOver * i; k < kOver * (i + 1); ++k) {
             const TFloat4 x = { pLeft[k], pRight[k], 0.0f, 0.0f };
-            const TFloat4 vBack = fFeedback * vOut;
-            vDifference += fDiffWeight * (fVoltage * Bend((x - vBack) * fInvVoltage) - vDifference);
-            const TFloat4 vRise = Max4(x, vBack) - vCommon;
+            const TFloat4 vFedBack = fBackIn * v; // first, so that the compiler fuses this product and not the other
+            const TFloat4 vDriven = fIn * x - vFedBack;
+            const TFloat4 vBent = Bend(Min4(Abs4(vDriven), Splat4(200.0f)));
+            const TInt4 below = vDriven < 0.0f;
+            const TFloat4 vRise = Max4(x, fBack * v) - vCommon;
             vCommon += fCommonWeight * vRise;
-            vOut += fStep * (vDifference + fAsymmetry * vRise);
-            const TFloat4 z = Max4(Min4(vOut * fInvSupply, vLimit), -vLimit), z2 = z * z, z4 = z2 * z2;
-            vOut = fSupply * z * (1.0f - 0.043304928f * z4 * z4); // meets the supply without an edge
-            pRight[k] = vOut[1];
-            pLeft[k] = vOut[0];
+            const TFloat4 vRest = v + fKeptStep * vDifference + fRiseStep * vRise;
+            vDifference = fKept * vDifference + (below ? Splat4(-fBent) : Splat4(fBent)) * vBent;
+            const TFloat4 vNew = vRest + (below ? Splat4(-fBentStep) : Splat4(fBentStep)) * vBent;
+            const TFloat4 z = Max4(Min4(vNew, vLimit), -vLimit), z2 = z * z, z4 = z2 * z2;
+            v = z - (0.043304928f * z) * (z4 * z4); // meets the supply without an edge
+            const TFloat4 vVolts = fSupply * v;
+            pRight[k] = vVolts[1];
+            pLeft[k] = vVolts[0];
         }
+        vOut = fSupply * v;
     }
     const bool bSound = std::isfinite(Sum4(vDifference + vCommon + vOut)); // a damaged sample doesn't stay
     m_vDifference = bSound ? vDifference : TFloat4{};
