@@ -571,7 +571,8 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         if (AnyLane(k > 3.0f))
             k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
         TFloat8 x = m_fBoost * in + kNearlyNothing;
-        const TFloat8 u = Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f);
+        const TFloat8 back = k * v.m_Feedback; // first, so that the compiler fuses this product and not the other
+        const TFloat8 u = Clamp8(k * m_fFat * x - back, -1.0f, 1.0f);
         x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8
         // Each stage passes on a x and some of what it holds. That is added up apart, so that none waits for another.
         TFloat8 passed = x, held = {}, power = Splat8(1.0f), heard = {};
