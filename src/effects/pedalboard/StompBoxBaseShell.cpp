@@ -224,14 +224,25 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
             Vec::Copy(ppIn[c], m_vDryBuffers[c].data(), Vec::TLen(lFrames));
 
     if (bRuns && !m_bRan) {
-        OnReset(); // what it held is of another moment
+        OnReset();                     // what it held is of another moment
+        if (bGoesOn && m_bWasActive) { // its mix comes back from 0: the sound enters without an edge
+            m_In.SetLength(CGlide::Frames(10.0f, GetSampleRate()));
+            m_In.JumpTo(0.0f);
+        }
         bGoesOn = false;
     }
     m_bRan = bRuns;
     if (m_bTimeSyncEnabled)
         Follow(*pInfo, bGoesOn);
-    if (bRuns)
+    m_bWasActive = m_bActive;
+    if (const TRamp in = m_In.To(1.0f, lFrames); bRuns && in.Is(1.0f)) {
         SubclassExecute(pInfo);
+    } else if (bRuns) {
+        for (long c = 0; c < std::min(lInputs, lOutputs); ++c)
+            in.Scale(ppIn[c], ppOut[c], lFrames);
+        TProcessInfo info(pInfo->m_lPosition, lFrames, ppOut, ppOut);
+        SubclassExecute(&info);
+    }
 
     for (long c = 0; c < lOutputs; ++c) {
         const long lDry = lInputs != 1 && lOutputs <= lInputs ? c : 0;

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "framework/PlugInShell.h"
@@ -133,6 +134,8 @@ private:
     TShared<long> m_lReportedDelay{ 0 };
 
     // The audio thread's
+    CGlide m_In{ 0, 1.0f };
+    bool m_bWasActive = false; // in the last block
     float m_fRampTime_ms, m_fWetScale = 1.0f, m_fDryScale = 0.0f;
     bool m_bActive = true, m_bRan = true, m_bTimeSyncEnabled = false;
     TShared<long> m_lNextBlockPosition{ -1 };

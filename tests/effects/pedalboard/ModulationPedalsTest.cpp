@@ -200,3 +200,21 @@ TEST_CASE("Pedals that live on boards alone make a sound")
         CHECK(Peak(pedal.m_vSound, pedal.m_vSound.size() - 2048) > 0.001f);
     }
 }
+
+TEST_CASE("Echoes, vibrato and spring begin without an edge when their mix comes back from 0")
+{
+    std::vector<float> vTone = Sine(512 * 150, 150.0f, 0.2f);
+    for (const auto eType : { eSBBaseTypeEcho, eSBBaseTypeTapeDelay, eSBBaseTypeVibrato, eSBBaseTypeSpringBox }) {
+        CAPTURE(int(eType));
+        CTestPedal pedal(eType);
+        long lMix = 1;
+        while (std::string(pedal->GetController(int(lMix)) ? pedal->GetController(int(lMix))->m_pName : "") !=
+               (eType == eSBBaseTypeVibrato ? "Depth" : "Mix"))
+            REQUIRE(++lMix < 20);
+        pedal.Set(lMix, 0.0f);
+        pedal.Play({ vTone.begin(), vTone.begin() + 512 * 41 });
+        pedal.Set(lMix, 50.0f);
+        pedal.Play({ vTone.begin() + 512 * 41, vTone.end() });
+        CHECK(LargestBend(pedal.m_vSound, 512 * 40) < 4.0f * LargestBend(vTone));
+    }
+}

@@ -5,7 +5,7 @@
 
 CSpringNode::CSpringNode(CProcData& procData, long lChannels)
     : CGen(procData), m_lChannels(lChannels), m_Dry(CGlide::Frames(10.0f, procData.m_fFs)),
-      m_Wet(CGlide::Frames(10.0f, procData.m_fFs))
+      m_Wet(CGlide::Frames(10.0f, procData.m_fFs)), m_In(CGlide::Frames(10.0f, procData.m_fFs), 1.0f)
 {
     if (lChannels < 1 || lChannels > kMaxChannels)
         throw std::invalid_argument("CSpringNode: 1 to 8 channels");
@@ -51,6 +51,7 @@ void CSpringNode::Reset()
     ResetReverb();
     m_Dry.JumpTo(m_fDry);
     m_Wet.JumpTo(m_fWet);
+    m_In.JumpTo(1.0f);
     m_bSilent = m_fWet == 0.0f;
 }
 
@@ -64,9 +65,12 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
     const bool bHeard = !m_bSilent || fWet != 0.0f;
     const TRamp dry = m_Dry.To(m_fDry, lFrames), wet = m_Wet.To(fWet, lFrames);
     if (bHeard) {
+        if (m_bSilent) // the spring starts again amid sound
+            m_In.JumpTo(0.0f);
         Vec::Copy(m_apIn[0], Buffer(), Vec::TLen(lFrames));
         for (long c = 1; c < m_lChannels; ++c)
             Vec::Add(Buffer(), m_apIn[c], Buffer(), Vec::TLen(lFrames));
+        m_In.To(1.0f, lFrames).Scale(Buffer(), Buffer(), lFrames);
         Reverberate();
         if (m_lChannels > 1) // it stands in the middle
             Vec::Scale(Buffer(), 0.75f, Buffer(), Vec::TLen(lFrames));

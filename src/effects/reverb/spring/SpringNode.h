@@ -37,7 +37,7 @@ private:
     const long m_lChannels;
     float *m_apIn[kMaxChannels], *m_apOut[kMaxChannels];
     float m_fDry = 1.0f, m_fWet = 0.5f;
-    CGlide m_Dry, m_Wet;
+    CGlide m_Dry, m_Wet, m_In;
     long m_lSlots = 0, m_lWanted = 0, m_lSlot = 0;
     bool m_bSilent = false; // nothing of the reverb is heard, so it rests
 };
