@@ -105,6 +105,7 @@ public:
     long OnSetup() override
     {
         const long lMain = NumInputChannels(), lKeys = GetNumChannelsOnInputBus(1), lOut = NumOutputChannels();
+        m_pShown.reset();
         m_pInput = std::make_unique<CVolume>(GetSampleRate(), lMain, lOut, GetMaxFrames());
         m_pFX = std::make_unique<CCompressor>(GetSampleRate(), lKeys, lOut, this, GetMaxFrames(), true);
         m_vBuffers.assign(size_t(lMain + lKeys + 1), nullptr);
@@ -130,51 +131,23 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (!m_pFX)
-            return;
-        const float f = CtrlValue(lIndex);
-        const auto set = [this](long lParam, float fValue) { m_pFX->Coefficients(-1, lParam, fValue); };
-        switch (lIndex) {
-        case kThreshold: set(Param::kThresholdDb, f); break;
-        case kRatio: {
-            C const* pRatio = GetController(kRatio);
-            long lPosition = pRatio->GetPosition();
-            pRatio->MapValueToFaderPos(f, lPosition); // of several that show the same ratio, the one that is loaded
-            set(Param::kRatioPosition, float(lPosition) / float(pRatio->GetMaxPosition()));
-            set(Param::kRatio, f);
-            break;
-        }
-        case kAttack: set(Param::kAttackMs, f); break;
-        case kRelease: set(Param::kReleaseMs, f); break;
-        case kMakeUp: set(Param::kMakeUpDb, f); break;
-        case kKnee: set(Param::kKnee, f); break;
-        case kDetector: set(Param::kDetector, f); break;
-        case kAutoGain: set(Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); break;
-        case kDistortion: set(Param::kClipMode, f); break;
-        case kCircuitType: m_pFX->SetType(0, CCompressor::eCompType(int(f))); break;
-        case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
-        case kLimiterThreshold: set(Param::kLimiterThresholdDb, f); break;
-        case kLimiterOn: set(Param::kLimiterOn, f); break;
-        case kAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); break;
-        case kFilterState: set(CCompressor::kFilterState, f); break;
-        case kFilterMode: set(CCompressor::kFilterType, f); break;
-        case kFilterFrequency: set(CCompressor::kFilterFrequency, f); break;
-        case kFilterQ: set(CCompressor::kFilterQ, f); break;
-        case kFilterGain: set(CCompressor::kFilterGainDb, f); break;
-        case kStaticDist: set(CCompressor::kStaticDistortion, f); break;
-        case kDynamicDist: set(CCompressor::kDynamicDistortion, f); break;
-        case kMix: set(CCompressor::kMixPercent, f); break;
-        case kInputGain: m_pInput->Coefficients(f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f); break;
-        case kOutputGain: set(CCompressor::kOutputGainDb, f); break;
-        default: return;
-        }
-        if (lIndex == kFilterMode)
+        if (lIndex == kFilterMode) {
+            const float f = CtrlValue(kFilterMode);
             SetControllerEnabled(kFilterGain, f == 4.0f || f == 6.0f);
-        else if (lIndex == kCircuitType)
-            EnableForType(int(f));
-        else
+        } else if (lIndex == kCircuitType) {
+            EnableForType(int(CtrlValue(kCircuitType)));
+        } else {
             return;
+        }
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    }
+
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kInputGain)
+            m_pInput->Coefficients(fValue, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f);
+        else
+            Tell(*m_pFX, lIndex, fValue);
     }
 
     // The core works in place behind the input gain
@@ -223,7 +196,12 @@ public:
         Vec::RampTo(m_Curve.m_fFrom, m_Curve.m_fTo, vLevels.data(), uPoints);
         for (float& f : vLevels)
             f = GainFromDb(f);
-        m_pFX->GainRedCurve(0, vGains.data(), vLevels.data(), long(uPoints));
+        if (!m_pShown) // the one that plays belongs to the audio thread
+            m_pShown = std::make_unique<CCompressor>(GetSampleRate(), 1, 1, nullptr, 1, true);
+        for (int i = 1; i < kNumParams; ++i)
+            if (GetController(i))
+                Tell(*m_pShown, i, CtrlValue(i));
+        m_pShown->GainRedCurve(0, vGains.data(), vLevels.data(), long(uPoints));
         std::vector<char> vReply(sizeof m_Curve + (uPoints + 1) * sizeof(float)); // ends with 0
         std::memcpy(vReply.data(), &m_Curve, sizeof m_Curve);
         for (size_t i = 0; i < uPoints; ++i) {
@@ -265,6 +243,44 @@ private:
         kMeterInput = 0, kMeterOutput = 0x10, kMeterLimiter = 0x20, kMeterReduction = 0x30, kMeterGraph = 0x40,
         kMeterSideChain = 0x50
     };
+
+    void Tell(CCompressor& fx, long lIndex, float f)
+    {
+        const auto set = [&fx](long lParam, float fValue) { fx.Coefficients(-1, lParam, fValue); };
+        switch (lIndex) {
+        case kThreshold: set(Param::kThresholdDb, f); break;
+        case kRatio: {
+            C const* pRatio = GetController(kRatio);
+            long lPosition = pRatio->GetPosition();
+            pRatio->MapValueToFaderPos(f, lPosition); // of several that show the same ratio, the one that is loaded
+            set(Param::kRatioPosition, float(lPosition) / float(pRatio->GetMaxPosition()));
+            set(Param::kRatio, f);
+            break;
+        }
+        case kAttack: set(Param::kAttackMs, f); break;
+        case kRelease: set(Param::kReleaseMs, f); break;
+        case kMakeUp: set(Param::kMakeUpDb, f); break;
+        case kKnee: set(Param::kKnee, f); break;
+        case kDetector: set(Param::kDetector, f); break;
+        case kAutoGain: set(Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); break;
+        case kDistortion: set(Param::kClipMode, f); break;
+        case kCircuitType: fx.SetType(0, CCompressor::eCompType(int(f))); break;
+        case kLinkMode: fx.SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); break;
+        case kLimiterThreshold: set(Param::kLimiterThresholdDb, f); break;
+        case kLimiterOn: set(Param::kLimiterOn, f); break;
+        case kAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); break;
+        case kFilterState: set(CCompressor::kFilterState, f); break;
+        case kFilterMode: set(CCompressor::kFilterType, f); break;
+        case kFilterFrequency: set(CCompressor::kFilterFrequency, f); break;
+        case kFilterQ: set(CCompressor::kFilterQ, f); break;
+        case kFilterGain: set(CCompressor::kFilterGainDb, f); break;
+        case kStaticDist: set(CCompressor::kStaticDistortion, f); break;
+        case kDynamicDist: set(CCompressor::kDynamicDistortion, f); break;
+        case kMix: set(CCompressor::kMixPercent, f); break;
+        case kOutputGain: set(CCompressor::kOutputGainDb, f); break;
+        default: break;
+        }
+    }
 
     void DefineMeters()
     {
@@ -314,7 +330,8 @@ private:
 
     std::unique_ptr<CVolume> m_pInput;
     std::unique_ptr<CCompressor> m_pFX;
-    std::vector<float*> m_vBuffers; // main inputs, then side chains
+    std::unique_ptr<CCompressor> m_pShown; // whose curve editors draw; the main thread's
+    std::vector<float*> m_vBuffers;        // main inputs, then side chains
     CSyncValues m_Meters{ this };
     TCurve m_Curve;
 };

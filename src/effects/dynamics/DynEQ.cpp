@@ -4,8 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr float kMaxLookahead = 40.0f; // ms
-
 // 20 Hz to 20 kHz, the same distance in octaves
 static std::vector<float> GraphFreqs(int iPoints)
 {
@@ -82,9 +80,7 @@ void CDynEQ::SetZeroLatency(bool bOn)
 
 void CDynEQ::SetParam(int iID, float fValue)
 {
-    const auto frames = [this](float fMilliseconds) {
-        return std::max(long(m_pProcData.m_fFs * fMilliseconds * 0.001f), 1L);
-    };
+    const auto frames = [this](float fMilliseconds) { return Frames(m_pProcData.m_fFs, fMilliseconds); };
     switch (iID) {
     case kMonitor: m_bMonitor = fValue > 0.0f; break;
     case kDetectorType: m_Detector.SetType(int(fValue)); break;

@@ -4,6 +4,7 @@
 #include "dsp/blocks/dynamics/DynDetect.h"
 #include "dsp/blocks/dynamics/DynTarget.h"
 #include "effects/dynamics/DynEQGain.h"
+#include <algorithm>
 #include <vector>
 
 // One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns
@@ -52,6 +53,10 @@ public:
     float GetParam(int iID) const;
     void SetZeroLatency(bool bOn); // no delay: the gain follows the peak
     long GetDelay() const { return m_lDelay; }
+    static long DelayWith(float fFs, float fLookahead, bool bZeroLatency) // what it will be
+    {
+        return bZeroLatency ? 0 : Frames(fFs, std::min(fLookahead, kMaxLookahead));
+    }
     long GetAttack() const { return m_lAttack; } // frames
     long GetRelease() const { return m_lRelease; }
 
@@ -61,6 +66,8 @@ public:
     float* GetFreqTable() { return m_vFreqs.data(); }
 
 private:
+    static constexpr float kMaxLookahead = 40.0f; // ms
+    static long Frames(float fFs, float fMilliseconds) { return std::max(long(fFs * fMilliseconds * 0.001f), 1L); }
     static constexpr float kSilence = -1000.0f; // dB
     struct TPeak
     {

@@ -9,12 +9,18 @@ CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlu
 
 void CDynEQBaseShell::MakeCore(long lMaxBands)
 {
-    m_pFX = std::make_unique<CDynEQFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(),
-                                       GetMaxFrames(), lMaxBands, kGraphPoints);
+    for (auto* p : { &m_pFX, &m_pShown })
+        *p = std::make_unique<CDynEQFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(),
+                                        GetMaxFrames(), lMaxBands, kGraphPoints);
     const UISyncManager::Session session(UISyncManager::SharedInstance(0));
     m_Meters.Define(CDynEQFX::kLevel, "DynEQDetectorLevel", -30.0, 12.0, -12.0, kSyncMaximum, 20.0);
     m_Meters.Define(CDynEQFX::kGain, "DynEQTargetGain", double(-m_fRange), double(m_fRange), 0.0, kSyncMinimum, 20.0);
     m_pFX->m_pSyncValues = &m_Meters;
+}
+
+long CDynEQBaseShell::GetProcessDelay()
+{
+    return m_pFX ? CDynEQ::DelayWith(GetSampleRate(), CtrlValue(kLookahead), CtrlValue(kZeroLatency) != 0.0f) : 0;
 }
 
 void CDynEQBaseShell::OnReset()
@@ -32,22 +38,22 @@ void CDynEQBaseShell::PreviewGain()
 
 void CDynEQBaseShell::ControlChange(long lIndex)
 {
-    switch (lIndex) {
-    case kThreshold: Forward(CDynEQ::kThreshold, lIndex); break;
-    case kGainRatio: Forward(CDynEQ::kRatio, lIndex); break;
-    case kGainMax:
-        Forward(CDynEQ::kRange, lIndex);
+    if (lIndex == kGainMax)
         PreviewGain();
-        break;
-    case kLookahead:
-        Forward(CDynEQ::kLookahead, lIndex);
+    else if (lIndex == kLookahead || lIndex == kZeroLatency)
         SetProcessDelayChanged();
-        break;
-    case kRelease: Forward(CDynEQ::kRelease, lIndex); break;
-    case kZeroLatency:
-        m_pFX->SetZeroLatency(CtrlValue(lIndex) != 0.0f);
-        SetProcessDelayChanged();
-        break;
+}
+
+void CDynEQBaseShell::Tell(CDynEQFX& fx, long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kMonitor: fx.Coefficients(CDynEQ::kMonitor, fValue); break;
+    case kThreshold: fx.Coefficients(CDynEQ::kThreshold, fValue); break;
+    case kGainRatio: fx.Coefficients(CDynEQ::kRatio, fValue); break;
+    case kGainMax: fx.Coefficients(CDynEQ::kRange, fValue); break;
+    case kLookahead: fx.Coefficients(CDynEQ::kLookahead, fValue); break;
+    case kRelease: fx.Coefficients(CDynEQ::kRelease, fValue); break;
+    case kZeroLatency: fx.SetZeroLatency(fValue != 0.0f); break;
     }
 }
 
@@ -83,8 +89,11 @@ void const* CDynEQBaseShell::GetProperty(void const* pID)
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pFX || (lMain != kDetectorCurve && lMain != kEQCurve))
         return CPlugInShell::GetProperty(pID);
-    return MakeCurve(m_pFX->GetGraphData(lMain == kEQCurve, kGraphPoints, m_fRange, m_fPreviewGain), 1.0f / m_fRange,
-                     0.5f);
+    for (int i = 1; i < GetNumControllers(); ++i)
+        if (GetController(i))
+            Tell(*m_pShown, i, CtrlValue(i));
+    return MakeCurve(m_pShown->GetGraphData(lMain == kEQCurve, kGraphPoints, m_fRange, m_fPreviewGain, *m_pFX),
+                     1.0f / m_fRange, 0.5f);
 }
 
 void const* CDynEQBaseShell::GetPropertyInfo(void const* pID)

@@ -10,15 +10,11 @@ public:
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return 29; }
     bool SupportsEditorViewControllers() override { return true; }
-    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+    long GetProcessDelay() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override // what is soft-muted; the core takes all else on any thread
-    {
-        if (lIndex == kMonitor)
-            m_pFX->Coefficients(CDynEQ::kMonitor, fValue);
-    }
+    void EngineChange(long lIndex, float fValue) override { Tell(*m_pFX, lIndex, fValue); }
     void Notify(long lCode, void const* pData) override;
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
@@ -35,12 +31,13 @@ protected:
     // fRange: dB at the upper end of the curves
     CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange);
     void MakeCore(long lMaxBands);
-    void Forward(CDynEQ::EParam eParam, long lIndex) { m_pFX->Coefficients(eParam, CtrlValue(lIndex)); }
+    virtual void Tell(CDynEQFX& fx, long lIndex, float fValue); // what one parameter sets in a core
     void Redraw(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
     void PreviewGain();
     static void const* MakeCurve(float const* pValues, float fScale, float fOffset);
 
     std::unique_ptr<CDynEQFX> m_pFX;
+    std::unique_ptr<CDynEQFX> m_pShown;    // as the parameters stand, for the curves; the main thread's
     TShared<float> m_fPreviewGain{ 0.0f }; // 0: the curve shows the present gain
     TShared<bool> m_bTouched{ false };
 

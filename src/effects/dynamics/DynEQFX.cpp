@@ -106,15 +106,16 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-float* CDynEQFX::GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB)
+float* CDynEQFX::GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB, CDynEQFX const& sounding)
 {
     if (!m_pBands)
-        return m_Band.GetGraphData(iWhich, iCount, fScale, fPreviewGaindB);
+        return m_Band.GetGraphData(iWhich, iCount, fScale,
+                                   fPreviewGaindB != 0.0f ? fPreviewGaindB : sounding.GetCurrentTargetEQGaindB(0));
     CDynEQBands::TSettings const& s = m_pBands->m_Settings;
     const auto uCount = Vec::TLen(iCount);
     for (int i = 0; i < s.m_iBands; ++i) {
         m_Band.SetParam(iWhich ? CDynEQ::kTargetFreq : CDynEQ::kDetectorFreq, m_pBands->GetFreq(i));
-        const float fGain = fPreviewGaindB != 0.0f ? fPreviewGaindB : m_pBands->GetGaindB(i);
+        const float fGain = fPreviewGaindB != 0.0f ? fPreviewGaindB : sounding.GetCurrentTargetEQGaindB(i);
         float* pBand = m_Band.GetGraphData(iWhich, iCount, fScale, fGain);
         if (iWhich == 0 && i > 0)
             Vec::Scale(pBand, 1.0f + s.m_fTilt * float(i) / 24.0f, pBand, uCount);

@@ -18,7 +18,6 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // Any thread
     void Coefficients(long lParam, float fValue); // of all bands, see CDynEQ::EParam
     void SetZeroLatency(bool bOn) { m_Band.SetZeroLatency(bOn); }
     // For many bands; 0 keeps a value
@@ -27,8 +26,9 @@ public:
 
     float* EQFreqTable() { return m_Band.GetFreqTable(); }
     float GetCurrentTargetEQGaindB(int iBand) const;
-    float* GetGraphData(int iWhich, int iCount, float fScale,
-                        float fPreviewGaindB); // all bands in one curve, see CDynEQ; main thread
+    // All bands in one curve, see CDynEQ. Without a preview it shows the gains that another one has at present: what is
+    // drawn belongs to the main thread, what sounds to the audio thread.
+    float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB, CDynEQFX const& sounding);
 
     CSyncValues const* m_pSyncValues = nullptr; // where a single band's meters go
 

@@ -17,26 +17,16 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (!m_pFX)
-            return;
         switch (lIndex) {
-        case kDetectType:
-            Forward(CDynEQ::kDetectorType, lIndex);
-            Redraw(kDetectorCurve);
-            break;
         case kDetectFreq:
         case kDetectQ:
-            Forward(lIndex == kDetectFreq ? CDynEQ::kDetectorFreq : CDynEQ::kDetectorQ, lIndex);
             if (CtrlValue(kCouple) != 0.0f)
                 Follow(lIndex);
-            Redraw(kDetectorCurve);
-            break;
-        case kEQType: break;
+            [[fallthrough]];
+        case kDetectType: Redraw(kDetectorCurve); break;
+        case kEQType:
         case kEQFreq:
-        case kEQQ:
-            Forward(lIndex == kEQFreq ? CDynEQ::kTargetFreq : CDynEQ::kTargetQ, lIndex);
-            PreviewGain();
-            break;
+        case kEQQ: PreviewGain(); break;
         case kCouple:
             if (CtrlValue(kCouple) != 0.0f) {
                 Follow(kDetectFreq);
@@ -47,17 +37,6 @@ public:
         }
     }
 
-    void EngineChange(long lIndex, float fValue) override
-    {
-        CDynEQBaseShell::EngineChange(lIndex, fValue);
-        if (lIndex != kEQType)
-            return;
-        // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
-        m_pFX->Coefficients(CDynEQ::kTargetType,
-                            fValue <= float(CDynTarget::kLevel) ? fValue : float(CDynTarget::kBell));
-        m_bNewType = true;
-    }
-
     // Coupled first, so that a saved EQ frequency and Q of their own come after what they follow
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kCouple }; }
 
@@ -65,8 +44,6 @@ public:
     {
         if (!m_pFX)
             return;
-        if (m_bNewType.Exchange(false))
-            return PreviewGain();
         const float fGain = m_pFX->GetCurrentTargetEQGaindB(0);
         if ((m_bTouched || m_fPreviewGain == 0.0f) && m_fShownGain == fGain)
             return;
@@ -85,8 +62,24 @@ private:
             ->SetValue(CtrlValue(lDetectorParam), C::kModeHostText, nullptr, -1, kSourceLibrary);
     }
 
+    void Tell(CDynEQFX& fx, long lIndex, float fValue) override
+    {
+        switch (lIndex) {
+        case kDetectType: fx.Coefficients(CDynEQ::kDetectorType, fValue); break;
+        case kDetectFreq: fx.Coefficients(CDynEQ::kDetectorFreq, fValue); break;
+        case kDetectQ: fx.Coefficients(CDynEQ::kDetectorQ, fValue); break;
+        case kEQType:
+            // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
+            fx.Coefficients(CDynEQ::kTargetType,
+                            fValue <= float(CDynTarget::kLevel) ? fValue : float(CDynTarget::kBell));
+            break;
+        case kEQFreq: fx.Coefficients(CDynEQ::kTargetFreq, fValue); break;
+        case kEQQ: fx.Coefficients(CDynEQ::kTargetQ, fValue); break;
+        default: CDynEQBaseShell::Tell(fx, lIndex, fValue);
+        }
+    }
+
     float m_fShownGain = 0.0f;
-    TShared<bool> m_bNewType{ false };
 };
 
 static constexpr TParamEntry kDetectTypes[] = { { "LowPass" }, { "BandPass" }, { "HighPass" }, { "Flat" } };

@@ -40,7 +40,7 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
     case eCoeffLookahead:
         clamp(0.0f, 10.0f);
         m_fAttack = SmoothingWeight(0.5f * fClamped, fFs);
-        m_lLookAhead = long(fClamped * fFs / 1000.0f);
+        m_lLookAhead = LookAheadFrames(fClamped);
         UpdateDelay();
         break;
     case eCoeffSoftKnee: m_bSoftKnee = clamp(0.0f, 1.0f) == 1.0f; break;
@@ -67,10 +67,15 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
 
 // Always the look-ahead, so that the latency stays. A gain that has to come down needs one sample at least, and more
 // where it must not lift what lies between the samples.
-void CLimiter::UpdateDelay()
+long CLimiter::DelayFor(long lLookAhead, bool bTruePeak) const
 {
     constexpr long kGentle = 24;
-    m_lDelay = std::clamp(long(m_lLookAhead), UsesTruePeak() ? CTruePeak::kDelay + kGentle : 1, m_lMaxDelay);
+    return std::clamp(lLookAhead, bTruePeak ? CTruePeak::kDelay + kGentle : 1, m_lMaxDelay);
+}
+
+long CLimiter::DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const
+{
+    return DelayFor(LookAheadFrames(fLookaheadMs), m_bTruePeakCapable && bTruePeak && lMode >= 1);
 }
 
 void CLimiter::Reset()

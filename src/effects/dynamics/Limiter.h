@@ -8,6 +8,7 @@
 #include "framework/Gen.h"
 #include "framework/ProcessInfo.h"
 #include "platform/Shared.h"
+#include <algorithm>
 #include <vector>
 
 // Peak limiter with look-ahead and one gain for all channels, for up to 16 of them. "Precision" looks through the whole
@@ -24,7 +25,7 @@ public:
     CLimiter(CProcData& procData, int iChannels,
              bool bAllowTruePeak); // throws std::logic_error for a block size of 0 or above 8192
 
-    // dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Any thread; values out of range are clamped.
+    // dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Values out of range are clamped.
     long Coefficients(eCoeffIndex eIndex, float fValue);
 
     using CGen::Process;
@@ -36,7 +37,9 @@ public:
     void Process() override;
     void MobixProcess(TProcessInfo* pInfo); // the small limiter of the mobile host
 
-    long GetDelay() const { return m_lDelay; } // frames from input to output
+    // Frames from input to output: now, and with other parameters; the latter on any thread
+    long GetDelay() const { return m_lDelay; }
+    long DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const;
     long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
     long RegionGate() const { return m_lRegionGate; } // frames that the release needs
     float GetInputLevel_dB(int iChannel)
@@ -56,7 +59,9 @@ private:
         TShared<float> m_fPeak{ 0.0f };
     };
 
-    void UpdateDelay();
+    long LookAheadFrames(float fMs) const { return long(std::clamp(fMs, 0.0f, 10.0f) * m_pProcData.m_fFs / 1000.0f); }
+    long DelayFor(long lLookAhead, bool bTruePeak) const;
+    void UpdateDelay() { m_lDelay = DelayFor(m_lLookAhead, UsesTruePeak()); }
     bool UsesTruePeak() const { return m_bTruePeakCapable && m_bTruePeak && m_lMode >= 1; }
     void TakeInputs(long lFrames);
     void AlignPeaks(bool bTruePeak);

@@ -13,6 +13,11 @@ public:
     CLimiterFX(float fFs, long lChannels, long lMaxFrames, bool bAllowTruePeak, bool bMobile);
 
     long GetProcessDelay() override;
+    long DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const // any thread
+    {
+        return m_bMobile && m_lNumInputs == 2 ? m_Limiter.GetMobixDelay()
+                                              : m_Limiter.DelayWith(fLookaheadMs, bTruePeak, lMode);
+    }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 

@@ -69,33 +69,41 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (!m_pFX)
-            return;
-        const float f = CtrlValue(lIndex);
-        switch (lIndex) {
-        case kGain: m_pFX->Coefficients(CLimiter::eCoeffInputGain, f); break;
-        case kLookahead: m_pFX->Coefficients(CLimiter::eCoeffLookahead, f); break;
-        case kSoftknee: m_pFX->Coefficients(CLimiter::eCoeffSoftKnee, f); break;
-        case kRelease: m_pFX->Coefficients(CLimiter::eCoeffRelease, f); break;
-        case kOutputLevel: m_pFX->Coefficients(CLimiter::eCoeffOutputCeiling, f); break;
-        case kTruePeak: m_pFX->Coefficients(CLimiter::eCoeffTruePeak, f); break;
-        case kMode:
+        if (lIndex == kMode) {
             if (!m_bSimplifyPlugInsForSXMobix) { // there both stay locked away
                 // Each algorithm shows its own switch
-                SetControllerHidden(kSoftknee, f != 0.0f);
-                SetControllerHidden(kTruePeak, f == 0.0f);
+                const bool bPrecision = CtrlValue(kMode) != 0.0f;
+                SetControllerHidden(kSoftknee, bPrecision);
+                SetControllerHidden(kTruePeak, !bPrecision);
             }
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
-            m_pFX->Coefficients(CLimiter::eCoeffMode, f);
-            break;
-        default: return;
         }
-        if (const long lDelay = m_pFX->GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
-            SetProcessDelayChanged();
-        SetRegionGate(m_pFX->RegionGate());
+        if (lIndex == kLookahead || lIndex == kTruePeak || lIndex == kMode)
+            if (const long lDelay = GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
+                SetProcessDelayChanged();
     }
 
-    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        switch (lIndex) {
+        case kGain: m_pFX->Coefficients(CLimiter::eCoeffInputGain, fValue); break;
+        case kLookahead: m_pFX->Coefficients(CLimiter::eCoeffLookahead, fValue); break;
+        case kSoftknee: m_pFX->Coefficients(CLimiter::eCoeffSoftKnee, fValue); break;
+        case kRelease:
+            m_pFX->Coefficients(CLimiter::eCoeffRelease, fValue);
+            SetRegionGate(m_pFX->RegionGate());
+            break;
+        case kOutputLevel: m_pFX->Coefficients(CLimiter::eCoeffOutputCeiling, fValue); break;
+        case kTruePeak: m_pFX->Coefficients(CLimiter::eCoeffTruePeak, fValue); break;
+        case kMode: m_pFX->Coefficients(CLimiter::eCoeffMode, fValue); break;
+        default: break;
+        }
+    }
+
+    long GetProcessDelay() override
+    {
+        return m_pFX ? m_pFX->DelayWith(CtrlValue(kLookahead), CtrlValue(kTruePeak) > 0.0f, long(CtrlValue(kMode))) : 0;
+    }
 
     void OnExecute(TProcessInfo* pInfo) override
     {

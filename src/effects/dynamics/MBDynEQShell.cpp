@@ -23,16 +23,8 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (!m_pFX)
-            return;
         const float f = CtrlValue(lIndex);
         switch (lIndex) {
-        case kDetectQ:
-            Forward(CDynEQ::kDetectorQ, lIndex);
-            Forward(CDynEQ::kTargetQ, lIndex);
-            Redraw(kDetectorCurve);
-            break;
-        case kEQType: Forward(CDynEQ::kTargetType, lIndex); break;
         case kAnalyzer: m_bAnalyzes = f > 0.0f; break;
         // An octave at least lies between the two, as far as the faders can go. The bands take what the faders could
         // take.
@@ -40,17 +32,10 @@ public:
         case kFreqHigh:
             if (!m_bLoading && CtrlValue(kFreqHigh) < 2.0f * CtrlValue(kFreqLow))
                 lIndex == kFreqLow ? Move(kFreqHigh, 2.0f * f) : Move(kFreqLow, 0.5f * f);
-            m_pFX->SetNumBandsAndRelatedParams(0, CtrlValue(kFreqLow), CtrlValue(kFreqHigh));
-            Redraw(kDetectorCurve);
-            break;
+            [[fallthrough]];
+        case kDetectQ:
         case kBands:
-            m_pFX->SetNumBandsAndRelatedParams(int(f), 0.0f, 0.0f);
-            Redraw(kDetectorCurve);
-            break;
-        case kBalance:
-            m_pFX->SetThresholdTilt(f);
-            Redraw(kDetectorCurve);
-            break;
+        case kBalance: Redraw(kDetectorCurve); break;
         default: CDynEQBaseShell::ControlChange(lIndex);
         }
     }
@@ -109,6 +94,21 @@ private:
     enum EOwnParam : int { kAnalyzer = 16, kPeakFinder, kFreqLow = 19, kFreqHigh, kBands, kBalance };
     static const TParamRow kParams[15];
 
+    void Tell(CDynEQFX& fx, long lIndex, float fValue) override
+    {
+        switch (lIndex) {
+        case kDetectQ:
+            fx.Coefficients(CDynEQ::kDetectorQ, fValue);
+            fx.Coefficients(CDynEQ::kTargetQ, fValue);
+            break;
+        case kEQType: fx.Coefficients(CDynEQ::kTargetType, fValue); break;
+        case kFreqLow: fx.SetNumBandsAndRelatedParams(0, fValue, 0.0f); break;
+        case kFreqHigh: fx.SetNumBandsAndRelatedParams(0, 0.0f, fValue); break;
+        case kBands: fx.SetNumBandsAndRelatedParams(int(fValue), 0.0f, 0.0f); break;
+        case kBalance: fx.SetThresholdTilt(fValue); break;
+        default: CDynEQBaseShell::Tell(fx, lIndex, fValue);
+        }
+    }
     void Move(int iIndex, float fHz)
     {
         GetController(iIndex)->SetValue(fHz, C::kModeHost, nullptr, -1, kSourceLibrary);

@@ -126,7 +126,6 @@ public:
                 pGroup = pNew.get();
                 NewDependency(std::move(pNew));
             }
-        std::fill_n(m_aiGroups, 8, -1);
         std::fill_n(m_aiFaders, 8, -1);
         m_vNames.clear();
         m_vNames.reserve(size_t(lChannels) * kNumChannelParams);
@@ -148,10 +147,20 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        C const* pController = m_pFX ? GetController(int(lIndex)) : nullptr;
-        if (!pController)
-            return;
-        const float f = CtrlValue(lIndex);
+        if (lIndex == kMode) {
+            static __KolxNumber const* const s_apNumbers[] = {
+                KolxNumberWithLong(0), KolxNumberWithLong(1)
+            }; // made once: this may be the audio thread
+            const float f = CtrlValue(kMode);
+            BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
+        } else if (lIndex == kDefeatGroups ||
+                   (lIndex >= kFirstChannel && (lIndex - kFirstChannel) % kNumChannelParams == kLink)) {
+            UpdateGroups();
+        }
+    }
+
+    void EngineChange(long lIndex, float f) override
+    {
         const bool bLFE = lIndex >= kLFEAttack && lIndex <= kLFEDetector;
         const auto set = [=, this](long lParam, float fValue) { // of the main channels or the LFE
             for (long c = 0; c < NumOutputChannels(); ++c)
@@ -160,16 +169,12 @@ public:
         };
         switch (lIndex) {
         case kLayout: break;
-        case kMode: {
-            static __KolxNumber const* const s_apNumbers[] = {
-                KolxNumberWithLong(0), KolxNumberWithLong(1)
-            }; // made once: this may be the audio thread
+        case kMode: // the new model knows nothing yet
             m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
-            if (!SettingOperation()) // the new model knows nothing yet
-                PushAll();
-            BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
+            for (int i = kAutoGain; i < kNumParams; ++i)
+                if (i != kMode && GetController(i))
+                    EngineChange(i, CtrlValue(i));
             return;
-        }
         case kAutoGain:
             m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f);
             return;
@@ -181,6 +186,7 @@ public:
         case kLFEAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); return;
         case kRatio:
         case kLFERatio: {
+            C const* const pController = GetController(int(lIndex));
             long lPosition = pController->GetPosition();
             pController->MapValueToFaderPos(f,
                                             lPosition); // of several that show the same ratio, the one that is loaded
@@ -197,12 +203,12 @@ public:
         case kDetector:
         case kLFEDetector: set(Param::kDetector, f); return;
         case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
-        case kDefeatGroups: UpdateGroups(); break;
+        case kDefeatGroups: return;
         default: {
             const long lChannel = (lIndex - kFirstChannel) / kNumChannelParams;
             switch ((lIndex - kFirstChannel) % kNumChannelParams) {
             case kBypass: m_pFX->Coefficients(lChannel, CCompressor::kBypass, f); return;
-            case kLink: UpdateGroups(); return;
+            case kLink: LinkGroups(); return;
             case kThreshold: m_pFX->Coefficients(lChannel, Param::kThresholdDb, f); break;
             case kOutputLevel: m_pFX->Coefficients(lChannel, Param::kMakeUpDb, f); break;
             }
@@ -341,27 +347,27 @@ private:
         }
     }
 
-    // The channels of a group get one gain and, unless that is off, one set of faders
+    // The channels of a group get one set of faders, unless that is off, and one gain
     void UpdateGroups()
     {
         m_GroupChange.Run([this] {
-            bool bNewLinks = false;
             for (long c = 0; c < Channels(); ++c) {
-                const int iGroup = int(CtrlValue(Index(c, kLink))),
-                          iFaders = m_bLoading || CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup;
-                bNewLinks |= std::exchange(m_aiGroups[c], iGroup) != iGroup;
+                const bool bOff = m_bLoading || CtrlValue(kDefeatGroups) > 0.0f;
+                const int iFaders = bOff ? -1 : int(CtrlValue(Index(c, kLink)));
                 if (std::exchange(m_aiFaders[c], iFaders) != iFaders)
                     SetGroup(c, iFaders);
             }
-            if (!bNewLinks)
-                return;
-            m_pFX->ClearAllLinks();
-            for (long a = 0; a < Channels(); ++a)
-                for (long b = a + 1; b < Channels(); ++b)
-                    if (m_aiGroups[a] >= 0 && m_aiGroups[a] == m_aiGroups[b])
-                        m_pFX->SetLink(a, b, false);
-            m_pFX->CompileLinkage();
         });
+    }
+    void LinkGroups() // the engine's
+    {
+        const auto group = [this](long c) { return int(CtrlValue(Index(c, kLink))); };
+        m_pFX->ClearAllLinks();
+        for (long a = 0; a < Channels(); ++a)
+            for (long b = a + 1; b < Channels(); ++b)
+                if (group(a) >= 0 && group(a) == group(b))
+                    m_pFX->SetLink(a, b, false);
+        m_pFX->CompileLinkage();
     }
 
     void ConvertLayout(std::vector<float>& vValues, long lStored) const
@@ -420,8 +426,8 @@ private:
     CDEPSliderGroup* m_apGroups[3][3] = {}; // bypass, threshold, output level of A, B, C
     std::vector<std::string> m_vNames;
     std::vector<long> m_vDisplay;
-    CRecompute m_GroupChange; // guards these two: the groups of the gains and of the faders, -1 none
-    int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 }, m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
+    CRecompute m_GroupChange; // guards the groups of the faders, -1 none
+    int m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
     bool m_bMetersMove = false;
     TShared<bool> m_bLoading{ false }; // groups come last: a channel that joins one takes its value

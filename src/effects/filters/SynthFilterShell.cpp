@@ -80,8 +80,16 @@ public:
         ResetAllControllersToDefaultValue();
         return 0;
     }
-    // Here, since a new type allocates; the core takes everything on any thread
-    void ControlChange(long lIndex) override { m_pFX->Coefficients(lIndex - kFilterType, CtrlValue(lIndex)); }
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kFilterType) // a new type allocates: it is made here and handed over
+            m_pFX->Coefficients(CSynthFilterFX::kType, CtrlValue(kFilterType));
+    }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex != kFilterType)
+            m_pFX->Coefficients(lIndex - kFilterType, fValue);
+    }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
     void TickleMemory() override { m_pFX->TickleMemory(); }

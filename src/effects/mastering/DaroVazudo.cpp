@@ -25,6 +25,7 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
       m_Saturation(fFs, 2, lMaxFrames),
       m_Analog(fFs, 2, lMaxFrames, kFadeTime), m_aUserEQ{ { 2, kNumBands, m_ProcData, true, false },
                                                           { 2, kNumBands, m_ProcData, true, false } },
+      m_ShownEQ(2, kNumBands, m_ProcData, true, false),
       m_lModelDelay(std::max(SetUp(m_Saturation), m_Analog.GetDelay())), m_lDelay(m_Stages.GetDelay() + m_lModelDelay),
       m_Input(m_ProcData, 2, m_lDelay + lMaxFrames, 2), m_vGraphHz(kGraphPoints),
       m_vGraphSines(4 * kGraphPoints), m_aWork{ CAlignedBuffer<float>(size_t(lMaxFrames)),
@@ -40,16 +41,16 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
         long m_lType;
         float m_fHz;
     } kBands[] = { { eBQLowShelf1, 100 }, { eBQPeak, 1000 }, { eBQHighShelf1, 10000 } };
-    for (CBiquadChain& eq : m_aUserEQ) {
+    for (CBiquadChain* pEQ : { &m_aUserEQ[0], &m_aUserEQ[1], &m_ShownEQ }) {
         for (int b = 0; b < kNumBands; ++b) {
-            eq.SetType(-1, b, kBands[b].m_lType, false);
-            eq.SetFrequency(-1, b, kBands[b].m_fHz, false);
-            eq.SetQ(-1, b, 0.63f, -3.0f, false);
-            eq.SetGlideTime(-1, b, 20.0f);
-            eq.SetActive(-1, b, false, true);
+            pEQ->SetType(-1, b, kBands[b].m_lType, false);
+            pEQ->SetFrequency(-1, b, kBands[b].m_fHz, false);
+            pEQ->SetQ(-1, b, 0.63f, -3.0f, false);
+            pEQ->SetGlideTime(-1, b, 20.0f);
+            pEQ->SetActive(-1, b, false, true);
         }
-        eq.FillResponseLUT(kGraphPoints, m_vGraphHz.data(), m_vGraphSines.data());
-        eq.SetSineTable(m_vGraphSines.data());
+        pEQ->FillResponseLUT(kGraphPoints, m_vGraphHz.data(), m_vGraphSines.data());
+        pEQ->SetSineTable(m_vGraphSines.data());
     }
     m_Analog.SetOutputGain(GainFromDb(kModelGain));
     SetFadeTime(kFadeTime);
@@ -205,7 +206,6 @@ void CDaroVazudo::GetMatchCurve(float* pOut)
 
 void CDaroVazudo::SetUserEQ(bool bOn, bool bFirst)
 {
-    m_bUserFirst = bFirst;
     for (int i = 0; i < 2; ++i)
         for (int b = 0; b < kNumBands; ++b)
             m_aUserEQ[i].SetActive(-1, b, bOn && i == int(bFirst), true);
@@ -217,14 +217,28 @@ void CDaroVazudo::SetUserFrequency(EUserEQ eBand, float fHz)
         eq.SetFrequency(-1, eBand, fHz, true);
 }
 
-void CDaroVazudo::SetUserGain(EUserEQ eBand, float fDB)
+static void SetGain(CBiquadChain& eq, CDaroVazudo::EUserEQ eBand, float fDB)
 {
     const float f = std::abs(fDB), fQ = 0.63f * (1.0f + f * (fDB >= 0.0f ? 2.0f : 6.0f) * (0.06f + 0.005625f * f));
-    for (CBiquadChain& eq : m_aUserEQ) {
-        if (eBand == kBell)
-            eq.SetQ(-1, eBand, fQ, -3.0f, false);
-        eq.SetGaindB(-1, eBand, f < 0.001f ? 0.0f : fDB, true);
+    if (eBand == CDaroVazudo::kBell)
+        eq.SetQ(-1, eBand, fQ, -3.0f, false);
+    eq.SetGaindB(-1, eBand, f < 0.001f ? 0.0f : fDB, true);
+}
+
+void CDaroVazudo::SetUserGain(EUserEQ eBand, float fDB)
+{
+    for (CBiquadChain& eq : m_aUserEQ)
+        SetGain(eq, eBand, fDB);
+}
+
+void CDaroVazudo::GetUserCurve(TUserEQ const& eq, long lBand, float* pOut)
+{
+    for (int b = 0; b < kNumBands; ++b) {
+        m_ShownEQ.SetActive(-1, b, eq.m_bOn, true);
+        m_ShownEQ.SetFrequency(-1, b, eq.m_afHz[b], true);
+        SetGain(m_ShownEQ, EUserEQ(b), eq.m_afDb[b]);
     }
+    m_ShownEQ.GetGraphData(pOut, kGraphPoints, lBand, 6);
 }
 
 void CDaroVazudo::SetFadeTime(float fMs)

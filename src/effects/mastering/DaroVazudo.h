@@ -35,19 +35,20 @@ public:
     void SetResult(CSongAnalysis::TResult result); // as from an analysis
     void SetMatchAmount(float fPercent);           // 0 to 200
     void GetMatchCurve(float* pOut);               // graphs: 1 is 12 dB
-    void GetUserCurve(long lBand, float* pOut)     // kNumBands: all
+    struct TUserEQ
     {
-        m_aUserEQ[m_bUserFirst].GetGraphData(pOut, kGraphPoints, lBand, 6);
-    }
+        bool m_bOn;
+        float m_afHz[kNumBands], m_afDb[kNumBands];
+    };
+    void GetUserCurve(TUserEQ const& eq, long lBand, float* pOut); // kNumBands: all
     float const* GetGraphFrequencies() const { return m_vGraphHz.data(); }
 
-    // Any thread
+    long GetProcessDelay() const { return m_lDelay; } // any thread
+
+    // The audio thread
     void SetUserEQ(bool bOn, bool bFirst); // the latter: in front of the compressors
     void SetUserFrequency(EUserEQ eBand, float fHz);
     void SetUserGain(EUserEQ eBand, float fDB);
-    long GetProcessDelay() const { return m_lDelay; }
-
-    // The audio thread
     void SetComparing(bool bOn);
     void SetLevelMatched(bool bOn) { m_bMatchesLevel = bOn; } // as loud as the original
     void SetModel(int iType, bool bExcited);                  // 0 digital, 1 to 3 analog
@@ -82,6 +83,7 @@ private:
     CSaturationFX m_Saturation;
     CAnalogModelingMasteringChainFX m_Analog;
     CBiquadChain m_aUserEQ[2]; // behind the compressors, and in front of them
+    CBiquadChain m_ShownEQ;    // as editors draw it; the main thread's
     long m_lModelDelay, m_lDelay;
     CSimplestDelay m_Input;
 
@@ -102,8 +104,6 @@ private:
     TShared<int> m_iWanted{ 0 }, m_iLoaded{ -1 }; // twice the type, and 1 when excited
     TShared<bool> m_bMayLoad{ true };
     int m_iModel = 0;
-
-    TShared<bool> m_bUserFirst{ false };
 
     TMasteringFindings m_Heard;
     float m_fLoudness = 0.0f;

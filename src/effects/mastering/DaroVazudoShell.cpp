@@ -119,6 +119,12 @@ private:
         return long(0.1f * GetSampleRate());
     }
     V& Engine() { return m_pFX->m_Engine; }
+    V::TUserEQ UserEQ() const
+    {
+        return { CtrlValue(kCustomEQ) > 0.0f,
+                 { CtrlValue(kLowFreq), CtrlValue(kMidFreq), CtrlValue(kHighFreq) },
+                 { CtrlValue(kLowGain), CtrlValue(kMidGain), CtrlValue(kHighGain) } };
+    }
     void Analyze();
     void StartMastering();
     void GiveUp(); // no analysis
@@ -157,15 +163,6 @@ void CDaroVazudoShell::ControlChange(long lIndex)
             Engine().SetMatchAmount(fValue);
         m_bGraphsChanged = true;
         break;
-    case kCustomEQ:
-    case kEQFirst: Engine().SetUserEQ(CtrlValue(kCustomEQ) > 0.0f, CtrlValue(kEQFirst) > 0.0f); break;
-    case kLowFreq:
-    case kMidFreq:
-    case kHighFreq: Engine().SetUserFrequency(V::EUserEQ((lIndex - kLowFreq) / 2), fValue); break;
-    case kLowGain:
-    case kMidGain:
-    case kHighGain: Engine().SetUserGain(V::EUserEQ((lIndex - kLowGain) / 2), fValue); break;
-    case kRunLoudness: m_pFX->m_Loudness.SetRunning(fValue > 0.0f); break;
     case kResetLoudness:
         if (fValue > 0.0f)
             m_pFX->m_Loudness.ResetIntegrationAndRange();
@@ -184,6 +181,15 @@ void CDaroVazudoShell::EngineChange(long lIndex, float fValue)
     case kExcite: Engine().SetModel(int(CtrlValue(kCharacter)), CtrlValue(kExcite) > 0.0f); break;
     case kWidth: Engine().SetWidth(fValue); break;
     case kLoudness: Engine().SetLoudness(fValue); break;
+    case kCustomEQ:
+    case kEQFirst: Engine().SetUserEQ(CtrlValue(kCustomEQ) > 0.0f, CtrlValue(kEQFirst) > 0.0f); break;
+    case kLowFreq:
+    case kMidFreq:
+    case kHighFreq: Engine().SetUserFrequency(V::EUserEQ((lIndex - kLowFreq) / 2), fValue); break;
+    case kLowGain:
+    case kMidGain:
+    case kHighGain: Engine().SetUserGain(V::EUserEQ((lIndex - kLowGain) / 2), fValue); break;
+    case kRunLoudness: m_pFX->m_Loudness.SetRunning(fValue > 0.0f); break;
     }
 }
 
@@ -372,17 +378,17 @@ void const* CDaroVazudoShell::GetProperty(void const* pID)
     case kStatus: return number(fStatus);
     case kProgress: return number(Engine().GetProgress());
     case kSpectrum: pGraph = m_pFX->GetSpectrum(CtrlValue(kTilt)); break;
-    case kUserGraph: Engine().GetUserCurve(V::kNumBands, m_afGraph); break;
+    case kUserGraph: Engine().GetUserCurve(UserEQ(), V::kNumBands, m_afGraph); break;
     case kSumGraph: {
         Engine().GetMatchCurve(m_afGraph);
         if (CtrlValue(kCustomEQ) == 0.0f)
             break;
         float afUser[V::kGraphPoints];
-        Engine().GetUserCurve(V::kNumBands, afUser);
+        Engine().GetUserCurve(UserEQ(), V::kNumBands, afUser);
         std::transform(afUser, std::end(afUser), m_afGraph, m_afGraph, std::plus());
         break;
     }
-    default: Engine().GetUserCurve(lID - kLowGraph, m_afGraph); break;
+    default: Engine().GetUserCurve(UserEQ(), lID - kLowGraph, m_afGraph); break;
     }
     if (!pGraph)
         return nullptr;

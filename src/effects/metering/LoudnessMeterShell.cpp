@@ -59,12 +59,16 @@ public:
         return 0;
     }
 
-    void ControlChange(long lIndex) override // the meter takes both on any thread, and a restart shows at once
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kRestart &&
+            CtrlValue(kRestart) > 0.0f) // shows at once; the meter itself begins with its next block
+            m_pFX->ResetIntegrationAndRange();
+    }
+    void EngineChange(long lIndex, float fValue) override
     {
         if (lIndex == kRun)
-            m_pFX->SetRunning(CtrlValue(kRun) == 1.0f);
-        else if (lIndex == kRestart && CtrlValue(kRestart) > 0.0f)
-            m_pFX->ResetIntegrationAndRange();
+            m_pFX->SetRunning(fValue == 1.0f);
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

@@ -1,4 +1,5 @@
 #include "instruments/minnow/Minnow.h"
+#include "instruments/drumlin/DS1Places.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -51,17 +52,17 @@ void CMinnowBackplane::SetVoiceParam(long lParam, float fValue)
 {
     const long k = lParam - CDS1Voice::kFirstParam, l = long(fValue);
     switch (k) {
-    case 1: m_bKeyTracking = fValue > 1.0f; return;
-    case 3: m_lMode = l; return;
-    case 4: m_fKeyOffset = fValue; return;
-    case 5: m_bMulti = l != 0; return;
-    case 8: m_bGated = l != 0; return;
-    case 72:
+    case Place::kKeyTracking: m_bKeyTracking = fValue > 1.0f; return;
+    case Place::kPlayMode: m_lMode = l; return;
+    case Place::kKeyOffset: m_fKeyOffset = fValue; return;
+    case Place::kTriggerMode: m_bMulti = l != 0; return;
+    case Place::kGate: m_bGated = l != 0; return;
+    case Place::kSample:
         ShutdownAllVoices();
         for (auto& pVoice : m_apVoice)
             pVoice->RegisterSI(l >= 1 && l <= long(m_vBuiltIn.size()) ? &m_vBuiltIn[l - 1] : nullptr);
         return;
-    case 100: m_lSeed = l; return ApplySeed();
+    case Place::kNoiseSeed: m_lSeed = l; return ApplySeed();
     default: break;
     }
     if (CDS1Voice::EndsNote(k))
