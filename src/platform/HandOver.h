@@ -1,6 +1,8 @@
 #pragma once
 #include <atomic>
 #include <bit>
+#include <cstdint>
+#include <memory>
 
 // Computes what follows from values that any thread may change, without a wait. Call Run after a change of a TShared
 // value that compute() reads. When another thread is already computing, that one computes once more, so the last result
@@ -73,4 +75,29 @@ private:
     std::atomic<unsigned> m_uWaiting{ 1 };
     CRecompute m_Recompute;
     unsigned m_iRead = 0; // the reader's
+};
+
+// The same for large objects that are made once and filled again and again. One waits in here; either side exchanges
+// its own for it. One thread fills, one reads, and neither waits.
+template <class T> class TExchange
+{
+public:
+    explicit TExchange(std::unique_ptr<T> pFirst) : m_uWaiting(reinterpret_cast<uintptr_t>(pFirst.release())) {}
+    ~TExchange() { Own(m_uWaiting.load()); }
+    TExchange(const TExchange&) = delete;
+    TExchange& operator=(const TExchange&) = delete;
+
+    void Put(std::unique_ptr<T>& p) { Swap(p, kFresh); } // the filled one; then p is another, to be filled
+    bool HasNew() const { return m_uWaiting.load(std::memory_order_relaxed) & kFresh; }
+    void Take(std::unique_ptr<T>& p) { Swap(p, 0); } // the newest one, for one that isn't needed any more
+
+private:
+    static constexpr uintptr_t kFresh = 1;
+    static_assert(alignof(T) > 1);
+    static std::unique_ptr<T> Own(uintptr_t u) { return std::unique_ptr<T>(reinterpret_cast<T*>(u & ~kFresh)); }
+    void Swap(std::unique_ptr<T>& p, uintptr_t uFlag)
+    {
+        p = Own(m_uWaiting.exchange(reinterpret_cast<uintptr_t>(p.release()) | uFlag, std::memory_order_acq_rel));
+    }
+    std::atomic<uintptr_t> m_uWaiting;
 };

@@ -25,7 +25,6 @@ CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long 
                         : lIRMode == kSeparate ? lNumInputs
                         : lIRMode == kMatrix   ? lNumInputs * lNumOutputs
                                                : 0;
-    m_vSlots.reserve(size_t(lSlots));
     for (long i = 0; i < lSlots; ++i)
         m_vSlots.emplace_back(m_lLongestIR);
     m_vTaps.reserve(size_t(m_lLongestIR));
@@ -34,11 +33,11 @@ CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long 
 }
 
 CFIRFilter::TSlot::TSlot(long lLongestIR)
-{
-    m_vRaw.reserve(size_t(lLongestIR));
-    for (std::unique_ptr<TFIRResponse>* p : { &m_pSpare, &m_pLoaded, &m_pActive, &m_pIncoming })
-        *p = std::make_unique<TFIRResponse>(lLongestIR);
-}
+    : m_pFilled(std::make_unique<TRaw>(lLongestIR)), m_NewRaw(std::make_unique<TRaw>(lLongestIR)),
+      m_pRaw(std::make_unique<TRaw>(lLongestIR)), m_pSpare(std::make_unique<TFIRResponse>(lLongestIR)),
+      m_Loaded(std::make_unique<TFIRResponse>(lLongestIR)), m_pActive(std::make_unique<TFIRResponse>(lLongestIR)),
+      m_pIncoming(std::make_unique<TFIRResponse>(lLongestIR))
+{}
 
 void CFIRFilter::SetInput(long lIndex, float* pBuffer)
 {
@@ -84,14 +83,10 @@ void CFIRFilter::PickUp()
 {
     if (m_lHold > 0 || m_bFading || !m_bFresh || m_lUpdateLock != 0)
         return;
-    const std::unique_lock<std::mutex> lock(m_HandOver, std::try_to_lock);
-    if (!lock.owns_lock())
-        return;
     m_bFresh = false;
     for (TSlot& slot : m_vSlots)
-        if (slot.m_bFresh) {
-            slot.m_pIncoming.swap(slot.m_pLoaded);
-            slot.m_bFresh = false;
+        if (slot.m_Loaded.HasNew()) {
+            slot.m_Loaded.Take(slot.m_pIncoming);
             slot.m_bFades = true;
         }
     m_bFading = true;

@@ -2,16 +2,19 @@
 #include "dsp/filters/FIRSegments.h"
 #include "framework/BasicFX.h"
 #include "framework/Gen.h"
+#include "platform/HandOver.h"
 #include "platform/Shared.h"
 #include <atomic>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends,
-// mixed with the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread
-// picks whole responses up and crossfades to them. Nothing allocates after construction, and settings never wait, so
-// they may change on the audio thread itself. So may responses, as long as no other thread sets one meanwhile.
+// mixed with the dry signal and brought to one level; all that happens on the thread that sets them, or on one that is
+// already at it. The audio thread picks whole responses up and crossfades to them. Nothing allocates after construction
+// and nothing waits, so responses and settings may change on the audio thread itself. One response is set by one thread
+// at a time.
 class CFIRFilter : public CGen
 {
 public:
@@ -52,13 +55,18 @@ private:
     struct TSlot
     {
         explicit TSlot(long lLongestIR);
+        struct TRaw
+        {
+            explicit TRaw(long lLongestIR) { m_v.reserve(size_t(lLongestIR)); }
+            std::vector<float> m_v;
+            long m_lPeakPos = 0;
+        };
+        std::unique_ptr<TRaw> m_pFilled; // SetIR's
+        TExchange<TRaw> m_NewRaw;
         // The loader's
-        std::vector<float> m_vRaw;
-        long m_lPeakPos = 0;
+        std::unique_ptr<TRaw> m_pRaw;
         std::unique_ptr<TFIRResponse> m_pSpare;
-        // Crosses under m_HandOver
-        std::unique_ptr<TFIRResponse> m_pLoaded;
-        bool m_bFresh = false;
+        TExchange<TFIRResponse> m_Loaded;
         // The audio thread's
         std::unique_ptr<TFIRResponse> m_pActive, m_pIncoming;
         bool m_bFades = false;
@@ -71,7 +79,6 @@ private:
     void Load(TSlot& slot);
     template <class T> void Change(TShared<T>& setting, T value);
     void Reload();
-    class CLoading;
 
     void PickUp();
     void FinishFade();
@@ -80,18 +87,18 @@ private:
 
     const long m_lIRMode, m_lNumInputs, m_lNumOutputs, m_lLongestIR;
     std::vector<float*> m_vInputs, m_vOutputs;
-    std::vector<TSlot> m_vSlots;
+    std::deque<TSlot> m_vSlots;
 
     TShared<float> m_fRelLength{ 1.0f }, m_fRelWindowWidth{ 0.1f }, m_fMix{ 1.0f };
     TShared<long> m_lAutoScaleMode{ kPeak };
     TShared<float> m_fScaleMin{ 200.0f }, m_fScaleMax{ 5000.0f }, m_fScaleSmoothing{ 4.0f };
     std::atomic<bool> m_bReload{ false }; // a setting changed
-    std::mutex m_Loading;                 // raw responses and what follows
+    std::atomic<bool> m_bToLoad{ false }; // that, or a response
+    std::mutex m_Loading;                 // what the loader has; settings just try it
     CLibFFT m_LoaderFFT;
     std::vector<float> m_vTaps, m_vSplit;
     std::vector<double> m_vPower;
 
-    std::mutex m_HandOver; // held for pointer swaps only; the audio thread just tries it
     TShared<bool> m_bFresh{ false };
     TShared<long> m_lFadeLength, m_lUpdateInterval;
 

@@ -10,39 +10,33 @@ unsigned CFIRFilter::OrderFor(long lLength)
     return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1))));
 }
 
-// Loads all responses anew after a change of a setting. When another thread is loading, that one does it when it is
-// done.
+// Loads what is new, or all responses after a change of a setting. When another thread is loading, that one does it
+// when it is done.
 void CFIRFilter::Reload()
 {
-    while (m_bReload) {
+    while (m_bToLoad) {
         const std::unique_lock<std::mutex> lock(m_Loading, std::try_to_lock);
         if (!lock.owns_lock())
             return;
-        if (m_bReload.exchange(false))
-            for (TSlot& slot : m_vSlots)
+        if (!m_bToLoad.exchange(false))
+            continue;
+        const bool bAll = m_bReload.exchange(false);
+        for (TSlot& slot : m_vSlots) {
+            const bool bNew = slot.m_NewRaw.HasNew();
+            if (bNew)
+                slot.m_NewRaw.Take(slot.m_pRaw);
+            if (bNew || bAll)
                 Load(slot);
+        }
     }
 }
-
-class CFIRFilter::CLoading
-{
-public:
-    explicit CLoading(CFIRFilter& filter) : m_Filter(filter) { m_Filter.m_Loading.lock(); }
-    ~CLoading()
-    {
-        m_Filter.m_Loading.unlock();
-        m_Filter.Reload();
-    }
-
-private:
-    CFIRFilter& m_Filter;
-};
 
 template <class T> void CFIRFilter::Change(TShared<T>& setting, T value)
 {
     if (setting.Exchange(value) == value)
         return;
     m_bReload = true;
+    m_bToLoad = true;
     Reload();
 }
 
@@ -62,24 +56,24 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
 {
     if (lIn < 0 || lOut < 0 || lIn >= m_lNumInputs || lOut >= m_lNumOutputs || m_vSlots.empty())
         return;
-    const CLoading loading(*this);
     TSlot& slot = m_vSlots[m_lIRMode == kMatrix ? lIn * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? lIn : 0];
+    TSlot::TRaw& raw = *slot.m_pFilled;
     if (pfIR)
-        slot.m_vRaw.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
+        raw.m_v.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
     else
-        slot.m_vRaw.assign(1, 1.0f);
-    slot.m_lPeakPos = pfIR ? std::clamp(lPeakPos, 0L, std::max(long(slot.m_vRaw.size()) - 1, 0L)) : 0;
-    Vec::Scale(slot.m_vRaw.data(), fGain, slot.m_vRaw.data(), slot.m_vRaw.size());
-    Load(slot);
+        raw.m_v.assign(1, 1.0f);
+    raw.m_lPeakPos = pfIR ? std::clamp(lPeakPos, 0L, std::max(long(raw.m_v.size()) - 1, 0L)) : 0;
+    Vec::Scale(raw.m_v.data(), fGain, raw.m_v.data(), raw.m_v.size());
+    slot.m_NewRaw.Put(slot.m_pFilled);
+    m_bToLoad = true;
+    Reload();
 }
 
 void CFIRFilter::Load(TSlot& slot)
 {
     Prepare(slot);
     slot.m_pSpare->Set(m_vTaps.data(), long(m_vTaps.size()), m_LoaderFFT);
-    const std::lock_guard<std::mutex> lock(m_HandOver);
-    slot.m_pLoaded.swap(slot.m_pSpare);
-    slot.m_bFresh = true;
+    slot.m_Loaded.Put(slot.m_pSpare);
     m_bFresh = true;
 }
 
@@ -87,7 +81,7 @@ void CFIRFilter::Prepare(const TSlot& slot)
 {
     const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth,
                 fMix = m_fMix; // once: they may change meanwhile
-    const long lLength = long(slot.m_vRaw.size()), lPeak = long(fRelLength * float(slot.m_lPeakPos));
+    const long lLength = long(slot.m_pRaw->m_v.size()), lPeak = long(fRelLength * float(slot.m_pRaw->m_lPeakPos));
     if (fMix == 0.0f || lLength == 0) { // only the dry signal
         m_vTaps.assign(size_t(lPeak + 1), 0.0f);
         m_vTaps[lPeak] = 1.0f - fMix;
@@ -96,9 +90,9 @@ void CFIRFilter::Prepare(const TSlot& slot)
     // Both sides of the peak shrink alike. The ends fade in straight lines.
     const long lKept = long(fRelLength * float(lLength - 1)) + 1;
     m_vTaps.assign(size_t(std::max(lKept, lPeak + 1)), 0.0f);
-    std::copy_n(&slot.m_vRaw[slot.m_lPeakPos - lPeak], lKept, m_vTaps.data());
-    const long lIn = std::min(long(fWindow * fRelLength * float(slot.m_lPeakPos)), lKept);
-    const long lOut = std::min(long(fWindow * fRelLength * float(lLength - slot.m_lPeakPos)), lKept - lIn);
+    std::copy_n(&slot.m_pRaw->m_v[slot.m_pRaw->m_lPeakPos - lPeak], lKept, m_vTaps.data());
+    const long lIn = std::min(long(fWindow * fRelLength * float(slot.m_pRaw->m_lPeakPos)), lKept);
+    const long lOut = std::min(long(fWindow * fRelLength * float(lLength - slot.m_pRaw->m_lPeakPos)), lKept - lIn);
     for (long i = 0; i < lIn; ++i)
         m_vTaps[i] *= float(i + 1) / float(lIn);
     for (long i = 0; i < lOut; ++i)
@@ -168,7 +162,7 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         Vec::Copy(pfIn, pfOut, (unsigned long)std::max(lCount, 0L));
         return 0;
     }
-    const CLoading loading(*this);
+    std::unique_lock<std::mutex> lock(m_Loading);
     const unsigned uOrder = OrderFor(m_lLongestIR);
     Prepare(m_vSlots[0]);
     PowerSpectrum(uOrder);
@@ -191,5 +185,7 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         pfOut[i] = pfIn[i] * float(dMagnitude);
         lBefore = lHere;
     }
+    lock.unlock();
+    Reload(); // what has come meanwhile
     return 0;
 }
