@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <ostream>
 
+namespace {
 struct TStatusName
 {
     uint16_t m_u16Status;
     char const* m_pName;
 };
+} // namespace
 static constexpr TStatusName kNames[] = {
     { 0, "st_Deleted" }, { 16, "st_Jump" }, { 18, "st_Marker" }, { 32, "st_LaunchMidi" }, { 36, "st_LaunchAudio" },
     { 48, "st_SignTime" }, { 50, "st_SignKey" }, { 64, "st_40" }, { 80, "st_Fader" }, { 96, "st_MetaTrue" }, { 112, "st_Meta" },

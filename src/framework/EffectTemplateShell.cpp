@@ -3,6 +3,7 @@
 #include "framework/PlugInShell.h"
 #include "framework/ProcData.h"
 
+namespace {
 class CEffectTemplateFX final : public CBasicFX
 {
 public:
@@ -23,6 +24,7 @@ private:
 };
 
 enum EEffectTemplateParam : int { kGlobal = 1, kWhatever1, kWhatever2, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index     kind                 name          short         unit  min   max      positions preset
@@ -31,6 +33,7 @@ static constexpr TParamRow kParams[] = {
     { kWhatever2, EParamKind::Log,    "Whatever 2", "Whatever 2", "",   1.0f, 1000.0f, 300, 0.0f, "%f", { .digits = -2 } },
 };
 
+namespace {
 class CEffectTemplateShell final : public CPlugInShell
 {
 public:
@@ -55,5 +58,6 @@ public:
 private:
     std::unique_ptr<CEffectTemplateFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCEffectTemplateShell() { return new CEffectTemplateShell; }

@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 
+namespace {
 class CEmptyTestShell final : public CPlugInShell
 {
 public:
@@ -44,6 +45,7 @@ private:
     uint32_t m_u32Instance;
     std::array<std::vector<char>, 1024> m_avBlocks;
 };
+} // namespace
 
 std::atomic<uint32_t> CEmptyTestShell::s_u32InstanceIDCounter{ 0 }, CEmptyTestShell::s_u32InstanceCounter{ 0 };
 

@@ -66,6 +66,7 @@ static constexpr TParamRow kParams[] = {
     { kFix,        EParamKind::Fix,       "Fix",           "Fix",     "",    0,    0,      0,    42 },
 };
 
+namespace {
 class CParameterTestShell final : public CPlugInShell
 {
 public:
@@ -110,5 +111,6 @@ public:
     void OnReset() override {}
     long GetNumControllers() const override { return kNumParams; }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCParameterTestShell() { return new CParameterTestShell; }

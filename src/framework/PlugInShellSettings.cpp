@@ -105,12 +105,14 @@ long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
     return lSize;
 }
 
+namespace {
 // What a load may touch, by the host's flags
 struct TLoadScope
 {
     uint64_t m_uMask;
     bool m_bFull;
 };
+} // namespace
 static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
 {
     constexpr long kHarmless = 1 << 3 | 1 << 4 | 1 << 7 | 1 << 9;

@@ -65,6 +65,7 @@ static constexpr TParamRow kParams[] = {
     { kBypassFilters, EParamKind::OnOff,  "Bypass Filters", "BypassFlt", "", 0.0f, 0.0f, 0, 0.0f },
 };
 
+namespace {
 class CPlugInTestShell final : public CPlugInShell
 {
 public:
@@ -120,5 +121,6 @@ private:
         return KolxLend(pGraph);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPlugInTestShell() { return new CPlugInTestShell; }

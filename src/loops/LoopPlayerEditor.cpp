@@ -216,6 +216,7 @@ void CLoopPlayerShell::OnDrop(long lTarget, __KolxString const* pPath)
 
 using CPlayerViewDataSource = TLooperViewDataSource<CLoopPlayerShell>;
 
+namespace {
 class VXDSPWaveformViewDataSource final : public CPlayerViewDataSource, public VXDSPWaveformDataSource
 {
 public:
@@ -351,6 +352,7 @@ private:
     }
     double m_dRegionStart = 0.0, m_dRegionLength = 0.0; // around the position last asked for
 };
+} // namespace
 
 void* CLoopPlayerShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

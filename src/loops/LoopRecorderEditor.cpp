@@ -68,6 +68,7 @@ void CLoopRecorderShell::overviewData(float fStart, float fSpan, int iPoints, fl
                                            float(double(fStart + fSpan) * dSecondsPerBeat), iPoints, pPairs);
 }
 
+namespace {
 class VXDSPWaveformViewDataSource2 final : public TLooperViewDataSource<CLoopRecorderShell>,
                                            public VXDSPWaveformDataSource
 {
@@ -132,6 +133,7 @@ public:
         return Ask([](auto& shell) { return int(shell.CtrlValue(kRecDenominator)); }, 0);
     }
 };
+} // namespace
 
 void* CLoopRecorderShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

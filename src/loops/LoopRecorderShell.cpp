@@ -102,6 +102,7 @@ static bool ReadBarsAndBeats(char const* pText, long& lBars, long& lBeats)
     return lBars >= 0 && lBeats >= 0 && lBars <= 1000 && lBeats <= 1000;
 }
 
+namespace {
 // Where the loop plays, as bar and beat counted from 1
 class CCTRLRecorderPos final : public CCTRLLinear
 {
@@ -164,6 +165,7 @@ public:
 private:
     CLoopRecorderShell const& m_Shell;
 };
+} // namespace
 
 CLoopRecorderShell::CLoopRecorderShell() : CLooperShell("Reelspin", EPlugInID(0x113), CLooperSettings(4292)) {}
 CLoopRecorderShell::~CLoopRecorderShell() { Close(); }

@@ -12,9 +12,11 @@
 using C = CCTRLController;
 using L = CChordLearner;
 
+namespace {
 enum EChordParam : int {
     kMulti = 1, kRangeLow, kRangeHigh, kTriggerKey, kLearn, kClear, kClearAll, kLearnRemote, kTranspose, kNumParams
 };
+} // namespace
 static constexpr int kLowest = 21, kHighest = 108; // keys of a piano
 
 static constexpr TParamRow kParams[] = {
@@ -30,6 +32,7 @@ static constexpr TParamRow kParams[] = {
     { kLearnRemote, EParamKind::Linear, "Learn Remote",    "Learn Remote",  "",   20,  108, 88,       20, "%f", { .flags = C::kFlagUnrestricted, .special = "Off", .specialValue = 20 } },
 };
 
+namespace {
 class CMidiChordTriggerShell final : public CMidiPlugInShell
 {
 public:
@@ -118,6 +121,7 @@ private:
     bool m_bMulti = false, m_bLearns = false;
     int m_iLearnChannel = 0; // of the notes to try what is learnt
 };
+} // namespace
 
 // What changes other parameters or the memory belongs to the main thread
 void CMidiChordTriggerShell::ControlChange(long lIndex)

@@ -3,13 +3,16 @@
 #include "midi/MidiPlugInShell.h"
 #include <atomic>
 
+namespace {
 enum EFreezerParam : int { kRecord = 1, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind               name      short     unit min max positions preset format
     { kRecord, EParamKind::OnOff, "Record", "Record", "",  0,  0,  0,        0, "%f", { .flags = CCTRLController::kFlagSwitch } },
 };
 
+namespace {
 class CMidiFreezerShell final : public CMidiPlugInShell
 {
 public:
@@ -81,6 +84,7 @@ private:
     long m_lStart = -1;
     bool m_bRecords = false;
 };
+} // namespace
 
 void CMidiFreezerShell::Add(TEvent const& event, long lTime, long lLength)
 {

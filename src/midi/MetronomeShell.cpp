@@ -2,7 +2,9 @@
 #include "midi/MidiPlugInShell.h"
 #include "platform/MusicalContext.h"
 
+namespace {
 enum EMetronomeParam : int { kChannel = 1, kBarNote, kBarVelocity, kBeatNote, kBeatVelocity, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name             short           unit  min  max  positions preset
@@ -13,6 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kBeatVelocity, EParamKind::Linear, "Beat Velocity", "Beat Vel",     "",   0,   127, 127, 112 },
 };
 
+namespace {
 class CMidiMetronomeShell final : public CMidiPlugInShell
 {
 public:
@@ -59,5 +62,6 @@ private:
         out.In(TEvent(lTime + long(0.1f * GetSampleRate()), 0x80 | uChannel, iNote, iVelocity), false);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMidiMetronomeShell() { return new CMidiMetronomeShell; }

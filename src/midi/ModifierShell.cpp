@@ -11,7 +11,9 @@
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
+namespace {
 enum EModifierParam : int { kInput = 1, kOutput, kInputThrough, kAdd, kScale, kNumParams = 8 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                  name             short            unit  min   max  positions preset format
@@ -22,6 +24,7 @@ static constexpr TParamRow kParams[] = {
     { kScale,        EParamKind::Linear,   "Scale",         "Scale",         "%",  -200, 200, 400,      100, "%f", { .flags = C::kFlagSymmetric } },
 };
 
+namespace {
 class CMidiModifierShell final : public CMidiPlugInShell
 {
 public:
@@ -78,6 +81,7 @@ private:
     int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;
 };
+} // namespace
 
 long CMidiModifierShell::OnSetup()
 {

@@ -18,15 +18,18 @@
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
+namespace {
 enum EModulatorParam : int {
     kLfoOn = 1, kEnvOn, kSync, kShape, kSymmetry, kRate, kEnvToRate, kEnvToAmp, kLfoSteps, kSmoothing, kLfoTrigger,
     kEnvTrigger, kDelay, kAttack, kHold, kRelease, kEnvSteps, kLfoLevel, kLfoTo, kEnvLevel, kEnvTo, kChannel,
     kSimilarity, kLfoOffset, kEnvOffset, kEnvSync = 27, kPhase, kNumParams
 };
 enum ELfoShape : int { kTriangleShape, kSineShape, kPulseShape, kRandomShape };
+} // namespace
 
 // The usual note values with one more in front, for rates and for times
 static constexpr long kNotes = CNoteValues::kNumDefault + 1;
+namespace {
 struct TNoteTable
 {
     explicit TNoteTable(tSyncEntryData const& first)
@@ -36,6 +39,7 @@ struct TNoteTable
     }
     tSyncEntryData m_a[kNotes];
 };
+} // namespace
 static tSyncEntryData const* RateNotes()
 {
     static const TNoteTable s_Table({ 1.0f / 128, "1/128" });
@@ -124,6 +128,7 @@ static TParamRow TimeRow(int iIndex, char const* pName, float fPreset)
     };
 }
 
+namespace {
 class CMidiModulationShell final : public CMidiPlugInShell
 {
 public:
@@ -218,6 +223,7 @@ private:
     float m_fPassMs = 0.0f;                           // the envelope without its delay; the audio thread's
     TShared<bool> m_bGraphChanged{ true };
 };
+} // namespace
 
 long CMidiModulationShell::OnSetup()
 {

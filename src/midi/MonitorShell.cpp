@@ -8,7 +8,9 @@
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
 
+namespace {
 enum EMonitorParam : int { kPitchBend = 1, kModWheel, kSustain, kFirstDisplay, kNumParams = 8 };
+} // namespace
 
 static constexpr TParamMore kSelector = { .flags = C::kFlagTakenOver, .midiSet = 1466413, .volumeAndPan = true };
 static constexpr TParamRow kParams[] = {
@@ -22,6 +24,7 @@ static constexpr TParamRow kParams[] = {
     { kFirstDisplay + 3, EParamKind::MIDICtrl, "Knob 2 Controller",    "Knob 2 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
 };
 
+namespace {
 class CMidiMonitorShell final : public CMidiPlugInShell
 {
 public:
@@ -87,6 +90,7 @@ private:
     TShared<bool> m_abChanged[kVelocities], m_bWheelsMoved{ false };
     CRecentValues<128> m_Velocities;
 };
+} // namespace
 
 void CMidiMonitorShell::Show(int iKind, int iValue)
 {

@@ -7,9 +7,11 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ERepeaterParam : int {
     kInputThrough = 1, kSync, kDelay, kRepeats, kTranspose, kVelocityRamp, kRangeMin, kRangeMax, kNumParams = 10
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                  name              short             unit  min  max   positions preset format
@@ -23,6 +25,7 @@ static constexpr TParamRow kParams[] = {
     { kRangeMax,     EParamKind::Linear,   "Note Range Max", "Note Range Max", "",   0,   127,  127,      127, "%f", { .flags = C::kFlagUnrestricted } },
 };
 
+namespace {
 class CMidiNoteRepeaterShell final : public CMidiPlugInShell
 {
 public:
@@ -65,6 +68,7 @@ private:
     bool m_bThrough = true, m_bPlaying = false;
     bool m_bEndEchoes = false; // those that sounded at a reset
 };
+} // namespace
 
 double CMidiNoteRepeaterShell::Delay(CMusicalContext const& context)
 {

@@ -10,9 +10,11 @@
 
 using S = CCTRLMIDICtrlSelect;
 
+namespace {
 enum ERandomizerParam : int {
     kEventType = 1, kSeed, kRangeLow, kRangeHigh, kAmount, kWeight, kOffset, kProbability = 9, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                  name                short            unit  min   max  positions preset format
@@ -26,6 +28,7 @@ static constexpr TParamRow kParams[] = {
     { kProbability, EParamKind::Linear,   "Probability",      "Probability",   "%",  0,    100, 100,      100, "%f", { .flags = CCTRLController::kFlagUnrestricted } },
 };
 
+namespace {
 // Numbers around 0, with a spread of 0.44
 class CDeviation
 {
@@ -110,6 +113,7 @@ private:
     int m_iType = S::kOff; // in use
     CHeldNotes<> m_Held;   // notes that became others
 };
+} // namespace
 
 void CMidiRandomizerShell::Seed()
 {

@@ -7,6 +7,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ETransposerParam : int {
     kTranspose = 1,
     kRoot = 3,
@@ -16,6 +17,7 @@ enum ETransposerParam : int {
     kOrder,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index     kind                name                    short        unit    min  max positions preset format
@@ -28,6 +30,7 @@ static constexpr char const* kKeys[] = { "C", "C#", "D", "D#", "E", "F", "F#", "
 static constexpr int kScales[] = { kUserScale, -1, 3,  -2, 1, 8, 10, 12, 13, 17, -3,
                                    9,          11, 18, -4, 2, 6, 7,  14, 15, 16, 19 };
 
+namespace {
 class CMidiTransposerShell final : public CMidiPlugInShell
 {
 public:
@@ -71,6 +74,7 @@ private:
     CHeldNotes<> m_Held;
     bool m_bEndHeld = false; // those that sounded at a reset
 };
+} // namespace
 
 long CMidiTransposerShell::OnSetup()
 {

@@ -6,10 +6,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EVelocityParam : int {
     kNoteOn = 1, kNoteOff, kNoteMin, kNoteMax, kMode = 6, kThreshold, kRatio, kAutoGain, kMakeUp, kAutoGainVelocity,
     kRangeOn, kRangeMin, kRangeMax, kFix, kAdd, kScale, kSoftKnee, kNumParams
 };
+} // namespace
 enum EVelocityMode : int { kCompress, kValueOrRange, kAddAndScale };
 
 static constexpr TParamRow kParams[] = {
@@ -34,6 +36,7 @@ static constexpr TParamRow kParams[] = {
     { kSoftKnee,         EParamKind::Linear, "Soft Knee",      "Soft Knee",      "",   0,      50,  50,  10,  "%f", { .flags = C::kFlagsInternal } },
 };
 
+namespace {
 class CMidiVelocityDynamicShell final : public CMidiPlugInShell
 {
 public:
@@ -86,6 +89,7 @@ private:
     CRecentValues<128> m_Recent; // velocities that were compressed; 128 more for a note's end
     TShared<bool> m_bCurveChanged{ false };
 };
+} // namespace
 
 void CMidiVelocityDynamicShell::ControlChange(long lIndex)
 {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // One decade of each series of preferred numbers, times 10 (ISO 3)
 struct TSeries
 {
@@ -10,6 +11,7 @@ struct TSeries
     float m_fTolerance;
     float m_aValues[40];
 };
+} // namespace
 static constexpr TSeries kSeries[] = {
     { 5, 1.2589254f, { 10, 16, 25, 40, 63 } },
     { 10, 1.1220185f, { 10, 12.5f, 16, 20, 25, 31.5f, 40, 50, 63, 80 } },

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <stdexcept>
 
+namespace {
 // Metric prefixes by the digits before the point. In double, a thousandth of 3000 is 3 in float again.
 struct TPrefix
 {
@@ -16,6 +17,7 @@ struct TPrefix
     double m_dFactor;
     char const* m_pText;
 };
+} // namespace
 static constexpr TPrefix kPrefixes[] = {
     { 7, 9, -6, 1e-6, "M" }, { 4, 6, -3, 1e-3, "k" }, { -2, 0, 3, 1e3, "m" }, { -5, -3, 6, 1e6, "\u00B5" }
 };

@@ -5,6 +5,7 @@
 
 static constexpr long kMaxChannels = 64, kMaxChunks = 10000;
 
+namespace {
 // Numbers of either byte order in a piece of the file
 class CFields
 {
@@ -35,6 +36,7 @@ private:
     std::string m_sData;
     bool m_bBig;
 };
+} // namespace
 
 static void ReadWaveFormat(const CFields& fields, TPCMFormat& format)
 {

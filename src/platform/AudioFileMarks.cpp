@@ -8,6 +8,7 @@
 static constexpr int64_t kMaxBody = 1 << 24;
 static constexpr size_t kRegionMark = 28; // bytes of a mark in a region of a native file
 
+namespace {
 // A chunk's body with its numbers in the file's byte order; reading behind the end gives 0
 class CBody
 {
@@ -36,6 +37,7 @@ private:
     std::vector<unsigned char> m_v;
     bool m_bBig;
 };
+} // namespace
 
 static TAudioFileMarker Marker(int64_t llFrame, unsigned char const* pName, size_t uLength)
 {
@@ -228,6 +230,7 @@ short GetAudioFileInfo(CFileRef const& file, unsigned, AudioFileInfo* pInfo, voi
     }
 }
 
+namespace {
 // A chunk's body in the byte order of its file
 class CNewBody
 {
@@ -259,6 +262,7 @@ private:
     std::string m_s;
     bool m_bBig;
 };
+} // namespace
 
 static short WriteWaveMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uint32_t uEnd, int iRootKey)
 {

@@ -22,6 +22,7 @@ void KolxShowIf(bool bShow, void const* p)
         std::fprintf(stderr, "%s\n", KolxDescription(p).c_str());
 }
 
+namespace {
 // One stack of lent objects a thread; a scope owns what lies above its start
 struct TLent
 {
@@ -38,6 +39,7 @@ struct TLent
     }
     ~TLent() { CutTo(0); }
 };
+} // namespace
 static thread_local TLent s_Lent;
 
 KolxReleaseScope::KolxReleaseScope() : m_uStart(s_Lent.m_vObjects.size()) { ++s_Lent.m_iScopes; }

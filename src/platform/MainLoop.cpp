@@ -8,12 +8,14 @@
 #include <thread>
 #include <vector>
 
+namespace {
 struct TDelayed
 {
     double m_dTime;
     long m_lOrder;
     std::function<void()> m_Task;
 };
+} // namespace
 
 struct TLoop
 {

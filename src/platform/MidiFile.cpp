@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+namespace {
 // Reads big-endian numbers and never beyond its end. After a fault everything reads as 0 and nothing is left.
 class CTrackReader
 {
@@ -57,6 +58,7 @@ private:
     size_t m_u, m_uEnd;
     char const* m_pFault = nullptr;
 };
+} // namespace
 
 static void ReadTrack(CTrackReader& in, TMidiFile::TTrack& track)
 {

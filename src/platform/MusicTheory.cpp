@@ -97,11 +97,13 @@ long CScaleHeavy::NoteQuantizeToScaleNote(CNote note, TQuantizeToScaleDirection 
     return note.NoteNr();
 }
 
+namespace {
 struct TNamedChord
 {
     unsigned m_uPattern;
     char const* m_pSuffix;
 };
+} // namespace
 // Where an octave can't tell two names apart the first one counts
 static constexpr TNamedChord kChords[] = {
     { Tones(0, 4, 7), "" },

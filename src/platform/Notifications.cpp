@@ -3,6 +3,7 @@
 #include <deque>
 #include <mutex>
 
+namespace {
 struct TObserver
 {
     long m_lEntry;
@@ -13,6 +14,7 @@ struct TObserver
     std::function<void(Notification const&)> m_Callback;
     bool m_bGone = false;
 };
+} // namespace
 struct KolxNotificationCenter::TImpl
 {
     std::recursive_mutex m_Mutex; // held during callbacks, so that a removal waits for them

@@ -13,6 +13,7 @@ void const* VXDSPPlugIn::GetValueForKey(void const*) { return kKolxNull; }
 
 // Identifiers
 
+namespace {
 class CPlugInID final : public KolxObject
 {
 public:
@@ -36,6 +37,7 @@ public:
     const long m_lFirst, m_lSecond;
     const KolxRef<KolxObject const> m_pCustom;
 };
+} // namespace
 
 // The common ones stand ready, so that the audio thread makes none
 static CPlugInID const* ReadyID(long lMain)

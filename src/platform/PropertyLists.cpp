@@ -16,6 +16,7 @@ static TObject Own(KolxObject const* p) { return TObject::Adopt(p); }
 static constexpr char kSignature[] = "kolxpl10";
 enum ETag : uint8_t { kTagFalse, kTagTrue, kTagNumber, kTagString = 16, kTagData, kTagDate, kTagArray, kTagDictionary };
 
+namespace {
 class CBinaryWriter
 {
 public:
@@ -172,6 +173,7 @@ private:
     std::string_view m_sIn;
     bool m_bMutable;
 };
+} // namespace
 
 // XML
 
@@ -287,6 +289,7 @@ static bool WriteXML(std::string& sOut, void const* p, int iLevel)
     }
 }
 
+namespace {
 class CXMLReader
 {
 public:
@@ -472,6 +475,7 @@ private:
     std::string_view m_sIn;
     bool m_bMutable, m_bEmpty = false;
 };
+} // namespace
 
 void const* KolxPListCreateFromData(void const* pBytes, long lLength, bool bMutableContainers)
 {

@@ -12,6 +12,7 @@ template <class T> static T Swapped(T value)
     return value;
 }
 
+namespace {
 // One sample of a format; iBytes is 3 for 24 bits, which no type has
 template <int iBytes, bool bFloat, bool bSwap> struct TSample
 {
@@ -63,6 +64,7 @@ template <int iBytes, bool bFloat, bool bSwap> struct TSample
         }
     }
 };
+} // namespace
 
 static_assert(std::endian::native == std::endian::little);
 

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <utility>
 
+namespace {
 // What was posted since the last look. The reader changes the side to which the writer adds and takes the other one; a
 // post that is under way meanwhile counts for the next look.
 struct TPosted
@@ -26,6 +27,7 @@ struct TPosted
         m_uCount.store(uCount + 1, std::memory_order_release);
     }
 };
+} // namespace
 
 struct UISyncManager::TRecord
 {

@@ -22,6 +22,7 @@ static float SemitonesTo(float fPitch, float fNote, ePitchLockMode eMode)
     return f < 3.5f ? f : f - 5.0f;
 }
 
+namespace {
 // The recording in its own time, with the edits of its notes
 struct TEditedNotes final : WarpMarkerProvider_Dummy
 {
@@ -33,6 +34,7 @@ struct TEditedNotes final : WarpMarkerProvider_Dummy
     }
     CPliantManipulator& m_Edits;
 };
+} // namespace
 
 static void ReadAll(CAudioDataProvider& source, std::vector<std::vector<float>>& vSound)
 {

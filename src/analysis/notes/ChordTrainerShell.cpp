@@ -2,6 +2,7 @@
 #include "analysis/notes/NoteFinderBaseShell.h"
 #include "params/LinkRules.h"
 
+namespace {
 class CChordTrainerShell final : public TNoteFinderShell<CNoteFinderBlind>
 {
 public:
@@ -65,5 +66,6 @@ private:
     TShared<bool> m_bPassed{ false };
     size_t m_uEvents = 0;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCChordTrainerShell() { return new CChordTrainerShell; }

@@ -2,6 +2,7 @@
 #include "analysis/pitch/AKFAnalyzer.h"
 #include "dsp/spectral/PitchShifter.h"
 
+namespace {
 class CPitchAnalyserForShifter final : public IPitchAnalyser
 {
 public:
@@ -22,6 +23,7 @@ public:
 private:
     CAKF_Analyzer m_Analyser;
 };
+} // namespace
 
 std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData)
 {

@@ -16,6 +16,7 @@ static size_t Share(double d, size_t uCount)
     return std::min(size_t(std::lround(d * double(uCount))), uCount - std::min<size_t>(uCount, 1));
 }
 
+namespace {
 class CTrackCorrection
 {
 public:
@@ -81,6 +82,7 @@ private:
     int m_iPreviousEnd = -1; // of the last stretch that was accepted
     int m_iFallback = 60;
 };
+} // namespace
 
 // ---- Steps in order
 

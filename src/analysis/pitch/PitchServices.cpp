@@ -17,6 +17,7 @@ static constexpr long kFramesPerSecond = kInferenceRate / kInferenceHop;
 
 // ---- Sound at the model's rate
 
+namespace {
 // Silence lies around the sound
 class CSoundFeed final : public CWavekitSRC_DataSource
 {
@@ -38,6 +39,7 @@ private:
     TMonoSound const& m_Sound;
     long m_lFrom;
 };
+} // namespace
 
 static std::vector<float> Resample(TMonoSound const& sound, long lFrom, long lFrames)
 {
@@ -127,6 +129,7 @@ bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float const* pSoun
 
 // ---- A file
 
+namespace {
 // Writes how long an analysis took to the console, where the user's preferences ask for it
 class CAnalysisLog
 {
@@ -155,6 +158,7 @@ private:
     const bool m_bOn = IsWanted();
     const std::chrono::steady_clock::time_point m_tStart = std::chrono::steady_clock::now();
 };
+} // namespace
 
 bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, bool bForce, CAKFAnalysisResults* pResults,
                                      CTransients* pOnsets, bool bWriteChunks, bool bShowProgress,

@@ -37,6 +37,7 @@ static std::unique_ptr<CEAPitchChunk> ChunkOfPeriods(CAKFAnalysisService const& 
 
 // ---- Sound that comes in pieces
 
+namespace {
 struct TAKFAnalysisProcessData
 {
     TAKFAnalysisProcessData(float fFs, float fReference)
@@ -56,6 +57,7 @@ struct TAKFAnalysisProcessData
     CPliantPitchEvents m_Events;
     CAKFAnalysisResults m_Results;
 };
+} // namespace
 
 void TAKFAnalysisProcessData::Drop(size_t uRecords)
 {

@@ -120,6 +120,7 @@ void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vect
 
 // ---- Cleaning a reliable stretch
 
+namespace {
 // One walk over a stretch: jumps that look like octave errors, which what follows undoes
 class COctaveFixer
 {
@@ -217,6 +218,7 @@ private:
     int m_iLastJump = 0;   // semitones
     int m_iSegment = 0;    // where it began
 };
+} // namespace
 
 // Frames that leave the stretch's pitch, or jump where the measurement is unsure: gone once the pitch is back
 static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::vector<float> const& vUnreliable,

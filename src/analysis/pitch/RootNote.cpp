@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 struct TVoicedStatistics
 {
     float m_fShare = 0.0f, m_fConfidence = 0.0f; // of frames up to the last note: those in notes; their mean
 };
+} // namespace
 
 static TVoicedStatistics MeasureVoiced(CPliantPitchEvents const& notes, CPliantPitchEvents const& confidences)
 {

@@ -1,7 +1,9 @@
 #include "analysis/pitch/VoiceToMidi.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EVoiceToMidiParam : int { kTimeSlice = 1, kWindow, kThreshold, kTuning, kNoOctaves, kNoNeighbours, kNumParams };
+} // namespace
 
 static constexpr int kFree = CCTRLController::kFlagUnrestricted, kSwitch = kFree | CCTRLController::kFlagSwitch;
 static constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kNoNeighbours, EParamKind::Menu,   "Weak Neighbor Killer", "WNKill",  "",   0,   0,    0,   0,   "%f", { .flags = kSwitch, .sharedMenu = kOnOff } },
 };
 
+namespace {
 class CVoiceToMidiShell final : public CPlugInShell
 {
 public:
@@ -52,5 +55,6 @@ public:
 private:
     std::unique_ptr<CVoiceToMidiFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVoiceToMidiShell() { return new CVoiceToMidiShell; }

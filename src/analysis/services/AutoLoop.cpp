@@ -12,6 +12,7 @@ static constexpr float kScoreScale = 16.0f;    // what callers compare scores wi
 static constexpr float kLongest = 300.0f;      // seconds
 static constexpr float kLongestMatch = 240.0f; // if all bins are compared; else the shorter, the fewer
 
+namespace {
 struct TMatch
 {
     float m_fLikeness = -1e37f;
@@ -22,6 +23,7 @@ struct TMatch
                std::tuple(-other.m_fLikeness, other.m_lStart, other.m_lEnd);
     }
 };
+} // namespace
 
 // Where the waves behind both points are most alike, and loud. Both lie at most lRange from where they are, the start
 // in steps, and between two bounds.

@@ -4,6 +4,7 @@
 #include <exception>
 #include <vector>
 
+namespace {
 class VXDSPGapFiller final : public VXDSPGapFillerService
 {
 public:
@@ -36,6 +37,7 @@ private:
     std::vector<TChannel> m_vChannels;
     std::vector<float> m_vPredicted, m_vLearnt;
 };
+} // namespace
 
 void VXDSPGapFiller::Process(float* pBlock, unsigned long uFrames, unsigned long uChannel, bool bGap)
 {

@@ -68,6 +68,7 @@ static std::vector<double> UnitRows(CFloatMatrix const& features, double dOnsetW
     return v;
 }
 
+namespace {
 enum EStep : uint8_t { kBoth, kOnlyA, kOnlyB };
 
 // The cheapest step to every pair of rows that lie near each other; four of them a byte
@@ -116,6 +117,7 @@ struct TRunLimits
     }
     float m_fOnlyA, m_fOnlyB;
 };
+} // namespace
 
 // Stairs become slopes
 static void Smooth(CTimeAlign::TMapping& mapping, float std::pair<float, float>::*pValue)
@@ -134,12 +136,14 @@ static void Smooth(CTimeAlign::TMapping& mapping, float std::pair<float, float>:
     }
 }
 
+namespace {
 // The cheapest way to a pair of rows, and how many steps in a row one recording took alone at its end
 struct TWay
 {
     double m_dCost = std::numeric_limits<double>::max();
     int m_iOnlyA = 0, m_iOnlyB = 0;
 };
+} // namespace
 
 static CStepTable FindSteps(std::vector<double> const& vA, std::vector<double> const& vB, size_t uStride, float fBand,
                             TRunLimits const& limits)

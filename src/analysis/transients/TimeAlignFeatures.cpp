@@ -10,7 +10,9 @@
 static constexpr float kRate = 44100.0f;
 static constexpr long kFrame = 1024, kHop = 256, kOrder = 10;
 static constexpr int kBands = 32, kCepstra = 13, kEnvelope = kCepstra + 1, kColumns = 2 * kEnvelope + 2;
+namespace {
 enum EColumn { kSlopes = kEnvelope, kPredictionError = 2 * kEnvelope, kOnsets };
+} // namespace
 static constexpr float kLeast = 6e-9f; // before a logarithm is taken
 
 static std::vector<float> AtAnalysisRate(float const* pSound, int iFrames, float fFs)
@@ -24,6 +26,7 @@ static std::vector<float> AtAnalysisRate(float const* pSound, int iFrames, float
 
 // ---- The spectral envelope
 
+namespace {
 // Triangles that overlap by half, equally wide for the ear
 class CEarBands
 {
@@ -57,6 +60,7 @@ private:
     float m_aWeights[kBands][kFrame / 2] = {};
     double m_aCosine[kCepstra][kBands];
 };
+} // namespace
 
 void CTimeAlign::ComputeMfccs(float const* pSound, int iFrames, float fFs, CFloatMatrix& mfccs)
 {

@@ -175,6 +175,7 @@ static constexpr uint32_t kChunkID = FourCC("TSXM");
 static constexpr char kChunkName[] = "tsx";
 static constexpr int32_t kChunkVersion = 8;
 
+namespace {
 struct TChunkHeader
 {
     uint32_t m_uMagic = 0x08091976;
@@ -184,6 +185,7 @@ struct TChunkHeader
     int32_t m_iMaterial = 0;
     uint8_t m_aReserved[1004] = {};
 };
+} // namespace
 static_assert(sizeof(TChunkHeader) == 1024);
 
 // Reads the file's chunk; the status of that, and its body

@@ -4,6 +4,7 @@
 
 // Transients where the caller knows that something happens, and places in the sound where a cut doesn't click
 
+namespace {
 // The quietest sample of an interval, and levels between its magnitude and a louder one
 struct TQuietest
 {
@@ -19,6 +20,7 @@ struct TQuietest
     long m_lIndex;
     float m_fLeast, m_fLoud;
 };
+} // namespace
 
 static long FirstAtOrAbove(const float* pIn, long lFrom, long lTo, float fLevel)
 {

@@ -121,6 +121,7 @@ void CFIRHistory::AddHead(const TFIRResponse& response, long lPos, long lFrames,
         AddTaps<1>(response.m_vHead.data(), lTaps, pIn + i, pOut + i);
 }
 
+namespace {
 // Sums of products of two groups of bins over a run of segments
 struct TBinSum
 {
@@ -141,6 +142,7 @@ struct TBinSum
         *this = s;
     }
 };
+} // namespace
 
 void CFIRHistory::AddSpectrum(const TFIRResponse& response, long lFirst, const DSPSplitComplex& sum) const
 {

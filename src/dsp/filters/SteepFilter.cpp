@@ -1,6 +1,7 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/SteepCircuit.h"
 
+namespace {
 // Ten-pole low pass (mode 0) or high pass (mode 1), see SteepCircuit.h
 class CSteepFilter final : public CModelledFilter<CSteepFilter, TSteepState<TFloat4>>
 {
@@ -27,5 +28,6 @@ public:
         }
     }
 };
+} // namespace
 
 CMMFilterType* NewFilterModelSteep(const TMMFilterArgs& args) { return new CSteepFilter(args); }

@@ -16,6 +16,7 @@ static constexpr float kMaxInput = 100.0f;               // whatever comes in, t
 static constexpr double kAttack = 0.003, kRelease = 0.1; // seconds
 static constexpr float kDBPerOctave = 6.0206f;           // in the sense of doubled amplitudes
 
+namespace {
 // Two sections in series: a cut and a peak
 class CToneStage
 {
@@ -68,6 +69,7 @@ public:
 private:
     TBiquadPass<float> m_Pass;
 };
+} // namespace
 
 template <EModelCurve eCurve> static float Curve(float x)
 {
@@ -90,6 +92,7 @@ template <EModelCurve eCurve> static void Shape(float* p, long lFrames, float fB
         p[i] = Curve<eCurve>(p[i] + fBias) - fRest;
 }
 
+namespace {
 class CEffectModel final : public IRealtimeModel
 {
 public:
@@ -200,6 +203,7 @@ private:
     std::vector<float> m_vOut;
     float m_fPower = 0.0f;
 };
+} // namespace
 
 // The gain in dB that gives noise as loud as music back its level
 static float MeasureLoudnessGain(const TEffectModelRow& row, float fControl)

@@ -27,6 +27,7 @@ static constexpr TPickup kPickups[] = {
     { { 0.040, 0.040 }, 5000.0f, 3.0f }, //   bridge
 };
 
+namespace {
 // A coil hears a string where it sits: the wave on its way to the bridge and, turned over, on its way back. One
 // response a string; 266 frames of all strings side by side give the newest 16 frames.
 class CPickupModel final : public IRealtimeModel
@@ -90,6 +91,7 @@ private:
     float m_aResponse[kTaps * kStrings]; // as the frames lie, the last tap first
     float m_aOut[kHop] = {};
 };
+} // namespace
 
 std::unique_ptr<IRealtimeModel> VAVozivuzOvuzadov::CreatePickupModel(int iPickup)
 {

@@ -6,7 +6,9 @@
 #include <mutex>
 #include <tuple>
 
+namespace {
 enum ETable { kImpulse, kStep, kRising, kFalling, kNumTables };
+} // namespace
 
 // A sinc under a raised cosine that reaches zero iLength / 2 samples from the centre
 static void FillImpulses(float* p, int iPhases, int iLength, bool bForward)

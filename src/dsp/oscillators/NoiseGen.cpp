@@ -51,11 +51,13 @@ void CNoiseGen::Process(long lStride, long lCount, ICGen** ppGens)
         static_cast<CNoiseGen*>(ppGens[k])->ProcessNonOpt(lStride, k);
 }
 
+namespace {
 // A first-order low-pass, and how much of it and of the noise is heard
 struct TColour
 {
     float m_fWeight, m_fLow, m_fNoise;
 };
+} // namespace
 
 // A low-pass from 18 kHz down, or high-pass from 18 Hz up
 static TColour Colour(float fColour, float fInvFs)

@@ -2,6 +2,7 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include <algorithm>
 
+namespace {
 struct TQuadTable
 {
     TQuadTable()
@@ -14,6 +15,7 @@ struct TQuadTable
     }
     float m_aPairs[CQuadOsc::kCycle + 3][2]; // from one step before 0, so that four can be read anywhere
 };
+} // namespace
 static const TQuadTable s_Table;
 
 CQuadOsc::CQuadOsc(CProcData& procData) : COscillator(procData), m_pOther(m_pDummyBuf)

@@ -8,6 +8,7 @@ static constexpr double kHighest = 0.94393057; // of half the sample rate
 float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
 float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
 
+namespace {
 // Angle of the frequency and width of the section there
 struct TAngle
 {
@@ -20,6 +21,7 @@ struct TAngle
     }
     double m_dW, m_dCos, m_dAlpha;
 };
+} // namespace
 
 static CBQFilter::TSection Normalise(double b0, double b1, double b2, double a0, double a1, double a2)
 {

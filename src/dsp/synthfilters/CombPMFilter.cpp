@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // A delay line with damped feedback: cutoff is its pitch, resonance the feedback, drive the damping
 class CCombPMFilter final : public CMMFilterType
 {
@@ -56,6 +57,7 @@ private:
     bool m_bLimiter;
     float m_fEnvelope = 0.0f, m_fGain = 1.0f, m_fGainStep = 0.0f;
 };
+} // namespace
 
 CCombPMFilter::CCombPMFilter(CProcData& procData, long lChannels, bool bLimiter)
     : CMMFilterType(procData, std::clamp(lChannels, 1L, kMaxChannels), 20.0f, 20000.0f, false, 0),

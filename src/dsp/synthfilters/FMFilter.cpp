@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+namespace {
 // In place of the input a sine whose phase the input moves: cutoff is its pitch, resonance how far, drive its feedback
 class CFMFilter final : public CMMFilterType
 {
@@ -37,6 +38,7 @@ private:
     TVoice m_Voice = {};
     float m_fPhase = 0.0f, m_aLevel[kMaxChannels] = {}, m_aLast[kMaxChannels] = {}, m_aBefore[kMaxChannels] = {};
 };
+} // namespace
 
 float CFMFilter::Level(long c, long lFrom, long lFrames, long lStride)
 {

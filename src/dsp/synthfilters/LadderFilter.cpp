@@ -1,6 +1,7 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/LadderCircuit.h"
 
+namespace {
 // See LadderCircuit.h; the feedback high-pass is at 15 Hz
 class CMoogTFilter final : public CModelledFilter<CMoogTFilter, TLadderState<TFloat4>>
 {
@@ -35,5 +36,6 @@ public:
 private:
     float m_fHighPass = 0.0f;
 };
+} // namespace
 
 CMMFilterType* NewFilterModelLadder(const TMMFilterArgs& args) { return new CMoogTFilter(args); }

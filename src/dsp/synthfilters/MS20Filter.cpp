@@ -1,6 +1,7 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/MS20Circuit.h"
 
+namespace {
 // See MS20Circuit.h; the high-pass behind it is at 5 Hz
 class CMS20TFilter final : public CModelledFilter<CMS20TFilter, TMS20State<TFloat4>>
 {
@@ -34,5 +35,6 @@ public:
 private:
     float m_fHighPass = 0.0f;
 };
+} // namespace
 
 CMMFilterType* NewFilterModelMS20(const TMMFilterArgs& args) { return new CMS20TFilter(args); }

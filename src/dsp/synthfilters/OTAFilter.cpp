@@ -1,6 +1,7 @@
 #include "dsp/synthfilters/ModelledFilter.h"
 #include "dsp/synthfilters/circuits/OTACircuit.h"
 
+namespace {
 // See OTACircuit.h
 class COTATFilter final : public CModelledFilter<COTATFilter, TOTAState<TFloat4>>
 {
@@ -39,5 +40,6 @@ public:
         });
     }
 };
+} // namespace
 
 CMMFilterType* NewFilterModelOTA(const TMMFilterArgs& args) { return new COTATFilter(args); }

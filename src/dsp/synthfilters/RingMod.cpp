@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // Multiplies with a sine whose frequency is the cutoff. In the older mapping the resonance mixes the signal back in,
 // and the drive makes the sine a ramp.
 class CRingMod final : public CMMFilterType
@@ -63,6 +64,7 @@ private:
     float m_aSmoothed[2] = {};
     float m_fPhase = 0.0f; // in steps of the table
 };
+} // namespace
 
 CMMFilterType* NewFilterModelRingMod(const TMMFilterArgs& args)
 {

@@ -8,6 +8,7 @@ CMMFilterType* NewFilterModelBiquad(const TMMFilterArgs& args)
                          args.m_lCompatMode);
 }
 
+namespace {
 // A band-pass and a peaking section one after the other, with the same controls
 class CFilterBiquadBP final : public CMMFilterType
 {
@@ -72,9 +73,11 @@ private:
 
     CBQFilter m_aSections[2];
 };
+} // namespace
 
 CMMFilterType* NewFilterModelBandPassPair(const TMMFilterArgs& args) { return new CFilterBiquadBP(args); }
 
+namespace {
 // Holds the average of a window of samples; the cutoff sets the window's length
 class CFilterDownsample final : public CMMFilterType
 {
@@ -127,5 +130,6 @@ private:
     };
     TWindow m_aWindows[kMaxChannels];
 };
+} // namespace
 
 CMMFilterType* NewFilterModelDownsample(const TMMFilterArgs& args) { return new CFilterDownsample(args); }

@@ -2,6 +2,7 @@
 #include "dsp/synthfilters/MMFilterTypeWrapperBase.h"
 #include "dsp/synthfilters/StateVarTV.h"
 
+namespace {
 // What both have in common: cutoff and resonance go to every engine, also as modulation 0 and 1
 template <class TEngine> class CWrappedFilter : public CMMFilterTypeWrapperBase
 {
@@ -70,6 +71,7 @@ public:
                 p->SetMode(kModes[lMode]);
     }
 };
+} // namespace
 
 CMMFilterType* NewFilterModelFourPole(const TMMFilterArgs& args) { return new C4poleTVFilter(args); }
 CMMFilterType* NewFilterModelStateVariable(const TMMFilterArgs& args) { return new CStateVarTVFilter(args, 1L); }

@@ -1,10 +1,12 @@
 #include "effects/amps/AmpSettings.h"
 #include <cstring>
 
+namespace {
 struct TChunkHead
 {
     uint32_t m_uTag, m_uLength;
 };
+} // namespace
 
 std::span<char const> FindSettingChunk(void const* pBlob, long lSize, uint32_t uTag)
 {

@@ -20,6 +20,7 @@ static constexpr TParamRow kParams[] = {
     { 1 + CModelEQ::kHigh,        EParamKind::Linear, "High",            "High",          "",  0,  10, 100,      5 },
 };
 
+namespace {
 class CModelEQShell final : public CPlugInShell
 {
 public:
@@ -76,5 +77,6 @@ private:
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CModelEQ> m_pEQ;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCModelEQShell() { return new CModelEQShell; }

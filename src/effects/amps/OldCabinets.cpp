@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <span>
 
+namespace {
 struct TOldCabinet
 {
     long m_lNumber;
     datagen::TCabinet m_Cabinet;
 };
+} // namespace
 
 static constexpr TOldCabinet kGuitar[] = {
     //       code    resonance low     middle   presence high     speakers

@@ -4,6 +4,7 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+namespace {
 class CPickupModelingFX final : public CBasicFX
 {
 public:
@@ -39,6 +40,7 @@ private:
     float m_aSound[kHop] = {};                  // of the last whole hop
     long m_lFill = 0;
 };
+} // namespace
 
 long CPickupModelingFX::OnProcess(TProcessInfo* pInfo)
 {
@@ -70,6 +72,7 @@ static constexpr TParamRow kParams[] = {
             { "Blade 03 Mid" }, { "Blade 04 Mid_Bridge" }, { "Blade 05 Bridge" }, { "MixDown" } } } },
 };
 
+namespace {
 class CPickupModelingShell final : public CPlugInShell
 {
 public:
@@ -101,5 +104,6 @@ public:
 private:
     std::unique_ptr<CPickupModelingFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPickupModelingShell() { return new CPickupModelingShell; }

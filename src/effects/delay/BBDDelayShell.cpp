@@ -9,12 +9,14 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EBBDDelayParam : int {
     kDelayL = 1, kSync, kTimeL, kNoteL, kDeviationL, kHalveL, kDoubleL, kDelayR, kTimeR, kNoteR, kDeviationR, kHalveR,
     kDoubleR, kCharacter, kDrive, kStages, kLowCut, kHighCut, kFeedbackPart = 20, kFeedback, kModulation, kLfoSync,
     kRate, kDepth, kPhase, kWave, kOutput, kDry, kWet, kDev, kCompander, kCapacity, kLevelled, kNoise, kLengthL,
     kLengthR, kHighPass, kLevelDelay, kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kHalveRight[] = { { "Halve R" }, { "Halve R" } },
                              kDoubleRight[] = { { "Double R" }, { "Double R" } };
@@ -73,6 +75,7 @@ static constexpr struct
                    { kHalveL, "Halve Time", "Halve Time" },
                    { kDoubleL, "Double Time", "Double Time" } };
 
+namespace {
 class CBBDDelayShell final : public CDelayBaseShell
 {
 public:
@@ -162,5 +165,6 @@ private:
     std::unique_ptr<CSongRate> m_pSong;
     CCTRLSync* m_pRate = nullptr;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBBDDelayShell() { return new CBBDDelayShell; }

@@ -5,9 +5,11 @@
 #include "params/GroupRules.h"
 #include <cmath>
 
+namespace {
 enum EEchoParam : int {
     kTime = 17, kFeedback, kColor, kDry, kWet, kHalveTime = 26, kDoubleTime, kNumParams
 };
+} // namespace
 
 // Notes are stored by numbers of their own, from -1 on
 static constexpr TParamEntry kTimes[] = {
@@ -40,6 +42,7 @@ static constexpr TParamRow kParams[] = {
     { kDoubleTime, EParamKind::Menu,   "Double Time", "Double Time", "",  0,    0,   0,   0,  "%f", { .flags = kTimeButton, .sharedMenu = kDouble } },
 };
 
+namespace {
 // A tape echo in time with the song, with few knobs
 class CEchoShell final : public CDelayBaseShell
 {
@@ -145,5 +148,6 @@ private:
     std::unique_ptr<CTapeDelay> m_pFX;
     TShared<bool> m_bStartAfresh{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCEchoShell_33() { return new CEchoShell; }

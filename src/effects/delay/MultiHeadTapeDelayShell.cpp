@@ -5,10 +5,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EMultiHeadParam : int {
     kDry = 1, kEcho, kTime, kNote, kDeviation, kSync, kLength, kSwell, kFeedback, kLowCut = 11, kHighCut, kWear, kHead1,
     kHead2, kHead3, kHead4, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kDry,       EParamKind::Linear, "Dry",           "Dry",       "%",  0,  100,   100,   50 },
@@ -29,6 +31,7 @@ static constexpr TParamRow kParams[] = {
     { kHead4,     EParamKind::OnOff, "Head 4",        "Hd 4",      "",   0,  0,     0,     1 },
 };
 
+namespace {
 class CMultiHeadTapeDelayShell final : public CDelayBaseShell
 {
 public:
@@ -81,5 +84,6 @@ private:
 
     std::unique_ptr<CMultiHeadTapeDelay> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMultiHeadTapeDelayShell() { return new CMultiHeadTapeDelayShell; }

@@ -13,6 +13,7 @@ struct TBlock
 {
     uint32_t m_uTag, m_uSize; // with these eight bytes
 };
+namespace {
 struct TInfoBlock
 {
     TBlock m_Head;
@@ -23,6 +24,7 @@ struct TTapBlock
     TBlock m_Head;
     float m_afValues[kTapValues]; // from the time on
 };
+} // namespace
 
 long CMultiTapDelayShell::OnGetSettings(void* pBuffer)
 {

@@ -4,7 +4,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ESampleDelayParam : int { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR, kNumParams };
+} // namespace
 
 static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // the delays in the other unit, as hosts know them
 
@@ -18,6 +20,7 @@ static constexpr TParamRow kParams[] = {
     { kMsR,      EParamKind::Linear, "Right Delay",        "Del R", "ms",      0,  250,   2500,     0, "%.1f" },
 };
 
+namespace {
 // Keeps the right delay equal to the left one while a switch is on; with one channel always
 class CDEPDelayLink final : public CDEPDependency
 {
@@ -126,5 +129,6 @@ private:
 
     std::unique_ptr<CSampleDelay> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSampleDelayShell() { return new CSampleDelayShell; }

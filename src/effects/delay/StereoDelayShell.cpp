@@ -13,6 +13,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EStereoDelayParam : int {
     kMixL = 1,
     kMixR,
@@ -52,6 +53,7 @@ enum EStereoDelayParam : int {
     kRouting,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kInputs[] = { { "Off" }, { "Left" }, { "Right" }, { "L + R" }, { "L - R" } };
 static constexpr TParamEntry kPhases[] = { { "Normal", 1 }, { "Inv", -1 } };
@@ -96,6 +98,7 @@ static constexpr TParamRow kParams[] = {
     { kRouting,     EParamKind::Menu,   "Routing Preset",       "Routing",       "",   0,   0,     0,   0,    "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .sharedMenu = kRoutings } },
 };
 
+namespace {
 class CStereoDelayShell final : public CDelayBaseShell
 {
 public:
@@ -264,5 +267,6 @@ private:
 
     std::unique_ptr<CStereoDelay> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCStereoDelayShell() { return new CStereoDelayShell; }

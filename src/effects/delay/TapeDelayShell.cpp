@@ -7,11 +7,13 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ETapeDelayParam : int {
     kOldMix = 1, kOldCoarse, kOldFine, kFeedback, kHighCut, kLowCut, kSync, kNote, kDeviation, kSmoothing, kFlutterRate,
     kFlutter, kLfoRate, kLfo, kFreeze, kTempo, kDry = 20, kWet, kClip, kTime, kSpread, kHeadMode, kNumSaved,
     kHalveTime = 52, kDoubleTime, kLength, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kFeedback,    EParamKind::Points,    "Feedback",          "Feedb",          "%",   0,    0,      0,     60,   "%.0f", { .points = { { 0, 0 }, { 110, 110 }, { 120, 130 }, { 134, 200 }, { 186, 460 }, { 200, 600 } } } },
@@ -38,6 +40,7 @@ static constexpr TParamRow kParams[] = {
     { kLength,      EParamKind::Points,    "Sync Time",         "Sync Time",      "",    0,    0,      0,     0.25, "#3.2f", { .flags = C::kFlagNotSaved, .points = kDelayLengths } },
 };
 
+namespace {
 class CTapeDelayShell final : public CDelayBaseShell
 {
 public:
@@ -138,6 +141,7 @@ private:
 
     std::unique_ptr<CTapeDelay> m_pFX;
 };
+} // namespace
 
 // The free time was the sum of a coarse and a fine one, or groove, note and a tempo of its own
 bool CTapeDelayShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,

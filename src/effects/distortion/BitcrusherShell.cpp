@@ -2,7 +2,9 @@
 #include "effects/distortion/Bitcrusher.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EBitcrusherParam : int { kDrive = 1, kClipLevel, kClipMode, kResolution, kDownsampling, kMix, kNumParams };
+} // namespace
 
 static constexpr long kGraph = 1000; // property: what becomes of a sine
 
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,          EParamKind::Poly,   "Mix",          "Mix",    "%",   0,   100, 100, 100, "%.2f", { .digits = 3, .exponent = 2 } },
 };
 
+namespace {
 class CBitcrusherShell : public CPlugInShell
 {
 public:
@@ -108,6 +111,7 @@ private:
     std::unique_ptr<CBitcrusher> m_pFX;
     TShared<bool> m_bNewGraph{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBitcrusherShell() { return new CBitcrusherShell; }
 
@@ -121,6 +125,7 @@ static constexpr TParamRow kFineParams[] = {
     { kMix,          EParamKind::Poly,   "Mix",          "Mix",    "%",   0,   100, 100, 100, "%.2f", { .digits = 3, .flags = CCTRLController::kFlagUnrestricted, .exponent = 2 } },
 };
 
+namespace {
 class CBitcrusher2Shell final : public CBitcrusherShell
 {
 public:
@@ -147,5 +152,6 @@ private:
         return VXPlugInUserDataCpp_Data(aOffsets, sizeof aOffsets);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBitcrusher2Shell() { return new CBitcrusher2Shell; }

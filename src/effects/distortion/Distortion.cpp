@@ -4,11 +4,13 @@
 #include "framework/Interpolator.h"
 #include <algorithm>
 
+namespace {
 // The level that goes with a drive, both in dB
 struct TDriveCompensation
 {
     float m_aDrive[5], m_aLevel[5];
 };
+} // namespace
 static constexpr TDriveCompensation kCompensation[2][2] = { // by ECurve: classic, enhanced
     { { { 0.0f, 21.6f,      29.1f,      50.0f,      100.0f }, { 0.0f, -3.2f,  -4.0f,  -5.4f,  -5.4f } },
       { { 0.0f, 16.535433f, 26.771654f, 31.102362f, 100.0f }, { 0.0f, -7.5f,  -10.7f, -9.6f,  -9.6f } } },

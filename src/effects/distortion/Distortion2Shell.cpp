@@ -3,7 +3,9 @@
 #include "effects/distortion/Distortion2FX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EDistortion2Param : int { kPreGain = 1, kDrive, kTone, kType, kLevel, kMix, kLevelCompensation, kNumParams };
+} // namespace
 
 using P = CDistortion2FX;
 
@@ -20,12 +22,14 @@ static constexpr TParamRow kParams[] = {
     { kLevelCompensation, EParamKind::OnOff,  "Level Compensation",      "Level Comp", "",   0,   0,   0,   0,   "%f", { .flags = kFlags } },
 };
 
+namespace {
 // What each type is too loud by, in dB, over the drive
 struct TTypeCompensation
 {
     long m_lType;
     float m_aDrive[4], m_aLevel[4];
 };
+} // namespace
 static constexpr TTypeCompensation kCompensation[] = {
     { P::kGrowl,     { 0.0f, 63.0f, 127.0f, 128.0f }, { -5.1f, -5.0f, -4.8f,  -4.8f } },
     { P::kBity,      { 0.0f, 63.0f, 106.0f, 127.0f }, { -3.3f, -2.0f, -1.5f,  -2.6f } },
@@ -34,6 +38,7 @@ static constexpr TTypeCompensation kCompensation[] = {
     { P::kTubesHard, { 0.0f, 22.0f, 64.0f,  127.0f }, { -1.1f, -4.5f, -7.4f,  -12.1f } },
 };
 
+namespace {
 class CDistortion2Shell final : public CPlugInShell
 {
 public:
@@ -94,5 +99,6 @@ private:
     std::unique_ptr<CDistortion2FX> m_pFX;
     long m_lType = P::kGrowl; // the one that is heard
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDistortion2Shell() { return new CDistortion2Shell; }

@@ -2,8 +2,10 @@
 #include "effects/distortion/Distortion.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 // Settings and automation store these numbers
 enum EDistortionParam : int { kDrive = 1, kTone, kOutput, kCompensation, kCompensationMode, kNumParams };
+} // namespace
 
 static constexpr TParamEntry kModes[] = { { "Classic" }, { "Enhanced" } };
 static constexpr TParamMore kMode = { .flags = CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden,
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kCompensation, EParamKind::OnOff,  "Level Compensation", "Level Comp", "",   0,   0,     0,   0 },
 };
 
+namespace {
 // What makes them two plug-ins
 struct TDistortionModel
 {
@@ -24,6 +27,7 @@ struct TDistortionModel
     CDistortion::ECurve m_eCurve;
     TParamRow m_aParams[2];
 };
+} // namespace
 static constexpr TDistortionModel kDistortion = { "Distortion", "Dist", 164, CDistortion::kHard, {
     { kDrive,            EParamKind::Linear, "Drive",                   "Drive",   "dB", 0, 50, 100, 6, "%f", { .plus = true } },
     { kCompensationMode, EParamKind::Menu,   "Level Compensation Mode", "LC Mode", "",   0, 0,  0,   0, "%f", kMode },
@@ -33,6 +37,7 @@ static constexpr TDistortionModel kOverdrive = { "Overdrive", "Overdrv", 165, CD
     { kCompensationMode, EParamKind::Menu,   "Level Compensation Mode", "LC Mode", "",   0, 0,  0,   1, "%f", kMode },
 } };
 
+namespace {
 class CDistortionShell final : public CPlugInShell
 {
 public:
@@ -84,6 +89,7 @@ private:
     TDistortionModel const& m_Model;
     std::unique_ptr<CDistortion> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDistortionShell() { return new CDistortionShell(kDistortion); }
 CPlugInShell* NewInstanceCOverdriveShell() { return new CDistortionShell(kOverdrive); }

@@ -13,6 +13,7 @@ static constexpr TParamRow kParams[] = {
     { P::kRelease,   EParamKind::Linear, "Release",    "Release",   "ms", 0,   1000,          100, 0 },
 };
 
+namespace {
 class CEnergizerShell final : public CPlugInShell
 {
 public:
@@ -42,5 +43,6 @@ public:
 private:
     std::unique_ptr<CEnergizerFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCEnergizerShell() { return new CEnergizerShell; }

@@ -2,7 +2,9 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+namespace {
 enum EExciterParam : int { kFrequency = 1, kColor, kHarmonics, kDry, kNumParams };
+} // namespace
 
 static constexpr long kGraph = 1000; // property: what the exciter hears
 
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kDry,       EParamKind::OnOff,  "Dry Signal", "DrySig", "",   0,   0,     0,   1 },
 };
 
+namespace {
 class CExciterShell final : public CPlugInShell
 {
 public:
@@ -85,5 +88,6 @@ private:
     int32_t m_aAsked[2] = { -1, -1 };
     TShared<bool> m_bNewGraph{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCExciterShell() { return new CExciterShell; }

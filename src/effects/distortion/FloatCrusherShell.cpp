@@ -1,8 +1,10 @@
 #include "effects/distortion/FloatCrusher.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 // The engine knows the first two by the same numbers. The others have always been there and done nothing.
 enum EFloatCrusherParam : int { kCrush = 1, kDry, kError, kCutoff, kResonance, kFilterMode, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name           short     unit   min max   positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kFilterMode, EParamKind::Menu,   "Filter Mode", "Mode",   "",    0,  0,    0,   0,   "%f", { .menu = { { "Off" }, { "LP" }, { "BP" }, { "HP" } } } },
 };
 
+namespace {
 class CFloatCrusherShell final : public CPlugInShell
 {
 public:
@@ -37,5 +40,6 @@ public:
 private:
     std::unique_ptr<CFloatCrusher> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFloatCrusherShell() { return new CFloatCrusherShell; }

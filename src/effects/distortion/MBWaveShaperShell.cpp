@@ -34,17 +34,20 @@ static constexpr TParamRow kUnnamed[] = {
     { P::kCrossoverGain,     EParamKind::Linear, "XoverGain",          "X Gain",  "dB", -6, 6, 120, 0 },
 };
 
+namespace {
 struct TShaperBand
 {
     char const* m_pName;
     TParamRow m_FilterOffset;
 };
+} // namespace
 static constexpr TShaperBand kBands[P::kBands] = {
     { "Low",  { P::kFilterOffset, EParamKind::Linear, "Filter offset", "F off", "Oct", 0,   10, 100, 1 } },
     { "Mid",  { P::kFilterOffset, EParamKind::Linear, "Filter offset", "F off", "Oct", 0,   10, 100, 1 } },
     { "High", { P::kFilterOffset, EParamKind::Linear, "Filter offset", "F off", "Oct", -10, 0,  100, -1 } },
 };
 
+namespace {
 class CMBWaveShaperShell final : public CPlugInShell
 {
 public:
@@ -98,5 +101,6 @@ public:
 private:
     std::unique_ptr<CMBWaveShaperFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMBWaveShaperShell() { return new CMBWaveShaperShell; }

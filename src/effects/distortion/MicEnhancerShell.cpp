@@ -5,9 +5,11 @@
 #include "effects/mastering/Denoise.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EMicEnhancerParam : int {
     kDenoise = 1, kMicCorrection = 4, kMicModel, kVoiceEnhance = 9, kEnhanceMode, kNumParams
 };
+} // namespace
 
 static constexpr float kAutoSelect = -2.0f, kGeneric = -1.0f; // microphones; songs store the numbers
 
@@ -21,6 +23,7 @@ static constexpr TParamRow kParams[] = {
         { "Female Solo", 0, "Female Solo" }, { "Female Voice Over", 1, "Female Voice Over" }, { "Male Solo", 2, "Male Solo" }, { "Male Voice Over", 3, "Male Voice Over" } } } },
 };
 
+namespace {
 // What the generic microphone lacks and has too much of
 struct TMicCorrection
 {
@@ -28,6 +31,7 @@ struct TMicCorrection
     EBiquadType m_eType;
     float m_fHz, m_fQ, m_fGaindB;
 };
+} // namespace
 static constexpr TMicCorrection kCorrection[] = {
     { true,  eBQHighPass,   30.0f,    0.7f, 0.0f },
     { true,  eBQLowShelf2,  68.0f,    1.1f, 4.0f },
@@ -40,6 +44,7 @@ static constexpr TMicCorrection kCorrection[] = {
 };
 static constexpr int kBands = int(std::size(kCorrection));
 
+namespace {
 // By voice, and whether others are heard beside it: the output gain in dB and the bands from the highest
 struct TVoicePreset
 {
@@ -49,6 +54,7 @@ struct TVoicePreset
         float m_fCrossover, m_fFloor, m_fExpThreshold, m_fExpRatio, m_fCompThreshold, m_fCompRatio, m_fMakeUp;
     } m_aBands[3];
 };
+} // namespace
 static constexpr TVoicePreset kVoices[] = {
     { -3.2f, { { 1600, -50, -50, 1.01f, -13, 2.11f, 0 },     { 64,  -42, -50, 1.01f, -15, 2.11f,  0 },  { 60,  -50, -50, 1.01f, -5, 2.11f, 0 } } },
     { -8.0f, { { 1600, -50, -50, 3.05f, -25, 1.76f, -1.5f }, { 90,  -42, -50, 2.57f, -15, 9.75f,  0 },  { 60,  -30, -21, 1.61f, -5, 11.1f, 0 } } },
@@ -57,6 +63,7 @@ static constexpr TVoicePreset kVoices[] = {
 };
 static constexpr float kLookahead = 0.2f; // ms
 
+namespace {
 class CMicEnhancerShell final : public CPlugInShell
 {
 public:
@@ -169,5 +176,6 @@ private:
     bool m_bEnhances = false;
     CGlide m_Level;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMicEnhancerShell() { return new CMicEnhancerShell; }

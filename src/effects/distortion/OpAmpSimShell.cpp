@@ -16,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { 1 + P::kOutputGain,       EParamKind::Linear, "Output Gain",        "", "dB",   -100,  40,   1400, -16.59f, "%f", { .plus = true } },
 };
 
+namespace {
 class COpAmpSimShell final : public CPlugInShell
 {
 public:
@@ -42,5 +43,6 @@ public:
 private:
     std::unique_ptr<COpAmpSim> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCOpAmpSimShell() { return new COpAmpSimShell; }

@@ -1,9 +1,11 @@
 #include "effects/distortion/PhaseDistortion.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EPhaseDistortionParam : int {
     kMix = 1, kIntensity, kDelay, kCutoff, kResonance, kMonitor, kPhaseReverse, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index         kind                name             short     unit  min  max    positions preset format
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kPhaseReverse, EParamKind::OnOff,  "Phase Reverse", "Ph Rev", "",   0,   0,     0,   0 },
 };
 
+namespace {
 class CPhaseDistortionShell final : public CPlugInShell
 {
 public:
@@ -66,5 +69,6 @@ public:
 private:
     std::unique_ptr<CPhaseDistortion> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPhaseDistortionShell() { return new CPhaseDistortionShell; }

@@ -2,7 +2,9 @@
 #include "effects/distortion/ProconRat.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EProconRatParam : int { kDrive = 1, kTone, kOutput, kDiodesOnly, kMix, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name               short        unit  min  max    positions preset format
@@ -13,6 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,        EParamKind::Linear, "Mix",             "Mix",       "",   0,   1,     1000,     1,     "%f", { .plus = true } },
 };
 
+namespace {
 class CProconRatShell final : public CPlugInShell
 {
 public:
@@ -42,5 +45,6 @@ public:
 private:
     std::unique_ptr<CProconRat> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCProconRatShell() { return new CProconRatShell; }

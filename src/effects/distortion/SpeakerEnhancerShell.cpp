@@ -3,12 +3,14 @@
 #include "effects/dynamics/AdLimit.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 struct TSpeakerCorrection
 {
     bool m_bActive;
     EBiquadType m_eType;
     float m_fHz, m_fQ, m_fAi, m_fBi, m_fGaindB, m_fGain;
 };
+} // namespace
 static constexpr TSpeakerCorrection kCorrection[] = {
     { true,  eBQHighPass1,  100.2f,   1.0f, 1.845f, 0.999f, 0.0f,  0.5623413f },
     { true,  eBQHighPass,   156.0f,   1.0f, 0.701f, 1.0f,   0.0f,  1.0f },
@@ -28,6 +30,7 @@ static constexpr TSpeakerCorrection kCorrection[] = {
 static constexpr int kBands = int(std::size(kCorrection));
 static constexpr float kLookahead = 50.0f; // ms
 
+namespace {
 class CSpeakerEnhancerShell final : public CPlugInShell
 {
 public:
@@ -75,5 +78,6 @@ private:
     std::unique_ptr<CBiquadChainFX> m_pCorrection;
     std::unique_ptr<CAdLimit> m_pLimiter;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSpeakerEnhancerShell() { return new CSpeakerEnhancerShell; }

@@ -1,9 +1,11 @@
 #include "effects/distortion/SubBass.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum ESubBassParam : int {
     kDry = 1, kFreqMix, kRatioHigh, kRatioLow, kCenterHigh, kBandwidthHigh, kCenterLow, kBandwidthLow, kWet, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name              short     unit   min   max   positions preset format
@@ -18,6 +20,7 @@ static constexpr TParamRow kParams[] = {
     { kWet,           EParamKind::Poly,   "Wet",            "Wet",    "%",   0,    500,  100, 100,   "%.1f", { .digits = 3, .exponent = 2 } },
 };
 
+namespace {
 class CSubBassShell final : public CPlugInShell
 {
 public:
@@ -54,5 +57,6 @@ public:
 private:
     std::unique_ptr<CSubBass> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSubBassShell() { return new CSubBassShell; }

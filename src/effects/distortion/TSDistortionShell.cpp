@@ -2,10 +2,12 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum ETSDistortionParam : int {
     kClipDrive = 1, kClipTone, kClipSymmetry, kMix, kClipFilter, kLowPass, kShelfGain, kShelfFreq, kInputGain,
     kOutputGain, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index         kind                name                  short            unit  min   max    positions preset format
@@ -21,6 +23,7 @@ static constexpr TParamRow kParams[] = {
     { kOutputGain,   EParamKind::Linear, "Output Gain",        "OtGain",        "dB", -30,  30,    120, 0,    "%f", { .plus = true } },
 };
 
+namespace {
 class CTSDistortionShell final : public CPlugInShell
 {
 public:
@@ -55,5 +58,6 @@ public:
 private:
     std::unique_ptr<CTS9Distortion> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCTSDistortionShell() { return new CTSDistortionShell; }

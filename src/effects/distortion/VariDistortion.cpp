@@ -3,10 +3,12 @@
 #include "effects/distortion/WaveShaperCurves.h"
 #include "platform/VectorDSP.h"
 
+namespace {
 struct TVariDistortionType
 {
     float m_aBias[2], m_aDrive[2], m_aDrivePerUnit[2]; // of the stages; their drive at 0, and what more comes up to 1
 };
+} // namespace
 static constexpr TVariDistortionType kTypes[] = {
     { { 0.165f,  0.155f },  { 0.08f, 0.15f },  { 0.22f, 0.0f } },
     { { 0.25f,   0.25f },   { 0.03f, 3.0f },   { 0.27f, -2.05f } },

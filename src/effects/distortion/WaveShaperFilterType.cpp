@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // The waveshaper: the cutoff is its input scale, the mode its curve
 class CMMWaveShaper final : public CMMFilterType
 {
@@ -42,9 +43,11 @@ private:
     }
     CWaveShaper m_Shaper;
 };
+} // namespace
 
 CMMFilterType* NewFilterModelWaveShaper(const TMMFilterArgs& args) { return new CMMWaveShaper(args); }
 
+namespace {
 // Two soft clippers and two bit reducers, mixed with the dry signal by the resonance
 class CMMQuasarWaveShaper final : public CMMFilterType
 {
@@ -68,6 +71,7 @@ private:
         }
     }
 };
+} // namespace
 
 void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
 {

@@ -3,9 +3,11 @@
 #include "framework/PlugInShell.h"
 #include "platform/VectorDSP.h"
 
+namespace {
 enum EWaveShaperParam : int {
     kType = 1, kInputScale, kRefLevel, kShape, kDry, kWet, kOversampling, kOptimizedCore, kLevelCompensation, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index              kind                name                  short       unit min max positions preset format
@@ -24,6 +26,7 @@ static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kMonoToStereo = { 
                            kStereo = { 10, 1, { 2 }, 1, { 2 } };
 static constexpr tIOConfig const* kLayouts[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
 
+namespace {
 class CWaveShaperShell final : public CPlugInShell
 {
 public:
@@ -80,5 +83,6 @@ private:
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CWaveShaper> m_pShaper;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCWaveShaperShell() { return new CWaveShaperShell; }

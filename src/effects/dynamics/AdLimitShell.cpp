@@ -7,10 +7,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EAdLimitParam : int {
     kInputScale = 1, kGain, kOutCeiling, kFixed, kLookahead, kRemoveDC, kOptimalLookahead, kGainReduction, kTruePeak,
     kApplyLookahead = 11, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index             kind                name                   short             unit  min  max  positions preset format
@@ -36,6 +38,7 @@ enum EProperty : long { // what the editor is sent; left and right follow each o
     kLastProperty = 1013
 };
 
+namespace {
 class CAdLimitShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
@@ -186,5 +189,6 @@ private:
     TShared<float> m_fHeldInput{ -1e10f }, m_fHeldOutput{ -1e10f };
     bool m_bIndicatorsCleared = false;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAdLimitShell() { return new CAdLimitShell; }

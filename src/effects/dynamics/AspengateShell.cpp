@@ -1,6 +1,8 @@
 #include "effects/dynamics/GateBaseShell.h"
 
+namespace {
 enum EAspengateParam : int { kThreshold = 1, kAttack, kHold, kRelease, kLookahead, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short        unit  min   max   positions preset format
@@ -11,6 +13,7 @@ static constexpr TParamRow kParams[] = {
     { kLookahead, EParamKind::Linear, "Lookahead", "Lookahead", "ms", 0,    20,   100, 0, "%f", { .flags = CCTRLController::kFlagTakenOver } },
 };
 
+namespace {
 // The noise gate with most of it fixed
 class CAspengateShell final : public CGateBaseShell
 {
@@ -37,5 +40,6 @@ private:
                           CtrlValue(kRelease), 20000.0f, 20.0f, CtrlValue(kLookahead), 0.0f, 0);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAspengateShell() { return new CAspengateShell; }

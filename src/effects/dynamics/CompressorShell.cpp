@@ -12,12 +12,14 @@
 using C = CCTRLController;
 using Param = CCompressorBase;
 
+namespace {
 enum ECompressorParam : int {
     kThreshold = 1, kRatio, kAttack, kRelease, kMakeUp, kKnee, kDetector, kAutoGain, kDistortion, kCircuitType,
     kLinkMode, kLimiterThreshold, kLimiterOn, kAutoRelease, kFilterLabel, kFilterState, kFilterMode, kFilterFrequency,
     kFilterQ, kFilterGain, kStaticDist, kDynamicDist, kLimiterActivity, kOutputLabel, kMix, kGainReduction,
     kInputGain, kOutputGain, kDisplaySelect, kViewSelect, kNumParams
 };
+} // namespace
 
 // An editor's choice, which a setting leaves as it is
 static void SetViewState(C& controller) { controller.m_bLoadSetsPreset = true; }
@@ -64,6 +66,7 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver, .restriction = 19, .menu = { { "Output" }, { "Sidechain" } }, .finish = SetViewState } },
 };
 
+namespace {
 // 2 as "2.0:1"
 class CompressionRatioFormatter final : public CCTRLValueStringFormatter
 {
@@ -335,5 +338,6 @@ private:
     CSyncValues m_Meters{ this };
     TCurve m_Curve;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCCompressorShell() { return new CCompressorShell; }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 enum EDeEsserLegacyParam : int {
     kSuppression = 1, kSensitivity, kSuppressionFrequency, kDetectorFrequency, kSmoothing, kMonitor, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index                  kind                name                    short     unit  min   max    positions preset format
@@ -18,6 +20,7 @@ static constexpr TParamRow kParams[] = {
         { .softMute = true, .menu = { { "Off" }, { "Detector", 1, "Det." }, { "Suppressor", 2, "Sup." }, { "Sensitivity", 3, "Sens." } } } },
 };
 
+namespace {
 class CDeEsserLegacyShell final : public CPlugInShell
 {
 public:
@@ -96,5 +99,6 @@ private:
     std::unique_ptr<CDeEsserLegacy> m_pFX;
     long m_lWidth = 0, m_lHeight = 0;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDeEsserLegacyShell() { return new CDeEsserLegacyShell; }

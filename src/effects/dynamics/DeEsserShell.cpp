@@ -4,9 +4,11 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EDeEsserParam : int {
     kMaxReduction = 1, kThreshold, kFrequency = 4, kFilterSolo = 6, kRange, kFilterMode = 9, kThresholdMode, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name                  short        unit  min   max    positions preset format
@@ -21,6 +23,7 @@ static constexpr TParamRow kParams[] = {
         { .softMute = true, .menu = { { "Relative" }, { "Absolute" } } } },
 };
 
+namespace {
 class CDeEsserShell final : public CPlugInShell
 {
 public:
@@ -87,5 +90,6 @@ private:
     std::unique_ptr<CDeEsser> m_pFX;
     CSyncValues m_Meters{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDeEsserShell() { return new CDeEsserShell; }

@@ -2,6 +2,7 @@
 
 using C = CCTRLController;
 
+namespace {
 class CDynEQShell final : public CDynEQBaseShell
 {
 public:
@@ -81,6 +82,7 @@ private:
 
     float m_fShownGain = 0.0f;
 };
+} // namespace
 
 static constexpr TParamEntry kDetectTypes[] = { { "LowPass" }, { "BandPass" }, { "HighPass" }, { "Flat" } };
 static constexpr TParamEntry kEQTypes[] = { { "Low Shelf" }, { "Bell" },      { "High Shelf" },

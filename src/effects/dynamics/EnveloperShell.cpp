@@ -1,9 +1,11 @@
 #include "effects/dynamics/Enveloper.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EEnveloperParam : int {
     kAttackTime = 1, kAttackGain, kReleaseTime, kReleaseGain, kThreshold, kLookahead, kOutLevel, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                   name            short       unit  min   max   positions preset format
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kOutLevel,    EParamKind::Linear,    "Out Level",    "Out Lv",   "dB", -20,  20,   40,  0, "%f", { .plus = true } },
 };
 
+namespace {
 class CEnveloperShell final : public CPlugInShell
 {
 public:
@@ -54,5 +57,6 @@ public:
 private:
     std::unique_ptr<CEnveloper> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCEnveloperShell() { return new CEnveloperShell; }

@@ -4,9 +4,11 @@
 
 using Param = CCompressorBase;
 
+namespace {
 enum EExpanderParam : int {
     kThreshold = 1, kRatio, kAttack, kRelease, kGain, kKnee, kDetector, kAutoGain, kOutputClip, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                   name           short     unit  min   max   positions preset format
@@ -21,6 +23,7 @@ static constexpr TParamRow kParams[] = {
     { kOutputClip, EParamKind::Menu,      "Output Clip", "Clip",   "",   0,    0,    0,   0, "%f", { .menu = { { "Off" }, { "Soft" }, { "Hard" } } } },
 };
 
+namespace {
 // The compressor with ratios below 1: what exceeds the threshold gets louder. All channels share one gain.
 class CExpanderShell final : public CPlugInShell
 {
@@ -107,5 +110,6 @@ private:
     std::unique_ptr<CCompressor> m_pFX;
     CSyncValues m_Meters{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCExpanderShell() { return new CExpanderShell; }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // A linked stereo compressor behind a 100 Hz detector
 class CMMCompressorPower
 {
@@ -122,5 +123,6 @@ public:
 private:
     CMMCompressorPower m_Compressor;
 };
+} // namespace
 
 CMMFilterType* NewFilterModelCompressor(const TMMFilterArgs& args) { return new CMMCompressor(args); }

@@ -4,9 +4,11 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ELimiterParam : int {
     kGain = 1, kLookahead, kSoftknee, kRelease, kOutputLevel, kGainReduction, kTruePeak, kMode, kNumParams = 13
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name                   short             unit  min   max   positions preset format
@@ -33,6 +35,7 @@ static constexpr tIOConfig const* kConfigs[] = { &kMono,     &kStereo, &kQuad, &
 // fader's lowest positions mean what the parameter now calls other values
 static bool HasOldGain(long lCount, float fGain) { return lCount < 11 || (lCount == 11 && fGain <= -14.2f); }
 
+namespace {
 class CLimiterShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
@@ -187,5 +190,6 @@ private:
     TShared<float> m_fReduction{ 0.0f };
     TShared<long> m_lReportedDelay{ -1 };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCLimiterShell() { return new CLimiterShell; }

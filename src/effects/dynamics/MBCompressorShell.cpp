@@ -7,6 +7,7 @@
 using C = CCTRLController;
 using TBand = CMBCompressor::tParameter;
 
+namespace {
 enum EMBCompressorParam : int {
     kBands = 1,
     kLookahead,
@@ -24,6 +25,7 @@ enum EBandParam : int {
     kCrossover, kResponse, kReduction, kExpThreshold, kExpRatio, kCompThreshold, kCompRatio, kMakeUp, kAttack,
     kRelease, kMonitor, kNumBandParams
 };
+} // namespace
 
 #define THRESHOLD_POINTS                                                         \
     .points = { { 0, -60 },  { 20, -40 }, { 40, -30 }, { 60, -20 }, { 80, -10 }, \
@@ -92,6 +94,7 @@ static constexpr struct { char const *m_pName, *m_pNumber, *m_pCrossover, *m_pSh
     { "Band 2", "2", "Xover Frequency 1/2", "Xover 1/2", "Band 2 Monitor", "Band 2" }, { "Band 1", "1", "Xover Frequency 0/1", "Xover 0/1", "Band 1 Monitor", "Band 1" }
 };
 
+namespace {
 class CMBCompressorShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
@@ -296,5 +299,6 @@ private:
     int m_iIdle = 2; // calls since the sound ended
     float m_fMeterOffset = 0.0f;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMBCompressorShell() { return new CMBCompressorShell; }

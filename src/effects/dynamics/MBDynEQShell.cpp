@@ -4,6 +4,7 @@
 
 using C = CCTRLController;
 
+namespace {
 class CMBDynEQShell final : public CDynEQBaseShell
 {
 public:
@@ -119,6 +120,7 @@ private:
     TShared<bool> m_bAnalyzes{ false }, m_bHasSpectrum{ false };
     TShared<bool> m_bLoading{ false }; // both frequencies stay as they were saved
 };
+} // namespace
 
 static constexpr TParamEntry kTypes[] = { { "Parametric", 1 }, { "Parametric", 1 }, { "Parametric", 1 } };
 

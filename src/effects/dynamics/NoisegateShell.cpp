@@ -4,10 +4,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ENoisegateParam : int {
     kThreshold = 1, kHysteresis, kReduction, kAttack, kHold, kRelease, kHighCutoff, kLowCutoff, kLookahead, kMonitor,
     kActivity, kCharacteristics, kFilterOn, kMode, kDucking, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index            kind                name               short     unit  min   max    positions preset format
@@ -29,6 +31,7 @@ static constexpr TParamRow kParams[] = {
     { kMode,            EParamKind::Menu,   "Mode",            "Mode",   "",   0,    0,     0,   0, "%f", { .menu = { { "Gate" }, { "Ducker" } } } },
 };
 
+namespace {
 class CNoisegateShell final : public CGateBaseShell
 {
 public:
@@ -146,5 +149,6 @@ private:
 
     CSyncValues m_Activity{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCNoisegateShell() { return new CNoisegateShell; }

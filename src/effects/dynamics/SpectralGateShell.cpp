@@ -3,10 +3,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ESpectralGateParam : int {
     kThreshold = 1, kBlank, kSubEnergy, kSuperEnergy, kSpeed, kCenterFrequency, kBandwidth, kCFModulation,
     kBWModulation, kLowLevel, kHighLevel, kGain, kNumParams
 };
+} // namespace
 
 static constexpr TParamMore kLevelScale = { .plus = true, .breakValue = -20, .breakPosition = 40 },
                             kModulationScale = { .breakValue = 10, .breakPosition = 50 };
@@ -26,6 +28,7 @@ static constexpr TParamRow kParams[] = {
     { kGain,            EParamKind::Linear,    "Gain",             "Gain",   "dB", -20,  20,    40,  0, "%f", { .plus = true } },
 };
 
+namespace {
 class CSpectralGateShell final : public CPlugInShell
 {
 public:
@@ -64,5 +67,6 @@ public:
 private:
     std::unique_ptr<CSpectralGate> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSpectralGateShell() { return new CSpectralGateShell; }

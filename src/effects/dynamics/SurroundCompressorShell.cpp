@@ -9,12 +9,14 @@
 using C = CCTRLController;
 using Param = CCompressorBase;
 
+namespace {
 enum ESurroundParam : int {
     kLayout = 1, kMode, kAutoGain, kAttack, kRelease, kAutoRelease, kRatio, kSoftknee, kLimiter, kLimiterThreshold,
     kDetector, kLinkMode, kLFEAttack, kLFERelease, kLFEAutoRelease, kLFERatio, kLFESoftknee, kLFELimiter,
     kLFELimiterThreshold, kLFEDetector, kDefeatGroups, kFirstChannel, kNumParams = 54
 };
 enum EChannelParam : int { kBypass, kLink, kThreshold, kOutputLevel, kNumChannelParams };
+} // namespace
 
 static constexpr TParamRow kMainRows[] = {
     { kLayout,           EParamKind::Linear,    "*",                 "*",      "",   0,   85,   85,  0,    "%f", { .flags = C::kFlagFixed } },      // that a setting was made for
@@ -56,6 +58,7 @@ static constexpr tIOConfig kLCRS{ 23, 1, { 4 }, 1, { 4 } }, kQuad{ 17, 1, { 3 },
     kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } };
 static constexpr tIOConfig const* kConfigs[] = { &kLCRS, &kQuad, &k51, &k61, &k71, &kSDDS, &k71Legacy, nullptr };
 
+namespace {
 // Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the
 // defaults
 struct TConversion
@@ -63,6 +66,7 @@ struct TConversion
     long m_lHere, m_lStored;
     std::initializer_list<std::pair<int, int>> m_Moves;
 };
+} // namespace
 static TConversion const kConversions[] = {
     { 17, 23, { { 2, 3 } } },
     { 23, 29, { { 2, 4 } } },
@@ -82,6 +86,7 @@ static TConversion const kConversions[] = {
     { 47, 35, { { 4, 2 }, { 5, 3 }, { 6, 4 }, { 7, 6 } } },
 };
 
+namespace {
 class CSurroundCompressorShell final : public CPlugInShell
 {
 public:
@@ -432,5 +437,6 @@ private:
     bool m_bMetersMove = false;
     TShared<bool> m_bLoading{ false }; // groups come last: a channel that joins one takes its value
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }

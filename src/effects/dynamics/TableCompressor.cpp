@@ -221,6 +221,7 @@ void CCompressorLP::GainRedCurve(float* pGains, float* pLevels, long lCount)
         Vec::Scale(pGains, Scale(lCount), pGains, Vec::TLen(lCount));
 }
 
+namespace {
 // The output level in dB for the highest, the middle and the lowest input that was measured, 25 dB apart; a column for
 // each position of the ratio control. Between them lies a smooth curve that begins at the bottom without compression.
 struct TMeasured
@@ -229,6 +230,7 @@ struct TMeasured
     float m_aOutput[3][9];
     float m_fScale;
 };
+} // namespace
 static constexpr TMeasured kMeasured[3] = {
     { 5, { { 23.2f, -0.96f, -2.52f, -3.23f, -3.54f }, { -1.8f, -8.73f, -6.46f, -6.19f, -5.11f }, { -26.8f, -26.8f, -26.8f, -26.8f, -26.8f } }, 0.03981072f },
     { 7, { { 11.1f, -1.05f, -4.52f, -10.2f, -15.1f, -19.8f, -25.1f }, { -13.9f, -17.8f, -18.9f, -20.5f, -21.9f, -23.3f, -24.7f },

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 enum ETalkOverParam : int { kDucking = 1, kAmount, kThreshold, kAttack, kHold, kRelease, kLookahead, kNumParams };
+} // namespace
 
 static constexpr int kFlags = CCTRLController::kFlagTakenOver;
 static constexpr TParamRow kParams[] = {
@@ -17,6 +19,7 @@ static constexpr TParamRow kParams[] = {
         { .digits = 2, .flags = kFlags, .exponent = 6, .linearShare = 0.02f } },
 };
 
+namespace {
 // Lowers the main signal under a side chain, which it adds to the output. With look-ahead both are late by the attack.
 class CTalkOverShell final : public CGateBaseShell
 {
@@ -54,5 +57,6 @@ private:
         gate.DoDirectMix(!bDucks);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCTalkOverShell() { return new CTalkOverShell; }

@@ -3,7 +3,9 @@
 
 using Param = CCompressorBase;
 
+namespace {
 enum EVovorCompressorParam : int { kThreshold = 1, kRatio, kAttack, kRelease, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kThreshold, EParamKind::Linear,    "Threshold", "Thrhd", "dB",  -50, 0,    100, -20 },
@@ -12,6 +14,7 @@ static constexpr TParamRow kParams[] = {
     { kRelease,   EParamKind::Log,       "Release",   "Rel",   "ms",  2,   2000, 119, 100, "#4.1f", { .digits = -2 } },
 };
 
+namespace {
 // The compressor with the four parameters of old songs
 class CVovorCompressorShell final : public CPlugInShell
 {
@@ -113,5 +116,6 @@ private:
     } m_Needle;
     TShared<bool> m_bRestartMeter{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVovorCompressorShell() { return new CVovorCompressorShell; }

@@ -6,6 +6,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EAutoFilterParam : int {
     kPreDistortion = 1,
     kPostDistortion,
@@ -47,6 +48,7 @@ enum EAutoFilterParam : int {
     kPostMode,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kDistortions[] = { { "Classic", CAutoFilter::kClassic },
                                                 { "Tube", CAutoFilter::kTube },
@@ -106,6 +108,7 @@ static constexpr TParamRow kMobile[] = {
 
 static constexpr uint32_t kCountWithRate = 34; // settings with fewer values have the old rate
 
+namespace {
 class CAutoFilterShell final : public CPlugInShell
 {
 public:
@@ -330,5 +333,6 @@ private:
     bool m_bFilter = true;
     long m_lFinePosition = 0;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAutoFilterShell() { return new CAutoFilterShell; }

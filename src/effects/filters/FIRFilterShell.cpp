@@ -4,7 +4,9 @@
 #include "framework/PlugInShell.h"
 #include <cmath>
 
+namespace {
 enum EFIRParam : int { kResponse = 1, kLength, kDownsample, kNumParams };
+} // namespace
 
 static constexpr int kTakenOver = CCTRLController::kFlagTakenOver; // what loads responses is no matter of automation
 static constexpr TParamRow kParams[] = {
@@ -73,6 +75,7 @@ static std::vector<float> MakeResponse(const TSpeaker& speaker)
     return v;
 }
 
+namespace {
 class CFIRFilterShell final : public CPlugInShell
 {
 public:
@@ -141,5 +144,6 @@ private:
     std::unique_ptr<CHalfRateWrapperFX> m_pHalfRate;
     bool m_bHalfRate = false;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFIRFilterShell() { return new CFIRFilterShell; }

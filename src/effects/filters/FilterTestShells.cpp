@@ -4,7 +4,9 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EFilterParam : int { kType = 1, kFrequency, kQ, kGain, kMaster, kNumParams };
+} // namespace
 
 static constexpr TParamRow kGains[] = {
     // index    kind                name         short        unit  min  max positions preset format
@@ -12,6 +14,7 @@ static constexpr TParamRow kGains[] = {
     { kMaster,  EParamKind::Linear, "MasterGain", "Master",   "dB", -40, 40, 160, 0, "%f", { .plus = true } },
 };
 
+namespace {
 // Mono, one node
 class CFilterTestShell : public CPlugInShell
 {
@@ -58,6 +61,7 @@ protected:
 private:
     const std::span<TParamRow const> m_Params;
 };
+} // namespace
 
 static constexpr TParamRow kBiquadParams[] = {
     { kType,      EParamKind::Menu, "Type",      "Type", "",   0,    0,     0,   0,     "%f",
@@ -67,6 +71,7 @@ static constexpr TParamRow kBiquadParams[] = {
     { kQ,         EParamKind::Log,  "Q-Factor",  "Q",    "",   0.1f, 10,    127, 0.71f, "%f", { .digits = -2 } },
 };
 
+namespace {
 class CBiquadShell final : public CFilterTestShell
 {
 public:
@@ -89,6 +94,7 @@ private:
         return std::make_unique<CBiquad>(procData, 10.0f);
     }
 };
+} // namespace
 
 static constexpr TParamRow kStateVarParams[] = {
     { kType,      EParamKind::Menu,      "Mode",     "Mode",   "", 0,   0, 0,   2,    "%f",
@@ -98,6 +104,7 @@ static constexpr TParamRow kStateVarParams[] = {
     { kQ,         EParamKind::TwoLinear, "Q-Factor", "Q",      "", -20, 1, 800, 0.5f, "%f", { .breakValue = 0, .breakPosition = 400 } },
 };
 
+namespace {
 class CStateVarShell final : public CFilterTestShell
 {
 public:
@@ -122,6 +129,7 @@ private:
         return std::make_unique<CStateVarTV>(procData, 1);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBiquadShell() { return new CBiquadShell; }
 CPlugInShell* NewInstanceCStateVarShell() { return new CStateVarShell; }

@@ -2,7 +2,9 @@
 #include "effects/filters/FormantFilterFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EFormantParam : int { kVowel = 1, kOffset, kReso, kNumFilters, kMix, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name           short      unit min   max  positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,        EParamKind::Linear, "Mix",         "Mix",     "%", 0,    100, 500, 40, "%.2f", { .plus = true } },
 };
 
+namespace {
 class CFormantFilterShell final : public CPlugInShell
 {
 public:
@@ -46,5 +49,6 @@ public:
 private:
     std::unique_ptr<CFormantFilterFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFormantFilterShell() { return new CFormantFilterShell; }

@@ -3,7 +3,9 @@
 #include "params/CTRLMenu.h"
 #include "params/StringMappers.h"
 
+namespace {
 enum EHeading : int { kLowPass = 100, kHighPass, kBandPass, kOther, kLine };
+} // namespace
 static constexpr char const* kHeadings[] = { "Low Pass Filter", "High Pass Filter", "Band Pass Filter", "Other Filter",
                                              "-" };
 static constexpr int kTypes[] = { kLowPass,
@@ -32,7 +34,9 @@ static constexpr int kTypes[] = { kLowPass,
                                   eType_StateVarTV_Notch,
                                   eType_StateVarTV_Peak };
 
+namespace {
 enum ESynthFilterParam : int { kGlobal = 1, kFilterType, kCutoffFreq, kResonance, kDrive, kSmoothingTime, kNumParams };
+} // namespace
 
 static void ShowFrequency(CCTRLController& ctrl)
 {
@@ -55,6 +59,7 @@ static constexpr TParamRow kParams[] = {
       { .flags = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver } },
 };
 
+namespace {
 class CSynthFilterShell final : public CPlugInShell
 {
 public:
@@ -98,5 +103,6 @@ public:
 private:
     std::unique_ptr<CSynthFilterFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSynthFilterShell() { return new CSynthFilterShell; }

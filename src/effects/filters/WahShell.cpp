@@ -8,6 +8,7 @@
 
 using P = CCompressorBase;
 
+namespace {
 enum EWahParam : int {
     kWahLevel = 2,
     kPedal,
@@ -28,6 +29,7 @@ enum EWahParam : int {
     kFuzzOn,
     kNumParams
 };
+} // namespace
 
 static constexpr int kModulated = CCTRLController::kFlagPlayed,
                      kModulatedSymmetric = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric,
@@ -84,6 +86,7 @@ static constexpr EStage kOrders[][kStages] = {
     { kCompressor, kWah, kFuzz }, { kWah, kFuzz, kCompressor }, { kFuzz, kCompressor, kWah },
 };
 
+namespace {
 class CWahShell final : public CPlugInShell
 {
 public:
@@ -230,5 +233,6 @@ private:
     std::unique_ptr<CDistortion> m_pFuzz;
     int m_iOrder = 0;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCWahShell() { return new CWahShell; }

@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "params/ParamTable.h"
 
+namespace {
 // An effect that is still to come: everything stands but the sound, which passes unchanged
 class MarbleFX final : public CBasicFX
 {
@@ -16,6 +17,7 @@ public:
 };
 
 enum EMarbleParam : int { kGlobal = 1, kWhatever1, kWhatever2, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short         unit  min   max      positions preset
@@ -24,6 +26,7 @@ static constexpr TParamRow kParams[] = {
     { kWhatever2, EParamKind::Log,    "Whatever 2", "Whatever 2", "",   1.0f, 1000.0f, 300,      0.0f, "%f", { .digits = -2 } },
 };
 
+namespace {
 class MarbleShell final : public CPlugInShell
 {
 public:
@@ -46,5 +49,6 @@ public:
 private:
     std::unique_ptr<MarbleFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceMarbleShell() { return new MarbleShell; }

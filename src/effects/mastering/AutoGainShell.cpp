@@ -5,6 +5,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EAutoGainParam : int {
     kPosition = 1,
     kRange,
@@ -16,6 +17,7 @@ enum EAutoGainParam : int {
     kHold,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamMore kOfHost = { .flags = C::kFlagTakenOver | C::kFlagUnrestricted };
 static constexpr TParamRow kParams[] = {
@@ -30,6 +32,7 @@ static constexpr TParamRow kParams[] = {
     { kHold,        EParamKind::Linear, "TrHoldTime",     "TrHold",   "ms", 100,  10000, 99,       1000,  "%f", kOfHost },
 };
 
+namespace {
 class CAutoGainShell final : public CPlugInShell
 {
 public:
@@ -72,5 +75,6 @@ public:
 private:
     std::unique_ptr<CAutoGain> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAutoGainShell() { return new CAutoGainShell; }

@@ -3,7 +3,9 @@
 #include "effects/dynamics/SideChainLayouts.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EChannelStripParam : int { kLevel = 1, kHigh, kLow, kPeakReduction, kGain, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name              short      unit min max positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kGain,          EParamKind::Linear, "Gain",           "Gain",    "",  0,  10, 100,      0,     "%.1f" },
 };
 
+namespace {
 class CChannelStripUADShell final : public CPlugInShell
 {
 public:
@@ -48,5 +51,6 @@ public:
 private:
     std::unique_ptr<CBiquadChainFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCChannelStripUADShell() { return new CChannelStripUADShell; }

@@ -19,11 +19,13 @@
 using C = CCTRLController;
 using V = CDaroVazudo;
 
+namespace {
 enum EMasteringParam : int {
     kReanalyze = 2, kMode = 4, kCompare, kMatchLevel, kBounceMethod, kCharacter = 11, kCustomEQ = 15, kEQFirst,
     kLowFreq, kLowGain, kMidFreq, kMidGain, kHighFreq, kHighGain, kTilt = 25, kWidth, kAutoEQ, kExcite, kLoudness = 30,
     kRunLoudness = 104, kResetLoudness, kNumParams
 };
+} // namespace
 
 static void ShowHertz(C& c) { c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 4); }
 
@@ -59,6 +61,7 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "" }, { "" } } } },
 };
 
+namespace {
 class CDaroVazudoShell final : public CPlugInShell
 {
 public:
@@ -138,6 +141,7 @@ private:
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
     float m_afGraph[V::kGraphPoints] = {};
 };
+} // namespace
 
 long CDaroVazudoShell::OnSetup()
 {
@@ -286,7 +290,9 @@ void CDaroVazudoShell::UserIdle()
 // A value for each parameter from the first one on. Where there is no parameter, findings stand; the song's spectrum
 // comes behind all that.
 static constexpr long kNumValues = kNumParams - 1;
+namespace {
 enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, kFoundSoftest = 102, kFoundLoudest };
+} // namespace
 
 long CDaroVazudoShell::OnGetSettings(void* pBuffer)
 {
@@ -414,6 +420,7 @@ void CDaroVazudoShell::Notify(long lCode, void const* pData)
     m_pFX->m_Levels.MarginReset(-1);
 }
 
+namespace {
 // Live values: a row of 16 for each, of which only the first three have one per channel
 struct TMasteringMeter
 {
@@ -422,6 +429,7 @@ struct TMasteringMeter
     UIPostProcessAlg m_eAlg;
     bool m_bKeepsLast;
 };
+} // namespace
 static constexpr TMasteringMeter kMeters[] = {
     { "Peak",          "PeakRMSMeterPeak",                -60, 1,   6,   -60, kSyncPeak,    false },
     { "Hold",          "PeakRMSMeterPeakHold",            -60, 1,   6,   -60, kSyncPeak,    false },

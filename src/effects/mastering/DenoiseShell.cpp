@@ -1,9 +1,11 @@
 #include "effects/mastering/Denoise.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum EDenoiseParam : int {
     kThreshold = 1, kReduce, kNoiseType, kFreqSmoothing, kTimeSmoothing, kTransition, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name              short     unit  min   max   positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kTransition,    EParamKind::Log,    "Transition",     "Trans.", "",   0.1f, 100,  100, 1,    "%f", { .digits = -2 } },
 };
 
+namespace {
 class CDenoiseShell final : public CPlugInShell
 {
 public:
@@ -48,5 +51,6 @@ public:
 private:
     std::unique_ptr<CDenoise> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDenoiseShell() { return new CDenoiseShell; }

@@ -5,7 +5,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EDitherParam : int { kMode = 1, kDepth, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind              name         short        unit min max positions preset
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
         { .menu = { { "8", 8 }, { "16", 16 }, { "24", 24 } } } },
 };
 
+namespace {
 class CDitherShell final : public CPlugInShell
 {
 public:
@@ -86,5 +89,6 @@ private:
     std::vector<CDithering> m_vDithers;
     CAlignedBuffer<int> m_Words;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDitherShell() { return new CDitherShell; }

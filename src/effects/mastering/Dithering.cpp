@@ -14,6 +14,7 @@ static constexpr CDithering::POWr2_3_Struct kPowr2Low = { 4, { 1.45, -1.25, 0.67
                                                             -2.65633, 1.644083, -0.767123, 0.117737 } },
                                             kPowr3High = { 4, { 2.84847, -3.81317, 2.86369, -1.17808, 0.20538 } };
 
+namespace {
 // Noise that changes its sign from sample to sample, in eight sequences, and the order in which they follow each other
 struct THighNoise
 {
@@ -49,6 +50,7 @@ struct THighNoise
         std::copy(std::begin(kFirst), std::end(kFirst), m_aOrder.begin());
     }
 };
+} // namespace
 static const THighNoise& HighNoise()
 {
     static const THighNoise noise;

@@ -6,7 +6,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EGainRiderParam : int { kGain = 1, kMinOver, kRange, kAttack, kRelease, kLevelAttack, kLevelRelease, kNumParams };
+} // namespace
 
 static constexpr TParamMore kOfHost = { .flags = C::kFlagTakenOver | C::kFlagUnrestricted };
 static constexpr TParamRow kParams[] = {
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kLevelRelease, EParamKind::Linear, "EnvRelease",    "EnvR",          "ms", 10,  1000, 99,  200, "%f", kOfHost },
 };
 
+namespace {
 class CGainRiderFX final : public CBasicFX
 {
 public:
@@ -95,5 +98,6 @@ public:
 private:
     std::unique_ptr<CGainRiderFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCGainRiderShell() { return new CGainRiderShell; }

@@ -7,6 +7,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ESaturationParam : int {
     kModel = 2,
     kStyleRetro,
@@ -25,6 +26,7 @@ enum ESaturationParam : int {
     kNumParams = 26
 };
 enum EFilterParam : int { kOn, kSlope, kPosition, kFrequency, kResonance }; // of either cut
+} // namespace
 static constexpr int kStyles[] = { kStyleRetro, kStyleModern, kStyleMagnetic, kStyleSqueeze, kStylePreamp }; // by model
 
 static constexpr TParamEntry kCleanOrNot[] = { { "Clean", 0 }, { "Colorful", 1 } };
@@ -56,6 +58,7 @@ static constexpr TParamRow kFilterParams[] = {
     { kResonance,  EParamKind::Log,   "Resonance", "Reso",  "",       0.1f, 100,   127, 0.707f, "#3.2f", { .digits = 2 } },
 };
 
+namespace {
 // Each model has its styles, and its word for what it does
 class CDEPSaturationMenus final : public CDEPDependency
 {
@@ -171,5 +174,6 @@ private:
     CSyncValues m_Meters{ this };
     TShared<bool> m_bModelChanged{ true };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMLSaturationShell() { return new CMLSaturationShell; }

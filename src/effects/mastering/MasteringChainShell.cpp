@@ -6,7 +6,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EMasteringChainParam : int { kModel = 2, kLevel, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                name                   short                      unit  min  max positions preset
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kLevel, EParamKind::Linear, "Output Level",        "Level",                   "dB", -24, 12, 36,       0 },
 };
 
+namespace {
 class CAnalogModelingMasteringChainShell final : public CPlugInShell
 {
 public:
@@ -69,5 +72,6 @@ private:
     std::unique_ptr<CAnalogModelingMasteringChainFX> m_pFX;
     TShared<bool> m_bModelChanged{ true };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAnalogModelingMasteringChainShell() { return new CAnalogModelingMasteringChainShell; }

@@ -9,6 +9,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EMultiGainParam : int { kMaster = 1, kPhase, kGain, kMute }; // the last three again for every channel
 
 class CMultiChannelGainShell : public CMeterShell
@@ -145,6 +146,7 @@ public:
     bool SupportsEditorViewControllers() override { return false; }
     void const* GetSyncValueInfo(void const*) override { return nullptr; }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAutoMixerShell() { return new CAutoMixerShell; }
 CPlugInShell* NewInstanceCMultiChannelGainShell() { return new CMultiChannelGainShell; }

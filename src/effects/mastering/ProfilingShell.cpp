@@ -10,7 +10,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EProfilingParam : int { kModel = 2, kLevelIn, kLevelOut, kMix, kNumParams };
+} // namespace
 static constexpr int kFirstModel = 24, kLastModel = 49;
 
 static constexpr TParamEntry kProfiles[] = {
@@ -27,6 +29,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,      EParamKind::Linear, "Mix",       "Mix",     "%",  0,   100, 100,      100,   "#3.0f" },
 };
 
+namespace {
 // A model with its levels; the dry share is as late as the rest
 class CAnalogModelingProfilingFX final : public CBasicFX
 {
@@ -166,5 +169,6 @@ private:
     std::unique_ptr<CHalfRateWrapperFX> m_pWrapper;
     TShared<bool> m_bModelChanged{ true };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAnalogModelingProfilingShell() { return new CAnalogModelingProfilingShell; }

@@ -9,8 +9,10 @@ using F = TMasteringFindings;
 
 static constexpr double kRuns = 16.0; // over the whole song, about: for the progress
 
+namespace {
 struct TStopped
 {};
+} // namespace
 
 CSongAnalysis::CSongAnalysis(float fFs, TSong song, std::stop_token stop, std::function<void(float)> progress)
     : m_fFs(fFs), m_Song(song), m_Stop(std::move(stop)), m_Progress(std::move(progress)), m_Stages(fFs, kMaxFrames),

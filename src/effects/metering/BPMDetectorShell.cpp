@@ -2,8 +2,10 @@
 #include "effects/metering/BPMDetectorFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 // Settings and automation store these numbers
 enum EBPMParam : int { kBPM = 1, kBeatState, kReset, kConfidence = 20, kHalf, kDouble, kNumParams = 25 };
+} // namespace
 
 using C = CCTRLController;
 static constexpr TParamMore kDisplay = { .flags = C::kFlagFixed };
@@ -21,6 +23,7 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver, .menu = { { "Full" }, { "Double" } } } },
 };
 
+namespace {
 class CBPMDetectorShell final : public CPlugInShell
 {
 public:
@@ -86,5 +89,6 @@ private:
 
     std::unique_ptr<CBPMDetectorFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBPMDetectorShell() { return new CBPMDetectorShell; }

@@ -1,7 +1,9 @@
 #include "effects/metering/CorrelationMeterFX.h"
 #include "effects/metering/MeterShell.h"
 
+namespace {
 enum ECorrelationParam : int { kCorrelation = 1, kReaction, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name           short          unit min max positions preset format
@@ -9,13 +11,16 @@ static constexpr TParamRow kParams[] = {
     { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = CCTRLController::kFlagUnrestricted, .menu = { { "Slow" }, { "Medium" }, { "Fast" } } } },
 };
 
+namespace {
 // By reaction, in milliseconds
 struct TReaction
 {
     float m_fDecay, m_fHoldDecay, m_fHold;
 };
+} // namespace
 static constexpr TReaction kReactions[] = { { 1500, 1500, 3000 }, { 400, 800, 600 }, { 300, 400, 400 } };
 
+namespace {
 class CCorrelationMeterShell final : public CMeterShell
 {
 public:
@@ -130,5 +135,6 @@ private:
     std::unique_ptr<CCorrelationMeterFX> m_pFX;
     CSyncValues m_Meters{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCCorrelationMeterShell() { return new CCorrelationMeterShell; }

@@ -7,7 +7,9 @@ extern char const* const VXDSPInterSamplePeakDetectorDataSourceNotificationEvent
 extern char const* const VXDSPInterSamplePeakDetectorDataSourceNotificationLevelAutomationTypeChanged =
     "VXDSPInterSamplePeakDetectorDataSourceNotificationLevelAutomationTypeChanged";
 
+namespace {
 enum EPeakParam : int { kBarMode = 1, kLAMode, kLAAttack, kLARelease, kLAMaxAttenuation, kLAPeakAmount, kNumParams };
+} // namespace
 
 static constexpr TParamMore kAutomation = { .flags =
                                                 CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver };
@@ -22,6 +24,7 @@ static constexpr TParamRow kParams[] = {
     { kLAPeakAmount,     EParamKind::Linear, "LA Peak Amnt",      "PeakAmnt", "",   0,    1,   100, 1,   "%f", kAutomation },
 };
 
+namespace {
 class CInterSamplePeakDetectorShell final : public CPlugInShell
 {
 public:
@@ -87,6 +90,7 @@ public:
         return p ? p->GetLevelAutomationType() : 0;
     }
 };
+} // namespace
 
 void* CInterSamplePeakDetectorShell::MakeViewDataSource(VXDSPViewDataSourceType)
 {

@@ -6,12 +6,14 @@
 
 using C = CCTRLController;
 
+namespace {
 // The readouts follow channel by channel: peak, its margin, RMS and its margin
 enum ELevelParam : int {
     kMode = 1, kTarget, kTargetCenter, kTargetLFE, kResetMargins = 6, kPeakHeading, kPeak, kPeakMargin = 24,
     kRMSHeading = 40, kRMS, kRMSMargin = 57, kNumParams = 73
 };
 enum EDisplayMode : int { kShowPeak, kShowRMS, kShowBoth, kShowTruePeak, kShowTruePeakAndRMS };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name            short        unit  min  max positions preset format
@@ -28,6 +30,7 @@ static constexpr TParamRow kSurroundParams[] = {
     { kTargetLFE,    EParamKind::Linear, "Target Level LFE",    "Target LFE", "dB", -30, 0, 30, -12 },
 };
 
+namespace {
 class CPeakRMSMeterShell final : public CMeterShell
 {
 public:
@@ -204,5 +207,6 @@ private:
     std::unique_ptr<CLevelMeterFX> m_pFX;
     CSyncValues m_Meters{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPeakRMSMeterShell() { return new CPeakRMSMeterShell; }

@@ -4,7 +4,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ELoudnessParam : int { kRun = 1, kRestart, kTarget, kMomentary = 5, kShort, kIntegrated, kRange, kNumParams };
+} // namespace
 
 static constexpr int kDisplay = C::kFlagFixed | C::kFlagTakenOver | C::kFlagReadout | C::kFlagNotSaved;
 static constexpr TParamMore kLoudness = { .flags = kDisplay, .special = "-", .specialValue = -70 },
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kRange,      EParamKind::Linear, "Loudness Range", "Range",       "LU",   -1,  100, 1010, -1,  "%.1f", kRangeMore },
 };
 
+namespace {
 class CLoudnessMeterShell final : public CMeterShell
 {
 public:
@@ -117,5 +120,6 @@ private:
     std::unique_ptr<CLoudnessMeterFX> m_pFX;
     CSyncValues m_Meters{ this };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCLoudnessMeterShell() { return new CLoudnessMeterShell; }

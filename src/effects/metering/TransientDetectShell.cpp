@@ -4,6 +4,7 @@
 #include "framework/PlugInShell.h"
 #include <cmath>
 
+namespace {
 class CTransientDetectFX final : public CBasicFX
 {
 public:
@@ -31,6 +32,7 @@ enum ETransientParam : int {
     kLookAhead = 1, kBand, kEnvRelease, kBaseFreq, kMaxFreq, kRecognition, kAmpThreshold, kTimeLock, kClickSine,
     kAnalyzeEnv, kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kBands[] = { { "B 0" }, { "B 1" }, { "B 2" }, { "B 3" }, { "B 4" }, { "B 5" },
                                           { "B 6" }, { "B 7" }, { "B 8" }, { "B 9" }, { "B10" }, { "B11" },
@@ -50,6 +52,7 @@ static constexpr TParamRow kParams[] = {
     { kAnalyzeEnv,     EParamKind::OnOff,  "Analyze Env",  "AnaEnv",     "",      0,    0,     0,        0,     "%f",   kPlain },
 };
 
+namespace {
 class CTransientDetectShell final : public CPlugInShell
 {
 public:
@@ -86,5 +89,6 @@ public:
 private:
     std::unique_ptr<CTransientDetectFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCTransientDetectShell() { return new CTransientDetectShell; }

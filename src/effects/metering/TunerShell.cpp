@@ -8,8 +8,10 @@ extern char const* const VXDSPTunerDataSourceCentsChangedNotification = "VXDSPTu
 extern char const* const VXDSPTunerDataSourceOctaveChangedNotification =
     "VXDSPTunerDataSourceOctaveChangedNotification";
 
+namespace {
 enum ETunerParam : int { kReference = 1, kDeviation, kNote, kMute, kNumParams = 6 };
 enum ETunerNews : unsigned { kValidityChanged = 1, kNoteChanged, kDeviationChanged, kOctaveChanged };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name           short   unit     min  max  positions preset format
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kMute,      EParamKind::OnOff,  "Output Mute", "Mute", "",      0,   0,   0,   0,   "%f", { .flags = CCTRLController::kFlagNotSaved } },
 };
 
+namespace {
 class CTunerShell final : public CMeterShell
 {
 public:
@@ -88,6 +91,7 @@ private:
     int m_iNote = 0, m_iOctave = 0;
     float m_fDeviation = 0.0f;
 };
+} // namespace
 
 bool CTunerShell::Change(int& iShown, int iNew, ETunerNews eNews)
 {
@@ -120,6 +124,7 @@ void CTunerShell::TimedIdle()
     Show(kDeviation, double(m_fDeviation));
 }
 
+namespace {
 class VXDSPTunerViewDataSource final : public VXDSPViewDataSourceBase
 {
 public:
@@ -171,6 +176,7 @@ private:
     }
     bool m_isValid = false;
 };
+} // namespace
 
 void* CTunerShell::MakeViewDataSource(VXDSPViewDataSourceType) { return new VXDSPTunerViewDataSource(this); }
 

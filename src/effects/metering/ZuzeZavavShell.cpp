@@ -4,7 +4,9 @@
 #include "framework/BasicFX.h"
 #include <bit>
 
+namespace {
 enum ETunerParam : int { kTuning = 1, kAutoSelect, kStringSelect, kString1, kNumParams = 10 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name                short     unit min  max  positions preset format
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kString1 + 5,  EParamKind::Linear, "String 6",         "Str 6",  "",  0.8f, 1.2f, 400, 1, "%1.3f" },
 };
 
+namespace {
 // What the audio thread has heard, for the display
 class CZuzeZavavFX final : public CBasicFX
 {
@@ -96,5 +99,6 @@ public:
 private:
     std::unique_ptr<CZuzeZavavFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCZuzeZavavShell() { return new CZuzeZavavShell; }

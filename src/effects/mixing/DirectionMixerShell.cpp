@@ -3,10 +3,12 @@
 #include "effects/mixing/MixingLayouts.h"
 #include "params/CTRLMenu.h"
 
+namespace {
 enum EDirectionParam : int {
     kInput = 1, kDirection, kSpread, kSplit, kCrossover, kLowDirection, kLowSpread, kNumParams
 };
 enum EPanParam : int { kPanDirection = 1, kPanSpread, kNumPanParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name             short        unit  min   max    positions preset format
@@ -23,6 +25,7 @@ static constexpr TParamRow kPanParams[] = {
     { kPanSpread,    EParamKind::Linear, "Spread",        "Spread",    "",   0,    2,     100, 1 },
 };
 
+namespace {
 class CDirectionMixerShell : public CPlugInShell
 {
 public:
@@ -103,6 +106,7 @@ private:
     std::span<TParamRow const> GetParams() const override { return kPanParams; }
     CDirectionMixer::TSettings GetImages() const override { return { .m_Image = GetImage(kPanDirection, kPanSpread) }; }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDirectionMixerShell() { return new CDirectionMixerShell; }
 CPlugInShell* NewInstanceCDirectionMixerPanShell() { return new CDirectionMixerPanShell; }

@@ -29,6 +29,7 @@ static char const* FormatName(TAudioBusFormat eFormat)
     return size_t(eFormat) < std::size(kNames) ? kNames[eFormat] : "";
 }
 
+namespace {
 class CDownMixerShell final : public CPlugInShell
 {
 public:
@@ -73,6 +74,7 @@ private:
     std::string m_sLayoutName = "Down Mixer";
     std::unique_ptr<FX> m_pFX;
 };
+} // namespace
 
 tIOConfig const* const* CDownMixerShell::GetIOConfigList() const
 {

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <string>
 
+namespace {
 class CMatrixMixerFX final : public CBasicFX
 {
 public:
@@ -72,6 +73,7 @@ private:
     std::vector<std::string> m_vsNames;
     std::unique_ptr<CMatrixMixerFX> m_pFX;
 };
+} // namespace
 
 tIOConfig const* const* CMatrixMixerShell::GetIOConfigList() const
 {

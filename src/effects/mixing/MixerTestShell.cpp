@@ -10,6 +10,7 @@
 #include <cmath>
 #include <string>
 
+namespace {
 class CMixerTestFX final : public CBasicFX
 {
 public:
@@ -59,6 +60,7 @@ private:
     std::unique_ptr<CMixerTestFX> m_pFX;
     std::vector<std::unique_ptr<std::string>> m_vNames;
 };
+} // namespace
 
 tIOConfig const* const* CMixerTestShell::GetIOConfigList() const
 {

@@ -3,6 +3,7 @@
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 class CPartialTrackerTestFX final : public CBasicFX
 {
 public:
@@ -60,5 +61,6 @@ public:
 private:
     std::unique_ptr<CPartialTrackerTestFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPartialTrackerTestShell() { return new CPartialTrackerTestShell; }

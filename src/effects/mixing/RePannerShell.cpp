@@ -2,7 +2,9 @@
 #include "effects/mixing/MixingLayouts.h"
 #include "effects/mixing/RePanner.h"
 
+namespace {
 enum EPanParam : int { kLeftPan = 1, kRightPan, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short    unit min   max  positions preset
@@ -10,6 +12,7 @@ static constexpr TParamRow kParams[] = {
     { kRightPan, EParamKind::Linear, "Right Pan", "Pan R", "",  -100, 100, 200, 0 },
 };
 
+namespace {
 class CRePannerShell final : public CPlugInShell
 {
 public:
@@ -41,5 +44,6 @@ public:
 private:
     std::unique_ptr<CRePanner> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCRePannerShell() { return new CRePannerShell; }

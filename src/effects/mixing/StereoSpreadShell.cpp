@@ -8,7 +8,9 @@
 #include <cmath>
 #include <cstring>
 
+namespace {
 enum ESpreadParam : int { kLowFreq = 1, kHighFreq, kOrder, kLowIntensity, kHighIntensity, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index           kind                name               short         unit  min   max    positions preset format
@@ -29,6 +31,7 @@ static long MaxOrder()
     return s_lOrder;
 }
 
+namespace {
 class CStereoSpreadShell final : public CPlugInShell
 {
 public:
@@ -87,6 +90,7 @@ private:
     std::unique_ptr<CStereoSpread> m_pFX;
     TRequest m_Request{};
 };
+} // namespace
 
 void CStereoSpreadShell::UserIdle()
 {

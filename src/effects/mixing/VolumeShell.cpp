@@ -8,10 +8,12 @@
 #include <cmath>
 #include <string>
 
+namespace {
 // Settings and automation store these numbers. The old ones come from settings of the first version.
 enum EGainParam : int {
     kOldGain = 1, kOldPhase, kBalance, kOldOptions, kGain, kPhaseLeft, kPhaseRight, kSwap, kMono, kNumParams
 };
+} // namespace
 
 static constexpr int kOldFlags =
     CCTRLController::kFlagPlaceholder | CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
@@ -35,6 +37,7 @@ static constexpr TParamRow kMonoParams[] = {
     { kPhaseLeft, EParamKind::Menu, "Phase Invert", "Phase", "", 0, 0, 0, 0, "%f", { .sharedMenu = kPhases } },
 };
 
+namespace {
 // One menu for both phases, as it once was
 class CDEPPhaseReworked final : public CDEPDependency
 {
@@ -84,6 +87,7 @@ public:
                 p->SetValue(lPosition == i, lMode, this, lIndex, eSource);
     }
 };
+} // namespace
 
 // More decimals of the gain, if a preference says so
 static int ExtraDecimals()
@@ -96,6 +100,7 @@ static int ExtraDecimals()
     return s_iDecimals;
 }
 
+namespace {
 class CVolumeShell final : public CPlugInShell
 {
 public:
@@ -139,6 +144,7 @@ private:
     std::unique_ptr<CVolume> m_pFX;
     std::string m_sGainFormat;
 };
+} // namespace
 
 long CVolumeShell::OnSetup()
 {

@@ -2,7 +2,9 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "params/CTRLMenu.h"
 
+namespace {
 enum EChorusParam : int { kMix = 1, kIntensity, kRate, kDMode, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                   name         short  unit  min max  positions preset format
@@ -16,6 +18,7 @@ static constexpr TParamRow kStereoParams[] = {
 };
 static constexpr TParamRow kOtherParams[] = { { kDMode, EParamKind::Fix, "Fix", "Fix", "", 0, 0, 0, 0 } };
 
+namespace {
 // A short delay that sweeps. D-Mode takes away some of the other side's, at a fixed mix.
 class CChorusShell final : public CModulationBaseShell
 {
@@ -62,5 +65,6 @@ public:
 private:
     std::unique_ptr<CModulationDelay> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCChorusShell() { return new CChorusShell; }

@@ -3,9 +3,11 @@
 
 using FX = CDovuvoduzPhaserFX;
 
+namespace {
 enum EDovuvoduzParam : int {
     kModulation = 1, kRate, kResonance, kIntensity, kStereoWidth, kRange, kOffset, kManual, kHighQuality, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name            short        unit  min    max   positions preset format
@@ -24,6 +26,7 @@ static constexpr long kEngineParams[kNumParams] = {
     FX::kRange, FX::kOffset, FX::kManual, FX::kHighQuality
 };
 
+namespace {
 class CDovuvoduzPhaserShell final : public CPlugInShell
 {
 public:
@@ -53,5 +56,6 @@ public:
 private:
     std::unique_ptr<FX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDovuvoduzPhaserShell() { return new CDovuvoduzPhaserShell; }

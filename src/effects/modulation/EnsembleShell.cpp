@@ -2,6 +2,7 @@
 #include "effects/modulation/ModulationBaseShell.h"
 #include "platform/Host.h"
 
+namespace {
 enum EEnsembleParam : int {
     kMix = 1,
     kVolume,
@@ -19,6 +20,7 @@ enum EEnsembleParam : int {
     kRandom,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index            kind                   name               short     unit  min  max  positions preset
@@ -38,6 +40,7 @@ static constexpr TParamRow kParams[] = {
     { kRandom,          EParamKind::OnOff,     "Random",           "Random", "",   0,   0,   0,   1 },
 };
 
+namespace {
 class CEnsembleShell final : public CModulationBaseShell
 {
 public:
@@ -78,5 +81,6 @@ public:
 private:
     std::unique_ptr<CEnsemble> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCEnsembleShell() { return new CEnsembleShell; }

@@ -3,9 +3,11 @@
 #include "effects/modulation/SongRate.h"
 #include "params/LinkRules.h"
 
+namespace {
 enum EFlangerParam : int {
     kMix = 1, kIntensity, kRate, kFeedback, kRateSync, kPhaseMode, kRandomSeed, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                   name         short  unit  min  max positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kRateSync,  EParamKind::OnOff,     "Rate Sync", "Sync", "",   0,   0,   0,   0 },
 };
 
+namespace {
 // A very short delay that sweeps, with feedback, in time with the song if wished
 class CFlangerShell final : public CModulationBaseShell
 {
@@ -74,5 +77,6 @@ private:
     std::unique_ptr<CModulationDelay> m_pFX;
     CCTRLSync* m_pRate = nullptr;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFlangerShell() { return new CFlangerShell; }

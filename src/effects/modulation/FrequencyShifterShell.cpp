@@ -9,6 +9,7 @@
 using C = CCTRLController;
 using FX = CFrequencyShifter;
 
+namespace {
 enum EShifterParam : int {
     kTitleOscillator = 1, kFrequency, kScale = 4, kEnvToFrequency, kLfoToFrequency, kTitleGeneral, kMode, kFeedback,
     kStereoWidth, kTitleMix, kMix, kEnvToMix, kLfoToMix, kTitleFollower, kEnvOn, kEnvSensitivity, kEnvAttack,
@@ -16,6 +17,7 @@ enum EShifterParam : int {
     kDelayTime, kLowCut, kHighCut, kNumParams
 };
 enum EShifterProperty : long { kShownShift = 1000, kShownLfo, kShownLevel };
+} // namespace
 
 static constexpr char kFollowerPath[] = "Envelope Follower", kLfoPath[] = "LFO", kDelayPath[] = "Delay";
 static constexpr TParamMore kTimeScale{ .digits = -2, .path = kFollowerPath };
@@ -93,6 +95,7 @@ static constexpr tIOConfig kMonoToStereoWithSideChain{ 9, 2, { 1, 1 }, 1, { 2 } 
 static constexpr tIOConfig const* kLayouts[] = { &kMonoWithSideChain, &kMonoToStereoWithSideChain,
                                                  &kStereoWithSideChain, nullptr };
 
+namespace {
 // Shows the fader as the shift in Hertz
 class CShiftMapper final : public CCTRLFaderposStringMapperImpl
 {
@@ -239,5 +242,6 @@ private:
     float m_fShownLevel = -1.0f;
     TShared<bool> m_bShowShift{ false }, m_bShowLfo{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFrequencyShifterShell() { return new CFrequencyShifterShell; }

@@ -5,11 +5,13 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EModulationDelayParam : int {
     kMix = 1, kDelay, kWidth, kRate1L, kRate2L, kLfoMix, kFeedback, kVolumeMod, kDeWarble, kConstantMod, kPhase,
     kAllpass, kAllpassL, kAllpassR, kRate1R, kRate2R, kStereo, kPhaseMode, kRandomSeed,
     kFilter = 21, kLowCut, kHighCut, kDMode, kNumParams
 };
+} // namespace
 
 static constexpr int kAllpassFlags = C::kFlagAccessible | C::kFlagHidden | C::kFlagTakenOver;
 static constexpr TParamMore kRateScale{ .breakValue = 2, .breakPosition = 60 };
@@ -52,6 +54,7 @@ static constexpr TParamRow kStereoParams[] = {
       { .finish = [](CCTRLController& c) { static_cast<CCTRLMenu&>(c).SetSelectionValue(1, 100.0f); } } },
 };
 
+namespace {
 // Everything that the modulated delay can do, from a flanger to a chorus
 class CModulationDelayShell final : public CModulationBaseShell
 {
@@ -149,5 +152,6 @@ private:
     std::unique_ptr<CModulationDelay> m_pFX;
     CDEPSliderGroup* m_apRates[2] = {}; // left and right rate of each oscillator
 };
+} // namespace
 
 CPlugInShell* NewInstanceCModulationDelayShell() { return new CModulationDelayShell; }

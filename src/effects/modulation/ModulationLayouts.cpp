@@ -17,6 +17,7 @@ static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAud
 }
 static constexpr std::array kFromMono = Surround(14, 1), kFromStereo = Surround(16, 2), kSame = Surround(17, 0);
 
+namespace {
 // The simple layouts that are given, then so many of the surround ones
 struct TList
 {
@@ -41,6 +42,7 @@ struct TList
         return *this;
     }
 };
+} // namespace
 static constexpr TList kLists[] = {
     TList().Add(kMono).Add(kMonoToStereo).Add(kStereo).Add(kFromMono).Add(kFromStereo).AddSame(),
     TList().Add(kMono).Add(kMonoToStereo).Add(kFromMono).Add(kStereo).Add(kFromStereo).AddSame(),

@@ -7,6 +7,7 @@
 using C = CCTRLController;
 using namespace ModulationDelay;
 
+namespace {
 enum EModelerParam : int {
     kParamMix = 2, kTitleDelay = 7, kSweepMin, kSweepMax, kPredelay, kWidth, kParamFeedback, kParamVolumeMod,
     kTitleTweaks = 18, kParamConstantMod, kParamDeWarble, kParamAllpass, kAllpassL, kAllpassR,
@@ -14,6 +15,7 @@ enum EModelerParam : int {
     kTitleLfo1 = 37, kSync1, kRate1L, kRate1R, kWave1 = 42, kCurve1, kAsymmetry1,
     kTitleLfo2 = 47, kSync2, kRate2L, kRate2R, kWave2 = 52, kCurve2, kAsymmetry2, kNumParams = 57
 };
+} // namespace
 
 static constexpr TParamEntry kWaves[] = {
     { "Sine", CPolyLfo::kSine, "Sine" },
@@ -77,6 +79,7 @@ static constexpr struct
 };
 static constexpr int kRates[] = { kRate1L, kRate1R, kRate2L, kRate2R }; // in the engine's order
 
+namespace {
 // The modulated delay with all its settings in the open, to find new effects
 class CModulationModelerShell final : public CPlugInShell
 {
@@ -157,5 +160,6 @@ private:
     std::unique_ptr<CSongRate> m_apSong[4];
     float m_aHertz[4] = {}; // as the engine has them
 };
+} // namespace
 
 CPlugInShell* NewInstanceCModulationModelerShell() { return new CModulationModelerShell; }

@@ -6,6 +6,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EPhaserParam : int {
     kRate1 = 1,
     kRate2,
@@ -30,6 +31,7 @@ enum EPhaserParam : int {
     kSweepMode,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index           kind                name              short      unit  min   max    positions preset format
@@ -57,6 +59,7 @@ static constexpr TParamRow kMothwingParams[] = {
     { kIntensity, EParamKind::Linear, "Intensity", "Int",   "%", 0, 100, 100, 0 },
 };
 
+namespace {
 // "Mothwing" is the same with four knobs: the intensity opens the sweep downwards
 class CPhaserShell final : public CModulationBaseShell
 {
@@ -173,6 +176,7 @@ private:
     std::unique_ptr<CSongRate> m_apSong[2];
     CCTRLSync* m_apRate[2] = {};
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPhaserShell() { return new CPhaserShell(0); }
 CPlugInShell* NewInstanceCPhaserShell_34() { return new CPhaserShell(CPhaserShell::kMothwing); }

@@ -2,10 +2,12 @@
 #include "instruments/organ/rotary/LeslieFX.h"
 #include "params/CTRLMenu.h"
 
+namespace {
 enum ERotorParam : long {
     kSpeed = 1, kCabinet, kDeflector, kMotor, kFastRate, kAccDecScale, kMicDistance, kMicAngle, kMicPosition, kHornMic,
     kHornWidth, kDrumMic, kDrumWidth, kBalance, kNumParams = 19
 };
+} // namespace
 static constexpr long kRotorState = 1000; // property: four floats, see CLeslie::TRotorState
 
 static constexpr TParamRow kParams[] = {
@@ -39,6 +41,7 @@ static constexpr TParamRow kModelParams[] = {
     { kBalance,     EParamKind::Fix,  "Balance",           "Bal",        "%", 0, 0, 0, 50 },
 };
 
+namespace {
 // The organ's rotary speaker for any track
 class CRotorShell final : public CPlugInShell
 {
@@ -113,6 +116,7 @@ private:
 
     std::unique_ptr<CLeslieFX> m_pFX;
 };
+} // namespace
 
 // Each kind of cabinet has microphones of its own
 void CRotorShell::ControlChange(long lIndex)

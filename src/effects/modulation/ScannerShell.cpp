@@ -1,7 +1,9 @@
 #include "effects/modulation/ModulationBaseShell.h"
 #include "effects/modulation/ScannerVibFX.h"
 
+namespace {
 enum EScannerParam : int { kType = 1, kDepth, kRate, kRightRate, kStereoPhase, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kType,  EParamKind::Menu,   "Type",  "Type",  "", 0,  0, 0,   6, "%f", { .menu = { { "C0" }, { "V1" }, { "C1" }, { "V2" }, { "C2" }, { "V3" }, { "C3" } } } },
@@ -16,6 +18,7 @@ static constexpr TParamRow kStereoParams[] = {
     { kStereoPhase, EParamKind::Linear, "Stereo Phase", "StPhse", "", -10, 360, 37,  -10, "%f", { .special = "Free", .specialValue = -10 } },
 };
 
+namespace {
 // The organ's vibrato for any track
 class CScannerShell final : public CModulationBaseShell
 {
@@ -63,5 +66,6 @@ public:
 private:
     std::unique_ptr<CScannerVibFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCScannerShell() { return new CScannerShell; }

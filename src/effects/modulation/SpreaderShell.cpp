@@ -11,6 +11,7 @@ static constexpr TParamRow kParams[] = {
     { CSpreader::kMix,          EParamKind::Linear, "Mix",           "Mix",     "%",       0,  100, 100, 100 },
 };
 
+namespace {
 class CSpreaderShell final : public CModulationBaseShell
 {
 public:
@@ -47,5 +48,6 @@ private:
 
     std::unique_ptr<CSpreader> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSpreaderShell() { return new CSpreaderShell; }

@@ -6,10 +6,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ETremoloParam : int {
     kDepth = 1, kRate, kSymmetry, kSmoothing, kStereoPhase, kPhaseMode, kOffset, kRandomSeed, kSync, kNumParams
 };
 enum ETremoloProperty : long { kGraph = 1000, kNumChannels };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name           short     unit  min   max  positions preset format
@@ -28,6 +30,7 @@ static constexpr TParamRow kWithoutTempo[] = {
     { kSync, EParamKind::Fix, "Fix",  "Fix",  "",   0,     0,  0,   0 },
 };
 
+namespace {
 // Tremolo and auto-pan: they differ in their layouts
 class CTremoloBaseShell : public CModulationBaseShell
 {
@@ -142,6 +145,7 @@ public:
     CAutoPanShell() : CTremoloBaseShell("Auto-Pan", EPlugInID(254)) {}
     tIOConfig const* const* GetIOConfigList() const override { return kMonoToStereoOnly; }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCTremoloShell() { return new CTremoloShell; }
 CPlugInShell* NewInstanceCAutoPanShell() { return new CAutoPanShell; }

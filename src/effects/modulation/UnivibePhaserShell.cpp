@@ -3,7 +3,9 @@
 
 using FX = CUnivibePhaserFX;
 
+namespace {
 enum EUnivibeParam : int { kModulation = 1, kRate, kIntensity, kStereoWidth, kRange, kOffset, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name            short        unit  min    max   positions preset format
@@ -17,6 +19,7 @@ static constexpr TParamRow kParams[] = {
 static constexpr long kEngineParams[kNumParams] = { -1,         -1,         FX::kRate, FX::kIntensity, FX::kStereoWidth,
                                                     FX::kRange, FX::kOffset };
 
+namespace {
 class CUnivibePhaserShell final : public CPlugInShell
 {
 public:
@@ -40,5 +43,6 @@ public:
 private:
     std::unique_ptr<FX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCUnivibePhaserShell() { return new CUnivibePhaserShell; }

@@ -12,6 +12,7 @@
 static constexpr unsigned kTagSet = 0x48535431, kTagDirection = 0x48495231;
 static constexpr long kMaxRows = 25, kMaxColumns = 180, kMaxLength = 4096;
 
+namespace {
 struct TSetRecord
 {
     uint32_t m_uKind;
@@ -22,6 +23,7 @@ struct TDirectionRecord // its samples follow, the left ear's first
 {
     uint32_t m_uColumn, m_uRow, m_auUnused[4], m_uLength;
 };
+} // namespace
 
 std::shared_ptr<CEarMeasurements const> CEarMeasurements::ForRate(float fFs)
 {

@@ -3,12 +3,14 @@
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
 
+namespace {
 // Settings and automation store these numbers
 enum EBinauralPanParam : int {
     kGlobal = 1, kDoppler, kEqualizer, kPlaneGroup, kSphere, kAngle, kRadius, kSize, kPlanarGroup, kOffset, kTilt,
     kTiltDirection, kStereoGroup, kStereoBase, kNumSaved = 17, kReadOuts = kNumSaved, kAzimuth, kElevation, kDistance,
     kNumParams
 };
+} // namespace
 
 static constexpr float kDetail = 0.25f; // of the responses
 static constexpr int kSwitch = CCTRLController::kFlagTakenOver,
@@ -40,6 +42,7 @@ static constexpr TParamRow kReadOutParams[] = {
     { kDistance,      EParamKind::Log,       "Distance",                   "Distance",     "m", 0.05f, 20, 1301, 1.5f, "r#3.2f", { .digits = 2, .flags = kReadOut } },
 };
 
+namespace {
 class CBinauralPanShell final : public CPlugInShell
 {
 public:
@@ -123,5 +126,6 @@ private:
     std::unique_ptr<CHeadphoneEqualizer> m_pEqualizer;
     bool m_bEqualize = true;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBinauralPanShell() { return new CBinauralPanShell; }

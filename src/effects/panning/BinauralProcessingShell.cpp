@@ -5,9 +5,11 @@
 #include "params/LinkRules.h"
 #include <bit>
 
+namespace {
 // Settings and automation store these numbers
 enum EBinauralProcessingParam : int { kMode = 1, kSpeakerAngle, kNumParams = 5 };
 enum EBinauralMode : int { kFront, kHorizon, kAllAround, kSpeakers };
+} // namespace
 
 static constexpr float kSmallestAngle = 30.0f, kAngleStep = 5.0f; // of a speaker from the front
 static constexpr TParamRow kParams[] = {
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kSpeakerAngle,  EParamKind::Linear, "CTC - Speaker Angle", "Speaker Angle", "°", kSmallestAngle, 90, 12, 60 },
 };
 
+namespace {
 class CBinauralProcessingShell final : public CPlugInShell
 {
 public:
@@ -93,5 +96,6 @@ private:
     std::vector<TCrossTalkCanceller> m_vCancellers; // by angle
     std::unique_ptr<CFIRFilterFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBinauralProcessingShell() { return new CBinauralProcessingShell; }

@@ -4,7 +4,9 @@
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
 
+namespace {
 enum EHeadphoneParam : int { kAzimuth = 1, kJitter, kOffset, kDistance, kDetail, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name                       short       unit  min   max  positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kDetail,   EParamKind::Linear, "Detail",                  "Detail",   "%",  25,   100, 75,   50 },
 };
 
+namespace {
 class CBinauralSurroundShell final : public CPlugInShell
 {
 public:
@@ -80,5 +83,6 @@ private:
     std::unique_ptr<CBinauralPanFX> m_pFX;
     std::unique_ptr<CHeadphoneEqualizer> m_pEqualizer;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCBinauralSurroundShell() { return new CBinauralSurroundShell; }

@@ -2,8 +2,10 @@
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
+namespace {
 enum EPolarParam : int { kPositionTitle = 1, kAzimuth, kElevation, kDistance, kPolarSpread, kNumPolarParams };
 enum ECartesianParam : int { kLeftRight = 2, kBackFront, kHeight, kSize, kCartesianSpread, kNumCartesianParams };
+} // namespace
 
 static constexpr TParamRow kPolarParams[] = {
     // index             kind                name           short          unit min   max  positions preset format
@@ -22,6 +24,7 @@ static constexpr TParamRow kCartesianParams[] = {
     { kCartesianSpread, EParamKind::Linear, "Spread Angle", "Spread Angle", "°", -180, 180, 360,  90, "%.0f", { .plus = true } },
 };
 
+namespace {
 struct TObjectPanModel
 {
     char const *m_pName, *m_pShortName, *m_pMenuName;
@@ -30,6 +33,7 @@ struct TObjectPanModel
     int m_iNumParams;                       // the last one is the spread
     std::array<int, 8> m_aiSpecialControls; // by kind; -1: none
 };
+} // namespace
 static constexpr TObjectPanModel kPolar = {
     "Object Panner", "Object Pan", "Object Panner", 317, CPlugInShell::kFlag18, kPolarParams, kNumPolarParams,
     { kAzimuth, kElevation, kDistance, -1, -1, -1, kPolarSpread, -1 }
@@ -44,6 +48,7 @@ static constexpr TObjectPanModel kCartesian = { "Object Panner Cartesian",
                                                 { -1, -1, -1, kLeftRight, kBackFront, kHeight, kCartesianSpread,
                                                   kSize } };
 
+namespace {
 class CObjectPanShell final : public CPlugInShell
 {
 public:
@@ -83,6 +88,7 @@ public:
 private:
     TObjectPanModel const& m_Model;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCObjectPanShell() { return new CObjectPanShell(kPolar); }
 CPlugInShell* NewInstanceCObjectPanCartesianShell() { return new CObjectPanShell(kCartesian); }

@@ -7,6 +7,7 @@
 #include "platform/Host.h"
 #include <cstring>
 
+namespace {
 // Settings and automation store these numbers
 enum ESurroundPanParam : int {
     kRadius = 1,
@@ -24,6 +25,7 @@ enum ESurroundPanParam : int {
     kPlaneMode,
     kNumParams
 };
+} // namespace
 
 static constexpr int kAngleFlags = CCTRLController::kFlagAngle | CCTRLController::kFlagCentred;
 static constexpr TParamRow kParams[] = {
@@ -78,6 +80,7 @@ static constexpr TParamRow kCenterParams[] = {
 
 static constexpr TAudioBusFormat kStereo = 2, kLCRS = 4, k51 = 5, k512 = 10;
 
+namespace {
 class CSurroundPanShell final : public CPlugInShell
 {
 public:
@@ -113,6 +116,7 @@ private:
     bool m_bBalancer = false;
     std::unique_ptr<CSurroundPanner> m_pFX;
 };
+} // namespace
 
 tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
 {

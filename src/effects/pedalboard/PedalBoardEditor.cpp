@@ -7,6 +7,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EBoardProperty : long {
     kCanDelete = 1000,
     kCanInsert,
@@ -33,6 +34,7 @@ enum EBoardProperty : long {
     kOwnType = 1024,
     kVisible
 };
+} // namespace
 
 void const* CPedalBoardShell::GetProperty(void const* pID)
 {
@@ -219,6 +221,7 @@ void* CPedalBoardShell::GetEditorViewControllerWithView(void* pView)
     return pController;
 }
 
+namespace {
 // A small editor's view of the board
 class VXDSPPedalBoardDataSource final : public VXDSPViewDataSourceBase
 {
@@ -284,6 +287,7 @@ private:
 
     CPedalBoardShell* m_pBoard; // as long as it provides
 };
+} // namespace
 
 void* CPedalBoardShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

@@ -10,11 +10,13 @@ using C = CCTRLController;
 static constexpr uint32_t kPedalChunk = 0x53426F78, kFullHost = 0x545A3039, kSmallHost = 0x53583039; // SBox TZ09 SX09
 static constexpr float kNoValue = 1e30f; // of parameters that the board doesn't have
 
+namespace {
 struct TPedalChunk
 {
     uint32_t tag, size;
     uint32_t module, category, type, length; // the pedal's setting follows
 };
+} // namespace
 static_assert(sizeof(TPedalChunk) == 24);
 
 static long ChunksBegin(tSetHeader const& header) { return long(sizeof header) + 4 * long(header.count); }

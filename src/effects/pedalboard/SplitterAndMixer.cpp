@@ -6,8 +6,10 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ESplitterParam : int { kSplitMode = 2, kSplitFrequency };
 enum EMixerParam : int { kSelect = 2, kMix, kPanA, kPanB };
+} // namespace
 
 static constexpr TParamRow kSplitterParams[] = {
     // index            kind              name               short    unit  min max   positions preset format

@@ -10,11 +10,13 @@
 using C = CCTRLController;
 using FX = CDezodArirection;
 
+namespace {
 enum EDezodArirectionParam : int {
     kReference = FX::kReference, kUse = FX::kUse, kRoot = 17, kScale, kDetune = FX::kDetune, kResponse = FX::kResponse,
     kBypassAll = FX::kBypassAll, kTolerance = FX::kTolerance, kGlobalTuning = 44, kBypass = FX::kBypass,
     kRange = FX::kLowRange, kShowPitch, kFollowSongKey, kAlternative, kNeural = FX::kNeural, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                  name              short       unit  min   max  positions preset
@@ -49,6 +51,7 @@ static constexpr char const* kBypassNames[][2] = {
     { "Bypass F#", "BypF#" }, { "Bypass G", "BypG" }, { "Bypass G#", "BypG#" }, { "Bypass A", "BypA" }, { "Bypass A#", "BypA#" }, { "Bypass B", "BypB" },
 };
 
+namespace {
 // A note that is bypassed is also in use, for as long as that lasts
 class CDEPAutoOn final : public CDEPDependency
 {
@@ -413,5 +416,6 @@ private:
     long m_lFollowedKey = -1;
     double m_dLastShown = MonotonicSeconds(), m_dShownDeviation = 0.0;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCDezodArirectionShell() { return new CDezodArirectionShell; }

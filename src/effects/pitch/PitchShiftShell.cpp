@@ -7,11 +7,13 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EPitchShiftParam : int {
     kMix = 1, kSemitones, kCents, kOldPreset, kOldMode, kDelay, kCrossfade, kLink, kMode = 11, kCompensation, kNumParams
 };
 
 enum EPitchShiftMode : long { kDrums, kSpeech, kVocals, kManual, kEachPeriod, kTracking };
+} // namespace
 
 // Songs that were made before there was this menu may need "Each Period"
 static constexpr TParamEntry kModes[] = {
@@ -31,6 +33,7 @@ static constexpr TParamRow kParams[] = {
     { kLink,         EParamKind::Menu,   "Stereo Link",          "Link",   "",   0,   0,   0,        0, "%f", { .menu = { { "Normal" }, { "Invert" } } } },
 };
 
+namespace {
 // The delay and the crossfade can only be turned in the manual mode
 class CDEPPitchShiftReadOnly final : public CDEPDependency
 {
@@ -247,5 +250,6 @@ private:
     long m_lChange = -1; // frames since a change of the engine began
     TShared<long> m_lReportedDelay{ 0 };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPitchShiftShell() { return new CPitchShiftShell; }

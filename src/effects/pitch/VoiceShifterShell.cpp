@@ -54,6 +54,7 @@ static constexpr TParamRow kParams[] = {
         { .flags = kFree, .menu = { { "Process Always" }, { "Keep Unvoiced Formants" } } } },
 };
 
+namespace {
 // As an instrument it transforms its side chain
 class CVoiceShifterShell final : public CPlugInShell
 {
@@ -145,6 +146,7 @@ private:
     std::unique_ptr<FX> m_pFX;
     int m_iShown = kNoNote;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVoiceShifterShell() { return new CVoiceShifterShell(0); }
 CPlugInShell* NewInstanceCVoiceShifterShelleDSP_TestOscInst() { return new CVoiceShifterShell(1); }

@@ -7,6 +7,7 @@
 #include "platform/PropertyLists.h"
 #include <string>
 
+namespace {
 // The pads never show the same effect: the other one takes over what this one showed
 class CDEPRemixSelector final : public CDEPDependency
 {
@@ -34,6 +35,7 @@ private:
     }
     TShared<long> m_alLast[2];
 };
+} // namespace
 
 static KolxRef<__KolxDictionary const> LoadMapping()
 {

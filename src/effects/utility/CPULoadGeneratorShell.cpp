@@ -4,7 +4,9 @@
 #include "platform/Preferences.h"
 #include <algorithm>
 
+namespace {
 enum ELoadParam : int { kMethod = 1, kProcessing, kCoarse, kFine, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name          short   unit min max positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kFine,       EParamKind::Linear, "Fine",       "Fin",  "",  0,  1,  100, 0, "%.2f" },
 };
 
+namespace {
 class CCPULoadGeneratorShell final : public CPlugInShell
 {
 public:
@@ -56,5 +59,6 @@ public:
 private:
     double m_dShare = 0.0; // of a block's duration
 };
+} // namespace
 
 CPlugInShell* NewInstanceCCPULoadGeneratorShell() { return new CCPULoadGeneratorShell; }

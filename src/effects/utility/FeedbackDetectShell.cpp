@@ -3,8 +3,10 @@
 #include "effects/utility/FeedbackDetectFX.h"
 #include "params/LinkRules.h"
 
+namespace {
 // Settings and automation store these numbers
 enum EFeedbackParam : int { kMode = 1, kReset, kShownState, kNumParams = 32 };
+} // namespace
 
 static constexpr int kDisplay = CCTRLController::kFlagTakenOver | CCTRLController::kFlagFixed;
 static constexpr TParamRow kParams[] = {
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kShownState, EParamKind::Menu, "State",          "State", "",  0,  0,  0,  0, "%f", { .flags = kDisplay, .menu = { { "OK" }, { "Clipping detected" }, { "Sines detected" }, { "Feedback detected" }, { "Feedback blocked" } } } },
 };
 
+namespace {
 class CFeedbackDetectShell final : public CMeterShell
 {
 public:
@@ -73,5 +76,6 @@ private:
 
     std::unique_ptr<CFeedbackDetectFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFeedbackDetectShell() { return new CFeedbackDetectShell; }

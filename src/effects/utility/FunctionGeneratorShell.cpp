@@ -7,6 +7,7 @@
 
 using FX = CFunctionGenerator;
 
+namespace {
 // Settings and automation store these numbers
 enum EGeneratorParam : int {
     kFreq = 1, kSaw, kSine, kPulse, kPulseWidth, kNoise, kInput, kRing, kOscillator, kFreqSource, kNote, kOctave, kTune,
@@ -14,6 +15,7 @@ enum EGeneratorParam : int {
     kDirtLevel, kDirtMax, kDirtMin, kDirtFlyback, kToneWheel, kNumParams
 };
 enum EFreqSource : int { kFromFreq, kFromNote, kFromToneWheel };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index            kind                name               short     unit   min    max    positions preset format
@@ -45,6 +47,7 @@ static constexpr TParamRow kParams[] = {
     { kToneWheel,      EParamKind::Linear, "TW#",             "TW#",    "",    49,    91,    42,    49 },
 };
 
+namespace {
 class CFunctionGeneratorShell final : public CPlugInShell
 {
 public:
@@ -98,6 +101,7 @@ private:
     CRecompute m_Recompute;
     std::unique_ptr<FX> m_pFX;
 };
+} // namespace
 
 float CFunctionGeneratorShell::GetFrequency() const
 {

@@ -9,10 +9,12 @@
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 
+namespace {
 enum EPipeParam : int {
     kMix = 1, kModes, kTune, kRelativeTune, kStretch, kDamp, kHighDamp, kPickupA, kPickupB, kSpread, kAutoGain,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name               short       unit min  max  positions preset format
@@ -29,6 +31,7 @@ static constexpr TParamRow kParams[] = {
     { kAutoGain,     EParamKind::Linear, "Auto Gain Depth", "AutoGain", "",  0,   1,   100, 0, "%f", { .flags = CCTRLController::kFlagPlayed } },
 };
 
+namespace {
 // A string that a sound shakes at its left end, and that is heard in two places
 struct TDrivenString
 {
@@ -40,6 +43,7 @@ struct TDrivenString
     CFDExcite m_Exciter;
     CFDPickup m_aPickups[2];
 };
+} // namespace
 
 TDrivenString::TDrivenString(CProcData& procData)
     : m_String(procData, nullptr, 0, 128),
@@ -74,6 +78,7 @@ void TDrivenString::Reset()
     m_Exciter.Reset();
 }
 
+namespace {
 class CPipeFX final : public CBasicFX
 {
 public:
@@ -106,6 +111,7 @@ private:
     float m_fNote = 60.0f, m_fRelativeNote = 0.0f;
     bool m_bAutoGain = false;
 };
+} // namespace
 
 CPipeFX::CPipeFX(float fFs, long lInputs)
     : CBasicFX(fFs, lInputs, 2, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
@@ -233,6 +239,7 @@ long CPipeFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
+namespace {
 class CPipeShell final : public CPlugInShell
 {
 public:
@@ -261,5 +268,6 @@ public:
 private:
     std::unique_ptr<CPipeFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPipeShell() { return new CPipeShell; }

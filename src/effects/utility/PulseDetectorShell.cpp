@@ -5,6 +5,7 @@
 
 using C = CCTRLController;
 
+namespace {
 class CPulseDetectorFX final : public CBasicFX
 {
 public:
@@ -29,6 +30,7 @@ private:
     double m_dPosition = 0.0, m_dExpected = 0.0; // frames; periods are no whole numbers of them
     bool m_bPositive = false, m_bResync = false;
 };
+} // namespace
 
 // A sample beyond the threshold: on the other side than the last pulse, or still on the same
 void CPulseDetectorFX::Count(double dPosition, bool bChanged)
@@ -73,6 +75,7 @@ long CPulseDetectorFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
+namespace {
 enum EPulseParam : int {
     kPulses = 1,
     kLost,
@@ -86,6 +89,7 @@ enum EPulseParam : int {
     kThreshold,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamMore kDisplay = { .flags = CCTRLController::kFlagHidden };
 static constexpr TParamRow kParams[] = {
@@ -102,6 +106,7 @@ static constexpr TParamRow kParams[] = {
     { kThreshold,     EParamKind::Linear, "Pulse Threshold",  "Threshold", "",         0.1f, 0.5f, 20,   0.2f, "%f", { .flags = C::kFlagUnrestricted } },
 };
 
+namespace {
 class CPulseDetectorShell final : public CMeterShell
 {
 public:
@@ -154,5 +159,6 @@ public:
 private:
     std::unique_ptr<CPulseDetectorFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPulseDetectorShell() { return new CPulseDetectorShell; }

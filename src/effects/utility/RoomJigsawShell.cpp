@@ -1,7 +1,9 @@
 // "Room Jigsaw": holds the place of a room to come
 #include "framework/PlugInShell.h"
 
+namespace {
 enum ERoomJigsawParam : int { kGlobal = 1, kWhatever1, kWhatever2, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name          short         unit min max   positions preset format
@@ -10,6 +12,7 @@ static constexpr TParamRow kParams[] = {
     { kWhatever2,  EParamKind::Log,    "Whatever 2", "Whatever 2", "",  1,  1000, 300, 0, "%f", { .digits = -2 } },
 };
 
+namespace {
 class CRoomJigsawShell final : public CPlugInShell
 {
 public:
@@ -31,5 +34,6 @@ public:
             std::copy_n(pInfo->m_ppInputs[c], pInfo->m_lFrames, pInfo->m_ppOutputs[c]);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCRoomJigsawShell() { return new CRoomJigsawShell; }

@@ -3,7 +3,9 @@
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 
+namespace {
 enum EVocalParam : int { kAlgorithm = 1, kOutput, kMinFreq, kMaxFreq, kNumParams };
+} // namespace
 static constexpr float kCenterCut = 2.0f;
 
 static constexpr TParamRow kParams[] = {
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
     { kMaxFreq,   EParamKind::Log,  "Max Freq",  "MaxFreq", "Hz", 50, 10000, 20, 2500, "%f", { .digits = -2 } },
 };
 
+namespace {
 class CVocalRemoverShell final : public CPlugInShell
 {
 public:
@@ -69,5 +72,6 @@ public:
 private:
     std::unique_ptr<CVocalRemoverFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVocalRemoverShell() { return new CVocalRemoverShell; }

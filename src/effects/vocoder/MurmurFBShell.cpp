@@ -6,12 +6,14 @@
 
 static constexpr long kNumBands = TMurmurBands::kMax;
 
+namespace {
 enum EMurmurFBParam : int {
     kLevelA = 1, kBoostA = kLevelA + kNumBands, kBands, kStereo, kStereoMode, kLowFrequency, kHighFrequency,
     kFormantShift, kResonance, kSlope, kLfo1Rate, kLfo1Wave, kLfoToFormant, kLevelB, kBoostB = kLevelB +
     kNumBands, kFade, kDistortion, kLowBandMode, kHighBandMode, kLfo2Rate, kLfo2Wave, kLfoToFade, kOutputLevel,
     kNumParams = 65
 };
+} // namespace
 
 static constexpr uint8_t kSettingPlaces[kNumParams] = {
     0,  21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,  40, 108, 3,   12,  87, 4,  5,  6,  8,  41, 42,
@@ -42,6 +44,7 @@ static constexpr TParamRow kParams[] = {
     { kOutputLevel,   EParamKind::Linear,    "Output Level",   "OutLvl",  "dB", -60,  60,   120, -5 },
 };
 
+namespace {
 struct TLevelNames
 {
     TLevelNames()
@@ -106,6 +109,7 @@ private:
     TShared<long> m_lBands{ 10 }; // these belong to
     TShared<bool> m_bGesture{ false }, m_bSpreads{ false };
 };
+} // namespace
 
 long CMurmurFBShell::OnSetup()
 {

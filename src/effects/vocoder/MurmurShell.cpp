@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/MusicTheory.h"
 
+namespace {
 enum EMurmurParam : int {
     kAnalysisIn = 1, kSynthesisIn, kBands, kLowFrequency, kHighFrequency, kFormantShift, kLfoRate, kLfoWave,
     kLfoToFormant, kVibrato, kStretch, kResonance, kLowBandMode, kHighBandMode, kFreeze, kAttack, kRelease,
@@ -11,6 +12,7 @@ enum EMurmurParam : int {
     kStrength, kQuantizeC, kQuantizeB = kQuantizeC + 11, kRootNote, kScale, kTune, kOut, kOutputLevel,
     kStereoMode, kTrackMode, kOscWave = 48, kFixedNote, kNumParams
 };
+} // namespace
 
 static constexpr uint8_t kSettingPlaces[kNumParams] = {
     0,  1,  2,  3,  4,  5,  6,  42, 43, 44, 45, 7,  8,  111, 112, 9,  10, 11, 12, 13,  14,  15, 16, 17, 18,
@@ -140,6 +142,7 @@ static unsigned NotesOf(int iScale, int iRoot) // C = 0
     return uNotes;
 }
 
+namespace {
 class CMurmurShell final : public CMurmurShellBasis
 {
 public:
@@ -189,6 +192,7 @@ private:
     TShared<int> m_iLastRoot{ 1 };
     TShared<bool> m_bScaleRules{ false }; // notes, root and scale follow each other
 };
+} // namespace
 
 long CMurmurShell::OnSetup()
 {

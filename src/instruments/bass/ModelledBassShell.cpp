@@ -65,6 +65,7 @@ static constexpr TParamRow kParams[] = {
     { kBassObject3 + kObjectVariation,     EParamKind::Linear,    "Object3 Variation",    "Object3 Variation",    "",     -1,     1,    200, 0,     "%f" },
 };
 
+namespace {
 class CModelledBassShell final : public CPlugInShell
 {
 public:
@@ -115,5 +116,6 @@ public:
 private:
     std::unique_ptr<CModelledBass> m_pBass;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCModelledBassShell() { return new CModelledBassShell; }

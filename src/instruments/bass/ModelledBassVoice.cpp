@@ -4,12 +4,14 @@
 
 using E = CFDExcite2D;
 
+namespace {
 // What a type is, how broad, and its second variation
 struct TObjectType
 {
     long m_lType;
     float m_fWidth, m_fTweak;
 };
+} // namespace
 static constexpr TObjectType kObjectTypes[] = {
     { E::kImpulse, 3.5f, 0 }, { E::kStrike, 1, 0 }, { E::kGravStrike, 1, 0 },
     { E::kPick, 1, 0 }, { E::kBow, 1, 0 }, { E::kBow, 3, 0 },

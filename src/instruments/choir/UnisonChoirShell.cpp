@@ -1,10 +1,12 @@
 #include "framework/PlugInShell.h"
 #include "instruments/choir/UnisonChoir.h"
 
+namespace {
 enum EChoirParam : int {
     kVoices = 1, kMode, kBendUp, kBendDown, kVoicesLevel, kPanSpread, kFluctuation, kRandomTime, kScooping,
     kFormantFollow, kDirectLevel, kMaxOffset, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kVoices,        EParamKind::Linear, "Voices",         "Voices", "",  1, 6,   5,   5 },
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kDirectLevel,   EParamKind::Linear, "Direct Level",   "DirLvl", "%", 0, 100, 100, 100 },
 };
 
+namespace {
 class CUnisonChoirShell final : public CPlugInShell
 {
 public:
@@ -80,5 +83,6 @@ private:
     std::unique_ptr<CUnisonChoir> m_pSynth;
     std::array<float, kNumParams> m_afEngine{}; // the audio thread's values
 };
+} // namespace
 
 CPlugInShell* NewInstanceCUnisonChoirShell() { return new CUnisonChoirShell; }

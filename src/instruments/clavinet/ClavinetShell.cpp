@@ -11,6 +11,8 @@
 using C = CCTRLController;
 
 // clang-format off
+namespace
+{
 enum EClavinetParam : int {
     kGlobalSection = 1, kVoices, kTune, kWarmth, kBendRange, kStretch, kPressure, kDamper, kDamperController,
     kLevel, kModel, kVelocityCurve, kPage, kShape, kBrilliance, kClick, kClickVelocity, kClickMode, kClickChance,
@@ -20,6 +22,7 @@ enum EClavinetParam : int {
     kWahController, kPedal, kEnvDepth, kCompRatio, kDistGain, kDistTone, kModMode, kModIntensity, kModRate, kBypass,
     kWahOn, kDistOn, kCompOn, kModOn, kModSync, kWahMode, kMonoMode = 64, kMonoBendRange, kNumParams
 };
+} // namespace
 // clang-format on
 static_assert(kDamper == CClavinet::kDamperParam && kPedal == CClavinet::kPedalParam);
 
@@ -137,6 +140,7 @@ static constexpr CPlugInShell::EFaderRestrictions::TPosition kFixed[] = {
 };
 // clang-format on
 
+namespace {
 // "Auto Wah" switches the wah on
 class CDEPTurnOffOnZero final : public CDEPDependency
 {
@@ -228,6 +232,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     float m_fDamperPedal = 1.0f, m_fWahPedal = 4.0f; // the controllers chosen last, without the velocity
 };
+} // namespace
 
 long CClavinetShell::OnSetup()
 {

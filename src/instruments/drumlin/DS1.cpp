@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 // Its voices are the key slots
 class CDS1PolyPlane final : public CSynthBackplane
 {
@@ -35,6 +36,7 @@ private:
     CDS1Backplane& m_Drums;
     CBasicFXHost* m_pHost;
 };
+} // namespace
 
 // Without a host, since its resets would set the instrument's volume
 CDS1KeyArbiter::CDS1KeyArbiter(CSynth& parent, CDS1Backplane& backplane)

@@ -209,6 +209,7 @@ long GetStepOffsetParam(long lRow)
     return lRow >= 0 && lRow < long(std::size(kStepOffsetParams)) ? kStepOffsetParams[lRow].m_iParam : 0;
 }
 
+namespace {
 // Names with numbers, the same for all instances
 struct TNames
 {
@@ -231,6 +232,7 @@ struct TNames
     std::string m_asGroups[B::kDrums], m_aasMixer[B::kDrums][std::size(kMixer)], m_asOutputs[B::kDrums],
         m_asSwing[B::kDrums], m_asDrums[B::kDrums];
 };
+} // namespace
 
 static void Name(TParamRow& row, std::string const& sName)
 {

@@ -11,7 +11,9 @@ char const* const CDS1Seq::ResStr[kResolutions] = { "1/8", "1/12", "1/16", "1/24
 char const* const CDS1Seq::PatternTriggerModeStr[kTriggerModes] = { "One-Shot Trig", "Sustain", "Toggle",
                                                                     "Toggle on Step 1" };
 char const* const CDS1Seq::VoiceTriggerModeStr[2] = { "Add Notes", "Mute/Unmute" };
+namespace {
 enum ETriggerMode : long { kOneShot, kSustain, kToggle, kToggleOnStep1 };
+} // namespace
 static constexpr long kStepsPerNote[CDS1Seq::kResolutions] = { 8, 12, 16, 24, 32 };
 static constexpr long kEndless = 144403552893600; // steps: a whole number of patterns of any length
 static constexpr float kPressurePerDb = 127.0f / 12.0f;

@@ -10,17 +10,21 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
+namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
+} // namespace
 enum ENews : long { kConnected = 5, kDisconnects, kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded,
                     kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // a key of the keyboard
 
+namespace {
 // Graphs of a drum. Of those with an odd neighbour that shows the selected step.
 struct TGraph
 {
     long m_lProperty, m_lGraph, m_lPart;
     bool m_bSteps;
 };
+} // namespace
 static constexpr TGraph kGraphs[] = {
     { 1000, 0, 0, true },  { 1002, 1, 0, true }, { 1004, 2, 0, true }, { 1006, 4, 0, false }, { 1007, 4, 1, false },
     { 1008, 6, 0, true },  { 1010, 7, 0, true }, { 1012, 8, 0, true }, { 1014, 8, 1, true },  { 1016, 8, 2, true }

@@ -19,6 +19,7 @@ static constexpr TParamEntry kViaSources[] = {
 static constexpr TParamEntry kNoiseModes[] = { { "byp" }, { "LP" }, { "HP" }, { "BP" } };
 static constexpr TParamEntry kFilterModes[] = { { "LP" }, { "BP" }, { "HP" }, { "BR" } };
 
+namespace {
 // "C -1" is note 12
 struct TNoteNames
 {
@@ -36,7 +37,9 @@ struct TNoteNames
     }
     char m_aacText[108][8] = {};
 };
+} // namespace
 static constexpr TNoteNames kNoteNames;
+namespace {
 struct TNoteEntries
 {
     constexpr TNoteEntries()
@@ -46,6 +49,7 @@ struct TNoteEntries
     }
     TParamEntry m_a[108] = {};
 };
+} // namespace
 static constexpr TNoteEntries kNoteEntries;
 static constexpr std::span<TParamEntry const> kNotes(kNoteEntries.m_a);
 

@@ -45,6 +45,7 @@ std::vector<CFileRef> CDrumFiles::TDrum::Files() const
 
 CDrumFiles::CDrumFiles(CHost* pHost) : m_pHost(pHost), m_pServer(std::make_shared<CFileServer>(kMaxFiles)) {}
 
+namespace {
 // The sound stays loaded while anybody plays it
 struct TLoaded
 {
@@ -54,6 +55,7 @@ struct TLoaded
     std::shared_ptr<CFileServer> m_pServer;
     unsigned m_uClient = m_pServer->CreateNewClientId();
 };
+} // namespace
 
 TSampleList CDrumFiles::Load(CFileRef const& file)
 {
@@ -159,6 +161,7 @@ void CDrumFiles::Relink(CFileRef const& now, CFileRef const& before)
 
 // Reading settings
 
+namespace {
 // Where a setting keeps whole paths, by drum and layer
 class CStoredPaths
 {
@@ -188,6 +191,7 @@ public:
 private:
     KolxRef<__KolxDictionary const> m_pDrums;
 };
+} // namespace
 
 // Calls file(drum, record) for each file of several samples, and layers(drum, layers) for the other drums' samples
 template <class F, class G> static void ForFiles(DS1Setting::CReader const& setting, F&& file, G&& layers)

@@ -2,10 +2,12 @@
 #include "framework/BundleTools.h"
 #include "platform/AudioFileIO.h"
 
+namespace {
 struct TResource
 {
     char const *m_pFile, *m_pName;
 };
+} // namespace
 static constexpr TResource kResources[] = { { "Sustained Cymbal", "Sustained Cymbal" }, { "Clap", "Clap" } };
 
 CDS1SampleROM::CDS1SampleROM()

@@ -18,11 +18,13 @@ static constexpr TValue kStruck[] = {
 
 // A setting of the drum: the presets, with amounts that stand where their main parameter does
 
+namespace {
 struct TFamily
 {
     int m_iMain, m_iMod, m_iVia;
     float m_fScale; // fader positions per unit
 };
+} // namespace
 static constexpr TFamily kFamilies[CDS1VoiceFaders::kLinks] = {
     { kLevel1, kLevel1 + kTo, kLevel1 + kViaTo, 1.0f },
     { kPitch1, kPitch1 + kTo, kPitch1 + kViaTo, 1.0f },

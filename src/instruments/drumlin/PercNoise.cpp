@@ -10,6 +10,7 @@ static constexpr long kHighPassMode = 2;
 static constexpr float kHighPassLimit = 0.9f, kLimitBelowFs = 50000.0f; // nearer to half the rate it would ring
 static constexpr float kLongestHold = 0.005f;                           // seconds, as the mean
 
+namespace {
 // Sixteen values of the sequence at once, each of which uses two of its states: a state is the first one times a factor
 // plus an offset
 struct TNoiseRun
@@ -34,6 +35,7 @@ struct TNoiseRun
     }
     uint32_t m_aFactor[kLength] = {}, m_aOffset[kLength] = {}, m_uLastFactor = 0, m_uLastOffset = 0;
 };
+} // namespace
 static constexpr TNoiseRun kRun;
 
 CPercNoise::CPercNoise(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf), m_Filter(procData, 1)

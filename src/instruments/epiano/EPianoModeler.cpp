@@ -11,6 +11,8 @@
 using C = CCTRLController;
 
 // clang-format off
+namespace
+{
 enum EModelerParam : int {
     kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kHammer,
     kDurationPP, kDurationFF, kAmplitude, kVelocitySens, kMainDecay, kMainRelease, kPing1Freq, kPing2Freq,
@@ -20,6 +22,7 @@ enum EModelerParam : int {
     kLfResPitch, kDecayAD, kScaleAD, kInteraction, kCoilMode, kBellMode, kHammerMode, kHarp, kRatioTable,
     kNumParams
 };
+} // namespace
 static constexpr TParamRow kParams[] = {
     { kLowerStretch,   EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },
     { kUpperStretch,   EParamKind::Linear, "Upper Stretch", " ", "", 0, 1, 100, 0 },
@@ -73,6 +76,7 @@ static constexpr TParamRow kParams[] = {
 };
 // clang-format on
 
+namespace {
 // For those who make electric pianos: every key's values can be set, heard, kept in a file and in the settings
 class CRhodesShell final : public CPlugInShell
 {
@@ -130,6 +134,7 @@ private:
     bool m_bReady = false;
     TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
 };
+} // namespace
 
 long CRhodesShell::OnSetup()
 {

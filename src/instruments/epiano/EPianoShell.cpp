@@ -8,12 +8,15 @@
 using C = CCTRLController;
 
 // clang-format off
+namespace
+{
 enum EPianoParam : int {
     kModel = 1, kDecay, kRelease, kBell, kDamper, kLowerStretch, kUpperStretch, kStereo, kVoices, kTune, kWarmth,
     kTreble, kBass, kDriveGain, kDriveTone, kPhaserRate, kPhaserColor, kPhaserStereo, kTremoloRate, kTremoloDepth,
     kTremoloStereo, kChorusIntensity, kView, kVolume, kBendDown, kBendUp, kChorusRate, kSoftDelay, kHardDelay, kMidiMode,
     kEQ, kDrive, kPhaser, kTremolo, kChorus, kBassBoost, kPhaserSync, kTremoloSync, kDriveMode, kFix, kPage, kNumParams
 };
+} // namespace
 
 // Bars count ten
 static constexpr float kBar = 10.0f;
@@ -79,6 +82,7 @@ static constexpr TParamRow kParams[] = {
 };
 // clang-format on
 
+namespace {
 // Base of both electric pianos: the same engine behind the same numbers
 class CEPianoShellBase : public CPlugInShell
 {
@@ -115,6 +119,7 @@ private:
     void SetPhaser();
     void SetTremolo();
 };
+} // namespace
 
 void CEPianoShellBase::SetPhaser()
 {
@@ -191,6 +196,7 @@ void CEPianoShellBase::EngineChange(long lIndex, float f)
     }
 }
 
+namespace {
 class CMarlinShell final : public CEPianoShellBase
 {
 public:
@@ -251,9 +257,11 @@ public:
             GetController(i)->SetValue(float(iRange), C::kModeHost, nullptr, -1, kSourceLibrary);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMarlinShell() { return new CMarlinShell; }
 
+namespace {
 // The electric piano of small hosts: few parameters, all others stand still
 class CDfPianoShell final : public CEPianoShellBase
 {
@@ -297,5 +305,6 @@ public:
         return 0;
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMarlinShell_20() { return new CDfPianoShell; }

@@ -8,6 +8,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EGlint1Param : int {
     kGlobalTitle = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kVelocity, kGlide = 9, kCarrierTitle,
     kCarrierHarmonic, kCarrierFine, kIntensity, kDetune, kFixed = 16, kModulatorTitle = 18, kModHarmonic, kModFine,
@@ -16,6 +17,7 @@ enum EGlint1Param : int {
     kLfoAmount = 54, kRandomTitle = 56, kRandomAmount = 58, kRandomize, kControllersTitle = 62, kCtrlFM,
     kCtrlFMAmount, kCtrlVibrato, kCtrlVibratoAmount, kMonoMode, kChannelBendRange, kBendRange, kNumParams
 };
+} // namespace
 
 // What a host may do with them
 static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlagPlayed | C::kFlagSymmetric,
@@ -73,6 +75,7 @@ static constexpr TParamRow kControls[] = {
     { kCtrlVibrato, EParamKind::MIDICtrl, "Ctrl Vibrato", "Ctrl Vib", "", 0, 0, 0, 1,   "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true, .finish = Announce } },
 };
 
+namespace {
 class CMiniFMShell final : public CPlugInShell
 {
 public:
@@ -226,5 +229,6 @@ private:
     std::unique_ptr<CMiniFM> m_pSynth;
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
 };
+} // namespace
 
 CPlugInShell* NewInstanceCMiniFMShell() { return new CMiniFMShell; }

@@ -1,5 +1,6 @@
 #include "synth/template/SynthTemplateShell.h"
 
+namespace {
 // Plain sines, to try out what all instruments share
 class CHazel final : public CSynthTemplate
 {
@@ -23,5 +24,6 @@ private:
         return std::make_unique<CHazel>(GetSampleRate(), NumOutputChannels(), this, 512, 32);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCHazelShell() { return new CHazelShell; }

@@ -17,7 +17,9 @@ using C = CCTRLController;
 static constexpr int kTableFlags =
     0x080004A0; // hidden until the oscillator has tables; not automated; a momentary choice
 static constexpr float kNoAction = 4.0f;
+namespace {
 enum ETableAction : int { kCreate, kSave, kDelete = 3 };
+} // namespace
 
 void CLarkspurShell::AddTableMenus()
 {

@@ -8,10 +8,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EKnockParam : int {
     kLevel = 1, kLevelViaVel, kSemitone, kDetune, kTonality, kDamp, kMode, kMinLevel, kNumParams,
     kNumReported = 15                                   // as hosts know it
 };
+} // namespace
 
 static constexpr int kModulated = C::kFlagPlayed; // what a host may do with them
 
@@ -33,6 +35,7 @@ static constexpr long kSettingSize = 64, kNumSlots = 10;
 static constexpr int kSlots[kNumSlots] = { 0,     kLevel,    kLevelViaVel, 0,     kTonality,
                                            kMode, kSemitone, kDetune,      kDamp, kMinLevel };
 
+namespace {
 class CKnockShell final : public CPlugInShell
 {
 public:
@@ -119,6 +122,7 @@ private:
     std::unique_ptr<CKnock> m_pSynth;
     float m_fTonality = -1.0f; // the engine's
 };
+} // namespace
 
 long CKnockShell::OnGetSettings(void* pBuffer)
 {

@@ -3,11 +3,13 @@
 
 using E = CFDExcite;
 
+namespace {
 struct TOscExciter
 {
     long m_lType;
     float m_fWidth, m_fTweak;
 };
+} // namespace
 static constexpr TOscExciter kOscExciters[] = {
     { E::kImpulse, 3.5f, 0 }, { E::kStrike, 1, 0 }, { E::kGravStrike, 1, 0 }, { E::kPick, 1, 0 }, { E::kBow, 1, 0 },
     { E::kBow, 3, 0 }, { E::kBlowEnd, 1, 0 }, { E::kNoise, 2, 0 }, { E::kDisturb, 7, 0 }, { E::kDisturbBoth, 1, 0 },

@@ -1,11 +1,13 @@
 #include "instruments/notefinder/NoteFinderSynthShell.h"
 #include <cmath>
 
+namespace {
 enum ENoteFinderParam : int {
     kAnalysis = 1, kDelay, kThreshold, kAge, kSecondChance, kAveraging, kGrouping, kPartials, kLivingPartials,
     kDownSampling, kView, kScale, kChords, kChordHold, kNoPowerChords, kOvertones, kResynthesis, kEvents,
     kNumParams
 };
+} // namespace
 
 static constexpr int kFlags = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver;
 static constexpr int kSwitch = kFlags | CCTRLController::kFlagSwitch;

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdio>
 
+namespace {
 // Notes that people play in the editor: the main thread puts them in, the audio thread takes them out
 class CEditorNotes
 {
@@ -96,6 +97,7 @@ private:
     CEditorNotes m_EditorNotes;
     TShared<uint32_t> m_auMoved[2] = {}; // presets whose drawbars did: one bit each
 };
+} // namespace
 
 static std::unique_ptr<CCTRLMenu> MakeSplitMenu(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate)
 {

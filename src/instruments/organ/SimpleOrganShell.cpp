@@ -139,6 +139,7 @@ static constexpr struct
                { kWahOn, 0 },
                { kSubViewSelect, 0 } };
 
+namespace {
 class CSimpleOrganShell final : public COrganShellBase
 {
 public:
@@ -191,5 +192,6 @@ private:
                             nullptr, -1, kSourceLibrary, false);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCOrganShell_25() { return new CSimpleOrganShell; }

@@ -26,6 +26,7 @@ void ContentControlledFilter::DeletePrefWrapper()
 static constexpr long kTypes[ISamplerFilter::kGuitar] = { 0,  48, 52, 49, 53, 58, 3,  6,  50, 54, 51, 55, 7,  0, 0,
                                                           56, 13, 15, 16, 0,  0,  21, 57, 24, 25, 0,  0,  60, 59 };
 
+namespace {
 class CSamplerFilter2 final : public ISamplerFilter
 {
 public:
@@ -49,6 +50,7 @@ private:
     std::unique_ptr<GuitarSamplerFilter> m_pGuitar;
     Mode m_eMode = kFirstMode;
 };
+} // namespace
 
 static constexpr long kFirstType = 49;
 

@@ -57,6 +57,7 @@ static constexpr TParamRow kParams[] = {
     { O::kDecorrelated, EParamKind::Menu,      "Decorrelated Noise", "DcRnd", "", 0.0f, 0.0f, 0,        0.0f, "%f", { .flags = kSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
 };
 
+namespace {
 // Sub-identifier 0 replaces what comes in; 1 is an instrument that takes its frequency from the last key
 class CTestOscShell final : public CPlugInShell
 {
@@ -111,6 +112,7 @@ private:
     std::unique_ptr<CTestOscillator> m_pFX;
     TShared<float> m_fPlayed{ 0.0f }; // frequency of a note that the parameter doesn't show yet
 };
+} // namespace
 
 long CTestOscShell::OnSetup()
 {

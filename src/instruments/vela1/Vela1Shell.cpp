@@ -7,6 +7,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EVela1Param : int {
     kTune = 1, kGlide, kOscMix, kDrive, kModEnvTime, kModEnvVelMin, kModEnvVelMax, kResonance, kRelease, kAttack,
     kCutoff, kDecay, kSustain, kBlank, kADSRVelMin, kADSRVelMax, kWaveform, kSubOscWave, kOctave, kFilterMode,
@@ -14,6 +15,7 @@ enum EVela1Param : int {
     kLFOWheelMax, kAnalog, kPBRangeUp, kOutLevel, kVoices, kChorus, kRate, kPBRangeDown, kMIDIMode, kFilterBoost,
     kPage, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kTune,              EParamKind::Linear, "Tune",          "Tune",     "ct", -20,  20,    100, 0, "%2.1f", { .flags = C::kFlagSymmetric } },
@@ -61,6 +63,7 @@ static TSideChainTexts const& Texts()
     return texts;
 }
 
+namespace {
 class CVela1Shell final : public CVelaShell
 {
 public:
@@ -180,5 +183,6 @@ private:
                    : 0.1205f * std::pow(10.0f, float(lPosition - 35) * 2.3081791f / 92.0f);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVela1Shell() { return new CVela1Shell; }

@@ -4,10 +4,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EVelaEParam : int {
     kOctave = 1, kWave, kCutoff, kResonance, kFilterEnvDepth, kFilterVel, kVolumeVel, kAttack, kRelease, kModulation,
     kVolume, kLFOSpeed, kVibPWM, kBendUp, kBendDown, kTune, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kOctave,         EParamKind::Menu,   "Octave",           "Octave",     "",   0,     0,     0,   1, "%f", { .menu = { { "16'" }, { "8'" }, { "4'" } } } },
@@ -27,6 +29,7 @@ static constexpr TParamRow kParams[] = {
     { kTune,           EParamKind::Linear, "Tune",             "Tune",       "ct", -20,   20,    100, 0, "%f", { .flags = C::kFlagSymmetric | C::kFlagUnrestricted } },
 };
 
+namespace {
 // An ensemble synthesizer: one oscillator, and a chorus that makes many of it
 class CVelaEShell final : public CVelaShell
 {
@@ -88,5 +91,6 @@ protected:
     }
     void SetEffects() override { SetChorus(long(CtrlValue(kModulation))); }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVelaEShell() { return new CVelaEShell; }

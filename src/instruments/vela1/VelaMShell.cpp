@@ -3,10 +3,12 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EVelaMParam : int {
     kGlide = 1, kOctave, kSawSquareMix, kCutoff, kResonance, kFilterDecay, kFilterEnvDepth, kFilterEnvVelo, kDecay,
     kVelo, kOverdrive, kVolume, kPitchBendUp, kPitchBendDown, kTune, kNumParams
 };
+} // namespace
 
 static void InSeconds(C& controller)
 {
@@ -31,6 +33,7 @@ static constexpr TParamRow kParams[] = {
     { kTune,           EParamKind::Linear, "Tune",           "Tune",      "ct", -20, 20,    100, 0, "%2.1f", { .flags = C::kFlagSymmetric | C::kFlagUnrestricted } },
 };
 
+namespace {
 // A bass and lead synthesizer: one legato voice and an overdrive
 class CVelaMShell final : public CVelaShell
 {
@@ -92,5 +95,6 @@ protected:
     }
     void SetEffects() override { SetOverdrive(CtrlValue(kOverdrive), CtrlValue(kVolume)); }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVelaMShell() { return new CVelaMShell; }

@@ -2,11 +2,13 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EVelaPParam : int {
     kOctave = 1, kTriangle, kSawtooth, kSquare, kOneDown, kTwoDown, kNoise, kCutoff, kResonance, kKeytrack,
     kFilterEnvDepth, kFilterVel, kVolumeVel, kVCAMode, kAttack, kDecay, kSustain, kRelease, kOverdrive, kChorus,
     kVolume, kLFOSpeed, kVibratoWah, kBendUp, kBendDown, kTune, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     { kOctave,         EParamKind::Menu,   "Octave",           "Octave",           "",   0,     0,     0,   1, "%f", { .menu = { { "16'" }, { "8'" }, { "4'" } } } },
@@ -37,6 +39,7 @@ static constexpr TParamRow kParams[] = {
     { kTune,           EParamKind::Linear, "Tune",             "Tune",             "ct", -20,   20,    100, 0, "%f", { .flags = C::kFlagSymmetric | C::kFlagUnrestricted } },
 };
 
+namespace {
 // A polyphonic synthesizer with a mixer of six sources
 class CVelaPShell final : public CVelaShell
 {
@@ -103,5 +106,6 @@ protected:
                                   .m_fPhaseSpread = 180.0f });
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVelaPShell() { return new CVelaPShell; }

@@ -4,12 +4,14 @@
 using L = TVela2Lines;
 using C = TVela2Common;
 
+namespace {
 struct TSourceRow
 {
     L::EControl m_eLine;
     int m_iLevel;
     bool m_bAtNoteStart; // known by then
 };
+} // namespace
 static constexpr TSourceRow kSourceRows[CVela2Router::kSources] = {
     { L::kLfo1, 3, false },     { L::kLfo2, 1, true },     { L::kEnv1, 2, false },    { L::kEnv2, 2, false },
     { L::kAmp, 2, false },      { L::kOnes, 1, true },     { L::kKeyboard, 1, true }, { L::kVelocity, 1, true },
@@ -27,6 +29,7 @@ static constexpr TSourceRow kViaRows[CVela2Router::kVias] = {
     { L::kRandom1, 1, true },   { L::kRandom2, 1, true },  { L::kSideChain, 1, true }
 };
 
+namespace {
 struct TTargetRow
 {
     int m_iLevel;
@@ -35,6 +38,7 @@ struct TTargetRow
     int m_iNoteValue = 0;
     float m_fLastScale = 1.0f;
 };
+} // namespace
 static constexpr TTargetRow At(CVela2Router::ENoteValue e) { return { 1, 0, {}, e }; }
 static constexpr TTargetRow kTargetRows[CVela2Router::kTargets] = {
     { 3, 0 },

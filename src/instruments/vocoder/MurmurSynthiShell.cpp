@@ -7,6 +7,7 @@
 #include "instruments/vocoder/MurmurSynth.h"
 #include "params/LinkRules.h"
 
+namespace {
 enum EMurmurSynthiParam : int {
     kBands = 1, kLowFrequency, kHighFrequency, kFormantShift, kLfoRate, kLfoWave, kLfoToFormant, kStretch,
     kResonance, kLowBandMode, kHighBandMode, kFreeze = 13, kAttack, kRelease, kStereo, kUnvoiced, kSensitivity,
@@ -15,6 +16,7 @@ enum EMurmurSynthiParam : int {
     kLfo2Wave, kMinVibrato, kMaxVibrato, kEnvAttack, kEnvRelease, kUnison, kOut, kOutputLevel, kEnsemble,
     kNumParams
 };
+} // namespace
 
 static constexpr uint8_t kSettingPlaces[kNumParams] = {
     0,  3,  4,  5,  6,  42, 43, 44, 7,  8,  111, 112, 0,   9,   10,  11,  12,  13, 14, 15, 88,  117, 89,  90,  68,
@@ -85,6 +87,7 @@ static TSideChainTexts const& Texts()
     return texts;
 }
 
+namespace {
 class CMurmurSynthiShell final : public CMurmurShellBasis
 {
 public:
@@ -168,6 +171,7 @@ private:
     TShared<bool> m_bStacked{ false }; // each note of a chord has two voices
     TShared<int> m_iNewBendRange{ -1 };
 };
+} // namespace
 
 long CMurmurSynthiShell::OnSetup()
 {

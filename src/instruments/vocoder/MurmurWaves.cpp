@@ -9,12 +9,14 @@
 static constexpr int kHarmonics = CRovuDuviGenerator::kHarmonics;
 using TSpectrum = std::array<float, kHarmonics>;
 
+namespace {
 // The first harmonics of four waves; what follows is a formant
 struct TBeginning
 {
     int m_iWave;
     float m_aFirst[4], m_fFormant, m_fLevel;
 };
+} // namespace
 static constexpr TBeginning kBeginnings[] = {
     { 0,  { 0.5209f, 0.2403f, 0.0002f, 0.0002f }, 6.0f,  0.0f },
     { 2,  { 0.8774f, 0.0065f, 0.0278f, 0.0071f }, 7.0f,  0.25f },

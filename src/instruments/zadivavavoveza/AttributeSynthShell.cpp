@@ -13,6 +13,7 @@
 using C = CCTRLController;
 using B = CZadivavavOvezaBackplane;
 
+namespace {
 enum EAttributeParam : int {
     kGlobal = 1,
     kUserLevel,
@@ -49,6 +50,7 @@ enum EAttributeParam : int {
     kFirstOffset, // as the base values
     kNumParams = 3006
 };
+} // namespace
 
 static constexpr uint32_t kBaseChunk = 0x42564344; // "DCVB": the base values as a property list
 
@@ -83,6 +85,7 @@ static constexpr char const* kMidiNames[][2] = { { "MIDI A Ctrl", "MIDI A Attrib
                                                  { "MIDI C Ctrl", "MIDI C Attribute Select" },
                                                  { "MIDI D Ctrl", "MIDI D Attribute Select" } };
 
+namespace {
 // What makes one of the two plug-ins
 struct TAttributeSynth
 {
@@ -160,6 +163,7 @@ private:
     std::vector<char> m_vBlob;           // as its size was asked for
     TShared<bool> m_bWriteOffsets{ false };
 };
+} // namespace
 
 long CZadivavavOvezaShell::OnSetup()
 {

@@ -3,6 +3,7 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
 
+namespace {
 // Numbers of the analog voice's parameters. Behind a modulated value stand two depths: how much the second envelope and
 // the LFO move it.
 enum EAnalogParam : int {
@@ -10,6 +11,7 @@ enum EAnalogParam : int {
     kDetune = 18, kNoise, kColour, kCutoff, kResonance = 24, kEnvelope1 = 27, kEnvelope2 = 33, kLfo = 39, kGlide = 42,
     kNumAnalogParams
 };
+} // namespace
 
 std::vector<TVoiceParameter> AnalogParameters()
 {
@@ -48,6 +50,7 @@ std::vector<TVoiceParameter> AnalogParameters()
     return v;
 }
 
+namespace {
 class CZadivavavOvezaVoiceAnalog final : public CZadivavavOvezaVoiceBase
 {
 public:
@@ -144,6 +147,7 @@ private:
     float m_fRate = 0.0f;
     float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
 };
+} // namespace
 
 std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, CAttributeLanes& lanes,
                                                           float const* pParameters)

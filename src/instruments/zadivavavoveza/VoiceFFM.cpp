@@ -2,6 +2,7 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
 
+namespace {
 // Numbers of the FM voice's parameters. A modulated value has its base there, and five depths behind it: how much the
 // three envelopes and the two LFOs move it.
 enum EFFMParam : int {
@@ -10,6 +11,7 @@ enum EFFMParam : int {
     kAsymmetryA = 54, kSaturationA = 60, kWarpA = 66, kAsymmetryB = 72, kSaturationB = 78, kWarpB = 84, kCutoff = 90,
     kResonance = 96, kEnvelopes = 102, kLfo1 = 120, kLfo2 = 123, kGlide = 126, kNumFFMParams
 };
+} // namespace
 
 std::vector<TVoiceParameter> FFMParameters()
 {
@@ -56,6 +58,7 @@ std::vector<TVoiceParameter> FFMParameters()
     return v;
 }
 
+namespace {
 class CZadivavavOvezaVoiceFFM final : public CZadivavavOvezaVoiceBase
 {
 public:
@@ -138,6 +141,7 @@ private:
     CFFMOsc m_Osc;
     float m_fLfo2 = 0.0f, m_afRate[2] = {};
 };
+} // namespace
 
 std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, CAttributeLanes& lanes,
                                                        float const* pParameters)

@@ -19,11 +19,13 @@ static constexpr short kTargets[] = {
     kModFXFeedback, kDelayMix, kDelayFeedback, kDelayCutoff, kReverbMix, kMix, kOutput, Of(1, kAttack), Of(1,
     kHold), Of(1, kRelease), Of(1, kRate), Of(1, kSwing), Of(2, kDepth), Of(2, kRate)
 };
+namespace {
 // Places in a preset. From a step modulator's first value on stand those below.
 enum EOld : int {
     kOldOn2 = 0, kOldOn3 = 1, kOldFilterType = 9, kOldCutoff = 10, kOldResonance = 11, kOldOn1 = 12, kOldDepth1 = 15,
     kOldDelaySync = 32, kOldSteps = 52, kOldPatterns1 = 315, kOldPatterns3 = 323, kOldPatterns2 = 331, kNumOld = 344
 };
+} // namespace
 static constexpr int kOldOn = 0, kOldHasSteps = 1, kOldShape = 2, kOldDepth = 3, kOldRate = 4, kOldSync = 5;
 static constexpr int kOldPatterns = 8, kOldPatternSteps = 16, kOldPatternStride = 33;
 

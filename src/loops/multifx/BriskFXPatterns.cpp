@@ -18,10 +18,12 @@ enum EShape : int { kSine = 1, kTriangle, kRampUp, kRampDown, kSquare, kRandomSq
 static constexpr char const* kShapes[] = { "Sine",   "Triangle",      "Ramp Up",        "Ramp Down",
                                            "Square", "Random Square", "Random Triangle" };
 enum EFileAction : int { kSaveAs = 0, kRecallDefault = 1, kCopy = 3, kPaste = 4, kDelete = 6, kNoFileAction = 8 };
+namespace {
 enum EEdit : int {
     kNoEdit, kRandomFull, kRandomDeviation, kShiftLeft, kShiftRight, kDoubleLength, kReverse, kInvert,
     kAppendDuplicate, kAppendReverse
 };
+} // namespace
 
 static float Random() { return float(double(PlatformRandom32() >> 1) / 2147483647.0); } // 0 to 1
 

@@ -187,11 +187,13 @@ void CBriskFXShell::TickleMemory()
 
 // What editors show while it plays
 
+namespace {
 // Those of the channels and of the step modulators follow
 enum ESyncValues : unsigned {
     kSyncInput = 0x00, kSyncOutput = 0x10, kSyncSteps = 0x20, kSyncCurrentStep = 0x30, kSyncAttack = 0x40,
     kSyncHold = 0x50, kSyncRelease = 0x60
 };
+} // namespace
 static constexpr struct
 {
     ESyncValues m_eFirst;

@@ -11,6 +11,7 @@ using M = GenericMapper;
 static constexpr char kTitle[] = "scripted-instrument";
 static constexpr int kMostInts = 1 << 30;
 
+namespace {
 class CTextWriter
 {
 public:
@@ -93,6 +94,7 @@ private:
     std::istringstream& m_Text;
     bool m_bOK = true;
 };
+} // namespace
 
 template <class S, class E> static void Enum(S& s, E& e, int iCount)
 {

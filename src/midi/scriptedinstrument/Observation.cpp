@@ -47,6 +47,7 @@ std::string Unit::getStringRepresentation() const
 
 // Observations
 
+namespace {
 enum EObservationFlags : unsigned {
     kBool = 1,      // true or false
     kOther = 2,     // has a constant: a chance, a note ...
@@ -58,6 +59,7 @@ enum EObservationFlags : unsigned {
     kTranslatable = 128,   // with or without the range's offset
     kNamed = 256    // needs a variable
 };
+} // namespace
 static constexpr struct
 {
     char const* m_pName;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+namespace {
 // Fits a player's keyboard to an instrument: moves notes, and makes them softer or louder. At first it changes nothing.
 class CKeyboardProcessor final : public CMidiProcessor
 {
@@ -73,6 +74,7 @@ private:
     const int m_iTranspose, m_iVelocity;
     uint8_t m_aauSent[16][128], m_aauDown[16][128]; // by key: the note, and how often it was pressed
 };
+} // namespace
 
 static std::unique_ptr<CMidiProcessor> Create(TMidiProcessorEntry const& entry)
 {

@@ -12,6 +12,7 @@
 
 using C = CCTRLController;
 
+namespace {
 class CMidiTranslatedScriptsShell final : public CMidiScriptsBaseShell
 {
 public:
@@ -72,6 +73,7 @@ private:
     CMidiProcessorSamplerInterface* m_pSamplerInterface = nullptr;
     bool m_bChosen = false; // by the setting that is being loaded
 };
+} // namespace
 
 long CMidiTranslatedScriptsShell::OnSetup()
 {

@@ -2,10 +2,12 @@
 #include "synth/SynthMenus.h"
 #include "synth/template/SynthTemplateShell.h"
 
+namespace {
 enum ETemplateParam : int {
     kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange,
     kNumParams
 };
+} // namespace
 
 // What a host may do with them
 static constexpr int kModulated = CCTRLController::kFlagPlayed,

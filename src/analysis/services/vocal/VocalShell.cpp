@@ -7,6 +7,7 @@
 using C = CCTRLController;
 using E = CZaziVedFX;
 
+namespace {
 // Settings store these numbers; 3 to 190 have room for more
 enum EVocalParam : int {
     kMode = 1,
@@ -18,6 +19,7 @@ enum EVocalParam : int {
     kStages = 42,
     kNumParams = 191
 };
+} // namespace
 
 static constexpr int kOwn = C::kFlagTakenOver, kFree = C::kFlagUnrestricted, kSwitch = C::kFlagSwitch | kFree;
 
@@ -42,6 +44,7 @@ static constexpr TParamRow kParams[] = {
 };
 // clang-format on
 
+namespace {
 // The mode leads through the work: while it captures, the song plays; when idle it analyses, and then applies what it
 // found. An analysis lasts seconds, so it is never done where the mode changes, which may be the audio thread.
 class CZaziVedShell final : public CPlugInShell
@@ -105,6 +108,7 @@ private:
     std::unique_ptr<CZaziVedFX> m_pFX;
     TShared<bool> m_bStale{ false }; // what was found was found with other stages or another range
 };
+} // namespace
 
 long CZaziVedShell::OnSetup()
 {

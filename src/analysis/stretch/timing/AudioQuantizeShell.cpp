@@ -1,8 +1,10 @@
 #include "analysis/stretch/timing/AudioQuantize.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 // Settings and automation store these numbers
 enum EQuantizeParam : int { kVersion = 1, kIntensity, kGrid, kNumParams };
+} // namespace
 
 static constexpr TParamEntry kNotes[] = { { "1/16" }, { "1/12" }, { "1/ 8" }, { "1/ 4" } };
 static constexpr int kNoteDivisions[] = { 16, 12, 8, 4 };
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kNotes } },
 };
 
+namespace {
 class CAudioQuantizeShell final : public CPlugInShell
 {
 public:
@@ -42,5 +45,6 @@ public:
 private:
     std::unique_ptr<CAudioQuantizeFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAudioQuantizeShell() { return new CAudioQuantizeShell; }

@@ -9,11 +9,13 @@
 
 using C = CCTRLController;
 
+namespace {
 // Settings store these numbers
 enum EAutoShiftParam : int {
     kGlide = 2, kStrength, kTune, kNotes, kRoot = 17, kScale, kPeriods = 20, kOffset = 22, kMaxFrequency, kOverlap = 25,
     kShift = 27, kFormant, kMode, kSmooth, kAlarm = 32, kWindowing, kFreeze, kSyncPoint, kNumParams = 62
 };
+} // namespace
 
 static constexpr TParamEntry kModes[] = { { "Correct" }, { "Shift" } }, kAlarms[] = { { "Disabled" }, { "Enabled" } },
                              kWindows[] = { { "Off" }, { "Sine" }, { "Sine#" } },
@@ -51,6 +53,7 @@ static constexpr char const* kScaleNames[] = {
     "m/mj7/9", "m add9", "dim", "dim 7", "aug", "aug 7", "aug j7", "sus2", "sus4", "drone", "single",
 };
 
+namespace {
 class CAutoShiftShell final : public CPlugInShell
 {
 public:
@@ -190,5 +193,6 @@ private:
     // Whose parameters this thread makes agree: what follows from its change changes nothing else
     static inline thread_local CAutoShiftShell const* s_pFollows = nullptr;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCAutoShiftShell() { return new CAutoShiftShell; }

@@ -2,8 +2,10 @@
 #include "dsp/Units.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 // Settings and automation store these numbers
 enum ESashayParam : int { kSwing = 1, kGrid, kAccent, kGrainSize, kMaterial, kNumParams };
+} // namespace
 
 static constexpr TParamEntry kGrids[] = { { "1/8", 14.0f }, { "1/16", 11.0f } };
 static constexpr TParamEntry kMaterials[] = { { "tonal" }, { "beat" } };
@@ -17,6 +19,7 @@ static constexpr TParamRow kParams[] = {
     { kMaterial,  EParamKind::Menu,   "Material",   "Mat",   "",   0,   0,  0,        0,     "%f", { .softMute = true, .sharedMenu = kMaterials } },
 };
 
+namespace {
 class CSashayShell final : public CPlugInShell
 {
 public:
@@ -73,5 +76,6 @@ private:
     }
     std::unique_ptr<CSashay> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSashayShell() { return new CSashayShell; }

@@ -60,6 +60,7 @@ void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
                    [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
 }
 
+namespace {
 // Each reads between x[kBefore] and the next one, one sample or eight at once
 struct TLinear
 {
@@ -84,6 +85,7 @@ struct TSixPoints
     static constexpr int kBefore = 2, kPoints = 6;
     template <class T> T operator()(const T* x, T f) const { return SixPoints(x, f); }
 };
+} // namespace
 
 template <class F> static auto WithInterpolation(int iKind, F&& f)
 {

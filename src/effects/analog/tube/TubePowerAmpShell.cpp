@@ -3,10 +3,12 @@
 #include "effects/analog/tube/TubePowerAmpFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum ETubePowerAmpParam : long {
     kDrive = 1, kInterstage, kBias, kPhaseSplitter, kPowerStage, kBiasInjection, kBiasOffset, kBiasScale, kPostDrive,
     kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kModes[] = { { "off" }, { "eV1" }, { "eV2" }, { "eV3" } };
 
@@ -23,6 +25,7 @@ static constexpr TParamRow kParams[] = {
     { kPostDrive,     EParamKind::Linear,  "Post Drive",     "PostDrive", "dB",  -20,  12,    320,  0,      "%f" },
 };
 
+namespace {
 class CTubePowerAmpShell final : public CPlugInShell
 {
 public:
@@ -55,6 +58,7 @@ private:
     CGlide m_Level;
     int m_iSplitter = 1, m_iPower = 1;
 };
+} // namespace
 
 long CTubePowerAmpShell::OnSetup()
 {

@@ -13,12 +13,14 @@ static void PutAt(TDictionary const& dictionary, long lKey, void const* pNew) //
     KolxRelease(pNew);
 }
 
+namespace {
 // How important a line is when there is no room for all: 0 most
 struct TFreqLine
 {
     long m_lHz;
     double m_dPriority;
 };
+} // namespace
 static constexpr TFreqLine kFreqLines[] = {
     { 20, 0 },     { 30, 1.9 },   { 40, 1.5 },   { 50, 1.1 },   { 60, 1.5 },   { 70, 1.9 },   { 80, 1.5 },   { 90, 1.9 },
     { 100, 0 },    { 200, 1.5 },  { 300, 1.9 },  { 400, 1.5 },  { 500, 1.1 },  { 600, 1.5 },  { 700, 1.9 },  { 800, 1.5 },

@@ -18,6 +18,7 @@ static void PutCurve(TDictionary const& graph, long lKey, float const* pCurve, l
     graph->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), KolxAdopt(__KolxData::Create(pCurve, 4 * lPoints)).Get());
 }
 
+namespace {
 // Lines with their places, and labels that name a line
 class CGridBuilder
 {
@@ -48,6 +49,7 @@ public:
 private:
     TDictionary m_Lines = NewDictionary(), m_Labels = NewDictionary();
 };
+} // namespace
 
 TDictionary CMatchEQShell::MakeFreqGrid() const
 {

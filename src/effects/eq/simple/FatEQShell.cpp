@@ -43,10 +43,12 @@ static constexpr TParamRow kParams[] = {
     { kMasterLevel, EParamKind::Linear, "Masterlevel", "Level",  "dB", -20,  20,    80,  0,     "%f", { .flags = kBipolar } },
 };
 
+namespace {
 struct TFatBand
 {
     int m_iOn, m_iMode, m_iFrequency, m_iQ, m_iGain;
 };
+} // namespace
 static constexpr TFatBand kBands[CFatEQ::kBands] = {
     { kBand1, kMode1, kFrequency1, kOrder1, kGain1 },
     { kBand2, kMode2, kFrequency2, kQ2, kGain2 },
@@ -58,6 +60,7 @@ static constexpr TFatBand kBands[CFatEQ::kBands] = {
 // The editor's picture: heights in pixels, 20 dB are 47 of them. Points go from 20 Hz to 20 kHz.
 static constexpr long kGraph = 1000, kGraphMargin = 24, kGraphPoints = 329, kGraphLength = 349;
 
+namespace {
 class CFatEQShell final : public CPlugInShell
 {
 public:
@@ -137,5 +140,6 @@ private:
     std::unique_ptr<CFatEQ> m_pFX;
     TShared<bool> m_bNewGraph{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCFatEQShell() { return new CFatEQShell; }

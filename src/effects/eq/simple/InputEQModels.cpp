@@ -24,12 +24,14 @@ static constexpr TInputModel kModels[] = {
     { 16, "ZoSlate headset input", "ZoSlate input", { { 0, 70, 0.7f, 0 }, { 2, 112, 2.2f, 10 }, { 3, 220, 0.79f, -1.5f } } },
 };
 
+namespace {
 struct TInputDevice
 {
     char const* m_pFamily;
     int m_iMajor, m_iMinorFrom, m_iMinorTo;
     TInputsOfDevice m_Inputs;
 };
+} // namespace
 
 // Numbers of the device, as in "ZoSlate2,5"
 static constexpr TInputDevice kDevices[] = {

@@ -5,13 +5,16 @@
 #include "params/CTRLMenu.h"
 #include "platform/PlatformConfig.h"
 
+namespace {
 enum EInputEQParam : int { kInput = 1, kModel = 3, kDevice, kNumParams };
+} // namespace
 enum EInput : int { kInputOff, kBuiltInMic, kLineIn };
 
 // A high pass, a low shelf, four peaks, a high shelf and a low pass
 static constexpr EBiquadType kTypes[] = { eBQHighPass, eBQLowShelf2, eBQPeak,       eBQPeak,
                                           eBQPeak,     eBQPeak,      eBQHighShelf2, eBQLowPass };
 
+namespace {
 // Shows a text that nobody can change
 class CCTRLDisplay final : public CCTRLText
 {
@@ -117,5 +120,6 @@ private:
     TInputsOfDevice m_Inputs;
     std::unique_ptr<CBiquadChainFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCInputEQShell() { return new CInputEQShell; }

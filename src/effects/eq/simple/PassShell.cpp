@@ -16,6 +16,7 @@ struct TPass
     int m_iFrequency, m_iOrder, m_iSmoothing; // parameters; 0: third order, 10 ms
 };
 
+namespace {
 class CPassShell final : public CPlugInShell
 {
 public:
@@ -58,6 +59,7 @@ private:
     TPass const& m_Pass;
     std::unique_ptr<CFirstOrderPass> m_pFX;
 };
+} // namespace
 
 // There once was something else
 static void ShowAsMissing(CCTRLController& c) { c.ClrFlag(CCTRLController::kFlagPlaceholder); }

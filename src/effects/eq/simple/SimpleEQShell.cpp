@@ -14,6 +14,7 @@ static constexpr int kBipolar = CCTRLController::kFlagPlayed | CCTRLController::
                      kModulatedQ = CCTRLController::kFlagPlayed | CCTRLController::kFlagSymmetric |
                                    CCTRLController::kFlagNeutralIsMax;
 
+namespace {
 struct TSimpleBand
 {
     EBiquadType m_eType;
@@ -69,6 +70,7 @@ private:
     TSimpleEQ const& m_EQ;
     std::unique_ptr<CBiquadChainFX> m_pFX;
 };
+} // namespace
 
 static constexpr TParamRow kHighShelfParams[] = {
     // index kind              name         short   unit  min    max    positions preset format

@@ -1,7 +1,9 @@
 #include "dsp/filters/SingleBandBiquadChain.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 enum ESingleBandParam : int { kMode = 1, kFrequency, kSlope, kGain, kQ, kShelfQ, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short      unit      min   max    positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kShelfQ,    EParamKind::Log,    "Q-Factor",  "Q",       "",       0.1f, 2,     52,  0.707f, "#3.2f", { .digits = 2 } },
 };
 
+namespace {
 class CSingleBandEQShell final : public CPlugInShell
 {
 public:
@@ -69,5 +72,6 @@ public:
 private:
     std::unique_ptr<CSingleBandBiquadChainFX> m_pFX;
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSingleBandEQShell() { return new CSingleBandEQShell; }

@@ -58,11 +58,13 @@ static constexpr char kNetlist[] = R"(
     R5        28  29  1e3
     O2        0  28  29
 )";
+namespace {
 // By their order in the netlist
 enum EElement : size_t {
     kPTreble, kPPresence, kLPresence, kCPresence, kPBass, kCBass1, kCBass2, kCLowCut1, kCLowCut2, kLLowCut, kRDamping,
     kRSeries, kRBypass1, kRBypass2
 };
+} // namespace
 
 // What the frequency switches connect: Hz, farads, henries, ohms
 static constexpr float kPresenceHz[] = { 360, 700, 1600, 3200, 4800, 7200, 10000 };

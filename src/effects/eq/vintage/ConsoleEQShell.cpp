@@ -1,9 +1,11 @@
 #include "effects/eq/vintage/VintageEQShell.h"
 
+namespace {
 enum EConsoleEQParam : int {
     kHighGain = 1, kMidGain, kMidFreq, kLowGain, kLowFreq, kLowCut, kHighOn, kMidOn, kLowOn, kLowCutOn,
     kPhase, kOutputMode, kDrive, kOn, kVolume, kNumParams
 };
+} // namespace
 
 // Where the knobs stand, from -1 to 1, for -N to N dB in steps of 1
 static constexpr float kHighShelfKnob[] = {

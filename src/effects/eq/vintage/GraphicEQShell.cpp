@@ -4,7 +4,9 @@
 #include <cstdio>
 
 static constexpr int kBands = 10; // from the highest down
+namespace {
 enum EGraphicEQParam : int { kPhase = kBands + 1, kDetune, kOutputMode, kDrive, kIn, kVolume, kNumParams };
+} // namespace
 
 static void ShowGain(CCTRLController& c)
 {
@@ -38,6 +40,7 @@ static const TVintageEQ kVintageGraphicEQ = {
     kPhase, kOutputMode, kDrive, kVolume, kIn, kDetune
 };
 
+namespace {
 // The bands are named after their frequencies, which follow the detune
 struct TBandNames
 {
@@ -55,12 +58,14 @@ struct TBandNames
     }
     char m_aaText[kSteps + 1][kBands][8];
 };
+} // namespace
 static char const* BandName(int iBand, float fDetune) // bands from 1
 {
     static const TBandNames names;
     return names.m_aaText[int(std::lround(fDetune)) + TBandNames::kSteps / 2][iBand - 1];
 }
 
+namespace {
 class CVintageGraphicEQShell final : public CVintageEQShell
 {
 public:
@@ -115,5 +120,6 @@ private:
 
     TShared<bool> m_bNewNames{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVintageGraphicEQShell() { return new CVintageGraphicEQShell; }

@@ -4,6 +4,7 @@
 
 using P = CMBWaveShaperFX;
 
+namespace {
 // Lines between points over the position of the drive, 0 to 127
 struct TDriveCurve
 {
@@ -24,6 +25,7 @@ struct TDriveMode
     TDriveBand m_aBands[P::kBands];
     TDriveCurve m_Makeup; // dB
 };
+} // namespace
 
 static constexpr TDriveCurve kTubeDry = { 3, { 0, 64, 127 }, { 100, 63.2f, 0 } };
 static constexpr TDriveCurve kGraphicWet = { 3, { 0, 64, 127 }, { 1, 42.9f, 100 } };

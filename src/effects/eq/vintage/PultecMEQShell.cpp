@@ -2,7 +2,9 @@
 #include "framework/PlugInShell.h"
 #include "platform/VectorDSP.h"
 
+namespace {
 enum EMidRangeEQParam : int { kLoPeak = 1, kLoPeakFreq, kDip, kDipFreq, kDipQ, kHiPeak, kHiPeakFreq, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name            short     unit   min   max   positions preset
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kHiPeakFreq, EParamKind::Linear, "Hi Peak Freq", "HF Bst", "kHz", 1.5f, 5,    140, 1.5f },
 };
 
+namespace {
 class CPultecMEQ_Shell final : public CPlugInShell
 {
 public:
@@ -38,5 +41,6 @@ public:
                 Vec::Copy(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], Vec::TLen(pInfo->m_lFrames));
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCPultecMEQ_Shell() { return new CPultecMEQ_Shell; }

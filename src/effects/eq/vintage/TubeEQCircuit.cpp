@@ -44,11 +44,13 @@ static constexpr char kNetlist[] = R"(
     RLm1      24  13  100
     RLm3      25  20  100
 )";
+namespace {
 // By their order in the netlist
 enum EElement : size_t {
     kPBoostHi = 1, kPBoostQ, kPCutHi, kPBoostLo, kCHiCut = 6, kPCutLo, kC1LF = 10, kC2LF, kCBoostHi, kLBoostHi,
     kRBoostHi, kPLowBoost = 19, kLm1, kCm1, kPMidCut = 24, kRMidQ, kLm2, kCm2, kPHiBoost, kLm3, kCm3, kRLm1 = 34, kRLm3
 };
+} // namespace
 
 // What the frequency switches connect: Hz, farads, henries, ohms
 static constexpr float kLowPoints[] = { 20, 30, 60, 100 };

@@ -1,5 +1,6 @@
 #include "effects/eq/vintage/VintageEQShell.h"
 
+namespace {
 enum ETubeEQParam : int {
     kProgram = 1,
     kProgramIn,
@@ -26,6 +27,7 @@ enum ETubeEQParam : int {
     kVolume,
     kNumParams
 };
+} // namespace
 
 static constexpr char kProgramGroup[] = "Program Equalizer", kMidRangeGroup[] = "Mid-Range Equalizer",
                       kOutputGroup[] = "Output";

@@ -3,7 +3,9 @@
 #include "effects/filters/AutoFilter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EAutoFilterPedalParam : int { kCutoff = 2, kSensitivity, kLowPass, kDirection, kHigh };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index        kind                name           short          unit  min  max  positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kHigh,        EParamKind::Menu,   "Hi/Lo",       "Hi/Lo",       "",   0,   0,   0,        0,   "%f",   { .menu = { { "Hi", 1 }, { "Lo", 0 } } } },
 };
 
+namespace {
 class CStompBoxAutofilter final : public CStagesPedal
 {
 public:
@@ -55,5 +58,6 @@ public:
 private:
     CAutoFilter* m_pFilter = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxAutofilter, 7)

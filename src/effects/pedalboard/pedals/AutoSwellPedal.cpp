@@ -5,7 +5,9 @@
 #include <array>
 #include <cmath>
 
+namespace {
 enum EAutoSwellParam : int { kThreshold = 2, kAttack, kOutLevel = 5 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short        unit  min   max    positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kOutLevel,  EParamKind::Linear, "Out Level", "Out Lv",    "dB", -12,  12,    100,      0 },
 };
 
+namespace {
 class CStompBoxAutoSwell final : public CStompBoxBaseShell
 {
 public:
@@ -122,5 +125,6 @@ private:
     bool m_bRises = false;
     EState m_eState = kArmed;
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxAutoSwell)

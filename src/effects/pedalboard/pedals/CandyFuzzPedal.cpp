@@ -4,7 +4,9 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ECandyFuzzParam : int { kDrive = 2, kLevel };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                name     short    unit  min  max positions preset format
@@ -19,6 +21,7 @@ static constexpr TVoicingBand kVoicing[] = {
     { eBQHighShelf2, 800.0f, 0.71f, -1.0f },
 };
 
+namespace {
 class CStompBoxCandyFuzz final : public CStagesPedal
 {
 public:
@@ -45,5 +48,6 @@ public:
 private:
     CTS9Distortion* m_pClipper = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxCandyFuzz, 15)

@@ -1,7 +1,9 @@
 // Makes notes sing longer
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ECompressorPedalParam : int { kSustain = 2, kLevel, kAttack };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index    kind                name       short      unit  min  max  positions preset format
@@ -10,6 +12,7 @@ static constexpr TParamRow kParams[] = {
     { kAttack,  EParamKind::Menu,   "Attack",  "Attack",  "",   0,   0,   0,        1,     "%f", { .menu = { { "Fast" }, { "Slow" } } } },
 };
 
+namespace {
 class CStompBoxCompressor final : public CStagesPedal
 {
 public:
@@ -42,5 +45,6 @@ public:
 private:
     CCompressor* m_pCompressor = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxCompressor, 9)

@@ -4,7 +4,9 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <cmath>
 
+namespace {
 enum EDistortionPedalParam : int { kDrive = 2, kFilter, kLevel, kScoop };
+} // namespace
 
 static constexpr TParamRow kGrinderParams[] = {
     // index   kind                name          short         unit  min  max   positions preset format
@@ -32,6 +34,7 @@ static constexpr TVoicingBand kRawkVoicing[] = {
     { eBQLowPass1, 4450.0f, 0.71f },
 };
 
+namespace {
 class CDistortionPedal : public CStagesPedal
 {
 public:
@@ -120,6 +123,7 @@ public:
             SetWetScale(GainFromDb(fValue));
     }
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxDistortion, 2)
 VXDSP_PEDAL(CStompBoxRawkDistortion, 17)

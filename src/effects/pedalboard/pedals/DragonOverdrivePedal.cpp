@@ -7,7 +7,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EDragonParam : int { kDrive = 2, kTone, kLevel, kInput, kSquash, kContour, kMix, kMode, kGlowLeft, kGlowRight };
+} // namespace
 
 static constexpr TParamMore kGlow = { .flags =
                                           C::kFlagNotSaved | C::kFlagHidden | C::kFlagTakenOver | C::kFlagReadout };
@@ -25,6 +27,7 @@ static constexpr TParamRow kParams[] = {
     { kGlowRight, EParamKind::Linear, "Zora Right", "Zora Right", "%",  0,   100, 100,      0,     "%f", kGlow },
 };
 
+namespace {
 class CStompBoxDragonOverdrive final : public CStagesPedal
 {
 public:
@@ -104,5 +107,6 @@ private:
     long m_lChannels = 0;
     TShared<float> m_fGlow{ 0.0f };
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxDragonOverdrive, 16)

@@ -6,6 +6,7 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "platform/VectorDSP.h"
 
+namespace {
 enum EDummyDelayParam : int {
     kDelay = 3, kFeedback, kMix, kReverse, kTape, kInFeedback,
     kClipDrive, kClipTone, kClipSymmetry, kClipMix, kClipFilter, kClipLowPass, kClipShelfGain, kClipShelfFreq,
@@ -13,6 +14,7 @@ enum EDummyDelayParam : int {
     kCompDetector, kCompAutoGain, kCompDistortion,
     kLoCut, kHiCut, kSmooth, kRandomRate, kRandomIntensity, kLfoRate, kLfoIntensity
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index                         kind                  name                        short             unit  min  max positions preset
@@ -51,6 +53,7 @@ static constexpr TParamRow kParams[] = {
     { kLfoIntensity,                 EParamKind::Linear,   "Tape: Lfo Intensity",        "LfoIntensity",    "%",  0,    100,   100, 0,     "%f", { .plus = true } },
 };
 
+namespace {
 class CStompBoxDummyDelay final : public CStompBoxBaseShell
 {
 public:
@@ -210,5 +213,6 @@ private:
     std::unique_ptr<TParts> m_pParts;
     bool m_bReverse = false, m_bTape = false, m_bInFeedback = false;
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxDummyDelay)

@@ -6,13 +6,16 @@
 #include "effects/dynamics/ClipCompressor.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EEchoPedalParam : int { kSync = 2, kTime, kRepeats, kMix, kFirstOwn };
+} // namespace
 
 // clang-format off
 #define VXDSP_ECHO_TIME \
     { kTime, EParamKind::PolySync, "Time", "Time", "ms", 20, 1500, 127, 250, "#3.2f", { .digits = 2, .exponent = 4, .linearShare = 0.2f, .notes = 21 } }
 // clang-format on
 
+namespace {
 // Segments of the sound backwards, with the colour of tape
 class CReverseTape final : public CBasicFX
 {
@@ -127,10 +130,13 @@ protected:
 private:
     CTS9Distortion* m_pDrive = nullptr;
 };
+} // namespace
 
 // Slate Echo: warm; muted, it lets its echoes die away
 
+namespace {
 enum ESlateEchoParam : int { kToneCut = kFirstOwn, kMute };
+} // namespace
 
 static constexpr TParamRow kSlateParams[] = {
     // index     kind                   name        short      unit  min max  positions preset format
@@ -141,6 +147,7 @@ static constexpr TParamRow kSlateParams[] = {
     { kMute,     EParamKind::OnOff,     "Mute",     "Mute",    "",   0,  0,   0,        0 },
 };
 
+namespace {
 class CStompBoxEcho final : public CEchoPedal
 {
 public:
@@ -215,6 +222,7 @@ protected:
 };
 
 enum ERealReelParam : int { kHiCut = kFirstOwn, kLoCut, kDirt, kFlutter, kMode };
+} // namespace
 
 static constexpr TParamRow kReelParams[] = {
     // index     kind                   name        short       unit  min  max   positions preset format
@@ -228,6 +236,7 @@ static constexpr TParamRow kReelParams[] = {
     { kMode,     EParamKind::Menu,      "Mode",     "Mode",     "",   0,   0,    0,        0,    "%f",   { .softMute = true, .menu = { { "Normal" }, { "Reverse" } } } },
 };
 
+namespace {
 class CStompBoxTapeDelay final : public CReverseEchoPedal
 {
 public:
@@ -270,10 +279,13 @@ public:
 private:
     bool m_bReverse = false;
 };
+} // namespace
 
 // Batik Delay: always backwards. It can listen while it is off, so that there is something to play at once.
 
+namespace {
 enum EBatikParam : int { kTone = kFirstOwn, kType, kListen };
+} // namespace
 
 static constexpr TParamRow kBatikParams[] = {
     // index     kind                   name            short       unit min max  positions preset format
@@ -286,6 +298,7 @@ static constexpr TParamRow kBatikParams[] = {
 };
 #undef VXDSP_ECHO_TIME
 
+namespace {
 class CStompBoxReverseDelay final : public CReverseEchoPedal
 {
 public:
@@ -324,6 +337,7 @@ public:
 private:
     bool m_bListens = false, m_bHeard = true;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxEcho, 8)
 VXDSP_PEDAL(CStompBoxTapeDelay, 28)

@@ -5,6 +5,7 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <algorithm>
 
+namespace {
 enum EFreezerPedalParam : int { kFreeze = 2 };
 
 // Overlapping frames, whose partials go on where they are while it is frozen. The sound is a frame late.
@@ -92,9 +93,11 @@ private:
     long m_lOldest = 0, m_lHeard = 0; // where the ring begins, and what has come since the last frame
     bool m_bWanted = false, m_bFrozen = false;
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = { { kFreeze, EParamKind::OnOff, "Freeze", "Freeze", "", 0, 0, 0, 0 } };
 
+namespace {
 class CStompBoxFreezer final : public CStompBoxBaseShell
 {
 public:
@@ -115,5 +118,6 @@ public:
 private:
     std::unique_ptr<CFreezerFX> m_pFX;
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxFreezer)

@@ -5,9 +5,11 @@
 #include "effects/pedalboard/PedalStages.h"
 #include <cmath>
 
+namespace {
 enum EFuzzParam : int { kFuzz = 2, kFuzzTone, kFuzzLevel };
 enum EFaceFuzzParam : int { kFaceFuzz = 2, kFaceVolume };
 enum EMonsterFuzzParam : int { kRoar = 2, kGrowl, kMonsterTone, kTexture, kGrain, kMonsterLevel };
+} // namespace
 
 static constexpr TParamRow kFuzzParams[] = {
     // index      kind                name     short    unit  min max positions preset format
@@ -55,6 +57,7 @@ static constexpr TVoicingBand kMonsterVoicing[] = {
     { eBQHighShelf2, 600.0f, 0.17f },
 };
 
+namespace {
 class CStompBoxFuzz final : public CStagesPedal
 {
 public:
@@ -140,6 +143,7 @@ private:
     CDistortion* m_pDistortion = nullptr;
     CBiquadChain* m_pVoicing = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxFuzz, 3)
 VXDSP_PEDAL(CStompBoxFaceFuzz, 13)

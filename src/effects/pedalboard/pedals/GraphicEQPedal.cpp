@@ -2,7 +2,9 @@
 #include "dsp/Units.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EGraphicEQParam : int { kFirstBand = 2, kLevel = 9 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index            kind                name       short    unit  min  max positions preset
@@ -21,6 +23,7 @@ static constexpr TVoicingBand kBands[] = {
     { eBQPeak, 1600.0f, 0.91f }, { eBQPeak, 3200.0f, 0.91f }, { eBQPeak, 6400.0f, 0.91f },
 };
 
+namespace {
 class CStompBoxGraphicEQ final : public CStagesPedal
 {
 public:
@@ -42,5 +45,6 @@ public:
 private:
     CBiquadChain* m_pBands = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxGraphicEQ, 35)

@@ -5,7 +5,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum ENoiseSuppressorParam : int { kThreshold = 2, kLearn, kRelease };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name            short      unit  min   max positions preset format
@@ -14,6 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kRelease,   EParamKind::Menu,   "Release Mode", "Release", "",   0,    0,  0,        2,     "%f", { .menu = { { "Fast" }, { "Slow" }, { "Auto" } } } },
 };
 
+namespace {
 class StompBoxNoiseSuppressor final : public CStompBoxBaseShell
 {
 public:
@@ -50,5 +53,6 @@ public:
 private:
     std::unique_ptr<FX::AutoNoiseGate> m_pGate;
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(StompBoxNoiseSuppressor)

@@ -9,7 +9,9 @@
 #include <array>
 #include <cmath>
 
+namespace {
 enum EOctaFuzzParam : int { kFuzz = 2, kLevel, kTone };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                   name     short    unit  min max  positions preset format
@@ -61,6 +63,7 @@ static std::unique_ptr<CFIRFilterFX> NewVoice(float fFs, long lChannels)
     return pFX;
 }
 
+namespace {
 class CStompBoxDovuZaru final : public CStagesPedal
 {
 public:
@@ -85,5 +88,6 @@ public:
 private:
     CTS9Distortion* m_pOctave = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxDovuZaru, 12)

@@ -4,7 +4,9 @@
 #include "effects/pitch/Octaver2.h"
 #include "params/StringMappers.h"
 
+namespace {
 enum EOctavePedalParam : int { kDirect = 2, kOctave1, kOctave2, kDrive };
+} // namespace
 
 static constexpr TParamRow kSirOctaveParams[] = {
     // index    kind                name        short    unit min max  positions preset
@@ -14,6 +16,7 @@ static constexpr TParamRow kSirOctaveParams[] = {
     { kDrive,   EParamKind::Linear, "Drive",    "Drive", "",  0,  100, 1000,     0 },
 };
 
+namespace {
 class CStompBoxOctaver final : public CStompBoxBaseShell
 {
 public:
@@ -55,6 +58,7 @@ private:
     std::unique_ptr<CProcData> m_pData;
     std::unique_ptr<COctaver> m_pOctaver;
 };
+} // namespace
 
 // The second one works as a circuit does
 
@@ -70,6 +74,7 @@ static constexpr TParamRow kCircuitParams[] = {
     { kOctave2, EParamKind::Linear, "Oct 2",  "Oct 2",  "%", 0,  1,   100,      1,     "%f", { .finish = ShowPercent } },
 };
 
+namespace {
 class CStompBoxOctaver2 final : public CStagesPedal
 {
 public:
@@ -84,6 +89,7 @@ public:
 private:
     COctaver2FX* m_pOctaver = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxOctaver, 34)
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxOctaver2)

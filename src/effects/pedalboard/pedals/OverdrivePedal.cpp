@@ -3,7 +3,9 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EOverdrivePedalParam : int { kDrive = 2, kTone, kLevel, kFat };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                name     short    unit  min  max   positions preset format
@@ -13,6 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kFat,   EParamKind::OnOff,  "Fat",   "Fat",   "",   0,   0,    0,        1 },
 };
 
+namespace {
 class CStompBoxOverdrive final : public CStagesPedal
 {
 public:
@@ -49,5 +52,6 @@ public:
 private:
     CTS9Distortion* m_pClipper = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxOverdrive, 1)

@@ -6,7 +6,9 @@
 
 // Phase Jogger
 
+namespace {
 enum EPhaserPedalParam : int { kSync = 2, kRate, kFeedback, kDepth };
+} // namespace
 
 static constexpr TParamRow kJoggerParams[] = {
     // index     kind                   name        short     unit  min    max  positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kJoggerParams[] = {
     { kDepth,    EParamKind::TwoLinear, "Depth",    "Depth",  "%",  0,     100, 133,      67,    "%f",    { .breakValue = 67, .breakPosition = 67 } },
 };
 
+namespace {
 class CStompBoxPhaser final : public CStagesPedal
 {
 public:
@@ -56,14 +59,17 @@ private:
         .m_fSweepStop = 5400.0f, .m_fStages = 8.0f, .m_fPhaseSpread = -180.0f, .m_fMix = 50.0f
     };
 };
+} // namespace
 
 // Duo Sweep: the left side goes through the first phaser, the right one through the second, and then each is heard on
 // the other side too
 
+namespace {
 enum EDuoSweepParam : int {
     kDuoRate, kOrder, kDuoFeedback, kFloor, kCeiling, kTone, kNumKnobs, // of each phaser, from here on:
     kFirst = 3, kSecond = 9, kOutputMix = 15
 };
+} // namespace
 
 // clang-format off
 #define VXDSP_DUO_PHASER(iFirst, pPrefix, pShortPrefix, fRate, fFloor, fCeiling, fTone) \
@@ -87,6 +93,7 @@ static constexpr TVoicingBand kToneBands[] = {
     { eBQLowPass, 20000.0f, 0.0f }, { eBQLowPass, 20000.0f, 0.0f },
 };
 
+namespace {
 class CStompBoxDuoSweep final : public CStompBoxBaseShell
 {
 public:
@@ -199,6 +206,7 @@ private:
     std::unique_ptr<CBiquadChainFX> m_pTone;
     TSide m_aSides[2];
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxDuoSweep, 23)
 VXDSP_PEDAL(CStompBoxPhaser, 30)

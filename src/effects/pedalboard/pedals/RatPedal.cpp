@@ -2,7 +2,9 @@
 #include "effects/distortion/ProconRat.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ERatParam : int { kDistortion = 2, kFilter, kVolume };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name          short         unit  min  max    positions preset format
@@ -11,6 +13,7 @@ static constexpr TParamRow kParams[] = {
     { kVolume,     EParamKind::Linear, "Volume",     "Volume",     "dB", -16, 0,     160,      0,     "%.2f" },
 };
 
+namespace {
 class CStompBoxProcoRat final : public CStagesPedal
 {
 public:
@@ -26,5 +29,6 @@ public:
 private:
     CProconRat* m_pCircuit = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxProcoRat, 37)

@@ -2,7 +2,9 @@
 #include "effects/modulation/FrequencyShifter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ERingModulatorPedalParam : int { kType = 2, kCoarse, kFine, kFeedback, kMix };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index     kind                name           short       unit  min   max  positions preset format
@@ -13,6 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,      EParamKind::Linear, "Mix",         "Mix",      "%",  0,    100, 100,      100,   "%f", { .plus = true } },
 };
 
+namespace {
 class CStompBoxRingModulator final : public CStagesPedal
 {
 public:
@@ -45,5 +48,6 @@ public:
 private:
     CFrequencyShifter* m_pFX = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxRingModulator, 24)

@@ -3,7 +3,9 @@
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 
+namespace {
 enum ERotaryPedalParam : int { kSpeed = 2, kResponse, kDrive, kCabinet, kFastRate, kBright };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index     kind                name         short        unit  min max positions preset format
@@ -15,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kBright,   EParamKind::OnOff,  "Bright",    "Bright",    "",   0,  0,  0,        0,    "%f",   { .softMute = true } },
 };
 
+namespace {
 // A stereo sound has a speaker for either side, of which one microphone is heard
 class CStompBoxRotary final : public CStompBoxBaseShell
 {
@@ -104,5 +107,6 @@ private:
     TShared<float> m_fMicAngle{ 120.0f }; // degrees
     float m_fSetMicAngle = -1.0f;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxRotary, 19)

@@ -3,7 +3,9 @@
 #include "effects/reverb/spring/SpringReverb.h"
 #include "framework/BundleTools.h"
 
+namespace {
 enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                name     short    unit min   max  positions preset format
@@ -19,6 +21,7 @@ static constexpr struct
     float m_fPart, m_fFade; // of the response
 } kTimes[] = { { 0.33f, 0.8f }, { 0.67f, 0.65f }, { 1.0f, 0.5f } };
 
+namespace {
 class CStompBoxSpringBox final : public CStompBoxBaseShell
 {
 public:
@@ -79,5 +82,6 @@ private:
     std::unique_ptr<CProcData> m_pData;
     std::unique_ptr<CSpringReverb> m_pSpring;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxSpringBox, 29)

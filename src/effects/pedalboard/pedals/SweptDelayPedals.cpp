@@ -5,6 +5,7 @@
 
 using namespace ModulationDelay;
 
+namespace {
 enum ESweptDelayParam : int { kSync = 2, kRate, kFirstOwn };
 
 struct TDelayValue
@@ -60,10 +61,13 @@ protected:
 private:
     CModulationDelay* m_pDelay = nullptr;
 };
+} // namespace
 
 // Amber Chorus: lush; it is added to the sound as it comes
 
+namespace {
 enum EAmberChorusParam : int { kAmberDepth = kFirstOwn };
+} // namespace
 
 static constexpr TParamRow kAmberParams[] = {
     // index        kind                  name     short    unit  min   max  positions preset format
@@ -71,6 +75,7 @@ static constexpr TParamRow kAmberParams[] = {
     { kAmberDepth,  EParamKind::Linear,   "Depth", "Depth", "%",  0,    100, 100,      51 },
 };
 
+namespace {
 class CStompBoxChorus final : public CSweptDelayPedal
 {
 public:
@@ -102,10 +107,13 @@ public:
             SetWetScale(0.125f + 0.00875f * fValue);
     }
 };
+} // namespace
 
 // Lumen Chorus: clean and crisp
 
+namespace {
 enum ELumenChorusParam : int { kLumenDepth = kFirstOwn, kLumenFeedback, kDensity, kBright };
+} // namespace
 
 static constexpr TParamRow kLumenParams[] = {
     // index          kind                  name        short      unit  min   max  positions preset format
@@ -123,6 +131,7 @@ static constexpr TVoicingBand kBrightBands[] = {
     { eBQHighShelf2, 2000.0f, 0.71f, 3.5f },
 };
 
+namespace {
 class CStompBoxLumenChorus final : public CSweptDelayPedal
 {
 public:
@@ -164,14 +173,17 @@ public:
 private:
     CBiquadChain* m_pBright = nullptr;
 };
+} // namespace
 
 // Gizmo Flanger, and Flange Mill, which adds the shape of the sweep and a band limit
 
+namespace {
 enum EFlangerPedalParam : int {
     kFlangerDepth = kFirstOwn, kFlangerFeedback,
     kGizmoManual,
     kFlangerMix = kGizmoManual, kWave, kShape, kCurve, kMillManual, kLow, kHigh
 };
+} // namespace
 
 static constexpr TParamRow kGizmoParams[] = {
     // index            kind                   name        short     unit  min    max  positions preset format
@@ -195,6 +207,7 @@ static constexpr TParamRow kMillParams[] = {
     { kHigh,            EParamKind::TwoLinear, "High",   "High",   "Hz", 1000,  8000, 200,      3450,  "%.1f",  { .breakValue = 3000, .breakPosition = 100 } },
 };
 
+namespace {
 class CStompBoxFlanger final : public CSweptDelayPedal
 {
 public:
@@ -211,9 +224,11 @@ public:
         }
     }
 };
+} // namespace
 
 static constexpr TVoicingBand kBandLimit[] = { { eBQHighPass1, 80.0f, 0.71f }, { eBQLowPass1, 3450.0f, 0.71f } };
 
+namespace {
 class CStompBoxFlangeMill final : public CSweptDelayPedal
 {
 public:
@@ -245,10 +260,13 @@ public:
 private:
     CBiquadChain* m_pBand = nullptr;
 };
+} // namespace
 
 // Whirl Phase: watery
 
+namespace {
 enum EWhirlPhaseParam : int { kIntensity = kFirstOwn, kType };
+} // namespace
 
 static constexpr TParamRow kWhirlParams[] = {
     // index      kind                  name         short       unit  min    max  positions preset format
@@ -264,6 +282,7 @@ static constexpr TVoicingBand kVintage[] = {
     { eBQLowPass1, 3450.0f, 0.71f },
 };
 
+namespace {
 class CStompBoxWhirlPhase final : public CSweptDelayPedal
 {
 public:
@@ -308,6 +327,7 @@ public:
 private:
     CBiquadChain* m_pVintage = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxChorus, 4)
 VXDSP_PEDAL(CStompBoxFlanger, 5)

@@ -4,7 +4,9 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
+namespace {
 enum ETestBoxParam : int { kGainLeft = 2, kGainRight, kDelay };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name             short    unit min max    positions preset
@@ -13,6 +15,7 @@ static constexpr TParamRow kParams[] = {
     { kDelay,     EParamKind::Linear, "Delay Samples", "Delay", "",  0,  10000, 10000,    0 },
 };
 
+namespace {
 class CStompBoxTestBox : public CStompBoxBaseShell
 {
 public:
@@ -92,6 +95,7 @@ public:
                 fScale * (pInfo->m_ppOutputs[0][i] + pInfo->m_ppOutputs[1][i]);
     }
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxTestBox)
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxTestBoxCrossFeed)

@@ -3,7 +3,9 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ETrebleDriverParam : int { kLevel = 2, kBoostMode };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short         unit  min max positions preset format
@@ -11,6 +13,7 @@ static constexpr TParamRow kParams[] = {
     { kBoostMode, EParamKind::Menu,   "Boost Mode", "Boost Mode", "",   0,  0,  0,        1,     "%f", { .menu = { { "Treble" }, { "Full" } } } },
 };
 
+namespace {
 class CStompBoxTrebleDriver final : public CStagesPedal
 {
 public:
@@ -35,5 +38,6 @@ public:
 private:
     CTS9Distortion* m_pClipper = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxTrebleDriver, 18)

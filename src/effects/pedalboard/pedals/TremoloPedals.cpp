@@ -5,10 +5,12 @@
 #include "params/GroupRules.h"
 #include "platform/VectorDSP.h"
 
+namespace {
 enum ETremoloPedalParam : int {
     kSync = 2, kRate, kDepth, kLevel,
     kWave = 5, kSmoothing, kVolume, kSpeedUp, kSlowDown, kSpeed, kHalfSpeed, kDoubleSpeed // Grand Tremolo
 };
+} // namespace
 
 static constexpr TParamRow kPulsarParams[] = {
     // index  kind                  name     short    unit  min   max  positions preset format
@@ -31,6 +33,7 @@ static constexpr TParamRow kGrandParams[] = {
     { kDoubleSpeed, EParamKind::OnOff,    "Double Speed", "Double Speed", "",   0,    0,   0,        0 },
 };
 
+namespace {
 // In stereo the sides swing in turn
 class CTremoloPedal : public CStompBoxBaseShell
 {
@@ -177,6 +180,7 @@ private:
     float m_fSpeed = 1.0f;
     CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxTremolo, 22)
 VXDSP_PEDAL(CStompBoxGrandTremolo, 25)

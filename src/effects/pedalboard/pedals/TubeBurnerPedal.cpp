@@ -3,9 +3,11 @@
 #include "effects/analog/tube/TubeProc.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum ETubeBurnerParam : int {
     kDrive = 2, kLow, kMidFreq, kMidGain, kHigh, kTone, kBias, kSquash, kFat, kOutput
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index    kind                name        short      unit  min  max   positions preset format
@@ -27,6 +29,7 @@ static constexpr TVoicingBand kEQ[] = {
     { eBQPeak, 4000.0f, 1.414f },    { eBQLowPass, 5600.0f, 1.1414f },
 };
 
+namespace {
 class CStompBoxTubeBurner final : public CStagesPedal
 {
 public:
@@ -73,5 +76,6 @@ private:
     CCompressor* m_pCompressor = nullptr;
     CTubeProc* m_pTube = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxTubeBurner, 32)

@@ -3,7 +3,9 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "params/StringMappers.h"
 
+namespace {
 enum EVibePedalParam : int { kRate = 2, kSync, kIntensity, kStereoWidth, kRange, kOffset };
+} // namespace
 
 using C = CCTRLController;
 template <int iMin, int iMax> static void ShowAs(C& c)
@@ -20,6 +22,7 @@ static constexpr TParamRow kParams[] = {
     { kStereoWidth, EParamKind::Linear,   "Stereo Width", "Stereo",    "°",  -0.5f, 0.5f, 100,      0,     "%f",    { .finish = ShowAs<-180, 180> } },
 };
 
+namespace {
 class CStompBoxDEzor final : public CStagesPedal
 {
 public:
@@ -56,5 +59,6 @@ public:
 private:
     CUnivibePhaserFX* m_pPhaser = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL_FOR_BOARDS(CStompBoxDEzor)

@@ -2,7 +2,9 @@
 #include "effects/modulation/ScannerVibFX.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EVibratoPedalParam : int { kSync = 2, kRate, kDepth, kType };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index  kind                  name     short    unit  min   max  positions preset format
@@ -11,6 +13,7 @@ static constexpr TParamRow kParams[] = {
     { kType,  EParamKind::Menu,     "Type",  "Type",  "",   0,    0,   0,        1,     "%f",    { .flags = CCTRLController::kFlagTakenOver, .menu = { { "V1", 1 }, { "C1", 2 }, { "V2", 3 }, { "C2", 4 }, { "V3", 5 }, { "C3", 6 } } } },
 };
 
+namespace {
 class CStompBoxVibrato final : public CStagesPedal
 {
 public:
@@ -52,5 +55,6 @@ public:
 private:
     CScannerVibFX* m_pScanner = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxVibrato, 6)

@@ -2,8 +2,10 @@
 #include "effects/filters/Wah.h"
 #include "effects/pedalboard/StompBoxBaseShell.h"
 
+namespace {
 enum EWahPedalParam : int { kPosition = 2, kMode, kQ };
 enum EWahMode : int { kOpto1, kOpto2, kRidoroRoz, kRetro, kVolume };
+} // namespace
 
 static constexpr TParamRow kPositionParam[] = {
     { kPosition, EParamKind::Linear, "Pedal Position", "Position", "", 0, 1, 1000, 0 },
@@ -14,6 +16,7 @@ static constexpr TParamRow kModernParams[] = {
     { kQ,    EParamKind::Linear, "Q",    "Q",    "",   -100, 100, 200,      0 },
 };
 
+namespace {
 class CWahPedal : public CStompBoxBaseShell
 {
 public:
@@ -91,6 +94,7 @@ public:
         }
     }
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxClassicWah, 26)
 VXDSP_PEDAL(CStompBoxModernWah, 27)

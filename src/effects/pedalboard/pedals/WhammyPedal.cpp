@@ -2,7 +2,9 @@
 #include "dsp/spectral/PitchShifter.h"
 #include "effects/pedalboard/PedalStages.h"
 
+namespace {
 enum EWhammyParam : int { kPosition = 2, kTune, kMix };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index     kind                name              short       unit min max  positions preset format
@@ -16,6 +18,7 @@ static constexpr TParamRow kParams[] = {
                   { "10", 10 }, { "11", 11 }, { "12", 12 }, { "24", 24 } } } },
 };
 
+namespace {
 // Shifts at once rather than smoothly
 class CWhammy final : public CPS
 {
@@ -62,5 +65,6 @@ public:
 private:
     CWhammy* m_pShifter = nullptr;
 };
+} // namespace
 
 VXDSP_PEDAL(CStompBoxWhammy, 36)

@@ -15,11 +15,13 @@ static constexpr char const* kCustomName = "Custom"; // the menu's first entry, 
 // Values of the menu's entries; a library's follow one another
 static constexpr float kCustom = 2.0f;
 static constexpr int kFactoryValue = 10000, kUserValue = 20000;
+namespace {
 // Values of the actions; 1, 3 and 8 are lines between them
 enum EAction : int {
     kSave = 0, kDelete = 2, kRecallDefault = 4, kRenameAs = 5, kSaveNew = 6, kNothing = 7, kStepBack = 9,
     kStepOn = 10, kCopy = 11, kPaste = 12
 };
+} // namespace
 
 static std::optional<Pattern>& Clipboard() // of all instances
 {

@@ -6,7 +6,9 @@
 using namespace Chopshop;
 
 static constexpr TAutoCallbackHint kHintStatesChanged{ 12 };
+namespace {
 enum EPlayheads : unsigned { kPlayhead = 0, kInputPlayhead = 16 };
+} // namespace
 
 ChopshopShell::ChopshopShell() : CPlugInShell("Chopshop", "Chopshp", "Chopshop", 0)
 {

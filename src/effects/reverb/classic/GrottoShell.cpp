@@ -1,10 +1,12 @@
 #include "effects/reverb/classic/Grotto.h"
 #include "effects/reverb/classic/ReverbBaseShell.h"
 
+namespace {
 enum EGrottoParam : int {
     kMix = 1, kDryDelay, kPreDelay, kAttack, kDecay, kSustain, kHold, kRelease, kDensity, kCrossover, kLowLevel,
     kHighCut, kSpread, kDry, kWet, kNumParams
 };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                   name                short     unit  min   max    positions preset format
@@ -25,6 +27,7 @@ static constexpr TParamRow kParams[] = {
     { kSpread,    EParamKind::Linear,    "Spread",           "Spread", "%",  0,    200,   100, 100 },
 };
 
+namespace {
 class CGrottoShell final : public CReverbBaseShell
 {
 public:
@@ -115,5 +118,6 @@ private:
     TShared<long> m_lDelay{ 0 };
     TShared<bool> m_bEnvelopeChanged{ false };
 };
+} // namespace
 
 CPlugInShell* NewInstanceCGrottoShell() { return new CGrottoShell; }

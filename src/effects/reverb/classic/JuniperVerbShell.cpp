@@ -3,6 +3,7 @@
 #include "effects/reverb/classic/ReverbBaseShell.h"
 #include <cmath>
 
+namespace {
 class CJuniperBaseShell : public CReverbBaseShell
 {
 public:
@@ -192,6 +193,7 @@ public:
                               .m_fDiffusion = CtrlValue(kDiffusion) });
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCJuniperVerbShell() { return new CJuniperVerbShell; }
 CPlugInShell* NewInstanceCCedarVerbShell() { return new CCedarVerbShell; }

@@ -2,6 +2,7 @@
 #include "effects/reverb/classic/ReverbBaseShell.h"
 #include "effects/reverb/classic/VovorVerb.h"
 
+namespace {
 class CVovorBaseShell : public CReverbBaseShell
 {
 public:
@@ -137,6 +138,7 @@ public:
     void EngineChange(long lIndex, float fValue) override { m_pFX->Coefficients(kCoefficients[lIndex - 1], fValue); }
     void TickleMemory() override { m_pFX->TickleMemory(); }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCVovorVerbShell() { return new CVovorVerbShell; }
 CPlugInShell* NewInstanceCCloisterShell() { return new CCloisterShell; }

@@ -2,6 +2,7 @@
 #include "effects/reverb/network/Reverb.h"
 #include <cmath>
 
+namespace {
 class QuasarReverb final : public schroederReverb
 {
 public:
@@ -70,6 +71,7 @@ private:
     CBiquadChain m_EQ;
     float m_aaShelves[2][2] = {}; // Hz and dB
 };
+} // namespace
 
 schroederReverb* schroederReverb::CreateReverb(int iChannels, int iMaxFrames, float fFs)
 {

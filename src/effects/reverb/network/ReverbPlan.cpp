@@ -42,6 +42,7 @@ static constexpr TRoomType kRoomTypes[kNumRoomTypes] = {
 
 static constexpr long kMinLength = 10;
 
+namespace {
 // The same lengths for the same seed: 0 to 1
 class CDraw
 {
@@ -52,6 +53,7 @@ public:
 private:
     uint64_t m_u;
 };
+} // namespace
 
 static double Clamp01(double d) { return std::clamp(d, 0.0, 1.0); }
 

@@ -64,6 +64,7 @@ void CSchroederReverb::SetDamping(float& fValue, float f)
     m_Reverb.SetCrossoverAndDamping(m_fLowMidHz, m_fMidHighHz, m_fHigh, m_fMid, m_fLow);
 }
 
+namespace {
 struct TReverbMode
 {
     int m_iRoomType;
@@ -72,6 +73,7 @@ struct TReverbMode
     bool m_bLowCut, m_bHighCut;
     float m_fLowMidHz, m_fMidHighHz, m_fHigh, m_fMid, m_fLow; // crossovers, and decay of the bands
 };
+} // namespace
 static constexpr TReverbMode kModes[kNumReverbModes] = {
     { 4,  0.6f,  0.0f,  0.29f, 0.22f, 0.49f, 0.0f,  0.32f, 0.12f, 402.0f, 3015.0f,  true,  true, 185.0f, 1983.0f,  0.95f, 3.0f,  0.7f  }, // Default
     { 11, 0.53f, 0.0f,  0.26f, 0.7f,  0.09f, 0.0f,  0.7f,  0.1f,  63.0f,  9876.0f,  true,  true, 308.0f, 10615.0f, 0.74f, 0.92f, 0.88f }, // Room

@@ -2,12 +2,14 @@
 #include "dsp/glide/Glide.h"
 #include <algorithm>
 
+namespace {
 // Gain and what comes back from one and from two samples before, by the cutoff and by the sample rate: up to 48, 96 and
 // 192 kHz
 struct TLowPass
 {
     float m_fGain, m_fBack1, m_fBack2;
 };
+} // namespace
 static constexpr struct { float m_fHz; TLowPass m_aAtRate[3]; } kLowPasses[] = {
     { 2500.0f, { { 0.0544124842f, 1.14304924f, -0.360699177f }, { 0.0167967193f, 1.53519189f, -0.602378726f }, { 0.0046996614f, 1.75796163f, -0.776760221f } } },
     { 3150.0f, { { 0.0791101903f, 0.95624119f, -0.272681922f }, { 0.0251324736f, 1.42742372f, -0.527953565f }, { 0.00720952684f, 1.69892251f, -0.727760613f } } },

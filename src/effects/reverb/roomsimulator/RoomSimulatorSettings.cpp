@@ -7,12 +7,14 @@
 
 static constexpr long kMacroBytes = 1024;
 
+namespace {
 // What a setting from another layout gets, for the three modes of the YardStick; the QRS has the first. From quad on.
 struct TRouting
 {
     uint8_t m_aaRoomInputs[3][7];                  // by input block
     uint8_t m_aaSame[3][12], m_aaFromOther[3][12]; // patterns by output: with the same inputs, or mono and stereo ones
 };
+} // namespace
 static constexpr TRouting kRoutings[] = {
     { { { 0, 0 }, { 0, 1 }, { 0, 1 } },
       { { 5, 6, 7, 11 }, { 16, 17, 18, 26 }, { 22, 23, 24, 25 } },

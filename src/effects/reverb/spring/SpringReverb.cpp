@@ -60,6 +60,7 @@ long CSpringReverb::SetIRForIndex(long lSlot, float fFs, long lLength, float con
     return 1;
 }
 
+namespace {
 // A spring file is a sequence of such chunks, in which everything is little-endian
 struct TSpringChunk
 {
@@ -67,6 +68,7 @@ struct TSpringChunk
     int32_t m_iLength; // with this head
     int32_t m_iFs, m_iPreDelay, m_iFrames;
 };
+} // namespace
 
 long CSpringReverb::SetIRForIndexFromDataFileContent(long lSlot, unsigned char const* pData, long lSize, long lTag,
                                                      float fPart, float fFade, float fGain)

@@ -2,6 +2,7 @@
 #include "effects/reverb/spring/SpringReverbFX.h"
 #include "framework/PlugInShell.h"
 
+namespace {
 template <class FX> class TSpringTestShell : public CPlugInShell
 {
 public:
@@ -82,6 +83,7 @@ public:
             m_pFX->SetCoefficient(kOrder[lIndex - kForward1], fValue);
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCSchroederPhaseShell() { return new CSchroederPhaseShell; }
 CPlugInShell* NewInstanceCSpringReverbShell() { return new CSpringReverbShell; }

@@ -36,6 +36,7 @@ static constexpr tSyncEntryData kDecaySyncs[] = {
     { 32,          "32 Bars" },
 };
 
+namespace {
 // The early and the late part
 class CBothShares final : public CCTRLFaderposStringMapperImpl
 {
@@ -57,6 +58,7 @@ public:
         return true;
     }
 };
+} // namespace
 static void ShowBothShares(C& controller) { controller.m_pStringMapper = std::make_unique<CBothShares>(&controller); }
 
 static const std::array kRooms = [] {

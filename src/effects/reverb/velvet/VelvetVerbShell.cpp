@@ -10,6 +10,7 @@
 
 using C = CCTRLController;
 
+namespace {
 class CVelvetVerbShell final : public CReverbBaseShell
 {
 public:
@@ -98,6 +99,7 @@ private:
     std::array<TShared<bool>, kEQBands> m_abEQDirty;
     TShared<bool> m_bDecayDirty{ false };
 };
+} // namespace
 
 long CVelvetVerbShell::OnSetup()
 {

@@ -4,7 +4,9 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EAction : long { kClear = 1, kCopy, kPaste }; // of envelopes and the delay
+} // namespace
 
 static constexpr long kFirstDelay = Monolith::kDelayOn, kDelayCount = 13, kDataModeOffset = 1;
 

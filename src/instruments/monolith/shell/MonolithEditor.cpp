@@ -1,6 +1,7 @@
 // What editors ask for and are told: graphs, and whether recordings wait for a note
 #include "instruments/monolith/shell/MonolithShell.h"
 
+namespace {
 // Where an envelope's times and levels come from
 class CMonolithUserData_OrigTimeStruct : public VXPlugInUserDataCpp
 {
@@ -13,6 +14,7 @@ public:
         PutBool("compares", bCompares);
     }
 };
+} // namespace
 
 static constexpr long kEnvGraph1 = 0, kEnvGraph2 = 1, kMorphEnvGraph = 2, kVibratoLfo = 3, kLfo1 = 4, kLfo2 = 5,
                       kString = 6, kBody = 7; // as the engine counts them

@@ -27,9 +27,11 @@ struct CLeslie::TMeasuredCabinet
     EProcess m_eProcess;
 };
 
+namespace {
 enum EResponse : int {
     kDRRM, kDRUM, kDRV_, kDFRM, kDFUM, kDFVS, kHFPS, kHFSS, kHFVS, kHOPS, kHOSS, kHOVS, kHMPS, kHMSS, kHMVS, kNone = -1
 };
+} // namespace
 
 // Drum or horn; from the front, the rear or the rear without deflector; dynamic, condenser or middle and side
 // microphones

@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 
+namespace {
 enum ELeslieParam : long {
     kUWInPosition = 1, kUWOutPosition0, kUWOutPosition1, kUWFrequency, kUWGain, kHornRadius, kUDFrequencyFront,
     kUDGainFront, kUDFrequencyRear, kUDGainRear, kLWInPosition, kLWOutPosition0, kLWOutPosition1, kLWFrequency,
@@ -11,6 +12,7 @@ enum ELeslieParam : long {
     kLowerMix, kHornFrequency, kHornQ, kMic0Angle, kMic1Angle, kMicAmpMod, kMicLevel, kMicAmpForm, kXover,
     kHornResponse, kCabinetType, kHornDeflector, kMotorControl, kMicDistance, kMicAngle, kNumParams
 };
+} // namespace
 static constexpr TParamRow kParams[] = {
     { kUWInPosition,     EParamKind::Linear, "UW Inpos",          "UW Inpos",      "",    0,    1,     100, 0.41f },
     { kUWOutPosition0,   EParamKind::Linear, "UW Outpos0",        "UW Outpos0",    "",    0,    1,     100, 0.07f },
@@ -67,6 +69,7 @@ static constexpr TParamEntry kCabinets[] = { { "Wood", 1 },  { "Proline", 2 },  
                                              { "#Wood", 5 }, { "#Proline", 6 }, { "#Split", 7 }, { "real 122", 8 },
                                              { "real 122 w/o Defl.", 9 } };
 
+namespace {
 class CLeslieShell final : public CPlugInShell
 {
 public:
@@ -112,6 +115,7 @@ public:
 private:
     std::unique_ptr<CLeslieFX> m_pFX;
 };
+} // namespace
 
 void CLeslieShell::EngineChange(long lIndex, float fValue)
 {

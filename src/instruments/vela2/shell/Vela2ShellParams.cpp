@@ -244,6 +244,7 @@ static constexpr TParamRow kEditor[] = {
 
 // Menus
 
+namespace {
 // The first oscillator has degrees of frequency modulation, the others widths of a pulse
 struct TWaveforms
 {
@@ -271,6 +272,7 @@ struct TWaveforms
     char m_acTexts[4096];
     std::vector<TParamEntry> m_v1, m_v2, m_v3;
 };
+} // namespace
 static TWaveforms const& Waveforms()
 {
     static const TWaveforms s_Waveforms;

@@ -118,6 +118,7 @@ static const JSStaticValue kControlChangeValues[] = { Field<&E::m_uData1>("numbe
 static const JSStaticValue kProgramChangeValues[] = { Field<&E::m_uData1>("number"), {} };
 static const JSStaticValue kOnlyValue[] = { kValue, {} };
 
+namespace {
 struct TClasses
 {
     TClasses()
@@ -158,6 +159,7 @@ struct TClasses
     }
     JSClassRef m_a[kNumClasses];
 };
+} // namespace
 static JSClassRef Class(EClass eClass)
 {
     static const TClasses s_Classes; // for all scripts

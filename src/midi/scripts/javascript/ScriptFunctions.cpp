@@ -8,12 +8,15 @@
 using E = CMidiProcessorEvent;
 using S = CCTRLMIDICtrlSelect;
 
+namespace {
 enum ESend { kNow, kAfterMilliseconds, kAfterBeats, kAtBeat };
+} // namespace
 static constexpr struct
 {
     char const *m_pName, *m_pStop; // behind the message that arguments are missing
 } kSends[] = { { "send", "" }, { "sendAfterMilliseconds", "." }, { "sendAfterBeats", "" }, { "sendAtBeat", "" } };
 
+namespace {
 // Arguments as scripts give them, to a global function or to a method of an event
 struct TArguments
 {
@@ -24,6 +27,7 @@ struct TArguments
     bool IsMethod() const { return m_Self != JSContextGetGlobalObject(m_Context); }
     JSValueRef Undefined() const { return JSValueMakeUndefined(m_Context); }
 };
+} // namespace
 
 struct TScriptCalls
 {
