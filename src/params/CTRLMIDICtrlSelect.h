@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Shared.h"
 #include "params/CTRLController.h"
 
 // Chooses a MIDI message. Values are entry numbers: -1 off, 0 to 127 control changes, from 128 on the others.
@@ -42,7 +43,7 @@ private:
     struct TPosition
     {
         long m_lNumber;
-        bool m_bEnabled;
+        TShared<bool> m_bEnabled; // rules change it on the thread that turned a knob
     };
     std::vector<TPosition> m_vEntries;
     long m_aPositions[kNumNumbers]; // of each number, -1 when it isn't in the set
