@@ -1,9 +1,11 @@
 #include "instruments/glint1/MiniFMBackplane.h"
 #include "dsp/FastMath.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/modulation/Router.h"
 #include "framework/Smoothing.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 using S = TMiniFMSettings;
 
@@ -26,6 +28,23 @@ static TFloat8 Sine(TFloat8 cycles) // any number of them
     x = x > 0.25f ? 0.5f - x : x < -0.25f ? -0.5f - x : x;
     const TFloat8 x2 = x * x;
     return x * (6.2831853f + x2 * (-41.341702f + x2 * (81.605249f + x2 * (-76.705859f + x2 * 42.058694f))));
+}
+
+struct TSamples
+{
+    TFloat8 m_Value, m_Way; // at the sample, and from there to the next one
+};
+// For each voice from its own table, where both lie side by side and are loaded together
+static inline TSamples LookUp(float const* const* ppTables, TInt8 sample, long lAhead)
+{
+    int32_t ai[8];
+    std::memcpy(ai, &sample, sizeof ai);
+    double ad[8];
+    for (long l = 0; l < 8; ++l)
+        std::memcpy(&ad[l], ppTables[l] + lAhead + 2 * long(ai[l]), sizeof(double));
+    const auto a = TFloat8(TDouble4{ ad[0], ad[1], ad[4], ad[5] }), b = TFloat8(TDouble4{ ad[2], ad[3], ad[6], ad[7] });
+    return { __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14),
+             __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15) };
 }
 
 CMiniFMBackplane::TWeights CMiniFMBackplane::TWeights::OfShare(float f) const
@@ -314,32 +333,33 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
                     aaGainSteps[c][k] =
                         (v.m_aGainsTo[c][k] - v.m_aGains[c][k]) / float(std::max(m_lGainsLeft - lFrom, n));
 
+        const bool bModulated = AnyLane((v.m_Index != 0.0f) | (index != 0.0f)),
+                   bDetuned = AnyLane((stepA != stepB) | (v.m_CarrierA != v.m_CarrierB));
+
         for (long i = lFrom; i < lFrom + n; ++i) {
             v.m_Modulator = Wrapped(v.m_Modulator + stepModulator);
-            const TFloat8 place = v.m_Modulator * float(CFMWaves::kSamples);
-            const TInt8 sample = __builtin_convertvector(place, TInt8) & int32_t(CFMWaves::kSamples - 1);
-            const TFloat8 fraction = place - __builtin_convertvector(sample, TFloat8);
-            TFloat8 value, way;
-            for (long l = 0; l < kLanes; ++l) {
-                float const* const p = apWaves[l] + 2 * sample[l];
-                value[l] = p[0];
-                way[l] = p[1];
-                if constexpr (kMoves) {
-                    float const* const q = pNext + (p - pWaves);
-                    value[l] += fInvAll * float(i) * (q[0] - p[0]);
-                    way[l] += fInvAll * float(i) * (q[1] - p[1]);
-                }
-            }
             v.m_Index += indexStep;
             v.m_Amp += ampStep;
-            const TFloat8 moved = v.m_Index * (value + fraction * way);
+            TFloat8 moved = {};
+            if (bModulated) {
+                const TFloat8 place = v.m_Modulator * float(CFMWaves::kSamples);
+                const TInt8 sample = __builtin_convertvector(place, TInt8) & int32_t(CFMWaves::kSamples - 1);
+                const TFloat8 fraction = place - __builtin_convertvector(sample, TFloat8);
+                auto [value, way] = LookUp(apWaves, sample, 0);
+                if constexpr (kMoves) {
+                    const auto [nextValue, nextWay] = LookUp(apWaves, sample, pNext - pWaves);
+                    value += fInvAll * float(i) * (nextValue - value);
+                    way += fInvAll * float(i) * (nextWay - way);
+                }
+                moved = v.m_Index * (value + fraction * way);
+            }
             v.m_CarrierA = Wrapped(v.m_CarrierA + stepA);
-            v.m_CarrierB = Wrapped(v.m_CarrierB + stepB);
+            v.m_CarrierB = bDetuned ? Wrapped(v.m_CarrierB + stepB) : v.m_CarrierA;
             if constexpr (kMoves)
                 for (long c = 0; c < 2; ++c)
                     for (long k = 0; k < 3; ++k)
                         v.m_aGains[c][k] += aaGainSteps[c][k];
-            const TFloat8 a = Sine(v.m_CarrierA + moved), b = Sine(v.m_CarrierB + moved);
+            const TFloat8 a = Sine(v.m_CarrierA + moved), b = bDetuned ? Sine(v.m_CarrierB + moved) : a;
             TFloat8 left = v.m_aGains[0][0] * a + v.m_aGains[0][1] * b,
                     right = v.m_aGains[1][0] * a + v.m_aGains[1][1] * b;
             if (bSub) {
