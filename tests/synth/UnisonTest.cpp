@@ -3,6 +3,8 @@
 #include "instruments/vela2/Vela2Params.h"
 #include <doctest/doctest.h>
 
+using namespace Larkspur;
+
 CPlugInShell* NewInstanceCVela2Shell_68();
 CPlugInShell* NewInstanceCLarkspurShell();
 

@@ -1,6 +1,8 @@
 #include "instruments/larkspur/LarkspurParams.h"
 #include "params/CTRLController.h"
 
+using namespace Larkspur;
+
 using C = CCTRLController;
 
 // clang-format off

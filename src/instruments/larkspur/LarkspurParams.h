@@ -2,6 +2,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers
+namespace Larkspur {
 enum ELarkspurParam : int {
     kGlobalTitle = 1, kPolyphony, kUnison, kTranspose, kTune, kVolume, kMonoMode = 8, kBendRange,
     kChannelBendRange, kVintage, kSpread, kVoiceDetune, kControllersTitle = 101, kShapeNames, kVelocityTo,
@@ -19,5 +20,6 @@ enum ELarkspurParam : int {
     kActiveTab = 901, kSettings, kSyncTimbre, kWavetableTitle = 2000, kWavetables, kTableAction, kAnalysis,
     kReversed = 2007, kNumParams = 2009
 };
+} // namespace Larkspur
 
 std::span<TParamRow const> LarkspurParams();

@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Larkspur;
+
 using C = CCTRLController;
 using S = TLarkspurSettings;
 

@@ -14,6 +14,8 @@ class CDEPValueString;
 class CLarkspurShell final : public CPlugInShell
 {
 public:
+    using enum Larkspur::ELarkspurParam;
+
     CLarkspurShell();
     ~CLarkspurShell() override;
 

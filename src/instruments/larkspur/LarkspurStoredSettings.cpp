@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+using namespace Larkspur;
+
 using C = CCTRLController;
 
 // Settings: the values of the parameters, and behind them chunks of a tag, their length and what they hold

@@ -10,6 +10,8 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 
+using namespace Larkspur;
+
 using C = CCTRLController;
 
 // The shell's wavetables: the menu, the user's own ones, and those made of sound files

@@ -8,6 +8,8 @@
 #include <cmath>
 
 using namespace organ;
+
+using namespace organ;
 using W = CTonewheels;
 
 static constexpr float kToneLevel = 0.2238f; // -13 dB, which the bass is lifted by

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <span>
 
+using namespace organ;
+
 namespace {
 enum EMark { kValue, kPulled, kOn, kOff }; // 127 pulls a drawbar out; switches turn at the middle
 struct TRow

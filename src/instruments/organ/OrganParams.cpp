@@ -1,6 +1,8 @@
 // The organ's parameters. Some depend on the host, or on whether there are measured cabinets.
 #include "instruments/organ/OrganParams.h"
 
+using namespace organ;
+
 using C = CCTRLController;
 
 static constexpr int kSwitch = CCTRLController::kFlagSwitch;

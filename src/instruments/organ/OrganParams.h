@@ -3,6 +3,7 @@
 #include "params/ParamTable.h"
 
 // Parameters of the organ and of its simple variant. Settings, automation and MIDI maps know these numbers.
+namespace organ {
 enum EOrganParam : long {
     kPresetSection = 1,
     kUpperCancel,
@@ -150,6 +151,7 @@ enum EOrganParam : long {
     kPage,
     kNumParams = 170
 };
+} // namespace organ
 
 struct TOrganRows
 {

@@ -5,6 +5,8 @@
 #include <algorithm>
 
 using namespace organ;
+
+using namespace organ;
 using C = CCTRLController;
 
 static constexpr long kQuietly = C::kSnap | C::kFilter; // only what people see

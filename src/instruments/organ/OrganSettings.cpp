@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstring>
 
+using namespace organ;
+
 using C = CCTRLController;
 
 namespace {

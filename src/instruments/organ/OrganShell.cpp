@@ -8,6 +8,8 @@
 #include <atomic>
 #include <cstdio>
 
+using namespace organ;
+
 namespace {
 // Notes that people play in the editor: the main thread puts them in, the audio thread takes them out
 class CEditorNotes

@@ -9,6 +9,8 @@
 class COrganShellBase : public CPlugInShell
 {
 public:
+    using enum organ::EOrganParam;
+
     using CPlugInShell::CPlugInShell;
 
     long GetNumControllers() const override { return kNumParams; }

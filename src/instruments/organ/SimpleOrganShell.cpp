@@ -1,10 +1,12 @@
 // The organ with few parameters: one manual, one registration, a cabinet
 #include "instruments/organ/OrganShell.h"
 
+using namespace organ;
+
 using C = CCTRLController;
 
 static constexpr int kSwitch = C::kFlagSwitch;
-static constexpr TParamRow kRows[] = {
+static constexpr TParamRow kSimpleRows[] = {
     { kUpperCancel,       EParamKind::Menu,     "UM Cancel",           "UM Ccl", "",   0,    0,    0,    0,     "%f", { .menu = { { "--" }, { "Cancel" } } } },
     { kUpperPreset,       EParamKind::Menu,     "UM Preset",           "UM Pst", "",   0,    0,    0,    11,    "%f", { .menu = { { "None" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" }, { "Morph" } } } },
     { kLowerCancel,       EParamKind::Menu,     "LM Cancel",           "LM Ccl", "",   0,    0,    0,    0,     "%f", { .menu = { { "--" }, { "Cancel" } } } },
@@ -157,11 +159,11 @@ public:
     long OnSetup() override
     {
         MakeOrgan(m_bSimplifyPlugInsForSXMobix, true);
-        AddControllers(kRows);
+        AddControllers(kSimpleRows);
         for (const auto& fixed : kFixed)
             AddControllers(
                 std::array{ TParamRow{ int(fixed.m_lParam), EParamKind::Fix, "", "", "", 0, 0, 0, fixed.m_fValue } });
-        for (const TParamRow& row : kRows)
+        for (const TParamRow& row : kSimpleRows)
             if (const long i = row.m_iIndex; i != kMorph && i != kPercTime && i != kDistDrive && i != kRotorSpeed &&
                                              i != kClickOn && i != kVolume && i != kPercussionLevel)
                 GetController(int(i))->SetFlag(C::kFlagHidden);

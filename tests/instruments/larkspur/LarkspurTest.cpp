@@ -4,6 +4,8 @@
 #include <doctest/doctest.h>
 #include <numeric>
 
+using namespace Larkspur;
+
 CPlugInShell* NewInstanceCLarkspurShell();
 
 TEST_CASE("Larkspur: every oscillator is in tune, at any sample rate and block length")

@@ -10,6 +10,8 @@
 #include <limits>
 #include <thread>
 
+using namespace Larkspur;
+
 CPlugInShell* NewInstanceCLarkspurShell();
 
 // Harmonics of level 1 / k up to a highest one

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <doctest/doctest.h>
 
+using namespace organ;
+
 CPlugInShell* NewInstanceCOrganShell();
 CPlugInShell* NewInstanceCOrganShell_25();
 

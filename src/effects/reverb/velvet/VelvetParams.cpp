@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <cstring>
 
+using namespace Velvet;
+
 using C = CCTRLController;
 
 // In whole notes; from 1 on in bars

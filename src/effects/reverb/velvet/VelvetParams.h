@@ -3,6 +3,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers
+namespace Velvet {
 enum EVelvetParam : int {
     kDry = 1, kWet, kRoom, kPreDelay, kPreDelaySync, kDecay, kDecaySync, kAttack, kSize, kDensity, kDistance, kBalance,
     kWidth, kMonoMaker, kMonoFreq, kFreeze, kQuality, kModDepth = 19, kModSpeed, kModSource, kModSmoothing,
@@ -16,6 +17,7 @@ enum EVelvetParam : int {
 };
 enum EDampingParam : int { kDampFreq, kDampRatio, kDampQ, kNumDampingParams };
 enum EEQParam : int { kEQSwitch, kEQFreq, kEQGainOrOrder, kEQQ, kNumEQParams };
+} // namespace Velvet
 
 extern const std::span<TParamRow const> kVelvetParams;
 

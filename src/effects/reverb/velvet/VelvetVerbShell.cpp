@@ -8,6 +8,8 @@
 #include <array>
 #include <limits>
 
+using namespace Velvet;
+
 using C = CCTRLController;
 
 namespace {
