@@ -17,8 +17,10 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
         return;
     int iWanted = kFadeWanted;
     const bool bFade = m_iFade == kFadeWanted && m_iFade.compare_exchange_strong(iWanted, kFading);
-    if (m_bRestart && m_bRestart.exchange(false))
+    if (m_bRestart && m_bRestart.exchange(false)) {
         m_Stream.Reset(m_bReducedRate);
+        m_bRepeatControllers = true;
+    }
 
     const CMusicalContext context(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate);
     if (context.bPlaying)
@@ -46,7 +48,10 @@ bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
         return false;
     if (const int i = Take(m_iBendRange); i != -1)
         SetBendRanges(i >> 1, i & 1);
-    for (int i = 0; i < block.m_iEvents; ++i)
+    const int iRepeated =
+        std::exchange(m_bRepeatControllers, false) ? m_Controllers.PutBefore(block.m_pEvents, block.m_iEvents) : 0;
+    block.m_iEvents += iRepeated;
+    for (int i = iRepeated; i < block.m_iEvents; ++i)
         ActOnEvent(block.m_pEvents[i]);
     AddTriggeredNote(block);
     if (const int i = Take(m_iPendingSnapshot); i != -1)

@@ -9,11 +9,11 @@
 class EngineStream
 {
 public:
-    static constexpr int kMaxEvents = 2048;
+    static constexpr int kMaxEvents = 2048, kRoomForMore = 72;
 
     struct TBlock
     {
-        QuasarMidiEvent* m_pEvents; // with room for a few more
+        QuasarMidiEvent* m_pEvents; // with room for more
         int m_iEvents;
         double m_dSongPosition; // beats, at its first frame
         bool m_bRunning;
@@ -85,5 +85,5 @@ private:
     // Sorted by time; those from m_iConverted on are new and have the host's times
     int m_iEvents = 0, m_iConverted = 0;
     QuasarMidiEvent m_aEvents[kMaxEvents];
-    QuasarMidiEvent m_aBlockEvents[kMaxEvents + 8];
+    QuasarMidiEvent m_aBlockEvents[kMaxEvents + kRoomForMore];
 };

@@ -39,6 +39,7 @@ void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
     constexpr int kSnapshotKeys = 8, kModWheelController = 1, kInverted = 16, kNoControl = 32;
     const int iLow = 12 * m_pPreset->PerOctav - 12, iHigh = iLow + kSnapshotKeys;
     const int iNote = event.data1;
+    m_Controllers.Remember(event);
     switch (event.status) {
     case 0x90:
         m_iLastNoteChannel = event.channel;

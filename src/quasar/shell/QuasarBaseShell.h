@@ -7,6 +7,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/content/KATree.h"
 #include "quasar/content/QuasarSystemFeatures.h"
+#include "quasar/shell/ControllerMemory.h"
 #include "quasar/shell/EngineStream.h"
 #include "quasar/shell/QuasarMidiLearnHandler.h"
 
@@ -228,6 +229,8 @@ private:
     TProcessInfo* m_pHostBlock = nullptr;
     int m_iLastNoteChannel = 0;
     bool m_bTriggeredSounds = false;
+    ControllerMemory m_Controllers;
+    bool m_bRepeatControllers = false; // with the next block that is rendered
     QuasarMidiLearnHandler m_LearnHandler{ 20 };
 
     // Asked of the audio thread. Nearly always there is nothing: a look costs less than taking it.

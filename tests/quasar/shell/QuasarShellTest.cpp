@@ -141,6 +141,42 @@ TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays
     audio.join();
 }
 
+TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when everything begins anew")
+{
+    const CTestHome home("x");
+    for (const bool bLoads : { false, true }) {
+        CQuasar quasar;
+        const auto peak = [&] {
+            float fPeak = 0.0f;
+            quasar.Note(quasar.m_lPosition, 60, 100);
+            for (int i = 0; i < 20; ++i) {
+                quasar.Run(512);
+                for (float f : quasar.m_vOut[0])
+                    fPeak = std::max(fPeak, std::abs(f));
+            }
+            quasar.Note(quasar.m_lPosition, 60, 0);
+            quasar.Run(512);
+            return fPeak;
+        };
+        quasar.Controller(7, 20);
+        quasar.Controller(64, 127);
+        const float fBefore = peak();
+        if (bLoads) {
+            const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
+            REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        } else
+            quasar.m_Shell.reset(true);
+        CHECK(peak() < 1.5f * fBefore);
+        for (int i = 0; i < 200; ++i)
+            quasar.Run(512);
+        CHECK(quasar.m_Shell.GetNumUsedVoices() == 1); // the pedal is down
+        quasar.Controller(64, 0);
+        for (int i = 0; i < 200; ++i)
+            quasar.Run(512);
+        CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
+    }
+}
+
 TEST_CASE("Quasar: samples are where the preset says, or where the host finds them")
 {
     struct : CTestHost
