@@ -1,23 +1,44 @@
 #include "analysis/pitch/AKFAnalysisService.h"
 #include "dsp/Units.h"
+#include "platform/AudioFileIO.h"
+#include "platform/Bundles.h"
+#include "platform/Clocks.h"
+#include "platform/Progress.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cmath>
 
-static constexpr long kMaxFrames = 4096;
 using TCandidate = CMultiPeakData::TCandidate;
 
 static float LagOf(CMultiPeakData const& record) { return record.m_aCandidates[0].m_fLag; }
 
-CAKFAnalysisService::CAKFAnalysisService(float fFs, int iOrder, float fLevel, int iOverlap)
-    : m_ProcData(kMaxFrames, fFs, 1L), m_Analyzer(m_ProcData), m_lWindow(1L << iOrder), m_lHop(m_lWindow / iOverlap),
-      m_lMinSegment(long(0.05f * fFs / float(m_lWindow / 16))), m_fMaxLag(fFs / 73.5f)
+CAKFAnalysisService::CAKFAnalysisService(int iMaxFrames, int iFs, int iOrder, float fLevel)
+    : m_lMaxFrames(std::max(iMaxFrames, 0)), m_ProcData(std::max(m_lMaxFrames, 1L), float(iFs), 1L),
+      m_Analyzer(m_ProcData), m_lWindow(1L << std::clamp(iOrder, 4, CMultiPeakAKF::kMaxOrder)), m_lHop(m_lWindow / 16),
+      m_lMinSegment(long(0.05f * float(iFs) / float(m_lHop))), m_fMaxLag(float(iFs) / 73.5f)
 {
     static constexpr float kHighestHz = 4000.0f, kGate = 40.0f;
-    m_Analyzer.SetOverlap(iOverlap);
     m_Analyzer.SetMaxFrequency(kHighestHz);
     m_Analyzer.m_fLevelGateDB = DbFromGain(fLevel) - kGate;
     m_Analyzer.m_bUseLevelGate = true;
-    m_Analyzer.SetOrder(iOrder);
+    m_Analyzer.SetOrder(std::countr_zero(size_t(m_lWindow)));
+}
+
+CAKFAnalysisService::~CAKFAnalysisService() = default;
+
+void CAKFAnalysisService::SetAnalyzerOverlap(long lOverlap)
+{
+    const auto uOverlap = std::bit_floor(unsigned(std::clamp(lOverlap, 1L, 16L)));
+    m_Analyzer.SetOverlap(int(uOverlap));
+    m_lHop = m_lWindow / long(uOverlap);
+}
+
+void CAKFAnalysisService::SetProgressBlockAndFileRef(TProgress fnProgress, CFileRef const& file)
+{
+    m_fnProgress = std::move(fnProgress);
+    m_File = file;
 }
 
 float CAKFAnalysisService::PeriodOf(CMultiPeakData const& record)
@@ -29,11 +50,21 @@ float CAKFAnalysisService::PeriodOf(CMultiPeakData const& record)
 
 // ---- Analysis
 
-void CAKFAnalysisService::ProcessStreaming(float const* pSound, long lFrames, TRecords& records)
+void CAKFAnalysisService::Process(float const* pSound, CMultiPeakData* pBegin, CMultiPeakData* pEnd, long lPosition,
+                                  long lFrames)
 {
-    for (long l = 0; l < lFrames; l += kMaxFrames) {
-        m_ProcData.BeginBlock(std::min(kMaxFrames, lFrames - l), l);
-        m_Analyzer.SetInput(0, const_cast<float*>(pSound + l)); // it only reads
+    m_ProcData.BeginBlock(lFrames, lPosition);
+    m_Analyzer.SetInput(0, const_cast<float*>(pSound)); // it only reads
+    m_Analyzer.SetDataOutput(pBegin, pEnd);
+    m_Analyzer.Process();
+    m_Analyzer.SetDataOutput(nullptr, nullptr);
+}
+
+void CAKFAnalysisService::ProcessStreaming(float const* pSound, TRecords& records, long lPosition, long lFrames)
+{
+    for (long l = 0; l < lFrames && m_lMaxFrames > 0; l += m_lMaxFrames) {
+        m_ProcData.BeginBlock(std::min(m_lMaxFrames, lFrames - l), lPosition + l);
+        m_Analyzer.SetInput(0, const_cast<float*>(pSound ? pSound + l : nullptr));
         m_Analyzer.ProcessStreaming(records);
     }
 }
@@ -42,30 +73,140 @@ bool CAKFAnalysisService::Process(TMonoSound const& sound, TRecords& records,
                                   std::function<bool(float)> const& fnProgress)
 {
     const long lAll = sound.m_lFrames + m_lWindow / 2; // until the last window's middle has passed the end
-    std::vector<float> vBlock(kMaxFrames);
-    for (long l = 0; l < lAll; l += kMaxFrames) {
-        const long lFrames = std::clamp(sound.m_lFrames - l, 0L, kMaxFrames);
+    const auto uRecords = size_t((lAll + m_lHop - 1) / m_lHop);
+    records.reserve(uRecords + 1);
+    std::vector<float> vBlock(size_t(m_lMaxFrames), 0.0f);
+    for (long l = 0; l < lAll && m_lMaxFrames > 0; l += m_lMaxFrames) {
+        const long lFrames = std::clamp(sound.m_lFrames - l, 0L, m_lMaxFrames);
         std::fill(vBlock.begin() + lFrames, vBlock.end(), 0.0f);
         if (lFrames > 0)
             sound.m_fnRead(vBlock.data(), l, lFrames);
-        ProcessStreaming(vBlock.data(), std::min(kMaxFrames, lAll - l), records);
+        ProcessStreaming(vBlock.data(), records, l, std::min(m_lMaxFrames, lAll - l));
         if (fnProgress && fnProgress(float(l) / float(lAll)))
             return false;
     }
-    records.resize(std::min(records.size(), size_t((lAll + m_lHop - 1) / m_lHop)));
+    records.resize(std::min(records.size(), uRecords));
     return true;
 }
 
-void CAKFAnalysisService::Merge(TRecords& records, CAKFAnalysisService const& other, TRecords const& others) const
+// Tells a job's progress now and then, and answers whether to stop
+class CAKFAnalysisService::CReport
+{
+public:
+    CReport(CAKFAnalysisService const& service, HVTimeMarker& marker, unsigned long uIndicator, double dInterval,
+            std::vector<ThreadInfo>& threads)
+        : m_Service(service), m_Marker(marker), m_uIndicator(uIndicator), m_dInterval(dInterval), m_Threads(threads)
+    {}
+
+    bool operator()(float fShare) const
+    {
+        static constexpr double kIndicatorInterval = 0.25;
+        const bool bIndicator = m_uIndicator != kVXProgressIndicatorEmptyID;
+        if (bIndicator && IsDue(kIndicatorInterval))
+            return VXSetProgressIndicatorValue(m_uIndicator, fShare, 0.0f) == 1 && CancelAll();
+        if (m_Service.m_fnProgress && IsDue(m_dInterval))
+            return m_Service.m_fnProgress(m_Service.m_File, fShare) && CancelAll();
+        return IsCancelled(m_Threads);
+    }
+
+    static bool IsCancelled(std::vector<ThreadInfo>& threads)
+    {
+        return std::any_of(threads.begin(), threads.end(),
+                           [](ThreadInfo& thread) { return std::atomic_ref(thread.m_bCancel).load(); });
+    }
+
+private:
+    bool IsDue(double dInterval) const
+    {
+        const double dNow = MonotonicSeconds();
+        if (dNow - m_Marker.m_dSeconds <= dInterval)
+            return false;
+        m_Marker.m_dSeconds = dNow;
+        return true;
+    }
+    bool CancelAll() const
+    {
+        for (ThreadInfo& thread : m_Threads) {
+            std::atomic_ref(thread.m_bCorrectOctaveJumps).store(false);
+            std::atomic_ref(thread.m_bCancel).store(true);
+        }
+        return true;
+    }
+
+    CAKFAnalysisService const& m_Service;
+    HVTimeMarker& m_Marker;
+    const unsigned long m_uIndicator;
+    const double m_dInterval; // of the function
+    std::vector<ThreadInfo>& m_Threads;
+};
+
+// What isn't reached has no pitch
+bool CAKFAnalysisService::ProcessAll(TMonoSound const& sound, std::function<bool(float)> const& fnProgress)
+{
+    m_Analyzer.Reset(); // of what came before
+    m_Results.clear();
+    const bool bDone = Process(sound, m_Results, fnProgress);
+    m_Results.resize(size_t((sound.m_lFrames + m_lWindow / 2 + m_lHop - 1) / m_lHop));
+    m_pResults = m_Results.data();
+    m_lNumResults = long(m_Results.size());
+    return bDone;
+}
+
+void CAKFAnalysisService::Process(CAudioFileIO& io, HVTimeMarker& marker, unsigned long uIndicator,
+                                  std::vector<ThreadInfo>& threads)
+{
+    static constexpr double kInterval = 1e-6;
+    VXSetProgressIndicatorInfoText(uIndicator, VXLocalizedKolxString("Pitch Analysis"));
+    TMonoSound sound = SoundOfFile(io);
+    sound.m_fnRead = [fnMean = sound.m_fnRead, fChannels = float(io.GetNumChannels())](float* p, long lFrom, long l) {
+        fnMean(p, lFrom, l);
+        Vec::Scale(p, fChannels, p, Vec::TLen(l));
+    };
+    ProcessAll(sound, CReport(*this, marker, uIndicator, kInterval, threads));
+}
+
+static TMonoSound SoundOrSilence(float const* pSound, long long llFrames, float fFs)
+{
+    TMonoSound sound = SoundOfBuffer(pSound, long(std::max(llFrames, 0LL)), fFs);
+    if (!pSound)
+        sound.m_fnRead = [](float* p, long, long l) { std::fill_n(p, l, 0.0f); };
+    return sound;
+}
+
+void CAKFAnalysisService::Process(float const* pSound, long long llFrames, HVTimeMarker& marker,
+                                  unsigned long uIndicator, std::vector<ThreadInfo>& threads)
+{
+    static constexpr double kInterval = 0.25;
+    VXSetProgressIndicatorInfoText(uIndicator, VXLocalizedKolxString("Pitch Analysis"));
+    ProcessAll(SoundOrSilence(pSound, llFrames, m_ProcData.m_fFs),
+               CReport(*this, marker, uIndicator, kInterval, threads));
+    for (long l = 0; l < m_lNumResults; ++l)
+        m_pResults[l].m_lPosition = l * m_lHop - m_lWindow / 2;
+}
+
+void CAKFAnalysisService::ProcessNoProgressBar(float const* pSound, long long llFrames,
+                                               std::vector<ThreadInfo>& threads)
+{
+    ProcessAll(SoundOrSilence(pSound, llFrames, m_ProcData.m_fFs),
+               [&](float) { return CReport::IsCancelled(threads); });
+}
+
+void CAKFAnalysisService::Merge(CAKFAnalysisService& other)
+{
+    MergeStreaming(m_pResults, m_lNumResults, other, other.m_pResults, other.m_lNumResults);
+}
+
+void CAKFAnalysisService::MergeStreaming(CMultiPeakData* pRecords, long lRecords, CAKFAnalysisService const& other,
+                                         CMultiPeakData const* pOthers, long lOthers) const
 {
     static constexpr float kClearer = 0.9f, kLowHz = 120.0f;
     const float fLeastLag = m_ProcData.m_fFs / kLowHz;
     const long lRatio = std::max(other.m_lHop / m_lHop, 1L);
     const long lStart = m_lWindow / 2 / m_lHop, lOther = other.m_lWindow / 2 / other.m_lHop;
-    for (long l = lStart; l < long(records.size()) && lOther + (l - lStart) / lRatio < long(others.size()); ++l) {
-        CMultiPeakData const& better = others[lOther + (l - lStart) / lRatio];
-        if (records[l].m_fClarity < kClearer * better.m_fClarity && LagOf(better) > fLeastLag)
-            records[l] = better;
+    for (long l = lStart; l < lRecords && lOther + (l - lStart) / lRatio < lOthers; ++l) {
+        CMultiPeakData const& better = pOthers[lOther + (l - lStart) / lRatio];
+        if (pRecords[l].m_fClarity < kClearer * better.m_fClarity && LagOf(better) > fLeastLag)
+            pRecords[l] = better;
     }
 }
 
@@ -80,7 +221,8 @@ struct CAKFAnalysisService::TSegment
     bool m_bWeakerThanLast = false, m_bWeakerThanNext = false;
 };
 
-std::vector<CAKFAnalysisService::TSegment> CAKFAnalysisService::FindSegments(TRecords const& records) const
+std::vector<CAKFAnalysisService::TSegment> CAKFAnalysisService::FindSegments(
+    std::span<CMultiPeakData const> records) const
 {
     static constexpr float kJump = 1.8877f, kUnclear = 0.4f;
     std::vector<TSegment> segments;
@@ -180,8 +322,9 @@ static void MoveInto(CMultiPeakData& record, float fLow, float fHigh)
         }
 }
 
-void CAKFAnalysisService::CorrectOctaveJumps(TRecords& records) const
+void CAKFAnalysisService::CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords) const
 {
+    const std::span records(pRecords, size_t(std::max(lRecords, 0L)));
     static constexpr float kAround = 1.059f; // a semitone
     std::vector<TSegment> segments = FindSegments(records);
     if (segments.size() < 3)
@@ -196,4 +339,7 @@ void CAKFAnalysisService::CorrectOctaveJumps(TRecords& records) const
     }
 }
 
+bool CAKFAnalysisService::CheckForMerge() const { return true; }
+long CAKFAnalysisService::CheckForOptimalNumFrames(long lFrames) const { return (m_lWindow / 2 + lFrames) % m_lHop; }
+long CAKFAnalysisService::Latency() const { return m_lWindow / 2; }
 long CAKFAnalysisService::HopSize() const { return m_lHop; }

@@ -1,6 +1,30 @@
 #pragma once
 #include "analysis/pitch/MonoSound.h"
 #include "analysis/pitch/MultiPeakAKF.h"
+#include "platform/FileRef.h"
+#include <span>
+
+class CAKFAnalysisService;
+class CAudioFileIO;
+
+struct HVTimeMarker
+{
+    double m_dSeconds = 0.0; // when progress was told last
+};
+
+// One of several analyses of a job, for whoever runs each on a thread of its own. All see the same list of them: who is
+// cancelled marks every entry, and the others stop.
+struct ThreadInfo
+{
+    CAKFAnalysisService* m_pService = nullptr;
+    float const* m_pSamples = nullptr; // mono; without them the file
+    long long m_lNumFrames = 0;
+    CAudioFileIO* m_pFile = nullptr;
+    int m_iIndex = 0;
+    bool m_bCorrectOctaveJumps = false; // afterwards, by the thread
+    bool m_bCancel = false;
+    std::vector<ThreadInfo>* m_pThreads = nullptr;
+};
 
 // The pitch of a recording by autocorrelation: one record for each hop, with several periods to choose from. Afterwards
 // jumps by octaves are put right with a view to what lies around them. One thread at a time.
@@ -8,21 +32,40 @@ class CAKFAnalysisService
 {
 public:
     using TRecords = std::vector<CMultiPeakData>;
+    using TProgress = std::function<bool(CFileRef const&, float)>; // true: stop
 
-    // Windows of 2^iOrder samples; what lies 40 dB below the level has no pitch
-    CAKFAnalysisService(float fFs, int iOrder, float fLevel, int iOverlap);
+    // Windows of 2^iOrder samples, 16 of which overlap; what lies 40 dB below the level has no pitch
+    CAKFAnalysisService(int iMaxFrames, int iFs, int iOrder, float fLevel);
+    ~CAKFAnalysisService();
+    CAKFAnalysisService(CAKFAnalysisService const&) = delete;
+    CAKFAnalysisService& operator=(CAKFAnalysisService const&) = delete;
     // What suits a sample rate: 11 for windows of about 50 ms, one more for each doubling
     static int OrderFor(float fFs, int iOrder) { return iOrder + (fFs > 120000.0f ? 2 : fFs > 60000.0f ? 1 : 0); }
 
-    void ProcessStreaming(float const* pSound, long lFrames, TRecords& records); // adds those that are complete
-    // All of it. The progress is told now and then, and answers whether to stop; false then.
+    void SetAnalyzerOverlap(long lOverlap); // the power of two not above it, 1 to 16
+    void SetProgressBlockAndFileRef(TProgress fnProgress, CFileRef const& file);
+
+    // All of a sound, into m_pResults. Progress goes to the indicator, if there is one, else to the function set above.
+    // Channels are summed. Sound of null is silence.
+    void Process(CAudioFileIO& io, HVTimeMarker& marker, unsigned long uIndicator, std::vector<ThreadInfo>& threads);
+    void Process(float const* pSound, long long llFrames, HVTimeMarker& marker, unsigned long uIndicator,
+                 std::vector<ThreadInfo>& threads);
+    void ProcessNoProgressBar(float const* pSound, long long llFrames, std::vector<ThreadInfo>& threads);
+    // The same into other records. The progress is told now and then, and answers whether to stop; false then.
     bool Process(TMonoSound const& sound, TRecords& records, std::function<bool(float)> const& fnProgress);
+    // Sound that comes in pieces: fills given records, or adds those that are complete
+    void Process(float const* pSound, CMultiPeakData* pBegin, CMultiPeakData* pEnd, long lPosition, long lFrames);
+    void ProcessStreaming(float const* pSound, TRecords& records, long lPosition, long lFrames);
 
-    void CorrectOctaveJumps(TRecords& records) const;
+    void CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords) const;
     // Takes clearer records of another service's longer windows, for low pitches. Its hop is a multiple of this one's.
-    void Merge(TRecords& records, CAKFAnalysisService const& other, TRecords const& others) const;
+    bool CheckForMerge() const; // always
+    void Merge(CAKFAnalysisService& other);
+    void MergeStreaming(CMultiPeakData* pRecords, long lRecords, CAKFAnalysisService const& other,
+                        CMultiPeakData const* pOthers, long lOthers) const;
 
-    long WindowSize() const { return m_lWindow; }
+    long CheckForOptimalNumFrames(long lFrames) const; // 0: a sound of this length ends with a whole hop
+    long Latency() const;
     long HopSize() const;
     // The sound that a record tells of. A window hears the next note before its middle reaches it, hence not the
     // middle.
@@ -33,16 +76,25 @@ public:
     // In samples, as chunks keep it: below 0 where it is only a guess
     static float PeriodOf(CMultiPeakData const& record);
 
+    CMultiPeakData* m_pResults = nullptr; // of the last whole sound
+    long m_lNumResults = 0;
+
 private:
     struct TSegment;
-    std::vector<TSegment> FindSegments(TRecords const& records) const;
+    class CReport;
+    bool ProcessAll(TMonoSound const& sound, std::function<bool(float)> const& fnProgress);
+    std::vector<TSegment> FindSegments(std::span<CMultiPeakData const> records) const;
     void MarkWeak(std::vector<TSegment>& segments) const;
     std::vector<TSegment> Join(std::vector<TSegment> const& segments) const;
     bool IsSuspect(TSegment& segment, bool bBoth) const;
 
+    const long m_lMaxFrames;
     CProcData m_ProcData;
     CMultiPeakAKF m_Analyzer;
     long m_lWindow, m_lHop;
     long m_lMinSegment; // records; in 50 ms, if 16 windows overlap
     float m_fMaxLag;    // longer periods are not doubted
+    TRecords m_Results;
+    TProgress m_fnProgress;
+    CFileRef m_File;
 };

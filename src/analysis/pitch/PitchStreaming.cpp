@@ -13,6 +13,7 @@
 #include <thread>
 
 using TRecords = CAKFAnalysisService::TRecords;
+static constexpr int kMaxFrames = 4096;
 
 // The pitch is the likeliest one, also where the clarity says that it is only a guess
 static std::vector<TAnalysedFrame> FramesOf(CAKFAnalysisService const& service, TRecords const& records, long lFirst)
@@ -41,8 +42,11 @@ namespace {
 struct TAKFAnalysisProcessData
 {
     TAKFAnalysisProcessData(float fFs, float fReference)
-        : m_Service(fFs, CAKFAnalysisService::OrderFor(fFs, 13), 1.0f, 8), m_fFs(fFs), m_fReference(fReference)
-    {}
+        : m_Service(kMaxFrames, int(fFs), CAKFAnalysisService::OrderFor(fFs, 13), 1.0f), m_fFs(fFs),
+          m_fReference(fReference)
+    {
+        m_Service.SetAnalyzerOverlap(8);
+    }
     ~TAKFAnalysisProcessData() { DeleteEvents(m_Events); }
 
     void ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal);
@@ -70,7 +74,7 @@ void TAKFAnalysisProcessData::Drop(size_t uRecords)
 void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal)
 {
     if (bCorrectOctaveJumps)
-        m_Service.CorrectOctaveJumps(m_Records);
+        m_Service.CorrectOctaveJumps(m_Records.data(), long(m_Records.size()));
     const auto lDropped = long(m_vPeriods.size());
     const std::vector<TAnalysedFrame> vFrames = FramesOf(m_Service, m_Records, lDropped);
     CPliantPitchEvents frameEvents = MakeFrameEvents(vFrames, m_fFs, m_fReference);
@@ -132,7 +136,8 @@ void* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(float fFs, float fRef
 bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(void* pHandle, float const* pSound,
                                                           unsigned long long ullFrames)
 {
-    return With(pHandle, [&](auto& data) { data.m_Service.ProcessStreaming(pSound, long(ullFrames), data.m_Records); });
+    return With(pHandle,
+                [&](auto& data) { data.m_Service.ProcessStreaming(pSound, data.m_Records, 0, long(ullFrames)); });
 }
 
 bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(void* pHandle, bool bCorrect,
@@ -189,7 +194,7 @@ static float PeakOf(TMonoSound const& sound)
 struct TWindow
 {
     TWindow(CAudioFileIO& io, float fFs, int iOrder, float fPeak)
-        : m_Service(fFs, CAKFAnalysisService::OrderFor(float(io.GetSampleRate()), iOrder), fPeak, 16),
+        : m_Service(kMaxFrames, int(fFs), CAKFAnalysisService::OrderFor(float(io.GetSampleRate()), iOrder), fPeak),
           m_Sound(SoundOfFile(io))
     {}
     bool Run(std::atomic<bool>& bStop, std::function<bool(float)> const& fnProgress)
@@ -201,7 +206,7 @@ struct TWindow
             return bStop.load();
         });
         if (bDone)
-            m_Service.CorrectOctaveJumps(m_Records);
+            m_Service.CorrectOctaveJumps(m_Records.data(), long(m_Records.size()));
         return bDone;
     }
     CAKFAnalysisService m_Service;
@@ -251,9 +256,11 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
         bCancelled = true;
         return false;
     }
-    main.m_Service.Merge(main.m_Records, longer.m_Service, longer.m_Records);
-    main.m_Service.Merge(main.m_Records, longest.m_Service, longest.m_Records);
-    main.m_Service.CorrectOctaveJumps(main.m_Records);
+    const auto lRecords = long(main.m_Records.size());
+    for (TWindow const* p : { &longer, &longest })
+        main.m_Service.MergeStreaming(main.m_Records.data(), lRecords, p->m_Service, p->m_Records.data(),
+                                      long(p->m_Records.size()));
+    main.m_Service.CorrectOctaveJumps(main.m_Records.data(), lRecords);
 
     std::vector<float> vPeriods;
     for (CMultiPeakData const& record : main.m_Records)

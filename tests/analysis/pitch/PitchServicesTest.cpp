@@ -3,6 +3,8 @@
 #include "analysis/pitch/AKFAnalysisService.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/pitch/PitchStreaming.h"
+#include "platform/AudioFileIO.h"
+#include "platform/Progress.h"
 #include "platform/Transients.h"
 #include <doctest/doctest.h>
 #include <fstream>
@@ -139,7 +141,7 @@ TEST_CASE("Autocorrelation: short stretches an octave off return to their neighb
 {
     for (const float fFactor : { 2.0f, 0.5f, 3.0f }) {
         CAPTURE(fFactor);
-        CAKFAnalysisService service(44100.0f, 11, 1.0f, 16);
+        CAKFAnalysisService service(4096, 44100, 11, 1.0f);
         CAKFAnalysisService::TRecords records(200);
         for (size_t u = 0; u < records.size(); ++u) {
             const bool bOff = u >= 100 && u < 108;
@@ -147,8 +149,78 @@ TEST_CASE("Autocorrelation: short stretches an octave off return to their neighb
             records[u].m_aCandidates[0] = { bOff ? 200.5f * fFactor : 200.0f, records[u].m_fClarity };
             records[u].m_iCount = 1;
         }
-        service.CorrectOctaveJumps(records);
+        service.CorrectOctaveJumps(records.data(), long(records.size()));
         for (CMultiPeakData const& record : records)
             CHECK(record.m_aCandidates[0].m_fLag == doctest::Approx(200.0f).epsilon(0.01));
+    }
+}
+
+TEST_CASE("Autocorrelation for hosts: whole sounds, pieces, clearer records of longer windows")
+{
+    static constexpr long kFrames = 40000;
+    const std::vector<float> vSound = Sine(kFrames, 110.0f, 0.3f, 44100.0f);
+    std::vector<float> vStereo;
+    for (const float f : vSound)
+        vStereo.insert(vStereo.end(), { f, f });
+    const TTempSoundFile file(vStereo, 44100, 2);
+    CAudioFileIO io;
+    REQUIRE(io.Open(file.m_Ref, 0) == 0);
+
+    CAKFAnalysisService service(4096, 44100, 11, 1.0f), longer(4096, 44100, 12, 1.0f);
+    HVTimeMarker marker;
+    std::vector<ThreadInfo> threads(2);
+    service.Process(vSound.data(), kFrames, marker, kVXProgressIndicatorEmptyID, threads);
+    const long lRecords = (kFrames + 1024 + 127) / 128;
+    REQUIRE(service.m_lNumResults == lRecords);
+    const CAKFAnalysisService::TRecords buffer(service.m_pResults, service.m_pResults + lRecords);
+    CHECK(buffer[8].m_lPosition == 0); // the middle of its window
+    CHECK(buffer[150].m_aCandidates[0].m_fLag == doctest::Approx(44100.0 / 110.0).epsilon(0.02));
+
+    // Again, from a file and in pieces: the same, and nothing of the sound before
+    service.Process(io, marker, kVXProgressIndicatorEmptyID, threads);
+    REQUIRE(service.m_lNumResults == lRecords);
+    CAKFAnalysisService pieces(1000, 44100, 11, 1.0f), single(4096, 44100, 11, 1.0f);
+    CAKFAnalysisService::TRecords streamed, given(9);
+    for (long l = 0; l < kFrames; l += 2500)
+        pieces.ProcessStreaming(&vSound[size_t(l)], streamed, l, 2500);
+    single.Process(vSound.data(), given.data(), given.data() + given.size(), 0, 4096);
+    for (size_t u = 0; u < 300; ++u) {
+        CHECK(service.m_pResults[u].m_aCandidates[0].m_fLag == doctest::Approx(buffer[u].m_aCandidates[0].m_fLag));
+        CHECK(streamed[u].m_fClarity == buffer[u].m_fClarity);
+        CHECK((u >= given.size() || given[u].m_fClarity == buffer[u].m_fClarity));
+    }
+    CHECK(service.m_pResults[150].m_fLevel == doctest::Approx(buffer[150].m_fLevel + 6.02f).epsilon(0.001)); // a sum
+
+    // A window that hears more periods is clearer where the other one is told that it hears none
+    longer.ProcessNoProgressBar(vSound.data(), kFrames, threads);
+    service.m_pResults[150].m_fClarity = 0.1f;
+    REQUIRE(service.CheckForMerge());
+    service.Merge(longer);
+    CHECK(service.m_pResults[150].m_fClarity > 0.5f);
+
+    // Who is cancelled stops the others
+    threads[1].m_bCorrectOctaveJumps = true;
+    marker = {};
+    service.SetProgressBlockAndFileRef([](CFileRef const&, float) { return true; }, file.m_Ref);
+    service.Process(io, marker, kVXProgressIndicatorEmptyID, threads);
+    CHECK((threads[0].m_bCancel && threads[1].m_bCancel && !threads[1].m_bCorrectOctaveJumps));
+    CHECK(service.m_lNumResults == lRecords);
+    CHECK(service.m_pResults[150].m_fClarity == -1.0f);
+    longer.ProcessNoProgressBar(vSound.data(), kFrames, threads);
+    CHECK(longer.m_pResults[150].m_fClarity == -1.0f);
+}
+
+TEST_CASE("Autocorrelation for hosts: window, overlap and what they make of lengths")
+{
+    static constexpr struct
+    {
+        long m_lOverlap, m_lHop;
+    } kCases[] = { { 100, 128 }, { 15, 256 }, { 12, 256 }, { 3, 1024 }, { 0, 2048 } };
+    CAKFAnalysisService service(4096, 44100, 11, 1.0f);
+    CHECK(service.Latency() == 1024);
+    for (const auto& c : kCases) {
+        service.SetAnalyzerOverlap(c.m_lOverlap);
+        CHECK(service.HopSize() == c.m_lHop);
+        CHECK(service.CheckForOptimalNumFrames(3 * c.m_lHop - 1024 + 5) == 5);
     }
 }

@@ -86,6 +86,8 @@ TEST_CASE("Hosts find the services of the analysis by name")
         "CLoopSearchV0::CLoopSearchV0(",
         "CLoopSearchV1::CLoopSearchV1(",
         "CLoopSearchV2::CLoopSearchV2(",
+        "CAKFAnalysisService::CAKFAnalysisService(int, int, int, float)",
+        "CAKFAnalysisService::Process(CAudioFileIO&, HVTimeMarker&,",
         "CAKFAnalysisService::HopSize(",
         "AutoLoopFineTune(float*,",
         "AutoLoopShortSearch(float*,",
