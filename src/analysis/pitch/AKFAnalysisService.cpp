@@ -102,9 +102,9 @@ public:
     {
         static constexpr double kIndicatorInterval = 0.25;
         const bool bIndicator = m_uIndicator != kVXProgressIndicatorEmptyID;
-        if (bIndicator && IsDue(kIndicatorInterval))
+        if (bIndicator && IsDue(m_Marker, kIndicatorInterval))
             return VXSetProgressIndicatorValue(m_uIndicator, fShare, 0.0f) == 1 && CancelAll();
-        if (m_Service.m_fnProgress && IsDue(m_dInterval))
+        if (m_Service.m_fnProgress && IsDue(bIndicator ? m_OwnMarker : m_Marker, m_dInterval))
             return m_Service.m_fnProgress(m_Service.m_File, fShare) && CancelAll();
         return IsCancelled(m_Threads);
     }
@@ -116,12 +116,12 @@ public:
     }
 
 private:
-    bool IsDue(double dInterval) const
+    static bool IsDue(HVTimeMarker& marker, double dInterval)
     {
         const double dNow = MonotonicSeconds();
-        if (dNow - m_Marker.m_dSeconds <= dInterval)
+        if (dNow - marker.m_dSeconds <= dInterval)
             return false;
-        m_Marker.m_dSeconds = dNow;
+        marker.m_dSeconds = dNow;
         return true;
     }
     bool CancelAll() const
@@ -135,6 +135,7 @@ private:
 
     CAKFAnalysisService const& m_Service;
     HVTimeMarker& m_Marker;
+    mutable HVTimeMarker m_OwnMarker; // the function's beside an indicator, which it would keep from its turn
     const unsigned long m_uIndicator;
     const double m_dInterval; // of the function
     std::vector<ThreadInfo>& m_Threads;

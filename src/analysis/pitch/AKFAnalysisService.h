@@ -45,7 +45,7 @@ public:
     void SetAnalyzerOverlap(long lOverlap); // the power of two not above it, 1 to 16
     void SetProgressBlockAndFileRef(TProgress fnProgress, CFileRef const& file);
 
-    // All of a sound, into m_pResults. Progress goes to the indicator, if there is one, else to the function set above.
+    // All of a sound, into m_pResults. Progress goes to the indicator, if there is one, and to the function set above.
     // Channels are summed. Sound of null is silence.
     void Process(CAudioFileIO& io, HVTimeMarker& marker, unsigned long uIndicator, std::vector<ThreadInfo>& threads);
     void Process(float const* pSound, long long llFrames, HVTimeMarker& marker, unsigned long uIndicator,

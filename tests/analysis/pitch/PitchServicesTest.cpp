@@ -208,6 +208,16 @@ TEST_CASE("Autocorrelation for hosts: whole sounds, pieces, clearer records of l
     CHECK(service.m_pResults[150].m_fClarity == -1.0f);
     longer.ProcessNoProgressBar(vSound.data(), kFrames, threads);
     CHECK(longer.m_pResults[150].m_fClarity == -1.0f);
+
+    // An indicator that the user has cancelled is heard beside the function
+    const unsigned long uIndicator = VXAcquireProgressIndicator(nullptr, 3);
+    CancelProgressIndicator(uIndicator);
+    threads = std::vector<ThreadInfo>(1);
+    marker = {};
+    service.SetProgressBlockAndFileRef([](CFileRef const&, float) { return false; }, file.m_Ref);
+    service.Process(io, marker, uIndicator, threads);
+    CHECK(threads[0].m_bCancel);
+    VXReleaseProgressIndicator(uIndicator);
 }
 
 TEST_CASE("Autocorrelation for hosts: window, overlap and what they make of lengths")

@@ -1,6 +1,6 @@
 #include "Sound.h"
 #include "TempSoundFile.h"
-#include "analysis/services/vocal/VocalEngine.h"
+#include "analysis/services/vocal/VocalEngineForHosts.h"
 #include "framework/TestHost.h"
 #include <cstring>
 #include <doctest/doctest.h>
@@ -122,4 +122,68 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     CHECK(second->CtrlValue(1) == 3.0f);
     second->Reset();
     CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst));
+}
+
+TEST_CASE("Vocal processor as a node: a host captures, analyses and applies by itself")
+{
+    CProcData procData(4096, 48000.0f, 16L);
+    CZaziVed vocal(procData, 1, 3, 100);
+    std::vector<float> vVoice = Voice(0.1f), vOut(4096);
+    CHECK(vocal.SetMode(3) == 0); // nothing to apply yet
+    CHECK(vocal.SetMode(1) == 1);
+    vocal.SetPlaying(true);
+    for (size_t u = 0; u + 4096 <= vVoice.size(); u += 4096) {
+        vocal.SetInput(0, &vVoice[u]);
+        vocal.SetOutput(0, vOut.data());
+        procData.BeginBlock(4096);
+        vocal.Process();
+    }
+    CHECK(vOut[100] == vVoice[vVoice.size() / 4096 * 4096 - 4096 + 100]);
+    float const* const pOverview = vocal.GetGraphData(0); // 120 seconds
+    CHECK((pOverview[2] > 0.05f && pOverview[3] == 0.0f && pOverview[50] == 0.0f));
+    long long llFrames = 48000;
+    CHECK(vocal.OptimizeRecordingBufferRange(llFrames, 0) % 48000 == 0);
+    CHECK(llFrames == 48000);
+    CHECK(vocal.SetMode(2) == 2);
+    CHECK(vocal.SetMode(3) == 3);
+    CHECK(vocal.SetMode(7) == 3);
+    vocal.SetInput(0, &vVoice[4096]);
+    for (int i = 0; i < 8; ++i) {
+        procData.BeginBlock(4096);
+        vocal.Process();
+    }
+    CHECK(Difference(vOut, std::vector<float>(&vVoice[4096], &vVoice[8192])) > 0.01f);
+
+    vocal.SetMacro(1, 0.25f);
+    float const* const pTilt = vocal.GetGraphData(1); // 20 Hz to 20 kHz
+    CHECK(pTilt[0] == doctest::Approx(0.0f).epsilon(0.1));
+    CHECK(pTilt[99] == doctest::Approx(4.5f).epsilon(0.15));
+}
+
+TEST_CASE("Vocal processor as a node: levels of buffers")
+{
+    CProcData procData(1024, 48000.0f, 16L);
+    CZaziVed vocal(procData, 2, 3, 800);
+    std::vector<float> vLeft = Sine(48000, 1000.0f, 0.5f), vRight(48000), vBass = Sine(48000, 10.0f, 0.5f);
+    CHECK(vocal.Record(48000) == 1); // silence
+    vocal.SetInput(0, vLeft.data());
+    vocal.SetInput(1, vRight.data());
+    CHECK(vocal.Record(48000) == 3);
+    CHECK(vocal.Record(0) == 0);
+    const float fLoudness = vocal.AnalyzeLoudness(2, 48000);
+    CHECK(vocal.AnalyzeLoudness(0, 48000) == doctest::Approx(fLoudness));
+    vocal.StoreBuffers(48000);
+    CHECK(vocal.NormalizePeak(0.0f, 48000) == doctest::Approx(6.02f).epsilon(0.01));
+    CHECK(vocal.Peak(48000) == doctest::Approx(1.0f).epsilon(0.001));
+    CHECK(vocal.AnalyzeLoudness(2, 48000) == doctest::Approx(fLoudness + 6.02f).epsilon(0.01));
+    vocal.AmplifyBy(6.0206f, 1, 48000); // the other channel
+    CHECK(vocal.Peak(48000) == doctest::Approx(1.0f).epsilon(0.001));
+    vocal.RestoreBuffers(48000);
+    CHECK(vocal.Peak(48000) == doctest::Approx(0.5f).epsilon(0.001));
+    vocal.SetOutput(0, vRight.data());
+    vocal.ProcessOriginal(48000);
+    CHECK(vRight == vLeft);
+    vocal.SetInput(0, vBass.data());
+    vocal.ProcessEQ(0, 48000);
+    CHECK(Rms(vBass) < 0.02f);
 }

@@ -54,13 +54,14 @@ static void SetUp(CCompressor& compressor, CCompressor::eCompType eType, std::sp
         compressor.Coefficients(-1, value.m_lParam, value.m_fValue);
 }
 
-CZaziVedFX::CZaziVedFX(float fFs, long lChannels)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 16L),
-      m_LowCut(int(lChannels), 2, m_ProcData, false, false), m_Tilt(int(lChannels), 2, m_ProcData, true, false),
+CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoints)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, std::clamp(lMaxFrames, 1L, kMaxFrames)),
+      m_ProcData(kMaxFrames, fFs, 16L), m_LowCut(int(lChannels), 2, m_ProcData, false, false),
+      m_Tilt(int(lChannels), 2, m_ProcData, true, false),
       m_MatchEQ(fFs, lChannels, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0),
       m_Compressor1(fFs, 0, lChannels, nullptr, kMaxFrames, false),
-      m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_lLeastCapture(long(kShortest * fFs)),
-      m_Applied(CGlide::Frames(20.0f, fFs))
+      m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_vGraph(size_t(std::max(iPoints, 2))),
+      m_lLeastCapture(long(kShortest * fFs)), m_Applied(CGlide::Frames(20.0f, fFs))
 {
     for (TShared<bool>& bStage : m_abStages)
         bStage = true;
@@ -94,8 +95,10 @@ void CZaziVedFX::Reset()
     m_Applied.JumpTo(m_lMode == kApply && m_bAnalysed ? 1.0f : 0.0f);
 }
 
-void CZaziVedFX::SetBalance(float f)
+void CZaziVedFX::SetMacro(int iMacro, float f)
 {
+    if (iMacro != kBalance)
+        return;
     const float fDb = 18.0f * std::abs(f), fBoost = std::min(fDb, 9.0f), fCut = -0.5f * std::max(fDb - 9.0f, 0.0f);
     m_Tilt.SetGaindB(-1, 0, f < 0.0f ? fBoost : fCut, true);
     m_Tilt.SetGaindB(-1, 1, f < 0.0f ? fCut : fBoost, true);
@@ -131,22 +134,27 @@ void CZaziVedFX::Capture(TProcessInfo* pInfo)
 {
     const long lCaptured = m_lCaptured, lRoom = long(m_vCapture[0].size()) - lCaptured,
                lFrames = std::min<long>(pInfo->m_lFrames, lRoom);
-    if (lFrames < 1 ||
-        (lCaptured == 0 && Vec::MaxMagnitude(pInfo->m_ppInputs[0], (unsigned long)lFrames) < kLeastLevel))
+    float const* const pFirst = pInfo->m_ppInputs[0];
+    if (lFrames < 1 || (lCaptured == 0 && (!pFirst || Vec::MaxMagnitude(pFirst, (unsigned long)lFrames) < kLeastLevel)))
         return;
-    for (size_t c = 0; c < m_vCapture.size(); ++c)
-        std::copy_n(pInfo->m_ppInputs[c], lFrames, &m_vCapture[c][lCaptured]);
+    for (size_t c = 0; c < m_vCapture.size(); ++c) {
+        float* const pTo = m_vCapture[c].data() + lCaptured;
+        if (float const* const p = pInfo->m_ppInputs[c])
+            std::copy_n(p, lFrames, pTo);
+        else
+            std::fill_n(pTo, lFrames, 0.0f);
+    }
     m_lCaptured = lCaptured + lFrames;
 }
 
-void CZaziVedFX::RunLowCut(float** ppSound, long lFrames)
+void CZaziVedFX::RunFilter(CBiquadChain& filter, float** ppSound, long lFrames)
 {
     for (long c = 0; c < m_lNumOutputs; ++c) {
-        m_LowCut.SetInput(c, ppSound[c]);
-        m_LowCut.SetOutput(c, ppSound[c]);
+        filter.SetInput(c, ppSound[c]);
+        filter.SetOutput(c, ppSound[c]);
     }
     m_ProcData.BeginBlock(lFrames);
-    m_LowCut.Process();
+    filter.Process();
 }
 
 void CZaziVedFX::Apply(TProcessInfo* pInfo)
@@ -161,7 +169,7 @@ void CZaziVedFX::Apply(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c)
         std::copy_n(pInfo->m_ppInputs[c], uFrames, apWork[c]);
     if (m_abHeardStages[kLowCut])
-        RunLowCut(apWork, pInfo->m_lFrames);
+        RunFilter(m_LowCut, apWork, pInfo->m_lFrames);
     if (m_abHeardStages[kMatch])
         m_MatchEQ.Process(&work);
     if (m_abHeardStages[kCompressor1]) {
@@ -172,12 +180,7 @@ void CZaziVedFX::Apply(TProcessInfo* pInfo)
         scale(m_afGains[1]);
         m_Compressor2.Process(&work);
     }
-    for (long c = 0; c < m_lNumOutputs; ++c) {
-        m_Tilt.SetInput(c, apWork[c]);
-        m_Tilt.SetOutput(c, apWork[c]);
-    }
-    m_ProcData.BeginBlock(pInfo->m_lFrames);
-    m_Tilt.Process();
+    RunFilter(m_Tilt, apWork, pInfo->m_lFrames);
     scale(m_fLastGain);
 }
 
@@ -215,26 +218,36 @@ float CZaziVedFX::Level(TSound& sound) const
     return kLoudness - fLoudness;
 }
 
-CZaziVedFX::TSound CZaziVedFX::FindLoudest() const
+CZaziVedFX::TSound CZaziVedFX::CopyCapture(size_t uFrom, size_t uFrames) const
 {
-    const size_t uCaptured = size_t(m_lCaptured), uWindow = size_t(m_fFs * 10.0f * float(m_lRange));
-    const auto piece = [&](size_t uFrom, size_t uFrames) {
-        TSound sound;
-        for (auto& capture : m_vCapture)
-            sound.emplace_back(&capture[uFrom], &capture[uFrom] + uFrames);
-        return sound;
-    };
-    TSound best = piece(0, uCaptured);
-    if (uWindow > 0 && uWindow < uCaptured) {
-        float fLoudest = -1000.0f;
-        for (size_t u = 0; u + uWindow <= uCaptured; u += size_t(m_fFs)) {
-            TSound sound = piece(u, uWindow);
-            if (const float f = MeasureLoudness(sound); f > fLoudest) {
-                fLoudest = f;
-                best = std::move(sound);
-            }
-        }
+    TSound sound;
+    for (auto& capture : m_vCapture)
+        sound.emplace_back(capture.begin() + uFrom, capture.begin() + uFrom + uFrames);
+    return sound;
+}
+
+size_t CZaziVedFX::FindLoudest(size_t& uFrames) const
+{
+    const size_t uCaptured = size_t(m_lCaptured);
+    size_t uBest = 0;
+    if (uFrames == 0 || uFrames >= uCaptured) {
+        uFrames = uCaptured;
+        return uBest;
     }
+    float fLoudest = -1000.0f;
+    for (size_t u = 0; u + uFrames <= uCaptured; u += size_t(m_fFs))
+        if (const float f = MeasureLoudness(CopyCapture(u, uFrames)); f > fLoudest) {
+            fLoudest = f;
+            uBest = u;
+        }
+    return uBest;
+}
+
+CZaziVedFX::TSound CZaziVedFX::TakeLoudest() const
+{
+    auto uFrames = size_t(m_fFs * 10.0f * float(m_lRange));
+    const size_t uFrom = FindLoudest(uFrames);
+    TSound best = CopyCapture(uFrom, uFrames);
     const size_t uFade = size_t(0.01f * m_fFs), uEnd = best[0].size() - 1;
     for (auto& v : best)
         for (size_t i = 0; i < uFade; ++i) {
@@ -373,13 +386,13 @@ bool CZaziVedFX::Analyze()
         return false;
     m_bAnalysed = false;
     Reset();
-    TSound sound = FindLoudest();
+    TSound sound = TakeLoudest();
     m_aTape.fill(0.0f);
     auto pTape = m_aTape.begin();
     if (m_abStages[kLowCut])
         for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
             float* apSound[2] = { &sound[0][u], sound.size() > 1 ? &sound[1][u] : nullptr };
-            RunLowCut(apSound, long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
+            RunFilter(m_LowCut, apSound, long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
         }
     if (m_abStages[kMatch]) {
         LearnReference();
@@ -508,29 +521,36 @@ bool CZaziVedFX::LoadCapture(CFileRef const& file)
     return true;
 }
 
-std::vector<float> CZaziVedFX::GetOverview()
+float* CZaziVedFX::GetGraphData(int iGraph)
 {
-    std::vector<float> vPoints(kOverviewPoints);
-    const size_t uPerPoint = m_vCapture[0].size() / kOverviewPoints;
-    const size_t uPoints = std::min(size_t(m_lCaptured) / uPerPoint, size_t(kOverviewPoints));
-    for (size_t i = 0; i < uPoints; ++i) // gaps tell that there is enough
-        vPoints[i] = i % 2 && HasCapture() ? 0.0f : Vec::MaxMagnitude(&m_vCapture[0][i * uPerPoint], uPerPoint);
-    return vPoints;
+    if (iGraph == kOverview)
+        DrawOverview();
+    else if (iGraph == kTiltCurve)
+        DrawTiltCurve();
+    return m_vGraph.data();
 }
 
-std::vector<float> CZaziVedFX::GetTiltCurve()
+void CZaziVedFX::DrawOverview()
 {
+    const size_t uPerPoint = std::max<size_t>(m_vCapture[0].size() / m_vGraph.size(), 1);
+    const size_t uPoints = std::min(size_t(m_lCaptured) / uPerPoint, m_vGraph.size());
+    std::fill(m_vGraph.begin(), m_vGraph.end(), 0.0f);
+    for (size_t i = 0; i < uPoints; ++i) // gaps tell that there is enough
+        m_vGraph[i] = i % 2 && HasCapture() ? 0.0f : Vec::MaxMagnitude(&m_vCapture[0][i * uPerPoint], uPerPoint);
+}
+
+void CZaziVedFX::DrawTiltCurve()
+{
+    const auto lPoints = long(m_vGraph.size());
     if (m_vSineTable.empty()) {
-        std::vector<float> vHz(kOverviewPoints);
+        std::vector<float> vHz(m_vGraph.size());
         for (size_t i = 0; i < vHz.size(); ++i)
             vHz[i] = 20.0f * float(std::pow(10.0, 3.0 * double(i) / double(vHz.size() - 1)));
         m_vSineTable.resize(4 * vHz.size());
-        m_Tilt.FillResponseLUT(kOverviewPoints, vHz.data(), m_vSineTable.data());
+        m_Tilt.FillResponseLUT(lPoints, vHz.data(), m_vSineTable.data());
         m_Tilt.SetSineTable(m_vSineTable.data());
     }
-    std::vector<float> vCurve(kOverviewPoints);
-    m_Tilt.GetGraphData(vCurve.data(), kOverviewPoints, 2, 1); // all of it
-    for (float& f : vCurve)
+    m_Tilt.GetGraphData(m_vGraph.data(), lPoints, 2, 1); // all of it
+    for (float& f : m_vGraph)
         f *= 2.0f;
-    return vCurve;
 }

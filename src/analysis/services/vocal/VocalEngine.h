@@ -18,10 +18,13 @@ public:
     enum EMode : long { kOriginal, kCapture, kAnalyze, kApply }; // all but the last let the voice through
     enum EStage : long { kLowCut, kMatch, kCompressor1, kCompressor2, kNormalizer, kNumStages };
     enum EReference : long { kStandard, kEDM, kVintage, kRock, kUserFile, kWhiteNoise, kPinkNoise };
-    static constexpr long kTapeLength = 100, kOverviewPoints = 800;
+    enum EMacro : int { kBrilliance, kBalance, kDensity }; // -1 warm to 1 bright; the others aren't heard
+    enum EGraph : int { kOverview, kTiltCurve };           // of what is captured; dB
+    static constexpr long kTapeLength = 100, kMaxFrames = 1024;
     using TTape = std::array<float, kTapeLength>;
 
-    CZaziVedFX(float fFs, long lChannels); // 1 or 2
+    // 1 or 2 channels; graphs have so many points. The number of macros changes nothing.
+    CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int iMacros, int iPoints);
     ~CZaziVedFX() override;
 
     // Any thread
@@ -45,28 +48,31 @@ public:
     bool IsHeard(EStage eStage) const { return m_abHeardStages[eStage]; }
     TTape GetTape() const { return m_aTape; }
     void RestoreTape(TTape const& aTape); // in place of an analysis
-    std::vector<float> GetOverview();     // of what is captured
-    std::vector<float> GetTiltCurve();    // dB
+    float* GetGraphData(int iGraph);      // an EGraph; holds until the next call
     long GetDelay() const { return m_bAnalysed && m_abHeardStages[kMatch] ? m_MatchEQ.GetDelay() : 0; } // when applied
 
     // The audio thread
     void SetPlaying(bool bPlaying) { m_bPlaying = bPlaying; } // the song: only then it captures
-    void SetBalance(float f);                                 // -1 warm to 1 bright
+    void SetMacro(int iMacro, float fValue);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    static constexpr long kMaxFrames = 1024;
+    friend class CZaziVed;                          // its operations on single buffers
     static constexpr size_t kSpectrumPlace = 10;    // on the tape, behind what the stages need, to its end
     using TSound = std::vector<std::vector<float>>; // by channel
 
     void Capture(TProcessInfo* pInfo);
     void Apply(TProcessInfo* pInfo);
-    void RunLowCut(float** ppSound, long lFrames);
+    void RunFilter(CBiquadChain& filter, float** ppSound, long lFrames);
     void RunInPlace(CBasicFX& fx, TSound& sound);
     void Learn(CMatchEQFX::ELearn eLearn, TSound const& sound);
     void LearnReference();
-    TSound FindLoudest() const;
+    TSound CopyCapture(size_t uFrom, size_t uFrames) const;
+    size_t FindLoudest(size_t& uFrames) const; // where; 0 or too many frames become all
+    TSound TakeLoudest() const;
+    void DrawOverview();
+    void DrawTiltCurve();
     float MeasureLoudness(TSound const& sound) const;
     float Level(TSound& sound) const; // to what the compressors expect; answers the gain in dB
     void TakeTape();
@@ -78,6 +84,7 @@ private:
     CMatchEQFX m_MatchEQ;
     CCompressor m_Compressor1, m_Compressor2;
     std::vector<double> m_vSineTable;
+    std::vector<float> m_vGraph;
     CFileRef m_UserReference;
     long m_lReference = kStandard, m_lLearntReference = -1;
     TTape m_aTape{};

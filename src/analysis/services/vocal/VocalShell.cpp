@@ -85,6 +85,7 @@ public:
     void SetProperty(void const* pID, void const* pValue) override;
 
 private:
+    static constexpr int kGraphPoints = 800;
     enum EProperty : long { kOverview = 1001, kTilt, kTiltToo, kTiltAsWell, kCaptureFile };
 
     // Each parameter in order, then the tape in the place of those that don't exist
@@ -112,7 +113,7 @@ private:
 
 long CZaziVedShell::OnSetup()
 {
-    m_pFX = std::make_unique<CZaziVedFX>(GetSampleRate(), NumOutputChannels());
+    m_pFX = std::make_unique<CZaziVedFX>(GetSampleRate(), NumOutputChannels(), E::kMaxFrames, 3, kGraphPoints);
     AddControllers(kParams);
     ResetAllControllersToDefaultValue();
     m_bStale = false;
@@ -145,7 +146,7 @@ void CZaziVedShell::ControlChange(long lIndex)
 void CZaziVedShell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex == kBalance)
-        m_pFX->SetBalance(fValue);
+        m_pFX->SetMacro(E::kBalance, fValue);
 }
 
 void CZaziVedShell::AnalyzeAndApply()
@@ -229,9 +230,9 @@ void const* CZaziVedShell::GetProperty(void const* pID)
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (lMain < kOverview || lMain >= kCaptureFile || !m_pFX)
         return CPlugInShell::GetProperty(pID);
-    const std::vector<float> vPoints = lMain == kOverview ? m_pFX->GetOverview() : m_pFX->GetTiltCurve();
+    float const* const pPoints = m_pFX->GetGraphData(lMain == kOverview ? E::kOverview : E::kTiltCurve);
     const auto graph = KolxAdopt(__KolxDictionary::CreateMutable());
-    graph->Set("y", KolxAdopt(__KolxData::Create(vPoints.data(), 4 * long(vPoints.size()))).Get());
+    graph->Set("y", KolxAdopt(__KolxData::Create(pPoints, 4 * kGraphPoints)).Get());
     return KolxLendRef(graph);
 }
 

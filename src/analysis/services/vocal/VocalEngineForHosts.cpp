@@ -1,0 +1,169 @@
+#include "analysis/services/vocal/VocalEngineForHosts.h"
+#include "dsp/Units.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+using E = CZaziVedFX;
+static constexpr int kBoth = 2;
+
+CZaziVed::CZaziVed(CProcData& procData, int iChannels, int iMacros, int iPoints)
+    : CGen(procData), m_Engine(procData.m_fFs, iChannels == 1 ? 1 : 2, long(procData.m_lMaxFrames), iMacros, iPoints)
+{}
+CZaziVed::~CZaziVed() = default;
+
+void CZaziVed::SetInput(long lChannel, float* pBuffer)
+{
+    if (lChannel >= 0 && lChannel < m_Engine.GetNumInputs())
+        m_apInputs[lChannel] = pBuffer;
+}
+void CZaziVed::SetOutput(long lChannel, float* pBuffer)
+{
+    if (lChannel >= 0 && lChannel < m_Engine.GetNumOutputs())
+        m_apOutputs[lChannel] = pBuffer;
+}
+
+void CZaziVed::Reset() { m_Engine.Reset(); }
+
+void CZaziVed::Process()
+{
+    float* apInputs[2] = { In(m_apInputs[0]), In(m_apInputs[1]) };
+    float* apOutputs[2] = { Out(m_apOutputs[0]), Out(m_apOutputs[1]) };
+    TProcessInfo info(m_pProcData.m_lPosition, m_pProcData.m_lFrames, apInputs, apOutputs);
+    m_Engine.Process(&info);
+}
+
+void CZaziVed::SetPlaying(bool bPlaying) { m_Engine.SetPlaying(bPlaying); }
+void CZaziVed::SetMacro(int iMacro, float fValue) { m_Engine.SetMacro(iMacro, fValue); }
+float* CZaziVed::GetGraphData(int iGraph) { return m_Engine.GetGraphData(iGraph); }
+
+// ---- Modes
+
+int CZaziVed::SetMode(int iMode)
+{
+    if (iMode == E::kOriginal || iMode == E::kCapture || iMode == E::kAnalyze)
+        m_Engine.SetMode(E::EMode(iMode));
+    if (iMode == E::kCapture)
+        Record(0);
+    if (iMode == E::kAnalyze)
+        return AnalyzeOffline();
+    if (iMode == E::kApply && (m_Engine.HasCapture() || m_Engine.HasAnalysis())) {
+        m_Engine.SetMode(E::kApply);
+        m_Engine.SetMatchEQMode(3);
+        m_Engine.Reset();
+    }
+    return int(m_Engine.m_lMode);
+}
+
+int CZaziVed::AnalyzeOffline()
+{
+    m_Engine.Analyze();
+    return int(m_Engine.m_lMode);
+}
+
+// ---- The capture
+
+int CZaziVed::Record(long long llFrames)
+{
+    if (llFrames <= 0) {
+        m_Engine.m_lCaptured = 0;
+        return kCleared;
+    }
+    TProcessInfo info(0, llFrames, m_apInputs, nullptr);
+    m_Engine.Capture(&info);
+    if (m_Engine.m_lCaptured == 0)
+        return kWaiting;
+    if (size_t(m_Engine.m_lCaptured) == m_Engine.m_vCapture[0].size())
+        return kFull;
+    return m_Engine.HasCapture() ? kEnough : kTooLittle;
+}
+
+void CZaziVed::SetRecordingBuffer(CFileRef& file) { m_Engine.LoadCapture(file); }
+
+long long CZaziVed::OptimizeRecordingBufferRange(long long& llFrames, int)
+{
+    auto uFrames = size_t(std::max(llFrames, 0LL));
+    const size_t uFrom = m_Engine.FindLoudest(uFrames);
+    llFrames = (long long)uFrames;
+    return (long long)uFrom;
+}
+
+// ---- Settings
+
+int CZaziVed::SetMatchEQReferenceId(int iReference) { return m_Engine.SetMatchEQReferenceId(iReference); }
+void CZaziVed::SetMatchEQReferenceFile(CFileRef& file) { m_Engine.SetMatchEQReferenceFile(file); }
+char const* CZaziVed::MatchEQReferenceName(int iReference) { return E::MatchEQReferenceName(iReference); }
+void CZaziVed::SetMatchEQMode(int iMode) { m_Engine.SetMatchEQMode(iMode); }
+void CZaziVed::SetMatchEQFadeExtremes() { m_Engine.SetMatchEQFadeExtremes(); }
+void CZaziVed::SetInternalPD(int iNumber, float fValue) { m_Engine.SetInternalPD(iNumber, fValue); }
+
+// ---- Buffers
+
+template <class F> void CZaziVed::ForInputs(int iChannels, F&& f)
+{
+    for (int c = 0; c < 2; ++c)
+        if (m_apInputs[c] && (iChannels == kBoth || iChannels == c))
+            f(c, m_apInputs[c]);
+}
+
+void CZaziVed::ProcessOriginal(long long llFrames)
+{
+    ForInputs(kBoth, [&](int c, float* p) {
+        if (m_apOutputs[c] && m_apOutputs[c] != p)
+            std::copy_n(p, llFrames, m_apOutputs[c]);
+    });
+}
+
+void CZaziVed::ProcessEQ(int iFilter, long long llFrames)
+{
+    for (int c = 0; c < m_Engine.GetNumInputs(); ++c)
+        if (!m_apInputs[c])
+            return;
+    for (long long ll = 0; ll < llFrames; ll += E::kMaxFrames) {
+        float* apSound[2] = { m_apInputs[0] + ll, m_apInputs[1] ? m_apInputs[1] + ll : nullptr };
+        m_Engine.RunFilter(iFilter == 0 ? m_Engine.m_LowCut : m_Engine.m_Tilt, apSound,
+                           long(std::min<long long>(E::kMaxFrames, llFrames - ll)));
+    }
+}
+
+float CZaziVed::AnalyzeLoudness(int iChannels, long long llFrames)
+{
+    E::TSound sound(size_t(m_Engine.GetNumInputs()), std::vector<float>(size_t(std::max(llFrames, 0LL))));
+    ForInputs(sound.size() == 1 ? 0 : iChannels,
+              [&](int c, float* p) { std::copy_n(p, llFrames, sound[size_t(c)].begin()); });
+    return m_Engine.MeasureLoudness(sound);
+}
+
+void CZaziVed::AmplifyBy(float fDb, int iChannels, long long llFrames)
+{
+    ForInputs(iChannels, [&](int, float* p) { Vec::Scale(p, GainFromDb(fDb), p, Vec::TLen(llFrames)); });
+}
+
+float CZaziVed::Peak(long long llFrames)
+{
+    float fPeak = 0.0f;
+    ForInputs(kBoth, [&](int, float* p) { fPeak = std::max(fPeak, Vec::MaxMagnitude(p, Vec::TLen(llFrames))); });
+    return fPeak;
+}
+
+float CZaziVed::NormalizePeak(float fDb, long long llFrames)
+{
+    static constexpr float kSilence = 1e-10f;
+    const float fPeak = Peak(llFrames);
+    if (fPeak <= kSilence)
+        return 0.0f;
+    const float fGain = fDb - DbFromGain(fPeak);
+    AmplifyBy(fGain, kBoth, llFrames);
+    return fGain;
+}
+
+void CZaziVed::StoreBuffers(long long llFrames)
+{
+    ForInputs(kBoth, [&](int c, float* p) { m_avStored[c].assign(p, p + llFrames); });
+}
+
+void CZaziVed::RestoreBuffers(long long llFrames)
+{
+    ForInputs(kBoth, [&](int c, float* p) {
+        std::copy_n(m_avStored[c].begin(), std::min(llFrames, (long long)(m_avStored[c].size())), p);
+    });
+}
