@@ -8,7 +8,7 @@
 static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
 static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;            // ms
 static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
-static constexpr float kModelGain = 12.9f; // dB; the analog models are then as loud as the compressors
+static constexpr float kModelGain = 13.4f; // dB; the analog models are then as loud as the compressors
 
 // Answers its delay
 static long SetUp(CSaturationFX& saturation)

@@ -1,11 +1,11 @@
 // Automatic mastering as a plug-in: asks the host to play the song, analyses it, and then masters it
 #include "effects/eq/match/SpectrumRecord.h"
-#include "effects/mastering/DaroVazudoFX.h"
+#include "effects/mastering/DaroVazudoShell.h"
 #include "framework/ChunkStreams.h"
 #include "framework/MeterInfo.h"
-#include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
+#include "platform/Hardware.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
 #include "platform/Progress.h"
@@ -61,87 +61,43 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "" }, { "" } } } },
 };
 
-namespace {
-class CDaroVazudoShell final : public CPlugInShell
+CDaroVazudoShell::CDaroVazudoShell() : CPlugInShell("Finisher", "Mastering", nullptr, 0)
 {
-public:
-    CDaroVazudoShell() : CPlugInShell("Finisher", "Mastering", nullptr, 0)
-    {
-        SetPluginInfo(EPlugInID(320), kHasEditor, "", nullptr);
-    }
-    ~CDaroVazudoShell() override { VXReleaseProgressIndicator(m_uProgress); }
+    SetPluginInfo(EPlugInID(320), kHasEditor, "", nullptr);
+}
+CDaroVazudoShell::~CDaroVazudoShell() { VXReleaseProgressIndicator(m_uProgress); }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
-    long GetNumControllers() const override { return kNumParams; }
-    std::vector<int> GetMostImportantParameterIDs() override { return { kCharacter }; }
-    bool SupportsEditorViewControllers() override { return true; }
-    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+tIOConfig const* const* CDaroVazudoShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kStereo = { 10, 1, { 2 }, 1, { 2 } };
+    static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
+    return kList;
+}
+long CDaroVazudoShell::GetNumControllers() const { return kNumParams; }
+std::vector<int> CDaroVazudoShell::GetMostImportantParameterIDs() { return { kCharacter }; }
 
-    long OnSetup() override;
-    void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override
-    {
-        if (IsMainThread())
-            m_pFX->m_Engine.Idle(true); // the model is there from the first block on
-        m_pFX->Reset();
-    }
-    long OnSetBypass() override { return EnableReanalysis(false); }
-    long OnClrBypass() override { return EnableReanalysis(true); }
-    void Idle() override;
-    void UserIdle() override;
-
-    long OnGetSettings(void* pBuffer) override;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    void const* GetProperty(void const* pID) override;
-    void const* GetPropertyInfo(void const* pID) override;
-    void const* GetSyncValueInfo(void const* pID) override;
-    void Notify(long lCode, void const* pData) override;
-
-private:
-    enum EProperty : long {
-        kUserGraph = 1006, kLowGraph, kMidGraph, kHighGraph, kSumGraph, kAsksForAnalysis, kSpectrum, kStatus, kProgress
-    };
-    static constexpr auto kStopBounce = TAutoCallbackHint(18);
-
-    void SetParam(int iIndex, float fValue)
-    {
-        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
-    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
-    long EnableReanalysis(bool b)
-    {
-        if (C* p = GetController(kReanalyze))
-            b ? p->ClrFlag(C::kFlagDisabled) : p->SetFlag(C::kFlagDisabled);
-        return long(0.1f * GetSampleRate());
-    }
-    V& Engine() { return m_pFX->m_Engine; }
-    V::TUserEQ UserEQ() const
-    {
-        return { CtrlValue(kCustomEQ) > 0.0f,
-                 { CtrlValue(kLowFreq), CtrlValue(kMidFreq), CtrlValue(kHighFreq) },
-                 { CtrlValue(kLowGain), CtrlValue(kMidGain), CtrlValue(kHighGain) } };
-    }
-    void Analyze();
-    void StartMastering();
-    void GiveUp(); // no analysis
-    void DefineMeters();
-
-    std::unique_ptr<CDaroVazudoFX> m_pFX;
-    CSyncValues m_Meters{ this };
-    TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
-    // The main thread's
-    bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
-    unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
-    float m_afGraph[V::kGraphPoints] = {};
-};
-} // namespace
+void CDaroVazudoShell::OnReset()
+{
+    if (IsMainThread())
+        m_pFX->m_Engine.Idle(true); // the model is there from the first block on
+    m_pFX->Reset();
+}
+void CDaroVazudoShell::SetParam(int iIndex, float fValue)
+{
+    GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+}
+long CDaroVazudoShell::EnableReanalysis(bool b)
+{
+    if (C* p = GetController(kReanalyze))
+        b ? p->ClrFlag(C::kFlagDisabled) : p->SetFlag(C::kFlagDisabled);
+    return long(0.1f * GetSampleRate());
+}
+V::TUserEQ CDaroVazudoShell::UserEQ() const
+{
+    return { CtrlValue(kCustomEQ) > 0.0f,
+             { CtrlValue(kLowFreq), CtrlValue(kMidFreq), CtrlValue(kHighFreq) },
+             { CtrlValue(kLowGain), CtrlValue(kMidGain), CtrlValue(kHighGain) } };
+}
 
 long CDaroVazudoShell::OnSetup()
 {
@@ -149,7 +105,7 @@ long CDaroVazudoShell::OnSetup()
     AddControllers(kParams);
     NewDependency(new CDEPTriggerUndoStepOnTouch(this, kReanalyze));
     NewDependency(new CDEPAutoOff(this, kResetLoudness, 0.0f, false));
-    DefineMeters();
+    DefineAllUISMMeters();
     ResetAllControllersToDefaultValue();
     SetRegionGate(2 * m_pFX->GetProcessDelay());
     m_bFirstIdle = true;
@@ -197,17 +153,45 @@ void CDaroVazudoShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-// The host plays the song through the plug-in before its call returns
-void CDaroVazudoShell::Analyze()
+// What the editor asks for
+
+bool CDaroVazudoShell::ApplyMode() { return Engine().GetMode() == V::kMaster; }
+bool CDaroVazudoShell::UndefinedMode() { return Engine().GetMode() == V::kUndefined; }
+bool CDaroVazudoShell::BypassMode() { return Engine().GetMode() == V::kCollect; }
+bool CDaroVazudoShell::RecordingMode() { return Engine().GetMode() == V::kRecord; }
+bool CDaroVazudoShell::AnalyzeMode() { return Engine().GetMode() == V::kAnalyze || Engine().GetMode() == V::kAnalyzed; }
+
+void CDaroVazudoShell::ReleaseProgress()
+{
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+}
+
+void CDaroVazudoShell::SetBypassMode()
+{
+    ReleaseProgress();
+    Engine().Collect();
+    SetParam(kMode, V::kCollect);
+    TellProperty(kStatus);
+}
+
+void CDaroVazudoShell::SetRecordMode()
 {
     m_bStopped = false;
-    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
-    SetParam(kMode, V::kRecord);
-    bool bEnough = false;
+    ReleaseProgress();
     try {
         Engine().Record();
-        AutomationCallback(-1, kHintTakeOver, -1, kSourceLibrary);
-        bEnough = Engine().Analyze();
+        SetParam(kMode, V::kRecord);
+    } catch (const std::bad_alloc&) {
+        GiveUp();
+    }
+}
+
+void CDaroVazudoShell::SetAnalyzeMode()
+{
+    ReleaseProgress();
+    bool bEnough = false;
+    try {
+        bEnough = RecordingMode() && Engine().Analyze();
     } catch (const std::bad_alloc&) {
     }
     m_bAsks = !bEnough;
@@ -220,25 +204,47 @@ void CDaroVazudoShell::Analyze()
     TellProperty(kAsksForAnalysis);
 }
 
-void CDaroVazudoShell::GiveUp()
-{
-    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
-    Engine().Collect();
-    SetParam(kMode, V::kCollect);
-    SetParam(kReanalyze, 0.0f);
-    TellProperty(kStatus);
-}
-
-void CDaroVazudoShell::StartMastering()
+void CDaroVazudoShell::SetApplyMode()
 {
     if (!Engine().Master())
         return;
-    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+    ReleaseProgress();
     SetParam(kMode, V::kMaster);
     SetParam(kReanalyze, 0.0f);
     TellProperty(kSumGraph);
     TellProperty(kStatus);
 }
+
+void CDaroVazudoShell::GiveUp()
+{
+    SetBypassMode();
+    SetParam(kReanalyze, 0.0f);
+}
+
+// The host plays the song through the plug-in before this returns
+void CDaroVazudoShell::InitiateBounce() { AutomationCallback(-1, kHintTakeOver, -1, kSourceLibrary); }
+void CDaroVazudoShell::AbortBounce() { AutomationCallback(-1, kStopBounce, -1, kSourceLibrary); }
+
+void CDaroVazudoShell::ClearCompAndLCStatus()
+{
+    SetParam(kCompare, 0.0f);
+    SetParam(kMatchLevel, 0.0f);
+}
+void CDaroVazudoShell::ActivateReAnalysisButton() { SetParam(kReanalyze, 1.0f); }
+void CDaroVazudoShell::DeactivateReAnalysisButton() { SetParam(kReanalyze, 0.0f); }
+bool CDaroVazudoShell::ReAnalysisButtonActive() { return CtrlValue(kReanalyze) != 0.0f; }
+void CDaroVazudoShell::DeactivateLoudnessMeterButtons()
+{
+    SetParam(kRunLoudness, 0.0f);
+    SetParam(kResetLoudness, 0.0f);
+}
+void CDaroVazudoShell::ResetPeakMeters()
+{
+    m_pFX->m_Levels.PeakReset(-1);
+    m_pFX->m_Levels.PeakHoldReset(-1);
+    m_pFX->m_Levels.MarginReset(-1);
+}
+bool CDaroVazudoShell::Polyglot() { return HVHardwareUtilities::processIsTranslated(); }
 
 void CDaroVazudoShell::Idle()
 {
@@ -251,8 +257,12 @@ void CDaroVazudoShell::Idle()
         engine.SetMatchAmount(CtrlValue(kAutoEQ));
     if (std::exchange(m_bFirstIdle, false) && engine.GetMode() == V::kUndefined)
         SetParam(kReanalyze, 1.0f);
-    if (m_bWanted.Take())
-        Analyze();
+    if (m_bWanted.Take()) {
+        SetRecordMode();
+        if (RecordingMode())
+            InitiateBounce();
+        SetAnalyzeMode();
+    }
     if (engine.GetMode() == V::kCollect || engine.GetMode() == V::kMaster) {
         const bool bStatus = CMusicalContext(0, 1024, GetSampleRate()).bStatus;
         if (bStatus != std::exchange(m_bHostStatus, bStatus))
@@ -271,7 +281,7 @@ void CDaroVazudoShell::Idle()
     }
     if (!engine.FinishAnalysis())
         return;
-    StartMastering();
+    SetApplyMode();
     SetParam(kWidth, engine.GetFindings().m_fWidth);
 }
 
@@ -283,7 +293,7 @@ void CDaroVazudoShell::UserIdle()
         for (long l : { kUserGraph, kLowGraph, kMidGraph, kHighGraph, kSumGraph })
             TellProperty(l);
     if (Engine().GetMode() == V::kRecord && Engine().IsRecordingFull() && !std::exchange(m_bStopped, true))
-        AutomationCallback(-1, kStopBounce, -1, kSourceLibrary);
+        AbortBounce();
     TellProperty(kSpectrum);
 }
 
@@ -367,7 +377,7 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
     CChunkReader reader(p + uValues, header.size - sizeof header - uValues, false);
     result.m_pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[CMatchEQFX::kCurrent]);
     Engine().SetResult(std::move(result));
-    StartMastering();
+    SetApplyMode();
     return true;
 }
 
@@ -415,9 +425,7 @@ void CDaroVazudoShell::Notify(long lCode, void const* pData)
 {
     if (lCode != 1000 || !m_pFX)
         return CPlugInShell::Notify(lCode, pData);
-    m_pFX->m_Levels.PeakReset(-1);
-    m_pFX->m_Levels.PeakHoldReset(-1);
-    m_pFX->m_Levels.MarginReset(-1);
+    ResetPeakMeters();
 }
 
 namespace {
@@ -445,7 +453,7 @@ static constexpr TMasteringMeter kMeters[] = {
 };
 static constexpr unsigned kChannelMeters = 3;
 
-void CDaroVazudoShell::DefineMeters()
+void CDaroVazudoShell::DefineAllUISMMeters()
 {
     UISyncManager* const pManager = UISyncManager::SharedInstance(0);
     const UISyncManager::Session session(pManager);

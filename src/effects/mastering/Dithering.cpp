@@ -169,3 +169,7 @@ void CDithering::Process(int* pIn, int* pOut, int iFrames, int iStride)
 }
 
 CDithering* VXDSPDitheringService::Create(int iChannel) { return new (std::nothrow) CDithering(iChannel); }
+int VXDSPDitheringService::Supported(int iBits, int iType, int iRate)
+{
+    return CDithering::Supported(iBits, iType, iRate);
+}

@@ -56,5 +56,5 @@ class VXDSPDitheringService
 {
 public:
     static CDithering* Create(int iChannel); // the caller's; null when memory is short
-    static int Supported(int iBits, int iType, int iRate) { return CDithering::Supported(iBits, iType, iRate); }
+    static int Supported(int iBits, int iType, int iRate);
 };

@@ -89,7 +89,7 @@ TEST_CASE("Effect models: each does what it is for")
             d += std::norm(Partial(v, 200.0 * k));
         return std::sqrt(d) / Partial(v, 200.0);
     };
-    for (int i = 10; i < 16; ++i) { // mastering chains colour, no more
+    for (int i = 10; i < 16; ++i) { // mastering chains colour a little
         CAPTURE(i);
         const std::vector<float> v = Play(*Make(i), i, vQuiet, 512);
         CHECK(Distortion(v) < 0.01);
@@ -107,7 +107,7 @@ TEST_CASE("Effect models: each does what it is for")
         CHECK(std::abs(pData->loudness.front().dB) < 12.0f);
         CHECK(pData->loudness.back().dB < pData->loudness.front().dB);
     }
-    for (int i : { 6, 7, 47 }) { // 12 dB in, less out
+    for (int i : { 6, 7, 10, 11, 12, 13, 14, 15, 47 }) { // 12 dB in, less out
         CAPTURE(i);
         const double dRatio =
             Partial(Play(*Make(i), i, vLoud, 512), 200.0) / Partial(Play(*Make(i), i, vQuiet, 512), 200.0);

@@ -1,4 +1,6 @@
 #include "Sound.h"
+#include "effects/mastering/DaroVazudoShell.h"
+#include "effects/metering/LoudnessMeter.h"
 #include "framework/SettingOf.h"
 #include "platform/Host.h"
 #include "platform/MusicalContext.h"
@@ -122,4 +124,62 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     const size_t uDelay = size_t(other.m_pPlugIn->GetProcessDelay());
     const TSound begun = other.Play(song);
     CHECK(Peak(begun[1], uDelay, uDelay + 480) > 0.5f * Peak(begun[1]));
+}
+
+static float LoudnessOf(TSound& sound)
+{
+    CProcData procData(512L, 48000.0f, 16L);
+    CLoudnessMeter meter(procData, 2);
+    for (size_t u = 48000; u + 512 <= sound[0].size(); u += 512) {
+        procData.BeginBlock(512, long(u));
+        for (long c = 0; c < 2; ++c)
+            meter.SetInput(c, &sound[size_t(c)][u]);
+        meter.Process();
+    }
+    return meter.GetIntegrated();
+}
+
+TEST_CASE("Finisher: each character is as loud as the others, whatever the loudness")
+{
+    TSound song(2, Noise(6 * 48000, 0.03f)); // beats above a chord
+    for (size_t u = 0; u < song[0].size(); ++u) {
+        const float t = float(u) / 48000.0f, fBeat = std::exp(-12.0f * std::fmod(t, 0.5f));
+        float fChord = 0.0f;
+        for (float fHz : { 110.0f, 220.0f, 277.2f, 329.6f, 880.0f })
+            fChord += 0.03f * std::sin(6.2831853f * fHz * t);
+        song[0][u] = song[1][u] = fChord + song[0][u] * (0.3f + 4.0f * fBeat) +
+                                  0.3f * fBeat * std::sin(6.2831853f * 60.0f * std::fmod(t, 0.5f));
+    }
+    TFinisher finisher;
+    finisher.m_Host.m_PlaySong = [&] { finisher.Play(song); };
+    for (int i = 0; i < 1000 && Value(finisher.Setting(), 4) != 4.0f; ++i) {
+        finisher.m_pPlugIn->Idle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    std::vector<char> vSetting = finisher.Setting();
+    REQUIRE(Value(vSetting, 4) == 4.0f);
+    for (float fLoudness : { -1.0f, 0.0f, 1.0f }) {
+        float fClean = 0.0f;
+        for (float fCharacter : { 0.0f, 1.0f, 2.0f, 3.0f }) {
+            CAPTURE(fLoudness);
+            CAPTURE(fCharacter);
+            std::memcpy(vSetting.data() + 20 + 4 * 11, &fCharacter, sizeof fCharacter);
+            std::memcpy(vSetting.data() + 20 + 4 * 30, &fLoudness, sizeof fLoudness);
+            REQUIRE(finisher.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+            finisher.m_pPlugIn->Reset();
+            TSound mastered = finisher.Play(song);
+            const float f = LoudnessOf(mastered);
+            if (fCharacter == 0.0f)
+                fClean = f;
+            CHECK(std::abs(f - fClean) < 1.0f);
+        }
+    }
+
+    auto& shell = dynamic_cast<CDaroVazudoShell&>(*finisher.m_pPlugIn); // as its editor does
+    shell.SetBypassMode();
+    CHECK(shell.BypassMode());
+    CHECK(shell.GetController(4)->GetValue() == 0.0f);
+    shell.SetApplyMode();
+    CHECK(shell.ApplyMode());
+    CHECK(shell.GetController(4)->GetValue() == 4.0f);
 }

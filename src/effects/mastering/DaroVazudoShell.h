@@ -1,0 +1,78 @@
+#pragma once
+#include "effects/mastering/DaroVazudoFX.h"
+#include "framework/PlugInShell.h"
+#include "platform/Progress.h"
+
+// Automatic mastering as a plug-in: asks the host to play the song, analyses it, and then masters it
+class CDaroVazudoShell final : public CPlugInShell
+{
+public:
+    CDaroVazudoShell();
+    ~CDaroVazudoShell() override;
+
+    // The editor's, on the main thread and after set-up
+    bool ApplyMode();
+    bool UndefinedMode();
+    bool BypassMode();
+    bool RecordingMode();
+    bool AnalyzeMode(); // also when it has just ended
+    void SetBypassMode();
+    void SetRecordMode();
+    void SetAnalyzeMode(); // of what was recorded; with too little it collects again
+    void SetApplyMode();   // nothing happens before there are findings
+    void InitiateBounce();
+    void AbortBounce();
+    void ClearCompAndLCStatus();
+    void ActivateReAnalysisButton();
+    void DeactivateReAnalysisButton();
+    bool ReAnalysisButtonActive();
+    void DeactivateLoudnessMeterButtons();
+    void ResetPeakMeters();
+    static bool Polyglot(); // the process is translated from another processor's code
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override;
+    std::vector<int> GetMostImportantParameterIDs() override;
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override;
+    long OnSetBypass() override { return EnableReanalysis(false); }
+    long OnClrBypass() override { return EnableReanalysis(true); }
+    void Idle() override;
+    void UserIdle() override;
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+
+private:
+    enum EProperty : long {
+        kUserGraph = 1006, kLowGraph, kMidGraph, kHighGraph, kSumGraph, kAsksForAnalysis, kSpectrum, kStatus, kProgress
+    };
+    static constexpr auto kStopBounce = TAutoCallbackHint(18);
+
+    void SetParam(int iIndex, float fValue);
+    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+    long EnableReanalysis(bool b);
+    CDaroVazudo& Engine() { return m_pFX->m_Engine; }
+    CDaroVazudo::TUserEQ UserEQ() const;
+    void ReleaseProgress();
+    void GiveUp(); // no analysis
+    void DefineAllUISMMeters();
+
+    std::unique_ptr<CDaroVazudoFX> m_pFX;
+    CSyncValues m_Meters{ this };
+    TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
+    // The main thread's
+    bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
+    unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
+    float m_afGraph[CDaroVazudo::kGraphPoints] = {};
+};
