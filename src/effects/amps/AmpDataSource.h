@@ -1,25 +1,24 @@
 #pragma once
-#include "framework/PlugInShell.h"
 #include "framework/ViewDataSourceBase.h"
 
-// What the editors of the amplifiers ask beside the parameters. T is the plug-in.
-template <class T> class VXDSPAmpDataSource final : public VXDSPViewDataSourceBase
+class CBassAmp2Shell;
+class CGuitarAmp2Shell;
+
+// What the editors of the amplifiers ask beside the parameters
+class VXDSPGuitarAmp2DataSource final : public VXDSPViewDataSourceBase
 {
 public:
-    explicit VXDSPAmpDataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}
+    explicit VXDSPGuitarAmp2DataSource(VXBaseViewDataSourceConnection* p);
+    CGuitarAmp2Shell* plugIn();
+    void bypass(int iBypass);
+    void* editorWithPage(long lPage);
+};
 
-    T* plugIn() { return dynamic_cast<T*>(providingPlugIn()); }
-    void bypass(int iBypass)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        if (T* p = plugIn())
-            p->BypassFromEditor(iBypass != 0);
-    }
-    void* editorWithPage(long lPage)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        T* p = plugIn();
-        void* pView = p ? p->GetEditorView(lPage) : nullptr;
-        return pView || !p ? pView : p->MakeEditorView(lPage, kChannelEditor);
-    }
+class VXDSPBassAmp2DataSource final : public VXDSPViewDataSourceBase
+{
+public:
+    explicit VXDSPBassAmp2DataSource(VXBaseViewDataSourceConnection* p);
+    CBassAmp2Shell* plugIn();
+    void bypass(int iBypass);
+    void* editorWithPage(long lPage);
 };

@@ -291,7 +291,21 @@ bool CGuitarAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return true;
 }
 
-using VXDSPGuitarAmp2DataSource = VXDSPAmpDataSource<CGuitarAmp2Shell>;
+VXDSPGuitarAmp2DataSource::VXDSPGuitarAmp2DataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}
+CGuitarAmp2Shell* VXDSPGuitarAmp2DataSource::plugIn() { return dynamic_cast<CGuitarAmp2Shell*>(providingPlugIn()); }
+void VXDSPGuitarAmp2DataSource::bypass(int iBypass)
+{
+    const std::shared_lock lock(m_rwPlugInLock);
+    if (CGuitarAmp2Shell* p = plugIn())
+        p->BypassFromEditor(iBypass != 0);
+}
+void* VXDSPGuitarAmp2DataSource::editorWithPage(long lPage)
+{
+    const std::shared_lock lock(m_rwPlugInLock);
+    CGuitarAmp2Shell* p = plugIn();
+    void* pView = p ? p->GetEditorView(lPage) : nullptr;
+    return pView || !p ? pView : p->MakeEditorView(lPage, kChannelEditor);
+}
 
 void* CGuitarAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

@@ -1,6 +1,6 @@
 // What editors ask, change and hear; menus that follow the chain
+#include "effects/pedalboard/PedalBoardDataSource.h"
 #include "effects/pedalboard/PedalBoardShell.h"
-#include "framework/ViewDataSourceBase.h"
 #include "params/CTRLMenu.h"
 #include "platform/Collections.h"
 #include <cmath>
@@ -201,6 +201,11 @@ void CPedalBoardShell::CloseEditorsOfAllStompBoxeShells() const
         if (module.m_pPedal)
             module.m_pPedal->CloseAllEditorViewControllers();
 }
+void CPedalBoardShell::CloseEditorsOfStompBoxShell(CStompBoxBaseShell* pPedal) const
+{
+    if (pPedal)
+        pPedal->CloseAllEditorViewControllers();
+}
 bool CPedalBoardShell::CloseEditorWithID(void const* pID)
 {
     return CloseEditorViewController(GetEditorViewControllerWithID(pID));
@@ -221,73 +226,68 @@ void* CPedalBoardShell::GetEditorViewControllerWithView(void* pView)
     return pController;
 }
 
-namespace {
-// A small editor's view of the board
-class VXDSPPedalBoardDataSource final : public VXDSPViewDataSourceBase
+extern char const* const VXDSPPedalBoardDataSourceSlotsChangedNotification =
+    "VXDSPPedalBoardDataSourceSlotsChangedNotification";
+
+using VSource = VXDSPPedalBoardDataSource;
+
+VSource::VXDSPPedalBoardDataSource(CPedalBoardShell* pBoard) : VXDSPViewDataSourceBase(pBoard), m_pBoard(pBoard) {}
+
+template <class T, class F> T VSource::Ask(T none, F&& ask)
 {
-public:
-    explicit VXDSPPedalBoardDataSource(CPedalBoardShell* pBoard) : VXDSPViewDataSourceBase(pBoard), m_pBoard(pBoard) {}
+    const std::shared_lock lock(m_rwPlugInLock);
+    return providingPlugIn() ? ask(*m_pBoard) : none;
+}
 
-    void handleShellNotify_arguments(int iCode, void* pArgument) override
-    {
-        if (iCode == 1)
-            postNotificationName("VXDSPPedalBoardDataSourceSlotsChangedNotification");
-        else
-            VXDSPViewDataSourceBase::handleShellNotify_arguments(iCode, pArgument);
-    }
-    void bypass(bool bBypass)
-    {
-        Ask(0, [=](CPedalBoardShell& board) { return board.SetPassThrough(bBypass), 0; });
-    }
-    void* editorForStompBoxAtIndex(unsigned uSlot)
-    {
-        return Ask<void*>(nullptr, [=](CPedalBoardShell& board) {
-            VXPlugInUserDataCpp_Dictionary id;
-            id.SetValueForKey(KolxAdopt(KolxStringCreate("stompbox")).Get(), "type");
-            id.SetValueForKey(KolxAdopt(KolxNumberWithLong(uSlot)).Get(), "index");
-            return board.MakeEditorViewWithID(id, kChannelEditor);
-        });
-    }
-    VXProxyPlugIn* plugIn()
-    {
-        return Ask<VXProxyPlugIn*>(nullptr, [](CPedalBoardShell& board) { return &board; });
-    }
-    CStompBoxBaseShell* plugInOfStompBoxAtIndex(unsigned uSlot)
-    {
-        return Ask<CStompBoxBaseShell*>(
-            nullptr, [=](CPedalBoardShell& board) { return board.GetStompBoxForProcessSlot(uSlot); });
-    }
-    std::vector<int> stompBoxTypes()
-    {
-        std::vector<int> vTypes;
-        for (unsigned s = 0; s < 5 && providingPlugIn(); ++s)
-            vTypes.push_back(typeOfStompBoxAtIndex(s));
-        return vTypes;
-    }
-    int typeOfStompBoxAtIndex(unsigned uSlot)
-    {
-        return Ask(-1, [=](CPedalBoardShell& board) { return int(board.GetStompboxTypeForProcessSlot(uSlot)); });
-    }
-    long firstFaderIDOfStompBoxAtIndex(unsigned uSlot)
-    {
-        return Ask(-1L, [=](CPedalBoardShell& board) { return board.GetFirstFaderIDOfStompBoxAtProcessSlot(uSlot); });
-    }
-    long stompBoxIndexForFaderID(long lID)
-    {
-        return Ask(-1L, [=](CPedalBoardShell& board) { return board.GetProcessSlotOfStopBoxWithFaderID(lID); });
-    }
-    long maxFaderIDsPerStompbox() const { return 100; }
-
-private:
-    template <class T, class F> T Ask(T none, F&& ask)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        return providingPlugIn() ? ask(*m_pBoard) : none;
-    }
-
-    CPedalBoardShell* m_pBoard; // as long as it provides
-};
-} // namespace
+void VSource::handleShellNotify_arguments(int iCode, void* pArgument)
+{
+    if (iCode == 1)
+        postNotificationName(VXDSPPedalBoardDataSourceSlotsChangedNotification);
+    else
+        VXDSPViewDataSourceBase::handleShellNotify_arguments(iCode, pArgument);
+}
+void VSource::bypass(bool bBypass)
+{
+    Ask(0, [=](CPedalBoardShell& board) { return board.SetPassThrough(bBypass), 0; });
+}
+void* VSource::editorForStompBoxAtIndex(unsigned uSlot)
+{
+    return Ask<void*>(nullptr, [=](CPedalBoardShell& board) {
+        VXPlugInUserDataCpp_Dictionary id;
+        id.SetValueForKey(KolxAdopt(KolxStringCreate("stompbox")).Get(), "type");
+        id.SetValueForKey(KolxAdopt(KolxNumberWithLong(uSlot)).Get(), "index");
+        return board.MakeEditorViewWithID(id, kChannelEditor);
+    });
+}
+VXProxyPlugIn* VSource::plugIn()
+{
+    return Ask<VXProxyPlugIn*>(nullptr, [](CPedalBoardShell& board) { return &board; });
+}
+CStompBoxBaseShell* VSource::plugInOfStompBoxAtIndex(unsigned uSlot)
+{
+    return Ask<CStompBoxBaseShell*>(nullptr,
+                                    [=](CPedalBoardShell& board) { return board.GetStompBoxForProcessSlot(uSlot); });
+}
+std::vector<int> VSource::stompBoxTypes()
+{
+    std::vector<int> vTypes;
+    for (unsigned s = 0; s < 5 && providingPlugIn(); ++s)
+        vTypes.push_back(typeOfStompBoxAtIndex(s));
+    return vTypes;
+}
+int VSource::typeOfStompBoxAtIndex(unsigned uSlot)
+{
+    return Ask(-1, [=](CPedalBoardShell& board) { return int(board.GetStompboxTypeForProcessSlot(uSlot)); });
+}
+long VSource::firstFaderIDOfStompBoxAtIndex(unsigned uSlot)
+{
+    return Ask(-1L, [=](CPedalBoardShell& board) { return board.GetFirstFaderIDOfStompBoxAtProcessSlot(uSlot); });
+}
+long VSource::stompBoxIndexForFaderID(long lID)
+{
+    return Ask(-1L, [=](CPedalBoardShell& board) { return board.GetProcessSlotOfStopBoxWithFaderID(lID); });
+}
+long VSource::maxFaderIDsPerStompbox() const { return 100; }
 
 void* CPedalBoardShell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

@@ -492,6 +492,10 @@ void CPedalBoardShell::Idle()
     IdleUpdateStompBoxConfig(true);
     for (CDEPRemote* const pMacro : m_apMacros)
         pMacro->LearnTimeoutCheck();
+    IdleAllStompBoxes();
+}
+void CPedalBoardShell::IdleAllStompBoxes()
+{
     for (const TModule& module : m_aModules)
         if (module.m_pPedal)
             module.m_pPedal->Idle();

@@ -114,8 +114,10 @@ public:
     ESBBaseStompBoxType GetStompboxTypeForImportPoolSlot(long lPosition) const;
     __KolxString* CopyImportSettingName() const;
 
+    void IdleAllStompBoxes();
     bool HasOpenStompBoxViewControllers() const;
     void CloseEditorsOfAllStompBoxeShells() const;
+    void CloseEditorsOfStompBoxShell(CStompBoxBaseShell* pPedal) const;
     void SetVisibilityOfStompboxAtProcessSlot(long lSlot, bool bVisible);
 
     // CPlugInShell

@@ -305,7 +305,21 @@ void CBassAmp2Shell::TimedIdle()
         pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
 }
 
-using VXDSPBassAmp2DataSource = VXDSPAmpDataSource<CBassAmp2Shell>;
+VXDSPBassAmp2DataSource::VXDSPBassAmp2DataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}
+CBassAmp2Shell* VXDSPBassAmp2DataSource::plugIn() { return dynamic_cast<CBassAmp2Shell*>(providingPlugIn()); }
+void VXDSPBassAmp2DataSource::bypass(int iBypass)
+{
+    const std::shared_lock lock(m_rwPlugInLock);
+    if (CBassAmp2Shell* p = plugIn())
+        p->BypassFromEditor(iBypass != 0);
+}
+void* VXDSPBassAmp2DataSource::editorWithPage(long lPage)
+{
+    const std::shared_lock lock(m_rwPlugInLock);
+    CBassAmp2Shell* p = plugIn();
+    void* pView = p ? p->GetEditorView(lPage) : nullptr;
+    return pView || !p ? pView : p->MakeEditorView(lPage, kChannelEditor);
+}
 
 void* CBassAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {
