@@ -72,16 +72,19 @@ static double ClarityOf(CAKFAnalysisService const& service, CMultiPeakData const
 // has, and at which there is no sound then.
 bool IsOneVoice(const TSoundFile& file)
 {
+    static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
     static constexpr double kClear = 1.0, kRatherClear = 0.92, kTrace = 0.001, kMost = 0.7;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto fFs = float(file.m_dFs);
-    CAKFAnalysisService service(fFs, CAKFAnalysisService::OrderFor(fFs, 12), 1.0f, 8);
-    CAKFAnalysisService forLow(fFs, CAKFAnalysisService::OrderFor(fFs, 13), 1.0f, 8);
+    CAKFAnalysisService service(kBlock, int(fFs), CAKFAnalysisService::OrderFor(fFs, 12), 1.0f);
+    CAKFAnalysisService forLow(kBlock, int(fFs), CAKFAnalysisService::OrderFor(fFs, 13), 1.0f);
+    service.SetAnalyzerOverlap(8);
+    forLow.SetAnalyzerOverlap(8);
     CAKFAnalysisService::TRecords records, recordsForLow;
-    service.ProcessStreaming(pSound.get(), long(llFrames), records);
-    forLow.ProcessStreaming(pSound.get(), long(llFrames), recordsForLow);
+    service.ProcessStreaming(pSound.get(), records, 0, long(llFrames));
+    forLow.ProcessStreaming(pSound.get(), recordsForLow, 0, long(llFrames));
 
     const long lWindow = service.WindowSize();
     std::vector<float> vWindow;

@@ -15,8 +15,9 @@ using TCandidate = CMultiPeakData::TCandidate;
 static float LagOf(CMultiPeakData const& record) { return record.m_aCandidates[0].m_fLag; }
 
 CAKFAnalysisService::CAKFAnalysisService(int iMaxFrames, int iFs, int iOrder, float fLevel)
-    : m_lMaxFrames(std::max(iMaxFrames, 0)), m_ProcData(std::max(m_lMaxFrames, 1L), float(iFs), 1L),
-      m_Analyzer(m_ProcData), m_lWindow(1L << std::clamp(iOrder, 4, CMultiPeakAKF::kMaxOrder)), m_lHop(m_lWindow / 16),
+    : m_lMaxFrames(std::clamp(long(iMaxFrames), 0L, CGen::kMaxFrames)),
+      m_ProcData(std::max(m_lMaxFrames, 1L), float(iFs), 1L), m_Analyzer(m_ProcData),
+      m_lWindow(1L << std::clamp(iOrder, 4, CMultiPeakAKF::kMaxOrder)), m_lHop(m_lWindow / 16),
       m_lMinSegment(long(0.05f * float(iFs) / float(m_lHop))), m_fMaxLag(float(iFs) / 73.5f)
 {
     static constexpr float kHighestHz = 4000.0f, kGate = 40.0f;

@@ -65,6 +65,7 @@ public:
                         CMultiPeakData const* pOthers, long lOthers) const;
 
     long CheckForOptimalNumFrames(long lFrames) const; // 0: a sound of this length ends with a whole hop
+    long WindowSize() const { return m_lWindow; }
     long Latency() const;
     long HopSize() const;
     // The sound that a record tells of. A window hears the next note before its middle reaches it, hence not the
