@@ -13,17 +13,18 @@
 
 std::atomic<int32_t> CFFTConvolution::m_i32Instances{ 0 };
 
-// The spectra of the latest input blocks and of all responses, in one piece of memory
+// The spectra of the latest input blocks and of all responses, in one piece of memory unless the latter are another's
 struct CFFTConvolution::TResponses
 {
     ~TResponses() { std::free(pMemory); }
     float* Input(long lBlock) const { return pMemory + 2 * lStride * lBlock; }
     float* Response(size_t uOutput, long lPartition) const
     {
-        return pMemory + 2 * lStride * (lPartitions * long(uOutput + 1) + lPartition);
+        return pSpectra + 2 * lStride * (lPartitions * long(uOutput) + lPartition);
     }
 
-    float* pMemory = nullptr;
+    float *pMemory = nullptr, *pSpectra = nullptr;
+    std::shared_ptr<TResponses const> pLender;
     long lPartitions = 0, lStride = 0;
     uint32_t uGeneration = 0;
     std::unique_ptr<std::atomic<long>[]> pLoaded; // partitions per output that are complete
@@ -59,7 +60,7 @@ void MultiplyAdd(const DSPSplitComplex& sum, const float* const* ppA, const floa
 
 CFFTConvolution::CFFTConvolution(CProcData& procData) : CGen(procData), m_i32Instance(m_i32Instances.fetch_add(1)) {}
 
-CFFTConvolution::~CFFTConvolution() { delete m_pResponses.load(); }
+CFFTConvolution::~CFFTConvolution() = default;
 
 void CFFTConvolution::BasicSetup(long lLog2n, long lOutputs)
 {
@@ -102,7 +103,7 @@ long CFFTConvolution::PrepareIR_Memory(long lIRLength)
     const std::lock_guard<std::mutex> lock(m_LoaderMutex);
     const long lPartitions = lIRLength > 0 && m_lHop ? (lIRLength - 1) / m_lHop + 1 : 0;
     TResponses* const pOld = m_pResponses.load();
-    if (pOld && pOld->lPartitions == lPartitions) {
+    if (pOld && pOld->lPartitions == lPartitions && !pOld->pLender && m_pOwned.use_count() == 1) {
         for (size_t o = 0; o < m_vOutputs.size(); ++o)
             pOld->pLoaded[o] = 0;
         WaitForProcess();
@@ -113,7 +114,7 @@ long CFFTConvolution::PrepareIR_Memory(long lIRLength)
         output.bReady = false;
     m_pResponses.store(nullptr);
     WaitForProcess();
-    delete pOld;
+    m_pOwned.reset();
     if (!lPartitions)
         return 0;
 
@@ -123,14 +124,40 @@ long CFFTConvolution::PrepareIR_Memory(long lIRLength)
                                : nullptr;
     if (!pMemory)
         return 1;
-    TResponses* const pNew = new TResponses;
+    m_pOwned = std::make_shared<TResponses>();
+    m_pOwned->pMemory = pMemory;
+    m_pOwned->pSpectra = pMemory + 2 * m_lStride * lPartitions;
+    m_pOwned->lPartitions = lPartitions;
+    m_pOwned->lStride = m_lStride;
+    m_pOwned->uGeneration = ++m_uGenerations;
+    m_pOwned->pLoaded = std::make_unique<std::atomic<long>[]>(m_vOutputs.size());
+    m_pResponses.store(m_pOwned.get());
+    return 0;
+}
+
+bool CFFTConvolution::BorrowResponses(std::shared_ptr<TResponses const> pLender)
+{
+    const std::lock_guard<std::mutex> lock(m_LoaderMutex);
+    float* const pMemory =
+        CFloatVec::AllocateIfAvailable(unsigned(2 * pLender->lStride * pLender->lPartitions), nullptr);
+    if (!pMemory)
+        return false;
+    const auto pNew = std::make_shared<TResponses>();
     pNew->pMemory = pMemory;
-    pNew->lPartitions = lPartitions;
-    pNew->lStride = m_lStride;
+    pNew->pSpectra = pLender->pSpectra;
+    pNew->lPartitions = pLender->lPartitions;
+    pNew->lStride = pLender->lStride;
     pNew->uGeneration = ++m_uGenerations;
     pNew->pLoaded = std::make_unique<std::atomic<long>[]>(m_vOutputs.size());
-    m_pResponses.store(pNew);
-    return 0;
+    for (size_t o = 0; o < m_vOutputs.size(); ++o)
+        pNew->pLoaded[o] = pLender->pLoaded[o].load();
+    pNew->pLender = std::move(pLender);
+    m_pResponses.store(pNew.get());
+    WaitForProcess();
+    m_pOwned = pNew;
+    for (size_t o = 0; o < m_vOutputs.size(); ++o)
+        m_vOutputs[o].bReady = pNew->pLoaded[o] > 0;
+    return true;
 }
 
 void CFFTConvolution::XformImpulseResponse(float* pIR, long lOutput, bool bInvert, long lLength)

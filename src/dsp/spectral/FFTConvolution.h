@@ -30,6 +30,12 @@ public:
     void EnableOutput(long lOutput, bool bEnable);
     bool GetOutputState(long lOutput) const; // enabled and with a response
 
+    // Others with the same set-up can play the same responses from the same memory. From then on nobody loads or clears
+    // any of them; memory that is prepared anew is one's own again.
+    struct TResponses;
+    std::shared_ptr<TResponses const> GetResponses() const { return m_pOwned; }
+    bool BorrowResponses(std::shared_ptr<TResponses const> pLender); // false: there is not enough memory
+
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
@@ -45,7 +51,6 @@ public:
     static std::atomic<int32_t> m_i32Instances;
 
 private:
-    struct TResponses;
     struct TOutput
     {
         float* pBuffer = nullptr;
@@ -75,9 +80,10 @@ private:
     // Between the loader and Process
     std::mutex m_LoaderMutex; // loaders only
     uint32_t m_uGenerations = 0;
-    std::atomic<TResponses*> m_pResponses{ nullptr };
-    std::atomic<uint32_t> m_uCalls{ 0 }; // odd while Process runs
-    TShared<long> m_lRestart{ -1 };      // position in the block to begin at
+    std::shared_ptr<TResponses> m_pOwned;
+    std::atomic<TResponses*> m_pResponses{ nullptr }; // the same, for Process
+    std::atomic<uint32_t> m_uCalls{ 0 };              // odd while Process runs
+    TShared<long> m_lRestart{ -1 };                   // position in the block to begin at
 
     // The audio thread's
     float* m_pInput = m_pNullBuf;

@@ -10,7 +10,6 @@ public:
     CGuitarAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, bool bLight);
 
 private:
-    void LoadSprings();
     CSpringNode& Springs() override { return m_Springs; }
     void SelectSpring(long lType) override;
     void VoiceGain(const TGuitarAmp& amp, float fKnob, TAmpVoicing& voicing) const override

@@ -167,3 +167,33 @@ TEST_CASE("Amp Jigsaw: a model brings its rig, and a rig of one's own survives s
     shows({ { kModel, 5 }, { kAmp, 5 }, { kSpeaker, 5 }, { kMicrophone, 2 } });
     CHECK(amp->CtrlValue(kOutput) == doctest::Approx(-5.4f).epsilon(0.03));
 }
+
+TEST_CASE("Springs that amplifiers share sound as their own, also when the first one has gone")
+{
+    const auto play = [](CProcData& data, CSpringReverb& spring) {
+        std::vector<float> vBlock(512), vOut;
+        spring.SetDry(0.0f);
+        spring.SetWet(1.0f);
+        spring.SetInput(0, vBlock.data());
+        spring.SetOutput(0, vBlock.data());
+        spring.Reset();
+        for (long i = 0; i < 100; ++i) {
+            std::fill(vBlock.begin(), vBlock.end(), 0.0f);
+            vBlock[0] = i == 0;
+            data.BeginBlock(512, 512 * i);
+            spring.Process();
+            vOut.insert(vOut.end(), vBlock.begin(), vBlock.end());
+        }
+        return vOut;
+    };
+    static constexpr CSpringReverb::TSpring kSprings[] = { { "visp", 1.0f, 0.4f }, { "brsp", 0.5f, 0.4f } };
+    CProcData data(512L, 48000.0f, 16L);
+    auto pFirst = std::make_unique<CSpringReverb>(data, 1, 2, false);
+    pFirst->LoadSprings("Test", kSprings);
+    const std::vector<float> vFirst = play(data, *pFirst);
+    CHECK(Peak(vFirst) > 1e-3f);
+    CSpringReverb second(data, 1, 2, false);
+    second.LoadSprings("Test", kSprings);
+    pFirst.reset();
+    CHECK(play(data, second) == vFirst);
+}

@@ -1,7 +1,6 @@
 // Ziredi Dud: the reverb of a spring
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "effects/reverb/spring/SpringReverb.h"
-#include "framework/BundleTools.h"
 
 namespace {
 enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
@@ -34,8 +33,11 @@ public:
         m_pData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 0.0004f);
         m_pSpring = std::make_unique<CSpringReverb>(*m_pData, NumOutputChannels(),
                                                     long(std::size(kStyles) * std::size(kTimes)), IsRenderQualityOne());
-        if (!IsRenderQualityOne())
-            LoadSprings();
+        std::vector<CSpringReverb::TSpring> vSprings;
+        for (char const* p : kStyles)
+            for (const auto& time : kTimes)
+                vSprings.push_back({ { p[0], p[1], p[2], p[3] }, time.m_fPart, time.m_fFade });
+        m_pSpring->LoadSprings("Pedal", vSprings);
         AddPedalState();
         AddControllers(kParams);
         return 0;
@@ -65,20 +67,6 @@ public:
     void TickleMemory() override { m_pSpring->TickleMemory(); }
 
 private:
-    void LoadSprings()
-    {
-        CFileRef file;
-        if (!SetFileRefToDataFileInBundle(file, "1734423155", "data", nullptr))
-            return;
-        const std::vector<unsigned char> vData = ReadWholeFile(file);
-        long lSlot = 0;
-        for (char const* p : kStyles)
-            for (const auto& time : kTimes)
-                m_pSpring->SetIRForIndexFromDataFileContent(lSlot++, vData.data(), long(vData.size()),
-                                                            long(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3],
-                                                            time.m_fPart, time.m_fFade, 1.0f);
-    }
-
     std::unique_ptr<CProcData> m_pData;
     std::unique_ptr<CSpringReverb> m_pSpring;
 };

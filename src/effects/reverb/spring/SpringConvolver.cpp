@@ -7,7 +7,7 @@
 static constexpr long kHeadOrder = 8, kTailOrder = 12;
 
 CSpringConvolver::CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength)
-    : m_OuterData(procData), m_pProcData(&procData), m_lSlots(lSlots)
+    : m_OuterData(procData), m_pProcData(&procData), m_lSlots(lSlots), m_lMaxLength(lMaxLength)
 {
     long lRatio = 1;
     while (procData.m_fFs / float(lRatio) > 40000.0f)
@@ -23,8 +23,6 @@ CSpringConvolver::CSpringConvolver(CProcData& procData, long lSlots, long lMaxLe
     m_pHead->BasicSetup(kHeadOrder, lSlots);
     m_pTail->BasicSetup(kTailOrder, lSlots);
     m_lHeadLength = m_pTail->GetLatency() - m_pHead->GetLatency(); // the tail comes just after it
-    m_pHead->PrepareIR_Memory(m_lHeadLength);
-    m_pTail->PrepareIR_Memory(lMaxLength - m_lHeadLength);
 
     m_Outer.Allocate(size_t(procData.m_lMaxFrames));
     m_Head.Allocate(size_t(procData.m_lMaxFrames));
@@ -47,6 +45,12 @@ CSpringConvolver::CSpringConvolver(CProcData& procData, long lSlots, long lMaxLe
 
 void CSpringConvolver::Load(long lSlot, std::vector<float> vResponse)
 {
+    if (m_pShared)
+        return;
+    if (!m_pTail->GetResponses()) {
+        m_pHead->PrepareIR_Memory(m_lHeadLength);
+        m_pTail->PrepareIR_Memory(m_lMaxLength - m_lHeadLength);
+    }
     long lDone = 0;
     const auto feed = [&](CFFTConvolution& convolver, long lEnd) {
         convolver.ClearImpulseResponse(lSlot);
@@ -57,6 +61,18 @@ void CSpringConvolver::Load(long lSlot, std::vector<float> vResponse)
     };
     feed(*m_pHead, std::min(long(vResponse.size()), m_lHeadLength));
     feed(*m_pTail, long(vResponse.size()));
+}
+
+std::shared_ptr<CSpringConvolver::TShared const> CSpringConvolver::Share()
+{
+    if (!m_pShared && m_pHead->GetResponses() && m_pTail->GetResponses())
+        m_pShared = std::make_shared<TShared>(m_pHead->GetResponses(), m_pTail->GetResponses());
+    return m_pShared;
+}
+void CSpringConvolver::Borrow(std::shared_ptr<TShared const> pShared)
+{
+    if (m_pHead->BorrowResponses(pShared->m_pHead) && m_pTail->BorrowResponses(pShared->m_pTail))
+        m_pShared = std::move(pShared);
 }
 
 void CSpringConvolver::Select(long lSlot)

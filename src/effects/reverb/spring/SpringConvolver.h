@@ -16,6 +16,14 @@ public:
     // Any time: the audio thread goes on with what it has
     void Load(long lSlot, std::vector<float> vResponse); // at the inner rate
 
+    // All responses, for others with as many slots and the same inner rate. Who has shared loads no more.
+    struct TShared
+    {
+        std::shared_ptr<CFFTConvolution::TResponses const> m_pHead, m_pTail;
+    };
+    std::shared_ptr<TShared const> Share();
+    void Borrow(std::shared_ptr<TShared const> pShared);
+
     // The audio thread
     void Select(long lSlot); // starts from silence
     void Reset();
@@ -30,7 +38,8 @@ private:
     std::unique_ptr<CDownSampler> m_pDown;
     std::unique_ptr<CUpSampler> m_pUp;
     std::unique_ptr<CFFTConvolution> m_pHead, m_pTail;
-    long m_lSlots, m_lHeadLength;
+    std::shared_ptr<TShared const> m_pShared;
+    long m_lSlots, m_lMaxLength, m_lHeadLength;
     CAlignedBuffer<float> m_Outer, m_Inner, m_Head;
 };
 

@@ -2,12 +2,16 @@
 #include "effects/reverb/classic/VovorVerb.h"
 #include "effects/reverb/convolution/EnergyCompensation.h"
 #include "effects/reverb/spring/SpringRecords.h"
+#include "framework/BundleTools.h"
 #include "platform/FileRef.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
 
 CSpringReverb::CSpringReverb(CProcData& procData, long lChannels, long lSlots, bool bLight)
     : CSpringNode(procData, lChannels), m_Tone(1, 2, procData, true, false), m_lSlots(lSlots)
@@ -94,6 +98,29 @@ long CSpringReverb::SetIRForIndexFromDataFileContent(long lSlot, unsigned char c
         return SetIRForIndex(lSlot, float(chunk.m_iFs), lFrames, v.data(), chunk.m_iPreDelay, fFade, fGain);
     }
     return 0;
+}
+
+void CSpringReverb::LoadSprings(char const* pUser, std::span<TSpring const> springs)
+{
+    static std::mutex s_Mutex;
+    static std::map<std::pair<std::string, float>, std::weak_ptr<CSpringConvolver::TShared const>> s_Shared; // by rate
+    if (!m_pConvolver)
+        return;
+    const std::lock_guard<std::mutex> lock(s_Mutex);
+    auto& shared = s_Shared[{ pUser, m_pConvolver->InnerRate() }];
+    if (auto p = shared.lock())
+        return m_pConvolver->Borrow(std::move(p));
+    CFileRef file;
+    if (!SetFileRefToDataFileInBundle(file, "1734423155", "data", nullptr))
+        return;
+    const std::vector<unsigned char> vData = ReadWholeFile(file);
+    for (size_t i = 0; i < springs.size(); ++i) {
+        char const* const p = springs[i].m_aTag;
+        SetIRForIndexFromDataFileContent(long(i), vData.data(), long(vData.size()),
+                                         long(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3], springs[i].m_fPart,
+                                         springs[i].m_fFade, 1.0f);
+    }
+    shared = m_pConvolver->Share();
 }
 
 void CSpringReverb::FeedFromStaticField()

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 #include "effects/reverb/spring/SpringNode.h"
+#include <span>
 
 class CFileRef;
 class CVovorVerb;
@@ -20,6 +21,14 @@ public:
     // One of the responses in a spring file, or only its first part
     virtual long SetIRForIndexFromDataFileContent(long lSlot, unsigned char const* pData, long lSize, long lTag,
                                                   float fPart, float fFade, float fGain);
+    // Loads the springs of a file of the bundle, unless another one at the same rate has done so for this user. Nothing
+    // is loaded afterwards.
+    struct TSpring
+    {
+        char m_aTag[5];
+        float m_fPart, m_fFade;
+    };
+    void LoadSprings(char const* pUser, std::span<TSpring const> springs);
     virtual void FeedFromStaticField();                                     // the built-in springs
     static unsigned char* CreateDataFromFile(CFileRef* pFile, long* pSize); // null when it can't be read
     static void ReleaseData(unsigned char* pData);
