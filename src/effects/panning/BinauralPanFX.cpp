@@ -45,7 +45,7 @@ void CBinauralPanFX::Reset()
 long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
 {
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
-        if (m_lLeft == 0)
+        if (m_lLeft == 0 || m_Pan.m_bDoppler != m_Heard.m_bDoppler) // which changes while the output is muted
             NextStep();
         n = std::min(pInfo->m_lFrames - lDone, m_lLeft);
         m_lLeft -= n;

@@ -5,6 +5,7 @@
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/dynamics/ClipCompressor.h"
 #include "effects/pedalboard/PedalStages.h"
+#include <limits>
 
 namespace {
 enum EEchoPedalParam : int { kSync = 2, kTime, kRepeats, kMix, kFirstOwn };
@@ -64,6 +65,7 @@ public:
     {
         CStagesPedal::SubclassSetup();
         AddSync(kSync, kTime);
+        SetRegionGate(std::numeric_limits<long>::max()); // echoes may go on for ever
         return 0;
     }
     void PedalChange(long lIndex, float fValue) final

@@ -1,0 +1,219 @@
+// What people expect of every effect. They are taken from the library's own list, so a new one is covered.
+#include "Sound.h"
+#include "framework/DSPLibLoader.h"
+#include "framework/TestHost.h"
+#include "framework/TimedIdle.h"
+#include <doctest/doctest.h>
+#include <atomic>
+#include <cstring>
+#include <set>
+#include <thread>
+
+using C = CCTRLController;
+
+using TNames = std::set<std::string>;
+
+template <class F> static void ForEffects(const TNames& leftOut, F&& test)
+{
+    static const long s_lCount = CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::TDSPLibType(1));
+    REQUIRE(s_lCount > 0);
+    for (const auto& row : CDSPLibLoader::ExportedPlugs()) {
+        const std::unique_ptr<CPlugInShell> p(row.m_pFactory ? row.m_pFactory() : nullptr);
+        if (!p || p->GetPlugInType() != kPlugInEffect)
+            continue;
+        const std::string sName = p->GetNameText();
+        if (leftOut.contains(sName))
+            continue;
+        CAPTURE(sName);
+        test(row.m_pFactory);
+    }
+}
+
+// The next seconds of a sound that depends on the time alone
+template <class F> static TSound Play(CTestPlugIn& plugIn, double dSeconds, F&& sound)
+{
+    TSound out(plugIn.m_vOut.size());
+    for (long lLeft = long(dSeconds * 48000.0); lLeft > 0; lLeft -= 512) {
+        const long n = std::min(lLeft, 512L);
+        for (long i = 0; i < n; ++i) {
+            const float f = sound(plugIn.m_lPosition + i);
+            for (auto& v : plugIn.m_vIn)
+                v[size_t(i)] = f;
+        }
+        plugIn.Run(n);
+        for (size_t c = 0; c < out.size(); ++c) {
+            const float* p = plugIn.m_vpOut[c] ? plugIn.m_vpOut[c] : plugIn.m_vOut[c].data();
+            out[c].insert(out[c].end(), p, p + n);
+        }
+    }
+    return out;
+}
+
+// One second of it goes round
+static const std::vector<float>& Tone()
+{
+    static const std::vector<float> s_v = Sine(48000, 220.0f, 0.25f);
+    return s_v;
+}
+static constexpr float kTones[] = { 100.0f, 330.0f, 1010.0f, 3010.0f, 9010.0f };
+static const std::vector<float>& Tones()
+{
+    static const std::vector<float> s_v = [] {
+        std::vector<float> v(48000);
+        for (float f : kTones)
+            v = Sum(v, Sine(48000, f, 0.07f));
+        return v;
+    }();
+    return s_v;
+}
+static auto Round(const std::vector<float>& v)
+{
+    return [&v](long l) { return v[size_t(l) % v.size()]; };
+}
+
+static bool IsTurned(CPlugInShell& plugIn, long i)
+{
+    C* const p = plugIn.GetController(int(i));
+    return p && plugIn.CtrlGetRange(i) > 0 && i != plugIn.GetSpecialControl(CPlugInShell::kControlOnOff) &&
+           !p->CheckFlag(C::kFlagHidden | C::kFlagFixed | C::kFlagDisabled | C::kFlagReadout | C::kFlagMomentary |
+                         C::kFlagNotSaved | C::kFlagCommand | C::kFlagPlaceholder);
+}
+
+// Between which levels each tone has moved, in dB
+class CLevels
+{
+public:
+    void Listen(CTestPlugIn& plugIn)
+    {
+        const TSound sound = Play(plugIn, 0.23, Round(Tones())); // in step with few LFOs
+        size_t u = 0;
+        for (const auto& channel : sound)
+            for (float f : kTones) {
+                const auto tone = Partial(channel.data() + channel.size() - 4800, 4800, double(f) / 48000.0);
+                const double d = 20.0 * std::log10(std::abs(tone) + 1e-4);
+                if (u == m_vRanges.size())
+                    m_vRanges.push_back({ d, d });
+                m_vRanges[u].first = std::min(m_vRanges[u].first, d);
+                m_vRanges[u].second = std::max(m_vRanges[u].second, d);
+                ++u;
+            }
+    }
+    double Gap(const CLevels& other) const // the widest between both
+    {
+        double d = 0.0;
+        for (size_t i = 0; i < m_vRanges.size(); ++i)
+            d = std::max(
+                { d, m_vRanges[i].first - other.m_vRanges[i].second, other.m_vRanges[i].first - m_vRanges[i].second });
+        return d;
+    }
+
+private:
+    std::vector<std::pair<double, double>> m_vRanges;
+};
+
+TEST_CASE("A parameter changed while playing sounds like the same value from a setting")
+{
+    const TNames leftOut = {
+        "Tumble FX",   // what is held on its pads is no setting
+        "Batik Delay", // where its segments begin depends on when it started
+        "Dude", // its taps stand where all sounds led them
+    };
+    ForEffects(leftOut, [](auto* pFactory) {
+        CTestPlugIn plugIn(pFactory());
+        for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
+            char acName[100] = "";
+            plugIn->CtrlGetName(i, acName, sizeof acName);
+            if (!IsTurned(*plugIn, i) || std::strcmp(acName, "Freeze") == 0) // a sound that is held is no setting
+                continue;
+            const long lBefore = plugIn->CtrlGetFaderPosition(i), lRange = plugIn->CtrlGetRange(i);
+            plugIn->CtrlSetFaderPosition(i, (lBefore + std::max(lRange / 3, 1L)) % (lRange + 1), kSourceUser);
+            const std::vector<char> vSetting = SettingOf(*plugIn);
+            CTestPlugIn loaded(pFactory());
+            loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            double dGap = INFINITY;
+            for (int iTry = 0; iTry < 12 && !(dGap < 1.0); ++iTry) { // echoes fill up, and modulation goes round
+                CLevels turned, fresh;
+                for (int n = 0; n <= iTry; ++n) {
+                    turned.Listen(plugIn);
+                    fresh.Listen(loaded);
+                }
+                dGap = turned.Gap(fresh);
+            }
+            CAPTURE(i);
+            CAPTURE(acName);
+            CHECK(dGap < 1.0);
+            plugIn->CtrlSetFaderPosition(i, lBefore, kSourceUser);
+        }
+    });
+}
+
+TEST_CASE("After the time that a host is told, an effect has died away")
+{
+    const TNames leftOut = {
+        "Test Oscillator", // never silent
+        "Grotto",          // its diffusers ring on after the envelope, which is what it tells
+    };
+    ForEffects(leftOut, [](auto* pFactory) {
+        CTestPlugIn plugIn(pFactory());
+        const std::vector<float> vNoise = Noise(24000, 0.25f);
+        const float fPeak = Peak(Play(plugIn, 0.5, Round(vNoise)));
+        plugIn->Idle(); // it may have loaded something
+        const double dTail = double(plugIn->GetRegionGate()) / 48000.0;
+        if (dTail > 10.0)
+            return; // nearly endless
+        const auto silence = [](long) { return 0.0f; };
+        Play(plugIn, dTail + double(plugIn->GetProcessDelay()) / 48000.0 + 0.1, silence);
+        CAPTURE(dTail);
+        CHECK(Peak(Play(plugIn, 0.1, silence)) < 1e-3f * std::max(fPeak, 0.25f));
+    });
+}
+
+TEST_CASE("Mixes and switches turned up from 0 under a steady tone make no step")
+{
+    const TNames leftOut = {
+        "Phase Jogger", "Duo Sweep", // their sweeps make the tone louder for a moment
+    };
+    ForEffects(leftOut, [](auto* pFactory) {
+        CTestPlugIn plugIn(pFactory());
+        for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
+            if (!IsTurned(*plugIn, i))
+                continue;
+            char acName[100] = "";
+            plugIn->CtrlGetName(i, acName, sizeof acName);
+            if (!(plugIn->CtrlGetFlags(i) & C::kFlagSwitch) && !std::strstr(acName, "Mix"))
+                continue;
+            const long lBefore = plugIn->CtrlGetFaderPosition(i);
+            float fTone = 0.0f, fStep = 0.0f;
+            for (long lTo : { 0L, plugIn->CtrlGetRange(i) }) {
+                plugIn->CtrlSetFaderPosition(i, lTo, kSourceUser);
+                for (const auto& v : Play(plugIn, 0.3, Round(Tone()))) {
+                    KeepLargest(fTone, LargestJump(v, 9600));
+                    if (lTo)
+                        KeepLargest(fStep, LargestJump(v, 1, 9600));
+                }
+            }
+            CAPTURE(i);
+            CAPTURE(acName);
+            CHECK(fStep < 2.0f * fTone + 1e-3f);
+            plugIn->CtrlSetFaderPosition(i, lBefore, kSourceUser);
+        }
+    });
+}
+
+TEST_CASE("Effects come and go on a second thread while the idle timer runs")
+{
+    std::vector<CPlugInShell* (*)()> vFactories;
+    ForEffects({}, [&](auto* pFactory) { vFactories.push_back(pFactory); });
+    std::atomic<bool> bDone{ false };
+    std::thread other([&] {
+        for (auto* pFactory : vFactories)
+            for (int i = 0; i < 3; ++i)
+                CTestPlugIn plugIn(pFactory());
+        bDone = true;
+    });
+    while (!bDone) {
+        CTimedIdle::Instance()->Pulse();
+        MainLoop::RunOnce();
+    }
+    other.join();
+}
