@@ -247,7 +247,7 @@ void UISyncManager::ResetForTests()
     m_pImpl->m_pNext->m_vRecords.clear();
 }
 
-CSyncValues::~CSyncValues()
+void CSyncValues::Undefine()
 {
     if (m_vDefined.empty())
         return;
@@ -255,6 +255,7 @@ CSyncValues::~CSyncValues()
     const UISyncManager::Session session(p);
     for (UISyncManager::TID id : m_vDefined)
         p->ParameterUndefine_InSession(id);
+    m_vDefined.clear();
 }
 
 void CSyncValues::Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial,

@@ -72,7 +72,7 @@ public:
     explicit CSyncValues(void const* pOwner)
         : m_Base(((reinterpret_cast<UISyncManager::TID>(pOwner) >> 4) & ((1ull << 43) - 1)) << 20)
     {}
-    ~CSyncValues();
+    ~CSyncValues() { Undefine(); }
     CSyncValues(const CSyncValues&) = delete;
     CSyncValues& operator=(const CSyncValues&) = delete;
 
@@ -83,6 +83,7 @@ public:
     }
     void Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg,
                 double dDecay = 0.0);
+    void Undefine(); // all of them
     void Post(unsigned uIndex, double dValue, long long llPosition) const
     {
         UISyncManager::SharedInstance(0)->SetValueAtSamplePosition(ID(uIndex), dValue, llPosition, 0.0);

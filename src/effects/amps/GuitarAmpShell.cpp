@@ -11,6 +11,7 @@
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
+#include <algorithm>
 #include <cmath>
 
 using C = CCTRLController;
@@ -95,6 +96,11 @@ public:
         return AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), kEditionFull);
     }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    // For callers from outside: the numbers of parameters before version 2, and those of the whole engine
+    long MapOld2NewFaderID(long lOld);
+    long MapPara2Fader(long lParam); // -1: none
+    long MapFader2Para(long lFader); // 1: none
 
 private:
     void Set(int iIndex, float fValue)
@@ -234,10 +240,6 @@ void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
     static constexpr float kRigLevels[] = {
         -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f
     }; // dB since then
-    static constexpr int kOldNumbers[] = {
-        0,     0,     kAmp,    kSpeaker,  kMicrophone, kPosition, 0,       kGain,
-        kBass, kMids, kTreble, kPresence, kMaster,     kOutput,   kOldRig, kToneStack
-    };
     const COldSetting old(*this, pBlob, lSize);
     const bool bFirst = old.Header().version == 1;
     const bool bExpress = !FindSettingChunk(pBlob, lSize, kExpress).empty() ||
@@ -245,10 +247,10 @@ void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
     const long lRig = bExpress && old.Has(kOldRig) ? std::lround(old.Get(kOldRig)) : -1;
     ResetAllControllersToDefaultValue();
     SetRig(lRig);
-    for (int i = 1; old.Has(i) && i < (bFirst ? int(std::size(kOldNumbers)) : int(kNumParams)); ++i) {
-        const int iNew = bFirst ? kOldNumbers[i] : i;
+    for (int i = 1; old.Has(i) && (bFirst || i < kNumParams); ++i) {
+        const int iNew = bFirst ? int(MapOld2NewFaderID(i)) : i;
         const bool bOfRig = iNew >= kAmp && iNew <= kPosition && iNew != kLinkEQ && iNew != kLinkSpeaker;
-        if (iNew == 0 || !GetController(iNew) || (bExpress && bOfRig))
+        if (iNew < 0 || !GetController(iNew) || (bExpress && bOfRig))
             continue;
         const bool bLouder = iNew == kOutput && bFirst && lRig >= 0 && lRig < long(std::size(kRigLevels));
         GetController(iNew)->SetValue(old.Get(i) + (bLouder ? kRigLevels[lRig] : 0.0f), C::kModeLoad, nullptr, -1,
@@ -268,6 +270,31 @@ bool CGuitarAmpShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     if (!m_bMusicalContextIsProvided)
         Set(kSync, 0.0f);
     return true;
+}
+
+static constexpr int kNewNumbers[] = { // from 2 on
+    16, 20, 21, 22, -1, 7,  8,  9,  10, 11, 12, 13, 14, 18, 40, 41, 42, 44, 45, 46, 48, 49,
+    50, 51, 52, 53, -1, 55, 56, 57, 58, 59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 69, 70, 71,
+    -1, 73, 74, 75, 76, 77, 78, 79, 80, 81, 82, -1, 84, 85, 86, 87, 88, 89, 90, 91, 92, 93
+};
+static constexpr int kFaders[] = { 16, 7,  8,  9,  10, 11, 12, 20, 21, 22, 29,  30,  31,  32,  -1, -1, -1,
+                                   -1, -1, -1, 13, 18, 40, 41, 42, 43, -1, 44,  46,  47,  -1,  48, 50, 95,
+                                   96, 51, -1, 52, -1, 55, 56, 57, 58, 59, 60,  61,  62,  63,  64, 65, 66,
+                                   67, 68, 69, 70, 71, 73, 74, 75, 76, 77, 78,  79,  80,  81,  82, 84, 85,
+                                   86, 87, 88, 89, 90, 91, 92, 93, 98, 99, 100, 101, 102, 103, 53 };
+
+long CGuitarAmpShell::MapOld2NewFaderID(long lOld)
+{
+    return lOld >= 2 && lOld < 2 + long(std::size(kNewNumbers)) ? kNewNumbers[lOld - 2] : -1;
+}
+long CGuitarAmpShell::MapPara2Fader(long lParam)
+{
+    return lParam >= 0 && lParam < long(std::size(kFaders)) ? kFaders[lParam] : -1;
+}
+long CGuitarAmpShell::MapFader2Para(long lFader)
+{
+    int const* const p = std::find(std::begin(kFaders), std::end(kFaders), lFader);
+    return lFader < 0 || p == std::end(kFaders) ? 1 : p - kFaders;
 }
 
 CPlugInShell* NewInstanceCGuitarAmpShell() { return new TOfflineShell<CGuitarAmpShell>; }

@@ -244,6 +244,13 @@ void CDaroVazudoShell::ResetPeakMeters()
     m_pFX->m_Levels.PeakHoldReset(-1);
     m_pFX->m_Levels.MarginReset(-1);
 }
+void CDaroVazudoShell::UndefineAllUISMMeters() { m_Meters.Undefine(); }
+void CDaroVazudoShell::GetAndReportNewProcessDelay()
+{
+    const long lDelay = GetProcessDelay();
+    if (lDelay != std::exchange(m_lReportedDelay, lDelay))
+        SetProcessDelayChanged();
+}
 bool CDaroVazudoShell::Polyglot() { return HVHardwareUtilities::processIsTranslated(); }
 
 void CDaroVazudoShell::Idle()

@@ -28,7 +28,10 @@ public:
     bool ReAnalysisButtonActive();
     void DeactivateLoudnessMeterButtons();
     void ResetPeakMeters();
-    static bool Polyglot(); // the process is translated from another processor's code
+    void DefineAllUISMMeters();
+    void UndefineAllUISMMeters();
+    void GetAndReportNewProcessDelay(); // the host hears of it when it has changed
+    static bool Polyglot();             // the process is translated from another processor's code
 
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override;
@@ -66,13 +69,13 @@ private:
     CDaroVazudo::TUserEQ UserEQ() const;
     void ReleaseProgress();
     void GiveUp(); // no analysis
-    void DefineAllUISMMeters();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };
     TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
     // The main thread's
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
+    long m_lReportedDelay = 0;
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
     float m_afGraph[CDaroVazudo::kGraphPoints] = {};
 };

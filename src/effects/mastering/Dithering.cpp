@@ -1,9 +1,11 @@
 #include "effects/mastering/Dithering.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <memory>
 #include <new>
+#include <utility>
 
 static constexpr CDithering::POWr1_Struct kPowr1Low = { { 1.564645, 0.7301, -0.411287, -0.25, 0.0233 } },
                                           kPowr1High = { { 2.234, 0.553, 0.528, -0.273, 0.0233 } };
@@ -166,6 +168,30 @@ void CDithering::Process(int* pIn, int* pOut, int iFrames, int iStride)
                   : m_iType == kHighNoise ? NextHighNoise(pIn[i])
                   : m_iType != 0          ? NextPowr2_3(pIn[i])
                                           : pIn[i];
+}
+
+static double RandomHalfStep() { return double(std::rand()) / double(RAND_MAX) - 0.5; }
+static double WholeStep(double d) { return std::clamp(std::floor(d + 0.5), -128.0, 127.0); }
+
+void CDithering::DoPowr1(POWr1_Struct* p, POWr1_State_Struct* pState, double dIn, double& dOut)
+{
+    const double v = RandomHalfStep() - pState->feedback, x = v + p->c[2] * pState->x1 + p->c[3] * pState->x2,
+                 y = p->c[0] * x + p->c[1] * pState->x1;
+    pState->feedback = y - p->c[4] * std::abs(y) * y;
+    pState->x2 = std::exchange(pState->x1, x);
+    dOut = WholeStep(dIn + v);
+}
+
+void CDithering::DoPowr2_3(POWr2_3_Struct* p, POWr2_3_State_Struct* pState, double dIn, double& dOut)
+{
+    const double d = std::clamp(dIn - pState->feedback, -128.0, 127.0);
+    dOut = WholeStep(d + RandomHalfStep() + RandomHalfStep());
+    const double dError = dOut - d;
+    pState->feedback = p->c[0] * dError;
+    for (int i = 0; i < std::clamp(p->iOrder, 0, 8); ++i)
+        pState->feedback += p->c[i + 1] * pState->e[i];
+    std::copy_backward(pState->e, pState->e + 7, pState->e + 8);
+    pState->e[0] = dError;
 }
 
 CDithering* VXDSPDitheringService::Create(int iChannel) { return new (std::nothrow) CDithering(iChannel); }

@@ -33,6 +33,18 @@ public:
     void LoadPOW1(POWr1_Struct const* p);
     void LoadPOW2_3(POWr2_3_Struct const* p);
 
+    // The same for single samples from outside, counted in steps of an 8-bit word
+    struct POWr1_State_Struct
+    {
+        double x1, x2, feedback;
+    };
+    struct POWr2_3_State_Struct
+    {
+        double e[8], feedback;
+    };
+    static void DoPowr1(POWr1_Struct* p, POWr1_State_Struct* pState, double dIn, double& dOut);
+    static void DoPowr2_3(POWr2_3_Struct* p, POWr2_3_State_Struct* pState, double dIn, double& dOut);
+
 private:
     int64_t Noise(); // half a step of the short word either way
     int32_t Shorten(int64_t ll) const;

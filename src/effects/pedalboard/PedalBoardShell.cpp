@@ -277,6 +277,20 @@ void CPedalBoardShell::AddTypeMenu(int iID, char const* pName, long lFlags, char
     AddController(iID, -1.0f, std::move(pMenu));
 }
 
+void CPedalBoardShell::CreatePedalBoardStompBoxTypeSelectionMenu(long lID, char const* pName, long lFlags)
+{
+    AddTypeMenu(int(lID), Name(pName), lFlags);
+}
+void CPedalBoardShell::CreateStompBoxPositionMenu(long lID, char const* pName, long lFirst, long lLast, bool bBefore,
+                                                  char const* pNone, float fNone, long lFlags)
+{
+    std::vector<std::pair<char const*, float>> vSlots{ { Name(pNone), fNone } };
+    for (long s = lFirst; s <= lLast; ++s)
+        vSlots.emplace_back(Name((bBefore ? "before Slot " : "Slot ") + std::to_string(s + 1)), float(s));
+    char const* const pLasting = Name(pName);
+    AddMenu(int(lID), pLasting, pLasting, fNone, lFlags | C::kFlagTakenOver, std::move(vSlots));
+}
+
 // Questions
 
 C* CPedalBoardShell::GetController(int iIndex) const

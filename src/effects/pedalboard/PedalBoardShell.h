@@ -119,6 +119,10 @@ public:
     void CloseEditorsOfAllStompBoxeShells() const;
     void CloseEditorsOfStompBoxShell(CStompBoxBaseShell* pPedal) const;
     void SetVisibilityOfStompboxAtProcessSlot(long lSlot, bool bVisible);
+    // Menus of an editor's own, under numbers that are free
+    void CreatePedalBoardStompBoxTypeSelectionMenu(long lID, char const* pName, long lFlags);
+    void CreateStompBoxPositionMenu(long lID, char const* pName, long lFirst, long lLast, bool bBefore,
+                                    char const* pNone, float fNone, long lFlags);
 
     // CPlugInShell
     long GetNumControllers() const override { return kNumParams; }

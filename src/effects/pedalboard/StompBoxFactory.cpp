@@ -75,3 +75,15 @@ char const* CStompBoxFactory::GetPlugInPathForStompBoxType(ESBBaseStompBoxType e
     const long lCategory = GetCategoryForStompBoxType(eType);
     return lCategory >= 0 ? kPaths[lCategory] : s_pStompBoxUtilityPath;
 }
+
+// Single pedals by name, for callers from outside; null for those that live on boards alone
+static CPlugInShell* NewSinglePedal(ESBBaseStompBoxType eType)
+{
+    return CStompBoxFactory::GetPedal(eType).m_eMade == CStompBoxFactory::kPlain
+               ? CStompBoxFactory::CreateStompBox(eType, true)
+               : nullptr;
+}
+#define PEDAL(iType, Name, ...) \
+    CPlugInShell* NewInstanceCPedalBoardShelleSBBaseType##Name() { return NewSinglePedal(eSBBaseType##Name); }
+#include "effects/pedalboard/PedalTable.inc"
+#undef PEDAL

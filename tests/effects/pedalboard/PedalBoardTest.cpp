@@ -1,4 +1,5 @@
 #include "Sound.h"
+#include "effects/pedalboard/PedalBoardDataSource.h"
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "framework/TestHost.h"
 #include <cstring>
@@ -240,4 +241,24 @@ TEST_CASE("Pedalboard: without boxes there is only one bus")
     CHECK(b.InsertStompBoxAtProcessSlot(2, kFuzz, nullptr, true, false));
     b.Idle();
     CHECK(board.Types() == std::vector<int>{ kFuzz, kFuzz, kFuzz });
+}
+
+TEST_CASE("Pedalboard: an editor asks its data source, which outlives the board")
+{
+    KolxRef<VXDSPPedalBoardDataSource> pSource;
+    {
+        TBoard board({ kGrit, kFuzz });
+        pSource = KolxAdopt(static_cast<VXDSPPedalBoardDataSource*>(board.m_Board.MakeViewDataSource(kViewPedalboard)));
+        pSource->setShouldProvideData(true);
+        const std::vector<int> vTypes = pSource->stompBoxTypes();
+        REQUIRE(vTypes.size() == 5);
+        CHECK(vTypes[1] == kFuzz);
+        CHECK(vTypes[2] < 0);
+        const long lFirst = pSource->firstFaderIDOfStompBoxAtIndex(1);
+        CHECK(lFirst >= B::kFirstPedalParam);
+        CHECK(pSource->stompBoxIndexForFaderID(lFirst + 2) == 1);
+        CHECK(pSource->plugInOfStompBoxAtIndex(0) == board.m_Board.GetStompBoxForProcessSlot(0));
+    }
+    CHECK(pSource->stompBoxTypes().empty());
+    CHECK(pSource->typeOfStompBoxAtIndex(0) == -1);
 }

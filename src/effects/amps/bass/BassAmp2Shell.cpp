@@ -59,6 +59,11 @@ public:
     void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
     void BypassFromEditor(bool bBypass) { m_bEditorBypass = bBypass; }
 
+    // For callers from outside
+    long MapCabinetFader2Speaker(float fValue); // the cabinet's number
+    long MapAmpPara2Fader(long lParam);         // from the amplifier's own number; -1: none
+    void SetGraphParEQActive(float fValue);
+
 private:
     enum ECompressor { kAmount, kMakeUp, kNumCompressor };
 
@@ -178,12 +183,28 @@ void CBassAmp2Shell::ControlChange(long lIndex)
     }
 }
 
+long CBassAmp2Shell::MapCabinetFader2Speaker(float fValue)
+{
+    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };
+    return fValue > -1.0f && fValue < float(std::size(kCabinets)) ? kCabinets[long(fValue)] : 0;
+}
+long CBassAmp2Shell::MapAmpPara2Fader(long lParam)
+{
+    static constexpr int kFaders[] = { kAmp,  kBright,   kGain,   -1,    kBass, kLow,
+                                       kMids, kMidRange, kTreble, kHigh, -1,    kMaster };
+    return lParam >= 0 && lParam < long(std::size(kFaders)) ? kFaders[lParam] : -1;
+}
+void CBassAmp2Shell::SetGraphParEQActive(float fValue)
+{
+    if (m_pRig)
+        Set(kEQ, fValue != 0.0f ? 1.0f : 0.0f);
+}
+
 // What is heard after a fade only, or goes straight to one device
 void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
 {
     using A = CBassAmp2FX;
     using S = CSpeakerAndMicFX;
-    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29, 0, 0 };
     CBassAmp2FX& amp = m_pRig->m_Amp;
     switch (lIndex) {
     case kAmp:
@@ -202,8 +223,7 @@ void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
     case kHigh: return amp.Coefficients(A::kHigh, fValue);
     case kDITone: m_fTone = fValue; return;
     case kEQPosition: return m_pRig->SetEQBehindCompressor(fValue != 0.0f);
-    case kSpeaker:
-        return m_pRig->m_Speaker.Coefficients(S::kCabinet, float(kCabinets[std::clamp(long(fValue), 0L, 7L)]));
+    case kSpeaker: return m_pRig->m_Speaker.Coefficients(S::kCabinet, float(MapCabinetFader2Speaker(fValue)));
     case kMicrophone: return m_pRig->m_Speaker.Coefficients(S::kMicrophone, fValue);
     case kPositionX: return m_pRig->m_Speaker.Coefficients(S::kPositionX, fValue);
     case kPositionZ: return m_pRig->m_Speaker.Coefficients(S::kPositionZ, fValue);
