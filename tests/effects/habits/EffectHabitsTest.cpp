@@ -29,6 +29,16 @@ template <class F> static void ForEffects(const TNames& leftOut, F&& test)
     }
 }
 
+// Its blocks wait for what other threads load and design, however busy the machine is
+class CEffect : public CTestPlugIn
+{
+public:
+    explicit CEffect(CPlugInShell* pPlugIn) : CTestPlugIn(pPlugIn)
+    {
+        m_pPlugIn->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
+    }
+};
+
 // The next seconds of a sound that depends on the time alone
 template <class F> static TSound Play(CTestPlugIn& plugIn, double dSeconds, F&& sound)
 {
@@ -119,7 +129,7 @@ TEST_CASE("A parameter changed while playing sounds like the same value from a s
         "Dude", // its taps stand where all sounds led them
     };
     ForEffects(leftOut, [](auto* pFactory) {
-        CTestPlugIn plugIn(pFactory());
+        CEffect plugIn(pFactory());
         for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
             char acName[100] = "";
             plugIn->CtrlGetName(i, acName, sizeof acName);
@@ -128,7 +138,7 @@ TEST_CASE("A parameter changed while playing sounds like the same value from a s
             const long lBefore = plugIn->CtrlGetFaderPosition(i), lRange = plugIn->CtrlGetRange(i);
             plugIn->CtrlSetFaderPosition(i, (lBefore + std::max(lRange / 3, 1L)) % (lRange + 1), kSourceUser);
             const std::vector<char> vSetting = SettingOf(*plugIn);
-            CTestPlugIn loaded(pFactory());
+            CEffect loaded(pFactory());
             loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
             double dGap = INFINITY;
             for (int iTry = 0; iTry < 12 && !(dGap < 1.0); ++iTry) { // echoes fill up, and modulation goes round
@@ -154,7 +164,7 @@ TEST_CASE("After the time that a host is told, an effect has died away")
         "Grotto",          // its diffusers ring on after the envelope, which is what it tells
     };
     ForEffects(leftOut, [](auto* pFactory) {
-        CTestPlugIn plugIn(pFactory());
+        CEffect plugIn(pFactory());
         const std::vector<float> vNoise = Noise(24000, 0.25f);
         const float fPeak = Peak(Play(plugIn, 0.5, Round(vNoise)));
         plugIn->Idle(); // it may have loaded something
@@ -174,7 +184,7 @@ TEST_CASE("Mixes and switches turned up from 0 under a steady tone make no step"
         "Phase Jogger", "Duo Sweep", // their sweeps make the tone louder for a moment
     };
     ForEffects(leftOut, [](auto* pFactory) {
-        CTestPlugIn plugIn(pFactory());
+        CEffect plugIn(pFactory());
         for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
             if (!IsTurned(*plugIn, i))
                 continue;
@@ -208,7 +218,7 @@ TEST_CASE("Effects come and go on a second thread while the idle timer runs")
     std::thread other([&] {
         for (auto* pFactory : vFactories)
             for (int i = 0; i < 3; ++i)
-                CTestPlugIn plugIn(pFactory());
+                CEffect plugIn(pFactory());
         bDone = true;
     });
     while (!bDone) {
