@@ -630,6 +630,52 @@ TEST_CASE("Parameters may be turned while blocks are processed and automation tu
     });
 }
 
+TEST_CASE("A mix or a wet level that comes up from 0 begins without an edge")
+{
+    constexpr size_t kBlocks = 90, kChange = 40, kSteady = 70;
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+        std::vector<int> vMixes;
+        {
+            CLife life(entry, lLayout, 48000.0f);
+            for (int i = 1; i < life.m_pPlugIn->GetNumControllers() && !life.m_pPlugIn->IsInstrument(); ++i)
+                if (const CCTRLController* const p = life.m_pPlugIn->GetController(i); p && !life.m_vIn.empty())
+                    if (const std::string sName = p->m_pName; sName.ends_with("Mix") || sName.starts_with("Wet"))
+                        vMixes.push_back(i);
+        }
+        for (int i : vMixes) {
+            CLife life(entry, lLayout, 48000.0f);
+            CPlugInShell& plugIn = *life.m_pPlugIn;
+            const std::string sName = plugIn.GetController(i)->m_pName;
+            CAPTURE(sName);
+            const auto turn = [&](long lPosition) {
+                plugIn.GetController(i)->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1,
+                                                          kSourceUser, false);
+            };
+            turn(0);
+            std::vector<float> vOut;
+            for (size_t b = 0; b < kBlocks; ++b) {
+                if (b == kChange)
+                    turn(plugIn.CtrlGetRange(i));
+                for (auto& v : life.m_vIn)
+                    for (size_t k = 0; k < size_t(kMaxFrames); ++k) {
+                        const float t = float(b * size_t(kMaxFrames) + k) / 48000.0f;
+                        const float fIn = 0.5f - 0.5f * std::cos(3.1415927f * std::min(10.0f * t, 1.0f));
+                        v[k] = 0.0f;
+                        for (float fHz : { 110.0f, 165.0f, 220.0f }) // comes softly: its beginning echoes too
+                            v[k] += 0.1f * fIn * std::sin(6.2831853f * fHz * t);
+                    }
+                life.CTestPlugIn::Run(kMaxFrames);
+                vOut.insert(vOut.end(), life.m_vOut[0].begin(), life.m_vOut[0].end());
+            }
+            const size_t uChange = kChange * size_t(kMaxFrames), uSteady = kSteady * size_t(kMaxFrames);
+            const float fOwn = std::max(LargestBend(vOut, uChange / 2, uChange - 1), LargestBend(vOut, uSteady)),
+                        fEdge = LargestBend(vOut, uChange - 1, uSteady);
+            CHECK(fEdge < 4.0f * fOwn + 1e-4f);
+        }
+    });
+}
+
 // While knobs move, a sound may be louder than with the same settings at rest, but not by orders of magnitude: that is
 // a burst into the speakers.
 TEST_CASE("However fast knobs are turned, no plug-in bursts out")
