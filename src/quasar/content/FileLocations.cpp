@@ -3,6 +3,7 @@
 #include "platform/ContentFolders.h"
 #include "platform/FileRef.h"
 #include "platform/Paths.h"
+#include "platform/PlatformConfig.h"
 #include <algorithm>
 
 size_t QuasarSystemFeatures::isPathInDir(std::string const& sPath, std::string const& sFolder)
@@ -170,14 +171,13 @@ std::string QuasarSystemFeatures::projectDirectory(CFileRef const& project, Quas
 
 std::string QuasarSystemFeatures::savedFileReference(std::string const& sPath, bool bContentToken)
 {
+    // Shared content first: it may lie below the home folder, and elsewhere on the next computer
+    if (bContentToken)
+        if (const size_t u = isPathInDir(sPath, GetPlatformConfig().sharedContent))
+            return "TESSERA_CONTENT/" + sPath.substr(u);
     std::string s = sPath;
     VXFSUtils::abbrevPathWithTilde(s, "");
-    VXPathClassifier c;
-    if (bContentToken)
-        c.classify(s);
-    return c.location == VXPathClassifier::kSharedContent && c.domain == VXPathClassifier::kSystem
-               ? "TESSERA_CONTENT" + s.substr(c.nextComponentPos())
-               : s;
+    return s;
 }
 
 std::string QuasarSystemFeatures::convertFileReference(std::string const& sStored)

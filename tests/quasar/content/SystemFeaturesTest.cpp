@@ -49,6 +49,9 @@ TEST_CASE("System features: stored references find their way home")
 {
     const CTestHome home("Music");
     CHECK(F::savedFileReference(home.Path() + "/Music/a.wav", true) == "~/Music/a.wav");
+    const std::string sShared = GetPlatformConfig().sharedContent + "/Samples/a.wav";
+    CHECK(F::savedFileReference(sShared, true) == "TESSERA_CONTENT/Samples/a.wav");
+    CHECK(F::savedFileReference(sShared, false).ends_with("/Samples/a.wav"));
     CHECK(F::convertFileReference("~\\Music\\a.wav") == home.Path() + "/Music/a.wav");
     ReplaceFileContent(home.Path() + "/Music/a.wav", "x");
     std::string s;
