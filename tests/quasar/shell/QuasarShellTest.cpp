@@ -353,3 +353,35 @@ TEST_CASE("Quasar: a preset file has its sounds beside it")
     const std::vector<float> v = Played(quasar);
     CHECK(*std::max_element(v.begin(), v.end()) > 0.1f);
 }
+
+TEST_CASE("Quasar: a preset finds shared content where it lies now")
+{
+    using namespace QuasarSharedLib2;
+    const CTestHome home("Content/Samples");
+    const auto setContent = [&](char const* pFolder) {
+        PlatformConfig config = GetPlatformConfig();
+        config.sharedContent = home.Path() + pFolder;
+        SetPlatformConfig(config);
+    };
+    setContent("/Content");
+    const std::vector<short> vFrames(100000, 20000);
+    short const* pFrames = vFrames.data();
+    QuasarAudioLib2::AudioFileTemplate<short> sound;
+    const std::string sSound = home.Path() + "/Content/Samples/Bell.wav", sPreset = home.Path() + "/Bells.qvr";
+    REQUIRE(sound.assign(&pFrames, 1, int(vFrames.size()), 44100, 0, false));
+    REQUIRE(sound.saveAsFormat(sSound, kAudioFileTypeWave, 16, 0) == 0);
+    {
+        CQuasar quasar;
+        quasar.m_Preset.setAudioAsset(0, 0, quasar.m_Shell.getAudioAssetManager()->getSampleAsset(sSound));
+        quasar.m_Preset.initSourceForAnalysisType(kImportSampler, false, 0, false, true);
+        REQUIRE(quasar.m_Preset.save(sPreset, false, false, false));
+        quasar.m_Shell.getAudioAssetManager()->purgeUnusedAudioAssets(true);
+    }
+    std::filesystem::rename(home.Path() + "/Content", home.Path() + "/Moved");
+    setContent("/Moved");
+    CQuasar quasar;
+    REQUIRE(quasar.m_Preset.load(sPreset, false, nullptr) == kLoadOK);
+    const AudioAssetRef pSound = quasar.m_Preset.getZoneSampleAsset(0, 0, true);
+    REQUIRE(pSound);
+    CHECK(pSound->getFilename().ends_with("/Moved/Samples/Bell.wav"));
+}
