@@ -74,6 +74,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         setParamToDefault(kQAHorizontalSnap);
         quick.FilterType = 0;
         std::fill(std::begin(quick.ModSource), std::end(quick.ModSource), 0);
+        m_aSavedFilterOn[kQuasarSources] = quick.FilterGlobalMode = false; // the main filter takes over, and is off
         setParamToDefault(kQAFilterGlobalMode);
         quick.RecordEnable = false;
         armMotionRecorder(false);

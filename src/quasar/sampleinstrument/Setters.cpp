@@ -245,6 +245,8 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
 // One filter for all sources, or one for each. The others remember whether they were on
 void SampleQuasarPreset::setFilterGlobalMode(bool bGlobal)
 {
+    if (bGlobal == quick.FilterGlobalMode)
+        return; // what is remembered belongs to the other mode
     storeQuick(kQAFilterGlobalMode, bGlobal);
     bool& bMain = m_aSavedFilterOn[kQuasarSources];
     if (bGlobal) {
@@ -380,7 +382,7 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
     const bool bTarget = pTarget != std::end(targets.ids);
 
     if (isPlayModeControl(id))
-        assignModmapToPlayModeControlModulation(id - kXyPad1x);
+        assignModmapToPlayModeControlModulation(getPerformControlForPlayMode(id - kXyPad1x) - kXyPad1x);
     else if (In(id, kContrl1, kContrl4))
         saveSamplePositionOfTouchHandle(id - kContrl1);
     else if (id == kZnTunFin) {

@@ -127,6 +127,38 @@ TEST_CASE("Sample instrument: menus with an order of their own, and what follows
     CHECK(preset.getParamFloat(kBPan, true) == 0.5f);
 }
 
+TEST_CASE("Sample instrument: the main filter stays on when its mode is chosen again, and is off in a new sound")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    preset.set(kF1On, 1);
+    preset.set(kQAFilterGlobalMode, 1);
+    CHECK(preset.mainFilters[0].On);
+    preset.set(kQAFilterGlobalMode, 0);
+    CHECK_FALSE(preset.mainFilters[0].On);
+    preset.clear({});
+    CHECK(preset.quick.FilterGlobalMode);
+    CHECK_FALSE(preset.mainFilters[0].On);
+}
+
+TEST_CASE("Sample instrument: each source's control moves the modulated rate of the arpeggiator")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    preset.set(kQAPlayMode, kQuickArp);
+    preset.set(kQASelectedParamID, kXyPad1x);
+    preset.set(kQAModSource3, 3); // velocity
+    const auto rate = [&](int id, float fValue) {
+        preset.setFloat(id, fValue);
+        return preset.modMapCurves[SampleQuasarPreset::kMapApplied - 1].getCurveValueAt(0.0f);
+    };
+    const float fSlow = rate(kXyPad1x, 0.1f), fFast = rate(kXyPad1x, 0.9f);
+    CHECK(fSlow != fFast);
+    CHECK(rate(kXyPad1y, 0.1f) == fSlow);
+}
+
 TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
 {
     const CTestHome home("x");
