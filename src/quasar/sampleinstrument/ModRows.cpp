@@ -71,9 +71,11 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
         assignMotionMSEGsToWaveformYTargets();
     }
     if (iValue != 0) {
-        const OnlyHere guard(*this); // it is one change
-        setAndNotify(QuasarModSlotParam(kMr1On, iSlot), 1);
-        if (iBefore == 0) {
+        {
+            const OnlyHere guard(*this); // each source switches its own on
+            setAndNotify(QuasarModSlotParam(kMr1On, iSlot), 1);
+        }
+        if (iBefore == 0) { // other sources that are edited follow
             const QuasarParamID idDepth = QuasarModSlotParam(kMr1Depth, bControl ? int(kHiddenDepthSlot) : iSlot);
             setFloat(idDepth, 1.0f);
             notify(idDepth);

@@ -146,15 +146,16 @@ void SampleQuasarPreset::calculateArpSteppedModMaps()
 // lets it go
 void SampleQuasarPreset::computeModMapForModulatorAppliedToPlayModeControl(Envelope const& map, float fControl,
                                                                            float fDepth, bool bBipolar,
-                                                                           Envelope& result)
+                                                                           bool bBipolarTarget, Envelope& result)
 {
     result.clear();
     const float fGiven = 2.0f * (fDepth - 0.5f), fScale = fGiven == 0.0f ? 0.00001f : fGiven;
+    const float fOffset = bBipolar && bBipolarTarget ? 0.5f : 0.0f;
     bool bStart = false, bEnd = false;
     for (int n = 0; n < map.getNumPoints(); ++n) {
         const float x =
             std::clamp((map.getX(n) - fControl - 0.001f) / fScale, -100000.0f, 100000.0f) + (bBipolar ? 0.5f : 0.0f);
-        Add(result, x, map.getValue(n, 0));
+        Add(result, x, fOffset + map.getValue(n, 0));
         bStart |= x == 0.0f;
         bEnd |= x == 1.0f;
     }

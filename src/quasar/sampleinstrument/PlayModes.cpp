@@ -201,6 +201,7 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
         if (!pSignal)
             continue;
         const int iMap = pSignal->getSlotOption(0);
+        const bool bDepth = pSignal == depthSignalOf(kAPos + iSource, 1); // 0.5 is none
         if (!pSignal->isSlotActive(kPlayModeModSlot) || iMap < 1 ||
             pSignal->getSlotSelector(kPlayModeModSlot) == kModNone) {
             if (pSignal->isSlotActive(0) && pSignal->getSlotSelector(0) != kModNone)
@@ -209,7 +210,7 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
                 signal.setSlotActive(0, true);
                 signal.setSlotSelector(0, kModPerform);
                 signal.setSlotId(0, iControl);
-                signal.m_fValue = 0.0f;
+                signal.m_fValue = bDepth ? 0.5f : 0.0f;
                 signal.setSlotDepth(0, 1.0f);
             });
             setLabelForPlayModeControl(iSource);
@@ -230,12 +231,12 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
         editSignal(pSignal, [=](ControlSignal& signal) {
             signal.setSlotSelector(kHiddenDepthSlot, kModNone);
             signal.setSlotActive(kHiddenDepthSlot, true);
-            signal.m_fValue = bBipolar ? 0.5f : 0.0f;
+            signal.m_fValue = bBipolar || bDepth ? 0.5f : 0.0f;
         });
         Envelope map(2);
-        computeModMapForModulatorAppliedToPlayModeControl(modMapCurves[iMap - 1],
-                                                          getParamFloat(getPerformControlForPlayMode(iSource), true),
-                                                          pSignal->getSlotDepth(kHiddenDepthSlot), bBipolar, map);
+        computeModMapForModulatorAppliedToPlayModeControl(
+            modMapCurves[iMap - 1], getParamFloat(getPerformControlForPlayMode(iSource), true),
+            pSignal->getSlotDepth(kHiddenDepthSlot), bBipolar, bDepth, map);
         const int iOwnMap = kMapApplied + iSource + 4 * j;
         if (!map.empty())
             setModMap(iOwnMap - 1, map);

@@ -122,7 +122,7 @@ public:
     void calculateArpSteppedModMaps();
     Envelope calculateOldArpRateSyncModMap() const; // of presets that knew six rates
     static void computeModMapForModulatorAppliedToPlayModeControl(Envelope const& map, float fControl, float fDepth,
-                                                                  bool bBipolar, Envelope& result);
+                                                                  bool bBipolar, bool bBipolarTarget, Envelope& result);
 
     // --- Arpeggiator, LFOs, tempo, and the recording's transform: ArpAndTempo.cpp
     void recalculateArp();

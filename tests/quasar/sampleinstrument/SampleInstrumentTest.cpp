@@ -125,6 +125,36 @@ TEST_CASE("Sample instrument: menus with an order of their own, and what follows
     preset.setFloat(kAPan, 0.25f);
     CHECK(preset.getParamFloat(kCPan, true) == 0.25f);
     CHECK(preset.getParamFloat(kBPan, true) == 0.5f);
+    preset.sources[2].Pan.setSlotDepth(0, 0.5f); // left by an earlier modulator
+    preset.set(kQASelectedParamID, kAPan);
+    preset.set(kQAModSource1, 15);
+    for (int s : { 0, 2 }) {
+        CAPTURE(s);
+        CHECK(preset.sources[s].Pan.getSlotSelector(0) == kModLfo);
+        CHECK(preset.sources[s].Pan.getSlotDepth(0) == 1.0f);
+    }
+}
+
+TEST_CASE("Sample instrument: a modulator in place of the jitter's control leaves the source near its handle")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    preset.set(kQAPlayMode, kQuickScrub);
+    preset.set(kQASelectedParamID, kXyPad1x);
+    auto& jitter = *preset.sources[0].Pos.getSlotSignal(1); // 0.5: none
+    constexpr int kVelocity = 3, kKeyFollow = 4;
+    for (int iFrom : { kVelocity, kKeyFollow, 0 }) {
+        CAPTURE(iFrom);
+        preset.set(kQAModSource3, iFrom);
+        CHECK(jitter.m_fValue == 0.5f);
+        if (iFrom == 0)
+            continue;
+        const float fCentre = iFrom == kKeyFollow ? 0.5f : 0.0f; // what a modulator at rest adds
+        const float f = preset.modMapCurves[jitter.getSlotOption(2) - 1].getCurveValueAt(fCentre) - fCentre;
+        CHECK(f >= 0.0f);
+        CHECK(f <= 0.01f);
+    }
 }
 
 TEST_CASE("Sample instrument: the main filter stays on when its mode is chosen again, and is off in a new sound")
