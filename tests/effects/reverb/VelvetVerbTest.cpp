@@ -1,3 +1,4 @@
+#include "effects/reverb/velvet/VelvetParams.h"
 #include "dsp/filters/OnePole.h"
 #include "effects/dynamics/Run.h"
 #include "effects/reverb/Decay.h"
@@ -150,12 +151,12 @@ TEST_CASE("VelvetVerb: mono lows make the reverb late: the dry sound waits, unle
 {
     CTestPlugIn plugIn(NewInstanceCVelvetVerbShell(), 2);
     const long lLatency = CMonoMaker::DelayWhenOn(48000.0f);
-    plugIn->CtrlSetValue(14, 1.0f);
+    plugIn->CtrlSetValue(Velvet::kMonoMaker, 1.0f);
     CHECK(plugIn->GetProcessDelay() == lLatency - 384); // 8 ms
-    plugIn->CtrlSetValue(4, 100.0f);
+    plugIn->CtrlSetValue(Velvet::kPreDelay, 100.0f);
     CHECK(plugIn->GetProcessDelay() == 0);
-    plugIn->CtrlSetValue(4, 0.0f);
-    plugIn->CtrlSetValue(2, 0.0f);
+    plugIn->CtrlSetValue(Velvet::kPreDelay, 0.0f);
+    plugIn->CtrlSetValue(Velvet::kWet, 0.0f);
     plugIn->Reset();
     for (auto& v : plugIn.m_vIn)
         v[0] = 1.0f;
@@ -176,20 +177,20 @@ TEST_CASE("VelvetVerb: decay in bars of the song, ratios in dB, and what freezin
         plugIn.Run(64);
         return DoubleFromKolxNumber(plugIn->GetProperty(MakePropertyID(1006)));
     };
-    plugIn->CtrlSetValue(7, 1.0f);
-    plugIn->CtrlSetValue(6, 1.0f);           // a bar
-    CHECK(decay() == doctest::Approx(2.0f)); // at 120
-    plugIn->CtrlSetValue(6, 0.25f);
+    plugIn->CtrlSetValue(Velvet::kDecaySync, 1.0f);
+    plugIn->CtrlSetValue(Velvet::kDecay, 1.0f); // a bar
+    CHECK(decay() == doctest::Approx(2.0f));    // at 120
+    plugIn->CtrlSetValue(Velvet::kDecay, 0.25f);
     CHECK(decay() == doctest::Approx(0.5f));
 
-    plugIn->CtrlSetValue(25, 0.55f);
-    CHECK(plugIn->CtrlValue(67) == doctest::Approx(-12.0f).epsilon(0.02));
-    plugIn->CtrlSetValue(67, 3.0f);
-    CHECK(plugIn->CtrlValue(25) == doctest::Approx(1.5f).epsilon(0.02));
+    plugIn->CtrlSetValue(int(Velvet::kDamping) + Velvet::kDampRatio, 0.55f);
+    CHECK(plugIn->CtrlValue(Velvet::kDampingGain) == doctest::Approx(-12.0f).epsilon(0.02));
+    plugIn->CtrlSetValue(Velvet::kDampingGain, 3.0f);
+    CHECK(plugIn->CtrlValue(int(Velvet::kDamping) + Velvet::kDampRatio) == doctest::Approx(1.5f).epsilon(0.02));
 
     for (const auto& [iParam, fValue] : { std::pair(3, 5.0f), { 17, 0.0f } }) { // another room, another quality
-        plugIn->CtrlSetValue(16, 1.0f);
+        plugIn->CtrlSetValue(Velvet::kFreeze, 1.0f);
         plugIn->CtrlSetValue(iParam, fValue);
-        CHECK(plugIn->CtrlValue(16) == 0.0f);
+        CHECK(plugIn->CtrlValue(Velvet::kFreeze) == 0.0f);
     }
 }

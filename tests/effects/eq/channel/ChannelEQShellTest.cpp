@@ -1,3 +1,4 @@
+#include "effects/eq/channel/ChannelEQParams.h"
 #include "PlayedEQ.h"
 #include <cstring>
 #include <doctest/doctest.h>
@@ -30,29 +31,31 @@ TEST_CASE("Channel EQ: a peak narrows as it boosts, and changes of the coupling 
 {
     CPlayedEQ eq(NewInstanceCChannelEQShell());
     const auto CheckQs = [&](float fReal, float fFactor) {
-        CHECK(eq->CtrlValue(1001) == doctest::Approx(fReal).epsilon(0.03)); // steps of the Q-Factor are 5.6 % apart
-        CHECK(eq->CtrlValue(12) == doctest::Approx(fFactor).epsilon(0.03));
+        CHECK(eq->CtrlValue(EQRealQ(kEQPeak1)) ==
+              doctest::Approx(fReal).epsilon(0.03)); // steps of the Q-Factor are 5.6 % apart
+        CHECK(eq->CtrlValue(EQParam(kEQPeak1, kEQQ)) == doctest::Approx(fFactor).epsilon(0.03));
     };
     CheckQs(0.6f, 0.6f);
-    eq->CtrlSetValue(11, 12);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQGain), 12);
     CheckQs(1.518f, 0.6f);
-    eq->CtrlSetValue(42, 0);
+    eq->CtrlSetValue(kEQGainQ, 0);
     CheckQs(1.518f, 1.518f);
-    eq->CtrlSetValue(42, 1);
+    eq->CtrlSetValue(kEQGainQ, 1);
     CheckQs(1.518f, 0.6f);
-    eq->CtrlSetValue(43, 2);
+    eq->CtrlSetValue(kEQGainQMode, 2);
     CheckQs(1.518f, 0.6f * 2.53f / 4.06f);
-    eq->CtrlSetValue(43, -1);
-    eq->CtrlSetValue(11, -12);
-    eq->CtrlSetValue(12, 1);
+    eq->CtrlSetValue(kEQGainQMode, -1);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQGain), -12);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQQ), 1);
     CheckQs(5.59f, 1.0f);
-    eq->CtrlSetValue(43, 10);
-    eq->CtrlSetValue(11, 6);
-    eq->CtrlSetValue(12, 1);
+    eq->CtrlSetValue(kEQGainQMode, 10);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQGain), 6);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQQ), 1);
     CheckQs(1.995f, 1.0f);
-    eq->CtrlSetValue(43, 1);
-    eq->CtrlSetValue(11, 12);
-    eq->GetController(1001)->SetValue(0.15f, C::kModeHost, nullptr, -1, kSourceUser); // dragged on the graph
+    eq->CtrlSetValue(kEQGainQMode, 1);
+    eq->CtrlSetValue(EQParam(kEQPeak1, kEQGain), 12);
+    eq->GetController(EQRealQ(kEQPeak1))
+        ->SetValue(0.15f, C::kModeHost, nullptr, -1, kSourceUser); // dragged on the graph
     CheckQs(0.253f, 0.1f);
 }
 
@@ -124,7 +127,7 @@ TEST_CASE("Track EQ: takes its own settings only, with the values that are fixed
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CPlayedEQ eq(NewInstanceCHSXTrackEQShell());
-        CHECK(eq->CtrlValue(6) == doctest::Approx(200.0f).epsilon(0.01));
+        CHECK(eq->CtrlValue(EQParam(kEQLowShelf, kEQFreq)) == doctest::Approx(200.0f).epsilon(0.01));
         const std::vector<TKnob> vFixed = { { 8, 0.71f }, { 9, 0 }, { 17, 0 }, { 21, 0 }, { 28, 0.5f }, c.m_Saved };
         const std::vector<char> v = Setting(c.m_uPlugIn, 52, vFixed, c.m_pMark);
         CHECK((eq->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0) == c.m_bTaken);
@@ -141,9 +144,9 @@ TEST_CASE("Channel EQ: the small one of mobile hosts")
     const CMobileHost host;
     CPlayedEQ eq(NewInstanceCChannelEQShell(), { { 34, 1 }, { 19, 12 }, { 18, 1000 } });
     REQUIRE(eq.m_lStatus == 0);
-    CHECK(eq->CtrlValue(6) == doctest::Approx(80.0f).epsilon(0.01));
-    CHECK(eq->CtrlValue(34) == 0.0f); // there is no analyser
-    CHECK(eq->GetController(48) == nullptr);
+    CHECK(eq->CtrlValue(EQParam(kEQLowShelf, kEQFreq)) == doctest::Approx(80.0f).epsilon(0.01));
+    CHECK(eq->CtrlValue(kEQAnalyzer) == 0.0f); // there is no analyser
+    CHECK(eq->GetController(kEQScaleMode) == nullptr);
     CHECK(eq.EQ().GetdBValueAtFreq(-1, 1000.0f) == doctest::Approx(12.0f).epsilon(0.01));
     const std::vector<char> v = SettingOf(*eq);
     CHECK(eq->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
@@ -166,7 +169,7 @@ TEST_CASE("Channel EQ: the graph")
     const KolxReleaseScope scope;
     CPlayedEQ eq(NewInstanceCChannelEQShell(), { { 18, 1000 }, { 19, 15 }, { 48, 30 } });
     // 15 dB is the top of a scale over 30 dB
-    CHECK(eq->CtrlValue(1009) == doctest::Approx(1.0f).epsilon(0.01));
+    CHECK(eq->CtrlValue(EQHandleY(kEQPeak3)) == doctest::Approx(1.0f).epsilon(0.01));
     const std::vector<float> vX = Floats(Property(eq, kEQPropCurve, -1), "curveX"),
                              vY = Floats(Property(eq, kEQPropCurve, -1), "curveY");
     REQUIRE(vX.size() == vY.size());
@@ -189,8 +192,8 @@ TEST_CASE("Channel EQ: the graph")
     for (const auto& c : aScales) {
         CAPTURE(c.m_fScale);
         CAPTURE(c.m_fShift);
-        eq->CtrlSetValue(48, c.m_fScale);
-        eq->CtrlSetValue(49, c.m_fShift);
+        eq->CtrlSetValue(kEQScaleMode, c.m_fScale);
+        eq->CtrlSetValue(kEQScaleShift, c.m_fShift);
         CHECK(eq.EQ().dB2RelY(c.m_fdB) == doctest::Approx(c.m_fY).epsilon(1e-4));
         CHECK(Property(eq, kEQPropLevelGridLines)->Count() == c.m_lLines);
     }
@@ -212,7 +215,7 @@ TEST_CASE("Channel EQ: the analyser shows the sound before or behind the bands")
         // -20 dB, and 6 dB less by the window; the scale goes from -60 to 0 dB
         const float fdB = 60.0f * (*std::max_element(vY.begin(), vY.end()) - 1.0f);
         CHECK(std::abs(fdB - (bBehind ? -14.0f : -26.0f)) < 1.5f);
-        eq->CtrlSetValue(34, 0);
+        eq->CtrlSetValue(kEQAnalyzer, 0);
         CHECK(Floats(Property(eq, kEQPropCurve, -2), "curveY").empty());
         eq->DisconnectUser(llUser);
     }
