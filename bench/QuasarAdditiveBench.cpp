@@ -1,5 +1,5 @@
 // Quasar's additive element: nanoseconds a frame for eight notes of an engine, and what effects add
-#include "Timing.h"
+#include "EngineTiming.h"
 #include "quasar/audio/sources/additive/AdditivePreset.h"
 #include "quasar/preset/parameters/PartialEffects.h"
 #include <cstdio>
@@ -11,15 +11,7 @@ static double Measure(Rig& rig, int iNote = 36) // C2
     rig.m_Audio.clearNotes(&rig.m_Preset);
     for (int i = 0; i < 8; ++i)
         rig.NoteOn(iNote);
-    constexpr int kBlocks = 100;
-    return Nanoseconds(
-               [&] {
-                   rig.m_vLeft.clear();
-                   rig.m_vRight.clear();
-                   rig.Run(kBlocks);
-               },
-               2) /
-           (kBlocks * kQuasarBlock);
+    return NanosecondsAFrame(rig, 100);
 }
 
 int main()

@@ -1,19 +1,11 @@
 // Quasar's engine with the sound of a new preset
-#include "Timing.h"
+#include "EngineTiming.h"
 #include "quasar/audio/engine/EngineRig.h"
 #include <cstdio>
 
 static void Measure(char const* pWhat, EngineRig<>& rig)
 {
-    constexpr int kBlocks = 200;
-    const double dTime = Nanoseconds(
-        [&] {
-            rig.m_vLeft.clear();
-            rig.m_vRight.clear();
-            rig.Run(kBlocks);
-        },
-        2);
-    std::printf("%-32s %7.1f ns a frame\n", pWhat, dTime / (kBlocks * kQuasarBlock));
+    std::printf("%-32s %7.1f ns a frame\n", pWhat, NanosecondsAFrame(rig));
 }
 
 // Ten for each of seven controls, at no depth

@@ -1,5 +1,5 @@
 // Quasar's granular element: notes of a sampler, and clouds
-#include "Timing.h"
+#include "EngineTiming.h"
 #include "quasar/audio/engine/SamplePreset.h"
 #include <cstdio>
 
@@ -26,20 +26,9 @@ int main()
         rig.m_Preset.SetMode(0, c.m_iMode);
         rig.m_Preset.Set(kAGrDens, c.m_fDensity);
         rig.m_Preset.Set(kAGrTaps, c.m_fTaps);
-        const auto measure = [&] {
-            constexpr int kBlocks = 200;
-            return Nanoseconds(
-                       [&] {
-                           rig.m_vLeft.clear();
-                           rig.m_vRight.clear();
-                           rig.Run(kBlocks);
-                       },
-                       2) /
-                   (kBlocks * kQuasarBlock);
-        };
-        const double dSilent = measure();
+        const double dSilent = NanosecondsAFrame(rig);
         for (int i = 0; i < 18; ++i)
             rig.NoteOn(48 + i);
-        std::printf("%-32s %7.1f ns a frame, of which %.1f in silence\n", c.m_pWhat, measure(), dSilent);
+        std::printf("%-32s %7.1f ns a frame, of which %.1f in silence\n", c.m_pWhat, NanosecondsAFrame(rig), dSilent);
     }
 }

@@ -1,5 +1,5 @@
 // Quasar's spectral element: nanoseconds a frame for one note, what its effects add, and for eight notes of an engine
-#include "Timing.h"
+#include "EngineTiming.h"
 #include "quasar/audio/sources/spectral/SpectralPreset.h"
 #include <cstdio>
 
@@ -54,15 +54,6 @@ int main()
         rig.m_Audio.clearNotes(&rig.m_Preset);
         for (int i = 0; i < 8; ++i)
             rig.NoteOn(48 + 3 * i);
-        constexpr int kBlocks = 200;
-        const double dTime = Nanoseconds(
-            [&] {
-                rig.m_vLeft.clear();
-                rig.m_vRight.clear();
-                rig.Run(kBlocks);
-            },
-            2);
-        std::printf("%-24s %6.1f\n", bStereo ? "eight notes, stereo" : "eight notes, mono",
-                    dTime / (kBlocks * kQuasarBlock));
+        std::printf("%-24s %6.1f\n", bStereo ? "eight notes, stereo" : "eight notes, mono", NanosecondsAFrame(rig));
     }
 }
