@@ -6,7 +6,7 @@ class CPlugInShell;
 #define QUASAR_EXPORT __attribute__((visibility("default")))
 extern "C" {
 QUASAR_EXPORT CPlugInShell* CreateQ2Instance();
-QUASAR_EXPORT __attribute__((weak)) CPlugInShell* CreateSampleQuasarInstance(); // null: not built
+QUASAR_EXPORT CPlugInShell* CreateSampleQuasarInstance();
 QUASAR_EXPORT void ReleaseQuasarInstance(CPlugInShell* pShell);
 
 // The editor's window lets its instrument live as long as it is open
