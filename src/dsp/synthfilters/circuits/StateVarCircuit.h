@@ -3,18 +3,18 @@
 
 template <class V> struct TStateVarState
 {
-    V s1, s2;    // band, low
-    V u, e1, e2; // shares of the input, band and low in the high output, of the sample before
-    V g1, g2;    // what the high output adds to band, and that to low
+    V s1, s2; // band, low
+    V g1, g2; // what the high output adds to band, and that to low
+    // The next high output with the gains of the sample before: inv * (in * input + rest - more * inv)
+    V inv, in, rest, more;
 };
 
 // The start: a circuit at rest
 template <class V> void ClearStateVar(TStateVarState<V>& s, float fCutoff, float fDamping)
 {
-    s.s1 = s.s2 = V{};
+    s.s1 = s.s2 = s.rest = s.more = V{};
     s.g1 = s.g2 = Splat<V>(fCutoff);
-    s.u = s.e2 = Splat<V>(1.0f);
-    s.e1 = Splat<V>(fCutoff + fDamping);
+    s.inv = s.in = Splat<V>(1.0f);
 }
 
 inline constexpr float kSmoothSaturation = 0.19040366f; // how soon the smooth voicing saturates
@@ -67,23 +67,28 @@ V QuietStateVarSample(V u, V h, V b, V l, TStateVarState<V>& s, const TC& c, FTa
                      h4 * ((1.7513118e-4f - 2.5402034e-6f * h2) + h4 * (3.3691469e-8f - 2.9134909e-10f * h2));
     const V vSecond = (0.99999997f - 0.013565836f * b2) + // times vBand
                       b4 * ((1.9565512e-4f - 2.8327945e-6f * b2) + b4 * (3.7559582e-8f - 3.2478109e-10f * b2));
-    const auto output = [](V v2) { return ((2.6311616e-6f - 4.4758083e-9f * v2) * v2 - 0.0014814733f) * v2 + 1.0f; };
-    const V vBand = output(b2), vLow = output(l2);
+    const auto output = [](V v2, V v4) {
+        return (1.0f - 0.0014814733f * v2) + v4 * (2.6311616e-6f - 4.4758083e-9f * v2);
+    };
+    const V vBand = output(b2, b4), vLow = output(l2, l2 * l2);
 
     // The damping grows by n / (1 + n), which everything is multiplied by
     const V n1 = 1.0f + b4, vLoop = vLow * ((g * n1) * vSecond) + (c.m_fResonance * n1 + b4) * vBand;
     s.g1 = g * vFirst;
     s.g2 = g * vSecond;
     const V vInv = 1.0f / (s.g1 * vLoop + n1);
-    h = (n1 * (u - vLow * s.s2) - vLoop * s.s1) * vInv;
-    s.u = n1 * vInv;
-    s.e1 = vLoop * vInv;
-    s.e2 = vLow * s.u;
 
-    const V p = s.s1 + s.g1 * h, q = s.s2 + s.g2 * p;
-    s.s1 = 2.0f * p - s.s1;
-    s.s2 = 2.0f * q - s.s2;
-    return c.m_fLevel * tap([&] { return h; }, [&] { return p * vBand; }, [&] { return q * vLow; });
+    // Only single steps wait for the division, also in the next sample
+    const V vFrom2 = vLow * n1, vHigh = n1 * (u - vLow * s.s2) - vLoop * s.s1;
+    const V vRise1 = s.g1 * vHigh, vRise2 = s.g2 * vRise1, q0 = s.s2 + s.g2 * s.s1, s2 = q0 + s.g2 * s.s1;
+    const V p = s.s1 + vRise1 * vInv, q = q0 + vRise2 * vInv;
+    s.inv = vInv;
+    s.in = n1;
+    s.rest = -(vLoop * s.s1) - vFrom2 * s2;
+    s.more = (2.0f * vRise1) * (vLoop + s.g2 * vFrom2);
+    s.s1 += (2.0f * vRise1) * vInv;
+    s.s2 = s2 + (2.0f * vRise2) * vInv;
+    return c.m_fLevel * tap([&] { return vHigh * vInv; }, [&] { return p * vBand; }, [&] { return q * vLow; });
 }
 
 // Nonlinear state-variable filter in two voicings: gritty, with strong and biased saturation, and smooth. Its damping
@@ -100,8 +105,10 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     const auto g = c.m_fCutoff * (21.0f / (kScale * kScale)); // with the factor of two saturations
     const V u = c.m_fDrive * vIn;
 
-    V h = s.u * u - s.e1 * s.s1 - s.e2 * s.s2;
-    const V b = s.s1 + s.g1 * h, l = s.s2 + s.g2 * b;
+    V h = s.in * u + s.rest;
+    if constexpr (!bGritty)
+        h = s.inv * (h - s.more * s.inv);
+    const V b = s.s1 + s.g1 * h, l = bGritty ? s.s2 + s.g2 * b : (s.s2 + s.g2 * s.s1) + (s.g1 * s.g2) * h;
     if constexpr (!bGritty)
         if (!AnyNegativeLane(kQuiet * kQuiet - MaxLanes(MaxLanes(h * h, b * b), l * l))) [[likely]]
             return QuietStateVarSample(u, h, b, l, s, c, tap);
@@ -119,9 +126,6 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
     h = vHigh * vInv;
     s.g1 = v1 / first.m_vUnder;
     s.g2 = v2 / vUnder2;
-    s.u = vInput * vInv;
-    s.e1 = vFrom1 * vInv;
-    s.e2 = vFrom2 * vInv;
 
     const V vRise1 = s.g1 * vHigh, p = s.s1 + vRise1 * vInv, q = s.s2 + s.g2 * p;
     if (AnyNegativeLane(kLimit - MaxLanes(MaxLanes(p, -p), MaxLanes(q, -q)))) { // hardly ever
@@ -131,6 +135,10 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
         s.s1 += 2.0f * vRise1 * vInv;
         s.s2 += 2.0f * s.g2 * p;
     }
+    s.inv = Splat<V>(1.0f); // such large values mustn't be multiplied any further
+    s.in = vInput * vInv;
+    s.rest = -(vFrom1 * vInv) * s.s1 - (vFrom2 * vInv) * s.s2;
+    s.more = V{};
     return c.m_fLevel * tap([&] { return h; }, [&] { return p * (band.m_vOver / band.m_vUnder); },
                             [&] { return q * (low.m_vOver / low.m_vUnder); });
 }

@@ -408,7 +408,7 @@ void CCircuitFilter::processTogether(const TJob* jobs, int count, int parts, int
             aReached[iChannels] = filter.m_reached;
             aChannels[iChannels] = { apBuffers[c], &filter.m_state[c], jobs[i].m_parts, &aReached[iChannels] };
         }
-        if (iChannels <= kMaxLanes - 2 && i + 1 < count)
+        if (i + 1 < count && iChannels + (jobs[i + 1].m_right ? 2 : 1) <= kMaxLanes)
             continue;
         const TRun run = { aChannels, iChannels, parts, n, repeat, like.m_mode, like.m_sampleRate };
         WithCircuit(like.m_circuit, like.m_mode, [&](auto circuit) { RunCircuit<decltype(circuit)>(run); });
