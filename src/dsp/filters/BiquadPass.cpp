@@ -119,8 +119,85 @@ template <class T, class V> static void RunGroups(TBiquadPass<T>& pass)
     kRun[pass.m_lSections > 4][pass.m_eRamp](pass);
 }
 
+// First-order sections have one state only: z1 and the sum are the same
+static bool AreFirstOrder(const TBiquadPass<float>& pass)
+{
+    using P = TBiquadPass<float>;
+    for (long c = 0; c < pass.m_lChannels; ++c)
+        for (long s = 0; s < pass.m_lSections; ++s) {
+            const long l = P::Lane(pass.m_lChannels, c, s);
+            const float fZ1 = pass.m_aZ1[l];
+            const bool bFirst = std::abs(pass.m_aTo[P::kBack1][l] - pass.m_aTo[P::kBackSum][l] - 1.0f) < 2e-7f &&
+                                std::abs(pass.m_aTo[P::kIn1][l] - pass.m_aTo[P::kInSum][l]) < 2e-7f &&
+                                std::abs(pass.m_aSum[l] - fZ1) <= 1e-6f * std::abs(fZ1);
+            if (!bFirst)
+                return false;
+        }
+    return true;
+}
+
+static inline TFloat4 Last(TFloat4 v) { return __builtin_shufflevector(v, v, 3, 3, 3, 3); }
+static inline TFloat8 Last(TFloat8 v) { return __builtin_shufflevector(v, v, 3, 3, 3, 3, 7, 7, 7, 7); }
+
+// A settled one of them takes four frames at once, so that only every fourth waits for the state. V holds those of all
+// channels.
+template <class V> static void RunFirstOrder(TBiquadPass<float>& pass, long lSection)
+{
+    using P = TBiquadPass<float>;
+    constexpr long kChannels = sizeof(V) / sizeof(TFloat4);
+    const long lLeft = P::Lane(kChannels, 0, lSection), lRight = P::Lane(kChannels, kChannels - 1, lSection);
+    const auto both = [=](const float* p) {
+        V v;
+        Spread(v, p[lLeft], p[lRight]);
+        return v;
+    };
+    const V vThrough = both(pass.m_aTo[P::kThrough]), vIn = both(pass.m_aTo[P::kIn1]),
+            vLoss = both(pass.m_aTo[P::kBackSum]), vKeep = 1.0f - vLoss, vZero = {};
+    V vLosses = vLoss, vState = both(pass.m_aZ1);
+    for (int i = 0; i < 3; ++i) // of one frame, two, three and four
+        vLosses = vLoss + vKeep * ShiftIn(vZero, vLosses);
+
+    const float* const* const apIn = lSection == 0 ? pass.m_apIn : pass.m_apOut;
+    const float *const pIn0 = apIn[0], *const pIn1 = apIn[kChannels - 1];
+    float *const pOut0 = pass.m_apOut[0], *const pOut1 = pass.m_apOut[kChannels - 1];
+    long i = 0;
+    for (; i + 4 <= pass.m_lFrames; i += 4) {
+        V vX;
+        if constexpr (kChannels == 2)
+            vX = Join8(Load4(pIn0 + i), Load4(pIn1 + i));
+        else
+            vX = Load4(pIn0 + i);
+        V vSum = vIn * vX;
+        vSum += vKeep * ShiftIn(vZero, vSum);
+        vSum += vKeep * vKeep * ShiftIn(vZero, ShiftIn(vZero, vSum));
+        const V vNow = (vSum + vState) - vLosses * vState, vOut = vThrough * vX + ShiftIn(vState, vNow);
+        vState = Last(vNow);
+        Store4(pOut0 + i, __builtin_shufflevector(vOut, vOut, 0, 1, 2, 3));
+        if constexpr (kChannels == 2)
+            Store4(pOut1 + i, __builtin_shufflevector(vOut, vOut, 4, 5, 6, 7));
+    }
+    for (; i < pass.m_lFrames; ++i) {
+        V vX;
+        Spread(vX, pIn0[i], pIn1[i]);
+        const V vOut = vThrough * vX + vState;
+        vState += vIn * vX - vLoss * vState;
+        pOut0[i] = vOut[0];
+        pOut1[i] = vOut[4 * (kChannels - 1)];
+    }
+    pass.m_aZ1[lLeft] = pass.m_aSum[lLeft] = vState[0];
+    pass.m_aZ1[lRight] = pass.m_aSum[lRight] = vState[4 * (kChannels - 1)];
+}
+
 template <> void TBiquadPass<float>::Run()
 {
+    if (m_eRamp == kSettled && AreFirstOrder(*this)) {
+        for (long s = 0; s < m_lSections; ++s)
+            if constexpr (kWideLanes)
+                m_lChannels == 2 ? RunFirstOrder<TFloat8>(*this, s) : RunFirstOrder<TFloat4>(*this, s);
+            else
+                RunFirstOrder<TFloat4>(*this, s);
+        return;
+    }
     if constexpr (kWideLanes)
         if (m_lChannels == 2)
             return RunGroups<float, TFloat8>(*this);

@@ -37,7 +37,8 @@ private:
 };
 
 // A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock; to forget, a
-// line only remembers when it began: what was before is silent.
+// line only remembers when it began: what was before is silent. What stands first in the ring stands behind its end
+// once more, so that frames always lie in a row.
 template <class T> class CReverbLine
 {
 public:
@@ -46,33 +47,43 @@ public:
     // Lines of one size need different shifts: else all of them meet in the same lines of the cache
     void Allocate(long lMaxDelay, size_t uShift = 0)
     {
-        m_Ring.Allocate(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)));
+        m_uSize = std::max(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)), kRepeated);
+        m_Ring.Allocate(m_uSize + kRepeated);
         m_uShift = uShift * 272;
     }
-    long MaxDelay() const { return long(m_Ring.size()) - kMaxFrames; }
+    long MaxDelay() const { return long(m_uSize) - kMaxFrames; }
     void Begin(size_t uNow) { m_uBegin = uNow; }
     void TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(T)); }
 
     void Write(size_t uNow, const T* pIn, long lFrames)
     {
-        for (long lDone = 0; lDone < lFrames;) {
-            const size_t u = Index(uNow + size_t(lDone));
-            const long n = std::min(lFrames - lDone, long(m_Ring.size() - u));
-            std::copy_n(pIn + lDone, n, m_Ring.data() + u);
-            lDone += n;
-        }
+        Fill(uNow, lFrames, [=](T* p) { std::copy_n(pIn, lFrames, p); });
     }
-    // What was written lDelay frames before now and the frames after it: a place in the line, or put together
-    const T* Read(size_t uNow, long lDelay, T* pScratch, long lFrames) const
+    // The same without a copy: fill(p) puts the frames where they belong
+    template <class F> void Fill(size_t uNow, long lFrames, F&& fill)
     {
-        const size_t u = Index(uNow - size_t(lDelay));
-        const long lAge = long(uNow - m_uBegin);
-        if (lDelay <= lAge && u + size_t(lFrames) <= m_Ring.size())
-            return m_Ring.data() + u;
-        const long lSilent = std::clamp(lDelay - lAge, 0L, lFrames);
+        const size_t u = Index(uNow), uEnd = u + size_t(lFrames);
+        T* const p = m_Ring.data();
+        fill(p + u);
+        if (uEnd > m_uSize)
+            std::copy(p + m_uSize, p + uEnd, p);
+        if (u < kRepeated)
+            std::copy(p + u, p + std::min(uEnd, kRepeated), p + m_uSize + u);
+    }
+    // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most; null when the line
+    // is younger
+    const T* Find(size_t uNow, long lDelay) const
+    {
+        return lDelay <= long(uNow - m_uBegin) ? m_Ring.data() + Index(uNow - size_t(lDelay)) : nullptr;
+    }
+    const T* Read(size_t uNow, long lDelay, T* pScratch, long lFrames) const // put together for a younger line
+    {
+        if (const T* const p = Find(uNow, lDelay))
+            return p;
+        const T* const p = m_Ring.data() + Index(uNow - size_t(lDelay));
+        const long lSilent = std::min(lDelay - long(uNow - m_uBegin), lFrames);
         std::fill_n(pScratch, lSilent, T(0));
-        for (long i = lSilent; i < lFrames; ++i)
-            pScratch[i] = m_Ring[Index(uNow + size_t(i - lDelay))];
+        std::copy(p + lSilent, p + lFrames, pScratch + lSilent);
         return pScratch;
     }
     // The same between two delays; here one frame more will do
@@ -89,10 +100,11 @@ public:
     }
 
 private:
-    size_t Index(size_t u) const { return (u + m_uShift) & (m_Ring.size() - 1); }
+    static constexpr size_t kRepeated = 2 * kMaxFrames;
+    size_t Index(size_t u) const { return (u + m_uShift) & (m_uSize - 1); }
 
     CAlignedBuffer<T> m_Ring;
-    size_t m_uBegin = 0, m_uShift = 0;
+    size_t m_uSize = 0, m_uBegin = 0, m_uShift = 0;
 };
 
 // All tones pass equally, spread over time. pOut may be pIn.

@@ -2,6 +2,8 @@
 #include "dsp/RandomSequence.h"
 #include <algorithm>
 
+static constexpr float kInaudible = 1e-6f; // gain
+
 TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
 {
     const long lWanted = long(s.m_fDensity * (s.m_fSize / s.m_fDistance));
@@ -21,6 +23,10 @@ TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
         const float aSign[2] = { draw() < 0.0f ? -1.0f : 1.0f, draw() < 0.0f ? -1.0f : 1.0f };
         if (i > lRising)
             fLevel *= s.m_fDecay;
+        if (fLevel < kInaudible) {
+            m_lTaps = i;
+            return;
+        }
         for (long c = 0; c < 2; ++c)
             m_aaTaps[c][i].m_fGain = i < lRising    ? aSign[c] * s.m_fDecay * float(i + 1) / float(lRising)
                                      : i == lRising ? 0.9f

@@ -1,5 +1,6 @@
 #include "effects/reverb/velvet/EarlyReverb.h"
 #include "effects/reverb/velvet/TankDelays.h"
+#include "effects/reverb/velvet/TapSum.h"
 #include <cmath>
 
 // The allpasses and delays are those of the tank, far shorter
@@ -18,8 +19,15 @@ CEarlyReverb::CEarlyReverb(float fFs)
     for (size_t c = 0; c < 2; ++c)
         m_aInputs[c].Allocate(long(0.001f * kMaxPatternMs * fFs), c);
     for (size_t k = 0; k < kPaths; ++k) {
-        m_aSpread[k].Allocate(long(0.001 * kFactor * kTankDelays[k][0] * double(fFs)) + 1, fFs, 2 * k);
-        m_aDelays[k].Allocate(long(0.001 * kFactor * kTankDelays[k][1] * double(fFs)) + 1, 2 * k + 1);
+        const auto frames = [=](double dMs) { return long(0.001 * kFactor * dMs * double(fFs)); };
+        const long lDelay = frames(kTankDelays[k][1]);
+        TPath& path = m_aPaths[k];
+        path.m_lSpread = std::max(frames(kTankDelays[k][0]), 1L);
+        path.m_fGain = (k / 2 + 1) % 4 < 2 ? -0.5f : 0.5f;
+        for (long t = 0; t < 2; ++t)
+            path.m_alTaps[t] = std::max(lDelay - long(double(fFs) / 29800.0 * kFactor * kTaps[k & 1][t]), 0L);
+        path.m_Spread.Allocate(path.m_lSpread, fFs, 2 * k);
+        path.m_Delay.Allocate(lDelay + 1, 2 * k + 1);
     }
     m_Reverser.Start();
     m_Reverser.SetDry(-1, 0.0f);
@@ -45,8 +53,8 @@ void CEarlyReverb::Reset()
     for (CReverbLine<float>& line : m_aInputs)
         line.Begin(m_uNow);
     for (long k = 0; k < kPaths; ++k) {
-        m_aSpread[k].Begin(m_uNow);
-        m_aDelays[k].Begin(m_uNow);
+        m_aPaths[k].m_Spread.Begin(m_uNow);
+        m_aPaths[k].m_Delay.Begin(m_uNow);
     }
     m_Cuts.Forget();
     m_SwingSource.Reset();
@@ -75,25 +83,24 @@ void CEarlyReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[
         n = m_Fade.Next(std::min(lFrames - lDone, kChunk - lSwung));
         const TPlanShare<float> share = m_Fade.Share<float>();
 
-        float aaIn[2][kChunk], aaSum[2][kChunk] = {};
+        float aaIn[2][kChunk], aaSum[2][kChunk];
         for (long c = 0; c < 2; ++c)
             std::copy_n(apIn[c] + lDone, n, aaIn[c]);
         AddReversed({ aaIn[0], aaIn[1] }, n);
         for (long c = 0; c < 2; ++c) {
             m_aInputs[c].Write(m_uNow, aaIn[c], n);
-            const auto add = [&](const TEarlyPattern& pattern, float* pSum) {
-                for (long k = 0; k < pattern.m_lTaps; ++k) {
-                    const TEarlyPattern::TTap& tap = pattern.m_aaTaps[c][k];
-                    float aRead[kChunk];
-                    const float* const p = m_aInputs[c].Read(m_uNow, tap.m_lDelay, aRead, n);
-                    for (long i = 0; i < n; ++i)
-                        pSum[i] += tap.m_fGain * p[i];
-                }
+            const auto sum = [&](const TEarlyPattern& pattern, float* pOut) {
+                float aRead[kChunk];
+                const CReverbLine<float>& line = m_aInputs[c];
+                const auto tap = [&, uNow = m_uNow, pTaps = pattern.m_aaTaps[c]](long k) {
+                    return TTapSound{ line.Read(uNow, pTaps[k].m_lDelay, aRead, n), pTaps[k].m_fGain };
+                };
+                SumTaps(pattern.m_lTaps, tap, pOut, n);
             };
-            add(m_Now, aaSum[c]);
+            sum(m_Now, aaSum[c]);
             if (share.Moves()) {
-                float aOld[kChunk] = {};
-                add(m_Old, aOld);
+                float aOld[kChunk];
+                sum(m_Old, aOld);
                 for (long i = 0; i < n; ++i)
                     aaSum[c][i] = share.Mix(aOld[i], aaSum[c][i], i);
             }
@@ -139,27 +146,20 @@ void CEarlyReverb::AddReversed(float* const (&apSides)[2], long lFrames)
 // Four paths for each side, half of them turned over
 void CEarlyReverb::Diffuse(float* const (&apSides)[2], const TSwing& swing, long lFrames)
 {
-    float aaSum[2][kChunk] = {};
-    for (long k = 0; k < kPaths; ++k) {
-        const long lSide = k / 4;
-        const float fSign = (k / 2 + 1) % 4 < 2 ? -0.5f : 0.5f;
-        float aPath[kChunk], aRead[kChunk];
-        for (long i = 0; i < lFrames; ++i)
-            aPath[i] = fSign * apSides[lSide][i];
-        const long lSpread = long(0.001 * kFactor * kTankDelays[k][0] * double(m_fFs)),
-                   lDelay = long(0.001 * kFactor * kTankDelays[k][1] * double(m_fFs));
-        m_aSpread[k].Process(m_uNow, std::max(lSpread, 1L), std::max(lSpread, 1L), 0.7f, 0.7f, {},
-                             swing.Times(k & 2 ? -1.0f : 1.0f), 0.001f * CSwingAllpass::kRangeMs * m_fFs, aPath, aPath,
-                             lFrames);
-        m_aDelays[k].Write(m_uNow, aPath, lFrames);
-        for (const double dTap : kTaps[k & 1]) {
-            const long lBefore = long(double(m_fFs) / 29800.0 * kFactor * dTap);
-            const float* const p = m_aDelays[k].Read(m_uNow, std::max(lDelay - lBefore, 0L), aRead, lFrames);
-            for (long i = 0; i < lFrames; ++i)
-                aaSum[lSide][i] += p[i];
-        }
-    }
+    for (long k = 0; k < kPaths; ++k)
+        m_aPaths[k].m_Delay.Fill(m_uNow, lFrames, [&](float* p) {
+            const long lSpread = m_aPaths[k].m_lSpread;
+            m_aPaths[k].m_Spread.Process(m_uNow, lSpread, lSpread, 0.7f, 0.7f, {}, swing.Times(k & 2 ? -1.0f : 1.0f),
+                                         0.001f * CSwingAllpass::kRangeMs * m_fFs, apSides[k / 4], p, lFrames);
+        });
     const TRamp diffusion = m_Diffusion.Next(lFrames);
-    for (long c = 0; c < 2; ++c)
-        diffusion.Mix(apSides[c], aaSum[c], apSides[c], lFrames);
+    for (long c = 0; c < 2; ++c) {
+        float aRead[kChunk], aSum[kChunk];
+        const auto tap = [&](long t) {
+            const TPath& path = m_aPaths[4 * c + t / 2];
+            return TTapSound{ path.m_Delay.Read(m_uNow, path.m_alTaps[t & 1], aRead, lFrames), path.m_fGain };
+        };
+        SumTaps(8, tap, aSum, lFrames);
+        diffusion.Mix(apSides[c], aSum, apSides[c], lFrames);
+    }
 }

@@ -44,8 +44,15 @@ private:
     bool m_bFresh = true;
 
     size_t m_uNow = 0;
-    CReverbLine<float> m_aInputs[2], m_aDelays[kPaths];
-    CSwingAllpass m_aSpread[kPaths];
+    CReverbLine<float> m_aInputs[2];
+    struct TPath
+    {
+        CSwingAllpass m_Spread;
+        CReverbLine<float> m_Delay;
+        long m_lSpread = 1, m_alTaps[2] = {}; // frames
+        float m_fGain = 0.0f;
+    };
+    TPath m_aPaths[kPaths];
     CSwingSource m_SwingSource;
     TSwing m_Swing;
     CProcData m_ProcData;

@@ -1,6 +1,7 @@
 #include "effects/reverb/velvet/ReverbTank.h"
 #include "dsp/Units.h"
 #include "effects/reverb/velvet/TankDelays.h"
+#include "effects/reverb/velvet/TapSum.h"
 #include <cmath>
 
 enum EPlace { kFirst, kBack, kSecond };
@@ -136,6 +137,11 @@ CReverbTank::TPlan CReverbTank::Plan()
             const long aDelays[] = { path.m_lFirst, path.m_lBack, path.m_lSecond };
             const long lBefore = long(double(m_fFs) / 29800.0 * dFactor * double(tap.m_fFrames));
             path.m_aTaps[i] = std::max(aDelays[tap.m_ePlace] - lBefore, 0L);
+            const CReverbLine<float>* const apPlaces[] = { &m_aFirst[k], &m_aBack[k].Memory(), &m_aSecond[k] };
+            if (k < plan.m_lPaths)
+                plan.m_aaOutputs[tap.m_iSide][plan.m_alOutputs[tap.m_iSide]++] = { apPlaces[tap.m_ePlace],
+                                                                                   path.m_aTaps[i],
+                                                                                   tap.m_fGain * plan.m_fOutput };
         }
     }
     PlanDecay(plan, float(0.001 * dLoopMs));
@@ -222,30 +228,49 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
             for (long i = 0; i < lFrames; ++i)
                 p[i] *= share.At(i);
 
-        m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share, turned(k, 1.0f),
-                            fRange, p, p, lFrames);
-        m_aFirst[k].Write(m_uNow, p, lFrames);
+        m_aFirst[k].Fill(m_uNow, lFrames, [&](float* pOut) {
+            m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share,
+                                turned(k, 1.0f), fRange, p, pOut, lFrames);
+        });
         const float* const pFirst = m_aFirst[k].Read(m_uNow, old.m_lFirst, now.m_lFirst, share, aRead, lFrames);
         std::copy_n(pFirst, lFrames, p);
     }
     m_ProcData.BeginBlock(lFrames);
     m_Damping.Process();
 
-    for (long c = 0; c < 2; ++c)
-        std::fill_n(apOut[c], lFrames, 0.0f);
     for (long k = 0; k < lPaths; ++k) {
         float* const p = m_aaPaths[k];
         const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
-        m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share, turned(k, -1.0f),
-                           fRange, p, p, lFrames);
-        m_aSecond[k].Write(m_uNow, p, lFrames);
-        GatherPath(k, share, apOut, lFrames);
+        m_aSecond[k].Fill(m_uNow, lFrames, [&](float* pOut) {
+            m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share,
+                               turned(k, -1.0f), fRange, p, pOut, lFrames);
+        });
     }
+    if (!share.Moves())
+        return Gather(apOut, lFrames);
+    for (long c = 0; c < 2; ++c)
+        std::fill_n(apOut[c], lFrames, 0.0f);
+    for (long k = 0; k < lPaths; ++k)
+        GatherPath(k, share, apOut, lFrames);
     for (long c = 0; c < 2; ++c)
         for (long i = 0; i < lFrames; ++i)
             apOut[c][i] *= share.Mix(m_Old.m_fOutput, m_Now.m_fOutput, i);
 }
 
+void CReverbTank::Gather(float* const (&apOut)[2], long lFrames) const
+{
+    for (int c = 0; c < 2; ++c) {
+        float aRead[kMaxFrames];
+        const auto& aOutputs = m_Now.m_aaOutputs[c];
+        const auto tap = [&](long t) {
+            return TTapSound{ aOutputs[t].m_pLine->Read(m_uNow, aOutputs[t].m_lDelay, aRead, lFrames),
+                              aOutputs[t].m_fGain };
+        };
+        SumTaps(m_Now.m_alOutputs[c], tap, apOut[c], lFrames);
+    }
+}
+
+// The same while a plan fades into the next
 void CReverbTank::GatherPath(long lPath, const TPlanShare<float>& share, float* const (&apOut)[2], long lFrames) const
 {
     const CReverbLine<float>* const apPlaces[] = { &m_aFirst[lPath], &m_aBack[lPath].Memory(), &m_aSecond[lPath] };

@@ -45,9 +45,17 @@ private:
         long m_lAttack = 0, m_lFront = 1, m_lFirst = 1, m_lBack = 1, m_lSecond = 1;
         long m_aTaps[kTaps] = {};
     };
+    struct TOutput
+    {
+        const CReverbLine<float>* m_pLine;
+        long m_lDelay;
+        float m_fGain;
+    };
     struct TPlan
     {
         long m_lPaths = 0;
+        TOutput m_aaOutputs[2][kMaxPaths * kTaps]; // all taps of a side
+        long m_alOutputs[2] = {};
         TPath m_aPaths[kMaxPaths];
         float m_fFront = 0.7f, m_fBack = 0.5f, m_fRing = 0.0f, m_fOutput = 0.0f; // gains
     };
@@ -55,6 +63,7 @@ private:
     TPlan Plan();
     void PlanDecay(TPlan& plan, float fLoop);
     void Run(float* const (&apOut)[2], const TSwing& swing, long lFrames);
+    void Gather(float* const (&apOut)[2], long lFrames) const;
     void GatherPath(long lPath, const TPlanShare<float>& share, float* const (&apOut)[2], long lFrames) const;
 
     TSettings m_Settings, m_Playing;

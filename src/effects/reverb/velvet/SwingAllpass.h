@@ -29,7 +29,7 @@ public:
     const CReverbLine<float>& Memory() const { return m_Line; }
 
 private:
-    void Read(size_t uNow, long lDelay, const TSwing& swing, float* pOut, long lFrames) const;
+    template <class F> void Read(size_t uNow, long lDelay, const TSwing& swing, long lFrames, F&& hear) const;
     static float Range(long lDelay, float fRange) // it never comes closer than three frames
     {
         return std::min(float(std::max(lDelay - 3, 0L)), fRange);
