@@ -2,11 +2,14 @@
 #include <stdexcept>
 
 // What ends the program with one line on standard error
+
+// Could not do it: exit status 1
 struct TFailure : std::runtime_error
 {
     using runtime_error::runtime_error;
-}; // could not do it: exit status 1
+};
+// Unusable arguments: exit status 2
 struct TUsageError : std::runtime_error
 {
     using runtime_error::runtime_error;
-}; // unusable arguments: exit status 2
+};

@@ -42,8 +42,8 @@ private:
 class CBufferSplitter
 {
 public:
-    CBufferSplitter(unsigned long uInputs, unsigned long uOutputs,
-                    unsigned long uMaxFrames); // frames of a piece; the source may have twice that
+    // uMaxFrames: of a piece; the source may have twice that
+    CBufferSplitter(unsigned long uInputs, unsigned long uOutputs, unsigned long uMaxFrames);
     void SetSourceInfo(TProcessInfo* pSource);
     bool GetSplittedInfo(TProcessInfo** ppInfo, unsigned long& uFrames); // false with 0 frames: all is done
     void WriteBackToSourceInfo();

@@ -33,7 +33,7 @@ void MySwapFunction(void*, long, unsigned char); // for readers whose data is ne
 class KolxDictionaryTools
 {
 public:
-    static __KolxDictionary* CreateDictionaryFromDisk(
-        __KolxURL const* pURL); // the caller's; empty when it can't be read
+    // The caller's own; empty when the file can't be read
+    static __KolxDictionary* CreateDictionaryFromDisk(__KolxURL const* pURL);
     static void SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL);
 };

@@ -33,5 +33,5 @@ public:
     void TraceAsPushBackList(std::string, TTraceVXDSPEvents) const {}
 };
 
-std::ostream& operator<<(std::ostream& stream,
-                         VXDSPEvent const& event); // one line without its end; numbers decimal afterwards
+// Writes one line without its end; numbers are decimal afterwards
+std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event);

@@ -14,8 +14,8 @@ public:
     {
     public:
         CFloatVector() = default;
-        CFloatVector(float fBreakpoint, int iCount,
-                     float const* pValues);                        // throws std::length_error for a negative count
+        // Throws std::length_error for a negative count
+        CFloatVector(float fBreakpoint, int iCount, float const* pValues);
         CFloatVector(CUnArchiver& archiver, unsigned long uCount); // a count other than 0 cuts or fills the vector
         bool Data(CArchiver& archiver) const;
         bool IsValid() const { return !m_Values.empty(); }
@@ -38,8 +38,8 @@ public:
     CDynInterpolator& operator=(const CDynInterpolator& other);
     virtual ~CDynInterpolator() = default;
 
-    void SetValuesForBreakPoint(float const* pValues, unsigned long uCount,
-                                float fPosition); // replaces one at the same position
+    // Replaces one at the same position
+    void SetValuesForBreakPoint(float const* pValues, unsigned long uCount, float fPosition);
     void SetValueForBreakPoint(float fValue, float fPosition) { SetValuesForBreakPoint(&fValue, 1, fPosition); }
     void ClearBreakpoint(float fPosition);
     void Clear(unsigned long uNumValues);
@@ -49,8 +49,8 @@ public:
     virtual float GetInterpolationFactor(float x, float x0, float x1) const { return (x - x0) / (x1 - x0); }
 
     bool Data(void*& pBuffer, unsigned long& uSize) const; // the caller frees it
-    bool InitWithData(void const* pData, unsigned long uSize,
-                      unsigned long uCount); // count as above; false: a format that is not read
+    // Count as above; false: a format that is not read
+    bool InitWithData(void const* pData, unsigned long uSize, unsigned long uCount);
     bool operator==(const CDynInterpolator& other) const;
 
     unsigned long m_lNumValues = 0;

@@ -276,10 +276,8 @@ public:
     virtual long long GetHostTag() { return m_llHostTag; }
     virtual long GetNumSavedControllers() const { return GetNumControllers(); }
     virtual bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue);
-    virtual void GetSyncCtrlIDs(std::vector<int>& vIDs)
-    {
-        vIDs.clear();
-    } // set before all others when a setting is loaded
+    // Those that are set before all others when a setting is loaded
+    virtual void GetSyncCtrlIDs(std::vector<int>& vIDs) { vIDs.clear(); }
     virtual long SetControlsForBusUsage() { return 0; }
     virtual void CloseAllEditorViewControllers();
     virtual bool CloseEditorWithID(void const* pID);

@@ -114,8 +114,8 @@ bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSour
     const bool bOn = IsNoteOn(event);
     bPlay = false;
     if (m_eState == kWaits) {
-        const bool bAlone =
-            !bOn && eSource == kPlayed && m_iHeld == 1 && !m_Notes.empty() && m_Notes[0] == iNote; // chooses the key
+        // A single key that is let go chooses the key
+        const bool bAlone = !bOn && eSource == kPlayed && m_iHeld == 1 && !m_Notes.empty() && m_Notes[0] == iNote;
         if (eSource == kTriggerKeyboard || bAlone) {
             m_iHeld = 0;
             Edit(iNote);

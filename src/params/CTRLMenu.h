@@ -18,8 +18,8 @@ public:
 
     void SetSelectionName(int iEntry, char const* pName, char const* pShortName, char const* pPath, float fValue,
                           bool bNotify);
-    void SetSelectionName(int iEntry, __KolxString const* pName, float fValue,
-                          bool bNotify); // only for menus with names of their own
+    // Only for menus with names of their own
+    void SetSelectionName(int iEntry, __KolxString const* pName, float fValue, bool bNotify);
     void SetSelectionValue(int iEntry, float fValue);
     void EnableSelection(int iEntry, bool bEnable, bool bNotify);
     bool EnableValue(float fValue, bool bEnable, bool bNotify, bool bFlag);

@@ -36,10 +36,11 @@ protected:
     // also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched); // the number may be given out again
+    // Null: it is gone
     CCTRLController* Watched(int iWatched) const
     {
         return size_t(iWatched) < m_vWatched.size() ? m_vWatched[iWatched].m_pCtrl : nullptr;
-    } // null: gone
+    }
     bool IsWatched(int iWatched, long lIndex) const;
     long WatchedPosition(int iWatched) const; // 0 when never set or removed
 

@@ -90,9 +90,10 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
+    // -1: left out
     struct TPair
     {
         int m_iSwitch, m_iTarget;
-    }; // -1: left out
+    };
     TPair m_aPairs[4];
 };

@@ -33,10 +33,8 @@ public:
     bool MapPositionToString(char* pBuffer, unsigned long uSize, double x) const;
     bool MapStringToTarget(char const* pText, long& lPosition) const; // the target's position
     void SetMappingIdx(int iSet); // 0 the main set; a number that doesn't exist takes the last one
-    void SetMinimum(float fValue)
-    {
-        SetEnd(fValue, 0.0f);
-    } // of the selected set, as a value of the target, which goes there
+    // Of the selected set, as a value of the target, which goes there
+    void SetMinimum(float fValue) { SetEnd(fValue, 0.0f); }
     void SetMaximum(float fValue) { SetEnd(fValue, 1.0f); }
     __KolxDictionary const* GridDictionary() const;
     __KolxString const* Name() const { return m_pName.Get(); }

@@ -18,10 +18,8 @@ public:
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     virtual bool IsSynced() const { return m_bSynced; }
     virtual float GetBarValue() const { return m_Notes.BarValue(); }
-    virtual long GetValueType(float fValue) const
-    {
-        return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1;
-    } // 0 free, 1 a bar or more, 2 less
+    // 0 free, 1 a bar or more, 2 less
+    virtual long GetValueType(float fValue) const { return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1; }
 
 protected:
     template <class... TArgs>
@@ -105,10 +103,8 @@ public:
     static void ValueString(int iNote, char const*& pText); // 1 "1/64t" to 35 "32 Bars"
 private:
     static constexpr long kNotes = 35;
-    long Step(long lPosition) const
-    {
-        return m_lScale ? kNotes * lPosition / m_lScale : lPosition;
-    }                                                                 // below 35 a note value, 35 DC
+    // Below 35 a note value, 35 DC
+    long Step(long lPosition) const { return m_lScale ? kNotes * lPosition / m_lScale : lPosition; }
     long LastNoteEnd() const { return m_lScale ? m_lScale : kNotes; } // the first position of DC
 
     float m_fMin, m_fMax;

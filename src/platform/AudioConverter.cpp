@@ -13,10 +13,11 @@ constexpr double kPhases = 256.0; // filter rows per period of the lower rate
 constexpr long kRoom = 2048;      // input frames held beyond the filter's reach
 constexpr int kBadParameter = -50;
 
+// Periods of the lower rate to each side; the part of it that passes; dB
 struct TDesign
 {
     double dReach, dCutoff, dStopBand;
-}; // periods of the lower rate to each side; its part that passes; dB
+};
 }
 
 struct AudioConverter

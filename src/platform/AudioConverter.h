@@ -35,19 +35,20 @@ typedef int (*AudioConverterInputProc)(AudioConverter*, unsigned& packets, Audio
 enum EAudioConverterProperty { kConverterQuality, kConverterComplexity, kConverterPrimeMethod, kConverterInitialPhase };
 constexpr unsigned kConverterComplexityNormal = 0x6e6f726d, kConverterComplexityBest = 0x62617473; // 'norm', 'bats'
 constexpr unsigned kConverterQualityLow = 32, kConverterPrimeNormal = 1;
+// The output frames that the filter reaches to either side
 struct AudioConverterPriming
 {
     unsigned leading, trailing;
-}; // output frames that the filter reaches to either side
+};
 
-AudioConverter* AudioConverterNew(const AudioStreamDescription& in,
-                                  const AudioStreamDescription& out); // null for what it can't convert
+// Null for what it can't convert
+AudioConverter* AudioConverterNew(const AudioStreamDescription& in, const AudioStreamDescription& out);
 void AudioConverterDispose(AudioConverter* p);
 int AudioConverterReset(AudioConverter* p); // forgets the input, keeps the settings
 // Writes up to `frames` frames and sets `frames` to their number: fewer only when the input has none
 int AudioConverterFill(AudioConverter* p, AudioConverterInputProc pInput, void* pContext, unsigned& frames,
                        AudioBufferList& out);
-int AudioConverterSet(AudioConverter* p, EAudioConverterProperty eProperty,
-                      double dValue); // phase: input frames, from 0 to below 1
+// The phase is in input frames, from 0 to below 1
+int AudioConverterSet(AudioConverter* p, EAudioConverterProperty eProperty, double dValue);
 double AudioConverterGet(AudioConverter* p, EAudioConverterProperty eProperty);
 AudioConverterPriming AudioConverterGetPriming(AudioConverter* p);

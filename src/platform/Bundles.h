@@ -46,8 +46,8 @@ __KolxBundle* KolxBundleCreate(__KolxURL const* pURL); // null when the folder i
 __KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension,
                                      char const* pSubFolder);
 __KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const* pExtension); // sorted by name
-__KolxString* KolxBundleLocalizedText(__KolxBundle const* pBundle, char const* pKey,
-                                      char const* pDefault);              // no default: the key
+// Without a default: the key
+__KolxString* KolxBundleLocalizedText(__KolxBundle const* pBundle, char const* pKey, char const* pDefault);
 void* KolxBundleFunction(__KolxBundle const* pBundle, char const* pName); // null when absent
 
 // Texts by name. The first is the caller's to release.

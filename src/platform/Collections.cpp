@@ -164,8 +164,8 @@ __KolxString* KolxStringFormat(char const* pFormat, ...)
 // A letter without case, accent and width; a combining accent is nothing
 static char32_t PlainLetter(char32_t c)
 {
-    static constexpr char kLatin1[] =
-        "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty"; // U+00C0 to U+00FF
+    // From U+00C0 to U+00FF
+    static constexpr char kLatin1[] = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty";
     static constexpr char kLatinA[] = "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOo"
                                       "OoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs"; // U+0100 to U+017F
     if (c >= 0x300 && c < 0x370)

@@ -28,8 +28,8 @@ __KolxString* KolxStringCreate(char const* pText); // null for null and for inva
 __KolxString* KolxStringCreate(char const* pText, long lBytes);
 inline __KolxString* KolxStringCreate(const std::string& s) { return KolxStringCreate(s.data(), long(s.size())); }
 char const* KolxStringUTF8(__KolxString const* pString); // null for null
-bool KolxStringGetUTF8(__KolxString const* pString, char* pBuffer,
-                       long lSize);                       // false and untouched when it doesn't fit
+// False and untouched when it doesn't fit
+bool KolxStringGetUTF8(__KolxString const* pString, char* pBuffer, long lSize);
 __KolxString* KolxStringFormat(char const* pFormat, ...); // printf, and %@ for an object
 // Never 0 for different texts; case, accents' spelling and width ignored first, runs of digits by value
 int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b);

@@ -155,8 +155,8 @@ template <class T> struct TSetup
 };
 
 constexpr size_t kStackPoints = 2048; // so many need no scratch of the set-up
-template <class T>
-constexpr size_t kGap = 2112 / sizeof(T); // at a power-of-two distance both halves compete for the same cache lines
+// At a power-of-two distance both halves compete for the same cache lines
+template <class T> constexpr size_t kGap = 2112 / sizeof(T);
 
 template <class T> void Run(TSetup<T>* pSetup, const TPlan<T>& plan, const T* inRe, const T* inIm, T* outRe, T* outIm)
 {

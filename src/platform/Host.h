@@ -72,10 +72,8 @@ public:
     virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
     virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource)
-    {
-        return 0;
-    } // any thread
+    // On any thread
+    virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
     virtual void Notice(int iCode) {}
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative
     virtual float GetChannelElevation(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }

@@ -80,12 +80,13 @@ public:
     }
     ~KolxRef() { KolxRelease(m_p); }
 
+    // Takes over a reference that the caller owns
     static KolxRef Adopt(T* p)
     {
         KolxRef ref;
         ref.m_p = p;
         return ref;
-    }                                                   // takes over a reference that the caller owns
+    }
     T* Detach() { return std::exchange(m_p, nullptr); } // gives it to the caller
     T* Get() const { return m_p; }
     T* operator->() const { return m_p; }

@@ -27,8 +27,8 @@ struct TMidiFile
     std::vector<TTrack> m_vTracks;
 
     double Beats(uint64_t uTicks) const { return double(uTicks) / double(m_uTicksPerBeat); }
-    std::vector<TNote> NotesOf(
-        const TTrack& track) const; // by their starts; what is never released ends with the track
+    // By their starts; what is never released ends with the track
+    std::vector<TNote> NotesOf(const TTrack& track) const;
 };
 
 // Formats 0 and 1 with beats. Answers what is wrong with the file, or nothing.

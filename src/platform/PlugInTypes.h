@@ -44,6 +44,7 @@ struct TConvertAutoParam
     bool a = false;
     bool b = false;
 };
+// Bit 0 of the flags: do not convert
 struct TConvertAutoEvent
 {
     long index = 0;
@@ -53,4 +54,4 @@ struct TConvertAutoEvent
     uint8_t flags = 0;
     uint32_t u32 = 0;
     uint16_t u16 = 0;
-}; // flags bit 0: do not convert
+};

@@ -352,10 +352,9 @@ public:
     void AddParameter(__KolxString const* pName, long lID, long lFlags);
     void AddSyncValue(__KolxString const* pName, long lIndex);
     __KolxArray const* ParameterTree() const { return m_pTree.Get(); }
-    static long PreferredControlForFlags(long lFlags)
-    {
-        return lFlags & 2 ? 2 : lFlags & 1;
-    } // 0 slider, 1 menu, 2 switch
+    // 0 slider, 1 menu, 2 switch
+    static long PreferredControlForFlags(long lFlags) { return lFlags & 2 ? 2 : lFlags & 1; }
+
 private:
     KolxRef<__KolxArray> m_pTree = KolxAdopt(__KolxArray::CreateMutable());
 };

@@ -38,8 +38,8 @@ public:
     void ParameterUndefine_MT(TID id);
     void SetDecayRateForParameterWithID(TID id, double dBPerSecond);
     void SetHoldTimeForParameterWithID(TID id, double dSeconds);
-    void SetReturnLastKnownValueForParameterWithID(TID id,
-                                                   bool b); // else the initial one, half a second after the last post
+    // Without b it returns to the initial one, half a second after the last post
+    void SetReturnLastKnownValueForParameterWithID(TID id, bool b);
 
     void SetValueAtSamplePosition(TID id, double dValue, long long llPosition, double); // one thread per value
     double GetValueForNextUIScreenUpdate(TID id); // main thread; takes what was posted

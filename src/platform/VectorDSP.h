@@ -95,11 +95,12 @@ template <class T> inline void Clip(const T* x, TArg<T> lo, TArg<T> hi, T* out, 
     for (TLen i = 0; i < n; ++i)
         out[i] = x[i] < lo ? lo : x[i] > hi ? hi : x[i];
 }
+// What lies below t becomes t
 template <class T> inline void Threshold(const T* x, TArg<T> t, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
         out[i] = x[i] < t ? t : x[i];
-} // what lies below t becomes t
+}
 template <class T> inline void Square(const T* x, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
@@ -217,16 +218,18 @@ template <class T> inline void Fmod(const T* a, const T* b, T* out, TLen n)
     for (TLen i = 0; i < n; ++i)
         out[i] = std::fmod(a[i], b[i]);
 }
+// a to the power of b
 template <class T> inline void Pow(const T* a, const T* b, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
         out[i] = std::pow(a[i], b[i]);
-} // a to the power of b
+}
+// The angle of x = b and y = a
 template <class T> inline void Atan2(const T* a, const T* b, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
         out[i] = std::atan2(a[i], b[i]);
-} // a is y, b is x
+}
 template <class T> inline void MulAdd(const T* a, const T* b, const T* c, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
@@ -381,8 +384,8 @@ template <class T> inline void InterpLinear(const T* table, const T* pos, T* out
         out[i] = table[j] + f * (table[j + 1] - table[j]);
     }
 }
-template <class T>
-inline void InterpQuadratic(const T* table, const T* pos, T* out, TLen n) // also reads one entry before
+// Also reads one entry before the position's
+template <class T> inline void InterpQuadratic(const T* table, const T* pos, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i) {
         const int32_t j = int32_t(pos[i]);

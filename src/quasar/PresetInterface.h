@@ -138,8 +138,8 @@ public:
     virtual QuasarAudioLib2::Envelope* getZoneAdditivePartial(int iSource, int iZone, int iPartial) const = 0;
     virtual float getZoneAdditiveStartPhase(int iSource, int iZone, int iPartial) const = 0;
     virtual int getZoneAdditiveAnalysisPitch(int iSource, int iZone) const = 0; // -1: none
-    virtual QuasarAudioLib2::Envelope* getZonePitchOffset(int iSource,
-                                                          int iZone) const = 0; // semitones over seconds; null: none
+    // Semitones over seconds; null: none
+    virtual QuasarAudioLib2::Envelope* getZonePitchOffset(int iSource, int iZone) const = 0;
     virtual QuasarAudioLib2::Envelope* getZoneOriginalPitchOffset(int iSource, int iZone) const = 0;
     virtual void getAdditiveEffectAmpA(float** ppRows) = 0; // 6 rows of 600
     virtual void getAdditiveEffectAmpB(float** ppRows) = 0;

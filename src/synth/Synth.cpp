@@ -48,10 +48,8 @@ long CSynth::GetMaxNumVoicesInUse(bool bReset)
 }
 void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 
-int CSynth::MidiEvent(TEvent* pEvent, bool)
-{
-    return m_MidiQueue.In(*pEvent, true);
-} // behind those that the last block left over
+// Behind those that the last block left over
+int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }
 
 void CSynth::SetBaseChannel(long lChannel)
 {
@@ -393,8 +391,8 @@ void CSynth::HandleCCAllNotesOff(long lTime)
 
 void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
 {
-    const bool bReleased =
-        uValue < 64 && m_bSustain && uChannel == m_uSustainChannel; // maybe pressed before it was a member
+    // It may have been pressed before it was a member
+    const bool bReleased = uValue < 64 && m_bSustain && uChannel == m_uSustainChannel;
     if (IsMemberChannel(uChannel) && !bReleased)
         return;
     m_bSustain = uValue >= 64;

@@ -117,12 +117,13 @@ protected:
         long m_lKey = 0, m_lChannel = 0, m_lAge = 0;
         bool m_bActive = false;
     };
+    // m_uPressed: a count of notes; 0 while it starts and once it is let go
     struct TNote
     {
         uint64_t m_uPressed = 0;
         long m_lHeld = 0;
         uint8_t m_uVelocity = 0;
-    }; // m_uPressed: a count of notes; 0 while it starts and once it is let go
+    };
     struct THeldNote
     {
         uint8_t m_uKey, m_uChannel, m_uVelocity;
@@ -140,8 +141,8 @@ protected:
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
     bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
-    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {},
-          m_afKeyPressure[128] = {}; // of keys that are not down yet: a drum pad tells its accent first
+    // Also of keys that are not down yet: a drum pad tells its accent first
+    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {}, m_afKeyPressure[128] = {};
     std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{}; // of member channels
     bool m_abControlSeen[kVoiceControllers] = {}, m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
@@ -197,10 +198,11 @@ private:
     long PolyRange() const;
     template <class F> long Oldest(long lVoices, bool const* pExcluded, F&& wanted) const;
     bool InUse(long lVoice) const;
+    // The next key, if it waits
     long KeyOf(long lVoice) const
     {
         return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey;
-    } // the next one's, if it waits
+    }
     bool IsHeld(long lKey) const { return lKey >= 0 && lKey < 128 && m_aNote[lKey].m_lHeld > 0; }
     bool IsHeldOn(uint8_t uKey, uint8_t uChannel) const // by this channel's own key
     {

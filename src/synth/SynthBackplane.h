@@ -25,10 +25,8 @@ public:
     }
     virtual void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) {}
     virtual void Stop(long lVoice, float fRelease) = 0; // -1 to 1
-    virtual long Shutdown(long lVoice, long lBlocks)
-    {
-        return -1;
-    } // above 0: fades; 0: silent at once; below: it can't
+    // Above 0: fades; 0: silent at once; below: it can't
+    virtual long Shutdown(long lVoice, long lBlocks) { return -1; }
     virtual bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) { return false; }
     virtual void FirstVoiceOn(float fVelocity, long lKey) {}
     virtual void LastVoiceOff() {}
@@ -53,12 +51,13 @@ public:
     virtual void SetNRPN(long lNumber, long lValue) {}
     virtual void SetNRPN14(long lNumber, long lValue) {}
     // Buffers with several voices side by side
-    virtual void SpreadBuffer(float* pBuffer, long lStride, long lRun,
-                              long lCount); // each value lRun times, lStride apart
+
+    // Each value lRun times, lStride apart
+    virtual void SpreadBuffer(float* pBuffer, long lStride, long lRun, long lCount);
     virtual void CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames); // the lanes' sum
     virtual void CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames);
-    virtual void DownsampleBuffer(float* pFrom, float* pTo, long lChannels,
-                                  long); // the first frame of each control block
+    // Takes the first frame of each control block
+    virtual void DownsampleBuffer(float* pFrom, float* pTo, long lChannels, long);
 
     void SetControlChange(long lController, long lValue);
     void SetControlChange(long lController, float fValue);
@@ -87,8 +86,8 @@ public:
         return m_pSynth ? m_pSynth->UnisonStackVoice(iVoice, iIndex) : -1;
     }
 
-    static constexpr long kVelocity = 129, kPressure = 130, kPitchBend = 131,
-                          kNumControllers = 138; // beside MIDI's own 128
+    // Beside MIDI's own 128
+    static constexpr long kVelocity = 129, kPressure = 130, kPitchBend = 131, kNumControllers = 138;
 
     CProcData& m_pProcData;
     CSynth* m_pSynth = nullptr;

@@ -73,8 +73,8 @@ unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
 {
     long lBest = 128;
     for (long k = 0; k < 128; ++k)
-        if (m_aNote[k].m_lHeld > 0 &&
-            (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1)) // 0 is the newest
+        // The newest has 0
+        if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1))
             lBest = k;
     return uint8_t(lBest);
 }

@@ -72,8 +72,8 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
         const std::string sError = folder.Read("err.txt");
         CHECK(sError.find('\n') + 1 == sError.size());
         CHECK(folder.Read("out.wav") == "old");
-        CHECK(std::distance(fs::directory_iterator(folder.m_Path), fs::directory_iterator()) ==
-              8); // nothing half-written
+        // Nothing is half-written
+        CHECK(std::distance(fs::directory_iterator(folder.m_Path), fs::directory_iterator()) == 8);
     }
     CHECK(folder.Run("list >/dev/full 2>err.txt #") == 1);
 

@@ -567,8 +567,8 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
                     fLargest = f;
                     lLate = l;
                 }
-            if (fLargest > 0.9f * std::sqrt(product(pOut, pOut) *
-                                            product(pIn - lLate, pIn - lLate))) // else it makes another sound of it
+            // Else it makes another sound of it
+            if (fLargest > 0.9f * std::sqrt(product(pOut, pOut) * product(pIn - lLate, pIn - lLate)))
                 CHECK(lLate == lReported);
             CHECK(told.m_lDelay == life.m_pPlugIn->GetProcessDelay());
         });

@@ -5,11 +5,12 @@
 // Panners, meters and surround effects tell front, side and rear speakers apart by these bounds
 TEST_CASE("Every speaker of a layout lies where its name says")
 {
+    // To the right; the left one mirrors it
     struct TBounds
     {
         int m_iSpeaker;
         float m_fFrom, m_fTo, m_fElevation;
-    }; // to the right; the left one mirrors it
+    };
     constexpr TBounds kPairs[] = {
         { kSpeakerRc, 1.0f, 29.0f, 0.0f }, { kSpeakerR, 30.0f, 49.0f, 0.0f }, { kSpeakerRm, 60.0f, 90.0f, 0.0f }, { kSpeakerRs, 91.0f, 179.0f, 0.0f },
         { kSpeakerRt, 30.0f, 60.0f, 45.0f }, { kSpeakerRtm, 90.0f, 90.0f, 45.0f }, { kSpeakerRts, 120.0f, 150.0f, 45.0f },

@@ -170,8 +170,8 @@ protected:
         return &m_vParams[i < 0 ? QuasarSharedLib2::kNumQuasarParams : size_t(i)];
     }
 
-    std::vector<Param> m_vParams =
-        std::vector<Param>(QuasarSharedLib2::kNumQuasarParams + 1); // the last one stands for those there aren't
+    // The last one stands for those there aren't
+    std::vector<Param> m_vParams = std::vector<Param>(QuasarSharedLib2::kNumQuasarParams + 1);
     float m_aHz[129];
     QuasarAudioLib2::Envelope m_aMaps[kQuasarModMaps];
     QuasarAudioLib2::Envelope m_Mseg{ 2 };

@@ -125,13 +125,14 @@ TEST_CASE("Notes start on the grid of control blocks, whatever the length of the
 
 TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
 {
+    // Keys below 0: let go
     struct TCase
     {
         char const* m_pWhat;
         CSynth::TKybdMode m_eMode;
         std::vector<int> m_vKeys;
         char const* m_pLog;
-    }; // below 0: let go
+    };
     const TCase kCases[] = {
         { "a free voice each, the oldest robbed after a fade", CSynth::kPoly, { 60, 62, 64, 65, 67 }, "0+60 1+62 2+64 3+65 0x 0+67 " },
         { "the same key again, in place", CSynth::kPolyRestart, { 60, 60 }, "0+60 0+60m1 " },

@@ -8,8 +8,8 @@ class CFileRef;
 class VXDSPNoteFinderService
 {
 public:
-    VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs,
-                           unsigned uBlock); // which stays the caller's
+    // The sound stays the caller's
+    VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs, unsigned uBlock);
     VXDSPNoteFinderService(CFileRef const& file, unsigned uBlock);
     ~VXDSPNoteFinderService();
 

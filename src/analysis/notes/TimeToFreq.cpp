@@ -89,8 +89,8 @@ void CTimeToFreq::MakeWindow()
     case CTimeToFreqSetup::kKaiser:
         for (long i = 0; i < n; ++i) {
             const double c = 0.5 * double(n - 1), x = n > 1 ? (double(i) - c) / c : 0.0;
-            m_Window[i] =
-                float(BesselI0(kBeta * std::sqrt(std::max(1.0 - x * x, 0.0))) * 0.008232096887679922); // / I0(beta)
+            // The last factor is 1 / I0(beta)
+            m_Window[i] = float(BesselI0(kBeta * std::sqrt(std::max(1.0 - x * x, 0.0))) * 0.008232096887679922);
         }
         break;
     }

@@ -8,9 +8,9 @@ class CZuzeZavav final : public CGen
 {
 public:
     static constexpr size_t kStrings = 6;
-    static constexpr std::array<float, kStrings> m_pStringDefaultBaseFreq = {
-        329.6f, 246.9f, 196.0f, 146.8f, 110.0f, 82.41f
-    }; // Hz, string 1 first
+    // Hz, string 1 first
+    static constexpr std::array<float, kStrings> m_pStringDefaultBaseFreq = { 329.6f, 246.9f, 196.0f,
+                                                                              146.8f, 110.0f, 82.41f };
     static constexpr float m_fMinBaseFreq = 70.0f, m_fMaxBaseFreq = 400.0f;
 
     explicit CZuzeZavav(CProcData& procData);

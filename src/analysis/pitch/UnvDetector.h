@@ -15,8 +15,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex,
-                  float* pBuffer) override; // 1: with SetRemote, 0 there lets noise through; a control value
+    // Input 1, a control value: with SetRemote, 0 there lets noise through
+    void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // 0, 1: the carriers, in place; 2, 3: the copy
     void Reset() override;
     void Process() override;

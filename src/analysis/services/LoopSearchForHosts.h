@@ -12,8 +12,8 @@ public:
     // One channel: its samples lie iStride floats apart and begin at iOffset. The band has no effect.
     void PreProcessBuffer(float const* pSound, int iFrames, int iStride, int iOffset, float fFs, float fLowHz,
                           float fHighHz, int iWindow, int iOverlap);
-    void CompactSpectralFramesForSearch(int iFirst, int iEnd, float fLowHz,
-                                        float fHighHz); // spectra; searches do it too
+    // For spectra; searches do it too
+    void CompactSpectralFramesForSearch(int iFirst, int iEnd, float fLowHz, float fHighHz);
     // Answers the score, the lower the better; 1e19: there is no loop
     double VXDSPChooseLoopPoints9WithPreProcessedAnalysis(int iStartFrom, int iStartTo, int iEndFrom, int iEndTo,
                                                           int iCompare, int iLeastLength, bool bEndBehindStart,

@@ -34,10 +34,8 @@ public:
     void GetFilterBankGraphData(bool bReference, int iBand, float* pOut, long lPoints, long lScale); // dB
 
     long NumBands() const { return m_lBands; }
-    float* GetBandLevels(bool bReference)
-    {
-        return m_vLevels.data() + (bReference ? m_lBands : 0);
-    } // of the last block
+    // Those of the last block
+    float* GetBandLevels(bool bReference) { return m_vLevels.data() + (bReference ? m_lBands : 0); }
     float* GetBandFrequencies() { return m_vFrequencies.data(); }
     // What came out of the filters; squared, unless there are only filters
     float** GetBandBuffers(bool bReference) { return m_vpSignals.data() + (bReference ? m_lBands : 0); }

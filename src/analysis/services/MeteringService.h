@@ -11,12 +11,8 @@ struct AudioBufferList;
 class VXDSPMeteringService
 {
 public:
-    enum EFlag : unsigned {
-        kLoudness = 1,
-        kIntegrated = 2,
-        kRange = 4,
-        kTruePeak = 8
-    }; // the middle ones need the first
+    // The middle ones need the first
+    enum EFlag : unsigned { kLoudness = 1, kIntegrated = 2, kRange = 4, kTruePeak = 8 };
     static constexpr unsigned kMaxChannels = 8;
     static constexpr float kNoLoudness = -100.0f, kNoPeak = -240.0f;
 

@@ -12,8 +12,8 @@ public:
     static constexpr long kLanes = 8, kSections = 3;
     static constexpr long kStep = 256; // frames that are worked on at a time
 
-    void SetFilter(long lLane,
-                   const TCoreCoeffs (&aSections)[kSections]); // without one, the lane hears the whole sound
+    // Without a filter, the lane hears the whole sound
+    void SetFilter(long lLane, const TCoreCoeffs (&aSections)[kSections]);
     void SetRelease(long lLane, float fWeight) { m_vRelease[lLane] = fWeight; }
     void SetStand(long lLane, long lFrames) { m_vStand[lLane] = int32_t(lFrames); }
     void SetHistory(long lFrames); // how far back rises are kept; allocates when that grows

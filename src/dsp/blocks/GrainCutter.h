@@ -28,8 +28,8 @@ public:
     void Process() override { m_pAnalyzer->Process(); }
     void CutGrain(int iBufferPos, double dPeak, double dStart, double dEnd, bool bUnvoiced) override;
     void SetGrainSize(float fSize) { m_pAnalyzer->SetGrainSize(fSize); }
-    bool GetAndLockGrain(tGrain& grain, double dPosition,
-                         bool bUnused); // the one that ends nearest; false: none, or not any more
+    // The grain that ends nearest; false: there is none, or not any more
+    bool GetAndLockGrain(tGrain& grain, double dPosition, bool bUnused);
     bool UnLockGrain(tGrain grain) { return grain.m_iLocks > 0; }
     CPeriodicityAnalyzer& GetAnalyzer() const { return *m_pAnalyzer; }
 

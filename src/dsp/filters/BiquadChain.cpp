@@ -168,8 +168,8 @@ void CBiquadChain::SetGain(int iChannel, int iBand, float fGain, bool bCalc)
 void CBiquadChain::SetGaindB(int iChannel, int iBand, float fdB, bool bCalc)
 {
     ForEach(iChannel, iBand, [&](TBand& band) {
-        band.m_dGaindB =
-            std::abs(fdB) < 0.001f ? 0.0 : std::clamp(double(fdB), -140.0, 140.0); // also of minus infinity
+        // Minus infinity is limited, too
+        band.m_dGaindB = std::abs(fdB) < 0.001f ? 0.0 : std::clamp(double(fdB), -140.0, 140.0);
         if (bCalc)
             Calc(band);
     });

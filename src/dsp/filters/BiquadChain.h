@@ -67,11 +67,12 @@ public:
     // pOut = pIn times the magnitude; pIn null stands for ones. 0 is success.
     long FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT, long lCount);
     long FrequencyResponse(float* pIn, float* pOut, double* pdLUT, long lCount); // all bands of channel 0
+    // For GetGraphData; the table stays the caller's
     void SetSineTable(double* pdLUT)
     {
         if (pdLUT)
             m_pSineTable = pdLUT;
-    } // for GetGraphData, kept by the caller
+    }
     // Level in dB over twice lScale; all bands of channel 0 when there is no band lBand. 1 is success.
     long GetGraphData(float* pOut, long lCount, int iChannel, long lBand, long lScale);
     long GetGraphData(float* pOut, long lCount, long lBand, long lScale)

@@ -16,10 +16,8 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     void SetDoubleRate(bool bOn) { m_bDoubleRate = bOn && m_pDouble; } // ignored when not asked for at construction
-    void SetChannelBypass(long lChannel, bool bBypass)
-    {
-        m_vBypass[lChannel] = bBypass;
-    } // the channel passes unfiltered
+    // A channel that is bypassed passes unfiltered
+    void SetChannelBypass(long lChannel, bool bBypass) { m_vBypass[lChannel] = bBypass; }
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc)
     {

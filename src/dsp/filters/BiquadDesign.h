@@ -68,5 +68,5 @@ struct TButterworthSection
     // Moves a first-order section's corner to where the gain at the frequency is right
     double FrequencyScale(bool bLowPass) const;
 };
-bool MorphedButterworth(float fResonance, int iOrder, int iSection,
-                        TButterworthSection& section); // false: no such section
+// False: no such section
+bool MorphedButterworth(float fResonance, int iOrder, int iSection, TButterworthSection& section);

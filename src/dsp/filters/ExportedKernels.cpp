@@ -39,8 +39,8 @@ void ZUDOrarivo_CFIRFilter_MonoNoFade(TFIRMonoKernel* p)
             p->m_pGroup[3 - j] = p->m_pIn[j];
         float aSum[4] = {};
         const float* pPast = p->m_pGroup;
-        float a = pPast[0], b = pPast[1],
-              c = pPast[2]; // the last output begins at the newest sample, the first three later
+        // The last output begins at the newest sample, the first three later
+        float a = pPast[0], b = pPast[1], c = pPast[2];
         pPast += 3;
         for (const float* pTap = p->m_pTaps; pTap < p->m_pTapsEnd; ++pTap) {
             if (pPast == p->m_pRingEnd)

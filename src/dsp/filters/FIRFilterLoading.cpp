@@ -79,8 +79,8 @@ void CFIRFilter::Load(TSlot& slot)
 
 void CFIRFilter::Prepare(const TSlot& slot)
 {
-    const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth,
-                fMix = m_fMix; // once: they may change meanwhile
+    // Read once: they may change meanwhile
+    const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth, fMix = m_fMix;
     const long lLength = long(slot.m_pRaw->m_v.size()), lPeak = long(fRelLength * float(slot.m_pRaw->m_lPeakPos));
     if (fMix == 0.0f || lLength == 0) { // only the dry signal
         m_vTaps.assign(size_t(lPeak + 1), 0.0f);
@@ -127,8 +127,8 @@ float CFIRFilter::Scale()
         return 1.0f;
     const bool bAverage = lMode == kAverage;
     const float fMin = m_fScaleMin, fMax = m_fScaleMax;
-    const unsigned uOrder =
-        unsigned(std::bit_width((m_vTaps.size() - 1) | 255)); // the level of short responses hangs on these 256 points
+    // The level of short responses hangs on these 256 points
+    const unsigned uOrder = unsigned(std::bit_width((m_vTaps.size() - 1) | 255));
     PowerSpectrum(uOrder);
     std::vector<double>& vSum = m_vPower; // becomes a running sum, so that a band is a difference
     const long lBins = long(vSum.size()) - 1;

@@ -21,12 +21,12 @@ public:
     long GetFFTOrder() const { return m_lFFTOrder; }
 
     void SetIR(long lCount, float const* pfIR, bool bMinPhase);
-    void SetMagSpectrum(long lBins, float const* pfMags,
-                        bool bMinPhase); // else linear phase, with its peak in the middle
-    void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags,
-                        bool bMinPhase); // a curve, rising in Hz
-    long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins,
-                         float* pfOut); // that curve at the bins: how many
+    // Without bMinPhase: linear phase, with its peak in the middle
+    void SetMagSpectrum(long lBins, float const* pfMags, bool bMinPhase);
+    // From a curve, whose points rise in Hz
+    void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);
+    // That curve at the bins; answers how many
+    long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);
     // eCentered as magnitudes are; eUnchanged; or eDelayed round the end by some samples and faded at both ends
     void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode,
                             unsigned uDelay);
@@ -34,8 +34,8 @@ public:
 
     void MakeMinimalPhase(long lCount, float* pfIR);             // keeps the magnitudes, but for half the sample rate
     void MakeMinimalPhaseMatLab(long lCount, const float* pfIR); // a power of two; the result is this object's response
-    long GetIRLengthAboveThreshold(
-        float fdB) const; // up to the last sample that is not quieter than the peak by so much
+    // Up to the last sample that is not quieter than the peak by so much
+    long GetIRLengthAboveThreshold(float fdB) const;
     void TickleMemory();
 
 private:

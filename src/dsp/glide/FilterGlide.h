@@ -7,8 +7,8 @@
 class CFilterGlide
 {
 public:
-    static constexpr long kMaxFrames =
-        64; // a step's: it is a straight line, which must not depend on the host's blocks
+    // Of a step: it is a straight line, which must not depend on the host's blocks
+    static constexpr long kMaxFrames = 64;
 
     // Any thread
     void SetFreq(float fHz) { m_fFreq = fHz; }

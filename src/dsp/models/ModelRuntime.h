@@ -45,6 +45,6 @@ public:
     virtual ~MLModel() = default;
     // A model of ours by its location; null when there is none
     static std::unique_ptr<MLModel> Load(__KolxURL const* pLocation, MLModelConfig const& config);
-    virtual bool Predict(MLArray const& input,
-                         MLPredictOptions const& options) = 0; // false: wrong arrays, or no memory
+    // False: wrong arrays, or no memory
+    virtual bool Predict(MLArray const& input, MLPredictOptions const& options) = 0;
 };

@@ -21,10 +21,8 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override;
     // The synced waveforms start a cycle where this buffer, another oscillator's sync output, says so
     void SetSyncInput(float* pBuffer) { m_pSyncIn = In(pBuffer); }
-    void SetSyncOffset(float fCycles)
-    {
-        m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f;
-    } // the cycle starts this much earlier
+    // The cycle starts this much earlier
+    void SetSyncOffset(float fCycles) { m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f; }
     bool GetSyncUsed() { return GetUsed() && IsSynced(m_lRequested); }
 
     void Reset() override { RandomizePhase(0.05f); }
@@ -33,8 +31,8 @@ public:
     void SetPhaseNow(float fPhase);
     float GetPhase() override;
     void Process() override;
-    void Process(long lStride, long lCount,
-                 ICGen** ppOscs) override; // impulse waveforms and the skewed triangle stay silent
+    // Impulse waveforms and the skewed triangle stay silent
+    void Process(long lStride, long lCount, ICGen** ppOscs) override;
 
 private:
     static constexpr long kTaps = 8, kRows = 129;

@@ -11,9 +11,8 @@
 #include <utility>
 
 static constexpr float kChangeTime = 0.005f; // seconds
-static constexpr int kHarmonics[CDigiOsc::kLevels] = {
-    128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1
-}; // of a level
+// Of each level
+static constexpr int kHarmonics[CDigiOsc::kLevels] = { 128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1 };
 
 float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmonics)
 {

@@ -215,8 +215,8 @@ void CDigiOsc2::Render(long lStride, long lOffset)
             }
             for (long i = 0; i < lCount; ++i) {
                 const double dPlace = double(uPhase + uint32_t(i + 1) * uStep) * 0x1p-32;
-                const double dOther =
-                    dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0; // the readout of the next or last cycle
+                // Where the next or last cycle is read
+                const double dOther = dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0;
                 const float f = fRatioFrom + float(i + 1) * fRatioMove,
                             fSpread = f >= 1.0f ? 0.4f * (f - 1.0f) + 1.0f : 1.0f;
                 pOut[i * lStride] = SyncWindow(float(dPlace) * fSpread) * wave(i, PhaseToInt(dPlace * f)) +

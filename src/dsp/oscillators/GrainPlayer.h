@@ -30,10 +30,8 @@ private:
     {
         float m_fStep, m_fVoicing;
     };
-    double Time() const
-    {
-        return double(m_pProcData.m_lTotalFrames - uint64_t(m_pProcData.m_lFrames));
-    } // of the call's first frame
+    // When the call's first frame plays
+    double Time() const { return double(m_pProcData.m_lTotalFrames - uint64_t(m_pProcData.m_lFrames)); }
     void Resample(long lLength, long lOut, float fRatio);
 
     CGrainCutter& m_Cutter;

@@ -47,8 +47,8 @@ public:
     void SetLayerSampleBuffer(long lType, long lLayer, const float* pBuffer, long lFrames);
     void SetLayerVelRange(long lLayer, float fLow, float fHigh);
     void GetLayerVelRange(long lLayer, float& fLow, float& fHigh) const;
-    void SetLayerMax(long lLayers,
-                     bool bCloseGaps); // how many take part, and whether their velocity ranges are to meet
+    // How many layers take part, and whether their velocity ranges are to meet
+    void SetLayerMax(long lLayers, bool bCloseGaps);
     void SetLayerPitch(long lLayer, float fSemitones);
     void SetLayerSampleRate(long lLayer, float fHz);
     void SetSampleRate(float fHz);              // of all layers
@@ -57,16 +57,15 @@ public:
     void SetPitch(float fSemitones);
     void SetCents(float fCents);
     void SetReverse(bool bReverse); // a change ends the note
-    void SetStartPosVelMin(float fPart)
-    {
-        m_aStartPos[0] = fPart;
-    } // where in the sample the softest note starts, 0 to 1
+    // Where in the sample the softest note starts, 0 to 1
+    void SetStartPosVelMin(float fPart) { m_aStartPos[0] = fPart; }
     void SetStartPosVelMax(float fPart) { m_aStartPos[1] = fPart; } // and the loudest
+    // Which velocity chooses the layers
     void SetLayerVelocities(float fAtMin, float fAtMax)
     {
         m_aLayerVel[0] = fAtMin;
         m_aLayerVel[1] = fAtMax;
-    }                                                     // which velocity chooses the layers
+    }
     void SetRepeat(bool bRepeat) { m_bRepeat = bRepeat; } // a second after its end the note starts again
     void SetXFadeType(long) {}                            // there is one
     void SetSampleLoop(long, long) {}                     // samples play to their end

@@ -4,16 +4,8 @@
 // A sine bent out of shape, over a phase from -1 to 1 with the trough at the asymmetry and the peak at both ends
 struct TSineShape
 {
-    enum {
-        kAsymmetry,
-        kRising,
-        kFalling,
-        kSaturation,
-        kC1,
-        kC3,
-        kC5,
-        kNumValues
-    }; // slopes, gain before clipping, polynomial
+    // The slopes, the gain before clipping, the polynomial
+    enum { kAsymmetry, kRising, kFalling, kSaturation, kC1, kC3, kC5, kNumValues };
 
     // The step is the phase per frame: asymmetry and saturation shrink as it grows, and are off from 0.25 on, since
     // their harmonics would fold back. A step of 0 leaves them whole.

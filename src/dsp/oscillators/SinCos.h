@@ -14,24 +14,20 @@ public:
     explicit CSinCos(CProcData& procData);
 
     using CGen::SetOutput;
-    void SetOutput(long lIndex,
-                   float* pBuffer) override; // 0: a quarter ahead, 1: cosine of the angle, 2: the angle, 0 to 1
+    // Output 0: a quarter ahead, 1: cosine of the angle, 2: the angle, 0 to 1
+    void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Process() override;
 
     void SetFrequency(float fHz) { m_fFrequency = m_fTarget = fHz * m_pProcData.m_fInvFs; }
     float Frequency() const { return m_fFrequency * m_pProcData.m_fFs; }
     void SetAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; }
-    void SetCrawlToStopFrequency(float fHz)
-    {
-        m_fCrawl = fHz * m_pProcData.m_fInvFs;
-    } // on the last way to the stop position
+    // The speed on the last way to the stop position
+    void SetCrawlToStopFrequency(float fHz) { m_fCrawl = fHz * m_pProcData.m_fInvFs; }
     void SetStopAtPosition(bool bStop);
     void SetStopPosition(float fAngle) { m_fStopPosition = fAngle; }
-    void SetAcceleration(float fSeconds)
-    {
-        m_fAcceleration = fSeconds;
-    } // to 90 % of the change, from the next speed on
+    // Seconds to 90 % of the change, from the next speed on
+    void SetAcceleration(float fSeconds) { m_fAcceleration = fSeconds; }
     void SetDeceleration(float fSeconds) { m_fDeceleration = fSeconds; }
     void SetAccDecScale(float fScale) { m_fTimeScale = fScale; }
     void SetSlowFrequency(float fHz); // also sets the crawl to half of it

@@ -97,8 +97,8 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return ProcessInTurn(lStride, lCount, ppOscs);
     const auto Osc = [=](long k) -> CSineOsc& { return *static_cast<CSineOsc*>(ppOscs[k]); };
     CSineOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
-    if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) !=
-        2) // of 0, 1 and 2 only the last has this bit
+    // Of 0, 1 and 2 only the last has this bit
+    if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) != 2)
         return ProcessInTurn(lStride, lCount, ppOscs);
 
     if (m_bAllowStepCalc)

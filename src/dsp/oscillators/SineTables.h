@@ -79,11 +79,12 @@ public:
             m_bUpdate = true;
         }
     }
+    // In radians
     void SetInitialPhase(float fPhase, bool)
     {
         m_dPhase = fPhase;
         m_bUpdate = true;
-    } // radians
+    }
     void Update()
     {
         const double dStep = 2.0 * M_PI * m_dHz / m_dFs;

@@ -40,8 +40,8 @@ public:
     void UpSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void DownSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
     void UpSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
-    void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn,
-                                         float** ppOut); // zeros between the samples, which are doubled
+    // Puts zeros between the samples, which are doubled
+    void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn, float** ppOut);
 
     const float* GetCoeffs() const { return m_aCoeff; }
 

@@ -10,8 +10,8 @@ class CDynamicConvolver : public CGen
 public:
     enum eMode : int32_t {};
 
-    CDynamicConvolver(CProcData& procData, int iSets, eMode eMode, int iInputs,
-                      int iOutputs); // at least 2 sets, else std::invalid_argument
+    // At least 2 sets, else std::invalid_argument
+    CDynamicConvolver(CProcData& procData, int iSets, eMode eMode, int iInputs, int iOutputs);
 
     using CGen::Process;
     using CGen::SetInput;
@@ -38,8 +38,8 @@ private:
     std::vector<TSet> m_vSets;
     float m_fSlope; // of the weights to either side of a centre
     std::vector<float*> m_vInputs, m_vOutputs;
-    std::vector<CAlignedBuffer<float>> m_vCopies,
-        m_vWet; // inputs, which the outputs may overwrite; results of one convolution
+    // Copies of inputs, which the outputs may overwrite; results of one convolution
+    std::vector<CAlignedBuffer<float>> m_vCopies, m_vWet;
     CAlignedBuffer<float> m_Ramp, m_Weighted;
     float* m_pModulation = nullptr;
     float m_fLast = 0.0f;

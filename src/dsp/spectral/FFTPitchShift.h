@@ -8,8 +8,8 @@
 class CFFTPitchShift : public CBasicFX
 {
 public:
-    CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost,
-                   long lMaxFrames); // as many outputs as inputs, else std::invalid_argument
+    // As many outputs as inputs, else std::invalid_argument
+    CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;

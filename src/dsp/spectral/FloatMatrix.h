@@ -121,8 +121,8 @@ public:
     static CFloatMatrix Sort(CFloatMatrix const& M, TAxis eAxis);
     static CFloatMatrix Covariance(CFloatMatrix const& M); // of the rows, over the columns
     double cosineDistance(CFloatMatrix& b);
-    static double JensenShannonDivergence(CFloatMatrix const& A,
-                                          CFloatMatrix const& B); // in bits, between Gaussian models of the rows
+    // In bits, between Gaussian models of the rows
+    static double JensenShannonDivergence(CFloatMatrix const& A, CFloatMatrix const& B);
 
     // Linear algebra. What can't be computed gives zeros.
     static CFloatMatrix EigenDecomp(CFloatMatrix const& M); // the eigenvalues
@@ -137,8 +137,8 @@ public:
     // Polynomials (highest power first) and signals, as columns
     static CFloatMatrix Roots(CFloatMatrix const& p);
     static CFloatMatrix Deconv(CFloatMatrix const& b, CFloatMatrix const& a); // the quotient b / a
-    static CFloatMatrix Filter(CFloatMatrix const& b, CFloatMatrix const& a,
-                               CFloatMatrix const& x); // x by b / a, from rest
+    // x filtered by b / a, from rest
+    static CFloatMatrix Filter(CFloatMatrix const& b, CFloatMatrix const& a, CFloatMatrix const& x);
     static CFloatMatrix ConvWithKernel(CFloatMatrix const& image, CFloatMatrix const& kernel);
     static CFloatMatrix Angle(CFloatMatrix const& M);
 

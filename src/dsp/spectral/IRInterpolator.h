@@ -8,8 +8,8 @@
 class CIRIntDataPoint
 {
 public:
-    CIRIntDataPoint(long lIRLength, float const* pIR, long lLog2n, CLibFFT* pFFT,
-                    DSPSplitComplex scratch); // std::invalid_argument without an FFT
+    // Throws std::invalid_argument without an FFT
+    CIRIntDataPoint(long lIRLength, float const* pIR, long lLog2n, CLibFFT* pFFT, DSPSplitComplex scratch);
     virtual ~CIRIntDataPoint() = default;
 
     long m_lLength; // 2^log2n: the response is cut or filled with zeros
@@ -20,12 +20,8 @@ public:
 class CIRInterpolator
 {
 public:
-    enum EMode : long {
-        kTime = 0,
-        kPhase = 1,
-        kMeanPhase = 2,
-        kSumPhase = 3
-    }; // sums of phases, phases weighted by magnitude, or phases of summed spectra
+    // The last three: sums of phases, phases weighted by magnitude, phases of summed spectra
+    enum EMode : long { kTime = 0, kPhase = 1, kMeanPhase = 2, kSumPhase = 3 };
 
     CIRInterpolator(long lLog2n, long lMaxDataPoints);
     virtual ~CIRInterpolator() = default;

@@ -16,10 +16,8 @@ public:
     unsigned long GetNumFrames() const { return m_uFrames; }
     unsigned long GetLSPOrder() const { return m_uOrder; }
     double GetHopSizeSecs() const { return m_dHopSecs; }
-    float* GetLSPFormants(unsigned long uFrame)
-    {
-        return m_pLSPs ? &m_pLSPs[uFrame * m_uOrder] : nullptr;
-    } // cycles per sample, rising
+    // In cycles per sample, rising
+    float* GetLSPFormants(unsigned long uFrame) { return m_pLSPs ? &m_pLSPs[uFrame * m_uOrder] : nullptr; }
     float* GetLSPError(unsigned long uFrame) { return m_pErrors ? &m_pErrors[uFrame] : nullptr; }
     bool GetLPCFormants(unsigned long uFrame, float* pLPC); // order + 1 coefficients
 
@@ -32,8 +30,8 @@ public:
     // left
     static double LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs);
     static CFloatMatrix LPCToLSP(CFloatMatrix const& coeffs);
-    static bool LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder,
-                         double* pScratch); // scratch, if any: 8 * order + 10
+    // pScratch, if any: 8 * order + 10
+    static bool LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, double* pScratch);
     static void FillWithBlackman(double* pWindow, int iLength);
     static float Median(double const* pBegin, double const* pEnd);
     static void MakeSureLongEnough(double& dStart, double& dLength, double dMinimum);

@@ -17,9 +17,9 @@ class ILevelMeter : public ICGen
 public:
     virtual float GetRMS() = 0; // the first call starts the measurement
     virtual float GetAndResetPeak() = 0;
-    virtual void SetRMSTimes(long lMode, float fAttackMs,
-                             float fReleaseMs) = 0; // 0 as given; 1: 1000, 2: 125, 3: 35 and 1500 ms
-    virtual void SetISP(bool bOn) = 0;              // peaks between the samples
+    // Mode 0: the given times; 1: 1000 ms, 2: 125 ms, 3: 35 and 1500 ms
+    virtual void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs) = 0;
+    virtual void SetISP(bool bOn) = 0; // peaks between the samples
     virtual void ResetNoProcess() = 0;
     virtual void MarginReset() = 0;
     virtual void RMSMarginReset() = 0;

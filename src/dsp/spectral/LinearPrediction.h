@@ -15,8 +15,8 @@ public:
     void Alloc(); // forgets everything
     // By Burg's method, in single precision. More than the block or the model can bear is not asked of them.
     void BurgAlgorithm(float* pSamples, unsigned long uLength, int iOrder);
-    void Learn(float* pSamples, unsigned long uLength,
-               int iOrder = 0); // 0: the model's own order. Predict goes on behind the block.
+    // Order 0: the model's own. Predict goes on behind the block.
+    void Learn(float* pSamples, unsigned long uLength, int iOrder = 0);
     void Predict(float* pOut, unsigned long uCount);
 
     float const* Coefficients() const { return m_vCoeffs.data(); } // the prediction-error filter: 1, a1, ...

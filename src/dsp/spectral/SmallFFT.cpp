@@ -2,9 +2,10 @@
 #include <cmath>
 #include <utility>
 
+// Of single precision, widened
 namespace {
 constexpr double kTwoPi = 6.2831854820251465;
-} // single precision, widened
+}
 
 void CFFT::Setup(long lPoints)
 {

@@ -101,8 +101,8 @@ void CSpectrumAnalyzer::Process()
         StartAnew();
     const long lFrames = long(m_pProcData.m_lFrames), N = 1L << m_lNowOrder, lHop = std::max(N / m_lOverlap, 1L);
     const size_t uChannels = m_vChannels.size();
-    const bool bInTurn =
-        lFrames * long(uChannels) <= lHop; // short blocks do one channel each: all at once take too long
+    // Short blocks do one channel each: all at once take too long
+    const bool bInTurn = lFrames * long(uChannels) <= lHop;
     bool bAnalysed = false;
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, lHop - m_lPosition % lHop); // never beyond the ring's end

@@ -36,5 +36,5 @@ void Rectangular(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, float* 
 void Magnitude(const DSPSplitComplex* pA, float* pOut, unsigned int uCount, bool bPacked); // packed: the first is bin 0
 void Phase(const DSPSplitComplex* pA, float* pOut, unsigned int uCount, bool bPacked);     // packed: the first is 0
 void UnwrapPhase(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
-void PrincipalArgument(const DSPSplitComplex* pA, const DSPSplitComplex* pOut,
-                       unsigned int uCount); // from -pi to below pi, element 0 apart
+// From -pi to below pi; element 0 apart
+void PrincipalArgument(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);

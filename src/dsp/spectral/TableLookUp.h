@@ -45,10 +45,8 @@ public:
         iSize = m_iTableSize;
         return Cells(iTable) + 1;
     }
-    std::span<float> TableSpan()
-    {
-        return { m_vTables.data(), size_t(m_iTableSize) + 3 };
-    } // the first, with its guards
+    // The first table, with its guards
+    std::span<float> TableSpan() { return { m_vTables.data(), size_t(m_iTableSize) + 3 }; }
     void FinalizeTable();
 
     using CGen::Process;

@@ -56,8 +56,8 @@ public:
 class CDownSampler : public CRateSampler
 {
 public:
-    CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder,
-                 long lMode); // throws std::invalid_argument without frames
+    // Throws std::invalid_argument without frames
+    CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode);
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     long GetTargetBlockStart() override { return long(m_pProcData.m_lPosition) / m_lRatio; }

@@ -11,8 +11,8 @@ class VariSamplerateConverter
 public:
     VariSamplerateConverter(CProcData& procData, int iInputs, int iOutputs, int iSizeFactor);
 
-    void SetSamplerate(float fInternalFs,
-                       int iRampFrames); // at most the host's; a change glides (0: as long as the last one)
+    // At most the host's rate; a change glides (0 frames: as long as the last one)
+    void SetSamplerate(float fInternalFs, int iRampFrames);
     void Reset();
     int ConvertForward(float** ppIn, float** ppOut, int iChannels, int iFrames);
     void ConvertBackward(float** ppIn, float** ppOut, int iChannels, int iFrames);

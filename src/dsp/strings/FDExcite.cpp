@@ -9,8 +9,8 @@
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;
 static constexpr float kNotPlaced = -1e11f;
-static constexpr float kMostPush =
-    0.1f; // by which a contact moves the string in a sample: hard ones would go on growing
+// By which a contact moves the string in a sample at most: hard ones would go on growing
+static constexpr float kMostPush = 0.1f;
 static constexpr float kEndDrive = 0.0015f; // a stronger one would sound its overtones alone
 static float Cube(float f) { return f * f * f; }
 

@@ -24,11 +24,12 @@ public:
     {
         double m_dB0 = 0.0, m_dB1 = 0.0, m_dB2 = 0.0, m_dA1 = 0.0, m_dA2 = 0.0;
     };
+    // A Q, or a bandwidth in octaves
     struct TWidth
     {
         double m_dValue;
         bool m_bIsQ;
-    }; // Q, or the bandwidth in octaves
+    };
 
     // Designs for a frequency in hertz
     static TSection LowPass(float fFs, float fFreq, TWidth width);

@@ -16,10 +16,11 @@ public:
 private:
     static constexpr float kMost = 16.0f; // in the line: at full feedback the interpolation may add a little each round
     enum EMode : long { kBothSigns, kPositive, kNegative };
+    // A filter that is applied twice
     struct TDamping
     {
         float m_a = 0.0f, m_b0 = 1.0f, m_b1 = 0.0f;
-    }; // applied twice
+    };
     struct TChannel
     {
         CAlignedBuffer<float> m_vLine;

@@ -27,10 +27,11 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
+    // In cycles per sample, and cycles per unit of input and of output
     struct TVoice
     {
         float m_fStep, m_fDepth, m_fFeedback;
-    }; // cycles per sample; cycles per unit of input and of output
+    };
     float Level(long lChannel, long lFrom, long lFrames, long lStride);
 
     CProcData m_FollowerData; // the level is followed one control block at a time

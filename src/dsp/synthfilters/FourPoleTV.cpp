@@ -121,8 +121,8 @@ static float Saturate(float fIn, float fLevel)
 
 void C4poleTV::KeepStates(const float* pStates)
 {
-    const bool bSound =
-        std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]); // a damaged input doesn't stay
+    // A damaged input doesn't stay
+    const bool bSound = std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]);
     for (int s = 0; s < 5; ++s)
         m_afStates[s] = bSound ? pStates[s] : 0.0f;
     m_bSounds = true;

@@ -14,26 +14,27 @@ public:
     CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample,
               float** ppFadeBuffers, float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial);
 
-    CMMFilterType* SetTypeAndMode(
-        long lTypeAndMode);     // from the next block on; null: there is no such filter. May allocate.
+    // From the next block on; null: there is no such filter. May allocate.
+    CMMFilterType* SetTypeAndMode(long lTypeAndMode);
     void UpdateCurrentFilter(); // takes a new choice over at once; the audio thread's
     void SetCutoff(float f) { m_fCutoff = f; }
     void SetResonance(float f) { m_fResonance = f; }
     void SetDrive(float f) { m_fDrive = f; }
     void SetMix(float f) { m_fMix = f; } // 1 the filter alone
+    // Holds until the next choice of a type
     void SetResonanceGainComp(float f)
     {
         m_fGainComp = f;
         m_bNewGainComp = true;
-    } // until the next choice of a type
+    }
     void SetResonanceClamp(float f)
     {
         m_fClamp = f;
         m_bNewClamp = true;
     }
     void SetCompatMode(long l) { m_lCompatMode = l; }
-    void SetModulation(long lIndex,
-                       float* pBuffer) override; // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
+    // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
+    void SetModulation(long lIndex, float* pBuffer) override;
     static char const* GetName(long lTypeAndMode) { return CMMFilterCache::GetName(lTypeAndMode); }
     static char const* GetEnumName(long lTypeAndMode) { return CMMFilterCache::GetEnumName(lTypeAndMode); }
 
@@ -64,8 +65,8 @@ private:
     TShared<bool> m_bResetPending{ true }, m_bNewGainComp{ false }, m_bNewClamp{ false };
 
     CMMFilterCache m_Cache; // the control threads'
-    std::atomic<CMMFilterType*>
-        m_apModels[CMMFilterType::kNumTypes] = {}; // by type; a choice names the entry and the mode in it
+    // By type; a choice names the entry and the mode in it
+    std::atomic<CMMFilterType*> m_apModels[CMMFilterType::kNumTypes] = {};
     std::atomic<long> m_lChosen{ -1 };
     // The audio thread's
     long m_lApplied = -1, m_lJoined = -1; // the choice that runs, and the one that ran in the last block
@@ -75,8 +76,8 @@ private:
     float m_fStart = 1.0f; // share of the input that a new model gets
     float m_fMixNow = 0.0f;
     bool m_bMixJumps = true;
-    float m_afLast[kMaxChannels] = {},
-          m_afStep[kMaxChannels] = {}; // the last output; what is left of a step to a new model's
+    // The last output; what is left of a step to a new model's
+    float m_afLast[kMaxChannels] = {}, m_afStep[kMaxChannels] = {};
 
     float* m_apIn[kMaxChannels];
     float* m_apOut[kMaxChannels];

@@ -17,10 +17,11 @@
 template <class TModel, class TState> class CModelledFilter : public CMMFilterType
 {
 public:
+    // The level is that of the output
     struct TControls
     {
         float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f;
-    }; // the level: of the output
+    };
     struct TLaneControls
     {
         TFloat4 m_fCutoff, m_fResonance, m_fDrive, m_fLevel;

@@ -41,8 +41,8 @@ public:
                         fRamp = Modulated(2, m_fDrive, 1.0f, k);
             const float fHz = m_lCompatMode ? 440.0f * std::exp2(NoteOfCutoff(fCutoff) / 12.0f - 5.75f)
                                             : m_fFreqMin * std::pow(10.0f, fCutoff * m_fLogFreqRatio);
-            const float fStep =
-                std::min(std::max(0.0f, fHz * kCycle * m_pProcData.m_fInvFs), kCycle - 1.0f); // NaN becomes 0
+            // NaN becomes 0
+            const float fStep = std::min(std::max(0.0f, fHz * kCycle * m_pProcData.m_fInvFs), kCycle - 1.0f);
             for (long i = lStart; i < std::min(lStart + lBlock, lFrames); ++i) {
                 m_fPhase += fStep;
                 m_fPhase -= m_fPhase >= kCycle ? kCycle : 0.0f;

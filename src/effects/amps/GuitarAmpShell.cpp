@@ -237,9 +237,8 @@ void CGuitarAmpShell::SetRig(long lRig)
 void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
 {
     constexpr int kOldRig = 14;
-    static constexpr float kRigLevels[] = {
-        -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f
-    }; // dB since then
+    // By how many dB the rigs have changed since then
+    static constexpr float kRigLevels[] = { -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f };
     const COldSetting old(*this, pBlob, lSize);
     const bool bFirst = old.Header().version == 1;
     const bool bExpress = !FindSettingChunk(pBlob, lSize, kExpress).empty() ||

@@ -53,10 +53,8 @@ private:
     static constexpr long kPiece = 512;
     static constexpr long kNearest = 4;       // frames
     static constexpr long kShortestLoop = 32; // frames, of the tap that is fed back: the loop runs in such pieces
-    enum EBranch {
-        kHigh,
-        kLow
-    }; // passes; one behind the other, or side by side, which takes the band between them out
+    // Two passes, one behind the other, or side by side, which takes the band between them out
+    enum EBranch { kHigh, kLow };
 
     struct TFiltered
     {

@@ -21,10 +21,8 @@ private:
     bool IsLinked() const { return (WatchedPosition(kSwitch) != 0) != (WatchedPosition(kInverter) != 0); }
     int Partner(long lIndex) const; // -1: it has none
     static bool IsRight(int iWatched) { return (iWatched - kFirstPair) % 2 == 1; }
-    TShared<long>& Distance(int iWatched)
-    {
-        return m_vDistances[size_t(iWatched - kFirstPair) / 2];
-    } // right minus left
+    // The right value minus the left one
+    TShared<long>& Distance(int iWatched) { return m_vDistances[size_t(iWatched - kFirstPair) / 2]; }
     void Measure(int iPartner);
 
     std::vector<TShared<long>> m_vDistances;

@@ -26,8 +26,8 @@ public:
         bool m_bCrushes = true;                   // false: all bits and frames are left
     };
 
-    CBitcrusher(float fFs, long lChannels, long lMaxFrames,
-                bool bOversampling); // throws std::logic_error without frames
+    // Throws std::logic_error without frames
+    CBitcrusher(float fFs, long lChannels, long lMaxFrames, bool bOversampling);
 
     // As above, and the share of the result, 0 to 1
     long Coefficients(float fDrive, float fClipLevel, float fClipMode, float fBits, float fDownsampling, float fMix);

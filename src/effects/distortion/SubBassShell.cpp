@@ -32,10 +32,8 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kWet, kRatioLow, kCenterLow }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override
-    {
-        return kRemembersLoudness;
-    } // it makes one wave of several, from any on
+    // It makes one wave of several, from any on
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; }
 
     long OnSetup() override
     {

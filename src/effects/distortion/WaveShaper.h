@@ -44,8 +44,8 @@ public:
     void SetOversampling(long lFactor) { m_bOversampling = lFactor > 1; } // 1 or 2
     void SetKeepsLatency(bool bKeeps) { m_bKeepsLatency = bKeeps; }       // as late without oversampling as with it
 
-    static float Evaluate(eWSType eType, float x, float fGain,
-                          float fShape); // one sample, for pictures; both from -1 to 1
+    // One sample, for pictures; in and out from -1 to 1
+    static float Evaluate(eWSType eType, float x, float fGain, float fShape);
 
 private:
     // Everything that glides

@@ -13,16 +13,16 @@ class CAdLimit : public CBasicFX
 public:
     struct TLevels
     {
-        float m_aInput[2] = { kNoLevel, kNoLevel },
-              m_aOutput[2] = { kNoLevel, kNoLevel }; // dB, the highest since the last call
+        // In dB, the highest since the last call
+        float m_aInput[2] = { kNoLevel, kNoLevel }, m_aOutput[2] = { kNoLevel, kNoLevel };
         float m_aPeak[2] = { kNoLevel, kNoLevel };
-        float m_fSecondsAgo,
-            m_fOptimalOffset; // since the last block; the look-ahead in seconds that knows all half-waves
+        // Since the last block; the look-ahead in seconds that knows all half-waves
+        float m_fSecondsAgo, m_fOptimalOffset;
         unsigned long m_uValid;
     };
 
-    CAdLimit(float fFs, long lChannels, long lMaxFrames,
-             bool bTruePeakCapable); // throws std::logic_error above 2 channels
+    // Throws std::logic_error above 2 channels
+    CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCapable);
 
     long GetProcessDelay() override { return m_lDelay; } // with true peaks, 10 ms more come from their limiter
     void Reset() override;
@@ -54,8 +54,8 @@ private:
         float m_fPeak = 0.0f, m_fLast = 0.0f; // of the half-wave at hand; the last sample
         long m_lAge = 0;                      // frames since it began
         float m_fBlockPeak = 0.0f;
-        TShared<float> m_fShownPeak{ 0.0f }, m_fInputLevel{ kNoLevel },
-            m_fOutputLevel{ kNoLevel }; // dB; none since the editor took them
+        // In dB; none since the editor took them
+        TShared<float> m_fShownPeak{ 0.0f }, m_fInputLevel{ kNoLevel }, m_fOutputLevel{ kNoLevel };
         std::unique_ptr<CLimiter> m_pTruePeak;
         std::unique_ptr<CLevelMeter> m_pInputMeter, m_pOutputMeter;
     };

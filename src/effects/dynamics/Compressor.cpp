@@ -99,8 +99,8 @@ void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
     }
     if (lIndex >= 0 && lIndex < long(channel.m_afParams.size()))
         channel.m_afParams[lIndex] = fValue;
-    const unsigned uAwake =
-        m_uAwake.fetch_add(0, std::memory_order_acq_rel); // a model that wakes later finds the value
+    // A model that wakes later finds the value
+    const unsigned uAwake = m_uAwake.fetch_add(0, std::memory_order_acq_rel);
     for (size_t i = 0; i < eNumTypes; ++i)
         if (uAwake >> i & 1)
             channel.m_apModels[i]->Coefficients(lIndex, fValue);

@@ -52,8 +52,8 @@ public:
     float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
     float GetInputLevel(long lChannel) { return m_vChannels[lChannel].m_Input.Take(); }
     float GetOutputLevel(long lChannel) { return m_vChannels[lChannel].m_Output.Take(); }
-    float GetSCAction(
-        long lChannel); // how much of its group's gain a channel makes: 0 to 1; the number of channels restarts
+    // How much of its group's gain a channel makes: 0 to 1; the number of channels restarts
+    float GetSCAction(long lChannel);
     void ResetDisplays();
     void GainRedCurve(long lChannel, float* pGains, float* pLevels, long lCount)
     {
@@ -99,8 +99,8 @@ private:
         // The audio thread's
         int m_iRunningType = eLP;
         CGlide m_Wet{ 0, 1.0f }, m_Dry, m_Bypassed, m_Listening; // what is heard
-        long m_lHeard =
-            -1; // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
+        // How a leader made the last block's key: with how many filters, and the mode; -1: there was none
+        long m_lHeard = -1;
         bool Listens() const { return m_lFilterState == kFilterListen || m_Listening.Value() > 0.0f; }
         bool Filters() const { return m_lFilterState != kFilterOff || m_Listening.Value() > 0.0f; }
         long m_lLeader = -1;       // in the last block; -1: there was none

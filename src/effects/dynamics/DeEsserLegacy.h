@@ -7,26 +7,29 @@ class CDeEsserLegacy final : public CBasicFX
 {
 public:
     enum EMonitor : int { kOff, kDetector, kSuppressor, kSensitivity };
+    // In dB, %, Hz, Hz, ms
     struct TValues
     {
         float m_fSuppression, m_fSensitivity, m_fSuppressorHz, m_fDetectorHz, m_fSmoothing, m_fMonitor;
-    }; // dB, %, Hz, Hz, ms
-    // A band pass of second order with 0 dB at its centre; each filter is two of them in series
+    };
+    // A band pass of second order with 0 dB at its centre; each filter is two of them in series. The tangent is that of
+    // half the centre's angle per sample, the damping 1 / Q.
     struct TBand
     {
         float m_fTan, m_fDamping;
-    }; // of half the centre's angle per sample; 1 / Q
+    };
+    // Depth -1 takes everything
     struct TDesign
     {
         TBand m_Detector, m_Suppressor;
         float m_fDepth, m_fSensitivity;
-    }; // depth: -1 takes everything
+    };
 
     CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     static TDesign Design(TValues const& values, float fFs);
-    long Coefficients(TValues const& values,
-                      float fFs); // audio thread; kOutOfRange when a value was out of range and was clamped
+    // On the audio thread; kOutOfRange when a value was out of range and was clamped
+    long Coefficients(TValues const& values, float fFs);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     bool GetActivity() const { return m_bActive; } // whether any channel cuts
@@ -40,10 +43,11 @@ private:
     {
         TFloat4 m_vScale, m_vTan, m_vDamping;
     };
+    // The state of a state-variable filter, which bears any movement
     struct TStage
     {
         TFloat4 m_v1 = {}, m_v2 = {};
-    }; // of a state-variable filter, which bears any movement
+    };
 
     TCoeffs m_Target{}, m_Now{};
     TStage m_First, m_Second;

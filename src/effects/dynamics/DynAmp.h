@@ -12,10 +12,8 @@ public:
     void SetReleaseTime(float fMs);
     void SetReleaseFrames(long long llFrames) { SetReleaseTime(float(llFrames) * 1000.0f / m_fFs); }
     void SetReleaseTimeMin(float fMs) { m_fMinReleaseMs = fMs; }
-    float GetReleaseRatio() const
-    {
-        return m_fReleaseMs > 0.0f ? m_fMinReleaseMs / m_fReleaseMs : 0.0f;
-    } // the least over the present one
+    // The least release over the present one
+    float GetReleaseRatio() const { return m_fReleaseMs > 0.0f ? m_fMinReleaseMs / m_fReleaseMs : 0.0f; }
     void SetDefaultCurve(int iType, float fExponent)
     {
         m_iCurve = iType;

@@ -24,11 +24,12 @@ protected:
         const float f = fLevel - kFrom, fOver = std::max(0.0f, fLevel - 1.0f), fBend = f * f * f - fKnee;
         return fRatioFactor * (fLevel > kFrom && fLevel <= kTo && fBend > fOver ? fBend : fOver);
     }
+    // A damaged input counts as a loud one
     static float Level(float f)
     {
         f = std::abs(f);
         return f < 1e6f ? f : 1e6f;
-    } // a damaged input is a loud one
+    }
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
     template <class F> void Follow(F&& gain); // a block of the models whose gain is a function of the state

@@ -35,8 +35,8 @@ public:
             const float fLevel = bPeak ? std::max(std::abs(l), std::abs(r)) : std::max(fSmoothL, fSmoothR);
             m_fEnvelope =
                 fLevel > m_fEnvelope ? m_fEnvelope + fAttack * (fLevel - m_fEnvelope) : m_fEnvelope * fRelease;
-            const float fOver =
-                6.0f * ExactLog2(std::max(m_fEnvelope, 1e-20f)) - fThreshold; // a factor of 2 counts as 6 dB
+            // A factor of 2 counts as 6 dB
+            const float fOver = 6.0f * ExactLog2(std::max(m_fEnvelope, 1e-20f)) - fThreshold;
             const float fBend = fOver + 0.5f * fWidth;
             const float fDB = fBend <= 0.0f    ? 0.0f
                               : fBend < fWidth ? 0.5f * fSlope * fBend * fBend / fWidth

@@ -22,8 +22,8 @@ public:
         eCoeffTruePeak, eCoeffMode
     };
 
-    CLimiter(CProcData& procData, int iChannels,
-             bool bAllowTruePeak); // throws std::logic_error for a block size of 0 or above 8192
+    // Throws std::logic_error for a block size of 0 or above 8192
+    CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak);
 
     // dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Values out of range are clamped.
     long Coefficients(eCoeffIndex eIndex, float fValue);
@@ -42,10 +42,8 @@ public:
     long DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const;
     long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
     long RegionGate() const { return m_lRegionGate; } // frames that the release needs
-    float GetInputLevel_dB(int iChannel)
-    {
-        return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f));
-    } // since the last call
+    // The highest since the last call
+    float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f)); }
     float GetBlockMinGain() const { return m_fBlockMinGain; }
     float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset
     float GetReductionFloor() const { return m_fReductionFloor; } // dB; less is rounding

@@ -24,8 +24,8 @@ public:
     }
     float Expand(float const& x)
     {
-        m_fAverage =
-            std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage)); // in this order: NaN doesn't stay
+        // In this order: NaN doesn't stay
+        m_fAverage = std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage));
         return x * m_fAverage / kUnity;
     }
 

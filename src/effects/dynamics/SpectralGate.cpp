@@ -22,8 +22,8 @@ long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, f
     CRangeCheck clamp;
     const auto level = [&](float fDB) { return GainFromDb(clamp(fDB, -100.0f, 20.0f)); };
     fFs = clamp(fFs, 11000.0f, 400000.0f);
-    const float fMagnitude =
-        float(kSize) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f) + 6.0f); // a bin is twice the plain sum
+    // A bin is twice the plain sum
+    const float fMagnitude = float(kSize) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f) + 6.0f);
     m_fThreshold = fMagnitude * fMagnitude;
     m_fBelow = level(fBelow);
     m_fAbove = level(fAbove);

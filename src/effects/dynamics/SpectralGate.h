@@ -10,8 +10,8 @@ class CSpectralGate final : public CBasicFX
 public:
     static constexpr long kSize = 1024, kHop = kSize / 2, kDelay = kSize;
 
-    CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost,
-                  long lMaxFrames); // throws std::invalid_argument for other channels
+    // Throws std::invalid_argument for other channels
+    CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     // dB, dB, dB, Hz, % of the sample rate, %, % of the sample rate, %, dB, dB, dB, Hz. Audio thread.
     // kOutOfRange when a value was out of range and was clamped.

@@ -153,9 +153,8 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kMode) {
-            static __KolxNumber const* const s_apNumbers[] = {
-                KolxNumberWithLong(0), KolxNumberWithLong(1)
-            }; // made once: this may be the audio thread
+            // Made once: this may be the audio thread
+            static __KolxNumber const* const s_apNumbers[] = { KolxNumberWithLong(0), KolxNumberWithLong(1) };
             const float f = CtrlValue(kMode);
             BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
         } else if (lIndex == kDefeatGroups ||
@@ -193,8 +192,8 @@ public:
         case kLFERatio: {
             C const* const pController = GetController(int(lIndex));
             long lPosition = pController->GetPosition();
-            pController->MapValueToFaderPos(f,
-                                            lPosition); // of several that show the same ratio, the one that is loaded
+            // Of several positions that show the same ratio, the one that is loaded
+            pController->MapValueToFaderPos(f, lPosition);
             set(Param::kRatioPosition, float(lPosition) / float(pController->GetMaxPosition()));
             set(Param::kRatio, f);
             return;

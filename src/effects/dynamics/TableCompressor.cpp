@@ -247,8 +247,8 @@ static float MeasuredRise(TMeasured const& unit, long lColumn, float fRow)
     const auto c = size_t(lColumn);
     const float fLower = (unit.m_aOutput[1][c] - unit.m_aOutput[2][c]) / kStep,
                 fUpper = (unit.m_aOutput[0][c] - unit.m_aOutput[1][c]) / kStep;
-    const float fMiddle =
-        fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f; // no higher than both neighbours
+    // No higher than both neighbours
+    const float fMiddle = fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f;
     const float fTop = 1.5f * fUpper - 0.5f * fMiddle;
     const bool bUpper = fRow > kStep;
     const float t = (fRow - (bUpper ? kStep : 0.0f)) / kStep;

@@ -9,8 +9,8 @@
 class CZestCompressor : public CGenXFade
 {
 public:
-    CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs,
-                    float fFadeOutMs); // 1 or 2 channels
+    // 1 or 2 channels
+    CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);
 
     void SetComp(float fAmount) { m_fAmount = fAmount; }     // 0 to 1
     void SetRelease(float fUnit) { m_fReleaseUnit = fUnit; } // 0 to 1

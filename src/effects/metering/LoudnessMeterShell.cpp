@@ -64,8 +64,8 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (lIndex == kRestart &&
-            CtrlValue(kRestart) > 0.0f) // shows at once; the meter itself begins with its next block
+        // The restart shows at once; the meter itself begins with its next block
+        if (lIndex == kRestart && CtrlValue(kRestart) > 0.0f)
             m_pFX->ResetIntegrationAndRange();
     }
     void EngineChange(long lIndex, float fValue) override

@@ -6,8 +6,8 @@
 class CVolume : public CBasicFX
 {
 public:
-    CVolume(float fFs, long lInputs, long lOutputs,
-            long lMaxFrames); // throws std::invalid_argument without inputs or outputs
+    // Throws std::invalid_argument without inputs or outputs
+    CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames);
 
     // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and
     // reported.

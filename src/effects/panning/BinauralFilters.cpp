@@ -123,8 +123,8 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
     for (size_t k = 0; k <= uHalf; ++k) {
         const TComplex aSame[2] = { aavWays[0][0][k], aavWays[1][1][k] };
         const float fHz = float(k) * fFs / float(lLength);
-        const TComplex care =
-            1.0f - 0.1f / TComplex(1.0f, fHz / 300.0f); // both ears hear the lows alike: they would never end
+        // Both ears hear the lows alike: they would never end
+        const TComplex care = 1.0f - 0.1f / TComplex(1.0f, fHz / 300.0f);
         const TComplex aCross[2] = { care * aavWays[0][1][k] / aSame[0], care * aavWays[1][0][k] / aSame[1] };
         const float fTop = std::clamp((21000.0f - fHz) / 3000.0f, 0.0f, 1.0f); // nothing was measured higher up
         const TComplex turn = std::polar(fTop,

@@ -169,8 +169,8 @@ void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFro
     const auto fRest = float(tap.m_dDelay - double(lDelay));
     if (dSpeed == 0.0 && fRest == 0.0f)
         return channel.m_Line.ReadAtPosition(m_lWrite + lFrom - lDelay, pOut, lFrames);
-    const auto fSpeed =
-        float(std::min(dSpeed, (tap.m_dDelay - kNearest) / double(lFrames))); // never ahead of the sound
+    // Never ahead of the sound
+    const auto fSpeed = float(std::min(dSpeed, (tap.m_dDelay - kNearest) / double(lFrames)));
     alignas(64) float aShifts[kPiece];
     for (long i = 0; i < lFrames; ++i)
         aShifts[i] = fSpeed * float(i + 1) - fRest;

@@ -65,10 +65,8 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kSemitones, kCents, kMix }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kMode); }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override
-    {
-        return kRemembersLoudness;
-    }                                      // the taps stand where all sounds led them
+    // The taps stand where all sounds led them
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; }
     long SetControlsForBusUsage() override // only the shifted sound
     {
         GetController(kMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);

@@ -75,10 +75,8 @@ public:
     long GetNumControllers() const override { return 11; }
     std::vector<int> GetMostImportantParameterIDs() override { return { 3, 4 }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override
-    {
-        return m_bInstrument ? unsigned(kOwnTimeGrid) : 0u;
-    } // notes turn knobs
+    // Notes turn knobs
+    unsigned GetPeculiarities() const override { return m_bInstrument ? unsigned(kOwnTimeGrid) : 0u; }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
 
     long OnSetup() override

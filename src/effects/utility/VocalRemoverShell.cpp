@@ -27,10 +27,8 @@ public:
         SetPluginInfo(EPlugInID(348), 0, s_pUnderDevelopmentPath, nullptr);
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        return s_aptMonoAndStereo + 1;
-    } // one side has no centre
+    // One side has no centre
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoAndStereo + 1; }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }

@@ -20,8 +20,8 @@ enum EDS1Param : int {
     kTempOnOffAction = 13216, kTempOnOffFrom, kTempOnOffTo, kTempVoice, kTrigMenu, kVelGateMenu, kOffsetMenu,
     kPatternMenu, kNumDS1Params
 };
-inline constexpr int kMirror = 11000,
-                     kStepOffsets = 11800; // before the places of the selected drum, and how steps move it
+// What comes before the places of the selected drum, and how steps move it
+inline constexpr int kMirror = 11000, kStepOffsets = 11800;
 
 // Texts of menus that change, or that the layout decides. They live as long as the menus.
 struct TDS1Texts

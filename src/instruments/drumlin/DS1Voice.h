@@ -307,8 +307,8 @@ private:
     TSampleList const* m_pSamples = nullptr;
     float m_afLayerVel[2] = { 0.0f, 1.0f };
     bool m_bStereoSamples = false;
-    bool m_abWide[2] = {},
-         m_bWide = false; // in the block at hand: which oscillators have two sides, and whether any has
+    // In the block at hand: which oscillators have two sides, and whether any has
+    bool m_abWide[2] = {}, m_bWide = false;
     TSend m_aaSend[kNumPaths][kNumSources];
     float m_afSourceGain[kNumSources] = {};
     CGlide m_aLevel[kNumSources];

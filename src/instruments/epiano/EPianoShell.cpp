@@ -96,10 +96,8 @@ public:
         return kList;
     }
     long GetNumControllers() const override { return kNumParams; }
-    unsigned GetPeculiarities() const override
-    {
-        return kOwnTimeGrid;
-    } // notes keep to a grid that begins with the block
+    // Notes keep to a grid that begins with the block
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     long GetNumUsedVoices() override { return m_pPiano ? m_pPiano->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pPiano ? m_pPiano->GetMaxNumVoicesInUse(bReset) : -1; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }

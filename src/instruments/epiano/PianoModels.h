@@ -4,8 +4,8 @@
 
 // The electric pianos that there are. Settings store their numbers; the last one is for hosts that ask for it.
 namespace pianos {
-constexpr int kNumModels = 20, kFirstMeasured = 15,
-              kHidden = 19; // measured ones have a firm hammer and richer partials
+// Measured ones have a firm hammer and richer partials
+constexpr int kNumModels = 20, kFirstMeasured = 15, kHidden = 19;
 
 struct TVoicing
 {

@@ -78,8 +78,8 @@ private:
         TResonator m_Retired; // the bar before it was struck again
         TFloat8 m_vFade = {}, m_vFadeStep = {};
         TFloat8 m_vStiffening = {}, m_vInteraction = {};
-        TFloat8 m_vDamped = {}, m_vClamp = {}, m_vPush = {},
-                m_vPushWeight = {}; // the first: 1 once the damper lies on it
+        // The first: 1 once the damper lies on it
+        TFloat8 m_vDamped = {}, m_vClamp = {}, m_vPush = {}, m_vPushWeight = {};
         TFilter m_Thump, m_Coil;
         TFloat8 m_vOffset = {}, m_vRest = {}, m_vAdds = {}; // the last two: the pickup's output at rest; partials too
         TFloat8 m_vDifference = {}, m_vLast = {};

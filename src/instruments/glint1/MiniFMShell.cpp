@@ -93,10 +93,8 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kIntensity, kEnvToFM }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override
-    {
-        return kOwnTimeGrid;
-    } // notes keep to a grid that begins with the block
+    // Notes keep to a grid that begins with the block
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     long GetSpecialControl(TSpecialControl e) const override
     {
         return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kChannelBendRange : -1;

@@ -11,8 +11,9 @@ using C = CCTRLController;
 
 static constexpr float kNoParameter = 1.0e30f;
 static constexpr uint32_t kMarker = 0x58585846, kLegacyMarker = 0x56313161, kTable = 0x57545031, kOrder = 0x574D5031;
+// Those of other synthesizers
 static constexpr uint32_t kOthers[] = { 0x58585858, 0x58585859, 0x5858585A, 0x58585841, 0x58585842,
-                                        0x58585843, 0x48535831, 0x58585844, 0x58585845 }; // those of other synthesizers
+                                        0x58585843, 0x48535831, 0x58585844, 0x58585845 };
 static constexpr long kChunkHead = 8, kHeader = long(sizeof(tSetHeader));
 
 template <class T> static T ReadAt(void const* p, long lOffset)

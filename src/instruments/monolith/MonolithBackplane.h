@@ -61,10 +61,8 @@ public:
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
     bool PedalRecords() const;                     // then it doesn't hold notes
     CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[m_lSet][iVoice]; }
-    void SetRenderMode(long lMode)
-    {
-        m_lWantedMode = lMode;
-    }                                             // for new notes; those that sound fade out where it matters
+    // For new notes; those that sound fade out where it matters
+    void SetRenderMode(long lMode) { m_lWantedMode = lMode; }
     void SoftenModulation() { m_bSoften = true; } // notes that sound follow what has just been set within 20 ms
     void SetGUIOpen(bool bOpen);                  // any thread
     void SetLevel(float fGain) { m_fLevel = fGain; }

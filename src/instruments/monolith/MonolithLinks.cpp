@@ -118,8 +118,8 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
     const bool bBody = long(fValue) != 0;
     if ((eq.SetModel(long(fValue)) != 0) == bBody)
         return;
-    const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f,
-                                 bBody ? 0.5f : 0.69f }; // they mean something else now
+    // The equalizer's knobs mean something else now
+    const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f, bBody ? 0.5f : 0.69f };
     for (long k = 0; k < 4; ++k)
         Set(kEQLow + k, afDefaults[k]);
 }

@@ -521,8 +521,8 @@ void CMonolithVoice::CalcFilterCutoff(bool bAtOnce)
                       bAtOnce);
 }
 
-template <class TEnv>
-static void SetSustainMode(TEnv& env, long lMode) // as the menu counts: finish, sustain, three loops
+// Modes as the menu counts: finish, sustain, three loops
+template <class TEnv> static void SetSustainMode(TEnv& env, long lMode)
 {
     env.SetStopMode(lMode == 0 ? TEnv::kIgnoreStop : TEnv::kReleaseAtStop);
     env.SetLoopMode(lMode >= 2 && lMode <= 4 ? lMode - 1 : TEnv::kNoLoop);

@@ -27,10 +27,11 @@ public:
     // What was found in the latest spectrum with events, for editors
     struct TFound
     {
+        // Levels from 0 to 1
         struct TNote
         {
             float m_fHz, m_fLevel;
-        }; // level 0 to 1
+        };
         long m_lCount = 0;
         std::array<TNote, kVoices> m_aNotes{};
     };

@@ -68,8 +68,8 @@ private:
     std::unique_ptr<COrganManual> m_apManuals[organ::kManuals];
     TShared<long> m_alChannels[organ::kManuals] = { TShared<long>(0), TShared<long>(1), TShared<long>(2) };
     long m_alTranspose[organ::kManuals] = {};
-    long m_lKeyboardMode = kSingle, m_lPedalSplit = 36, m_lUpperSplit = 60,
-         m_lLearn = 0; // a parameter that learns a key
+    // m_lLearn: a parameter that learns a key
+    long m_lKeyboardMode = kSingle, m_lPedalSplit = 36, m_lUpperSplit = 60, m_lLearn = 0;
     bool m_bPresetKeys = true;
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };

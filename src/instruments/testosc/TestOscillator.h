@@ -36,10 +36,8 @@ public:
 
     // Any thread
     void PrepareWaveform(int iWaveform); // makes what takes long, before the waveform is chosen
-    float GetSweepFrequency() const
-    {
-        return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f;
-    }                                                    // 0: no sweep
+    // 0: no sweep
+    float GetSweepFrequency() const { return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f; }
     bool TakeSweepEnd() { return m_bSweepEnded.Take(); } // a single sweep has come to its end
 
 private:

@@ -12,16 +12,8 @@ struct TVela1Settings
     enum EWave : int { kTriangle, kSawtooth, kPulse }; // from kPulse on: 50 %, and half a percent less for each
     enum ESubWave : int { kOctaveSquare, kPulse25, kSquare, kSteps1, kSteps2, kSubOff, kNoise, kExternal };
     enum EAmpMode : int { kAR, kADSR, kGate };
-    enum ETarget : int {
-        kPitch,
-        kPulseWidth,
-        kMix,
-        kCutoff,
-        kResonance,
-        kAmp,
-        kFilterFM,
-        kLfoAmount
-    }; // the last two: the envelope's
+    // The last two are the envelope's
+    enum ETarget : int { kPitch, kPulseWidth, kMix, kCutoff, kResonance, kAmp, kFilterFM, kLfoAmount };
     struct TRange
     {
         float m_fSoft, m_fHard;

@@ -268,8 +268,8 @@ void CMurmurSynthiShell::ControllerChange(CCTRLController*)
     if (vocoder.m_eOut == CMurmur::kCarrier)
         vocoder.m_fLevel = std::min(vocoder.m_fLevel, 0.0f);
     m_pVocoder->Set(vocoder);
-    SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel)
-                                                      : 1.0f); // once more: songs have it so
+    // Once more: songs have it so
+    SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel) : 1.0f);
     const int iEnsemble = int(Engine(kEnsemble));
     m_pEnsemble->Coefficients({ .m_fMix = iEnsemble ? 50.0f : 0.0f,
                                 .m_fDepth = iEnsemble == 2 ? 20.0f : 23.0f,

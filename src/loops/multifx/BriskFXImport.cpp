@@ -39,10 +39,8 @@ static float WholeNotes(float fRate)
     const float fNumerator = std::floor(fRate);
     return fNumerator / std::round(1000.0f * (fRate - fNumerator));
 }
-static int Scaled(float f, int iMost)
-{
-    return std::clamp(int((1.0f - f) * float(iMost)), 0, iMost);
-} // the longest at 0
+// The longest is at 0
+static int Scaled(float f, int iMost) { return std::clamp(int((1.0f - f) * float(iMost)), 0, iMost); }
 
 struct CBriskFXShell::TImport
 {

@@ -53,8 +53,8 @@ public:
 
     // Hosts call these by name, to bring libraries of presets up to date
     bool IsLegacySettingType(tSetHeader const& header) const;
-    unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob,
-                                                          long lSize); // for delete[]; null: it is none
+    // To be freed with delete[]; null: it is none
+    unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize);
     // Of a preset of the predecessor: some depend on others of the one that was loaded last
     float ConvertLegacyParameter(float fValue, long lIndex, bool bFirstVersion);
 

@@ -33,10 +33,8 @@ struct MonophonicRange
 struct InstrumentState
 {
     enum EPolyphony : int { kMonophonicPerRange, kMonophonic, kPolyphonic };
-    enum ERemapping : int {
-        kPlayTranslated,
-        kObserveTranslated
-    }; // what a range's offset moves: notes, or only what modifiers see
+    // What a range's offset moves: notes, or only what modifiers see
+    enum ERemapping : int { kPlayTranslated, kObserveTranslated };
 
     static constexpr size_t kMaxRanges = 128;
 

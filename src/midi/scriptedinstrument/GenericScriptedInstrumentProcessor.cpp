@@ -232,8 +232,8 @@ void C::ProcessMIDI(long lPosition, long lFrames)
     for (int i = 0; i <= kBend && m_iMoving > 0; ++i) {
         TController& controller = m_aControllers[i];
         const long lStop = controller.m_lTime + long(kRest * double(m_fSampleRate));
-        if (!controller.m_bMoving ||
-            (lStop >= lPosition + lFrames && controller.m_lTime <= lNow)) // else the host went back
+        // A time later than now: the host went back
+        if (!controller.m_bMoving || (lStop >= lPosition + lFrames && controller.m_lTime <= lNow))
             continue;
         controller.m_bMoving = false;
         --m_iMoving;

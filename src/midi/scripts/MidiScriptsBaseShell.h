@@ -28,8 +28,8 @@ public:
 
     // Under the script lock
     virtual void CallProcessorProcessMidi(long lPosition, long lFrames);
-    virtual bool CreateAndAddController(
-        long lID); // from the processor's description; false when there is nothing to show
+    // Made from the processor's description; false when there is nothing to show
+    virtual bool CreateAndAddController(long lID);
     virtual void DeleteDependenciesForScriptControls();
     virtual bool UseExtendedControlSelection() const { return false; } // targets may be more than controllers
 

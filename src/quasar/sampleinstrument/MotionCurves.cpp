@@ -303,8 +303,8 @@ void SampleQuasarPreset::moveMotionLoopEnd(int iCurve, int iEnd)
 
 void SampleQuasarPreset::setMSEGDurationFromParamValue(float fValue)
 {
-    constexpr float kShortest =
-        1.0f / MotionRecorder::kFramesPerSecond; // from none, curves couldn't be stretched again
+    // From none, curves couldn't be stretched again
+    constexpr float kShortest = 1.0f / MotionRecorder::kFramesPerSecond;
     const float fLength = std::max(getMotionSeconds(fValue), kShortest);
     editMotionLoops([&](MsegSettings& mseg, int) {
         const float fFirst = mseg.envelope.minX();

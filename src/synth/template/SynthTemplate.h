@@ -40,8 +40,8 @@ public:
         CSynthTemplateVoice* p = this;
         Process(1, 1, &p);
     }
-    void Process(long lStride, long lCount,
-                 CSynthTemplateVoice** ppVoices); // side by side; then there are four pointers in any case
+    // Voices side by side; then there are four pointers in any case
+    void Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices);
 
 private:
     template <class F> static void Group(long lStride, long lCount, CSynthTemplateVoice** ppVoices, F&& node);

@@ -102,8 +102,8 @@ TEST_CASE("First-order passes: 3 dB at the frequency, 6 dB per octave and sectio
             CHighPass high(48000.0f, 2, 2);
             CLowPass low(48000.0f, 2, 2);
             CFirstOrderPass& fx = bHigh ? static_cast<CFirstOrderPass&>(high) : low;
-            CHECK(fx.Coefficients(1000.0f, float(iOrder) + 0.7f * (iOrder < 12), 20.0f) ==
-                  kOutOfRange); // not processed yet: no time
+            // Not processed yet: no time
+            CHECK(fx.Coefficients(1000.0f, float(iOrder) + 0.7f * (iOrder < 12), 20.0f) == kOutOfRange);
             const std::vector<float> v = ImpulseOf(fx, 16384, 2);
             CHECK(std::abs(ResponsedB(v, 1000.0) + 3.0) < 0.6);
             const double dFar = bHigh ? 50.0 : 10000.0;

@@ -91,9 +91,8 @@ TEST_CASE("Synth filter node: no change clicks")
                 filter.SetDrive(c.m_fDrive);
             }
             for (size_t i = 0; i < 64; ++i)
-                vIn[i] =
-                    0.5f *
-                    float(std::cos(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i))); // a peak at the change
+                // A peak at the change
+                vIn[i] = 0.5f * float(std::cos(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));
             data.BeginBlock(64);
             filter.Process();
             vAll.insert(vAll.end(), vOut.begin(), vOut.end());

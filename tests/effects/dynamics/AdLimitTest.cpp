@@ -85,8 +85,8 @@ TEST_CASE("Adaptive limiter: true peaks switch at the same time in blocks of any
 TEST_CASE("Adaptive limiter: another look-ahead doesn't click while half-waves are bent")
 {
     TAdLimit fx(50, false);
-    const std::vector<float> v =
-        Sum(Sine(96000, 90.0f, 1.5f), Sine(96000, 223.0f, 1.0f)); // every half-wave has its own peak
+    // Every half-wave has its own peak
+    const std::vector<float> v = Sum(Sine(96000, 90.0f, 1.5f), Sine(96000, 223.0f, 1.0f));
     std::vector<float> out;
     for (size_t i = 0; i < v.size(); i += 9600) {
         const std::vector<float> part = Run(fx, { { v.begin() + long(i), v.begin() + long(i) + 9600 } })[0];

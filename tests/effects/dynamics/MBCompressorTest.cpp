@@ -43,8 +43,8 @@ TEST_CASE("each band compresses its own range, automatic make-up brings full sca
     TBands bands = Bands(2.0f, 2.0f);
     fx.Coefficients(4, 0, 0, bands.data(), 0);
     fx.Reset();
-    CHECK(dB(Run(fx, { Sine(96000, 40.0f, 0.01f) })[0]) ==
-          doctest::Approx(-30.0f).epsilon(0.02)); // below the threshold 10 dB up
+    // What lies below the threshold comes up by 10 dB
+    CHECK(dB(Run(fx, { Sine(96000, 40.0f, 0.01f) })[0]) == doctest::Approx(-30.0f).epsilon(0.02));
     fx.Reset();
     // A sine's detector reads 3 dB less than its peak: 1.5 dB more come out
     CHECK(dB(Run(fx, { Sine(96000, 40.0f, 1.0f) })[0]) == doctest::Approx(1.5f).epsilon(0.5));

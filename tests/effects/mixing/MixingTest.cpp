@@ -174,8 +174,8 @@ TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothin
         CHECK(to.m_vOut[c].back() == (c == 0 || c == 1 || c == 6 ? 0.5f : 0.0f));
 
     const std::vector<char> vBefore = SettingOf(*to);
-    for (const auto& [uAt, uValue] :
-         { std::pair(24u, 0x7FFFFFFFu), { 29u, 2u }, { 33u, 0x7FFFFFFFu } }) { // length, version, count
+    // The length, the version, the count
+    for (const auto& [uAt, uValue] : { std::pair(24u, 0x7FFFFFFFu), { 29u, 2u }, { 33u, 0x7FFFFFFFu } }) {
         std::vector<char> vBad = v;
         std::memcpy(vBad.data() + uAt, &uValue, 4);
         CHECK(to->SetSettings(vBad.data(), long(vBad.size()), 0, nullptr) != 0);

@@ -28,9 +28,8 @@ TEST_CASE("Tremolo: loud for the set part of a cycle, the other side while it is
 TEST_CASE("Tremolo: wherever the song starts, a synced one stands as if it had played from the beginning")
 {
     const TSound ones(2, std::vector<float>(96000, 1.0f));
-    const CTremolo::TSettings s{
-        .m_fDepth = 100, .m_fRate = -14, .m_fSmoothing = 20, .m_fStereoPhase = 90
-    }; // quarters
+    // In quarters
+    const CTremolo::TSettings s{ .m_fDepth = 100, .m_fRate = -14, .m_fSmoothing = 20, .m_fStereoPhase = 90 };
     TransportState state{ .lTempo = 100000, .bPlaying = true };
     const auto play = [&](long lStart, std::vector<long> vBlocks) {
         CTremolo fx(48000.0f, 2, 2, nullptr, 512, nullptr, nullptr);

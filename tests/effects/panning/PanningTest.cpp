@@ -105,8 +105,8 @@ CPlugInShell* NewInstanceCSurroundPanShell();
 TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
 {
     enum { kRadius = 1, kAngle, kSpread, kLFELevel = 10 };
-    CTestPlugIn quad(NewInstanceCSurroundPanShell(), 0),
-        surround(NewInstanceCSurroundPanShell(), 14); // mono, stereo into 5.1
+    // Mono, stereo into 5.1
+    CTestPlugIn quad(NewInstanceCSurroundPanShell(), 0), surround(NewInstanceCSurroundPanShell(), 14);
     quad->CtrlSetValue(kRadius, 0.5f);
     quad->CtrlSetValue(kAngle, -90.0f);
     surround->CtrlSetValue(kSpread, 10.0f);

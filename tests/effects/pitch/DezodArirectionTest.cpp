@@ -94,8 +94,8 @@ TEST_CASE("Pitch correction: what has no pitch only comes later")
     const std::vector<float> vNoise = Noise(48000, 0.3f);
     const TSound out = Play(fx, { vNoise }, 512);
     const size_t uLate = size_t(fx.GetProcessDelay());
-    CHECK(Largest(4800, 48000, [&](size_t i) { return out[0][i] - vNoise[i - uLate]; }) <
-          0.05f); // a high-pass lies between
+    // A high-pass lies between
+    CHECK(Largest(4800, 48000, [&](size_t i) { return out[0][i] - vNoise[i - uLate]; }) < 0.05f);
 }
 
 TEST_CASE("Pitch correction: root, scale and notes agree")

@@ -172,8 +172,8 @@ TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
 
 TEST_CASE("Tumble FX: a record is scratched to and fro between the song's lines")
 {
-    constexpr long kSweep = 6000, kOn = 20000,
-                   kTurn = 21000; // half an eighth at 120 beats a minute; half way between lines
+    // Half an eighth at 120 beats a minute; half way between lines
+    constexpr long kSweep = 6000, kOn = 20000, kTurn = 21000;
     const std::vector<float> vIn = Noise(100000, 0.5f);
     for (TBlocks const& vBlocks : { kEven, kOdd }) {
         TTumble plugIn;

@@ -257,8 +257,8 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     drumlin.LoadSample(tone.m_Ref, 0);
     CHECK(Peak(vSilent) == 0.0f);
     CHECK(std::abs(Partial(drumlin.Hit(0).data() + 2000, 4800, 0.01)) > 0.05);
-    CHECK(drumlin->GetController(kMirror + Place::Env(4, Place::kDecay))->GetPresetValue() ==
-          doctest::Approx(0.05f)); // a tenth of its length
+    // A tenth of its length
+    CHECK(drumlin->GetController(kMirror + Place::Env(4, Place::kDecay))->GetPresetValue() == doctest::Approx(0.05f));
     CHECK(drumlin.Text(kLoadSample).find("vxdsp") == 0);
 
     // A file that is no sound leaves what was there

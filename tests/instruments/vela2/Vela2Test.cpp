@@ -211,8 +211,8 @@ TEST_CASE("Vela2: a note after a chord sounds as one without")
     const auto play = [](std::vector<TTestNote> const& vBefore) {
         CTestPlugIn plugIn(new CEngineShell, 0);
         Turn(*plugIn, Alone(0, 0.0f));
-        Turn(*plugIn,
-             { { kOscStart, 1.0f }, { kFilterActivity, 1.0f }, { kTarget, 10.0f }, { kAmount, 1.0f } }); // loud
+        // It is loud
+        Turn(*plugIn, { { kOscStart, 1.0f }, { kFilterActivity, 1.0f }, { kTarget, 10.0f }, { kAmount, 1.0f } });
         PlayNotes(plugIn, vBefore, 0.5);
         return PlayNotes(plugIn, { { 0.0, 2.0, 57 } }, 1.5);
     };

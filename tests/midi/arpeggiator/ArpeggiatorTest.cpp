@@ -186,8 +186,8 @@ TEST_CASE("Notes end when they should")
         return s;
     };
     CHECK(play({}, 7000) == " +0 -5400 +6000 -7000");
-    CHECK(play({ { kNoteLength, 150.0f } }, 13000) ==
-          " +0 -6000 +6000 -12000 +12000 -13000");           // a key can't sound twice
+    // A key can't sound twice
+    CHECK(play({ { kNoteLength, 150.0f } }, 13000) == " +0 -6000 +6000 -12000 +12000 -13000");
     CHECK(play({ { kSwing, 75.0f } }, 8000) == " +0 -8000"); // what has not begun is dropped
 }
 

@@ -83,8 +83,8 @@ public:
 protected:
     explicit CDelayLine(long lLength); // the next power of two
 
-    static constexpr size_t kGuard =
-        8 + 4; // copies of the first samples behind the last one: 8 are interpolated at once, each from up to 6
+    // Copies of the first samples behind the last one: 8 are interpolated at once, each from up to 6
+    static constexpr size_t kGuard = 8 + 4;
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
     CAlignedBuffer<float> m_Ring;
@@ -106,8 +106,8 @@ public:
     void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
     // The same with the whole part apart, which keeps the fraction exact however long the line is
     float ReadBetween(long lPosition, float fShift) const;
-    void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut,
-                    long lCount); // at position + i + scale * shift i
+    // Reads at position + i + scale * shift i
+    void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount);
 
     // What was written pDelays[i] samples before lPosition + i, at its best: near the newest sample, which lies lAhead
     // behind lPosition + i, there are too few samples for six points. All kinds agree at whole samples, so that a sweep

@@ -42,11 +42,11 @@ public:
     // make-up and auto gain.
     virtual void GainRedCurve(float* pGains, float* pLevels, long lCount) {}
     void CalcAutoGain(); // after every change that it depends on
-    virtual void PostProcess(
-        float* pSignal); // a channel that the gains were applied to: make-up, auto gain, clip stage
+    // For a channel that the gains were applied to: make-up, auto gain, clip stage
+    virtual void PostProcess(float* pSignal);
     virtual float GetCurrentAttenuation() = 0;
-    virtual void SetCurrentAttenuation(float fGain, float fAutoGain,
-                                       float fMakeUp) = 0; // of the model that was replaced
+    // Takes over those of the model that was replaced
+    virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;
     void GoOnFrom(CCompressorBase const& old); // before that: what glides begins where the replaced model was heard
     // The running gain; for a new auto gain that the factor makes up for
     virtual void ScaleGain(float fFactor)

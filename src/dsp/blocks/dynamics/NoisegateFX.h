@@ -12,8 +12,8 @@
 class CNoisegateFX : public CBasicFX
 {
 public:
-    CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames,
-                 bool bKeyMix); // bKeyMix: the key is added to the output
+    // bKeyMix: the key is added to the output
+    CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix);
 
     void Reset() override; // closed
     long OnProcess(TProcessInfo* pInfo) override;
@@ -66,8 +66,8 @@ private:
     TShared<bool> m_bKeyListen{ false }, m_bDirectMix{ false }, m_bReject{ false };
     // Carried from block to block
     float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
-    float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f,
-          m_fHeardShare = 1.0f; // of a key that is heard: its last sample, and the fade from one
+    // Of a key that is heard: its last sample, and the fade from one
+    float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f, m_fHeardShare = 1.0f;
     bool m_bHeardReject = false, m_bFilterRejects = false;
     TShared<float> m_fGain{ 0.0f };
     TShared<bool> m_bOpen{ false };

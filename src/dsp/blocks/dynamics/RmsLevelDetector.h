@@ -15,13 +15,11 @@ public:
     void SetInput(float* pBuffer) override { m_pIn = In(pBuffer); }
     void SetOutput(float* pBuffer) override { m_pOut = Out(pBuffer); }
     void Reset() override { SetLevel(MinValue_dB()); }
-    void SetLevel(float fDb)
-    {
-        m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium();
-    } // as if it had heard this for long
+    // Goes on as if it had heard this level for long
+    void SetLevel(float fDb) { m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium(); }
     void Process() override;
-    static void ProcessPair(CRmsLevelDetector& a,
-                            CRmsLevelDetector& b); // both in hardly more time than one; not in a row
+    // Processes both in hardly more time than one; not for two in a row
+    static void ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b);
 
     void SetScaleTodB(bool bOn) { m_bDb = bOn; }
     static constexpr float Sensivity() { return 0.006f; }               // volts per dB

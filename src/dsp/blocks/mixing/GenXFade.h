@@ -28,16 +28,18 @@ public:
     virtual void OnProcess() = 0;
     virtual void OnProcess(long lStride, long lOffset, ICGen** ppNodes) = 0;
 
+    // False: off, whatever SetUsed says
     void SetActive(bool bActive)
     {
         m_bHeldOff = !bActive;
         m_bActive = bActive;
-    } // false: off, whatever SetUsed says
+    }
+    // Holds until SetUsed says something new
     void SetActiveInternal(bool bActive)
     {
         m_bHeldOff = false;
         m_bActive = bActive;
-    }                                                // until SetUsed says something new
+    }
     bool GetActive() const { return m_bProcessing; } // whether the subclass is being run
 
 private:

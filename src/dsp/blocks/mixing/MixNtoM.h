@@ -41,11 +41,12 @@ public:
     // or frames.
     CMixNtoM(CProcData& procData, unsigned uInputs, unsigned uOutputs, float fRampMs, bool bAdd);
 
+    // Null: the input is absent
     void SetInput(long lIndex, float* pBuffer) override
     {
         m_vInputs[lIndex] = pBuffer;
         m_bRewired = true;
-    } // null: absent
+    }
     void SetOutput(long lIndex, float* pBuffer) override
     {
         m_vOutputs[lIndex] = pBuffer;

@@ -285,8 +285,8 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
 // Frames of some control blocks, whose gains are known
 void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset)
 {
-    const size_t uOutputs = m_vOutputs.size(),
-                 uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs; // the outputs may be inputs
+    // One at a time where the outputs may be inputs
+    const size_t uOutputs = m_vOutputs.size(), uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs;
     const long lBlocks = (lFrames + lBlock - 1) / lBlock;
     for (size_t j = 0; j < uOutputs; j += uAtOnce) {
         const size_t uCount = std::min(uAtOnce, uOutputs - j);

@@ -29,8 +29,8 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
     using CGen::SetModulation;
-    void SetModulation(long lInput, long lKind,
-                       float* pBuffer); // 0 level, 1 pan, 2 diversity: a value per control block
+    // Kind 0 level, 1 pan, 2 diversity: a value per control block
+    void SetModulation(long lInput, long lKind, float* pBuffer);
 
     void SetLevel(long lInput, float fLevel)
     {
@@ -38,11 +38,12 @@ public:
         Changed();
     }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
+    // The gain is offset + scale * modulation
     void SetLevelModOffset(long lInput, float f)
     {
         m_vInputs[lInput].m_fModOffset = f;
         Changed();
-    } // gain: offset + scale * modulation
+    }
     void SetLevelModScale(long lInput, float f)
     {
         m_vInputs[lInput].m_fModScale = f;

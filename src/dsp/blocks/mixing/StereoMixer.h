@@ -13,10 +13,11 @@ public:
     void CalcCoeffsForChannel(int iChannel);
 
 private:
+    // Positions from 0 left to 1 right
     struct TChannel
     {
         float m_fLevel = 0.0f, m_fPos = 0.0f, m_fPolarity = 1.0f;
-    }; // 0 left to 1 right
+    };
 
     std::vector<TChannel> m_vChannels;
 };

@@ -6,11 +6,8 @@
 class CSurroundGain
 {
 public:
-    enum TLevelMode {
-        kFree,
-        kPowerOfSpeakers,
-        kConstantPower
-    }; // sum of the squared gains: as it comes, speaker count, 1
+    // What the squared gains add up to: what comes, the speaker count, 1
+    enum TLevelMode { kFree, kPowerOfSpeakers, kConstantPower };
 
     // Azimuths in degrees, one per channel; the array that CalcSurroundGain fills when it is given none; a simpler law
     // in which the level falls linearly with the angle; false: all gains are 3 dB lower
@@ -25,11 +22,12 @@ public:
         m_fAzimuth = fDegrees;
         m_bStale = true;
     }
+    // 0 in the middle, 1 on the ring
     void SetRadius(float fRadius)
     {
         m_fRadius = fRadius;
         m_bStale = true;
-    } // 0 in the middle, 1 on the ring
+    }
     void SetDiversity(float fDiversity) { SetRadius(1.0f - fDiversity); }
     void SetDefaultLevel(float fLevel)
     {

@@ -42,8 +42,8 @@ float CADSRrc::SetStart(float fVelocity, bool bRestart)
 {
     if (bRestart)
         m_Course.m_fValue = 0.0f;
-    m_fLevel =
-        std::max(1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity, 1e-9f); // at 0 every end would be reached already
+    // At 0 every end would be reached already
+    m_fLevel = std::max(1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity, 1e-9f);
     const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
     const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
     const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
@@ -147,8 +147,8 @@ void CADSRrc::Render(long lFirst, long lStride, long lOffset)
         return;
     const TControlSteps steps(m_pProcData);
     for (long j = lFirst; j < steps.m_lCount; ++j)
-        m_pOutput[lOffset + j * lStride] =
-            std::max(0.0f, Step(steps.Share(j))); // stages that end at 0 aim a little lower
+        // Stages that end at 0 aim a little lower
+        m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));
     if (m_lStage == kRelease && m_Course.m_fValue <= 0.0f)
         SetStage(kIdle);
 }

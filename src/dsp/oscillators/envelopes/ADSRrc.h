@@ -72,10 +72,11 @@ private:
     static constexpr float kZeroLevel = -0.001f;                             // where release and a falling sustain go
     static constexpr float kNever = std::numeric_limits<float>::quiet_NaN(); // the end of a stage that goes on for good
 
+    // m_fWeight: per control block, before modulation
     struct TCourse
     {
         float m_fValue, m_fWeight, m_fTarget, m_fEnd;
-    }; // the weight per control block, before modulation
+    };
 
     static float ModFactor(float f);
     void Changed() { m_pAimed.Exchange(nullptr); } // after a setting that the course depends on
@@ -96,8 +97,8 @@ private:
     TShared<float*> m_pAimed{ nullptr }; // the output, while the course holds
     TCourse m_Course{};
     TShared<float> m_fTimeMod{ 1.0f };
-    TShared<float> m_afMod[4]{ 1.0f, 1.0f, 1.0f, 1.0f },
-        m_afWeight[4]{ 0.0f, 0.0f, 0.0f, 0.0f }; // kRelease to kSustain
+    // From kRelease to kSustain
+    TShared<float> m_afMod[4]{ 1.0f, 1.0f, 1.0f, 1.0f }, m_afWeight[4]{ 0.0f, 0.0f, 0.0f, 0.0f };
     TShared<long> m_lStage{ kIdle };
     TShared<float> m_fAttackTime{ 0.0f }, m_fMaxVeloAttackTime{ 0.0f }, m_fVeloToLevel{ 0.0f }, m_fSustain{ 0.0f },
         m_fSustainTime{ 0.0f };

@@ -16,16 +16,14 @@ public:
     void Process(long lCount, long, ICGen** ppEnvelopes) override; // each of the envelopes for itself
     void Start() override;
     void Stop() override { m_lGate = kReleased; }
-    virtual void BezierProcess(
-        bool bOnesWhenStraight); // true: a decay with both inner points at the same time gives ones
+    // bOnesWhenStraight: a decay with both inner points at the same time gives ones
+    virtual void BezierProcess(bool bOnesWhenStraight);
 
     // 0 attack, 1 decay, 2 sustain from the start of the decay, 5 and 6 decay and sustain from the start of the note;
     // milliseconds
     void SetEnvTime(long lWhich, float fTime);
-    float SetEnvX1(long lWhich, float x)
-    {
-        return SetInnerX(m_afP1x, lWhich, x);
-    } // 0 attack, 1 decay, 4 on the time of both
+    // 0 attack, 1 decay, 4 on the time of both
+    float SetEnvX1(long lWhich, float x) { return SetInnerX(m_afP1x, lWhich, x); }
     float SetEnvX2(long lWhich, float x) { return SetInnerX(m_afP2x, lWhich, x); }
     void SetEnvAD(float* pPair, float x) const; // the x in attack and decay of a place on the time of both
     void SetStart(float fVelocity) { m_fVelocity = fVelocity; }

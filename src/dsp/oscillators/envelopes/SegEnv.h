@@ -16,13 +16,8 @@ public:
     enum EKind : long {
         kLinear, kExponential, kCurved, kCurvedMap, kArched, kArchedMap, kSustainHold = 7, kPointHold, kSilent
     };
-    enum EMode : long {
-        kAllLinear,
-        kAllExponential,
-        kAutomatic,
-        kShapes,
-        kAllCurved
-    }; // automatic: rises linear, falls exponential
+    // Automatic: rises linear, falls exponential
+    enum EMode : long { kAllLinear, kAllExponential, kAutomatic, kShapes, kAllCurved };
     enum EStopMode : long { kReleaseAtStop, kIgnoreStop, kEndAtStop };
     enum ELoopMode : long { kNoLoop, kForward, kBackward, kAlternating };
     using TLevels = std::array<float, kDims>;
@@ -53,11 +48,12 @@ public:
     long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_lShape : -1; }
     void SetCurve(long lPoint, float f);
     float GetCurve(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_fCurve : 0.0f; }
+    // Below 0 slow at first, above 0 fast at first
     void SetGlobalCurve(float f)
     {
         m_fGlobalCurve = f;
         AllDirty();
-    } // below 0 slow at first, above 0 fast at first
+    }
     void SetCurveModDepth(float f) { m_fCurveModDepth = f; }
     void SetMapDepth(long lPoint, float f);
     float GetMapDepth(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_fMapDepth : 0.0f; }
@@ -232,10 +228,8 @@ public:
         return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[lPoint].m_aLevels.data() : nullptr;
     }
     void SetMode(long lMode) { DoSetMode(EMode(lMode < 4 ? lMode : 4)); }
-    void SetMap(long lPoint, float const* pMap, long lLength)
-    {
-        DoSetMap(lPoint, pMap ? &pMap : nullptr, lLength);
-    } // not copied
+    // The map isn't copied
+    void SetMap(long lPoint, float const* pMap, long lLength) { DoSetMap(lPoint, pMap ? &pMap : nullptr, lLength); }
     void NextSeg(float fValue, long lPoint, long lTime) { DoNextSeg({ fValue }, lPoint, lTime); }
     float* SetSoloPoint(long lPoint) { return DoSetSoloPoint(lPoint); } // holds at that point to be heard; -1: none
     float* InsertBreakpoint(long lPoint, float fFraction) { return DoInsertBreakpoint(lPoint, fFraction); }

@@ -12,10 +12,8 @@ public:
     explicit CRouter(CProcData& procData) : CGen(procData) {}
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long, float* pBuffer) override
-    {
-        m_pSource = pBuffer ? pBuffer : m_pOnesBuf;
-    } // none: the amount alone
+    // Without a buffer the amount alone is sent
+    void SetInput(long, float* pBuffer) override { m_pSource = pBuffer ? pBuffer : m_pOnesBuf; }
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override;
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;

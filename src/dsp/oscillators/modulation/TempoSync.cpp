@@ -147,8 +147,8 @@ long CLfoSync::GetSyncPosition(long lPosition, long lFrames)
     const bool bSet = m_bDirty.Exchange(false);
     if ((TakeTempo(context) || bSet) && m_fDivisor > 0.0f) {
         const double dBar = double(m_lNumerator) / double(m_lDenominator);
-        const double dCycle =
-            m_bBars ? dBar * double(m_fDivisor) : double(m_fMultiplier) / double(m_fDivisor); // whole notes
+        // In whole notes
+        const double dCycle = m_bBars ? dBar * double(m_fDivisor) : double(m_fMultiplier) / double(m_fDivisor);
         const double dSeconds = dCycle * 240.0 / double(m_fTempo);
         m_fPeriodMs = float(dSeconds * 1000.0);
         m_fPhaseIncrement = float(2.0 * double(m_fSamplesPerStep) / (dSeconds * double(m_fFs)));

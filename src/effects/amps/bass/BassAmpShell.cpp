@@ -131,8 +131,9 @@ long CBassAmpShell::OnSetup()
     m_pFX = std::make_unique<CBassAmpFX>(GetSampleRate(), NumOutputChannels(), this);
     AddControllers(kParams);
     ResetAllControllersToDefaultValue();
+    // Parameters count from 0 here
     static constexpr long kFree[] = { kModel - 1,     kGain - 1,   kBass - 1,  kMid - 1,
-                                      kMidSwitch - 1, kTreble - 1, kOutput - 1 }; // parameters count from 0
+                                      kMidSwitch - 1, kTreble - 1, kOutput - 1 };
     ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
     return 0;
 }

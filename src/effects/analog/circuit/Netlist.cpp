@@ -20,8 +20,8 @@ static size_t SpaceLength(std::string_view sText, bool& bEndsLine)
     for (std::string_view s : kSpaces)
         if (sText.starts_with(s))
             return s.size();
-    const bool bOther =
-        sText.starts_with("\xE2\x80") && sText.size() > 2 && uint8_t(sText[2]) <= 0x8A; // U+2000 to 200A
+    // U+2000 to 200A
+    const bool bOther = sText.starts_with("\xE2\x80") && sText.size() > 2 && uint8_t(sText[2]) <= 0x8A;
     return bOther ? 3 : 0;
 }
 

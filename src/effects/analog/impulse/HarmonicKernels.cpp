@@ -14,8 +14,8 @@ struct TSweep
     std::vector<float> m_vSound;
     double m_dFs = 0.0;
     long m_lStart = 0, m_lStop = 0; // of the first harmonic, which is the linear response
-    std::vector<double>
-        m_vPositions; // where each harmonic begins, the first one first: they lie further and further back
+    // Where each harmonic begins, the first one first: they lie further and further back
+    std::vector<double> m_vPositions;
 };
 
 bool Read(const CFileRef& file, TSweep& sweep)

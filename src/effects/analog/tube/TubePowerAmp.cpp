@@ -20,8 +20,8 @@ struct CTubePowerAmp::TStages
 
     CCubicCurve m_SplitterCurve, m_BiasCurve;
     std::vector<CCubicCurve> m_vOutputs;
-    CLineCurve m_SplitterGrid, m_PushGrid, m_PullGrid, m_PushPlate,
-        m_PullPlate; // grids: what a capacitor gains a frame
+    // The grids' curves: what a capacitor gains a frame
+    CLineCurve m_SplitterGrid, m_PushGrid, m_PullGrid, m_PushPlate, m_PullPlate;
     float m_fSplitterScale, m_fSplitterOffset, m_fSplitterLeak, m_fPowerLeak, m_fInvRange, m_fPushBias, m_fPullBias;
     float m_f15ms, m_f25ms; // shares that a smoother takes over each frame
 

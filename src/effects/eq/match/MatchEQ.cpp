@@ -117,8 +117,8 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
         return 0;
     auto pRecord = std::make_unique<CSpecData>(lChannels, lPoints, pHz, ppSpectra);
     CSpecData& record = *pRecord;
-    if (record.m_lPoints > 0 && record.m_vHz.back() > 24000.0f &&
-        record.m_vHz.back() < 25000.0f) // a point that 44.1 kHz lacks
+    // A point that 44.1 kHz lacks
+    if (record.m_lPoints > 0 && record.m_vHz.back() > 24000.0f && record.m_vHz.back() < 25000.0f)
         --record.m_lPoints;
 
     const std::lock_guard<std::mutex> lock(m_Mutex);

@@ -287,8 +287,8 @@ void CMatchEQFX::Update()
 void CMatchEQFX::FindDifference()
 {
     TSettings& s = m_Settings;
-    if (std::exchange(m_bSpectrumLearned, false) && m_bHasModification &&
-        !m_bFreshModification) { // it bent another curve
+    // The old modification bent another curve
+    if (std::exchange(m_bSpectrumLearned, false) && m_bHasModification && !m_bFreshModification) {
         for (TCurve& curve : m_aSpectra[kModification])
             std::fill(curve.begin(), curve.end(), 0.0f);
         std::fill(m_MeanModification.begin(), m_MeanModification.end(), 0.0f);

@@ -5,9 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
-static constexpr long kDistances[] = {
-    882, 1279, 1075, 1509, 1634, 1193, 978
-}; // frames from echo to echo, at 44.1 and 48 kHz
+// Frames from echo to echo, at 44.1 and 48 kHz
+static constexpr long kDistances[] = { 882, 1279, 1075, 1509, 1634, 1193, 978 };
 static constexpr float kAllpassSeconds[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },
                                                  { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };
 static constexpr double kLoop = 0.984375; // a little below 1: rounding errors die out

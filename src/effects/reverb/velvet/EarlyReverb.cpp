@@ -5,8 +5,8 @@
 
 // The allpasses and delays are those of the tank, far shorter
 static constexpr double kFactor = 0.05;
-static constexpr double kTaps[2][2] = { { 266.0, 2974.0 },
-                                        { 353.0, 3627.0 } }; // frames at 29800 Hz, by even and odd path
+// In frames at 29800 Hz, by even and odd path
+static constexpr double kTaps[2][2] = { { 266.0, 2974.0 }, { 353.0, 3627.0 } };
 static constexpr float kMaxPatternMs = 2000.0f;
 
 CEarlyReverb::CEarlyReverb(float fFs)

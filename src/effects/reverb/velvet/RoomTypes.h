@@ -13,8 +13,8 @@ struct TRoomMacros
 // What the reverbs make of it. Rooms with a tank leave the network's values alone, and the others the tank's.
 struct TRoomSound
 {
-    float m_fEarlyLowCut = 0.0f, m_fEarlyHighCut = 0.0f, m_fLateLowCut = 0.0f,
-          m_fLateHighCut = 0.0f;                     // Hz; 20 and 20000 are off
+    // In Hz; 20 and 20000 are off
+    float m_fEarlyLowCut = 0.0f, m_fEarlyHighCut = 0.0f, m_fLateLowCut = 0.0f, m_fLateHighCut = 0.0f;
     float m_fEarlyLevel = 0.0f, m_fLateLevel = 0.0f; // gains
     float m_fEarlyWidth = 0.0f, m_fLateWidth = 0.0f; // %, up to 150
     float m_fEarlyAttack = 0.0f, m_fEarlyDecay = 0.0f, m_fEarlySize = 0.0f, m_fEarlyDensity = 0.0f,
@@ -22,10 +22,10 @@ struct TRoomSound
     float m_fEarlyCrossfeed = 0.0f, m_fEarlyDiffusion = 0.0f, m_fEarlyIntoLate = 0.0f; // 0 to 1
     float m_fEarlyModFreq = 0.0f, m_fEarlyModAmount = 0.0f, m_fEarlyModWave = 0.0f;
     float m_fLateNumInputAllpass = 0.0f, m_fLateNumTankPaths = 0.0f; // up to 10, 1 to 8
-    float m_fInputDiff1 = 0.0f, m_fInputDiff2 = 0.0f, m_fDecayDiff1 = 0.0f,
-          m_fDecayDiff2 = 0.0f; // how much the allpasses spread
-    float m_fLatePredelayOffset = 0.0f, m_fLateAttack = 0.0f,
-          m_fLateDelayFactor = 0.0f;         // ms; 0 to 1; of the tank's delays
+    // How much the allpasses spread
+    float m_fInputDiff1 = 0.0f, m_fInputDiff2 = 0.0f, m_fDecayDiff1 = 0.0f, m_fDecayDiff2 = 0.0f;
+    // In ms; 0 to 1; of the tank's delays
+    float m_fLatePredelayOffset = 0.0f, m_fLateAttack = 0.0f, m_fLateDelayFactor = 0.0f;
     float m_fFxMix = 0.0f, m_fFxTime = 0.0f; // the reversed sound: gain, ms
     float m_fNetDecayTime = 0.0f, m_fNetRoomSize = 0.0f, m_fNetAttack = 0.0f, m_fNetSpread = 0.0f, m_fNetDensity = 0.0f,
           m_fNetRoomWidth = 0.0f, m_fNetEchoIntensity = 0.0f, m_fNetEchoSize = 0.0f; // of the network

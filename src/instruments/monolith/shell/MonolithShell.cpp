@@ -102,8 +102,8 @@ void CMonolithShell::AddMidiCtrlDependencies()
 {
     NewDependency(std::make_unique<CDEPEnableUnlessValueX>(this, kMonoMode, kMonoBendRange, -1.0f));
     NewDependency(std::make_unique<CDEPDoubleSlider>(this, kAmpAttackHard, kAmpAttackSoft, true, 0)); // attacks
-    NewDependency(
-        std::make_unique<CDEPDoubleSlider>(this, kDelayLowDamp, kDelayHighDamp, true, 0)); // the delay's range
+    // The range of the delay
+    NewDependency(std::make_unique<CDEPDoubleSlider>(this, kDelayLowDamp, kDelayHighDamp, true, 0));
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     m_pMIDICtrlLearn = pLearn.get();
     for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
@@ -157,8 +157,8 @@ void CMonolithShell::TellTail()
     double dSeconds = 0.003 * double(CtrlValue(kAmpRelease)) + double(kBodyTail);
     if (CtrlValue(kDelayOn) != 0.0f) {
         auto const& time = static_cast<CCTRLPolySync const&>(*GetController(kDelayBaseTime));
-        const double f = double(time.GetValue()),
-                     dNote = 240.0 / std::max(double(m_fBPM), 20.0); // a whole one, or a bar
+        // dNote is a whole one, or a bar
+        const double f = double(time.GetValue()), dNote = 240.0 / std::max(double(m_fBPM), 20.0);
         const long lType = time.GetValueType(time.GetValue());
         const double dEcho = lType == 0 ? 0.001 * f : lType == 1 ? dNote * f / double(time.GetBarValue()) : dNote * f;
         const double dKept = 0.01 * double(std::abs(CtrlValue(kDelayFeedback)) + std::abs(CtrlValue(kDelayCrossfeed)));

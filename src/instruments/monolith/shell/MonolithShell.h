@@ -103,9 +103,10 @@ private:
     {
         long m_lEnv, m_lRecord, m_lSustainPoint, m_lFirst, m_lCount, m_lChannels;
     };
+    // In the order of their actions
     static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphSustainPoint, kMorphEnvTimeMode, 51, 2 },
                                                 { 0, kEnv1Record, kEnv1SustainPoint, kEnv1TimeMode, 34, 1 },
-                                                { 1, kEnv2Record, kEnv2SustainPoint, kEnv2TimeMode, 34, 1 } }; // their actions stand in this order
+                                                { 1, kEnv2Record, kEnv2SustainPoint, kEnv2TimeMode, 34, 1 } };
     void AssignControllers(bool bFromSetting);
     void DoPointAction(long lAction);
     void DoEnvelopeAction(TEnvelope const& env, long lAction);

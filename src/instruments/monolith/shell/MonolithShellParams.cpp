@@ -460,8 +460,8 @@ void CMonolithShell::AddParameters()
     for (int i = GetNumSavedControllers(); i < GetNumControllers(); ++i)
         if (C* const p = GetController(i))
             p->SetFlag(C::kFlagNotSaved);
-    for (int iMenu :
-         { kPointAction, kMorphEnvAction, kEnv1Action, kEnv2Action, kDelayAction }) // nothing is there to paste
+    // Nothing is there to paste
+    for (int iMenu : { kPointAction, kMorphEnvAction, kEnv1Action, kEnv2Action, kDelayAction })
         for (int iEntry : { 3, 4, 5 })
             static_cast<CCTRLMenu*>(GetController(iMenu))->EnableValue(float(iEntry), false, false, false);
 }

@@ -14,8 +14,8 @@ public:
     void reset(float fSampleRate) override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
-    void process(float fLowCut, float fHighCut, float fLowResonance, float fHighResonance, float* pLeft,
-                 float* pRight); // Hz; 64 frames
+    // Hz; 64 frames
+    void process(float fLowCut, float fHighCut, float fLowResonance, float fHighResonance, float* pLeft, float* pRight);
 
     BandRejectMix& getBandRejectMix() { return m_Reject; }
 

@@ -25,10 +25,8 @@ public:
     void process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources);
 
     bool isOn() const { return m_Status.m_iMode != kArpOff; }
-    bool takes(int iNote) const
-    {
-        return isOn() && iNote <= m_Status.m_iSplit;
-    } // this key is played by the arpeggiator
+    // This key is played by the arpeggiator
+    bool takes(int iNote) const { return isOn() && iNote <= m_Status.m_iSplit; }
     const HeldNotes& notes() const { return m_Notes; }
     float getArpSequencerPhase(int iPattern) const { return m_aSequencers[iPattern].getPhase(); }
 

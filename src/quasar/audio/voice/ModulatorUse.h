@@ -19,10 +19,8 @@ public:
     void add(QuasarPresetInterface& preset, int iType, int i);
     bool isUsed(ModType eType, int i) const { return m_aUsed[eType] >> i & 1; }
     bool isAnyUsed(ModType eType) const { return m_aUsed[eType] != 0; }
-    unsigned ofFirst(int iCount, ModType eType) const
-    {
-        return unsigned(m_aUsed[eType]) & ((1u << iCount) - 1);
-    } // bits
+    // One bit each
+    unsigned ofFirst(int iCount, ModType eType) const { return unsigned(m_aUsed[eType]) & ((1u << iCount) - 1); }
 
 private:
     void AddSlots(QuasarPresetInterface& preset, const ControlSignal& signal);

@@ -209,8 +209,8 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, const Acti
     ValuePair gain = { 1.0f, 1.0f };
     float fPan = 0.5f;
     if (zone.IsOn()) {
-        const float fVolume = zone.m_pZone->getVolume(),
-                    fGain = 3.9810717f * fVolume * fVolume * fVolume; // up to 12 dB
+        // Up to 12 dB
+        const float fVolume = zone.m_pZone->getVolume(), fGain = 3.9810717f * fVolume * fVolume * fVolume;
         gain = { fGain * zone.m_fKillGain, fGain * zone.m_fKillGain };
         if (zone.m_bKilled)
             gain.m_fEnd = fGain * std::max(zone.m_fKillGain - killStep(), 0.0f);

@@ -31,8 +31,8 @@ TEST_CASE("Channel EQ: a peak narrows as it boosts, and changes of the coupling 
 {
     CPlayedEQ eq(NewInstanceCChannelEQShell());
     const auto CheckQs = [&](float fReal, float fFactor) {
-        CHECK(eq->CtrlValue(EQRealQ(kEQPeak1)) ==
-              doctest::Approx(fReal).epsilon(0.03)); // steps of the Q-Factor are 5.6 % apart
+        // Steps of the Q-Factor are 5.6 % apart
+        CHECK(eq->CtrlValue(EQRealQ(kEQPeak1)) == doctest::Approx(fReal).epsilon(0.03));
         CHECK(eq->CtrlValue(EQParam(kEQPeak1, kEQQ)) == doctest::Approx(fFactor).epsilon(0.03));
     };
     CheckQs(0.6f, 0.6f);

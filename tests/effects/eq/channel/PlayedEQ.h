@@ -27,8 +27,8 @@ public:
     }
     CVariEQBaseShell& EQ() { return static_cast<CVariEQBaseShell&>(*m_pPlugIn); }
 
-    template <class F>
-    TSound Play(TSound const& sound, long lBlock, F&& change) // change(first frame) before each block
+    // change(first frame) is called before each block
+    template <class F> TSound Play(TSound const& sound, long lBlock, F&& change)
     {
         TSound out(m_vOut.size());
         const long lTotal = long(sound[0].size());

@@ -124,8 +124,8 @@ TEST_CASE("Analysis of a sample: pitch, tempo, level and loop")
     LoopMode eMode;
     CHECK(analyser.analyseLoopMarkers(eMode, level, level.getMax(0), true));
     CHECK(eMode == kLoopNone);
-    CHECK(analyser.getKeyMarkers().m_dLoopEnd ==
-          doctest::Approx(std::log(4.0)).epsilon(0.1)); // a quarter of the attack
+    // A quarter of the attack
+    CHECK(analyser.getKeyMarkers().m_dLoopEnd == doctest::Approx(std::log(4.0)).epsilon(0.1));
 
     Envelope late; // of a region in the second half
     CHECK(AudioAnalyser::setEnvShapeFromAudioFile(late, file, 0.01f, false, 0, 60000, 96000));

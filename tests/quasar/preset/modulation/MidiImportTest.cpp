@@ -56,6 +56,7 @@ TEST_CASE("MIDI import: notes become steps of a sequencer and of a pattern")
     CHECK(seq.NStep == 16);
     CHECK(seq.Quant == 24);
     CHECK(seq.Shuff.m_fValue == 0);
+    // The steps come again and again
     const struct
     {
         int m_iStep;
@@ -63,7 +64,7 @@ TEST_CASE("MIDI import: notes become steps of a sequencer and of a pattern")
         bool m_bTie;
     } aSteps[] = { { 0, 1 / 12.0f, 0.5f, true },  { 1, 1 / 12.0f, 0.5f, true }, { 2, 1 / 12.0f, 0.5f, false },
                    { 3, 0.5f, 0.75f, false },     { 4, 0, 0.5f, false },        { 10, 1, 0.5f, false },
-                   { 16, 1 / 12.0f, 0.5f, true }, { 115, 0.5f, 0.75f, false } }; // again and again
+                   { 16, 1 / 12.0f, 0.5f, true }, { 115, 0.5f, 0.75f, false } };
     for (const auto& step : aSteps) {
         CAPTURE(step.m_iStep);
         CHECK(seq.values[step.m_iStep] == doctest::Approx(step.m_fValue));

@@ -23,8 +23,8 @@ public:
     // Before anything is asked. pParams: four settings, 0 to 1
     void process(const ValuePair* pParams, const AdditiveEffectBlock& block);
 
-    virtual void mulAmps(bool bEnd, int iCount,
-                         float* pAmps) const; // half of it where an effect is about something else
+    // Half of it where an effect is about something else
+    virtual void mulAmps(bool bEnd, int iCount, float* pAmps) const;
     // pDeviations: how far partials are from their harmonics, in multiples of the pitch
     virtual void getHz(bool bEnd, int iCount, const float* pDeviations, float* pHz) const;
     virtual void getPans(bool bEnd, int iCount, const float* pHz, float* pPans) const;

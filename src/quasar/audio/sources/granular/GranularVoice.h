@@ -69,8 +69,8 @@ public:
     };
 
     void reset();
-    void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
-                 VXRandomnessSource& random); // adds; pRight null: mono
+    // Adds to what is there; pRight null: mono
+    void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight, VXRandomnessSource& random);
 
 private:
     struct Grain
