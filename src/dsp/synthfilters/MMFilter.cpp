@@ -2,16 +2,14 @@
 #include <algorithm>
 #include <cmath>
 
-CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
-                     bool bOversample, float** ppFadeBuffers, float fFadeIn, float fFadeOut, long lCompatMode,
-                     TypeAndMode eInitial)
-    : CGenXFade(procData, int(lChannels), int(lChannels), ppFadeBuffers, fFadeIn, fFadeOut),
-      m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_fFreqMin(fFreqMin), m_fFreqMax(fFreqMax),
-      m_bLinearCutoff(bLinearCutoff),
-      m_lCompatMode(lCompatMode), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf },
+CMMFilter::CMMFilter(CProcData& procData, long lChannels, TypeAndMode eInitial, const TMMFilterSetup& setup)
+    : CGenXFade(procData, int(lChannels), int(lChannels), setup.m_ppFadeBuffers, setup.m_fFadeInMs, setup.m_fFadeOutMs),
+      m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_fFreqMin(setup.m_fFreqMin), m_fFreqMax(setup.m_fFreqMax),
+      m_bLinearCutoff(setup.m_bLinearCutoff),
+      m_lCompatMode(setup.m_lCompatMode), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf },
       m_vDry(size_t(m_lChannels * procData.m_lMaxFrames))
 {
-    if (bOversample) {
+    if (setup.m_bOversample) {
         // Long blocks run in pieces: a node's context holds so many frames at most
         m_pDoubleData = std::make_unique<CProcData>(std::min(2 * procData.m_lMaxFrames, kMaxFrames),
                                                     2.0f * procData.m_fFs, 2 * procData.m_lControlBlockSize);

@@ -5,14 +5,22 @@
 #include <atomic>
 #include <memory>
 
+struct TMMFilterSetup
+{
+    bool m_bOversample = false;
+    float** m_ppFadeBuffers = nullptr;             // without them it makes its own
+    float m_fFadeInMs = 0.0f, m_fFadeOutMs = 0.0f; // 0: the whole node is switched hard
+    float m_fFreqMin = 20.0f, m_fFreqMax = 20000.0f;
+    bool m_bLinearCutoff = false;
+    long m_lCompatMode = 0;
+};
+
 // A synth filter whose type can be changed while it runs: it keeps one model of each type that was chosen, mixes the
 // chosen one with the dry signal and may run it at twice the sample rate. Setters may run on any thread.
 class CMMFilter : public CGenXFade
 {
 public:
-    // Without fade times the whole node is switched hard; without fade buffers it makes its own
-    CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample,
-              float** ppFadeBuffers, float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial);
+    CMMFilter(CProcData& procData, long lChannels, TypeAndMode eInitial, const TMMFilterSetup& setup = {});
 
     // From the next block on; null: there is no such filter. May allocate.
     CMMFilterType* SetTypeAndMode(long lTypeAndMode);

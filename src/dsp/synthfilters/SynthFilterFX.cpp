@@ -3,8 +3,7 @@
 
 CSynthFilterFX::CSynthFilterFX(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 16.0f / 44100.0f),
-      m_Filter(m_ProcData, lChannels, 20.0f, 20000.0f, false, true, nullptr, 0.0f, 0.0f, 0, eType_4poleTV_LP12dB),
-      m_aSmoothers{ { m_ProcData, 0 }, { m_ProcData, 0 }, { m_ProcData, 0 } }
+      m_Filter(m_ProcData, lChannels, eType_4poleTV_LP12dB, { .m_bOversample = true })
 {
     for (long i = 0; i < 3; ++i) {
         m_aModulation[i].Allocate(size_t(m_ProcData.m_lNumControlBlocks));

@@ -18,7 +18,7 @@ public:
 private:
     CProcData m_ProcData;
     CMMFilter m_Filter;
-    CSource m_aSmoothers[3];
+    CSource m_aSmoothers[3]{ { m_ProcData, 0 }, { m_ProcData, 0 }, { m_ProcData, 0 } };
     CAlignedBuffer<float> m_aModulation[3];
     TShared<float> m_fSmoothing{ 50.0f };
 };

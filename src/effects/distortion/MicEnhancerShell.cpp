@@ -106,7 +106,14 @@ public:
     void EngineChange(long lIndex, float fValue) override
     {
         switch (lIndex) {
-        case kDenoise: m_pDenoise->Coefficients(fValue, -9.0f, -0.9f, 500.0f, 450.0f, 0.52f); break;
+        case kDenoise:
+            m_pDenoise->Coefficients({ .m_fThreshold = fValue,
+                                       .m_fReduction = -9.0f,
+                                       .m_fSlope = -0.9f,
+                                       .m_fFreqSmoothing = 500.0f,
+                                       .m_fTimeSmoothing = 450.0f,
+                                       .m_fTransition = 0.52f });
+            break;
         case kMicCorrection:
             for (int b = 0; b < kBands; ++b)
                 m_pCorrection->GetChain()->SetActive(-1, b, fValue != 0.0f && kCorrection[b].m_bActive, false);

@@ -57,7 +57,8 @@ public:
             chain.SetGain(-1, b, band.m_fGain, true);
         }
         m_pLimiter = std::make_unique<CAdLimit>(GetSampleRate(), NumInputChannels(), GetMaxFrames(), false);
-        m_pLimiter->Coefficients(0.0f, 6.0f, -0.1f, 0.0f, kLookahead, GetSampleRate(), 0.0f);
+        m_pLimiter->Coefficients({ .m_fGain = 6.0f, .m_fCeiling = -0.1f, .m_fLookaheadMs = kLookahead },
+                                 GetSampleRate());
         m_pLimiter->SetDCRemoval(true);
         m_pLimiter->SetMetersActive(false);
         return 0;

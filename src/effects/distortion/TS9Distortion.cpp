@@ -26,33 +26,32 @@ CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool 
       m_vChannels(size_t(lChannels))
 {}
 
-long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent,
-                                  float fClipFilterHz, float fLowPassHz, float fHighShelfGaindB, float fHighShelfHz,
-                                  float fInputGaindB, float fOutputGaindB, float fFs)
+long CTS9Distortion::Coefficients(const TSettings& settings, float fFs)
 {
     CRangeCheck clamp;
-    fClipDrivedB = clamp(fClipDrivedB, 0.0f, 100.0f);
-    for (float* pHz : { &fClipToneHz, &fClipFilterHz, &fLowPassHz, &fHighShelfHz })
+    TSettings s = settings;
+    s.m_fDriveDb = clamp(s.m_fDriveDb, 0.0f, 100.0f);
+    for (float* pHz : { &s.m_fToneHz, &s.m_fClipFilterHz, &s.m_fLowPassHz, &s.m_fShelfHz })
         *pHz = clamp(*pHz, 20.0f, 20000.0f);
-    fClipSymmetryPercent = clamp(fClipSymmetryPercent, -100.0f, 100.0f);
-    fMixPercent = clamp(fMixPercent, 0.0f, 100.0f);
-    fHighShelfGaindB = clamp(fHighShelfGaindB, -30.0f, 30.0f);
+    s.m_fSymmetry = clamp(s.m_fSymmetry, -100.0f, 100.0f);
+    s.m_fMix = clamp(s.m_fMix, 0.0f, 100.0f);
+    s.m_fShelfDb = clamp(s.m_fShelfDb, -30.0f, 30.0f);
     fFs = clamp(fFs, 11000.0f, 400000.0f);
 
     const float fFsOver = fFs * float(m_iOversampling);
     TCoeffs c;
-    c[kInput] = GainFromDb(fInputGaindB);
-    c[kOffset] = GainFromDb(-fClipDrivedB);
-    const float fSkew = std::sqrt(std::abs(fClipSymmetryPercent * 0.01f));
-    const float a = std::copysign(1.05f * (1.0f - 1.0f / (20.0f * fSkew * fSkew * fSkew + 1.0f)), fClipSymmetryPercent);
+    c[kInput] = GainFromDb(s.m_fInputDb);
+    c[kOffset] = GainFromDb(-s.m_fDriveDb);
+    const float fSkew = std::sqrt(std::abs(s.m_fSymmetry * 0.01f));
+    const float a = std::copysign(1.05f * (1.0f - 1.0f / (20.0f * fSkew * fSkew * fSkew + 1.0f)), s.m_fSymmetry);
     c[kPositive] = (a + 1.01f) * 10.0f;
     c[kNegative] = (1.01f - a) * 10.0f;
-    const float fTone = Tangent(fClipToneHz, fFs);
+    const float fTone = Tangent(s.m_fToneHz, fFs);
     c[kHighPass] = fTone / (1.0f + fTone);
-    c[kClipFilter] = Weight(fClipFilterHz, fFsOver);
-    c[kLowPass] = Weight(fLowPassHz, fFs);
-    std::tie(c[kShelf1], c[kShelf2]) = HighShelf(fHighShelfGaindB, fHighShelfHz, fFs);
-    const float fOutput = GainFromDb(fOutputGaindB), fMix = fMixPercent * 0.01f;
+    c[kClipFilter] = Weight(s.m_fClipFilterHz, fFsOver);
+    c[kLowPass] = Weight(s.m_fLowPassHz, fFs);
+    std::tie(c[kShelf1], c[kShelf2]) = HighShelf(s.m_fShelfDb, s.m_fShelfHz, fFs);
+    const float fOutput = GainFromDb(s.m_fOutputDb), fMix = s.m_fMix * 0.01f;
     c[kClean] = (1.0f - fMix) * fOutput;
     c[kClipped] = fOutput * fMix * std::sqrt(std::min(c[kPositive], c[kNegative])) * 0.315f;
     const float t = 1.0f / Tangent(10000.0f, fFsOver), t1 = 1.2872f * t, t2 = 0.4142f * t * t;

@@ -9,12 +9,20 @@
 class CTS9Distortion : public CBasicFX
 {
 public:
+    struct TSettings
+    {
+        float m_fDriveDb = 0.0f, m_fToneHz = 20.0f;    // the clipper's, and the high-pass's in front of it
+        float m_fSymmetry = 0.0f, m_fMix = 100.0f;     // %, from -100 and from 0 on
+        float m_fClipFilterHz = 20000.0f;              // the low-pass across the clipper
+        float m_fLowPassHz = 20000.0f;                 // the one behind it
+        float m_fShelfDb = 0.0f, m_fShelfHz = 3100.0f; // what lies above
+        float m_fInputDb = 0.0f, m_fOutputDb = 0.0f;
+    };
+
     CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling);
 
     // Must be called before the first block. Values out of range are clamped and reported.
-    long Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent,
-                      float fClipFilterHz, float fLowPassHz, float fHighShelfGaindB, float fHighShelfHz,
-                      float fInputGaindB, float fOutputGaindB, float fFs);
+    long Coefficients(const TSettings& settings, float fFs);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     using CBasicFX::Core;

@@ -48,9 +48,17 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_pFX->Coefficients(CtrlValue(kClipDrive), CtrlValue(kClipTone), CtrlValue(kClipSymmetry), CtrlValue(kMix),
-                            CtrlValue(kClipFilter), CtrlValue(kLowPass), CtrlValue(kShelfGain), CtrlValue(kShelfFreq),
-                            CtrlValue(kInputGain), CtrlValue(kOutputGain), GetSampleRate());
+        m_pFX->Coefficients({ .m_fDriveDb = CtrlValue(kClipDrive),
+                              .m_fToneHz = CtrlValue(kClipTone),
+                              .m_fSymmetry = CtrlValue(kClipSymmetry),
+                              .m_fMix = CtrlValue(kMix),
+                              .m_fClipFilterHz = CtrlValue(kClipFilter),
+                              .m_fLowPassHz = CtrlValue(kLowPass),
+                              .m_fShelfDb = CtrlValue(kShelfGain),
+                              .m_fShelfHz = CtrlValue(kShelfFreq),
+                              .m_fInputDb = CtrlValue(kInputGain),
+                              .m_fOutputDb = CtrlValue(kOutputGain) },
+                            GetSampleRate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

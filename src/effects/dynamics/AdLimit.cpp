@@ -32,22 +32,21 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
     }
 }
 
-long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs,
-                            float fTruePeak)
+long CAdLimit::Coefficients(const TSettings& settings, float fFs)
 {
     CRangeCheck clamp;
-    m_fInputScale = GainFromDb(clamp(fInputScale, -100.0f, 100.0f));
-    m_fGaindB = clamp(fGain, 0.0f, 12.0f);
+    m_fInputScale = GainFromDb(clamp(settings.m_fInputScale, -100.0f, 100.0f));
+    m_fGaindB = clamp(settings.m_fGain, 0.0f, 12.0f);
     m_fGain = GainFromDb(m_fGaindB);
-    m_fCeiling = GainFromDb(clamp(fCeiling, -2.0f, 0.0f));
-    fLookahead = clamp(fLookahead, 20.0f, 200.0f);
+    m_fCeiling = GainFromDb(clamp(settings.m_fCeiling, -2.0f, 0.0f));
+    const float fLookahead = clamp(settings.m_fLookaheadMs, 20.0f, 200.0f);
     fFs = clamp(fFs, 11000.0f, 400000.0f);
-    const bool bTruePeak = m_bTruePeakCapable && fTruePeak > 0.0f;
+    const bool bTruePeak = m_bTruePeakCapable && settings.m_bTruePeak;
     m_bTruePeak = bTruePeak;
     m_lDelay = std::min(long(fFs * (fLookahead - (bTruePeak ? 10.0f : 0.0f)) / 1000.0f), long(0.2f * m_fFs));
     for (TChannel& channel : m_vChannels) {
-        channel.m_pInputMeter->SetISP(fTruePeak > 0.0f);
-        channel.m_pOutputMeter->SetISP(fTruePeak > 0.0f);
+        channel.m_pInputMeter->SetISP(settings.m_bTruePeak);
+        channel.m_pOutputMeter->SetISP(settings.m_bTruePeak);
     }
     return clamp.Status();
 }

@@ -11,6 +11,12 @@
 class CAdLimit : public CBasicFX
 {
 public:
+    struct TSettings
+    {
+        float m_fInputScale = 0.0f, m_fGain = 0.0f, m_fCeiling = 0.0f; // dB
+        float m_fLookaheadMs;
+        bool m_bTruePeak = false;
+    };
     struct TLevels
     {
         // In dB, the highest since the last call
@@ -30,10 +36,8 @@ public:
     using CBasicFX::Core;
     void Core(float* pIn, float* pOut, long lFrames, long lChannel) override;
 
-    // dB, dB, dB, unused, ms, Hz, above 0: true peaks. Audio thread. kOutOfRange when a value was out of range and was
-    // clamped.
-    long Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs,
-                      float fTruePeak);
+    // On the audio thread. kOutOfRange when a value was out of range and was clamped
+    long Coefficients(const TSettings& settings, float fFs);
     void SetDCRemoval(bool bOn) { m_bRemoveDC = bOn; }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
     long RegionGate() { return GetProcessDelay(); }

@@ -82,8 +82,12 @@ public:
     }
     void ControllerChange(C*) override
     {
-        m_pFX->Coefficients(CtrlValue(kInputScale), CtrlValue(kGain), CtrlValue(kOutCeiling), CtrlValue(kFixed),
-                            CtrlValue(kLookahead), GetSampleRate(), CtrlValue(kTruePeak));
+        m_pFX->Coefficients({ .m_fInputScale = CtrlValue(kInputScale),
+                              .m_fGain = CtrlValue(kGain),
+                              .m_fCeiling = CtrlValue(kOutCeiling),
+                              .m_fLookaheadMs = CtrlValue(kLookahead),
+                              .m_bTruePeak = CtrlValue(kTruePeak) > 0.0f },
+                            GetSampleRate());
         SetRegionGate(m_pFX->RegionGate());
     }
 

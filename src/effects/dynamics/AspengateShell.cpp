@@ -36,8 +36,13 @@ public:
 private:
     void UpdateGate(CNoisegateFX& gate) override
     {
-        gate.Coefficients(CtrlValue(kThreshold), -3.0f, -100.0f, CtrlValue(kAttack), CtrlValue(kHold),
-                          CtrlValue(kRelease), 20000.0f, 20.0f, CtrlValue(kLookahead), 0.0f, 0);
+        gate.Coefficients({ .m_fThreshold = CtrlValue(kThreshold),
+                            .m_fHysteresis = -3.0f,
+                            .m_fReduction = -100.0f,
+                            .m_fAttackMs = CtrlValue(kAttack),
+                            .m_fHoldMs = CtrlValue(kHold),
+                            .m_fReleaseMs = CtrlValue(kRelease),
+                            .m_fLookAheadMs = CtrlValue(kLookahead) });
     }
 };
 } // namespace

@@ -20,6 +20,8 @@ public:
 };
 }
 
+struct TGateSettings;
+
 // The gate inside it, a node with main inputs followed by key inputs
 class INoisegate : public ICGen
 {
@@ -28,8 +30,5 @@ public:
     virtual void SetThreshold(float fDB) = 0;
     virtual float GetThreshold() = 0;
     virtual void SetReleaseTime(float fMilliseconds) = 0;
-    // See CNoisegateFX
-    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
-                              float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
-                              int iFilterMode) = 0;
+    virtual void Coefficients(const TGateSettings& settings) = 0; // those of CNoisegateFX
 };

@@ -12,7 +12,12 @@ AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lM
         m_pMeter = std::make_unique<CLevelMeter>(m_ProcData, lInputs, false);
     if (!m_pGate)
         m_pGate = std::make_unique<Noisegate>(m_ProcData, lInputs, lOutputs);
-    m_pGate->Coefficients(-50.0f, -5.0f, -120.0f, 3.0f, 0.0f, 3.0f, 20000.0f, 20.0f, 0.0f, 0.0f, 0);
+    m_pGate->Coefficients({ .m_fThreshold = -50.0f,
+                            .m_fHysteresis = -5.0f,
+                            .m_fReduction = -120.0f,
+                            .m_fAttackMs = 3.0f,
+                            .m_fHoldMs = 0.0f,
+                            .m_fReleaseMs = 3.0f });
     m_pMeter->GetRMS(); // measures from now on
 }
 

@@ -18,14 +18,19 @@ CClipComp::CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool 
 
 void CClipComp::SetGain(float fGain)
 {
-    SetClipCoefs(fGain * 0.3f, 460.0f, -44.0f, 50.0f, 390.0f, 1200.0f, 3100.0f, 0.0f);
+    m_Clip.Coefficients({ .m_fDriveDb = fGain * 0.3f,
+                          .m_fToneHz = 460.0f,
+                          .m_fSymmetry = -44.0f,
+                          .m_fMix = 50.0f,
+                          .m_fClipFilterHz = 390.0f,
+                          .m_fLowPassHz = 1200.0f },
+                        m_pProcData.m_fFs);
 }
 
 void CClipComp::SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
                              float fShelfHz, float fShelfGain)
 {
-    m_Clip.Coefficients(fDrive, fTone, fSymmetry, fMix, fFilter, fLowPass, fShelfGain, fShelfHz, 0.0f, 0.0f,
-                        m_pProcData.m_fFs);
+    m_Clip.Coefficients({ fDrive, fTone, fSymmetry, fMix, fFilter, fLowPass, fShelfGain, fShelfHz }, m_pProcData.m_fFs);
 }
 
 void CClipComp::SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack,

@@ -19,7 +19,7 @@ public:
     void Process() override;
 
     void SetGain(float fGain) override; // 0 to 100
-    // As CTS9Distortion's first eight, with the last two the other way round
+    // As in CTS9Distortion::TSettings, with the last two the other way round
     void SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
                       float fShelfHz, float fShelfGain) override;
     // Circuit type, threshold, ratio, its position, attack, release, release factor, make-up, knee, detector, auto-gain

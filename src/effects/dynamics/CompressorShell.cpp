@@ -148,7 +148,7 @@ public:
     void EngineChange(long lIndex, float fValue) override
     {
         if (lIndex == kInputGain)
-            m_pInput->Coefficients(fValue, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f);
+            m_pInput->Coefficients(fValue);
         else
             Tell(*m_pFX, lIndex, fValue);
     }

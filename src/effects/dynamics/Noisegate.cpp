@@ -7,11 +7,3 @@ Noisegate::Noisegate(CProcData& procData, long lKeys, long lChannels)
 {}
 
 float Noisegate::GetThreshold() { return FastLinToDB(m_Node.GetFX().GetThreshold()); }
-
-void Noisegate::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
-                             float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
-                             int iFilterMode)
-{
-    m_Node.GetFX().Coefficients(fThreshold, fHysteresis, fReduction, fAttack, fHold, fRelease, fHighCut, fLowCut,
-                                fLookAhead, fKeyListen, iFilterMode);
-}

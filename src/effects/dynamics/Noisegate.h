@@ -27,8 +27,7 @@ public:
     void SetThreshold(float fDB) override { m_Node.GetFX().SetThreshold(fDB, -3.0f); }
     float GetThreshold() override;
     void SetReleaseTime(float fMilliseconds) override { m_Node.GetFX().SetReleaseTime(fMilliseconds); }
-    void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
-                      float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode) override;
+    void Coefficients(const TGateSettings& settings) override { m_Node.GetFX().Coefficients(settings); }
 
 private:
     CBasicFXtoCGen<CNoisegateFX> m_Node;

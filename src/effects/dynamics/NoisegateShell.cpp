@@ -140,11 +140,17 @@ private:
     void UpdateGate(CNoisegateFX& gate) override
     {
         const bool bFilter = CtrlValue(kFilterOn) != 0.0f;
-        gate.Coefficients(CtrlValue(kThreshold), CtrlValue(kHysteresis),
-                          CtrlValue(kMode) != 0.0f ? -CtrlValue(kDucking) : CtrlValue(kReduction), CtrlValue(kAttack),
-                          CtrlValue(kHold), CtrlValue(kRelease), bFilter ? CtrlValue(kHighCutoff) : 20000.0f,
-                          bFilter ? CtrlValue(kLowCutoff) : 20.0f, CtrlValue(kLookahead), CtrlValue(kMonitor),
-                          bFilter ? int(CtrlValue(kCharacteristics)) : 0);
+        gate.Coefficients({ .m_fThreshold = CtrlValue(kThreshold),
+                            .m_fHysteresis = CtrlValue(kHysteresis),
+                            .m_fReduction = CtrlValue(kMode) != 0.0f ? -CtrlValue(kDucking) : CtrlValue(kReduction),
+                            .m_fAttackMs = CtrlValue(kAttack),
+                            .m_fHoldMs = CtrlValue(kHold),
+                            .m_fReleaseMs = CtrlValue(kRelease),
+                            .m_fHighCut = bFilter ? CtrlValue(kHighCutoff) : 20000.0f,
+                            .m_fLowCut = bFilter ? CtrlValue(kLowCutoff) : 20.0f,
+                            .m_fLookAheadMs = CtrlValue(kLookahead),
+                            .m_fKeyListen = CtrlValue(kMonitor),
+                            .m_iFilterMode = bFilter ? int(CtrlValue(kCharacteristics)) : 0 });
     }
 
     CSyncValues m_Activity{ this };

@@ -50,10 +50,13 @@ private:
     {
         const bool bDucks = CtrlValue(kDucking) != 0.0f;
         const float fAttack = CtrlValue(kAttack), fLookahead = LooksAhead() ? std::trunc(fAttack) : 0.0f;
-        // The key has to pass its delay before the hold begins to count
-        gate.Coefficients(CtrlValue(kThreshold), -6.0f, bDucks ? CtrlValue(kAmount) : 0.0f,
-                          CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
-                          CtrlValue(kHold) + fLookahead, CtrlValue(kRelease), 20000.0f, 20.0f, fLookahead, 0.0f, 0);
+        gate.Coefficients({ .m_fThreshold = CtrlValue(kThreshold),
+                            .m_fHysteresis = -6.0f,
+                            .m_fReduction = bDucks ? CtrlValue(kAmount) : 0.0f,
+                            .m_fAttackMs = CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
+                            .m_fHoldMs = CtrlValue(kHold) + fLookahead, // it counts once the key has passed its delay
+                            .m_fReleaseMs = CtrlValue(kRelease),
+                            .m_fLookAheadMs = fLookahead });
         gate.DoDirectMix(!bDucks);
     }
 };

@@ -14,20 +14,19 @@ CDenoise::CDenoise(float fFs, long lChannels)
         m_aWindow[i] = fScale * float(0.5 - 0.5 * std::cos(2.0 * M_PI * (double(i) + 0.5) / kFrame));
 }
 
-long CDenoise::Coefficients(float fThreshold, float fReduction, float fSlope, float fFreqSmoothing,
-                            float fTimeSmoothing, float fTransition)
+long CDenoise::Coefficients(const TSettings& settings)
 {
     CRangeCheck clamp;
-    const float fLevel = float(kFrame) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f));
-    fSlope = clamp(fSlope, -1.0f, 1.0f);
+    const float fLevel = float(kFrame) * GainFromDb(clamp(settings.m_fThreshold, -100.0f, 0.0f));
+    const float fSlope = clamp(settings.m_fSlope, -1.0f, 1.0f);
     for (long b = 0; b < kBins; ++b) {
         const float f = fLevel * ExactExp2(fSlope * ExactLog2(20000.0f * float(2 * b + 1) / m_fFs));
         m_aThresholds[b] = f * f;
     }
-    m_fFloor = GainFromDb(clamp(fReduction, -100.0f, 0.0f));
-    m_fTimeWeight = SmoothingWeight(clamp(fTimeSmoothing, 0.0f, 1000.0f), m_fFs / float(kFrame));
-    m_fFallPerBin = 1.0f / std::max(clamp(fFreqSmoothing, 0.0f, 1000.0f) * float(kFrame) / m_fFs, 1.0f);
-    m_fTransition = clamp(fTransition, 0.0f, 1000.0f);
+    m_fFloor = GainFromDb(clamp(settings.m_fReduction, -100.0f, 0.0f));
+    m_fTimeWeight = SmoothingWeight(clamp(settings.m_fTimeSmoothing, 0.0f, 1000.0f), m_fFs / float(kFrame));
+    m_fFallPerBin = 1.0f / std::max(clamp(settings.m_fFreqSmoothing, 0.0f, 1000.0f) * float(kFrame) / m_fFs, 1.0f);
+    m_fTransition = clamp(settings.m_fTransition, 0.0f, 1000.0f);
     return clamp.Status();
 }
 

@@ -7,12 +7,17 @@
 class CDenoise final : public CBasicFX
 {
 public:
+    struct TSettings
+    {
+        float m_fThreshold, m_fReduction = 0.0f;                // dB
+        float m_fSlope = 0.0f;                                  // how the threshold rises with the frequency, -1 to 1
+        float m_fFreqSmoothing = 0.0f, m_fTimeSmoothing = 0.0f; // Hz and ms that the gains are spread over
+        float m_fTransition = 1.0f;                             // how sharply they follow the threshold
+    };
+
     CDenoise(float fFs, long lChannels); // throws std::invalid_argument unless mono or stereo
 
-    // dB, dB, how the threshold rises with the frequency (-1 to 1), Hz and ms that the gains are spread over, and how
-    // sharply they follow the threshold. Values out of range are clamped and reported.
-    long Coefficients(float fThreshold, float fReduction, float fSlope, float fFreqSmoothing, float fTimeSmoothing,
-                      float fTransition);
+    long Coefficients(const TSettings& settings); // values out of range are clamped and reported
     static constexpr long kFrame = 1024;
     long GetProcessDelay() override { return kFrame; }
     long RegionGate() const { return 2 * kFrame; }

@@ -40,8 +40,12 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_pFX->Coefficients(CtrlValue(kThreshold), CtrlValue(kReduce), CtrlValue(kNoiseType), CtrlValue(kFreqSmoothing),
-                            CtrlValue(kTimeSmoothing), CtrlValue(kTransition));
+        m_pFX->Coefficients({ .m_fThreshold = CtrlValue(kThreshold),
+                              .m_fReduction = CtrlValue(kReduce),
+                              .m_fSlope = CtrlValue(kNoiseType),
+                              .m_fFreqSmoothing = CtrlValue(kFreqSmoothing),
+                              .m_fTimeSmoothing = CtrlValue(kTimeSmoothing),
+                              .m_fTransition = CtrlValue(kTransition) });
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     // The transform has a fixed length, and the threshold counts for what falls into a bin

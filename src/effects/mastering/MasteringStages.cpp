@@ -22,9 +22,9 @@ TWidthGains::TWidthGains(float fWidth)
 }
 
 CMasteringStages::CMasteringStages(float fFs, long lMaxFrames)
-    : m_ProcData(lMaxFrames, fFs, 16L), m_Match(fFs, 2, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0),
-      m_Compressor(fFs, 0, 2, nullptr, lMaxFrames, false), m_Compressor2(fFs, 0, 2, nullptr, lMaxFrames, false),
-      m_Clipper(m_ProcData), m_Limiter(m_ProcData, 2, true), m_Limiter2(m_ProcData, 2, true)
+    : m_ProcData(lMaxFrames, fFs, 16L), m_Match(fFs, 2, nullptr), m_Compressor(fFs, 0, 2, nullptr, lMaxFrames, false),
+      m_Compressor2(fFs, 0, 2, nullptr, lMaxFrames, false), m_Clipper(m_ProcData), m_Limiter(m_ProcData, 2, true),
+      m_Limiter2(m_ProcData, 2, true)
 {
     for (CGlide* p : { &m_Mid, &m_Side, &m_aGains[0], &m_aGains[1], &m_Loudness })
         p->SetLength(CGlide::Frames(kGlideTime, fFs));

@@ -11,7 +11,8 @@ public:
 
     // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and
     // reported.
-    long Coefficients(float fGain, float fBalance, float fPhaseL, float fPhaseR, float fSwap, float fMono);
+    long Coefficients(float fGain, float fBalance = 0.0f, float fPhaseL = 0.0f, float fPhaseR = 0.0f,
+                      float fSwap = 0.0f, float fMono = 0.0f);
     void Reset() override { m_Mixer.Reset(); }
     long GetSmoothingFramesForIdx(int) override { return long(m_fFs * 0.02f); }
     long OnProcess(TProcessInfo* pInfo) override;

@@ -8,8 +8,8 @@
 static constexpr float kLowest = 20.0f, kOctaves = 9.9657843f; // of the stages' frequency: up to 20 kHz
 
 CDovuvoduzPhaserFX::TSection::TSection(float fFs, long lChannels, long lMaxFrames)
-    : m_ProcData(lMaxFrames, fFs, 1L), m_Peak(m_ProcData, std::max(lChannels, 1L), kLowest, 20000.0f, false, true,
-                                              nullptr, 0.0f, 0.0f, 0, eType_StateVarTV_Peak),
+    : m_ProcData(lMaxFrames, fFs, 1L),
+      m_Peak(m_ProcData, std::max(lChannels, 1L), eType_StateVarTV_Peak, { .m_bOversample = true }),
       m_vCutoff(size_t(lMaxFrames))
 {
     m_Peak.SetModulation(0, m_vCutoff.data());

@@ -56,8 +56,7 @@ static constexpr long kFirstType = 49;
 
 CSamplerFilter2::CSamplerFilter2(long lMaxFrames, double dFs)
     : m_ProcData(lMaxFrames, float(dFs), 1, true), m_vCutoff(size_t(lMaxFrames) + 1),
-      m_Mono(m_ProcData, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, TypeAndMode(kFirstType)),
-      m_Stereo(m_ProcData, 2, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, TypeAndMode(kFirstType))
+      m_Mono(m_ProcData, 1, TypeAndMode(kFirstType)), m_Stereo(m_ProcData, 2, TypeAndMode(kFirstType))
 {
     static const bool s_bExtra = [] {
         bool bExists = false;

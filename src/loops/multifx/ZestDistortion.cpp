@@ -7,8 +7,7 @@ static constexpr CWaveShaper::eWSType kCurves[] = { CWaveShaper::kZestBit2, CWav
 CZestDistortion::CZestDistortion(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
       m_vAmount(size_t(procData.m_lNumControlBlocks)), m_vRest(m_vAmount.size()), m_Exciter(procData, lChannels),
-      m_Shaper(procData),
-      m_Downsampler(procData, lChannels, 20.0f, 20000.0f, false, true, nullptr, 0.0f, 0.0f, 0, eType_Downsample)
+      m_Shaper(procData), m_Downsampler(procData, lChannels, eType_Downsample, { .m_bOversample = true })
 {
     for (long c = 0; c < lChannels; ++c)
         m_avDry[c].Allocate(size_t(procData.m_lMaxFrames));

@@ -12,8 +12,7 @@ static constexpr struct { int m_iStages; long m_lHighPass, m_lLowPass; } kModes[
 };
 
 CZestFXBPFilter::TStage::TStage(CProcData& procData, long lChannels)
-    : m_HighPass(procData, lChannels, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_HP2_BQ_BW),
-      m_LowPass(procData, lChannels, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_LP2_BQ_BW)
+    : m_HighPass(procData, lChannels, eType_HP2_BQ_BW), m_LowPass(procData, lChannels, eType_LP2_BQ_BW)
 {}
 
 CZestFXBPFilter::CZestFXBPFilter(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)

@@ -296,9 +296,14 @@ TEST_CASE("Gate: thresholds, hold, look-ahead and keys")
     std::fill(vStep.begin() + 2000, vStep.end(), 0.05f);
     const TBuffer vOnes(4000, 1.0f);
 
-    // Opens above -20 dB, closes below -20 or -30 dB; 1 ms attack, 10 ms hold, release at once; no key filter
+    // Opens above -20 dB, closes below -20 or -30 dB, released at once
     const auto set = [](CNoisegateFX& gate, float fHysteresis, float fReduction, float fLookAhead) {
-        gate.Coefficients(-20.0f, fHysteresis, fReduction, 1.0f, 10.0f, 0.0f, 20000.0f, 20.0f, fLookAhead, 0.0f, 0);
+        gate.Coefficients({ .m_fThreshold = -20.0f,
+                            .m_fHysteresis = fHysteresis,
+                            .m_fReduction = fReduction,
+                            .m_fHoldMs = 10.0f,
+                            .m_fReleaseMs = 0.0f,
+                            .m_fLookAheadMs = fLookAhead });
         gate.Reset();
     };
     CSlowGear gate(48000.0f, 2, 2, 128, false); // without a peak follower the moments are exact

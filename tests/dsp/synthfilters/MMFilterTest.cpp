@@ -15,7 +15,7 @@ TEST_CASE(
             CAPTURE(lType);
             CAPTURE(bOversample);
             CProcData data(8192, 44100.0f, 32L);
-            CMMFilter filter(data, 2, 20.0f, 20000.0f, false, bOversample, nullptr, 0.0f, 0.0f, 0, eType_4poleTV_LP6dB);
+            CMMFilter filter(data, 2, eType_4poleTV_LP6dB, { .m_bOversample = bOversample });
             CHECK(filter.SetTypeAndMode(lType));
             std::vector<float> vIn = Noise(8192, 0.5f), vLeft(8192), vRight(8192);
             for (long c = 0; c < 2; ++c)
@@ -43,7 +43,7 @@ TEST_CASE(
 TEST_CASE("Synth filter node: the mix glides, jumps after a reset and leaves shared silence alone")
 {
     CProcData data(512, 44100.0f, 32L);
-    CMMFilter filter(data, 1, 20.0f, 20000.0f, false, true, nullptr, 0.0f, 0.0f, 0, eType_StateVarTV_HP);
+    CMMFilter filter(data, 1, eType_StateVarTV_HP, { .m_bOversample = true });
     std::vector<float> vOnes(512, 1.0f), vOut(512);
     filter.SetOutput(0, vOut.data());
     data.BeginBlock(512);
@@ -76,7 +76,7 @@ TEST_CASE("Synth filter node: no change clicks")
     for (const auto& c : aCases) {
         CAPTURE(&c - aCases);
         CProcData data(64, 48000.0f, 32L);
-        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, c.m_eFrom);
+        CMMFilter filter(data, 1, c.m_eFrom);
         std::vector<float> vIn(64), vOut(64), vAll;
         filter.SetInput(0, vIn.data());
         filter.SetOutput(0, vOut.data());
@@ -108,7 +108,7 @@ TEST_CASE("Synth filter node: the bound on the resonance leaves the model's own 
     for (size_t i = 0; i < 512; ++i)
         vIn[i] = float(i % 100) * 0.01f - 0.5f;
     for (bool bBound : { false, true }) {
-        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_LP4_XP);
+        CMMFilter filter(data, 1, eType_LP4_XP);
         aOut[bBound].resize(512);
         filter.SetInput(0, vIn.data());
         filter.SetOutput(0, aOut[bBound].data());
@@ -127,7 +127,7 @@ TEST_CASE("Synth filter node: a damaged input doesn't stay in any type")
     for (long lType = 0; lType < kNumTypeAndModes; ++lType) {
         CAPTURE(lType);
         CProcData data(64, 48000.0f, 32L);
-        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, TypeAndMode(lType));
+        CMMFilter filter(data, 1, TypeAndMode(lType));
         std::vector<float> vIn(64), vOut(64);
         filter.SetInput(0, vIn.data());
         filter.SetOutput(0, vOut.data());
@@ -145,7 +145,7 @@ TEST_CASE("Synth filter node: a damaged input doesn't stay in any type")
 TEST_CASE("Synth filter node: types may change while it runs")
 {
     CProcData data(64, 44100.0f, 32L);
-    CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_4poleTV_LP6dB);
+    CMMFilter filter(data, 1, eType_4poleTV_LP6dB);
     std::vector<float> vIn(64, 0.1f), vOut(64);
     filter.SetInput(0, vIn.data());
     filter.SetOutput(0, vOut.data());
@@ -172,7 +172,7 @@ TEST_CASE("Comb and FM types are in tune")
     CProcData data(8192, 44100.0f, 32L);
     std::vector<float> vIn(8192), vOut(8192);
     vIn[0] = 1.0f;
-    CMMFilter comb(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_Comb_Pos);
+    CMMFilter comb(data, 1, eType_Comb_Pos);
     comb.SetInput(0, vIn.data());
     comb.SetOutput(0, vOut.data());
     comb.SetCutoff(std::log10(441.0f / 20.0f) / 3.0f);

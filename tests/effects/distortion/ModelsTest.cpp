@@ -139,8 +139,17 @@ TEST_CASE("Simple overdrive: drive lifts quiet notes and flattens loud ones, and
 TEST_CASE("Overdrive: channels that run side by side sound as each does alone, also when one is damaged")
 {
     const auto set = [](CTS9Distortion& fx, float fDrive) {
-        CHECK(fx.Coefficients(fDrive, 700.0f, 30.0f, 80.0f, 5000.0f, 4000.0f, 6.0f, 2000.0f, 3.0f, -3.0f, 48000.0f) ==
-              0);
+        CHECK(fx.Coefficients({ .m_fDriveDb = fDrive,
+                                .m_fToneHz = 700.0f,
+                                .m_fSymmetry = 30.0f,
+                                .m_fMix = 80.0f,
+                                .m_fClipFilterHz = 5000.0f,
+                                .m_fLowPassHz = 4000.0f,
+                                .m_fShelfDb = 6.0f,
+                                .m_fShelfHz = 2000.0f,
+                                .m_fInputDb = 3.0f,
+                                .m_fOutputDb = -3.0f },
+                              48000.0f) == 0);
     };
     TSound sound = { Sine(4800, 220.0f, 0.3f), Noise(4800, 0.2f), Sine(4800, 500.0f, 0.01f), Noise(4800, 0.5f, 3),
                      Sine(4800, 90.0f, 0.9f) };
@@ -168,7 +177,12 @@ TEST_CASE("Overdrive: what the shelf holds of low notes doesn't burst out when i
     CTS9Distortion fx(48000.0f, 1, 512, false);
     for (float fShelfHz : { 20.0f, 20000.0f, 200.0f }) {
         CAPTURE(fShelfHz);
-        fx.Coefficients(0.0f, fShelfHz, 0.0f, 0.0f, 2000.0f, 20000.0f, 12.0f, fShelfHz, 0.0f, 0.0f, 48000.0f);
+        fx.Coefficients({ .m_fToneHz = fShelfHz,
+                          .m_fMix = 0.0f,
+                          .m_fClipFilterHz = 2000.0f,
+                          .m_fShelfDb = 12.0f,
+                          .m_fShelfHz = fShelfHz },
+                        48000.0f);
         CHECK(Peak(Run(fx, { Sine(9600, 30.0f, 0.25f) }, { 512, 33 })) < 1.1f); // 12 dB are 4 times as much
     }
 }

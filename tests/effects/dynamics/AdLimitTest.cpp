@@ -12,7 +12,8 @@ struct TAdLimit : CAdLimit
     }
     long Set(float fLookahead, bool bTruePeak = false, float fCeiling = 0.0f)
     {
-        return Coefficients(0, 0, fCeiling, 0, fLookahead, 48000, bTruePeak);
+        return Coefficients({ .m_fCeiling = fCeiling, .m_fLookaheadMs = fLookahead, .m_bTruePeak = bTruePeak },
+                            48000.0f);
     }
 };
 

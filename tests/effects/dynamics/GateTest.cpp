@@ -156,7 +156,14 @@ TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
         CAPTURE(lFrames);
         CNoisegateFX gate(48000.0f, 0, 1, 512, false);
         const auto set = [&](float fHighCut, float fLowCut, int iMode = 0) {
-            gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, iMode);
+            gate.Coefficients({ .m_fThreshold = -14.0f,
+                                .m_fReduction = -100.0f,
+                                .m_fAttackMs = 0.0f,
+                                .m_fHoldMs = 0.0f,
+                                .m_fReleaseMs = 0.0f,
+                                .m_fHighCut = fHighCut,
+                                .m_fLowCut = fLowCut,
+                                .m_iFilterMode = iMode });
         };
         set(10000.0f, 5000.0f);
         gate.Reset();

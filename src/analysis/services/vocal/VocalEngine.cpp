@@ -57,8 +57,7 @@ static void SetUp(CCompressor& compressor, CCompressor::eCompType eType, std::sp
 CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoints)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, std::clamp(lMaxFrames, 1L, kMaxFrames)),
       m_ProcData(kMaxFrames, fFs, 16L), m_LowCut(int(lChannels), 2, m_ProcData, false, false),
-      m_Tilt(int(lChannels), 2, m_ProcData, true, false),
-      m_MatchEQ(fFs, lChannels, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0),
+      m_Tilt(int(lChannels), 2, m_ProcData, true, false), m_MatchEQ(fFs, lChannels, nullptr),
       m_Compressor1(fFs, 0, lChannels, nullptr, kMaxFrames, false),
       m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_vGraph(size_t(std::max(iPoints, 2))),
       m_lLeastCapture(long(kShortest * fFs)), m_Applied(CGlide::Frames(20.0f, fFs))

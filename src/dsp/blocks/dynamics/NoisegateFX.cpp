@@ -23,7 +23,7 @@ CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrame
     m_KeyBranch.SetInput(0, m_Envelope.data());
     m_KeyBranch.SetOutput(0, m_Branch.data());
     m_KeyBranch.SetType(-1, 0, eBQHighPass, false);
-    CNoisegateFX::Coefficients(-12.0f, 3.0f, 0.0f, 1.0f, 1.0f, 1.0f, 20000.0f, 200.0f, 0.0f, 0.0f, 0);
+    CNoisegateFX::Coefficients({ .m_fLowCut = 200.0f });
 }
 
 void CNoisegateFX::Reset()
@@ -44,18 +44,16 @@ void CNoisegateFX::Reset()
     m_lHoldLeft = m_lAttackLeft = m_lClosedGlide = 0;
 }
 
-void CNoisegateFX::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
-                                float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
-                                int iFilterMode)
+void CNoisegateFX::Coefficients(const TGateSettings& settings)
 {
-    SetThreshold(fThreshold, fHysteresis);
-    SetReduction(fReduction);
-    SetAttack(fAttack);
-    SetHoldTime(fHold);
-    SetReleaseTime(fRelease);
-    SetLookahead(fLookAhead);
-    SetKeylisten(fKeyListen);
-    SetKeyFilter(fHighCut, fLowCut, iFilterMode);
+    SetThreshold(settings.m_fThreshold, settings.m_fHysteresis);
+    SetReduction(settings.m_fReduction);
+    SetAttack(settings.m_fAttackMs);
+    SetHoldTime(settings.m_fHoldMs);
+    SetReleaseTime(settings.m_fReleaseMs);
+    SetLookahead(settings.m_fLookAheadMs);
+    SetKeylisten(settings.m_fKeyListen);
+    SetKeyFilter(settings.m_fHighCut, settings.m_fLowCut, settings.m_iFilterMode);
 }
 
 void CNoisegateFX::SetThreshold(float fThreshold, float fHysteresis)

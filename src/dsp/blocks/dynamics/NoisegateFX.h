@@ -6,6 +6,17 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
+struct TGateSettings
+{
+    float m_fThreshold = -12.0f, m_fHysteresis = 0.0f; // dB; it closes at their sum
+    float m_fReduction = 0.0f;                         // dB
+    float m_fAttackMs = 1.0f, m_fHoldMs = 1.0f, m_fReleaseMs = 1.0f;
+    float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, the key's: here they are off
+    float m_fLookAheadMs = 0.0f;
+    float m_fKeyListen = 0.0f; // above 0: the output is the filtered key
+    int m_iFilterMode = 0;     // 0 band-pass, 1 band-reject
+};
+
 // Opens and closes a gain by the level of a key, which is the signal itself or a side chain. The key passes a filter
 // and a peak follower; opening and closing have thresholds of their own, a hold time, a straight attack and a release.
 // A reduction below 0 dB works while the gate is closed, one above while it is open (ducking).
@@ -19,10 +30,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     long RegionGate() const { return 2 * m_lLookAhead; } // frames that the output goes on after the input
 
-    // dB, dB, dB, ms, ms, ms, Hz, Hz, ms, above 0: the output is the filtered key, 0 band-pass or 1 band-reject
-    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
-                              float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
-                              int iFilterMode);
+    virtual void Coefficients(const TGateSettings& settings);
     void SetThreshold(float fThreshold, float fHysteresis);
     void SetReduction(float fDB);
     void SetAttack(float fMilliseconds);

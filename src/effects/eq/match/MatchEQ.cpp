@@ -6,6 +6,9 @@
 #include <stdexcept>
 
 static constexpr long kFFTOrder = 10;
+static constexpr float kResolution = 12.0f; // Hz
+static constexpr float kLowestHz = 20.0f;
+static constexpr long kPointsPerDecade = 100;
 static constexpr float kFadeTime = 20.0f;   // ms
 static constexpr float kNothing = -1e10f;   // dB
 static constexpr float kMostLevel = 300.0f; // dB, either way: the gain between two of them is still a number
@@ -28,11 +31,9 @@ static long Checked(long lChannels)
     return lChannels;
 }
 
-CMatchEQFX::CMatchEQFX(float fFs, long lChannels, CBasicFXHost* pHost, long, float fResolution, float fMinHz,
-                       long lPerDecade, float, float, long)
+CMatchEQFX::CMatchEQFX(float fFs, long lChannels, CBasicFXHost* pHost)
     : CBasicFX(fFs, Checked(lChannels), lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0004f),
-      m_Grid(fFs, fMinHz, lPerDecade), m_fResolution(fResolution),
-      m_lOrder(CMatchEQGrid::OrderForResolution(fFs, fResolution)),
+      m_Grid(fFs, kLowestHz, kPointsPerDecade), m_lOrder(CMatchEQGrid::OrderForResolution(fFs, kResolution)),
       m_Analyzer(m_ProcData, lChannels, GetNumGraphPoints(), m_lOrder),
       m_FFTFilter(m_ProcData, lChannels, kFFTOrder, m_lOrder - 1),
       m_FIRFilter(m_ProcData, CFIRFilter::kSeparate, lChannels, lChannels, 1L << m_lOrder),
@@ -220,7 +221,7 @@ float CMatchEQFX::GraphFreqToRelX(float fHz) const
 
 bool CMatchEQFX::GenerateSpectrumFromAudioFile(long lSet, CFileRef const* pFile, bool bDeleteWhenDone)
 {
-    if (!pFile || (lSet != kReference && lSet != kCurrent) || !m_File.Start(*pFile, m_fResolution, bDeleteWhenDone))
+    if (!pFile || (lSet != kReference && lSet != kCurrent) || !m_File.Start(*pFile, kResolution, bDeleteWhenDone))
         return false;
     m_lFileSpectrum = lSet;
     return true;

@@ -53,10 +53,7 @@ public:
         std::vector<float> m_avSpectra[kMaxChannels];
     };
 
-    // The display arguments are not used: graphs show the grid's own points. Throws std::invalid_argument for other
-    // than 1 to 16 channels.
-    CMatchEQFX(float fFs, long lChannels, CBasicFXHost* pHost, long, float fResolution, float fMinHz, long lPerDecade,
-               float, float, long);
+    CMatchEQFX(float fFs, long lChannels, CBasicFXHost* pHost); // std::invalid_argument unless 1 to 16 channels
     ~CMatchEQFX() override;
     void UseSideChain() { m_lNumKeys = m_lNumInputs; } // the reference is learnt from the inputs behind the main ones
 
@@ -144,7 +141,6 @@ private:
 
     CProcData m_ProcData;
     const CMatchEQGrid m_Grid;
-    const float m_fResolution;
     const long m_lOrder; // of the analysis; responses are half as long
     CSpectrumAnalyzer m_Analyzer;
     CFFTFilterInt m_FFTFilter;

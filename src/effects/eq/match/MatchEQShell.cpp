@@ -77,8 +77,7 @@ long CMatchEQShell::OnSetup()
         return kErrChannelCounts;
     StandardFolder(0, 3, "Plug-In Settings/Match EQ", m_SettingFile);
     m_fDecades = std::log10(GetSampleRate() / 40.0f);
-    m_pFX =
-        std::make_unique<CMatchEQFX>(GetSampleRate(), NumInputChannels(), this, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0);
+    m_pFX = std::make_unique<CMatchEQFX>(GetSampleRate(), NumInputChannels(), this);
     m_pFX->UseSideChain();
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
     const bool bMayHaveLFE = eFormat > 4;

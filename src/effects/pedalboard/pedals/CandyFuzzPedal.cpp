@@ -39,7 +39,11 @@ public:
     void PedalChange(long lIndex, float fValue) override
     {
         if (lIndex == kDrive)
-            m_pClipper->Coefficients(fValue + 6.0f, 3100.0f, 52.0f, 100.0f, 1200.0f, 1900.0f, 0.0f, 3100.0f, 0.0f, 0.0f,
+            m_pClipper->Coefficients({ .m_fDriveDb = fValue + 6.0f,
+                                       .m_fToneHz = 3100.0f,
+                                       .m_fSymmetry = 52.0f,
+                                       .m_fClipFilterHz = 1200.0f,
+                                       .m_fLowPassHz = 1900.0f },
                                      GetSampleRate());
         else if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue - 4.0f));

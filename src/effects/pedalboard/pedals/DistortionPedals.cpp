@@ -64,7 +64,11 @@ public:
 protected:
     void SetDrive(float fdB, float fShelfdB, float fShelfHz)
     {
-        m_pClipper->Coefficients(fdB, 85.0f, 48.0f, 100.0f, 20000.0f, 20000.0f, fShelfdB, fShelfHz, 0.0f, 0.0f,
+        m_pClipper->Coefficients({ .m_fDriveDb = fdB,
+                                   .m_fToneHz = 85.0f,
+                                   .m_fSymmetry = 48.0f,
+                                   .m_fShelfDb = fShelfdB,
+                                   .m_fShelfHz = fShelfHz },
                                  GetSampleRate());
     }
 

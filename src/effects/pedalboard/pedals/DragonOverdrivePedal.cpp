@@ -62,9 +62,17 @@ public:
         } else if (lIndex < kGlowLeft) {
             const float fTone = 0.02f * (CtrlValue(kTone) - 50.0f);
             const float fHz = 3100.0f * std::pow(10.0f, fTone * (fTone < 0.0f ? 0.49136169f : 0.30797886f));
-            m_pClipper->Coefficients(CtrlValue(kDrive) + 10.0f, 54.0f, CtrlValue(kContour), CtrlValue(kMix), fHz,
-                                     7500.0f, 10.0f, CtrlValue(kMode) != 0.0f ? 690.0f : 100.0f, CtrlValue(kInput),
-                                     CtrlValue(kLevel), GetSampleRate());
+            m_pClipper->Coefficients({ .m_fDriveDb = CtrlValue(kDrive) + 10.0f,
+                                       .m_fToneHz = 54.0f,
+                                       .m_fSymmetry = CtrlValue(kContour),
+                                       .m_fMix = CtrlValue(kMix),
+                                       .m_fClipFilterHz = fHz,
+                                       .m_fLowPassHz = 7500.0f,
+                                       .m_fShelfDb = 10.0f,
+                                       .m_fShelfHz = CtrlValue(kMode) != 0.0f ? 690.0f : 100.0f,
+                                       .m_fInputDb = CtrlValue(kInput),
+                                       .m_fOutputDb = CtrlValue(kLevel) },
+                                     GetSampleRate());
         }
     }
     void SubclassExecute(TProcessInfo* pInfo) override

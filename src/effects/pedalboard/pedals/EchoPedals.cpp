@@ -118,7 +118,13 @@ protected:
     }
     void SetDrive(float fDriveDb, float fInputGainDb)
     {
-        m_pDrive->Coefficients(fDriveDb, 460.0f, -44.0f, 50.0f, 390.0f, 1200.0f, 0.0f, 3100.0f, fInputGainDb, 0.0f,
+        m_pDrive->Coefficients({ .m_fDriveDb = fDriveDb,
+                                 .m_fToneHz = 460.0f,
+                                 .m_fSymmetry = -44.0f,
+                                 .m_fMix = 50.0f,
+                                 .m_fClipFilterHz = 390.0f,
+                                 .m_fLowPassHz = 1200.0f,
+                                 .m_fInputDb = fInputGainDb },
                                GetSampleRate());
     }
 

@@ -73,8 +73,9 @@ public:
     void PedalChange(long lIndex, float fValue) override
     {
         if (lIndex == kFuzz)
-            m_pClipper->Coefficients(fValue, 100.0f, 0.0f, 99.0f, 2200.0f, 20000.0f, 0.0f, 3100.0f, 0.0f, 0.0f,
-                                     GetSampleRate());
+            m_pClipper->Coefficients(
+                { .m_fDriveDb = fValue, .m_fToneHz = 100.0f, .m_fMix = 99.0f, .m_fClipFilterHz = 2200.0f },
+                GetSampleRate());
         else if (lIndex == kFuzzTone) {
             m_pVoicing->SetFrequency(-1, 0, 240.0f * std::pow(10.0f, 0.3521825f * fValue), true);
             m_pVoicing->SetGaindB(-1, 6, 12.5f * fValue - 5.0f, true);
@@ -133,9 +134,13 @@ public:
         } else if (lIndex == kMonsterLevel)
             SetWetScale(GainFromDb(fValue));
         else
-            m_pClipper->Coefficients(CtrlValue(kRoar) + 10.0f, 20.0f * std::pow(10.0f, 0.03f * CtrlValue(kTexture)),
-                                     2.0f * CtrlValue(kGrain) - 100.0f, 100.0f, 160.0f, 20000.0f, 12.0f, 1000.0f, 0.0f,
-                                     0.0f, GetSampleRate());
+            m_pClipper->Coefficients({ .m_fDriveDb = CtrlValue(kRoar) + 10.0f,
+                                       .m_fToneHz = 20.0f * std::pow(10.0f, 0.03f * CtrlValue(kTexture)),
+                                       .m_fSymmetry = 2.0f * CtrlValue(kGrain) - 100.0f,
+                                       .m_fClipFilterHz = 160.0f,
+                                       .m_fShelfDb = 12.0f,
+                                       .m_fShelfHz = 1000.0f },
+                                     GetSampleRate());
     }
 
 private:

@@ -81,8 +81,17 @@ public:
         if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue));
         else
-            m_pOctave->Coefficients(CtrlValue(kFuzz) + 20.0f, 1200.0f, 100.0f, 0.4f * CtrlValue(kTone), 3900.0f,
-                                    5000.0f, 7.5f, 2200.0f, -14.0f, 18.0f, GetSampleRate());
+            m_pOctave->Coefficients({ .m_fDriveDb = CtrlValue(kFuzz) + 20.0f,
+                                      .m_fToneHz = 1200.0f,
+                                      .m_fSymmetry = 100.0f,
+                                      .m_fMix = 0.4f * CtrlValue(kTone),
+                                      .m_fClipFilterHz = 3900.0f,
+                                      .m_fLowPassHz = 5000.0f,
+                                      .m_fShelfDb = 7.5f,
+                                      .m_fShelfHz = 2200.0f,
+                                      .m_fInputDb = -14.0f,
+                                      .m_fOutputDb = 18.0f },
+                                    GetSampleRate());
     }
 
 private:

@@ -45,8 +45,15 @@ public:
         if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue));
         else
-            m_pClipper->Coefficients(CtrlValue(kDrive), CtrlValue(kFat) != 0.0f ? 610.0f : 1200.0f, 68.0f, 100.0f,
-                                     3500.0f, CtrlValue(kTone), 9.0f, 120.0f, 0.0f, -4.0f, GetSampleRate());
+            m_pClipper->Coefficients({ .m_fDriveDb = CtrlValue(kDrive),
+                                       .m_fToneHz = CtrlValue(kFat) != 0.0f ? 610.0f : 1200.0f,
+                                       .m_fSymmetry = 68.0f,
+                                       .m_fClipFilterHz = 3500.0f,
+                                       .m_fLowPassHz = CtrlValue(kTone),
+                                       .m_fShelfDb = 9.0f,
+                                       .m_fShelfHz = 120.0f,
+                                       .m_fOutputDb = -4.0f },
+                                     GetSampleRate());
     }
 
 private:

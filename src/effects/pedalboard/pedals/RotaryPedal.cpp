@@ -52,8 +52,15 @@ public:
     void PedalChange(long lIndex, float fValue) override
     {
         if (lIndex == kDrive || lIndex == kBright) {
-            m_pDrive->Coefficients(CtrlValue(kDrive), 120.0f, 0.0f, 50.0f, 4400.0f, 2000.0f, 10.0f * CtrlValue(kBright),
-                                   2000.0f, 0.0f, 10.0f, GetSampleRate());
+            m_pDrive->Coefficients({ .m_fDriveDb = CtrlValue(kDrive),
+                                     .m_fToneHz = 120.0f,
+                                     .m_fMix = 50.0f,
+                                     .m_fClipFilterHz = 4400.0f,
+                                     .m_fLowPassHz = 2000.0f,
+                                     .m_fShelfDb = 10.0f * CtrlValue(kBright),
+                                     .m_fShelfHz = 2000.0f,
+                                     .m_fOutputDb = 10.0f },
+                                   GetSampleRate());
             return;
         }
         for (const auto& pFX : m_vSpeakers) {

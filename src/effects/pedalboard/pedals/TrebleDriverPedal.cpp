@@ -31,8 +31,14 @@ public:
         if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue - 3.9f));
         else
-            m_pClipper->Coefficients(13.0f, fValue == 0.0f ? 650.0f : 20.0f, 26.0f, 100.0f, 3900.0f, 5600.0f, 5.0f,
-                                     2200.0f, 0.0f, 0.0f, GetSampleRate());
+            m_pClipper->Coefficients({ .m_fDriveDb = 13.0f,
+                                       .m_fToneHz = fValue == 0.0f ? 650.0f : 20.0f,
+                                       .m_fSymmetry = 26.0f,
+                                       .m_fClipFilterHz = 3900.0f,
+                                       .m_fLowPassHz = 5600.0f,
+                                       .m_fShelfDb = 5.0f,
+                                       .m_fShelfHz = 2200.0f },
+                                     GetSampleRate());
     }
 
 private:
