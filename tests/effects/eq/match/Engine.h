@@ -3,12 +3,9 @@
 #include "effects/dynamics/Run.h"
 #include "effects/eq/match/MatchEQ.h"
 
-// The engine as the plug-in and the mastering make it
 struct CEngine : CMatchEQFX
 {
-    explicit CEngine(long lChannels = 1, float fFs = 48000.0f)
-        : CMatchEQFX(fFs, lChannels, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0)
-    {}
+    explicit CEngine(long lChannels = 1, float fFs = 48000.0f) : CMatchEQFX(fFs, lChannels, nullptr) {}
 
     void Learn(ELearn eLearn, TSound const& sound)
     {
