@@ -20,17 +20,21 @@ struct TModel
     float m_fThumpHz, m_fThumpQ, m_fThump;
     float m_fOffset, m_fCoilHz, m_fCoilQ, m_fCoilGain;
     float m_fLevelSpread, m_fDecaySpread; // by chance, from key to key
+    bool m_bReed = false;
 };
 
 static constexpr TModel kTine = { 2,     0.55f, 0.55f,   0.15f, 1,    1,     15,  7.007f, 2.779f, 72,    4,
                                   0.03f, 0.12f, 176.26f, 1.8f,  0.9f, 0.49f, 400, 1.7f,   1.9f,   0.47f, 0.58f };
-static constexpr TModel kReed = { 2, 0.56f, 0.56f,   0.41f, 1,     0.45f, 20,  10, 2.858f, 1,    1,
-                                  0, 0,     120.73f, 0.3f,  0.34f, 1.8f,  370, 1,  2.2f,   0.5f, 0 };
+// The pickup hears a reed that swings far more than in proportion. With a hammer that counts in full, soft notes would
+// be lost beside hard ones.
+static constexpr TModel kReed = { 2, 0.56f,   0.56f, 0.41f, 0.85f, 0.45f, 20, 10,   2.858f, 1, 1,   0,
+                                  0, 120.73f, 0.3f,  0.34f, 1.8f,  370,   1,  2.2f, 0.5f,   0, true };
 
 static constexpr TModel Bright(TModel m)
 {
     m.m_fOffset *= 0.7f;
     m.m_fBell *= 1.5f;
+    m.m_fVelocity = 0.95f;
     return m;
 }
 static constexpr TModel Hammer(TModel m, float fTime, float fForce) // longer or shorter in contact
@@ -59,7 +63,7 @@ static constexpr TModel kModels[kNumModels] = {
     With(kTine, 1.2f, 6.9f, 0.026f, 0.55f),                   // Suitcase Mark IV
     kReed,                                                    // Wurlitzer 200A
     Hammer(kReed, 1.25f, 0.8f),                               // Wurlitzer Soft
-    Hammer(With(kReed, 0.8f, 10, 0, 1.3f), 0.8f, 1.3f),       // Wurlitzer Funk
+    Hammer(With(kReed, 0.8f, 10, 0, 1.3f), 0.8f, 0.95f),      // Wurlitzer Funk
     With(kTine, 0.6f, 4.0f, 0.05f, 0.9f),                     // Electra Piano
     With(kTine, 0.8f, 5.4f, 0.09f, 0.6f),                     // Metal Piano
     Hammer(With(kTine, 0.5f, 9.0f, 0.07f, 0.7f), 0.7f, 1.2f), // Attack Piano
@@ -67,9 +71,9 @@ static constexpr TModel kModels[kNumModels] = {
     Bright(kTine),                                            // Suitcase Mark I Bright
     With(kReed, 1.15f, 10, 0, 1.6f),                          // Wurlitzer 240V
     With(kTine, 1.1f, 7.0f, 0.03f, 0.45f),                    // Deluxe Classic
-    With(kReed, 1.1f, 10, 0, 1.5f),                           // Wurlitzer Modern
-    kReed,                                                    // Wurlitzer Classic
-    With(kTine, 1.2f, 7.0f, 0.036f, 0.38f),                   // Deluxe Modern
+    With(kReed, 1.1f, 10, 0, 1.1f),                           // Wurlitzer Modern
+    With(kReed, 1, 10, 0, 1.2f),                              // Wurlitzer Classic
+    With(kTine, 1.2f, 7.0f, 0.036f, 0.42f),                   // Deluxe Modern
     With(kTine, 1.4f, 7.0f, 0.05f, 0.35f),                    // The Bellwether
 };
 
@@ -141,6 +145,8 @@ static float OverKeys(float const (&afValues)[6], int iKey)
 // lifts the highest notes, so that they need no more than those in the middle.
 static float OctaveShare(int iModel, int iKey)
 {
+    if (kModels[iModel].m_bReed)
+        return 0.85f; // the low ones swing a little farther, and growl
     if (iModel >= kFirstMeasured)
         return 0.7f;
     return iKey > 67 ? 0.0f : EqualizerOf(iModel).m_bLowest ? 0.5f : 1.0f;
@@ -149,7 +155,8 @@ static float OctaveShare(int iModel, int iKey)
 TValues ValuesOf(int iModel, int iKey)
 {
     static constexpr float kDecays[] = { 3000, 2000, 1600, 1500, 500, 200 }; // ms
-    const TModel& m = kModels[std::clamp(iModel, 0, kNumModels - 1)];
+    iModel = std::clamp(iModel, 0, kNumModels - 1);
+    const TModel& m = kModels[iModel];
     const bool bMeasured = iModel >= kFirstMeasured;
     const float fShorter = std::exp2(-float(std::max(iKey - 67, 0)) / 12.0f), // towards the top
         fDecay = m.m_fDecay * OverKeys(kDecays, iKey);
@@ -178,6 +185,7 @@ TValues ValuesOf(int iModel, int iKey)
     v[kBellChance] = m.m_fLevelSpread;
     v[kDecayChance] = m.m_fDecaySpread;
     if (bMeasured) {
+        v[kThump] *= 0.05f; // this hammer pushes longer
         v[kContact] = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
         v[kSmoothing] = 0.5f * v[kContact];
         v[kSubRatio] = 0.63f;
@@ -257,20 +265,20 @@ static constexpr TEqualizer kBright = {
 };
 static constexpr TEqualizer kFlat = { 1,     4,    {}, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true,
                                       false, true, -3 };
-static constexpr TEqualizer At(TEqualizer e, float fLevel, float fHz4 = 0.0f)
+static constexpr TEqualizer kReeds = {
+    1, 4, { -5, -1.5f, -1, 3, 5 }, { 95, 180, 480, 1000, 3200 }, { 0.3f, 0.85f, 1.1f }, true, false, true, -15
+};
+static constexpr TEqualizer At(TEqualizer e, float fLevel)
 {
     e.m_fLevel = fLevel;
-    if (fHz4 > 0.0f)
-        e.m_afHz[3] = fHz4;
     return e;
 }
 // With levels that make all of them as loud
 static constexpr TEqualizer kEqualizers[kNumModels] = {
-    At(kPlain, -11.3f),       At(kBright, -10.9f), At(kBright, -10.8f),      At(kBright, -9.0f),
-    At(kBright, -9.8f),       At(kPlain, -11.7f),  At(kPlain, -10.9f, 1000), At(kPlain, -10.0f, 1000),
-    At(kPlain, -13.6f, 1000), At(kPlain, -10.8f),  At(kPlain, -11.5f),       At(kBright, -10.1f),
-    At(kPlain, -11.5f),       At(kBright, -10.0f), At(kPlain, -12.3f, 1000), At(kFlat, 17.3f),
-    At(kFlat, 13.6f),         At(kFlat, 15.0f),    At(kFlat, 17.5f),         At(kFlat, 17.5f),
+    At(kPlain, -11.3f), At(kBright, -10.9f), At(kBright, -10.8f), At(kBright, -9.0f),  At(kBright, -9.8f),
+    At(kPlain, -11.7f), At(kReeds, -13.5f),  At(kReeds, -12.8f),  At(kReeds, -13.8f),  At(kPlain, -10.8f),
+    At(kPlain, -11.5f), At(kBright, -10.1f), At(kPlain, -11.5f),  At(kBright, -10.0f), At(kReeds, -14.4f),
+    At(kFlat, 17.3f),   At(kFlat, 14.0f),    At(kFlat, 15.0f),    At(kFlat, 17.5f),    At(kFlat, 17.5f),
 };
 TEqualizer const& EqualizerOf(int iModel) { return kEqualizers[std::clamp(iModel, 0, kNumModels - 1)]; }
 }

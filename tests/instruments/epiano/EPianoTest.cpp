@@ -27,6 +27,27 @@ TEST_CASE("Electric pianos: every model is in tune, and a note that joins others
     }
 }
 
+TEST_CASE("Electric pianos: every key of every model answers to the touch")
+{
+    enum : long { kModel = 1 };
+    for (int iModel = 0; iModel < 19; ++iModel)
+        for (int iKey = 28; iKey <= 100; iKey += 12) {
+            CAPTURE(iModel);
+            CAPTURE(iKey);
+            CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
+            plugIn->CtrlSetValue(kModel, float(iModel));
+            const auto level = [&](int iVelocity) {
+                plugIn->Reset();
+                return 20.0f * std::log10(Peak(PlayNotes(plugIn, { { 0.0, 0.4, iKey, iVelocity } }, 0.4)));
+            };
+            const float fTouch = level(120) - level(40), fLevel = level(100);
+            CHECK(fTouch > 9.5f);
+            CHECK(fTouch < 20.5f);
+            CHECK(fLevel > -24.0f);
+            CHECK(fLevel < -6.0f);
+        }
+}
+
 TEST_CASE("Electric piano: a ringing key that another model strikes again is as loud as any")
 {
     enum : long { kModel = 1 };
