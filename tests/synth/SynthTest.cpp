@@ -7,6 +7,9 @@
 #include <random>
 #include <set>
 
+// Parameters, by the numbers that songs store
+enum : int { kVoices = 2, kUnison, kMidiMonoMode = 8 };
+
 CPlugInShell* NewInstanceCSynthTemplateShell();
 
 // Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
@@ -308,9 +311,9 @@ TEST_CASE("No note hangs: any notes, pedals, modes, changes of mode and block le
         CAPTURE(iRound);
         CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
         CSynthTemplate& synth = static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget()));
-        run->CtrlSetFaderPosition(2, long(random() % 17), kSourceUser);
-        run->CtrlSetFaderPosition(3, long(random() % 2), kSourceUser);
-        run->CtrlSetFaderPosition(8, long(random() % 3), kSourceUser);
+        run->CtrlSetFaderPosition(kVoices, long(random() % 17), kSourceUser);
+        run->CtrlSetFaderPosition(kUnison, long(random() % 2), kSourceUser);
+        run->CtrlSetFaderPosition(kMidiMonoMode, long(random() % 3), kSourceUser);
         if (random() % 2)
             synth.SetKeyboardMode(CSynth::TKybdMode(1 + random() % 7));
         synth.m_bRoundRobin = random() % 2;
@@ -342,7 +345,7 @@ TEST_CASE("No note hangs: any notes, pedals, modes, changes of mode and block le
                 synth.SetKeyboardMode(CSynth::TKybdMode(1 + random() % 7));
             }
             if (iRound % 4 == 2 && random() % 10 == 0)
-                run->CtrlSetFaderPosition(2, long(random() % 17), kSourceUser);
+                run->CtrlSetFaderPosition(kVoices, long(random() % 17), kSourceUser);
             run.Run(lFrames);
             for (long f = 0; f < lFrames; ++f)
                 KeepLargest(fPeak, run.m_vOut[0][size_t(f)]);
@@ -365,7 +368,7 @@ TEST_CASE("Robbing doesn't click, however fast the notes come")
             CAPTURE(iMode);
             CAPTURE(lGap);
             CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
-            run->CtrlSetFaderPosition(2, iMode >= CSynth::kMono && iMode <= CSynth::kLegatoRestart ? 1 : 2,
+            run->CtrlSetFaderPosition(kVoices, iMode >= CSynth::kMono && iMode <= CSynth::kLegatoRestart ? 1 : 2,
                                       kSourceUser); // two voices
             static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget()))
                 .SetKeyboardMode(CSynth::TKybdMode(iMode));

@@ -3,6 +3,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kAnalysis = 1, kNextChord };
+
 CPlugInShell* NewInstanceCChordTrainerShell();
 
 TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
@@ -26,8 +29,8 @@ TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
             event.m_u8Data1 = uint8_t(iNote);
             pSource->getReferenceEventsPointer()->push_back(event);
         }
-        trainer->CtrlSetValue(2, 1.0f);
-        CHECK(trainer->CtrlValue(2) == 0.0f); // a button
+        trainer->CtrlSetValue(kNextChord, 1.0f);
+        CHECK(trainer->CtrlValue(kNextChord) == 0.0f); // a button
         for (size_t u = 0; u + 512 <= v.size(); u += 512) {
             for (auto& channel : trainer.m_vIn)
                 std::copy_n(v.begin() + long(u), 512, channel.begin());
@@ -36,7 +39,7 @@ TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
         return std::count(vResults.begin(), vResults.end(), 2L);
     };
     CHECK(play({ 48, 52, 55 }) == 0); // not yet listening
-    trainer->CtrlSetValue(1, 1.0f);
+    trainer->CtrlSetValue(kAnalysis, 1.0f);
     CHECK(play({ 48, 52, 55 }) == 1);
     play({}); // the chord dies away
     CHECK(play({ 50, 53, 57 }) == 0);

@@ -5,6 +5,9 @@
 #include <cstring>
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kMode = 1, kRange, kBalance = 22, kCompressor1 = 44, kReference = 168 };
+
 CPlugInShell* NewInstanceCZaziVedShell();
 
 // Syllables on changing notes
@@ -57,7 +60,7 @@ TEST_CASE("Vocal processor: every voice comes out at the same level, silence as 
     CVocal soft, loud, silent;
     soft.Load(vSoft);
     loud.Load(vLoud);
-    CHECK(soft->CtrlValue(1) == 3.0f);
+    CHECK(soft->CtrlValue(kMode) == 3.0f);
     const float fSoft = Rms(soft.Play(vSoft)), fLoud = Rms(loud.Play(vLoud));
     CHECK(fSoft == doctest::Approx(fLoud).epsilon(0.05));
     CHECK(fSoft > 0.03f);
@@ -70,11 +73,11 @@ TEST_CASE("Vocal processor: a new range is analysed as soon as there is a captur
 {
     CVocal vocal;
     vocal.m_Transport.Play();
-    vocal.Set(1, 1.0f);
+    vocal.Set(kMode, 1.0f);
     vocal.Play(Voice(0.1f));
-    vocal.Set(2, 1.0f);
+    vocal.Set(kRange, 1.0f);
     vocal->Idle();
-    CHECK(vocal->CtrlValue(1) == 3.0f);
+    CHECK(vocal->CtrlValue(kMode) == 3.0f);
 }
 
 TEST_CASE("Vocal processor: a host chooses another reference")
@@ -83,10 +86,10 @@ TEST_CASE("Vocal processor: a host chooses another reference")
     CVocal vocal;
     vocal.Load(vVoice);
     const std::vector<float> vStandard = vocal.Play(vVoice);
-    vocal->SetParameterFloatingValue(168, 5.0f); // white noise is much brighter
+    vocal->SetParameterFloatingValue(kReference, 5.0f); // white noise is much brighter
     vocal->Idle();
     vocal->Reset();
-    CHECK(vocal->CtrlValue(1) == 3.0f);
+    CHECK(vocal->CtrlValue(kMode) == 3.0f);
     CHECK(Difference(vocal.Play(vVoice), vStandard) > 0.05f * Peak(vStandard));
     CHECK(std::string(CZaziVedFX::MatchEQReferenceName(3)) == "20210915_Rock");
     CHECK(!CZaziVedFX::MatchEQReferenceName(6));
@@ -97,15 +100,15 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     const std::vector<float> vVoice = Voice(0.1f);
     CVocal first, second;
     first.Load(std::vector<float>(vVoice.begin(), vVoice.begin() + 48000));
-    CHECK(first->CtrlValue(1) == 0.0f);
+    CHECK(first->CtrlValue(kMode) == 0.0f);
     first.Load(vVoice);
-    first.Set(22, 0.25f);
+    first.Set(kBalance, 0.25f);
     std::vector<char> vSetting(size_t(first->GetSettings(nullptr, nullptr)));
     CHECK(vSetting.size() == 784);
     first->GetSettings(vSetting.data(), nullptr);
     CHECK(second->SetSettings(vSetting.data(), 700, 0, nullptr) != 0);
     REQUIRE(second->SetSettings(vSetting.data(), 784, 0, nullptr) == 0);
-    CHECK(second->CtrlValue(1) == 3.0f);
+    CHECK(second->CtrlValue(kMode) == 3.0f);
     first->Reset();
     second->Reset();
     const std::vector<float> vFirst = first.Play(vVoice);
@@ -113,13 +116,13 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     CHECK(Difference(vFirst, vVoice) > 0.01f);
 
     // Without a capture there is no other analysis, but this one isn't lost
-    second.Set(44, 0.0f);
+    second.Set(kCompressor1, 0.0f);
     second->Idle();
-    CHECK(second->CtrlValue(1) == 0.0f);
-    CHECK(second->CtrlValue(44) == 1.0f);
-    second.Set(1, 3.0f);
+    CHECK(second->CtrlValue(kMode) == 0.0f);
+    CHECK(second->CtrlValue(kCompressor1) == 1.0f);
+    second.Set(kMode, 3.0f);
     second->Idle();
-    CHECK(second->CtrlValue(1) == 3.0f);
+    CHECK(second->CtrlValue(kMode) == 3.0f);
     second->Reset();
     CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst));
 }

@@ -1,5 +1,6 @@
 #include "../OldSetting.h"
 #include "Sound.h"
+#include "effects/amps/bass/BassAmp2Params.h"
 #include "effects/distortion/ProconRat.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
@@ -219,13 +220,13 @@ TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
     CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
     const auto isOffered = [&] {
         long lPosition = -1;
-        amp->GetController(47)->MapValueToFaderPos(0.0f, lPosition);
-        return amp->GetController(47)->GetFaderPosEnabled(lPosition);
+        amp->GetController(kModel)->MapValueToFaderPos(0.0f, lPosition);
+        return amp->GetController(kModel)->GetFaderPosEnabled(lPosition);
     };
     CHECK(!isOffered());
-    amp->CtrlSetValue(49, amp->CtrlValue(49) == 1.0f ? 2.0f : 1.0f); // another loudspeaker
-    CHECK(isOffered() == (amp->CtrlValue(47) == 0.0f));
-    amp->CtrlSetValue(47, 2.0f);
+    amp->CtrlSetValue(kSpeaker, amp->CtrlValue(kSpeaker) == 1.0f ? 2.0f : 1.0f); // another loudspeaker
+    CHECK(isOffered() == (amp->CtrlValue(kModel) == 0.0f));
+    amp->CtrlSetValue(kModel, 2.0f);
     CHECK(!isOffered());
 }
 
@@ -235,7 +236,7 @@ TEST_CASE("Amps: a bounce on another thread begins with the loudspeaker that was
         CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
         amp->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
         const auto play = [&] {
-            amp->CtrlSetValue(47, 2.0f);
+            amp->CtrlSetValue(kModel, 2.0f);
             amp->Reset();
             const std::vector<float> v = Noise(512, 0.2f);
             std::copy(v.begin(), v.end(), amp.m_vIn[0].begin());

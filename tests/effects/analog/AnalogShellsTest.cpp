@@ -4,6 +4,11 @@
 #include <doctest/doctest.h>
 #include <thread>
 
+// Parameters, by the numbers that songs store
+enum : int { kPhaseSplitter = 4, kPowerStage };
+enum : int { kDynIRMode = 3 };
+enum : int { kNonLinDrive = 3, kNonLinMix = 6 };
+
 CPlugInShell* NewInstanceCTubePowerAmpShell();
 CPlugInShell* NewInstanceCDynConvolverShell();
 CPlugInShell* NewInstanceCNonLinConvolverShell();
@@ -37,8 +42,8 @@ TEST_CASE("Tube Power Amp: every combination is silent without a signal, and sou
     CHECK(plugIn->GetProcessDelay() == 48);
     for (int i = 0; i < 16; ++i) {
         CAPTURE(i);
-        Turn(plugIn, 4, float(i / 4));
-        Turn(plugIn, 5, float(i % 4));
+        Turn(plugIn, kPhaseSplitter, float(i / 4));
+        Turn(plugIn, kPowerStage, float(i % 4));
         Feed(plugIn, 0.0f);
         PeakOf(plugIn, 5); // the last combination fades out
         CHECK(PeakOf(plugIn, 10) < 1e-4f);
@@ -52,7 +57,8 @@ TEST_CASE("IR Leslie: plays the library's rotors")
     CTestPlugIn plugIn(NewInstanceCDynConvolverShell());
     CHECK(plugIn.m_lStatus == 0);
     Feed(plugIn, 0.3f);
-    const bool bRotors = plugIn->GetController(3)->GetMaxPosition() > 0; // the library may be here without its files
+    const bool bRotors =
+        plugIn->GetController(kDynIRMode)->GetMaxPosition() > 0; // the library may be here without its files
     for (int i = 0; i < 1000 && PeakOf(plugIn, 1) < 0.05f; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     CHECK((PeakOf(plugIn, 10) > 0.05f) == bRotors);
@@ -61,16 +67,16 @@ TEST_CASE("IR Leslie: plays the library's rotors")
 TEST_CASE("Nonlinear Convolver: settings")
 {
     CTestPlugIn plugIn(NewInstanceCNonLinConvolverShell()), other(NewInstanceCNonLinConvolverShell());
-    Turn(plugIn, 3, 6.0f);
-    Turn(plugIn, 6, 25.0f);
+    Turn(plugIn, kNonLinDrive, 6.0f);
+    Turn(plugIn, kNonLinMix, 25.0f);
     std::vector<char> vSetting(size_t(plugIn->GetSettings(nullptr, nullptr)));
     CHECK(plugIn->GetSettings(vSetting.data(), nullptr) == long(vSetting.size()));
     std::vector<char> vAgain(vSetting.size()); // also without asking for the size first
     CHECK(plugIn->GetSettings(vAgain.data(), nullptr) == long(vSetting.size()));
     CHECK(vAgain == vSetting);
     CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    CHECK(other->GetController(3)->GetValue() == 6.0f);
-    CHECK(other->GetController(6)->GetValue() == 25.0f);
+    CHECK(other->GetController(kNonLinDrive)->GetValue() == 6.0f);
+    CHECK(other->GetController(kNonLinMix)->GetValue() == 25.0f);
 
     // Another plug-in's, a longer archive than there is, and cut short
     for (size_t uAt : { size_t(20), size_t(26) }) {

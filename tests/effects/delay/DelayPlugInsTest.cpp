@@ -4,6 +4,17 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kEchoTime = 17, kEchoFeedback };
+enum : int {
+    kStereoTimeL = 3, kStereoOldHighCut = 9, kStereoNoteL = 12, kStereoDeviationL, kStereoHighCutL = 23,
+    kStereoLowCutL, kStereoHighCutR, kStereoLowCutR
+};
+enum : int {
+    kTapeOldMix = 1, kTapeOldCoarse, kTapeOldFine, kTapeFeedback, kTapeNote = 8, kTapeDeviation, kTapeTempo = 16,
+    kTapeDry = 20, kTapeWet, kTapeTime = 23, kTapeSpread
+};
+
 CPlugInShell* NewInstanceCStereoDelayShell();
 CPlugInShell* NewInstanceCTapeDelayShell();
 CPlugInShell* NewInstanceCEchoShell_33();
@@ -129,10 +140,10 @@ TEST_CASE("Older settings of the delays keep their sound")
     CTestPlugIn tape(NewInstanceCTapeDelayShell());
     auto vBlob = Setting(*tape, v);
     CHECK(tape->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-    CHECK(tape->CtrlValue(4) == 75.0f);
-    CHECK(tape->CtrlValue(9) == 10.0f);
-    CHECK(tape->CtrlValue(23) == doctest::Approx(550.0f));
-    CHECK(tape->CtrlValue(24) == 0.0f);
+    CHECK(tape->CtrlValue(kTapeFeedback) == 75.0f);
+    CHECK(tape->CtrlValue(kTapeDeviation) == 10.0f);
+    CHECK(tape->CtrlValue(kTapeTime) == doctest::Approx(550.0f));
+    CHECK(tape->CtrlValue(kTapeSpread) == 0.0f);
 
     // The stereo delay had one pair of filters
     v = std::vector<float>(16, 50.0f);
@@ -142,9 +153,9 @@ TEST_CASE("Older settings of the delays keep their sound")
     CTestPlugIn stereo(NewInstanceCStereoDelayShell());
     vBlob = Setting(*stereo, v);
     CHECK(stereo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-    for (long i : { 23, 25 })
+    for (long i : { kStereoHighCutL, kStereoHighCutR })
         CHECK(stereo->CtrlValue(i) == doctest::Approx(3000.0f).epsilon(0.05));
-    for (long i : { 24, 26 })
+    for (long i : { kStereoLowCutL, kStereoLowCutR })
         CHECK(stereo->CtrlValue(i) == doctest::Approx(200.0f).epsilon(0.03));
 
     // The echo's settings carry its number: a tape delay's is none
@@ -153,7 +164,7 @@ TEST_CASE("Older settings of the delays keep their sound")
     CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) != 0);
     vBlob = Setting(*echo, std::vector<float>(28, 7.0f), 33);
     CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-    CHECK(echo->CtrlValue(17) == 7.0f);
+    CHECK(echo->CtrlValue(kEchoTime) == 7.0f);
 }
 
 TEST_CASE("Automation of the older delays is translated")
@@ -170,23 +181,32 @@ TEST_CASE("Automation of the older delays is translated")
           24,
           0,
           true,
-          { { 1, 30 }, { 9, 63 }, { 8, 2 }, { 16, 100 } },
-          { { 21, 30 }, { 20, 70 }, { 9, 126 }, { 8, 8 } } },
+          { { kTapeOldMix, 30 }, { kTapeDeviation, 63 }, { kTapeNote, 2 }, { kTapeTempo, 100 } },
+          { { kTapeWet, 30 }, { kTapeDry, 70 }, { kTapeDeviation, 126 }, { kTapeNote, 8 } } },
         { NewInstanceCTapeDelayShell,
           24,
           0,
           true,
-          { { 2, 19 }, { 3, 50 }, { 4, 50 } },
-          { { 23, 2000 }, { 23, 2050 }, { 4, 75 } } },
+          { { kTapeOldCoarse, 19 }, { kTapeOldFine, 50 }, { kTapeFeedback, 50 } },
+          { { kTapeTime, 2000 }, { kTapeTime, 2050 }, { kTapeFeedback, 75 } } },
         // Free: a groove of 50 % of a 1/4 at 100 bpm is 600 ms. A new note steps there from the old time.
-        { NewInstanceCTapeDelayShell, 24, 0, false, { { 8, 3 } }, { { 23, 5999 }, { 23, 2999 } } },
+        { NewInstanceCTapeDelayShell,
+          24,
+          0,
+          false,
+          { { kTapeNote, 3 } },
+          { { kTapeTime, 5999 }, { kTapeTime, 2999 } } },
         { NewInstanceCStereoDelayShell,
           16,
           0,
           true,
-          { { 9, 60 }, { 13, 63 }, { 12, 1 }, { 3, 49 } },
-          { { 23, 60 }, { 25, 60 }, { 13, 126 }, { 12, 8 }, { 3, 370 } } },
-        { NewInstanceCEchoShell_33, 24, 33, true, { { 17, 7 }, { 18, 3 } }, { { 17, 8 } } },
+          { { kStereoOldHighCut, 60 }, { kStereoDeviationL, 63 }, { kStereoNoteL, 1 }, { kStereoTimeL, 49 } },
+          { { kStereoHighCutL, 60 },
+            { kStereoHighCutR, 60 },
+            { kStereoDeviationL, 126 },
+            { kStereoNoteL, 8 },
+            { kStereoTimeL, 370 } } },
+        { NewInstanceCEchoShell_33, 24, 33, true, { { kEchoTime, 7 }, { kEchoFeedback, 3 } }, { { kEchoTime, 8 } } },
     };
     for (const auto& c : aCases) {
         CTestPlugIn plugIn(c.m_pNew());

@@ -82,8 +82,9 @@ TEST_CASE("Bitcrusher II: its dry sound is as late as the other, and it takes se
 TEST_CASE("Bitcrushers: editors see what becomes of a sine")
 {
     CTestPlugIn first(NewInstanceCBitcrusherShell()), second(NewInstanceCBitcrusher2Shell());
+    constexpr int kDrive = 1;
     for (CTestPlugIn* p : { &first, &second })
-        (*p)->CtrlSetValue(1, 0.0f); // no drive
+        (*p)->CtrlSetValue(kDrive, 0.0f);
     const VXPlugInUserDataCpp_Data points(first->GetProperty(MakePropertyID(1000))),
         offsets(second->GetProperty(MakePropertyID(1000)));
     REQUIRE((points.GetLength() == 135 * 4 && offsets.GetLength() == 141 * 4));

@@ -62,13 +62,14 @@ TEST_CASE("Distortion: the tone is down by 3 dB at its frequency, and the level 
 
 TEST_CASE("Distortion: settings from before the compensation had a choice keep their sound and show the choice")
 {
+    constexpr int kCompensationMode = 5;
     for (auto* pNew : { NewInstanceCDistortionShell, NewInstanceCOverdriveShell }) {
         CTestPlugIn plugIn(pNew());
-        CHECK(plugIn->ControllerHidden(5));
+        CHECK(plugIn->ControllerHidden(kCompensationMode));
         std::vector<char> vBlob = SettingOf(*plugIn);
         const auto load = [&](float fMode, bool bOld) {
             std::vector<char> v = vBlob;
-            std::memcpy(v.data() + sizeof(tSetHeader) + 4 * 5, &fMode, 4);
+            std::memcpy(v.data() + sizeof(tSetHeader) + 4 * kCompensationMode, &fMode, 4);
             tSetHeader header = ReadSetHeader(v.data());
             header.count -= bOld;
             header.size -= 4 * bOld;
@@ -76,8 +77,8 @@ TEST_CASE("Distortion: settings from before the compensation had a choice keep t
             CHECK(plugIn->SetSettings(v.data(), long(header.size), 0, nullptr) == 0);
         };
         load(1.0f, false);
-        CHECK((plugIn->CtrlValue(5) == 1.0f && plugIn->ControllerHidden(5)));
+        CHECK((plugIn->CtrlValue(kCompensationMode) == 1.0f && plugIn->ControllerHidden(kCompensationMode)));
         load(0.0f, true);
-        CHECK((plugIn->CtrlValue(5) == 0.0f && !plugIn->ControllerHidden(5)));
+        CHECK((plugIn->CtrlValue(kCompensationMode) == 0.0f && !plugIn->ControllerHidden(kCompensationMode)));
     }
 }

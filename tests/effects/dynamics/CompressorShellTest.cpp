@@ -3,6 +3,12 @@
 #include <doctest/doctest.h>
 #include <cstring>
 
+// Parameters, by the numbers that songs store
+enum : int { kThreshold = 1, kRatio, kAttack, kKnee = 6, kAutoGain = 8, kCircuitType = 10, kGainReduction = 26 };
+enum : int { kSurroundLayout = 1, kSurroundAttack = 4, kSurroundLFERatio = 16, kSurroundDefeatGroups = 21 };
+static long SurroundLink(long lChannel) { return 23 + 4 * lChannel; }
+static long SurroundThreshold(long lChannel) { return 24 + 4 * lChannel; }
+
 CPlugInShell* NewInstanceCCompressorShell();
 CPlugInShell* NewInstanceCSurroundCompressorShell();
 
@@ -22,14 +28,14 @@ struct TEditor : VXPlugInUser
 TEST_CASE("the compressor shows its reduction and draws its curve; each circuit has its own controls")
 {
     CTestPlugIn comp(NewInstanceCCompressorShell());
-    comp->CtrlSetValue(6, 0.0f); // no knee: 2:1 above -20 dB
+    comp->CtrlSetValue(kKnee, 0.0f); // no knee: 2:1 above -20 dB
     for (auto& v : comp.m_vIn)
         v.assign(512, 1.0f);
     MainLoop::Advance(1.1); // the timer's start
     for (int i = 0; i < 100; ++i)
         comp.Run(512);
     MainLoop::Advance(0.1);
-    CHECK(comp->CtrlValue(26) == doctest::Approx(10.0f).epsilon(0.05));
+    CHECK(comp->CtrlValue(kGainReduction) == doctest::Approx(10.0f).epsilon(0.05));
 
     TEditor editor;
     const long long llUser = comp->ConnectUser(&editor, true);
@@ -46,11 +52,11 @@ TEST_CASE("the compressor shows its reduction and draws its curve; each circuit 
     CHECK(aCurve[0] - aCurve[1] == doctest::Approx(10.0f).epsilon(0.01));
     comp->DisconnectUser(llUser);
 
-    comp->CtrlSetValue(10, 8.0f);
+    comp->CtrlSetValue(kCircuitType, 8.0f);
     for (long lIndex : { 3, 4, 6, 7, 14 })
         CHECK(!comp->ControllerEnabled(lIndex));
-    comp->CtrlSetValue(10, 0.0f);
-    CHECK(comp->ControllerEnabled(3));
+    comp->CtrlSetValue(kCircuitType, 0.0f);
+    CHECK(comp->ControllerEnabled(kAttack));
 }
 
 TEST_CASE("a saved ratio sounds the same, wherever the fader stood")
@@ -83,32 +89,32 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
 {
     CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1), five(NewInstanceCSurroundCompressorShell(), 2),
         lcrs(NewInstanceCSurroundCompressorShell(), 0);
-    lcrs->CtrlSetValue(21, 1.0f); // faders on their own
-    lcrs->CtrlSetValue(24 + 4 * 2, -35.0f);
-    lcrs->CtrlSetValue(24 + 4 * 3, -10.0f);
+    lcrs->CtrlSetValue(kSurroundDefeatGroups, 1.0f); // faders on their own
+    lcrs->CtrlSetValue(SurroundThreshold(2), -35.0f);
+    lcrs->CtrlSetValue(SurroundThreshold(3), -10.0f);
     const std::vector<char> vBlob = SettingOf(*lcrs);
     CHECK(five->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-    CHECK(five->CtrlValue(24 + 4 * 4) == doctest::Approx(-35.0f));
-    CHECK(five->CtrlValue(24 + 4 * 2) == doctest::Approx(-10.0f));
-    CHECK(five->CtrlValue(1) == 29.0f);
+    CHECK(five->CtrlValue(SurroundThreshold(4)) == doctest::Approx(-35.0f));
+    CHECK(five->CtrlValue(SurroundThreshold(2)) == doctest::Approx(-10.0f));
+    CHECK(five->CtrlValue(kSurroundLayout) == 29.0f);
     const std::vector<char> vQuad = SettingOf(*quad); // which has no LFE: neither its channel nor its parameters
     CHECK(five->SetSettings(vQuad.data(), long(vQuad.size()), 0, nullptr) == 0);
-    CHECK(five->CtrlValue(24 + 4 * 5) == doctest::Approx(-20.0f));
-    CHECK(five->CtrlValue(16) == doctest::Approx(2.0f));
+    CHECK(five->CtrlValue(SurroundThreshold(5)) == doctest::Approx(-20.0f));
+    CHECK(five->CtrlValue(kSurroundLFERatio) == doctest::Approx(2.0f));
 
     CTestPlugIn comp(NewInstanceCCompressorShell());
-    comp->CtrlSetValue(1, -30.0f);
-    comp->CtrlSetValue(3, 40.0f);
+    comp->CtrlSetValue(kThreshold, -30.0f);
+    comp->CtrlSetValue(kAttack, 40.0f);
     const std::vector<char> vStereo = SettingOf(*comp);
     CHECK(quad->SetSettings(vStereo.data(), long(vStereo.size()), 0, nullptr) == 0);
     for (long c = 0; c < 4; ++c)
-        CHECK(quad->CtrlValue(24 + 4 * c) == doctest::Approx(-30.0f).epsilon(0.03));
-    CHECK(quad->CtrlValue(4) == doctest::Approx(comp->CtrlValue(3)));
+        CHECK(quad->CtrlValue(SurroundThreshold(c)) == doctest::Approx(-30.0f).epsilon(0.03));
+    CHECK(quad->CtrlValue(kSurroundAttack) == doctest::Approx(comp->CtrlValue(kAttack)));
     // Another circuit gets all values, also those that the plug-in had already
-    comp->CtrlSetValue(1, -20.0f);
-    comp->CtrlSetValue(2, 2.0f);
-    comp->CtrlSetValue(8, 0.0f);
-    comp->CtrlSetValue(10, 4.0f);
+    comp->CtrlSetValue(kThreshold, -20.0f);
+    comp->CtrlSetValue(kRatio, 2.0f);
+    comp->CtrlSetValue(kAutoGain, 0.0f);
+    comp->CtrlSetValue(kCircuitType, 4.0f);
     const std::vector<char> vVintage = SettingOf(*comp);
     CTestPlugIn fresh(NewInstanceCSurroundCompressorShell(), 1);
     CHECK(fresh->SetSettings(vVintage.data(), long(vVintage.size()), 0, nullptr) == 0);
@@ -122,12 +128,12 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
 TEST_CASE("faders of a group move together, its channels get one gain")
 {
     CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1);
-    quad->CtrlSetValue(24, -10.0f);
-    CHECK(quad->CtrlValue(28) == doctest::Approx(-10.0f));
-    quad->CtrlSetValue(23 + 4 * 3, -1.0f); // the last channel leaves
-    quad->CtrlSetValue(24, -35.0f);
-    CHECK(quad->CtrlValue(28) == doctest::Approx(-35.0f));
-    CHECK(quad->CtrlValue(24 + 4 * 3) == doctest::Approx(-10.0f));
+    quad->CtrlSetValue(SurroundThreshold(0), -10.0f);
+    CHECK(quad->CtrlValue(SurroundThreshold(1)) == doctest::Approx(-10.0f));
+    quad->CtrlSetValue(SurroundLink(3), -1.0f); // the last channel leaves
+    quad->CtrlSetValue(SurroundThreshold(0), -35.0f);
+    CHECK(quad->CtrlValue(SurroundThreshold(1)) == doctest::Approx(-35.0f));
+    CHECK(quad->CtrlValue(SurroundThreshold(3)) == doctest::Approx(-10.0f));
     for (size_t c = 0; c < 4; ++c)
         quad.m_vIn[c].assign(512, c == 0 ? 1.0f : 0.01f);
     for (int i = 0; i < 200; ++i)

@@ -127,16 +127,17 @@ TEST_CASE("Dynamic EQ: what the detector hears doesn't click when its type or th
 
 TEST_CASE("Dynamic EQ plug-ins: coupled controls, curves, frequencies apart, latency")
 {
+    enum { kDetectFreq = 3, kEQFreq = 7, kCouple = 15, kZeroLatency = 18, kFreqLow, kFreqHigh };
     CTestPlugIn one(NewInstanceCDynEQShell()), many(NewInstanceCMBDynEQShell());
     CHECK(one->GetProcessDelay() == 480);
-    one->CtrlSetValue(15, 1.0f);
-    one->CtrlSetValue(3, 2000.0f);
-    CHECK(one->CtrlValue(7) == doctest::Approx(2000.0f));
-    one->CtrlSetValue(18, 1.0f);
+    one->CtrlSetValue(kCouple, 1.0f);
+    one->CtrlSetValue(kDetectFreq, 2000.0f);
+    CHECK(one->CtrlValue(kEQFreq) == doctest::Approx(2000.0f));
+    one->CtrlSetValue(kZeroLatency, 1.0f);
     CHECK(one->GetProcessDelay() == 0);
 
-    many->CtrlSetValue(19, 10000.0f);
-    CHECK(many->CtrlValue(20) == doctest::Approx(15000.0f));
+    many->CtrlSetValue(kFreqLow, 10000.0f);
+    CHECK(many->CtrlValue(kFreqHigh) == doctest::Approx(15000.0f));
     for (CTestPlugIn* p : { &one, &many }) {
         const std::vector<float> vNoise = Noise(512, 0.9f);
         for (auto& v : p->m_vIn)

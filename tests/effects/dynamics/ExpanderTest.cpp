@@ -2,6 +2,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kRatio = 2, kKnee = 6, kAutoGain = 8 };
+
 CPlugInShell* NewInstanceCExpanderShell();
 
 TEST_CASE("Expander: what exceeds the threshold gets louder, on all channels alike")
@@ -16,9 +19,9 @@ TEST_CASE("Expander: what exceeds the threshold gets louder, on all channels ali
         CAPTURE(c.m_fLevel);
         CAPTURE(c.m_fRatio);
         CTestPlugIn expander(NewInstanceCExpanderShell());
-        expander->CtrlSetValue(2, c.m_fRatio);
-        expander->CtrlSetValue(6, 0.0f);                   // no knee
-        expander->CtrlSetValue(8, 0.0f);                   // no auto gain
+        expander->CtrlSetValue(kRatio, c.m_fRatio);
+        expander->CtrlSetValue(kKnee, 0.0f);               // no knee
+        expander->CtrlSetValue(kAutoGain, 0.0f);           // no auto gain
         expander.m_vpIn[2] = expander.m_vpIn[3] = nullptr; // no side chain
         const float fLevel = std::pow(10.0f, 0.05f * c.m_fLevel), fGain = std::pow(10.0f, 0.05f * c.m_fGain);
         const std::vector<float> v = Sine(480, 1000.0f, fLevel);

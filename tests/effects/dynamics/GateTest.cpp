@@ -4,6 +4,13 @@
 #include <doctest/doctest.h>
 #include <cstring>
 
+// Parameters, by the numbers that songs store
+enum : int {
+    kThreshold = 1, kReduction = 3, kRelease = 6, kHighCutoff, kLowCutoff, kMonitor = 10, kCharacteristics = 12,
+    kFilterOn, kMode, kDucking
+};
+enum : int { kDuckerDucking = 1, kDuckerLookahead = 7 };
+
 CPlugInShell* NewInstanceCNoisegateShell();
 CPlugInShell* NewInstanceCTalkOverShell();
 
@@ -21,15 +28,15 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
     CTestPlugIn gate(NewInstanceCNoisegateShell()), ducker(NewInstanceCTalkOverShell());
     CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f * 1e-5f).epsilon(0.01));
     CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.5f));
-    gate->CtrlSetValue(14, 1.0f); // ducks by 20 dB
+    gate->CtrlSetValue(kMode, 1.0f); // ducks by 20 dB
     CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.05f));
     CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f));
 
     CHECK(Play(ducker, 0.5f, 0.001f, 200) == doctest::Approx(0.501f));
     CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.05f + 0.2f));
-    ducker->CtrlSetValue(7, 1.0f);
+    ducker->CtrlSetValue(kDuckerLookahead, 1.0f);
     CHECK(ducker->GetProcessDelay() == 4800);
-    ducker->CtrlSetValue(1, 0.0f); // off: a plain sum without delay
+    ducker->CtrlSetValue(kDuckerDucking, 0.0f); // off: a plain sum without delay
     CHECK(ducker->GetProcessDelay() == 0);
     CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.7f));
 }
@@ -37,7 +44,7 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
 TEST_CASE("Ducker: a key that went plays to its end, and nothing of it comes back with the next one")
 {
     CTestPlugIn ducker(NewInstanceCTalkOverShell());
-    ducker->CtrlSetValue(7, 1.0f); // late by 4800 frames
+    ducker->CtrlSetValue(kDuckerLookahead, 1.0f); // late by 4800 frames
     Play(ducker, 0.0f, 0.5f);
     const std::vector<float*> vpAll = ducker.m_vpIn;
     std::fill(ducker.m_vpIn.begin() + 2, ducker.m_vpIn.end(), nullptr);
@@ -64,17 +71,17 @@ TEST_CASE("Noise gate: settings and automation from before the mode")
     CHECK(gate->CheckCompatibility(vBlob.data(), long(vBlob.size()), &vParams));
     CHECK(vParams.size() == 1);
     CHECK(gate->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-    CHECK(gate->CtrlValue(1) == -30.0f);
-    CHECK(gate->CtrlValue(14) == 1.0f);
-    CHECK(gate->CtrlValue(15) == -6.0f);
+    CHECK(gate->CtrlValue(kThreshold) == -30.0f);
+    CHECK(gate->CtrlValue(kMode) == 1.0f);
+    CHECK(gate->CtrlValue(kDucking) == -6.0f);
 
     std::vector<TConvertAutoEvent> vIn(2), vOut;
-    vIn[0].index = vIn[1].index = 3;
+    vIn[0].index = vIn[1].index = kReduction;
     vIn[0].position = 110; // 10 dB: ducking
     vIn[1].position = 60;  // -40 dB
     CHECK(gate->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
     REQUIRE(vOut.size() == 4);
-    const long aExpected[4][2] = { { 15, 90 }, { 14, 1 }, { 3, 60 }, { 14, 0 } };
+    const long aExpected[4][2] = { { kDucking, 90 }, { kMode, 1 }, { kReduction, 60 }, { kMode, 0 } };
     for (size_t i = 0; i < 4; ++i) {
         CHECK(vOut[i].index == aExpected[i][0]);
         CHECK(vOut[i].position == aExpected[i][1]);
@@ -84,10 +91,10 @@ TEST_CASE("Noise gate: settings and automation from before the mode")
 TEST_CASE("Noise gate: a new reduction glides while the gate is closed, even with the shortest release")
 {
     CTestPlugIn gate(NewInstanceCNoisegateShell());
-    gate->CtrlSetValue(6, 0.0f);
-    gate->CtrlSetValue(3, -1.0f);
+    gate->CtrlSetValue(kRelease, 0.0f);
+    gate->CtrlSetValue(kReduction, -1.0f);
     float fLast = Play(gate, 0.01f, 0.0f), fJump = 0.0f;
-    gate->CtrlSetValue(3, -40.0f);
+    gate->CtrlSetValue(kReduction, -40.0f);
     for (int i = 0; i < 10; ++i) {
         gate.Run(512);
         for (const float f : gate.m_vOut[0]) {
@@ -113,8 +120,11 @@ TEST_CASE("Noise gate: what the key filter lets through")
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CTestPlugIn gate(NewInstanceCNoisegateShell());
-        for (const auto& [iParam, f] :
-             { std::pair{ 7, 2000.0f }, { 8, 200.0f }, { 10, 1.0f }, { 12, c.m_fReject }, { 13, c.m_fFilterOn } })
+        for (const auto& [iParam, f] : { std::pair{ kHighCutoff, 2000.0f },
+                                         { kLowCutoff, 200.0f },
+                                         { kMonitor, 1.0f },
+                                         { kCharacteristics, c.m_fReject },
+                                         { kFilterOn, c.m_fFilterOn } })
             gate->CtrlSetValue(iParam, f);
         const std::vector<float> v = Sine(48000, c.m_fHz, 0.5f);
         float fPeak = 0.0f;
@@ -132,14 +142,15 @@ TEST_CASE("Noise gate: what the key filter lets through")
 TEST_CASE("Noise gate: a key that is heard doesn't click when its filter becomes another one")
 {
     CTestPlugIn gate(NewInstanceCNoisegateShell(), 0);
-    for (const auto& [lIndex, f] : { std::pair{ 10L, 1.0f }, { 13L, 1.0f }, { 7L, 5000.0f }, { 8L, 100.0f } })
+    for (const auto& [lIndex, f] :
+         { std::pair{ kMonitor, 1.0f }, { kFilterOn, 1.0f }, { kHighCutoff, 5000.0f }, { kLowCutoff, 100.0f } })
         gate->CtrlSetValue(lIndex, f);
     gate->Reset();
     const std::vector<float> vIn = Sine(512 * 40, 93.75f, 0.5f); // a period a block
     std::vector<float> vOut;
     for (long b = 0; b < 40; ++b) {
         if (b % 8 == 0)
-            gate->CtrlSetValue(12, float(b / 8 % 2));
+            gate->CtrlSetValue(kCharacteristics, float(b / 8 % 2));
         for (auto& v : gate.m_vIn)
             std::rotate_copy(vIn.begin(), vIn.begin() + 128, vIn.begin() + 512, v.begin()); // each begins with a peak
         gate.Run(512);

@@ -4,6 +4,9 @@
 #include "platform/MainLoop.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kGain = 1, kGainReduction = 6, kTruePeak, kMode };
+
 CPlugInShell* NewInstanceCLimiterShell();
 
 using L = CLimiter;
@@ -178,9 +181,9 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
         if (c.m_uCount > 7)
             pValues[7] = c.m_fSeventh;
         CHECK(limiter->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-        CHECK(limiter->CtrlValue(1) == doctest::Approx(c.m_fExpectedGain));
-        CHECK(limiter->CtrlValue(8) == c.m_fMode);
-        CHECK(limiter->CtrlValue(7) == c.m_fTruePeak);
+        CHECK(limiter->CtrlValue(kGain) == doctest::Approx(c.m_fExpectedGain));
+        CHECK(limiter->CtrlValue(kMode) == c.m_fMode);
+        CHECK(limiter->CtrlValue(kTruePeak) == c.m_fTruePeak);
 
         std::vector<TConvertAutoEvent> vIn(1), vOut; // 50 of 80 positions once were 5 dB
         vIn[0].index = 1;
@@ -196,5 +199,5 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
     MainLoop::Advance(1.1); // the timer's start
     limiter.Run(512);
     MainLoop::Advance(0.1);
-    CHECK(limiter->CtrlValue(6) == doctest::Approx(6.0f).epsilon(0.05));
+    CHECK(limiter->CtrlValue(kGainReduction) == doctest::Approx(6.0f).epsilon(0.05));
 }

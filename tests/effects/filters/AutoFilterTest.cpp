@@ -4,6 +4,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kRate = 32 };
+
 CPlugInShell* NewInstanceCAutoFilterShell();
 
 using FX = CAutoFilter;
@@ -123,5 +126,5 @@ TEST_CASE("Auto filter: old settings have the LFO's rate in two parameters")
     vValues[8] = 110.0f;
     const std::vector<char> vSetting = Setting(*filter, vValues);
     REQUIRE(filter->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    CHECK(filter->CtrlValue(32) == doctest::Approx(2.2));
+    CHECK(filter->CtrlValue(kRate) == doctest::Approx(2.2));
 }

@@ -3,6 +3,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kWahMode = 15, kWahOn };
+
 CPlugInShell* NewInstanceCWahShell();
 
 TEST_CASE("Fuzz-Wah: old settings switch the wah by its mode, the others by their amounts")
@@ -18,8 +21,8 @@ TEST_CASE("Fuzz-Wah: old settings switch the wah by its mode, the others by thei
         const std::vector<char> vSetting = Setting(*wah, vValues);
         REQUIRE(wah->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
         for (int i = 0; i < 3; ++i)
-            CHECK(wah->CtrlValue(16 + i) == c.m_aSwitches[i]);
-        CHECK(wah->CtrlValue(15) == (c.m_fMode < 0.0f ? 6.0f : c.m_fMode));
+            CHECK(wah->CtrlValue(kWahOn + i) == c.m_aSwitches[i]);
+        CHECK(wah->CtrlValue(kWahMode) == (c.m_fMode < 0.0f ? 6.0f : c.m_fMode));
         vValues.resize(13);
         const std::vector<char> vOlder = Setting(*wah, vValues);
         CHECK(wah->SetSettings(vOlder.data(), long(vOlder.size()), 0, nullptr) != 0);

@@ -9,6 +9,9 @@
 #include <functional>
 #include <thread>
 
+// Parameters, by the numbers that songs store
+enum : int { kReanalyze = 2, kMode = 4, kCharacter = 11, kFoundSoftest = 102, kFoundLoudest };
+
 CPlugInShell* NewInstanceCDaroVazudoShell();
 
 namespace {
@@ -75,9 +78,9 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     const std::vector<char> vSetting = finisher.Setting();
-    REQUIRE(Value(vSetting, 4) == 4.0f);
-    CHECK(Value(vSetting, 102) < -20.0f); // loudness at either end
-    CHECK(Value(vSetting, 103) > -12.0f);
+    REQUIRE(Value(vSetting, kMode) == 4.0f);
+    CHECK(Value(vSetting, kFoundSoftest) < -20.0f);
+    CHECK(Value(vSetting, kFoundLoudest) > -12.0f);
 
     finisher.m_pPlugIn->Reset();
     const TSound mastered = finisher.Play(song);
@@ -105,10 +108,11 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     CHECK(Largest(0, song[0].size(), [&](size_t i) { return aPlayed[0][1][i] - aPlayed[1][1][i]; }) < 1e-4f);
 
     // A setting that comes during an analysis holds
-    finisher.m_pPlugIn->GetController(2)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    finisher.m_pPlugIn->GetController(kReanalyze)
+        ->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
     finisher.m_pPlugIn->Idle();
     REQUIRE(finisher.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    CHECK(finisher.m_pPlugIn->GetController(2)->GetValue() == 0.0f);
+    CHECK(finisher.m_pPlugIn->GetController(kReanalyze)->GetValue() == 0.0f);
     finisher.m_pPlugIn->Idle();
     CHECK(finisher.Setting() == vSetting);
 
@@ -119,7 +123,7 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     // The beginning of a song isn't faded in
     for (std::vector<float>& v : song)
         v.erase(v.begin(), v.begin() + 48000);
-    other.m_pPlugIn->GetController(11)->SetValue(2.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    other.m_pPlugIn->GetController(kCharacter)->SetValue(2.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
     other.m_pPlugIn->Reset();
     const size_t uDelay = size_t(other.m_pPlugIn->GetProcessDelay());
     const TSound begun = other.Play(song);
@@ -157,7 +161,7 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     std::vector<char> vSetting = finisher.Setting();
-    REQUIRE(Value(vSetting, 4) == 4.0f);
+    REQUIRE(Value(vSetting, kMode) == 4.0f);
     for (float fLoudness : { -1.0f, 0.0f, 1.0f }) {
         float fClean = 0.0f;
         for (float fCharacter : { 0.0f, 1.0f, 2.0f, 3.0f }) {
@@ -178,8 +182,8 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
     auto& shell = dynamic_cast<CDaroVazudoShell&>(*finisher.m_pPlugIn); // as its editor does
     shell.SetBypassMode();
     CHECK(shell.BypassMode());
-    CHECK(shell.GetController(4)->GetValue() == 0.0f);
+    CHECK(shell.GetController(kMode)->GetValue() == 0.0f);
     shell.SetApplyMode();
     CHECK(shell.ApplyMode());
-    CHECK(shell.GetController(4)->GetValue() == 4.0f);
+    CHECK(shell.GetController(kMode)->GetValue() == 4.0f);
 }

@@ -9,6 +9,9 @@
 #include <doctest/doctest.h>
 #include <string>
 
+// Parameters, by the numbers that songs store
+enum : int { kGonioPair = 11, kCorrelation = 13, kTruePeak = 23, kLevelMode };
+
 CPlugInShell* NewInstanceCMultiMeterShell();
 
 // Plays a sound through an effect in blocks; channels beyond the sound's repeat its last one
@@ -144,10 +147,10 @@ TEST_CASE("The combined meter answers its editor")
 {
     CTestPlugIn plugIn(NewInstanceCMultiMeterShell(), 4); // 5.1
     CHECK(plugIn.m_lStatus == 0);
-    CHECK(plugIn->GetController(11));
-    CHECK_FALSE(plugIn->GetController(13));
-    plugIn->CtrlSetFaderPosition(23, 1, kSourceUser);
-    CHECK(plugIn->CtrlValue(24) == 4.0f);
+    CHECK(plugIn->GetController(kGonioPair));
+    CHECK_FALSE(plugIn->GetController(kCorrelation));
+    plugIn->CtrlSetFaderPosition(kTruePeak, 1, kSourceUser);
+    CHECK(plugIn->CtrlValue(kLevelMode) == 4.0f);
     const KolxReleaseScope scope;
     auto const* const pPairs = KolxCast<__KolxDictionary>(plugIn->GetProperty(MakePropertyID(1001)));
     REQUIRE(pPairs);

@@ -7,6 +7,11 @@
 #include <doctest/doctest.h>
 #include <utility>
 
+// Parameters, by the numbers that songs store
+enum : int { kCorrelation = 1 };
+enum : int { kLevelMode = 1, kLevelPeak = 8, kLevelPeakMargin = 24, kLevelRMS = 41 };
+enum : int { kLoudnessRun = 1, kLoudnessMomentary = 5, kLoudnessIntegrated = 7 };
+
 CPlugInShell* NewInstanceCLoudnessMeterShell();
 CPlugInShell* NewInstanceCPeakRMSMeterShell();
 CPlugInShell* NewInstanceCCorrelationMeterShell();
@@ -212,25 +217,25 @@ TEST_CASE("Meter plug-ins show what they measure")
     };
     CTestPlugIn loudness(NewInstanceCLoudnessMeterShell());
     CHECK(text(loudness, 5) == "-");
-    loudness->CtrlSetFaderPosition(1, 1, kSourceUser);
+    loudness->CtrlSetFaderPosition(kLoudnessRun, 1, kSourceUser);
     run(loudness, 500);
-    CHECK(loudness->CtrlValue(5) == doctest::Approx(-6.0).epsilon(0.02));
-    CHECK(loudness->CtrlValue(7) == doctest::Approx(-6.0).epsilon(0.02));
+    CHECK(loudness->CtrlValue(kLoudnessMomentary) == doctest::Approx(-6.0).epsilon(0.02));
+    CHECK(loudness->CtrlValue(kLoudnessIntegrated) == doctest::Approx(-6.0).epsilon(0.02));
 
     CTestPlugIn level(NewInstanceCPeakRMSMeterShell());
     run(level, 100);
-    CHECK(level->CtrlValue(24) == doctest::Approx(-6.0).epsilon(0.02)); // the highest peak
-    CHECK(level->CtrlValue(8) < -5.9f); // falls in real time, and the machine may have been busy
-    CHECK(level->CtrlValue(8) > -20.0f);
-    CHECK(level->ControllerHidden(41));
-    level->CtrlSetFaderPosition(1, 2, kSourceUser);
-    CHECK_FALSE(level->ControllerHidden(41));
+    CHECK(level->CtrlValue(kLevelPeakMargin) == doctest::Approx(-6.0).epsilon(0.02)); // the highest peak
+    CHECK(level->CtrlValue(kLevelPeak) < -5.9f); // falls in real time, and the machine may have been busy
+    CHECK(level->CtrlValue(kLevelPeak) > -20.0f);
+    CHECK(level->ControllerHidden(kLevelRMS));
+    level->CtrlSetFaderPosition(kLevelMode, 2, kSourceUser);
+    CHECK_FALSE(level->ControllerHidden(kLevelRMS));
     run(level, 400);
-    CHECK(level->CtrlValue(41) == doctest::Approx(-9.0).epsilon(0.02));
+    CHECK(level->CtrlValue(kLevelRMS) == doctest::Approx(-9.0).epsilon(0.02));
 
     CTestPlugIn correlation(NewInstanceCCorrelationMeterShell());
     run(correlation, 200);
-    CHECK(correlation->CtrlValue(1) > 0.95f);
+    CHECK(correlation->CtrlValue(kCorrelation) > 0.95f);
 }
 
 TEST_CASE("Loudness: a drum hit has one, too")

@@ -4,6 +4,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kOldGain = 1, kOldPhase, kOldOptions = 4, kPhaseLeft = 6 };
+
 CPlugInShell* NewInstanceCDownMixerShell();
 CPlugInShell* NewInstanceCMatrixMixerShell();
 CPlugInShell* NewInstanceCVolumeShell();
@@ -142,24 +145,25 @@ TEST_CASE("Gain: settings of the first version still mean the same")
         { 0, 0, 0, 1, 0 }, { 6, 0, 0, 1.995f, 0 }, { 0, 2, 0, -1, 0 }, { 0, 3, 1, 0, -1 }, { 0, 1, 2, -0.5f, -0.5f }
     };
     for (auto const& c : aCases) {
-        plugIn->CtrlSetValue(1, c.m_fGain);
-        plugIn->CtrlSetValue(2, c.m_fPhase);
-        plugIn->CtrlSetValue(4, c.m_fOptions);
+        plugIn->CtrlSetValue(kOldGain, c.m_fGain);
+        plugIn->CtrlSetValue(kOldPhase, c.m_fPhase);
+        plugIn->CtrlSetValue(kOldOptions, c.m_fOptions);
         plugIn->Reset();
         CHECK(GainsFrom(plugIn, 0)[0] == doctest::Approx(c.m_fFromLeft).epsilon(1e-3));
         CHECK(GainsFrom(plugIn, 1)[0] == doctest::Approx(c.m_fFromRight).epsilon(1e-3));
     }
-    plugIn->CtrlSetValue(2, 3.0f); // only the right side is inverted; now the left one too
-    plugIn->CtrlSetValue(6, 1.0f);
-    CHECK(plugIn->CtrlValue(2) == 1.0f);
+    plugIn->CtrlSetValue(kOldPhase, 3.0f); // only the right side is inverted; now the left one too
+    plugIn->CtrlSetValue(kPhaseLeft, 1.0f);
+    CHECK(plugIn->CtrlValue(kOldPhase) == 1.0f);
 }
 
 TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothing")
 {
     // Left to right and to the centre in 5.1
     CTestPlugIn from(NewInstanceCMatrixMixerShell(), 4);
-    from->CtrlSetValue(1 + 0 + 6 * 1, 1.0f);
-    from->CtrlSetValue(1 + 0 + 6 * 4, 1.0f);
+    const auto gain = [](int iFrom, int iTo) { return 1 + iFrom + 6 * iTo; };
+    from->CtrlSetValue(gain(0, 1), 1.0f);
+    from->CtrlSetValue(gain(0, 4), 1.0f);
     std::vector<char> v = SettingOf(*from);
     CHECK(v[4] == 2); // the version that all stored settings have
 

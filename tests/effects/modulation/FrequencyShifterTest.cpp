@@ -5,6 +5,9 @@
 
 using FX = CFrequencyShifter;
 
+// Parameters, by the numbers that songs store
+enum : int { kFrequency = 2 };
+
 CPlugInShell* NewInstanceCFrequencyShifterShell();
 
 // Stereo with a side chain, fully wet, at 100 Hz
@@ -125,17 +128,17 @@ TEST_CASE("Frequency shifter: bounded with everything fed back, in any block len
 TEST_CASE("Frequency shifter: the fader reads in Hertz and takes them")
 {
     CTestPlugIn plugIn(NewInstanceCFrequencyShifterShell());
-    CCTRLController* const pFrequency = plugIn->GetController(2);
+    CCTRLController* const pFrequency = plugIn->GetController(kFrequency);
     const auto text = [&](float fValue) {
-        plugIn->CtrlSetValue(2, fValue);
+        plugIn->CtrlSetValue(kFrequency, fValue);
         char ac[64];
-        pFrequency->m_pStringMapper->MapFaderPosToString(ac, sizeof ac, plugIn->CtrlGetFaderPosition(2));
+        pFrequency->m_pStringMapper->MapFaderPosToString(ac, sizeof ac, plugIn->CtrlGetFaderPosition(kFrequency));
         return std::string(ac);
     };
     CHECK(text(-0.7f) == "-158.1 Hz");
     CHECK(text(0.0f) == "0.000 Hz");
     long lPosition = 0;
     REQUIRE(pFrequency->m_pStringMapper->MapStringToFaderPos("100 Hz", lPosition));
-    plugIn->CtrlSetFaderPosition(2, lPosition, kSourceUser);
-    CHECK(FX::ShiftOfValue(plugIn->CtrlValue(2), 5000.0f, true) == doctest::Approx(100).epsilon(0.02));
+    plugIn->CtrlSetFaderPosition(kFrequency, lPosition, kSourceUser);
+    CHECK(FX::ShiftOfValue(plugIn->CtrlValue(kFrequency), 5000.0f, true) == doctest::Approx(100).epsilon(0.02));
 }

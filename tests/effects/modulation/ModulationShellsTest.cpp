@@ -3,6 +3,23 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kChorusMix = 1, kChorusDMode = 4 };
+enum : int { kDelayRate1L = 4, kDelayPhase = 11, kDelayRate1R = 15, kDelayStereo = 17 };
+enum : int { kFlangerIntensity = 2, kFlangerRate, kFlangerRateSync = 5, kFlangerPhaseMode, kFlangerRandomSeed };
+enum : int {
+    kModelerSweepMin = 8, kModelerSweepMax, kModelerPredelay, kModelerWidth, kModelerRate1L = 39, kModelerRate1R
+};
+enum : int {
+    kPhaserRate1 = 1, kPhaserLfoMix = 3, kPhaserFloor = 5, kPhaserCeiling, kPhaserIntensity = 16, kPhaserSync1 = 19
+};
+enum : int { kRotorCabinet = 2, kRotorDeflector, kRotorMicDistance = 7, kRotorMicPosition = 9, kRotorHornMic };
+enum : int {
+    kShifterFrequency = 2, kShifterMode = 8, kShifterMix = 12, kShifterLfoToMix = 14, kShifterLfoOn = 21,
+    kShifterLfoSync, kShifterLfoRate, kShifterLfoSmoothing = 25
+};
+enum : int { kTremoloRate = 2, kTremoloSync = 9 };
+
 CPlugInShell* NewInstanceCChorusShell();
 CPlugInShell* NewInstanceCFlangerShell();
 CPlugInShell* NewInstanceCFrequencyShifterShell();
@@ -43,14 +60,25 @@ TEST_CASE("Modulation in time with the song sounds the same wherever the song st
         CPlugInShell* (*m_pNew)();
         std::vector<std::pair<int, float>> m_vValues; // a sweep of two bars, or of a quarter
     } aCases[] = {
-        { "flanger", NewInstanceCFlangerShell, { { 5, 1 }, { 3, 2 }, { 2, 30 } } },
-        { "fast flanger", NewInstanceCFlangerShell, { { 5, 1 }, { 3, 0.25f }, { 2, 30 } } },
-        { "phaser", NewInstanceCPhaserShell, { { 19, 1 }, { 1, 2 }, { 3, 0 } } },
-        { "tremolo", NewInstanceCTremoloShell, { { 2, -14 } } },
+        { "flanger",
+          NewInstanceCFlangerShell,
+          { { kFlangerRateSync, 1 }, { kFlangerRate, 2 }, { kFlangerIntensity, 30 } } },
+        { "fast flanger",
+          NewInstanceCFlangerShell,
+          { { kFlangerRateSync, 1 }, { kFlangerRate, 0.25f }, { kFlangerIntensity, 30 } } },
+        { "phaser", NewInstanceCPhaserShell, { { kPhaserSync1, 1 }, { kPhaserRate1, 2 }, { kPhaserLfoMix, 0 } } },
+        { "tremolo", NewInstanceCTremoloShell, { { kTremoloRate, -14 } } },
         // Its mix swings, towards silence
         { "shifter",
           NewInstanceCFrequencyShifterShell,
-          { { 2, 0 }, { 8, 0 }, { 12, 0.5f }, { 14, 0.5f }, { 21, 1 }, { 22, 1 }, { 23, 0.25f }, { 25, 1 } } },
+          { { kShifterFrequency, 0 },
+            { kShifterMode, 0 },
+            { kShifterMix, 0.5f },
+            { kShifterLfoToMix, 0.5f },
+            { kShifterLfoOn, 1 },
+            { kShifterLfoSync, 1 },
+            { kShifterLfoRate, 0.25f },
+            { kShifterLfoSmoothing, 1 } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -65,43 +93,43 @@ TEST_CASE("Modulation in time with the song sounds the same wherever the song st
 TEST_CASE("Modulation plug-ins: parameters that lead others")
 {
     CTestPlugIn chorus(NewInstanceCChorusShell());
-    CHECK(chorus->ControllerEnabled(1));
-    chorus->CtrlSetValue(4, 100.0f); // D-Mode has a mix of its own
-    CHECK(!chorus->ControllerEnabled(1));
+    CHECK(chorus->ControllerEnabled(kChorusMix));
+    chorus->CtrlSetValue(kChorusDMode, 100.0f); // D-Mode has a mix of its own
+    CHECK(!chorus->ControllerEnabled(kChorusMix));
 
     CTestPlugIn mothwing(NewInstanceCPhaserShell_34());
-    mothwing->CtrlSetValue(16, 100.0f); // the intensity opens the sweep
-    CHECK(mothwing->CtrlValue(5) == doctest::Approx(20.0f));
-    mothwing->CtrlSetValue(16, 0.0f);
-    CHECK(mothwing->CtrlValue(5) == mothwing->CtrlValue(6));
+    mothwing->CtrlSetValue(kPhaserIntensity, 100.0f); // the intensity opens the sweep
+    CHECK(mothwing->CtrlValue(kPhaserFloor) == doctest::Approx(20.0f));
+    mothwing->CtrlSetValue(kPhaserIntensity, 0.0f);
+    CHECK(mothwing->CtrlValue(kPhaserFloor) == mothwing->CtrlValue(kPhaserCeiling));
 
     CTestPlugIn delay(NewInstanceCModulationDelayShell());
-    delay->CtrlSetValue(4, 2.0f);
-    CHECK(delay->CtrlValue(15) == doctest::Approx(2.0f)); // linked rates
-    delay->CtrlSetValue(17, 1.0f);
-    delay->CtrlSetValue(4, 5.0f);
-    CHECK(delay->CtrlValue(15) == doctest::Approx(2.0f));
-    CHECK(!delay->ControllerEnabled(11)); // no phase between free oscillators
-    delay->CtrlSetValue(17, 0.0f);
-    CHECK(delay->CtrlValue(15) == doctest::Approx(5.0f));
+    delay->CtrlSetValue(kDelayRate1L, 2.0f);
+    CHECK(delay->CtrlValue(kDelayRate1R) == doctest::Approx(2.0f)); // linked rates
+    delay->CtrlSetValue(kDelayStereo, 1.0f);
+    delay->CtrlSetValue(kDelayRate1L, 5.0f);
+    CHECK(delay->CtrlValue(kDelayRate1R) == doctest::Approx(2.0f));
+    CHECK(!delay->ControllerEnabled(kDelayPhase)); // no phase between free oscillators
+    delay->CtrlSetValue(kDelayStereo, 0.0f);
+    CHECK(delay->CtrlValue(kDelayRate1R) == doctest::Approx(5.0f));
 
     CTestPlugIn modeler(NewInstanceCModulationModelerShell());
-    modeler->CtrlSetValue(10, 2.0f); // ms, and the combs that belong to them
-    modeler->CtrlSetValue(11, 8.0f);
-    CHECK(modeler->CtrlValue(9) == doctest::Approx(500.0f).epsilon(0.01));
-    CHECK(modeler->CtrlValue(8) == doctest::Approx(100.0f).epsilon(0.01));
-    modeler->CtrlSetValue(39, 3.0f);
-    CHECK(modeler->CtrlValue(40) == modeler->CtrlValue(39));
+    modeler->CtrlSetValue(kModelerPredelay, 2.0f); // ms, and the combs that belong to them
+    modeler->CtrlSetValue(kModelerWidth, 8.0f);
+    CHECK(modeler->CtrlValue(kModelerSweepMax) == doctest::Approx(500.0f).epsilon(0.01));
+    CHECK(modeler->CtrlValue(kModelerSweepMin) == doctest::Approx(100.0f).epsilon(0.01));
+    modeler->CtrlSetValue(kModelerRate1L, 3.0f);
+    CHECK(modeler->CtrlValue(kModelerRate1R) == modeler->CtrlValue(kModelerRate1L));
 }
 
 TEST_CASE("Surround: new random phases are a command, after which the menu stands on random")
 {
     CTestPlugIn flanger(NewInstanceCFlangerShell(), 30);
     REQUIRE(flanger->NumOutputChannels() > 2);
-    const float fSeed = flanger->CtrlValue(7);
-    flanger->CtrlSetFaderPosition(6, 5, kSourceUser);
-    CHECK(flanger->CtrlValue(7) != fSeed);
-    CHECK(flanger->CtrlValue(6) == 1.0f);
+    const float fSeed = flanger->CtrlValue(kFlangerRandomSeed);
+    flanger->CtrlSetFaderPosition(kFlangerPhaseMode, 5, kSourceUser);
+    CHECK(flanger->CtrlValue(kFlangerRandomSeed) != fSeed);
+    CHECK(flanger->CtrlValue(kFlangerPhaseMode) == 1.0f);
 }
 
 TEST_CASE("Tremolo: the sync switch turns rates into note values and back")
@@ -110,12 +138,12 @@ TEST_CASE("Tremolo: the sync switch turns rates into note values and back")
     CTestPlugIn tremolo(NewInstanceCTremoloShell());
     tremolo.m_Transport.Play();
     tremolo.Run(64);
-    tremolo->CtrlSetValue(2, 2.0f); // Hz, at 120 quarters a minute
-    CHECK(tremolo->CtrlValue(9) == 0.0f);
-    tremolo->CtrlSetValue(9, 1.0f);
-    CHECK(tremolo->CtrlValue(2) == -14.0f); // 1/4
-    tremolo->CtrlSetValue(9, 0.0f);
-    CHECK(tremolo->CtrlValue(2) == doctest::Approx(2.0f).epsilon(0.02));
+    tremolo->CtrlSetValue(kTremoloRate, 2.0f); // Hz, at 120 quarters a minute
+    CHECK(tremolo->CtrlValue(kTremoloSync) == 0.0f);
+    tremolo->CtrlSetValue(kTremoloSync, 1.0f);
+    CHECK(tremolo->CtrlValue(kTremoloRate) == -14.0f); // 1/4
+    tremolo->CtrlSetValue(kTremoloSync, 0.0f);
+    CHECK(tremolo->CtrlValue(kTremoloRate) == doctest::Approx(2.0f).epsilon(0.02));
 }
 
 TEST_CASE("Tremolo: the picture has two cycles of every speaker but the LFE, from left to right")
@@ -148,10 +176,10 @@ TEST_CASE("Rotor Cabinet: only what the cabinet's microphones have can be set")
     } aCases[] = { { 20, 0, false, false, true }, { 20, 1, true, false, true }, { 1, 0, true, true, false } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_fCabinet);
-        rotor->CtrlSetValue(2, c.m_fCabinet);
-        rotor->CtrlSetValue(9, c.m_fMicPosition);
-        CHECK(rotor->ControllerEnabled(3) == c.m_bDeflector);
-        CHECK(rotor->ControllerEnabled(7) == c.m_bMicDistance);
-        CHECK(rotor->ControllerEnabled(10) == c.m_bHornMic);
+        rotor->CtrlSetValue(kRotorCabinet, c.m_fCabinet);
+        rotor->CtrlSetValue(kRotorMicPosition, c.m_fMicPosition);
+        CHECK(rotor->ControllerEnabled(kRotorDeflector) == c.m_bDeflector);
+        CHECK(rotor->ControllerEnabled(kRotorMicDistance) == c.m_bMicDistance);
+        CHECK(rotor->ControllerEnabled(kRotorHornMic) == c.m_bHornMic);
     }
 }

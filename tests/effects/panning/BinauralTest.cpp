@@ -5,6 +5,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kSphere = 5, kAngle, kRadius, kAzimuth = 18, kElevation, kDistance };
+
 CPlugInShell* NewInstanceCBinauralPanShell();
 CPlugInShell* NewInstanceCBinauralSurroundShell();
 
@@ -143,11 +146,11 @@ TEST_CASE("Binaural panner: shows where the source is, and plays at two rates si
         float m_fSphere, m_fAngle, m_fRadius, m_fAzimuth, m_fElevation, m_fDistance;
     } aCases[] = { { 0, 0, 1, 0, 8, 1.5f }, { 0, -90, 1, -90, 8, 1.5f }, { 1, 45, 0.5f, 45, 35, 1.5f } };
     for (auto const& c : aCases) {
-        CHECK(panner->CtrlSetValue(5, c.m_fSphere));
-        CHECK(panner->CtrlSetValue(6, c.m_fAngle));
-        CHECK(panner->CtrlSetValue(7, c.m_fRadius));
-        CHECK(panner->CtrlValue(18) == c.m_fAzimuth);
-        CHECK(panner->CtrlValue(19) == c.m_fElevation);
-        CHECK(panner->CtrlValue(20) == doctest::Approx(c.m_fDistance).epsilon(0.02));
+        CHECK(panner->CtrlSetValue(kSphere, c.m_fSphere));
+        CHECK(panner->CtrlSetValue(kAngle, c.m_fAngle));
+        CHECK(panner->CtrlSetValue(kRadius, c.m_fRadius));
+        CHECK(panner->CtrlValue(kAzimuth) == c.m_fAzimuth);
+        CHECK(panner->CtrlValue(kElevation) == c.m_fElevation);
+        CHECK(panner->CtrlValue(kDistance) == doctest::Approx(c.m_fDistance).epsilon(0.02));
     }
 }

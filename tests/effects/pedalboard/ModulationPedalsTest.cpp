@@ -69,11 +69,11 @@ TEST_CASE("A phaser that is tied to the song while it plays gets there without a
 
 TEST_CASE("Echoes come in time, and stay on the beat where the tape is too short for the note")
 {
-    constexpr long kTime = 3;
+    constexpr long kSync = 2, kTime = 3;
     for (const auto& [fTempo, fNote, fSeconds] :
          { std::tuple(120.0, 0.25f, 0.5), { 120.0, 1.0f, 2.0 }, { 30.0, 1.0f, 4.0 } }) {
         CAPTURE(fSeconds);
-        CTestPedal pedal(eSBBaseTypeEcho, { { 2, 1.0f }, { kTime, fNote } });
+        CTestPedal pedal(eSBBaseTypeEcho, { { kSync, 1.0f }, { kTime, fNote } });
         pedal.m_Transport.SetTempo(fTempo);
         std::vector<float> vIn = Sine(480, 800.0f, 0.5f);
         vIn.resize(size_t(fSeconds * 48000.0) + 2048);
@@ -86,9 +86,10 @@ TEST_CASE("Echoes come in time, and stay on the beat where the tape is too short
 
 TEST_CASE("The muted echo goes on with what it has")
 {
-    CTestPedal pedal(eSBBaseTypeEcho, { { 3, 250.0f }, { 5, 50.0f } });
+    constexpr long kTime = 3, kMix = 5, kMute = 7;
+    CTestPedal pedal(eSBBaseTypeEcho, { { kTime, 250.0f }, { kMix, 50.0f } });
     pedal.Play(Sine(24 * 512, 800.0f, 0.3f));
-    pedal.Set(7, 1.0f);
+    pedal.Set(kMute, 1.0f);
     pedal.Play(std::vector<float>(2 * 24 * 512));
     const float fBefore = Peak(pedal.m_vSound, 25 * 512, 47 * 512);
     CHECK(fBefore > 0.05f);
@@ -101,9 +102,11 @@ TEST_CASE("The muted echo goes on with what it has")
 
 TEST_CASE("The reverse delay can listen while it is off, and then plays at once")
 {
+    constexpr long kTime = 3, kMix = 5, kListen = 8;
     const auto vIn = Noise(100 * 512, 0.1f);
     for (const bool bListens : { false, true }) {
-        CTestPedal pedal(eSBBaseTypeReverseDelay, { { 3, 250.0f }, { 5, 100.0f }, { 8, bListens ? 1.0f : 0.0f } });
+        CTestPedal pedal(eSBBaseTypeReverseDelay,
+                         { { kTime, 250.0f }, { kMix, 100.0f }, { kListen, bListens ? 1.0f : 0.0f } });
         pedal->SetBypass();
         pedal.Play(vIn);
         CHECK(std::equal(pedal.m_vSound.end() - 512, pedal.m_vSound.end(), vIn.end() - 512));
@@ -132,8 +135,8 @@ TEST_CASE("The speed of the big tremolo has buttons beside its menu")
 
 TEST_CASE("The pitch pedal changes its direction without playing what was long ago")
 {
-    constexpr long kTune = 3;
-    CTestPedal pedal(eSBBaseTypeWhammy, { { 2, 1.0f }, { 4, 100.0f }, { kTune, -12.0f } });
+    constexpr long kPosition = 2, kTune = 3, kMix = 4;
+    CTestPedal pedal(eSBBaseTypeWhammy, { { kPosition, 1.0f }, { kMix, 100.0f }, { kTune, -12.0f } });
     pedal.Play(Sine(94 * 512, 6000.0f, 0.3f));
     pedal.Play(Sine(40 * 512, 187.5f, 0.3f));
     for (float fTune : { 12.0f, -5.0f, 7.0f }) {
@@ -146,25 +149,28 @@ TEST_CASE("The pitch pedal changes its direction without playing what was long a
 
 TEST_CASE("A wah sweeps without steps")
 {
+    constexpr long kPosition = 2;
     for (ESBBaseStompBoxType eType : { eSBBaseTypeClassicWah, eSBBaseTypeModernWah }) {
         CAPTURE(eType);
         CTestPedal pedal(eType);
         pedal.Play(Sine(32 * 512, 187.5f, 0.3f));
         pedal.m_vSound.clear();
         for (int i = 1; i <= 12; ++i) { // an eighth of a second
-            pedal.Set(2, float(i) / 12.0f);
+            pedal.Set(kPosition, float(i) / 12.0f);
             pedal.Play(Sine(512, 187.5f, 0.3f));
         }
         CHECK(LargestBend(pedal.m_vSound) < 0.0005f); // 0.001 and more with a step in each control block
     }
 }
 
+static constexpr long kFreeze = 2;
+
 TEST_CASE("The frozen sound goes on")
 {
     for (const bool bFrozen : { false, true }) {
         CTestPedal pedal(eSBBaseTypeFreezer);
         pedal.Play(Sine(94 * 512, 440.0f, 0.3f));
-        pedal.Set(2, bFrozen ? 1.0f : 0.0f);
+        pedal.Set(kFreeze, bFrozen ? 1.0f : 0.0f);
         pedal.Play(Sine(10 * 512, 440.0f, 0.3f));
         pedal.Play(std::vector<float>(300 * 512));
         const double dLevel =
@@ -178,10 +184,10 @@ TEST_CASE("The frozen sound gives way to the new one without a click")
     CTestPedal pedal(eSBBaseTypeFreezer);
     const auto vIn = Sine(300 * 512, 201.7f, 0.3f);
     pedal.Play({ vIn.begin(), vIn.begin() + 100 * 512 });
-    pedal.Set(2, 1.0f);
+    pedal.Set(kFreeze, 1.0f);
     pedal.Play({ vIn.begin() + 100 * 512, vIn.begin() + 200 * 512 });
     pedal.m_vSound.clear();
-    pedal.Set(2, 0.0f);
+    pedal.Set(kFreeze, 0.0f);
     pedal.Play({ vIn.begin() + 200 * 512, vIn.end() });
     CHECK(LargestJump(pedal.m_vSound) < 0.01f); // 0.3 with a cut
 }

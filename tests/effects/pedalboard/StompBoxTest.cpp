@@ -4,6 +4,8 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+static constexpr int kPedalState = 1; // of every pedal: 1 is on
+
 TEST_CASE("A pedal that is switched off lets its input through, after a short fade")
 {
     CTestPlugIn plugIn(CStompBoxFactory::CreateStompBox(eSBBaseTypeCandyFuzz, true));
@@ -26,11 +28,12 @@ TEST_CASE("A pedal that is switched off lets its input through, after a short fa
         CHECK((plugIn.m_vOut == plugIn.m_vIn) == (uBlock > 20 && uBlock < 40));
     }
     CHECK(fSlope < 1.1f * fOwnSlope);
-    CHECK(plugIn->CtrlValue(1) == 1.0f);
+    CHECK(plugIn->CtrlValue(kPedalState) == 1.0f);
 }
 
 TEST_CASE("Pedals take settings of their own type, in all the forms that were stored")
 {
+    constexpr int kDrive = 2;
     CTestPlugIn plugIn(CStompBoxFactory::CreateStompBox(eSBBaseTypeCandyFuzz, true));
     for (const auto& [iVersion, iType, bTaken] : { std::tuple(15, 15, true),
                                                    { 15, 0, true },
@@ -45,8 +48,8 @@ TEST_CASE("Pedals take settings of their own type, in all the forms that were st
         vBlob[7] = char(iType);
         plugIn->ResetAllControllersToDefaultValue();
         CHECK((plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0) == bTaken);
-        CHECK(plugIn->CtrlValue(2) == (bTaken ? 7.0f : 15.0f));
-        CHECK(plugIn->CtrlValue(1) == 1.0f); // the host has not switched it off
+        CHECK(plugIn->CtrlValue(kDrive) == (bTaken ? 7.0f : 15.0f));
+        CHECK(plugIn->CtrlValue(kPedalState) == 1.0f); // the host has not switched it off
     }
 }
 
@@ -66,7 +69,8 @@ TEST_CASE("Auto Swell: every note begins softly and reaches its level in the set
         CTestPlugIn plugIn(NewPedal(eSBBaseTypeAutoSwell));
         REQUIRE(plugIn.m_lStatus == 0);
         CHECK(plugIn->GetProcessDelay() == 2400);
-        plugIn->CtrlSetValue(3, 200.0f);
+        constexpr int kAttack = 3;
+        plugIn->CtrlSetValue(kAttack, 200.0f);
         plugIn->Reset();
         std::vector<float> vOut;
         for (long i = 0; i + lBlock <= long(vIn.size()); i += lBlock) {

@@ -4,6 +4,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kMix = 1, kSemitones, kMode = 11, kCompensation };
+
 CPlugInShell* NewInstanceCPitchShiftShell();
 
 static TSound Shifted(const TSound& in, const CPitchShift::TSettings& settings, long lBlock = 500)
@@ -69,7 +72,7 @@ TEST_CASE("Pitch shifter: operating mode and preset of older settings become one
         v[5] = fMode;
         const auto vBlob = Setting(*plugIn, v);
         CHECK(plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
-        CHECK(plugIn->CtrlValue(11) == fNew);
+        CHECK(plugIn->CtrlValue(kMode) == fNew);
     }
 }
 
@@ -77,14 +80,14 @@ TEST_CASE("Pitch shifter: one engine fades into the other when the mode changes"
 {
     CTestPlugIn plugIn(NewInstanceCPitchShiftShell());
     REQUIRE(plugIn.m_lStatus == 0);
-    plugIn->CtrlSetValue(1, 100.0f);
-    plugIn->CtrlSetValue(2, 5.0f);
+    plugIn->CtrlSetValue(kMix, 100.0f);
+    plugIn->CtrlSetValue(kSemitones, 5.0f);
     plugIn->Reset();
     const auto vTone = Sine(2 * 96000, 200.0f, 0.5f);
     float fBefore = 0.0f, fSharpest = 0.0f, fWas = 0.0f;
     for (size_t uBlock = 0; uBlock < 300; ++uBlock) {
         if (uBlock % 60 == 50)
-            plugIn->CtrlSetValue(11, uBlock % 120 == 50 ? 5.0f : 3.0f);
+            plugIn->CtrlSetValue(kMode, uBlock % 120 == 50 ? 5.0f : 3.0f);
         for (auto& v : plugIn.m_vIn)
             std::copy_n(vTone.data() + uBlock * 512, 512, v.begin());
         plugIn.Run(512);
@@ -103,10 +106,10 @@ TEST_CASE("Pitch shifter: the tracking mode is as late as it reports, at every r
     for (float fFs : { 44100.0f, 96000.0f }) {
         CAPTURE(fFs);
         CTestPlugIn plugIn(NewInstanceCPitchShiftShell(), 0, fFs);
-        plugIn->CtrlSetValue(11, 5.0f);
-        plugIn->CtrlSetValue(12, 1.0f);
-        plugIn->CtrlSetValue(1, 100.0f);
-        plugIn->CtrlSetValue(2, 3.0f);
+        plugIn->CtrlSetValue(kMode, 5.0f);
+        plugIn->CtrlSetValue(kCompensation, 1.0f);
+        plugIn->CtrlSetValue(kMix, 100.0f);
+        plugIn->CtrlSetValue(kSemitones, 3.0f);
         plugIn->Reset();
         double dAt = 0.0, dEnergy = 0.0;
         const double dMiddle = 0.6 * double(fFs), dWidth = 0.08 * double(fFs);

@@ -4,6 +4,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kShownState = 3 };
+
 static std::vector<float> Listen(CBasicFX& fx, std::vector<float> v)
 {
     for (size_t i = 0; i < v.size(); i += 300) {
@@ -79,5 +82,5 @@ TEST_CASE("Feedback that a fast render has met is known when it ends")
             std::copy_n(vTone.begin() + long(512 * i), 512, v.begin());
         plugIn.Run(512);
     }
-    CHECK(plugIn->CtrlValue(3) == 3.0f);
+    CHECK(plugIn->CtrlValue(kShownState) == 3.0f);
 }

@@ -5,6 +5,10 @@
 #include "platform/MainLoop.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kPipeTune = 3 };
+enum : int { kPulses = 1, kPulseLost, kPulseFrameRate = 7 };
+
 CPlugInShell* NewInstanceCPipeShell();
 CPlugInShell* NewInstanceCPulseDetectorShell();
 
@@ -74,7 +78,7 @@ TEST_CASE("Pulse counter: changes of polarity, and one that is missing")
 {
     for (const bool bMissing : { false, true }) {
         CTestPlugIn plugIn(NewInstanceCPulseDetectorShell(), 1, 44100.0f);
-        plugIn->CtrlSetValue(7, 24.0f); // 1837.5 frames a pulse
+        plugIn->CtrlSetValue(kPulseFrameRate, 24.0f); // 1837.5 frames a pulse
         const long lPulses = 24 * 60;
         for (long l = 0; l < lPulses * 3675 / 2;) {
             for (long i = 0; i < 490; ++i, ++l) {
@@ -85,8 +89,8 @@ TEST_CASE("Pulse counter: changes of polarity, and one that is missing")
             plugIn.Run(490);
         }
         MainLoop::Advance(1.1);
-        CHECK(plugIn->CtrlValue(1) == doctest::Approx(lPulses - bMissing).epsilon(0.002));
-        CHECK(plugIn->CtrlValue(2) == float(bMissing));
+        CHECK(plugIn->CtrlValue(kPulses) == doctest::Approx(lPulses - bMissing).epsilon(0.002));
+        CHECK(plugIn->CtrlValue(kPulseLost) == float(bMissing));
     }
 }
 
@@ -94,7 +98,7 @@ TEST_CASE("Pipe: a click makes the strings ring at their note")
 {
     for (float fNote : { 48.0f, 72.0f }) {
         CTestPlugIn pipe(NewInstanceCPipeShell(), 0);
-        pipe->CtrlSetValue(3, fNote);
+        pipe->CtrlSetValue(kPipeTune, fNote);
         std::vector<float> v;
         for (int i = 0; i < 48; ++i) {
             std::fill(pipe.m_vIn[0].begin(), pipe.m_vIn[0].end(), 0.0f);

@@ -5,6 +5,9 @@
 #include <cstring>
 #include <string>
 
+// Parameters, by the numbers that songs store
+enum : int { kSynthesisIn = 2, kFreeze = 15, kOut = 43, kOutputLevel };
+
 CPlugInShell* NewInstanceCMurmurShell();
 CPlugInShell* NewInstanceCMurmurFBShell();
 
@@ -155,11 +158,11 @@ TEST_CASE("Vocoder: a frozen voice comes back with the song, after playback has 
         }
         return fPeak;
     };
-    saved->CtrlSetValue(2, 1.0f);  // the carrier from the side chain
-    saved->CtrlSetValue(43, 0.0f); // the vocoder is heard, and loud
-    saved->CtrlSetValue(44, 20.0f);
+    saved->CtrlSetValue(kSynthesisIn, 1.0f); // the carrier from the side chain
+    saved->CtrlSetValue(kOut, 0.0f);         // the vocoder is heard, and loud
+    saved->CtrlSetValue(kOutputLevel, 20.0f);
     play(saved, 0.3f);
-    saved->CtrlSetValue(15, 1.0f);
+    saved->CtrlSetValue(kFreeze, 1.0f);
     const float fFrozen = play(saved, 0.0f);
     CHECK(fFrozen > 0.01f);
     const std::vector<char> vSettings = Save(saved);

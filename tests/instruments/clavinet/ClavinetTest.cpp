@@ -4,7 +4,10 @@
 
 CPlugInShell* NewInstanceCClavinetShell();
 
-enum EClavinetParam : long { kDamper = 8, kModel = 11, kPickupMode = 29, kPickupAB, kPickupCD };
+enum EClavinetParam : long {
+    kDamper = 8, kModel = 11, kVelocityCurve, kRelease = 26, kPickupMode = 29, kPickupAB, kPickupCD, kBrilliant = 39,
+    kOrder = 44, kCompRatio = 50, kDistGain, kModMode = 53, kWahOn = 57, kDistOn, kCompOn, kModOn, kWahMode = 62
+};
 
 static float LoudnessAt(const TSound& sound, double dFrom, double dFs)
 {
@@ -82,10 +85,12 @@ TEST_CASE("Clavinet: first settings come in the current order")
     std::vector<char> v = Setting(*plugIn.m_pPlugIn, vOld);
     v[4] = 3; // the version
     REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
-    static constexpr std::pair<long, float> kExpected[] = { { 11, 12 }, { 12, 0.7f }, { 26, 0.54f }, { 29, 2 },
-                                                            { 30, 0 },  { 31, 1 },    { 39, 1 },     { 44, 538 },
-                                                            { 50, 5 },  { 51, 10 },   { 53, 1 },     { 57, 0 },
-                                                            { 58, 1 },  { 59, 1 },    { 60, 1 },     { 62, 6 } };
+    static constexpr std::pair<long, float> kExpected[] = {
+        { kModel, 12 }, { kVelocityCurve, 0.7f }, { kRelease, 0.54f }, { kPickupMode, 2 },
+        { kPickupAB, 0 }, { kPickupCD, 1 }, { kBrilliant, 1 }, { kOrder, 538 },
+        { kCompRatio, 5 }, { kDistGain, 10 }, { kModMode, 1 }, { kWahOn, 0 },
+        { kDistOn, 1 }, { kCompOn, 1 }, { kModOn, 1 }, { kWahMode, 6 },
+    };
     for (const auto& [lIndex, fValue] : kExpected) {
         CAPTURE(lIndex);
         CHECK(plugIn->CtrlValue(lIndex) == doctest::Approx(fValue).epsilon(0.01));
@@ -95,7 +100,7 @@ TEST_CASE("Clavinet: first settings come in the current order")
     std::memcpy(v.data(), auShort, 4);
     std::memcpy(v.data() + 8, auShort + 2, 4);
     CHECK(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
-    CHECK(plugIn->CtrlValue(44) == 538.0f);
+    CHECK(plugIn->CtrlValue(kOrder) == 538.0f);
 }
 
 TEST_CASE("Clavinet: a patch leaves the player's pedals")

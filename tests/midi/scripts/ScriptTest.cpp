@@ -10,6 +10,8 @@
 #include <cstring>
 #include <thread>
 
+static constexpr int kFirst = CMidiScriptsBaseShell::kFirstScriptController; // the script's own parameters
+
 // The plug-in with a script, and what its console shows
 class CScripted : public CTestPlugIn
 {
@@ -528,17 +530,17 @@ TEST_CASE("Scripts declare parameters, hear of changes and make some")
         long m_lRange;
         int m_iFlags; // of hidden, taken over and fixed
     } aExpected[] = {
-        { 20, "Amount=5.0", 100, 0 },
-        { 21, "Tone=10.0", 100, 0 },
-        { 22, "On=On", 1, 0x80 },
-        { 23, "Mode=B", 1, 0 },
-        { 24, "Go=Go", 1, 0x80 },
-        { 25, "To=Off", run->CtrlGetRange(25), 0x80 },
-        { 26, "Parameter 6=", 0, 0xB0 },
-        { 27, "=", 0, 0xB0 },
-        { 28, "=", 0, 0xB0 },
-        { 29, "=", 0, 0xB0 },
-        { 30, "=", 0, 0xB0 },
+        { kFirst, "Amount=5.0", 100, 0 },
+        { kFirst + 1, "Tone=10.0", 100, 0 },
+        { kFirst + 2, "On=On", 1, 0x80 },
+        { kFirst + 3, "Mode=B", 1, 0 },
+        { kFirst + 4, "Go=Go", 1, 0x80 },
+        { kFirst + 5, "To=Off", run->CtrlGetRange(kFirst + 5), 0x80 },
+        { kFirst + 6, "Parameter 6=", 0, 0xB0 },
+        { kFirst + 7, "=", 0, 0xB0 },
+        { kFirst + 8, "=", 0, 0xB0 },
+        { kFirst + 9, "=", 0, 0xB0 },
+        { kFirst + 10, "=", 0, 0xB0 },
     };
     for (auto const& e : aExpected) {
         CAPTURE(e.m_lID);
@@ -550,12 +552,12 @@ TEST_CASE("Scripts declare parameters, hear of changes and make some")
     run.View()->consoleTextView->clearConsoleText();
     run.Run(64);
     CHECK(Has(run.Console(), "changed 0=5\nchanged 1=10\nchanged 2=1\n"));
-    run->CtrlSetFaderPosition(20, 20, kSourceUser);
-    run->CtrlSetFaderPosition(24, 1, kSourceUser); // goes back by itself, of which the script hears nothing
-    CHECK(run->CtrlGetFaderPosition(24) == 0);
+    run->CtrlSetFaderPosition(kFirst, 20, kSourceUser);
+    run->CtrlSetFaderPosition(kFirst + 4, 1, kSourceUser); // goes back by itself, of which the script hears nothing
+    CHECK(run->CtrlGetFaderPosition(kFirst + 4) == 0);
     run.Note(run.m_lPosition, 70, 1);
     run.Run(64);
-    CHECK(run->CtrlGetFaderPosition(20) == 70);
+    CHECK(run->CtrlGetFaderPosition(kFirst) == 70);
     const std::string sConsole = run.Console();
     CAPTURE(sConsole);
     CHECK(Has(sConsole, "changed 0=2\nchanged 4=1\n2,1,2,\n"));
@@ -577,11 +579,11 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
     CScripted run(script("ABC"));
     const auto values = [&] {
         std::string s;
-        for (long l = 20; l < 24; ++l)
+        for (long l = kFirst; l < kFirst + 4; ++l)
             s += run->CtrlGetRange(l) ? std::to_string(run->CtrlGetFaderPosition(l)) + " " : "- ";
         return s;
     };
-    for (long l = 20; l < 23; ++l)
+    for (long l = kFirst; l < kFirst + 3; ++l)
         run->CtrlSetFaderPosition(l, l, kSourceUser);
     const struct
     {
@@ -601,7 +603,7 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
         CHECK(Has(run.Console(), step.m_pConsole));
         CHECK(Has(run.m_Host.TakeReports(), step.m_pReports));
     }
-    run->CtrlSetFaderPosition(20, 50, kSourceUser);
+    run->CtrlSetFaderPosition(kFirst, 50, kSourceUser);
     run.Shell().UpdateFromScript(
         script("A", "function HandleMIDI(e) { if (e instanceof Note) PluginParameters[1] = { name: 'D', maxValue: 3 };"
                     "UpdatePluginParameters(); }"),
@@ -641,13 +643,13 @@ TEST_CASE("A script may build its parameters anew when one of them changes")
         return run.Console();
     };
     CHECK(Has(play(), "builds 1"));
-    run->CtrlSetFaderPosition(20, 3, kSourceUser);
-    for (int i = 0; i < 2000 && !run->GetController(23); ++i) // after a slow build the next one waits longer
+    run->CtrlSetFaderPosition(kFirst, 3, kSourceUser);
+    for (int i = 0; i < 2000 && !run->GetController(kFirst + 3); ++i) // after a slow build the next one waits longer
         idle();
     CHECK(Has(play(), "builds 2"));
-    CHECK(run->CtrlGetFaderPosition(20) == 3);
-    CHECK(run->GetController(23) != nullptr);
-    CHECK(run->GetController(24) == nullptr);
+    CHECK(run->CtrlGetFaderPosition(kFirst) == 3);
+    CHECK(run->GetController(kFirst + 3) != nullptr);
+    CHECK(run->GetController(kFirst + 4) == nullptr);
 }
 
 TEST_CASE("Targets turn what they are aimed at")
@@ -656,7 +658,7 @@ TEST_CASE("Targets turn what they are aimed at")
                   "function HandleMIDI(e) { var t = new TargetEvent; t.target = 'To'; t.value = e.velocity / 100; "
                   "t.channel = 2; t.send(); }");
     const auto play = [&](float fTarget) {
-        CCTRLController* const p = run->GetController(20);
+        CCTRLController* const p = run->GetController(kFirst);
         REQUIRE(p->SetValue(fTarget, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
         run.Note(run.m_lPosition, 60, 50);
         run.Run(100);
@@ -675,7 +677,7 @@ TEST_CASE("Targets turn what they are aimed at")
     pKnob->Put("FaderEventID", KolxNumberWithInt(0x42));
     pKnob->Put("FaderEventCtrlIndex", KolxNumberWithInt(7));
     run->SetFaderEventDict(0, pKnob.Get());
-    REQUIRE(run->GetController(20)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+    REQUIRE(run->GetController(kFirst)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
     run.Note(run.m_lPosition, 60, 25);
     run.Run(100);
     REQUIRE(run.m_pEventSink->m_vEvents.size() == 1);
@@ -702,7 +704,7 @@ TEST_CASE("Targets turn what they are aimed at")
 TEST_CASE("Settings keep the script, its values, what was typed and whether the editor is open")
 {
     CScripted saved(kParameters);
-    saved->CtrlSetFaderPosition(20, 33, kSourceUser);
+    saved->CtrlSetFaderPosition(kFirst, 33, kSourceUser);
     saved.View()->scriptTextView->setSource(u"// not run yet \u00E9");
     std::vector<char> v = SettingOf(*saved);
 
@@ -711,7 +713,7 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
         run.m_Host2.m_pLastWindow->Close();
         REQUIRE(run->SetSettings(v.data(), long(v.size()), lFlags, nullptr) == 0);
         CHECK(run.Shell().GetScript() == kParameters);
-        CHECK(run->CtrlGetFaderPosition(20) == 33);
+        CHECK(run->CtrlGetFaderPosition(kFirst) == 33);
         CHECK(run.m_Host2.m_pLastWindow->IsVisible() == (lFlags == 0));
         CHECK(run.m_Host2.m_iOpened == 1); // the same window again
         run.Shell().OpenScriptInEditor("");
@@ -739,8 +741,8 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
     std::memcpy(vOld.data() + 8, &uCount, 4);
     CScripted run;
     REQUIRE(run->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
-    CHECK(run->CtrlGetFaderPosition(20) == 33);
-    CHECK(run->CtrlValue(22) == 1.0f); // its default
+    CHECK(run->CtrlGetFaderPosition(kFirst) == 33);
+    CHECK(run->CtrlValue(kFirst + 2) == 1.0f); // its default
 }
 
 TEST_CASE("The console takes commands and keeps what is being typed")
@@ -897,8 +899,8 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     const auto play = [](CTestPlugIn& run) {
         run.Note(run.m_lPosition + 5, 60, 50);
         run.Run(64);
-        if (run->GetController(20))
-            run->CtrlSetFaderPosition(20, 0, kSourceUser); // a note ends at the pitch at which it began
+        if (run->GetController(kFirst))
+            run->CtrlSetFaderPosition(kFirst, 0, kSourceUser); // a note ends at the pitch at which it began
         run.Note(run.m_lPosition, 60, 0);
         run.Run(64);
         std::string s;
@@ -908,8 +910,8 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
         return s;
     };
     CHECK(play(any) == "60:50 60 ");
-    horns->GetController(20)->SetValue(12.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
-    horns->GetController(27)->SetValue(200.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    horns->GetController(kFirst)->SetValue(12.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    horns->GetController(kFirst + 7)->SetValue(200.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     const auto v = SettingOf(*horns);
     CHECK(play(horns) == "72:100 72 ");
 
@@ -917,7 +919,7 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     REQUIRE(any->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(play(any) == "72:100 72 ");
     any->GetController(2)->SetValue(39.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
-    CHECK(any->GetController(20) == nullptr);
+    CHECK(any->GetController(kFirst) == nullptr);
     CHECK(any->GetController(120) != nullptr);
     const auto vPiano = SettingOf(*any);
     CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
@@ -951,7 +953,7 @@ TEST_CASE("Scripts and their parameters change while they are played and automat
     run.m_Transport.Play();
     std::thread audio([&] {
         for (long i = 0; !bStop; ++i) {
-            run->CtrlSetFaderPosition(20 + i % 12, i % 50, kSourceAutomation);
+            run->CtrlSetFaderPosition(kFirst + i % 12, i % 50, kSourceAutomation);
             run.Note(run.m_lPosition, int(i % 128), 100);
             run.Run(64);
             run.m_pEventSink->m_vEvents.clear();
@@ -968,6 +970,6 @@ TEST_CASE("Scripts and their parameters change while they are played and automat
     }
     bStop = true;
     audio.join();
-    CHECK(run->GetController(23) != nullptr);
+    CHECK(run->GetController(kFirst + 3) != nullptr);
     CHECK(run->GetController(32) == nullptr);
 }

@@ -2,6 +2,9 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+// Parameters, by the numbers that songs store
+enum : int { kIntensity = 2, kGrid };
+
 CPlugInShell* NewInstanceCAudioQuantizeShell();
 
 static constexpr long kFs = 48000;
@@ -12,8 +15,8 @@ static std::vector<float> PlayAlong(const std::vector<float>& v, float fIntensit
                                     EGrid eGrid = kEighths)
 {
     CTestPlugIn plugIn(NewInstanceCAudioQuantizeShell(), 0);
-    plugIn->CtrlSetValue(2, fIntensity);
-    plugIn->CtrlSetValue(3, float(eGrid));
+    plugIn->CtrlSetValue(kIntensity, fIntensity);
+    plugIn->CtrlSetValue(kGrid, float(eGrid));
     plugIn.m_Transport.SetTempo(120.0);
     bPlaying ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
     std::vector<float> vOut;

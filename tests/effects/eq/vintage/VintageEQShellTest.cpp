@@ -4,6 +4,10 @@
 #include <doctest/doctest.h>
 #include <string>
 
+// Parameters, by the numbers that songs store
+enum : int { kHighestBand = 1 }; // of the graphic one
+enum : int { kConsoleHighGain = 1, kConsoleMidGain };
+
 CPlugInShell* NewInstanceCVintageGraphicEQShell();
 CPlugInShell* NewInstanceCVintageConsoleEQShell();
 CPlugInShell* NewInstanceCVintageTubeEQShell();
@@ -32,26 +36,27 @@ TEST_CASE("Vintage Graphic EQ: bands are named after where the detune moves them
     };
     CHECK(names() == "31 63 125 250 500 1.0K 2.0K 4.0K 8.0K 16.0K ");
     std::vector<float> vValues(17);
-    vValues[12] = 2000.0f; // where the 1 kHz band was to be
+    constexpr int kDetune = 12;
+    vValues[kDetune] = 2000.0f; // where the 1 kHz band was to be
     const std::vector<char> vSetting = Setting(*eq, vValues);
     CHECK(eq->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    CHECK(eq->CtrlValue(12) == 12.0f);
+    CHECK(eq->CtrlValue(kDetune) == 12.0f);
     CHECK(names() == "62 126 250 500 1000 2.0K 4.0K 8.0K 16.0K 32.0K ");
-    eq->CtrlSetValue(12, -1.0f);
+    eq->CtrlSetValue(kDetune, -1.0f);
     CHECK(Name(*eq, 5) == "944");
 }
 
 TEST_CASE("Vintage EQs: gains are shown as the hardware has them")
 {
     CTestPlugIn graphic(NewInstanceCVintageGraphicEQShell()), console(NewInstanceCVintageConsoleEQShell());
-    graphic->CtrlSetValue(1, -3.0f);
-    CHECK(Text(*graphic, 1) == "-1.5");
-    console->CtrlSetValue(1, -0.46f);
-    CHECK(Text(*console, 1) == "-6.6");
+    graphic->CtrlSetValue(kHighestBand, -3.0f);
+    CHECK(Text(*graphic, kHighestBand) == "-1.5");
+    console->CtrlSetValue(kConsoleHighGain, -0.46f);
+    CHECK(Text(*console, kConsoleHighGain) == "-6.6");
     long lPosition = 0;
-    REQUIRE(console->CtrlMapStringToFaderPos(2, "6", lPosition));
-    console->CtrlSetFaderPosition(2, lPosition, kSourceUser);
-    CHECK(console->CtrlValue(2) == doctest::Approx(0.46));
+    REQUIRE(console->CtrlMapStringToFaderPos(kConsoleMidGain, "6", lPosition));
+    console->CtrlSetFaderPosition(kConsoleMidGain, lPosition, kSourceUser);
+    CHECK(console->CtrlValue(kConsoleMidGain) == doctest::Approx(0.46));
 }
 
 TEST_CASE("Vintage EQs: every control is heard")
