@@ -1,4 +1,5 @@
 #include "analysis/services/LoopSearch.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -52,6 +53,43 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
     lStart = best.m_lStart * m_lHop;
     lEnd = best.m_lEnd * m_lHop;
     return best.m_dScore;
+}
+
+// Half waves, 48 to the loop, are laid over how strong the spectra are. Both their phase and, by some percent, the
+// loop's length are free.
+float CLoopSearch::FindBeatPhase(long lStart, long lEnd) const
+{
+    static constexpr int kSteps = 100;
+    static constexpr float kPulses = 48.0f, kRange = 0.04f, kTurn = 6.2831853f;
+    const float fLength = float(lEnd - lStart);
+    if (m_lHop == 0 || fLength <= 0.0f)
+        return 0.0f;
+    const long lFirst = lStart / m_lHop, lMost = long(fLength * (1.0f + kRange) / float(m_lHop)) + 1;
+    std::vector<float> vStrengths;
+    for (long f = lFirst; f < std::min(lFirst + lMost, m_Spectra.NumFrames()); ++f)
+        vStrengths.push_back(m_Spectra.Strength(f));
+    std::vector<float> vSin(vStrengths.size()), vCos(vStrengths.size());
+    float fBest = 0.0f;
+    int iBest = 0;
+    for (int l = 0; l < kSteps; ++l) {
+        const float fTried = fLength * (1.0f - kRange + 2.0f * kRange * float(l) / float(kSteps));
+        const size_t uFrames = std::min(size_t(fTried / float(m_lHop) + 1.0f), vStrengths.size());
+        const double dStep = double(kPulses * kTurn) * double(m_lHop) / double(fTried);
+        for (size_t i = 0; i < uFrames; ++i) {
+            vSin[i] = vStrengths[i] * float(std::sin(dStep * double(i)));
+            vCos[i] = vStrengths[i] * float(std::cos(dStep * double(i)));
+        }
+        for (int p = 0; p < kSteps; ++p) {
+            const float fPhase = kTurn * float(p) / float(kSteps), fSin = std::sin(fPhase), fCos = std::cos(fPhase);
+            const float fSum =
+                Vec::SumOf<float>(uFrames, [&](size_t i) { return std::max(fCos * vSin[i] + fSin * vCos[i], 0.0f); });
+            if (fSum > fBest) {
+                fBest = fSum;
+                iBest = p;
+            }
+        }
+    }
+    return float(iBest) / float(kSteps);
 }
 
 double CLoopSearch::ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz)

@@ -22,6 +22,8 @@ public:
                 std::atomic<int> const* piStop = nullptr);
 
     double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
+    // Where within a 48th of a loop that was just found its beats lie: 0 to 1
+    float FindBeatPhase(long lStart, long lEnd) const;
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
     void Select(long lFirst, long lEnd, float fLowHz, float fHighHz); // spectra and bands that count; both do it
 

@@ -27,6 +27,8 @@ double CLoopSearchAnalysis::VXDSPChooseLoopPoints9WithPreProcessedAnalysis(int i
                                                           iCompare, bEndBehindStart, fLowHz, fHighHz },
                                                         lStart, lEnd)
                                     : CLoopSpectra::TPair().m_dScore;
+    if (m_bBeatPhase && m_pSearch)
+        m_fBeatPhase = m_pSearch->FindBeatPhase(lStart, lEnd);
     if (piStart)
         *piStart = int(lStart);
     if (piEnd)
@@ -44,28 +46,30 @@ double CLoopSearchAnalysis::VXDSPChooseLoopPoints8(int iMargin, int iLength, int
         iEndBehindStart != 0, piStart, piEnd, bParallel, fLowHz, fHighHz);
 }
 
+float CLoopSearchAnalysis::BeatPhase() const { return m_fBeatPhase; }
+
 double CLoopSearchAnalysis::LoopContinuationScore(int iStart, int iEnd, int iCompare, float fLowHz, float fHighHz)
 {
     return m_pSearch ? m_pSearch->ContinuationScore(iStart, iEnd, iCompare, fLowHz, fHighHz) : 0.0;
 }
 
 CLoopSearchV0::CLoopSearchV0(float fFs, float* pSound, int iFrames, float fLowHz, float fHighHz, int iWindow,
-                             int iOverlap, bool)
-    : CLoopSearchAnalysis(CLoopSearch::kWholeLoop, nullptr)
+                             int iOverlap, bool bBeatPhase)
+    : CLoopSearchAnalysis(CLoopSearch::kWholeLoop, bBeatPhase, nullptr)
 {
     PreProcessBuffer(pSound, iFrames, 1, 0, fFs, fLowHz, fHighHz, iWindow, iOverlap);
 }
 
 CLoopSearchV1::CLoopSearchV1(float fFs, float const* pSound, int iFrames, int iStride, float, float, int iWindow,
-                             int iOverlap, bool, std::atomic<int> const* piStop)
-    : CLoopSearchAnalysis(CLoopSearch::kWholeLoop, piStop)
+                             int iOverlap, bool bBeatPhase, std::atomic<int> const* piStop)
+    : CLoopSearchAnalysis(CLoopSearch::kWholeLoop, bBeatPhase, piStop)
 {
     PreProcessBuffer(pSound, iFrames, iStride, 0, fFs, 0.0f, 0.0f, iWindow, iOverlap);
 }
 
 CLoopSearchV2::CLoopSearchV2(float fFs, float const* pSound, int iFrames, int iStride, float, float, int iWindow,
                              int iOverlap, int iQuarter, std::atomic<int> const* piStop)
-    : CLoopSearchAnalysis(iQuarter ? CLoopSearch::kQuarterLoop : CLoopSearch::kWholeLoop, piStop)
+    : CLoopSearchAnalysis(iQuarter ? CLoopSearch::kQuarterLoop : CLoopSearch::kWholeLoop, false, piStop)
 {
     PreProcessBuffer(pSound, iFrames, iStride, 0, fFs, 0.0f, 0.0f, iWindow, iOverlap);
 }

@@ -22,16 +22,21 @@ public:
     double VXDSPChooseLoopPoints8(int iMargin, int iLength, int iLeastLength, int iEndBehindStart, int* piStart,
                                   int* piEnd, int iCompare, int iEndFrom, int iEndTo, bool bParallel, float fLowHz,
                                   float fHighHz);
+    // Where in a 48th of the last loop its beats lie: 0 to 1. Needs the constructor's bBeatPhase.
+    float BeatPhase() const;
     double LoopContinuationScore(int iStart, int iEnd, int iCompare, float fLowHz, float fHighHz);
     void CreateQueue() {} // the library's tasks have a queue
     void DestroyQueue() {}
 
 protected:
-    CLoopSearchAnalysis(CLoopSearch::EMatch eMatch, std::atomic<int> const* piStop) : m_eMatch(eMatch), m_piStop(piStop)
+    CLoopSearchAnalysis(CLoopSearch::EMatch eMatch, bool bBeatPhase, std::atomic<int> const* piStop)
+        : m_eMatch(eMatch), m_bBeatPhase(bBeatPhase), m_piStop(piStop)
     {}
 
 private:
     CLoopSearch::EMatch m_eMatch;
+    bool m_bBeatPhase;
+    float m_fBeatPhase = 0.0f;
     std::atomic<int> const* m_piStop;
     std::unique_ptr<CLoopSearch> m_pSearch;
 };
@@ -39,13 +44,14 @@ private:
 class CLoopSearchV0 : public CLoopSearchAnalysis
 {
 public:
-    CLoopSearchV0(float fFs, float* pSound, int iFrames, float fLowHz, float fHighHz, int iWindow, int iOverlap, bool);
+    CLoopSearchV0(float fFs, float* pSound, int iFrames, float fLowHz, float fHighHz, int iWindow, int iOverlap,
+                  bool bBeatPhase);
 };
 class CLoopSearchV1 : public CLoopSearchAnalysis
 {
 public:
     CLoopSearchV1(float fFs, float const* pSound, int iFrames, int iStride, float, float, int iWindow, int iOverlap,
-                  bool, std::atomic<int> const* piStop);
+                  bool bBeatPhase, std::atomic<int> const* piStop);
 };
 class CLoopSearchV2 : public CLoopSearchAnalysis // a quarter of the loop may be enough
 {

@@ -82,6 +82,11 @@ float CLoopSpectra::RowDifference(long a, long b) const
     return Vec::SumOf<float>((unsigned long)m_lSelected, [=](size_t k) { return std::abs(pA[k] - pB[k]); });
 }
 
+float CLoopSpectra::Strength(long lFrame) const
+{
+    return Vec::Sum(m_vRows.data() + lFrame * m_lSelected, (unsigned long)m_lSelected);
+}
+
 bool CLoopSpectra::TPair::operator<(TPair const& other) const
 {
     return std::tie(m_dScore, m_lStart, m_lEnd) < std::tie(other.m_dScore, other.m_lStart, other.m_lEnd);

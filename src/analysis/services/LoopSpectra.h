@@ -34,6 +34,7 @@ public:
     // the pair out.
     TPair Search(TRange starts, TRange ends, long lLeastDistance, std::function<long(long, long)> const& fnRows,
                  TStop const& fnStop) const;
+    float Strength(long lFrame) const;                      // of what is compared
     double Score(long lStart, long lEnd, long lRows) const; // of frames that are there
 
 private:

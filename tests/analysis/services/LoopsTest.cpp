@@ -61,6 +61,28 @@ TEST_CASE("Loop search: finds an end for a given start, and the same loop whatev
     CHECK(llNarrow == llLength);
 }
 
+TEST_CASE("Loop search: the beats of a loop lie where its spectra are strong")
+{
+    // 48 clicks to a loop of 4 s: hops of a twelfth of a click, so phases are exact to 0.1
+    const long lHop = 307, lPulse = 12 * lHop;
+    for (const float fPhase : { 0.2f, 0.6f }) {
+        std::vector<float> v(size_t(48 * lPulse * 5 / 2));
+        const std::vector<float> vNoise = Noise(48 * lPulse, 0.5f);
+        for (size_t i = 0; i < v.size(); ++i) {
+            const float f = std::fmod(float(long(i) % lPulse) / float(lPulse) + 1.0f - fPhase, 1.0f);
+            v[i] = vNoise[i % vNoise.size()] * (f < 0.2f ? 1.0f : 0.01f);
+        }
+        int iStart = -1, iEnd = -1;
+        CLoopSearchV1 search(kFs, v.data(), int(v.size()), 1, 0.0f, 0.0f, int(2 * lHop), 2, true, nullptr);
+        search.VXDSPChooseLoopPoints9WithPreProcessedAnalysis(0, 0, 0, int(v.size()), 0, int(40 * lPulse), true,
+                                                              &iStart, &iEnd, true, 0.0f, 1e6f);
+        CHECK(iEnd == 48 * lPulse);
+        // The wave's crest, a quarter behind its start, lies in the middle of the click
+        const float fMiddle = fPhase + 0.1f - 1.0f / 12.0f; // spectra begin half a window early
+        CHECK(std::remainder(0.25f - fMiddle - search.BeatPhase(), 1.0f) == doctest::Approx(0.0f).epsilon(0.1));
+    }
+}
+
 static std::vector<float> Vibrato(double dSeconds)
 {
     std::vector<float> v(size_t(dSeconds * double(kFs)));

@@ -163,6 +163,64 @@ TEST_CASE("Vocal processor as a node: a host captures, analyses and applies by i
     CHECK(pTilt[99] == doctest::Approx(4.5f).epsilon(0.15));
 }
 
+TEST_CASE("Vocal processor as a node: a host leads the stages itself")
+{
+    CProcData procData(1024, 48000.0f, 16L);
+    CZaziVed vocal(procData, 1, 3, 100);
+    std::vector<float> vVoice = Voice(0.1f);
+    const auto lFrames = (long long)vVoice.size();
+    vocal.SetInput(0, vVoice.data());
+    vocal.Record(lFrames);
+    vocal.SetMode(2);
+
+    // The analysis by hand, on a copy of the capture
+    vocal.ReInitAnalyzeBufferFromRecordingBuffer(0, lFrames);
+    CHECK(vocal.AnalyzeLoudness(0, lFrames) == doctest::Approx(vocal.AnalyzeLoudness(0, lFrames)));
+    vocal.ProcessEQ(0, lFrames);
+    vocal.ProcessMatchEQ(lFrames);
+    vocal.AmplifyTo(-23.0f, 2, lFrames);
+    CHECK(vocal.AnalyzeLoudness(0, lFrames) == doctest::Approx(-23.0f).epsilon(0.005));
+    for (int i = 0; i < 3; ++i)
+        CHECK(vocal.ProcessCompressor(i, lFrames) > 0.5f);
+
+    // The gain that was measured is used again, not measured anew
+    CHECK(vocal.SetMode(3) == 3);
+    std::vector<float> vHalf = Voice(0.05f), vOther = Voice(0.1f);
+    vocal.SetInput(0, vHalf.data());
+    vocal.AmplifyTo(-23.0f, 2, lFrames);
+    vocal.ResetProcessors();
+    vocal.Reset();
+    vocal.SetInput(0, vOther.data());
+    vocal.AmplifyTo(-23.0f, 2, lFrames);
+    CHECK(Rms(vOther) == doctest::Approx(2.0f * Rms(vHalf)));
+
+    // All stages at once level the voice
+    vOther = Voice(0.1f);
+    vocal.SetInput(0, vOther.data());
+    vocal.ProcessMainMasteringChain(lFrames);
+    CHECK(Peak(vOther) == doctest::Approx(1.0f).epsilon(0.1));
+
+    // Other ends of the tilt: 6 dB at most, and half of it down at the other side
+    vocal.SetMacro(1, 1.0f);
+    std::vector<float> vHigh = Sine(48000, 20000.0f, 0.1f), vLow = Sine(48000, 20.0f, 0.1f);
+    vocal.SetInput(0, vHigh.data());
+    vocal.ProcessMatchEQCorrectionAmount(12.0f, 48000);
+    CHECK(Rms(vHigh) == doctest::Approx(0.0707f * 2.0f).epsilon(0.05));
+    vocal.SetInput(0, vLow.data());
+    vocal.ProcessMatchEQCorrectionAmount(12.0f, 48000);
+    CHECK(Rms(vLow) == doctest::Approx(0.0707f * 0.707f).epsilon(0.05));
+
+    // The low cut's other two sections
+    std::vector<float> vCut = Sine(48000, 8000.0f, 0.1f);
+    vocal.SetInput(0, vCut.data());
+    vocal.SetInternalPD(167, 500.0f);
+    vocal.ProcessEQ(0, 48000);
+    CHECK(Rms(vCut) == doctest::Approx(0.0707f).epsilon(0.01));
+    vocal.SetInternalPD(166, 1.0f);
+    vocal.ProcessEQ(0, 48000);
+    CHECK(Rms(vCut) < 0.001f);
+}
+
 TEST_CASE("Vocal processor as a node: levels of buffers")
 {
     CProcData procData(1024, 48000.0f, 16L);

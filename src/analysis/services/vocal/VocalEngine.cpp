@@ -42,6 +42,11 @@ static constexpr TValue kSecondCompressor[] = {
     { P::kDetector, 1.0f },           { P::kAutoGainPointDb, 1.0f }, { C::kMixPercent, kMix2 },
     { C::kFilterType, eBQHighPass },  { C::kFilterFrequency, 110.0f }, { C::kFilterState, C::kFilterOn },
 };
+static constexpr TValue kThirdCompressor[] = {
+    { P::kThresholdDb, -30.5f },      { P::kRatio, 1.5f },        { P::kRatioPosition, 0.1176f }, { P::kAttackMs, 10.0f },
+    { P::kReleaseMs, 48.0f },         { P::kReleaseFactor, 1.0f }, { P::kMakeUpDb, -1.0f },       { P::kKnee, 0.7f },
+    { P::kDetector, 1.0f },           { P::kAutoGainPointDb, -12.0f },
+};
 // clang-format on
 
 static void SetUp(CCompressor& compressor, CCompressor::eCompType eType, std::span<TValue const> values)
@@ -56,7 +61,7 @@ static void SetUp(CCompressor& compressor, CCompressor::eCompType eType, std::sp
 
 CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoints)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, std::clamp(lMaxFrames, 1L, kMaxFrames)),
-      m_ProcData(kMaxFrames, fFs, 16L), m_LowCut(int(lChannels), 2, m_ProcData, false, false),
+      m_ProcData(kMaxFrames, fFs, 16L), m_LowCut(int(lChannels), 4, m_ProcData, false, false),
       m_Tilt(int(lChannels), 2, m_ProcData, true, false), m_MatchEQ(fFs, lChannels, nullptr),
       m_Compressor1(fFs, 0, lChannels, nullptr, kMaxFrames, false),
       m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_vGraph(size_t(std::max(iPoints, 2))),
@@ -72,6 +77,7 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoi
         m_LowCut.SetType(-1, s, eBQHighPass, false);
         m_LowCut.SetFrequency(-1, s, 32.0f, false);
         m_LowCut.SetAiBi(-1, s, 1.4123572f, 0.9774289f, true);
+        m_LowCut.SetActive(-1, s + 2, false, true); // for hosts
         m_Tilt.SetType(-1, s, s == 0 ? eBQLowShelf1 : eBQHighShelf1, false);
         m_Tilt.SetFrequency(-1, s, s == 0 ? kTiltLow : kTiltHigh, true);
     }
@@ -91,16 +97,27 @@ void CZaziVedFX::Reset()
     m_MatchEQ.Reset();
     m_Compressor1.Reset();
     m_Compressor2.Reset();
+    if (m_pCompressor3)
+        m_pCompressor3->Reset();
     m_Applied.JumpTo(m_lMode == kApply && m_bAnalysed ? 1.0f : 0.0f);
 }
 
 void CZaziVedFX::SetMacro(int iMacro, float f)
 {
-    if (iMacro != kBalance)
+    if (iMacro == kBalance)
+        SetTilt(f, kTiltRange);
+}
+
+void CZaziVedFX::SetTilt(float fBalance, float fRangeDb)
+{
+    if (fBalance == m_fBalance && fRangeDb == m_fTiltRange)
         return;
-    const float fDb = 18.0f * std::abs(f), fBoost = std::min(fDb, 9.0f), fCut = -0.5f * std::max(fDb - 9.0f, 0.0f);
-    m_Tilt.SetGaindB(-1, 0, f < 0.0f ? fBoost : fCut, true);
-    m_Tilt.SetGaindB(-1, 1, f < 0.0f ? fCut : fBoost, true);
+    m_fBalance = fBalance;
+    m_fTiltRange = fRangeDb;
+    const float fDb = std::abs(fBalance) * fRangeDb, fMost = 0.5f * fRangeDb;
+    const float fBoost = std::min(fDb, fMost), fCut = -0.5f * std::max(fDb - fMost, 0.0f);
+    m_Tilt.SetGaindB(-1, 0, fBalance < 0.0f ? fBoost : fCut, true);
+    m_Tilt.SetGaindB(-1, 1, fBalance < 0.0f ? fCut : fBoost, true);
 }
 
 long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
@@ -123,7 +140,10 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
         Bypass(pInfo, m_lNumOutputs);
         return pInfo->m_lFrames;
     }
-    Apply(pInfo);
+    float* apWork[2] = { m_aWork[0].data(), m_aWork[1].data() };
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        std::copy_n(pInfo->m_ppInputs[c], pInfo->m_lFrames, apWork[c]);
+    Apply(apWork, pInfo->m_lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c)
         applied.Mix(pInfo->m_ppInputs[c], m_aWork[c].data(), pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     return pInfo->m_lFrames;
@@ -156,65 +176,88 @@ void CZaziVedFX::RunFilter(CBiquadChain& filter, float** ppSound, long lFrames)
     filter.Process();
 }
 
-void CZaziVedFX::Apply(TProcessInfo* pInfo)
+void CZaziVedFX::Apply(float** ppSound, long lFrames)
 {
-    const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
-    float* apWork[2] = { m_aWork[0].data(), m_aWork[1].data() };
-    TProcessInfo work(pInfo->m_lPosition, pInfo->m_lFrames, apWork, apWork);
+    TProcessInfo sound(0, lFrames, ppSound, ppSound);
     const auto scale = [&](float fGain) {
         for (long c = 0; c < m_lNumOutputs; ++c)
-            Vec::Scale(apWork[c], fGain, apWork[c], uFrames);
+            Vec::Scale(ppSound[c], fGain, ppSound[c], Vec::TLen(lFrames));
     };
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        std::copy_n(pInfo->m_ppInputs[c], uFrames, apWork[c]);
     if (m_abHeardStages[kLowCut])
-        RunFilter(m_LowCut, apWork, pInfo->m_lFrames);
+        RunFilter(m_LowCut, ppSound, lFrames);
     if (m_abHeardStages[kMatch])
-        m_MatchEQ.Process(&work);
+        m_MatchEQ.Process(&sound);
     if (m_abHeardStages[kCompressor1]) {
         scale(m_afGains[0]);
-        m_Compressor1.Process(&work);
+        m_Compressor1.Process(&sound);
     }
     if (m_abHeardStages[kCompressor2]) {
         scale(m_afGains[1]);
-        m_Compressor2.Process(&work);
+        m_Compressor2.Process(&sound);
     }
-    RunFilter(m_Tilt, apWork, pInfo->m_lFrames);
+    RunFilter(m_Tilt, ppSound, lFrames);
     scale(m_fLastGain);
 }
 
 // ---- Analysis, on the main thread
 
-void CZaziVedFX::RunInPlace(CBasicFX& fx, TSound& sound)
+CZaziVedFX::TBuffers CZaziVedFX::BuffersOf(TSound& sound)
 {
-    for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
-        float* apSound[2] = { &sound[0][u], sound.size() > 1 ? &sound[1][u] : nullptr };
-        TProcessInfo info(long(u), long(std::min(sound[0].size() - u, size_t(kMaxFrames))), apSound, apSound);
-        fx.Process(&info);
-    }
+    return { { sound[0].data(), sound.size() > 1 ? sound[1].data() : nullptr }, sound[0].size() };
 }
 
-float CZaziVedFX::MeasureLoudness(TSound const& sound) const
+void CZaziVedFX::RunFilter(CBiquadChain& filter, TBuffers const& sound)
+{
+    ForPieces(sound, [&](float** ppSound, long lFrames) { RunFilter(filter, ppSound, lFrames); });
+}
+
+void CZaziVedFX::RunInPlace(CBasicFX& fx, TBuffers const& sound)
+{
+    ForPieces(sound, [&](float** ppSound, long lFrames) {
+        TProcessInfo info(0, lFrames, ppSound, ppSound);
+        fx.Process(&info);
+    });
+}
+
+float CZaziVedFX::RunCompressor(int iCompressor, TBuffers const& sound)
+{
+    if (iCompressor == 2 && !m_pCompressor3) {
+        m_pCompressor3 = std::make_unique<CCompressor>(m_fFs, 0, m_lNumOutputs, nullptr, kMaxFrames, false);
+        SetUp(*m_pCompressor3, C::eSSL, kThirdCompressor);
+        m_pCompressor3->Reset();
+    }
+    C& compressor = iCompressor == 0 ? m_Compressor1 : iCompressor == 1 ? m_Compressor2 : *m_pCompressor3;
+    if (iCompressor == 0)
+        compressor.Coefficients(-1, P::kThresholdDb, kThreshold1);
+    if (iCompressor == 1) {
+        compressor.Coefficients(-1, P::kThresholdDb, kThreshold2);
+        compressor.Coefficients(-1, C::kMixPercent, kMix2);
+    }
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        compressor.GetGainReduction(c); // starts it anew
+    RunInPlace(compressor, sound);
+    float fReduction = 0.0f;
+    for (long c = 0; c < m_lNumOutputs && sound.m_uFrames > 0; ++c)
+        fReduction = std::max(fReduction, -compressor.GetGainReduction(c));
+    return fReduction;
+}
+
+float CZaziVedFX::MeasureLoudness(TBuffers const& sound) const
 {
     CProcData procData(kMaxFrames, m_fFs, 16L);
-    CLoudnessMeter meter(procData, TAudioBusFormat(sound.size()));
-    for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
-        for (size_t c = 0; c < sound.size(); ++c)
-            meter.SetInput(long(c), const_cast<float*>(&sound[c][u])); // only read
-        procData.BeginBlock(long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
+    CLoudnessMeter meter(procData, TAudioBusFormat(size_t(m_lNumInputs)));
+    ForPieces(sound, [&](float** ppSound, long lFrames) {
+        for (long c = 0; c < m_lNumInputs; ++c)
+            meter.SetInput(c, ppSound[c]);
+        procData.BeginBlock(lFrames);
         meter.Process();
-    }
+    });
     return meter.GetIntegrated();
 }
 
-float CZaziVedFX::Level(TSound& sound) const
+float CZaziVedFX::GainTo(float fTarget, float fLoudness)
 {
-    const float fLoudness = MeasureLoudness(sound);
-    if (fLoudness <= kNoLoudness) // silence stays what it is
-        return 0.0f;
-    for (auto& v : sound)
-        Vec::Scale(v.data(), GainFromDb(kLoudness - fLoudness), v.data(), v.size());
-    return kLoudness - fLoudness;
+    return fLoudness > kNoLoudness ? fTarget - fLoudness : 0.0f; // silence stays what it is
 }
 
 CZaziVedFX::TSound CZaziVedFX::CopyCapture(size_t uFrom, size_t uFrames) const
@@ -234,35 +277,46 @@ size_t CZaziVedFX::FindLoudest(size_t& uFrames) const
         return uBest;
     }
     float fLoudest = -1000.0f;
-    for (size_t u = 0; u + uFrames <= uCaptured; u += size_t(m_fFs))
-        if (const float f = MeasureLoudness(CopyCapture(u, uFrames)); f > fLoudest) {
+    for (size_t u = 0; u + uFrames <= uCaptured; u += size_t(m_fFs)) {
+        TSound sound = CopyCapture(u, uFrames);
+        if (const float f = MeasureLoudness(BuffersOf(sound)); f > fLoudest) {
             fLoudest = f;
             uBest = u;
         }
+    }
     return uBest;
 }
 
-CZaziVedFX::TSound CZaziVedFX::TakeLoudest() const
+CZaziVedFX::TSound CZaziVedFX::CopyForAnalysis(size_t uFrom, size_t uFrames) const
 {
-    auto uFrames = size_t(m_fFs * 10.0f * float(m_lRange));
-    const size_t uFrom = FindLoudest(uFrames);
-    TSound best = CopyCapture(uFrom, uFrames);
-    const size_t uFade = size_t(0.01f * m_fFs), uEnd = best[0].size() - 1;
-    for (auto& v : best)
+    TSound sound = CopyCapture(uFrom, uFrames);
+    const size_t uFade = std::min(size_t(0.01f * m_fFs), uFrames);
+    for (auto& v : sound)
         for (size_t i = 0; i < uFade; ++i) {
             v[i] *= float(i) / float(uFade);
-            v[uEnd - i] *= float(i) / float(uFade);
+            v[uFrames - 1 - i] *= float(i) / float(uFade);
         }
-    return best;
+    return sound;
 }
 
-void CZaziVedFX::Learn(CMatchEQFX::ELearn eLearn, TSound const& sound)
+void CZaziVedFX::Learn(CMatchEQFX::ELearn eLearn, TBuffers const& sound)
 {
-    TSound copy = sound;
+    TSound copy;
+    for (long c = 0; c < m_lNumInputs; ++c)
+        copy.emplace_back(sound.m_apChannels[c], sound.m_apChannels[c] + sound.m_uFrames);
     m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 0.0f);
     m_MatchEQ.Coefficients(CMatchEQFX::kLearn, float(eLearn));
-    RunInPlace(m_MatchEQ, copy);
+    RunInPlace(m_MatchEQ, BuffersOf(copy));
     m_MatchEQ.Coefficients(CMatchEQFX::kLearn, CMatchEQFX::kLearnNothing);
+}
+
+void CZaziVedFX::LearnAndMatch(TBuffers const& sound)
+{
+    LearnReference();
+    Learn(CMatchEQFX::kLearnCurrent, sound);
+    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 1.0f);
+    m_MatchEQ.Reset();
+    RunInPlace(m_MatchEQ, sound);
 }
 
 static std::vector<float> MakeNoise(size_t uFrames, bool bPink)
@@ -304,7 +358,7 @@ void CZaziVedFX::LearnReference()
     }
     m_MatchEQ.ClearSpecData(CMatchEQFX::kReference);
     if (!vReference.empty())
-        Learn(CMatchEQFX::kLearnReference, TSound(size_t(m_lNumOutputs), vReference));
+        Learn(CMatchEQFX::kLearnReference, { { vReference.data(), vReference.data() }, vReference.size() });
 }
 
 // ---- Settings that hosts know by number
@@ -353,7 +407,16 @@ void CZaziVedFX::SetMatchEQFadeExtremes()
 
 void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
 {
-    enum : int { kLowCutOn = 164, kLowCutHz, kReferenceId = 168, kMatchEQFirst, kCompressorsFirst = 181, kEnd = 191 };
+    enum : int {
+        kLowCutOn = 164,
+        kLowCutHz,
+        kHighCutOn,
+        kHighCutHz,
+        kReferenceId,
+        kMatchEQFirst,
+        kCompressorsFirst = 181,
+        kEnd = 191
+    };
     static constexpr long kMatchEQParams[] = { M::kAmount,     M::kSmoothing,  M::kLink,       M::kFadeExtremes,
                                                M::kEaseInLow,  M::kEaseInHigh, M::kEaseOutLow, M::kEaseOutHigh,
                                                M::kLimitBoost, M::kBoostMax,   M::kLimitCut,   M::kCutMax };
@@ -364,11 +427,13 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
     if (iNumber == kReferenceId)
         SetMatchEQReferenceId(int(fValue));
     const std::lock_guard lock(m_Mutex);
-    if (iNumber == kLowCutOn) {
-        m_abStages[kLowCut] = m_abHeardStages[kLowCut] = fValue > 0.0f;
-    } else if (iNumber == kLowCutHz) {
-        m_LowCut.SetFrequency(-1, 0, fValue, true);
-        m_LowCut.SetFrequency(-1, 1, fValue, true);
+    if (iNumber >= kLowCutOn && iNumber < kReferenceId) {
+        const int iFirst = iNumber < kHighCutOn ? 0 : 2;
+        for (int s = iFirst; s < iFirst + 2; ++s)
+            if (iNumber == kLowCutOn || iNumber == kHighCutOn)
+                m_LowCut.SetActive(-1, s, fValue > 0.0f, true);
+            else
+                m_LowCut.SetFrequency(-1, s, fValue, true);
     } else if (iNumber >= kMatchEQFirst && iNumber < kCompressorsFirst) {
         m_MatchEQ.Coefficients(kMatchEQParams[iNumber - kMatchEQFirst], fValue);
     } else if (iNumber >= kCompressorsFirst && iNumber < kEnd) {
@@ -377,7 +442,6 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
     }
 }
 
-// Goes the way that a voice will take, and writes down on it what each stage needs
 bool CZaziVedFX::Analyze()
 {
     const std::lock_guard lock(m_Mutex);
@@ -385,41 +449,47 @@ bool CZaziVedFX::Analyze()
         return false;
     m_bAnalysed = false;
     Reset();
-    TSound sound = TakeLoudest();
+    auto uFrames = size_t(m_fFs * 10.0f * float(m_lRange));
+    const size_t uFrom = FindLoudest(uFrames);
+    TSound sound = CopyForAnalysis(uFrom, uFrames);
+    AnalyzeStages(BuffersOf(sound));
+    return true;
+}
+
+// Goes the way that a voice will take, and writes down on it what each stage needs
+void CZaziVedFX::AnalyzeStages(TBuffers const& sound)
+{
     m_aTape.fill(0.0f);
     auto pTape = m_aTape.begin();
+    const auto scale = [&](float fDb) {
+        for (long c = 0; c < m_lNumInputs; ++c)
+            Vec::Scale(sound.m_apChannels[c], GainFromDb(fDb), sound.m_apChannels[c], sound.m_uFrames);
+        *pTape++ = fDb;
+    };
     if (m_abStages[kLowCut])
-        for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
-            float* apSound[2] = { &sound[0][u], sound.size() > 1 ? &sound[1][u] : nullptr };
-            RunFilter(m_LowCut, apSound, long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
-        }
+        RunFilter(m_LowCut, sound);
     if (m_abStages[kMatch]) {
-        LearnReference();
-        Learn(CMatchEQFX::kLearnCurrent, sound);
+        LearnAndMatch(sound);
         KeepSpectrum();
-        m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 1.0f);
-        m_MatchEQ.Reset();
-        RunInPlace(m_MatchEQ, sound);
     }
     if (m_abStages[kCompressor1]) {
-        *pTape++ = Level(sound);
+        scale(GainTo(kLoudness, MeasureLoudness(sound)));
         *pTape++ = kThreshold1;
-        RunInPlace(m_Compressor1, sound);
+        RunCompressor(0, sound);
     }
     if (m_abStages[kCompressor2]) {
-        *pTape++ = Level(sound);
+        scale(GainTo(kLoudness, MeasureLoudness(sound)));
         *pTape++ = kThreshold2;
         *pTape++ = kMix2;
-        RunInPlace(m_Compressor2, sound);
+        RunCompressor(1, sound);
     }
     if (m_abStages[kNormalizer]) {
         float fPeak = 0.0f;
-        for (auto const& v : sound)
-            fPeak = std::max(fPeak, Vec::MaxMagnitude(v.data(), v.size()));
-        *pTape++ = fPeak > 1e-10f ? -DbFromGain(fPeak) : 0.0f;
+        for (long c = 0; c < m_lNumInputs; ++c)
+            fPeak = std::max(fPeak, Vec::MaxMagnitude(sound.m_apChannels[c], sound.m_uFrames));
+        scale(fPeak > 1e-10f ? -DbFromGain(fPeak) : 0.0f);
     }
     TakeTape();
-    return true;
 }
 
 void CZaziVedFX::RestoreTape(TTape const& aTape)

@@ -4,6 +4,7 @@
 #include "effects/dynamics/Compressor.h"
 #include "effects/eq/match/MatchEQ.h"
 #include "framework/BasicFX.h"
+#include <algorithm>
 #include <array>
 #include <mutex>
 
@@ -58,23 +59,47 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    friend class CZaziVed;                          // its operations on single buffers
+    friend class CZaziVed;                          // leads single stages
     static constexpr size_t kSpectrumPlace = 10;    // on the tape, behind what the stages need, to its end
+    static constexpr float kTiltRange = 18.0f;      // dB between the two shelves
     using TSound = std::vector<std::vector<float>>; // by channel
+    struct TBuffers
+    {
+        float* m_apChannels[2] = {};
+        size_t m_uFrames = 0;
+    };
+    static TBuffers BuffersOf(TSound& sound);
+    template <class F> static void ForPieces(TBuffers const& buffers, F&& f) // of what the processors take at once
+    {
+        for (size_t u = 0; u < buffers.m_uFrames; u += kMaxFrames) {
+            float* apPiece[2] = {};
+            for (int c = 0; c < 2; ++c)
+                if (buffers.m_apChannels[c])
+                    apPiece[c] = buffers.m_apChannels[c] + u;
+            f(apPiece, long(std::min(buffers.m_uFrames - u, size_t(kMaxFrames))));
+        }
+    }
 
     void Capture(TProcessInfo* pInfo);
-    void Apply(TProcessInfo* pInfo);
+    void Apply(float** ppSound, long lFrames); // in place
     void RunFilter(CBiquadChain& filter, float** ppSound, long lFrames);
-    void RunInPlace(CBasicFX& fx, TSound& sound);
-    void Learn(CMatchEQFX::ELearn eLearn, TSound const& sound);
+    void SetTilt(float fBalance, float fRangeDb);
+
+    // Whole sounds, in place
+    void RunFilter(CBiquadChain& filter, TBuffers const& sound);
+    void RunInPlace(CBasicFX& fx, TBuffers const& sound);
+    float RunCompressor(int iCompressor, TBuffers const& sound); // answers by how many dB it went down
+    void LearnAndMatch(TBuffers const& sound);
+    void AnalyzeStages(TBuffers const& sound);
+    void Learn(CMatchEQFX::ELearn eLearn, TBuffers const& sound); // leaves it as it is
     void LearnReference();
     TSound CopyCapture(size_t uFrom, size_t uFrames) const;
-    size_t FindLoudest(size_t& uFrames) const; // where; 0 or too many frames become all
-    TSound TakeLoudest() const;
+    size_t FindLoudest(size_t& uFrames) const;                  // where; 0 or too many frames become all
+    TSound CopyForAnalysis(size_t uFrom, size_t uFrames) const; // with soft ends
     void DrawOverview();
     void DrawTiltCurve();
-    float MeasureLoudness(TSound const& sound) const;
-    float Level(TSound& sound) const; // to what the compressors expect; answers the gain in dB
+    float MeasureLoudness(TBuffers const& sound) const;
+    static float GainTo(float fTarget, float fLoudness); // dB
     void TakeTape();
     void KeepSpectrum(); // on the tape: the voice's, for the match EQ
     void RestoreSpectrum();
@@ -83,6 +108,7 @@ private:
     CBiquadChain m_LowCut, m_Tilt;
     CMatchEQFX m_MatchEQ;
     CCompressor m_Compressor1, m_Compressor2;
+    std::unique_ptr<CCompressor> m_pCompressor3; // only hosts that lead the stages themselves have use for it
     std::vector<double> m_vSineTable;
     std::vector<float> m_vGraph;
     CFileRef m_UserReference;
@@ -101,6 +127,7 @@ private:
 
     // The audio thread's
     bool m_bPlaying = false;
+    float m_fBalance = 0.0f, m_fTiltRange = kTiltRange;
     long m_lRunningMode = kOriginal;
     CGlide m_Applied;
     CAlignedBuffer<float> m_aWork[2];

@@ -22,13 +22,24 @@ void CZaziVed::SetOutput(long lChannel, float* pBuffer)
         m_apOutputs[lChannel] = pBuffer;
 }
 
-void CZaziVed::Reset() { m_Engine.Reset(); }
+void CZaziVed::ResetProcessors() { m_Engine.Reset(); }
+
+void CZaziVed::Reset()
+{
+    ResetProcessors();
+    m_uTape = 0;
+    for (auto& v : m_avStored)
+        std::fill(v.begin(), v.end(), 0.0f);
+    for (auto& v : m_Analysed)
+        std::fill(v.begin(), v.end(), 0.0f);
+}
 
 void CZaziVed::Process()
 {
     float* apInputs[2] = { In(m_apInputs[0]), In(m_apInputs[1]) };
     float* apOutputs[2] = { Out(m_apOutputs[0]), Out(m_apOutputs[1]) };
     TProcessInfo info(m_pProcData.m_lPosition, m_pProcData.m_lFrames, apInputs, apOutputs);
+    m_Engine.SetTilt(m_Engine.m_fBalance, E::kTiltRange);
     m_Engine.Process(&info);
 }
 
@@ -49,7 +60,7 @@ int CZaziVed::SetMode(int iMode)
     if (iMode == E::kApply && (m_Engine.HasCapture() || m_Engine.HasAnalysis())) {
         m_Engine.SetMode(E::kApply);
         m_Engine.SetMatchEQMode(3);
-        m_Engine.Reset();
+        Reset();
     }
     return int(m_Engine.m_lMode);
 }
@@ -57,6 +68,7 @@ int CZaziVed::SetMode(int iMode)
 int CZaziVed::AnalyzeOffline()
 {
     m_Engine.Analyze();
+    m_uTape = 0;
     return int(m_Engine.m_lMode);
 }
 
@@ -87,6 +99,15 @@ long long CZaziVed::OptimizeRecordingBufferRange(long long& llFrames, int)
     return (long long)uFrom;
 }
 
+void CZaziVed::ReInitAnalyzeBufferFromRecordingBuffer(long long llFrom, long long llFrames)
+{
+    const long long llCaptured = m_Engine.m_lCaptured;
+    llFrom = std::clamp(llFrom, 0LL, llCaptured);
+    m_Analysed = m_Engine.CopyForAnalysis(size_t(llFrom), size_t(std::clamp(llFrames, 0LL, llCaptured - llFrom)));
+    for (size_t c = 0; c < m_Analysed.size(); ++c)
+        m_apInputs[c] = m_Analysed[c].data();
+}
+
 // ---- Settings
 
 int CZaziVed::SetMatchEQReferenceId(int iReference) { return m_Engine.SetMatchEQReferenceId(iReference); }
@@ -113,16 +134,55 @@ void CZaziVed::ProcessOriginal(long long llFrames)
     });
 }
 
+template <class F> void CZaziVed::WithInputs(long long llFrames, F&& f)
+{
+    if (llFrames > 0 && m_apInputs[0] && (m_apInputs[1] || m_Engine.GetNumInputs() == 1))
+        f(E::TBuffers{ { m_apInputs[0], m_apInputs[1] }, size_t(llFrames) });
+}
+
+void CZaziVed::ProcessMainMasteringChain(long long llFrames)
+{
+    m_uTape = 0;
+    WithInputs(llFrames, [&](E::TBuffers const& sound) {
+        if (m_Engine.m_lMode == E::kAnalyze)
+            m_Engine.AnalyzeStages(sound);
+        if (m_Engine.m_lMode == E::kApply && m_Engine.HasAnalysis()) {
+            m_Engine.SetTilt(m_Engine.m_fBalance, E::kTiltRange);
+            E::ForPieces(sound, [&](float** ppSound, long lFrames) { m_Engine.Apply(ppSound, lFrames); });
+        }
+    });
+}
+
 void CZaziVed::ProcessEQ(int iFilter, long long llFrames)
 {
-    for (int c = 0; c < m_Engine.GetNumInputs(); ++c)
-        if (!m_apInputs[c])
-            return;
-    for (long long ll = 0; ll < llFrames; ll += E::kMaxFrames) {
-        float* apSound[2] = { m_apInputs[0] + ll, m_apInputs[1] ? m_apInputs[1] + ll : nullptr };
-        m_Engine.RunFilter(iFilter == 0 ? m_Engine.m_LowCut : m_Engine.m_Tilt, apSound,
-                           long(std::min<long long>(E::kMaxFrames, llFrames - ll)));
-    }
+    WithInputs(llFrames, [&](E::TBuffers const& sound) {
+        m_Engine.RunFilter(iFilter == 0 ? m_Engine.m_LowCut : m_Engine.m_Tilt, sound);
+    });
+}
+
+void CZaziVed::ProcessMatchEQ(long long llFrames)
+{
+    WithInputs(llFrames, [&](E::TBuffers const& sound) {
+        if (m_Engine.m_lMode == E::kAnalyze)
+            m_Engine.LearnAndMatch(sound);
+        else
+            m_Engine.RunInPlace(m_Engine.m_MatchEQ, sound);
+    });
+}
+
+void CZaziVed::ProcessMatchEQCorrectionAmount(float fRangeDb, long long llFrames)
+{
+    m_Engine.SetTilt(m_Engine.m_fBalance, fRangeDb);
+    ProcessEQ(1, llFrames);
+}
+
+float CZaziVed::ProcessCompressor(int iCompressor, long long llFrames)
+{
+    float fReduction = 0.0f;
+    if (iCompressor >= 0 && iCompressor < 3)
+        WithInputs(llFrames,
+                   [&](E::TBuffers const& sound) { fReduction = m_Engine.RunCompressor(iCompressor, sound); });
+    return fReduction;
 }
 
 float CZaziVed::AnalyzeLoudness(int iChannels, long long llFrames)
@@ -130,7 +190,18 @@ float CZaziVed::AnalyzeLoudness(int iChannels, long long llFrames)
     E::TSound sound(size_t(m_Engine.GetNumInputs()), std::vector<float>(size_t(std::max(llFrames, 0LL))));
     ForInputs(sound.size() == 1 ? 0 : iChannels,
               [&](int c, float* p) { std::copy_n(p, llFrames, sound[size_t(c)].begin()); });
-    return m_Engine.MeasureLoudness(sound);
+    return m_Engine.MeasureLoudness(E::BuffersOf(sound));
+}
+
+void CZaziVed::AmplifyTo(float fLoudness, int iChannels, long long llFrames)
+{
+    const bool bAnalyze = m_Engine.m_lMode == E::kAnalyze;
+    if (m_uTape == m_Engine.m_aTape.size() || (!bAnalyze && m_Engine.m_lMode != E::kApply))
+        return;
+    float& fGain = m_Engine.m_aTape[m_uTape++];
+    if (bAnalyze)
+        fGain = E::GainTo(fLoudness, AnalyzeLoudness(iChannels, llFrames));
+    AmplifyBy(fGain, iChannels, llFrames);
 }
 
 void CZaziVed::AmplifyBy(float fDb, int iChannels, long long llFrames)

@@ -16,7 +16,8 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long lChannel, float* pBuffer) override;
-    void Reset() override;
+    void Reset() override; // also silences what is stored, and gains are read from the first one on
+    void ResetProcessors();
     void Process() override;
     void SetPlaying(bool bPlaying); // the song: only then it captures
     void SetMacro(int iMacro, float fValue);
@@ -31,6 +32,8 @@ public:
     void SetRecordingBuffer(CFileRef& file);
     // Where the loudest piece of a length begins; 0 or too long becomes all of it
     long long OptimizeRecordingBufferRange(long long& llFrames, int);
+    // Copies a piece of it, with soft ends, and makes the copy the inputs
+    void ReInitAnalyzeBufferFromRecordingBuffer(long long llFrom, long long llFrames);
 
     // See CZaziVedFX
     int SetMatchEQReferenceId(int iReference);
@@ -40,10 +43,20 @@ public:
     void SetMatchEQFadeExtremes();
     void SetInternalPD(int iNumber, float fValue);
 
-    // Channels: 0 the first, 1 the second, 2 both
-    void ProcessOriginal(long long llFrames);                 // to the outputs
-    void ProcessEQ(int iFilter, long long llFrames);          // 0: the low cut, 1: the tilt
+    // All stages; while analysing they learn from the inputs what they need, while applying they use it
+    void ProcessMainMasteringChain(long long llFrames);
+
+    // Single stages
+    void ProcessOriginal(long long llFrames);        // to the outputs
+    void ProcessEQ(int iFilter, long long llFrames); // 0: the low cut, 1: the tilt
+    void ProcessMatchEQ(long long llFrames);         // while analysing it learns the inputs first
+    void ProcessMatchEQCorrectionAmount(float fRangeDb, long long llFrames); // the tilt, with other ends than 18 dB
+    float ProcessCompressor(int iCompressor, long long llFrames); // 0 to 2; answers by how many dB it went down
+
+    // Levels. Channels: 0 the first, 1 the second, 2 both
     float AnalyzeLoudness(int iChannels, long long llFrames); // LUFS
+    // While analysing it measures and keeps the gain, while applying it uses those kept, one after the other
+    void AmplifyTo(float fLoudness, int iChannels, long long llFrames);
     void AmplifyBy(float fDb, int iChannels, long long llFrames);
     float Peak(long long llFrames);
     float NormalizePeak(float fDb, long long llFrames); // answers the gain in dB
@@ -52,8 +65,11 @@ public:
 
 private:
     template <class F> void ForInputs(int iChannels, F&& f);
+    template <class F> void WithInputs(long long llFrames, F&& f); // unless one is missing
 
     CZaziVedFX m_Engine;
+    size_t m_uTape = 0; // where the next gain is written or read
     float *m_apInputs[2] = {}, *m_apOutputs[2] = {};
     std::vector<float> m_avStored[2];
+    CZaziVedFX::TSound m_Analysed;
 };
