@@ -2,6 +2,8 @@
 #include "effects/remix/RemixParams.h"
 #include "platform/VectorDSP.h"
 
+using namespace Tumble;
+
 CLiveRemixer::CLiveRemixer(float fFs, TAudioBusFormat eFormat)
     : CBasicFX(fFs, NumChannelsForFormat(eFormat), NumChannelsForFormat(eFormat), nullptr, TRemixStage::kMaxFrames),
       m_Stage(fFs, eFormat), m_Filter(m_Stage), m_Gater(m_Stage), m_Flanger(m_Stage), m_Phaser(m_Stage),

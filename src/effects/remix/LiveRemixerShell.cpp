@@ -8,6 +8,8 @@
 #include <cmath>
 #include <string>
 
+using namespace Tumble;
+
 static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagNotInUse;
 
 // What chooses between mappings, and moves their ends

@@ -13,6 +13,8 @@ extern __KolxString const* const kTumbleFxState;
 class CLiveRemixerShell final : public CPlugInShell
 {
 public:
+    using enum Tumble::ERemixParam;
+
     enum EProperties : long {
         kPropTouchL = 1000, kPropTouchR, kPropTouchVertical1, kPropTouchVertical2, // whether it sounds
         kPropGridL, kPropGridR,                                                    // of the effect that the pad shows

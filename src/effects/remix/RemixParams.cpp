@@ -1,6 +1,8 @@
 #include "effects/remix/RemixParams.h"
 #include "params/CTRLController.h"
 
+using namespace Tumble;
+
 static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
 
 static constexpr TParamEntry kModulationRates[] = {

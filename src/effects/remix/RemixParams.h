@@ -4,6 +4,7 @@
 
 // The parameters of Tumble FX: those of the engine, the surface that people perform on, and the effects as the surface
 // plays them. Saved settings and automation store these numbers.
+namespace Tumble {
 enum ERemixParam : int {
     kFilterOn = 1, kFilterCutoff, kFilterQ, kGaterOn, kGaterRate, kGaterDepth, kGaterPulsewidth, kGaterNoiseLevel,
     kGaterNoiseCutoff, kFlangerOn, kFlangerFrequency, kFlangerDepth, kFlangerRate, kFlangerMix, kFlangerFeedback,
@@ -45,5 +46,6 @@ constexpr bool IsPlayedSwitch(long lIndex)
             return true;
     return false;
 }
+} // namespace Tumble
 
 extern std::span<TParamRow const> const kRemixParams; // all but the menus of notes

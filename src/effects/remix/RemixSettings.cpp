@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+using namespace Tumble;
+
 __KolxString const* const kTumbleFxState = new __KolxString("QuiltworkTumbleFxState");
 
 // Parameters that had other numbers

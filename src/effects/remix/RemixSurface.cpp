@@ -7,6 +7,8 @@
 #include "platform/PropertyLists.h"
 #include <string>
 
+using namespace Tumble;
+
 namespace {
 // The pads never show the same effect: the other one takes over what this one showed
 class CDEPRemixSelector final : public CDEPDependency

@@ -6,6 +6,8 @@
 #include "params/CTRLMenu.h"
 #include <cstdio>
 
+using namespace DS1;
+
 using B = CDS1Backplane;
 using C = CCTRLController;
 using K = EParamKind;

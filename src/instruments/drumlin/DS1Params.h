@@ -7,6 +7,7 @@ class CPlugInShell;
 
 // Numbers of the parameters beside the drums' own (CDS1VoiceFaders) and those that the engine knows
 // (CDS1Backplane::EGlobal). Settings and automation store them.
+namespace DS1 {
 enum EDS1Param : int {
     kAction = 203, kSetting2 = 210, kVoice2Select, kEnvZoom, kEnvZoomFactor, kVoiceName = 315, kSeqStates = 392,
     kPatternTrigger = 395, kSeqFullView = 398, kLoadSample = 527,
@@ -20,6 +21,7 @@ enum EDS1Param : int {
     kTempOnOffAction = 13216, kTempOnOffFrom, kTempOnOffTo, kTempVoice, kTrigMenu, kVelGateMenu, kOffsetMenu,
     kPatternMenu, kNumDS1Params
 };
+} // namespace DS1
 // What comes before the places of the selected drum, and how steps move it
 inline constexpr int kMirror = 11000, kStepOffsets = 11800;
 

@@ -18,6 +18,8 @@ bool DS1SequencerActive(void const* pData, long lSize);
 class CDS1Shell final : public CPlugInShell
 {
 public:
+    using enum DS1::EDS1Param;
+
     CDS1Shell();
     ~CDS1Shell() override;
 

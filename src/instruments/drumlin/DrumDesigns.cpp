@@ -1,6 +1,8 @@
 #include "instruments/drumlin/DrumDesigns.h"
 #include <cmath>
 
+using namespace DrumDesigns;
+
 using namespace Place;
 
 static constexpr float Ms(float f) { return f / 10000.0f; }
@@ -25,7 +27,7 @@ static TKnob Burst(EAttribute eAttribute, float fValue, float fFromDb, float fTo
                { kLevel3 + kViaTo, DbAt(fFromDb), DbAt(fToDb) } } };
 }
 
-std::vector<TDrumModule> const& GetDrumDesigns()
+std::vector<TDrumModule> const& DrumDesigns::GetDrumDesigns()
 {
     // clang-format off
     static const std::vector<TDrumModule> s_vModules = {
@@ -268,7 +270,7 @@ std::vector<TDrumModule> const& GetDrumDesigns()
     return s_vModules;
 }
 
-std::vector<TStartDrum> const& GetStartDesigns()
+std::vector<TStartDrum> const& DrumDesigns::GetStartDesigns()
 {
     // clang-format off
     static const std::vector<TStartDrum> s_vDrums = {

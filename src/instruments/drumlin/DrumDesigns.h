@@ -4,6 +4,7 @@
 #include <vector>
 
 // How the sounds are written down: what differs from a drum's presets, and what the knobs move
+namespace DrumDesigns {
 
 static constexpr float kDecayTime = 2.0f; // what velocity changes
 enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3, kMax = 7 };
@@ -46,3 +47,4 @@ struct TStartDrum
 };
 std::vector<TDrumModule> const& GetDrumDesigns();
 std::vector<TStartDrum> const& GetStartDesigns();
+} // namespace DrumDesigns

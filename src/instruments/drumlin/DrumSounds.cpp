@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+using namespace DrumDesigns;
+
 using namespace Place;
 
 // What most drums share: levels follow the velocity, everything falls as struck things do

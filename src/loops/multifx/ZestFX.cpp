@@ -7,6 +7,8 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
+using namespace Zest;
+
 static constexpr float kFadeMs = 46.0f;
 
 static long CheckedOutputs(long lInputs, long lOutputs)

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+using namespace Zest;
+
 using C = CCTRLController;
 
 // Our parameters by their numbers in presets of the predecessor: of its first version, and of all others

@@ -12,6 +12,8 @@
 #include "platform/Preferences.h"
 #include <cmath>
 
+using namespace Zest;
+
 using C = CCTRLController;
 
 static float ValueOfRelease(float fMs) { return std::log10(0.2f * std::max(fMs, 5.0f)) / 3.0f; }

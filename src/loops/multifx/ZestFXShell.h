@@ -7,6 +7,8 @@
 class CZestFXShell final : public CZestBriskFXBaseShell
 {
 public:
+    using enum Zest::EZestParam;
+
     CZestFXShell();
 
     tIOConfig const* const* GetIOConfigList() const override;

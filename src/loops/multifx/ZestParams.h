@@ -1,6 +1,7 @@
 #pragma once
 
 // Zest FX's parameters. Settings and automation store these numbers.
+namespace Zest {
 enum EZestParam : int {
     kBandPass = 1, kBandPassOn, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kBandPassType,
     kDistortion = 13, kDistortionOn, kDistortionType1, kDrive1, kDistortionType2, kDrive2, kDistortionType3, kDrive3,
@@ -36,3 +37,4 @@ constexpr long ZestRow(long lParam) // its place there
 // The modules by number, as settings and editors name them
 inline constexpr char const* kZestModules[] = { "bandpass", "dist1",        "dist2",      "filter",    "modfx",
                                                 "dist3",    "bassenhancer", "compressor", "bandreject" };
+} // namespace Zest

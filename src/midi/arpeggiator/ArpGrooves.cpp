@@ -6,7 +6,7 @@
 
 static constexpr char const* kTypes[] = { "Note", "Rest", "Chord" };
 
-KolxRef<__KolxDictionary> MakeGrooveDict(TGroove const& groove, int iActiveSteps, std::string const& sUUID)
+KolxRef<__KolxDictionary> MakeGrooveDict(TArpGroove const& groove, int iActiveSteps, std::string const& sUUID)
 {
     const auto pSteps = KolxAdopt(__KolxArray::CreateMutable());
     for (CArpStep const& step : groove) {
@@ -60,19 +60,19 @@ static CArpStep ReadStep(__KolxDictionary const* pStep)
     return step;
 }
 
-std::optional<TGroove> ReadGrooveDict(__KolxDictionary const* pGroove)
+std::optional<TArpGroove> ReadGrooveDict(__KolxDictionary const* pGroove)
 {
     auto const* const pSteps = pGroove ? KolxCast<__KolxArray>(pGroove->Get("Steps")) : nullptr;
     if (!HasGrooveVersion(pGroove) || ActiveStepsOfGroove(pGroove) == -1 || !pSteps)
         return std::nullopt;
-    TGroove groove;
+    TArpGroove groove;
     for (long i = 0; i < pSteps->Count(); ++i)
         if (auto const* const pStep = KolxCast<__KolxDictionary>(pSteps->At(i)))
             groove.push_back(ReadStep(pStep));
     return groove;
 }
 
-int CountGrooveSteps(TGroove const& groove)
+int CountGrooveSteps(TArpGroove const& groove)
 {
     int i = 0;
     for (CArpStep const& step : groove)

@@ -6,14 +6,14 @@
 #include <vector>
 
 // Rhythms as the user stores them. A groove is a dictionary of "Version", "ActiveSteps", "UUID" and "Steps".
-using TGroove = std::vector<CArpStep>;
+using TArpGroove = std::vector<CArpStep>;
 
-KolxRef<__KolxDictionary> MakeGrooveDict(TGroove const& groove, int iActiveSteps, std::string const& sUUID = "");
-std::optional<TGroove> ReadGrooveDict(__KolxDictionary const* pGroove); // none: it isn't one
+KolxRef<__KolxDictionary> MakeGrooveDict(TArpGroove const& groove, int iActiveSteps, std::string const& sUUID = "");
+std::optional<TArpGroove> ReadGrooveDict(__KolxDictionary const* pGroove); // none: it isn't one
 bool HasGrooveVersion(__KolxDictionary const* pGroove);
 int ActiveStepsOfGroove(__KolxDictionary const* pGroove);
 std::string UUIDOfGroove(__KolxDictionary const* pGroove); // empty: none
-int CountGrooveSteps(TGroove const& groove); // as "ActiveSteps" counts them: in whole steps at every point
+int CountGrooveSteps(TArpGroove const& groove); // as "ActiveSteps" counts them: in whole steps at every point
 
 // Named grooves in a file
 class CGrooveLibrary : public CDictionaryFile

@@ -9,11 +9,11 @@ CMidiArpeggiatorShell::TState CMidiArpeggiatorShell::State()
     return m_State.Latest();
 }
 
-TGroove CMidiArpeggiatorShell::LiveGroove()
+TArpGroove CMidiArpeggiatorShell::LiveGroove()
 {
     TArpSteps steps;
     CMidiArpNoteCollector::MakeGroove(State().m_Collected, steps);
-    return TGroove(steps.begin(), steps.end());
+    return TArpGroove(steps.begin(), steps.end());
 }
 
 TArpOrder CMidiArpeggiatorShell::CustomNoteOrder()
@@ -33,7 +33,7 @@ std::unique_ptr<CMidiArpeggiatorShell::TStudy> CMidiArpeggiatorShell::MakeStudy(
     p->m_Sorter.Update(true);
 
     const bool bGrid = CtrlValue(kGridControl) != 0.0f;
-    const TGroove groove = bGrid ? m_vUserGroove : LiveGroove();
+    const TArpGroove groove = bGrid ? m_vUserGroove : LiveGroove();
     TArpSteps steps;
     for (CArpStep const& step : groove)
         steps.push_back(step);
@@ -50,7 +50,7 @@ KolxRef<__KolxDictionary> CMidiArpeggiatorShell::MakePatternDict()
 {
     if (CtrlValue(kGridControl) != 0.0f)
         return MakeGrooveDict(m_vUserGroove, int(CtrlValue(kPatternLength)));
-    const TGroove groove = LiveGroove();
+    const TArpGroove groove = LiveGroove();
     return MakeGrooveDict(groove, CountGrooveSteps(groove));
 }
 

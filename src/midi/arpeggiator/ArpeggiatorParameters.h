@@ -1,5 +1,6 @@
 #pragma once
 
+namespace Arpeggiator {
 enum EArpeggiatorParam : int {
     kDudidava = 1, kSilentCapture, kLatch, kLatchMode, kRate, kInputSnap, kNoteOrder, kOrderVariation, kLockOrder,
     kOctaveRange, kOctavingMode, kGridControl, kCapture, kPatternLength, kCycleLength, kNoteLength, kNoteLengthRandom,
@@ -9,3 +10,4 @@ enum EArpeggiatorParam : int {
     kNumMidiControllers = 4, kViewSelect = 61, kRemoteZoom, kDoubleRate, kHalveRate, kNumSavedParams = 65,
     kNextPattern, kPreviousPattern, kNumArpeggiatorParams
 };
+} // namespace Arpeggiator

@@ -101,7 +101,7 @@ void CMidiArpeggiatorShell::ChooseCustomPattern()
 
 void CMidiArpeggiatorShell::TellPattern() { BroadcastPropertyChange(MakePropertyID(kPropPattern), nullptr, false); }
 
-void CMidiArpeggiatorShell::SetUserGroove(TGroove groove, std::string sUUID)
+void CMidiArpeggiatorShell::SetUserGroove(TArpGroove groove, std::string sUUID)
 {
     if (groove.empty())
         groove.push_back({});
@@ -117,7 +117,7 @@ void CMidiArpeggiatorShell::SetUserGroove(TGroove groove, std::string sUUID)
 void CMidiArpeggiatorShell::SetUserGroove(__KolxDictionary const* pGroove)
 {
     const std::string sUUID = UUIDOfGroove(pGroove);
-    SetUserGroove(ReadGrooveDict(pGroove).value_or(TGroove()), pGroove && sUUID.empty() ? MakeUUID() : sUUID);
+    SetUserGroove(ReadGrooveDict(pGroove).value_or(TArpGroove()), pGroove && sUUID.empty() ? MakeUUID() : sUUID);
 }
 
 void CMidiArpeggiatorShell::ActivateGroove(__KolxDictionary const* pGroove)
@@ -182,7 +182,7 @@ void CMidiArpeggiatorShell::ChoosePattern()
 // The rhythm that was played becomes the grid's
 void CMidiArpeggiatorShell::CapturePattern()
 {
-    const TGroove live = LiveGroove();
+    const TArpGroove live = LiveGroove();
     const int iSteps = CountGrooveSteps(live);
     SetUserGroove(live, "");
     m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, iSteps);

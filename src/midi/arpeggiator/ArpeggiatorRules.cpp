@@ -2,6 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "midi/arpeggiator/ArpeggiatorParameters.h"
 
+using namespace Arpeggiator;
+
 using C = CCTRLController;
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;
 

@@ -5,6 +5,8 @@
 #include "params/LinkRules.h"
 #include <cmath>
 
+using namespace Arpeggiator;
+
 using C = CCTRLController;
 
 // A step's length as numerator + denominator / 1000

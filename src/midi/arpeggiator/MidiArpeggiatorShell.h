@@ -16,6 +16,8 @@ class CDEPValueString;
 class CMidiArpeggiatorShell final : public CMidiPlugInShell
 {
 public:
+    using enum Arpeggiator::EArpeggiatorParam;
+
     enum EProperty : long {
         kPropPattern = 1000, kPropRemoteKeys, kPropPatternName, kPropArpeggioRegion, kPropHasArpeggio,
         kPropCollectedRegion, kPropHasCollected, kPropPitches, kPropKeyRanges
@@ -97,7 +99,7 @@ private:
     void CapturePattern();
     void AskForPatternName();
     void StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove); // null deletes it
-    void SetUserGroove(TGroove groove, std::string sUUID);
+    void SetUserGroove(TArpGroove groove, std::string sUUID);
     void SetUserGroove(__KolxDictionary const* pGroove); // null: the default
     void ActivateGroove(__KolxDictionary const* pGroove);
     void KeepUserGroove();
@@ -110,7 +112,7 @@ private:
 
     // The main thread: what the editor asks for
     TState State();
-    TGroove LiveGroove();
+    TArpGroove LiveGroove();
     TArpOrder CustomNoteOrder();
     std::unique_ptr<TStudy> MakeStudy();
     KolxRef<__KolxDictionary> MakePatternDict();
@@ -148,7 +150,7 @@ private:
 
     // The main thread's
     CGrooveLibrary m_FactoryGrooves, m_UserGrooves;
-    TGroove m_vUserGroove = TGroove(1);
+    TArpGroove m_vUserGroove = TArpGroove(1);
     std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;
     KolxRef<__KolxDictionary const> m_pCurrentGroove, m_pGrooveToSave;
     char m_szDeleteEntryText[64];

@@ -7,6 +7,8 @@
 #include <random>
 #include <thread>
 
+using namespace Tumble;
+
 namespace {
 using TBlocks = std::vector<long>;
 

@@ -19,6 +19,8 @@
 #include <fstream>
 #include <thread>
 
+using namespace ConvReverb;
+
 static TReverbSpeakers Speakers(TAudioBusFormat eIn, TAudioBusFormat eOut)
 {
     const auto find = [](TAudioBusFormat e) {

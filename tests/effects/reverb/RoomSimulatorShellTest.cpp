@@ -4,6 +4,8 @@
 #include "platform/PlugInUsers.h"
 #include <doctest/doctest.h>
 
+using namespace Room;
+
 CPlugInShell* NewInstanceRoomSimulatorShell();
 using C = CCTRLController;
 

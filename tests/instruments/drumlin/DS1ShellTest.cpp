@@ -13,6 +13,8 @@
 #include <fstream>
 #include <random>
 
+using namespace DS1;
+
 using B = CDS1Backplane;
 CPlugInShell* NewInstanceCDS1Shell();
 

@@ -4,6 +4,8 @@
 #include <doctest/doctest.h>
 #include <cstring>
 
+using namespace Zest;
+
 struct TZest : TMultiFX
 {
     using TSettings = std::vector<std::pair<int, float>>;

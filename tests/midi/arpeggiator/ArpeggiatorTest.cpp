@@ -7,6 +7,8 @@
 #include <fstream>
 #include <map>
 
+using namespace Arpeggiator;
+
 CPlugInShell* NewInstanceCMidiArpeggiatorShell();
 
 static constexpr long kStep = 6000; // 1/16 at 120 beats a minute
@@ -318,7 +320,7 @@ TEST_CASE("A file of patterns that can't be read isn't lost when one is saved")
     CGrooveLibrary library;
     library.Open(CFileRef(sFile.c_str()));
     CHECK(!library.Read());
-    CHECK(library.Store("New", MakeGrooveDict(TGroove(2), 2, MakeUUID()).Get()));
+    CHECK(library.Store("New", MakeGrooveDict(TArpGroove(2), 2, MakeUUID()).Get()));
     CHECK(std::filesystem::file_size(folder.m_Path / "ArpeggiatorGrooves unreadable 1.plist") == 22);
     CHECK(library.Read());
     CHECK(ReadGrooveDict(library.Find("New"))->size() == 2);

@@ -1,6 +1,8 @@
 #include "effects/amps/bass/BassAmp2Params.h"
 #include "params/CTRLController.h"
 
+using namespace BassAmp2;
+
 using C = CCTRLController;
 
 static constexpr char const *kDIGroup = "DI", *kKnobs = "Main Knobs", *kCompressor = "Compressor",

@@ -2,6 +2,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers
+namespace BassAmp2 {
 enum EBassAmp2Param : int {
     kDI = 1, kDIGain, kDIHighCut, kDIToneOn, kDITone,
     kInput, kPreGain, kChannel, kBright,
@@ -12,6 +13,7 @@ enum EBassAmp2Param : int {
     kSelectors = 46, kModel, kAmp, kSpeaker, kMicrophone, kPositionX, kPositionZ = 53,
     kGainReduction = 59, kOutputLabel = 63, kMix, kOutput, kPage, kCompensation, kNumParams
 };
+} // namespace BassAmp2
 
 std::span<TParamRow const> BassAmp2Params();
 std::span<TParamRow const> BassAmp2HostParams(bool bFull); // those that differ between desktop and mobile hosts

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace BassAmp2;
+
 using C = CCTRLController;
 
 static constexpr struct TBassRig

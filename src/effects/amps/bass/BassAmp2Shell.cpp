@@ -12,6 +12,8 @@
 #include "platform/Preferences.h"
 #include <cmath>
 
+using namespace BassAmp2;
+
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;

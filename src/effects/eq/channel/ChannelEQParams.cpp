@@ -1,6 +1,8 @@
 #include "effects/eq/channel/ChannelEQParams.h"
 #include "params/CTRLController.h"
 
+using namespace ChannelEQ;
+
 using C = CCTRLController;
 
 static constexpr int kModulated = C::kFlagPlayed, kInternal = C::kFlagTakenOver | C::kFlagHidden,

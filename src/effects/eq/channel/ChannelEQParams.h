@@ -3,6 +3,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers
+namespace ChannelEQ {
 enum EChannelEQParam : int {
     kEQBands = 1,                                       // four for each band: see EQParam
     kEQMasterGain = 33, kEQAnalyzer, kEQAnalyzerResolution, kEQAnalyzerTop, kEQWarp, kEQBandSelect,
@@ -17,6 +18,7 @@ enum EEQControl : int { kEQOn, kEQFreq, kEQGain, kEQQ };
 inline constexpr int EQParam(long lBand, EEQControl eControl) { return kEQBands + 4 * int(lBand) + eControl; }
 inline constexpr int EQRealQ(long lBand) { return kEQRealQ + int(lBand - kEQPeak1); }
 inline constexpr int EQHandleY(long lBand) { return kEQHandleY + int(lBand); }
+} // namespace ChannelEQ
 
 extern const TParamRow kChannelEQParams[55];    // of every channel equaliser
 extern const TParamRow kChannelEQViewParams[5]; // not in the simplified hosts

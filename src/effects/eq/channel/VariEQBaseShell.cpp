@@ -6,6 +6,8 @@
 #include "platform/Preferences.h"
 #include <cmath>
 
+using namespace ChannelEQ;
+
 using C = CCTRLController;
 
 static constexpr long kMaxAnalyzerOrder = 13;

@@ -36,6 +36,9 @@ enum EVariEQProperty : long {
 class CVariEQBaseShell : public CPlugInShell
 {
 public:
+    using enum ChannelEQ::EChannelEQParam;
+    using enum ChannelEQ::EEQControl;
+
     explicit CVariEQBaseShell(TVariEQModel const& model);
     ~CVariEQBaseShell() override;
 

@@ -5,6 +5,8 @@
 #include <functional>
 #include <string>
 
+using namespace ChannelEQ;
+
 using TDictionary = KolxRef<__KolxDictionary>;
 static TDictionary NewDictionary() { return KolxAdopt(__KolxDictionary::CreateMutable()); }
 static void PutAt(TDictionary const& dictionary, long lKey, void const* pNew) // takes the reference

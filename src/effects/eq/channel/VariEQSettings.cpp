@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
+using namespace ChannelEQ;
+
 using C = CCTRLController;
 
 static constexpr uint32_t kChannelEQ = 236, kLinearPhaseEQ = 243, kTrackEQ = 283; // identifiers

@@ -1,6 +1,8 @@
 #include "effects/eq/match/MatchEQParams.h"
 #include "params/CTRLController.h"
 
+using namespace MatchEQ;
+
 using C = CCTRLController;
 
 static constexpr int kShown = C::kFlagTakenOver, kInternal = C::kFlagTakenOver | C::kFlagHidden,

@@ -2,6 +2,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers; those from 101 on are not saved
+namespace MatchEQ {
 enum EMatchEQParam : int {
     kMatchAnalyzer = 1, kMatchAnalyzerPosition, kMatchHideOthers, kMatchAnalyzerTop, kMatchPhase, kMatchMatch,
     kMatchAmount, kMatchLink, kMatchSmoothing, kMatchUseModify, kMatchView, kMatchEase, kMatchEaseInHigh,
@@ -23,5 +24,6 @@ enum EMatchEQSpectrumAction : long {
     kSpectrumFromSetting,
     kSpectrumFromSound
 };
+} // namespace MatchEQ
 
 extern const TParamRow kMatchEQParams[30]; // all but frequencies, channels and the LFE's

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace MatchEQ;
+
 using C = CCTRLController;
 using M = CMatchEQFX;
 

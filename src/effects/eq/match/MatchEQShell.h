@@ -8,6 +8,10 @@
 class CMatchEQShell final : public CPlugInShell
 {
 public:
+    using enum MatchEQ::EMatchEQParam;
+    using enum MatchEQ::EMatchEQView;
+    using enum MatchEQ::EMatchEQSpectrumAction;
+
     CMatchEQShell();
     ~CMatchEQShell() override;
 

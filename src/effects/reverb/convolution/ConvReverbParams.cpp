@@ -3,6 +3,8 @@
 #include "framework/PlugInShell.h"
 #include "params/StringMappers.h"
 
+using namespace ConvReverb;
+
 using C = CCTRLController;
 
 // Times are shares of the response, which shows them in seconds: the plug-in says how long it is

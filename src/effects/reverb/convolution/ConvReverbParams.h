@@ -2,6 +2,7 @@
 #include "params/ParamTable.h"
 
 // Settings and automation store these numbers. Of the envelopes, X is the time of a curve's inner point, Y its level.
+namespace ConvReverb {
 enum EConvParam : int {
     kDry = 1, kWet, kPreDelay,
     kLength,                                            // of synthesized responses in s, of recorded ones in percent
@@ -23,6 +24,7 @@ enum EConvParam : int {
     kShownGains,                                        // of the equaliser's six bands, for the editor
     kNumConvParams = 108
 };
+} // namespace ConvReverb
 
 enum class EResponseMode : int { Sampled, Synthesized, Empty }; // the last one: its file is missing
 

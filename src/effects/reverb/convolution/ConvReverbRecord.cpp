@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+using namespace ConvReverb;
+
 using TRecord = TConvReverbRecord;
 static_assert(sizeof(TRecord) == 10368 && offsetof(TRecord, m_uMode) == 96 && offsetof(TRecord, m_afWaiting) == 328 &&
               offsetof(TRecord, m_iReferenceSize) == 1572 && offsetof(TRecord, m_afValues63) == 1832 &&

@@ -16,6 +16,8 @@
 #include <algorithm>
 #include <array>
 
+using namespace ConvReverb;
+
 using C = CCTRLController;
 
 static constexpr int kNotAutomated = C::kFlagNotAutomated;

@@ -10,6 +10,8 @@ struct TConvReverbRecord;
 class CConvReverbShell final : public CPlugInShell
 {
 public:
+    using enum ConvReverb::EConvParam;
+
     CConvReverbShell();
     ~CConvReverbShell() override;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Room;
+
 ERoomMode RoomMode(float fModel, float fMode)
 {
     return fModel > 0.0f ? ERoomMode(std::clamp(int(fMode), int(kRoomSimple), int(kRoomComplex))) : kRoomQRS;

@@ -4,6 +4,7 @@
 #include <span>
 
 // Saved settings and automation know these numbers
+namespace Room {
 enum ERoomParam : int {
     kDryLevel = 1,
     kReverbLevel,
@@ -66,8 +67,9 @@ constexpr int OutputParam(size_t uBlock, int iParam) { return kOutputs + kNumOut
 constexpr int InputParam(size_t uBlock, int iParam) { return kInputs + kNumInputParams * int(uBlock) + iParam; }
 // Which of the four menus that modes have of their own belongs to one
 constexpr int MenuOf(ERoomMode eMode) { return eMode == kRoomQRS ? 3 : int(eMode) - 1; }
+} // namespace Room
 
 // What the parameters' values mean to the engine, by their numbers
 ERoomMode RoomMode(float fModel, float fMode);
-TRoomSettings MakeRoomSettings(std::span<const float, kNumRoomParams> values, std::span<const TRoomBlock> inputs,
+TRoomSettings MakeRoomSettings(std::span<const float, Room::kNumRoomParams> values, std::span<const TRoomBlock> inputs,
                                std::span<const TRoomBlock> outputs);

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Room;
+
 using C = CCTRLController;
 
 static constexpr int kTaken = C::kFlagTakenOver, kEditorOnly = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;

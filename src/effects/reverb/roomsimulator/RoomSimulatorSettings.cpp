@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+using namespace Room;
+
 static constexpr long kMacroBytes = 1024;
 
 namespace {

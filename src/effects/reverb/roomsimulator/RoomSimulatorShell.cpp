@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+using namespace Room;
+
 using C = CCTRLController;
 
 static constexpr double kMinPeak = -62.0, kMaxPeak = 12.0, kNoPeak = -72.0, kPeakFall = 11.8;

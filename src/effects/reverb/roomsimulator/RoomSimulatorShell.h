@@ -20,7 +20,7 @@ public:
     ~RoomSimulatorShell() override;
 
     tIOConfig const* const* GetIOConfigList() const override { return kRoomLayouts; }
-    long GetNumControllers() const override { return kNumRoomParams; }
+    long GetNumControllers() const override { return Room::kNumRoomParams; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_aValues[lIndex] = fValue; }
@@ -68,7 +68,7 @@ private:
     long Tail(const TRoomSettings& settings) const; // frames
 
     // What people see
-    ERoomMode Mode() const { return RoomMode(CtrlValue(kModel), CtrlValue(kMode)); }
+    ERoomMode Mode() const { return RoomMode(CtrlValue(Room::kModel), CtrlValue(Room::kMode)); }
     void ShowControllerForMode();
     void ShowEnabled();
     void Show(int iIndex, bool bShow);
@@ -85,7 +85,7 @@ private:
     CDEPLimits *m_pTimeLimits = nullptr, *m_pHighFactorLimits = nullptr;
     TShared<int> m_iMode{ kRoomQRS }; // that people see
 
-    std::array<float, kNumRoomParams> m_aValues{}; // as the engine knows them
+    std::array<float, Room::kNumRoomParams> m_aValues{}; // as the engine knows them
     std::unique_ptr<RoomSimulatorChain> m_pChain;
     std::unique_ptr<CLevelMeterFX> m_pInputMeter, m_pOutputMeter;
     CSyncValues m_Meters{ this };

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <doctest/doctest.h>
 
+using namespace ChannelEQ;
+
 using C = CCTRLController;
 
 // A setting as another version or variant wrote it: so many values, and its mark

@@ -6,6 +6,8 @@
 #include <doctest/doctest.h>
 #include <thread>
 
+using namespace MatchEQ;
+
 CPlugInShell* NewInstanceCMatchEQShell();
 using C = CCTRLController;
 
