@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "platform/Bundles.h"
 #include "platform/Host.h"
+#include "platform/MidiControllers.h"
 #include "platform/Notifications.h"
 #include <algorithm>
 #include <cmath>
@@ -402,19 +403,20 @@ void CPlugInShell::CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, in
     const int c = pEvent->Channel(), iValue = pEvent->GetData2();
     int32_t &iMSB = m_aRPNMSB[c], &iLSB = m_aRPNLSB[c];
     switch (pEvent->index) {
-    case 101: iMSB = iValue; break;
-    case 100: iLSB = iValue; break;
-    case 98:
-    case 99: iMSB = iLSB = -1; break;
-    case 6: {
+    case kCCRpn: iMSB = iValue; break;
+    case kCCRpnFine: iLSB = iValue; break;
+    case kCCNrpnFine:
+    case kCCNrpn: iMSB = iLSB = -1; break;
+    case kCCDataEntry: {
         if (iMSB < 0 || iLSB < 0)
             return;
         const int iNumber = iLSB + 128 * iMSB;
-        if (iNumber == 127)
+        constexpr int kBendRange = 0, kChannels = 6, kNone = 127;
+        if (iNumber == kNone)
             return;
-        if (iNumber == 0) {
+        if (iNumber == kBendRange) {
             SetPBRangeFromRPN(iValue, iZoneChannel >= 0 && c != iZoneChannel);
-        } else if (iNumber == 6 && (c == 0 || c == 15)) {
+        } else if (iNumber == kChannels && (c == 0 || c == 15)) {
             const long lControl = GetSpecialControl(kControlMidiMonoMode);
             if (lControl >= 0 && iValue == 0 && c == iZoneChannel)
                 CtrlSetFaderPosition(lControl, 0, kSourceLibrary);

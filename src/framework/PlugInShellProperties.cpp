@@ -292,25 +292,26 @@ void CPlugInShell::SetProperty(void const* pID, void const* pValue)
 
 void CPlugInShell::Notify(long lCode, void const* pData)
 {
+    enum { kTellUsers = 1, kTouchBegins, kTouchEnds, kTreeChanged = 15, kStoreTree };
     const KolxReleaseScope scope;
     switch (lCode) {
-    case 1: { // news for all users, who must not answer with changes
+    case kTellUsers: { // news for all users, who must not answer with changes
         const bool bAccepted = AcceptUserSideChanges();
         SetAcceptUserSideChanges(false);
         BroadcastPropertyChange(MakeCustomPropertyID(1, 0, pData), nullptr, false);
         SetAcceptUserSideChanges(bAccepted);
         break;
     }
-    case 2:
-    case 3: {
+    case kTouchBegins:
+    case kTouchEnds: {
         const long lID = LongFromKolxNumber(pData);
         CCTRLController* p = lID >= 1 ? ControllerAt(lID) : nullptr;
         if (p)
-            p->ChangeMouseState(lCode == 2, nullptr, -1);
+            p->ChangeMouseState(lCode == kTouchBegins, nullptr, -1);
         break;
     }
-    case 16: PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName); [[fallthrough]];
-    case 15: BroadcastPropertyChange(MakePropertyID(kPropParameterTree), nullptr, false); break;
+    case kStoreTree: PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName); [[fallthrough]];
+    case kTreeChanged: BroadcastPropertyChange(MakePropertyID(kPropParameterTree), nullptr, false); break;
     default: break;
     }
 }

@@ -1,6 +1,7 @@
 #include "synth/Synth.h"
 #include "params/CTRLController.h"
 #include "platform/Memory.h"
+#include "platform/MidiControllers.h"
 #include "platform/VectorDSP.h"
 #include "synth/SynthBackplane.h"
 #include <algorithm>
@@ -344,13 +345,13 @@ template <class F> void CSynth::ForMemberVoices(long lChannel, bool bActiveOnly,
 
 void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uController, unsigned char uValue, long lTime)
 {
-    if (uController == 123)
+    if (uController == kCCAllNotesOff)
         HandleCCAllNotesOff(lTime);
-    else if (uController == 120)
+    else if (uController == kCCAllSoundOff)
         HandleCCAllSoundOff(lTime);
-    else if (uController == 64 && m_bSustainAsController)
-        m_pBackplane->SetControlChange(64, float(uValue) / 127.0f);
-    else if (uController == 64)
+    else if (uController == kCCSustain && m_bSustainAsController)
+        m_pBackplane->SetControlChange(kCCSustain, float(uValue) / 127.0f);
+    else if (uController == kCCSustain)
         HandleCCSustain(uChannel, uValue, lTime);
     else if (!IsMemberChannel(uChannel))
         m_pBackplane->SetControlChange(long(uController), long(uValue));

@@ -1,5 +1,6 @@
 #include "synth/SynthBackplane.h"
 #include "platform/Lanes.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
 
 void CSynthBackplane::UpdateOutputLevelScaling()
@@ -22,8 +23,8 @@ void CSynthBackplane::ResetMidiVolAndPanAndExpression()
 {
     m_alControllerRaw[7] = m_alControllerRaw[11] = 16383;
     m_afController[7] = m_afController[11] = 1.0f;
-    m_alControllerRaw[10] = 8192;
-    m_afController[10] = 0.5f;
+    m_alControllerRaw[kCCPan] = 8192;
+    m_afController[kCCPan] = 0.5f;
     m_fMidiPan = 0.0f;
     m_fMidiVolumeGain = m_fExpressionScaling = 1.0f;
     UpdateOutputLevelScaling();
@@ -55,20 +56,20 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
         m_alControllerRaw[c] = lValue;
         m_afController[c] = float(lValue) / 8192.0f;
         SetPitchbendMod(m_afController[c]);
-    } else if (c == 10) { // 64 is the middle of 1 to 127
-        m_alControllerRaw[10] = v * 128;
-        m_afController[10] = v > 1 ? float(v - 1) / 126.0f : 0.0f;
-        m_fMidiPan = 2.0f * m_afController[10] - 1.0f;
-    } else if (c == 42 && m_b14BitControllers) {
-        m_alControllerRaw[10] = (m_alControllerRaw[10] & 0x3F80) | v;
-        m_afController[10] = std::clamp(float(m_alControllerRaw[10] - 128) / 16128.0f, 0.0f, 1.0f);
-        m_fMidiPan = 2.0f * m_afController[10] - 1.0f;
-        lTarget = 10;
-    } else if (c < 32 && m_b14BitControllers) {
+    } else if (c == kCCPan) { // 64 is the middle of 1 to 127
+        m_alControllerRaw[kCCPan] = v * 128;
+        m_afController[kCCPan] = v > 1 ? float(v - 1) / 126.0f : 0.0f;
+        m_fMidiPan = 2.0f * m_afController[kCCPan] - 1.0f;
+    } else if (c == kCCFine + kCCPan && m_b14BitControllers) {
+        m_alControllerRaw[kCCPan] = (m_alControllerRaw[kCCPan] & 0x3F80) | v;
+        m_afController[kCCPan] = std::clamp(float(m_alControllerRaw[kCCPan] - 128) / 16128.0f, 0.0f, 1.0f);
+        m_fMidiPan = 2.0f * m_afController[kCCPan] - 1.0f;
+        lTarget = kCCPan;
+    } else if (c < kCCFine && m_b14BitControllers) {
         m_alControllerRaw[c] = v * 129;
         m_afController[c] = FineValue(c);
-    } else if (c >= 32 && c < 64 && m_b14BitControllers) {
-        lTarget = c - 32;
+    } else if (c >= kCCFine && c < 2 * kCCFine && m_b14BitControllers) {
+        lTarget = c - kCCFine;
         m_alControllerRaw[lTarget] = (m_alControllerRaw[lTarget] & 0x3F80) | v;
         m_afController[lTarget] = FineValue(lTarget);
     } else {
@@ -77,34 +78,34 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
     m_lCurrentController = lTarget;
 
     switch (lTarget) {
-    case 1: SetModWheel(m_afController[1]); break;
-    case 7: SetMidiVol(m_afController[7]); break;
-    case 11: SetExpression(m_afController[11]); break;
+    case kCCModWheel: SetModWheel(m_afController[kCCModWheel]); break;
+    case kCCVolume: SetMidiVol(m_afController[kCCVolume]); break;
+    case kCCExpression: SetExpression(m_afController[kCCExpression]); break;
     case kPressure: SetPressure(m_afController[c]); break;
     default: break;
     }
-    // Parameters beyond the controllers: their number first, then data. Registered ones, at 100 and 101, are not ours.
+    // Parameters beyond the controllers: their number first, then data. Registered ones are not ours.
     switch (c) {
-    case 99:
+    case kCCNrpn:
         m_lNrpnMsb = v * 128;
         m_aNrpnSeen[0][0] = m_aNrpnSeen[1][0] = true;
         break;
-    case 98:
+    case kCCNrpnFine:
         m_lNrpnLsb = v;
         m_aNrpnSeen[0][1] = m_aNrpnSeen[1][1] = true;
         break;
-    case 100:
-    case 101: ResetNRPN(); break;
-    case 6:
-    case 38: {
-        bool* const pSeen = m_aNrpnSeen[c == 38];
+    case kCCRpnFine:
+    case kCCRpn: ResetNRPN(); break;
+    case kCCDataEntry:
+    case kCCFine + kCCDataEntry: {
+        bool* const pSeen = m_aNrpnSeen[c == kCCFine + kCCDataEntry];
         if (!pSeen[0] || !pSeen[1])
             break;
         pSeen[0] = pSeen[1] = false;
-        if (c == 6)
+        if (c == kCCDataEntry)
             SetNRPN(m_lNrpnMsb + m_lNrpnLsb, v);
         else
-            SetNRPN14(m_lNrpnMsb + m_lNrpnLsb, m_alControllerRaw[6]);
+            SetNRPN14(m_lNrpnMsb + m_lNrpnLsb, m_alControllerRaw[kCCDataEntry]);
         break;
     }
     default: break;

@@ -55,23 +55,23 @@ void CPS::SetPitchRatio(double dRatio)
 
 void CPS::Coefficients(long lIndex, float fValue)
 {
-    if (lIndex == 21) // length of a cross-fade, in percent of the window
+    if (lIndex == kCrossFade)
         m_fFadeFactor = fValue > 0.0f ? 100.0f / fValue : 1e30f;
-    else if (lIndex == 22) // longest window, milliseconds above 25
+    else if (lIndex == kLongestWindow)
         SetMaxWindow((0.025f + 0.001f * fValue) * m_fFs);
     if (!m_pAnalyser)
         return;
-    if (lIndex == 2)
+    if (lIndex == kGlideMs)
         m_pAnalyser->SetGlide(fValue);
-    else if (lIndex == 3)
+    else if (lIndex == kQuantizeStrength)
         m_pAnalyser->SetQuantizeStrength(0.01f * fValue);
-    else if (lIndex == 4)
+    else if (lIndex == kReferenceHz)
         m_pAnalyser->CreateQuantizeTable(fValue, nullptr);
-    else if (lIndex >= 5 && lIndex <= 16)
-        m_pAnalyser->SetQuantizeNote(lIndex - 5, fValue == 1.0f);
-    else if (lIndex == 23)
+    else if (lIndex >= kFirstNote && lIndex < kFirstNote + 12)
+        m_pAnalyser->SetQuantizeNote(lIndex - kFirstNote, fValue == 1.0f);
+    else if (lIndex == kHighestHz)
         m_pAnalyser->SetMaxFrequency(fValue);
-    else if (lIndex == 25)
+    else if (lIndex == kOverlap)
         m_pAnalyser->SetOverlap(int(std::clamp(fValue > 0.0f ? fValue : 0.0f, 1.0f, 16.0f)));
 }
 

@@ -28,6 +28,13 @@ __attribute__((weak)) std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData
 class CPS : public CBasicFX
 {
 public:
+    enum ECoefficient : long {
+        kGlideMs = 2, kQuantizeStrength, kReferenceHz, kFirstNote, // of twelve, on or off
+        kCrossFade = 21,                                           // % of the window
+        kLongestWindow,                                            // ms above 25
+        kHighestHz, kOverlap = 25
+    };
+
     CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
         std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&) = NewPitchAnalyser);
 
@@ -42,7 +49,7 @@ public:
     void SetMix(float fWet) { m_fWet = fWet; }                     // 0 to 1
     void SetInvert(bool bInvert) { m_bInvert = bInvert; }          // the second channel goes the other way
     void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }         // one per channel; null: the inputs
-    void Coefficients(long lIndex, float fValue);                  // settings by number, see there
+    void Coefficients(long lIndex, float fValue);
     long RegionGate() const { return 0; }
     long Latency() const { return m_pAnalyser ? m_pAnalyser->Latency() : 0; }
 

@@ -146,9 +146,10 @@ public:
 
     void Notify(long lCode, void const* pData) override
     {
-        if (lCode == 1000)
+        enum { kClearInputPeak = 1000, kClearOutputPeak };
+        if (lCode == kClearInputPeak)
             m_fHeldInput = -1e10f;
-        else if (lCode == 1001)
+        else if (lCode == kClearOutputPeak)
             m_fHeldOutput = -1e10f;
         else
             CPlugInShell::Notify(lCode, pData);

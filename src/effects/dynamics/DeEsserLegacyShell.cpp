@@ -56,7 +56,8 @@ public:
     }
     void Notify(long lCode, void const* pData) override
     {
-        if (lCode != 1000)
+        constexpr long kEditorSize = 1000;
+        if (lCode != kEditorSize)
             return CPlugInShell::Notify(lCode, pData);
         if (auto const* pSize = KolxCast<__KolxDictionary>(pData)) {
             m_lWidth = std::clamp(LongFromKolxNumber(pSize->Get("width")), 0L, 16384L);

@@ -77,12 +77,13 @@ public:
     // The editor's size, and its two graphic faders
     void Notify(long lCode, void const* pData) override
     {
-        if (lCode == 1000)
+        enum { kEditorSize = 1000, kDragsReduction = 1002, kDragsThreshold = 1004 };
+        if (lCode == kEditorSize)
             return; // nothing here depends on it
-        if (lCode != 1002 && lCode != 1004)
+        if (lCode != kDragsReduction && lCode != kDragsThreshold)
             return CPlugInShell::Notify(lCode, pData);
         if (KolxCast<__KolxNumber>(pData))
-            GetController(lCode == 1002 ? kMaxReduction : kThreshold)
+            GetController(lCode == kDragsReduction ? kMaxReduction : kThreshold)
                 ->SetFaderPosition(LongFromKolxNumber(pData), C::kModeHost, nullptr, -1, kSourceLibrary, false);
     }
 

@@ -59,13 +59,14 @@ void CDynEQBaseShell::Tell(CDynEQFX& fx, long lIndex, float fValue)
 
 void CDynEQBaseShell::Notify(long lCode, void const* pData)
 {
+    enum { kTouchBegins = 2, kTouchEnds, kEditorSize = 1000, kDragsGain, kDragsThreshold };
     switch (lCode) {
-    case 2: m_bTouched = true; break;
-    case 3: m_bTouched = false; break;
-    case 1000: break; // the editor's size: nothing here depends on it
-    case 1001:
-    case 1002:
-        if (CCTRLController* p = GetController(lCode == 1001 ? kGainMax : kThreshold);
+    case kTouchBegins: m_bTouched = true; break;
+    case kTouchEnds: m_bTouched = false; break;
+    case kEditorSize: break; // nothing here depends on it
+    case kDragsGain:
+    case kDragsThreshold:
+        if (CCTRLController* p = GetController(lCode == kDragsGain ? kGainMax : kThreshold);
             p && KolxCast<__KolxNumber>(pData))
             p->SetFaderPosition(LongFromKolxNumber(pData), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary,
                                 false);

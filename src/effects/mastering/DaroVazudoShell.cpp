@@ -430,7 +430,8 @@ void const* CDaroVazudoShell::GetPropertyInfo(void const* pID)
 
 void CDaroVazudoShell::Notify(long lCode, void const* pData)
 {
-    if (lCode != 1000 || !m_pFX)
+    constexpr long kResetPeaks = 1000;
+    if (lCode != kResetPeaks || !m_pFX)
         return CPlugInShell::Notify(lCode, pData);
     ResetPeakMeters();
 }

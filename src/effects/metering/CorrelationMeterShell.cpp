@@ -95,7 +95,8 @@ public:
     }
     void Notify(long lCode, void const* pData) override
     {
-        if (lCode == 1000 && m_pFX)
+        constexpr long kResetHold = 1000;
+        if (lCode == kResetHold && m_pFX)
             m_pFX->ResetHold();
         else
             CMeterShell::Notify(lCode, pData);

@@ -103,8 +103,9 @@ public:
 
     void Notify(long lCode, void const* pData) override
     {
-        if (m_pFX && (lCode == 1000 || lCode == 1002 || lCode == 1003))
-            ResetMargins(-1, lCode != 1003, lCode != 1002);
+        enum { kResetMargins = 1000, kResetPeakMargin = 1002, kResetRMSMargin };
+        if (m_pFX && (lCode == kResetMargins || lCode == kResetPeakMargin || lCode == kResetRMSMargin))
+            ResetMargins(-1, lCode != kResetRMSMargin, lCode != kResetPeakMargin);
         CMeterShell::Notify(lCode, pData);
     }
 

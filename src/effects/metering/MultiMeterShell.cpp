@@ -602,12 +602,16 @@ void const* CMultiMeterShell::GetSyncValueInfo(void const* pID)
 
 void CMultiMeterShell::Notify(long lCode, void const* pData)
 {
-    if (!m_pLevels || lCode < 1000 || lCode > 1010 || lCode == 1009)
+    enum {
+        kRefresh = 1000, kResetAll, kResetPeakMargin, kResetPeakHold, kResetCorrelation, kResetAnalyzer, kHostResumes,
+        kResetRMSMargin, kRestartLoudness, kResetPeak = 1010
+    };
+    if (!m_pLevels || lCode < kRefresh || lCode > kResetPeak || lCode == kResetPeak - 1)
         return CMeterShell::Notify(lCode, pData);
     const long lChannel = KolxCast<__KolxNumber>(pData) ? LongFromKolxNumber(pData) : -1;
     switch (lCode) {
-    case 1000: m_bFresh = true; break;
-    case 1001:
+    case kRefresh: m_bFresh = true; break;
+    case kResetAll:
         if (m_pCorrelation)
             m_pCorrelation->ResetHold();
         m_pLevels->PeakHoldReset(-1);
@@ -617,23 +621,23 @@ void CMultiMeterShell::Notify(long lCode, void const* pData)
         m_pLoudness->Restart();
         m_bFresh = true;
         break;
-    case 1002: m_pLevels->MarginReset(lChannel); break;
-    case 1003: m_pLevels->PeakHoldReset(lChannel); break;
-    case 1004:
+    case kResetPeakMargin: m_pLevels->MarginReset(lChannel); break;
+    case kResetPeakHold: m_pLevels->PeakHoldReset(lChannel); break;
+    case kResetCorrelation:
         if (m_pCorrelation)
             m_pCorrelation->ResetHold();
         break;
-    case 1005: m_pAnalyzer->PeakHoldReset(); break;
-    case 1006: // the host starts again after a pause
+    case kResetAnalyzer: m_pAnalyzer->PeakHoldReset(); break;
+    case kHostResumes: // after a pause
         m_pLevels->ResetNoProcess();
         if (m_pCorrelation)
             m_pCorrelation->ResetNoProcess();
         m_pAnalyzer->ResetNoProcess();
         m_bFresh = true;
         break;
-    case 1007: m_pLevels->RMSMarginReset(lChannel); break;
-    case 1008: m_pLoudness->Restart(); break;
-    case 1010: m_pLevels->PeakReset(lChannel); break;
+    case kResetRMSMargin: m_pLevels->RMSMarginReset(lChannel); break;
+    case kRestartLoudness: m_pLoudness->Restart(); break;
+    case kResetPeak: m_pLevels->PeakReset(lChannel); break;
     }
 }
 

@@ -1,6 +1,7 @@
 // What sets the drums: parameters, mixer, controllers, the clipboard
 #include "dsp/Units.h"
 #include "instruments/drumlin/DS1Backplane.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
 #include <mutex>
 
@@ -70,7 +71,7 @@ bool CDS1Backplane::GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, fl
     const long lFirst = bGraphVoice ? 253 : 0, lEnd = bGraphVoice ? 265 : V::kNumParams;
     for (long k = lFirst; k < lEnd; ++k)
         voice.SetParam(V::kFirstParam + k, Word(lDrum, k));
-    if (lGraph == 4)
+    if (lGraph == V::kGraphSample)
         voice.RegisterSI(&m_avShownSamples[lDrum]);
     return voice.GetGraphData(lGraph, lPart, pBuffer, lPoints);
 }
@@ -135,9 +136,10 @@ void CDS1Backplane::SetDS1GlobalParam(long lID, float fValue)
 void CDS1Backplane::SetMidiController(long lIndex, long lController)
 {
     m_alControllers[lIndex] = lController;
-    if (lController == 11)
+    if (lController == kCCExpression)
         SetScalingByExpression(1.0f);
-    EnableMidiVol(std::find(std::begin(m_alControllers), std::end(m_alControllers), 7) == std::end(m_alControllers));
+    EnableMidiVol(std::find(std::begin(m_alControllers), std::end(m_alControllers), kCCVolume) ==
+                  std::end(m_alControllers));
 }
 
 void CDS1Backplane::OnSetControlChange(long lController, float fValue)
@@ -148,7 +150,7 @@ void CDS1Backplane::OnSetControlChange(long lController, float fValue)
             m_aControllers[k].SetValue(fValue, false);
             bTaken = true;
         }
-    if (lController == 11 && !bTaken)
+    if (lController == kCCExpression && !bTaken)
         SetScalingByExpression(fValue);
 }
 

@@ -9,6 +9,7 @@
 
 using B = CDS1Backplane;
 using C = CCTRLController;
+using V = CDS1Voice;
 
 namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
@@ -26,10 +27,18 @@ struct TGraph
 };
 } // namespace
 static constexpr TGraph kGraphs[] = {
-    { 1000, 0, 0, true },  { 1002, 1, 0, true }, { 1004, 2, 0, true }, { 1006, 4, 0, false }, { 1007, 4, 1, false },
-    { 1008, 6, 0, true },  { 1010, 7, 0, true }, { 1012, 8, 0, true }, { 1014, 8, 1, true },  { 1016, 8, 2, true }
+    { 1000, V::kGraphOsc1,   0, true },
+    { 1002, V::kGraphFM,     0, true },
+    { 1004, V::kGraphOsc2,   0, true },
+    { 1006, V::kGraphSample, 0, false },
+    { 1007, V::kGraphSample, 1, false },
+    { 1008, V::kGraphLfo1,   0, true },
+    { 1010, V::kGraphLfo2,   0, true },
+    { 1012, V::kGraphEQ,     0, true },
+    { 1014, V::kGraphEQ,     1, true },
+    { 1016, V::kGraphEQ,     2, true },
 };
-static constexpr long kPoints[9] = { 60, 60, 60, 60, 200, 60, 60, 60, 50 };
+static constexpr long kPoints[V::kNumGraphs] = { 60, 60, 60, 60, 200, 60, 60, 60, 50 };
 
 // News
 

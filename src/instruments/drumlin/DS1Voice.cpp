@@ -18,6 +18,9 @@ static constexpr float kGlideMs = 10.0f, kDipMs = 5.0f;
 
 // Modulated parameters come in families of five: the value, the source, the value at full modulation, the via source,
 // the value there. The amplitude has no value and no source of its own.
+namespace {
+enum ERoutePlace : int { kBase, kSource, kAtMod, kVia, kAtVia, kNumRoutePlaces };
+}
 struct CDS1Voice::TRoles
 {
     constexpr TRoles()
@@ -28,7 +31,7 @@ struct CDS1Voice::TRoles
             { kNoiseCutoff, Place::kNoiseCut }, { kRingLevel, Place::kLevelR },  { kCutoff, Place::kCutoff },    { kResonance, Place::kReso }
         };
         for (const auto& family : aFamilies)
-            for (int i = 0; i < 5; ++i)
+            for (int i = 0; i < kNumRoutePlaces; ++i)
                 m_a[family.m_iFirst + i] = { int8_t(family.m_eRoute), int8_t(i) };
     }
     TRole m_a[kNumParams];
@@ -101,9 +104,9 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
     for (long e = 0; e < kNumRoutes; ++e)
         m_aRoute[e].m_Router.SetOutput(0, RouteLine(e));
     m_aRoute[kAmp].m_Router.SetInput(0, Line(kEnvLine + 3));
-    SetRouteParam(kAmp, 3, 1.0f); // velocity
+    SetRouteParam(kAmp, kVia, 1.0f); // velocity
     for (const ERoute e : { kOsc1Pitch, kOsc2Pitch })
-        for (const long lPlace : { 0, 2, 4 })
+        for (const long lPlace : { kBase, kAtMod, kAtVia })
             SetRouteParam(e, lPlace, 60.0f);
 
     SetFilterPath({});
@@ -273,7 +276,7 @@ void CDS1Voice::SetRouteParam(ERoute e, long lPlace, float fValue)
     TRoute& route = m_aRoute[e];
     const long l = long(fValue);
     switch (lPlace) {
-    case 0:
+    case kBase:
         route.m_fBase = fValue;
         if (e == kOsc1Shape)
             m_Shaper1.SetAsymmetry(m_fAsymmetry = fValue);
@@ -290,20 +293,20 @@ void CDS1Voice::SetRouteParam(ERoute e, long lPlace, float fValue)
         else if (e == kOsc1Pitch || e == kOsc2Pitch)
             UpdatePitches();
         break;
-    case 1:
+    case kSource:
         if (l < 0 || l >= kNumModSources || e == kAmp)
             return;
         route.m_lSource = l;
         route.m_Router.SetInput(0, l >= 1 && l <= 6 ? Line(kLfoLine + l - 1) : nullptr);
         break;
-    case 2: route.m_fAtMod = fValue; break;
-    case 3:
+    case kAtMod: route.m_fAtMod = fValue; break;
+    case kVia:
         route.m_lVia = l >= 1 && l <= 5 ? l : 0;
         route.m_Router.SetModulation(0, l == 1             ? Line(kVelocityLine)
                                         : route.m_lVia > 0 ? Line(kControllerLine + l - 2)
                                                            : nullptr);
         break;
-    case 4: route.m_fAtVia = fValue; break;
+    case kAtVia: route.m_fAtVia = fValue; break;
     }
     UpdateRoute(e);
 }
@@ -389,13 +392,14 @@ void CDS1Voice::SetEnvelopeParam(long lEnv, long lPlace, float fValue)
 
 void CDS1Voice::SetLfoParam(TLfo& lfo, long lPlace, float fValue)
 {
+    enum { kOn, kSynced, kRate, kCycles, kWave, kDelay };
     switch (lPlace) {
-    case 0: lfo.m_bOn = On(fValue); return;
-    case 1: lfo.m_bSynced = On(fValue); break;
-    case 2: lfo.m_fRate = fValue; break;
-    case 3: lfo.m_Lfo.m_lCycles = long(fValue); return;
-    case 4: SetLfoWaveform(lfo.m_Lfo, fValue); return;
-    case 5: lfo.m_Lfo.SetDelay(fValue); return;
+    case kOn: lfo.m_bOn = On(fValue); return;
+    case kSynced: lfo.m_bSynced = On(fValue); break;
+    case kRate: lfo.m_fRate = fValue; break;
+    case kCycles: lfo.m_Lfo.m_lCycles = long(fValue); return;
+    case kWave: SetLfoWaveform(lfo.m_Lfo, fValue); return;
+    case kDelay: lfo.m_Lfo.SetDelay(fValue); return;
     }
     const bool bBars = lfo.m_fRate >= 1.0f;
     if (lfo.m_bSynced) // the rate comes with the tempo
@@ -641,16 +645,16 @@ bool CDS1Voice::GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoin
     if (!pBuffer || lPoints < 1)
         return false;
     switch (lGraph) {
-    case 0: m_Shaper1.GetGraphData(pBuffer, lPoints); break;
-    case 1:
+    case kGraphOsc1: m_Shaper1.GetGraphData(pBuffer, lPoints); break;
+    case kGraphFM:
         m_FM.GetGraphData(pBuffer, lPoints,
                           m_aRoute[kOsc2Pitch].m_fBase / std::max(m_aRoute[kOsc1Pitch].m_fBase, 1.0f));
         break;
-    case 2: m_Shaper2.GetGraphData(pBuffer, lPoints); break;
-    case 4: return m_Sampler.GetGraphData(pBuffer, lPoints, lPart);
-    case 6:
-    case 7: m_aLfo[lGraph - 6].m_Lfo.GetGraphData(pBuffer, lPoints, 1.0f, 8.0f, 0.0f); break;
-    case 8: return m_EQ.GetGraphData(pBuffer, lPoints, 0, lPart, 18) != 0;
+    case kGraphOsc2: m_Shaper2.GetGraphData(pBuffer, lPoints); break;
+    case kGraphSample: return m_Sampler.GetGraphData(pBuffer, lPoints, lPart);
+    case kGraphLfo1:
+    case kGraphLfo2: m_aLfo[lGraph - kGraphLfo1].m_Lfo.GetGraphData(pBuffer, lPoints, 1.0f, 8.0f, 0.0f); break;
+    case kGraphEQ: return m_EQ.GetGraphData(pBuffer, lPoints, 0, lPart, 18) != 0;
     default: return false;
     }
     Vec::Scale(pBuffer, 0.5f, pBuffer, Vec::TLen(lPoints));

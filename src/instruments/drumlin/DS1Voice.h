@@ -131,9 +131,11 @@ public:
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
 
-    // For editors, within +-0.5. 0 and 2: the oscillators' waves, 1: with frequency modulation, 4: the samples, of
-    // which lPart 0 is the upper and 1 the lower line, 6 and 7: the LFOs, 8: the equaliser, of which lPart is a band
-    // or, above 1, the whole. False when there is none.
+    // For editors, within +-0.5. Of the samples, lPart 0 is the upper and 1 the lower line; of the equaliser it is a
+    // band or, above 1, the whole. False when there is no such graph.
+    enum EGraph : long {
+        kGraphOsc1, kGraphFM, kGraphOsc2, kGraphSample = 4, kGraphLfo1 = 6, kGraphLfo2, kGraphEQ, kNumGraphs
+    };
     bool GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoints);
 
     static constexpr long kNumModSources = 8, kNumFilterModes = 4, kNumEQModes = 2;

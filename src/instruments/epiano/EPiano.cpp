@@ -1,6 +1,7 @@
 #include "instruments/epiano/EPiano.h"
 #include "dsp/Units.h"
 #include "framework/Interpolator.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
 #include <cmath>
 
@@ -87,7 +88,7 @@ void CEPianoBackplane::Process(float**, float** ppOut)
 void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
 {
     static constexpr int kParams[] = { 1, 2, 3, 4, 5, 8, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 27 };
-    const bool bWheel = lController == 1;
+    const bool bWheel = lController == kCCModWheel;
     if (m_lMidiMode == 2 || (!bWheel && (m_lMidiMode == 0 || lController < 12 || lController > 29)))
         return;
     m_pSynth->MidiChangedCtrl(bWheel ? 20 : kParams[lController - 12], fValue);

@@ -241,40 +241,44 @@ void CRhodesShell::LoadModel(int iModel)
 
 void CRhodesShell::Command(int iCommand)
 {
+    enum { // as the menu has them
+        kClear = 2, kClearAll, kHexDump, kSaveDump, kLoadDump,
+        kDeluxeClassic, kDeluxeModern, kWurlyClassic, kWurlyModern
+    };
     const std::vector<char> vImage = Image();
     switch (iCommand) {
-    case 2:
+    case kClear:
         m_Values.ClearBreakpoint(CtrlValue(kBreakpoint));
         Publish();
         break;
-    case 3:
+    case kClearAll:
         m_Values.Clear(kValues);
         StoreBreakpoint();
         break;
-    case 4:
+    case kHexDump:
         std::fprintf(stderr, "number of bytes: %zu\n{\n  ", vImage.size());
         for (size_t i = 0; i < vImage.size(); ++i)
             std::fprintf(stderr, "0x%02x, %s", unsigned(uint8_t(vImage[i])),
                          i % 16 == 15 || i + 1 == vImage.size() ? "\n  " : "");
         std::fprintf(stderr, "}");
         break;
-    case 5:
+    case kSaveDump:
         if (GetHost() && GetHost()->SaveFileDialog(0, "Save Interpolator data", &m_File)) {
             if (CFileIO file(m_File, 1); !file.IsOpen() || file.Write(vImage.data(), long(vImage.size())) != 0)
                 std::fprintf(stderr, "The values could not be saved\n");
         }
         break;
-    case 6:
+    case kLoadDump:
         if (GetHost() && GetHost()->OpenFileDialog(0, 0, "Load Interpolator data", nullptr, nullptr, &m_File)) {
             const std::vector<unsigned char> v = ReadWholeFile(m_File);
             if (!TakeImage(v.data(), v.size()))
                 std::fprintf(stderr, "The file holds no values\n");
         }
         break;
-    case 7: LoadModel(15); break;
-    case 8: LoadModel(18); break;
-    case 9: LoadModel(17); break;
-    case 10: LoadModel(16); break;
+    case kDeluxeClassic: LoadModel(15); break;
+    case kDeluxeModern: LoadModel(18); break;
+    case kWurlyClassic: LoadModel(17); break;
+    case kWurlyModern: LoadModel(16); break;
     }
 }
 

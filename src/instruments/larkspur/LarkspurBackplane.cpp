@@ -1,5 +1,6 @@
 #include "instruments/larkspur/LarkspurBackplane.h"
 #include "framework/Smoothing.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -227,7 +228,7 @@ bool CLarkspurBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOn
 
 void CLarkspurBackplane::OnSetVoiceControlChange(long lVoice, long lController, float fValue)
 {
-    if (lController == 1)
+    if (lController == kCCModWheel)
         SetVoice(lVoice, V::kWheel, fValue);
     if (lController == m_Settings.m_lControlX)
         SetVoice(lVoice, V::kControlX, fValue);

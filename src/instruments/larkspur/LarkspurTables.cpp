@@ -16,8 +16,8 @@ using C = CCTRLController;
 
 // The shell's wavetables: the menu, the user's own ones, and those made of sound files
 
-// Hidden until the oscillator has tables; not automated; a momentary choice
-static constexpr int kTableFlags = 0x080004A0;
+// Hidden until the oscillator has tables
+static constexpr int kTableFlags = C::kFlagCommand | C::kFlagHidden | C::kFlagTakenOver | C::kFlagMomentary;
 static constexpr float kNoAction = 4.0f;
 namespace {
 enum ETableAction : int { kCreate, kSave, kDelete = 3 };

@@ -1,5 +1,6 @@
 #include "instruments/vela2/Vela2Backplane.h"
 #include "dsp/oscillators/RovuDuviGenerator.h"
+#include "platform/MidiControllers.h"
 #include "platform/Random.h"
 #include <stdexcept>
 
@@ -290,7 +291,7 @@ void CVela2Backplane::OnSetControlChange(long lController, float fValue)
 void CVela2Backplane::OnSetVoiceControlChange(long lVoice, long lController, float fValue)
 {
     V& voice = Voice(lVoice);
-    if (lController == 1)
+    if (lController == kCCModWheel)
         voice.m_OwnTo[0] = fValue;
     for (int i = 0; i < 6; ++i)
         if (m_alCtrlAssign[i] == lController)

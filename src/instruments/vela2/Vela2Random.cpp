@@ -94,13 +94,17 @@ void CVela2Controls::RandomizeParameterValues()
         const float fOther = 3.0f - fMode, fOld = Value(kVectorMode); // 1 the mix, 2 the pad, 3 both
         SetValue(kVectorMode, fOld == 0.0f ? fMode : fOld == fOther ? 3.0f : fOld);
     };
+    enum { // as the menu has them
+        kAll, kAllButMatrix, kAllButVector, kWaves, kTables, kFilters, kEnvelopes, kLfos, kMatrix, kEffects,
+        kVector, kVectorMix, kVectorPad, kVectorTimes, kVectorStructure, kVectorPadX, kVectorPadY, kShuffledTimes
+    };
     switch (long(Value(kRandomGroup))) {
-    case 0:
+    case kAll:
         RandomizeAll({});
         Randomize({ kVectorCurve });
         randomizeEnvelope();
         break;
-    case 1:
+    case kAllButMatrix:
         RandomizeAll({ { kSemitone, kSemitone },
                        { kSemitone + kOsc2, kSemitone + kOsc2 },
                        { kSemitone + kOsc3, kSemitone + kOsc3 },
@@ -109,42 +113,42 @@ void CVela2Controls::RandomizeParameterValues()
         Randomize({ kVectorCurve });
         randomizeEnvelope();
         break;
-    case 2:
+    case kAllButVector:
         RandomizeAll({ { kPadXTarget, kVectorMode } });
         SetValue(kDisplay, 0.0f);
         break;
-    case 3:
+    case kWaves:
         Randomize({ kWave, kTable, kWave + kOsc2, kTable + kOsc2, kWave + kOsc3, kTable + kOsc3, kSineLevel });
         break;
-    case 4:
+    case kTables:
         Randomize({ kTable, kTable + kOsc2, kTable + kOsc3 });
         for (long l : { long(kWave), kWave + kOsc2, kWave + kOsc3 })
             SetValue(l, 0.0f);
         break;
-    case 5: randomizeRange(kFilterRouting, kFilterFM); break;
-    case 6: randomizeRange(kEnv1Mode, kVelocity + kPerEnv); break;
-    case 7: randomizeRange(kLfo1Wave, kLfo2Rate); break;
-    case 8:
+    case kFilters: randomizeRange(kFilterRouting, kFilterFM); break;
+    case kEnvelopes: randomizeRange(kEnv1Mode, kVelocity + kPerEnv); break;
+    case kLfos: randomizeRange(kLfo1Wave, kLfo2Rate); break;
+    case kMatrix:
         for (long r = 0; r < kRoutes; ++r) {
             const long l = r * kPerRoute;
             Randomize({ kTarget + l, kSource + l, kVia + l, kViaInvert + 2 * r, kAmount + l, kAmountVia + l });
         }
         break;
-    case 9: randomizeRange(kDistType, kModIntensity); break;
-    case 10:
+    case kEffects: randomizeRange(kDistType, kModIntensity); break;
+    case kVector:
         randomizeEnvelope();
         randomizeStructure();
         break;
-    case 11: randomizePad({ kOscX, kOscY }, 1.0f); break;
-    case 12: randomizePad({ kPadX, kPadY }, 2.0f); break;
-    case 13: RandomizePoints({ kTime }); break;
-    case 14:
+    case kVectorMix: randomizePad({ kOscX, kOscY }, 1.0f); break;
+    case kVectorPad: randomizePad({ kPadX, kPadY }, 2.0f); break;
+    case kVectorTimes: RandomizePoints({ kTime }); break;
+    case kVectorStructure:
         RandomizePoints({ kTime });
         randomizeStructure();
         break;
-    case 15: randomizePad({ kPadX }, 2.0f); break;
-    case 16: randomizePad({ kPadY }, 2.0f); break;
-    case 17: ShuffleTimes(); break;
+    case kVectorPadX: randomizePad({ kPadX }, 2.0f); break;
+    case kVectorPadY: randomizePad({ kPadY }, 2.0f); break;
+    case kShuffledTimes: ShuffleTimes(); break;
     default: break;
     }
     CheckDoubleSliders();

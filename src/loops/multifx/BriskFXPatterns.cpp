@@ -93,9 +93,9 @@ std::unique_ptr<CCTRLMenu> CBriskFXShell::MakeLibraryMenu()
 {
     const std::vector<std::string> vFactory = m_FactoryPatterns.Names(), vUser = m_UserPatterns.Names();
     constexpr long kBuiltIn = 1 + long(std::size(kShapes));
-    auto pMenu = std::make_unique<CCTRLMenu>("Step Mod Select Menu", "Step Mod Select Menu", "",
-                                             kBuiltIn + long(vFactory.size() + vUser.size()), this,
-                                             0x08000000 | C::kFlagTakenOver | C::kFlagHidden | C::kFlagMomentary, true);
+    auto pMenu = std::make_unique<CCTRLMenu>(
+        "Step Mod Select Menu", "Step Mod Select Menu", "", kBuiltIn + long(vFactory.size() + vUser.size()), this,
+        C::kFlagCommand | C::kFlagTakenOver | C::kFlagHidden | C::kFlagMomentary, true);
     int iEntry = 0;
     const auto add = [&](char const* pName, char const* pPath, float fValue) {
         pMenu->SetSelectionName(iEntry++, pName, nullptr, pPath, fValue, false);

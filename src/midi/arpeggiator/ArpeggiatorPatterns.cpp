@@ -35,7 +35,9 @@ std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
 {
     const std::vector<std::string> vFactory = m_FactoryGrooves.Names(), vUser = m_UserGrooves.Names();
     auto pMenu = std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vFactory.size() + vUser.size()), this,
-                                             0x080004C0, true);
+                                             CCTRLController::kFlagCommand | CCTRLController::kFlagTakenOver |
+                                                 CCTRLController::kFlagDisabled | CCTRLController::kFlagMomentary,
+                                             true);
     int iEntry = 0;
     const auto add = [&](std::string const& sName, char const* pPath, int iValue) {
         pMenu->SetSelectionName(iEntry++, sName.c_str(), nullptr, pPath, float(iValue), false);

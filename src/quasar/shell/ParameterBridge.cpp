@@ -87,7 +87,7 @@ long QuasarBaseShell::CtrlGetFlags(long id)
                 lFlags |= C::kFlagDisabled;
         }
     }
-    return lFlags | (m_lInfoFlags & kFlag21 ? 0x120 : 0);
+    return lFlags | (m_lInfoFlags & kFlag21 ? C::kFlagHidden | C::kFlagNotInUse : 0);
 }
 
 void QuasarBaseShell::CtrlGetName(long id, char* pBuffer, unsigned long uSize)
@@ -277,8 +277,9 @@ void const* QuasarBaseShell::GetParameterInfo(long id)
     const KolxRef<__KolxString> pPrefix = sPrefix.empty() ? KolxRef<__KolxString>() : Text(sPrefix);
     return VXPlugInUserDataCpp_ParameterInfo(Text(sName).Get(), Text(sShort).Get(), pPrefix.Get(), lDefault, 0,
                                              lFlags & CCTRLController::kFlagSymmetric ? kFinest / 2 : 0, lRange, fMin,
-                                             fMax, !(lFlags & 0x800), lFlags & CCTRLController::kFlagSwitch,
-                                             lFlags & CCTRLController::kFlagMenu, lFlags & 0x4000);
+                                             fMax, !(lFlags & CCTRLController::kFlagNotAutomated),
+                                             lFlags & CCTRLController::kFlagSwitch, lFlags & CCTRLController::kFlagMenu,
+                                             lFlags & CCTRLController::kFlagCentred);
 }
 
 void const* QuasarBaseShell::GetParameterMenuItems(long id)

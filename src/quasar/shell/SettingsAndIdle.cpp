@@ -116,15 +116,16 @@ void const* QuasarBaseShell::GetProperty(void const* pID)
 
 void QuasarBaseShell::Notify(long lCode, void const* pData)
 {
+    enum { kTouchBegins = 2, kTouchEnds, kStoreTree = 16 };
     switch (lCode) {
-    case 2:
-    case 3:
+    case kTouchBegins:
+    case kTouchEnds:
         if (pData && m_pPreset) {
             const int id = int(LongFromKolxNumber(pData));
-            lCode == 2 ? m_pPreset->beginEdit(id) : m_pPreset->endEdit(id);
+            lCode == kTouchBegins ? m_pPreset->beginEdit(id) : m_pPreset->endEdit(id);
         }
         break;
-    case 16:
+    case kStoreTree:
         PlugInPListHandler::WriteLibraryPlist(BuildTree(*this).Get(), m_pName);
         BroadcastPropertyChange(MakePropertyID(kPropParameterTree), nullptr, false);
         break;

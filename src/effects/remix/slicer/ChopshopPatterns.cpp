@@ -109,7 +109,7 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
 
     auto pMenu =
         std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
-                                    0x08000000 | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
+                                    C::kFlagCommand | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
     m_vLibraryUUIDs.assign(1, "");
     for (TEntry const& entry : vEntries) {
