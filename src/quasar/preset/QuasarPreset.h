@@ -776,6 +776,12 @@ public:
 private:
     friend class PerformAssignment;
 
+    // Where parameters lie that always lie in the same place: parameters/PresetValues.cpp
+    struct TPlace;
+    static TPlace const* places();
+    template <class T> T* inPlace(int id, int eType) const; // a ParamType; null: it is none of them
+    TPlace const* const m_pPlaces = places();
+
     std::unique_ptr<ShapeData> m_pShapes; // waves, windows and tables, as they were loaded
 
     // Zones. Lists and groups are made aside and exchanged; the caller frees what it gets back

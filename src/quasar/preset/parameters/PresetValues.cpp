@@ -399,20 +399,19 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
 }
 
 // Parameters that lie in their own place whatever is being edited: by far the most. The engine asks for some hundred of
-// them in each block.
-class CDirectParams
+// them in each block, so what else there is to do stays out of their way.
+struct QuasarPreset::TPlace
 {
-public:
-    struct TPlace
-    {
-        uint16_t m_uIndex = 0; // ParameterIndex
-        uint16_t m_uType = 0;  // ParamType and one; 0: elsewhere
-        bool Is(ParamType eType) const { return m_uType == eType + 1; }
-    };
+    uint16_t m_uIndex = 0; // ParameterIndex
+    uint16_t m_uType = 0;  // ParamType and one; 0: elsewhere
+};
+static constexpr int kPlaces = 12314;
 
-    CDirectParams()
-    {
-        for (int id = 1; id < kCount; ++id) {
+QuasarPreset::TPlace const* QuasarPreset::places()
+{
+    static const std::vector<TPlace> s_vPlaces = [] {
+        std::vector<TPlace> v(kPlaces);
+        for (int id = 1; id < kPlaces; ++id) {
             ParameterInfoRecord const* const p = getParameterInfoRecord(id);
             const bool bElsewhere =
                 IsZoneParam(id) || IsModSlotParam(id) || isParamCommand(id) || (id >= kALoop && id <= kDLoop) ||
@@ -422,60 +421,74 @@ public:
                 effectTypeForLegacyEffectParam(id) != kEffectNone;
             if (p && !bElsewhere && p->currentSourceBaseID == 0 && !(p->flags & kParamOfModulator) &&
                 p->type <= kParamModulated)
-                m_aPlaces[id] = { uint16_t(ParameterIndex(id)), uint16_t(p->type + 1) };
+                v[size_t(id)] = { uint16_t(ParameterIndex(id)), uint16_t(p->type + 1) };
         }
-    }
-    static TPlace Of(int id)
-    {
-        static const CDirectParams s_Direct;
-        return unsigned(id) < kCount ? s_Direct.m_aPlaces[id] : TPlace();
-    }
+        return v;
+    }();
+    return s_vPlaces.data();
+}
 
-private:
-    static constexpr int kCount = 12314;
-    TPlace m_aPlaces[kCount];
-};
+template <class T> inline T* QuasarPreset::inPlace(int id, int eType) const
+{
+    const TPlace place = unsigned(id) < kPlaces ? m_pPlaces[id] : TPlace();
+    return place.m_uType == eType + 1 ? storedAt<T>(place.m_uIndex) : nullptr;
+}
+
+[[gnu::noinline]] static ControlSignal* SignalElsewhere(QuasarPreset& preset, QuasarParamID id)
+{
+    ControlSignal* const pSignal = preset.getCSParamValue(id, false);
+    if (pSignal && pSignal->m_iParamID != id)
+        pSignal->m_iParamID = id;
+    return pSignal;
+}
+
+[[gnu::noinline]] static int IntElsewhere(QuasarPreset& preset, QuasarParamID id)
+{
+    int iValue = 0;
+    return preset.getIntParamValue(id, &iValue) ? iValue : 0;
+}
+
+[[gnu::noinline]] static bool BoolElsewhere(QuasarPreset& preset, QuasarParamID id)
+{
+    bool bValue = false;
+    return preset.getBoolParamValue(id, &bValue) && bValue;
+}
+
+[[gnu::noinline]] static float FloatElsewhere(QuasarPreset& preset, QuasarParamID id)
+{
+    float fValue = 0;
+    return preset.getFloatParamValue(id, &fValue) ? fValue : 0;
+}
 
 ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
 {
-    const auto place = CDirectParams::Of(id);
-    ControlSignal* pSignal = place.Is(kParamModulated) ? storedAt<ControlSignalCSD>(place.m_uIndex) : nullptr;
+    ControlSignal* const pSignal = inPlace<ControlSignalCSD>(id, kParamModulated);
     if (!pSignal)
-        pSignal = getCSParamValue(id, false);
-    if (pSignal && pSignal->m_iParamID != id)
+        return SignalElsewhere(*this, id);
+    if (pSignal->m_iParamID != id)
         pSignal->m_iParamID = id;
     return pSignal;
 }
 
 int QuasarPreset::getIntParamValue(QuasarParamID id)
 {
-    const auto place = CDirectParams::Of(id);
-    if (place.Is(kParamInt))
-        if (int const* p = storedAt<int>(place.m_uIndex))
-            return *p;
-    if (place.Is(kParamBool))
-        if (bool const* p = storedAt<bool>(place.m_uIndex))
-            return *p;
-    int iValue = 0;
-    return getIntParamValue(id, &iValue) ? iValue : 0;
+    if (int const* p = inPlace<int>(id, kParamInt))
+        return *p;
+    if (bool const* p = inPlace<bool>(id, kParamBool))
+        return *p;
+    return IntElsewhere(*this, id);
 }
 
 bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 {
-    if (const auto place = CDirectParams::Of(id); place.Is(kParamBool))
-        if (bool const* p = storedAt<bool>(place.m_uIndex))
-            return *p;
-    bool bValue = false;
-    return getBoolParamValue(id, &bValue) && bValue;
+    bool const* const p = inPlace<bool>(id, kParamBool);
+    return p ? *p : BoolElsewhere(*this, id);
 }
 
 float QuasarPreset::getFloatParamValue(QuasarParamID id)
 {
-    if (const auto place = CDirectParams::Of(id); place.Is(kParamFloat))
-        if (float const* p = storedAt<float>(place.m_uIndex))
-            return *p;
-    float fValue = 0;
-    return getFloatParamValue(id, &fValue) ? fValue : 0;
+    float const* const p = inPlace<float>(id, kParamFloat);
+    return p ? *p : FloatElsewhere(*this, id);
 }
 
 // Defaults
