@@ -136,6 +136,29 @@ static int ModelOf(int type, int version)
     return info.m_model;
 }
 
+bool MMFilter::canJoinSides(const TMMFilterSettings& settings)
+{
+    switch (ModelOf(settings.m_type, settings.m_version)) {
+    case kModelStateVarOld:
+    case kModelMS20Old:
+    case kModelOTAOld:
+    case kModelLadderOld:
+    case kModelLadder:
+    case kModelMS20:
+    case kModelStateVar:
+    case kModelOTA:
+    case kModelSteep:
+    case kModelBee: return true;
+    default: return false;
+    }
+}
+
+void MMFilter::joinSides()
+{
+    if (CCircuitFilter* const pCircuit = m_models->Current().m_circuit)
+        pCircuit->CopyLeftState();
+}
+
 static float DriveOfModel(int model, float drive)
 {
     switch (model) {

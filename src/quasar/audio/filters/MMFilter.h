@@ -31,6 +31,10 @@ public:
     void process(const TMMFilterSettings& settings, float cutoff, float resonance, float drive, float* left,
                  float* right); // right null: mono
 
+    // Of some types, a filter that was mono can go on in stereo: from then on, the right side is what the left one was
+    static bool canJoinSides(const TMMFilterSettings& settings);
+    void joinSides();
+
     // All filters that do the same work at a time, of voices above all, which then run side by side in lanes: the same
     // result as one after another, in a fraction of the time.
     struct TJob

@@ -79,6 +79,7 @@ void QuasarVoice::resetRenderers()
                 aSource[i].reset();
     for (ControlSignalRenderer& renderer : m_aRenderers)
         renderer.reset();
+    std::fill_n(m_aAtRest, kQuasarSources, 0u);
 }
 
 void QuasarVoice::reportControls()
@@ -88,6 +89,7 @@ void QuasarVoice::reportControls()
             renderer.reportAgain();
     for (ControlSignalRenderer& renderer : m_aRenderers)
         renderer.reportAgain();
+    std::fill_n(m_aAtRest, kQuasarSources, 0u);
 }
 
 void QuasarVoice::renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,

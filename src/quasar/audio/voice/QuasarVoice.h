@@ -196,6 +196,7 @@ private:
     // How far a fade to nothing gets in a block
     float killStep() const { return float(kQuasarBlock) / (0.005f * m_fSampleRate); }
     void resetRenderers();
+    void leaveCentre();
     void reportControls(); // with the next block, also those that stand still
     void render(const Context& c, ControlSignalRenderer& renderer, const VoiceSound::Control& control, float* pPoints,
                 bool bMultiply) const
@@ -270,6 +271,8 @@ private:
     // VoiceSources.cpp
     void processSources(const EngineBlock& block, float* pScratch);
     void processAlone(const Context& c, int iSource, ValuePair level);
+    bool isAtRest(const Context& c, int iSource); // a plain source whose controls have arrived
+    void processPlain(const Context& c, int iSource, float fLevel);
     void processMorphed(const Context& c, SourceGroup& group);
     WeightPair morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const;
     void processGroup(const Context& c, SourceGroup& group);
@@ -366,6 +369,7 @@ private:
     std::deque<PresetFollower> m_Followers; // kQuasarModulators; they can't be moved
     float m_aTapLevels[6][kQuasarBlockPoints] = {};
     ControlSignalRenderer m_aSourceRenderers[kQuasarSources][kNumSourceControls], m_aRenderers[kNumVoiceControls];
+    unsigned m_aAtRest[kQuasarSources] = {}; // the sound's number when all controls of a plain source had arrived
     LinearRamp m_aPlayheads[kQuasarSources];
 
     // What the elements play with, each for all four sources. Those that play zones need one for each layer
@@ -399,7 +403,8 @@ private:
     int m_iFormantSource = -1; // whose switches hold; -1: there are no formants in the current source
 
     // Output. Notes begin within a block, so all that they play comes later by that much
-    bool m_bMono = false;
+    bool m_bMono = false;              // only the left side is there
+    bool m_bCentred = false;           // because the right one has been the same since the note began
     int m_iDelay = 0;                  // frames
     float m_aLate[6][2][kQuasarBlock]; // what is left for the next block, for each way out
     unsigned m_uLate = 0;              // a bit for each of them that isn't silent

@@ -64,6 +64,8 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     }
     std::fill_n(m_aPeaks, std::size(m_aPeaks), 0.0f);
     retrigger(block, m_iVelocity, note.m_iOffset, start.m_Steps, start.m_bLegato, false);
+    m_bCentred = !m_bMono && m_fPanOffset == 0.0f; // until it isn't
+    m_bMono |= m_bCentred;
 }
 
 void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset, const NoteSteps& steps, bool bLegato,

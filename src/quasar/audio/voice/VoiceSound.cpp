@@ -2,7 +2,9 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/sources/additive/PartialOscillators.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/voice/BlockGains.h"
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace QuasarAudioLib2 {
@@ -135,17 +137,75 @@ static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source&
         source.m_pGrainWindow = preset.getGranularParams(s);
 }
 
+void VoiceSound::ReadPlain(Source& source)
+{
+    source.m_bPlain = source.m_bVA && !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed &&
+                      !source.m_Filters.IsOn() && source.m_aControls[kSourceWait].m_fStill == 0.0f;
+    float aStills[kNumSourceControls];
+    bool bSame = true;
+    for (SourceControl e : kPlainControls) {
+        aStills[e] = source.m_aControls[e].m_fStill;
+        source.m_bPlain &= !std::isnan(aStills[e]);
+    }
+    if (!source.m_bPlain)
+        return;
+    for (size_t i = 0; i < std::size(kPlainControls); ++i) {
+        float& fLast = source.m_Plain.m_aStills[i];
+        bSame &= fLast == aStills[kPlainControls[i]];
+        fLast = aStills[kPlainControls[i]];
+    }
+    m_uPlain += !bSame;
+
+    const auto Both = [](float f) { return ValuePair{ f, f }; };
+    const float fVolume = aStills[kVAVolume], fLevel = LevelGain(aStills[kSourceVolume]), fPan = aStills[kSourcePan];
+    Source::Plain& plain = source.m_Plain;
+    plain.m_Settings = { .m_pWave = source.m_pWave,
+                         .m_Spread = source.m_Spread,
+                         .m_bWide = source.m_bWide,
+                         .m_Count = Both(1.0f + 15.0f * aStills[kVACount]),
+                         .m_Gain = Both(fVolume * fVolume * fVolume),
+                         .m_Hz = {},
+                         .m_Detune = Both(aStills[kVADetune]),
+                         .m_Symmetry = Both(aStills[kVASymmetry]),
+                         .m_Sync = Both(aStills[kVASync]),
+                         .m_fPhase = aStills[kVAPhase] };
+    if (!source.m_bStereo)
+        plain.m_Settings.m_Spread.m_pPans = nullptr;
+    plain.m_fLevel = fLevel;
+    plain.m_aSides[0] = fLevel * PanGain(1.0f - fPan);
+    plain.m_aSides[1] = fLevel * PanGain(fPan);
+}
+
+bool VoiceSound::IsCentred() const
+{
+    for (const MainFilter& filter : m_aMainFilters)
+        if (filter.m_bOn && !MMFilter::canJoinSides(filter.m_Settings))
+            return false;
+    for (const Source& source : m_aSources)
+        if (source.m_bOn &&
+            (source.m_aControls[kSourcePan].m_fStill != 0.5f ||
+             (source.m_bStereo && !(source.m_bCentred && source.m_aControls[kVACount].m_fStill == 0.0f))))
+            return false;
+    return m_aControls[kVoicePan].m_fStill == 0.5f;
+}
+
 void VoiceSound::Read(QuasarPresetInterface& preset)
 {
     if (m_pPreset != &preset) {
+        const unsigned uPlain = m_uPlain;
         *this = {};
+        m_uPlain = uPlain + 1;
         m_pPreset = &preset;
     }
     m_Use.clear();
     m_bRecordings = false;
     for (int s = 0; s < kQuasarSources; ++s) {
-        ReadSource(preset, s, m_aSources[s], m_Use);
-        m_bRecordings |= m_aSources[s].m_bOn && m_aSources[s].HasRecording();
+        Source& source = m_aSources[s];
+        ReadSource(preset, s, source, m_Use);
+        if (!source.m_bOn)
+            continue;
+        ReadPlain(source);
+        m_bRecordings |= source.HasRecording();
     }
     for (int i = 0; i < kNumVoiceControls; ++i) {
         ReadControl(preset, kVoiceParams[i], m_aControls[i]);
@@ -172,6 +232,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
                                   preset.getIntParamValue(i ? kF2Ver : kF1Ver), !preset.isMobixFilterOversamplingOff(),
                                   preset.getBoolParamValue(i ? kF2Fat : kF1Fat) ? kSaturationFat : kSaturationDefault };
     }
+    m_bCentred = IsCentred();
     m_bClipFilters = preset.getLegClip();
     const auto Most = [](int iLimit, int iAll) { return iLimit > 0 ? std::min(iLimit, iAll) : iAll; };
     m_iMaxPartials = Most(preset.getMobixAdditiveMaxPartials(), PartialRow::kMost);

@@ -154,6 +154,15 @@ struct VoiceSound
             AdditiveEffectType m_aEffects[3]; // none: switched off
         };
         Additive m_Additive;
+        // An oscillator element alone, none of whose controls is modulated: what voices play where these rest
+        struct Plain
+        {
+            VAVoice::Settings m_Settings; // but for the pitch
+            float m_fLevel, m_aSides[2];  // gains in mono and stereo, without the source's level on the morph pad
+            float m_aStills[12];          // of the controls that all this is made of
+        };
+        bool m_bPlain = false;
+        Plain m_Plain;
         bool m_bFormants, m_bVowels; // partials and spectra have their formants moved, or others put in
 
         bool HasFormants() const { return (m_bFormants | m_bVowels) && (m_bAdditive | m_bSpectral); }
@@ -162,6 +171,13 @@ struct VoiceSound
     };
 
     void Read(QuasarPresetInterface& preset);
+    void ReadPlain(Source& source);
+    bool IsCentred() const;
+    // Controls that an oscillator element and its source have
+    static constexpr SourceControl kPlainControls[] = {
+        kSourceVolume, kSourcePan, kSourceTuneCoarse, kSourceTuneFine, kSourceSend, kSourceWait,
+        kVAVolume,     kVACount,   kVADetune,         kVASymmetry,     kVASync,     kVAPhase,
+    };
     void Forget() { m_pPreset = nullptr; } // another one may come
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
     float NoteHz(float fNote) const // 0 to 127
@@ -173,6 +189,8 @@ struct VoiceSound
 
     QuasarPresetInterface* m_pPreset = nullptr;
     Source m_aSources[kQuasarSources];
+    unsigned m_uPlain = 1;      // another number as soon as a control of a plain source has another value
+    bool m_bCentred;            // both sides of all voices are the same, unless a voice has a place of its own
     bool m_bRecordings = false; // some of them play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129

@@ -29,6 +29,8 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     const VoiceSound& sound = c.m_Sound;
     m_pScratch = pScratch;
     m_uFilled = 0;
+    if (m_bCentred && !sound.m_bCentred)
+        leaveCentre();
     std::fill_n(m_aPeaks + 2, kQuasarSources, 0.0f);
     advanceModulators(c);
     computePitch(c);
@@ -69,8 +71,60 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
             processAlone(c, s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) });
 }
 
+// Controls have been where they are since the note began, so without a glide the right side begins as the left one
+void QuasarVoice::leaveCentre()
+{
+    m_bCentred = m_bMono = false;
+    for (MMFilter& filter : m_aMainFilters)
+        filter.joinSides();
+}
+
+bool QuasarVoice::isAtRest(const Context& c, int iSource)
+{
+    const VoiceSound::Source& source = c.m_Sound.m_aSources[iSource];
+    if (!source.m_bPlain || m_aAtRest[iSource] == c.m_Sound.m_uPlain)
+        return source.m_bPlain;
+    for (SourceControl e : VoiceSound::kPlainControls)
+        if (!m_aSourceRenderers[iSource][e].isSettledAt(source.m_aControls[e].m_fStill))
+            return false;
+    m_aAtRest[iSource] = c.m_Sound.m_uPlain;
+    return true;
+}
+
+// The same as processGroup, where nothing but the pitch may move
+void QuasarVoice::processPlain(const Context& c, int iSource, float fLevel)
+{
+    const VoiceSound::Source& source = c.m_Sound.m_aSources[iSource];
+    const VoiceSound::Source::Plain& plain = source.m_Plain;
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
+        m_aZones[iLayer][iSource].m_bStarted = true;
+    const ActiveZone& zone = m_aZones[m_aZones[0][iSource].IsOn() ? 0 : 1][iSource];
+    FillPoints(m_aFineTune, source.m_aControls[kSourceTuneFine].m_fStill);
+    FillPoints(m_aCoarseTune, source.m_aControls[kSourceTuneCoarse].m_fStill);
+    const float fNote = sourceNote(zone, source.m_iKeyTrack, 0, 0.0f);
+    const float fNoteEnd = sourceNote(zone, source.m_iKeyTrack, 4, 0.0f);
+    const float fHz = c.m_Sound.NoteHz(fNote);
+
+    VAVoice::Settings settings = plain.m_Settings;
+    settings.m_Hz = { fHz, fNoteEnd == fNote ? fHz : c.m_Sound.NoteHz(fNoteEnd) };
+    settings.m_Gain = settings.m_Gain * killGain(iSource);
+    for (int i = 0; i < 2; ++i)
+        settings.m_aSides[i] = fLevel * (m_bMono ? plain.m_fLevel : plain.m_aSides[i]);
+    clear(kBusSum);
+    m_Analog.processOscillators(iSource, settings, Left(kBusSum), m_bMono ? nullptr : Right(kBusSum),
+                                c.m_Block.m_Random);
+    m_uFilled |= 1u << kBusSum;
+    advanceZoneFades(iSource);
+    meter(c, 2 + iSource, kBusSum);
+    followBus(c, iSource, kBusSum);
+    const float fSend = source.m_aControls[kSourceSend].m_fStill;
+    routeSum(source.m_iRouting, { fSend, fSend });
+}
+
 void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
 {
+    if (level.m_fStart == level.m_fEnd && isAtRest(c, iSource))
+        return processPlain(c, iSource, level.m_fStart * kLevelOfMany);
     SourceGroup group;
     group.m_Members.Add(iSource);
     group.m_Level = level * kLevelOfMany;

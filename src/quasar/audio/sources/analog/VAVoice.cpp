@@ -213,11 +213,11 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
                 pOut[k] += aValues[k] * (fGain + float(k) * fStep);
         };
         if (!pRight) {
-            Add(pLeft, 1.0f);
+            Add(pLeft, settings.m_aSides[0]);
         } else {
             const float fPan = settings.m_Spread.m_pPans ? settings.m_Spread.m_pPans[i] : 0.5f;
-            Add(pLeft, 2.0f * (1.0f - fPan));
-            Add(pRight, 2.0f * fPan);
+            Add(pLeft, 2.0f * (1.0f - fPan) * settings.m_aSides[0]);
+            Add(pRight, 2.0f * fPan * settings.m_aSides[1]);
         }
     }
 }

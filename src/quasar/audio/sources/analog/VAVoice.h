@@ -29,6 +29,7 @@ public:
         ValuePair m_Hz;
         ValuePair m_Detune, m_Symmetry = { 0.5f, 0.5f }, m_Sync; // 0 to 1
         float m_fPhase = 1.0f;                                   // at the start; 1: anywhere
+        float m_aSides[2] = { 1.0f, 1.0f };                      // gains of left and right, behind the first one
     };
 
     void reset(float fSampleRate, const NoiseTable* pNoises, VXRandomnessSource& random); // for the next note
