@@ -1,4 +1,5 @@
 #include "quasar/audio/signals/ControlSignalRenderer.h"
+#include "platform/Lanes.h"
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
@@ -115,29 +116,62 @@ static void RenderDepth(const ModSources& sources, const ControlSignalCSD1& sign
         pPoints[k] = std::clamp(pPoints[k], 0.0f, 1.0f);
 }
 
+// A slot whose depth is modulated, too, or that has a map
+[[gnu::noinline]] static void ModulateThrough(const ModSources& sources, const ModSlot& slot,
+                                              const ControlSignalCSD1& depth, float* pPoints, bool bMultiply)
+{
+    const SlotSource source(sources, slot);
+    float aDepths[kPoints];
+    RenderDepth(sources, depth, aDepths);
+    if (!bMultiply) {
+        for (int k = 0; k < kPoints; ++k)
+            pPoints[k] += 2 * (aDepths[k] - 0.5f) * source[k];
+        return;
+    }
+    const bool bPositive = aDepths[2] > 0.5f;
+    for (int k = 0; k < kPoints; ++k) {
+        const float fDepth = std::abs(2 * (aDepths[k] - 0.5f));
+        const float fFactor = source.From0To1(k);
+        pPoints[k] *= (bPositive ? fFactor : 1 - fFactor) * fDepth + (1 - fDepth);
+    }
+}
+
 void ControlSignalRenderer::addModulatorValues(const ModSources& sources, const ControlSignal& signal, float* pPoints,
                                                bool bMultiply)
 {
     if (!signal.m_uNumModulators)
         return;
     const auto& data = *static_cast<const ControlSignalCSD&>(signal).modData(); // all parameters are of this class
+    TFloat4 vFirst = Load4(pPoints);
+    float fLast = pPoints[4];
     for (int n = 0; n < signal.m_uNumModulators; ++n) {
-        if (!data.m_aSlots[n].IsUsed())
+        const ModSlot& slot = data.m_aSlots[n];
+        const ControlSignalCSD1& depth = data.m_aDepths[n];
+        if (!slot.IsUsed())
             continue;
-        const SlotSource source(sources, data.m_aSlots[n]);
-        float aDepths[kPoints];
-        RenderDepth(sources, data.m_aDepths[n], aDepths);
+        if (depth.m_uNumModulators || slot.m_uOption) {
+            Store4(pPoints, vFirst);
+            pPoints[4] = fLast;
+            ModulateThrough(sources, slot, depth, pPoints, bMultiply);
+            vFirst = Load4(pPoints);
+            fLast = pPoints[4];
+            continue;
+        }
+        const float* const p = sources.m_ppValues[slot.m_uSelector] + slot.m_uID * kPoints;
+        const float fTwice = 2 * (depth.m_fValue - 0.5f);
         if (!bMultiply) {
-            for (int k = 0; k < kPoints; ++k)
-                pPoints[k] += 2 * (aDepths[k] - 0.5f) * source[k];
+            vFirst += fTwice * Load4(p);
+            fLast += fTwice * p[4];
             continue;
         }
-        const bool bPositive = aDepths[2] > 0.5f;
-        for (int k = 0; k < kPoints; ++k) {
-            const float fDepth = std::abs(2 * (aDepths[k] - 0.5f));
-            const float fFactor = source.From0To1(k);
-            pPoints[k] *= (bPositive ? fFactor : 1 - fFactor) * fDepth + (1 - fDepth);
-        }
+        // 1 where the modulator is at its top or, with a negative depth, at its bottom
+        const bool bBipolar =
+            isModBiPolar(ModType(slot.m_uSelector), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar);
+        const float fTop = bBipolar ? 0.5f : 1.0f, fEnd = 1 - fTwice * (fTwice > 0 ? fTop : fTop - 1);
+        vFirst *= fTwice * Load4(p) + fEnd;
+        fLast *= fTwice * p[4] + fEnd;
     }
+    Store4(pPoints, vFirst);
+    pPoints[4] = fLast;
 }
 }

@@ -12,9 +12,9 @@ static float SixthPower(float f)
 
 float ModulatorSeconds(float fValue) { return 19.875f * SixthPower(fValue) + 0.125f * fValue; }
 
-static float Seconds(const ModSources& sources, float fValue, bool bSynced, float fTempo)
+static float Seconds(QuasarPresetInterface& preset, float fValue, bool bSynced, float fTempo)
 {
-    return bSynced ? sources.m_Preset.convertParamToAhdsrLfoTimeWithSync(fValue, fTempo) : ModulatorSeconds(fValue);
+    return bSynced ? preset.convertParamToAhdsrLfoTimeWithSync(fValue, fTempo) : ModulatorSeconds(fValue);
 }
 
 void PresetLfo::trigger(const ModSources& sources, int i, float fTempo, bool bReport, VXRandomnessSource& random)
@@ -24,7 +24,7 @@ void PresetLfo::trigger(const ModSources& sources, int i, float fTempo, bool bRe
     m_Phase.reset();
     const float fPhase = m_Phase.getEndValue(sources, *preset.getLfoPhase(i), bReport);
     const float fDelay = m_Delay.getEndValue(sources, *preset.getLfoDelay(i), bReport);
-    m_Lfo.trigger(fPhase, Seconds(sources, fDelay, preset.isLfoSynced(i), fTempo), preset.getLfoShapeMode(i), random);
+    m_Lfo.trigger(fPhase, Seconds(preset, fDelay, preset.isLfoSynced(i), fTempo), preset.getLfoShapeMode(i), random);
 }
 
 void PresetLfo::advance(const ModSources& sources, int i, float fTempo, double dSongPosition, bool bReport,
@@ -42,27 +42,51 @@ void PresetLfo::advance(const ModSources& sources, int i, float fTempo, double d
         if (preset.getLfoTrigger(i)) // no note restarts it: it is where the song is
             m_Lfo.setPhase(QuasarLfo::computePhaseFromPpq(dSongPosition, fBeats), eMode);
     }
-    m_Lfo.advance(sources.m_fSampleRate, eMode, sources.m_pLfoBipolar[i], Seconds(sources, fAttack, bSynced, fTempo),
+    m_Lfo.advance(sources.m_fSampleRate, eMode, sources.m_pLfoBipolar[i], Seconds(preset, fAttack, bSynced, fTempo),
                   fHz, preset.getLfoWaveform(i), pPoints, random);
+}
+
+// From the values of its five controls
+static Ahdsr::Settings AhdsrSettings(QuasarPresetInterface& preset, int i, const float* pValues, bool bSynced,
+                                     float fTempo)
+{
+    const auto seconds = [&](float fValue) { return Seconds(preset, fValue, bSynced, fTempo); };
+    return { .m_fAttack = seconds(pValues[0]),
+             .m_fHold = seconds(pValues[1]),
+             .m_fDecay = seconds(pValues[2]),
+             .m_fSustain = pValues[3],
+             .m_fRelease = seconds(pValues[4]),
+             .m_eAttackShape = preset.getAhdsrAttackShape(i),
+             .m_eDecayShape = preset.getAhdsrDecayShape(i),
+             .m_eReleaseShape = preset.getAhdsrReleaseShape(i) };
+}
+
+void StillAhdsr::Read(QuasarPresetInterface& preset, int i, float fTempo)
+{
+    const ControlSignal* const apSignals[5] = { preset.getAhdsrAttack(i), preset.getAhdsrHold(i),
+                                                preset.getAhdsrDecay(i), preset.getAhdsrSustain(i),
+                                                preset.getAhdsrRelease(i) };
+    m_bStill = std::none_of(std::begin(apSignals), std::end(apSignals),
+                            [](const ControlSignal* p) { return p->m_uNumModulators > 0; });
+    if (!m_bStill)
+        return;
+    for (int k = 0; k < 5; ++k)
+        m_aStills[k] = apSignals[k]->m_fValue;
+    m_bSynced = preset.isAhdsrSynced(i);
+    m_Settings = AhdsrSettings(preset, i, m_aStills, m_bSynced, fTempo);
 }
 
 void PresetAhdsr::advance(const ModSources& sources, int i, float fTempo, bool bReport, float* pPoints)
 {
     QuasarPresetInterface& preset = sources.m_Preset;
+    const float aValues[5] = { m_Attack.getEndValue(sources, *preset.getAhdsrAttack(i), bReport),
+                               m_Hold.getEndValue(sources, *preset.getAhdsrHold(i), bReport),
+                               m_Decay.getEndValue(sources, *preset.getAhdsrDecay(i), bReport),
+                               m_Sustain.getEndValue(sources, *preset.getAhdsrSustain(i), bReport),
+                               m_Release.getEndValue(sources, *preset.getAhdsrRelease(i), bReport) };
     const bool bSynced = preset.isAhdsrSynced(i);
-    const auto seconds = [&](ControlSignalRenderer& renderer, ControlSignal* pSignal) {
-        return Seconds(sources, renderer.getEndValue(sources, *pSignal, bReport), bSynced, fTempo);
-    };
-    const Ahdsr::Settings settings = { .m_fAttack = seconds(m_Attack, preset.getAhdsrAttack(i)),
-                                       .m_fHold = seconds(m_Hold, preset.getAhdsrHold(i)),
-                                       .m_fDecay = seconds(m_Decay, preset.getAhdsrDecay(i)),
-                                       .m_fSustain =
-                                           m_Sustain.getEndValue(sources, *preset.getAhdsrSustain(i), bReport),
-                                       .m_fRelease = seconds(m_Release, preset.getAhdsrRelease(i)),
-                                       .m_eAttackShape = preset.getAhdsrAttackShape(i),
-                                       .m_eDecayShape = preset.getAhdsrDecayShape(i),
-                                       .m_eReleaseShape = preset.getAhdsrReleaseShape(i) };
-    m_Ahdsr.advance(sources.m_fSampleRate, fTempo, bSynced, settings, pPoints);
+    m_Ahdsr.advance(sources.m_fSampleRate, fTempo, bSynced, AhdsrSettings(preset, i, aValues, bSynced, fTempo),
+                    pPoints);
 }
 
 void PresetMseg::advance(const ModSources& sources, int i, float fTempo, float* pPoints)

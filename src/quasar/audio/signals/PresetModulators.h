@@ -23,9 +23,29 @@ struct PresetLfo
     ControlSignalRenderer m_Rate, m_Delay, m_Attack, m_Phase;
 };
 
+// What the settings of an envelope amount to where they rest, for all voices at once
+struct StillAhdsr
+{
+    void Read(QuasarPresetInterface& preset, int i, float fTempo);
+
+    bool m_bStill = false; // nothing modulates them
+    float m_aStills[5];
+    bool m_bSynced;
+    Ahdsr::Settings m_Settings;
+};
+
 struct PresetAhdsr
 {
     void advance(const ModSources& sources, int i, float fTempo, bool bReport, float* pPoints);
+    void advance(const ModSources& sources, int i, float fTempo, bool bReport, float* pPoints, const StillAhdsr& still)
+    {
+        const float* const p = still.m_aStills;
+        if (still.m_bStill && m_Attack.isSettledAt(p[0]) && m_Hold.isSettledAt(p[1]) && m_Decay.isSettledAt(p[2]) &&
+            m_Sustain.isSettledAt(p[3]) && m_Release.isSettledAt(p[4]))
+            m_Ahdsr.advance(sources.m_fSampleRate, fTempo, still.m_bSynced, still.m_Settings, pPoints);
+        else
+            advance(sources, i, fTempo, bReport, pPoints);
+    }
 
     Ahdsr m_Ahdsr;
     ControlSignalRenderer m_Attack, m_Hold, m_Decay, m_Sustain, m_Release;

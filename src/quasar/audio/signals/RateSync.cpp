@@ -58,15 +58,4 @@ int getMaxModId(ModType eType)
     static_assert(std::size(kHighest) == kNumModTypes);
     return eType >= 0 && eType < kNumModTypes ? kHighest[eType] : 0;
 }
-
-bool isModBiPolar(ModType eType, int iSource, bool const* pLfoBipolar, bool const* pMidiBipolar)
-{
-    constexpr unsigned kNoteProperties = 0x0c008006; // key following and pitch bend
-    switch (eType) {
-    case kModLfo: return pLfoBipolar[iSource];
-    case kModNoteProperty: return iSource >= 0 && iSource < 28 && kNoteProperties >> iSource & 1;
-    case kModMidi: return pMidiBipolar[iSource];
-    default: return false;
-    }
-}
 }

@@ -19,5 +19,14 @@ int getClosestRateSyncTableIndex(RateSyncTableType eType, float fBeats);
 
 namespace QuasarAudioLib2 {
 int getMaxModId(ModType eType); // highest index of a source of this kind
-bool isModBiPolar(ModType eType, int iSource, bool const* pLfoBipolar, bool const* pMidiBipolar);
+inline bool isModBiPolar(ModType eType, int iSource, bool const* pLfoBipolar, bool const* pMidiBipolar)
+{
+    constexpr unsigned kNoteProperties = 0x0c008006; // key following and pitch bend
+    switch (eType) {
+    case kModLfo: return pLfoBipolar[iSource];
+    case kModNoteProperty: return iSource >= 0 && iSource < 28 && kNoteProperties >> iSource & 1;
+    case kModMidi: return pMidiBipolar[iSource];
+    default: return false;
+    }
+}
 }

@@ -54,4 +54,13 @@ inline void MulAddPoints(const float* pIn, const float* pPoints, float* pOut)
 {
     ForPoints(pPoints, [=](int i, TFloat8 vGain) { Store8(pOut + i, Load8(pOut + i) + Load8(pIn + i) * vGain); });
 }
+
+inline void MulAddPoints(const float* pIn, const float* pPoints, float* pLeft, float* pRight) // the same to both
+{
+    ForPoints(pPoints, [=](int i, TFloat8 vGain) {
+        const TFloat8 v = Load8(pIn + i) * vGain;
+        Store8(pLeft + i, Load8(pLeft + i) + v);
+        Store8(pRight + i, Load8(pRight + i) + v);
+    });
+}
 }

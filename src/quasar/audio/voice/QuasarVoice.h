@@ -335,7 +335,18 @@ private:
     float* Left(int iBus) { return m_pScratch + 2 * m_aPlaces[iBus] * kQuasarBlock; }
     float* Right(int iBus) { return Left(iBus) + kQuasarBlock; }
     void clear(int iBus);
-    void mix(int iFrom, int iTo, ValuePair gain);                   // what is taken whole isn't there any more
+    void mix(int iFrom, int iTo, ValuePair gain) // what is taken whole isn't there any more
+    {
+        if (gain == ValuePair{ 0.0f, 0.0f })
+            return;
+        const bool bFirst = !isFilled(iTo);
+        m_uFilled |= 1u << iTo;
+        if (bFirst && gain == ValuePair{ 1.0f, 1.0f })
+            std::swap(m_aPlaces[iFrom], m_aPlaces[iTo]);
+        else
+            mixFrames(iFrom, iTo, gain, bFirst);
+    }
+    void mixFrames(int iFrom, int iTo, ValuePair gain, bool bFirst);
     bool isFilled(int iBus) const { return m_uFilled >> iBus & 1; } // by mix; else it may hold anything
 
     VoiceShared& m_Shared;

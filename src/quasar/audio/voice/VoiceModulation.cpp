@@ -68,7 +68,8 @@ void QuasarVoice::advanceModulators(const Context& c)
                                  m_bDisplayed && i == sound.m_iShownSequencer, p);
     });
     Advance(kModAhdsr, sound.m_iAhdsrs, &QuasarPresetInterface::getAhdsrTrigger, [&](int i, float* p) {
-        m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p);
+        m_aAhdsrs[i].advance(c.m_Mods, i, block.m_fTempo, m_bDisplayed && i == sound.m_iShownAhdsr, p,
+                             sound.m_aStillAhdsrs[i]);
     });
     Advance(kModLfo, sound.m_iLfos, &QuasarPresetInterface::getLfoTrigger, [&](int i, float* p) {
         m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition, m_bDisplayed && i == sound.m_iShownLfo,
@@ -100,7 +101,16 @@ void QuasarVoice::computePitch(const Context& c)
     const float* const pOwn = block.BendOf(m_iChannel);
     const float fOwnRange = 2.0f * float(block.BendRangeOf(m_iChannel));
 
+    const auto Rests = [&](VoiceControl e) { return m_aRenderers[e].isSettledAt(c.m_Sound.m_aControls[e].m_fStill); };
+    const bool bRests = Rests(kVoiceTuneFine) && Rests(kVoiceTuneCoarse) && !isGliding() && m_fKeyBend == fFrom &&
+                        pCommon[0] == pCommon[4] && pOwn[0] == pOwn[4];
     for (int k = 0; k < kPoints; ++k) {
+        if (k > 0 && bRests) {
+            m_aTune[k] = m_aTune[0];
+            m_aKey[k] = m_aKey[0];
+            m_aBentKey[k] = m_aBentKey[0];
+            continue;
+        }
         m_aTune[k] = 2.0f * (aFine[k] - 0.5f) + 96.0f * (aCoarse[k] - 0.5f);
         m_aKey[k] = m_Pitch.At(m_dTime + double(16.0f * float(k) / m_fSampleRate)) + m_aTune[k];
         m_aBentKey[k] = m_aKey[k] + fFrom + 0.25f * float(k) * (m_fKeyBend - fFrom) +

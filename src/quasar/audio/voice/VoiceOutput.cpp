@@ -17,16 +17,8 @@ static constexpr float kSilence = 3e-5f; // of the volume control; a released vo
 
 void QuasarVoice::clear(int iBus) { std::fill_n(Left(iBus), m_bMono ? kQuasarBlock : 2 * kQuasarBlock, 0.0f); }
 
-void QuasarVoice::mix(int iFrom, int iTo, ValuePair gain)
+void QuasarVoice::mixFrames(int iFrom, int iTo, ValuePair gain, bool bFirst)
 {
-    if (gain == ValuePair{ 0.0f, 0.0f })
-        return;
-    const bool bFirst = !isFilled(iTo);
-    m_uFilled |= 1u << iTo;
-    if (bFirst && gain == ValuePair{ 1.0f, 1.0f }) {
-        std::swap(m_aPlaces[iFrom], m_aPlaces[iTo]);
-        return;
-    }
     const float fStep = (gain.m_fEnd - gain.m_fStart) / float(kQuasarBlock);
     for (int c = 0; c < (m_bMono ? 1 : 2); ++c) {
         const float* const pIn = Left(iFrom) + c * kQuasarBlock;
@@ -137,6 +129,11 @@ void QuasarVoice::addOutput(const EngineBlock& block, const float* pLeftPoints, 
         if (!bFilled && !bLate)
             continue;
         float* const pRack = block.m_pBuses + 2 * (iWay - 1) * kQuasarBlock;
+        if (m_bMono && m_iDelay == 0) {
+            MulAddPoints(Left(kFrom[iWay]), pLeftPoints, iWay ? pRack : block.m_pLeft,
+                         iWay ? pRack + kQuasarBlock : block.m_pRight);
+            continue;
+        }
         for (int c = 0; c < 2; ++c) {
             float* const pOut = iWay ? pRack + c * kQuasarBlock : c ? block.m_pRight : block.m_pLeft;
             float* const pIn = Left(kFrom[iWay]) + (m_bMono ? 0 : c * kQuasarBlock);

@@ -189,7 +189,7 @@ bool VoiceSound::IsCentred() const
     return m_aControls[kVoicePan].m_fStill == 0.5f;
 }
 
-void VoiceSound::Read(QuasarPresetInterface& preset)
+void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
 {
     if (m_pPreset != &preset) {
         const unsigned uPlain = m_uPlain;
@@ -262,6 +262,11 @@ void VoiceSound::Read(QuasarPresetInterface& preset)
         if (iHeard < kHearsModulators) // the engine has the others
             m_aFollowers[iHeard < 0 ? int(kHearsModulators) : iHeard] |= 1u << i;
     }
+    for (int i = 0; i < m_iAhdsrs; ++i)
+        if (m_Use.isUsed(kModAhdsr, i))
+            m_aStillAhdsrs[i].Read(preset, i, fTempo);
+        else
+            m_aStillAhdsrs[i].m_bStill = false;
     m_uControllers = 0;
     for (size_t i = 0; i < std::size(kControllers); ++i)
         m_uControllers |= unsigned(m_Use.isUsed(kControllers[i].m_eType, kControllers[i].m_iID)) << i;

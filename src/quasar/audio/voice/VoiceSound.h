@@ -2,6 +2,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/filters/SourceFilters.h"
+#include "quasar/audio/signals/PresetModulators.h"
 #include "quasar/audio/sources/analog/VAVoice.h"
 #include "quasar/audio/voice/ModulatorUse.h"
 
@@ -170,7 +171,7 @@ struct VoiceSound
         bool IsAnalog() const { return m_bVA | m_bNoise; }
     };
 
-    void Read(QuasarPresetInterface& preset);
+    void Read(QuasarPresetInterface& preset, float fTempo);
     void ReadPlain(Source& source);
     bool IsCentred() const;
     // Controls that an oscillator element and its source have
@@ -214,6 +215,7 @@ struct VoiceSound
     unsigned m_uControllers;                                              // a bit for each that is used
     int m_aBendsUp[kQuasarSources + 1], m_aBendsDown[kQuasarSources + 1]; // semitones: of all sources, then of each
     int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers;
+    StillAhdsr m_aStillAhdsrs[kQuasarModulators]; // of those that are used
     // A bit for each follower that is used, by what it hears: sources A to D, main filters, other modulators
     static constexpr int kHearsModulators = 6;
     unsigned m_aFollowers[kHearsModulators + 1];

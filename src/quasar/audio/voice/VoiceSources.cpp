@@ -17,7 +17,7 @@ void QuasarVoice::processSources(const EngineBlock& block, QuasarVoice* const* p
     if (!iVoices)
         return;
     VoiceShared& shared = ppVoices[0]->m_Shared;
-    shared.m_Sound.Read(block.m_Preset);
+    shared.m_Sound.Read(block.m_Preset, block.m_fTempo);
     shared.m_XFades.reset();
     for (int i = 0; i < iVoices; ++i)
         ppVoices[i]->processSources(block, pScratch + i * kVoiceScratch);
