@@ -13,12 +13,16 @@ __KolxString const* const kTumbleFxState = new __KolxString("QuiltworkTumbleFxSt
 static constexpr struct
 {
     long m_lOld, m_lNew;
-} kLegacyParams[] = {
-    { 456, 2003 }, { 457, 2001 }, { 458, 2002 }, { 459, 2006 }, { 460, 2004 }, { 461, 2005 }, { 462, 2009 },
-    { 463, 2007 }, { 464, 2008 }, { 465, 2012 }, { 466, 2010 }, { 467, 2011 }, { 468, 2015 }, { 469, 2013 },
-    { 470, 2014 }, { 471, 2018 }, { 472, 2016 }, { 473, 2017 }, { 289, 2019 }, { 290, 2020 }, { 291, 2021 },
-    { 292, 2022 }, { 293, 2023 }, { 294, 2024 }, { 295, 2025 }, { 296, 2026 }, { 297, 2027 }, { 298, 2028 },
-};
+} kLegacyParams[] = { { 456, kPlayedFilterOn },      { 457, kPlayedFilterCutoff }, { 458, kPlayedFilterResonance },
+                      { 459, kPlayedWobbleOn },      { 460, kPlayedWobbleRate },   { 461, kPlayedWobbleDepth },
+                      { 462, kPlayedOrbitOn },       { 463, kPlayedOrbitRate },    { 464, kPlayedOrbitDepth },
+                      { 465, kPlayedRepeaterOn },    { 466, kPlayedRepeaterRate }, { 467, kPlayedRepeaterMix },
+                      { 468, kPlayedReverbOn },      { 469, kPlayedReverbTime },   { 470, kPlayedReverbMix },
+                      { 471, kPlayedDelayOn },       { 472, kPlayedDelayRate },    { 473, kPlayedDelayFeedback },
+                      { 289, kPlayedGaterRate },     { 290, kPlayedGaterOn },      { 291, kPlayedDownsamplerFrequency },
+                      { 292, kPlayedDownsamplerOn }, { 293, kPlayedReverseRate },  { 294, kPlayedReverseOn },
+                      { 295, kPlayedScratcherRate }, { 296, kPlayedScratcherOn },  { 297, kPlayedTapeStopSpeed },
+                      { 298, kPlayedTapeStopOn } };
 
 bool CLiveRemixerShell::CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions)
 {

@@ -1,6 +1,7 @@
 #include "instruments/clavinet/Clavinet.h"
 #include "dsp/oscillators/modulation/Router.h"
 #include "framework/Smoothing.h"
+#include "instruments/clavinet/ClavinetParams.h"
 #include <algorithm>
 #include <cmath>
 
@@ -105,13 +106,13 @@ void CClavinetBackplane::SetControllers(long lDamper, long lWah)
 void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
 {
     if (lController == m_lWahController)
-        m_pSynth->MidiChangedCtrl(CClavinet::kPedalParam, fValue);
+        m_pSynth->MidiChangedCtrl(ClavinetParam::kPedal, fValue);
     if (lController != m_lDamperController)
         return;
     const float fDamper = lController == kVelocity ? 1.0f - fValue : fValue;
     if (lController == kVelocity) // it counts for the note that comes with it
         m_fDamperGoal = fDamper;
-    m_pSynth->MidiChangedCtrl(CClavinet::kDamperParam, fDamper);
+    m_pSynth->MidiChangedCtrl(ClavinetParam::kDamper, fDamper);
 }
 
 void CClavinetBackplane::Glide(long lFrames)

@@ -72,7 +72,6 @@ private:
 class CClavinet final : public CSynth
 {
 public:
-    static constexpr long kDamperParam = 8, kPedalParam = 48; // what controllers move
     enum EEffect : int { kWah, kModulation, kCompressor, kDistortion, kNumEffects };
     enum EModulation : int { kChorus = 1, kFlanger, kPhaser };
 

@@ -1,11 +1,13 @@
 #include "instruments/clavinet/ClavinetSettings.h"
+#include "instruments/clavinet/ClavinetParams.h"
 #include <cstring>
+
+using namespace ClavinetParam;
 
 namespace clavinet {
 
 static constexpr uint32_t kConverted = 0x58585844, kPreset = 0x50505354; // "DXXX", 'PPST'
 static constexpr long kHeader = long(sizeof(tSetHeader));
-static constexpr int kCount = 66;
 
 bool HasMark(void const* pBlob, uint32_t uMark)
 {
@@ -58,38 +60,39 @@ std::vector<char> ConvertOldSetting(void const* pBlob, int iSubType)
             std::memcpy(&f, static_cast<char const*>(pBlob) + kHeader + 4 * i, 4);
         return f;
     };
-    float af[kCount] = {};
+    float af[kNumParams] = {};
     af[0] = af[45] = af[63] = 1e30f; // belong to no parameter
     // New index, old index, how many follow in the same order
-    static constexpr int kMoved[][3] = { { 2, 1, 10 },  { 13, 44, 1 }, { 14, 11, 6 }, { 21, 17, 7 },
-                                         { 32, 25, 6 }, { 39, 31, 4 }, { 46, 37, 2 }, { 48, 45, 1 },
-                                         { 49, 39, 1 }, { 51, 40, 2 }, { 54, 42, 2 } };
+    static constexpr int kMoved[][3] = {
+        { kVoices, 1, 10 }, { kPage, 44, 1 }, { kShape, 11, 6 }, { kTensionMod, 17, 7 }, { kPickupStereo, 25, 6 },
+        { kBrilliant, 31, 4 }, { kWahRange, 37, 2 }, { kPedal, 45, 1 }, { kEnvDepth, 39, 1 }, { kDistGain, 40, 2 },
+        { kModIntensity, 42, 2 }
+    };
     for (auto const [iNew, iOld, iLength] : kMoved)
         for (int i = 0; i < iLength; ++i)
             af[iNew + i] = old(iOld + i);
-    af[12] = old(47, 1.0f);
+    af[kVelocityCurve] = old(47, 1.0f);
     const int iPickups = int(old(24)) & 3;
-    af[29] = float(iPickups);
-    af[30] = float(iPickups & 1);
-    af[31] = float(iPickups >> 1);
+    af[kPickupMode] = float(iPickups);
+    af[kPickupAB] = float(iPickups & 1);
+    af[kPickupCD] = float(iPickups >> 1);
     static constexpr float kOrders[] = { 720, 1672, 538, 209, 90, 1665 };
     const float fOrder = old(35) + 0.5f;
-    af[44] = fOrder >= 0.0f && fOrder < 6.0f ? kOrders[int(fOrder)] : 720.0f;
-    af[50] = old(46);
-    af[53] = old(48, 3.0f);
-    af[56] = old(49);
+    af[kOrder] = fOrder >= 0.0f && fOrder < 6.0f ? kOrders[int(fOrder)] : 720.0f;
+    af[kCompRatio] = old(46);
+    af[kModMode] = old(48, 3.0f);
+    af[kBypass] = old(49);
     const float fWah = old(36); // below 0: off
-    af[57] = fWah >= 0.0f ? 1.0f : 0.0f;
-    af[58] = old(40) > 0.0f ? 1.0f : 0.0f;
-    af[59] = old(46) > 1.0f ? 1.0f : 0.0f;
-    af[60] = 1.0f;
-    af[62] = fWah >= 0.0f ? fWah : iSubType != 0 || int8_t(header.subType) > 0 ? 3.0f : 6.0f;
-    af[64] = -1.0f;
-    af[65] = 48.0f;
+    af[kWahOn] = fWah >= 0.0f ? 1.0f : 0.0f;
+    af[kDistOn] = old(40) > 0.0f ? 1.0f : 0.0f;
+    af[kCompOn] = old(46) > 1.0f ? 1.0f : 0.0f;
+    af[kModOn] = 1.0f;
+    af[kWahMode] = fWah >= 0.0f ? fWah : iSubType != 0 || int8_t(header.subType) > 0 ? 3.0f : 6.0f;
+    af[kMonoMode] = -1.0f;
+    af[kMonoBendRange] = 48.0f;
 
-    header = {
-        uint32_t(kHeader + 4 * kCount), 4, 0, uint8_t(iSubType & 127), kCount, header.magic1, kPreset, header.plugInID
-    };
+    const auto uSize = uint32_t(kHeader + sizeof af);
+    header = { uSize, 4, 0, uint8_t(iSubType & 127), kNumParams, header.magic1, kPreset, header.plugInID };
     std::vector<char> v(header.size);
     std::memcpy(v.data(), &header, sizeof header);
     std::memcpy(v.data() + kHeader, af, sizeof af);

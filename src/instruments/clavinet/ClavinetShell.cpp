@@ -1,5 +1,6 @@
 #include "dsp/Units.h"
 #include "instruments/clavinet/Clavinet.h"
+#include "instruments/clavinet/ClavinetParams.h"
 #include "instruments/clavinet/ClavinetSettings.h"
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/CTRLMenu.h"
@@ -8,23 +9,9 @@
 #include "params/SyncControllers.h"
 #include <cstring>
 
-using C = CCTRLController;
+using namespace ClavinetParam;
 
-// clang-format off
-namespace
-{
-enum EClavinetParam : int {
-    kGlobalSection = 1, kVoices, kTune, kWarmth, kBendRange, kStretch, kPressure, kDamper, kDamperController,
-    kLevel, kModel, kVelocityCurve, kPage, kShape, kBrilliance, kClick, kClickVelocity, kClickMode, kClickChance,
-    kStringSection, kTensionMod, kDamping, kDecay, kStiffness, kInharmonicity, kRelease, kPitchFall,
-    kPickupsSection, kPickupMode, kPickupAB, kPickupCD, kPickupStereo, kKeyStereo, kLowerLow, kLowerHigh, kUpperLow,
-    kUpperHigh, kColorSection, kBrilliant, kTreble, kMedium, kSoft, kEffectsSection, kOrder, kWahRange = 46,
-    kWahController, kPedal, kEnvDepth, kCompRatio, kDistGain, kDistTone, kModMode, kModIntensity, kModRate, kBypass,
-    kWahOn, kDistOn, kCompOn, kModOn, kModSync, kWahMode, kMonoMode = 64, kMonoBendRange, kNumParams
-};
-} // namespace
-// clang-format on
-static_assert(kDamper == CClavinet::kDamperParam && kPedal == CClavinet::kPedalParam);
+using C = CCTRLController;
 
 // clang-format off
 static constexpr TParamEntry kModels[] = {

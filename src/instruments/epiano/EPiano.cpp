@@ -1,6 +1,7 @@
 #include "instruments/epiano/EPiano.h"
 #include "dsp/Units.h"
 #include "framework/Interpolator.h"
+#include "instruments/epiano/EPianoParams.h"
 #include "platform/MidiControllers.h"
 #include <algorithm>
 #include <cmath>
@@ -87,11 +88,16 @@ void CEPianoBackplane::Process(float**, float** ppOut)
 // Controllers from 12 on turn the parameters in their order
 void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
 {
-    static constexpr int kParams[] = { 1, 2, 3, 4, 5, 8, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 27 };
+    namespace P = EPianoParam;
+    static constexpr int kParams[] = { P::kModel,           P::kDecay,       P::kRelease,      P::kBell,
+                                       P::kDamper,          P::kStereo,      P::kTreble,       P::kBass,
+                                       P::kDriveGain,       P::kDriveTone,   P::kPhaserRate,   P::kPhaserColor,
+                                       P::kPhaserStereo,    P::kTremoloRate, P::kTremoloDepth, P::kTremoloStereo,
+                                       P::kChorusIntensity, P::kChorusRate };
     const bool bWheel = lController == kCCModWheel;
     if (m_lMidiMode == 2 || (!bWheel && (m_lMidiMode == 0 || lController < 12 || lController > 29)))
         return;
-    m_pSynth->MidiChangedCtrl(bWheel ? 20 : kParams[lController - 12], fValue);
+    m_pSynth->MidiChangedCtrl(bWheel ? P::kTremoloDepth : kParams[lController - 12], fValue);
 }
 
 CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)

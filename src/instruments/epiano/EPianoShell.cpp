@@ -1,22 +1,16 @@
 #include "instruments/epiano/EPiano.h"
 #include "dsp/Units.h"
+#include "instruments/epiano/EPianoParams.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
 #include "platform/Preferences.h"
 
+using namespace EPianoParam;
+
 using C = CCTRLController;
 
 // clang-format off
-namespace
-{
-enum EPianoParam : int {
-    kModel = 1, kDecay, kRelease, kBell, kDamper, kLowerStretch, kUpperStretch, kStereo, kVoices, kTune, kWarmth,
-    kTreble, kBass, kDriveGain, kDriveTone, kPhaserRate, kPhaserColor, kPhaserStereo, kTremoloRate, kTremoloDepth,
-    kTremoloStereo, kChorusIntensity, kView, kVolume, kBendDown, kBendUp, kChorusRate, kSoftDelay, kHardDelay, kMidiMode,
-    kEQ, kDrive, kPhaser, kTremolo, kChorus, kBassBoost, kPhaserSync, kTremoloSync, kDriveMode, kFix, kPage, kNumParams
-};
-} // namespace
 
 // Bars count ten
 static constexpr float kBar = 10.0f;

@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "framework/Gen.h"
+#include "instruments/vela1/Vela1Params.h"
 #include "platform/LaneLimits.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -367,9 +368,16 @@ void CVela1Backplane::OnSetControlChange(long lController, float fValue)
             Aim(v);
     }
     // Parameters of the largest of the plug-ins, for remote controls
-    static constexpr signed char kFrom12[] = { 19, 17, 3,  18, 4,  11, 8,  20, 15, 16,
-                                               10, 12, 13, 9,  21, 22, 23, 24, 34, 25 };
-    static constexpr signed char kFrom102[] = { 5, 6, 7, 35, 27, 26, 28, 29, 2, 1, 30, 31, 32, 33 };
+    namespace P = Vela1Param;
+    static constexpr signed char kFrom12[] = { P::kOctave,     P::kWaveform,   P::kOscMix,    P::kSubOscWave,
+                                               P::kDrive,      P::kCutoff,     P::kResonance, P::kFilterMode,
+                                               P::kADSRVelMin, P::kADSRVelMax, P::kAttack,    P::kDecay,
+                                               P::kSustain,    P::kRelease,    P::kKeyFollow, P::kAmpMode,
+                                               P::kAmpVelMin,  P::kAmpVelMax,  P::kChorus,    P::kModEnvDestination };
+    static constexpr signed char kFrom102[] = { P::kModEnvTime, P::kModEnvVelMin,   P::kModEnvVelMax, P::kRate,
+                                                P::kLFOWave,    P::kLFODestination, P::kLFOWheelMin,  P::kLFOWheelMax,
+                                                P::kGlide,      P::kTune,           P::kAnalog,       P::kPBRangeUp,
+                                                P::kOutLevel,   P::kVoices };
     if (!m_bRemote || !m_bMidiRemote)
         return;
     if (lController >= 12 && lController < 12 + long(std::size(kFrom12)))

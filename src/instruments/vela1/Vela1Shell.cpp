@@ -1,21 +1,14 @@
 #include "instruments/vela1/VelaShell.h"
 #include "framework/SideChainTexts.h"
+#include "instruments/vela1/Vela1Params.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include <cmath>
 #include <cstdio>
 
-using C = CCTRLController;
+using namespace Vela1Param;
 
-namespace {
-enum EVela1Param : int {
-    kTune = 1, kGlide, kOscMix, kDrive, kModEnvTime, kModEnvVelMin, kModEnvVelMax, kResonance, kRelease, kAttack,
-    kCutoff, kDecay, kSustain, kBlank, kADSRVelMin, kADSRVelMax, kWaveform, kSubOscWave, kOctave, kFilterMode,
-    kKeyFollow, kAmpMode, kAmpVelMin, kAmpVelMax, kModEnvDestination, kLFODestination, kLFOWave, kLFOWheelMin,
-    kLFOWheelMax, kAnalog, kPBRangeUp, kOutLevel, kVoices, kChorus, kRate, kPBRangeDown, kMIDIMode, kFilterBoost,
-    kPage, kNumParams
-};
-} // namespace
+using C = CCTRLController;
 
 static constexpr TParamRow kParams[] = {
     { kTune,              EParamKind::Linear, "Tune",          "Tune",     "ct", -20,  20,    100, 0, "%2.1f", { .flags = C::kFlagSymmetric } },

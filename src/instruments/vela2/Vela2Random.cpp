@@ -76,7 +76,7 @@ void CVela2Controls::ShuffleTimes()
 
 void CVela2Controls::RandomizeParameterValues()
 {
-    constexpr long kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc, kLastRoute = kTarget + kRoutes * kPerRoute - 1;
+    constexpr long kLastRoute = kTarget + kRoutes * kPerRoute - 1;
     const auto randomizeRange = [this](long lFirst, long lLast) {
         for (long l = lFirst; l <= lLast; ++l)
             Randomize({ l });

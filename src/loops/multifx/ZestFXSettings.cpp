@@ -8,25 +8,41 @@ using namespace Zest;
 
 using C = CCTRLController;
 
+static constexpr int kLegacyExciter = 21; // a kind of distortion now
+
 // Our parameters by their numbers in presets of the predecessor: of its first version, and of all others
-static constexpr int16_t kFirstParams[] = { 14, 18, 20, 27, 29, 30, 56, 57, 59, 73, 66, 67, 73, 73, 73, 73, 73 };
+static constexpr int16_t kFirstParams[] = {
+    kDistortionOn, kDrive2, kDrive3, kFilterOn, kCutoff, kResonance, kCompressorOn, kCompressorAmount,
+    kCompressorMode, kNoTarget, kMix, kOutput, kNoTarget, kNoTarget, kNoTarget, kNoTarget, kNoTarget
+};
 static constexpr int16_t kLegacyParams[] = {
-    2, 3, 4, 5, 6, 7, 73, 14, 16, 18, 20, 21, 27, 32, 28, 213, 214, 215, 29, 30, 38, 39, 40, 47, 48, 49, 56, 57, 58,
-    73, 66, 67, 221, 222, 223, 226, 225, 224, 231, 232, 233, 236, 235, 234, 178, 194, 59, 50, 73, 73, 73, 73, 73
+    kBandPassOn, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kNoTarget, kDistortionOn,
+    kDrive1, kDrive2, kDrive3, kLegacyExciter, kFilterOn, kFilterMix, kFilterType, kAttack, kRelease, kEnvelopeDepth,
+    kCutoff, kResonance, kModFXOn, kModFXMix, kModFXRate, kBassOn, kBassAmount, kBassTune, kCompressorOn,
+    kCompressorAmount, kCompressorRelease, kNoTarget, kMix, kOutput, kLfo1On, kLfo1Target, kLfo1Shape, kLfo1Depth,
+    kLfo1Rate, kLfo1Sync, kLfo2On, kLfo2Target, kLfo2Shape, kLfo2Depth, kLfo2Rate, kLfo2Sync, kXTarget1, kYTarget1,
+    kCompressorMode, kBassMode, kNoTarget, kNoTarget, kNoTarget, kNoTarget, kNoTarget
 };
 
 // By their numbers in settings of version 6, from 1 on; -1: gone
 static constexpr int16_t kVersion6[] = {
-    1, 2, 3, 4, 5, 6, 7, 8, 13, 14, 16, 18, 20, 21, 26, 27, 32, 28, 213, 214, 215, 216, 29, 30, 31, 37, 38, 39, 40,
-    46, 47, 50, 48, 49, 55, 56, 59, 57, 58, 64, 68, 66, 67, 220, 221, 222, 223, 226, 224, 225, 230, 231, 232, 233,
-    236, 234, 235, 173, 178, 194, 179, 195, 176, 177, -1, 65, 211, 212, -1, -1, 73, -1, 15, 17, 19, -1, -1, -1, -1,
-    -1, -1, 174, 175, 41, 180, 196, 181, 197
+    kBandPass, kBandPassOn, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kBandPassType,
+    kDistortion, kDistortionOn, kDrive1, kDrive2, kDrive3, kLegacyExciter, kFilter, kFilterOn, kFilterMix,
+    kFilterType, kAttack, kRelease, kEnvelopeDepth, kInputScale, kCutoff, kResonance, kFilterDrive, kModFX, kModFXOn,
+    kModFXMix, kModFXRate, kBass, kBassOn, kBassMode, kBassAmount, kBassTune, kCompressor, kCompressorOn,
+    kCompressorMode, kCompressorAmount, kCompressorRelease, kMaster, kLimiter, kMix, kOutput, kLfo1, kLfo1On,
+    kLfo1Target, kLfo1Shape, kLfo1Depth, kLfo1Sync, kLfo1Rate, kLfo2, kLfo2On, kLfo2Target, kLfo2Shape, kLfo2Depth,
+    kLfo2Sync, kLfo2Rate, kPad, kXTarget1, kYTarget1, kXDepth1, kYDepth1, kX, kY, -1, kInputGain, kEnvelopeOn,
+    kEnvelopeTarget, -1, -1, kNoTarget, -1, kDistortionType1, kDistortionType2, kDistortionType3, -1, -1, -1, -1, -1,
+    -1, kXOn, kYOn, kModFXMode, kXTarget2, kYTarget2, kXDepth2, kYDepth2
 };
 
-// What its modulators aimed at. Number 21, its exciter, is a kind of distortion now.
-static constexpr int16_t kLegacyTargets[] = { 3,   4,  5,  6,  7,  16, 18, 20, 21, 32, 213, 214,
-                                              215, 29, 30, 39, 40, 48, 49, 57, 58, 66, 67 };
-static constexpr int kLegacyExciter = 21;
+// What its modulators aimed at
+static constexpr int16_t kLegacyTargets[] = {
+    kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kDrive1, kDrive2, kDrive3, kLegacyExciter,
+    kFilterMix, kAttack, kRelease, kEnvelopeDepth, kCutoff, kResonance, kModFXMix, kModFXRate, kBassAmount,
+    kBassTune, kCompressorAmount, kCompressorRelease, kMix, kOutput
+};
 
 // Synced rates, from 1/48 on: each length as triplet, straight and dotted
 static constexpr float kLegacyRates[] = {

@@ -1,13 +1,11 @@
 #include "../../effects/OldSetting.h"
 #include "../Player.h"
+#include "instruments/clavinet/ClavinetParams.h"
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCClavinetShell();
 
-enum EClavinetParam : long {
-    kDamper = 8, kModel = 11, kVelocityCurve, kRelease = 26, kPickupMode = 29, kPickupAB, kPickupCD, kBrilliant = 39,
-    kOrder = 44, kCompRatio = 50, kDistGain, kModMode = 53, kWahOn = 57, kDistOn, kCompOn, kModOn, kWahMode = 62
-};
+using namespace ClavinetParam;
 
 static float LoudnessAt(const TSound& sound, double dFrom, double dFs)
 {

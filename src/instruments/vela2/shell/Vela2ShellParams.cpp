@@ -472,7 +472,6 @@ void CVela2Shell::AddMacroRules()
         return p;
     };
     constexpr std::type_identity<CDEPGenericMacro> kPlain;
-    constexpr long kEnv3 = kPerEnv, kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc;
     std::vector<long> vAmounts;
     for (long l = kAmount; l < kAmount + kRoutes * kPerRoute; l += kPerRoute)
         vAmounts.insert(vAmounts.end(), { l, l + 1 });

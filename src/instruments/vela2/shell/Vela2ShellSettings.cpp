@@ -315,6 +315,7 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
     }
     if (!chunks.FindChunk(kOldEasyControls))
         return;
+    // By their numbers in m_tMacroPara
     static constexpr short kOrder[] = { 213, 210, 214, 215, 216, 219, 223, 175, 176, 177, 178, 179, 180, 181, 183, 188,
                                         184, 186, 187, 190, 189, 191, 192, 194, 193, 195, 196, 197, 198, 199, 200, 201,
                                         202, 203, 204, 205, 208, 209, 207, 226, 224, 227, 229, 228, 230, 225, 220 };
@@ -322,15 +323,15 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
     for (long i = 0; i < lCount; ++i)
         Set(kOrder[i], chunks.ReadFloat(), C::kModeLoad);
     // Where these stood shows in what they moved
-    for (auto [lEasy, lMoved] : { std::pair(182, 7),
-                                  { 185, 37 },
-                                  { 206, 36 },
-                                  { 211, 17 },
-                                  { 212, 20 },
-                                  { 217, 17 },
-                                  { 218, 20 },
-                                  { 221, 103 },
-                                  { 222, 3 } }) {
+    for (auto [lEasy, lMoved] : { std::pair<int, int>(182, kGlide),
+                                  { 185, kResonance2 },
+                                  { 206, kCutoff2 },
+                                  { 211, kSemitone + kOsc2 },
+                                  { 212, kTable + kOsc2 },
+                                  { 217, kSemitone + kOsc2 },
+                                  { 218, kTable + kOsc2 },
+                                  { 221, kDecay },
+                                  { 222, kAnalog } }) {
         C *const pEasy = GetController(lEasy), *const pMoved = GetController(lMoved);
         if (pEasy && pMoved)
             pEasy->SetFaderPosition(long(float(std::max(pMoved->GetPosition(), 0L)) / float(pMoved->GetMaxPosition()) *

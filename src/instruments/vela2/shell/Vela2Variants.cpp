@@ -5,7 +5,6 @@
 using namespace Vela2Param;
 using V = TVela2Variant;
 
-static constexpr short kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc, kEnv3 = kPerEnv;
 // Waveforms: the first oscillator counts otherwise than the others
 static constexpr float kDigital = 0, kPulse1 = 3, kFM = 5, kSyncedSaw = 2, kSaw = 5, kPulse = 6;
 
