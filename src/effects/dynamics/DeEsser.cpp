@@ -23,20 +23,20 @@ CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, 
     m_Band.SetOutput(m_BandLevel.data());
     m_FullBand.SetScaleTodB(true);
     m_Band.SetScaleTodB(true);
-    Coefficients(0.0f, 0.0f, 1000.0f, 0.0f, fFs, false, kShelving, false);
+    Coefficients({}, fFs);
 }
 
-long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs,
-                            bool bWide, eFilterMode eMode, bool bAbsolute)
+long CDeEsser::Coefficients(const TSettings& settings, float fFs)
 {
     CRangeCheck clamp;
     clamp(fFs, 11000.0f, 400000.0f);
-    m_fMaxReduction = clamp(fMaxReduction, -25.0f, 0.0f);
-    m_fThreshold = clamp(fThreshold, -100.0f, 100.0f);
-    fFrequency = clamp(fFrequency, 20.0f, 20000.0f);
-    m_bSolo = clamp(fFilterSolo, 0.0f, 3.0f) > 0.0f;
-    m_bWide = bWide;
-    m_bAbsolute = bAbsolute;
+    m_fMaxReduction = clamp(settings.m_fMaxReduction, -25.0f, 0.0f);
+    m_fThreshold = clamp(settings.m_fThreshold, -100.0f, 100.0f);
+    const float fFrequency = clamp(settings.m_fFrequency, 20.0f, 20000.0f);
+    m_bSolo = clamp(settings.m_fFilterSolo, 0.0f, 3.0f) > 0.0f;
+    m_bWide = settings.m_bWide;
+    m_bAbsolute = settings.m_bAbsolute;
+    const eFilterMode eMode = settings.m_eMode;
     if (int(eMode) != m_iMode && (eMode == kShelving || eMode == kBandStop)) {
         m_iMode = int(eMode);
         const bool bBand = eMode == kBandStop;

@@ -12,13 +12,20 @@ class CDeEsser final : public CBasicFX
 public:
     enum eFilterMode : unsigned { kShelving, kBandStop };
     enum EMeter : unsigned { kReduction = 0, kLevel = 16 };
+    struct TSettings
+    {
+        float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f; // dB, the first at most 0
+        float m_fFrequency = 1000.0f;
+        float m_fFilterSolo = 0.0f; // above 0: the output is what the detector hears
+        bool m_bWide = false;       // the whole signal is reduced
+        eFilterMode m_eMode = kShelving;
+        bool m_bAbsolute = false;
+    };
 
     CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
-    // dB below 0, dB, Hz, above 0: the output is what the detector hears, Hz, the whole signal is reduced. Audio
-    // thread. kOutOfRange when a value was out of range and was clamped.
-    long Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide,
-                      eFilterMode eMode, bool bAbsolute);
+    // On the audio thread. kOutOfRange when a value was out of range and was clamped
+    long Coefficients(const TSettings& settings, float fFs);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 

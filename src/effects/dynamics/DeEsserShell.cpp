@@ -56,9 +56,14 @@ public:
 
     void ControllerChange(C*) override
     {
-        m_pFX->Coefficients(-CtrlValue(kMaxReduction), CtrlValue(kThreshold), CtrlValue(kFrequency),
-                            CtrlValue(kFilterSolo), GetSampleRate(), CtrlValue(kRange) > 0.0f,
-                            CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))), CtrlValue(kThresholdMode) > 0.0f);
+        m_pFX->Coefficients({ .m_fMaxReduction = -CtrlValue(kMaxReduction),
+                              .m_fThreshold = CtrlValue(kThreshold),
+                              .m_fFrequency = CtrlValue(kFrequency),
+                              .m_fFilterSolo = CtrlValue(kFilterSolo),
+                              .m_bWide = CtrlValue(kRange) > 0.0f,
+                              .m_eMode = CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))),
+                              .m_bAbsolute = CtrlValue(kThresholdMode) > 0.0f },
+                            GetSampleRate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     // Its filters and level detectors do

@@ -24,7 +24,13 @@ TEST_CASE("De-esser: what is taken off the voice and the sibilance")
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         D fx(48000.0f, 2, 2, nullptr, 512);
-        CHECK(fx.Coefficients(c.m_fMax, c.m_fThreshold, 6000, 0, 48000, c.m_bWide, c.m_eMode, c.m_bAbsolute) == 0);
+        CHECK(fx.Coefficients({ .m_fMaxReduction = c.m_fMax,
+                                .m_fThreshold = c.m_fThreshold,
+                                .m_fFrequency = 6000,
+                                .m_bWide = c.m_bWide,
+                                .m_eMode = c.m_eMode,
+                                .m_bAbsolute = c.m_bAbsolute },
+                              48000.0f) == 0);
         fx.Reset();
         std::vector<float> v = Sine(48000, 100.0f, 0.4f * c.m_fLevel), vHigh = Sine(48000, 6000.0f, 0.4f * c.m_fLevel);
         if (c.m_eMode == D::kShelving)
@@ -40,7 +46,12 @@ TEST_CASE("De-esser: what is taken off the voice and the sibilance")
 
 TEST_CASE("Older de-esser: cuts where told while the band stands out, each channel for itself")
 {
-    const CDeEsserLegacy::TValues values = { -20, 50, 6000, 6000, 10, 0 };
+    const CDeEsserLegacy::TValues values = { .m_fSuppression = -20,
+                                             .m_fSensitivity = 50,
+                                             .m_fSuppressorHz = 6000,
+                                             .m_fDetectorHz = 6000,
+                                             .m_fSmoothing = 10,
+                                             .m_fMonitor = 0 };
     CDeEsserLegacy fx(48000.0f, 2, 2, nullptr, 512);
     CHECK(fx.Coefficients(values, 48000.0f) == 0);
     fx.Reset();
@@ -67,17 +78,41 @@ TEST_CASE("Older de-esser: cuts where told while the band stands out, each chann
 TEST_CASE("Older de-esser: a cut that moves stays a cut")
 {
     CDeEsserLegacy fx(48000.0f, 1, 1, nullptr, 512);
-    fx.Coefficients({ -10, 50, 100, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+    fx.Coefficients({ .m_fSuppression = -10,
+                      .m_fSensitivity = 50,
+                      .m_fSuppressorHz = 100,
+                      .m_fDetectorHz = 6000,
+                      .m_fSmoothing = 10,
+                      .m_fMonitor = CDeEsserLegacy::kSuppressor },
+                    48000.0f);
     fx.Reset();
     const std::vector<float> v = Sine(48000, 500.0f, 0.5f);
     Run(fx, { v });
-    fx.Coefficients({ -10, 50, 8000, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+    fx.Coefficients({ .m_fSuppression = -10,
+                      .m_fSensitivity = 50,
+                      .m_fSuppressorHz = 8000,
+                      .m_fDetectorHz = 6000,
+                      .m_fSmoothing = 10,
+                      .m_fMonitor = CDeEsserLegacy::kSuppressor },
+                    48000.0f);
     CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
 
     // Nor does what the detector hears get louder with its sensitivity
-    fx.Coefficients({ -10, 1000, 8000, 500, 10, CDeEsserLegacy::kDetector }, 48000.0f);
+    fx.Coefficients({ .m_fSuppression = -10,
+                      .m_fSensitivity = 1000,
+                      .m_fSuppressorHz = 8000,
+                      .m_fDetectorHz = 500,
+                      .m_fSmoothing = 10,
+                      .m_fMonitor = CDeEsserLegacy::kDetector },
+                    48000.0f);
     Run(fx, { v });
-    fx.Coefficients({ -10, 0, 8000, 500, 10, CDeEsserLegacy::kDetector }, 48000.0f);
+    fx.Coefficients({ .m_fSuppression = -10,
+                      .m_fSensitivity = 0,
+                      .m_fSuppressorHz = 8000,
+                      .m_fDetectorHz = 500,
+                      .m_fSmoothing = 10,
+                      .m_fMonitor = CDeEsserLegacy::kDetector },
+                    48000.0f);
     CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
 }
 
@@ -88,8 +123,20 @@ TEST_CASE("De-essers: parameters glide alike in blocks of any length")
         CDeEsser fx(48000.0f, 1, 1, nullptr, 1024);
         CDeEsserLegacy older(48000.0f, 1, 1, nullptr, 1024);
         const auto set = [&](float fHz, float fThreshold) {
-            fx.Coefficients(-20, fThreshold, fHz, 1, 48000, false, CDeEsser::kBandStop, true);
-            older.Coefficients({ -20, 50, fHz, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+            fx.Coefficients({ .m_fMaxReduction = -20,
+                              .m_fThreshold = fThreshold,
+                              .m_fFrequency = fHz,
+                              .m_fFilterSolo = 1,
+                              .m_eMode = CDeEsser::kBandStop,
+                              .m_bAbsolute = true },
+                            48000.0f);
+            older.Coefficients({ .m_fSuppression = -20,
+                                 .m_fSensitivity = 50,
+                                 .m_fSuppressorHz = fHz,
+                                 .m_fDetectorHz = 6000,
+                                 .m_fSmoothing = 10,
+                                 .m_fMonitor = CDeEsserLegacy::kSuppressor },
+                               48000.0f);
         };
         set(12000.0f, 0.0f);
         fx.Reset();

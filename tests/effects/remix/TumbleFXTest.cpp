@@ -414,7 +414,7 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     saved.Set(kRepeaterGrid, 1);
     saved->SetParameterPositionValue(kPadLZ, 100);
     saved->GetSettings(nullptr, nullptr); // a host may only ask for the size
-    saved.Set(60, 2);
+    saved.Set(kBeatRatio, 2);
     std::vector<char> vBlob(size_t(saved->GetSettings(nullptr, nullptr)));
     CHECK(saved->GetSettings(vBlob.data(), nullptr) == long(vBlob.size()));
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());

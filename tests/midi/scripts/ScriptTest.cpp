@@ -694,7 +694,7 @@ TEST_CASE("Targets turn what they are aimed at")
                    "type: 'target' });"
                    "function HandleMIDI(e) { var t = new TargetEvent; t.target = 'T299'; t.value = 0.5; t.send(); }");
     many->SetFaderEventDict(299, pKnob.Get());
-    REQUIRE(many->GetController(319)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+    REQUIRE(many->GetController(kFirst + 299)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
     many.Note(many.m_lPosition, 60, 25);
     many.Run(100);
     REQUIRE(many.m_pEventSink->m_vEvents.size() == 1);
@@ -818,8 +818,9 @@ TEST_CASE("The script view runs, checks and marks the script")
     // Shutting the window keeps what was typed for the next time
     pText->setSource(u"// later");
     run.m_Host2.m_pLastWindow->Close();
-    run->CtrlSetFaderPosition(2, 1, kSourceUser);
-    CHECK(run->CtrlGetFaderPosition(2) == 0);
+    constexpr int kScriptEditing = 2; // opens the window, and goes back
+    run->CtrlSetFaderPosition(kScriptEditing, 1, kSourceUser);
+    CHECK(run->CtrlGetFaderPosition(kScriptEditing) == 0);
     CHECK(run.m_Host2.m_pLastWindow->IsVisible());
     CHECK(pText->source() == u"// later");
 }
@@ -894,6 +895,7 @@ CPlugInShell* NewInstanceCMidiTranslatedScriptsShell_4();
 
 TEST_CASE("The library's own processors: chosen, fixed, and in settings")
 {
+    constexpr int kProcessor = 2;
     CTestPlugIn horns(NewInstanceCMidiTranslatedScriptsShell_3()), strings(NewInstanceCMidiTranslatedScriptsShell_4()),
         any(NewInstanceCMidiTranslatedScriptsShell());
     const auto play = [](CTestPlugIn& run) {
@@ -918,13 +920,13 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     CHECK(strings->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0); // those of another one
     REQUIRE(any->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(play(any) == "72:100 72 ");
-    any->GetController(2)->SetValue(39.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    any->GetController(kProcessor)->SetValue(39.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     CHECK(any->GetController(kFirst) == nullptr);
-    CHECK(any->GetController(120) != nullptr);
+    CHECK(any->GetController(kFirst + 100) != nullptr);
     const auto vPiano = SettingOf(*any);
     CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
     REQUIRE(again->SetSettings(vPiano.data(), long(vPiano.size()), 0, nullptr) == 0);
-    CHECK(again->CtrlValue(390) == 100.0f);
+    CHECK(again->CtrlValue(kFirst + 370) == 100.0f);
 
     // A note that sounds while another one takes over, or none, or the key is pressed once more
     const auto choose = [&](long l, float f) {
@@ -933,11 +935,11 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     };
     again.m_pEventSink->m_vEvents.clear();
     for (float f : { 12.0f, 0.0f, 39.0f }) {
-        choose(f == 12.0f ? 120 : 2, f);
+        choose(f == 12.0f ? kFirst + 100 : kProcessor, f);
         again.Note(again.m_lPosition, 60, 100);
         again.Run(64);
     }
-    choose(120, 1.0f);
+    choose(kFirst + 100, 1.0f);
     again.Note(again.m_lPosition, 60, 100);
     again.Run(64);
     std::string s;
@@ -971,5 +973,5 @@ TEST_CASE("Scripts and their parameters change while they are played and automat
     bStop = true;
     audio.join();
     CHECK(run->GetController(kFirst + 3) != nullptr);
-    CHECK(run->GetController(32) == nullptr);
+    CHECK(run->GetController(kFirst + 12) == nullptr);
 }
