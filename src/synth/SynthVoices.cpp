@@ -9,8 +9,8 @@ static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f,  -0.03f, 0.045f, 
 // Voices that are out of tune with each other are soon anywhere in their cycles. They begin like that, too: in phase, a
 // stack would be far too loud. With this times the square of their index, they are together about as loud as unrelated
 // voices, in all partials and however many they are.
-static constexpr float kHeadStart = 0.381f,
-                       kInTune = 0.01f; // with so little unison detune they stay together for a minute
+static constexpr float kHeadStart = 0.381f;
+static constexpr float kInTune = 0.01f; // with so little unison detune they stay together for a minute
 
 float CSynth::PitchOffset(long lKey, float fDetune) const
 {

@@ -12,20 +12,19 @@ void CopyDataToSamples(const DSPSplitComplex* pIn, float* pOut, long lFloats);
 void ComplexAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount);
 void Multiply(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount,
               bool bPacked);
-void ComplexMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut,
-                unsigned int uCount); // *
-void ConjMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut,
-             unsigned int uCount); // * conj(A) B
+// * A B
+void ComplexMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount);
+// * conj(A) B
+void ConjMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount);
 void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC,
                 const DSPSplitComplex* pOut, unsigned int uCount); // * conj(A) B + C; nothing when one is null
 void ScalarMultiply(const DSPSplitComplex* pA, const DSPSplitComplex* pScalar, const DSPSplitComplex* pOut,
                     unsigned int uCount, bool bPacked); // packed element 0 takes the scalar's real part only
 void ComplexRealMul(const DSPSplitComplex* pA, const float* pReal, const DSPSplitComplex* pOut, unsigned int uCount);
-void AbsoluteSquare(const DSPSplitComplex* pA, const DSPSplitComplex* pOut,
-                    unsigned int uCount); // * into the real parts
-// Where the divisor is 0 its reciprocal is the largest float
-void Divide(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut,
-            unsigned int uCount);                                                          // * A / B
+// * into the real parts
+void AbsoluteSquare(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
+// * A / B. Where the divisor is 0 its reciprocal is the largest float.
+void Divide(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount);
 void Inverse(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount); // * 1 / A
 void Exponential(const DSPSplitComplex* pData, unsigned int uCount);
 

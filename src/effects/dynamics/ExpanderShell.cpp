@@ -77,10 +77,9 @@ public:
                                                           Param::kClipMode };
         if (lIndex < kThreshold || lIndex >= kNumParams)
             return;
-        m_pFX->Coefficients(-1, kCoreParams[lIndex],
-                            lIndex != kAutoGain ? f
-                            : f == 0.0f         ? 1.0f
-                                                : 0.0f); // towards 0 dB; above it is off
+        if (lIndex == kAutoGain)
+            f = f == 0.0f ? 1.0f : 0.0f; // towards 0 dB; above it is off
+        m_pFX->Coefficients(-1, kCoreParams[lIndex], f);
     }
 
     void OnExecute(TProcessInfo* pInfo) override

@@ -326,7 +326,8 @@ void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
         try {
             eResult = m_pFinder->Find(file, m_pFound);
         } catch (std::bad_alloc const&) {
-        } // a file that doesn't fit
+            // A file that doesn't fit
+        }
         if (bTemporary)
             CFileUtilDelete(file);
         m_iWork = kEnds[eResult]; // last: from here on the main thread has what was found

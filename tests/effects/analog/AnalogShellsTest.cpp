@@ -57,8 +57,8 @@ TEST_CASE("IR Leslie: plays the library's rotors")
     CTestPlugIn plugIn(NewInstanceCDynConvolverShell());
     CHECK(plugIn.m_lStatus == 0);
     Feed(plugIn, 0.3f);
-    const bool bRotors =
-        plugIn->GetController(kDynIRMode)->GetMaxPosition() > 0; // the library may be here without its files
+    // The library may be here without its files
+    const bool bRotors = plugIn->GetController(kDynIRMode)->GetMaxPosition() > 0;
     for (int i = 0; i < 1000 && PeakOf(plugIn, 1) < 0.05f; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     CHECK((PeakOf(plugIn, 10) > 0.05f) == bRotors);

@@ -4,9 +4,8 @@
 class CChunkReader;
 class CChunkWriter;
 
-// Spectra in settings, by their tags
-inline constexpr uint32_t kSpectrumTags[CMatchEQFX::kNumSpectra] = { 0x544D4D53, 0x43554D53,
-                                                                     0x4D4F4D53 }; // TMMS, CUMS, MOMS
+// Spectra in settings, by their tags: TMMS, CUMS, MOMS
+inline constexpr uint32_t kSpectrumTags[CMatchEQFX::kNumSpectra] = { 0x544D4D53, 0x43554D53, 0x4D4F4D53 };
 
 long SpectrumRecordSize(CMatchEQFX::CSpecData const& spectrum);
 void WriteSpectrumRecord(CChunkWriter& writer, uint32_t uTag, CMatchEQFX::CSpecData const& spectrum);
