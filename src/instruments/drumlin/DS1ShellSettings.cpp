@@ -302,7 +302,7 @@ bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
     }
     ShowAll(0);
     const float fPitch = vWords[kPitch] >= -48.0f && vWords[kPitch] <= 48.0f ? vWords[kPitch] : 0.0f;
-    for (const long lPlace : { 19L, 44L })
+    for (const long lPlace : { long(Place::kPitch1), long(Place::kPitch2) })
         Set(DrumParam(0, lPlace), CtrlValue(DrumParam(0, lPlace)) + fPitch);
     OnReset();
     TellProperty(kPropFirstGraph);

@@ -106,15 +106,15 @@ void CMonolithBackplane::Wire()
         m_vRouters[i].SetInput(0, Line(kSources[i]));
         m_vRouters[i].SetAddMode(CRouter::kAccumulate);
     }
-    m_vRouters[12].SetAmtMode(1); // vibrato
-    m_vRouters[12].SetOutput(0, Line(kPitch));
-    m_vRouters[12].SetModulation(0, Line(kVibratoCtrl));
-    m_vRouters[17].SetOutput(0, Line(kEnv1));
-    m_vRouters[20].SetOutput(0, Line(kEnv2));
-    for (size_t i : { 17, 20 })
+    m_vRouters[kVibratoRouter].SetAmtMode(1);
+    m_vRouters[kVibratoRouter].SetOutput(0, Line(kPitch));
+    m_vRouters[kVibratoRouter].SetModulation(0, Line(kVibratoCtrl));
+    m_vRouters[kEnv1Router].SetOutput(0, Line(kEnv1));
+    m_vRouters[kEnv2Router].SetOutput(0, Line(kEnv2));
+    for (size_t i : { kEnv1Router, kEnv2Router })
         m_vRouters[i].SetMin(1.0f);
     for (long i : { 0, 1 }) { // the morph envelope's depth, and the pad that is added
-        CRouter& router = m_vRouters[23 + i];
+        CRouter& router = m_vRouters[kMorphRouters + i];
         router.SetOutput(0, Line(kMorphEnvX + i));
         router.SetModulation(1, Line(kMorphX + i));
         router.SetAddMode(CRouter::kAddSource);

@@ -36,7 +36,12 @@ public:
         kNumControls = 9
     };
     enum ERecordTrigger : long { kAtNoteOn, kByMovement, kByPedal };
-    static constexpr long kNumVoices = 16, kMorphValues = 22, kMorphPoints = 5, kNumRouters = 25;
+    static constexpr long kNumVoices = 16, kMorphValues = 22, kMorphPoints = 5;
+    // What carries modulation: three for each of both control envelopes, and one for each side of the morph pad
+    enum ERouter : long {
+        kVeloRouter1, kVeloRouter2, kVibratoRouter = 12, kCtrlRouters, kEnv1Router = 17, kEnv2Router = 20,
+        kMorphRouters = 23, kNumRouters = 25
+    };
 
     // Inputs: 0 or 1, which external objects play. Angles in degrees where there are more than two outputs.
     CMonolithBackplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles);

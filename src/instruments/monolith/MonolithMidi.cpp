@@ -30,7 +30,8 @@ void CMonolithBackplane::SetControlNumber(long lControl, long lNumber)
                 All(&V::SetCtrlValue, V::TCtrl(lControl), bCommon, 0.0f);
     }
     if (lControl == kForVibrato)
-        m_vRouters[12].SetModulation(0, Line(lNumber == CSynthBackplane::kPressure ? kPressure : kVibratoCtrl));
+        m_vRouters[kVibratoRouter].SetModulation(
+            0, Line(lNumber == CSynthBackplane::kPressure ? kPressure : kVibratoCtrl));
     if (lNumber == kExpression)
         m_fExpression = 1.0f;
     EnableMidiVol(!IsUsedForCtrlAssign(kVolume));

@@ -198,7 +198,7 @@ void CMonolithBackplane::SetMorphEnvRunMode(long lMode)
     m_bSolo = lMode == 5;
     All(&V::SetMorphEnvUsed, m_bMorphEnv);
     for (long i : { 0, 1 }) {
-        CRouter& router = m_vRouters[23 + i];
+        CRouter& router = m_vRouters[kMorphRouters + i];
         router.SetUsed(m_bMorphEnv);
         router.SetAddMode(bPad ? CRouter::kAddSource : CRouter::kWrite);
         m_Morph.SetInput(i, Line((m_bMorphEnv ? kMorphEnvX : kMorphX) + i));
@@ -223,7 +223,7 @@ void CMonolithBackplane::SetMorphDepth(float fDepth, float fModulation)
 {
     m_fMorphDepth = fDepth;
     m_fMorphDepthMod = fModulation;
-    for (long i : { 23, 24 }) {
+    for (long i = kMorphRouters; i < kNumRouters; ++i) {
         SetRouterMin(i, fDepth);
         SetRouterMax(i, fDepth + fModulation);
     }

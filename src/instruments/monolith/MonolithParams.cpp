@@ -100,13 +100,13 @@ bool CMonolith::SetRoute(long i, float f)
     if (bFound)
         return true;
     switch (i) {
-    case kVeloCurve1: b.SetRouterSource(0, long(f)); return true;
-    case kVeloCurve2: b.SetRouterSource(1, long(f)); return true;
+    case kVeloCurve1: b.SetRouterSource(b.kVeloRouter1, long(f)); return true;
+    case kVeloCurve2: b.SetRouterSource(b.kVeloRouter2, long(f)); return true;
     case kCtrlAMode1: // controllers A and B: as they are, or as they were when the note began
     case kCtrlAMode2:
     case kCtrlBMode1:
     case kCtrlBMode2: {
-        const long r = 13 + (i - kCtrlAMode1) / 4, lFirst = r < 15 ? 2 : 3;
+        const long r = b.kCtrlRouters + (i - kCtrlAMode1) / 4, lFirst = r < b.kCtrlRouters + 2 ? 2 : 3;
         b.SetRouterSource(r, f != 0.0f ? lFirst + 5 : lFirst);
         return true;
     }

@@ -62,7 +62,7 @@ long QuasarBaseShell::CtrlGetFlags(long id)
 {
     using C = CCTRLController;
     constexpr long kOwn = 0x1000; // hosts know it
-    if (id > 15688)
+    if (id > kQAZoomSampleEnd)    // the editor's own come behind
         return 0;
     long lFlags = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
     if (m_pPreset && IsServed(id)) {
