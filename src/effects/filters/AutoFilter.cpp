@@ -89,7 +89,7 @@ long CAutoFilter::Coefficients(const TSettings& settings, bool bKeepLfoSmoothing
     SetDistortions(m_aCurves[0], m_aCurves[1]);
     s.m_fCutoff = clamp(s.m_fCutoff, 0.0f, 100.0f);
     s.m_iMode = int(clamp(float(s.m_iMode), float(kLP6), float(kNoFilter)));
-    s.m_iWaveform = int(clamp(float(s.m_iWaveform), 0.0f, 4.0f));
+    s.m_iWaveform = int(clamp(float(s.m_iWaveform), kSawUp, kRandom));
     s.m_fPulseWidth = 0.02f * clamp(s.m_fPulseWidth, 0.0f, 100.0f) - 1.0f;
     s.m_fLfoRateByEnvelope = 0.01f * clamp(s.m_fLfoRateByEnvelope, 0.0f, 100.0f);
     s.m_fSustain = 0.009f * clamp(s.m_fSustain, 0.0f, 100.0f);
@@ -194,10 +194,10 @@ void CAutoFilter::Move(TChannel& channel, long lChannel, const float* pKey, long
         }
         float fWave = c.m_fPhase;
         switch (s.m_iWaveform) {
-        case 1: fWave = -c.m_fPhase; break;
-        case 2: fWave = 2.0f * std::abs(c.m_fPhase) - 1.0f; break;
-        case 3: fWave = c.m_fPhase <= s.m_fPulseWidth ? 1.0f : -1.0f; break;
-        case 4: fWave = c.m_fRandom; break;
+        case kSawDown: fWave = -c.m_fPhase; break;
+        case kTriangle: fWave = 2.0f * std::abs(c.m_fPhase) - 1.0f; break;
+        case kPulse: fWave = c.m_fPhase <= s.m_fPulseWidth ? 1.0f : -1.0f; break;
+        case kRandom: fWave = c.m_fRandom; break;
         }
         c.m_fLfo += m_fLfoWeight * (fWave - c.m_fLfo);
         c.m_fFade += m_fFadeWeight * (m_fFadeTarget - c.m_fFade);

@@ -14,6 +14,8 @@ public:
     // Curves of the distortions
     enum EDistortion : int { kClassic, kSoft5, kSoft9, kSoft13, kTube, kTanh, kScream, kNumDistortions };
 
+    enum EWaveform : int { kSawUp, kSawDown, kTriangle, kPulse, kRandom };
+
     struct TSettings // percent, unless something else is said
     {
         float m_fPreDistortion = 0, m_fPostDistortion = 0; // 0 to 400
@@ -25,7 +27,7 @@ public:
         float m_fLfoScale = 100;
         float m_fLfoRateByEnvelope = 0;
         float m_fStereoPhase = 0; // degrees
-        int m_iWaveform = 2;      // saw up, saw down, triangle, pulse, random
+        int m_iWaveform = kTriangle;
         float m_fPulseWidth = 50;
         float m_fLfoDepth = 0;
         bool m_bRetrigger = false; // the envelope restarts the LFO

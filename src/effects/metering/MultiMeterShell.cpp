@@ -21,6 +21,10 @@ enum EMultiMeterParam : int {
     kGonioStyle, kGonioPointSize, kNumParams
 };
 
+static constexpr long kAnalyzerBands = 63;
+// Numbers of the bands' live values, 16 apart
+static constexpr unsigned kAnalyzerPeak = 224, kAnalyzerPeakHold = 1232, kAnalyzerRMS = 2240;
+
 static constexpr TParamEntry kHoldTimes[] = { { "2 s", 2 }, { "4 s", 4 }, { "6 s", 6 }, { "infinite", -1 } };
 static constexpr TParamEntry kReturnRates[] = { { "4", 4 },   { "6.3", 6.3f }, { "8.6", 8.6f }, { "11.8", 11.8f },
                                                 { "20", 20 }, { "30", 30 },    { "50", 50 } };
@@ -87,7 +91,7 @@ static constexpr TParamRow kTargets[] = {
 // All readings at once, for an editor that polls
 struct TMeterData
 {
-    float m_afBandPeak[63], m_afBandHold[63], m_afBandRMS[63];
+    float m_afBandPeak[kAnalyzerBands], m_afBandHold[kAnalyzerBands], m_afBandRMS[kAnalyzerBands];
     float m_afBalance[16], m_afCorrForBalance[16], m_afCorrHoldMin[16];
     float m_afPeak[8], m_afHold[8], m_afRMS[8], m_afMargin[8];
     float m_fCorrelation, m_fHoldMin, m_fHoldMax, m_fLongTimeMin; // of the featured pair
@@ -189,7 +193,7 @@ long CMultiMeterShell::OnSetup()
     m_Pairs = n > 1 ? TCorrelationPairs(*GetHost(), GetInputBusFormat(0)) : TCorrelationPairs();
     m_pChannelMap.reset(CreateChannelMapUItoDSP(GetInputBusFormat(0)));
     m_vOutputs.resize(size_t(n));
-    m_pAnalyzer = std::make_unique<CMultiBandAnalyzerFX>(fFs, n, 512, 63);
+    m_pAnalyzer = std::make_unique<CMultiBandAnalyzerFX>(fFs, n, 512, kAnalyzerBands);
     m_pLevels = std::make_unique<CLevelMeterFX>(fFs, n, 512, true);
     m_pLevels->m_pChannelMap = m_pChannelMap.get();
     m_pLoudness = std::make_unique<CLoudnessMeterFX>(fFs, n, 512, GetInputBusFormat(0));
@@ -308,9 +312,12 @@ void CMultiMeterShell::DefineMeters()
     DefinePairValue(192, &IDs::m_Balance, "MultiMeterCorrBalance", 0.0, kSyncMean);
     DefinePairValue(208, &IDs::m_CorrForBalance, "MultiMeterCorrBalanceCorr", 1.0, kSyncMinimum);
 
-    DefineValues(224, 16, 63, m_pAnalyzer->m_aPeak, "MultiMeterAnalyzerPeak", -120.0, 20.0, kSyncPeak);
-    DefineValues(1232, 16, 63, m_pAnalyzer->m_aPeakHold, "MultiMeterAnalyzerPeakHold", -120.0, 20.0, kSyncPeak);
-    DefineValues(2240, 16, 63, m_pAnalyzer->m_aRMS, "MultiMeterAnalyzerRMS", -120.0, 20.0, kSyncMaximum);
+    DefineValues(kAnalyzerPeak, 16, kAnalyzerBands, m_pAnalyzer->m_aPeak, "MultiMeterAnalyzerPeak", -120.0, 20.0,
+                 kSyncPeak);
+    DefineValues(kAnalyzerPeakHold, 16, kAnalyzerBands, m_pAnalyzer->m_aPeakHold, "MultiMeterAnalyzerPeakHold", -120.0,
+                 20.0, kSyncPeak);
+    DefineValues(kAnalyzerRMS, 16, kAnalyzerBands, m_pAnalyzer->m_aRMS, "MultiMeterAnalyzerRMS", -120.0, 20.0,
+                 kSyncMaximum);
 }
 
 void CMultiMeterShell::ControlChange(long lIndex)
@@ -380,7 +387,7 @@ void CMultiMeterShell::EngineChange(long lIndex, float f)
         m_pLevels->Reset();
         break;
     case kBands:
-        m_pAnalyzer->SetNumBands(f < 0.5f ? 31 : 63);
+        m_pAnalyzer->SetNumBands(f < 0.5f ? 31 : kAnalyzerBands);
         m_pAnalyzer->Reset();
         break;
     case kAnalyzerHold: m_pAnalyzer->PeakHoldReset(); break;
@@ -470,7 +477,7 @@ void CMultiMeterShell::ApplyDisplayTimes()
     };
     for (size_t c = 0; c < size_t(NumOutputChannels()); ++c)
         apply(m_pLevels->m_aPeak[c], m_pLevels->m_aPeakHold[c], kLevelReturn, kLevelHoldTime);
-    for (size_t b = 0; b < 63; ++b)
+    for (size_t b = 0; b < kAnalyzerBands; ++b)
         apply(m_pAnalyzer->m_aPeak[b], m_pAnalyzer->m_aPeakHold[b], kAnalyzerReturn, kAnalyzerHoldTime);
 }
 
@@ -593,9 +600,9 @@ void const* CMultiMeterShell::GetSyncValueInfo(void const* pID)
                        : info(kNames[i], -1.0, 1.0, m_Pairs.m_lCount, first, 1);
     }
     switch (i) {
-    case 14: return info("AnalyzerPeak", -120.0, 20.0, 63, m_Meters.ID(224), 16);
-    case 77: return info("AnalyzerPeakHold", -120.0, 20.0, 63, m_Meters.ID(1232), 16);
-    case 140: return info("AnalyzerRMS", -120.0, 20.0, 63, m_Meters.ID(2240), 16);
+    case 14: return info("AnalyzerPeak", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeak), 16);
+    case 77: return info("AnalyzerPeakHold", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeakHold), 16);
+    case 140: return info("AnalyzerRMS", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerRMS), 16);
     default: return nullptr;
     }
 }

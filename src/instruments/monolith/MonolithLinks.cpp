@@ -15,28 +15,12 @@ static constexpr struct TMorphControl
 {
     long m_lParam, m_lGroups;
 } kMorphControls[kMorphValues] = {
-    { kStiffness, 19 },
-    { kInnerLoss, 19 },
-    { kMediaLoss, 19 },
-    { kTensionMod, 3 },
-    { kObject1Position, 21 },
-    { kObject1Strength, 21 },
-    { kObject1Timbre, 21 },
-    { kObject1Variation, 21 },
-    { kObject2Position, 21 },
-    { kObject2Strength, 21 },
-    { kObject2Timbre, 21 },
-    { kObject2Variation, 21 },
-    { kObject3Position, 21 },
-    { kObject3Strength, 21 },
-    { kObject3Timbre, 21 },
-    { kObject3Variation, 21 },
-    { kPickupAPosition, 21 },
-    { kPickupBPosition, 21 },
-    { kWaveShapeInScale, 25 },
-    { kWaveShapeVariation, 25 },
-    { kFilterCutoff, 25 },
-    { kFilterResonance, 25 },
+    { kStiffness, 19 },       { kInnerLoss, 19 },       { kMediaLoss, 19 },        { kTensionMod, 3 },
+    { kObject1Position, 21 }, { kObject1Strength, 21 }, { kObject1Timbre, 21 },    { kObject1Variation, 21 },
+    { kObject2Position, 21 }, { kObject2Strength, 21 }, { kObject2Timbre, 21 },    { kObject2Variation, 21 },
+    { kObject3Position, 21 }, { kObject3Strength, 21 }, { kObject3Timbre, 21 },    { kObject3Variation, 21 },
+    { kPickupAPosition, 21 }, { kPickupBPosition, 21 }, { kWaveShapeInScale, 25 }, { kWaveShapeVariation, 25 },
+    { kFilterCutoff, 25 },    { kFilterResonance, 25 },
 };
 
 float CMonolith::Value(long lIndex) const
@@ -175,10 +159,11 @@ void CMonolith::Randomize()
 {
     const long lSelected = long(Value(kSelectedPoint)), lGroups = long(Value(kRandomGroup));
     long lFirst = 0, lLast = 0; // the centre
+    enum { kSelected, kAll, kCentre, kCorners };
     switch (long(Value(kRandomPoint))) {
-    case 0: lFirst = lLast = lSelected; break;
-    case 1: lLast = kMorphPoints - 1; break;
-    case 3: // the corners
+    case kSelected: lFirst = lLast = lSelected; break;
+    case kAll: lLast = kMorphPoints - 1; break;
+    case kCorners:
         lFirst = 1;
         lLast = kMorphPoints - 1;
         break;

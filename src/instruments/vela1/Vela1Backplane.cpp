@@ -136,7 +136,8 @@ void CVela1Backplane::Set(S const& s)
 
     // A new destination under a note: the old one fades out, then the new one comes in
     const float fPeriod = s.m_fLfoRate != 0.0f ? 1000.0f / std::abs(s.m_fLfoRate) : 50.0f;
-    m_fLfoWeight = s.m_iLfoWave == 5 ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
+    m_fLfoWeight =
+        s.m_iLfoWave == S::kLfoRandom ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
     m_bNewTargets = (s.m_iLfoTarget != m_iLfoTarget || s.m_iModTarget != m_iModTarget) && m_lNumVoicesInUse > 0;
     m_Modulation.Set(m_bNewTargets ? 0.0f : 1.0f);
     if (m_bNewTargets)
@@ -156,8 +157,8 @@ void CVela1Backplane::AimModulation()
     const auto square = [](float f) { return f * std::abs(f) * 0.0001f; };
     S::TRange depth = s.m_LfoDepth * 0.01f;
     if (s.m_iLfoTarget == S::kPitch)
-        depth =
-            S::TRange{ square(s.m_LfoDepth.m_fSoft), square(s.m_LfoDepth.m_fHard) } * (s.m_iLfoWave == 3 ? 1.0f : 0.8f);
+        depth = S::TRange{ square(s.m_LfoDepth.m_fSoft), square(s.m_LfoDepth.m_fHard) } *
+                (s.m_iLfoWave == S::kLfoRectangle ? 1.0f : 0.8f);
     else if (s.m_iLfoTarget == S::kCutoff)
         depth = S::TRange{ square(s.m_LfoDepth.m_fSoft), square(s.m_LfoDepth.m_fHard) } * 512.0f;
     else if (s.m_iLfoTarget == S::kMix)
@@ -394,7 +395,8 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const S& s = m_Settings;
     const bool bSynced = s.m_fLfoRate < 0.0f, bStands = s.m_fLfoRate == 0.0f;
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
-    const float fWeight = s.m_iLfoWave == 5 && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight; // in one period
+    // In one period
+    const float fWeight = s.m_iLfoWave == S::kLfoRandom && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight;
     float fPhase = m_fLfoPhase, fOut = m_fLfoOut;
     for (long i = 0; i < lFrames; ++i) {
         bool bBegins = (fPhase += fStep) > 1.0f;
@@ -411,14 +413,14 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         const float p = bStands ? 1.0f : fPhase;
         float fTo = 0.0f;
         switch (s.m_iLfoWave) {
-        case 0: fTo = 2.0f * std::abs(p) - 1.0f; break;
-        case 1: fTo = -p; break;
-        case 2: fTo = p; break;
-        case 3: fTo = p < 0.0f; break;
-        case 4:
-        case 5: fTo = m_fLfoHeld; break;
+        case S::kLfoTriangle: fTo = 2.0f * std::abs(p) - 1.0f; break;
+        case S::kLfoFalling: fTo = -p; break;
+        case S::kLfoRising: fTo = p; break;
+        case S::kLfoRectangle: fTo = p < 0.0f; break;
+        case S::kLfoSteps:
+        case S::kLfoRandom: fTo = m_fLfoHeld; break;
         }
-        if (s.m_iLfoWave == 6)
+        if (s.m_iLfoWave == S::kLfoExternal)
             fOut = pInput ? pInput[i] : 0.0f;
         else
             fOut += fWeight * (fTo - fOut);

@@ -12,6 +12,9 @@ struct TVela1Settings
     enum EWave : int { kTriangle, kSawtooth, kPulse }; // from kPulse on: 50 %, and half a percent less for each
     enum ESubWave : int { kOctaveSquare, kPulse25, kSquare, kSteps1, kSteps2, kSubOff, kNoise, kExternal };
     enum EAmpMode : int { kAR, kADSR, kGate };
+    enum ELfoWave : int {
+        kLfoTriangle, kLfoFalling, kLfoRising, kLfoRectangle, kLfoSteps, kLfoRandom, kLfoExternal
+    };
     // The last two are the envelope's
     enum ETarget : int { kPitch, kPulseWidth, kMix, kCutoff, kResonance, kAmp, kFilterFM, kLfoAmount };
     struct TRange
@@ -38,7 +41,7 @@ struct TVela1Settings
     bool m_bBoost = false;
     TRange m_Amp{ 0.0f, 100.0f }; // %
     int m_iAmpMode = kADSR;
-    int m_iLfoWave = 0;      // triangle, falling, rising, rectangle, steps, random, external
+    int m_iLfoWave = kLfoTriangle;
     float m_fLfoRate = 6.6f; // Hz; 0 stands still; below 0 a note value, see CLfoSync
     TRange m_LfoDepth{ 0.0f, 0.0f };
     int m_iLfoTarget = kPitch;
