@@ -38,7 +38,7 @@ VXProgressIndicatorManager::~VXProgressIndicatorManager()
 }
 
 unsigned long VXProgressIndicatorManager::newProgressIndicator(const std::string& sTitle, float fInterval,
-                                                               unsigned uSteps, bool bCanBeCancelled, bool, bool, bool)
+                                                               unsigned uSteps, bool bCanBeCancelled)
 {
     const unsigned long uID = VXAcquireProgressIndicator(KolxAdopt(KolxStringCreate(sTitle)).Get(), 1);
     const std::lock_guard<std::mutex> lock(m_Mutex);

@@ -15,7 +15,7 @@ public:
 
     // Interval: the shortest time between two redraws, in seconds. Without steps they come with the first context.
     unsigned long newProgressIndicator(const std::string& sTitle, float fInterval, unsigned uSteps,
-                                       bool bCanBeCancelled, bool, bool, bool);
+                                       bool bCanBeCancelled = true);
     void pushNewContext(unsigned long uID, unsigned uSteps); // the next step falls into so many
     void popCurrentContext(unsigned long uID);               // and is done
     void incrementProgressIndicator(unsigned long uID, unsigned uCount, const std::string& sText);

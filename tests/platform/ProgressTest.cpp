@@ -47,7 +47,7 @@ TEST_CASE("Progress: jobs of one name share an indicator, which the first caller
 TEST_CASE("Progress: a step can have steps of its own, and the user cancels only what may be cancelled")
 {
     VXProgressIndicatorManager manager("Test");
-    const unsigned long uID = manager.newProgressIndicator("Loading", 0.0f, 4, true, true, false, true);
+    const unsigned long uID = manager.newProgressIndicator("Loading", 0.0f, 4);
     const auto Value = [&] {
         manager.refreshAll();
         return OpenProgressIndicators().at(0).m_fValue;
@@ -67,7 +67,7 @@ TEST_CASE("Progress: a step can have steps of its own, and the user cancels only
     manager.deleteProgressIndicator(uID);
     CHECK(OpenProgressIndicators().empty());
 
-    const unsigned long uFixed = manager.newProgressIndicator("Saving", 0.0f, 4, false, false, false, false);
+    const unsigned long uFixed = manager.newProgressIndicator("Saving", 0.0f, 4, false);
     CancelProgressIndicator(uFixed);
     CHECK_FALSE(manager.wasProgressIndicatorCancelled(uFixed));
 }

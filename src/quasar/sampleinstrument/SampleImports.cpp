@@ -35,8 +35,7 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
         const std::string sTitle =
             bOne ? std::string("Analyzing audio - Source ") + char('A' + std::countr_zero(pImport->sources))
                  : "Analyzing audio";
-        pImport->bar = std::make_unique<QuasarProgressBar>(
-            *p, nullptr, p->newProgressIndicator(sTitle, 0.1f, 1, true, false, true, false));
+        pImport->bar = std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator(sTitle, 0.1f, 1));
     }
     QuasarImportManager::Settings settings;
     settings.files = { pImport->path };

@@ -67,8 +67,8 @@ void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPat
         pThread->joinThread(false, false); // one import after another
     auto pJob = std::make_unique<TImportJob>(TImportJob{ shell, sPath, nullptr, nullptr });
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager())
-        pJob->m_pBar = std::make_unique<QuasarProgressBar>(
-            *p, nullptr, p->newProgressIndicator("Analyzing audio", 0.1f, 1, true, true, true, true));
+        pJob->m_pBar =
+            std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator("Analyzing audio", 0.1f, 1));
     pJob->m_pImporter = NewImporter(preset, iSource, sPath, { pThread, pJob->m_pBar.get() });
     shell.pendingTaskStarted();
     TImportJob* const p = pJob.release();

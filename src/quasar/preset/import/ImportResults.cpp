@@ -201,9 +201,8 @@ void QuasarImportManager::alignIfAskedTo()
         return;
     std::unique_ptr<QuasarProgressBar> pBar;
     if (VXProgressIndicatorManager* p = preset.getShellInterface()->getProgressIndicatorManager())
-        pBar = std::make_unique<QuasarProgressBar>(
-            *p, job.m_pBar ? job.m_pBar->drawer() : nullptr,
-            p->newProgressIndicator("Computing time alignment", 0.1f, 1, true, true, true, true));
+        pBar = std::make_unique<QuasarProgressBar>(*p, job.m_pBar ? job.m_pBar->drawer() : nullptr,
+                                                   p->newProgressIndicator("Computing time alignment", 0.1f, 1));
     QuasarTimeAligner aligner(preset, { job.m_pWorker, pBar.get() });
     aligner.finalise(aligner.import());
 }

@@ -51,7 +51,7 @@ static QuasarLoadError LoadSources(PresetLoad& load, QuasarProgressBarDrawer* pD
     if (VXProgressIndicatorManager* pManager = preset.getShellInterface()->getProgressIndicatorManager())
         bar.emplace(*pManager, pDrawer,
                     pManager->newProgressIndicator(load.loader.hasFlag(kLoadFlagUpdating) ? "Updating" : "Loading",
-                                                   0.1f, kQuasarSources, true, true, false, true));
+                                                   0.1f, kQuasarSources));
     for (int s = 0; s < kQuasarSources; ++s) {
         const QuasarLoadError eError = preset.loadSource(load.loader, s, bar ? &*bar : nullptr, load.version < 27);
         if (eError != kLoadOK)

@@ -200,7 +200,7 @@ TEST_CASE("Quasar import: what changed meanwhile stays, and a cancelled one chan
     CHECK(rig.zone(0, 1).hiKey == 99);
 
     VXProgressIndicatorManager progress("Test");
-    QuasarProgressBar bar(progress, nullptr, progress.newProgressIndicator("Import", 0.0f, 1, true, true, true, true));
+    QuasarProgressBar bar(progress, nullptr, progress.newProgressIndicator("Import", 0.0f, 1));
     for (TProgressIndicator const& open : OpenProgressIndicators())
         CancelProgressIndicator(open.m_uID);
     CHECK(rig.import(rig.settings({ sPath }, kImportSpectral), kMapByPitch, { nullptr, &bar }) == kImportCancelled);
@@ -224,8 +224,7 @@ TEST_CASE("Quasar import: progress goes on with each file")
     ImportRig rig;
     const std::string sPath = rig.write("Tone.wav", 220.0);
     {
-        QuasarProgressBar bar(drawer.m_Progress, &drawer,
-                              drawer.m_Progress.newProgressIndicator("Import", 0.0f, 1, true, true, true, true));
+        QuasarProgressBar bar(drawer.m_Progress, &drawer, drawer.m_Progress.newProgressIndicator("Import", 0.0f, 1));
         auto s = rig.settings({ sPath, sPath, sPath, sPath }, kImportSampler);
         s.types[1] = kImportGranular;
         REQUIRE(rig.import(s, kMapByPitch, { nullptr, &bar }) == kImportOK);
