@@ -158,8 +158,9 @@ static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 
 static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
 {
+    CFileRef ref = file.m_Ref;
     const VXDSPEvents events = WithIndicator(
-        [&](unsigned long uProgress) { return VXDSPNoteFinderService(file.m_Ref, 1024).compileEvents(uProgress); });
+        [&](unsigned long uProgress) { return VXDSPNoteFinderService(ref, 1024).compileEvents(uProgress); });
     std::vector<TNote> vNotes;
     for (VXDSPEvent const& e : events) // their velocities end at 12
         vNotes.push_back({ e.m_llPosition, e.m_llLength, e.m_u8Data1, 10.0 * double(e.m_u8Data2) });

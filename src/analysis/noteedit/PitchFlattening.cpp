@@ -44,7 +44,7 @@ static void ReadAll(CAudioDataProvider& source, std::vector<std::vector<float>>&
     source.read(vpSound.data(), unsigned(vSound.size()), 0, source.numFrames());
 }
 
-static void Render(CAudioDataProvider& source, CPliantManipulator& edits, CChunkData const& periods,
+static void Render(CAudioDataProvider& source, CPliantManipulator& edits, CChunkData& periods,
                    std::vector<std::vector<float>>& vSound)
 {
     static constexpr size_t kBlock = 1024;

@@ -3,13 +3,13 @@
 #include <cstdio>
 #include <algorithm>
 
-VXDSPNoteFinderService::VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs, unsigned uBlock)
+VXDSPNoteFinderService::VXDSPNoteFinderService(float* pMono, unsigned uFrames, float fFs, unsigned uBlock)
     : m_uBlock(std::max(uBlock, 1u)), m_pMono(pMono), m_llFrames(pMono ? uFrames : 0)
 {
     Init(fFs);
 }
 
-VXDSPNoteFinderService::VXDSPNoteFinderService(CFileRef const& file, unsigned uBlock) : m_uBlock(std::max(uBlock, 1u))
+VXDSPNoteFinderService::VXDSPNoteFinderService(CFileRef& file, unsigned uBlock) : m_uBlock(std::max(uBlock, 1u))
 {
     CAudioFileIO reader;
     if (reader.Open(file, 0) != 0)
@@ -63,6 +63,7 @@ void VXDSPNoteFinderService::setMinPartialsPerLivingGroup(long lCount)
     if (m_pFinder)
         m_pFinder->SetMinPartialsPerLivingGroup(lCount);
 }
+void VXDSPNoteFinderService::setHardwareDelay(float) {}
 void VXDSPNoteFinderService::setTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking)
 {
     if (m_pFinder)
@@ -84,16 +85,18 @@ VXDSPEvents* VXDSPNoteFinderService::NoteEventsPointer()
     return m_pFinder ? m_pFinder->GetAllEventsPointer() : nullptr;
 }
 
-bool VXDSPNoteFinderService::compileNextEvents(float const* pMono, long long llPosition, long long llFrames)
+bool VXDSPNoteFinderService::compileNextEvents(float* pMono, long long llPosition, long long llFrames)
 {
     bool bAny = false;
     for (long long ll = 0; pMono && m_pFinder && ll < llFrames; ll += m_uBlock) {
         m_pFinder->MakeRoom();
         m_pProcData->BeginBlock(long(std::min<long long>(m_uBlock, llFrames - ll)), long(llPosition + ll));
-        bAny |= m_pFinder->ProcessBuffer(const_cast<float*>(pMono + ll)) > 0;
+        bAny |= m_pFinder->ProcessBuffer(pMono + ll) > 0;
     }
     return bAny;
 }
+
+VXDSPEvents VXDSPNoteFinderService::compileEvents() { return compileEvents(kVXProgressIndicatorEmptyID); }
 
 VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
 {
@@ -105,14 +108,14 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
     if (!m_pFinder)
         return {};
     // Notes are told, and end, that much later
-    const std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
+    std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
     compileNextEvents(vSilence.data(), m_llFrameOffset + m_llFrames, (long long)vSilence.size());
     VXDSPEvents events = *m_pFinder->GetAllEventsPointer();
     std::erase_if(events, [](VXDSPEvent const& e) { return e.m_llLength <= 1; }); // overtones that flared up
     return events;
 }
 
-bool VXDSPNoteFinderService::BuildProfile(VXDSPEvents const& notes, char const* pPath)
+bool VXDSPNoteFinderService::BuildProfile(unsigned, VXDSPEvents& notes, char const* pPath)
 {
     std::FILE* const pFile = std::fopen(pPath, "ab");
     if (!pFile)

@@ -9,8 +9,8 @@ class VXDSPNoteFinderService
 {
 public:
     // The sound stays the caller's
-    VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs, unsigned uBlock);
-    VXDSPNoteFinderService(CFileRef const& file, unsigned uBlock);
+    VXDSPNoteFinderService(float* pMono, unsigned uFrames, float fFs, unsigned uBlock);
+    VXDSPNoteFinderService(CFileRef& file, unsigned uBlock);
     ~VXDSPNoteFinderService();
 
     bool IsOpen() const;
@@ -24,6 +24,7 @@ public:
     void setAvgAmntPercentage(float fPercent);
     void setMinPartialsPerGroup(long lCount);
     void setMinPartialsPerLivingGroup(long lCount);
+    void setHardwareDelay(float); // has no effect
     void setTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
     void setEventType(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
     void setReferenceEvents(VXDSPEvents const& events);
@@ -31,20 +32,21 @@ public:
     void setFrameOffset(long long llFrames); // position of the buffer's first sample
 
     VXDSPEvents* NoteEventsPointer();
-    bool compileNextEvents(float const* pMono, long long llPosition, long long llFrames); // whether there are new ones
+    bool compileNextEvents(float* pMono, long long llPosition, long long llFrames); // whether there are new ones
     // All of the service's own buffer, or what was analysed when the user cancels it
-    VXDSPEvents compileEvents(unsigned long uProgress = kVXProgressIndicatorEmptyID);
+    VXDSPEvents compileEvents();
+    VXDSPEvents compileEvents(unsigned long uProgress);
 
     // Appends the harmonics of these notes, block by block where they sound, to a file of records: note, number of
     // values, values. False when it can't be written.
-    bool BuildProfile(VXDSPEvents const& notes, char const* pPath);
+    bool BuildProfile(unsigned, VXDSPEvents& notes, char const* pPath);
 
 private:
     void Init(float fFs);
 
     const unsigned m_uBlock;
     std::unique_ptr<float[]> m_pOwned;
-    float const* m_pMono = nullptr;
+    float* m_pMono = nullptr;
     long long m_llFrames = 0, m_llFrameOffset = 0;
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CNoteFinderBlind> m_pFinder;

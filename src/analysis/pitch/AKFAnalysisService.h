@@ -40,7 +40,10 @@ public:
     CAKFAnalysisService(CAKFAnalysisService const&) = delete;
     CAKFAnalysisService& operator=(CAKFAnalysisService const&) = delete;
     // What suits a sample rate: 11 for windows of about 50 ms, one more for each doubling
-    static int OrderFor(float fFs, int iOrder) { return iOrder + (fFs > 120000.0f ? 2 : fFs > 60000.0f ? 1 : 0); }
+    static int OrderFor(float fFs, int iOrder)
+    {
+        return iOrder + (fFs > 120000.0f ? 2 : fFs > 60000.0f ? 1 : fFs > 30000.0f ? 0 : fFs > 15000.0f ? -1 : -2);
+    }
 
     void SetAnalyzerOverlap(long lOverlap); // the power of two not above it, 1 to 16
     void SetProgressBlockAndFileRef(TProgress fnProgress, CFileRef const& file);

@@ -11,7 +11,7 @@ CCepstrumService::CCepstrumService(int iFrames, float fFs, int iOrder)
     m_Analyzer.m_fCepstrumMargin = 13.5f;
 }
 
-int CCepstrumService::Analyze(float& fFrequency, float const* pFrame)
+int CCepstrumService::Analyze(float& fFrequency, float* pFrame)
 {
     std::copy_n(pFrame, m_uFrames, m_vFrame.begin());
     m_vWork = m_vFrame;
@@ -36,7 +36,7 @@ CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs)
 
 void VXDSPCepstrumServiceDelete(CCepstrumService* pService) { delete pService; }
 
-int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float const* pFrame)
+int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float* pFrame)
 {
     return pService ? pService->Analyze(*pfFrequency, pFrame) : 1;
 }

@@ -10,7 +10,7 @@ public:
     virtual ~CCepstrumService() = default;
 
     // In cycles per sample. Answers 0 for a pitch, 1 for none.
-    int Analyze(float& fFrequency, float const* pFrame);
+    int Analyze(float& fFrequency, float* pFrame);
 
 private:
     CProcData m_ProcData;
@@ -22,4 +22,4 @@ private:
 extern "C" int VXDSPCepstrumServiceGetBestOrder();
 extern "C" CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs); // null without the memory
 extern "C" void VXDSPCepstrumServiceDelete(CCepstrumService* pService);
-extern "C" int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float const* pFrame);
+extern "C" int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float* pFrame);

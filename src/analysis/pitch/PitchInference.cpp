@@ -1,6 +1,9 @@
 #include "analysis/pitch/PitchInference.h"
+#include "analysis/pitch/AKFAnalysisService.h"
 #include "analysis/pitch/PitchHMM.h"
 #include "dsp/models/PitchModel.h"
+#include "platform/Clocks.h"
+#include "platform/Progress.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <array>
@@ -101,4 +104,27 @@ TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
     for (size_t u = 0; u < uFrames; ++u)
         track.m_vHz[u] *= vVoicing[u];
     return track;
+}
+
+std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound, std::vector<float>& vVoicing,
+                                                     std::vector<float>& vLevels, unsigned, unsigned uHop,
+                                                     bool& bCancelled, unsigned long* puIndicator,
+                                                     HVTimeMarker* pMarker, bool, int iChunks, int iChunk, int)
+{
+    const TPitchTrack track = pitchInferenceFixedSequenceLength(vSound, [&](float fShare) {
+        if (pMarker)
+            pMarker->m_dSeconds = MonotonicSeconds();
+        if (!puIndicator)
+            return false;
+        const float fDone = iChunks > 1 ? (float(iChunk) + fShare) / float(iChunks) : fShare;
+        return bCancelled = VXSetProgressIndicatorValue(*puIndicator, fDone) != 0;
+    });
+    const size_t uStep = std::max(size_t(uHop) / size_t(kInferenceHop), size_t(1));
+    std::vector<float> vHz;
+    for (size_t u = 0; u < track.Frames(); u += uStep) {
+        vHz.push_back(track.m_vHz[u]);
+        vVoicing.push_back(track.m_vVoicing[u]);
+        vLevels.push_back(track.m_vLevels[u]);
+    }
+    return vHz;
 }

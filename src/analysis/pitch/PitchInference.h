@@ -2,6 +2,8 @@
 #include <functional>
 #include <vector>
 
+struct HVTimeMarker;
+
 // What a pitch model says of a recording, 100 times a second
 struct TPitchTrack
 {
@@ -19,3 +21,11 @@ constexpr long kInferenceRate = 16000, kInferenceFrame = 1024, kInferenceHop = 1
 // done, from time to time, and answers whether to stop; then, and when the model fails, the track is empty.
 TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
                                               std::function<bool(float)> const& fnProgress);
+
+// The same for hosts, which take one frame in uHop / 160 and append the last two parts of the track to their lists. A
+// job may consist of several chunks: the indicator shows all of it. The frame's length and the flag have no effect.
+std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound, std::vector<float>& vVoicing,
+                                                     std::vector<float>& vLevels, unsigned uFrame, unsigned uHop,
+                                                     bool& bCancelled, unsigned long* puIndicator,
+                                                     HVTimeMarker* pMarker, bool, int iChunks, int iChunk,
+                                                     int iSequencesPerChunk);

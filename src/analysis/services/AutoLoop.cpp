@@ -60,7 +60,7 @@ static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, 
 }
 
 // The first channel; its own memory is used only where there are others
-static float const* FirstChannel(float const* pSound, int iChannels, int iFrames, std::vector<float>& vMono)
+static float* FirstChannel(float* pSound, int iChannels, int iFrames, std::vector<float>& vMono)
 {
     if (iChannels < 2)
         return pSound;
@@ -69,9 +69,8 @@ static float const* FirstChannel(float const* pSound, int iChannels, int iFrames
     return vMono.data();
 }
 
-float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare,
-                          int iSearchStart, int iSearchEnd, int& iLoopStart, int& iLoopEnd,
-                          std::function<bool(float)> const& fnProgress)
+float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare, int iSearchStart,
+                          int iSearchEnd, int& iLoopStart, int& iLoopEnd, std::function<bool(float)> const& fnProgress)
 {
     const long s = std::clamp(iSearchStart, 0, std::max(iFrames, 0)),
                e = std::clamp(iSearchEnd, 0, std::max(iFrames, 0));

@@ -4,9 +4,9 @@
 #include <cmath>
 
 CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
-                         EMatch eMatch, std::atomic<int> const* piStop)
+                         EMatch eMatch, std::function<bool()> fnStop)
     : m_fFs(fFs), m_lLength(lFrames), m_lWindow(lWindow), m_lHop(lOverlap > 0 ? lWindow / lOverlap : 0),
-      m_eMatch(eMatch), m_piStop(piStop),
+      m_eMatch(eMatch), m_fnStop(std::move(fnStop)),
       m_Spectra(pSound, lStride, lFrames, lWindow, m_lHop, [this](float) { return IsStopped(); })
 {}
 
@@ -129,7 +129,7 @@ bool VXDSPLoopSearch::Search(const float* pSound, long long llFrames, long long&
     const long lFrames = long(std::min(m_llAnalysed, llFrames));
     if (lFrames < m_llLeastLength)
         return false;
-    CLoopSearch search(m_fFs, pSound, lFrames, 1, m_lWindow, m_lOverlap, eMatch, &m_iCancelled);
+    CLoopSearch search(m_fFs, pSound, lFrames, 1, m_lWindow, m_lOverlap, eMatch, [this] { return m_iCancelled != 0; });
     CLoopSearch::TRequest request{ 0, lFrames, 0, lFrames, long(m_llLeastLength) };
     long lStart, lEnd;
     search.Search(request, lStart, lEnd);

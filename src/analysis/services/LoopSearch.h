@@ -17,9 +17,10 @@ public:
         float m_fLowHz = 0.0f, m_fHighHz = 1e6f;
     };
 
-    // Analyses one channel: its samples lie lStride floats apart. A flag that isn't 0 stops this and searches.
+    // Analyses one channel: its samples lie lStride floats apart. The function answers whether to stop this, or a
+    // search.
     CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap, EMatch eMatch,
-                std::atomic<int> const* piStop = nullptr);
+                std::function<bool()> fnStop = nullptr);
 
     double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
     // Where within a 48th of a loop that was just found its beats lie: 0 to 1
@@ -28,12 +29,12 @@ public:
     void Select(long lFirst, long lEnd, float fLowHz, float fHighHz); // spectra and bands that count; both do it
 
 private:
-    bool IsStopped() const { return m_piStop && *m_piStop != 0; }
+    bool IsStopped() const { return m_fnStop && m_fnStop(); }
 
     const float m_fFs;
     const long m_lLength, m_lWindow, m_lHop;
     const EMatch m_eMatch;
-    std::atomic<int> const* const m_piStop;
+    const std::function<bool()> m_fnStop;
     CLoopSpectra m_Spectra;
 };
 

@@ -16,7 +16,7 @@ VXDSPLoudnessMeasure::VXDSPLoudnessMeasure(float fFs, long lLayout, long lMaxFra
 
 VXDSPLoudnessMeasure::~VXDSPLoudnessMeasure() = default;
 
-void VXDSPLoudnessMeasure::Analyze(const float* pLeft, const float* pRight, long long llFrames)
+void VXDSPLoudnessMeasure::Analyze(float* pLeft, float* pRight, long long llFrames)
 {
     if (!pLeft)
         std::swap(pLeft, pRight);
@@ -26,7 +26,7 @@ void VXDSPLoudnessMeasure::Analyze(const float* pLeft, const float* pRight, long
     float aChannels[2][kMaxFrames];
     for (long long ll = 0; ll < llFrames; ll += m_ProcData.m_lMaxFrames) {
         const long lFrames = long(std::min<long long>(llFrames - ll, m_ProcData.m_lMaxFrames));
-        const float* apInputs[2] = { pLeft + ll, pRight ? pRight + ll : nullptr };
+        float* apInputs[2] = { pLeft + ll, pRight ? pRight + ll : nullptr };
         if (bInterleaved)
             for (long c = 0; c < 2; ++c) {
                 Vec::Copy(pLeft + 2 * ll + c, 2, aChannels[c], 1, (unsigned long)lFrames);
@@ -34,7 +34,7 @@ void VXDSPLoudnessMeasure::Analyze(const float* pLeft, const float* pRight, long
             }
         m_ProcData.BeginBlock(lFrames, long(ll));
         for (long c = 0; c < 2; ++c) // what is missing is silent, whatever the last call brought
-            m_Meter.SetInput(c, apInputs[c] ? const_cast<float*>(apInputs[c]) : CGen::m_pNullBuf); // only read
+            m_Meter.SetInput(c, apInputs[c] ? apInputs[c] : CGen::m_pNullBuf);
         m_Meter.Process();
     }
 }
@@ -102,7 +102,7 @@ void VXDSPLoudnessMeasure::ProcessBasicFXInplace(CBasicFX& fx, float* pLeft, flo
 }
 
 void VXDSPLoudnessMeasure::Reset() { m_Meter.Reset(); }
-void VXDSPLoudnessMeasure::Analyze(const float* pSound, long long llFrames) { Analyze(pSound, nullptr, llFrames); }
+void VXDSPLoudnessMeasure::Analyze(float* pSound, long long llFrames) { Analyze(pSound, nullptr, llFrames); }
 float VXDSPLoudnessMeasure::Loudness() const { return m_Meter.GetIntegrated(); }
 void VXDSPLoudnessMeasure::Amplify(float* pSound, long long llFrames, float fDB) const
 {

@@ -15,8 +15,8 @@ public:
     ~VXDSPLoudnessMeasure();
 
     void Reset();
-    void Analyze(const float* pLeft, const float* pRight, long long llFrames); // may be called for piece after piece
-    void Analyze(const float* pSound, long long llFrames);
+    void Analyze(float* pLeft, float* pRight, long long llFrames); // may be called for piece after piece
+    void Analyze(float* pSound, long long llFrames);
     float Loudness() const; // LUFS; -70 when nothing was loud enough
 
     void Amplify(float* pLeft, float* pRight, long long llFrames, float fDB) const;

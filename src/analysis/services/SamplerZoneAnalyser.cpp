@@ -321,7 +321,7 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
     m_fDuration = float(lEnd - lStart) / material.m_fFs;
 }
 
-void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial const& material, bool bUseEmbeddedLoop)
+void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLoop)
 {
     static constexpr float kSustained = -24.0f; // dB
     AudioFileInfo const& info = material.m_Info;
@@ -356,9 +356,9 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial const& material, bool bUseEmbe
     const long lFrom = long(float(m_iStart) + 0.3f * float(lSustained - m_iStart));
     const long lTo = std::max(lFrom, std::min(lSustained, long(info.m_llFrames)));
     const int iReadStart = int(material.m_lReadStart), iFs = int(material.m_fFs);
-    const float fError = ZAZA7AutoLoopLowRes(
-        material.m_vFrames.data(), int(info.m_uChannels), int(material.m_vMono.size()), material.m_fFs, 1.0f / 3.0f,
-        int(lFrom) - iReadStart, int(lTo) - iReadStart, m_iLoopStart, m_iLoopEnd, nullptr);
+    const float fError = ZAZA7AutoLoopLowRes(material.m_vMono.data(), 1, int(material.m_vMono.size()), material.m_fFs,
+                                             1.0f / 3.0f, int(lFrom) - iReadStart, int(lTo) - iReadStart, m_iLoopStart,
+                                             m_iLoopEnd, nullptr); // the left channel alone may be silent
     m_iLoopStart += iReadStart;
     m_iLoopEnd += iReadStart;
     const bool bShort = 2 * (lTo - lFrom) < iFs;
@@ -367,7 +367,7 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial const& material, bool bUseEmbe
     std::printf("Single Note - Loop On: %d LoopError:%g\n", m_bLoopOn, double(fError));
 }
 
-void VXDSPSamplerZoneAnalyser::MeasureLoudness(TMaterial const& material, float fWindowSeconds)
+void VXDSPSamplerZoneAnalyser::MeasureLoudness(TMaterial& material, float fWindowSeconds)
 {
     const long lChannels = long(material.m_Info.m_uChannels),
                lWindow = std::max(long(material.m_fFs * fWindowSeconds), 1L);

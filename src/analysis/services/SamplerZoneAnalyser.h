@@ -57,8 +57,8 @@ private:
     void FindRootKey(TMaterial const& material, RootNoteAlgorithm eRoot);
     void DoubtRootKey(TMaterial const& material, RootNoteAlgorithm eRoot);
     void FindRange(TMaterial& material);
-    void FindLoop(TMaterial const& material, bool bUseEmbeddedLoop);
-    void MeasureLoudness(TMaterial const& material, float fWindowSeconds);
+    void FindLoop(TMaterial& material, bool bUseEmbeddedLoop);
+    void MeasureLoudness(TMaterial& material, float fWindowSeconds);
 
     int m_iRootKey = -1;
     float m_fDetune = -1.0f;                                                               // cents

@@ -3,21 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
-CSimilarityAnalyzer::CSimilarityAnalyzer(CProcData& procData, bool bPeaks, long lBands, long lResonators)
+CSimilarityAnalyzer::CSimilarityAnalyzer(CProcData& procData, bool bPeaks, int iBands, int iResonators)
     : CGen(procData), m_bPeaks(bPeaks)
 {
     for (TSide& side : m_aSides) {
-        if (lBands > 0)
-            side.m_pBank = std::make_unique<CFilterBank>(procData, lBands);
-        if (lResonators > 0)
-            side.m_pResonators = std::make_unique<CGoertzel>(procData, lResonators, 40, 20, 1);
-        side.m_vBands.resize(size_t(std::max(lBands, 0L)));
-        side.m_vPowers.resize(size_t(std::max(lResonators, 0L)));
+        if (iBands > 0)
+            side.m_pBank = std::make_unique<CFilterBank>(procData, iBands);
+        if (iResonators > 0)
+            side.m_pResonators = std::make_unique<CGoertzel>(procData, iResonators, 40, 20, 1);
+        side.m_vBands.resize(size_t(std::max(iBands, 0)));
+        side.m_vPowers.resize(size_t(std::max(iResonators, 0)));
     }
     SetFrequencyRanges(100.0f, 10000.0f);
 }
 
-void CSimilarityAnalyzer::SetBufferInfo(const float* pA, const float* pB, float fWindowSeconds, long long llFrames)
+void CSimilarityAnalyzer::SetBufferInfo(float* pA, float* pB, float fWindowSeconds, long long llFrames)
 {
     m_aSides[0].m_pSound = pA;
     m_aSides[1].m_pSound = pB;

@@ -8,10 +8,10 @@
 class CSimilarityAnalyzer : public CGen
 {
 public:
-    CSimilarityAnalyzer(CProcData& procData, bool bPeaks, long lBands, long lResonators);
+    CSimilarityAnalyzer(CProcData& procData, bool bPeaks, int iBands, int iResonators);
 
     // Both stay the caller's. A window is a multiple of 16 frames.
-    void SetBufferInfo(const float* pA, const float* pB, float fWindowSeconds, long long llFrames);
+    void SetBufferInfo(float* pA, float* pB, float fWindowSeconds, long long llFrames);
     void SetFilterBankFrequencyRange(float fLow, float fHigh);
     void SetGoertzelFrequencyRange(float fLow, float fHigh);
     void SetFrequencyRanges(float fLow, float fHigh); // at first 100 Hz and 10 kHz

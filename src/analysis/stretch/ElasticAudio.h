@@ -56,7 +56,7 @@ public:
     }
 
     // What types 6, 8 and 9 need to know of the region that they play: a tEAPliantData
-    static void* CreatePliantDataFromPitchChunk(CChunkData const& chunk, unsigned long long ullFileToRegion, float fFs);
+    static void* CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned long long ullFileToRegion, float fFs);
     static void DestroyPliantData(void*& pData);
 
     virtual ~CElasticAudio() = default;
@@ -111,5 +111,5 @@ public:
 inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
 
 namespace ElasticAudioUtils {
-bool PitchChunkNeedsConversion(CFileRef const& file); // its pitches have to be analysed anew
+bool PitchChunkNeedsConversion(CFileRef& file); // its pitches have to be analysed anew
 }

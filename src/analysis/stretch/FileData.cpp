@@ -336,7 +336,7 @@ void FileData::RunAside(eElasticPreRenderMode eMode, std::function<void()> work)
 void FileData::MakeCopy(double dFactor, std::vector<long> const& vTransients)
 {
     try {
-        CreateTimeStretchOffLine(this, dFactor, 2, &vTransients);
+        CreateTimeStretchOffLine(this, dFactor, 2, vTransients);
     } catch (const std::bad_alloc&) {
     }
     m_PreRenders.End(dFactor);

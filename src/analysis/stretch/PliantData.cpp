@@ -20,8 +20,7 @@ static float MarkDistance(float fPeriod, float fFs)
     return f;
 }
 
-void* CElasticAudio::CreatePliantDataFromPitchChunk(CChunkData const& chunk, unsigned long long ullFileToRegion,
-                                                    float fFs)
+void* CElasticAudio::CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned long long ullFileToRegion, float fFs)
 {
     auto pData = std::make_unique<tEAPliantData>();
     pData->pPitchChunk = CEAPitchChunk::Create(chunk);
@@ -65,4 +64,4 @@ void CElasticAudio::DestroyPliantData(void*& pData)
     pData = nullptr;
 }
 
-bool ElasticAudioUtils::PitchChunkNeedsConversion(CFileRef const& file) { return !CEAPitchChunk::CreateFromFile(file); }
+bool ElasticAudioUtils::PitchChunkNeedsConversion(CFileRef& file) { return !CEAPitchChunk::CreateFromFile(file); }

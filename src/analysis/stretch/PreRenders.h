@@ -54,7 +54,7 @@ private:
 };
 
 // Stretches the whole file and adds the result to its copies. With 0 slices are spread, 2 stretches by phase vocoder.
-// 0 on success, -1 for what can't be stretched; throws std::bad_alloc. Transients are the file's, unless others are
-// given: a thread aside works with those that there were.
-int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm,
-                             std::vector<long> const* pTransients = nullptr);
+// 0 on success, -1 for what can't be stretched; throws std::bad_alloc.
+int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm);
+// With other transients than the file's: a thread aside works with those that there were
+int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const& vTransients);

@@ -10,7 +10,12 @@
 static constexpr unsigned kBlock = 1024;
 static constexpr double kFadeSeconds = 0.003; // at the end of a copy
 
-int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const* pTransients)
+int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm)
+{
+    return pFile ? CreateTimeStretchOffLine(pFile, dFactor, iAlgorithm, pFile->Transients()) : -1;
+}
+
+int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const& vTransients)
 {
     const unsigned uChannels = pFile ? pFile->numChannels() : 0;
     if (!uChannels || (iAlgorithm != 0 && iAlgorithm != 2) || !(dFactor > 0.0))
@@ -20,7 +25,7 @@ int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, st
         throw std::bad_alloc();
     const unsigned uFrames = unsigned(dFrames), uFade = unsigned(pFile->samplerate() * kFadeSeconds);
 
-    CQuillonLoopHQWarpMarkerProvider map(pTransients ? *pTransients : pFile->Transients(), dFactor);
+    CQuillonLoopHQWarpMarkerProvider map(vTransients, dFactor);
     const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(
         iAlgorithm == 0 ? CElasticAudio::eSlice : CElasticAudio::ePhaseVocoder, true, int(uChannels), int(kBlock));
     pEngine->SetSamplerate(pFile->samplerate());

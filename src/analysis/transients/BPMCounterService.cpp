@@ -7,6 +7,10 @@
 
 static constexpr long kMaxBlock = 1024;
 
+VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef& file, long lBlockSize)
+    : VXDSPBPMCounterService(file, lBlockSize, kVXProgressIndicatorEmptyID)
+{}
+
 VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef const& file, long lBlockSize, unsigned long uProgress)
     : m_lBlockSize(std::clamp(lBlockSize, 1L, kMaxBlock))
 {
@@ -38,6 +42,8 @@ void VXDSPBPMCounterService::Build(float fFs, unsigned long uProgress)
     m_pDetector = std::make_unique<CBPMDetector>(*m_pProcData, 8, false, 1.0f, true);
     Process(uProgress);
 }
+
+bool VXDSPBPMCounterService::Process() { return Process(kVXProgressIndicatorEmptyID); }
 
 bool VXDSPBPMCounterService::Process(unsigned long uProgress)
 {

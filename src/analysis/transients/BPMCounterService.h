@@ -10,12 +10,13 @@ class CFileRef;
 class VXDSPBPMCounterService
 {
 public:
-    VXDSPBPMCounterService(CFileRef const& file, long lBlockSize,
-                           unsigned long uProgress = kVXProgressIndicatorEmptyID);
+    VXDSPBPMCounterService(CFileRef& file, long lBlockSize);
+    VXDSPBPMCounterService(CFileRef const& file, long lBlockSize, unsigned long uProgress);
     VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize); // right may be null
     virtual ~VXDSPBPMCounterService();
 
-    bool Process(unsigned long uProgress = kVXProgressIndicatorEmptyID); // once more
+    bool Process(); // once more
+    bool Process(unsigned long uProgress);
     float GetDisplayBPM() const;
     float GetMostConfidentBPM(float& fConfidence) const;
     float Rhythmness() const;

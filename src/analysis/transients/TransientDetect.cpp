@@ -121,6 +121,14 @@ void CTransientDetect::UpdateStand(long l)
     LanesOf(l).SetStand(l % kLanes, detector.m_lStand);
 }
 
+// The next power of two, which is what suits 44.1 and 48 kHz and their doubles; at other rates it lasts as long
+static long LockOf(float fFrames, float fFs)
+{
+    const float fOctave = std::exp2(std::round(std::log2(fFs / 46000.0f)));
+    const float fRatio = std::clamp(fFs / fOctave, 44100.0f, 48000.0f) * fOctave / fFs;
+    return long(float(std::bit_ceil(size_t(fFrames * fRatio))) / fRatio);
+}
+
 void CTransientDetect::SetTimeLock(float fMs, float fLastMs, float fReleaseFactor)
 {
     static constexpr float kLeastMs = 30.0f;
@@ -130,7 +138,7 @@ void CTransientDetect::SetTimeLock(float fMs, float fLastMs, float fReleaseFacto
     for (long l = 0; l < NumDetectors(); ++l) {
         const float fFactor = Spread(fLow / fBase, l);
         TDetector& detector = m_vDetectors[l];
-        detector.m_lLock = long(std::bit_ceil(size_t(fFactor * float(m_lTimeLock))));
+        detector.m_lLock = LockOf(fFactor * float(m_lTimeLock), m_pProcData.m_fFs);
         LanesOf(l).SetRelease(l % kLanes, SmoothingWeight(fBase * fReleaseFactor * fFactor, m_pProcData.m_fFs));
         UpdateStand(l);
         lHistory = std::max({ lHistory, detector.m_lLock - kStep, detector.m_lStand + detector.m_lAttack + 1 });

@@ -55,7 +55,7 @@ TEST_CASE("Note finder: finds the notes of chords, whatever the block")
     for (auto const& c : aCases) {
         CAPTURE(c.m_uNotes);
         const std::vector<TPlayed> vChords = RandomChords(40, c.m_uNotes);
-        const std::vector<float> v = Play(vChords, 61.0);
+        std::vector<float> v = Play(vChords, 61.0);
         const auto notes = [&](unsigned uBlock) {
             return VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, uBlock).compileEvents();
         };
@@ -83,7 +83,7 @@ TEST_CASE("Note finder: onsets and ends")
     const std::vector<TPlayed> vPlayed = {
         { 0.5, 1.0, { 57 } }, { 1.8, 0.4, { 60 } }, { 2.5, 0.3, { 48 } }, { 3.2, 1.5, { 69 } }
     };
-    const std::vector<float> v = Play(vPlayed, 4.7); // the last note sounds to the end
+    std::vector<float> v = Play(vPlayed, 4.7); // the last note sounds to the end
     const VXDSPEvents events = VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, 512).compileEvents();
     REQUIRE(events.size() == vPlayed.size());
     for (size_t i = 0; i < events.size(); ++i) {
@@ -100,7 +100,7 @@ TEST_CASE("Note finder: notes that ring into each other begin at their own onset
     for (TPlayed const& chord : RandomChords(40, 3))
         for (size_t i = 0; i < 3; ++i)
             vPlayed.push_back({ chord.m_dTime + 0.3 * double(i), 1.3 - 0.3 * double(i), { chord.m_vNotes[i] } });
-    const std::vector<float> v = Play(vPlayed, 61.0);
+    std::vector<float> v = Play(vPlayed, 61.0);
     const VXDSPEvents events = VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, 512).compileEvents();
     const long lFound = std::count_if(vPlayed.begin(), vPlayed.end(), [&](TPlayed const& played) {
         return std::any_of(events.begin(), events.end(), [&](VXDSPEvent const& e) {

@@ -63,11 +63,11 @@ TEST_CASE("Cepstrum service: the pitch of one frame, also of a short one")
     for (const int iFrames : { 8192, 5000 }) {
         CCepstrumService* const p = VXDSPCepstrumServiceCreate(iFrames, VXDSPCepstrumServiceGetBestOrder(), kFs);
         REQUIRE(p);
-        const std::vector<float> v = Stretches({ { 57.0, 0.5 } });
+        std::vector<float> v = Stretches({ { 57.0, 0.5 } });
         float fFrequency = 0.0f;
         CHECK(VXDSPCepstrumServiceAnalyze(p, &fFrequency, v.data() + 5000) == 0);
         CHECK(fFrequency * kFs == doctest::Approx(220.0).epsilon(0.001));
-        const std::vector<float> vSilence(8192);
+        std::vector<float> vSilence(8192);
         CHECK(VXDSPCepstrumServiceAnalyze(p, &fFrequency, vSilence.data()) == 1);
         VXDSPCepstrumServiceDelete(p);
     }

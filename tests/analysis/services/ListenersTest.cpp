@@ -65,25 +65,25 @@ TEST_CASE("Peak finder: the strongest partial near the hint")
 
 TEST_CASE("Similarity: by peaks, bands and resonators")
 {
-    const std::vector<float> a = Sine(48000, 500.0f, 0.8f);
+    std::vector<float> a = Sine(48000, 500.0f, 0.8f);
     std::vector<float> vHalf(a), vOther = Sine(48000, 3000.0f, 0.8f);
     for (float& f : vHalf)
         f *= 0.5f;
     const struct
     {
         bool bPeaks;
-        long lBands, lResonators;
-        const std::vector<float>& b;
+        int iBands, iResonators;
+        std::vector<float>& b;
         float fLow, fHigh;
     } aCases[] = {
         { true, 0, 0, a, 1.0f, 1.0f },       { true, 0, 0, vHalf, 0.59f, 0.61f }, { true, 0, 0, vOther, 0.99f, 1.0f },
         { false, 8, 0, vOther, 0.0f, 0.1f }, { true, 8, 12, a, 1.0f, 1.0f },
     };
     for (const auto& c : aCases) {
-        CAPTURE(c.lBands);
+        CAPTURE(c.iBands);
         CAPTURE(c.fLow);
         CProcData procData(1000, 48000.0f, 1L);
-        CSimilarityAnalyzer analyzer(procData, c.bPeaks, c.lBands, c.lResonators);
+        CSimilarityAnalyzer analyzer(procData, c.bPeaks, c.iBands, c.iResonators);
         for (const float fWindow : { 0.25f, 0.005f }) { // longer and shorter than a block
             analyzer.SetBufferInfo(a.data(), c.b.data(), fWindow, 48000);
             const float f = analyzer.CalcComplete();

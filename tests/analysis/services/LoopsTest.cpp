@@ -94,7 +94,7 @@ static std::vector<float> Vibrato(double dSeconds)
 
 TEST_CASE("Automatic loops: a note goes on without a step")
 {
-    const std::vector<float> vNote = Vibrato(4.0);
+    std::vector<float> vNote = Vibrato(4.0);
     const struct
     {
         int iStart, iEnd;
@@ -147,7 +147,7 @@ TEST_CASE("Automatic loops: points that are known roughly are put right")
 TEST_CASE("Automatic loops: the score tells what loops well")
 {
     int iStart, iEnd;
-    const auto score = [&](std::vector<float> const& v) {
+    const auto score = [&](std::vector<float> v) {
         return ZAZA7AutoLoopLowRes(v.data(), 1, int(v.size()), kFs, 0.3f, 0, int(v.size()), iStart, iEnd, nullptr);
     };
     CHECK(score(Sine(150000, 221.3f, 0.5f, kFs)) < 0.07f);
@@ -156,7 +156,7 @@ TEST_CASE("Automatic loops: the score tells what loops well")
 
 TEST_CASE("Automatic loops: short buffers and cancelling")
 {
-    const std::vector<float> vNoise = Noise(100000);
+    std::vector<float> vNoise = Noise(100000);
     for (const int iFrames : { 0, 1, 500, 999, 1500, 2500, 5000 }) {
         int iStart = -1, iEnd = -1;
         ZAZA7AutoLoopLowRes(vNoise.data(), 1, iFrames, kFs, 0.9f, -10, 100000, iStart, iEnd, nullptr);

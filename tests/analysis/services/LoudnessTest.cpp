@@ -6,7 +6,7 @@
 
 TEST_CASE("Loudness measure: a sine at -23 dBFS")
 {
-    const std::vector<float> vSine = Sine(48000 * 2, 997.0f, 0.0708f);
+    std::vector<float> vSine = Sine(48000 * 2, 997.0f, 0.0708f);
     std::vector<float> vInterleaved;
     for (const float f : vSine)
         vInterleaved.insert(vInterleaved.end(), { f, f });
@@ -14,7 +14,7 @@ TEST_CASE("Loudness measure: a sine at -23 dBFS")
     const struct
     {
         long lLayout;
-        const float *pLeft, *pRight;
+        float *pLeft, *pRight;
         float fLoudness;
     } aCases[] = {
         { VXDSPLoudnessMeasure::kMono, vSine.data(), nullptr, -26.0f },

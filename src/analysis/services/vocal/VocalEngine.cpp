@@ -102,6 +102,12 @@ void CZaziVedFX::Reset()
     m_Applied.JumpTo(m_lMode == kApply && m_bAnalysed ? 1.0f : 0.0f);
 }
 
+void CZaziVedFX::SetMode(int iMode)
+{
+    if (iMode >= kOriginal && iMode <= kApply)
+        m_lMode = iMode;
+}
+
 void CZaziVedFX::SetMacro(int iMacro, float f)
 {
     if (iMacro == kBalance)

@@ -29,7 +29,7 @@ public:
     ~CZaziVedFX() override;
 
     // Any thread
-    void SetMode(EMode eMode) { m_lMode = eMode; }
+    void SetMode(int iMode);                                             // an EMode
     void SetStage(EStage eStage, bool bOn) { m_abStages[eStage] = bOn; } // heard after the next analysis
     void SetRange(long l10Seconds) { m_lRange = l10Seconds; }            // how much is analysed, the loudest; 0: all
     bool HasCapture() const { return m_lCaptured >= m_lLeastCapture; }   // enough of it
