@@ -210,6 +210,21 @@ TEST_CASE("Vocal processor as a node: a host leads the stages itself")
     vocal.ProcessMatchEQCorrectionAmount(12.0f, 48000);
     CHECK(Rms(vLow) == doctest::Approx(0.0707f * 0.707f).epsilon(0.05));
 
+    // By hand, too, a voice becomes brighter towards white noise, by at most 3 dB
+    CHECK(vocal.SetMode(0) == 0);
+    vocal.SetMatchEQReferenceId(5);
+    const auto brightness = [](std::vector<float> const& v) {
+        return std::abs(Partial(&v[96000], 9600, 1800.0 / 48000.0) / Partial(&v[96000], 9600, 180.0 / 48000.0));
+    };
+    std::vector<float> vTone = Sum(Sine(144000, 180.0f, 0.2f), Sine(144000, 1800.0f, 0.02f));
+    const double dBefore = brightness(vTone);
+    for (const int iMode : { 2, 3 }) {
+        vocal.SetMatchEQMode(iMode);
+        vocal.SetInput(0, vTone.data());
+        vocal.ProcessMatchEQ(144000);
+    }
+    CHECK(brightness(vTone) > 1.3 * dBefore);
+
     // The low cut's other two sections
     std::vector<float> vCut = Sine(48000, 8000.0f, 0.1f);
     vocal.SetInput(0, vCut.data());

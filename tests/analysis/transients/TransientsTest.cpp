@@ -67,6 +67,19 @@ TEST_CASE("Transients: a detector with a short lock hears every hit at any sampl
         }
 }
 
+TEST_CASE("Transient service: a single hit has full strength, with bands and without")
+{
+    std::vector<float> v(96000);
+    AddHit(v, 0.3, 48000.0f, 0.3f, 200.0f, 0.3f, 0.05, 3);
+    for (const long lBands : { 0L, 8L }) {
+        VXDSPTransientService service(48000.0f, lBands, 1.0f, 12000.0f, true, false);
+        service.Init();
+        service.ProcessAll(v.data(), 96000);
+        REQUIRE(service.GetList().size() == 1);
+        CHECK(service.GetList()[0].m_fStrength == doctest::Approx(1.0f));
+    }
+}
+
 // What a live detector shows, in blocks of one length
 static std::vector<float> Shown(const std::vector<float>& vSound, long lBlock)
 {

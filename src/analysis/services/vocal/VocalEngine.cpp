@@ -418,8 +418,7 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
         kLowCutHz,
         kHighCutOn,
         kHighCutHz,
-        kReferenceId,
-        kMatchEQFirst,
+        kMatchEQFirst = 169,
         kCompressorsFirst = 181,
         kEnd = 191
     };

@@ -45,6 +45,7 @@ public:
     void SetMatchEQMode(int iMode);                          // 2 learns the voice, 3 corrects it, others neither
     void SetMatchEQFadeExtremes();                           // where the correction ends, from what it learnt
     // The settings of the processors, by the numbers that hosts know: 164 to 190
+    static constexpr int kReferenceId = 168;
     void SetInternalPD(int iNumber, float fValue);
     bool IsHeard(EStage eStage) const { return m_abHeardStages[eStage]; }
     TTape GetTape() const { return m_aTape; }

@@ -110,12 +110,24 @@ void CZaziVed::ReInitAnalyzeBufferFromRecordingBuffer(long long llFrom, long lon
 
 // ---- Settings
 
-int CZaziVed::SetMatchEQReferenceId(int iReference) { return m_Engine.SetMatchEQReferenceId(iReference); }
+int CZaziVed::SetMatchEQReferenceId(int iReference)
+{
+    m_Engine.SetMatchEQReferenceId(iReference);
+    if (m_Engine.m_lMode != E::kCapture && m_Engine.m_lMode != E::kApply) // else the next analysis does it
+        m_Engine.LearnReference();
+    return 1;
+}
 void CZaziVed::SetMatchEQReferenceFile(CFileRef& file) { m_Engine.SetMatchEQReferenceFile(file); }
 char const* CZaziVed::MatchEQReferenceName(int iReference) { return E::MatchEQReferenceName(iReference); }
 void CZaziVed::SetMatchEQMode(int iMode) { m_Engine.SetMatchEQMode(iMode); }
 void CZaziVed::SetMatchEQFadeExtremes() { m_Engine.SetMatchEQFadeExtremes(); }
-void CZaziVed::SetInternalPD(int iNumber, float fValue) { m_Engine.SetInternalPD(iNumber, fValue); }
+void CZaziVed::SetInternalPD(int iNumber, float fValue)
+{
+    if (iNumber == E::kReferenceId)
+        SetMatchEQReferenceId(int(fValue));
+    else
+        m_Engine.SetInternalPD(iNumber, fValue);
+}
 
 // ---- Buffers
 
