@@ -51,6 +51,7 @@ struct TAKFAnalysisProcessData
 
     void ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal);
     void Drop(size_t uRecords); // from the front: they are done with
+    void StartAt(CPliantPitchEvent& note, long long llStart) const;
     void Finalize();
 
     CAKFAnalysisService m_Service;
@@ -60,6 +61,7 @@ struct TAKFAnalysisProcessData
     std::vector<float> m_vPeriods; // of dropped records
     CPliantPitchEvents m_Events;
     CAKFAnalysisResults m_Results;
+    long long m_llHeld = -1; // start of the note that was held back; -1: there was none
 };
 } // namespace
 
@@ -69,6 +71,18 @@ void TAKFAnalysisProcessData::Drop(size_t uRecords)
     for (size_t u = 0; u < uRecords; ++u)
         m_vPeriods.push_back(CAKFAnalysisService::PeriodOf(m_Records[u]));
     m_Records.erase(m_Records.begin(), m_Records.begin() + long(uRecords));
+}
+
+// Without the note before it, a note seems to begin a little later: where its pitch is clear
+void TAKFAnalysisProcessData::StartAt(CPliantPitchEvent& note, long long llStart) const
+{
+    static constexpr float kUnclear = 0.1f; // seconds
+    auto& concrete = dynamic_cast<CPliantPitchEventConcrete&>(note);
+    const long long llEnd = note.End();
+    if (std::abs(note.Position() - llStart) > (long long)(kUnclear * m_fFs) || llStart >= llEnd)
+        return;
+    concrete.SetPosition(llStart);
+    concrete.SetDuration(llEnd - llStart);
 }
 
 void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal)
@@ -85,10 +99,14 @@ void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransien
                 onsets.push_back(onset);
     CPliantPitchEvents notes = FindNotes(frameEvents, m_fFs, pOnsets ? &onsets : nullptr);
     if (m_bKeepLastNote) {
+        if (!notes.empty() && m_llHeld >= 0)
+            StartAt(*notes.front(), m_llHeld);
+        m_llHeld = -1;
         size_t uDone = m_Records.size();
         if (!notes.empty() && !bFinal) {                                      // it may still go on
             const long lFrame = m_Service.RecordAt(notes.back()->Position()); // an onset may lie between two
             uDone = size_t(std::clamp(lFrame - lDropped, 0L, long(m_Records.size())));
+            m_llHeld = notes.back()->Position();
             delete notes.back();
             notes.pop_back();
         } else if (!bFinal) { // one may have just begun

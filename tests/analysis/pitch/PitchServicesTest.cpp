@@ -116,6 +116,35 @@ TEST_CASE("Streamed pitch: asking for results on the way changes nothing in the 
     CHECK(!VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(nullptr, nullptr, 0));
 }
 
+TEST_CASE("Streamed pitch: after leaps, too, notes begin where they do in one go")
+{
+    static constexpr float kRate = 44100.0f;
+    const std::vector<float> vSound =
+        Sung(6.0, kRate, [](double t) { return std::fmod(t, 0.4) < 0.37 ? NoteHz(int(t / 0.4) % 2 ? 66 : 50) : 0.0; });
+    CTransients onsets;
+    for (int i = 0; i < 15; ++i)
+        onsets.push_back({ .m_llPosition = (long long)(0.4 * i * kRate), .m_fStrength = 0.8f });
+    const auto starts = [&](bool bOnTheWay) {
+        void* const p = VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(kRate, 440.0f, false, true, true);
+        for (size_t u = 0; u < vSound.size(); u += 4410) {
+            VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(p, &vSound[u], 4410);
+            if (bOnTheWay && u % 22050 == 0)
+                VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(p, true, &onsets);
+        }
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(p, true, &onsets);
+        std::vector<long long> vStarts;
+        for (CPliantPitchEvent const* pNote : *VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(p))
+            vStarts.push_back(pNote->Position());
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(p);
+        return vStarts;
+    };
+    const std::vector<long long> vInOneGo = starts(false), vOnTheWay = starts(true);
+    REQUIRE(vInOneGo.size() == 15);
+    REQUIRE(vOnTheWay.size() == 15);
+    for (size_t i = 0; i < 15; ++i)
+        CHECK(std::abs(vOnTheWay[i] - vInOneGo[i]) < 500);
+}
+
 TEST_CASE("Pitch as text: one frequency for each hop")
 {
     const TTempSoundFile file(Sung(3.2, 44100.0f, Melody, 0.3f, 0.003f), 44100);
