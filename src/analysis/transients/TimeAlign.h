@@ -14,9 +14,9 @@ public:
     using TMapping = std::vector<std::pair<float, float>>; // time in A, time in B, both rising
 
     // The logarithm of the energy and 13 cepstral values a row
-    static void ComputeMfccs(float const* pSound, int iFrames, float fFs, CFloatMatrix& mfccs);
+    static void ComputeMfccs(float* pSound, int iFrames, float fFs, CFloatMatrix& mfccs);
     // The service has analysed the same sound. Another thread may set the cancel flag: then there are no rows.
-    static void ComputeTimeAlignmentFeatures(bool& bCancel, float const* pSound, int iFrames, float fFs,
+    static void ComputeTimeAlignmentFeatures(bool& bCancel, float* pSound, int iFrames, float fFs,
                                              VXDSPTransientService& transients, CFloatMatrix& features);
 
     // The sample rates are those of the services. At most so many points, at least 2.

@@ -62,7 +62,7 @@ private:
 };
 } // namespace
 
-void CTimeAlign::ComputeMfccs(float const* pSound, int iFrames, float fFs, CFloatMatrix& mfccs)
+void CTimeAlign::ComputeMfccs(float* pSound, int iFrames, float fFs, CFloatMatrix& mfccs)
 {
     static const CEarBands s_Bands;
     const std::vector<float> vSound = AtAnalysisRate(pSound, iFrames, fFs);
@@ -126,7 +126,7 @@ static void Normalise(CFloatMatrix& features)
     }
 }
 
-void CTimeAlign::ComputeTimeAlignmentFeatures(bool& bCancel, float const* pSound, int iFrames, float fFs,
+void CTimeAlign::ComputeTimeAlignmentFeatures(bool& bCancel, float* pSound, int iFrames, float fFs,
                                               VXDSPTransientService& transients, CFloatMatrix& features)
 {
     static constexpr float kPreEmphasis = 0.97f;
