@@ -2,6 +2,7 @@
 #include "platform/Denormals.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
+#include "platform/RenderThread.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -193,6 +194,13 @@ void CPlugInShell::ClrBypass()
     OnClrBypass();
 }
 
+void CPlugInShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    auto const* const pText = KolxCast<__KolxString>(static_cast<KolxObject const*>(pKey));
+    if (pText && pText->Text() == "OfflineRendering")
+        m_bOfflineRender = pValue == kKolxTrue;
+}
+
 // Every channel of the first busses has a buffer
 bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
 {
@@ -210,6 +218,7 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
         return 0;
     m_bInExecute.store(true, std::memory_order_relaxed);
     const CFlushDenormals flush;
+    const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;
@@ -296,6 +305,7 @@ void CPlugInShell::Reset()
 {
     if (!m_bSetUp || m_bInExecute)
         return;
+    const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPrepares);
     HandlePendingControls();
     m_lLastBlockPosition = -1; // the next block follows nothing
     m_lLastBlockFrames = -1;

@@ -64,7 +64,7 @@ enum : long {
 //   that rather take all values together.
 // So an engine's setters need neither atomics nor locks: they store and mark, and the engine designs once a block.
 // While a setting is being loaded the engine hears nothing, and then all at once. What allocates or takes long is made
-// aside and handed over whole (platform/HandOver.h, RefCountRT.h).
+// aside (platform/Preparation.h) and handed over whole (platform/HandOver.h, RefCountRT.h).
 class CPlugInShell : public VXDSPPlugIn,
                      public CCTRLDelegate,
                      protected CRuntimeFeatures,
@@ -228,6 +228,7 @@ public:
     void SetBPM(float fBPM) override;
     void Reset() override;
     long Execute(TProcessInfo* pInfo) override;
+    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
     long NotifyTuningChanged(long lTime) override;
     long GetRegionGate() override { return m_lRegionGate; }
     float GetSampleRate() override { return m_fSampleRate; }
@@ -504,6 +505,7 @@ private:
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
+    TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
     std::atomic<bool> m_bInExecute{ false };
     std::atomic<uint32_t> m_uBlocks{ 0 }; // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for

@@ -1,9 +1,7 @@
 #include "platform/Worker.h"
 #include "platform/MainLoop.h"
-#include "platform/OfflineRender.h"
+#include "platform/RenderThread.h"
 #include <pthread.h>
-
-thread_local bool COfflineRender::s_bOffline = false;
 
 CWorker::CWorker(std::string sName, std::function<void()> work)
     : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })
@@ -17,7 +15,7 @@ void CWorker::Request()
 
 void CWorker::WaitOffline(bool bAnyThread) const
 {
-    while (!IsIdle() && (bAnyThread || COfflineRender::IsOn() || IsMainThread()))
+    while (!IsIdle() && (bAnyThread || CRenderThread::IsOffline() || IsMainThread()))
         std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 

@@ -1,5 +1,5 @@
 #include "platform/ObjectHandOver.h"
-#include "platform/OfflineRender.h"
+#include "platform/RenderThread.h"
 #include "platform/Worker.h"
 #include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
@@ -69,8 +69,8 @@ TEST_CASE("Worker: whoever renders offline waits for it, on any thread")
     bool bWaited = false;
     worker.Request();
     std::thread([&] {
-        const COfflineRender offline(true);
-        const COfflineRender within(false); // of a plug-in in the plug-in
+        const CRenderThread offline(CRenderThread::kRendersOffline);
+        const CRenderThread within(CRenderThread::kPlays); // of a plug-in in the plug-in
         worker.WaitOffline();
         bWaited = bDone;
     }).join();

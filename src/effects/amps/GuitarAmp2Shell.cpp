@@ -1,5 +1,4 @@
 // Amp Jigsaw: a guitar amplifier, its cabinet and a microphone, each to choose. Mobile hosts show fewer parameters.
-#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpDataSource.h"
 #include "effects/amps/AmpRules.h"
@@ -76,7 +75,7 @@ static constexpr TParamRow kSimpleParams[] = {
     { kReverbLevel, EParamKind::Linear,   "Reverb",          "Reverb",     "", 0, 10, 100, 5, "%f", { .path = kFX } },
 };
 
-class CGuitarAmp2Shell : public CPlugInShell
+class CGuitarAmp2Shell final : public CPlugInShell
 {
 public:
     CGuitarAmp2Shell() : CPlugInShell(m_bSimplifyPlugInsForSXMobix ? "Amps" : "Amp Jigsaw", "Amp", nullptr, 0)
@@ -312,4 +311,4 @@ void* CGuitarAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
     return eType == kViewGuitarAmp ? new VXDSPGuitarAmp2DataSource(this) : nullptr;
 }
 
-CPlugInShell* NewInstanceCGuitarAmp2Shell() { return new TOfflineShell<CGuitarAmp2Shell>; }
+CPlugInShell* NewInstanceCGuitarAmp2Shell() { return new CGuitarAmp2Shell; }

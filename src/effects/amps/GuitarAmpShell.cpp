@@ -1,5 +1,4 @@
 // Vozuva Rev Ozo: the older guitar amplifier
-#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
@@ -63,7 +62,7 @@ static constexpr TParamRow kParams[] = {
 static constexpr uint32_t kExpress = SettingTag("TXPR");  // smaller hosts
 static constexpr long kDIBox = 11, kAnalogSimulation = 7; // no microphone stands before these
 
-class CGuitarAmpShell : public CPlugInShell
+class CGuitarAmpShell final : public CPlugInShell
 {
 public:
     CGuitarAmpShell() : CPlugInShell("Vozuva Rev Ozo", "VuvEzeViv", nullptr, 0)
@@ -296,4 +295,4 @@ long CGuitarAmpShell::MapFader2Para(long lFader)
     return lFader < 0 || p == std::end(kFaders) ? 1 : p - kFaders;
 }
 
-CPlugInShell* NewInstanceCGuitarAmpShell() { return new TOfflineShell<CGuitarAmpShell>; }
+CPlugInShell* NewInstanceCGuitarAmpShell() { return new CGuitarAmpShell; }

@@ -240,6 +240,7 @@ public:
 
     void SetValueForKey(void const* pKey, void const* pValue) override
     {
+        CPlugInShell::SetValueForKey(pKey, pValue);
         if (IsKey(pKey, kLimitedToKey)) {
             auto const* const pData = KolxCast<__KolxData>(static_cast<KolxObject const*>(pValue));
             if (!pData || pData->Length() < 2 || !IsSetUp())

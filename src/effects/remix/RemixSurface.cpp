@@ -196,6 +196,8 @@ void CLiveRemixerShell::SetValueForKey(void const* pKey, void const* pValue)
             TellTouch(*p);
     } else if (KolxEqual(pKey, kTumbleFxState)) {
         ShowGridState(KolxCast<__KolxDictionary>(pValue));
+    } else {
+        CPlugInShell::SetValueForKey(pKey, pValue);
     }
 }
 

@@ -133,7 +133,7 @@ static bool IsKey(void const* pKey, char const* pName)
 void CMinnowShell::SetValueForKey(void const* pKey, void const* pValue)
 {
     if (!IsKey(pKey, "TrackIconNotificationDict"))
-        return;
+        return CPlugInShell::SetValueForKey(pKey, pValue);
     if (auto const* const p = KolxCast<__KolxDictionary>(pValue))
         m_pTrackIcon = KolxAdopt(__KolxDictionary::CreateCopy(p));
     else if (!pValue || pValue == kKolxNull)

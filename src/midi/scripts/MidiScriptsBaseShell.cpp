@@ -39,6 +39,7 @@ bool CMidiScriptsBaseShell::LockForBlock()
 
 void CMidiScriptsBaseShell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CMidiPlugInShell::SetValueForKey(pKey, pValue);
     auto const* const pName = KolxCast<__KolxString>(pKey);
     if (pName && pName->Text() == "OfflineRendering")
         m_bOffline = pValue == kKolxTrue;

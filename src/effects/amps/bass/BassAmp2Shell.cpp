@@ -1,5 +1,4 @@
 // Bass Amp Jigsaw: a bass player's rig, each of its devices to choose. Mobile hosts show fewer parameters.
-#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpDataSource.h"
 #include "effects/amps/AmpSettings.h"
@@ -18,7 +17,7 @@ using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
 
-class CBassAmp2Shell : public CPlugInShell, public CTimedIdleClient
+class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
     CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
@@ -348,4 +347,4 @@ void* CBassAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
     return eType == kViewBassAmp ? new VXDSPBassAmp2DataSource(this) : nullptr;
 }
 
-CPlugInShell* NewInstanceCBassAmp2Shell() { return new TOfflineShell<CBassAmp2Shell>; }
+CPlugInShell* NewInstanceCBassAmp2Shell() { return new CBassAmp2Shell; }

@@ -1,6 +1,5 @@
 // Bass Amp: the older bass amplifier. Some parameters belong to a second preamp that was never built in; settings hold
 // them.
-#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
@@ -78,7 +77,7 @@ static constexpr TParamRow kParams[] = {
 
 static constexpr long kDirectOut = 6;
 
-class CBassAmpShell : public CPlugInShell
+class CBassAmpShell final : public CPlugInShell
 {
 public:
     CBassAmpShell() : CPlugInShell("Bass Amp", "BassAmp", nullptr, 0)
@@ -223,4 +222,4 @@ void CBassAmpShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-CPlugInShell* NewInstanceCBassAmpShell() { return new TOfflineShell<CBassAmpShell>; }
+CPlugInShell* NewInstanceCBassAmpShell() { return new CBassAmpShell; }

@@ -1,5 +1,4 @@
 // The library's rotor responses, moved by an LFO, to try them in a host
-#include "framework/OfflineShell.h"
 #include "dsp/glide/Glide.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "effects/analog/impulse/DynIR.h"
@@ -63,7 +62,7 @@ static constexpr TParamRow kParams[] = {
     { kAngle,  EParamKind::Linear,  "Angle", "Angle", "",   0,  360, 360,  0 },
 };
 
-class CDynConvolverShell : public CPlugInShell
+class CDynConvolverShell final : public CPlugInShell
 {
 public:
     CDynConvolverShell() : CPlugInShell("IR Leslie", "IRL", nullptr, 0)
@@ -129,4 +128,4 @@ void CDynConvolverShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-CPlugInShell* NewInstanceCDynConvolverShell() { return new TOfflineShell<CDynConvolverShell>; }
+CPlugInShell* NewInstanceCDynConvolverShell() { return new CDynConvolverShell; }

@@ -1,5 +1,4 @@
 // A measured device with its distortion, read from a file that the user picks, to try it in a host
-#include "framework/OfflineShell.h"
 #include "dsp/Units.h"
 #include "effects/analog/impulse/NonLinIR.h"
 #include "framework/Archiver.h"
@@ -41,7 +40,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,       EParamKind::Linear, "Mix",       "Mix",   "%",  0,   100, 100, 100 },
 };
 
-class CNonLinConvolverShell : public CPlugInShell
+class CNonLinConvolverShell final : public CPlugInShell
 {
 public:
     CNonLinConvolverShell() : CPlugInShell("Nonlinear Convolver ", "NLIRL", nullptr, 0)
@@ -159,4 +158,4 @@ bool CNonLinConvolverShell::OnSetSettings(void const* pBlob, long lSize, long)
     return true;
 }
 
-CPlugInShell* NewInstanceCNonLinConvolverShell() { return new TOfflineShell<CNonLinConvolverShell>; }
+CPlugInShell* NewInstanceCNonLinConvolverShell() { return new CNonLinConvolverShell; }

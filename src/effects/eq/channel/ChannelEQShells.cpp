@@ -1,5 +1,4 @@
 // The plug-ins, and what two of them leave fixed
-#include "framework/OfflineShell.h"
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include <algorithm>
 #include <cmath>
@@ -53,7 +52,7 @@ static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) /
     }
 }
 
-class CChannelEQShell : public CVariEQBaseShell
+class CChannelEQShell final : public CVariEQBaseShell
 {
 public:
     CChannelEQShell()
@@ -76,14 +75,14 @@ private:
     const bool m_bMobile;
 };
 
-class CLinearEQShell : public CVariEQBaseShell
+class CLinearEQShell final : public CVariEQBaseShell
 {
 public:
     CLinearEQShell() : CVariEQBaseShell(kLinearEQ) {}
 };
 
 // Two shelves and a peak. It takes no other settings than its own, with the fixed values as they are here.
-class CHSXTrackEQShell : public CVariEQBaseShell
+class CHSXTrackEQShell final : public CVariEQBaseShell
 {
 public:
     CHSXTrackEQShell() : CVariEQBaseShell(kTrackEQ) {}
@@ -119,6 +118,6 @@ private:
     }
 };
 
-CPlugInShell* NewInstanceCChannelEQShell() { return new TOfflineShell<CChannelEQShell>; }
-CPlugInShell* NewInstanceCLinearEQShell() { return new TOfflineShell<CLinearEQShell>; }
-CPlugInShell* NewInstanceCHSXTrackEQShell() { return new TOfflineShell<CHSXTrackEQShell>; }
+CPlugInShell* NewInstanceCChannelEQShell() { return new CChannelEQShell; }
+CPlugInShell* NewInstanceCLinearEQShell() { return new CLinearEQShell; }
+CPlugInShell* NewInstanceCHSXTrackEQShell() { return new CHSXTrackEQShell; }

@@ -59,6 +59,7 @@ static bool IsOfflineKey(void const* pKey)
 
 void CVintageEQShell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CPlugInShell::SetValueForKey(pKey, pValue);
     if (m_pFX && IsOfflineKey(pKey) && (pValue == kKolxTrue || pValue == kKolxFalse))
         m_pFX->SetOffline(pValue == kKolxTrue);
 }

@@ -142,6 +142,7 @@ static bool IsCleanKey(void const* pKey)
 }
 void ChopshopShell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CPlugInShell::SetValueForKey(pKey, pValue);
     if (IsCleanKey(pKey) && KolxBoolIsTrue(pValue))
         m_bCleaned = std::exchange(m_bRepaired, false);
 }

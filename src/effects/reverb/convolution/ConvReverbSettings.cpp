@@ -215,6 +215,7 @@ static bool IsOfflineKey(void const* pKey)
 
 void CConvReverbShell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CPlugInShell::SetValueForKey(pKey, pValue);
     if (m_pFX && IsOfflineKey(pKey) && (pValue == kKolxTrue || pValue == kKolxFalse))
         m_pFX->SetOffline(pValue == kKolxTrue);
 }

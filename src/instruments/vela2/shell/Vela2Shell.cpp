@@ -210,6 +210,7 @@ void CVela2Shell::TellTail()
 
 void CVela2Shell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CPlugInShell::SetValueForKey(pKey, pValue);
     auto const* const pName = KolxCast<__KolxString>(pKey);
     if (!m_pSynth || !pName || KolxTypeOf(pValue) != KolxType::Boolean)
         return;

@@ -1,0 +1,97 @@
+#include "platform/Preparation.h"
+#include "platform/MainLoop.h"
+#include "platform/RenderThread.h"
+#include "platform/Worker.h"
+#include <vector>
+
+thread_local CRenderThread::EWork CRenderThread::s_eWork = kNothing;
+thread_local bool CRenderThread::s_bPlayed = false;
+
+bool CRenderThread::IsLive() { return (s_eWork == kNothing ? s_bPlayed : s_eWork == kPlays) && !IsMainThread(); }
+
+// The thread for all of them, as long as there is one
+class CPreparer
+{
+public:
+    using TTask = CPreparation::TTask;
+
+    static std::shared_ptr<CPreparer> Get()
+    {
+        static std::mutex s_Mutex;
+        static std::weak_ptr<CPreparer> s_pShared;
+        const std::lock_guard lock(s_Mutex);
+        auto p = s_pShared.lock();
+        if (!p)
+            s_pShared = p = std::make_shared<CPreparer>();
+        return p;
+    }
+
+    void Add(std::shared_ptr<TTask> pTask)
+    {
+        const std::lock_guard lock(m_Mutex);
+        m_vpTasks.push_back(std::move(pTask));
+    }
+    void Remove(std::shared_ptr<TTask> const& pTask)
+    {
+        const std::lock_guard lock(m_Mutex);
+        std::erase(m_vpTasks, pTask);
+    }
+    void Wake() { m_Worker.Request(); }
+
+private:
+    void Run()
+    {
+        std::vector<std::shared_ptr<TTask>> vpWaiting;
+        {
+            const std::lock_guard lock(m_Mutex);
+            for (auto const& pTask : m_vpTasks)
+                if (!pTask->IsDone())
+                    vpWaiting.push_back(pTask);
+        }
+        for (auto const& pTask : vpWaiting)
+            pTask->Run();
+    }
+
+    std::mutex m_Mutex; // of the list only
+    std::vector<std::shared_ptr<TTask>> m_vpTasks;
+    CWorker m_Worker{ "Preparations", [this] { Run(); } }; // last, so that it ends first
+};
+
+void CPreparation::TTask::Run()
+{
+    const std::lock_guard lock(m_Mutex);
+    const unsigned uRequests = m_uRequests;
+    if (uRequests == m_uDone || !m_Work)
+        return;
+    m_Work();
+    m_uDone = uRequests;
+}
+
+CPreparation::CPreparation(std::function<void()> work)
+    : m_pTask(std::make_shared<TTask>()), m_pPreparer(CPreparer::Get())
+{
+    m_pTask->m_Work = std::move(work);
+    m_pPreparer->Add(m_pTask);
+}
+
+CPreparation::~CPreparation()
+{
+    m_pPreparer->Remove(m_pTask);
+    const std::lock_guard lock(m_pTask->m_Mutex);
+    m_pTask->m_Work = nullptr;
+}
+
+void CPreparation::Request()
+{
+    ++m_pTask->m_uRequests;
+    if (CRenderThread::IsLive())
+        m_pPreparer->Wake();
+    else
+        m_pTask->Run();
+}
+
+void CPreparation::Finish()
+{
+    if (!CRenderThread::IsLive())
+        m_pTask->Run();
+}
