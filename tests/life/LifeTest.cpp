@@ -603,13 +603,14 @@ TEST_CASE("Every plug-in comes back after samples that are no numbers, and sound
         });
 }
 
-TEST_CASE("Parameters may be turned while blocks are processed and automation turns them too")
+TEST_CASE("Parameters may be turned and settings loaded while blocks are processed and automation turns them too")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {
         CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
         REQUIRE(life.m_lStatus == 0);
         CPlugInShell& plugIn = *life.m_pPlugIn;
         const long lCount = plugIn.GetNumControllers();
+        const std::vector<char> vSetting = SettingOf(plugIn);
         std::atomic<bool> bDone{ false };
         float fPeak = 0.0f;
         std::thread audio([&] {
@@ -622,8 +623,15 @@ TEST_CASE("Parameters may be turned while blocks are processed and automation tu
             bDone = true;
         });
         std::mt19937 random(3);
-        while (!bDone && lCount > 1)
+        for (int i = 0; !bDone && lCount > 1; ++i) {
             TurnOne(plugIn, random, kSourceUser);
+            if (i % 16 == 0)
+                plugIn.Idle();
+            if (i % 256 == 255) {
+                SettingOf(plugIn);
+                plugIn.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            }
+        }
         audio.join();
         // All gains of a plug-in may stand at their maximum together: the compressor's then make 2e8 of this noise
         CHECK(fPeak < 1e10f);

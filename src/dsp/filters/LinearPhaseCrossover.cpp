@@ -29,7 +29,7 @@ void CLinearPhaseCrossover::Set(std::vector<TShared<float>>& v, int i, float fVa
     if (i < 0 || size_t(i) >= v.size() || v[i] == fValue)
         return;
     v[i] = fValue;
-    CalcFilter();
+    m_Design.Request();
 }
 
 void CLinearPhaseCrossover::SetFrequencyForIdx(int iBoundary, float fHz)
@@ -51,23 +51,21 @@ void CLinearPhaseCrossover::SetMinPhase(bool bMinPhase)
     if (m_bMinPhase == bMinPhase)
         return;
     m_bMinPhase = bMinPhase;
-    CalcFilter();
+    m_Design.Request();
 }
 
-void CLinearPhaseCrossover::CalcFilter()
+void CLinearPhaseCrossover::Design()
 {
-    m_Recompute.Run([this] {
-        for (CAlignedBuffer<float>& ir : m_vBandIRs)
-            ir.Clear();
-        if (m_bMinPhase)
-            DesignMinPhase();
-        else
-            DesignLinearPhase();
-        for (CAlignedBuffer<float>& ir : m_vBandIRs) // what nobody hears takes time
-            for (size_t i = ir.size(); i > 0 && std::abs(ir[i - 1]) < 3e-7f; --i)
-                ir[i - 1] = 0.0f;
-        m_Filter.SetBandIRs(m_IR.GetIRLength(true), m_vpBandIRs.data());
-    });
+    for (CAlignedBuffer<float>& ir : m_vBandIRs)
+        ir.Clear();
+    if (m_bMinPhase)
+        DesignMinPhase();
+    else
+        DesignLinearPhase();
+    for (CAlignedBuffer<float>& ir : m_vBandIRs) // what nobody hears takes time
+        for (size_t i = ir.size(); i > 0 && std::abs(ir[i - 1]) < 3e-7f; --i)
+            ir[i - 1] = 0.0f;
+    m_Filter.SetBandIRs(m_IR.GetIRLength(true), m_vpBandIRs.data());
 }
 
 // Each band takes its part of what the bands below it have left; the last one takes the rest

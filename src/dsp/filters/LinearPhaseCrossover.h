@@ -1,11 +1,11 @@
 #pragma once
 #include "dsp/filters/FFTFilterInt.h"
 #include "dsp/filters/ImpulseResponse.h"
-#include "platform/HandOver.h"
+#include "platform/Preparation.h"
 
 // Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of
-// a fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Setters design
-// on the caller's thread, which may be the audio thread: they neither wait nor allocate. All bands change together.
+// a fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Any thread may
+// set them; the filters are made aside (CPreparation), and all bands change together.
 class CLinearPhaseCrossover : public CGen
 {
 public:
@@ -19,8 +19,16 @@ public:
     {
         m_Filter.SetOutputForBand(lChannel, lBand, pBuffer);
     }
-    void Reset() override { m_Filter.Reset(); }
-    void Process() override { m_Filter.Process(); }
+    void Reset() override
+    {
+        m_Design.FinishOffline();
+        m_Filter.Reset();
+    }
+    void Process() override
+    {
+        m_Design.FinishOffline();
+        m_Filter.Process();
+    }
 
     void SetFrequencyForIdx(int iBoundary, float fHz); // boundary i lies between the bands i and i + 1
     void SetSlopeForIdx(int iBoundary, float fSlope);  // linear phase: above 0 to 1, 12 to 24 dB per octave
@@ -40,7 +48,7 @@ private:
         return i >= 0 && size_t(i) < v.size() ? v[i].Get() : 0.0f;
     }
     void Set(std::vector<TShared<float>>& v, int i, float fValue);
-    void CalcFilter();
+    void Design();
     void DesignLinearPhase();
     void DesignMinPhase();
 
@@ -49,11 +57,12 @@ private:
     std::vector<TShared<float>> m_vFrequency, m_vSlope, m_vGain;
     TShared<bool> m_bMinPhase{ false };
 
-    CRecompute m_Recompute; // guards what follows
+    // The designer's
     CImpulseResponse m_IR;
     std::vector<CAlignedBuffer<float>> m_vBandIRs;
     std::vector<float*> m_vpBandIRs;
     std::vector<float> m_vLeft, m_vMags;        // linear phase
     std::vector<std::complex<double>> m_vAbove; // minimum phase
     std::vector<std::complex<float>> m_vBand;
+    CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
 };

@@ -1,9 +1,11 @@
 #pragma once
 #include "dsp/filters/FIRFilter.h"
 #include "dsp/filters/ImpulseResponse.h"
+#include "platform/Preparation.h"
 
 // Plays a magnitude curve as a minimum-phase filter. The apply amount stretches or inverts its shape; the level between
-// 100 Hz and 10 kHz stays.
+// 100 Hz and 10 kHz stays. Curve and amount are set by one thread at a time, also while it plays: the filter is made
+// aside and faded in.
 class CScalableFIRFilter : public CGen
 {
 public:
@@ -14,28 +16,45 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override { m_Filter.SetInput(lIndex, pBuffer); }
     void SetOutput(long lIndex, float* pBuffer) override { m_Filter.SetOutput(lIndex, pBuffer); }
-    void Reset() override { m_Filter.Reset(); }
+    void Reset() override
+    {
+        m_Design.FinishOffline();
+        m_Filter.Reset();
+    }
     void Process() override
     {
+        m_Design.FinishOffline();
         if (m_lUsed)
             m_Filter.Process();
     }
-    virtual void TickleMemory();
+    virtual void TickleMemory() { m_Filter.TickleMemory(); }
 
     // Frequencies rise, in Hz; lLinear 0: magnitudes in dB
     void SetMagResponse(long lCount, float* pfFreqs, float* pfMags, long lLinear);
     void SetAutoScaleRange(float fMin, float fMax) { m_Filter.SetAutoScaleRange(fMin, fMax); }
-    void UpdateFIRCoeffs(); // after m_fApplyAmount changed
+    void UpdateFIRCoeffs() { m_Design.Request(); } // after m_fApplyAmount changed
 
-    float m_fApplyAmount = 1.0f; // 0: no filter
+    TShared<float> m_fApplyAmount{ 1.0f }; // 0: no filter
 
 private:
+    struct TCurve
+    {
+        explicit TCurve(long lMaxPoints) : m_vFreqs(size_t(lMaxPoints)), m_vMags(size_t(lMaxPoints)) {}
+        std::vector<float> m_vFreqs, m_vMags;
+        long m_lPoints = 0;
+        bool m_bLinear = false;
+    };
+    void Design();
+
     CFIRFilter m_Filter;
+    std::unique_ptr<TCurve> m_pFilled; // SetMagResponse's
+    TExchange<TCurve> m_NewCurve;
+    // The designer's
+    std::unique_ptr<TCurve> m_pCurve;
     CImpulseResponse m_IR;
-    std::vector<float> m_vFreqs, m_vMags, m_vLinear;
-    long m_lNumPoints = 0;
-    bool m_bLinear = false, m_bDesigned = false;
-    float m_fApplied = 0.0f; // the amount of the last design
+    std::vector<float> m_vLinear;
+    float m_fApplied = 0.0f;                       // the amount of the last design
+    CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
 };
 
 class CScalableFIRFilterFX : public CBasicFX

@@ -2,7 +2,8 @@
 #include "platform/VectorDSP.h"
 
 CChirpOscillator::CChirpOscillator(CProcData& procData)
-    : CGen(procData), m_vReal(size_t(1) << kMaxOrder), m_vImag(size_t(1) << kMaxOrder)
+    : CGen(procData), m_Start(CGlide::Frames(5.0f, procData.m_fFs), 1.0f), m_vReal(size_t(1) << kMaxOrder),
+      m_vImag(size_t(1) << kMaxOrder)
 {}
 
 // Adds up complex waves of whole cycles: spectrum in, samples out
@@ -34,9 +35,14 @@ static void Synthesize(double* pReal, double* pImag, long lLength)
 
 void CChirpOscillator::SetOrder(long lOrder)
 {
-    if (lOrder < 2 || lOrder > kMaxOrder)
-        return;
-    const long lLength = 1L << lOrder, lBins = lLength / 2;
+    if (lOrder >= 2 && lOrder <= kMaxOrder && m_lOrder.Exchange(lOrder) != lOrder)
+        m_Making.Request();
+}
+
+void CChirpOscillator::Make()
+{
+    m_pNext->m_lOrder = m_lOrder;
+    const long lLength = 1L << m_pNext->m_lOrder, lBins = lLength / 2;
     m_vReal.Clear();
     m_vImag.Clear();
     for (long b = 1; b < lBins; ++b) { // a phase that bends evenly: every bin comes a little before the last
@@ -46,34 +52,40 @@ void CChirpOscillator::SetOrder(long lOrder)
     }
     Synthesize(m_vReal.data(), m_vImag.data(), lLength);
     const double dPeak = Vec::MaxMagnitude(m_vReal.data(), Vec::TLen(lLength));
-
-    const std::lock_guard<std::mutex> lock(m_Mutex);
     for (long i = 0; i < lLength; ++i)
-        m_Next.m_vFrames[i] = float(m_vReal[i] / dPeak);
-    m_Next.m_lLength = lLength;
-    m_bFresh = true;
+        m_pNext->m_vFrames[i] = float(m_vReal[i] / dPeak);
+    m_Made.Put(m_pNext);
+}
+
+void CChirpOscillator::Reset()
+{
+    m_lPosition = 0;
+    m_Start.JumpTo(1.0f);
 }
 
 void CChirpOscillator::Process()
 {
-    {
-        const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
-        if (lock.owns_lock() && m_bFresh) {
-            m_Playing.m_vFrames.Swap(m_Next.m_vFrames);
-            std::swap(m_Playing.m_lLength, m_Next.m_lLength);
-            m_bFresh = false;
-        }
-    }
+    m_Making.FinishOffline();
+    if (m_Made.HasNew())
+        m_Made.Take(m_pPlaying);
     if (!m_pOutput)
         return;
-    const long lLength = m_Playing.m_lLength, lFrames = m_pProcData.m_lFrames;
+    const long lFrames = m_pProcData.m_lFrames;
+    if (m_pPlaying->m_lOrder != m_lOrder || m_lOrder == 0) {
+        Vec::Clear(m_pOutput, Vec::TLen(lFrames));
+        m_Start.JumpTo(m_lOrder == 0 ? 1.0f : 0.0f);
+        return;
+    }
+    const long lLength = 1L << m_pPlaying->m_lOrder;
     const float fLevel = m_fLevel;
     long lPosition = m_lPosition % lLength;
     for (long i = 0; i < lFrames;) {
         const long lPart = std::min(lFrames - i, lLength - lPosition);
-        Vec::Scale(m_Playing.m_vFrames.data() + lPosition, fLevel, m_pOutput + i, Vec::TLen(lPart));
+        Vec::Scale(m_pPlaying->m_vFrames.data() + lPosition, fLevel, m_pOutput + i, Vec::TLen(lPart));
         i += lPart;
         lPosition = (lPosition + lPart) % lLength;
     }
     m_lPosition = lPosition;
+    if (const TRamp start = m_Start.To(1.0f, lFrames); !start.Is(1.0f))
+        start.Scale(m_pOutput, m_pOutput, lFrames);
 }

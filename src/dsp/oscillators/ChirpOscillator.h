@@ -1,8 +1,10 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
+#include "platform/HandOver.h"
+#include "platform/Preparation.h"
 #include "platform/Shared.h"
-#include <mutex>
 
 // A test signal: a sine that sweeps through the whole band, over and over, with the same level everywhere
 class CChirpOscillator : public CGen
@@ -12,9 +14,10 @@ public:
 
     using CGen::SetOutput;
     void SetOutput(long, float* pBuffer) override { m_pOutput = pBuffer; }
-    void Reset() override { m_lPosition = 0; }
+    void Reset() override;
     void Process() override;
-    void SetOrder(long lOrder); // a sweep takes 2^lOrder frames, 2 to 16; silent before the first call
+    // A sweep takes 2^lOrder frames, 2 to 16. Silent before the first call, and while a new one is made aside.
+    void SetOrder(long lOrder);
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
 
 private:
@@ -23,15 +26,18 @@ private:
     struct TSweep
     {
         CAlignedBuffer<float> m_vFrames{ size_t(1) << kMaxOrder };
-        long m_lLength = 1 << kMaxOrder;
+        long m_lOrder = 0;
     };
+    void Make();
 
     float* m_pOutput = nullptr;
     TShared<float> m_fLevel{ 1.0f };
-    TShared<long> m_lPosition{ 0 };
-    TSweep m_Playing;
-    std::mutex m_Mutex; // guards the next two
-    TSweep m_Next;
-    bool m_bFresh = false;
-    CAlignedBuffer<double> m_vReal, m_vImag; // SetOrder's
+    TShared<long> m_lPosition{ 0 }, m_lOrder{ 0 };
+    std::unique_ptr<TSweep> m_pPlaying{ std::make_unique<TSweep>() };
+    CGlide m_Start; // after a wait
+    TExchange<TSweep> m_Made{ std::make_unique<TSweep>() };
+    // The maker's
+    std::unique_ptr<TSweep> m_pNext{ std::make_unique<TSweep>() };
+    CAlignedBuffer<double> m_vReal, m_vImag;
+    CPreparation m_Making{ [this] { Make(); } }; // last, so that it ends first
 };

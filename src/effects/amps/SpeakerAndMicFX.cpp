@@ -10,11 +10,10 @@ CSpeakerAndMicFX::CSpeakerAndMicFX(float fFs, long lChannels, CBasicFXHost* pHos
                                    bool bLight)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_eGrid(eGrid), m_ProcData(lMaxFrames, fFs, 0.0008f),
       m_Convolver(m_ProcData, CFIRFilter::kOneForAll, lChannels, lChannels, kMaxTaps),
-      m_Level(CGlide::Frames(20.0f, fFs), 1.0f), m_Interpolator(InterpolatorOrder(fFs), 24),
-      m_Worker("Speaker", [this] { Load(); })
+      m_Level(CGlide::Frames(20.0f, fFs), 1.0f), m_fLength(bLight ? 0.35f : 1.0f),
+      m_Interpolator(InterpolatorOrder(fFs), 24), m_Worker("Speaker", [this] { Load(); })
 {
-    if (bLight)
-        m_Convolver.SetRelLength(0.35f);
+    m_Convolver.SetRelLength(m_fLength);
     m_Convolver.SetAutoScaleMode(CFIRFilter::kAverage);
     if (eGrid == ECabinetGrid::Guitar)
         m_Convolver.SetAutoScaleRange(100.0f, 5000.0f);
@@ -31,7 +30,7 @@ void CSpeakerAndMicFX::Coefficients(long lParam, float fValue)
     case kMicrophone: m_lMicrophone = long(fValue); break;
     case kPositionX: m_fX = std::clamp(fValue, 0.0f, 1.0f); break;
     case kPositionZ: m_fZ = std::clamp(fValue, 0.0f, 1.0f); break;
-    case kLength: m_Convolver.SetRelLength(fValue); return;
+    case kLength: m_fLength = fValue; break;
     case kBlend: m_lBlendMode = std::lround(fValue); break;
     case kLevel: m_Level.Set(GainFromDb(fValue)); return;
     default: return;
@@ -41,6 +40,7 @@ void CSpeakerAndMicFX::Coefficients(long lParam, float fValue)
 
 void CSpeakerAndMicFX::Load()
 {
+    m_Convolver.SetRelLength(m_fLength);
     const long lCabinet = m_lCabinet, lMicrophone = m_lMicrophone;
     if (lCabinet == 0) {
         m_Convolver.SetIR(0, 0, 1, 0, nullptr, 1.0f);

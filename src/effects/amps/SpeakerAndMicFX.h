@@ -39,7 +39,7 @@ private:
     CGlide m_Level;
     bool m_bChanged = false;
     TShared<long> m_lCabinet{ 0 }, m_lMicrophone{ 0 }, m_lBlendMode{ CIRInterpolator::kSumPhase };
-    TShared<float> m_fX{ 0.0f }, m_fZ{ 0.0f };
+    TShared<float> m_fX{ 0.0f }, m_fZ{ 0.0f }, m_fLength;
     // The worker's
     long m_lLoadedCabinet = 0, m_lLoadedMicrophone = 0;
     TCabinetResponses m_Responses;

@@ -23,7 +23,7 @@ public:
 
     // Hz, dB per octave (12 means 24), above 0: on, percent, octaves, dB. Unknown numbers are ignored.
     void Coefficients(long lParameter, float fValue);
-    // Any thread: what takes long of the above, the crossover's filters. Coefficients then finds them done.
+    // Any thread: the crossover alone of the above. Coefficients then finds it done.
     void DesignCrossover(long lParameter, float fValue);
     void SetBandLevel(int iBand, float fGain); // linear; the crossover's gain counts with minimal phase only
     long GetProcessDelay() override { return m_Crossover.GetDelay() + m_aShaper[0].GetLatency(); }

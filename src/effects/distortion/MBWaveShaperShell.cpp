@@ -82,8 +82,6 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (lIndex != P::kMinPhase) // that one waits for the mute
-            m_pFX->DesignCrossover(lIndex, CtrlValue(lIndex));
         if (lIndex == P::kMinPhase || lIndex % P::kPerBand == P::kOversampling)
             SetProcessDelayChanged();
     }

@@ -2,6 +2,7 @@
 #include "dsp/HalfRateWrapperFX.h"
 #include "dsp/filters/FIRFilter.h"
 #include "framework/PlugInShell.h"
+#include "platform/Preparation.h"
 #include <cmath>
 
 namespace {
@@ -105,32 +106,29 @@ public:
         m_pFull = std::make_unique<CFIRFilterFX>(fFs, lIn, lOut, 512, kIRLength);
         m_pHalf = std::make_unique<CFIRFilterFX>(0.5f * fFs, lIn, lOut, 512, kIRLength);
         m_pHalfRate = std::make_unique<CHalfRateWrapperFX>(fFs, m_pHalf.get(), nullptr, 10000.0f, 512);
+        for (int i = 0; i < 2; ++i)
+            m_avResponses[i] = MakeResponse(kSpeakers[i]);
+        m_pLoading = std::make_unique<CPreparation>([this] { Load(); });
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
         return 0;
     }
 
-    // Responses are made here, and the filters fade to them
     void ControlChange(long lIndex) override
     {
         if (lIndex == kDownsample)
             SetProcessDelayChanged();
-        for (CFIRFilterFX* pFX : { m_pFull.get(), m_pHalf.get() }) {
-            if (lIndex == kResponse) {
-                const std::vector<float> v = MakeResponse(kSpeakers[CtrlValue(kResponse) != 0.0f]);
-                pFX->GetFilter()->SetIR(0, 0, kIRLength, kIRAnchor, v.data(), 1.0f);
-            } else if (lIndex == kLength) {
-                pFX->GetFilter()->SetRelLength(CtrlValue(kLength));
-            }
-        }
     }
     void EngineChange(long lIndex, float fValue) override
     {
         if (lIndex == kDownsample)
             m_bHalfRate = fValue != 0.0f;
+        else
+            m_pLoading->Request();
     }
     void OnExecute(TProcessInfo* pInfo) override
     {
+        m_pLoading->FinishOffline();
         m_bHalfRate ? m_pHalfRate->Process(pInfo) : m_pFull->Process(pInfo);
     }
     void OnReset() override
@@ -140,9 +138,24 @@ public:
     }
 
 private:
+    // Aside; the filters fade to what they get
+    void Load()
+    {
+        std::vector<float> const& v = m_avResponses[CtrlValue(kResponse) != 0.0f];
+        for (CFIRFilterFX* pFX : { m_pFull.get(), m_pHalf.get() }) {
+            CFIRFilter& filter = *pFX->GetFilter();
+            ++filter.m_lUpdateLock;
+            filter.SetRelLength(CtrlValue(kLength));
+            filter.SetIR(0, 0, kIRLength, kIRAnchor, v.data(), 1.0f);
+            --filter.m_lUpdateLock;
+        }
+    }
+
+    std::vector<float> m_avResponses[2];
     std::unique_ptr<CFIRFilterFX> m_pFull, m_pHalf;
     std::unique_ptr<CHalfRateWrapperFX> m_pHalfRate;
     bool m_bHalfRate = false;
+    std::unique_ptr<CPreparation> m_pLoading; // last, so that it ends first
 };
 } // namespace
 

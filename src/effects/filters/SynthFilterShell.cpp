@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 #include "params/StringMappers.h"
+#include "platform/Preparation.h"
 
 namespace {
 enum EHeading : int { kLowPass = 100, kHighPass, kBandPass, kOther, kLine };
@@ -71,6 +72,8 @@ public:
     long OnSetup() override
     {
         m_pFX = std::make_unique<CSynthFilterFX>(GetSampleRate(), NumInputChannels(), 512);
+        m_pMaking = std::make_unique<CPreparation>(
+            [this] { m_pFX->Coefficients(CSynthFilterFX::kType, CtrlValue(kFilterType)); });
         auto pTypes = std::make_unique<CCTRLMenu>("Filter Type", s_pFilterPath, "", long(std::size(kTypes)), this,
                                                   CCTRLController::kFlagTakenOver, false);
         for (int i = 0; i < int(std::size(kTypes)); ++i) {
@@ -88,7 +91,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kFilterType) // a new type allocates: it is made here and handed over
-            m_pFX->Coefficients(CSynthFilterFX::kType, CtrlValue(kFilterType));
+            m_pMaking->Request();
     }
     void EngineChange(long lIndex, float fValue) override
     {
@@ -102,6 +105,7 @@ public:
 
 private:
     std::unique_ptr<CSynthFilterFX> m_pFX;
+    std::unique_ptr<CPreparation> m_pMaking; // last, so that it ends first
 };
 } // namespace
 

@@ -18,6 +18,7 @@ CDirectionMixer::CDirectionMixer(float fFs, long lInputs, bool bSkipNeutral)
         m_Crossover.SetOutputForBand(c, 1, m_aHigh[c]);
         m_Low.SetInput(c, m_aLow[c]);
     }
+    m_Crossover.SetFrequencyForIdx(0, 200.0f); // so that it isn't silent when it is first switched on
 }
 
 long CDirectionMixer::Coefficients(TSettings const& settings)

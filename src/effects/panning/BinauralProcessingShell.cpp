@@ -3,6 +3,7 @@
 #include "effects/panning/BinauralFilters.h"
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
+#include "platform/Preparation.h"
 #include <bit>
 
 namespace {
@@ -59,6 +60,7 @@ public:
                 DesignCrossTalkCanceller(data, 2.0f * (kSmallestAngle + kAngleStep * float(i)), uOrder));
         m_pFX = std::make_unique<CFIRFilterFX>(fFs, 2, 2, 512, 1L << uOrder, CFIRFilter::kMatrix);
         m_pFX->GetFilter()->SetAutoScaleMode(CFIRFilter::kNone);
+        m_pLoading = std::make_unique<CPreparation>([this] { Load(); });
 
         AddControllers(kParams);
         NewDependency(std::make_unique<CDEPDisableUnlessValueX>(this, kMode, kSpeakerAngle, kSpeakers));
@@ -71,7 +73,16 @@ public:
         if (lIndex == kMode)
             SetProcessDelayChanged();
     }
-    void ControllerChange(CCTRLController*) override
+    void ControllerChange(CCTRLController*) override { m_pLoading->Request(); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pLoading->FinishOffline();
+        m_pFX->Process(pInfo);
+    }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    void Load() // aside; the filters fade to what they get
     {
         const auto iMode = int(CtrlValue(kMode));
         TCrossTalkCanceller const& canceller =
@@ -88,13 +99,11 @@ public:
             }
         --filter.m_lUpdateLock;
     }
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override { m_pFX->Reset(); }
 
-private:
     std::vector<float> m_avEqualizers[3];
     std::vector<TCrossTalkCanceller> m_vCancellers; // by angle
     std::unique_ptr<CFIRFilterFX> m_pFX;
+    std::unique_ptr<CPreparation> m_pLoading; // last, so that it ends first
 };
 } // namespace
 

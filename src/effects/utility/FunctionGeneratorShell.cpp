@@ -2,6 +2,7 @@
 #include "effects/utility/FunctionGenerator.h"
 #include "framework/PlugInShell.h"
 #include "params/ScaleControllers.h"
+#include "platform/Preparation.h"
 #include <cmath>
 #include <limits>
 
@@ -68,6 +69,11 @@ public:
     long OnSetup() override
     {
         m_pFX = std::make_unique<FX>(GetSampleRate(), NumInputChannels());
+        m_pPartials = std::make_unique<CPreparation>([this] {
+            m_pFX->SetPartials({ CtrlValue(kPartialsStart), CtrlValue(kPartialsStop), 0.01f * CtrlValue(kPartialsLevel),
+                                 long(CtrlValue(kPartialsLength)), CtrlValue(kPartialsCrest),
+                                 CtrlValue(kPartialsPhase) });
+        });
         AddControllers(kParams);
         const auto AddFreq = [this](int iIndex, char const* pName, char const* pShortName, float fPreset) {
             AddController(iIndex, fPreset,
@@ -84,22 +90,25 @@ public:
     {
         if (lIndex == kOscillator) // while it sounds there is no silence to skip
             SetRegionGate(CtrlValue(kOscillator) > 0.0f ? std::numeric_limits<long>::max() : 0);
+    }
+    void EngineChange(long lIndex, float) override
+    {
         if (lIndex >= kPartialsStart && lIndex <= kPartialsPhase)
-            m_Recompute.Run([this] {
-                m_pFX->SetPartials({ CtrlValue(kPartialsStart), CtrlValue(kPartialsStop),
-                                     0.01f * CtrlValue(kPartialsLevel), long(CtrlValue(kPartialsLength)),
-                                     CtrlValue(kPartialsCrest), CtrlValue(kPartialsPhase) });
-            });
+            m_pPartials->Request();
     }
     void ControllerChange(CCTRLController*) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pPartials->FinishOffline();
+        m_pFX->Process(pInfo);
+    }
     void OnReset() override { m_pFX->Reset(); }
 
 private:
     float GetFrequency() const;
 
-    CRecompute m_Recompute;
     std::unique_ptr<FX> m_pFX;
+    std::unique_ptr<CPreparation> m_pPartials; // last, so that it ends first
 };
 } // namespace
 

@@ -36,7 +36,7 @@ CBodyEQ::CBodyEQ(CProcData& procData, long lChannels)
         m_Formants.SetGlideTime(-1, i, kFadeMs);
     auto afFrequencies = GetGraphFrequencies();
     m_Formants.FillResponseLUT(kGraphPoints, afFrequencies.data(), m_adGraphTable);
-    Change();
+    m_Design.Request();
 }
 
 // ---- The sound
@@ -50,12 +50,14 @@ void CBodyEQ::OnSetOutput(long lIndex, float* pBuffer)
 
 void CBodyEQ::OnReset()
 {
+    m_Design.FinishOffline();
     m_Formants.Reset();
     m_Response.Reset();
 }
 
 void CBodyEQ::OnProcess()
 {
+    m_Design.FinishOffline();
     m_Formants.Process();
     m_Response.Process();
 }
@@ -67,7 +69,7 @@ long CBodyEQ::SetModel(long lModel)
     if (lModel < 0 || lModel >= kBodyModels)
         return m_lModel;
     const long lBefore = m_lModel.Exchange(lModel);
-    Change();
+    m_Design.Request();
     return lBefore;
 }
 
@@ -76,19 +78,13 @@ void CBodyEQ::SetTweak(long lWhich, float fValue)
     if (lWhich < 1 || lWhich > 4)
         return;
     m_afTweaks[lWhich - 1] = fValue;
-    Change();
+    m_Design.Request();
 }
 
 void CBodyEQ::SetUsed(bool bUsed)
 {
     CGenXFade::SetUsed(bUsed);
     m_bOn = bUsed;
-    m_bGraphChanged = true;
-}
-
-void CBodyEQ::Change()
-{
-    m_Recompute.Run([this] { Design(); });
     m_bGraphChanged = true;
 }
 
@@ -127,6 +123,7 @@ void CBodyEQ::Design()
     ++m_Response.m_lUpdateLock; // length, mix and response belong together
     Load(m_Response, std::exchange(m_lLoaded, lModel) == lModel ? -1 : lModel, t3);
     --m_Response.m_lUpdateLock;
+    m_bGraphChanged = true;
 }
 
 // The amount fades the response in up to a quarter, then makes it longer

@@ -3,11 +3,12 @@
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/filters/FIRFilter.h"
 #include "instruments/monolith/BodyModels.h"
+#include "platform/Preparation.h"
 #include <array>
 
 // The body that strings sound through: formants, and a response that rings. Model 0 is an equalizer with three bands.
 // SetUsed switches it on and off, with a fade; SetInput and SetOutput may name the same buffers. Values may be set on
-// any thread, without a wait or an allocation.
+// any thread; the filters are made aside.
 class CBodyEQ : public CGenXFade
 {
 public:
@@ -34,7 +35,6 @@ private:
     void OnProcess() override;
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
 
-    void Change();
     void Design();
     void DesignBand(int iBand, TBodyBand const& band);
     void Load(CFIRFilter& filter, long lModel, float fAmount);
@@ -46,12 +46,13 @@ private:
 
     TShared<long> m_lModel{ 0 };
     TShared<float> m_afTweaks[4] = { 0.0f, 0.0f, 0.0f, 0.69f };
-    CRecompute m_Recompute;
-    long m_lLoaded = -1; // the model in the response filter
+    long m_lLoaded = -1; // the designer's: the model in the response filter
     TShared<bool> m_bOn{ true }, m_bGraphChanged{ true };
 
     // The editor's
     std::unique_ptr<CFIRFilter> m_pShown; // so that no lock of the playing one is taken
     long m_lShown = -1;
     double m_adGraphTable[4 * kGraphPoints];
+
+    CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
 };

@@ -136,8 +136,6 @@ long CTestOscShell::OnSetup()
 
 void CTestOscShell::ControlChange(long lIndex)
 {
-    if (lIndex == O::kWaveform)
-        m_pFX->PrepareWaveform(int(CtrlValue(O::kWaveform)));
     if (lIndex == O::kSweep)
         ReleaseTrigger(); // a sweep begins when it is asked for
     if (lIndex == O::kWaveform || lIndex == O::kSweep)

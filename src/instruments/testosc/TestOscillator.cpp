@@ -53,12 +53,6 @@ void CTestOscillator::Reset()
     m_Level.Jump();
 }
 
-void CTestOscillator::PrepareWaveform(int iWaveform)
-{
-    if (iWaveform >= kFirstChirp && iWaveform < kFirstMLS)
-        m_Chirp.SetOrder(kFirstOrder + iWaveform - kFirstChirp);
-}
-
 void CTestOscillator::Coefficients(int iParam, float fValue)
 {
     const bool bOn = fValue > 0.0f;
@@ -71,6 +65,8 @@ void CTestOscillator::Coefficients(int iParam, float fValue)
                                                           : CBlitOsc::kSaw);
         else if (m_iWaveform >= kFirstMLS && m_iWaveform < kSmallestSquare)
             m_MLS.SetOrder(kFirstOrder + m_iWaveform - kFirstMLS);
+        else if (m_iWaveform >= kFirstChirp && m_iWaveform < kFirstMLS)
+            m_Chirp.SetOrder(kFirstOrder + m_iWaveform - kFirstChirp);
         break;
     case kAntiAlias: m_bAntiAlias = bOn; break;
     case kFrequency:

@@ -35,9 +35,7 @@ public:
     void PlayAt(long lTime, float fHertz); // the frequency from that position on
 
     // Any thread
-    void PrepareWaveform(int iWaveform); // makes what takes long, before the waveform is chosen
-    // 0: no sweep
-    float GetSweepFrequency() const { return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f; }
+    float GetSweepFrequency() const { return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f; } // 0: none
     bool TakeSweepEnd() { return m_bSweepEnded.Take(); } // a single sweep has come to its end
 
 private:

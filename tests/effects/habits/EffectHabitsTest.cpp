@@ -9,6 +9,11 @@
 #include <set>
 #include <thread>
 
+CPlugInShell* NewInstanceCBinauralProcessingShell();
+CPlugInShell* NewInstanceCFIRFilterShell();
+CPlugInShell* NewInstanceCGuitarAmp2Shell();
+CPlugInShell* NewInstanceCMBWaveShaperShell();
+CPlugInShell* NewInstanceCSchroederPhaseShell();
 using C = CCTRLController;
 
 using TNames = std::set<std::string>;
@@ -208,6 +213,49 @@ TEST_CASE("Mixes and switches turned up from 0 under a steady tone make no step"
             plugIn->CtrlSetFaderPosition(i, lBefore, kSourceUser);
         }
     });
+}
+
+TEST_CASE("Filters that are made aside while somebody listens come soon, and without a click")
+{
+    static constexpr struct
+    {
+        char const* m_pWhat;
+        CPlugInShell* (*m_pFactory)();
+        long m_lParam;
+        float m_fValue;
+    } kCases[] = {
+        { "headphone equaliser", NewInstanceCBinauralProcessingShell, 1, 0.0f },
+        { "loudspeaker", NewInstanceCFIRFilterShell, 1, 1.0f },
+        { "crossover", NewInstanceCMBWaveShaperShell, 2, 900.0f },
+        { "phase filter", NewInstanceCSchroederPhaseShell, 1, 0.4f },
+        { "microphone", NewInstanceCGuitarAmp2Shell, 15, 0.7f },
+    };
+    constexpr long kBlocks = 250, kChange = 50;
+    for (const auto& c : kCases) {
+        CAPTURE(c.m_pWhat);
+        CEffect expected(c.m_pFactory());
+        expected->CtrlSetValue(c.m_lParam, c.m_fValue);
+        expected->Reset();
+        const TSound steady = Play(expected, double(kBlocks * 512) / 48000.0, Round(Tone()));
+
+        CTestPlugIn live(c.m_pFactory());
+        live->Reset();
+        std::vector<float> vHeard;
+        float fGap = 1.0f;
+        std::thread([&] {
+            for (long b = 0; b < kBlocks; ++b) {
+                if (b == kChange)
+                    live->CtrlSetValue(c.m_lParam, c.m_fValue);
+                const std::vector<float> vBlock = Play(live, 512.0 / 48000.0, Round(Tone()))[0];
+                fGap = Difference(vBlock, { steady[0].begin() + b * 512, steady[0].begin() + (b + 1) * 512 });
+                vHeard.insert(vHeard.end(), vBlock.begin(), vBlock.end());
+                if (b > kChange && fGap > 1e-4f)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            }
+        }).join();
+        CHECK(fGap < 1e-4f);
+        CHECK(LargestBend(vHeard, 9600) < 1e-3f); // the tone itself bends by 2e-4
+    }
 }
 
 TEST_CASE("Effects come and go on a second thread while the idle timer runs")

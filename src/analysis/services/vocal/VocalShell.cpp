@@ -73,6 +73,7 @@ public:
         constexpr long kFirst = 164;
         if (lID < kFirst || lID >= kNumParams || !m_pFX)
             return CPlugInShell::SetParameterFloatingValue(lID, fValue);
+        PassOnChoices();
         m_pFX->SetInternalPD(int(lID), fValue);
         m_bStale = true;
     }
@@ -103,11 +104,13 @@ private:
     {
         GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
     }
+    void PassOnChoices();
     void AnalyzeAndApply();
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
 
     std::unique_ptr<CZaziVedFX> m_pFX;
-    TShared<bool> m_bStale{ false }; // what was found was found with other stages or another range
+    TShared<bool> m_bStale{ false };        // what was found was found with other stages or another range
+    TShared<unsigned> m_uChosenStages{ 0 }; // that the next analysis hasn't heard of yet
 };
 } // namespace
 
@@ -122,22 +125,15 @@ long CZaziVedShell::OnSetup()
 
 void CZaziVedShell::ControlChange(long lIndex)
 {
-    const float fValue = CtrlValue(lIndex);
     switch (lIndex) {
-    case kMode:
-        m_pFX->SetMode(Mode());
-        SetProcessDelayChanged();
-        break;
-    case kRange:
-        m_pFX->SetRange(long(fValue));
-        m_bStale = true;
-        break;
+    case kMode: SetProcessDelayChanged(); break;
+    case kRange: m_bStale = true; break;
     case kBrilliance:
     case kBalance:
     case kDensity: TellProperty(kTiltToo); break;
     default:
         if (lIndex >= kStages && lIndex < kStages + long(E::kNumStages)) {
-            m_pFX->SetStage(E::EStage(lIndex - kStages), fValue > 0.0f);
+            m_uChosenStages |= 1u << (lIndex - kStages);
             m_bStale = true;
         }
     }
@@ -145,12 +141,25 @@ void CZaziVedShell::ControlChange(long lIndex)
 
 void CZaziVedShell::EngineChange(long lIndex, float fValue)
 {
-    if (lIndex == kBalance)
+    if (lIndex == kMode)
+        m_pFX->SetMode(Mode());
+    else if (lIndex == kBalance)
         m_pFX->SetMacro(E::kBalance, fValue);
+}
+
+// What the analysis goes by, on its thread
+void CZaziVedShell::PassOnChoices()
+{
+    m_pFX->SetRange(long(CtrlValue(kRange)));
+    const unsigned uStages = m_uChosenStages.Exchange(0);
+    for (int s = 0; s < E::kNumStages; ++s)
+        if (uStages >> s & 1)
+            m_pFX->SetStage(E::EStage(s), CtrlValue(kStages + s) > 0.0f);
 }
 
 void CZaziVedShell::AnalyzeAndApply()
 {
+    PassOnChoices();
     if (!m_pFX->Analyze()) {
         // An older analysis stays, with the stages that it was made for
         for (int s = 0; s < E::kNumStages && m_pFX->HasAnalysis(); ++s)
@@ -210,6 +219,7 @@ bool CZaziVedShell::OnSetSettings(void const* pBlob, long lSize, long)
     if (setting.m_afValues[kMode - 1] == float(E::kApply) && m_pFX) {
         E::TTape aTape;
         std::copy_n(setting.m_afValues + kTapePlace, aTape.size(), aTape.begin());
+        PassOnChoices();
         m_pFX->RestoreTape(aTape);
         SetProcessDelayChanged();
     }

@@ -3,17 +3,20 @@
 #include <cmath>
 
 CSchroederPhaseFilter::CSchroederPhaseFilter(CProcData& procData, long lChannels)
-    : CGen(procData), m_Response(procData.m_fFs, OrderForFs(procData.m_fFs)),
-      m_Filter(procData, lChannels, OrderForFs(procData.m_fFs), OrderForFs(procData.m_fFs)),
-      m_vBins(size_t(1) << OrderForFs(procData.m_fFs))
+    : CGen(procData), m_Filter(procData, lChannels, OrderForFs(procData.m_fFs), OrderForFs(procData.m_fFs)),
+      m_Response(procData.m_fFs, OrderForFs(procData.m_fFs)), m_vBins(size_t(1) << OrderForFs(procData.m_fFs))
 {}
 
 void CSchroederPhaseFilter::SetPhaseSkew(float fSkew)
 {
     fSkew = std::clamp(fSkew, -0.5f, 0.5f);
-    if (fSkew == m_fSkew)
-        return;
-    m_fSkew = fSkew;
+    if (m_fSkew.Exchange(fSkew) != fSkew)
+        m_Design.Request();
+}
+
+void CSchroederPhaseFilter::Design()
+{
+    const float fSkew = m_fSkew;
     const double dBins = double(m_vBins.size());
     for (size_t k = 0; k < m_vBins.size(); ++k) { // a phase that bends evenly delays by a straight line
         const double x = double(k) / dBins;

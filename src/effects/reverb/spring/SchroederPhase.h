@@ -3,6 +3,7 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
+#include "platform/Preparation.h"
 
 // Delays each tone by another time and leaves it as loud: a click becomes a chirp. For up to 16 channels.
 class CSchroederPhaseFilter final : public CGen
@@ -16,19 +17,32 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_Filter.SetInput(lChannel, pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override { m_Filter.SetOutput(lChannel, pBuffer); }
-    void Reset() override { m_Filter.Reset(); }
-    void Process() override { m_Filter.Process(); }
+    void Reset() override
+    {
+        m_Design.FinishOffline();
+        m_Filter.Reset();
+    }
+    void Process() override
+    {
+        m_Design.FinishOffline();
+        m_Filter.Process();
+    }
 
     // -0.5 to 0.5: how far the lows come behind the highs, as a share of the response. Silent before the first call.
+    // The filter is made aside.
     void SetPhaseSkew(float fSkew);
     long GetDelay() { return m_Filter.GetLatency() + m_Response.GetIRLength(false) / 2; } // of the middle tones, frames
     long GetLatency() override { return GetDelay(); }
 
 private:
-    CImpulseResponse m_Response;
+    void Design();
+
     CFFTFilterInt m_Filter;
+    TShared<float> m_fSkew{ 1.0f }; // none yet
+    // The designer's
+    CImpulseResponse m_Response;
     std::vector<std::complex<float>> m_vBins;
-    float m_fSkew = 1.0f; // none yet
+    CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
 };
 
 class CSchroederPhaseFX final : public CBasicFX

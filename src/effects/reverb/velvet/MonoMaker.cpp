@@ -13,8 +13,7 @@ CMonoMaker::CMonoMaker(CProcData& procData)
 void CMonoMaker::Set(bool bOn, float fHz)
 {
     m_bOn = bOn;
-    if (bOn && fHz != m_Crossover.FrequencyForIdx(0)) // a design takes its time
-        m_Crossover.SetFrequencyForIdx(0, fHz);
+    m_Crossover.SetFrequencyForIdx(0, fHz); // also while it is off, so that it is ready when it is switched on
 }
 
 void CMonoMaker::Reset()
