@@ -217,6 +217,7 @@ TEST_CASE(
 
 TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
 {
+    using namespace BassAmp2;
     CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
     const auto isOffered = [&] {
         long lPosition = -1;
@@ -232,6 +233,7 @@ TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
 
 TEST_CASE("Amps: a bounce on another thread begins with the loudspeaker that was chosen")
 {
+    using namespace BassAmp2;
     const auto bounce = [](bool bOtherThread) {
         CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
         amp->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
