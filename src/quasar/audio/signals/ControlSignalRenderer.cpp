@@ -164,12 +164,12 @@ void ControlSignalRenderer::addModulatorValues(const ModSources& sources, const 
             fLast += fTwice * p[4];
             continue;
         }
-        // 1 where the modulator is at its top or, with a negative depth, at its bottom
         const bool bBipolar =
             isModBiPolar(ModType(slot.m_uSelector), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar);
-        const float fTop = bBipolar ? 0.5f : 1.0f, fEnd = 1 - fTwice * (fTwice > 0 ? fTop : fTop - 1);
-        vFirst *= fTwice * Load4(p) + fEnd;
-        fLast *= fTwice * p[4] + fEnd;
+        const float fOffset = bBipolar ? 0.5f : 0.0f, fDepth = std::abs(fTwice), fRest = 1 - fDepth;
+        const auto factor = [=](auto v) { return (fTwice > 0 ? v + fOffset : 1 - (v + fOffset)) * fDepth + fRest; };
+        vFirst *= factor(Load4(p));
+        fLast *= factor(p[4]);
     }
     Store4(pPoints, vFirst);
     pPoints[4] = fLast;
