@@ -8,41 +8,31 @@ namespace QuasarAudioLib2 {
 class DCBlocker
 {
 public:
-    void Process(float* pLeft, float* pRight, float fSampleRate) // 64 frames
+    // 64 frames: y[n] = x[n] - x[n - 1] + c y[n - 1]. Four at a time, left and right: what they get from each other,
+    // then what all get from the frame before
+    void Process(float* pLeft, float* pRight, float fSampleRate)
     {
-        const float fCoeff = 1.0f - 31.415928f / fSampleRate;
-        m_Left.Process(pLeft, fCoeff);
-        m_Right.Process(pRight, fCoeff);
+        const float c = 1.0f - 31.415928f / fSampleRate, c2 = c * c;
+        const TFloat8 vPowers = { c, c2, c2 * c, c2 * c2, c, c2, c2 * c, c2 * c2 };
+        constexpr TFloat8 kNone = {};
+        TFloat8 vIn = m_vIn, vOut = m_vOut;
+        for (int i = 0; i < kQuasarBlock; i += 4) {
+            const TFloat8 vNext = Join8(Load4(pLeft + i), Load4(pRight + i));
+            TFloat8 v = vNext - __builtin_shufflevector(vIn, vNext, 3, 8, 9, 10, 7, 12, 13, 14);
+            v += c * __builtin_shufflevector(kNone, v, 0, 8, 9, 10, 0, 12, 13, 14);
+            v += c2 * __builtin_shufflevector(kNone, v, 0, 0, 8, 9, 0, 0, 12, 13);
+            v += vPowers * vOut;
+            Store4(pLeft + i, __builtin_shufflevector(v, v, 0, 1, 2, 3));
+            Store4(pRight + i, __builtin_shufflevector(v, v, 4, 5, 6, 7));
+            vOut = __builtin_shufflevector(v, v, 3, 3, 3, 3, 7, 7, 7, 7);
+            vIn = vNext;
+        }
+        m_vIn = vIn;
+        m_vOut = vOut;
     }
 
 private:
-    struct Side
-    {
-        // y[n] = x[n] - x[n - 1] + c y[n - 1], four frames at a time: what they get from each other, then what all get
-        // from the frame before
-        void Process(float* p, float c)
-        {
-            constexpr TFloat4 kNone = {};
-            const TFloat4 vPowers = { c, c * c, c * c * c, c * c * c * c };
-            TFloat4 vIn = m_vIn;
-            float fOut = m_fOut;
-            for (int i = 0; i < kQuasarBlock; i += 4) {
-                const TFloat4 vNext = Load4(p + i);
-                TFloat4 v = vNext - __builtin_shufflevector(vIn, vNext, 3, 4, 5, 6);
-                v += c * __builtin_shufflevector(kNone, v, 3, 4, 5, 6);
-                v += c * c * __builtin_shufflevector(kNone, v, 2, 3, 4, 5);
-                v += vPowers * fOut;
-                Store4(p + i, v);
-                fOut = v[3];
-                vIn = vNext;
-            }
-            m_vIn = vIn;
-            m_fOut = fOut;
-        }
-        TFloat4 m_vIn = {}; // the last frames
-        float m_fOut = 0.0f;
-    };
-    Side m_Left, m_Right;
+    TFloat8 m_vIn = {}, m_vOut = {}; // the last frames; the last frame of each side in all its lanes
 };
 
 } // namespace QuasarAudioLib2

@@ -35,11 +35,9 @@ int QuasarArpeggiator::choice(const EngineBlock& block, ControlSignalRenderer& r
     return int(renderer.getEndValue(block.m_Mods, *pSignal, true) * float(iLast) + 0.5f);
 }
 
-void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool bSuppressEvents)
+void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool bRuns, bool bSuppressEvents)
 {
-    // Either the one of all sources runs, or the others
     QuasarPresetInterface& preset = block.m_Preset;
-    const bool bRuns = (preset.getIntParamValue(kArpSourc) != 0) == (iArp != 0);
     const Status old = m_Status;
     m_Status.m_iMode = bRuns ? choice(block, m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord) : int(kArpOff);
     m_eEvent = kNothing;

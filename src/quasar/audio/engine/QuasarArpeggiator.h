@@ -16,7 +16,7 @@ public:
     void clearNotes() { m_Notes.clear(); }
     void clearState();
 
-    void updateArpStatus(int iArp, const EngineBlock& block, bool bSuppressEvents);
+    void updateArpStatus(int iArp, const EngineBlock& block, bool bRuns, bool bSuppressEvents);
     void processNoteOnMidiEvent(int iArp, const EngineBlock& block, const HeldNote& note, int iOffset, bool bFirstNote);
     void processNoteOffMidiEvent(int iNote, bool bSustain);
     void allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);
@@ -28,6 +28,7 @@ public:
     // This key is played by the arpeggiator
     bool takes(int iNote) const { return isOn() && iNote <= m_Status.m_iSplit; }
     const HeldNotes& notes() const { return m_Notes; }
+    bool rests() const { return m_Notes.empty() && m_eEvent == kNothing && m_Place.m_iSounding < 0; }
     float getArpSequencerPhase(int iPattern) const { return m_aSequencers[iPattern].getPhase(); }
 
 private:

@@ -105,6 +105,7 @@ private:
     // QuasarAudioModulators.cpp
     void resetGlobalMods(QuasarPresetInterface* pPreset);
     void stepPerformControls(const EngineBlock& block, bool bJustReset);
+    void stepPerformVolume(float fVolume, bool bJustReset);
     bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
     void advanceGlobalMods(const EngineBlock& block); // all but the followers
     void advanceGlobalSequencer(const EngineBlock& block, int i);
@@ -202,7 +203,9 @@ private:
 
     // Performance
     LinearRamp m_aPerformRamps[kNumPerformValues], m_PerformVolume;
-    struct PadGlide // of the transform pad, from one snapshot to another
+    float m_aPerformTargets[kNumPerformValues] = {}; // of the last block
+    bool m_bPerformRests = false;                    // all points of the last block were there
+    struct PadGlide                                  // of the transform pad, from one snapshot to another
     {
         float m_aFrom[2] = {}, m_aTo[2] = {};
         float m_fBeats = -1.0f, m_fElapsed = -1.0f; // seconds; -1: none

@@ -104,7 +104,8 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
 void QuasarAudio::stepPlayheads(const EngineBlock& block)
 {
     for (int s = 0; s < kQuasarSources; ++s) {
-        if (const QuasarVoice* const pVoice = m_Voices.getNewestVoiceForSource(s)) {
+        const QuasarVoice* const pVoice = block.m_bPerSource ? m_Voices.getNewestVoiceForSource(s) : nullptr;
+        if (pVoice) { // else voices play all sources
             const int iZone = pVoice->getFirstActiveZoneWithinSource(s);
             const float f = iZone == -1 ? 0.0f : pVoice->getZoneTime(s, iZone, &block.m_Preset);
             m_aPlayheads[s].SetTarget(std::clamp(f, 0.0f, 1.0f));

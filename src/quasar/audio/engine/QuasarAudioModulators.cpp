@@ -259,12 +259,22 @@ void QuasarAudio::stepPerformControls(const EngineBlock& block, bool bJustReset)
             aControls[iTarget - kWheel] *= 1 - fWheel;
     }
 
+    if (m_bPerformRests && !bJustReset && std::equal(aControls, aControls + kNumPerformValues, m_aPerformTargets))
+        return stepPerformVolume(fVolume, false);
+    std::copy_n(aControls, kNumPerformValues, m_aPerformTargets);
+    m_bPerformRests = true;
     for (int c = 0; c < kNumPerformValues; ++c) {
         if (bJustReset)
             m_aPerformRamps[c].Snap(aControls[c]);
         m_aPerformRamps[c].SetTarget(aControls[c]);
         m_aPerformRamps[c].StepBlock(Points(block, kModPerform, c));
+        m_bPerformRests &= Points(block, kModPerform, c)[0] == aControls[c]; // and will stay there
     }
+    stepPerformVolume(fVolume, bJustReset);
+}
+
+void QuasarAudio::stepPerformVolume(float fVolume, bool bJustReset)
+{
     if (bJustReset)
         m_PerformVolume.Snap(fVolume);
     m_PerformVolume.SetTarget(fVolume);

@@ -223,8 +223,9 @@ float QuasarVoiceManager::getSignalLevel(int iIndex) const
 
 void QuasarVoiceManager::updateArpStatus(const EngineBlock& block, bool bSuppressEvents)
 {
+    const bool bPerSource = block.m_Preset.getIntParamValue(kArpSourc) != 0; // else one runs for all sources
     for (int k = 0; k < kQuasarArps; ++k)
-        m_aArpeggiators[k].updateArpStatus(k, block, bSuppressEvents);
+        m_aArpeggiators[k].updateArpStatus(k, block, bPerSource == (k != 0), bSuppressEvents);
 }
 
 void QuasarVoiceManager::processArp(const EngineBlock& block)
@@ -235,6 +236,9 @@ void QuasarVoiceManager::processArp(const EngineBlock& block)
     if (!block.m_bSilent || hasKeys())
         for (int k = bPerSource; k <= (bPerSource ? kQuasarSources : 0); ++k)
             m_aArpeggiators[k].advanceArpSequencers(k, block, *this);
+
+    if (std::all_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps], [](const auto& arp) { return arp.rests(); }))
+        return;
 
     // Number 0 serves the sources that have none of their own
     bool aSources[kQuasarSources];

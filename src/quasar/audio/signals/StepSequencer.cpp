@@ -79,32 +79,69 @@ struct StepPlace
     int m_iPrev, m_iNext; // of the step whose turn it is
 };
 
-// fShortest: no pulse of an arpeggiator is shorter, or its note would be missed
-static float Pulse(const Pattern& pattern, const StepPlace& place, float fShortest)
+// What the first lane does in a step
+struct Pulse
 {
-    const float fValue = pattern.Value(0, place.m_iStep), fLength = pattern.Length(place.m_iStep), u = place.m_fPart;
-    const float fScale = fLength / std::max(pattern.m_fAttack + pattern.m_fHold + pattern.m_fRelease, 1.0f);
-    const float fAttack = pattern.m_fAttack * fScale, fRelease = pattern.m_fRelease * fScale;
-    float fHold = pattern.m_fHold * fScale;
-    if (pattern.m_iLanes != 1 && fAttack + fHold + fRelease < fShortest)
-        fHold = fShortest - fAttack - fRelease;
-    const float fReleaseStart = fAttack + fHold;
-
-    const auto glide = [&](float fFrom, float fTo, float fSince) {
-        const float f = std::clamp(fSince / (1 - fHold), 0.0f, 1.0f);
-        return (1 - f) * fFrom + f * fTo;
-    };
-    if (u < fAttack) {
-        const float fPrev = pattern.Value(0, place.m_iPrev);
-        return pattern.IsTied(place.m_iPrev) && fPrev > 0 ? glide(fPrev, fValue, u + 1 - fReleaseStart)
-                                                          : u * fValue / fAttack;
+    // fShortest: no pulse of an arpeggiator is shorter, or its note would be missed
+    Pulse(const Pattern& pattern, const StepPlace& place, float fShortest)
+        : m_Pattern(pattern), m_Place(place), m_fValue(pattern.Value(0, place.m_iStep))
+    {
+        const float fLength = pattern.Length(place.m_iStep);
+        const float fScale = fLength / std::max(pattern.m_fAttack + pattern.m_fHold + pattern.m_fRelease, 1.0f);
+        m_fAttack = pattern.m_fAttack * fScale;
+        m_fRelease = pattern.m_fRelease * fScale;
+        m_fHold = pattern.m_fHold * fScale;
+        if (pattern.m_iLanes != 1 && m_fAttack + m_fHold + m_fRelease < fShortest)
+            m_fHold = fShortest - m_fAttack - m_fRelease;
+        m_fReleaseStart = m_fAttack + m_fHold;
     }
-    if (u <= fReleaseStart)
-        return fValue;
-    const float fNext = pattern.Value(0, place.m_iNext);
-    if (pattern.IsTied(place.m_iStep) && fNext > 0)
-        return glide(fValue, fNext, u - fReleaseStart);
-    return u > fReleaseStart + fRelease ? 0.0f : fValue * (1 - (u - fReleaseStart) / fRelease);
+    // It has the same value at both parts of the step, and in between
+    bool IsFlat(float fFrom, float fTo) const
+    {
+        return (fFrom >= m_fAttack && fTo <= m_fReleaseStart && fFrom <= fTo) ||
+               (fFrom > m_fReleaseStart + m_fRelease && !m_Pattern.IsTied(m_Place.m_iStep));
+    }
+    float Value() const
+    {
+        const float u = m_Place.m_fPart;
+        const auto glide = [&](float fFrom, float fTo, float fSince) {
+            const float f = std::clamp(fSince / (1 - m_fHold), 0.0f, 1.0f);
+            return (1 - f) * fFrom + f * fTo;
+        };
+        if (u < m_fAttack) {
+            const float fPrev = m_Pattern.Value(0, m_Place.m_iPrev);
+            return m_Pattern.IsTied(m_Place.m_iPrev) && fPrev > 0 ? glide(fPrev, m_fValue, u + 1 - m_fReleaseStart)
+                                                                  : u * m_fValue / m_fAttack;
+        }
+        if (u <= m_fReleaseStart)
+            return m_fValue;
+        const float fNext = m_Pattern.Value(0, m_Place.m_iNext);
+        if (m_Pattern.IsTied(m_Place.m_iStep) && fNext > 0)
+            return glide(m_fValue, fNext, u - m_fReleaseStart);
+        return u > m_fReleaseStart + m_fRelease ? 0.0f : m_fValue * (1 - (u - m_fReleaseStart) / m_fRelease);
+    }
+
+    const Pattern& m_Pattern;
+    const StepPlace& m_Place;
+    const float m_fValue;
+    float m_fAttack, m_fHold, m_fRelease, m_fReleaseStart; // shares of the step
+};
+
+// Steps are long: mostly all points lie in one, where nothing moves. False: they don't
+static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float* const* ppPoints, int& iActive)
+{
+    if (dPhase < 0 || pattern.m_iSteps <= 0 || dPhase + 4 * dStep >= 1)
+        return false;
+    const StepPlace first(pattern, float(dPhase * pattern.m_iSteps));
+    const StepPlace last(pattern, float((dPhase + 4 * dStep) * pattern.m_iSteps));
+    const Pulse pulse(pattern, first, float(dStep * pattern.m_iSteps * 10));
+    if (first.m_iStep != last.m_iStep || !pulse.IsFlat(first.m_fPart, last.m_fPart))
+        return false;
+    iActive = first.m_iStep;
+    std::fill_n(ppPoints[0], kQuasarBlockPoints, pulse.Value());
+    for (int iLane = 1; iLane < pattern.m_iLanes; ++iLane)
+        std::fill_n(ppPoints[iLane], kQuasarBlockPoints, pattern.Value(iLane, iActive));
+    return true;
 }
 
 int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
@@ -119,7 +156,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     }
 
     int iActive = -1;
-    if (pattern.m_iLanes > 0) {
+    if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, ppPoints, iActive)) {
         int aSteps[kQuasarBlockPoints]; // -1: before the first
         double dPhase = m_dPhase;
         for (int k = 0; k < kQuasarBlockPoints; ++k) {
@@ -129,7 +166,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
             } else {
                 const StepPlace place(pattern, float(dPhase * iSteps));
                 iActive = aSteps[k] = place.m_iStep;
-                ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10));
+                ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10)).Value();
             }
             dPhase += dStep;
             if (dPhase >= 1)

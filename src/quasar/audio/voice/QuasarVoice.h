@@ -266,7 +266,12 @@ private:
     void advanceModulators(const Context& c);
     void computePitch(const Context& c);
     void followModulators(const Context& c);
-    void followBus(const Context& c, int iTap, int iBus); // iTap: sources A to D, then the main filters
+    void followBus(const Context& c, int iTap, int iBus) // iTap: sources A to D, then the main filters
+    {
+        if (c.m_Sound.m_aFollowers[iTap])
+            runFollowers(c, iTap, iBus);
+    }
+    void runFollowers(const Context& c, int iTap, int iBus);
 
     // VoiceSources.cpp
     void processSources(const EngineBlock& block, float* pScratch);

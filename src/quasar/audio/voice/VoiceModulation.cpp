@@ -136,11 +136,9 @@ void QuasarVoice::followModulators(const Context& c)
     });
 }
 
-void QuasarVoice::followBus(const Context& c, int iTap, int iBus)
+void QuasarVoice::runFollowers(const Context& c, int iTap, int iBus)
 {
     const unsigned uFollowers = c.m_Sound.m_aFollowers[iTap];
-    if (!uFollowers)
-        return;
     const float* const pLeft = isFilled(iBus) ? Left(iBus) : nullptr;
     const float* const pRight = pLeft && !m_bMono ? Right(iBus) : pLeft;
     ForBits(uFollowers, [&](int i) {

@@ -3,6 +3,7 @@
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -15,7 +16,7 @@ static constexpr float kSilence = 3e-5f; // of the volume control; a released vo
 
 // Buses
 
-void QuasarVoice::clear(int iBus) { std::fill_n(Left(iBus), m_bMono ? kQuasarBlock : 2 * kQuasarBlock, 0.0f); }
+void QuasarVoice::clear(int iBus) { ClearBlocks(Left(iBus), m_bMono ? 1 : 2); }
 
 void QuasarVoice::mixFrames(int iFrom, int iTo, ValuePair gain, bool bFirst)
 {
@@ -123,11 +124,12 @@ void QuasarVoice::addOutput(const EngineBlock& block, const float* pLeftPoints, 
 {
     // Past the effects, then to "FX Main" and "FX A" to "FX D"
     static constexpr int kFrom[6] = { kBusScratch1, kBusSum, kBusFxA, kBusFxA + 1, kBusFxA + 2, kBusFxA + 3 };
-    for (int iWay = 0; iWay < 6; ++iWay) {
+    const unsigned uFilled =
+        (m_uFilled >> kBusScratch1 & 1) | (m_uFilled >> kBusSum & 1) << 1 | m_uFilled >> kBusFxA << 2;
+    for (unsigned uWays = uFilled | m_uLate; uWays; uWays &= uWays - 1) {
+        const int iWay = std::countr_zero(uWays);
         const unsigned uBit = 1u << iWay;
-        const bool bFilled = isFilled(kFrom[iWay]), bLate = m_uLate & uBit;
-        if (!bFilled && !bLate)
-            continue;
+        const bool bFilled = uFilled & uBit, bLate = m_uLate & uBit;
         float* const pRack = block.m_pBuses + 2 * (iWay - 1) * kQuasarBlock;
         if (m_bMono && m_iDelay == 0) {
             MulAddPoints(Left(kFrom[iWay]), pLeftPoints, iWay ? pRack : block.m_pLeft,

@@ -119,8 +119,11 @@ void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSo
 // At the end of each block
 void QuasarVoice::advanceZoneFades(int iSource)
 {
+    bool bCleared = false;
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
         ActiveZone& zone = m_aZones[iLayer][iSource];
+        if (zone.m_fFadeStep == 0.0f && !zone.m_bKilled)
+            continue;
         zone.m_fFade += zone.m_fFadeStep;
         if (zone.m_fFade <= 0.0f || zone.m_fFade >= 1.0f) {
             zone.m_fFade = std::clamp(zone.m_fFade, 0.0f, 1.0f);
@@ -128,10 +131,14 @@ void QuasarVoice::advanceZoneFades(int iSource)
         }
         if (zone.m_bKilled) {
             zone.m_fKillGain -= killStep();
-            if (zone.m_fKillGain <= 0.0f)
+            if (zone.m_fKillGain <= 0.0f) {
                 clearZone(zone);
+                bCleared = true;
+            }
         }
     }
+    if (!bCleared)
+        return;
     const auto IsEmpty = [](const ActiveZone* pLayer) {
         return std::none_of(pLayer, pLayer + kQuasarSources, [](const ActiveZone& zone) { return zone.IsOn(); });
     };
