@@ -17,6 +17,11 @@ public:
     void clearState();
 
     void updateArpStatus(int iArp, const EngineBlock& block, bool bRuns, bool bSuppressEvents);
+    void stayOff() // in place of the above
+    {
+        m_eEvent = kNothing;
+        m_iGlideFrom = -1;
+    }
     void processNoteOnMidiEvent(int iArp, const EngineBlock& block, const HeldNote& note, int iOffset, bool bFirstNote);
     void processNoteOffMidiEvent(int iNote, bool bSustain);
     void allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);

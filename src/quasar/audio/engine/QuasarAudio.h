@@ -107,9 +107,9 @@ private:
     void stepPerformControls(const EngineBlock& block, bool bJustReset);
     void stepPerformVolume(float fVolume, bool bJustReset);
     bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
-    void advanceGlobalMods(const EngineBlock& block); // all but the followers
-    void advanceGlobalSequencer(const EngineBlock& block, int i);
-    void advanceGlobalLfo(const EngineBlock& block, int i);
+    void advanceGlobalMods(const EngineBlock& block, bool bHeard); // all but the followers. False: they only keep time
+    void advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard = true);
+    void advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard = true);
     template <class F> void forFollowersInUse(F&& call); // its number, its tap or -1
     void readFollowerParams(const EngineBlock& block);   // before the followers run
     void followModulators(const EngineBlock& block);     // followers of other modulators

@@ -55,7 +55,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     };
 
     stepPerformControls(block, bJustReset);
-    advanceGlobalMods(block);
+    advanceGlobalMods(block, !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys());
     readFollowerParams(block);
     for (int s = 0; s < kQuasarSources; ++s) {
         const ControlSignal& signal = *preset.getCSParamValue(kAIntKSw + s);

@@ -62,28 +62,30 @@ void QuasarAudio::advanceGlobalAhdsrs(const EngineBlock& block)
         m_aAhdsrs[i].advance(block.m_Mods, i, block.m_fTempo, i == iShown, Points(block, kModAhdsr, i));
 }
 
-void QuasarAudio::advanceGlobalSequencer(const EngineBlock& block, int i)
+void QuasarAudio::advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard)
 {
     m_aSequencers[i].advance(block.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
-                             i == block.m_Preset.getIntParamValue(kSeqCur), Points(block, kModSequencer, i));
+                             i == block.m_Preset.getIntParamValue(kSeqCur),
+                             bHeard ? Points(block, kModSequencer, i) : nullptr);
 }
 
-void QuasarAudio::advanceGlobalLfo(const EngineBlock& block, int i)
+void QuasarAudio::advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard)
 {
     m_aLfos[i].advance(block.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
-                       i == block.m_Preset.getIntParamValue(kLfoCur), Points(block, kModLfo, i), m_Random);
+                       i == block.m_Preset.getIntParamValue(kLfoCur), bHeard ? Points(block, kModLfo, i) : nullptr,
+                       m_Random);
 }
 
-void QuasarAudio::advanceGlobalMods(const EngineBlock& block)
+void QuasarAudio::advanceGlobalMods(const EngineBlock& block, bool bHeard)
 {
     if (!block.m_bSilent) // the first note after silence restarts them
         advanceGlobalMsegs(block);
     for (int i = 0, iCount = Count(block, kSeqNum); i < iCount; ++i)
-        advanceGlobalSequencer(block, i);
+        advanceGlobalSequencer(block, i, bHeard);
     if (!block.m_bSilent)
         advanceGlobalAhdsrs(block);
     for (int i = 0, iCount = Count(block, kLfoNum); i < iCount; ++i)
-        advanceGlobalLfo(block, i);
+        advanceGlobalLfo(block, i, bHeard);
 }
 
 // With notes. What starts over is advanced, too, so that this block has its beginning

@@ -225,7 +225,10 @@ void QuasarVoiceManager::updateArpStatus(const EngineBlock& block, bool bSuppres
 {
     const bool bPerSource = block.m_Preset.getIntParamValue(kArpSourc) != 0; // else one runs for all sources
     for (int k = 0; k < kQuasarArps; ++k)
-        m_aArpeggiators[k].updateArpStatus(k, block, bPerSource == (k != 0), bSuppressEvents);
+        if (const bool bRuns = bPerSource == (k != 0); bRuns || m_aArpeggiators[k].isOn())
+            m_aArpeggiators[k].updateArpStatus(k, block, bRuns, bSuppressEvents);
+        else
+            m_aArpeggiators[k].stayOff();
 }
 
 void QuasarVoiceManager::processArp(const EngineBlock& block)

@@ -111,7 +111,7 @@ void PresetSequencer::advance(const ModSources& sources, int i, float fTempo, do
     const StepSequencer::Pattern pattern = {
         .m_fStepBeats = preset.getSeqStepBeats(i),
         .m_iSteps = preset.getSeqNumSteps(i),
-        .m_iLanes = pValues ? 1 : 0,
+        .m_iLanes = pValues && pPoints ? 1 : 0,
         .m_ppValues = &pValues,
         .m_pBefore = &fBefore,
         .m_pTies = preset.getSeqStepTies(i),

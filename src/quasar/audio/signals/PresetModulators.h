@@ -7,7 +7,8 @@
 #include "quasar/audio/signals/StepSequencer.h"
 
 // Modulators as the preset has set them. The engine has a set of them, and so has each voice; i is the modulator's
-// number in the preset. bReport: the editor shows what its settings are modulated to.
+// number in the preset. bReport: the editor shows what its settings are modulated to. pPoints null, of LFOs and
+// sequencers: nobody hears them, so they only keep time.
 
 namespace QuasarAudioLib2 {
 

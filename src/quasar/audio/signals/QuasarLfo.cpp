@@ -68,6 +68,14 @@ void QuasarLfo::advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, fl
     const float fCentre = bBipolar ? 0.0f : 0.5f;
     const float* pWave = pWaveform ? pWaveform->getFrame(0) : nullptr;
     double dPhase = m_dPhase;
+    if (!pPoints && eMode == kLfoTable) {
+        m_dPhase = Wrapped(dPhase + (fBlockEnd < m_fDelay ? 0 : 4 * dStep));
+        m_fTime += 4 * fPointSeconds;
+        return;
+    }
+    float aUnheard[kQuasarBlockPoints]; // chance is drawn all the same
+    if (!pPoints)
+        pPoints = aUnheard;
 
     if (fBlockEnd < m_fDelay) {
         std::fill_n(pPoints, kQuasarBlockPoints, fCentre);
