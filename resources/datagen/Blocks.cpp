@@ -181,6 +181,7 @@ void Scale(TSignal& v, double f)
 }
 void Fade(TSignal& v, size_t uLast)
 {
+    uLast = std::min(uLast, v.size());
     for (size_t i = 0; i < uLast; ++i)
         v[v.size() - uLast + i] *= 0.5 + 0.5 * std::cos(M_PI * double(i + 1) / double(uLast));
 }

@@ -5,8 +5,6 @@
 #include <algorithm>
 
 using namespace organ;
-
-using namespace organ;
 using C = CCTRLController;
 
 static constexpr long kQuietly = C::kSnap | C::kFilter; // only what people see
@@ -51,10 +49,10 @@ void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
 {
     if (m_Shell.CtrlValue(kDrawbarAffects) != 0.0f) // both sets of drawbars are the upper manual's
         SetPosition(kUpper, lManual == kUpper ? kBFlat : kB, lDrawbar, lPosition);
-    else if (const long lPreset = Chosen(lManual); lPreset > 0)
+    else if (const long lPreset = Chosen(lManual); lPreset > 0 && Position(lManual, lPreset, lDrawbar) != lPosition)
         SetPosition(lManual, lPreset, lDrawbar, lPosition);
     else
-        return;
+        return; // nobody moved it: it shows the preset that was chosen
     if (lManual == kUpper && m_bSimple && !m_bMorphs && !m_Shell.SettingOperation())
         KeepMorph();
 }

@@ -337,7 +337,7 @@ TEST_CASE("Organ: a simple one plays what it shows, and a morph leaves its prese
         return s;
     };
     const std::string sBefore = presets();
-    organ->CtrlSetValue(kMorph, 0.7f);
+    organ->CtrlSetValue(kMorph, 0.72f); // between two of them
     CHECK(Drawbars(*organ) != "000000000");
     CHECK(presets() == sBefore);
 }
