@@ -1,15 +1,57 @@
-// What players expect of every instrument. They are taken from the library's own list, so a new one is covered.
+// What players expect of every instrument. They are taken from the library's own list, so a new one is covered, and
+// from the functions by which hosts make two others.
 #include "../Player.h"
+#include "TempSoundFile.h"
+#include "TestHome.h"
 #include "framework/DSPLibLoader.h"
 #include "framework/SettingOf.h"
+#include "platform/MainLoop.h"
+#include "platform/PlugInUsers.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/shell/EntryPoints.h"
 #include <doctest/doctest.h>
 
 using C = CCTRLController;
+using TFactory = CPlugInShell* (*)();
 
 static const std::vector<TTestNote> kChord = { { 0.0, 3.0, 48 }, { 0.0, 3.0, 55 }, { 0.0, 3.0, 64 } };
 
+// One that is ready to play
+class CInstrument : public CTestPlugIn
+{
+public:
+    explicit CInstrument(TFactory pFactory, float fFs = 48000.0f) : CTestPlugIn(pFactory(), 1, fFs)
+    {
+        if (pFactory == CreateSampleQuasarInstance) {
+            static const TTempSoundFile s_File(Sine(144000, 261.6f, 0.5f));
+            const KolxReleaseScope scope;
+            (*this)->SetProperty(MakePropertyID(1005), KolxLend(KolxStringCreate(s_File.m_sPath)));
+            Finish();
+        } else if (pFactory == CreateQ2Instance) {
+            (*this)->CtrlSetFaderPosition(kF1Cut, 3500, kSourceUser); // dull: its edges would hide a click
+        }
+    }
+    void Load(const std::vector<char>& vSetting)
+    {
+        (*this)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        Finish();
+    }
+
+private:
+    void Finish() // what goes on in the background
+    {
+        for (int i = 0; i < 20000 && (*this)->GetPendingTaskProgress() < 0.0f; ++i) {
+            Run(512);
+            MainLoop::Run(0.001);
+            (*this)->Idle();
+        }
+    }
+};
+
 template <class F> static void ForInstruments(F&& test)
 {
+    const CTestHome home("x");
     static const long s_lCount = CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::TDSPLibType(1));
     REQUIRE(s_lCount > 0);
     for (const auto& row : CDSPLibLoader::ExportedPlugs()) {
@@ -19,6 +61,10 @@ template <class F> static void ForInstruments(F&& test)
         const std::string sName = p->GetNameText();
         CAPTURE(sName);
         test(row.m_pFactory);
+    }
+    for (const TFactory pFactory : { CreateQ2Instance, CreateSampleQuasarInstance }) {
+        CAPTURE((pFactory == CreateQ2Instance));
+        test(pFactory);
     }
 }
 
@@ -49,11 +95,40 @@ static double Loudness(const std::vector<float>& v, double dFrom, double dTo, do
     return 10.0 * std::log10(d / ((dTo - dFrom) * dFs) + 1e-12);
 }
 
+// Of a note's partials up to 2.5 kHz, which there are at every rate
+static double NoteLevel(const std::vector<float>& v, int iKey, double dFrom, double dTo, double dFs) // dB
+{
+    const double f = 440.0 * std::exp2((iKey - 69) / 12.0);
+    double d = 1e-12;
+    for (int h = 1; h * f < 2500.0; ++h)
+        d += std::norm(Partial(v.data() + long(dFrom * dFs), long((dTo - dFrom) * dFs), h * f / dFs));
+    return 10.0 * std::log10(d);
+}
+
+TEST_CASE("A new instrument sounds like one that has loaded its settings")
+{
+    ForInstruments([](TFactory pFactory) {
+        std::vector<double> aLevels[2];
+        for (const bool bLoads : { false, true }) {
+            CInstrument plugIn(pFactory);
+            if (bLoads)
+                plugIn.Load(SettingOf(*CInstrument(pFactory)));
+            aLevels[bLoads] = Levels(PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 1.0), 0.1, 0.9, 48000.0);
+        }
+        const double dLoudest = *std::max_element(aLevels[0].begin(), aLevels[0].end());
+        for (size_t i = 0; i < aLevels[0].size(); ++i)
+            if (aLevels[0][i] > std::max(dLoudest - 15.0, -60.0)) {
+                CAPTURE(i);
+                CHECK(std::abs(aLevels[1][i] - aLevels[0][i]) < 1.0);
+            }
+    });
+}
+
 TEST_CASE("After a reset, bender and wheel are where the player has them")
 {
-    ForInstruments([](auto* pFactory) {
+    ForInstruments([](TFactory pFactory) {
         const auto play = [&](bool bBent, bool bReset) {
-            CTestPlugIn plugIn(pFactory());
+            CInstrument plugIn(pFactory);
             if (bBent) {
                 Control(plugIn, 0xE0, 127, 127);
                 Control(plugIn, 0xB0, 1, 127);
@@ -76,35 +151,56 @@ TEST_CASE("After a reset, bender and wheel are where the player has them")
 
 TEST_CASE("Notes are as loud, and die away as fast, at every rate")
 {
-    ForInstruments([](auto* pFactory) {
-        double aaLevels[3][2];
-        for (const auto& [i, fFs] : { std::pair(0, 48000.0f), { 1, 8000.0f }, { 2, 96000.0f } }) {
-            CTestPlugIn plugIn(pFactory(), 1, fFs);
-            const TSound sound = PlayNotes(plugIn, { { 0.0, 2.0, 48 } }, 2.0);
-            for (int iTime : { 0, 1 })
-                aaLevels[i][iTime] = Loudness(sound[0], 0.1 + 1.1 * iTime, 0.7 + 1.1 * iTime, double(fFs));
-        }
+    static constexpr int kKeys[] = { 41, 48, 55, 64 };
+    // At 8 kHz filters and strings have little room. Strings of few elements swing wider there; a chorus may reach back
+    // by so many samples.
+    static constexpr struct
+    {
+        char m_aName[16];
+        double m_adMost[2]; // dB, at 8 and 96 kHz
+    } kMost[] = { { "Monolith", { 7, 1 } },
+                  { "Vararuza Voza", { 8, 2 } },
+                  { "Vela P", { 5, 4 } },
+                  { "Analog Swirl", { 6, 1 } },
+                  { "", { 2, 1 } } };
+    ForInstruments([](TFactory pFactory) {
+        double aaLevels[3][2] = {};
+        auto const* pMost = kMost;
+        for (const auto& [i, fFs] : { std::pair(0, 48000.0f), { 1, 8000.0f }, { 2, 96000.0f } })
+            for (const int iKey : kKeys) {
+                CInstrument plugIn(pFactory, fFs);
+                const int iPlayed =
+                    pFactory == CreateSampleQuasarInstance ? 60 : iKey; // its grains meet by chance else
+                const TSound sound = PlayNotes(plugIn, { { 0.0, 2.0, iPlayed } }, 1.6);
+                for (int iTime : { 0, 1 })
+                    aaLevels[i][iTime] += 0.25 * NoteLevel(sound[0], iPlayed, 0.05 + iTime, 0.55 + iTime, double(fFs));
+                pMost = kMost;
+                while (*pMost->m_aName && plugIn->GetNameText() != std::string(pMost->m_aName))
+                    ++pMost;
+            }
         for (int i : { 1, 2 })
             for (int iTime : { 0, 1 }) {
                 CAPTURE(i);
-                if (aaLevels[0][iTime] > -50.0) // at 8 kHz the highest partials are missing
-                    CHECK(std::abs(aaLevels[i][iTime] - aaLevels[0][iTime]) < (i == 1 ? 6.0 : 3.0));
+                CAPTURE(iTime);
+                if (aaLevels[0][iTime] > -50.0)
+                    CHECK(std::abs(aaLevels[i][iTime] - aaLevels[0][iTime]) < pMost->m_adMost[i - 1]);
             }
     });
 }
 
 TEST_CASE("The same settings again aren't heard under a chord")
 {
-    ForInstruments([](auto* pFactory) {
-        if (std::unique_ptr<CPlugInShell>(pFactory())->GetPlugInID() == EPlugInID(238))
-            return; // a new kit ends its drums
+    ForInstruments([](TFactory pFactory) {
+        if (std::unique_ptr<CPlugInShell>(pFactory())->GetPlugInID() == EPlugInID(238) ||
+            pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance)
+            return; // a new kit ends its drums, a new sound its notes
         TSound aSounds[2];
         for (const bool bLoads : { false, true }) {
-            CTestPlugIn plugIn(pFactory());
+            CInstrument plugIn(pFactory);
             const std::vector<char> v = SettingOf(*plugIn);
             PlayNotes(plugIn, kChord, 0.8);
             if (bLoads)
-                plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
+                plugIn.Load(v);
             aSounds[bLoads] = PlayNotes(plugIn, {}, 0.4);
         }
         const double dKept = Loudness(aSounds[0][0], 0.05, 0.35, 48000.0),
@@ -117,18 +213,17 @@ TEST_CASE("The same settings again aren't heard under a chord")
 
 TEST_CASE("Switches and levels turned from and to 0 under a chord make no step")
 {
-    ForInstruments([](auto* pFactory) {
-        CTestPlugIn probe(pFactory());
-        for (long i = 1; i < std::min(probe->GetNumControllers(), 1000L); ++i) {
-            C* const pCtrl = probe->GetController(int(i));
-            if (!pCtrl || probe->CtrlGetRange(i) == 0 || pCtrl->CheckFlag(C::kFlagHidden) ||
-                pCtrl->CheckFlag(C::kFlagFixed))
-                continue;
+    ForInstruments([](TFactory pFactory) {
+        CInstrument probe(pFactory);
+        const bool bHasObjects = probe->GetController(1) || probe->GetController(2);
+        for (long i = 1; i < std::min(probe->GetNumControllers(), bHasObjects ? 1000L : 20000L); ++i) {
             float fLowest = 1.0f;
-            pCtrl->MapFaderPosToValue(0, fLowest);
-            if (fLowest != 0.0f)
+            if (probe->CtrlGetRange(i) <= 0 || probe->CtrlGetFlags(i) & (C::kFlagHidden | C::kFlagFixed) ||
+                !probe->CtrlMapFaderPosToValue(i, 0, fLowest) || fLowest != 0.0f)
                 continue;
-            CTestPlugIn plugIn(pFactory());
+            if (!bHasObjects && (QuasarSharedLib2::isParamCommand(int(i)) || i == kQAS1SynthMode)) // these end notes
+                continue;
+            CInstrument plugIn(pFactory);
             const long lNow = plugIn->CtrlGetFaderPosition(i), lOther = lNow == 0 ? plugIn->CtrlGetRange(i) : 0;
             PlayNotes(plugIn, kChord, 0.4);
             float fMusic = 0.0f, fStep = 0.0f;

@@ -112,7 +112,8 @@ void QuasarAudio::clearSound()
     std::fill_n(m_aRackDCBlockers, kQuasarRacks, DCBlocker());
     m_Limiter.setSampleRate(m_fSampleRate);
     m_Limiter.initRuntime();
-    m_bLimiterReady = true;
+    m_Limited.SetLength(CGlide::Frames(10.0f, m_fSampleRate));
+    m_iLimiterHeard = -1;
     m_iTailFrames = TailLimit();
     m_Racks.Reset(m_fSampleRate);
     m_AudioPreview.Stop();

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "platform/Random.h"
 #include "quasar/AudioInterface.h"
 #include "quasar/ParamIDs.h"
@@ -176,7 +177,8 @@ private:
     DCBlocker m_OutputDCBlocker, m_aRackDCBlockers[kQuasarRacks];
     float m_fOutputGain = 0.0f; // reached with the last block
     SimpleLimit m_Limiter;
-    bool m_bLimiterReady = false;
+    CGlide m_Limited;        // its share of the output
+    int m_iLimiterHeard = 0; // frames since it was switched on; -1: nothing has sounded at all
 
     // Events
     uint64_t m_uNotes = 0;                                          // that have started

@@ -197,13 +197,30 @@ void QuasarAudio::applyMasterGain(const EngineBlock& block, bool bJustReset, boo
     }
 }
 
+// What it puts out is late: it fades in once that is the sound, and not the silence before it
 void QuasarAudio::limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight)
 {
     const bool bOn = preset.getBoolParamValue(kOutputLimiterOn);
-    if (bOn && !m_bLimiterReady)
+    if (m_iLimiterHeard < 0) {
+        m_Limited.JumpTo(bOn ? 1.0f : 0.0f);
+        m_iLimiterHeard = bOn ? m_Limiter.getLatency() : 0;
+    }
+    if (!bOn && m_Limited.Value() == 0.0f) {
+        m_iLimiterHeard = 0;
+        return;
+    }
+    if (m_iLimiterHeard == 0)
         m_Limiter.initRuntime();
-    m_bLimiterReady = bOn;
-    if (bOn)
-        m_Limiter.process(pLeft, pRight, kQuasarBlock);
+    const bool bHeard = m_iLimiterHeard >= m_Limiter.getLatency();
+    m_iLimiterHeard += bHeard ? 0 : kQuasarBlock;
+    const TRamp share = m_Limited.To(bOn && bHeard ? 1.0f : 0.0f, kQuasarBlock);
+    if (share.Is(1.0f))
+        return m_Limiter.process(pLeft, pRight, kQuasarBlock);
+    float aaPlain[2][kQuasarBlock];
+    std::copy_n(pLeft, kQuasarBlock, aaPlain[0]);
+    std::copy_n(pRight, kQuasarBlock, aaPlain[1]);
+    m_Limiter.process(pLeft, pRight, kQuasarBlock);
+    share.Mix(aaPlain[0], pLeft, pLeft, kQuasarBlock);
+    share.Mix(aaPlain[1], pRight, pRight, kQuasarBlock);
 }
 }

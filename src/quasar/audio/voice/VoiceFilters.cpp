@@ -26,8 +26,7 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
     SourceFilters::TJob job = {
         &m_aSourceFilters[iMaster], &settings, {}, Left(kBusSum), group.m_bStereo ? Right(kBusSum) : nullptr
     };
-    const MorphWeights weights =
-        group.m_bMorphed ? morphWeights(c, group.m_Formant, true).m_End : kOnlySource[iMaster];
+    const MorphWeights weights = group.m_bMorphed ? morphWeights(c, group.m_Formant, true).m_End : kOnlySource[iMaster];
     for (int f = 0; f < SourceFilters::kFilters; ++f) {
         if (!settings.m_on[f])
             continue;
@@ -41,7 +40,11 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
 
 void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, int iFilter)
 {
-    if (!iVoices || !ppVoices[0]->m_Shared.m_Sound.m_aMainFilters[iFilter].m_bOn)
+    if (!iVoices)
+        return;
+    // One that is switched fades in or out within this block
+    const auto& [bOn, bSwitched, _] = ppVoices[0]->m_Shared.m_Sound.m_aMainFilters[iFilter];
+    if (!bOn && !bSwitched)
         return;
     constexpr int kMost = 64;
     constexpr float kSilent = 1e-5f;
@@ -51,6 +54,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
     const int iBus = iFilter ? kBusFilter2 : kBusFilter1;
     MMFilter::TJob aJobs[kMost];
     float aaaControls[kMost][3][kQuasarBlockPoints];
+    float aaUnfiltered[kMost][2 * kQuasarBlock]; // while it is switched
     QuasarVoice* apVoices[kMost];
     bool aRings[kMost]; // without input
     size_t uCount = 0;
@@ -65,6 +69,11 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
             voice.clear(iBus);
         voice.m_uFilled |= 1u << iBus;
         voice.m_aFilterRings[iFilter] = true;
+        if (bSwitched) {
+            std::copy_n(voice.Left(iBus), (voice.m_bMono ? 1 : 2) * kQuasarBlock, aaUnfiltered[uCount]);
+            if (bOn)
+                voice.m_aMainFilters[iFilter].reset(voice.m_fSampleRate); // what it heard before
+        }
 
         auto& controls = aaaControls[uCount];
         for (int k = 0; k < 3; ++k) {
@@ -84,6 +93,12 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         apVoices[uCount++] = &voice;
     }
     MMFilter::processTogether({ aJobs, uCount });
+    for (size_t i = 0; i < uCount && bSwitched; ++i)
+        for (int k = 0; k < (aJobs[i].m_right ? 2 : 1) * kQuasarBlock; ++k) {
+            const float f = float(k % kQuasarBlock) / float(kQuasarBlock);
+            float& fOut = aJobs[i].m_left[k];
+            fOut += (bOn ? 1.0f - f : f) * (aaUnfiltered[i][k] - fOut);
+        }
     for (size_t i = 0; i < uCount; ++i) {
         if (!aRings[i])
             continue;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -62,11 +63,15 @@ static void ReadAdditive(QuasarPresetInterface& preset, int s, VoiceSound::Sourc
            (additive.m_aEffects[1] && (Moves(kAAdEP5) || Moves(kAAdEP6) || Moves(kAAdEP7) || Moves(kAAdEP8)))));
 }
 
-static void ReadSource(QuasarPresetInterface& preset, int s, VoiceSound::Source& source, ModulatorUse& use)
+static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, VoiceSound::Source& source,
+                       ModulatorUse& use)
 {
-    source.m_bOn = preset.isSourceOn(s);
+    const bool bOn = preset.isSourceOn(s), bWasOn = bNewPreset ? bOn : source.m_bGoesOn;
+    source.m_bGoesOn = bOn;
+    source.m_bOn = bOn || bWasOn;
     if (!source.m_bOn)
         return;
+    source.m_Fade = { bWasOn ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };
     source.m_bMorphed = preset.isSourceBeingMorphed(s, true);
     source.m_bStereo = preset.isSourceStereo(s);
     source.m_bAdditive = preset.isAdditiveOn(s);
@@ -191,7 +196,8 @@ bool VoiceSound::IsCentred() const
 
 void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
 {
-    if (m_pPreset != &preset) {
+    const bool bNewPreset = m_pPreset != &preset;
+    if (bNewPreset) {
         const unsigned uPlain = m_uPlain;
         *this = {};
         m_uPlain = uPlain + 1;
@@ -201,7 +207,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     m_bRecordings = false;
     for (int s = 0; s < kQuasarSources; ++s) {
         Source& source = m_aSources[s];
-        ReadSource(preset, s, source, m_Use);
+        ReadSource(preset, s, bNewPreset, source, m_Use);
         if (!source.m_bOn)
             continue;
         ReadPlain(source);
@@ -226,7 +232,8 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
                                                   [](const Source& s) { return s.m_bOn && !s.m_bSampler; });
     for (int i = 0; i < 2; ++i) {
         MainFilter& filter = m_aMainFilters[i];
-        filter.m_bOn = preset.getBoolParamValue(i ? kF2On : kF1On);
+        const bool bOn = preset.getBoolParamValue(i ? kF2On : kF1On);
+        filter.m_bSwitched = std::exchange(filter.m_bOn, bOn) != bOn && !bNewPreset;
         if (filter.m_bOn)
             filter.m_Settings = { preset.getIntParamValue(i ? kF2Type : kF1Type), preset.getLegBtRed(),
                                   preset.getIntParamValue(i ? kF2Ver : kF1Ver), !preset.isMobixFilterOversamplingOff(),

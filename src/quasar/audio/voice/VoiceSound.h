@@ -122,7 +122,9 @@ struct VoiceSound
     };
     struct Source
     {
-        bool m_bOn = false; // the rest isn't read when it is off
+        bool m_bOn = false;               // the rest isn't read when it is off
+        bool m_bGoesOn = false;           // one that was switched off fades out in another block
+        ValuePair m_Fade = { 1.0f, 1.0f };
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
         bool m_bResynth; // the additive element plays a recording
@@ -202,7 +204,7 @@ struct VoiceSound
     int m_iQuality; // 0: for small devices, to 4
     struct MainFilter
     {
-        bool m_bOn = false;
+        bool m_bOn = false, m_bSwitched = false; // the latter: since the last block
         TMMFilterSettings m_Settings;
     };
     MainFilter m_aMainFilters[2];
