@@ -3,6 +3,8 @@
 
 using namespace organ;
 
+using namespace organ;
+
 void COrganShellBase::MakeOrgan(bool bHalfRate, bool bSimple)
 {
     const bool bHalf = bHalfRate && GetSampleRate() > 32000.0f;
