@@ -24,11 +24,9 @@ void CAKF_Analyzer::OnSetOrder(int iOrder, bool bChanged)
     if (bChanged) {
         m_Scratch = CAlignedBuffer<float>(size_t(FrameLength()));
         m_WindowCorrelation = CAlignedBuffer<float>(size_t(FrameLength()));
-        m_Transform.SetOrder(iOrder + 1); // as much silence as sound, so that nothing comes round
+        m_Autocorrelation.SetOrder(iOrder);
     }
-    m_Transform.Forward(m_Window.data(), FrameLength());
-    m_Transform.MakePowers();
-    m_Transform.Inverse(m_WindowCorrelation.data(), FrameLength());
+    m_Autocorrelation.Process(m_Window.data(), m_WindowCorrelation.data());
 }
 void CAKF_Analyzer::SetLastLevelFromPower(float fPower)
 {
@@ -74,12 +72,17 @@ int CAKF_Analyzer::Analysis(float& fFrequency, float* pFrame, long long llPositi
         bPitch = fHz > 0.0f;
         fPeriod = fHz != 0.0f ? m_pProcData.m_fFs / std::abs(fHz) : 1.0f;
     } else {
-        const float fMean = Vec::Mean(pFrame, Vec::TLen(n));
+        // Four sums side by side: one would wait for itself
+        const long q = n / 4;
+        const float fMean = Vec::SumOf<float>(Vec::TLen(q),
+                                              [=](Vec::TLen i) {
+                                                  float const* const p = pFrame + i;
+                                                  return (p[0] + p[q]) + (p[2 * q] + p[3 * q]);
+                                              }) /
+                            float(n);
         for (long i = 0; i < n; ++i)
             m_Scratch[i] = (pFrame[i] - fMean) * m_Window[i];
-        m_Transform.Forward(m_Scratch.data(), n);
-        m_Transform.MakePowers();
-        m_Transform.Inverse(pFrame, n);
+        m_Autocorrelation.Process(m_Scratch.data(), pFrame);
         if (!(pFrame[0] > 1e-20f))
             return none();
         SetLastLevelFromPower(pFrame[0]);
@@ -111,14 +114,18 @@ float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float
 // Tells each peak that is higher than all before: its lag and its height, until told to stop
 template <class F> static void ForEachRecord(float const* r, int iStart, int iLags, F&& fnTake)
 {
-    constexpr int kSkip = 32;
+    constexpr int kSkip = 128;
     float fHighest = 0.0f;
     bool bRises = false;
     for (int k = iStart; k < iLags; ++k) {
-        while (!bRises && k + kSkip <= iLags && Vec::MaxValue(r + k, kSkip) <= fHighest) // most lags hold nothing new
-            k += kSkip;
-        if (k == iLags)
-            break;
+        if (!bRises) { // most lags hold nothing new
+            while (k + kSkip <= iLags && Vec::MaxValue(r + k, kSkip) <= fHighest)
+                k += kSkip;
+            while (k < iLags && !(r[k] > fHighest))
+                ++k;
+            if (k == iLags)
+                break;
+        }
         if (r[k] > fHighest) {
             fHighest = r[k];
             bRises = true;

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/pitch/CepstrumAnalyzer.h"
+#include "dsp/spectral/Autocorrelation.h"
 #include <memory>
 
 class INeuralPitchTracker;
@@ -17,6 +18,11 @@ public:
     void OnReset() override;
     int Analysis(float& fFrequency, float* pFrame, long long llPosition) override;
     void OnSetOrder(int iOrder, bool bChanged) override;
+    void TickleMemory() override
+    {
+        CPitchTrackerBase::TickleMemory();
+        m_Autocorrelation.TickleMemory();
+    }
     float GetLastPeak() const override { return m_fLastPeak; }
     void SetLastPeak(float f) override { m_fLastPeak = f; }
     float GetLastLevel() const override { return m_fLastLevel; }
@@ -34,6 +40,7 @@ private:
     float Detect(float const* pCorrelation, int iStart, int iLags, float& fPeak);
     void FeedTracker(float const* pFrame, long long llPosition);
 
+    CAutocorrelation m_Autocorrelation;
     CAlignedBuffer<float> m_Scratch, m_WindowCorrelation;
     float m_fDiscrimination = 0.45f, m_fLastPeak = 0.0f, m_fLastLevel = -100.0f;
     long long m_llLastPosition = 0;

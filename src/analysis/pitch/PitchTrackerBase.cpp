@@ -41,7 +41,8 @@ void CPitchTrackerBase::SetOrder(int iOrder)
     if (bChanged) {
         m_iOrder = iOrder;
         for (auto& frame : m_vFrames)
-            frame = CAlignedBuffer<float>(size_t(FrameLength()));
+            frame = CAlignedBuffer<float>(size_t(2 * FrameLength()));
+        m_lStart = 0;
         m_Sum = CAlignedBuffer<float>(size_t(FrameLength()));
         m_Window = CAlignedBuffer<float>(size_t(FrameLength()));
         m_lFill = FrameLength();
@@ -144,21 +145,25 @@ void CPitchTrackerBase::Process()
     do {
         const long n = std::min(lFrames - lDone, lLength - m_lFill);
         for (size_t c = 0; c < m_vFrames.size(); ++c)
-            std::copy_n(m_vInputs[c] + lDone, n, m_vFrames[c].data() + m_lFill);
+            std::copy_n(m_vInputs[c] + lDone, n, m_vFrames[c].data() + m_lStart + m_lFill);
         Emit(n, lWritten);
         lDone += n;
         m_lFill += n;
         if (m_lFill < lLength)
             continue;
-        std::copy_n(m_vFrames[0].data(), lLength, m_Sum.data());
-        for (size_t c = 1; c < m_vFrames.size(); ++c)
-            Vec::Add(m_Sum.data(), m_vFrames[c].data(), m_Sum.data(), Vec::TLen(lLength));
+        std::copy_n(ChannelFrame(0), lLength, m_Sum.data());
+        for (int c = 1; c < NumChannels(); ++c)
+            Vec::Add(m_Sum.data(), ChannelFrame(c), m_Sum.data(), Vec::TLen(lLength));
         const bool bPitch = Analysis(m_fRaw, m_Sum.data(), m_pProcData.m_lPosition + lDone - lLength) == 0;
         if (!std::isfinite(m_fRaw))
             m_fRaw = 0.0f;
-        for (auto& frame : m_vFrames)
-            std::copy(frame.begin() + lHop, frame.end(), frame.begin());
         m_lFill = lLength - lHop;
+        m_lStart += lHop;
+        if (m_lStart > lLength) { // the next frame wouldn't fit
+            for (auto& frame : m_vFrames)
+                std::copy_n(frame.data() + m_lStart, m_lFill, frame.data());
+            m_lStart = 0;
+        }
         TakeResult(bPitch && m_fRaw > 0.0f);
     } while (lDone < lFrames);
 }
@@ -267,13 +272,13 @@ void CPitchTrackerBase::CreateQuantizeTable(float fReferenceHz, float const* pCe
 
 void CPitchTrackerBase::IdentifyNote(float fFrequency)
 {
-    float fBest = 10000.0f;
-    for (size_t i = 0; i < m_afNotes.size(); ++i)
-        if (const float f = std::abs(fFrequency - m_afNotes[i]) / m_afNotes[i]; f < fBest) {
-            fBest = f;
-            m_fIdentifiedRatio = fFrequency / m_afNotes[i];
-            m_Identified = { long(i) / 12 - 1, long(i) % 12 };
-        }
+    std::array<float, 12 * kOctaves> afApart;
+    for (size_t i = 0; i < afApart.size(); ++i)
+        afApart[i] = std::abs(fFrequency - m_afNotes[i]) / m_afNotes[i];
+    const float fLeast = Vec::MinValue(afApart.data(), afApart.size());
+    const long lNearest = long(std::find(afApart.begin(), afApart.end() - 1, fLeast) - afApart.begin());
+    m_fIdentifiedRatio = fFrequency / m_afNotes[lNearest];
+    m_Identified = { lNearest / 12 - 1, lNearest % 12 };
 }
 
 int CPitchTrackerBase::Quantize(float& fFrequency)
@@ -285,14 +290,17 @@ int CPitchTrackerBase::Quantize(float& fFrequency)
         return 0;
     // The allowed notes below and above
     long lBelow = -1, lAbove = -1;
-    for (long i = 0; i < long(m_afNotes.size()); ++i)
-        if (m_auNoteFlags[i % 12] & kAllowed) {
+    for (long lClass = 0; lClass < 12; ++lClass) {
+        if (!(m_auNoteFlags[lClass] & kAllowed))
+            continue;
+        for (long i = lClass; i < long(m_afNotes.size()); i += 12) {
             const float f = m_afNotes[i];
             if (f < fFrequency && (lBelow < 0 || f > m_afNotes[lBelow]))
                 lBelow = i;
             if (f >= fFrequency && (lAbove < 0 || f < m_afNotes[lAbove]))
                 lAbove = i;
         }
+    }
     if (lBelow < 0 || lAbove < 0)
         return 0;
     const float fBelow = m_afNotes[lBelow], fAbove = m_afNotes[lAbove];

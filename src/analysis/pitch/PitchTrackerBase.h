@@ -78,7 +78,7 @@ protected:
     long FrameLength() const { return 1L << m_iOrder; }
     float MiddlePeak(float const* pFrame) const; // of the middle hop, for silence gates
     int NumChannels() const { return int(m_vFrames.size()); }
-    float const* ChannelFrame(int iChannel) const { return m_vFrames[iChannel].data(); }
+    float const* ChannelFrame(int iChannel) const { return m_vFrames[iChannel].data() + m_lStart; }
 
     float m_fMaxFrequency, m_fMinFrequency;
     CAlignedBuffer<float> m_Window;
@@ -99,12 +99,12 @@ private:
 
     std::vector<float*> m_vInputs;
     std::array<float*, 5> m_apOutputs;
-    std::vector<CAlignedBuffer<float>> m_vFrames; // by channel
+    std::vector<CAlignedBuffer<float>> m_vFrames; // by channel; the frame moves through twice its length
     CAlignedBuffer<float> m_Sum;
     int m_iOrder = 0, m_iOverlap = 16;
     eWindowMode m_eWindowMode = kHann;
     float m_fWindowWidth = 1.0f;
-    long m_lFill = 0;
+    long m_lStart = 0, m_lFill = 0; // of the frame
 
     CMedianFilter m_Pitches, m_Quantized;         // semitones; cycles per sample
     std::array<float, 12 * kOctaves> m_afNotes{}; // C to B
