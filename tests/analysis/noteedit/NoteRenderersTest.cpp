@@ -80,7 +80,10 @@ TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the ot
     for (int iChannels : { 1, 2 }) {
         const auto pHeld =
             CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, iChannels, 512);
-        melody.m_iRepeats = iChannels == 2 ? 24000 : 0;
+        if (iChannels == 2) { // what the region plays is silent
+            melody.m_iRepeats = 24000;
+            std::fill_n(melody.m_Source.m_Sound[0].begin(), 24000, 0.0f);
+        }
         pHeld->SetSamplerate(kFs);
         pHeld->SetAudioDataProvider(&melody.m_Source);
         pHeld->SetWarpMarkerProvider(&melody);
