@@ -48,6 +48,23 @@ TEST_CASE("Pitch of a buffer: a melody is followed and its notes are found, at a
     }
 }
 
+TEST_CASE("Pitch of a buffer: the pauses of a bass hold no notes")
+{
+    static constexpr float kRate = 44100.0f;
+    std::vector<float> v(size_t(6.0f * kRate));
+    for (int i = 0; i < 18; ++i)
+        AddNote(v, 0.2 + 0.3 * i, 0.25, 28 + 5 * i % 12, kRate, 0.4f);
+    CPliantPitchEvents events;
+    CTransients onsets;
+    bool bCancelled;
+    REQUIRE(VXDSPServiceAnalyzePitchForAudioBuffer(bCancelled, v.data(), (long long)(v.size()), &events, true, &onsets,
+                                                   nullptr, kRate, 440.0f));
+    CHECK(events.size() == 18);
+    for (CPliantPitchEvent const* p : events)
+        CHECK(p->Value() > 27.0f);
+    DeleteEvents(events);
+}
+
 TEST_CASE("Pitch of a file: chunks are made once, and only whole")
 {
     const TTempSoundFile file(Sung(3.2, 48000.0f, Melody));

@@ -215,6 +215,26 @@ TEST_CASE("Without frames: the period from peak to peak, and from zero to zero")
     }
 }
 
+TEST_CASE("Without frames: a glide of half a second takes a 16th of it, as songs know it")
+{
+    CProcData data(480, kFs, 16L);
+    CPitchTracker tracker(data);
+    tracker.SetGlide(500.0f);
+    tracker.Reset();
+    std::vector<float> vOut(480), vPitch, vSound = Sine(48000, 220.0f, 0.5f);
+    for (float f : Sine(48000, 440.0f, 0.5f))
+        vSound.push_back(f);
+    tracker.SetOutput(0, vOut.data());
+    for (size_t u = 0; u < vSound.size(); u += 480) {
+        data.BeginBlock(480, long(u));
+        tracker.SetInput(0, &vSound[u]);
+        tracker.Process();
+        vPitch.insert(vPitch.end(), vOut.begin(), vOut.end());
+    }
+    CHECK(vPitch[48000 + 480] * kFs < 350.0f);
+    CHECK(vPitch[48000 + 2400] * kFs > 425.0f);
+}
+
 TEST_CASE("Consonants bring noise, vowels don't")
 {
     CProcData data(512, kFs, 32L);
