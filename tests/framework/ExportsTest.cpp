@@ -19,31 +19,49 @@ TEST_CASE("What hosts and editors call by name is in the library's symbol table"
     while (std::fgets(aLine, sizeof aLine, pNames)) { // an address, a letter and the name with its arguments
         const std::string s = aLine;
         if (s.size() > 19)
-            names.insert(s.substr(19, s.find_first_of("(\n", 19) - 19));
+            names.insert(s.substr(19, s.find('\n') - 19));
     }
     pclose(pNames);
 
     const std::pair<char const*, std::vector<char const*>> kCalled[] = {
         { "CDaroVazudoShell::",
-          { "SetBypassMode", "SetRecordMode", "SetAnalyzeMode", "SetApplyMode", "ApplyMode", "UndefinedMode",
-            "BypassMode", "RecordingMode", "AnalyzeMode", "InitiateBounce", "AbortBounce", "ClearCompAndLCStatus",
-            "ActivateReAnalysisButton", "DeactivateReAnalysisButton", "ReAnalysisButtonActive",
-            "DeactivateLoudnessMeterButtons", "GetAndReportNewProcessDelay", "ResetPeakMeters", "Polyglot",
-            "DefineAllUISMMeters", "UndefineAllUISMMeters" } },
+          { "SetBypassMode()", "SetRecordMode()", "SetAnalyzeMode()", "SetApplyMode()", "ApplyMode()",
+            "UndefinedMode()", "BypassMode()", "RecordingMode()", "AnalyzeMode()", "InitiateBounce()", "AbortBounce()",
+            "ClearCompAndLCStatus()", "ActivateReAnalysisButton()", "DeactivateReAnalysisButton()",
+            "ReAnalysisButtonActive()", "DeactivateLoudnessMeterButtons()", "ClearGraphData()", "BuildModelMenu(long)",
+            "GetAndReportNewProcessDelay()", "InitCookBookFeatures()", "ResetPeakMeters()", "Polyglot()",
+            "DefineAllUISMMeters()", "UndefineAllUISMMeters()" } },
         { "CPedalBoardShell::",
-          { "CloseEditorsOfStompBoxShell", "IdleAllStompBoxes", "CreatePedalBoardStompBoxTypeSelectionMenu",
-            "CreateStompBoxPositionMenu" } },
+          { "CloseEditorsOfStompBoxShell(CStompBoxBaseShell*) const", "IdleAllStompBoxes()",
+            "CreatePedalBoardStompBoxTypeSelectionMenu(long, char const*, long)",
+            "CreateStompBoxPositionMenu(long, char const*, long, long, bool, char const*, float, long)" } },
         { "VXDSPPedalBoardDataSource",
-          { "SlotsChangedNotification", "::bypass", "::editorForStompBoxAtIndex", "::plugIn",
-            "::plugInOfStompBoxAtIndex", "::stompBoxTypes", "::typeOfStompBoxAtIndex",
-            "::firstFaderIDOfStompBoxAtIndex", "::stompBoxIndexForFaderID", "::maxFaderIDsPerStompbox" } },
-        { "VXDSPGuitarAmp2DataSource::", { "bypass", "editorWithPage", "plugIn" } },
-        { "VXDSPBassAmp2DataSource::", { "bypass", "editorWithPage", "plugIn" } },
-        { "NewInstanceCPedalBoardShelleSBBaseType", { "Overdrive", "Rat", "DEzor", "Template" } },
-        { "CBassAmp2Shell::", { "SetGraphParEQActive", "MapCabinetFader2Speaker", "MapAmpPara2Fader" } },
-        { "CGuitarAmpShell::", { "MapOld2NewFaderID", "MapPara2Fader", "MapFader2Para" } },
-        { "CDithering::", { "DoPowr1", "DoPowr2_3" } },
-        { "VXDSPDitheringService::", { "Create", "Supported" } },
+          { "SlotsChangedNotification", "::bypass(bool)", "::editorForStompBoxAtIndex(unsigned int)", "::plugIn()",
+            "::plugInOfStompBoxAtIndex(unsigned int)", "::stompBoxTypes()", "::typeOfStompBoxAtIndex(unsigned int)",
+            "::firstFaderIDOfStompBoxAtIndex(unsigned int)", "::stompBoxIndexForFaderID(long)",
+            "::maxFaderIDsPerStompbox() const" } },
+        { "VXDSPGuitarAmp2DataSource::", { "bypass(int)", "editorWithPage(long)", "plugIn()" } },
+        { "VXDSPBassAmp2DataSource::", { "bypass(int)", "editorWithPage(long)", "plugIn()" } },
+        { "NewInstanceCPedalBoardShelleSBBaseType",
+          { "Overdrive()",     "Distortion()",    "Fuzz()",         "Chorus()",        "Flanger()",
+            "Vibrato()",       "Autofilter()",    "Echo()",         "Compressor()",    "Splitter()",
+            "Mixer()",         "DovuZaru()",      "FaceFuzz()",     "MonsterFuzz()",   "CandyFuzz()",
+            "DragonOverdrive()", "RawkDistortion()", "TrebleDriver()", "Rotary()",     "WhirlPhase()",
+            "LumenChorus()",   "Tremolo()",       "DuoSweep()",     "RingModulator()", "GrandTremolo()",
+            "ClassicWah()",    "ModernWah()",     "TapeDelay()",    "SpringBox()",     "Phaser()",
+            "FlangeMill()",    "TubeBurner()",    "ReverseDelay()", "Octave()",        "GraphicEQ()",
+            "Whammy()",        "Rat()",           "DEzor()",        "Octaver2()",      "NoiseSuppressor()",
+            "AutoSwell()",     "DummyDelay()",    "TestBox()",      "Freezer()",       "Diduduz()",
+            "Template()" } },
+        { "CBassAmp2Shell::",
+          { "SetAmpParameter(long, float)", "SetCabinetParameter(long, float)", "SetDIParameter(long, float)",
+            "SetGraphParEQActive(float)", "MapCabinetFader2Speaker(float)", "MapFader2AmpPara(long)",
+            "MapAmpPara2Fader(long)" } },
+        { "CGuitarAmpShell::", { "MapOld2NewFaderID(long)", "MapPara2Fader(long)", "MapFader2Para(long)" } },
+        { "CDithering::",
+          { "DoPowr1(CDithering::POWr1_Struct*, CDithering::POWr1_State_Struct*, double, double&)",
+            "DoPowr2_3(CDithering::POWr2_3_Struct*, CDithering::POWr2_3_State_Struct*, double, double&)" } },
+        { "VXDSPDitheringService::", { "Create(int)", "Supported(int, int, int)" } },
     };
     for (const auto& [pOwner, called] : kCalled)
         for (char const* const p : called) {

@@ -16,7 +16,8 @@ public:
         kPositionX, kPositionZ,                         // 0 to 1: centre to edge, near to far
         kLength,                                        // 0 to 1: how much of the response is played
         kBlend,                                         // CIRInterpolator::EMode
-        kLevel = 7                                      // dB
+        kLevel = 7,                                     // dB
+        kNumParams
     };
 
     CSpeakerAndMicFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames, ECabinetGrid eGrid, bool bLight);

@@ -3,6 +3,7 @@
 #include "effects/mastering/DaroVazudoShell.h"
 #include "framework/ChunkStreams.h"
 #include "framework/MeterInfo.h"
+#include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
 #include "platform/Hardware.h"
@@ -29,12 +30,14 @@ enum EMasteringParam : int {
 
 static void ShowHertz(C& c) { c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 4); }
 
+static constexpr TParamEntry kCharacters[] = { { "Clean", 0 }, { "Valve", 1 }, { "Punch", 2 }, { "Transparent", 3 } };
+
 static constexpr TParamRow kParams[] = {
     // index          kind                name                     short          unit  min   max    positions preset format
     { kMode,          EParamKind::Menu,   "Mode",                  "Mode,",       "",   0,    0,     0,    5,    "%f",
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Collect" }, { "Capturing" }, { "Analyzing" }, { "Simulate" }, { "Processing" }, { "Undefined" } } } },
     { kCharacter,     EParamKind::Menu,   "Character",             "Char",        "",   0,    0,     0,    3,    "%f",
-        { .flags = C::kFlagTakenOver, .menu = { { "Clean" }, { "Valve" }, { "Punch" }, { "Transparent" } } } },
+        { .flags = C::kFlagTakenOver, .sharedMenu = kCharacters } },
     { kReanalyze,     EParamKind::Menu,   "Reanalyze",             "Reanalyze",   "",   0,    0,     0,    0,    "%f",
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagCommand, .menu = { { "" }, { "" } } } },
     { kCompare,       EParamKind::OnOff,  "Bypass",                "Byp,",        "",   0,    0,     0,    0,    "%f", { .flags = C::kFlagSwitch | C::kFlagTakenOver | C::kFlagNotSaved } },
@@ -238,6 +241,14 @@ void CDaroVazudoShell::DeactivateLoudnessMeterButtons()
     SetParam(kRunLoudness, 0.0f);
     SetParam(kResetLoudness, 0.0f);
 }
+void CDaroVazudoShell::ClearGraphData() { m_bGraphsChanged = true; }
+void CDaroVazudoShell::BuildModelMenu(long)
+{
+    auto* const pMenu = static_cast<CCTRLMenu*>(GetController(kCharacter));
+    for (int i = 0; i < int(std::size(kCharacters)); ++i)
+        pMenu->SetSelectionName(i, kCharacters[i].name, nullptr, nullptr, kCharacters[i].value, true);
+}
+void CDaroVazudoShell::InitCookBookFeatures() {} // it always has these
 void CDaroVazudoShell::ResetPeakMeters()
 {
     m_pFX->m_Levels.PeakReset(-1);

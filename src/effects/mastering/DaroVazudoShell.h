@@ -27,6 +27,9 @@ public:
     void DeactivateReAnalysisButton();
     bool ReAnalysisButtonActive();
     void DeactivateLoudnessMeterButtons();
+    void ClearGraphData(); // they are drawn anew
+    void BuildModelMenu(long);
+    void InitCookBookFeatures(); // the chain's usual stages
     void ResetPeakMeters();
     void DefineAllUISMMeters();
     void UndefineAllUISMMeters();

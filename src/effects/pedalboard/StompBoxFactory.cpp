@@ -87,3 +87,5 @@ static CPlugInShell* NewSinglePedal(ESBBaseStompBoxType eType)
     CPlugInShell* NewInstanceCPedalBoardShelleSBBaseType##Name() { return NewSinglePedal(eSBBaseType##Name); }
 #include "effects/pedalboard/PedalTable.inc"
 #undef PEDAL
+CPlugInShell* NewInstanceCPedalBoardShelleSBBaseTypePhaserSecondary() { return nullptr; }
+CPlugInShell* NewInstanceCPedalBoardShelleSBBaseTypeDiduduz() { return nullptr; } // another name of the freezer

@@ -1,6 +1,7 @@
 #include "../OldSetting.h"
 #include "Sound.h"
 #include "effects/amps/bass/BassAmp2Params.h"
+#include "effects/amps/bass/BassAmp2Shell.h"
 #include "effects/distortion/ProconRat.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
@@ -248,4 +249,48 @@ TEST_CASE("Amps: a bounce on another thread begins with the loudspeaker that was
         return amp.m_vOut[0];
     };
     CHECK(Difference(bounce(true), bounce(false)) < 1e-5f);
+}
+
+TEST_CASE("Bass Amp Jigsaw: what one device is told from outside sounds like its knob, which stays")
+{
+    using namespace BassAmp2;
+    const auto play = [](CTestPlugIn& amp) {
+        for (int i = 0; i < 40; ++i) {
+            std::ranges::copy(Noise(512, 0.2f), amp.m_vIn[0].begin());
+            amp.Run(512);
+        }
+        return amp.m_vOut[0];
+    };
+    const struct
+    {
+        void (CBassAmp2Shell::*m_pSet)(long, float);
+        long m_lParam;
+        float m_fValue;
+        int m_iKnob;
+        float m_fKnob, m_fMix;
+    } aCases[] = {
+        { &CBassAmp2Shell::SetAmpParameter, CBassAmp2FX::kModel, 2.0f, kChannel, 1.0f, 0.0f }, // the other channel
+        { &CBassAmp2Shell::SetAmpParameter, CBassAmp2FX::kGain, 9.0f, kGain, 9.0f, 0.0f },
+        { &CBassAmp2Shell::SetCabinetParameter, CSpeakerAndMicFX::kMicrophone, 4.0f, kMicrophone, 4.0f, 0.0f },
+        { &CBassAmp2Shell::SetDIParameter, CBassAmp2DIFX::kGain, -12.0f, kDIGain, -12.0f, 100.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_iKnob);
+        CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0), turned(NewInstanceCBassAmp2Shell(), 0);
+        for (CTestPlugIn* const p : { &amp, &turned }) {
+            (*p)->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
+            Turn(*p, kMix, c.m_fMix);
+        }
+        const std::vector<float> vBefore = play(amp);
+        const float fKnob = amp->CtrlValue(c.m_iKnob);
+        (dynamic_cast<CBassAmp2Shell&>(*amp).*c.m_pSet)(c.m_lParam, c.m_fValue);
+        play(turned);
+        Turn(turned, c.m_iKnob, c.m_fKnob);
+        for (int i : { kPreGain, kPreampTrim, kPowerTrim, kOutTrim }) // the other channel brings levels
+            Turn(turned, i, amp->CtrlValue(i));
+        const std::vector<float> vAfter = play(amp);
+        CHECK(Difference(vAfter, play(turned)) < 0.02f * Peak(vAfter));
+        CHECK(Difference(vAfter, vBefore) > 0.2f * Peak(vAfter));
+        CHECK(amp->CtrlValue(c.m_iKnob) == fKnob);
+    }
 }

@@ -1,4 +1,5 @@
 #include "effects/amps/bass/BassAmp2FX.h"
+#include "framework/Interpolator.h"
 
 CBassAmp2FX::CBassAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0008f),
@@ -29,6 +30,12 @@ float CBassAmp2FX::MidSwitch() const
     }
 }
 
+static float MasterDb(float fKnob)
+{
+    static constexpr float kKnob[] = { 0.0f, 2.5f, 5.0f, 7.5f, 10.0f }, kDb[] = { -60.0f, -10.0f, 0.0f, 4.0f, 12.0f };
+    return CInterpolator::GetInterpolatedValue(kKnob, kDb, std::size(kKnob), fKnob);
+}
+
 void CBassAmp2FX::Voice()
 {
     const TBassAmp* pAmp = FindBassAmp(long(m_afParams[kModel]));
@@ -37,6 +44,7 @@ void CBassAmp2FX::Voice()
     const bool aOn[] = { false, m_afParams[kBright] != 0.0f, m_afParams[kLow] == -1.0f, m_afParams[kHigh] != 0.0f };
     TAmpVoicing voicing = pAmp->m_Voicing;
     FollowGain(pAmp->m_aFollowers, m_afParams[kGain], voicing);
+    voicing.m_aStages[2].m_fGaindB += MasterDb(m_afParams[kMaster]);
     for (int b = 0; b < TAmpVoicing::kBands; ++b)
         if (const TBassAmp::ESwitch eSwitch = pAmp->m_aSwitches[b]; eSwitch != TBassAmp::kNone)
             voicing.m_aBands[b].m_bOn = aOn[eSwitch];

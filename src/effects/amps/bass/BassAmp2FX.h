@@ -7,10 +7,15 @@ class CBassAmp2FX final : public CBasicFX
 {
 public:
     enum EParam : long {
-        kModel, kToneOn,                                // another sound at once: set them while nothing is heard
-        kGain, kBass, kMids, kTreble,                   // 0 to 10
+        kModel,                                         // another sound at once, as kToneOn: while nothing is heard
+        kBright,                                        // off or on
+        kGain, kToneOn, kBass,                          // knobs: 0 to 10
+        kLow,                                           // -1 more, 0, 1 less
+        kMids,
         kMidRange,                                      // 0 to 2
-        kBright, kLow, kHigh,                           // off or on; -1 more, 0, 1 less; off or on
+        kTreble,
+        kHigh,                                          // off or on
+        kMaster = 11,
         kNumParams
     };
 
@@ -29,6 +34,6 @@ private:
     CProcData m_ProcData;
     CAmpPreamp m_Preamp;
     CBiquadChain m_Output; // keeps what distortion leaves at 0 Hz from the power amp
-    float m_afParams[kNumParams] = { 1.0f, 1.0f, 5.0f, 5.0f, 5.0f, 5.0f, 1.0f };
+    float m_afParams[kNumParams] = { 1, 0, 5, 1, 5, 0, 5, 1, 5, 0, 0, 5 };
     bool m_bChanged = true, m_bReset = true;
 };

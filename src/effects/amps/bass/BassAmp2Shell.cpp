@@ -1,94 +1,65 @@
-// Bass Amp Jigsaw: a bass player's rig, each of its devices to choose. Mobile hosts show fewer parameters.
+#include "effects/amps/bass/BassAmp2Shell.h"
 #include "dsp/Units.h"
 #include "effects/amps/AmpDataSource.h"
 #include "effects/amps/AmpSettings.h"
 #include "effects/amps/bass/BassAmp2Params.h"
-#include "effects/amps/bass/BassAmp2Rig.h"
 #include "effects/amps/bass/BassAmp2Rules.h"
 #include "framework/MeterInfo.h"
-#include "framework/TimedIdle.h"
 #include "params/CTRLMenu.h"
 #include "platform/Preferences.h"
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 using namespace BassAmp2;
 
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
+static constexpr float kNone = std::numeric_limits<float>::quiet_NaN(); // no value waits
 
-class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
+template <long N> CBassAmp2Shell::TDeviceValues<N>::TDeviceValues()
 {
-public:
-    CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
-    {
-        SetPluginInfo(EPlugInID(297), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
-    }
-    ~CBassAmp2Shell() override { UnregisterFromTimedIdle(); }
+    std::fill(m_afValues, std::end(m_afValues), kNone);
+}
+template <long N> bool CBassAmp2Shell::TDeviceValues<N>::Put(long lParam, float fValue)
+{
+    const bool bFits = lParam >= 0 && lParam < N && std::isfinite(fValue);
+    if (bFits)
+        m_afValues[lParam] = fValue;
+    return bFits;
+}
+template <long N> void CBassAmp2Shell::TDeviceValues<N>::Take(auto& device)
+{
+    for (long i = 0; i < N; ++i)
+        if (!std::isnan(m_afValues[i]))
+            device.Coefficients(i, m_afValues[i].Exchange(kNone));
+}
 
-    long GetNumControllers() const override { return kNumParams; }
-    std::vector<int> GetMostImportantParameterIDs() override { return { kModel, kGain, kOutput }; }
-    bool SupportsEditorViewControllers() override { return true; }
-    long GetProcessDelay() override { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
+CBassAmp2Shell::CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
+{
+    SetPluginInfo(EPlugInID(297), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
+}
+long CBassAmp2Shell::GetNumControllers() const { return kNumParams; }
+std::vector<int> CBassAmp2Shell::GetMostImportantParameterIDs() { return { kModel, kGain, kOutput }; }
+void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first what brings others along
+{
+    vIDs = { kModel, kAmp, kChannel, kCompAttack };
+}
 
-    long OnSetup() override;
-    void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override;
-    void ControllerChange(CCTRLController*) override;
-    void OnExecute(TProcessInfo* pInfo) override
-    {
-        m_bEditorBypass ? m_pRig->Bypass(pInfo, -1) : (void)m_pRig->Process(pInfo);
-    }
-    void OnReset() override { m_pRig->Reset(); }
-    void TickleMemory() override { m_pRig->TickleMemory(); }
+static bool HasPedal(long lAmp) { return lAmp == 3 || lAmp == 4; }
+long CBassAmp2Shell::AmpNumber() const { return std::lround(CtrlValue(kAmp) + CtrlValue(kChannel)); }
+long CBassAmp2Shell::AmpLatency() const
+{
+    return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != 7.0f);
+}
+long CBassAmp2Shell::GetProcessDelay() { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
 
-    // First what brings others along
-    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kModel, kAmp, kChannel, kCompAttack }; }
-    using CPlugInShell::OnGetSettings;
-    using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-
-    void const* GetProperty(void const* pID) override;
-    void const* GetSyncValueInfo(void const* pID) override;
-    void UserIdle() override
-    {
-        if (CtrlValue(kComp) != 0.0f)
-            BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
-    }
-    void TimedIdle() override;
-    void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
-    void BypassFromEditor(bool bBypass) { m_bEditorBypass = bBypass; }
-
-    // For callers from outside
-    long MapCabinetFader2Speaker(float fValue); // the cabinet's number
-    long MapAmpPara2Fader(long lParam);         // from the amplifier's own number; -1: none
-    void SetGraphParEQActive(float fValue);
-
-private:
-    enum ECompressor { kAmount, kMakeUp, kNumCompressor };
-
-    long AmpNumber() const { return std::lround(CtrlValue(kAmp) + CtrlValue(kChannel)); } // 1 to 6
-    static bool HasPedal(long lAmp) { return lAmp == 3 || lAmp == 4; }
-    long AmpLatency() const { return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != 7.0f); }
-    void Set(int iIndex, float fValue)
-    {
-        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
-    float TrimGain(int iIndex) const { return GainFromDb(CtrlValue(iIndex)); }
-    void PresetTrims();
-    void ShowEQType();
-
-    const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
-    TShared<bool> m_bEditorBypass{ false };
-    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // by attack
-    std::unique_ptr<CBassAmp2Rig> m_pRig;
-    CSyncValues m_Meters{ this };
-    // The engine's
-    long m_lAmp = 1;
-    float m_fTone = 0.0f;
-    bool m_bNewAmp = false;
-};
+void CBassAmp2Shell::Set(int iIndex, float fValue)
+{
+    GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+}
+float CBassAmp2Shell::TrimGain(int iIndex) const { return GainFromDb(CtrlValue(iIndex)); }
 
 long CBassAmp2Shell::OnSetup()
 {
@@ -189,11 +160,33 @@ long CBassAmp2Shell::MapCabinetFader2Speaker(float fValue)
     static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };
     return fValue > -1.0f && fValue < float(std::size(kCabinets)) ? kCabinets[long(fValue)] : 0;
 }
+static constexpr long kAmpFaders[CBassAmp2FX::kNumParams] = { kAmp,  kBright,   kGain,   -1,    kBass, kLow,
+                                                              kMids, kMidRange, kTreble, kHigh, -1,    kMaster };
+long CBassAmp2Shell::MapFader2AmpPara(long lFader)
+{
+    const auto* const p = std::find(kAmpFaders, std::end(kAmpFaders), lFader);
+    return lFader >= 0 && p != std::end(kAmpFaders) ? p - kAmpFaders : -1;
+}
 long CBassAmp2Shell::MapAmpPara2Fader(long lParam)
 {
-    static constexpr int kFaders[] = { kAmp,  kBright,   kGain,   -1,    kBass, kLow,
-                                       kMids, kMidRange, kTreble, kHigh, -1,    kMaster };
-    return lParam >= 0 && lParam < long(std::size(kFaders)) ? kFaders[lParam] : -1;
+    return lParam >= 0 && lParam < long(std::size(kAmpFaders)) ? kAmpFaders[lParam] : -1;
+}
+void CBassAmp2Shell::SetAmpParameter(long lParam, float fValue)
+{
+    if (lParam == CBassAmp2FX::kModel || lParam == CBassAmp2FX::kToneOn)
+        SetMute();
+    if (m_AmpValues.Put(lParam, fValue))
+        ControllerChanged();
+}
+void CBassAmp2Shell::SetCabinetParameter(long lParam, float fValue)
+{
+    if (m_CabinetValues.Put(lParam, fValue))
+        ControllerChanged();
+}
+void CBassAmp2Shell::SetDIParameter(long lParam, float fValue)
+{
+    if (m_DIValues.Put(lParam, fValue))
+        ControllerChanged();
 }
 void CBassAmp2Shell::SetGraphParEQActive(float fValue)
 {
@@ -205,6 +198,7 @@ void CBassAmp2Shell::SetGraphParEQActive(float fValue)
 void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
 {
     using A = CBassAmp2FX;
+    using D = CBassAmp2DIFX;
     using S = CSpeakerAndMicFX;
     CBassAmp2FX& amp = m_pRig->m_Amp;
     switch (lIndex) {
@@ -222,7 +216,10 @@ void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
     case kMidRange: return amp.Coefficients(A::kMidRange, fValue);
     case kTreble: return amp.Coefficients(A::kTreble, fValue);
     case kHigh: return amp.Coefficients(A::kHigh, fValue);
-    case kDITone: m_fTone = fValue; return;
+    case kDIGain: return m_pRig->m_Direct.Coefficients(D::kGain, fValue);
+    case kDIHighCut: return m_pRig->m_Direct.Coefficients(D::kHighCut, fValue);
+    case kDITone: m_fTone = fValue; [[fallthrough]];
+    case kDIToneOn: return m_pRig->m_Direct.Coefficients(D::kTone, CtrlValue(kDIToneOn) != 0.0f ? m_fTone : 0.0f);
     case kEQPosition: return m_pRig->SetEQBehindCompressor(fValue != 0.0f);
     case kSpeaker: return m_pRig->m_Speaker.Coefficients(S::kCabinet, float(MapCabinetFader2Speaker(fValue)));
     case kMicrophone: return m_pRig->m_Speaker.Coefficients(S::kMicrophone, fValue);
@@ -238,8 +235,9 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     using P = CCompressorBase;
     const long lSpeaker = long(CtrlValue(kSpeaker)), lFamily = (m_lAmp - 1) / 2;
     const bool bHard = CtrlValue(kCompAttack) != 0.0f;
-    m_pRig->m_Direct.Coefficients(CtrlValue(kDIGain), CtrlValue(kDIToneOn) != 0.0f ? long(m_fTone) : 0,
-                                  CtrlValue(kDIHighCut) != 0.0f);
+    m_AmpValues.Take(m_pRig->m_Amp);
+    m_CabinetValues.Take(m_pRig->m_Speaker);
+    m_DIValues.Take(m_pRig->m_Direct);
     m_pRig->SetTrims(TrimGain(kPreGain), TrimGain(kPreampTrim));
     m_pRig->SetPedal(m_lAmp);
     m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != 7);
@@ -295,6 +293,12 @@ bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         m_aaCompressor[i / kNumCompressor][i % kNumCompressor] = aCompressor[i];
     ControlChange(kCompAttack);
     return true;
+}
+
+void CBassAmp2Shell::UserIdle()
+{
+    if (CtrlValue(kComp) != 0.0f)
+        BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
 }
 
 // The editor's meter: 1 without compression, 2 at 10 dB
