@@ -258,6 +258,25 @@ TEST_CASE("Filters that are made aside while somebody listens come soon, and wit
     }
 }
 
+TEST_CASE("A bounce on another thread sounds like one on the main thread, from its first block on")
+{
+    ForEffects({}, [](auto* pFactory) {
+        const auto bounce = [=](bool bOtherThread) {
+            CEffect plugIn(pFactory());
+            TSound sound;
+            const auto play = [&] {
+                plugIn->Reset();
+                sound = Play(plugIn, 0.1, Round(Tones()));
+            };
+            bOtherThread ? std::thread(play).join() : play();
+            return sound;
+        };
+        const TSound sound = bounce(false);
+        const float fChance = Difference(sound, bounce(false)); // what is different each time
+        CHECK(Difference(sound, bounce(true)) < 1e-3f + 10.0f * fChance);
+    });
+}
+
 TEST_CASE("Effects come and go on a second thread while the idle timer runs")
 {
     std::vector<CPlugInShell* (*)()> vFactories;

@@ -24,7 +24,11 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void OnReset() override { m_pFX->Reset(); }
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pWorker->WaitOffline();
+        m_pFX->Process(pInfo);
+    }
     void Idle() override;
 
     long OnGetSettings(void* pBuffer) override;
