@@ -1,5 +1,6 @@
 #include "../OldSetting.h"
 #include "Sound.h"
+#include "effects/amps/AmpDataSource.h"
 #include "effects/amps/bass/BassAmp2Params.h"
 #include "effects/amps/bass/BassAmp2Shell.h"
 #include "effects/distortion/ProconRat.h"
@@ -293,4 +294,27 @@ TEST_CASE("Bass Amp Jigsaw: what one device is told from outside sounds like its
         CHECK(Difference(vAfter, vBefore) > 0.2f * Peak(vAfter));
         CHECK(amp->CtrlValue(c.m_iKnob) == fKnob);
     }
+}
+
+template <class TSource> static void CheckBypass(CPlugInShell* pPlugIn, VXDSPViewDataSourceType eType)
+{
+    CTestPlugIn amp(pPlugIn, 0);
+    const auto pSource = KolxAdopt(static_cast<TSource*>(amp->MakeViewDataSource(eType)));
+    pSource->setShouldProvideData(true);
+    REQUIRE(pSource->plugIn() != nullptr);
+    for (int iBypass : { 0, 1, 0 }) {
+        CAPTURE(iBypass);
+        pSource->bypass(iBypass);
+        for (int i = 0; i < 20; ++i) {
+            std::ranges::copy(Noise(512, 0.1f), amp.m_vIn[0].begin());
+            amp.Run(512);
+        }
+        CHECK((Difference(amp.m_vIn, amp.m_vOut) == 0.0f) == bool(iBypass));
+    }
+}
+
+TEST_CASE("Amps: an editor lets the input through by its data source")
+{
+    CheckBypass<VXDSPGuitarAmp2DataSource>(NewInstanceCGuitarAmp2Shell(), kViewGuitarAmp);
+    CheckBypass<VXDSPBassAmp2DataSource>(NewInstanceCBassAmp2Shell(), kViewBassAmp);
 }

@@ -135,7 +135,7 @@ void CBassAmp2Shell::ShowEQType()
 void CBassAmp2Shell::ControlChange(long lIndex)
 {
     const long lAttack = CtrlValue(kCompAttack) != 0.0f;
-    if (lIndex == kComp) // switched off, its meter is told once more
+    if (CtrlValue(kComp) == 0.0f) // UserIdle no longer tells its meter
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     switch (lIndex) {
     case kAmp:
