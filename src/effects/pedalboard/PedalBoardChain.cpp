@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 
 using C = CCTRLController;
 
@@ -177,25 +178,55 @@ void CPedalBoardShell::UpdateSlotModes()
     m_bUpdatesIO = false;
 }
 
-// Both busses arrive at their mixer at the same time, and the host hears how late the board is
+namespace {
+// Adds up what each pedal takes, on the longer bus where there are two
+class CLongestWay
+{
+public:
+    void Add(bool bBusB, long l) { m_adBus[bBusB] += double(l); }
+    void Split() { m_dTotal += std::exchange(m_adBus[0], 0.0); }
+    void Mix()
+    {
+        m_dTotal += std::max(m_adBus[0], m_adBus[1]);
+        m_adBus[0] = m_adBus[1] = 0.0;
+    }
+    long OnBus(int i) const { return long(m_adBus[i]); }
+    long Total() const // some pedals are endless
+    {
+        const double d = m_dTotal + m_adBus[0];
+        return d < 0x1p63 ? long(d) : std::numeric_limits<long>::max();
+    }
+
+private:
+    double m_adBus[2] = {}, m_dTotal = 0.0;
+};
+} // namespace
+
+// Both busses arrive at their mixer at the same time, and the host hears how late the board is and how long it sounds
+// on
 void CPedalBoardShell::UpdateProcessDelayForCompensation()
 {
-    long alBus[2] = {}, lTotal = 0;
+    CLongestWay delay, tail;
     for (long s = 0; s < m_lSlots; ++s) {
         CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(s);
         if (!p)
             continue;
         if (auto* const pMixer = dynamic_cast<CStompBoxMixer*>(p)) {
-            pMixer->SetDelayForCompensation(alBus[0], alBus[1]);
-            lTotal += std::max(alBus[0], alBus[1]);
-            alBus[0] = alBus[1] = 0;
+            pMixer->SetDelayForCompensation(delay.OnBus(0), delay.OnBus(1));
+            delay.Mix();
+            tail.Mix();
         } else if (p->GetStompBoxType() == eSBBaseTypeSplitter) {
-            lTotal += std::exchange(alBus[0], 0);
-        } else
-            alBus[CtrlValue(Slot(kSlotBus, s)) != 0.0f] += p->GetProcessDelay();
+            delay.Split();
+            tail.Split();
+        } else {
+            const bool bBusB = CtrlValue(Slot(kSlotBus, s)) != 0.0f;
+            delay.Add(bBusB, p->GetProcessDelay());
+            tail.Add(bBusB, p->GetRegionGate());
+        }
     }
-    if (m_lProcessDelay.Exchange(lTotal + alBus[0]) != lTotal + alBus[0])
+    if (m_lProcessDelay.Exchange(delay.Total()) != delay.Total())
         SetProcessDelayChanged();
+    SetRegionGate(tail.Total());
 }
 
 // Read-outs, and what a slot without a pedal hides

@@ -490,7 +490,7 @@ void CPedalBoardShell::DropPedal(long lAction)
 void CPedalBoardShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource)
 {
     int i = 0;
-    if (eHint == kHintProcessDelay && IsSetUp() && !m_bLoads)
+    if ((eHint == kHintProcessDelay || eHint == kHintRegionGate) && IsSetUp() && !m_bLoads)
         UpdateProcessDelayForCompensation();
     if (eHint == kHintTouchBegins && GetStompBoxIndex(int(lIndex), i) >= 0)
         for (CDEPRemote* const pMacro : m_apMacros)

@@ -58,7 +58,8 @@ long CStompBoxBaseShell::OnSetup()
         return lStatus;
     ConfigureForModuleSlot();
     ResetAllControllersToDefaultValue();
-    m_lReportedDelay = GetProcessDelay(); // hosts and boards ask for it now
+    m_lReportedDelay = GetProcessDelay(); // hosts and boards ask for both now
+    m_lReportedTail = GetRegionGate();
     if (m_bStandAlone)
         if (C* const p = GetBypassController())
             p->SetFlag(C::kFlagHidden | C::kFlagNotInUse);
@@ -127,6 +128,8 @@ void CStompBoxBaseShell::ControlChange(long)
         SetProcessDelayChanged();
         AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
     }
+    if (const long lTail = GetRegionGate(); m_lReportedTail.Exchange(lTail) != lTail)
+        AutomationCallback(-1, kHintRegionGate, -1, kSourceLibrary);
 }
 
 void CStompBoxBaseShell::EngineChange(long lIndex, float fValue)

@@ -69,6 +69,7 @@ public:
 
     long GetNumControllers() const override { return m_lNumControllers; }
     long GetProcessDelay() override { return IsActive() ? SubclassGetProcessDelay() : 0; }
+    long GetRegionGate() override { return IsActive() ? CPlugInShell::GetRegionGate() : 0; }
     long GetSpecialControl(TSpecialControl eControl) const override;
     tIOConfig const* const* GetIOConfigList() const override;
     bool SupportsEditorViewControllers() override { return true; }
@@ -131,7 +132,7 @@ private:
     CPlugInShell* m_pParentShell = nullptr;
     bool m_bStandAlone;
     std::string m_sControllerPath;
-    TShared<long> m_lReportedDelay{ 0 };
+    TShared<long> m_lReportedDelay{ 0 }, m_lReportedTail{ 0 };
 
     // The audio thread's
     CGlide m_In{ 0, 1.0f };

@@ -4,6 +4,7 @@
 #include "framework/TestHost.h"
 #include <cstring>
 #include <doctest/doctest.h>
+#include <limits>
 
 using C = CCTRLController;
 using B = CPedalBoardShell;
@@ -241,6 +242,46 @@ TEST_CASE("Pedalboard: without boxes there is only one bus")
     CHECK(b.InsertStompBoxAtProcessSlot(2, kFuzz, nullptr, true, false));
     b.Idle();
     CHECK(board.Types() == std::vector<int>{ kFuzz, kFuzz, kFuzz });
+}
+
+TEST_CASE("Pedalboard: hosts hear how long its pedals sound on")
+{
+    constexpr long kEndless = std::numeric_limits<long>::max();
+    TBoard board({ kFuzz, eSBBaseTypeSpringBox });
+    B& b = board.m_Board;
+    const long lSpring = b.GetRegionGate();
+    CHECK(lSpring > 48000);
+    const auto isTold = [&] { return board.m_Host.TakeReports().find("-1:5 ") != std::string::npos; };
+    CHECK(isTold());
+
+    C* const pState = b.GetStompBoxForProcessSlot(1)->GetBypassController();
+    for (float fOn : { 0.0f, 1.0f }) {
+        pState->SetValue(fOn, C::kModeHost, nullptr, -1, kSourceUser);
+        CHECK(b.GetRegionGate() == (fOn != 0.0f ? lSpring : 0));
+        CHECK(isTold());
+    }
+    CHECK(b.InsertStompBoxAtProcessSlot(2, eSBBaseTypeSpringBox, nullptr, true, false)); // rings on after the first
+    b.Idle();
+    CHECK(b.GetRegionGate() == 2 * lSpring);
+    CHECK(b.InsertStompBoxAtProcessSlot(3, eSBBaseTypeEcho, nullptr, true, false));
+    b.Idle();
+    CHECK(b.GetRegionGate() == kEndless);
+
+    const std::vector<char> vSetting = board.Setting();
+    TBoard loaded;
+    CHECK(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(loaded->GetRegionGate() == kEndless);
+    CHECK(b.DeleteStompBoxFromProcessSlot(3));
+    b.Idle();
+    CHECK(b.GetRegionGate() == 2 * lSpring);
+
+    // Side by side only the longer one counts
+    CHECK(b.InsertSplitMixAtProcessSlot(1, 3, false));
+    b.Idle();
+    CHECK(board.Types() == std::vector<int>{ kFuzz, kSplitter, eSBBaseTypeSpringBox, eSBBaseTypeSpringBox, kMixer });
+    b.GetController(B::Slot(B::kSlotBus, 3))->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    b.Idle();
+    CHECK(b.GetRegionGate() == lSpring);
 }
 
 TEST_CASE("Pedalboard: an editor asks its data source, which outlives the board")
