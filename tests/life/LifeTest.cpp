@@ -633,6 +633,7 @@ TEST_CASE("Parameters may be turned and settings loaded while blocks are process
             }
         }
         audio.join();
+        CHECK(life.m_lAllocations == 0);
         // All gains of a plug-in may stand at their maximum together: the compressor's then make 2e8 of this noise
         CHECK(fPeak < 1e10f);
     });
