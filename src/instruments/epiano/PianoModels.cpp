@@ -71,8 +71,8 @@ static constexpr TModel kModels[kNumModels] = {
     Bright(kTine),                                            // Suitcase Mark I Bright
     With(kReed, 1.15f, 10, 0, 1.6f),                          // Wurlitzer 240V
     With(kTine, 1.1f, 7.0f, 0.03f, 0.45f),                    // Deluxe Classic
-    With(kReed, 1.1f, 10, 0, 1.1f),                           // Wurlitzer Modern
-    With(kReed, 1, 10, 0, 1.2f),                              // Wurlitzer Classic
+    With(kReed, 1.1f, 10, 0, 1.0f),                           // Wurlitzer Modern
+    With(kReed, 1, 10, 0, 1.05f),                             // Wurlitzer Classic
     With(kTine, 1.2f, 7.0f, 0.036f, 0.42f),                   // Deluxe Modern
     With(kTine, 1.4f, 7.0f, 0.05f, 0.35f),                    // The Bellwether
 };
@@ -145,6 +145,8 @@ static float OverKeys(float const (&afValues)[6], int iKey)
 // lifts the highest notes, so that they need no more than those in the middle.
 static float OctaveShare(int iModel, int iKey)
 {
+    if (iModel >= kFirstMeasured && iKey < 67)
+        return 1.25f;
     if (kModels[iModel].m_bReed)
         return 0.85f; // the low ones swing a little farther, and growl
     if (iModel >= kFirstMeasured)
@@ -185,7 +187,8 @@ TValues ValuesOf(int iModel, int iKey)
     v[kBellChance] = m.m_fLevelSpread;
     v[kDecayChance] = m.m_fDecaySpread;
     if (bMeasured) {
-        v[kThump] *= 0.05f; // this hammer pushes longer
+        v[kThump] *= 0.05f;                                                      // this hammer pushes longer
+        v[kCoilGain] *= std::exp2(0.6f * float(std::max(67 - iKey, 0)) / 12.0f); // its filter takes the bass away
         v[kContact] = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
         v[kSmoothing] = 0.5f * v[kContact];
         v[kSubRatio] = 0.63f;
@@ -278,7 +281,7 @@ static constexpr TEqualizer kEqualizers[kNumModels] = {
     At(kPlain, -11.3f), At(kBright, -10.9f), At(kBright, -10.8f), At(kBright, -9.0f),  At(kBright, -9.8f),
     At(kPlain, -11.7f), At(kReeds, -13.5f),  At(kReeds, -12.8f),  At(kReeds, -13.8f),  At(kPlain, -10.8f),
     At(kPlain, -11.5f), At(kBright, -10.1f), At(kPlain, -11.5f),  At(kBright, -10.0f), At(kReeds, -14.4f),
-    At(kFlat, 17.3f),   At(kFlat, 14.0f),    At(kFlat, 15.0f),    At(kFlat, 17.5f),    At(kFlat, 17.5f),
+    At(kFlat, 19.3f),   At(kFlat, 13.6f),    At(kFlat, 14.3f),    At(kFlat, 19.3f),    At(kFlat, 19.3f),
 };
 TEqualizer const& EqualizerOf(int iModel) { return kEqualizers[std::clamp(iModel, 0, kNumModels - 1)]; }
 }
