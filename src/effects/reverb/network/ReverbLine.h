@@ -38,7 +38,7 @@ private:
 
 // A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock; to forget, a
 // line only remembers when it began: what was before is silent. What stands first in the ring stands behind its end
-// once more, so that frames always lie in a row.
+// once more, so that frames always lie in a row, and the new ones in a row with the last two times kMaxFrames.
 template <class T> class CReverbLine
 {
 public:
@@ -47,7 +47,7 @@ public:
     // Lines of one size need different shifts: else all of them meet in the same lines of the cache
     void Allocate(long lMaxDelay, size_t uShift = 0)
     {
-        m_uSize = std::max(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)), kRepeated);
+        m_uSize = std::max(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)), size_t(4 * kMaxFrames));
         m_Ring.Allocate(m_uSize + kRepeated);
         m_uShift = uShift * 272;
     }
@@ -62,25 +62,25 @@ public:
     // The same without a copy: fill(p) puts the frames where they belong
     template <class F> void Fill(size_t uNow, long lFrames, F&& fill)
     {
-        const size_t u = Index(uNow), uEnd = u + size_t(lFrames);
+        const size_t u = Place(uNow), uEnd = u + size_t(lFrames);
         T* const p = m_Ring.data();
         fill(p + u);
-        if (uEnd > m_uSize)
-            std::copy(p + m_uSize, p + uEnd, p);
-        if (u < kRepeated)
-            std::copy(p + u, p + std::min(uEnd, kRepeated), p + m_uSize + u);
+        for (long i = 0; i < lFrames; i += 64 / long(sizeof(T))) // the next frames are not in the cache
+            __builtin_prefetch(p + uEnd + i, 1);
+        if (uEnd > m_uSize || u < kRepeated)
+            Repeat(u, uEnd);
     }
     // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most; null when the line
     // is younger
     const T* Find(size_t uNow, long lDelay) const
     {
-        return lDelay <= long(uNow - m_uBegin) ? m_Ring.data() + Index(uNow - size_t(lDelay)) : nullptr;
+        return lDelay <= long(uNow - m_uBegin) ? At(uNow, lDelay) : nullptr;
     }
     const T* Read(size_t uNow, long lDelay, T* pScratch, long lFrames) const // put together for a younger line
     {
         if (const T* const p = Find(uNow, lDelay))
             return p;
-        const T* const p = m_Ring.data() + Index(uNow - size_t(lDelay));
+        const T* const p = At(uNow, lDelay);
         const long lSilent = std::min(lDelay - long(uNow - m_uBegin), lFrames);
         std::fill_n(pScratch, lSilent, T(0));
         std::copy(p + lSilent, p + lFrames, pScratch + lSilent);
@@ -100,8 +100,25 @@ public:
     }
 
 private:
-    static constexpr size_t kRepeated = 2 * kMaxFrames;
-    size_t Index(size_t u) const { return (u + m_uShift) & (m_uSize - 1); }
+    static constexpr size_t kRow = 2 * kMaxFrames, kRepeated = kRow + kMaxFrames;
+    [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd)
+    {
+        T* const p = m_Ring.data();
+        if (const size_t uBehind = std::max(uFrom, m_uSize); uBehind < uEnd)
+            std::copy(p + uBehind, p + uEnd, p + uBehind - m_uSize);
+        if (uFrom < kRepeated)
+            std::copy(p + uFrom, p + std::min(uEnd, kRepeated), p + m_uSize + uFrom);
+    }
+    size_t Place(size_t uNow) const
+    {
+        const size_t u = (uNow + m_uShift) & (m_uSize - 1);
+        return u < kRow ? m_uSize + u : u;
+    }
+    const T* At(size_t uNow, long lDelay) const
+    {
+        const long l = long(Place(uNow)) - lDelay;
+        return m_Ring.data() + (l < 0 ? l & long(m_uSize - 1) : l);
+    }
 
     CAlignedBuffer<T> m_Ring;
     size_t m_uSize = 0, m_uBegin = 0, m_uShift = 0;

@@ -146,11 +146,15 @@ void CEarlyReverb::AddReversed(float* const (&apSides)[2], long lFrames)
 // Four paths for each side, half of them turned over
 void CEarlyReverb::Diffuse(float* const (&apSides)[2], const TSwing& swing, long lFrames)
 {
+    CSwingAllpass::TAim aAims[kPaths];
+    for (long k = 0; k < kPaths; ++k)
+        aAims[k] = CSwingAllpass::Aim(m_aPaths[k].m_lSpread, swing.Times(k & 2 ? -1.0f : 1.0f),
+                                      0.001f * CSwingAllpass::kRangeMs * m_fFs, lFrames);
     for (long k = 0; k < kPaths; ++k)
         m_aPaths[k].m_Delay.Fill(m_uNow, lFrames, [&](float* p) {
             const long lSpread = m_aPaths[k].m_lSpread;
-            m_aPaths[k].m_Spread.Process(m_uNow, lSpread, lSpread, 0.7f, 0.7f, {}, swing.Times(k & 2 ? -1.0f : 1.0f),
-                                         0.001f * CSwingAllpass::kRangeMs * m_fFs, apSides[k / 4], p, lFrames);
+            m_aPaths[k].m_Spread.Process(m_uNow, lSpread, lSpread, 0.7f, 0.7f, {}, aAims[k], apSides[k / 4], p,
+                                         lFrames);
         });
     const TRamp diffusion = m_Diffusion.Next(lFrames);
     for (long c = 0; c < 2; ++c) {

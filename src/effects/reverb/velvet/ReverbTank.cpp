@@ -195,7 +195,12 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
     const TRamp ring = m_Ring.To(m_bFrozen ? 1.0f : m_Now.m_fRing, lFrames);
     const float fRange = 0.001f * CSwingAllpass::kRangeMs * m_fFs;
     const long lPaths = std::max(m_Old.m_lPaths, m_Now.m_lPaths);
-    const auto turned = [&](long k, float f) { return swing.Times(k & 2 ? -f : f); }; // half of them the other way
+    CSwingAllpass::TAim aFront[kMaxPaths], aBack[kMaxPaths];
+    for (long k = 0; k < lPaths; ++k) { // half of them the other way
+        const float fTurn = k & 2 ? -1.0f : 1.0f;
+        aFront[k] = CSwingAllpass::Aim(m_Now.m_aPaths[k].m_lFront, swing.Times(fTurn), fRange, lFrames);
+        aBack[k] = CSwingAllpass::Aim(m_Now.m_aPaths[k].m_lBack, swing.Times(-fTurn), fRange, lFrames);
+    }
 
     float aRead[kMaxFrames];
     for (long k = 0; k < kMaxPaths; ++k) {
@@ -230,7 +235,7 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
 
         m_aFirst[k].Fill(m_uNow, lFrames, [&](float* pOut) {
             m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share,
-                                turned(k, 1.0f), fRange, p, pOut, lFrames);
+                                aFront[k], p, pOut, lFrames);
         });
         const float* const pFirst = m_aFirst[k].Read(m_uNow, old.m_lFirst, now.m_lFirst, share, aRead, lFrames);
         std::copy_n(pFirst, lFrames, p);
@@ -243,7 +248,7 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
         const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
         m_aSecond[k].Fill(m_uNow, lFrames, [&](float* pOut) {
             m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share,
-                               turned(k, -1.0f), fRange, p, pOut, lFrames);
+                               aBack[k], p, pOut, lFrames);
         });
     }
     if (!share.Moves())

@@ -13,58 +13,87 @@ template <class V> static V Load(const float* p)
 }
 template <class V> static void Store(float* p, V v) { std::memcpy(p, &v, sizeof(V)); }
 
+// Eight places in a row between p[1] and p[2]. Two loads and their shifts take less time than four loads.
+static TFloat8 Hermite8(const float* p, TFloat8 f)
+{
+    const TFloat8 a = Load8(p), b = Load8(p + 4);
+    return Hermite(a, __builtin_shufflevector(a, b, 1, 2, 3, 8, 5, 6, 7, 12),
+                   __builtin_shufflevector(a, b, 2, 3, 8, 9, 6, 7, 12, 13),
+                   __builtin_shufflevector(a, b, 3, 8, 9, 10, 7, 12, 13, 14), f);
+}
+
+// So many frames can be read before the first of them is written: whole vectors if possible
+long CSwingAllpass::StepAt(long lDelay, const TSwing& swing, long lFrames)
+{
+    const float fLargest = std::max(std::abs(swing.m_fFrom), std::abs(swing.From(lFrames).m_fFrom));
+    const long lStep = std::clamp(lDelay - long(fLargest) - 2, 1L, kMaxFrames);
+    return lStep > 8 ? lStep & -8 : lStep;
+}
+
 void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain,
-                            const TPlanShare<float>& share, const TSwing& swing, float fRange, const float* pIn,
-                            float* pOut, long lFrames)
+                            const TPlanShare<float>& share, const TAim& aim, const float* pIn, float* pOut,
+                            long lFrames)
+{
+    const float* const p = m_Line.Find(uNow, aim.m_lFarthest);
+    // Eight frames at once must not need each other
+    if (!aim.m_bStays || !p || aim.m_lFarthest < 12 || share.Moves())
+        return RunAny(uNow, lOld, lNow, fOldGain, fNewGain, share, aim.m_Swing, aim.m_fRange, pIn, pOut, lFrames);
+    m_Line.Fill(uNow, lFrames, [=, fStep = aim.m_fStep, f = aim.m_fPlace](float* pNew) {
+        const auto step = [=](long i, auto read) {
+            const auto in = Load<decltype(read)>(pIn + i), out = read - fNewGain * in;
+            Store(pNew + i, in + fNewGain * out);
+            Store(pOut + i, out);
+        };
+        TFloat8 v = f - fStep * (kCountTo8 - 1.0f);
+        long i = 0;
+        for (; i + 8 <= lFrames; i += 8, v -= 8.0f * fStep)
+            step(i, Hermite8(p + i, v));
+        for (; i < lFrames; ++i)
+            step(i, Hermite(p[i], p[i + 1], p[i + 2], p[i + 3], f - fStep * float(int(i))));
+    });
+}
+
+// Also from one length to another, from stretch to stretch, and in lines that have just begun
+void CSwingAllpass::RunAny(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain,
+                           const TPlanShare<float>& share, const TSwing& swing, float fRange, const float* pIn,
+                           float* pOut, long lFrames)
 {
     if (swing.Rests())
         return RunAllpass(m_Line, uNow, lOld, lNow, fOldGain, fNewGain, share, pIn, pOut, lFrames);
-    const bool bFades = share.Moves() && (lOld != lNow || fOldGain != fNewGain);
-    const float fLargest = std::min(std::max(std::abs(swing.m_fFrom), std::abs(swing.From(lFrames).m_fFrom)), 1.0f);
-    const auto nearest = [&](long lDelay) { return lDelay - long(fLargest * Range(lDelay, fRange)) - 1; };
-    long lStep = std::clamp((bFades ? std::min(nearest(lOld), nearest(lNow)) : nearest(lNow)) - 1, 1L, kMaxFrames);
-    if (lStep > 8)
-        lStep &= -8;
+    const TSwing now = swing.Times(Range(lNow, fRange)), old = swing.Times(Range(lOld, fRange));
+    const bool bFades = share.Moves() && lOld != lNow;
+    const long lStep = std::min(StepAt(bFades ? lOld : lNow, bFades ? old : now, lFrames), StepAt(lNow, now, lFrames));
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, lStep);
-        const size_t uThen = uNow + size_t(lDone);
-        const TSwing now = swing.From(lDone).Times(Range(lNow, fRange)),
-                     old = swing.From(lDone).Times(Range(lOld, fRange));
-        const auto step = [&](auto in, auto read, auto gain, float* pNew, long i) {
-            const auto out = read - gain * in;
-            Store(pNew + i, in + gain * out);
-            Store(pOut + lDone + i, out);
-        };
-        m_Line.Fill(uThen, n, [&](float* pNew) {
-            if (!bFades)
-                return Read(uThen, lNow, now, n, [&](long i, auto read) {
-                    step(Load<decltype(read)>(pIn + lDone + i), read, fNewGain, pNew, i);
-                });
-            float aNow[kMaxFrames], aOld[kMaxFrames];
-            Read(uThen, lNow, now, n, [&](long i, auto read) { Store(aNow + i, read); });
-            Read(uThen, lOld, old, n, [&](long i, auto read) { Store(aOld + i, read); });
+        float aRead[kMaxFrames], aOld[kMaxFrames], aNew[kMaxFrames];
+        Read(uNow + size_t(lDone), lNow, now.From(lDone), aRead, n);
+        if (bFades) {
+            Read(uNow + size_t(lDone), lOld, old.From(lDone), aOld, n);
             for (long i = 0; i < n; ++i)
-                step(pIn[lDone + i], share.Mix(aOld[i], aNow[i], lDone + i), share.Mix(fOldGain, fNewGain, lDone + i),
-                     pNew, i);
-        });
+                aRead[i] = share.Mix(aOld[i], aRead[i], lDone + i);
+        }
+        for (long i = 0; i < n; ++i) {
+            const float fGain = share.Mix(fOldGain, fNewGain, lDone + i), fIn = pIn[lDone + i];
+            const float fOut = aRead[i] - fGain * fIn;
+            aNew[i] = fIn + fGain * fOut;
+            pOut[lDone + i] = fOut;
+        }
+        m_Line.Write(uNow + size_t(lDone), aNew, n);
     }
 }
 
-// Between the samples, in stretches that have the same neighbours. Tells hear(i, sound) of eight frames or a single
-// one.
-template <class F> void CSwingAllpass::Read(size_t uNow, long lDelay, const TSwing& swing, long lFrames, F&& hear) const
+// Between the samples, in stretches that have the same neighbours
+void CSwingAllpass::Read(size_t uNow, long lDelay, const TSwing& swing, float* pOut, long lFrames) const
 {
     const float fStep = swing.m_fStep;
-    for (long i = 0, lEnd; i < lFrames; i = lEnd) {
+    for (long i = 0, n; i < lFrames; i += n) {
         const float fPlace = -swing.From(i).m_fFrom, fBefore = std::floor(fPlace), f = fPlace - fBefore;
-        lEnd = lFrames;
-        if (const float fLast = f - fStep * float(int(lFrames - 1 - i)); fLast < 0.0f || fLast >= 1.0f)
-            lEnd = i + long(std::min((fStep > 0.0f ? f : f - 1.0f) / fStep, float(int(lFrames - 1 - i)))) + 1;
+        n = lFrames - i;
+        if (const float fLast = f - fStep * float(int(n - 1)); fLast < 0.0f || fLast >= 1.0f)
+            n = long(std::min((fStep > 0.0f ? f : f - 1.0f) / fStep, float(int(n - 1)))) + 1;
         float aRead[kMaxFrames + 3];
-        const float* const p = m_Line.Read(uNow + size_t(i), lDelay + 1 - long(fBefore), aRead, lEnd - i + 3) - i;
-        for (TFloat8 v = f - fStep * (kCountTo8 - 1.0f); i + 8 <= lEnd; i += 8, v -= 8.0f * fStep)
-            hear(i, Hermite(Load8(p + i), Load8(p + i + 1), Load8(p + i + 2), Load8(p + i + 3), v));
-        for (; i < lEnd; ++i)
-            hear(i, Hermite(p[i], p[i + 1], p[i + 2], p[i + 3], -swing.From(i).m_fFrom - fBefore));
+        const float* const p = m_Line.Read(uNow + size_t(i), lDelay + 1 - long(fBefore), aRead, n + 3);
+        for (int32_t j = 0; j < int32_t(n); ++j)
+            pOut[i + j] = Hermite(p[j], p[j + 1], p[j + 2], p[j + 3], f - fStep * float(j));
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "effects/reverb/network/ReverbLine.h"
+#include <cmath>
 
 // An oscillator on its way through some frames
 struct TSwing
@@ -23,13 +24,34 @@ public:
         m_Line.Allocate(lMaxDelay + long(0.001f * kRangeMs * fFs) + kMaxFrames, uShift);
     }
     void Begin(size_t uNow) { m_Line.Begin(uNow); }
-    // fRange: the widest swing in frames. pOut may be pIn.
+    // Where it reads during some frames. The allpasses of a reverb aim one after the other before the first of them
+    // runs: the processor would wait for each of these numbers.
+    struct TAim
+    {
+        TSwing m_Swing;
+        float m_fRange;     // the widest swing in frames
+        long m_lFarthest;   // in frames: where the neighbours of the place begin
+        float m_fPlace;     // of the first frame, between them
+        float m_fStep;      // towards the older ones
+        bool m_bStays;      // they remain its neighbours
+    };
+    static TAim Aim(long lDelay, const TSwing& swing, float fRange, long lFrames)
+    {
+        const TSwing now = swing.Times(Range(lDelay, fRange));
+        const float fBefore = std::floor(-now.m_fFrom), fPlace = -now.m_fFrom - fBefore,
+                    fLast = fPlace - now.m_fStep * float(int(lFrames));
+        return { swing, fRange, lDelay + 1 - long(fBefore), fPlace, now.m_fStep, fLast >= 0.0f && fLast <= 1.0f };
+    }
+    // pOut may be pIn
     void Process(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain, const TPlanShare<float>& share,
-                 const TSwing& swing, float fRange, const float* pIn, float* pOut, long lFrames);
+                 const TAim& aim, const float* pIn, float* pOut, long lFrames);
     const CReverbLine<float>& Memory() const { return m_Line; }
 
 private:
-    template <class F> void Read(size_t uNow, long lDelay, const TSwing& swing, long lFrames, F&& hear) const;
+    static long StepAt(long lDelay, const TSwing& swing, long lFrames);
+    void RunAny(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain, const TPlanShare<float>& share,
+                const TSwing& swing, float fRange, const float* pIn, float* pOut, long lFrames);
+    void Read(size_t uNow, long lDelay, const TSwing& swing, float* pOut, long lFrames) const;
     static float Range(long lDelay, float fRange) // it never comes closer than three frames
     {
         return std::min(float(std::max(lDelay - 3, 0L)), fRange);
