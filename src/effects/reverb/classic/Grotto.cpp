@@ -237,19 +237,19 @@ void CGrotto::RunTrains(long lInput, long lFrames)
         std::fill_n(pOut, n, 0.0f);
         for (long k = 0; k < m_Now.m_lTrains; ++k) {
             const TTrain& train = m_Now.m_aTrains[k];
-            float aRead[CReverbLine<float>::kMaxFrames], aSum[CReverbLine<float>::kMaxFrames] = {};
+            float aSum[CReverbLine<float>::kMaxFrames] = {};
             for (long j = 0; j < kCorners; ++j) {
-                const float* const p = m_aInputs[lInput].Read(uNow, train.m_aAt[j], aRead, n);
+                const float* const p = m_aInputs[lInput].Read(uNow, train.m_aAt[j]);
                 const float fGain = train.m_aGain[j];
                 for (long i = 0; i < n; ++i)
                     aSum[i] += fGain * p[i];
             }
             CReverbLine<float>&first = m_aaFirst[lInput][k], &second = m_aaSecond[lInput][k];
-            const float* const pFirst = first.Read(uNow, m_aDistances[k], aRead, n);
+            const float* const pFirst = first.Read(uNow, m_aDistances[k]);
             for (long i = 0; i < n; ++i)
                 aSum[i] += g * pFirst[i];
             first.Write(uNow, aSum, n);
-            const float* const pSecond = second.Read(uNow, m_aDistances[k], aRead, n);
+            const float* const pSecond = second.Read(uNow, m_aDistances[k]);
             for (long i = 0; i < n; ++i) {
                 pOut[i] += pSecond[i];
                 aSum[i] += g * pSecond[i];

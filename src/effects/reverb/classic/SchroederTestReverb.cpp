@@ -133,9 +133,7 @@ long CSchroederTestReverb::OnProcess(TProcessInfo* pInfo)
             m_aInputs[c].Write(m_uNow + size_t(lDone), aaIn[c] + lDone, n);
             std::copy_n(aaIn[c] + lDone, n, pEarly);
             for (long k = 1; k <= 4; ++k) {
-                float aRead[CReverbLine<float>::kMaxFrames];
-                const float* const p =
-                    m_aInputs[c].Read(m_uNow + size_t(lDone), long(0.05f * float(k) * m_fFs), aRead, n);
+                const float* const p = m_aInputs[c].Read(m_uNow + size_t(lDone), long(0.05f * float(k) * m_fFs));
                 for (long i = 0; i < n; ++i)
                     pEarly[i] += 0.7f / float(k) * p[i];
             }
@@ -165,9 +163,9 @@ void CSchroederTestReverb::LateReverb(float* pInOut, long lChannel, size_t uNow,
     for (TFilter& comb : m_vCombs)
         for (long lDone = 0, n; comb.m_fFeedback > 0.0f && lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, comb.m_lDelay);
-            float aRead[CReverbLine<float>::kMaxFrames], aNew[CReverbLine<float>::kMaxFrames];
+            float aNew[CReverbLine<float>::kMaxFrames];
             CReverbLine<float>& line = comb.m_aLines[lChannel];
-            const float* const p = line.Read(uNow + size_t(lDone), comb.m_lDelay, aRead, n);
+            const float* const p = line.Read(uNow + size_t(lDone), comb.m_lDelay);
             for (long i = 0; i < n; ++i) {
                 const float fIn = pInOut[lDone + i], fOut = p[i] + fIn / 128.0f;
                 aNew[i] = fIn + comb.m_fFeedback * fOut;

@@ -54,8 +54,7 @@ void CEarlyReflections<T>::AddTaps(size_t uNow, const TReverbPlan& plan, const T
     for (long k = 0; k < 2 * plan.m_lTaps; ++k) {
         const TReverbPlan::TTap& tap = plan.m_aTaps[k];
         const long lStage = plan.m_lTaps < 3 ? 2 : std::min(k / 2 / lThird, 2L);
-        T aScratch[CReverbLine<T>::kMaxFrames];
-        const T* const p = m_aStages[2 * lStage + (k & 1)].Read(uNow, tap.m_lDelay, aScratch, lFrames);
+        const T* const p = m_aStages[2 * lStage + (k & 1)].Read(uNow, tap.m_lDelay);
         const T toLeft = T(tap.m_dToLeft), toRight = T(tap.m_dToRight);
         for (long i = 0; i < lFrames; ++i) {
             aaSum[0][i] += toLeft * p[i];

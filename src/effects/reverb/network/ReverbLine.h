@@ -48,11 +48,16 @@ public:
     void Allocate(long lMaxDelay, size_t uShift = 0)
     {
         m_uSize = std::max(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)), size_t(4 * kMaxFrames));
-        m_Ring.Allocate(m_uSize + kRepeated);
+        m_Ring.Allocate(m_uSize + kRepeated + size_t(kRow));
         m_uShift = uShift * 272;
     }
     long MaxDelay() const { return long(m_uSize) - kMaxFrames; }
-    void Begin(size_t uNow) { m_uBegin = uNow; }
+    void Begin(size_t uNow)
+    {
+        m_uBegin = uNow;
+        for (long l = kRow; l > 0; l -= kMaxFrames) // what is read may begin before the line does
+            Write(uNow - size_t(l), m_Ring.data() + m_uSize + kRepeated, kMaxFrames);
+    }
     void TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(T)); }
 
     void Write(size_t uNow, const T* pIn, long lFrames)
@@ -70,37 +75,32 @@ public:
         if (uEnd > m_uSize || u < kRepeated)
             Repeat(u, uEnd);
     }
-    // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most; null when the line
-    // is younger
-    const T* Find(size_t uNow, long lDelay) const
+    // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most
+    const T* Read(size_t uNow, long lDelay) const
     {
-        return lDelay <= long(uNow - m_uBegin) ? At(uNow, lDelay) : nullptr;
+        return m_Ring.data() + (HasBegun(uNow, lDelay) ? Index(uNow - size_t(lDelay)) : m_uSize + kRepeated);
     }
-    const T* Read(size_t uNow, long lDelay, T* pScratch, long lFrames) const // put together for a younger line
+    // The same, and what lies closer than that is in a row with the frames that will be filled now
+    const T* ReadInRow(size_t uNow, long lDelay) const
     {
-        if (const T* const p = Find(uNow, lDelay))
-            return p;
-        const T* const p = At(uNow, lDelay);
-        const long lSilent = std::min(lDelay - long(uNow - m_uBegin), lFrames);
-        std::fill_n(pScratch, lSilent, T(0));
-        std::copy(p + lSilent, p + lFrames, pScratch + lSilent);
-        return pScratch;
+        const long l = long(Place(uNow)) - lDelay;
+        return l < 0 || !HasBegun(uNow, lDelay) ? Read(uNow, lDelay) : m_Ring.data() + l;
     }
-    // The same between two delays; here one frame more will do
+    // Between two delays; here one frame more than kMaxFrames will do
     const T* Read(size_t uNow, long lOld, long lNew, const TPlanShare<T>& share, T* pScratch, long lFrames) const
     {
+        const T* const pNew = Read(uNow, lNew);
         if (lOld == lNew || !share.Moves())
-            return Read(uNow, lNew, pScratch, lFrames);
-        T aOld[kMaxFrames + 1];
-        const T* const pNew = Read(uNow, lNew, pScratch, lFrames);
-        const T* const pOld = Read(uNow, lOld, aOld, lFrames);
+            return pNew;
+        const T* const pOld = Read(uNow, lOld);
         for (long i = 0; i < lFrames; ++i)
             pScratch[i] = share.Mix(pOld[i], pNew[i], i);
         return pScratch;
     }
 
 private:
-    static constexpr size_t kRow = 2 * kMaxFrames, kRepeated = kRow + kMaxFrames;
+    static constexpr long kRow = 2 * kMaxFrames;
+    static constexpr size_t kRepeated = kRow + kMaxFrames;
     [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd)
     {
         T* const p = m_Ring.data();
@@ -109,18 +109,15 @@ private:
         if (uFrom < kRepeated)
             std::copy(p + uFrom, p + std::min(uEnd, kRepeated), p + m_uSize + uFrom);
     }
-    size_t Place(size_t uNow) const
+    bool HasBegun(size_t uNow, long lDelay) const { return lDelay <= long(uNow - m_uBegin) + kRow; }
+    size_t Index(size_t u) const { return (u + m_uShift) & (m_uSize - 1); }
+    size_t Place(size_t uNow) const // of new frames
     {
-        const size_t u = (uNow + m_uShift) & (m_uSize - 1);
-        return u < kRow ? m_uSize + u : u;
-    }
-    const T* At(size_t uNow, long lDelay) const
-    {
-        const long l = long(Place(uNow)) - lDelay;
-        return m_Ring.data() + (l < 0 ? l & long(m_uSize - 1) : l);
+        const size_t u = Index(uNow);
+        return u < size_t(kRow) ? m_uSize + u : u;
     }
 
-    CAlignedBuffer<T> m_Ring;
+    CAlignedBuffer<T> m_Ring; // behind it what is repeated, and silence
     size_t m_uSize = 0, m_uBegin = 0, m_uShift = 0;
 };
 

@@ -40,7 +40,7 @@ void DelayNtoM::TickleMemory() const
 const float* DelayNtoM::Read(const TPlace& place, float* pScratch, long lFrames) const
 {
     if (size_t(place.m_lInput) < m_vLines.size())
-        return m_vLines[place.m_lInput].Read(m_uNow, place.m_lDelay, pScratch, lFrames);
+        return m_vLines[place.m_lInput].Read(m_uNow, place.m_lDelay);
     std::fill_n(pScratch, lFrames, 0.0f);
     return pScratch;
 }

@@ -90,10 +90,9 @@ void CEarlyReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[
         for (long c = 0; c < 2; ++c) {
             m_aInputs[c].Write(m_uNow, aaIn[c], n);
             const auto sum = [&](const TEarlyPattern& pattern, float* pOut) {
-                float aRead[kChunk];
                 const CReverbLine<float>& line = m_aInputs[c];
                 const auto tap = [&, uNow = m_uNow, pTaps = pattern.m_aaTaps[c]](long k) {
-                    return TTapSound{ line.Read(uNow, pTaps[k].m_lDelay, aRead, n), pTaps[k].m_fGain };
+                    return TTapSound{ line.Read(uNow, pTaps[k].m_lDelay), pTaps[k].m_fGain };
                 };
                 SumTaps(pattern.m_lTaps, tap, pOut, n);
             };
@@ -158,10 +157,10 @@ void CEarlyReverb::Diffuse(float* const (&apSides)[2], const TSwing& swing, long
         });
     const TRamp diffusion = m_Diffusion.Next(lFrames);
     for (long c = 0; c < 2; ++c) {
-        float aRead[kChunk], aSum[kChunk];
+        float aSum[kChunk];
         const auto tap = [&](long t) {
             const TPath& path = m_aPaths[4 * c + t / 2];
-            return TTapSound{ path.m_Delay.Read(m_uNow, path.m_alTaps[t & 1], aRead, lFrames), path.m_fGain };
+            return TTapSound{ path.m_Delay.Read(m_uNow, path.m_alTaps[t & 1]), path.m_fGain };
         };
         SumTaps(8, tap, aSum, lFrames);
         diffusion.Mix(apSides[c], aSum, apSides[c], lFrames);

@@ -265,11 +265,9 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
 void CReverbTank::Gather(float* const (&apOut)[2], long lFrames) const
 {
     for (int c = 0; c < 2; ++c) {
-        float aRead[kMaxFrames];
         const auto& aOutputs = m_Now.m_aaOutputs[c];
         const auto tap = [&](long t) {
-            return TTapSound{ aOutputs[t].m_pLine->Read(m_uNow, aOutputs[t].m_lDelay, aRead, lFrames),
-                              aOutputs[t].m_fGain };
+            return TTapSound{ aOutputs[t].m_pLine->Read(m_uNow, aOutputs[t].m_lDelay), aOutputs[t].m_fGain };
         };
         SumTaps(m_Now.m_alOutputs[c], tap, apOut[c], lFrames);
     }

@@ -34,9 +34,9 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
                             const TPlanShare<float>& share, const TAim& aim, const float* pIn, float* pOut,
                             long lFrames)
 {
-    const float* const p = m_Line.Find(uNow, aim.m_lFarthest);
+    const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
     // Eight frames at once must not need each other
-    if (!aim.m_bStays || !p || aim.m_lFarthest < 12 || share.Moves())
+    if (!aim.m_bStays || aim.m_lFarthest < 12 || share.Moves())
         return RunAny(uNow, lOld, lNow, fOldGain, fNewGain, share, aim.m_Swing, aim.m_fRange, pIn, pOut, lFrames);
     m_Line.Fill(uNow, lFrames, [=, fStep = aim.m_fStep, f = aim.m_fPlace](float* pNew) {
         const auto step = [=](long i, auto read) {
@@ -91,8 +91,7 @@ void CSwingAllpass::Read(size_t uNow, long lDelay, const TSwing& swing, float* p
         n = lFrames - i;
         if (const float fLast = f - fStep * float(int(n - 1)); fLast < 0.0f || fLast >= 1.0f)
             n = long(std::min((fStep > 0.0f ? f : f - 1.0f) / fStep, float(int(n - 1)))) + 1;
-        float aRead[kMaxFrames + 3];
-        const float* const p = m_Line.Read(uNow + size_t(i), lDelay + 1 - long(fBefore), aRead, n + 3);
+        const float* const p = m_Line.Read(uNow + size_t(i), lDelay + 1 - long(fBefore));
         for (int32_t j = 0; j < int32_t(n); ++j)
             pOut[i + j] = Hermite(p[j], p[j + 1], p[j + 2], p[j + 3], f - fStep * float(j));
     }
