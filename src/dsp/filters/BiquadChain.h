@@ -26,6 +26,7 @@ public:
     void SetOutput(long lChannel, float* pBuffer) override;
     void Reset() override { m_bResetPending = true; } // the next block clears the states
     void Process() override;
+    bool IsIdle() const; // on the audio thread: whether the next block would only be copied
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc);
     void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc);

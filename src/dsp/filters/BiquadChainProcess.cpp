@@ -238,6 +238,12 @@ void CBiquadChain::RunChannels(long lChannel, long lChannels, bool bDouble, bool
     }
 }
 
+bool CBiquadChain::IsIdle() const
+{
+    return !m_bResetPending && std::all_of(m_vBands.begin(), m_vBands.end(),
+                                           [](const TBand& band) { return band.m_eMode == kOff && band.Rests(); });
+}
+
 void CBiquadChain::Process()
 {
     if (m_pProcData.m_lFrames < 1 || (!m_bInterpolate && !m_lUsed))

@@ -265,8 +265,7 @@ void CJuniperVerb::RunReflections(const TPlanShare<float>& share, long lFrames)
             const auto add = [&](const TPlan& plan, float* pSum) {
                 for (long k = 0; k < plan.m_lTaps; ++k) {
                     const TTap& tap = plan.m_aaTaps[c][k];
-                    const float* const p =
-                        m_aInputs[c].Read(m_uNow + size_t(lDone), plan.m_lPreDelay + tap.m_lDelay);
+                    const float* const p = m_aInputs[c].Read(m_uNow + size_t(lDone), plan.m_lPreDelay + tap.m_lDelay);
                     for (long i = 0; i < n; ++i)
                         pSum[i] += tap.m_fGain * p[i];
                 }

@@ -70,7 +70,7 @@ public:
         const size_t u = Place(uNow), uEnd = u + size_t(lFrames);
         T* const p = m_Ring.data();
         fill(p + u);
-        for (long i = 0; i < lFrames; i += 64 / long(sizeof(T))) // the next frames are not in the cache
+        for (long i = 0; i < kMaxFrames; i += 64 / long(sizeof(T))) // what comes next is not in the cache
             __builtin_prefetch(p + uEnd + i, 1);
         if (uEnd > m_uSize || u < kRepeated)
             Repeat(u, uEnd);

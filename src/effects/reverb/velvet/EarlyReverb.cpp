@@ -83,12 +83,16 @@ void CEarlyReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[
         n = m_Fade.Next(std::min(lFrames - lDone, kChunk - lSwung));
         const TPlanShare<float> share = m_Fade.Share<float>();
 
-        float aaIn[2][kChunk], aaSum[2][kChunk];
         for (long c = 0; c < 2; ++c)
-            std::copy_n(apIn[c] + lDone, n, aaIn[c]);
-        AddReversed({ aaIn[0], aaIn[1] }, n);
+            m_aInputs[c].Write(m_uNow, apIn[c] + lDone, n);
+        const TRamp reversed = m_Reversed.Next(n);
+        if (reversed.Is(0.0f))
+            m_bReverses = false;
+        else
+            AddReversed({ apIn[0] + lDone, apIn[1] + lDone }, reversed, n);
+
+        float aaSum[2][kChunk];
         for (long c = 0; c < 2; ++c) {
-            m_aInputs[c].Write(m_uNow, aaIn[c], n);
             const auto sum = [&](const TEarlyPattern& pattern, float* pOut) {
                 const CReverbLine<float>& line = m_aInputs[c];
                 const auto tap = [&, uNow = m_uNow, pTaps = pattern.m_aaTaps[c]](long k) {
@@ -116,21 +120,17 @@ void CEarlyReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[
     }
 }
 
-void CEarlyReverb::AddReversed(float* const (&apSides)[2], long lFrames)
+void CEarlyReverb::AddReversed(const float* const (&apIn)[2], const TRamp& level, long lFrames)
 {
-    const TRamp level = m_Reversed.Next(lFrames);
-    if (level.Is(0.0f)) {
-        m_bReverses = false;
-        return;
-    }
     if (!m_bReverses) { // what it last heard is long gone
         m_Reverser.Reset();
         m_Tape.Reset();
         m_bReverses = true;
     }
-    float aaBack[2][kChunk];
+    float aaIn[2][kChunk], aaBack[2][kChunk];
     for (long c = 0; c < 2; ++c) {
-        m_Reverser.SetInput(c, apSides[c]);
+        std::copy_n(apIn[c], lFrames, aaIn[c]);
+        m_Reverser.SetInput(c, aaIn[c]);
         m_Reverser.SetOutput(c, aaBack[c]);
         m_Tape.SetInput(c, aaBack[c]);
         m_Tape.SetOutput(c, aaBack[c]);
@@ -138,8 +138,10 @@ void CEarlyReverb::AddReversed(float* const (&apSides)[2], long lFrames)
     m_ProcData.BeginBlock(lFrames);
     m_Reverser.Process();
     m_Tape.Process();
-    for (long c = 0; c < 2; ++c)
-        level.Add(aaBack[c], apSides[c], lFrames);
+    for (long c = 0; c < 2; ++c) {
+        level.Add(aaBack[c], aaIn[c], lFrames);
+        m_aInputs[c].Write(m_uNow, aaIn[c], lFrames);
+    }
 }
 
 // Four paths for each side, half of them turned over

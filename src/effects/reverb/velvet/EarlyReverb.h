@@ -33,7 +33,7 @@ public:
 private:
     static constexpr long kChunk = CSwingSource::kFrames, kPaths = 8;
 
-    void AddReversed(float* const (&apSides)[2], long lFrames);
+    void AddReversed(const float* const (&apIn)[2], const TRamp& level, long lFrames);
     void Diffuse(float* const (&apSides)[2], const TSwing& swing, long lFrames);
 
     const float m_fFs;

@@ -202,11 +202,15 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
         aBack[k] = CSwingAllpass::Aim(m_Now.m_aPaths[k].m_lBack, swing.Times(-fTurn), fRange, lFrames);
     }
 
-    float aRead[kMaxFrames];
+    const bool bDamps = !m_Damping.IsIdle();
+    const float* apDamped[kMaxPaths]; // what the second halves of the paths hear
+    float aRing[kMaxFrames], aBefore[kMaxFrames], aRead[kMaxFrames];
+    ring.Write(aRing, lFrames);
     for (long k = 0; k < kMaxPaths; ++k) {
         float* const p = m_aaPaths[k];
         if (k >= lPaths) {
-            std::fill_n(p, lFrames, 0.0f);
+            if (bDamps)
+                std::fill_n(p, lFrames, 0.0f);
             continue;
         }
         const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
@@ -216,39 +220,41 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
                                          m_Now.m_aPaths[lFrom].m_lSecond + m_lRing, share, pScratch, lFrames);
         };
         const long lFrom = (k == 0 ? m_Now.m_lPaths : k) - 1, lFromOld = (k == 0 ? m_Old.m_lPaths : k) - 1;
-        const float* pBefore = before(lFrom, aRead);
+        const float* pBefore = before(lFrom, aBefore);
         if (lFrom != lFromOld) {
             float aOld[kMaxFrames];
             const float* const pOld = before(lFromOld, aOld);
             for (long i = 0; i < lFrames; ++i)
-                aRead[i] = share.Mix(pOld[i], pBefore[i], i);
-            pBefore = aRead;
+                aBefore[i] = share.Mix(pOld[i], pBefore[i], i);
+            pBefore = aBefore;
         }
-        ring.Scale(pBefore, p, lFrames);
         const float* const pIn = m_aInputs[k & 1].Read(m_uNow, old.m_lAttack, now.m_lAttack, share, aRead, lFrames);
         const float fInput = 0.5f + 0.1f * float(k);
         for (long i = 0; i < lFrames; ++i)
-            p[i] += fInput * pIn[i];
+            p[i] = aRing[i] * pBefore[i] + fInput * pIn[i];
         if (k >= m_Old.m_lPaths) // what came in suddenly would go round as a click
             for (long i = 0; i < lFrames; ++i)
                 p[i] *= share.At(i);
 
         m_aFirst[k].Fill(m_uNow, lFrames, [&](float* pOut) {
-            m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share,
-                                aFront[k], p, pOut, lFrames);
+            m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share, aFront[k], p,
+                                pOut, lFrames);
         });
-        const float* const pFirst = m_aFirst[k].Read(m_uNow, old.m_lFirst, now.m_lFirst, share, aRead, lFrames);
-        std::copy_n(pFirst, lFrames, p);
+        const float* const pFirst = m_aFirst[k].Read(m_uNow, old.m_lFirst, now.m_lFirst, share, p, lFrames);
+        if (bDamps && pFirst != p)
+            std::copy_n(pFirst, lFrames, p);
+        apDamped[k] = bDamps ? p : pFirst;
     }
-    m_ProcData.BeginBlock(lFrames);
-    m_Damping.Process();
+    if (bDamps) {
+        m_ProcData.BeginBlock(lFrames);
+        m_Damping.Process();
+    }
 
     for (long k = 0; k < lPaths; ++k) {
-        float* const p = m_aaPaths[k];
         const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
         m_aSecond[k].Fill(m_uNow, lFrames, [&](float* pOut) {
-            m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share,
-                               aBack[k], p, pOut, lFrames);
+            m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share, aBack[k],
+                               apDamped[k], pOut, lFrames);
         });
     }
     if (!share.Moves())

@@ -34,10 +34,10 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
                             const TPlanShare<float>& share, const TAim& aim, const float* pIn, float* pOut,
                             long lFrames)
 {
-    const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
     // Eight frames at once must not need each other
     if (!aim.m_bStays || aim.m_lFarthest < 12 || share.Moves())
         return RunAny(uNow, lOld, lNow, fOldGain, fNewGain, share, aim.m_Swing, aim.m_fRange, pIn, pOut, lFrames);
+    const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
     m_Line.Fill(uNow, lFrames, [=, fStep = aim.m_fStep, f = aim.m_fPlace](float* pNew) {
         const auto step = [=](long i, auto read) {
             const auto in = Load<decltype(read)>(pIn + i), out = read - fNewGain * in;
@@ -53,7 +53,7 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
     });
 }
 
-// Also from one length to another, from stretch to stretch, and in lines that have just begun
+// Also from one length to another, and when the place gets other neighbours
 void CSwingAllpass::RunAny(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain,
                            const TPlanShare<float>& share, const TSwing& swing, float fRange, const float* pIn,
                            float* pOut, long lFrames)

@@ -29,11 +29,11 @@ public:
     struct TAim
     {
         TSwing m_Swing;
-        float m_fRange;     // the widest swing in frames
-        long m_lFarthest;   // in frames: where the neighbours of the place begin
-        float m_fPlace;     // of the first frame, between them
-        float m_fStep;      // towards the older ones
-        bool m_bStays;      // they remain its neighbours
+        float m_fRange;   // the widest swing in frames
+        long m_lFarthest; // in frames: where the neighbours of the place begin
+        float m_fPlace;   // of the first frame, between them
+        float m_fStep;    // towards the older ones
+        bool m_bStays;    // they remain its neighbours
     };
     static TAim Aim(long lDelay, const TSwing& swing, float fRange, long lFrames)
     {

@@ -15,9 +15,8 @@ template <int kVectors, class F> void SumTapLanes(long lTaps, F&& tap, long lFro
     TFloat8 av[kVectors] = {};
     for (long k = 0; k < lTaps; ++k) {
         const TTapSound sound = tap(k);
-        const float* const p = sound.m_p + lFrom;
         for (int v = 0; v < kVectors; ++v)
-            av[v] += sound.m_fGain * Load8(p + 8 * v);
+            av[v] += sound.m_fGain * Load8(sound.m_p + lFrom + 8 * v);
     }
     for (int v = 0; v < kVectors; ++v)
         Store8(pOut + lFrom + 8 * v, av[v]);
@@ -28,6 +27,8 @@ template <class F> void SumTaps(long lTaps, F&& tap, float* pOut, long lFrames) 
     if (lFrames == 64)
         return SumTapLanes<8>(lTaps, tap, 0, pOut);
     long i = 0;
+    for (; i + 32 <= lFrames; i += 32)
+        SumTapLanes<4>(lTaps, tap, i, pOut);
     for (; i + 8 <= lFrames; i += 8)
         SumTapLanes<1>(lTaps, tap, i, pOut);
     if (i == lFrames)

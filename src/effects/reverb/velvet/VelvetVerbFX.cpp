@@ -243,9 +243,11 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
                 m_aaWet[1][i] = 0.70710677f * (fLeft - fRight);
             }
         };
-        turn();
-        m_SideEQ.Process();
-        turn();
+        if (!m_SideEQ.IsIdle()) {
+            turn();
+            m_SideEQ.Process();
+            turn();
+        }
     }
     for (long c = 0; c < m_lNumOutputs; ++c) {
         float* const pOut = pInfo->m_ppOutputs[c] + lFrom;
