@@ -55,6 +55,16 @@ inline void FillPoints(float* pPoints, float fValue)
         pPoints[k] = fValue;
 }
 
+// Not std::copy_n, which calls a function for so few
+inline void CopyPoints(const float* pFrom, float* pTo)
+{
+    float aPoints[kQuasarBlockPoints];
+    for (int k = 0; k < kQuasarBlockPoints; ++k)
+        aPoints[k] = pFrom[k];
+    for (int k = 0; k < kQuasarBlockPoints; ++k)
+        pTo[k] = aPoints[k];
+}
+
 // Not inline: for a length that it knows, the compiler takes an instruction that is slow to begin
 void ClearBlocks(float* p, int iBlocks);
 

@@ -199,10 +199,9 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     }
 
     const int iRow = kNoteArpModA1 + 2 * std::max(iArp - 1, 0);
-    std::copy_n(m_aLanes[kLaneMod1], kQuasarBlockPoints, block.NoteProperty(iRow));
-    std::copy_n(m_aLanes[kLaneMod2], kQuasarBlockPoints, block.NoteProperty(iRow + 1));
-    std::copy_n(m_aLanes[kLaneGate], kQuasarBlockPoints,
-                block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
+    CopyPoints(m_aLanes[kLaneMod1], block.NoteProperty(iRow));
+    CopyPoints(m_aLanes[kLaneMod2], block.NoteProperty(iRow + 1));
+    CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
 }
 
 // Notes

@@ -178,7 +178,6 @@ void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
             m_aBendPoints[iRow][k] = fFrom + 0.25f * float(k) * (fTo - fFrom);
         m_MovingBends.set(size_t(iRow), fFrom != fTarget); // until all points are there
     }
-    std::copy_n(m_aBendPoints[0], kQuasarBlockPoints,
-                m_apModValues[kModNoteProperty] + kNotePitchBend * kQuasarBlockPoints);
+    CopyPoints(m_aBendPoints[0], m_apModValues[kModNoteProperty] + kNotePitchBend * kQuasarBlockPoints);
 }
 }

@@ -7,6 +7,7 @@
 #include "dsp/synthfilters/circuits/SteepCircuit.h"
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace QuasarAudioLib2 {
 
@@ -187,32 +188,33 @@ template <bool bHighPass> struct TSteep
     }
 };
 
-// Four frames of as many channels as a vector has lanes, and back
-void LoadFrames(const TChannel* const* ap, int i, TFloat4* p)
+// Four values of as many channels as a vector has lanes, and back: frames, states, controls. place(channel) is where
+// the first of them is
+template <class F> void LoadFour(const TChannel* const* ap, TFloat4* p, F&& place)
 {
     for (int j = 0; j < 4; ++j)
-        p[j] = Load4(ap[j]->m_buffer + i);
+        p[j] = Load4(place(*ap[j]));
     Transpose4(p);
 }
-void LoadFrames(const TChannel* const* ap, int i, TFloat8* p)
+template <class F> void LoadFour(const TChannel* const* ap, TFloat8* p, F&& place)
 {
     for (int j = 0; j < 4; ++j)
-        p[j] = Join8(Load4(ap[j]->m_buffer + i), Load4(ap[j + 4]->m_buffer + i));
+        p[j] = Join8(Load4(place(*ap[j])), Load4(place(*ap[j + 4])));
     Transpose4(p);
 }
-void StoreFrames(const TChannel* const* ap, int iCount, int i, TFloat4* p)
+template <class F> void StoreFour(const TChannel* const* ap, int iCount, TFloat4* p, F&& place)
 {
     Transpose4(p);
     for (int j = 0; j < std::min(iCount, 4); ++j)
-        Store4(ap[j]->m_buffer + i, p[j]);
+        Store4(place(*ap[j]), p[j]);
 }
-void StoreFrames(const TChannel* const* ap, int iCount, int i, TFloat8* p)
+template <class F> void StoreFour(const TChannel* const* ap, int iCount, TFloat8* p, F&& place)
 {
     Transpose4(p);
     for (int j = 0; j < std::min(iCount, 4); ++j)
-        Store4(ap[j]->m_buffer + i, __builtin_shufflevector(p[j], p[j], 0, 1, 2, 3));
+        Store4(place(*ap[j]), __builtin_shufflevector(p[j], p[j], 0, 1, 2, 3));
     for (int j = 4; j < std::min(iCount, 8); ++j)
-        Store4(ap[j]->m_buffer + i, __builtin_shufflevector(p[j - 4], p[j - 4], 4, 5, 6, 7));
+        Store4(place(*ap[j]), __builtin_shufflevector(p[j - 4], p[j - 4], 4, 5, 6, 7));
 }
 
 struct TRun
@@ -241,45 +243,34 @@ template <class TState, class V> struct TLanes
 // the same time. All is inlined, so that the state stays in registers.
 template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(const TRun& run)
 {
-    constexpr int kLanes = int(sizeof(V) / sizeof(float)), kAll = kVectors * kLanes;
+    constexpr int kLanes = int(sizeof(V) / sizeof(float));
     using TState = typename TCircuit::template TState<V>;
-    constexpr size_t kValues = sizeof(TState) / sizeof(V);
-    using TRows = float[kAll];
+    constexpr size_t kValues = sizeof(TState) / sizeof(V), kFours = (kValues + 3) / 4;
+    const auto state = [](size_t k) { return [k](const TChannel& c) { return c.m_state->data() + 4 * k; }; };
+    const auto reached = [](const TChannel& c) { return &c.m_reached->m_fCutoff; };
 
-    const TChannel* ap[kAll]; // the last one again where there are fewer
-    alignas(64) TRows aValues[kValues], aControls[4];
-    for (int j = 0; j < kAll; ++j) {
+    const TChannel* ap[kVectors * kLanes]; // the last one again where there are fewer
+    for (int j = 0; j < kVectors * kLanes; ++j)
         ap[j] = run.m_pChannels + std::min(j, run.m_iCount - 1);
-        for (size_t k = 0; k < kValues; ++k)
-            aValues[k][j] = (*ap[j]->m_state)[k];
-        aControls[0][j] = ap[j]->m_reached->m_fCutoff;
-        aControls[1][j] = ap[j]->m_reached->m_fResonance;
-        aControls[2][j] = ap[j]->m_reached->m_fDrive;
-        aControls[3][j] = ap[j]->m_reached->m_fLevel;
-    }
-    const auto load = [](const TRows& row, int g) { return LoadLanes<V>(row + g * kLanes); };
     TLanes<TState, V> aLanes[kVectors];
     for (int g = 0; g < kVectors; ++g) {
-        std::array<V, kValues> values;
-        for (size_t k = 0; k < kValues; ++k)
-            values[k] = load(aValues[k], g);
-        aLanes[g].m_State = std::bit_cast<TState>(values);
-        aLanes[g].m_At = { load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), load(aControls[3], g) };
+        V aValues[4 * kFours], aControls[4];
+        for (size_t k = 0; k < kFours; ++k)
+            LoadFour(ap + g * kLanes, aValues + 4 * k, state(k));
+        std::memcpy(&aLanes[g].m_State, aValues, sizeof(TState));
+        LoadFour(ap + g * kLanes, aControls, reached);
+        aLanes[g].m_At = { aControls[0], aControls[1], aControls[2], aControls[3] };
     }
 
     const auto step = TCircuit::Step(run.m_uMode, run.m_fRate);
     const int iRepeat = run.m_iRepeat, n = run.m_iFrames / run.m_iParts;
     const float fShare = 1.0f / float(iRepeat), fInvSteps = 1.0f / float(n);
     for (int p = 0; p < run.m_iParts; ++p) {
-        for (int j = 0; j < kAll; ++j) {
-            const CCircuitFilter::TSettings& settings = ap[j]->m_parts[p];
-            aControls[0][j] = settings.m_note;
-            aControls[1][j] = settings.m_resonance;
-            aControls[2][j] = settings.m_drive;
-        }
         for (int g = 0; g < kVectors; ++g) {
             TLaneControls<V>&at = aLanes[g].m_At, &to = aLanes[g].m_Target;
-            to = TCircuit::Controls(load(aControls[0], g), load(aControls[1], g), load(aControls[2], g), run.m_fRate);
+            V aSettings[4];
+            LoadFour(ap + g * kLanes, aSettings, [p](const TChannel& c) { return &c.m_parts[p].m_note; });
+            to = TCircuit::Controls(aSettings[0], aSettings[1], aSettings[2], run.m_fRate);
             aLanes[g].m_Step = { (to.m_fCutoff - at.m_fCutoff) * fInvSteps,
                                  (to.m_fResonance - at.m_fResonance) * fInvSteps,
                                  (to.m_fDrive - at.m_fDrive) * fInvSteps, (to.m_fLevel - at.m_fLevel) * fInvSteps };
@@ -288,7 +279,7 @@ template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(
         for (int i = p * n; i + 3 < (p + 1) * n; i += 4) {
             V aFrames[kVectors][4];
             for (int g = 0; g < kVectors; ++g)
-                LoadFrames(ap + g * kLanes, i, aFrames[g]);
+                LoadFour(ap + g * kLanes, aFrames[g], [i](const TChannel& c) { return c.m_buffer + i; });
             for (int k = 0; k < 4; ++k) {
                 V vFirst{}, vSecond{};
                 for (int r = 0; r < iRepeat; ++r) {
@@ -304,7 +295,8 @@ template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(
                     aFrames[1][k] = fShare * vSecond;
             }
             for (int g = 0; g < kVectors; ++g)
-                StoreFrames(ap + g * kLanes, run.m_iCount - g * kLanes, i, aFrames[g]);
+                StoreFour(ap + g * kLanes, run.m_iCount - g * kLanes, aFrames[g],
+                          [i](const TChannel& c) { return c.m_buffer + i; });
         }
         aLanes[0] = first;
         if constexpr (kVectors > 1)
@@ -314,18 +306,16 @@ template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(
     }
 
     for (int g = 0; g < kVectors; ++g) {
-        const auto values = std::bit_cast<std::array<V, kValues>>(aLanes[g].m_State);
-        for (size_t k = 0; k < kValues; ++k)
-            StoreLanes(aValues[k] + g * kLanes, values[k]);
-        StoreLanes(aControls[0] + g * kLanes, aLanes[g].m_At.m_fCutoff);
-        StoreLanes(aControls[1] + g * kLanes, aLanes[g].m_At.m_fResonance);
-        StoreLanes(aControls[2] + g * kLanes, aLanes[g].m_At.m_fDrive);
-        StoreLanes(aControls[3] + g * kLanes, aLanes[g].m_At.m_fLevel);
-    }
-    for (int j = 0; j < run.m_iCount; ++j) {
-        for (size_t k = 0; k < kValues; ++k)
-            (*ap[j]->m_state)[k] = aValues[k][j];
-        *ap[j]->m_reached = { aControls[0][j], aControls[1][j], aControls[2][j], aControls[3][j] };
+        V aValues[4 * kFours];
+        std::memcpy(aValues, &aLanes[g].m_State, sizeof(TState));
+        for (size_t k = kValues; k < 4 * kFours; ++k)
+            aValues[k] = V{};
+        const int iCount = run.m_iCount - g * kLanes;
+        for (size_t k = 0; k < kFours; ++k)
+            StoreFour(ap + g * kLanes, iCount, aValues + 4 * k, state(k));
+        const TLaneControls<V>& at = aLanes[g].m_At;
+        V aControls[4] = { at.m_fCutoff, at.m_fResonance, at.m_fDrive, at.m_fLevel };
+        StoreFour(ap + g * kLanes, iCount, aControls, reached);
     }
 }
 

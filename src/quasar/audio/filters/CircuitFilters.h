@@ -8,7 +8,7 @@ namespace QuasarAudioLib2 {
 class CCircuitFilter : public KAFilter
 {
 public:
-    struct TSettings
+    struct alignas(16) TSettings // four values are read at a time, of this as of the others below
     {
         float m_note, m_resonance, m_drive;
     };
@@ -42,11 +42,11 @@ public:
     void CopyLeftState() { m_state[1] = m_state[0]; }
 
     // What a circuit reads: made of the settings
-    struct TControls
+    struct alignas(16) TControls
     {
         float m_fCutoff, m_fResonance, m_fDrive, m_fLevel;
     };
-    static constexpr int kMaxStateValues = 13;
+    static constexpr int kMaxStateValues = 16;
     struct TChannel
     {
         float* m_buffer;

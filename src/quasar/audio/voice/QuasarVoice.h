@@ -278,7 +278,7 @@ private:
     void processAlone(const Context& c, int iSource, ValuePair level);
     bool isAtRest(const Context& c, int iSource); // a plain source whose controls have arrived
     void processPlain(const Context& c, int iSource, float fLevel);
-    void processMorphed(const Context& c, SourceGroup& group);
+    void processMorphed(const Context& c, const SourceSet& members);
     WeightPair morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const;
     void processGroup(const Context& c, SourceGroup& group);
     bool prepareSources(const Context& c, SourceGroup& group); // false: they wait

@@ -48,7 +48,7 @@ void QuasarVoice::advanceModulators(const Context& c)
     QuasarPresetInterface& preset = block.m_Preset;
     if (m_bDisplayed || sound.m_Use.isAnyUsed(kModPerform))
         std::copy_n(block.m_ppModValues[kModPerform], kNumPerformValues * kPoints, m_apModValues[kModPerform]);
-    std::copy_n(block.NoteProperty(kNotePolyphony), kPoints, notePoints(kNotePolyphony));
+    CopyPoints(block.NoteProperty(kNotePolyphony), notePoints(kNotePolyphony));
     stepControllers(c);
 
     // Those that no note restarts run in the engine. The editor shows all; else what nobody uses rests
@@ -56,7 +56,7 @@ void QuasarVoice::advanceModulators(const Context& c)
         ForBits(m_bDisplayed ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
             float* const pPoints = m_apModValues[eType] + i * kPoints;
             if ((preset.*getTrigger)(i) == 1)
-                std::copy_n(block.m_ppModValues[eType] + i * kPoints, kPoints, pPoints);
+                CopyPoints(block.m_ppModValues[eType] + i * kPoints, pPoints);
             else
                 advance(i, pPoints);
         });

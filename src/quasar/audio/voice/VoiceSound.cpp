@@ -113,7 +113,8 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
                 use.add(preset, *source.m_aControls[i].m_pSignal);
             }
     };
-    Read(0, kVAVolume, true);
+    Read(0, kSourcePosition, true);
+    Read(kSourcePosition, kVAVolume, source.HasRecording());
     Read(kVAVolume, kSpectralVolume, source.IsAnalog());
     Read(kSpectralVolume, kSpectralEffect1, source.m_bSpectral);
     for (int i = 0; i < 2; ++i)
@@ -205,6 +206,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     }
     m_Use.clear();
     m_bRecordings = false;
+    bool bMorphed = false;
     for (int s = 0; s < kQuasarSources; ++s) {
         Source& source = m_aSources[s];
         ReadSource(preset, s, bNewPreset, source, m_Use);
@@ -212,11 +214,16 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
             continue;
         ReadPlain(source);
         m_bRecordings |= source.HasRecording();
+        bMorphed |= source.m_bMorphed;
     }
-    for (int i = 0; i < kNumVoiceControls; ++i) {
-        ReadControl(preset, kVoiceParams[i], m_aControls[i]);
-        m_Use.add(preset, *m_aControls[i].m_pSignal);
-    }
+    const auto ReadControls = [&](int iFirst, int iEnd, bool bUsed) {
+        for (int i = iFirst; bUsed && i < iEnd; ++i) {
+            ReadControl(preset, kVoiceParams[i], m_aControls[i]);
+            m_Use.add(preset, *m_aControls[i].m_pSignal);
+        }
+    };
+    ReadControls(0, kMorphEnvelopeX, true);
+    ReadControls(kMorphEnvelopeX, kMainFilterCutoff, bMorphed);
     m_pNoteHz = preset.getNoteFrequencyTable();
     m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
     m_iMorphLine = preset.getIntParamValue(kMorLinMd);
@@ -234,6 +241,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
         MainFilter& filter = m_aMainFilters[i];
         const bool bOn = preset.getBoolParamValue(i ? kF2On : kF1On);
         filter.m_bSwitched = std::exchange(filter.m_bOn, bOn) != bOn && !bNewPreset;
+        ReadControls(kMainFilterCutoff + 3 * i, kMainFilterCutoff + 3 * (i + 1), bOn || filter.m_bSwitched);
         if (filter.m_bOn)
             filter.m_Settings = { preset.getIntParamValue(i ? kF2Type : kF1Type), preset.getLegBtRed(),
                                   preset.getIntParamValue(i ? kF2Ver : kF1Ver), !preset.isMobixFilterOversamplingOff(),

@@ -37,8 +37,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     followModulators(c);
 
     bool aAlone[kQuasarSources] = {}, bAlone = false;
-    SourceGroup morphed;
-    morphed.m_bMorphed = true;
+    SourceSet morphed;
     for (int s = 0; s < kQuasarSources; ++s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
         if (!source.m_bOn || (m_iSource != -1 && m_iSource != s))
@@ -48,14 +47,14 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
             bAlone = bAlone || aAlone[s];
             continue;
         }
-        morphed.m_Members.Add(s);
+        morphed.Add(s);
     }
 
-    if (morphed.m_Members.m_iCount)
+    if (morphed.m_iCount)
         processMorphed(c, morphed);
     if (!bAlone)
         return;
-    if (morphed.m_Members.m_iCount) {
+    if (morphed.m_iCount) {
         const float fLevel = LevelOutsideLine(block.m_bEqualPowerXFade);
         for (int s = 0; s < kQuasarSources; ++s)
             if (aAlone[s])
@@ -136,8 +135,11 @@ void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
 
 // All that are morphed are rendered as one source, whose settings lie between theirs. Elements may have places of their
 // own on the morph pad
-void QuasarVoice::processMorphed(const Context& c, SourceGroup& group)
+void QuasarVoice::processMorphed(const Context& c, const SourceSet& members)
 {
+    SourceGroup group;
+    group.m_bMorphed = true;
+    group.m_Members = members;
     const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
     const auto Place = [&](VoiceControl eX) { return MorphPlace{ render(c, eX), render(c, VoiceControl(eX + 1)) }; };
     const MorphPlace all = bOwnPlaces ? MorphPlace() : Place(kMorphAllX);
