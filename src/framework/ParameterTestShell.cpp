@@ -9,12 +9,14 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EParam : int {
     kNumbers = 1, kLinear, kTwoLinear, kLog, kPoly, kPoly2, kSquare, kVolume, kPoints, kRenard, kTable,
     kTempo, kSync, kTime, kRate, kLfo,
     kChoices, kMenu, kOnOff, kReset, kNote, kRootNote, kMIDI, kAdapting, kText,
     kTexts, kPercent, kHertz, kSignificant, kCurve, kPrefix, kKey, kDecibel, kFix, kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kModes[] = { { "Clean" }, { "Warm" }, { "Hard" } };
 

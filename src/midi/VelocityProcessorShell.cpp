@@ -11,8 +11,8 @@ enum EVelocityParam : int {
     kNoteOn = 1, kNoteOff, kNoteMin, kNoteMax, kMode = 6, kThreshold, kRatio, kAutoGain, kMakeUp, kAutoGainVelocity,
     kRangeOn, kRangeMin, kRangeMax, kFix, kAdd, kScale, kSoftKnee, kNumParams
 };
-} // namespace
 enum EVelocityMode : int { kCompress, kValueOrRange, kAddAndScale };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index            kind                name              short             unit  min     max  positions preset format

@@ -28,6 +28,7 @@ static constexpr CCTRLMIDICtrlSelect::TEntry kNames[] = {
     { 142, "- Learn MIDI -", "Learn" }, { 144, "MIDI Events", "MIDI Events" }, { 146, "MIDI CCs", "MIDI CCs" },
 };
 
+namespace {
 // The groups of the menu, each behind a separator. A range of entries is in when its bit is set.
 struct TRange
 {
@@ -38,6 +39,7 @@ struct TGroup
     long m_lSeparator, m_lHeading;
     TRange m_aRanges[10];
 };
+} // namespace
 static constexpr TGroup kGroups[] = {
     { -2, -2, { { 0x1, -1, -1 } } },
     { 138, -2, { { 0x2, 139, 140 } } },

@@ -143,11 +143,13 @@ void CCTRLTable::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pS
     CCTRLController::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
 }
 
+namespace {
 // Runs of equal steps, in whole units: each from where the one before ended up to its own end, which is left out
 struct TRun
 {
     int m_iStep, m_iEnd;
 };
+} // namespace
 static std::vector<float> MakeTable(int iFirst, std::initializer_list<TRun> runs, float fUnit)
 {
     std::vector<float> vTable;

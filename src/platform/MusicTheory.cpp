@@ -8,11 +8,13 @@ static constexpr unsigned RotateKeys(unsigned uPattern, int iUp)
     return ((uPattern << iUp) | (uPattern >> (12 - iUp))) & 0xFFF;
 }
 
+namespace {
 struct TScale
 {
     char const* m_pName;
     unsigned m_uPattern;
 };
+} // namespace
 static constexpr TScale kScales[kLastScale + 1] = {
     { "", 0 },
     { "Major", Tones(0, 2, 4, 5, 7, 9, 11) },

@@ -14,9 +14,9 @@ static TObject Own(KolxObject const* p) { return TObject::Adopt(p); }
 // Binary: a signature, then one value. A value is a tag and its content, little-endian; texts, bytes, arrays and
 // dictionaries start with a 32-bit count.
 static constexpr char kSignature[] = "kolxpl10";
+namespace {
 enum ETag : uint8_t { kTagFalse, kTagTrue, kTagNumber, kTagString = 16, kTagData, kTagDate, kTagArray, kTagDictionary };
 
-namespace {
 class CBinaryWriter
 {
 public:

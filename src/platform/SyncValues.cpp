@@ -43,10 +43,12 @@ struct UISyncManager::TRecord
     double m_dShown = 0.0, m_dPostTime = 0.0, m_dHoldUntil = 0.0, m_dReadTime = 0.0;
 };
 
+namespace {
 struct TTable
 {
     std::vector<std::pair<UISyncManager::TID, std::shared_ptr<void>>> m_vRecords;
 };
+} // namespace
 
 struct UISyncManager::TImpl
 {

@@ -243,11 +243,13 @@ static char const* const s_aQuickSampleCommands[] = {
 };
 static char const* const s_aQuickViews[] = { "Play", "Motion", "Trim" };
 
+namespace {
 struct TStringTable
 {
     char const* const* m_ppTexts;
     int m_iCount;
 };
+} // namespace
 
 template <int N> static constexpr TStringTable Table(char const* const (&aTexts)[N])
 {

@@ -5,11 +5,13 @@
 
 // From the edits of notes to a pitch offset, a gain and a formant shift for every frame, and on to renderers
 
+namespace {
 struct TPoint
 {
     double m_dPosition;
     float m_fValue;
 };
+} // namespace
 
 // A curve that leaves and reaches its points gently, and rests before the first and behind the last one
 static float CurveAt(std::initializer_list<TPoint> points, double dPosition)

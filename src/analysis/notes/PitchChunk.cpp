@@ -9,6 +9,7 @@
 
 static constexpr uint32_t kChunkID = FourCC("EAPD");
 
+namespace {
 struct THeader
 {
     uint32_t m_uDataOffset = sizeof(THeader);
@@ -18,6 +19,7 @@ struct THeader
     uint32_t m_uDates = 0;
     uint32_t m_uHop = 0;
 };
+} // namespace
 static_assert(sizeof(THeader) == 24);
 
 // Reads the header and checks it against the chunk's size

@@ -208,6 +208,7 @@ static float PeakOf(TMonoSound const& sound)
     return fPeak;
 }
 
+namespace {
 // One window length of an analysis, on a thread of its own
 struct TWindow
 {
@@ -231,6 +232,7 @@ struct TWindow
     TMonoSound m_Sound;
     TRecords m_Records;
 };
+} // namespace
 
 // To the standard output as well. Without a file the analysis is still worth its chunks.
 static void WriteFrequencies(std::string const& sPath, std::span<float const> periods, float fFs)

@@ -1,9 +1,11 @@
 #include "dsp/filters/ExportedKernels.h"
 
+namespace {
 struct TSection
 {
     float m_fDirect, m_fB0, m_fB1, m_fB2, m_fA1, m_fA2, m_fOffset;
 };
+} // namespace
 
 static void Run(const TSection& s, float& fS1, float& fS2, const float* pIn, float* pOut, int32_t iFrames)
 {

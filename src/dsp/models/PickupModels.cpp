@@ -10,12 +10,14 @@ static constexpr int kStrings = 6, kTaps = 251, kHop = 16;
 static constexpr double kRate = 44100.0, kScale = 0.648; // metres of string
 static constexpr double kOpenStrings[kStrings] = { 82.41, 110.0, 146.83, 196.0, 246.94, 329.63 };
 
+namespace {
 // Where the coils sit, in metres from the bridge (two are heard together), and the coil's resonance
 struct TPickup
 {
     double m_aPlaces[2];
     float m_fHz, m_fQ;
 };
+} // namespace
 static constexpr TPickup kPickups[] = {
     { { 0.160, 0.160 }, 2600.0f, 1.5f }, // neck
     { { 0.160, 0.040 }, 3300.0f, 1.8f }, // both

@@ -8,10 +8,12 @@ static constexpr float kShortestPeriod = 7.6f, kLongestPeriod = 492.0f; // sampl
 static constexpr float kSilence = 1e-8f;                                // mean square
 static constexpr int kMaxPeaks = 256;
 
+namespace {
 struct TPeak
 {
     float m_fLag, m_fHeight;
 };
+} // namespace
 // The top of the parabola through a highest value and its neighbours
 static TPeak PeakAt(float const* p, int i)
 {

@@ -26,10 +26,12 @@ template <class F> static void InParts(long lCount, F&& run)
     group.Wait();
 }
 
+namespace {
 struct TSpectra // of both channels, frame by frame
 {
     std::vector<float> m_aRe[2], m_aIm[2];
 };
+} // namespace
 
 static bool Transform(MLArray const& input, TSpectra& spectra)
 {

@@ -9,6 +9,7 @@
 
 static constexpr long kSemitones = 256, kCentSteps = 10000;
 
+namespace {
 struct TTuning
 {
     TTuning()
@@ -21,6 +22,7 @@ struct TTuning
     float m_aSemi[kSemitones]{};
     float m_aCent[kCentSteps + 1];
 };
+} // namespace
 
 static const TTuning s_Tuning;
 const float* const COscillator::m_afSemiTune = s_Tuning.m_aSemi;

@@ -300,12 +300,14 @@ void CFDString::KeepWidth(float fTension)
     }
 }
 
+namespace {
 // How much the elements' differences in two states have in common, ends included: of now with before, with the next
 // one, and what a pull on the whole string adds to the latter
 struct TStretch
 {
     float m_fBefore, m_fNext, m_fByPull;
 };
+} // namespace
 static TStretch Measure(float const* pNow, float const* pBefore, float const* pNext, float const* pEase, long lElements)
 {
     const auto curve = [=](long i) { return pNow[i - 1] + pNow[i + 1] - 2.0f * pNow[i]; };

@@ -18,6 +18,7 @@ static constexpr char kCodes[kNumCabinets][5] = {
 
 static constexpr int32_t Code(char const* p) { return p[0] << 24 | p[1] << 16 | p[2] << 8 | p[3]; }
 
+namespace {
 // Everything in these files is little-endian. A chunk is a tag, its length with this head, a value, and what follows.
 struct TChunk
 {
@@ -25,6 +26,7 @@ struct TChunk
     int32_t m_iValue = 0;
     std::span<unsigned char const> m_Content;
 };
+} // namespace
 
 static int32_t ReadInt(std::span<unsigned char const> data, size_t uAt)
 {

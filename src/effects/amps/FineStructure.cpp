@@ -6,10 +6,12 @@
 
 static constexpr size_t kPoints = 306, kCurves = 8; // 0 Hz, then 100 points a decade from 20 Hz on
 
+namespace {
 struct TCurves
 {
     std::array<float, kPoints> m_aFreqs, m_aaLevels[kCurves];
 };
+} // namespace
 
 static TCurves MakeCurves()
 {

@@ -14,6 +14,7 @@
 
 using C = CCTRLController;
 
+namespace {
 enum EGuitarAmp2Param : int {
     kMainKnobs = 1, kGain, kBass, kMids, kTreble, kPresence, kMaster, kOutput,
     kSelectors, kModel, kAmp, kToneStack, kSpeaker, kMicrophone, kPositionX, kPositionZ = 17,
@@ -21,6 +22,7 @@ enum EGuitarAmp2Param : int {
     kEffects, kEffect, kEffectType, kDepth, kSync, kSpeed, kReverb = 31, kReverbType, kReverbLevel,
     kNumParams = 36
 };
+} // namespace
 
 static constexpr char const *kKnobs = "Main Knobs", *kModels = "Models", *kMicrophones = "Microphone", *kFX = "Effects";
 

@@ -9,11 +9,11 @@ using namespace MultiTap;
 static constexpr uint32_t kInfoTag = 0x496E666F, kFirstTapTag = 0x54617041; // 'Info', 'TapA'
 static constexpr long kHeader = sizeof(tSetHeader), kGlobals = kLegacyLevels - kSync + 1, kTapValues = kPitchOn;
 
+namespace {
 struct TBlock
 {
     uint32_t m_uTag, m_uSize; // with these eight bytes
 };
-namespace {
 struct TInfoBlock
 {
     TBlock m_Head;

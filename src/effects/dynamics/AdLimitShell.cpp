@@ -27,6 +27,7 @@ static constexpr TParamRow kParams[] = {
     { kTruePeak,         EParamKind::OnOff,  "True Peak Detection", "TP Detection",   "",   0,   0,   0,   0 },
 };
 
+namespace {
 enum EProperty : long { // what the editor is sent; left and right follow each other
     kInputLevel = 1000,
     kOutputLevel = 1002,
@@ -38,7 +39,6 @@ enum EProperty : long { // what the editor is sent; left and right follow each o
     kLastProperty = 1013
 };
 
-namespace {
 class CAdLimitShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:

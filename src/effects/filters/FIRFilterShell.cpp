@@ -17,6 +17,7 @@ static constexpr TParamRow kParams[] = {
     { kDownsample, EParamKind::OnOff,  "Downsample",     "Downsample", "",  0,  0,  0,    0,    "%f", { .softMute = true } },
 };
 
+namespace {
 // A loudspeaker in its box: a cone that starts out of phase, and resonances that die away
 struct TSpeaker
 {
@@ -29,6 +30,7 @@ struct TSpeaker
         double m_dHz, m_dDecay, m_dShare;
     } m_aResonances[4]; // decay in samples
 };
+} // namespace
 static constexpr long kIRLength = 1024, kIRAnchor = 20;
 static constexpr TSpeaker kSpeakers[] = {
     { { -0.00004f, -0.00124f, -0.00339f, -0.00593f }, 11, -0.0700f, 0.0421, 0.0486,

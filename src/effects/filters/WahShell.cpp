@@ -80,7 +80,9 @@ static constexpr TParamRow kOthers[] = {
     { kFuzzTone,     EParamKind::Log,    "Fuzz Tone",         "FuzzTn",    "Hz", 200, 20000, 100, 6000, "%f", { .digits = -2, .flags = kModulated } },
 };
 
+namespace {
 enum EStage : int { kWah, kCompressor, kFuzz, kStages };
+} // namespace
 static constexpr EStage kOrders[][kStages] = {
     { kWah, kCompressor, kFuzz }, { kCompressor, kFuzz, kWah }, { kFuzz, kWah, kCompressor },
     { kCompressor, kWah, kFuzz }, { kWah, kFuzz, kCompressor }, { kFuzz, kCompressor, kWah },

@@ -69,6 +69,7 @@ static constexpr char const* kNoteNames[12][2] = {
     { "Quantize G♯", "Qtz G♯" }, { "Quantize A", "Qtz A" },   { "Quantize A♯", "Qtz A♯" }, { "Quantize B", "Qtz B" },
 };
 
+namespace {
 // What notes the pitch may be drawn to: four scales, then chords made of a basic one and intervals above the root
 enum EScale : int { kOwnNotes, kChromatic, kMajor, kMinor, kMajorChord, kFirstChord };
 struct TChord
@@ -77,6 +78,7 @@ struct TChord
     TBasicChord m_Basic; // 0: none
     int8_t m_aIntervals[4];
 };
+} // namespace
 static constexpr TChord kChords[] = {
     { "6", 1, { 9 } },
     { "6/9", 1, { 9, 2 } },

@@ -2,12 +2,14 @@
 #include "params/SyncControllers.h"
 #include <cstring>
 
+namespace {
 enum EPlace : size_t {
     kBands = 3, kLowFrequency, kHighFrequency, kFormantShift, kStretch, kResonance, kFreeze, kAttack, kRelease,
     kStereo, kUnvoiced, kSensitivity, kUnvoicedLevel, kOut = 19, kOutputLevel, kLfoRate = 42, kLfoWave,
     kLfoToFormant, kLfo2Rate = 85, kKeyboardMode = 92, kCutoff = 99, kUnison = 107, kDistortion = 110,
     kLowBandMode, kHighBandMode, kRootNote = 115, kScale
 };
+} // namespace
 
 long CMurmurShellBasis::OnGetSettings(void* pBuffer)
 {

@@ -19,6 +19,7 @@ static constexpr std::span<TParamEntry const> kPatternTexts(kNoTexts, CDS1Seq::k
     kOutputTexts(kNoTexts, B::kDrums);
 static constexpr char kNotes[12][3] = { "C ", "C#", "D ", "D#", "E ", "F ", "F#", "G ", "G#", "A ", "A#", "B " };
 
+namespace {
 // Entries that the sequencer knows or that are counted, made with the first instance
 struct TEntries
 {
@@ -55,6 +56,7 @@ struct TEntries
         m_vPatternItems = From(CDS1Seq::PatternMenuStr);
     char m_aacKeys[B::kDrums][24], m_aacPaste[CDS1Seq::kPatterns][40];
 };
+} // namespace
 static TEntries const& Entries()
 {
     static const TEntries s_Entries;

@@ -13,7 +13,6 @@ using V = CDS1Voice;
 
 namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
-} // namespace
 enum ENews : long { kConnected = 5, kDisconnects, kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded,
                     kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // a key of the keyboard
@@ -25,6 +24,7 @@ struct TGraph
     long m_lProperty, m_lGraph, m_lPart;
     bool m_bSteps;
 };
+} // namespace
 } // namespace
 static constexpr TGraph kGraphs[] = {
     { 1000, V::kGraphOsc1,   0, true },

@@ -11,6 +11,7 @@ using C = CCTRLController;
 // In the order of their words on the clipboard
 static constexpr long kMixer[] = { B::kLevel, B::kPanning, B::kOutput, B::kSolo, B::kMute };
 
+namespace {
 // What belongs to a copied drum beside its words and rows, which the engine has. Main thread.
 struct TClipboard
 {
@@ -20,6 +21,7 @@ struct TClipboard
     uint64_t m_uPatterns = 0; // that play it
     int m_iRevision = 0;
 };
+} // namespace
 static TClipboard& Clipboard()
 {
     static TClipboard s_Clipboard;

@@ -148,10 +148,12 @@ float CDS1VoiceFaders::ValueAt(long lParam, float fPart)
 
 // Settings
 
+namespace {
 struct TSection
 {
     long m_lTag, m_lFirst, m_lEnd; // of parameters, or words in the array
 };
+} // namespace
 static constexpr TSection kSections[] = {
     { 100, 0, 10 },    { 110, 10, 35 },   { 120, 35, 60 },   { 130, 60, 71 },   { 140, 71, 80 },
     { 150, 80, 103 },  { 160, 103, 111 }, { 170, 111, 121 }, { 180, 121, 130 }, { 190, 130, 153 },

@@ -13,6 +13,7 @@ using C = CCTRLController;
 // clang-format off
 namespace
 {
+namespace {
 enum EModelerParam : int {
     kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kHammer,
     kDurationPP, kDurationFF, kAmplitude, kVelocitySens, kMainDecay, kMainRelease, kPing1Freq, kPing2Freq,
@@ -22,6 +23,7 @@ enum EModelerParam : int {
     kLfResPitch, kDecayAD, kScaleAD, kInteraction, kCoilMode, kBellMode, kHammerMode, kHarp, kRatioTable,
     kNumParams
 };
+} // namespace
 } // namespace
 static constexpr TParamRow kParams[] = {
     { kLowerStretch,   EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },

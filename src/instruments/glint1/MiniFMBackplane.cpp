@@ -30,10 +30,12 @@ static TFloat8 Sine(TFloat8 cycles) // any number of them
     return x * (6.2831853f + x2 * (-41.341702f + x2 * (81.605249f + x2 * (-76.705859f + x2 * 42.058694f))));
 }
 
+namespace {
 struct TSamples
 {
     TFloat8 m_Value, m_Way; // at the sample, and from there to the next one
 };
+} // namespace
 // For each voice from its own table, where both lie side by side and are loaded together
 static inline TSamples LookUp(float const* const* ppTables, TInt8 sample, long lAhead)
 {

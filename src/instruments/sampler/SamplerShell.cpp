@@ -6,9 +6,10 @@
 using C = CCTRLController;
 
 enum : long { kFirstParameter = 1, kNumParams = 390, kPropStatus = 1000, kPropInstrument = 1001 };
+namespace {
 enum ENotification : long { kUserConnected = 5, kUserLeaves = 6, kViewNews1 = 1000, kViewNews2, kOpenInstrument };
-
 class CCTRLSampler;
+} // namespace
 
 class CSamplerShell final : public CPlugInShell
 {
@@ -77,6 +78,7 @@ private:
     long m_lStatus = 0, m_lInstrument = -1; // as editors were last told
 };
 
+namespace {
 // A parameter whose texts the sampler makes
 class CCTRLSampler final : public CCTRLController
 {
@@ -156,6 +158,7 @@ public:
 private:
     int m_aFollowers[2];
 };
+} // namespace
 
 char const* CSamplerShell::NameOf(long lVariant, long lCategory)
 {

@@ -3,8 +3,10 @@
 
 using L = CAttributeLanes;
 
+namespace {
 // Places of parameters behind an envelope's first one. An LFO has rate, curve and asymmetry.
 enum EStage : int { kAttack, kDecay, kSustain = 4, kRelease };
+} // namespace
 
 void NameEnvelope(std::vector<TVoiceParameter>& v, int iFirst, int iEnvelope)
 {

@@ -14,11 +14,13 @@ using namespace Brisk;
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
 // Values of the library's entries; those of a library follow one another
 static constexpr float kCustom = 0.0f, kFirstFactory = 10000.0f, kFirstUser = 20000.0f;
+namespace {
 enum EShape : int { kSine = 1, kTriangle, kRampUp, kRampDown, kSquare, kRandomSquare, kRandomTriangle };
+} // namespace
 static constexpr char const* kShapes[] = { "Sine",   "Triangle",      "Ramp Up",        "Ramp Down",
                                            "Square", "Random Square", "Random Triangle" };
-enum EFileAction : int { kSaveAs = 0, kRecallDefault = 1, kCopy = 3, kPaste = 4, kDelete = 6, kNoFileAction = 8 };
 namespace {
+enum EFileAction : int { kSaveAs = 0, kRecallDefault = 1, kCopy = 3, kPaste = 4, kDelete = 6, kNoFileAction = 8 };
 enum EEdit : int {
     kNoEdit, kRandomFull, kRandomDeviation, kShiftLeft, kShiftRight, kDoubleLength, kReverse, kInvert,
     kAppendDuplicate, kAppendReverse

@@ -58,9 +58,11 @@ std::string QuasarBaseShell::projectDirectory(QuasarProjDirType eType) const
     return pProject ? F::projectDirectory(*pProject, eType) : "";
 }
 
+namespace {
 // Results of the three below
 enum EResolved : int { kFound, kHandledByHost, kNotFound };
 enum ESearchPrefix : int { kNoPrefix, kLibraryPrefix = 3, kPresetPrefix = 4 };
+} // namespace
 
 static int Existing(std::string const& sCandidate, std::string& sResult, bool bNoCheck)
 {

@@ -64,6 +64,7 @@ long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lF
     return 0;
 }
 
+namespace {
 // Own properties. Those from 1002 on belong to the sample instrument
 enum EQuasarProperty : long {
     kPropReducedQuality = 1000,
@@ -73,6 +74,7 @@ enum EQuasarProperty : long {
     kPropImportNow,
     kPropLast = 1010
 };
+} // namespace
 
 void const* QuasarBaseShell::GetPropertyInfo(void const* pID)
 {

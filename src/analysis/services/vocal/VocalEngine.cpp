@@ -19,11 +19,13 @@ using M = CMatchEQFX;
 using C = CCompressor;
 using P = CCompressorBase;
 
+namespace {
 struct TValue
 {
     long m_lParam;
     float m_fValue;
 };
+} // namespace
 // clang-format off
 static constexpr TValue kMatchEQ[] = {
     { M::kAnalyzer, 0.0f },     { M::kLink, 0.8f },          { M::kSmoothing, 6.0f },       { M::kAmount, 50.0f },

@@ -5,6 +5,7 @@
 
 static constexpr int kPoints = 340; // 0 Hz, then 100 a decade from 20 Hz on
 
+namespace {
 // Levels at four frequencies, and the peak or dip between them: a resonance of the loudspeaker against the output
 // transformer
 struct TCurve
@@ -12,6 +13,7 @@ struct TCurve
     float m_aAnchors[4]; // at 20, 200, 2000 and 20000 Hz
     float m_fFreq, m_fExtreme;
 };
+} // namespace
 static constexpr TCurve kCurves[3][3] = {
     { { { 1.401f, 0.862f, 1.082f, 0.652f }, 62, 2.361f }, { { 0.896f, 0.809f, 1.157f, 0.708f }, 48, 2.488f },
       { { 1.389f, 0.633f, 1.091f, 0.822f }, 55, 1.842f } },
@@ -21,11 +23,13 @@ static constexpr TCurve kCurves[3][3] = {
       { { 0.831f, 0.784f, 1.063f, 1.485f }, 52, 0.463f } },
 };
 
+namespace {
 struct TCurves
 {
     std::array<float, kPoints> m_aFreqs;
     std::array<float, kPoints> m_aaaMagnitudes[3][3];
 };
+} // namespace
 
 // Softly from one value to the next, without an overshoot
 static float Between(const float (&anchors)[4], float fDecade)

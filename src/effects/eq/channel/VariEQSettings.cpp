@@ -14,10 +14,12 @@ static constexpr uint32_t Mark(char const (&a)[5])
     return uint32_t(a[0]) << 24 | uint32_t(a[1]) << 16 | uint32_t(a[2]) << 8 | uint32_t(a[3]);
 }
 static constexpr uint32_t kMarks[] = { Mark("TZ8x"), Mark("TX8x"), Mark("SX4x"), Mark("ZIDe"), Mark("HSXT") };
+namespace {
 struct TMark
 {
     uint32_t m_uMark, m_uBytes; // its own eight included
 };
+} // namespace
 
 static constexpr int kGains[] = { 7, 11, 15, 19, 23, 27, kEQMasterGain };
 static constexpr int kFreqs[] = { 2, 6, 10, 14, 18, 22, 26, 30 };

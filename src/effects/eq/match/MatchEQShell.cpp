@@ -25,6 +25,7 @@ static constexpr tIOConfig kLayouts[] = {
 
 tIOConfig const* const* CMatchEQShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
+namespace {
 // Where a parameter goes in the engine, and whether the editor's curves follow
 struct TRoute
 {
@@ -32,6 +33,7 @@ struct TRoute
     M::EParam m_eParam;
     bool m_bCurves;
 };
+} // namespace
 static constexpr TRoute kRoutes[] = {
     { kMatchAnalyzer,         M::kAnalyzer,        false }, { kMatchAnalyzerPosition, M::kAnalyzerBehind, false },
     { kMatchPhase,            M::kPhase,           false }, { kMatchMatch,            M::kMatch,          true },

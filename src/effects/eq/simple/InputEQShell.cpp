@@ -7,8 +7,8 @@
 
 namespace {
 enum EInputEQParam : int { kInput = 1, kModel = 3, kDevice, kNumParams };
-} // namespace
 enum EInput : int { kInputOff, kBuiltInMic, kLineIn };
+} // namespace
 
 // A high pass, a low shelf, four peaks, a high shelf and a low pass
 static constexpr EBiquadType kTypes[] = { eBQHighPass, eBQLowShelf2, eBQPeak,       eBQPeak,

@@ -5,7 +5,6 @@
 namespace {
 enum ECutParam : int { kMissingParam = 1, kCutFrequency };
 enum EPassParam : int { kFrequency = 1, kOrder, kSmoothing };
-} // namespace
 
 struct TPass
 {
@@ -16,7 +15,6 @@ struct TPass
     int m_iFrequency, m_iOrder, m_iSmoothing; // parameters; 0: third order, 10 ms
 };
 
-namespace {
 class CPassShell final : public CPlugInShell
 {
 public:

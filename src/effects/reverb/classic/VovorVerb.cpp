@@ -58,6 +58,7 @@ static float Wrapped(float fPhase) // -1 to 1
     return fPhase - 2.0f * std::floor(0.5f * fPhase + 0.5f);
 }
 
+namespace {
 // A gain on its way to its target: the values before each frame
 struct TApproach
 {
@@ -71,6 +72,7 @@ struct TApproach
     float m_fTarget, m_fMissing;
     const float* m_pShares;
 };
+} // namespace
 
 CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs) : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0)
 {

@@ -307,11 +307,13 @@ void CConvReverbShell::UpdateDelay()
 
 // Parameters
 
+namespace {
 // What each band is set with
 struct TEQBand
 {
     int m_iOn, m_iFreq, m_iQ, m_iGainOrOrder;
 };
+} // namespace
 static constexpr TEQBand kEQBands[] = {
     { kLowCutOn,    kLowCutFreq,    kLowCutQ,    kLowCutOrder },   { kLowShelfOn, kLowShelfFreq, kLowShelfQ, kLowShelfGain },
     { kLowMidOn,    kLowMidFreq,    kLowMidQ,    kLowMidGain },    { kHighMidOn,  kHighMidFreq,  kHighMidQ,  kHighMidGain },

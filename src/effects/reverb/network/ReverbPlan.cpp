@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <utility>
 
+namespace {
 struct TRoomType
 {
     double m_dCombTime, m_dCombTimeOffset; // ms; this and the next are scaled with the size, their offsets are not
@@ -14,6 +15,7 @@ struct TRoomType
     double m_dAllpasses;                         // pairs at full density
     double m_dChorusFeedback;
 };
+} // namespace
 static constexpr TRoomType kRoomTypes[kNumRoomTypes] = {
     { 22.7, 7.937, 2.32, 1.68, 21, 0.4, 1.134, 1.134, 8,  1   },
     { 15,   6.8,   2,    1.5,  25, 0,   1.8,   1.1,   2,  0.5 },
@@ -60,6 +62,7 @@ static double Clamp01(double d) { return std::clamp(d, 0.0, 1.0); }
 // Gain per frame of a band that falls by 60 dB in so many seconds
 static double FrameGain(double dSeconds, double dRate) { return std::pow(10.0, -3.0 / (dSeconds * dRate)); }
 
+namespace {
 struct TBands
 {
     double m_dLow, m_dMid, m_dHigh; // gains per frame, or for the time of a loop
@@ -74,6 +77,7 @@ struct TBands
     }
     double Slowest() const { return std::max({ m_dLow, m_dMid, m_dHigh }); }
 };
+} // namespace
 
 static double CrossoverPole(double dHz, double dRate)
 {

@@ -4,6 +4,7 @@
 #include "effects/reverb/velvet/TapSum.h"
 #include <cmath>
 
+namespace {
 enum EPlace { kFirst, kBack, kSecond };
 struct TTap
 {
@@ -12,6 +13,7 @@ struct TTap
     int m_iSide;
     float m_fGain;
 };
+} // namespace
 // Of the even and the odd paths
 static constexpr TTap kTapPlaces[2][7] = {
     { { kFirst,  266, 0, 1.0f },

@@ -2,6 +2,7 @@
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
 
+namespace {
 // clang-format off
 struct TTarget
 {
@@ -9,6 +10,7 @@ struct TTarget
     float m_fValue;
     char const* m_pLongerName = nullptr; // where there is room for it
 };
+} // namespace
 static constexpr TTarget kTargets[] = {
     { "Pitch", "Pitch", 1 }, { "String Stiffness", "Stiffness", 2 }, { "String InnerLoss", "InnerLoss", 3 }, { "String MediaLoss", "MediaLoss", 4 },
     { "Object1 Position", "Obj1 Pos", 5 }, { "Object1 Strength", "Obj1 Stren", 6 }, { "Object1 Timbre", "Obj1 Tmbr", 7 },

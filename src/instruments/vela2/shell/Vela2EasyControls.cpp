@@ -69,6 +69,7 @@ const TMacroPara CVela2Shell::m_tMacroPara[] = {
     { 230, "Duration", 81, { { kAttackSoft + kEnv3, 0, 101 }, { kAttack + kEnv3, 0, 101 }, { kRelease + kEnv3, 13, 89 } } },
 };
 
+namespace {
 // Positions of the target by those of the control, 0 to 127: straight from point to point, or in steps
 struct TCurve
 {
@@ -79,6 +80,7 @@ struct TCurve
     bool m_bSteps;
     std::initializer_list<TPoint> m_Points;
 };
+} // namespace
 static constexpr TCurve kCurves[] = {
     { false, { { 0, 20 }, { 32, 25 }, { 64, 51 }, { 96, 76 }, { 127, 101 } } },
     { false, { { 0, 0 }, { 32, 0 }, { 64, 34 }, { 96, 50 }, { 127, 64 } } },

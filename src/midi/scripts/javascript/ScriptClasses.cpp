@@ -64,6 +64,7 @@ static constexpr JSStaticValue kValue = { "value", GetValue, SetValue, kWritable
 
 // The song
 
+namespace {
 struct TTiming
 {
     CMusicalContext m_Block;
@@ -73,6 +74,7 @@ struct TTiming
         return double(lSong) / (4.0 * kSongUnitsPerQuarter / double(m_Block.lDenominator)) + 1.0;
     }
 };
+} // namespace
 using TQuestion = JSValueRef (*)(JSContextRef, TTiming const&);
 template <TQuestion pAnswer> static JSValueRef GetTiming(JSContextRef c, JSObjectRef object, JSStringRef, JSValueRef*)
 {
