@@ -7,6 +7,7 @@
 // `kLfo1Rate + iLfo`, `kPlayMode + iArp` (0 of all sources, 1 to 4 of A to D). Where the step isn't 1, or for the
 // 5120 parameters of the effect racks, there are functions below.
 
+namespace QuasarParams {
 // clang-format off
 enum QuasarParamID : int {
     kNoParam = -1,
@@ -598,6 +599,13 @@ constexpr QuasarParamID QuasarArpSteps(int iArp, int iPattern)
     return kSAArp1NStep + (iArp * kQuasarArpPatterns + iPattern);
 }
 constexpr QuasarParamID QuasarGlide(int iArp) { return iArp ? kS1Porta + (iArp - 1) : kPorto; }
+} // namespace QuasarParams
+namespace QuasarAudioLib2 {
+using namespace QuasarParams;
+}
+namespace QuasarSharedLib2 {
+using namespace QuasarParams;
+}
 
 // Groups under which host and editor show parameters
 enum QuasarParamCategory : int {

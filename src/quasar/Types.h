@@ -3,7 +3,10 @@
 
 // Numbers that the engine, the preset and preset files share. All of them are stored: never renumber.
 
+namespace QuasarParams {
 enum QuasarParamID : int; // ParamIDs.h
+}
+using QuasarParams::QuasarParamID;
 enum QuasarParamCategory : int;
 
 constexpr int kQuasarSources = 4;     // A to D

@@ -8,6 +8,8 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <cmath>
 
+using namespace QuasarParams;
+
 // A zone for all keys
 struct StandInZone : KAZoneInterface
 {

@@ -6,6 +6,8 @@
 #include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 
+using namespace QuasarParams;
+
 long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
     if (!m_bReady || pEvent->status < 0x80 || pEvent->status >= 0xF0)

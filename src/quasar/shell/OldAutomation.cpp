@@ -7,6 +7,8 @@
 #include "quasar/shell/Quasar2Shell.h"
 #include <cstring>
 
+using namespace QuasarParams;
+
 // Projects of earlier releases number automated parameters without gaps. Which ones they knew depends on the release,
 // and in the first one on the preset, too.
 

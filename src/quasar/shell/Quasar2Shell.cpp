@@ -7,6 +7,8 @@
 #include "quasar/preset/text/HostDictionaries.h"
 #include <cctype>
 
+using namespace QuasarParams;
+
 TEditorFramework::TEditorFramework(__KolxBundle const* pBundle)
 {
     const auto bind = [=](auto& pFunction, char const* pName) {

@@ -5,6 +5,8 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 
+using namespace QuasarParams;
+
 static std::atomic<int64_t> s_llInstances{ 0 };
 
 QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char const* pMenuName,

@@ -13,6 +13,8 @@
 #include <doctest/doctest.h>
 #include <thread>
 
+using namespace QuasarParams;
+
 class CQuasar : public CTestPlugIn
 {
 public:

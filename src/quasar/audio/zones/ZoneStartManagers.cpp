@@ -4,6 +4,8 @@
 #include "quasar/PresetInterface.h"
 #include <algorithm>
 
+using namespace QuasarParams;
+
 template <class T> static int Count(const TSnapshot<std::vector<T>>& list)
 {
     return list.Read([](const std::vector<T>* p) { return p ? int(p->size()) : 0; });

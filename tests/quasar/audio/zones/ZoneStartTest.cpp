@@ -7,6 +7,8 @@
 #include <doctest/doctest.h>
 #include <thread>
 
+using namespace QuasarParams;
+
 namespace {
 struct Preset : EmptyPreset
 {
