@@ -28,6 +28,8 @@
 #include <thread>
 #include <vector>
 
+using namespace QuasarParams;
+
 static std::vector<TPlugInEntry> s_vPlugIns;
 
 // Far above what any plug-in should put out for a full-scale input, far below a recursion that runs away
