@@ -6,6 +6,7 @@
 #include "effects/amps/bass/BassAmpFX.h"
 #include <cmath>
 
+namespace {
 enum EBassAmpParam : int {
     kMacroTitle = 1, kModel, kPreampTitle, kPreamp, kGain, kTone, kBright, kHFDamp, kExtraLow, kExtraHigh,
     kTweak = 12, kPreampBTitle = 18, kPreampB, kGainB, kToneB, kBrightB, kHFDampB, kExtraLowB, kExtraHighB,
@@ -15,6 +16,7 @@ enum EBassAmpParam : int {
     kSpeakerTitle = 108, kSpeakerLink, kSpeaker, kMicrophone, kOutputTitle = 126, kMicLevel, kPreampBLevel = 129,
     kOutput, kNumParams
 };
+} // namespace
 
 static constexpr TParamEntry kPreamps[] = { { "Plain", 0 },      { "U5", 6 },         { "Bass400 Ch1", 1 },
                                             { "Bass400 Ch2", 2 }, { "SVT Ch1", 3 },   { "SVT Ch2", 4 },
@@ -77,6 +79,7 @@ static constexpr TParamRow kParams[] = {
 
 static constexpr long kDirectOut = 6;
 
+namespace {
 class CBassAmpShell final : public CPlugInShell
 {
 public:
@@ -122,6 +125,7 @@ private:
     TShared<float> m_fLastMicrophone{ 1.0f };
     bool m_bNewDevice = false; // the engine's
 };
+} // namespace
 
 long CBassAmpShell::OnSetup()
 {

@@ -7,6 +7,7 @@
 #include "framework/PlugInShell.h"
 #include <string>
 
+namespace {
 class CDynConvolverFX final : public CBasicFX
 {
 public:
@@ -54,6 +55,7 @@ private:
 };
 
 enum EDynConvolverParam : int { kSpeed = 1, kDepth, kIRMode, kAngle, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index   kind                 name     short    unit  min max  steps default
@@ -62,6 +64,7 @@ static constexpr TParamRow kParams[] = {
     { kAngle,  EParamKind::Linear,  "Angle", "Angle", "",   0,  360, 360,  0 },
 };
 
+namespace {
 class CDynConvolverShell final : public CPlugInShell
 {
 public:
@@ -92,6 +95,7 @@ private:
     std::unique_ptr<CDynConvolverFX> m_pFX;
     std::vector<std::string> m_vNames;
 };
+} // namespace
 
 long CDynConvolverShell::OnSetup()
 {

@@ -7,6 +7,7 @@
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 
+namespace {
 class CNonLinConvolverFX final : public CBasicFX
 {
 public:
@@ -29,6 +30,7 @@ private:
 };
 
 enum ENonLinConvolverParam : int { kIRMode = 1, kHarmonics, kDrive, kTrim, kDelay, kMix, kNumParams };
+} // namespace
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short    unit  min  max steps default
@@ -40,6 +42,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,       EParamKind::Linear, "Mix",       "Mix",   "%",  0,   100, 100, 100 },
 };
 
+namespace {
 class CNonLinConvolverShell final : public CPlugInShell
 {
 public:
@@ -73,6 +76,7 @@ private:
     CFileRef m_File;
     std::vector<char> m_vSetting; // between the question for its size and the one for its content
 };
+} // namespace
 
 void CNonLinConvolverShell::ControlChange(long lIndex)
 {

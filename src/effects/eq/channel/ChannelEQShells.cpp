@@ -39,11 +39,13 @@ static constexpr TVariEQModel kLinearEQ = {
 };
 static constexpr TVariEQModel kTrackEQ = { "Track EQ", "Track EQ", 283, 0, TVariEQModel::kTrack, true, 480, 20, 20000 };
 
+namespace {
 struct TPreset
 {
     int m_iIndex;
     float m_fValue;
 };
+} // namespace
 static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) // also where a new instance starts
 {
     for (TPreset const& preset : presets) {
@@ -52,6 +54,7 @@ static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) /
     }
 }
 
+namespace {
 class CChannelEQShell final : public CVariEQBaseShell
 {
 public:
@@ -117,6 +120,7 @@ private:
         return true;
     }
 };
+} // namespace
 
 CPlugInShell* NewInstanceCChannelEQShell() { return new CChannelEQShell; }
 CPlugInShell* NewInstanceCLinearEQShell() { return new CLinearEQShell; }
