@@ -291,7 +291,7 @@ ResourceType fileListParamToResourceType(int id)
 }
 }
 
-int QuasarParamSource(int id)
+int QuasarParams::QuasarParamSource(int id)
 {
     const auto* pRecord = QuasarSharedLib2::getParameterInfoRecord(id);
     return pRecord ? pRecord->source : -1;
