@@ -23,7 +23,7 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     MorphWeights weights = group.m_Envelope.m_End;
     if (group.m_bMorphed) {
         weights = morphWeights(c, group.m_Formant, true).m_End;
-        weights.normalise(group.m_Members.m_aIn);
+        weights.normalise(members.m_aIn);
     }
     const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl).m_fEnd; };
     FormantSettings settings;

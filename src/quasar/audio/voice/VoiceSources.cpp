@@ -148,10 +148,16 @@ void QuasarVoice::processMorphed(const Context& c, const SourceSet& members)
     group.m_Additive = bOwnPlaces ? Place(kMorphAdditiveX) : all;
     group.m_Spectral = bOwnPlaces ? Place(kMorphSpectralX) : all;
     group.m_Formant = bOwnPlaces ? Place(kMorphFormantX) : all;
-    group.m_Envelope.m_Start.normalise(group.m_Members.m_aIn);
-    group.m_Envelope.m_End.normalise(group.m_Members.m_aIn);
-    group.m_Pitch.m_Start.normalise(group.m_Members.m_aIn);
-    group.m_Pitch.m_End.normalise(group.m_Members.m_aIn);
+    // Sources without a zone for this note have no say in how fast and how high the others play
+    bool aHeard[kQuasarSources], bAny = false;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        aHeard[s] = members.m_aIn[s] && m_aZones[0][s].IsOn();
+        bAny |= aHeard[s];
+    }
+    for (WeightPair* const p : { &group.m_Envelope, &group.m_Pitch }) {
+        p->m_Start.normalise(bAny ? aHeard : members.m_aIn);
+        p->m_End.normalise(bAny ? aHeard : members.m_aIn);
+    }
     processGroup(c, group);
 }
 

@@ -174,6 +174,21 @@ TEST_CASE("Additive element: no steps where partials come and go or sources morp
     CHECK(Turn([&](float f) { rig.m_Preset.Set(kMorAllX, f); }) < 1.1f * fSecond);
 }
 
+TEST_CASE("Additive element: a morphed source without a zone for the note changes neither pitch nor speed")
+{
+    Rig rig; // the recording is silent after a second
+    const auto pData = Recording({ { { 0, 0.2f, 0, 0.5f }, { 1, 0.2f, 0, 0.5f }, { 1.01f, 0, 0, 0.5f } } });
+    rig.m_Preset.Play(0, pData);
+    rig.m_Preset.Play(1, pData);
+    rig.m_Preset.m_apZones[1]->m_iHiKey = 50;
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorLinMd, 0);
+    rig.m_Preset.Set(kMorAllX, 0.5f);
+    CHECK(LevelAt(Play(rig, 60, 0.3f, 0.6f), kRate, kMiddleC) > 0.01f);
+    CHECK(LevelAt(Play(rig, 60, 0.3f, 1.1f), kRate, kMiddleC) < 0.001f);
+}
+
 TEST_CASE("Additive element: effects are heard, in the slots that preset menus have for them")
 {
     Rig rig;
