@@ -42,7 +42,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
 {
     if (!iVoices)
         return;
-    // One that is switched fades in or out within this block
+    // One that is switched fades in or out within this block, except for new notes
     const auto& [bOn, bSwitched, _] = ppVoices[0]->m_Shared.m_Sound.m_aMainFilters[iFilter];
     if (!bOn && !bSwitched)
         return;
@@ -54,14 +54,17 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
     const int iBus = iFilter ? kBusFilter2 : kBusFilter1;
     MMFilter::TJob aJobs[kMost];
     float aaaControls[kMost][3][kQuasarBlockPoints];
-    float aaUnfiltered[kMost][2 * kQuasarBlock]; // while it is switched
+    float aaUnfiltered[kMost][2 * kQuasarBlock]; // of those that fade
     QuasarVoice* apVoices[kMost];
-    bool aRings[kMost]; // without input
+    bool aRings[kMost], aFades[kMost]; // without input; while it is switched
     size_t uCount = 0;
     for (int i = 0; i < iVoices; ++i) {
         QuasarVoice& voice = *ppVoices[i];
         const Context c(block, voice);
         const VoiceSound::MainFilter& filter = c.m_Sound.m_aMainFilters[iFilter];
+        aFades[uCount] = bSwitched && voice.m_dTime > 0.0;
+        if (!bOn && !aFades[uCount])
+            continue;
         aRings[uCount] = !voice.isFilled(iBus);
         if (aRings[uCount] && !voice.m_aFilterRings[iFilter])
             continue;
@@ -69,7 +72,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
             voice.clear(iBus);
         voice.m_uFilled |= 1u << iBus;
         voice.m_aFilterRings[iFilter] = true;
-        if (bSwitched) {
+        if (aFades[uCount]) {
             std::copy_n(voice.Left(iBus), (voice.m_bMono ? 1 : 2) * kQuasarBlock, aaUnfiltered[uCount]);
             if (bOn)
                 voice.m_aMainFilters[iFilter].reset(voice.m_fSampleRate); // what it heard before
@@ -93,8 +96,8 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         apVoices[uCount++] = &voice;
     }
     MMFilter::processTogether({ aJobs, uCount });
-    for (size_t i = 0; i < uCount && bSwitched; ++i)
-        for (int k = 0; k < (aJobs[i].m_right ? 2 : 1) * kQuasarBlock; ++k) {
+    for (size_t i = 0; i < uCount; ++i)
+        for (int k = 0; aFades[i] && k < (aJobs[i].m_right ? 2 : 1) * kQuasarBlock; ++k) {
             const float f = float(k % kQuasarBlock) / float(kQuasarBlock);
             float& fOut = aJobs[i].m_left[k];
             fOut += (bOn ? 1.0f - f : f) * (aaUnfiltered[i][k] - fOut);

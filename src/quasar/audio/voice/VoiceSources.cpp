@@ -122,7 +122,8 @@ void QuasarVoice::processPlain(const Context& c, int iSource, float fLevel)
 
 void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
 {
-    level = level * c.m_Sound.m_aSources[iSource].m_Fade;
+    if (m_dTime > 0.0) // a new note has its attack, whenever the source was switched on
+        level = level * c.m_Sound.m_aSources[iSource].m_Fade;
     if (level.m_fStart == level.m_fEnd && isAtRest(c, iSource))
         return processPlain(c, iSource, level.m_fStart * kLevelOfMany);
     SourceGroup group;

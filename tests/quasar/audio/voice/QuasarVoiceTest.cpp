@@ -95,6 +95,33 @@ TEST_CASE("Quasar voice: a note begins at its frame and ends after its release")
     CHECK(later.PeakOf(later.m_vLeft, uEnd) < 1e-5f);
 }
 
+TEST_CASE("Quasar voice: what was switched on between two notes is there from the first frame")
+{
+    for (const QuasarParamID eSwitch : { kAOn, kF1On }) {
+        CAPTURE(eSwitch);
+        std::vector<float> avFirst[2];
+        for (const int bBefore : { 0, 1 }) {
+            VoiceRig rig;
+            rig.m_Preset.Set(kBOn, 1); // silent; without it there would be no voice
+            rig.m_Preset.Set(kBAmp, 0.0f);
+            rig.m_Preset.Set(kF1Cut, 0.5f);
+            rig.m_Preset.Set(eSwitch, bBefore);
+            rig.NoteOn(60);
+            rig.Run();
+            rig.NoteOff(60);
+            rig.RunSeconds(1.0f);
+            rig.m_Preset.Set(eSwitch, 1);
+            rig.m_vLeft.clear();
+            rig.NoteOn(60);
+            rig.Run();
+            avFirst[bBefore] = rig.m_vLeft;
+        }
+        for (size_t i = 0; i < kQuasarBlock; ++i)
+            CHECK(avFirst[0][i] == doctest::Approx(avFirst[1][i]).epsilon(0.001));
+        CHECK(avFirst[0][32] != 0.0f);
+    }
+}
+
 TEST_CASE("Quasar voice: a source waits, but what plays isn't stopped")
 {
     VoiceRig rig;
