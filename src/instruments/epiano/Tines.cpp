@@ -7,7 +7,8 @@
 using T = TTineTone;
 
 static constexpr float kPi = 3.14159265f;
-static constexpr float kSilence = 1e-6f; // below it a key rests
+static constexpr float kSilence = 1e-6f;   // below it a key rests
+static constexpr float kInaudible = 1e-7f; // of a single partial
 static constexpr float kHardStrike = 0.33f;
 
 CTines::CTines(CProcData& procData)
@@ -241,78 +242,117 @@ bool CTines::Strike(TBank& bank, long lFrames)
     return true;
 }
 
-template <class R> static inline TFloat8 Ring(R& r, TFloat8 x, TFloat8 vDecay) // a swing's next place
+// A swing's next place; vSpeed is that of the last frame with what pushes it. Each value waits for two steps only.
+template <class R> static inline TFloat8 Ring(R& r, TFloat8 vSpeed, TFloat8 vDecay)
 {
-    const TFloat8 u = vDecay * (r.m_v1 + x), w = r.m_v2 + u, v = w - r.m_vTurn * w;
-    r.m_v1 = u - r.m_vTurn * w; // v - m_v2, but exact where the two are nearly equal
-    r.m_v2 = u + v;
+    const TFloat8 vHalfWay = r.m_v2 + vDecay * vSpeed, vFar = r.m_v2 + (vDecay + vDecay) * vSpeed;
+    r.m_v1 = vDecay * vSpeed - r.m_vTurn * vHalfWay;
+    r.m_v2 = vFar - r.m_vTurn * vHalfWay;
     return r.m_vGain * r.m_v2;
 }
 
-static TFloat8 Size(TFloat8 v) { return v > 0.0f ? v : -v; }
+static TFloat8 Size(TFloat8 v) { return v > -v ? v : -v; }
 
 // Answers each key's peak. Mostly the keys ring on by themselves: no hammer, nothing that swings out from before it,
-// and no damper.
-template <bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long lFrames)
+// and no damper. Soon only the bars are left.
+template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long lFrames)
 {
     TBank& b = stored;
+    constexpr bool bRich = eParts == kAllParts;
+    constexpr int kPartials = eParts == kOnlyBar ? 0 : eParts == kWithBell ? 2 : 4;
     TResonator bar = b.m_aResonators[T::kBar], second = b.m_aResonators[T::kSecond], old = b.m_Retired;
     TResonator aPartials[4];
-    std::copy_n(b.m_aResonators + T::kPartials, 4, aPartials);
+    std::copy_n(b.m_aResonators + T::kPartials, kPartials, aPartials);
     TFilter thump = b.m_Thump, coil = b.m_Coil;
     TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vPeak = {};
-    const TFloat8 vZero = {};
+    const TFloat8 vZero = {}, vCoilBand = coil.m_vFreq + coil.m_vDamping;
     for (long i = 0; i < lFrames; ++i) {
         float* const pFrame = &m_Frames[i * kLanes];
-        TFloat8 x = bStruck ? Load8(pFrame) : vZero, vForce = vZero, vThump = vZero, vRetired = vZero;
+        TFloat8 vForce = vZero, vBarForce = vZero, vOthers = vZero, vSwing = bar.m_v1, vDecay = bar.m_vDecay;
         if constexpr (bStruck) {
+            vForce = vBarForce = Load8(pFrame);
             thump.m_vLow += thump.m_vFreq * thump.m_vBand;
-            thump.m_vBand += thump.m_vFreq * (x - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
-            vThump = thump.m_vGain * thump.m_vLow;
-            TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
-            vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
-            vForce = x * (1.0f - vLess);
-            vRetired = vFade * Ring(old, vZero, old.m_vDecay);
+            thump.m_vBand += thump.m_vFreq * (vForce - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
+            vOthers = vFade * Ring(old, old.m_v1, old.m_vDecay) + thump.m_vGain * thump.m_vLow;
             vFade -= b.m_vFadeStep;
             vFade = vFade > 0.0f ? vFade : vZero;
+            if constexpr (bRich) {
+                TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
+                vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
+                vBarForce *= 1.0f - vLess;
+            }
+            vSwing += vBarForce;
         }
-        // The bar. The harder it swings, the faster it falls.
-        const TFloat8 vSecond = Ring(second, x, second.m_vDecay);
-        const TFloat8 vSwing = bar.m_v1 + vForce, vDecay = bar.m_vDecay - b.m_vStiffening * vSwing * vSwing;
-        const TFloat8 vBar = Ring(bar, vForce, vDecay > 0.0f ? vDecay : vZero);
+        if constexpr (bRich) { // the harder the bar swings, the faster it falls
+            vOthers += Ring(second, second.m_v1 + vForce, second.m_vDecay);
+            vDecay -= b.m_vStiffening * vSwing * vSwing;
+            vDecay = vDecay > 0.0f ? vDecay : vZero;
+        }
+        const TFloat8 vBar = Ring(bar, vSwing, vDecay);
         if constexpr (bDamped) { // a damper that is hit by it makes the partials ring
             const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
             const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
             vPush += vOn * b.m_vPushWeight * (vHit - vPush);
-            x += vOn * vPush;
+            vForce += vOn * vPush;
         }
-        const TFloat8 vMotion = vBar + vRetired + vSecond + vThump;
         TFloat8 vBell = vZero;
-        for (TResonator& r : aPartials)
-            vBell += Ring(r, x, r.m_vDecay);
+        for (int k = 0; k < kPartials; ++k) {
+            TResonator& r = aPartials[k];
+            vBell += Ring(r, bStruck || bDamped ? r.m_v1 + vForce : r.m_v1, r.m_vDecay);
+        }
         // The pickup hears less of what is farther away
-        const TFloat8 vPlace = vMotion + b.m_vOffset + b.m_vAdds * vBell, vField = 1.0f / (1.0f + vPlace * vPlace);
-        const TFloat8 vHeard = vField - b.m_vRest + (1.0f - b.m_vAdds) * vField * vBell;
+        TFloat8 vPlace = vBar + b.m_vOffset;
+        if constexpr (bStruck || bRich)
+            vPlace += vOthers;
+        if constexpr (bRich)
+            vPlace += b.m_vAdds * vBell;
+        const TFloat8 vField = 1.0f / (1.0f + vPlace * vPlace);
+        TFloat8 vHeard = vField - b.m_vRest;
+        if constexpr (kPartials > 0)
+            vHeard += (1.0f - b.m_vAdds) * vField * vBell;
         // The coil
+        const TFloat8 vHigh = (vHeard - coil.m_vLow) - vCoilBand * coil.m_vBand;
         coil.m_vLow += coil.m_vFreq * coil.m_vBand;
-        const TFloat8 vHigh = vHeard - coil.m_vLow - coil.m_vDamping * coil.m_vBand;
         coil.m_vBand += coil.m_vFreq * vHigh;
-        const TFloat8 vOut = coil.m_vGain * (vHigh + b.m_vDifference * (vHeard - vLast - vHigh));
+        TFloat8 vOut = vHigh;
+        if constexpr (bRich)
+            vOut += b.m_vDifference * (vHeard - vLast - vHigh);
+        vOut *= coil.m_vGain;
         vLast = vHeard;
         const TFloat8 vLevel = Size(vOut);
         vPeak = vLevel > vPeak ? vLevel : vPeak;
         Store8(pFrame, vOut);
     }
     b.m_aResonators[T::kBar] = bar;
-    b.m_aResonators[T::kSecond] = second;
-    std::copy_n(aPartials, 4, b.m_aResonators + T::kPartials);
-    b.m_Retired = old;
-    b.m_Thump = thump;
+    std::copy_n(aPartials, kPartials, b.m_aResonators + T::kPartials);
+    if constexpr (bRich)
+        b.m_aResonators[T::kSecond] = second;
+    if constexpr (bStruck) {
+        b.m_Retired = old;
+        b.m_Thump = thump;
+        b.m_vFade = vFade;
+    }
     b.m_Coil = coil;
-    b.m_vFade = vFade;
     b.m_vPush = vPush;
     b.m_vLast = vLast;
     return vPeak;
+}
+
+// What can be heard of a bank's keys in the next frames
+CTines::EParts CTines::PartsOf(TBank const& b, bool bPushed)
+{
+    const auto rings = [&](int i) {
+        TResonator const& r = b.m_aResonators[i];
+        // Speed and place together tell how far it swings
+        const TFloat8 vTurn = 2.0f * r.m_vTurn,
+                      vFar = (r.m_v1 * r.m_v1 + vTurn * r.m_v2 * r.m_v2) * r.m_vGain * r.m_vGain;
+        return AnyLane(bPushed ? r.m_vGain > 0.0f : vFar > kInaudible * kInaudible * vTurn);
+    };
+    const auto vRich =
+        (b.m_vStiffening != 0.0f) | (b.m_vInteraction != 0.0f) | (b.m_vAdds != 0.0f) | (b.m_vDifference != 0.0f);
+    if (AnyLane(vRich) || rings(T::kSecond) || rings(T::kPartials + 2) || rings(T::kPartials + 3))
+        return kAllParts;
+    return rings(T::kPartials) || rings(T::kPartials + 1) ? kWithBell : kOnlyBar;
 }
 
 TFloat8 CTines::Run(TBank& b, long lFrames)
@@ -322,29 +362,50 @@ TFloat8 CTines::Run(TBank& b, long lFrames)
                          AnyLane(Size(b.m_Thump.m_vBand) > 1e-12f);
     if (bStruck && !bHammers)
         std::fill_n(m_Frames.data(), lFrames * kLanes, 0.0f);
-    if (bDamped)
-        return bStruck ? Ring8<true, true>(b, lFrames) : Ring8<false, true>(b, lFrames);
-    return bStruck ? Ring8<true, false>(b, lFrames) : Ring8<false, false>(b, lFrames);
+    const auto run = [&]<EParts eParts>() {
+        if (bDamped)
+            return bStruck ? Ring8<eParts, true, true>(b, lFrames) : Ring8<eParts, false, true>(b, lFrames);
+        return bStruck ? Ring8<eParts, true, false>(b, lFrames) : Ring8<eParts, false, false>(b, lFrames);
+    };
+    switch (PartsOf(b, bHammers || bDamped)) {
+    case kOnlyBar: return run.template operator()<kOnlyBar>();
+    case kWithBell: return run.template operator()<kWithBell>();
+    default: return run.template operator()<kAllParts>();
+    }
 }
 
-// Adds the keys of a bank, which lie side by side, to a channel
-void CTines::AddKeys(TFloat8 vGain, float* pOut, long lFrames) const
+// Adds the keys of a bank, which lie side by side, to both channels
+void CTines::AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrames) const
 {
-    const float* const p = m_Frames.data();
+    const auto gains = [](TFloat8 v, TFloat8(&av)[4]) { // four times that of a key and of the fourth behind it
+        av[0] = __builtin_shufflevector(v, v, 0, 0, 0, 0, 4, 4, 4, 4);
+        av[1] = __builtin_shufflevector(v, v, 1, 1, 1, 1, 5, 5, 5, 5);
+        av[2] = __builtin_shufflevector(v, v, 2, 2, 2, 2, 6, 6, 6, 6);
+        av[3] = __builtin_shufflevector(v, v, 3, 3, 3, 3, 7, 7, 7, 7);
+    };
+    TFloat8 avLeft[4], avRight[4];
+    gains(bank.m_vLeft, avLeft);
+    gains(bank.m_vRight, avRight);
     const auto low = [](TFloat8 v) { return __builtin_shufflevector(v, v, 0, 1, 2, 3); };
     const auto high = [](TFloat8 v) { return __builtin_shufflevector(v, v, 4, 5, 6, 7); };
+    const float* const p = m_Frames.data();
     long i = 0;
     for (; i + 4 <= lFrames; i += 4) {
-        TFloat8 av[4];
+        TFloat8 av[4]; // frames, then four frames of two keys
         for (long k = 0; k < 4; ++k)
-            av[k] = vGain * Load8(p + (i + k) * kLanes);
+            av[k] = Load8(p + (i + k) * kLanes);
         Transpose4(av);
-        const TFloat8 v = (av[0] + av[1]) + (av[2] + av[3]);
-        Store4(pOut + i, Load4(pOut + i) + low(v) + high(v));
+        const auto add = [&](TFloat8 const* pGains, float* pOut) {
+            const TFloat8 v = (pGains[0] * av[0] + pGains[1] * av[1]) + (pGains[2] * av[2] + pGains[3] * av[3]);
+            Store4(pOut + i, Load4(pOut + i) + (low(v) + high(v)));
+        };
+        add(avLeft, pLeft);
+        add(avRight, pRight);
     }
     for (; i < lFrames; ++i) {
-        const TFloat8 v = vGain * Load8(p + i * kLanes);
-        pOut[i] += Sum4(low(v) + high(v));
+        const TFloat8 v = Load8(p + i * kLanes), vLeft = bank.m_vLeft * v, vRight = bank.m_vRight * v;
+        pLeft[i] += Sum4(low(vLeft) + high(vLeft));
+        pRight[i] += Sum4(low(vRight) + high(vRight));
     }
 }
 
@@ -354,8 +415,7 @@ void CTines::Process(float* pLeft, float* pRight, long lFrames)
         for (long i = 0; i < lFrames && bank.m_iUsed; i += kPiece) {
             const long n = std::min(kPiece, lFrames - i);
             const TFloat8 vPeak = Run(bank, n);
-            AddKeys(bank.m_vLeft, pLeft + i, n);
-            AddKeys(bank.m_vRight, pRight + i, n);
+            AddKeys(bank, pLeft + i, pRight + i, n);
             for (int l = 0; l < kLanes; ++l)
                 if (bank.m_iUsed >> l & 1 && !bank.m_aHammers[l].m_bActive && !(vPeak[l] > kSilence) &&
                     !(std::abs(bank.m_aResonators[T::kBar].m_v2[l]) > kSilence))

@@ -94,8 +94,10 @@ private:
     void StartHammer(THammer& hammer, TTineTone const& tone, float fVelocity) const;
     bool Strike(TBank& bank, long lFrames);
     TFloat8 Run(TBank& bank, long lFrames);
-    template <bool bStruck, bool bDamped> TFloat8 Ring8(TBank& bank, long lFrames);
-    void AddKeys(TFloat8 vGain, float* pOut, long lFrames) const;
+    enum EParts { kOnlyBar, kWithBell, kAllParts }; // the bell: two partials
+    static EParts PartsOf(TBank const& bank, bool bPushed);
+    template <EParts eParts, bool bStruck, bool bDamped> TFloat8 Ring8(TBank& bank, long lFrames);
+    void AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrames) const;
     static void Silence(TBank& bank, int iLane);
     void Free(TBank& bank, int iLane);
     int TakeLane();
