@@ -290,7 +290,7 @@ void SampleQuasarPreset::recallPlayModeControlModulation()
             editSignal(pSignal, [&](ControlSignal& signal) {
                 signal.setSlotActive(kPlayModeModSlot, stored.active);
                 signal.setSlotSelector(kPlayModeModSlot, stored.type);
-                signal.setSlotId(kPlayModeModSlot, stored.source);
+                signal.setSlotId(kPlayModeModSlot, stored.sourceIn(s));
                 signal.setSlotDepth(kHiddenDepthSlot, stored.depth);
                 if (stored.type == kModPerform && stored.source >= 4 && stored.source <= 7) {
                     signal.setSlotActive(kMaxSlot, true);

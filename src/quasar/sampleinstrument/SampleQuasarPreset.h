@@ -196,6 +196,7 @@ public:
     void copyCurrentSource() override;
     void pasteCurrentSource() override;
     void copyCurrentSourceToAll() override;
+    void adoptHeights(int iSource); // after copying: its own moves it, not another's
     void reassignVelocityToSourceAmps();
     void setTrimFadeModulation(int iSource);
     void setCurrentSourceToFirstActive(bool bClearLaterEditFlags);
@@ -308,6 +309,11 @@ private:
         bool active = false;
         int type = kModNone, source = 0;
         float depth = 0.5f;
+
+        int sourceIn(int iSource) const // heights are those of the source itself
+        {
+            return type == kModPerform && source >= 4 && source <= 7 ? 4 + iSource : source;
+        }
     };
     struct SynthControls
     {
@@ -401,6 +407,7 @@ private:
     struct
     {
         float control = 0.0f;
+        StoredSlot modulation; // of that control
         int synthMode = 0, additive = 0, spectral = 0;
     } m_SourceClipboard;
     SynthControls m_aSynthControls[kQuasarSources + 1][4]; // by source across changes of its mode; the clipboard

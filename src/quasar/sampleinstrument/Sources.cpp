@@ -1,5 +1,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 
@@ -86,6 +88,7 @@ void SampleQuasarPreset::copyCurrentSource()
     const int s = SCur;
     m_SourceClipboard.control = getParamFloat(getPerformControlForPlayMode(s), true);
     storePlayModeControlModulation();
+    m_SourceClipboard.modulation = m_aPlayModeModulation[getPerformControlForPlayMode(s) - kXyPad1x];
     m_SourceClipboard.synthMode = quick.SynthMode[s];
     m_SourceClipboard.additive = quick.SynthModeAdd[s];
     m_SourceClipboard.spectral = quick.SynthModeSpec[s];
@@ -99,17 +102,24 @@ void SampleQuasarPreset::pasteCurrentSource()
     if (m_sSourceClipboard.empty())
         return;
     const int s = SCur;
-    loadSource(s, m_sSourceClipboard, true);
-    setFloat(getPerformControlForPlayMode(s), m_SourceClipboard.control);
+    if (!loadSource(s, m_sSourceClipboard, true))
+        return;
+    const OnlyHere guard(*this);
+    const QuasarParamID idControl = getPerformControlForPlayMode(s);
+    setFloat(idControl, m_SourceClipboard.control);
+    storePlayModeControlModulation();
+    m_aPlayModeModulation[idControl - kXyPad1x] = m_SourceClipboard.modulation;
     recallPlayModeControlModulation();
     const auto eMode = QuickSynthMode(m_SourceClipboard.synthMode);
-    const OnlyHere guard(*this);
     changeSynthMode(eMode,
                     eMode == kQuickAdditive   ? m_SourceClipboard.additive
                     : eMode == kQuickSpectral ? m_SourceClipboard.spectral
                                               : -1,
                     s);
     pasteSynthControlValuesAndModulation(s, eMode, kSynthClipboard);
+    adoptHeights(s);
+    set(kQAPlayMode, quick.PlayMode); // what came along follows the handles of the source that was copied
+    followMotionCurves();
     setAllQQValuesFromSynthParams();
     tellProperty(kPropertyAll);
 }
@@ -139,8 +149,21 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
                                                   : -1,
                         s);
         pasteSynthControlValuesAndModulation(s, iMode, c);
+        adoptHeights(s);
     }
+    assignMotionMSEGsToWaveformYTargets();
     setAllQQValuesFromSynthParams();
+}
+
+void SampleQuasarPreset::adoptHeights(int iSource)
+{
+    for (int id = kAAmp; id <= kDEnd; ++id) {
+        ParameterInfoRecord const* const pRecord = getParameterInfoRecord(id);
+        ControlSignal* const pSignal = pRecord && pRecord->source == iSource ? signalOf(id) : nullptr;
+        for (int i = 0; pSignal && i < pSignal->m_uMaxModulators; ++i)
+            if (pSignal->getSlotSelector(i) == kModPerform && OfSources(pSignal->getSlotId(i), 4))
+                editSignal(pSignal, [=](ControlSignal& signal) { signal.setSlotId(i, 4 + iSource); });
+    }
 }
 
 // The same in all sources

@@ -335,7 +335,7 @@ void SampleQuasarPreset::recallSynthControlModulationData(int iSource, int iMode
                 if (!slot.active)
                     continue;
                 signal.setSlotSelector(i, slot.type);
-                signal.setSlotId(i, slot.source);
+                signal.setSlotId(i, slot.sourceIn(iSource));
                 signal.setSlotDepth(i, slot.depth);
             }
         });
@@ -360,8 +360,11 @@ void SampleQuasarPreset::pasteSynthControlValuesAndModulation(int iSource, int i
         if (targets.ids[k] != kNoParam) {
             setFloat(targets.ids[k], m_aSynthControls[iFrom][k].value);
             notify(targets.ids[k]);
+            storeSynthModeValue(iSource, k, m_aSynthControls[iFrom][k].value);
         }
     recallSynthControlModulationData(iSource, iMode, iFrom);
+    for (int k = 0; k < 4; ++k) // the mode may still wait for its analysis, and is completed with these
+        std::copy_n(m_aSynthControls[iFrom][k].slots, 5, m_aSynthControls[iSource][k].slots);
     updatePerformModulationCache();
 }
 

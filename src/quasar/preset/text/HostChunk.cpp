@@ -40,8 +40,6 @@ bool QuasarPreset::saveToHost(QuasarAudioLib2::FileIO& io, __KolxDictionary* pDi
             if (host.m_bCopyFactorySamples)
                 uFlags |= kSaveFlagIncludeFactoryAssets;
         }
-        if (shell.getPlugInSubID() == kSampleInstrument)
-            uFlags |= kSaveFlagSampleInstrument;
         const int iPresetId = PresetId;
         bool bText, bAllFiles;
         std::optional<QuasarSaveManager> saver;

@@ -89,9 +89,17 @@ bool QuasarPreset::save(std::string const& sPath, bool bFactory, bool bKeepAnaly
 
 // --- Sources and zones
 
+// Copying leaves sounds where they are. Only analyses that no file has yet come with the clipboard
+static uint32_t FlagsForSounds(QuasarPreset& preset, std::string const& sPath)
+{
+    QuasarSystemFeatures const* const pFeatures = preset.getShellInterface()->getSystemFeatures();
+    return pFeatures && pFeatures->isInClipboard(sPath) ? kSaveFlagKeepReferences | kSaveFlagKeepAnalysisInPlace
+                                                        : kSaveFlagCopySamples;
+}
+
 bool QuasarPreset::saveSource(int iSource, std::string const& sPath, bool bModulation)
 {
-    return SaveFile(*this, sPath, kSaveModeSource, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
+    return SaveFile(*this, sPath, kSaveModeSource, FlagsForSounds(*this, sPath), [&](QuasarSaveManager& saver) {
         for (int z = 0; z < numZones[iSource]; ++z)
             chooseZoneFile(saver, iSource, z);
         return saveSource(iSource, saver, bModulation);
@@ -131,7 +139,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
 
 bool QuasarPreset::saveZone(int iSource, int iZone, std::string const& sPath)
 {
-    return SaveFile(*this, sPath, kSaveModeZone, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
+    return SaveFile(*this, sPath, kSaveModeZone, FlagsForSounds(*this, sPath), [&](QuasarSaveManager& saver) {
         QuasarZone* pZone = findZone(*this, iSource, iZone);
         if (!pZone)
             return false;

@@ -69,6 +69,8 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
         m_uFlags |= kSaveFlagEmbedFiles;
     if (hasFlag(kSaveFlagIncludeFactoryAssets))
         m_uFlags |= kSaveFlagCopySamples;
+    if (pPreset->getPlugInSubID() == kSampleInstrument)
+        m_uFlags |= kSaveFlagSampleInstrument;
 
     const bool bNamedByFile = eMode >= kSaveModePresetFile && eMode <= kSaveModeHostPatch;
     m_sSaveName = fileNameFrom(bNamedByFile ? VXPathUtils::nameFromPath(sPath) : pPreset->Name);

@@ -146,6 +146,7 @@ private:
     std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const; // empty: it stays
     bool isSavedFileInDataDir(std::string const& sPath) const;
     bool isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const;
+    bool isOnlyOnClipboard(std::string const& sPath) const;
     bool isInFactorySampleDir(std::string const& sPath) const;
     bool isFactorySave() const { return hasFlag(kSaveFlagFactory) && hasFlag(kSaveFlagFactoryFolder); }
     std::string referenceTo(std::string const& sPath, bool bInMemory);

@@ -41,10 +41,18 @@ bool QuasarSaveManager::isInFactorySampleDir(std::string const& sPath) const
                            m_pFeatures->isInFactoryLocation(sPath, kContentSamples));
 }
 
+// Nothing that outlives this process may need what lies on the clipboard. Steps of the undo history don't
+bool QuasarSaveManager::isOnlyOnClipboard(std::string const& sPath) const
+{
+    return m_pFeatures && !hasFlag(kSaveFlagEmbedAnalysisOnly) && m_pFeatures->isInClipboard(sPath);
+}
+
 bool QuasarSaveManager::isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const
 {
     if (isSavedFileInDataDir(sPath))
         return true;
+    if (isOnlyOnClipboard(sPath))
+        return false;
     if (bStrict)
         return isFactorySave() && isInFactorySampleDir(sPath);
     if (!hasFlag(kSaveFlagCopySamples))
@@ -243,7 +251,8 @@ void QuasarSaveManager::computeSavedSampleFile(QuasarSavedFile& file, std::strin
             file.originTargetPath = targetForOrigin(file, file.originPath);
         return;
     }
-    if (m_eMode == kSaveModeHostProject || isSavedFileInCorrectLocation(file.assetFilename, isFactorySave())) {
+    if ((m_eMode == kSaveModeHostProject && !isOnlyOnClipboard(file.assetFilename)) ||
+        isSavedFileInCorrectLocation(file.assetFilename, isFactorySave())) {
         file.assetFilename = file.sourcePath;
         return;
     }
