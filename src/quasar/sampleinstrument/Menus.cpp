@@ -240,11 +240,7 @@ bool SampleQuasarPreset::isParamItemEnabled(QuasarParamID id, int iItem)
         return !getZoneSourceSampleFilename(0, 0).empty();
     if (id == kQASampleCommands && iItem == 2)
         return getValueCount(kQACurrentSample) > 1;
-    if (In(id, kSlt1Type, kSlt16Tp4) && (id - kSlt1Type) % 2 == 0)
-        return !In(iItem, kEffectOldDelay, kEffectOldBandReject);
-    if (In(id, kMIDICtrlA, kMIDICtrlD))
-        return iItem != 1 && iItem != 3 && iItem != 4;
-    return !(id == kSimplePolyphony && iItem == kPolyphonyCustomized);
+    return QuasarPreset::isParamItemEnabled(id, iItem);
 }
 
 } // namespace QuasarSharedLib2

@@ -72,7 +72,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         set(kPerModWl, kNoControl);
         storeQuick(kQAPlayMode, kQuickClassic);
         setParamToDefault(kQAHorizontalSnap);
-        quick.FilterType = 0;
+        setParamToDefault(kQAFilterType);
         std::fill(std::begin(quick.ModSource), std::end(quick.ModSource), 0);
         m_aSavedFilterOn[kQuasarSources] = quick.FilterGlobalMode = false; // the main filter takes over, and is off
         setParamToDefault(kQAFilterGlobalMode);

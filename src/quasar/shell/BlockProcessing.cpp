@@ -119,6 +119,7 @@ void QuasarBaseShell::OnReset()
     m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // but nobody hears them
     m_dSongPosition = 0.0;
     reset(true);
+    NotifyTuningChanged(-1);                            // songs may have been tuned before the instrument came
     QuasarSystemFeatures::pageInMemory(this, this + 1); // the first block then finds it
     m_bChangeReported = false;
 }

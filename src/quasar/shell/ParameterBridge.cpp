@@ -53,7 +53,7 @@ long QuasarBaseShell::CtrlGetRange(long id)
         return 0;
     const ParamType eType = parameterInfo(*m_pPreset, int(id)).type();
     const bool bFiles = eType == kParamText && fileListParamToResourceType(int(id)) != kNumResourceTypes;
-    if (eType == kParamInt || eType == kParamBool || bFiles)
+    if (eType == kParamInt || eType == kParamBool || bFiles || id == kArpCur) // which is modulated, but has few values
         return std::max(m_pPreset->getValueCount(ID(id)) - 1, 0);
     return kFinest;
 }

@@ -27,7 +27,7 @@ Quasar2Shell::Quasar2Shell()
     : QuasarBaseShell("Quasar", nullptr, "Quasar", s_pSynthesizerPath, "", 0),
       m_Framework(m_SystemFeatures.m_editorBundle.Get())
 {
-    if (++s_llSynthesizers != 1 || !hasPresetBrowser())
+    if (getInstanceCount() != 1 || !hasPresetBrowser())
         return;
     if (m_Framework.m_pInitPresetDB)
         m_Framework.m_pInitPresetDB(this);
@@ -45,7 +45,6 @@ Quasar2Shell::~Quasar2Shell()
             m_Framework.m_pDeleteEditor(pEditor);
     }
     ReleaseEngine();
-    --s_llSynthesizers;
 }
 
 long Quasar2Shell::OnSetup()

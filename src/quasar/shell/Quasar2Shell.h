@@ -28,7 +28,6 @@ public:
     void DisableEditor(bool) override;
     void EnableEditor() override;
 
-    int64_t getInstanceCount() override { return s_llSynthesizers; } // without sample instruments
     void* getEditorInterface() override { return m_pEditor; }
     std::shared_ptr<QuasarPresetDatabase> getPresetDatabase() override;
     void handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh) override;
@@ -59,7 +58,6 @@ private:
             f(*m_pEditor);
     }
 
-    static inline std::atomic<int64_t> s_llSynthesizers{ 0 };
     const TEditorFramework m_Framework;
     std::atomic<Quasar2EditorInterface*> m_pEditor{ nullptr }; // changes with m_EditorMutex held
     void* m_pEditorView = nullptr;

@@ -7,7 +7,12 @@
 
 using namespace QuasarParams;
 
-static std::atomic<int64_t> s_llInstances{ 0 };
+// Synthesizers and sample instruments have clipboards of their own
+static std::atomic<int64_t>& Instances(long lPlugInSubID)
+{
+    static std::atomic<int64_t> s_allInstances[2];
+    return s_allInstances[lPlugInSubID != 0];
+}
 
 QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char const* pMenuName,
                                  char const* pCategory, char const* pSubCategory, long lPlugInSubID)
@@ -22,15 +27,15 @@ QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char
                   kHasEditor | kInstrument | kFlag19 | kNonStandardSettings |
                       (lPlugInSubID ? kSampleInstrumentFlag : 0),
                   pCategory, pSubCategory);
-    ++s_llInstances;
+    ++Instances(lPlugInSubID);
 }
 
 QuasarBaseShell::~QuasarBaseShell()
 {
     ReleaseEngine();
     m_pAssetManager->purgeUnusedAudioAssets(false);
-    // Clipboards are for the other instruments of the process
-    if (--s_llInstances == 0 && !m_SystemFeatures.m_userTempFolder.empty())
+    // Clipboards are for the others of the process
+    if (--Instances(m_lPlugInSubID) == 0 && !m_SystemFeatures.m_userTempFolder.empty())
         VXFSUtils::deleteDirectory(m_SystemFeatures.m_userTempFolder, false, true);
 }
 
@@ -56,7 +61,7 @@ void QuasarBaseShell::Release()
         delete this;
 }
 
-int64_t QuasarBaseShell::getInstanceCount() { return s_llInstances; }
+int64_t QuasarBaseShell::getInstanceCount() { return Instances(m_lPlugInSubID); }
 bool QuasarBaseShell::isTestHost() const { return AmIBeingTested(); }
 QuasarPresetInterface* QuasarBaseShell::getPreset() { return m_pPreset.get(); }
 

@@ -170,6 +170,7 @@ TEST_CASE("Sample instrument: the main filter stays on when its mode is chosen a
     preset.clear({});
     CHECK(preset.quick.FilterGlobalMode);
     CHECK_FALSE(preset.mainFilters[0].On);
+    CHECK(preset.mainFilters[0].Type == SampleQuasarPreset::quickFilterType(preset.quick.FilterType)); // as it says
 }
 
 TEST_CASE("Sample instrument: each source's control moves the modulated rate of the arpeggiator")
@@ -287,6 +288,39 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK_FALSE(restored.m_Preset.sources[0].GrOn);
     restored.Note(restored.m_lPosition, 60, 100);
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
+}
+
+TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs need no clipboard")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile file(Tones(261.6, 1046.5));
+    for (int iMode : { kQuickGranular, kQuickSpectral }) {
+        CAPTURE(iMode);
+        CSampleInstrument instrument;
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        instrument.Load(file);
+        preset.set(kQAS1SynthMode, iMode);
+        instrument.Finish();
+        preset.set(kQASelectedParamID, kAPan);
+        preset.set(kQAModSource2, 1); // its height
+        preset.copyCurrentSource();
+        preset.set(kBOn, 1);
+        preset.pasteCurrentSource();
+        instrument.Finish();
+        preset.set(kAOn, 0);
+        CHECK(preset.sources[1].Pan.getSlotId(1) == 5);
+        preset.setFloat(kContrl1, 0.0f);
+        preset.setFloat(kContrl2, 0.6f);
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        const auto heard = instrument.Listen(0.3);
+        CHECK(heard.m_fHigh > 0.02f);
+        CHECK(heard.m_fHigh > 5.0f * heard.m_fLow);
+
+        const std::vector<char> vSettings = SettingOf(instrument.m_Shell);
+        const std::string sText(vSettings.begin(), vSettings.end());
+        CHECK(sText.find(file.m_sPath) != sText.npos);
+        CHECK(sText.find("/Temp/") == sText.npos);
+    }
 }
 
 TEST_CASE("Sample instrument: everything may change while notes play")

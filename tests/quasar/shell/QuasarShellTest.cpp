@@ -48,8 +48,8 @@ TEST_CASE("Quasar: the host's positions and what the preset stores")
         long m_id, m_lRange, m_lPosition;
         int m_iStored;
     } aCases[] = {
-        { kMidiMonoMode, 2, 2, 16 }, { kMIDICtrlA, 122, 11, 7 }, { kPbDown, 36, 12, -12 },
-        { kPbUp, 36, 12, 12 },       { kRmOctKey, 11, 3, 2 },    { kAVAOn, 1, 0, 0 },
+        { kMidiMonoMode, 2, 2, 16 }, { kMIDICtrlA, 122, 11, 7 }, { kPbDown, 36, 12, -12 }, { kPbUp, 36, 12, 12 },
+        { kRmOctKey, 11, 3, 2 },     { kAVAOn, 1, 0, 0 },        { kArpCur, 15, 3, 3 },    { kCSCur, 3524, 3524, 3524 },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_id);
@@ -109,6 +109,21 @@ TEST_CASE("Quasar: controllers are learned once they have moved far enough, and 
         return quasar.m_Preset.PbUp[3] == 7 && quasar.m_Preset.PbDown[0] == -7;
     };
     CHECK(setRange() == quasar.m_Shell.canChangeMIDIMonoMode());
+}
+
+TEST_CASE("Quasar: plays in the host's tuning, from the start and when it changes")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    const auto tuned = [&] {
+        return quasar.m_Preset.getNoteFrequencyTable()[69] == doctest::Approx(440.0 * 1.0594631);
+    };
+    quasar.m_Host.m_aNoteTuning[69] = 100.0f;
+    quasar.m_Shell.Reset();
+    CHECK(tuned());
+    quasar.m_Host.m_aNoteTuning[69] = 0.0f;
+    quasar.m_Shell.NotifyTuningChanged(0);
+    CHECK_FALSE(tuned());
 }
 
 TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays or not, and whoever has the preset")

@@ -112,7 +112,7 @@ int QuasarPreset::getValueCount(QuasarParamID id)
         return pFiles ? int(pFiles->size()) : 0;
     }
     switch (id) {
-    case kCSCur: return 3524;
+    case kCSCur: return kDEnd + 1; // parameters by their numbers, from 0 on
     case kMmpCur: return MmpNum;
     case kLfoCur: return LfoNum;
     case kAhdCur: return AhdNum;
@@ -227,8 +227,8 @@ bool QuasarPreset::isParamItemEnabled(QuasarParamID id, int iItem)
 {
     if (In(id, kSlt1Type, kSlt16Tp4) && (id - kSlt1Type) % 2 == 0)
         return iItem < kEffectOldDelay || iItem > kEffectOldBandReject;
-    if (In(id, kMIDICtrlA, kMIDICtrlD))
-        return iItem != 0 && iItem != 2;
+    if (In(id, kMIDICtrlA, kMIDICtrlD)) // between "Off", "Learn" and the controllers are lines and a title
+        return iItem != 1 && iItem != 3 && iItem != 4;
     return !(id == kSimplePolyphony && iItem == kPolyphonyCustomized);
 }
 

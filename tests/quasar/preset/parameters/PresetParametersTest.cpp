@@ -198,7 +198,7 @@ TEST_CASE("Quasar preset: names follow what a parameter does")
 
     std::vector<std::string> vTargets; // of modulation, by identifier
     preset->getParamItemValues(kCSCur, vTargets);
-    REQUIRE(vTargets.size() == 3524);
+    REQUIRE(vTargets.size() == 3525);
     CHECK(vTargets[eDelay] == "Effects A:Slot 3:FX A03 Delay L Rate");
     CHECK(vTargets[kAF1Cut] == "Source A:Filter 1:Filter 1 Note A");
 
@@ -230,6 +230,8 @@ TEST_CASE("Quasar preset: what doesn't apply to the sound is hidden")
     CHECK_FALSE(preset->isParamItemEnabled(kSlt1Type, kEffectOldDelay));
     CHECK_FALSE(preset->isParamItemVisible(kSlt1Type, kEffectOldDelay));
     CHECK(preset->isParamItemVisible(kSlt1Type, kEffectPhaser));
+    for (const auto& [iItem, bEnabled] : { std::pair(0, true), { 1, false }, { 2, true }, { 4, false }, { 5, true } })
+        CHECK_MESSAGE(preset->isParamItemEnabled(kMIDICtrlA, iItem) == bEnabled, iItem); // off, a line, learn, a title
     CHECK(preset->isParamItemVisible(kCSCur, kAAmp));
     CHECK_FALSE(preset->isParamItemVisible(kCSCur, kBAmp));
 }
