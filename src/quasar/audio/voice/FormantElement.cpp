@@ -9,13 +9,16 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
 {
     const VoiceSound& sound = c.m_Sound;
     m_iFormantSource = -1;
-    SourceSet members;
-    for (int s = kQuasarSources - 1; s >= 0; --s)
-        if (group.m_Members.m_aIn[s] && (!group.m_bMorphed || m_aZones[0][s].IsOn())) {
-            members.Add(s);
-            if (sound.m_aSources[s].HasFormants())
-                m_iFormantSource = s;
-        }
+    SourceSet members; // only those with partials or spectra: where there is nothing to morph to, formants stay
+    for (int s = kQuasarSources - 1; s >= 0; --s) {
+        const VoiceSound::Source& source = sound.m_aSources[s];
+        if (!group.m_Members.m_aIn[s] || !(source.m_bAdditive || source.m_bSpectral) ||
+            (group.m_bMorphed && !m_aZones[0][s].IsOn()))
+            continue;
+        members.Add(s);
+        if (source.HasFormants())
+            m_iFormantSource = s;
+    }
     if (m_iFormantSource == -1)
         return;
     members.m_iFirst = m_iFormantSource;

@@ -34,6 +34,14 @@ struct SamplePlayer::Bounds
             m_iXFade = std::min(frame(double(s.m_fXFade)), Length());
     }
     int Length() const { return m_iLoopEnd - m_iLoopStart; }
+    void EndAtLoop(bool bForwards) // one without a length is silent, but not what leads there
+    {
+        m_bLoops = false;
+        if (bForwards)
+            m_iEnd = m_iLoopStart;
+        else
+            m_iStart = m_iLoopEnd;
+    }
     int XFade(bool bForwards) const // as long as there is sound before the loop, or behind it
     {
         return std::min(m_iXFade, bForwards ? m_iLoopStart - m_iStart : m_iEnd - m_iLoopEnd);
@@ -62,25 +70,26 @@ static int FramesUntil(const SamplePath& path, bool bForwards, double dPlace, in
 void SamplePlayer::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight)
 {
     const AudioFile& file = *settings.m_pFile;
-    const Bounds bounds(settings, file);
+    Bounds bounds(settings, file);
     if (bounds.m_iStart >= bounds.m_iEnd)
         return;
     if (m_dPlace == -1.0) {
-        m_dPlace = std::min(double(settings.m_fPosition) * file.samplerate(), double(bounds.m_iEnd - 1));
+        m_dPlace = std::clamp(double(settings.m_fPosition) * file.samplerate(), double(bounds.m_iStart),
+                              double(bounds.m_iEnd - 1));
         m_bForwards = !settings.m_bReverse;
         m_bWrapped = false;
-    } else if (m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd)
-        return; // it has come to its end
+    }
     if (settings.m_eLoop != kLoopForwardBack && !bounds.m_bTurnsOnce)
         m_bForwards = !settings.m_bReverse;
+    if (bounds.m_bLoops && bounds.Length() < 2)
+        bounds.EndAtLoop(m_bForwards);
+    if (m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd)
+        return; // it has come to its end
 
     const bool bAlternates = settings.m_eLoop == kLoopForwardBack;
     const double dLoopStart = bounds.m_iLoopStart, dLoopEnd = bounds.m_iLoopEnd;
-    if (bounds.m_bLoops) {
-        if (bounds.Length() < 2)
-            return; // nothing to be heard
+    if (bounds.m_bLoops)
         m_dPlace = m_bForwards ? std::min(m_dPlace, dLoopEnd) : std::max(m_dPlace, dLoopStart);
-    }
 
     const double dStepPerHz = file.samplerate() / RootHz(settings.m_iRootKey) / double(fSampleRate);
     const auto fStepStart = float(dStepPerHz * double(settings.m_pHz[0])),
@@ -160,7 +169,8 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     MulAddPoints(aSound[0], aGains, pLeft);
     if (pRight)
         MulAddPoints(aSound[bStereo], aGains, pRight);
-    const double dSpan = double(settings.m_fEnd - settings.m_fStart) * file.samplerate();
-    m_fProgress = dSpan > 0.0 ? float(std::clamp((m_dPlace - bounds.m_iStart) / dSpan, 0.0, 1.0)) : 0.0f;
+    const double dFirst = double(settings.m_fStart) * file.samplerate();
+    const double dSpan = double(settings.m_fEnd) * file.samplerate() - dFirst;
+    m_fProgress = dSpan > 0.0 ? float(std::clamp((m_dPlace - dFirst) / dSpan, 0.0, 1.0)) : 0.0f;
 }
 }

@@ -204,6 +204,27 @@ TEST_CASE("Formants: they morph as such: one formant moves from the first place 
     }
 }
 
+TEST_CASE("Formants: they stay when a sound is morphed into one that has neither partials nor spectra")
+{
+    Rig rig;
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorLinMd, 0);
+    rig.m_Preset.Set(kMorAllX, 0.5f);
+    rig.m_Preset.Set(kBOn, 1);
+    rig.m_Preset.Set(kBAdOn, 0);
+    rig.m_Preset.Set(kBVAOn, 1);
+    rig.m_Preset.Set(kBVAVol, 0.0f);
+    float aLevels[2];
+    for (const int bOn : { 0, 1 }) {
+        rig.m_Preset.Set(kAFmtAOn, bOn);
+        Play(rig, 60);
+        aLevels[bOn] = LevelAt(rig.m_vLeft, 48000.0f, kFormantHz);
+    }
+    CHECK(aLevels[0] > 0.001f);
+    CHECK(aLevels[1] / aLevels[0] == doctest::Approx(1).epsilon(0.02));
+}
+
 TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
 {
     Envelope formants;

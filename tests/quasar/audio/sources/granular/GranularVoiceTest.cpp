@@ -132,6 +132,14 @@ TEST_CASE("Quasar sampler: ends, channels and damaged loops")
     CHECK(std::abs(aLeft[10] - 0.25f) < 1e-4f);
     CHECK(std::abs(aRight[10] + 0.125f) < 1e-4f);
 
+    for (LoopMode eMode : { kLoopContinuous, kLoopForwardBack }) { // a loop without a length is an end
+        PlayerRig point(file);
+        point.SetLoop(eMode, 500, 500);
+        v = point.Play(20);
+        CHECK(std::abs(v[490] - 0.25f) < 1e-4f);
+        CHECK(v[510] == 0.0f);
+    }
+
     // Whatever a file says, playing comes to an end and reads no foreign memory
     for (LoopMode eMode : { kLoopContinuous, kLoopForwardBack, kLoopAll, kLoopStartEnd, kLoopStartLength })
         for (int iStart : { 0, 500, 999, 1000, 50000 })
