@@ -185,17 +185,18 @@ void CDaroVazudoShell::SetRecordMode()
         Engine().Record();
         SetParam(kMode, V::kRecord);
     } catch (const std::bad_alloc&) {
-        GiveUp();
+        GiveUpForMemory();
     }
 }
 
 void CDaroVazudoShell::SetAnalyzeMode()
 {
     ReleaseProgress();
-    bool bEnough = false;
+    bool bEnough = false, bShort = false;
     try {
         bEnough = RecordingMode() && Engine().Analyze();
-    } catch (const std::bad_alloc&) {
+    } catch (const std::exception&) { // no memory, or none for another thread
+        bShort = true;
     }
     m_bAsks = !bEnough;
     if (bEnough) {
@@ -203,7 +204,7 @@ void CDaroVazudoShell::SetAnalyzeMode()
         m_uProgress = VXAcquireProgressIndicator(pTitle.Get(), 5);
         SetParam(kMode, V::kAnalyze);
     } else
-        GiveUp();
+        bShort ? GiveUpForMemory() : GiveUp();
     TellProperty(kAsksForAnalysis);
 }
 
@@ -222,6 +223,13 @@ void CDaroVazudoShell::GiveUp()
 {
     SetBypassMode();
     SetParam(kReanalyze, 0.0f);
+}
+
+void CDaroVazudoShell::GiveUpForMemory()
+{
+    GiveUp();
+    LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to analyze the song")).Get(), nullptr,
+                     kTextsOfLibrary);
 }
 
 // The host plays the song through the plug-in before this returns
@@ -292,9 +300,7 @@ void CDaroVazudoShell::Idle()
     TellProperty(kProgress);
     TellProperty(kStatus);
     if (engine.FailAnalysis()) {
-        GiveUp();
-        LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to analyze the song")).Get(), nullptr,
-                         kTextsOfLibrary);
+        GiveUpForMemory();
         return;
     }
     if (!engine.FinishAnalysis())

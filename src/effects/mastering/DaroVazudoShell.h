@@ -72,6 +72,7 @@ private:
     CDaroVazudo::TUserEQ UserEQ() const;
     void ReleaseProgress();
     void GiveUp(); // no analysis
+    void GiveUpForMemory();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };

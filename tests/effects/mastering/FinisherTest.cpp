@@ -4,9 +4,12 @@
 #include "framework/SettingOf.h"
 #include "platform/Host.h"
 #include "platform/MusicalContext.h"
+#include "platform/Notifications.h"
 #include <cstring>
 #include <doctest/doctest.h>
+#include <fstream>
 #include <functional>
+#include <sys/resource.h>
 #include <thread>
 
 // Parameters, by the numbers that songs store
@@ -187,3 +190,30 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
     CHECK(shell.ApplyMode());
     CHECK(shell.GetController(kMode)->GetValue() == 4.0f);
 }
+
+#ifndef __SANITIZE_ADDRESS__ // which needs address space without end
+TEST_CASE("Finisher: where there is no memory for a song it leaves the sound alone, and says so")
+{
+    TSound song(2, Noise(48000, 0.1f));
+    TFinisher finisher;
+    finisher.m_Host.m_PlaySong = [&] { finisher.Play(song); };
+    int iAlerts = 0;
+    SetAlertHandler([&](AlertRecord const&) { return ++iAlerts, 0; });
+
+    long lPages = 0;
+    std::ifstream("/proc/self/statm") >> lPages;
+    rlimit before{};
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit little{ rlim_t(lPages) * 4096 + 50'000'000, before.rlim_max };
+    setrlimit(RLIMIT_AS, &little);
+    finisher.m_pPlugIn->Idle();
+    setrlimit(RLIMIT_AS, &before);
+    SetAlertHandler(nullptr);
+
+    CHECK(iAlerts == 1);
+    CHECK(dynamic_cast<CDaroVazudoShell&>(*finisher.m_pPlugIn).BypassMode());
+    const TSound heard = finisher.Play(song);
+    const size_t uDelay = size_t(finisher.m_pPlugIn->GetProcessDelay());
+    CHECK(Largest(uDelay, 40000, [&](size_t i) { return heard[0][i] - song[0][i - uDelay]; }) == 0.0f);
+}
+#endif
