@@ -191,14 +191,13 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
     CHECK(shell.GetController(kMode)->GetValue() == 4.0f);
 }
 
-#ifndef __SANITIZE_ADDRESS__ // which needs address space without end
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they need address space without end
 TEST_CASE("Finisher: where there is no memory for a song it leaves the sound alone, and says so")
 {
     TSound song(2, Noise(48000, 0.1f));
     TFinisher finisher;
     finisher.m_Host.m_PlaySong = [&] { finisher.Play(song); };
-    int iAlerts = 0;
-    SetAlertHandler([&](AlertRecord const&) { return ++iAlerts, 0; });
+    TakeAlerts();
 
     long lPages = 0;
     std::ifstream("/proc/self/statm") >> lPages;
@@ -208,9 +207,8 @@ TEST_CASE("Finisher: where there is no memory for a song it leaves the sound alo
     setrlimit(RLIMIT_AS, &little);
     finisher.m_pPlugIn->Idle();
     setrlimit(RLIMIT_AS, &before);
-    SetAlertHandler(nullptr);
 
-    CHECK(iAlerts == 1);
+    CHECK(TakeAlerts().size() == 1);
     CHECK(dynamic_cast<CDaroVazudoShell&>(*finisher.m_pPlugIn).BypassMode());
     const TSound heard = finisher.Play(song);
     const size_t uDelay = size_t(finisher.m_pPlugIn->GetProcessDelay());
