@@ -12,6 +12,8 @@ CBassAmp2FX::CBassAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, long lM
 
 void CBassAmp2FX::Coefficients(long lParam, float fValue)
 {
+    if (lParam == kModel && !FindBassAmp(long(fValue)))
+        return;
     m_bReset |= (lParam == kModel || lParam == kToneOn) && fValue != m_afParams[lParam];
     m_afParams[lParam] = fValue;
     m_bChanged = true;
@@ -39,8 +41,6 @@ static float MasterDb(float fKnob)
 void CBassAmp2FX::Voice()
 {
     const TBassAmp* pAmp = FindBassAmp(long(m_afParams[kModel]));
-    if (!pAmp)
-        return;
     const bool aOn[] = { false, m_afParams[kBright] != 0.0f, m_afParams[kLow] == -1.0f, m_afParams[kHigh] != 0.0f };
     TAmpVoicing voicing = pAmp->m_Voicing;
     FollowGain(pAmp->m_aFollowers, m_afParams[kGain], voicing);
