@@ -59,7 +59,9 @@ TEST_CASE("What hosts and editors call by name is in the library's symbol table"
             "MapAmpPara2Fader(long)" } },
         { "CGuitarAmpShell::", { "MapOld2NewFaderID(long)", "MapPara2Fader(long)", "MapFader2Para(long)" } },
         { "CDithering::",
-          { "DoPowr1(CDithering::POWr1_Struct*, CDithering::POWr1_State_Struct*, double, double&)",
+          { "CDithering(int)", "Mode(int, int, int)", "Reset()", "Process(int*, int*, int, int)",
+            "LoadPOW1(CDithering::POWr1_Struct*)", "LoadPOW2_3(CDithering::POWr2_3_Struct*)",
+            "DoPowr1(CDithering::POWr1_Struct*, CDithering::POWr1_State_Struct*, double, double&)",
             "DoPowr2_3(CDithering::POWr2_3_Struct*, CDithering::POWr2_3_State_Struct*, double, double&)" } },
         { "VXDSPDitheringService::", { "Create(int)", "Supported(int, int, int)" } },
     };

@@ -59,6 +59,8 @@ static const THighNoise& HighNoise()
     return noise;
 }
 
+CDithering::CDithering(int iChannel) : m_iChannel(iChannel), m_uSeed(uint32_t(iChannel)) {}
+
 int CDithering::Supported(int iBits, int iType, int iRate)
 {
     if (iType < kPowr1 || iType > kHighNoise)
@@ -82,21 +84,23 @@ int CDithering::Mode(int iBits, int iType, int iRate)
     m_llHalfStep = 0x40000000 >> (iBits - 1);
     m_iMask = int32_t(0xFFFFFFFFu << (32 - iBits));
     const bool bLow = iRate < 60000;
-    if (iType == kPowr1)
-        LoadPOW1(bLow ? &kPowr1Low : &kPowr1High);
-    else if (iType != kHighNoise)
-        LoadPOW2_3(iType == kPowr2 ? bLow ? &kPowr2Low : &kPowr2High : bLow ? &kPowr3Low : &kPowr3High);
-    else
+    if (iType == kPowr1) {
+        POWr1_Struct filter = bLow ? kPowr1Low : kPowr1High;
+        LoadPOW1(&filter);
+    } else if (iType != kHighNoise) {
+        POWr2_3_Struct filter = iType == kPowr2 ? bLow ? kPowr2Low : kPowr2High : bLow ? kPowr3Low : kPowr3High;
+        LoadPOW2_3(&filter);
+    } else
         HighNoise(); // made now, not while it plays
     return kFine;
 }
 
-void CDithering::LoadPOW1(POWr1_Struct const* p)
+void CDithering::LoadPOW1(POWr1_Struct* p)
 {
     for (size_t i = 0; i < 5; ++i)
         m_aPowr1[i] = int64_t(p->c[i] * 536870911.0);
 }
-void CDithering::LoadPOW2_3(POWr2_3_Struct const* p)
+void CDithering::LoadPOW2_3(POWr2_3_Struct* p)
 {
     m_iOrder = std::clamp(p->iOrder, 0, 8);
     for (size_t i = 0; i < 9; ++i)

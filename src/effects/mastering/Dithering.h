@@ -10,7 +10,7 @@ public:
     enum EType : int { kPowr1 = 1, kPowr2, kPowr3, kHighNoise };
     enum EResult : int { kFine, kBadBits, kBadType, kBadRate };
 
-    explicit CDithering(int iChannel) : m_iChannel(iChannel), m_uSeed(uint32_t(iChannel)) {}
+    explicit CDithering(int iChannel);
     virtual ~CDithering() = default;
 
     // Kinds 1 to 3: 8 to 24 bits at 44 to 98 kHz; 4: 16 bits at 44 to 50 kHz. What is refused changes nothing. Until a
@@ -30,8 +30,8 @@ public:
         int32_t iOrder; // 0, 2, 4 or 8
         double c[9];
     };
-    void LoadPOW1(POWr1_Struct const* p);
-    void LoadPOW2_3(POWr2_3_Struct const* p);
+    void LoadPOW1(POWr1_Struct* p);
+    void LoadPOW2_3(POWr2_3_Struct* p);
 
     // The same for single samples from outside, counted in steps of an 8-bit word
     struct POWr1_State_Struct
