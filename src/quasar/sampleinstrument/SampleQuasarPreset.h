@@ -350,6 +350,7 @@ private:
     void followLfoSync(int iSource, bool bOn);
     void snapCutoffToNote(int id);
     void followFloat(int id, float fValue);
+    void followLater(int id);
     void followSlotDepth(int iSlot, float fValue);
     void announceRange(int id);
     void repeatModRow(int id, float fValue);
@@ -423,8 +424,8 @@ private:
     bool m_bRepeating = false;        // on the other sources that are edited
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
-    // From the audio thread, for catchUp: controls that have moved, by identifier; integers with their identifier in
-    // the upper half. 0: nothing
+    // From the audio thread, for catchUp: a bit for each number that has moved; integers with their identifier in the
+    // upper half. 0: nothing
     std::atomic<uint32_t> m_uMoved{ 0 };
     std::atomic<uint64_t> m_auLater[16] = {};
     bool setLater(int id, int iValue); // true: this is the audio thread

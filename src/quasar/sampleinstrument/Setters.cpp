@@ -41,6 +41,21 @@ bool SampleQuasarPreset::setLater(int id, int iValue)
     return true;
 }
 
+// Numbers that others depend on
+static constexpr int kFollowed[] = { kContrl1,  kContrl2,  kContrl3,   kContrl4,           kContrl5,         kContrl6,
+                                     kContrl7,  kContrl8,  kXyPad1x,   kXyPad1y,           kXyPad2x,         kXyPad2y,
+                                     kMr1Depth, kMr2Depth, kMr3Depth,  kMr4Depth,          kMr8Depth,        kMr9Depth,
+                                     kM10Depth, kZnTunFin, kSSTempo,   kQARecordLoopStart, kQARecordLoopEnd, kQARecordDepthX,
+                                     kQARecordDepthY, kQARecordDuration };
+static_assert(std::size(kFollowed) <= 32);
+
+void SampleQuasarPreset::followLater(int id)
+{
+    int const* const p = std::find(std::begin(kFollowed), std::end(kFollowed), id);
+    if (p != std::end(kFollowed))
+        m_uMoved.fetch_or(1u << (p - kFollowed), std::memory_order_relaxed);
+}
+
 void SampleQuasarPreset::catchUp()
 {
     catchUpMotion();
@@ -51,14 +66,13 @@ void SampleQuasarPreset::catchUp()
         }
     if (m_uMoved.load(std::memory_order_relaxed) == 0)
         return;
-    const uint32_t uMoved = m_uMoved.exchange(0);
-    for (int id = kContrl1; id <= kXyPad2y; ++id)
-        if (uMoved >> id & 1) {
-            std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on
-            const float fValue = performValues[id - kContrl1].current;
-            lock.unlock();
-            followFloat(id, fValue);
-        }
+    for (uint32_t uMoved = m_uMoved.exchange(0); uMoved != 0; uMoved &= uMoved - 1) {
+        const int id = kFollowed[std::countr_zero(uMoved)];
+        std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on
+        const float fValue = getParamFloat(id, true);
+        lock.unlock();
+        followFloat(id, fValue);
+    }
 }
 
 // Integers
@@ -332,15 +346,10 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
     if ((id == kQARecordLoopStart && fValue > quick.RecordLoopEnd) ||
         (id == kQARecordLoopEnd && fValue < quick.RecordLoopStart))
         return;
-    if (id == kSSTempo) {
+    if (id == kSSTempo)
         for (int s = 0; s < kQuasarSources; ++s)
             QuasarPreset::setParamFloat(kASSTempo + s, fValue, true, kSourceLibrary);
-        if (!CPlayingThread::Here()) {
-            recalculateTempoBasedInfo();
-            getShellInterface()->broadcastParameterMenuItemsChange(kQAHorizontalSnap);
-            enableSpeedSyncControl(fValue != 0.0f);
-        }
-    } else
+    else
         QuasarPreset::setParamFloat(id, fValue, bMaster, eSource);
 
     if (In(id, kQAS1SynthModeParam1, kQAS4SynthModeParam4)) {
@@ -351,10 +360,10 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
         snapCutoffToNote(id);
     if (In(id, kContrl1, kContrl8))
         notifyMotionControlMoved(id - kContrl1);
-    if (!CPlayingThread::Here())
+    if (CPlayingThread::Here())
+        followLater(id);
+    else
         followFloat(id, fValue);
-    else if (In(id, kContrl1, kXyPad2y))
-        m_uMoved.fetch_or(1u << id, std::memory_order_relaxed);
 }
 
 // Filters that ring play notes
@@ -385,7 +394,11 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
         assignModmapToPlayModeControlModulation(getPerformControlForPlayMode(id - kXyPad1x) - kXyPad1x);
     else if (In(id, kContrl1, kContrl4))
         saveSamplePositionOfTouchHandle(id - kContrl1);
-    else if (id == kZnTunFin) {
+    else if (id == kSSTempo) {
+        recalculateTempoBasedInfo();
+        getShellInterface()->broadcastParameterMenuItemsChange(kQAHorizontalSnap);
+        enableSpeedSyncControl(sources[0].SSTempo != 0.0f);
+    } else if (id == kZnTunFin) {
         for (int s = 0; s < kQuasarSources; ++s)
             if (QuasarZone* const pZone = findZone(*this, s, 0)) {
                 const CStoreLock lock(m_Mutex);

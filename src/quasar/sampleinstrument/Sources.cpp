@@ -28,7 +28,7 @@ void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
     for (QuasarParamID id : { kAAmp, kAPan, kATunCrs, kATunFin, kAF1Cut, kAF1Res }) // but not their modulation
         setFloat(id + iSource, getParamDefaultFloat(id + iSource));
     setParamToDefault(kAF1On + iSource);
-    setParamToDefault(kAF1Type + iSource);
+    setParamToDefault(kQAS1FilterType + iSource); // and with it the filter's own
     setAllQQValuesFromSynthParams();
     saveSamplePositionOfTouchHandle(iSource);
 }

@@ -290,6 +290,19 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
 }
 
+TEST_CASE("Sample instrument: the automated depth of a height keeps its middle, as one set by hand")
+{
+    const CTestHome home("x");
+    const auto balance = [](EventSource eSource) {
+        CSampleInstrument instrument;
+        instrument.m_Shell.CtrlSetFaderPosition(kMr1Depth, 6000, eSource);
+        instrument.m_Shell.Idle();
+        return instrument.m_Preset.signalOf(kAGrSize)->getSlotDepth(SampleQuasarPreset::kMaxSlot);
+    };
+    CHECK(balance(kSourceUser) == doctest::Approx(0.45).epsilon(0.001));
+    CHECK(balance(kSourceAutomation) == balance(kSourceUser));
+}
+
 TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs need no clipboard")
 {
     const CTestHome home("Music");
