@@ -55,7 +55,9 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     };
 
     stepPerformControls(block, bJustReset);
-    advanceGlobalMods(block, !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys());
+    const bool bHeard =
+        !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys() || !m_FollowersInUse.empty();
+    advanceGlobalMods(block, bHeard);
     readFollowerParams(block);
     for (int s = 0; s < kQuasarSources; ++s) {
         const ControlSignal& signal = *preset.getCSParamValue(kAIntKSw + s);

@@ -145,36 +145,32 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
 
 void VoiceSound::ReadPlain(Source& source)
 {
+    const auto Still = [&](SourceControl e) { return source.m_aControls[e].m_fStill; };
+    const bool bWasPlain = source.m_bPlain;
     source.m_bPlain = source.m_bVA && !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed &&
-                      !source.m_Filters.IsOn() && source.m_aControls[kSourceWait].m_fStill == 0.0f;
-    float aStills[kNumSourceControls];
-    bool bSame = true;
-    for (SourceControl e : kPlainControls) {
-        aStills[e] = source.m_aControls[e].m_fStill;
-        source.m_bPlain &= !std::isnan(aStills[e]);
-    }
+                      !source.m_Filters.IsOn() && Still(kSourceWait) == 0.0f &&
+                      std::none_of(std::begin(kPlainControls), std::end(kPlainControls),
+                                   [&](SourceControl e) { return std::isnan(Still(e)); });
     if (!source.m_bPlain)
         return;
-    for (size_t i = 0; i < std::size(kPlainControls); ++i) {
-        float& fLast = source.m_Plain.m_aStills[i];
-        bSame &= fLast == aStills[kPlainControls[i]];
-        fLast = aStills[kPlainControls[i]];
-    }
+    Source::Plain& plain = source.m_Plain;
+    bool bSame = bWasPlain;
+    for (size_t i = 0; i < std::size(kPlainControls); ++i)
+        bSame &= std::exchange(plain.m_aStills[i], Still(kPlainControls[i])) == Still(kPlainControls[i]);
     m_uPlain += !bSame;
 
     const auto Both = [](float f) { return ValuePair{ f, f }; };
-    const float fVolume = aStills[kVAVolume], fLevel = LevelGain(aStills[kSourceVolume]), fPan = aStills[kSourcePan];
-    Source::Plain& plain = source.m_Plain;
+    const float fVolume = Still(kVAVolume), fLevel = LevelGain(Still(kSourceVolume)), fPan = Still(kSourcePan);
     plain.m_Settings = { .m_pWave = source.m_pWave,
                          .m_Spread = source.m_Spread,
                          .m_bWide = source.m_bWide,
-                         .m_Count = Both(1.0f + 15.0f * aStills[kVACount]),
+                         .m_Count = Both(1.0f + 15.0f * Still(kVACount)),
                          .m_Gain = Both(fVolume * fVolume * fVolume),
                          .m_Hz = {},
-                         .m_Detune = Both(aStills[kVADetune]),
-                         .m_Symmetry = Both(aStills[kVASymmetry]),
-                         .m_Sync = Both(aStills[kVASync]),
-                         .m_fPhase = aStills[kVAPhase] };
+                         .m_Detune = Both(Still(kVADetune)),
+                         .m_Symmetry = Both(Still(kVASymmetry)),
+                         .m_Sync = Both(Still(kVASync)),
+                         .m_fPhase = Still(kVAPhase) };
     if (!source.m_bStereo)
         plain.m_Settings.m_Spread.m_pPans = nullptr;
     plain.m_fLevel = fLevel;

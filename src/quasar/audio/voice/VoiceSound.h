@@ -5,6 +5,7 @@
 #include "quasar/audio/signals/PresetModulators.h"
 #include "quasar/audio/sources/analog/VAVoice.h"
 #include "quasar/audio/voice/ModulatorUse.h"
+#include <iterator>
 
 namespace QuasarAudioLib2 {
 class Envelope;
@@ -68,6 +69,12 @@ enum SourceControl : int {
     kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
 
+// What is left of them where a source has an oscillator element only
+inline constexpr SourceControl kPlainControls[] = {
+    kSourceVolume, kSourcePan, kSourceTuneCoarse, kSourceTuneFine, kSourceSend, kSourceWait,
+    kVAVolume,     kVACount,   kVADetune,         kVASymmetry,     kVASync,     kVAPhase,
+};
+
 enum VoiceControl : int {
     kVoiceVolume,
     kVoicePan,
@@ -122,8 +129,8 @@ struct VoiceSound
     };
     struct Source
     {
-        bool m_bOn = false;               // the rest isn't read when it is off
-        bool m_bGoesOn = false;           // one that was switched off fades out in another block
+        bool m_bOn = false;     // the rest isn't read when it is off
+        bool m_bGoesOn = false; // one that was switched off fades out in another block
         ValuePair m_Fade = { 1.0f, 1.0f };
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
@@ -162,7 +169,7 @@ struct VoiceSound
         {
             VAVoice::Settings m_Settings; // but for the pitch
             float m_fLevel, m_aSides[2];  // gains in mono and stereo, without the source's level on the morph pad
-            float m_aStills[12];          // of the controls that all this is made of
+            float m_aStills[std::size(kPlainControls)];
         };
         bool m_bPlain = false;
         Plain m_Plain;
@@ -176,11 +183,6 @@ struct VoiceSound
     void Read(QuasarPresetInterface& preset, float fTempo);
     void ReadPlain(Source& source);
     bool IsCentred() const;
-    // Controls that an oscillator element and its source have
-    static constexpr SourceControl kPlainControls[] = {
-        kSourceVolume, kSourcePan, kSourceTuneCoarse, kSourceTuneFine, kSourceSend, kSourceWait,
-        kVAVolume,     kVACount,   kVADetune,         kVASymmetry,     kVASync,     kVAPhase,
-    };
     void Forget() { m_pPreset = nullptr; } // another one may come
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
     float NoteHz(float fNote) const // 0 to 127
@@ -192,7 +194,7 @@ struct VoiceSound
 
     QuasarPresetInterface* m_pPreset = nullptr;
     Source m_aSources[kQuasarSources];
-    unsigned m_uPlain = 1;      // another number as soon as a control of a plain source has another value
+    unsigned m_uPlain = 1;      // another number whenever a source becomes plain, or one of its controls changes
     bool m_bCentred;            // both sides of all voices are the same, unless a voice has a place of its own
     bool m_bRecordings = false; // some of them play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];

@@ -83,7 +83,7 @@ bool QuasarVoice::isAtRest(const Context& c, int iSource)
     const VoiceSound::Source& source = c.m_Sound.m_aSources[iSource];
     if (!source.m_bPlain || m_aAtRest[iSource] == c.m_Sound.m_uPlain)
         return source.m_bPlain;
-    for (SourceControl e : VoiceSound::kPlainControls)
+    for (SourceControl e : kPlainControls)
         if (!m_aSourceRenderers[iSource][e].isSettledAt(source.m_aControls[e].m_fStill))
             return false;
     m_aAtRest[iSource] = c.m_Sound.m_uPlain;

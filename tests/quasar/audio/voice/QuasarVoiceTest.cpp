@@ -2,6 +2,7 @@
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include <complex>
 #include <doctest/doctest.h>
+#include <functional>
 
 using namespace QuasarAudioLib2;
 
@@ -177,6 +178,45 @@ TEST_CASE("Quasar voice: pan and level")
             fCentre = fLeft;
         CHECK(std::abs(fLeft / fCentre - c.m_fLeft) < 0.01f);
         CHECK(std::abs(fRight / fCentre - c.m_fRight) < 0.01f);
+    }
+}
+
+TEST_CASE("Quasar voice: a note that leaves its place, or comes back, goes on from where it is")
+{
+    VoiceRig rig;
+    rig.m_Preset.Set(kAAmp, 0.2f); // so soft that the filter distorts nothing
+    rig.m_Preset.Set(kF1Cut, 0.7f);
+    rig.NoteOn(48);
+    rig.Run(100);
+    const auto Ratio = [&] { // of right to left, as the last block begins
+        const size_t uFirst = rig.m_vLeft.size() - kQuasarBlock;
+        float fLeft = 0.0f, fRight = 0.0f;
+        for (size_t i = uFirst; i < uFirst + 8; ++i) {
+            fLeft += std::abs(rig.m_vLeft[i]);
+            fRight += std::abs(rig.m_vRight[i]);
+        }
+        return fRight / fLeft;
+    };
+    ControlSignal& pan = *rig.m_Preset.getCSParamValue(kAPan);
+    const std::function<void()> aChanges[] = {
+        [&] { rig.m_Preset.Set(kAPan, 0.7f); },
+        [&] {
+            pan.setSlotSelector(0, kModNoteProperty);
+            pan.setSlotId(0, kNoteVelocity);
+            pan.setSlotDepth(0, 0.3f);
+            pan.setSlotActive(0, true);
+        },
+        [&] { pan.setSlotActive(0, false); },
+    };
+    float fBefore = Ratio();
+    CHECK(fBefore == doctest::Approx(1.0f));
+    for (const auto& change : aChanges) {
+        change();
+        rig.Run();
+        CHECK(Ratio() == doctest::Approx(fBefore).epsilon(0.05));
+        rig.Run(100);
+        CHECK(std::abs(Ratio() / fBefore - 1.0f) > 0.2f);
+        fBefore = Ratio();
     }
 }
 
