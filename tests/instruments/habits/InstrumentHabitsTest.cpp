@@ -12,6 +12,7 @@
 #include "quasar/shell/EntryPoints.h"
 #include <doctest/doctest.h>
 
+using namespace QuasarParams;
 using C = CCTRLController;
 using TFactory = CPlugInShell* (*)();
 
