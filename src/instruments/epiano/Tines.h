@@ -54,7 +54,7 @@ public:
 
 private:
     static constexpr int kLanes = 8, kBanks = kKeys / kLanes;
-    static constexpr long kPiece = 64; // frames
+    static constexpr long kPiece = 128; // frames
 
     struct THammer
     {
