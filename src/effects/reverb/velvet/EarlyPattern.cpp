@@ -2,7 +2,7 @@
 #include "dsp/RandomSequence.h"
 #include <algorithm>
 
-static constexpr float kInaudible = 1e-6f; // gain
+static constexpr float kInaudible = 1e-5f; // gain of all echoes together
 
 TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
 {
@@ -23,7 +23,7 @@ TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
         const float aSign[2] = { draw() < 0.0f ? -1.0f : 1.0f, draw() < 0.0f ? -1.0f : 1.0f };
         if (i > lRising)
             fLevel *= s.m_fDecay;
-        if (fLevel < kInaudible) {
+        if (1.2f * fLevel < kInaudible * (1.0f - s.m_fDecay)) { // and what would follow
             m_lTaps = i;
             return;
         }

@@ -2,16 +2,6 @@
 #include "dsp/CubicInterpolation.h"
 #include "platform/Lanes.h"
 #include <cmath>
-#include <cstring>
-
-// Lanes of frames, or a single one
-template <class V> static V Load(const float* p)
-{
-    V v;
-    std::memcpy(&v, p, sizeof(V));
-    return v;
-}
-template <class V> static void Store(float* p, V v) { std::memcpy(p, &v, sizeof(V)); }
 
 // Eight places in a row between p[1] and p[2]. Two loads and their shifts take less time than four loads.
 static TFloat8 Hermite8(const float* p, TFloat8 f)
@@ -35,22 +25,21 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
                             long lFrames)
 {
     // Eight frames at once must not need each other
-    if (!aim.m_bStays || aim.m_lFarthest < 12 || share.Moves())
-        return RunAny(uNow, lOld, lNow, fOldGain, fNewGain, share, aim.m_Swing, aim.m_fRange, pIn, pOut, lFrames);
-    const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
-    m_Line.Fill(uNow, lFrames, [=, fStep = aim.m_fStep, f = aim.m_fPlace](float* pNew) {
-        const auto step = [=](long i, auto read) {
-            const auto in = Load<decltype(read)>(pIn + i), out = read - fNewGain * in;
-            Store(pNew + i, in + fNewGain * out);
-            Store(pOut + i, out);
-        };
-        TFloat8 v = f - fStep * (kCountTo8 - 1.0f);
-        long i = 0;
-        for (; i + 8 <= lFrames; i += 8, v -= 8.0f * fStep)
-            step(i, Hermite8(p + i, v));
-        for (; i < lFrames; ++i)
-            step(i, Hermite(p[i], p[i + 1], p[i + 2], p[i + 3], f - fStep * float(int(i))));
-    });
+    const long lEights = !aim.m_bStays || aim.m_lFarthest < 12 || share.Moves() ? 0 : lFrames & -8;
+    if (lEights > 0) {
+        const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
+        m_Line.Fill(uNow, lEights, [=, fStep = aim.m_fStep, f = aim.m_fPlace](float* pNew) {
+            TFloat8 v = f - fStep * (kCountTo8 - 1.0f);
+            for (long i = 0; i < lEights; i += 8, v -= 8.0f * fStep) {
+                const TFloat8 in = Load8(pIn + i), out = Hermite8(p + i, v) - fNewGain * in;
+                Store8(pNew + i, in + fNewGain * out);
+                Store8(pOut + i, out);
+            }
+        });
+    }
+    if (lEights < lFrames)
+        RunAny(uNow + size_t(lEights), lOld, lNow, fOldGain, fNewGain, share.From(lEights), aim.m_Swing.From(lEights),
+               aim.m_fRange, pIn + lEights, pOut + lEights, lFrames - lEights);
 }
 
 // Also from one length to another, and when the place gets other neighbours

@@ -47,10 +47,17 @@ void CVelvetVerb::Process(const float* const (&apIn)[2], float* const (&apOut)[2
     for (long c = 0; c < 2; ++c)
         intoLate.Add(aaEarly[c], aaLate[c], lFrames);
     m_Late.Process({ aaLate[0], aaLate[1] }, { aaLate[0], aaLate[1] }, lFrames);
+    const bool bMoves = earlySame.Moves() || earlyCross.Moves() || lateSame.Moves() || lateCross.Moves();
     for (long c = 0; c < 2; ++c) {
-        earlySame.Scale(aaEarly[c], apOut[c], lFrames);
-        earlyCross.Add(aaEarly[1 - c], apOut[c], lFrames);
-        lateSame.Add(aaLate[c], apOut[c], lFrames);
-        lateCross.Add(aaLate[1 - c], apOut[c], lFrames);
+        if (bMoves) {
+            earlySame.Scale(aaEarly[c], apOut[c], lFrames);
+            earlyCross.Add(aaEarly[1 - c], apOut[c], lFrames);
+            lateSame.Add(aaLate[c], apOut[c], lFrames);
+            lateCross.Add(aaLate[1 - c], apOut[c], lFrames);
+            continue;
+        }
+        for (long i = 0; i < lFrames; ++i) // the same in one go
+            apOut[c][i] = earlySame.m_fTo * aaEarly[c][i] + earlyCross.m_fTo * aaEarly[1 - c][i] +
+                          lateSame.m_fTo * aaLate[c][i] + lateCross.m_fTo * aaLate[1 - c][i];
     }
 }
