@@ -3,7 +3,6 @@
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 namespace QuasarAudioLib2 {
 
@@ -42,9 +41,8 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
     const float fTime = float(iFrame * (resolution.m_iBins / 2)) / kAnalysisRate;
     const float fFundamental = settings.m_fFundamental, fHalf = 0.5f * fFundamental;
     const float fNow = pitch.empty() ? fFundamental : fFundamental * std::exp2(pitch.getValueAt(fTime) / 12.0f);
-    uint8_t const *pLeft = spectra.record(iFrame, 0), *pRight = spectra.stereo ? spectra.record(iFrame, 1) : nullptr;
-    std::vector<uint16_t> const& vPeaks = spectra.peakBins[0][size_t(iFrame)];
-    size_t uPeak = 0;
+    const int iChannels = spectra.stereo ? 2 : 1;
+    size_t auPeaks[2] = {};
     int iHigh = -1;
     for (int h = 1; h <= ZoneAdditiveData::kMaxPartials && float(h) * fNow <= kHighest; ++h) {
         const float f = float(h) * fFundamental;
@@ -52,25 +50,36 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
             continue;
         const int iLow = iHigh < 0 ? int(std::round((f - fHalf) / spectra.binHz)) : iHigh + 1;
         iHigh = std::max(iLow, int(std::round((f + fHalf) / spectra.binHz)));
-        while (uPeak < vPeaks.size() && vPeaks[uPeak] < iLow)
-            ++uPeak;
-        std::optional<size_t> loudest;
-        float fAmp = kSilent;
-        for (; uPeak < vPeaks.size() && vPeaks[uPeak] <= iHigh; ++uPeak)
-            if (const float fPeak = spectra.amp(pLeft, vPeaks[uPeak]); fPeak > fAmp) {
-                fAmp = fPeak;
-                loudest = uPeak;
-            }
+        // The left channel tells the frequency, unless the right one is twice as loud
+        int iLeader = -1;
+        size_t uLoudest = 0;
+        float fMost = kSilent;
+        for (int c = 0; c < iChannels; ++c) {
+            std::vector<uint16_t> const& vPeaks = spectra.peakBins[size_t(c)][size_t(iFrame)];
+            size_t& u = auPeaks[c];
+            while (u < vPeaks.size() && vPeaks[u] < iLow)
+                ++u;
+            if (iLeader == 0)
+                fMost *= 2.0f;
+            for (; u < vPeaks.size() && vPeaks[u] <= iHigh; ++u)
+                if (const float fPeak = spectra.amp(spectra.record(iFrame, c), vPeaks[u]); fPeak > fMost) {
+                    fMost = fPeak;
+                    uLoudest = u;
+                    iLeader = c;
+                }
+        }
         Envelope& envelope = data.partialEnvelopes[size_t(h) - 1];
-        if (loudest) {
-            const int iBin = vPeaks[*loudest];
-            const float fOffset = float(pLeft[size_t(spectra.freqDevOffset) + *loudest]) / 255.0f * 4.0f - 2.0f;
-            const float fRight = pRight ? spectra.amp(pRight, iBin) : fAmp;
-            point = { fAmp * 4.0f / float(resolution.m_iBins),
+        if (iLeader != -1) {
+            uint8_t const* const pRecord = spectra.record(iFrame, iLeader);
+            const int iBin = spectra.peakBins[size_t(iLeader)][size_t(iFrame)][uLoudest];
+            const float fOffset = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) / 255.0f * 4.0f - 2.0f;
+            const float fLeft = spectra.amp(spectra.record(iFrame, 0), iBin),
+                        fRight = iChannels > 1 ? spectra.amp(spectra.record(iFrame, 1), iBin) : fLeft;
+            point = { (fLeft + fRight) * 2.0f / float(resolution.m_iBins), // on one side it is played twice as loud
                       spectra.binHz * (float(iBin) + fOffset) / fNow - float(h),
-                      std::clamp(0.5f + 0.5f * (fRight - fAmp) / (fAmp + fRight), 0.0f, 1.0f) };
+                      std::clamp(0.5f + 0.5f * (fRight - fLeft) / (fLeft + fRight), 0.0f, 1.0f) };
             data.initialPhases[size_t(h) - 1] =
-                std::clamp(0.5f + 0.5f * spectra.phase(pLeft[spectra.phaseOffset + iBin]), 0.0f, 1.0f);
+                std::clamp(0.5f + 0.5f * spectra.phase(pRecord[spectra.phaseOffset + iBin]), 0.0f, 1.0f);
         } else {
             if (!envelope.empty()) // it goes out where it was
                 point = PointOf(envelope, envelope.getNumPoints() - 1);
