@@ -34,6 +34,14 @@ static std::vector<float> Resampled(AudioFile const& file, int iChannel, int iSt
     return vOut;
 }
 
+static float Peak(std::vector<float> const& v)
+{
+    float fPeak = 0.0f;
+    for (float f : v)
+        fPeak = std::max(fPeak, std::abs(f));
+    return fPeak;
+}
+
 AudioAnalyser::AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
                              QuasarJob const& job)
     : m_fRate(fRate > 0.0f ? fRate : file.getSampleRate()), m_Job(job)
@@ -42,8 +50,15 @@ AudioAnalyser::AudioAnalyser(AudioFile const& file, std::pair<long, long> const&
     const long lFrames = long(file.numFrames()), lStart = std::clamp(region.first, 0l, lFrames),
                lEnd = std::clamp(region.second, lStart, lFrames);
     m_vLeft = Resampled(file, 0, int(lStart), int(lEnd - lStart), m_fRate);
-    if (bStereo && file.getNumChannels() > 1)
+    if (file.getNumChannels() > 1) {
         m_vRight = Resampled(file, 1, int(lStart), int(lEnd - lStart), m_fRate);
+        m_bOnRight = Peak(m_vRight) > 100.0f * Peak(m_vLeft);
+        if (!bStereo) {
+            if (std::exchange(m_bOnRight, false))
+                m_vLeft.swap(m_vRight);
+            m_vRight.clear();
+        }
+    }
     m_pTransients = std::make_shared<VXDSPTransientService>(m_fRate, 16, 2.0f, 5000.0f, true, false);
     initKeyMarkers(file, region);
 }
@@ -65,8 +80,9 @@ CTransients& AudioAnalyser::getOnsets()
     CTransients& list = *m_pTransients->GetListPointer();
     if (!std::exchange(m_bOnsets, true)) {
         constexpr size_t kBlock = 4096;
-        for (size_t i = 0; i < m_vLeft.size(); i += kBlock)
-            m_pTransients->Process(m_vLeft.data() + i, (long long)(std::min(kBlock, m_vLeft.size() - i)), nullptr);
+        std::vector<float> const& v = side();
+        for (size_t i = 0; i < v.size(); i += kBlock)
+            m_pTransients->Process(v.data() + i, (long long)(std::min(kBlock, v.size() - i)), nullptr);
         m_pTransients->FinalProcess();
         list.SortByPos();
     }
@@ -108,7 +124,7 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     CPliantPitchEvents events;
     if (m_Job.isCancelled()) // the service would forget it
         return false;
-    if (!VXDSPServiceAnalyzePitchForAudioBuffer(m_Job.stopFlag(), m_vLeft.data(), (long long)(m_vLeft.size()), &events,
+    if (!VXDSPServiceAnalyzePitchForAudioBuffer(m_Job.stopFlag(), side().data(), (long long)(side().size()), &events,
                                                 false, nullptr, nullptr, m_fRate, 440.0f))
         return !m_Job.isCancelled();
     CPliantManipulatorConcrete notes(&events, -1, -1, m_fRate, nullptr, true);
@@ -169,7 +185,7 @@ bool AudioAnalyser::computeTimeAlignFeatures(CFloatMatrix& features,
                                              std::shared_ptr<VXDSPTransientService>& pTransients)
 {
     getOnsets();
-    CTimeAlign::ComputeTimeAlignmentFeatures(m_Job.stopFlag(), m_vLeft.data(), getNumSamples(), m_fRate, *m_pTransients,
+    CTimeAlign::ComputeTimeAlignmentFeatures(m_Job.stopFlag(), side().data(), getNumSamples(), m_fRate, *m_pTransients,
                                              features);
     pTransients = m_pTransients;
     return !m_Job.isCancelled();

@@ -21,7 +21,7 @@ class AudioAnalyser
 {
 public:
     // Frames [first, second) of the file. The rate is that of the analysis, 0 being the file's; spectra, partials and
-    // alignment need 44100 Hz. The left channel alone, unless stereo is asked for.
+    // alignment need 44100 Hz. The left channel alone, unless stereo is asked for or nothing is there.
     AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
                   QuasarJob const& job);
     ~AudioAnalyser();
@@ -62,7 +62,10 @@ public:
                                      VXDSPTransientService& transientsB, WarpPoints& markersB, double dLengthB);
 
 private:
+    std::vector<float>& side() { return m_bOnRight ? m_vRight : m_vLeft; } // where one has to do
+
     std::vector<float> m_vLeft, m_vRight; // right is empty for one channel
+    bool m_bOnRight = false;              // nothing is on the left
     float m_fRate;
     QuasarJob m_Job;
     std::shared_ptr<VXDSPTransientService> m_pTransients;

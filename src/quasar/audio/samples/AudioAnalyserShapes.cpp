@@ -115,7 +115,7 @@ void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude)
 bool AudioAnalyser::extractFormants(Envelope& formants)
 {
     constexpr int kHop = 512;
-    std::vector<float> v = m_vLeft;
+    std::vector<float> v = side();
     for (size_t i = v.size(); i-- > 1;)
         v[i] -= 0.97f * v[i - 1];
     CLSPFormants pairs(m_Job.stopFlag(), v.data(), v.size(), m_fRate, kHop, 2048, 58);

@@ -195,8 +195,13 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
         return false;
 
     Envelope levels;
-    AudioAnalyser::setEnvShapeFromAudioFile(levels, audio, 64.0f / 44100.0f, false, 0, unsigned(range.first),
-                                            unsigned(range.second));
+    const auto hears = [&](int iChannel) {
+        levels = Envelope();
+        return AudioAnalyser::setEnvShapeFromAudioFile(levels, audio, 64.0f / 44100.0f, false, iChannel,
+                                                       unsigned(range.first), unsigned(range.second));
+    };
+    if (!hears(0) && audio.getNumChannels() > 1)
+        hears(1);
     r.peakLevel = levels.getMax(0);
     const bool bLoop = pAnalyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
                                                      known().soundIsPitched && known().onsetCount < 2);

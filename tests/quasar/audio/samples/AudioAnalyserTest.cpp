@@ -98,6 +98,21 @@ TEST_CASE("Spectra: peaks, onsets and their phases")
     CHECK(noise.getAmpTotal(30, 0) > 500.0f);
 }
 
+TEST_CASE("Analysis of a sample: what is only there on the right has a pitch, too")
+{
+    const AudioFile file = Sound(
+        1.0, [](double) { return 0.0; }, [](double t) { return 0.3 * Sine(220.0, t) + 0.2 * Sine(440.0, t); });
+    for (const bool bStereo : { false, true }) {
+        AudioAnalyser analyser(file, { 0, 44100 }, 44100.0f, bStereo, {});
+        bool bPitched;
+        int iRoot;
+        float fCents;
+        REQUIRE(analyser.analysePitch(bPitched, iRoot, fCents));
+        CHECK(bPitched);
+        CHECK(iRoot == 57);
+    }
+}
+
 TEST_CASE("Analysis of a sample: pitch, tempo, level and loop")
 {
     const AudioFile file = Sound(
