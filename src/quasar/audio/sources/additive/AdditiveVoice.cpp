@@ -216,9 +216,8 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
         for (int s = 0; s < kQuasarSources; ++s)
             aTimes[s] = settings.m_aSources[s].m_Time.m_fEnd;
         b.m_pFormants = settings.m_pFormants->getFiltersAtTime(settings.m_iFormantSource, aTimes, b.m_aWhitened);
-        b.m_bAutoGain = settings.m_bResynth ? settings.m_bAutoGain
-                                            : b.m_aWhitened[iSource] &&
-                                                  settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource);
+        b.m_bAutoGain = settings.m_bAutoGain || (!settings.m_bResynth && b.m_aWhitened[iSource] &&
+                                                 settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource));
     }
 
     // Each block begins where the last one ended. New partials fade in where they will be

@@ -225,6 +225,29 @@ TEST_CASE("Formants: they stay when a sound is morphed into one that has neither
     CHECK(aLevels[1] / aLevels[0] == doctest::Approx(1).epsilon(0.02));
 }
 
+TEST_CASE("Formants: with automatic gain, a recording that is morphed into harmonics doesn't get louder than both")
+{
+    Rig rig;
+    rig.m_Preset.PlaySpectra();
+    rig.m_Preset.m_aFormants[1].clear();
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorLinMd, 0);
+    rig.m_Preset.Set(kBOn, 1);
+    rig.m_Preset.Set(kBAdMode, 0);
+    rig.m_Preset.Set(kAFmtAOn, 1);
+    rig.m_Preset.Set(kBAdNOsc, 0.1f);
+    rig.m_Preset.Set(kMorAutoGain, 1);
+    float aPeaks[3];
+    for (int i = 0; i < 3; ++i) {
+        rig.m_Preset.Set(kMorAllX, 0.5f * float(i));
+        Play(rig, 60);
+        aPeaks[i] = rig.Peak();
+    }
+    CHECK(aPeaks[1] < 1.5f * std::max(aPeaks[0], aPeaks[2]));
+    CHECK(aPeaks[1] > 0.01f);
+}
+
 TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
 {
     Envelope formants;
