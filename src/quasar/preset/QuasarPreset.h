@@ -3,6 +3,7 @@
 #include "quasar/preset/settings/QuasarSettings.h"
 #include "quasar/preset/zones/DataProviders.h"
 #include <mutex>
+#include <utility>
 
 class AudioAssetRef;
 class QuasarProgressBar;
@@ -102,6 +103,8 @@ public:
     virtual void clear(ClearOptions const& options);
     void clearToInitialState() override;
     int getPlugInSubID() const { return m_iPlugInSubID; }
+    // Whether a sound was loaded since the last time, and made in the sample instrument
+    bool takeOfSampleInstrument() { return std::exchange(m_bOfSampleInstrument, false); }
     virtual void importToAllSources(std::string const&, bool, long, long) override {}
     virtual void postSetSettings(std::string const&) override {}
 
@@ -824,6 +827,7 @@ private:
     void updatePerformValues(int idTarget);
 
     int m_iPlugInSubID = 0;
+    bool m_bOfSampleInstrument = false;
 };
 
 } // namespace QuasarSharedLib2

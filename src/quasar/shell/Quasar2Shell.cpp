@@ -191,8 +191,7 @@ long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlag
     }
     if (const long lStatus = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary))
         return lStatus;
-    constexpr int kSampleInstrument = 366;
-    if (m_pPreset->getPlugInSubID() == kSampleInstrument) // the sound was made there
+    if (m_pPreset->takeOfSampleInstrument()) // the controls of sources that are off get something to do
         m_pPreset->updatePerformControlsInSampleQuasarPreset();
     return 0;
 }

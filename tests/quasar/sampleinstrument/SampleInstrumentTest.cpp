@@ -303,6 +303,24 @@ TEST_CASE("Sample instrument: the automated depth of a height keeps its middle, 
     CHECK(balance(kSourceAutomation) == balance(kSourceUser));
 }
 
+TEST_CASE("Sample instrument: its sounds open in the synthesizer, which has other uses for idle controls")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    instrument.Load(file);
+    std::vector<char> vSettings = SettingOf(instrument.m_Shell);
+    CTestPlugIn synthesizer(CreateQ2Instance(), 0, kFs);
+    auto const& preset = *static_cast<QuasarPreset*>(static_cast<QuasarBaseShell&>(*synthesizer).getPreset());
+    for (const bool bAgain : { false, true }) { // from its own songs they come as they are
+        CAPTURE(bAgain);
+        REQUIRE(synthesizer->SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+        CHECK(preset.labels[0] == "Position A");
+        CHECK(preset.labels[1] == "Cutoff");
+        vSettings = SettingOf(*synthesizer);
+    }
+}
+
 TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs need no clipboard")
 {
     const CTestHome home("Music");

@@ -161,6 +161,7 @@ QuasarLoadError QuasarPreset::load(QuasarLoadManager& loader, QuasarProgressBarD
     } catch (std::exception const&) { // a damaged file may ask for any amount of memory
         return kLoadNotCleared;
     }
+    m_bOfSampleInstrument = loader.getSummary().has(QuasarPresetSummary::kOfSampleInstrument);
     forgetModuleNames();
     updatePerformModulationCache();
     resetSoloStates();
