@@ -30,7 +30,8 @@ void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, 
     } else if (eTrigger == kTriggerOn) {
         m_dPhase -= m_iOffset * dBeatsPerFrame / dBeats;
     } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
-        const double dGrid = aGrid[eTrigger], dBehind = std::fmod(dSongPosition, dGrid);
+        const double dGrid = aGrid[eTrigger], dRest = std::fmod(dSongPosition, dGrid);
+        const double dBehind = dRest < 0 ? dRest + dGrid : dRest; // a count-in lies before 0
         if (dBehind > kQuasarBlock * dBeatsPerFrame)
             m_dPhase -= (dGrid - dBehind) / dBeats;
     }

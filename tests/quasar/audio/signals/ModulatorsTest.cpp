@@ -252,6 +252,10 @@ TEST_CASE("Quasar sequencer: when a pattern begins")
     const auto vNext = steps.Play(sequencer, kTrigger4th, 400, 3.1);
     CHECK(vNext[355] == 0);
     CHECK(vNext[365] == 1);
+    sequencer.trigger(0, true); // in the count-in
+    const auto vCountIn = steps.Play(sequencer, kTrigger4th, 400, -0.9);
+    CHECK(vCountIn[355] == 0);
+    CHECK(vCountIn[365] == 1);
 
     CHECK(steps.Play(sequencer, kTriggerOff, 4, 0.3)[0] == 0.5f); // the second step of the song's pattern
     CHECK(steps.m_iStep == 1);
