@@ -60,6 +60,13 @@ long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
     return 0;
 }
 
+long SampleQuasarShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary)
+{
+    if (!pBuffer && m_pPreset)
+        Preset()->awaitNewRecording();
+    return QuasarBaseShell::OnGetSettings(pBuffer, pDictionary);
+}
+
 long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     constexpr int kImportContext = 14;

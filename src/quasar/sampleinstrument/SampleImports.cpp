@@ -111,6 +111,18 @@ std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
     return pImport->fresh && pImport->error == kImportCancelled && !pImport->abandoned ? pImport : nullptr;
 }
 
+// Who saves right after a new recording was chosen wants to find it again. It takes less than a second
+void SampleQuasarPreset::awaitNewRecording()
+{
+    const std::shared_ptr<SampleImport> pImport = m_pImport;
+    if (!pImport || !pImport->fresh || pImport->abandoned)
+        return;
+    if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
+        pThread->joinThread(false, false);
+    if (pImport->ended)
+        endImport(pImport);
+}
+
 void SampleQuasarPreset::abandonImport()
 {
     m_uStaleSources = 0;

@@ -209,6 +209,7 @@ public:
 
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
+    void awaitNewRecording();
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);

@@ -48,6 +48,8 @@ public:
     void const* GetSyncValueInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    using QuasarBaseShell::OnGetSettings;
+    long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
 
     void handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh) override;

@@ -290,6 +290,22 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
 }
 
+TEST_CASE("Sample instrument: a song saved right after a recording was chosen has it")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument saved, restored;
+    {
+        const KolxReleaseScope scope;
+        saved.m_Shell.SetProperty(MakePropertyID(1005), KolxLend(KolxStringCreate(file.m_sPath)));
+    }
+    const std::vector<char> vSettings = SettingOf(saved.m_Shell);
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    restored.Finish();
+    restored.Note(restored.m_lPosition, 60, 100);
+    CHECK(restored.Listen(0.5).m_fLow > 0.02f);
+}
+
 TEST_CASE("Sample instrument: the automated depth of a height keeps its middle, as one set by hand")
 {
     const CTestHome home("x");
