@@ -49,6 +49,7 @@ struct SpectralWork
 
     const std::shared_ptr<SpectralEffectManager> m_pEffects = SpectralEffectManager::get();
     Spectrum m_aSums[2], m_Source, m_Reference;
+    Spectrum m_aOriginals[2]; // of a sharp start, before anything changes it
     float m_aaSamples[2][2 * Spectrum::kMaxBins], m_aWindow[2 * Spectrum::kMaxBins];
     float m_aGains[Spectrum::kSize];
 

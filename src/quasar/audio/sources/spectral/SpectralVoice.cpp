@@ -158,6 +158,11 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
             }
         };
 
+        for (int i = c; fSharp > 0.0f && i <= (bShared ? 1 : c); ++i) { // as it was recorded
+            TonePhases phases;
+            phases.m_bFirst = true;
+            AddTones(analysed, 1.0f, iBins, phases, work.m_aOriginals[i]);
+        }
         if (settings.m_bAutoGain && c == 0) { // what it would be without formants
             TonePhases phases;
             phases.m_bFirst = source.m_aPhases[0].m_bFirst;
@@ -181,6 +186,44 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
             AddTo(work.m_aSums[c]);
         if (bShared)
             AddTo(work.m_aSums[1]);
+    }
+}
+
+// The window of a sharp start lifts what the analysis had all but faded out, up to fifty times. Where bins have moved
+// or formants have changed, other parts of the frame have leaked to there: it would begin with a bang. So it becomes no
+// louder than the recording was until then, and a little after.
+static void LimitStart(SpectralWork& work, int iBins, int iChannels)
+{
+    constexpr int kPiece = 32, kPieces = 1024 / kPiece, kAhead = 4;
+    float aMade[kPieces] = {}, aRecorded[kPieces] = {}; // peaks
+    double dMade = 0.0, dRecorded = 0.0;                // power of the frame, most of all in its middle
+    float const *const pSharp = SharpWindow(), *const pHann = HannWindow(2 * iBins);
+    for (int c = 0; c < iChannels; ++c) {
+        float aOriginal[2 * kToneBins];
+        work.m_aOriginals[c].m_aIm[0] = 0.0f;
+        work.Transform(iBins).reverse(work.m_aOriginals[c].m_aRe, work.m_aOriginals[c].m_aIm, aOriginal);
+        float const* const pMade = work.m_aaSamples[c];
+        for (int i = 0; i < kPieces * kPiece; ++i) {
+            aMade[i / kPiece] = std::max(aMade[i / kPiece], std::abs(pMade[i] * work.m_aWindow[i]));
+            aRecorded[i / kPiece] = std::max(aRecorded[i / kPiece], std::abs(aOriginal[i] * pSharp[i]));
+        }
+        for (int i = 0; i < 2 * iBins; ++i) {
+            dMade += double(pMade[i] * pMade[i] * pHann[i]);
+            dRecorded += double(aOriginal[i] * aOriginal[i] * pHann[i]);
+        }
+    }
+    const float fMost = 1.2f * float(std::sqrt(dMade / (dRecorded + 1e-20)));
+    float aGains[kPieces + 1], fPeak = *std::max_element(aRecorded, aRecorded + kAhead);
+    for (int k = 0; k < kPieces; ++k) {
+        fPeak = std::max(fPeak, aRecorded[std::min(k + kAhead, kPieces - 1)]);
+        aGains[k] = aMade[k] > fMost * fPeak ? fMost * fPeak / aMade[k] : 1.0f;
+    }
+    aGains[kPieces] = 1.0f;
+    for (int k = 0; k < kPieces; ++k) {
+        const float fFrom = k ? std::min(aGains[k - 1], aGains[k]) : aGains[0],
+                    fTo = std::min(aGains[k], aGains[k + 1]);
+        for (int i = 0; i < kPiece; ++i)
+            work.m_aWindow[k * kPiece + i] *= fFrom + (fTo - fFrom) * float(i) / float(kPiece);
     }
 }
 
@@ -220,8 +263,10 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
     }
 
     const int iChannels = frame.m_bStereo ? 2 : 1;
-    for (int c = 0; c < iChannels; ++c)
+    for (int c = 0; c < iChannels; ++c) {
         work.m_aSums[c].clear(iBins + 1);
+        work.m_aOriginals[c].clear(iBins + 1);
+    }
     if (settings.m_bAutoGain)
         work.m_Reference.clear(iBins + 1);
     float fSharp = settings.m_bNoise ? 0.0f : 1.0f;
@@ -280,6 +325,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         float const* const pSharp = SharpWindow();
         for (int i = 0; i < 2 * iBins; ++i)
             work.m_aWindow[i] = pWindow[i] + fSharp * (pSharp[i] - pWindow[i]);
+        LimitStart(work, iBins, iChannels);
         pWindow = work.m_aWindow;
     }
     m_aSources[frame.m_iSource].m_Output.add(work.m_aaSamples[0], frame.m_bStereo ? work.m_aaSamples[1] : nullptr,

@@ -7,6 +7,17 @@ using namespace QuasarAudioLib2;
 
 static constexpr float kFramesGain = 0.375f; // what overlapping frames make of a recording's level
 
+namespace {
+struct Formants : FormantFilters
+{
+    int getMaxWeightSource() override { return 0; }
+    int getFrameOffset(int) override { return 0; }
+    float* getInverseFilterAtFrame(int, int) override { return m_aInverse; }
+    float* getSynthFilterAtFrame(int, int) override { return m_aSynth; }
+    float m_aInverse[1024], m_aSynth[1024];
+};
+}
+
 TEST_CASE("Spectral voice: a recording comes back at any pitch, speed and rate")
 {
     const auto pData = Analyse(Tone(kMiddleC, 3.0f));
@@ -139,16 +150,43 @@ TEST_CASE("Spectral voice: sharp sounds begin sharply, and all end")
     CHECK(Rms(rig.Run(0.1f)) == 0.0f);
 }
 
+TEST_CASE("Spectral voice: at other pitches and with formants, sharp sounds don't begin with a bang")
+{
+    std::vector<float> vBass(44100);
+    for (int i = 1; i <= 30; ++i)
+        for (size_t n = 0; n < vBass.size(); ++n) {
+            const double t = double(n) / 44100.0;
+            vBass[n] += float(0.3 * std::exp(-t * (2.0 + 1.5 * i)) / i * std::sin(2.0 * M_PI * 65.4 * i * t + i * i));
+        }
+    const auto pBass = Analyse(vBass);
+    REQUIRE(pBass->analysisFileFlag);
+    Formants formants; // a narrow one goes from 500 to 700 Hz
+    for (int i = 0; i < 1024; ++i) {
+        const auto Peak = [&](int iAt) { return 1.0f + 20.0f / (1.0f + float((i - iAt) * (i - iAt))); };
+        formants.m_aInverse[i] = 1.0f / Peak(23);
+        formants.m_aSynth[i] = Peak(33);
+    }
+    float fRecorded = 0.0f;
+    for (const bool bFormants : { false, true })
+        for (const float fRatio : { 1.0f, 0.5f, 0.75f, 1.5f, 3.0f }) {
+            CAPTURE(bFormants);
+            CAPTURE(fRatio);
+            SpectralRig rig(pBass, 44100.0f);
+            rig.m_Settings.m_pFormants = bFormants ? &formants : nullptr;
+            rig.m_Settings.m_aSources[0].m_fHz *= fRatio;
+            float fStart = 0.0f;
+            for (const float f : rig.Run(0.01f))
+                fStart = std::max(fStart, std::abs(f));
+            if (fRecorded == 0.0f)
+                fRecorded = fStart;
+            CHECK(fStart < 1.5f * fRecorded);
+            CHECK(fStart > 0.5f * fRecorded);
+        }
+}
+
 TEST_CASE("Spectral voice: what shapes the spectrum")
 {
-    struct Formants : FormantFilters
-    {
-        int getMaxWeightSource() override { return 0; }
-        int getFrameOffset(int) override { return 0; }
-        float* getInverseFilterAtFrame(int, int) override { return m_aInverse; }
-        float* getSynthFilterAtFrame(int, int) override { return m_aSynth; }
-        float m_aInverse[1024], m_aSynth[1024];
-    } formants;
+    Formants formants;
     const auto HzOf = [](int i) { return float(i + 1) * 22050.0f / 1024.0f; };
     for (int i = 0; i < 1024; ++i) {
         formants.m_aInverse[i] = 0.5f;
