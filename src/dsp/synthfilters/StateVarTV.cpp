@@ -367,6 +367,13 @@ template <class V> struct CStateVarTV::TNodes
         return true;
     }
 
+    bool AreLowPasses() const // and nothing else is heard
+    {
+        return std::all_of(m_ap, m_ap + kLanes, [](CStateVarTV const* p) {
+            return (p->m_lMode == kLowPass || p->m_lMode == kLowPassNoQ) && p->m_Weights.m_fLow == 1.0f;
+        });
+    }
+
     CStateVarTV* m_ap[kLanes];
 };
 
@@ -374,44 +381,29 @@ template <class V> struct CStateVarTV::TNodes
 template <class V> class CStateVarTV::TPlainSteps
 {
 public:
+    struct TMove // through one control block
+    {
+        V m_vCoeff, m_vDamping, m_vCoeffStep, m_vDampingStep;
+        bool IsOne() const { return AnyLane((m_vCoeffStep != 0.0f) | (m_vDampingStep != 0.0f)); }
+    };
+
     explicit TPlainSteps(TNodes<V> const& nodes)
         : m_pTable(nodes.m_ap[0]->m_pTable->m_aCoeff), m_vCutoff(nodes.Get(&CStateVarTV::m_fCutoff)),
           m_vQ(nodes.Get(&CStateVarTV::m_fDamping)), m_vMargin(nodes.Get(&CStateVarTV::m_fMargin)),
           m_vStability(nodes.Get(&CStateVarTV::m_fStability)), m_vCoeff(nodes.Get(&CStateVarTV::m_fReachedCoeff)),
-          m_vDamping(nodes.Get(&CStateVarTV::m_fReachedDamping)), m_vHigh(nodes.Get(&TWeights::m_fHigh)),
-          m_vHighD(nodes.Get(&TWeights::m_fHighD)), m_vBand(nodes.Get(&TWeights::m_fBand)),
-          m_vBandD(nodes.Get(&TWeights::m_fBandD)), m_vLow(nodes.Get(&TWeights::m_fLow)),
-          m_vLowD(nodes.Get(&TWeights::m_fLowD)), m_vInput(nodes.Get(&TWeights::m_fInput)),
-          m_vDamped(nodes.Get([](CStateVarTV const& node) { return node.m_Weights.AreDamped() ? 1.0f : 0.0f; }))
+          m_vDamping(nodes.Get(&CStateVarTV::m_fReachedDamping))
     {}
-    TStep<V> Next(V vCutoffMod, V vResonanceMod, long lFrames)
+    TMove Next(V vCutoffMod, V vResonanceMod, long lFrames)
     {
         const V vZero = {}, vQ = m_vQ + vResonanceMod, vDamping = MaxLanes(1.4f - 1.39f * vQ * vQ, vZero + 0.01f);
         const V vLimit = m_vMargin * (2.0f - vDamping + m_vStability * vDamping * vDamping);
         const V vCoeff = MaxLanes(MinLanes(Coefficient(m_vCutoff + vCutoffMod), vLimit), vZero);
         const auto bGlides = m_vCoeff != 0.0f;
         const float fInvFrames = 1.0f / float(lFrames);
-        TStep<V> step = {};
-        step.m_vCoeff = bGlides ? m_vCoeff : vCoeff;
-        step.m_vDamping = bGlides ? m_vDamping : vDamping;
-        step.m_vCoeffStep = (vCoeff - step.m_vCoeff) * fInvFrames;
-        step.m_vDampingStep = (vDamping - step.m_vDamping) * fInvFrames;
-        step.m_vHigh = m_vHigh + m_vHighD * step.m_vDamping;
-        step.m_vBand = m_vBand + m_vBandD * step.m_vDamping;
-        step.m_vLow = m_vLow + m_vLowD * step.m_vDamping;
-        step.m_vInput = m_vInput;
-        step.m_vHighStep = m_vHighD * step.m_vDampingStep;
-        step.m_vBandStep = m_vBandD * step.m_vDampingStep;
-        step.m_vLowStep = m_vLowD * step.m_vDampingStep;
-        step.m_vRise = m_vDamped * MaxLanes(step.m_vDampingStep, vZero);
+        const V vFromCoeff = bGlides ? m_vCoeff : vCoeff, vFromDamping = bGlides ? m_vDamping : vDamping;
         m_vCoeff = vCoeff;
         m_vDamping = vDamping;
-        return step;
-    }
-    bool AreLowPasses() const // and nothing else is heard
-    {
-        return !AnyLane((m_vHigh != 0.0f) | (m_vHighD != 0.0f) | (m_vBand != 0.0f) | (m_vBandD != 0.0f) |
-                        (m_vLow != 1.0f) | (m_vLowD != 0.0f) | (m_vInput != 0.0f));
+        return { vFromCoeff, vFromDamping, (vCoeff - vFromCoeff) * fInvFrames, (vDamping - vFromDamping) * fInvFrames };
     }
     void Keep(TNodes<V> const& nodes, long lCount) const
     {
@@ -438,7 +430,35 @@ private:
     float const* m_pTable;
     const V m_vCutoff, m_vQ, m_vMargin, m_vStability;
     V m_vCoeff, m_vDamping; // reached
-    const V m_vHigh, m_vHighD, m_vBand, m_vBandD, m_vLow, m_vLowD, m_vInput, m_vDamped;
+};
+
+// What of plain nodes is heard
+template <class V> struct CStateVarTV::TLaneWeights
+{
+    explicit TLaneWeights(TNodes<V> const& nodes)
+        : m_vHigh(nodes.Get(&TWeights::m_fHigh)), m_vHighD(nodes.Get(&TWeights::m_fHighD)),
+          m_vBand(nodes.Get(&TWeights::m_fBand)), m_vBandD(nodes.Get(&TWeights::m_fBandD)),
+          m_vLow(nodes.Get(&TWeights::m_fLow)), m_vLowD(nodes.Get(&TWeights::m_fLowD)),
+          m_vInput(nodes.Get(&TWeights::m_fInput)),
+          m_vDamped(nodes.Get([](CStateVarTV const& node) { return node.m_Weights.AreDamped() ? 1.0f : 0.0f; }))
+    {}
+    void Begin(TStep<V>& step, typename TPlainSteps<V>::TMove const& move) const
+    {
+        step.m_vCoeff = move.m_vCoeff;
+        step.m_vDamping = move.m_vDamping;
+        step.m_vCoeffStep = move.m_vCoeffStep;
+        step.m_vDampingStep = move.m_vDampingStep;
+        step.m_vHigh = m_vHigh + m_vHighD * move.m_vDamping;
+        step.m_vBand = m_vBand + m_vBandD * move.m_vDamping;
+        step.m_vLow = m_vLow + m_vLowD * move.m_vDamping;
+        step.m_vInput = m_vInput;
+        step.m_vHighStep = m_vHighD * move.m_vDampingStep;
+        step.m_vBandStep = m_vBandD * move.m_vDampingStep;
+        step.m_vLowStep = m_vLowD * move.m_vDampingStep;
+        step.m_vRise = m_vDamped * MaxLanes(move.m_vDampingStep, V{});
+    }
+
+    V m_vHigh, m_vHighD, m_vBand, m_vBandD, m_vLow, m_vLowD, m_vInput, m_vDamped;
 };
 
 template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
@@ -466,14 +486,52 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
     }
     const bool bAll = lCount == kLanes, bPlain = nodes.ArePlain();
     TPlainSteps<V> plain(nodes);
-    const bool bLowPasses = bPlain && lIterations == 1 && plain.AreLowPasses();
+    if (bPlain && lIterations == 1 && nodes.AreLowPasses()) { // the usual case
+        const auto run = [&](auto moves, long lFrom, long lTo, typename TPlainSteps<V>::TMove move) {
+            V vB = vBand, vL = vLow;
+            for (long i = 4 * lFrom; i < 4 * lTo; i += 4) {
+                V c = move.m_vCoeff;
+                if constexpr (moves) {
+                    move.m_vCoeff += move.m_vCoeffStep;
+                    move.m_vDamping += move.m_vDampingStep;
+                    c = MinLanes(move.m_vCoeff, NarrowLimit(move.m_vDamping));
+                }
+                const V vDamped = 1.0f - c * move.m_vDamping, vRest = input.Load(i) + kBias - vL;
+                vL = c * c * vRest + (c * vDamped * vB + vL);
+                vB = c * vRest + vDamped * vB;
+                const V vOut = vLevel * vL;
+                output.Store(i, bAll ? vOut : V(used ? vOut : output.Load(i)));
+            }
+            vBand = vB;
+            vLow = vL;
+        };
+        for (long lStart = 0, lEnd, k = 0; lStart < lFrames; lStart = lEnd, k += 4) {
+            lEnd = std::min(lStart + lBlock, lFrames);
+            const auto move = plain.Next(cutoff.Load(k), resonance.Load(k), lEnd - lStart);
+            if (move.IsOne()) {
+                run(std::true_type{}, lStart, lEnd, move);
+                continue;
+            }
+            for (; lEnd < lFrames &&
+                   !AnyLane((cutoff.Load(k + 4) != cutoff.Load(k)) | (resonance.Load(k + 4) != resonance.Load(k)));
+                 k += 4)
+                lEnd = std::min(lEnd + lBlock, lFrames);
+            run(std::false_type{}, lStart, lEnd, move);
+        }
+        plain.Keep(nodes, lCount);
+        for (long j = 0; j < lCount; ++j)
+            nodes.m_ap[j]->Keep(vBand[j], vLow[j], vLevel[j]);
+        return;
+    }
+    const TLaneWeights<V> weights(nodes);
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
         TStep<V> step = {};
         bool bMoves = false;
         if (bPlain) {
-            step = plain.Next(cutoff.Load(k), resonance.Load(k), lEnd - lStart);
-            bMoves = AnyLane(step.m_vCoeffStep != 0.0f) || AnyLane(step.m_vDampingStep != 0.0f);
+            const auto move = plain.Next(cutoff.Load(k), resonance.Load(k), lEnd - lStart);
+            weights.Begin(step, move);
+            bMoves = move.IsOne();
         }
         for (long j = 0; j < lCount && !bPlain; ++j) {
             bMoves |= nodes.m_ap[j]->m_lSwitching > 0;
@@ -495,25 +553,6 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vInputStep[j] = lane.m_vInputStep;
             step.m_vRise[j] = lane.m_vRise;
         }
-        const auto runLowPasses = [&](auto moves) { // the usual case
-            V vCoeff = step.m_vCoeff, vDamping = step.m_vDamping, vB = vBand, vL = vLow;
-            const V vCoeffStep = step.m_vCoeffStep, vDampingStep = step.m_vDampingStep;
-            for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
-                V c = vCoeff;
-                if constexpr (moves) {
-                    vCoeff += vCoeffStep;
-                    vDamping += vDampingStep;
-                    c = MinLanes(vCoeff, NarrowLimit(vDamping));
-                }
-                const V vDamped = 1.0f - c * vDamping, vRest = input.Load(i) + kBias - vL;
-                vL = c * c * vRest + (c * vDamped * vB + vL);
-                vB = c * vRest + vDamped * vB;
-                const V vOut = vLevel * vL;
-                output.Store(i, bAll ? vOut : V(used ? vOut : output.Load(i)));
-            }
-            vBand = vB;
-            vLow = vL;
-        };
         const auto run = [&](auto moves, auto narrow) {
             TStep<V> now = step; // in registers
             V vB = vBand, vL = vLow, vG = vLevel;
@@ -536,9 +575,7 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             vLow = vL;
             vLevel = vG;
         };
-        if (bLowPasses)
-            bMoves ? runLowPasses(std::true_type{}) : runLowPasses(std::false_type{});
-        else if (!bMoves)
+        if (!bMoves)
             run(std::false_type{}, std::false_type{});
         else if (bPlain) // never damped so much
             run(std::true_type{}, std::true_type{});

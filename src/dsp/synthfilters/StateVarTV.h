@@ -95,6 +95,7 @@ private:
     bool CanShareLanes(ICGen** ppNodes, long lCount) const;
     template <class V> struct TNodes;
     template <class V> class TPlainSteps;
+    template <class V> struct TLaneWeights;
     template <class V> static void ProcessLanes(ICGen** ppNodes, long lCount);
     float StartLevel(long lOffset) const;
     float Coefficient(float fPosition, float fLimit) const;
