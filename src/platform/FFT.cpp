@@ -11,6 +11,17 @@ constexpr size_t kLaneBytes = 32;
 #else
 constexpr size_t kLaneBytes = 16;
 #endif
+constexpr size_t kWideBytes = 64;
+
+// Processors before these slow down for lanes of 64 bytes
+bool HasWideLanes()
+{
+#if defined(__x86_64__)
+    return __builtin_cpu_supports("avx512vbmi2");
+#else
+    return false;
+#endif
+}
 
 // e^(-2 pi i e / n) for all n up to 2^order, from sines and cosines of the first eighth of the circle
 template <class T> class CRoots
@@ -89,7 +100,8 @@ template <class T, int W> void FillPlan(TPlan<T>& plan, const CRoots<T>& roots)
                 p[i] = w.re;
                 p[i + W] = w.im;
             }
-    plan.complex = TKernel<T, W>::Complex;
+    if constexpr (W * sizeof(T) <= kLaneBytes)
+        plan.complex = TKernel<T, W>::Complex;
 }
 
 template <class T, int W> void FillSplit(TPlan<T>& plan, const CRoots<T>& roots)
@@ -102,16 +114,23 @@ template <class T, int W> void FillSplit(TPlan<T>& plan, const CRoots<T>& roots)
             p[i] = w.re;
             p[i + W] = w.im;
         }
-    plan.join = TKernel<T, W>::Join;
-    plan.part = TKernel<T, W>::Part;
+    if constexpr (W * sizeof(T) <= kLaneBytes) {
+        plan.join = TKernel<T, W>::Join;
+        plan.part = TKernel<T, W>::Part;
+    }
 }
 
 template <class T> std::unique_ptr<TPlan<T>> MakePlan(unsigned uOrder, const CRoots<T>& roots)
 {
-    constexpr int W = kLaneBytes / sizeof(T);
+    constexpr int W = kLaneBytes / sizeof(T), kWide = kWideBytes / sizeof(T);
     auto pPlan = std::make_unique<TPlan<T>>();
     TPlan<T>& plan = *pPlan;
     const size_t M = plan.M = size_t(1) << uOrder;
+    if (M >= kWide * kWide && HasWideLanes() && SetWideFFTKernels(plan)) {
+        FillPlan<T, kWide>(plan, roots);
+        FillSplit<T, kWide>(plan, roots);
+        return pPlan;
+    }
     if (M >= W * W) {
         FillPlan<T, W>(plan, roots);
         FillSplit<T, W>(plan, roots);

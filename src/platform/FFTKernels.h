@@ -5,8 +5,26 @@
 
 // The passes of the Fourier transform, for one element type T and W lanes. M complex points are seen as L = M / W rows
 // of W consecutive values: a transform down the rows works in all lanes at once, then one pass joins the lanes.
-// Included by FFT.cpp only.
+// Included by FFT.cpp and FFTWide.cpp only.
+
+// Factors and orders for M points, which the kernels read strictly forwards, and the kernels themselves
+template <class T> struct TFFTPlan
+{
+    size_t M = 0, L = 0;
+    std::vector<uint8_t> radices; // of the row passes: their product is L
+    std::vector<uint32_t> order;  // first row that each block of the first pass reads
+    CAlignedBuffer<T> rows, last, split;
+    void (*complex)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm, T* sRe, T* sIm) = nullptr;
+    void (*join)(const TFFTPlan&, T* re, T* im) = nullptr; // N/2 complex bins to N real ones
+    void (*part)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm) = nullptr; // and back
+};
+
+// Sets the kernels for lanes of 64 bytes, which the processor must have; false where there are none
+bool SetWideFFTKernels(TFFTPlan<float>& plan);
+bool SetWideFFTKernels(TFFTPlan<double>& plan);
+
 namespace {
+template <class T> using TPlan = TFFTPlan<T>;
 #define FFT_INLINE inline __attribute__((always_inline))
 #define FFT_INLINE_LAMBDA __attribute__((always_inline))
 
@@ -29,22 +47,12 @@ FFT_LANES(float, 4);
 FFT_LANES(float, 8);
 FFT_LANES(double, 2);
 FFT_LANES(double, 4);
+FFT_LANES(float, 16);
+FFT_LANES(double, 8);
 
 template <class V> struct TPair
 {
     V re, im;
-};
-
-// Factors and orders for M points; read strictly forwards
-template <class T> struct TPlan
-{
-    size_t M = 0, L = 0;
-    std::vector<uint8_t> radices; // of the row passes: their product is L
-    std::vector<uint32_t> order;  // first row that each block of the first pass reads
-    CAlignedBuffer<T> rows, last, split;
-    void (*complex)(const TPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm, T* sRe, T* sIm) = nullptr;
-    void (*join)(const TPlan&, T* re, T* im) = nullptr; // N/2 complex bins to N real ones
-    void (*part)(const TPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm) = nullptr; // and back
 };
 
 template <class V> FFT_INLINE void Dft4(TPair<V>& a, TPair<V>& b, TPair<V>& c, TPair<V>& d)
@@ -73,6 +81,23 @@ template <class T, class V, int R, class FLoad, class FStore> FFT_INLINE void Df
         store(1, b);
         store(2, c);
         store(3, d);
+    } else if constexpr (R == 16) {
+        constexpr T c = T(0.92387953251128675613), s = T(0.38268343236508977173), h = T(0.70710678118654752440);
+        constexpr T aCos[] = { 1, c, h, s, 0, -s, -h, -c }, aSin[] = { 0, s, h, c, 1, c, h, s };
+        P aEven[8], aOdd[8];
+        Dft<T, V, 8>([&](size_t i) FFT_INLINE_LAMBDA { return load(2 * i); },
+                     [&](size_t i, P v) FFT_INLINE_LAMBDA { aEven[i] = v; });
+        Dft<T, V, 8>([&](size_t i) FFT_INLINE_LAMBDA { return load(2 * i + 1); },
+                     [&](size_t i, P v) FFT_INLINE_LAMBDA { aOdd[i] = v; });
+#pragma GCC unroll 8
+        for (size_t i = 0; i < 8; ++i) {
+            const P e = aEven[i], o = aOdd[i];
+            const P t = i == 0   ? o
+                        : i == 4 ? P{ o.im, -o.re }
+                                 : P{ o.re * aCos[i] + o.im * aSin[i], o.im * aCos[i] - o.re * aSin[i] };
+            store(i, P{ e.re + t.re, e.im + t.im });
+            store(i + 8, P{ e.re - t.re, e.im - t.im });
+        }
     } else {
         static_assert(R == 8);
         constexpr T h = T(0.70710678118654752440);
@@ -111,8 +136,10 @@ template <class T, int W> struct TKernel
             return __builtin_shufflevector(v, v, 1, 0);
         else if constexpr (W == 4)
             return __builtin_shufflevector(v, v, 3, 2, 1, 0);
-        else
+        else if constexpr (W == 8)
             return __builtin_shufflevector(v, v, 7, 6, 5, 4, 3, 2, 1, 0);
+        else
+            return __builtin_shufflevector(v, v, 15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0);
     }
 
     static FFT_INLINE void Transpose(V* v)
@@ -139,6 +166,36 @@ template <class T, int W> struct TKernel
             v[1] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
             v[2] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
             v[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
+        } else if constexpr (W == 16) { // squares of four, then these among themselves
+            V a[16];
+            for (int i = 0; i < 16; i += 4) {
+                const V p = __builtin_shufflevector(v[i], v[i + 1], 0, 16, 1, 17, 4, 20, 5, 21, 8, 24, 9, 25, 12, 28,
+                                                    13, 29),
+                        q = __builtin_shufflevector(v[i], v[i + 1], 2, 18, 3, 19, 6, 22, 7, 23, 10, 26, 11, 27, 14, 30,
+                                                    15, 31);
+                const V r = __builtin_shufflevector(v[i + 2], v[i + 3], 0, 16, 1, 17, 4, 20, 5, 21, 8, 24, 9, 25, 12,
+                                                    28, 13, 29),
+                        s = __builtin_shufflevector(v[i + 2], v[i + 3], 2, 18, 3, 19, 6, 22, 7, 23, 10, 26, 11, 27, 14,
+                                                    30, 15, 31);
+                a[i] = __builtin_shufflevector(p, r, 0, 1, 16, 17, 4, 5, 20, 21, 8, 9, 24, 25, 12, 13, 28, 29);
+                a[i + 1] = __builtin_shufflevector(p, r, 2, 3, 18, 19, 6, 7, 22, 23, 10, 11, 26, 27, 14, 15, 30, 31);
+                a[i + 2] = __builtin_shufflevector(q, s, 0, 1, 16, 17, 4, 5, 20, 21, 8, 9, 24, 25, 12, 13, 28, 29);
+                a[i + 3] = __builtin_shufflevector(q, s, 2, 3, 18, 19, 6, 7, 22, 23, 10, 11, 26, 27, 14, 15, 30, 31);
+            }
+            for (int i = 0; i < 4; ++i) {
+                const V p = __builtin_shufflevector(a[i], a[i + 4], 0, 1, 2, 3, 4, 5, 6, 7, 16, 17, 18, 19, 20, 21, 22,
+                                                    23),
+                        q = __builtin_shufflevector(a[i], a[i + 4], 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 26, 27, 28,
+                                                    29, 30, 31);
+                const V r = __builtin_shufflevector(a[i + 8], a[i + 12], 0, 1, 2, 3, 4, 5, 6, 7, 16, 17, 18, 19, 20, 21,
+                                                    22, 23),
+                        s = __builtin_shufflevector(a[i + 8], a[i + 12], 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 26, 27,
+                                                    28, 29, 30, 31);
+                v[i] = __builtin_shufflevector(p, r, 0, 1, 2, 3, 8, 9, 10, 11, 16, 17, 18, 19, 24, 25, 26, 27);
+                v[i + 4] = __builtin_shufflevector(p, r, 4, 5, 6, 7, 12, 13, 14, 15, 20, 21, 22, 23, 28, 29, 30, 31);
+                v[i + 8] = __builtin_shufflevector(q, s, 0, 1, 2, 3, 8, 9, 10, 11, 16, 17, 18, 19, 24, 25, 26, 27);
+                v[i + 12] = __builtin_shufflevector(q, s, 4, 5, 6, 7, 12, 13, 14, 15, 20, 21, 22, 23, 28, 29, 30, 31);
+            }
         } else {
             V a[8];
             for (int i = 0; i < 4; ++i) {
