@@ -1,4 +1,5 @@
 #include "dsp/filters/Biquad.h"
+#include "platform/Lanes.h"
 #include <algorithm>
 #include <cmath>
 
@@ -111,11 +112,13 @@ void CBiquad::Process()
     for (; i < lFrames && m_iRampCount > 0; ++i)
         pOut[i] = ProcessFrame(pIn[i]);
 
+    // Everything twice: for single doubles the compiler's copies from register to register wait for the old content
+    const auto twice = [](double d) { return TDouble2{ d, d }; };
     const TCoreCoeffs c = m_Current;
-    double z1 = m_dZ1, z2 = m_dZ2;
+    TDouble2 z1 = twice(m_dZ1), z2 = twice(m_dZ2);
     for (; i < lFrames; ++i)
-        pOut[i] = Step(c, pIn[i], z1, z2);
-    const bool bSound = std::isfinite(z1 + z2); // else it would stay for ever
-    m_dZ1 = bSound ? z1 : 0.0;
-    m_dZ2 = bSound ? z2 : 0.0;
+        pOut[i] = float(Step(c, twice(pIn[i] + kBias), z1, z2)[0]);
+    const bool bSound = std::isfinite(z1[0] + z2[0]); // else it would stay for ever
+    m_dZ1 = bSound ? z1[0] : 0.0;
+    m_dZ2 = bSound ? z2[0] : 0.0;
 }

@@ -75,7 +75,7 @@ public:
     {
         if (m_iRampCount > 0)
             Ramp();
-        const float y = Step(m_Current, x, m_dZ1, m_dZ2);
+        const auto y = float(Step(m_Current, double(x + kBias), m_dZ1, m_dZ2));
         if (!std::isfinite(m_dZ1)) [[unlikely]] // else it would stay for ever
             m_dZ1 = m_dZ2 = 0.0;
         return y;
@@ -90,14 +90,14 @@ private:
     {
         return { float(c.b0), float(c.b1), float(c.b2), float(c.a2), float(c.a1), float(c.direct) };
     }
-    static float Step(const TCoreCoeffs& c, float fIn, double& z1, double& z2)
+    static constexpr float kBias = 1e-10f; // keeps the recursion away from denormals
+    template <class V> static V Step(const TCoreCoeffs& c, V x, V& z1, V& z2)
     {
-        const double x = fIn + 1e-10f; // keeps the recursion away from denormals
-        const double w = x - c.a2 * z2 - c.a1 * z1;
-        const double y = (c.b1 * z1 + c.b2 * z2) + c.direct * x + c.b0 * w;
+        const V w = x - c.a2 * z2 - c.a1 * z1;
+        const V y = (c.b1 * z1 + c.b2 * z2) + c.direct * x + c.b0 * w;
         z2 = z1;
         z1 = w;
-        return float(y);
+        return y;
     }
     void GlideTo(const TCoreCoeffs& target);
     void Ramp();
