@@ -22,7 +22,6 @@ void CAKF_Analyzer::OnSetOrder(int iOrder, bool bChanged)
 {
     Vec::Scale(m_Window.data(), 1.0f / float(FrameLength()), m_Window.data(), Vec::TLen(FrameLength()));
     if (bChanged) {
-        m_Scratch = CAlignedBuffer<float>(size_t(FrameLength()));
         m_WindowCorrelation = CAlignedBuffer<float>(size_t(FrameLength()));
         m_Autocorrelation.SetOrder(iOrder);
     }
@@ -72,17 +71,11 @@ int CAKF_Analyzer::Analysis(float& fFrequency, float* pFrame, long long llPositi
         bPitch = fHz > 0.0f;
         fPeriod = fHz != 0.0f ? m_pProcData.m_fFs / std::abs(fHz) : 1.0f;
     } else {
-        // Four sums side by side: one would wait for itself
-        const long q = n / 4;
-        const float fMean = Vec::SumOf<float>(Vec::TLen(q),
-                                              [=](Vec::TLen i) {
-                                                  float const* const p = pFrame + i;
-                                                  return (p[0] + p[q]) + (p[2 * q] + p[3 * q]);
-                                              }) /
-                            float(n);
-        for (long i = 0; i < n; ++i)
-            m_Scratch[i] = (pFrame[i] - fMean) * m_Window[i];
-        m_Autocorrelation.Process(m_Scratch.data(), pFrame);
+        const auto four = [p = pFrame, q = n / 4](Vec::TLen i) {
+            return (p[i] + p[i + q]) + (p[i + 2 * q] + p[i + 3 * q]);
+        };
+        const float fMean = Vec::SumOf<float>(Vec::TLen(n / 4), four) / float(n); // sums side by side don't wait
+        m_Autocorrelation.Process(pFrame, fMean, m_Window.data(), pFrame);
         if (!(pFrame[0] > 1e-20f))
             return none();
         SetLastLevelFromPower(pFrame[0]);

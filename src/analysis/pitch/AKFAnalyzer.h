@@ -41,7 +41,7 @@ private:
     void FeedTracker(float const* pFrame, long long llPosition);
 
     CAutocorrelation m_Autocorrelation;
-    CAlignedBuffer<float> m_Scratch, m_WindowCorrelation;
+    CAlignedBuffer<float> m_WindowCorrelation;
     float m_fDiscrimination = 0.45f, m_fLastPeak = 0.0f, m_fLastLevel = -100.0f;
     long long m_llLastPosition = 0;
     std::unique_ptr<INeuralPitchTracker> m_pTracker; // in neural mode

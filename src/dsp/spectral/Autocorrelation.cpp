@@ -1,6 +1,7 @@
 #include "dsp/spectral/Autocorrelation.h"
 #include "platform/ComplexVectors.h"
 #include "platform/Memory.h"
+#include <algorithm>
 #include <cmath>
 
 // To hold all lags, the spectrum of N samples needs 2 N bins. Here they lie half a bin beside the usual places: each is
@@ -25,52 +26,65 @@ void CAutocorrelation::SetOrder(int iOrder)
     const double dLowest = M_PI / double(m_lHalf);
     m_First.Make(0.25 * dLowest, m_lHalf);
     m_Second.Make(1.25 * dLowest, m_lHalf);
-    for (CAlignedBuffer<float>* p : { &m_Re, &m_Im, &m_Even, &m_Odd })
+    for (CAlignedBuffer<float>* p : { &m_Even.m_Re, &m_Even.m_Im, &m_Odd.m_Re, &m_Odd.m_Im })
         p->Allocate(size_t(m_lHalf));
 }
 
 void CAutocorrelation::TickleMemory() const
 {
-    for (CAlignedBuffer<float> const* p : { &m_Re, &m_Im, &m_Even, &m_Odd })
+    for (CAlignedBuffer<float> const* p : { &m_Even.m_Re, &m_Even.m_Im, &m_Odd.m_Re, &m_Odd.m_Im })
         TickleMemoryRange(p->data(), p->size() * sizeof(float));
 }
 
-void CAutocorrelation::Process(float const* pFrame, float* pCorrelation)
+// The frame's second half lies an eighth of a turn behind the first one, or that and half a turn
+template <class F> void CAutocorrelation::Run(F&& fnSample, float* pCorrelation)
 {
-    FindPowers(pFrame, 1.0f, m_First, m_Even.data());
-    FindPowers(pFrame, -1.0f, m_Second, m_Odd.data());
-    const DSPSplitComplex powers{ m_Even.data(), m_Odd.data() };
+    const long n = m_lHalf;
+    const DSPSplitComplex even{ m_Even.m_Re.data(), m_Even.m_Im.data() }, odd{ m_Odd.m_Re.data(), m_Odd.m_Im.data() },
+        powers{ even.re, odd.re };
+    float const *const pCos1 = m_First.m_Cos.data(), *const pSin1 = m_First.m_Sin.data();
+    float const *const pCos2 = m_Second.m_Cos.data(), *const pSin2 = m_Second.m_Sin.data();
+#pragma GCC ivdep // no two of the arrays overlap
+    for (long i = 0; i < n; ++i) {
+        const float fEarly = fnSample(i), fLate = 0.70710678f * fnSample(n + i);
+        const float fSum = fEarly + fLate, fRest = fEarly - fLate;
+        even.re[i] = fSum * pCos1[i] - fLate * pSin1[i];
+        even.im[i] = -fSum * pSin1[i] - fLate * pCos1[i];
+        odd.re[i] = fRest * pCos2[i] + fLate * pSin2[i];
+        odd.im[i] = fLate * pCos2[i] - fRest * pSin2[i];
+    }
+    for (DSPSplitComplex const& bins : { even, odd }) {
+        m_pFFT->FwdFFT_C_IP(&bins, m_uHalfOrder);
+        Vec::CMagnitudeSquared(bins, bins.re, Vec::TLen(n));
+    }
     m_pFFT->FwdFFT_R_IP(&powers);
     Unfold(pCorrelation);
 }
 
-// The frame's second half lies an eighth of a turn behind the first one, or that and half a turn
-void CAutocorrelation::FindPowers(float const* pFrame, float fSign, TTurns const& turns, float* pPowers)
+void CAutocorrelation::Process(float const* pFrame, float* pCorrelation)
 {
-    float const *const pCos = turns.m_Cos.data(), *const pSin = turns.m_Sin.data();
-    float const* const pLate = pFrame + m_lHalf;
-    float *const pRe = m_Re.data(), *const pIm = m_Im.data();
-    const float fEighth = fSign * 0.70710678f;
-    for (long i = 0; i < m_lHalf; ++i) {
-        const float fLate = fEighth * pLate[i], fSum = pFrame[i] + fLate;
-        pRe[i] = fSum * pCos[i] - fLate * pSin[i];
-        pIm[i] = -fSum * pSin[i] - fLate * pCos[i];
-    }
-    const DSPSplitComplex bins{ pRe, pIm };
-    m_pFFT->FwdFFT_C_IP(&bins, m_uHalfOrder);
-    Vec::CMagnitudeSquared(bins, pPowers, Vec::TLen(m_lHalf));
+    Run([=](long i) { return pFrame[i]; }, pCorrelation);
+}
+void CAutocorrelation::Process(float const* pFrame, float fMean, float const* pWindow, float* pCorrelation)
+{
+    Run([=](long i) { return (pFrame[i] - fMean) * pWindow[i]; }, pCorrelation);
 }
 
 // Turns the bins back by the quarter that they were off: the real part is one lag, the imaginary one its mirror image
 void CAutocorrelation::Unfold(float* pCorrelation) const
 {
     float const *const pCos = m_First.m_Cos.data(), *const pSin = m_First.m_Sin.data();
-    float const *const pRe = m_Even.data(), *const pIm = m_Odd.data();
+    float const *const pRe = m_Even.m_Re.data(), *const pIm = m_Odd.m_Re.data();
     float* const pEnd = pCorrelation + 2 * m_lHalf;
     pCorrelation[0] = 4.0f * pRe[0];
     pCorrelation[m_lHalf] = 4.0f * 0.70710678f * pIm[0];
-    for (long i = 1; i < m_lHalf; ++i) {
-        pCorrelation[i] = 4.0f * (pRe[i] * pCos[i] + pIm[i] * pSin[i]);
-        pEnd[-i] = 4.0f * (pRe[i] * pSin[i] - pIm[i] * pCos[i]);
-    }
+    const auto unfold = [=](long lFrom, long lTo) {
+        for (long i = lFrom; i < lTo; ++i) {
+            pCorrelation[i] = 4.0f * (pRe[i] * pCos[i] + pIm[i] * pSin[i]);
+            pEnd[-i] = 4.0f * (pRe[i] * pSin[i] - pIm[i] * pCos[i]);
+        }
+    };
+    const long lAligned = std::min(m_lHalf, 16L); // from there on whole cache lines
+    unfold(1, lAligned);
+    unfold(lAligned, m_lHalf);
 }

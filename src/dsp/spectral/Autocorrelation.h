@@ -10,6 +10,8 @@ class CAutocorrelation
 public:
     void SetOrder(int iOrder); // from 2 on; allocates
     void Process(float const* pFrame, float* pCorrelation);
+    // (frame - mean) * window
+    void Process(float const* pFrame, float fMean, float const* pWindow, float* pCorrelation);
     void TickleMemory() const;
 
 private:
@@ -18,12 +20,16 @@ private:
         void Make(double dStep, long lCount);
         CAlignedBuffer<float> m_Cos, m_Sin;
     };
-    void FindPowers(float const* pFrame, float fSign, TTurns const& turns, float* pPowers);
+    template <class F> void Run(F&& fnSample, float* pCorrelation);
     void Unfold(float* pCorrelation) const;
 
     std::unique_ptr<CLibFFT> m_pFFT;
     unsigned m_uHalfOrder = 0;
     long m_lHalf = 0;         // of the frame
     TTurns m_First, m_Second; // a quarter and five quarters of the frame's lowest frequency
-    CAlignedBuffer<float> m_Re, m_Im, m_Even, m_Odd;
+    struct TBins
+    {
+        CAlignedBuffer<float> m_Re, m_Im;
+    };
+    TBins m_Even, m_Odd;
 };
