@@ -33,6 +33,15 @@ static void Append(Envelope& envelope, float fTime, TPoint const& point, std::ve
     envelope.insert(envelope.getNumPoints(), fTime, vScratch);
 }
 
+// A peak that was followed from the frame before may have moved on by one bin
+static float LevelNear(ZoneSpectralData const& spectra, uint8_t const* pRecord, int iPeak)
+{
+    float f = 0.0f;
+    for (int k = std::max(iPeak - 1, 0); k <= std::min(iPeak + 1, spectra.halfFftSize); ++k)
+        f = std::max(f, spectra.amp(pRecord, k));
+    return f;
+}
+
 // The harmonics of one frame
 static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution const& resolution,
                         PartialTracker::TSettings const& settings, Envelope const& pitch, ZoneAdditiveData& data,
@@ -48,7 +57,8 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
         const float f = float(h) * fFundamental;
         if (f <= resolution.m_fFrom || f > resolution.m_fTo)
             continue;
-        const int iLow = iHigh < 0 ? int(std::round((f - fHalf) / spectra.binHz)) : iHigh + 1;
+        // Notes far below the root, and kick drums, are in the first one, too
+        const int iLow = h == 1 ? 1 : iHigh < 0 ? int(std::round((f - fHalf) / spectra.binHz)) : iHigh + 1;
         iHigh = std::max(iLow, int(std::round((f + fHalf) / spectra.binHz)));
         // The left channel tells the frequency, unless the right one is twice as loud
         int iLeader = -1;
@@ -62,7 +72,7 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
             if (iLeader == 0)
                 fMost *= 2.0f;
             for (; u < vPeaks.size() && vPeaks[u] <= iHigh; ++u)
-                if (const float fPeak = spectra.amp(spectra.record(iFrame, c), vPeaks[u]); fPeak > fMost) {
+                if (const float fPeak = LevelNear(spectra, spectra.record(iFrame, c), vPeaks[u]); fPeak > fMost) {
                     fMost = fPeak;
                     uLoudest = u;
                     iLeader = c;
@@ -73,8 +83,8 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
             uint8_t const* const pRecord = spectra.record(iFrame, iLeader);
             const int iBin = spectra.peakBins[size_t(iLeader)][size_t(iFrame)][uLoudest];
             const float fOffset = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) / 255.0f * 4.0f - 2.0f;
-            const float fLeft = spectra.amp(spectra.record(iFrame, 0), iBin),
-                        fRight = iChannels > 1 ? spectra.amp(spectra.record(iFrame, 1), iBin) : fLeft;
+            const float fLeft = LevelNear(spectra, spectra.record(iFrame, 0), iBin),
+                        fRight = iChannels > 1 ? LevelNear(spectra, spectra.record(iFrame, 1), iBin) : fLeft;
             point = { (fLeft + fRight) * 2.0f / float(resolution.m_iBins), // on one side it is played twice as loud
                       spectra.binHz * (float(iBin) + fOffset) / fNow - float(h),
                       std::clamp(0.5f + 0.5f * (fRight - fLeft) / (fLeft + fRight), 0.0f, 1.0f) };

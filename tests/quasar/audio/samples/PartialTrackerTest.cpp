@@ -30,3 +30,30 @@ TEST_CASE("Quasar partials: a tone is found on either side, and as loud as one i
         CHECK(aValues[2] == doctest::Approx(double(fRight)).epsilon(0.02));
     }
 }
+
+TEST_CASE("Quasar partials: notes of a tune are equally loud, also two octaves below the root")
+{
+    constexpr float kFirst = 261.6f, kRoot = 1046.5f;
+    std::vector<float> vSound;
+    double dCycles = 0.0;
+    for (int i = 0; i < 88200; ++i) {
+        dCycles += double(i < 44100 ? kFirst : kRoot) / 44100.0;
+        vSound.push_back(float(std::sin(2.0 * M_PI * dCycles)));
+    }
+    Envelope pitch;
+    pitch.insert(0, 0.0f, { -24.0f });
+    pitch.insert(1, 0.999f, { -24.0f });
+    pitch.insert(2, 1.0f, { 0.0f });
+    ZoneAdditiveData data;
+    for (Envelope& partial : data.partialEnvelopes)
+        partial = Envelope(3);
+    REQUIRE(PartialTracker::analyse(88200, vSound.data(), nullptr, data,
+                                    { .m_fFundamental = kRoot, .m_bSingleResolution = true }, pitch, QuasarJob()));
+    for (const float fTime : { 0.5f, 1.5f }) {
+        CAPTURE(fTime);
+        float aValues[3];
+        data.partialEnvelopes[0].getValueAt(fTime, aValues);
+        CHECK(aValues[0] == doctest::Approx(2).epsilon(0.1)); // mono: as loud as on both sides
+        CHECK(std::abs(aValues[1]) < 0.01f);
+    }
+}
