@@ -264,10 +264,10 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
     TResonator aPartials[4];
     std::copy_n(b.m_aResonators + T::kPartials, kPartials, aPartials);
     TFilter thump = b.m_Thump, coil = b.m_Coil;
-    TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vPeak = {};
+    TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vHighest = {}, vLowest = {};
     const TFloat8 vZero = {}, vCoilBand = coil.m_vFreq + coil.m_vDamping;
-    for (long i = 0; i < lFrames; ++i) {
-        float* const pFrame = &m_Frames[i * kLanes];
+    float* pFrame = m_Frames.data();
+    for (long i = 0; i < lFrames; ++i, pFrame += kLanes) {
         TFloat8 vForce = vZero, vBarForce = vZero, vOthers = vZero, vSwing = bar.m_v1, vDecay = bar.m_vDecay;
         if constexpr (bStruck) {
             vForce = vBarForce = Load8(pFrame);
@@ -308,8 +308,10 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vPlace += b.m_vAdds * vBell;
         const TFloat8 vField = 1.0f / (1.0f + vPlace * vPlace);
         TFloat8 vHeard = vField - b.m_vRest;
-        if constexpr (kPartials > 0)
+        if constexpr (bRich)
             vHeard += (1.0f - b.m_vAdds) * vField * vBell;
+        else if constexpr (kPartials > 0)
+            vHeard += vField * vBell;
         // The coil
         const TFloat8 vHigh = (vHeard - coil.m_vLow) - vCoilBand * coil.m_vBand;
         coil.m_vLow += coil.m_vFreq * coil.m_vBand;
@@ -319,8 +321,8 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vOut += b.m_vDifference * (vHeard - vLast - vHigh);
         vOut *= coil.m_vGain;
         vLast = vHeard;
-        const TFloat8 vLevel = Size(vOut);
-        vPeak = vLevel > vPeak ? vLevel : vPeak;
+        vHighest = vOut > vHighest ? vOut : vHighest;
+        vLowest = vOut < vLowest ? vOut : vLowest;
         Store8(pFrame, vOut);
     }
     b.m_aResonators[T::kBar] = bar;
@@ -335,7 +337,7 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
     b.m_Coil = coil;
     b.m_vPush = vPush;
     b.m_vLast = vLast;
-    return vPeak;
+    return vHighest > -vLowest ? vHighest : -vLowest;
 }
 
 // What can be heard of a bank's keys in the next frames
