@@ -1,5 +1,6 @@
 #include "effects/reverb/Decay.h"
 #include "effects/reverb/network/QuasarReverb.h"
+#include "effects/reverb/network/ReverbLine.h"
 #include "effects/reverb/network/SchroederReverbFX.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
@@ -29,6 +30,30 @@ static TSound Impulse(size_t uFrames)
 
 CPlugInShell* NewInstanceCVelvetVerbShell();
 CPlugInShell* NewInstanceRoomSimulatorShell();
+
+TEST_CASE("Delay line: what is read is what was written, silence before its begin, wherever the ring ends")
+{
+    CReverbLine<float> line;
+    line.Allocate(150, 3);
+    const std::vector<float> v = Noise(5000);
+    const long lBegin = 1777;
+    const auto at = [&](long i) { return i < lBegin ? 0.0f : v[size_t(i)]; };
+    bool bRight = true;
+    for (long lNow = 0, k = 0, n; lNow + 64 < long(v.size()); lNow += n, ++k) {
+        n = std::min(k % 3 == 0 ? 64L : 1 + 37 * k % 64, lNow < lBegin ? lBegin - lNow : 64L);
+        if (lNow == lBegin)
+            line.Begin(size_t(lNow));
+        line.Fill(size_t(lNow), n, [&](float* p) {
+            const float* const pBefore = line.ReadInRow(size_t(lNow), 100);
+            bRight = bRight && (lNow < lBegin + 100 || pBefore + 100 == p); // so an allpass can go on in what it writes
+            std::copy_n(v.data() + lNow, n, p);
+        });
+        for (long lDelay = 0; lNow >= lBegin && lDelay <= 150; ++lDelay)
+            for (long i = 0; i < n; ++i)
+                bRight = bRight && line.Read(size_t(lNow), lDelay)[i] == at(lNow - lDelay + i);
+    }
+    CHECK(bRight);
+}
 
 TEST_CASE("Reverb network: the decay time is what is set, at every rate, quality and precision")
 {
