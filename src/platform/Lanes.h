@@ -99,3 +99,15 @@ inline void Transpose4(TFloat8* p)
     p[2] = __builtin_shufflevector(b, d, 0, 1, 8, 9, 4, 5, 12, 13);
     p[3] = __builtin_shufflevector(b, d, 2, 3, 10, 11, 6, 7, 14, 15);
 }
+
+// Eight vectors as the rows of a square: rows become columns
+inline void Transpose8(TFloat8* p)
+{
+    Transpose4(p);
+    Transpose4(p + 4);
+    for (int i = 0; i < 4; ++i) {
+        const TFloat8 a = p[i], b = p[i + 4];
+        p[i] = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
+        p[i + 4] = __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+    }
+}

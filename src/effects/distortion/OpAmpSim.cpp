@@ -1,5 +1,6 @@
 #include "effects/distortion/OpAmpSim.h"
 #include "dsp/Units.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <stdexcept>
 
@@ -8,6 +9,8 @@ COpAmpSim::COpAmpSim(float fFs, long lChannels, long lMaxFrames)
 {
     if (lChannels < 1 || lChannels > kMaxChannels)
         throw std::invalid_argument("configuration issue");
+    for (long c = 0; c < lChannels; ++c)
+        m_aInput[c].Allocate(size_t(kOver * lMaxFrames));
     for (CGlide& setting : m_aSettings)
         setting = CGlide(CGlide::Frames(20.0f, fFs), 1.0f);
     m_aSettings[kSlewAsymmetry].Set(0.0f);
@@ -39,66 +42,175 @@ void COpAmpSim::Reset()
     m_vDifference = m_vCommon = m_vOut = TFloat4{};
 }
 
-// tanh of half of t, from the first terms of its exponential; t from 0 on
-static inline TFloat4 Bend(TFloat4 t)
+// At the high rate, while no setting moves. Voltages are counted in supplies where a name doesn't say otherwise.
+struct COpAmpSim::TFactors
 {
-    const TFloat4 t2 = t * t;
-    const TFloat4 e = t + 0.5f * t2 + t * t2 * (0.16666667f + 0.041666664f * t + 0.0083f * t2); // less 1
-    return e / (e + 2.0f);
+    float m_fSupply, m_fBack, m_fIn, m_fBackIn, m_fKept, m_fKeptStep, m_fRiseStep, m_fBent, m_fBentStep,
+        m_fCommonWeight;
+
+    // How many steps it takes until it doesn't matter any more where the output began. With a small signal output and
+    // difference are two straight lines in themselves; this is the slower way to rest.
+    float StepsToForget() const
+    {
+        const float fHalf = 0.5f * (1.0f + m_fKept - 0.5f * m_fBentStep * m_fBackIn), fRoot = fHalf * fHalf - m_fKept;
+        const float fLeft = fRoot < 0.0f ? std::sqrt(m_fKept) : std::abs(fHalf) + std::sqrt(fRoot);
+        return fLeft < 1.0f ? -16.0f / std::log(fLeft) : 1e6f;
+    }
+};
+
+COpAmpSim::TFactors COpAmpSim::FactorsAt(const TRamp* pSettings, long lFrame)
+{
+    const auto at = [=](EParameter e) { return pSettings[e].At(lFrame); };
+    const float fVoltage = at(kDiffVoltage), fFeedback = at(kGain), fWeight = at(kInputCutoff), fSupply = at(kSupply);
+    // A step that takes the output past where the feedback wants it swings to and fro for ever
+    const float fStep = std::min(at(kSlewRate) / fVoltage, 1.5f / fFeedback) / fSupply;
+    TFactors f;
+    f.m_fSupply = fSupply;
+    f.m_fBack = fFeedback * fSupply; // volts
+    f.m_fIn = 2.0f / fVoltage;
+    f.m_fBackIn = f.m_fIn * f.m_fBack;
+    f.m_fKept = 1.0f - fWeight;
+    f.m_fKeptStep = fStep * f.m_fKept;
+    f.m_fRiseStep = fStep * at(kSlewAsymmetry);
+    f.m_fBent = fWeight * fVoltage; // volts
+    f.m_fBentStep = fStep * f.m_fBent;
+    f.m_fCommonWeight = at(kCommonModeCutoff);
+    return f;
+}
+
+template <class V> struct COpAmpSim::TState
+{
+    V m_vDifference, m_vCommon; // volts
+    V m_vOut;                   // after the soft limit,
+    V m_vHard, m_vHard8;        // before it, and that to the eighth
+
+    // Each step waits for the one before it, so everything that can be known earlier is, and the feedback takes the
+    // soft limit in its stride
+    V Next(V x, const TFactors& f)
+    {
+        const V vIn = ClampLanes(f.m_fIn * x, -1e6f, 1e6f); // its fifth power is a number, too
+        const V vDriven = (vIn - f.m_fBackIn * m_vHard) + ((f.m_fBackIn * kSoft) * m_vHard) * m_vHard8;
+        // tanh of half of it is e / (e + 2), with the first terms of the exponential less 1. The sum with 2 is made
+        // apart, so that the division needn't wait for it.
+        const V t = MaxLanes(vDriven, -vDriven), t2 = t * t;
+        const V vMiddle = 0.5f + 0.16666667f * t, vHigh = (t2 * t2) * (0.041666664f + 0.0083f * t);
+        const V vBent = ((t + t2 * vMiddle) + vHigh) / (((2.0f + t) + t2 * vMiddle) + vHigh);
+        const auto signedBy = [below = vDriven < 0.0f](float f) { return below ? V{} - f : V{} + f; };
+
+        const V vRise = MaxLanes(x, f.m_fBack * m_vOut) - m_vCommon;
+        m_vCommon += f.m_fCommonWeight * vRise;
+        const V vRest = m_vOut + f.m_fKeptStep * m_vDifference + f.m_fRiseStep * vRise;
+        m_vDifference = f.m_fKept * m_vDifference + signedBy(f.m_fBent) * vBent;
+        m_vHard = ClampLanes(vRest + signedBy(f.m_fBentStep) * vBent, -1.125f, 1.125f);
+        const V v2 = m_vHard * m_vHard, v4 = v2 * v2;
+        m_vHard8 = v4 * v4;
+        m_vOut = m_vHard - (kSoft * m_vHard) * m_vHard8;
+        return f.m_fSupply * m_vOut;
+    }
+    static constexpr float kSoft = 0.043304928f; // meets the supply without an edge
+};
+
+// Step by step
+void COpAmpSim::Run(float* const* ppHigh, long lFrom, long lTo, const TFactors& f)
+{
+    float* const pLeft = ppHigh[0];
+    float* const pRight = ppHigh[m_lNumOutputs - 1]; // may be the left one
+    const TFloat4 vOut = m_vOut / f.m_fSupply;
+    TState<TFloat4> state = { m_vDifference, m_vCommon, vOut, vOut, TFloat4{} };
+    for (long k = kOver * lFrom; k < kOver * lTo; ++k) {
+        const TFloat4 v = state.Next(TFloat4{ pLeft[k], pRight[k], 0.0f, 0.0f }, f);
+        pRight[k] = v[1];
+        pLeft[k] = v[0];
+    }
+    m_vDifference = state.m_vDifference;
+    m_vCommon = state.m_vCommon;
+    m_vOut = f.m_fSupply * state.m_vOut;
+}
+
+// Four parts of the block side by side, since one alone waits for itself most of the time. All but the first begin
+// early with a guess, which they have forgotten when their own frames come. Answers how far that went well.
+long COpAmpSim::RunParts(float* const* ppHigh, long lFrom, long lTo, const TFactors& f)
+{
+    constexpr int kParts = 4, kLanes = kMaxChannels * kParts; // the left channel's parts first
+    const float fEarly = f.StepsToForget() / float(kOver) + 4.0f;
+    if (fEarly > 0.5f * float(lTo - lFrom))
+        return lFrom;
+    const long lEarly = long(fEarly), lPart = (lTo - lFrom - lEarly) / kParts;
+
+    const float* apIn[kLanes];
+    float* apOut[kLanes];
+    TState<TFloat8> state = {};
+    for (int l = 0; l < kLanes; ++l) {
+        const long c = std::min(long(l / kParts), m_lNumOutputs - 1);
+        if (l % kParts == 0)
+            std::copy(ppHigh[c] + kOver * lFrom, ppHigh[c] + kOver * lTo, m_aInput[c].data() + kOver * lFrom);
+        apOut[l] = ppHigh[c] + kOver * (lFrom + l % kParts * lPart);
+        apIn[l] = m_aInput[c].data() + (apOut[l] - ppHigh[c]);
+        const bool bFirst = l % kParts == 0;
+        state.m_vDifference[l] = bFirst ? m_vDifference[l / kParts] : 0.0f;
+        state.m_vCommon[l] = bFirst ? m_vCommon[l / kParts] : *apIn[l];
+        state.m_vOut[l] = bFirst ? m_vOut[l / kParts] / f.m_fSupply : std::clamp(*apIn[l] / f.m_fBack, -1.0f, 1.0f);
+    }
+    state.m_vHard = state.m_vOut;
+    const auto run = [&](long lStart, long lEnd, int iStored) { // every how many parts are heard
+        for (long i = kOver * lStart; i < kOver * lEnd; i += kOver) {
+            TFloat8 av[kOver];
+            for (int l = 0; l < kLanes; ++l)
+                av[l] = Load8(apIn[l] + i);
+            Transpose8(av);
+            for (TFloat8& v : av)
+                v = state.Next(v, f);
+            Transpose8(av);
+            for (int l = 0; l < kLanes; l += iStored)
+                Store8(apOut[l] + i, av[l]);
+        }
+    };
+    run(0, lEarly, kParts);
+    const TState<TFloat8> begin = state;
+    run(lEarly, lEarly + lPart, 1);
+
+    // Where a part ends, the next one has to have begun
+    const auto differs = [&](int l) {
+        const auto apart = [l](TFloat8 a, TFloat8 b) { return !(std::abs(a[l] - b[l + 1]) < 1e-6f); };
+        return apart(state.m_vOut, begin.m_vOut) || apart(state.m_vDifference, begin.m_vDifference) ||
+               apart(state.m_vCommon, begin.m_vCommon);
+    };
+    int iLast = 0;
+    while (iLast < kParts - 1 && !differs(iLast) && !differs(iLast + kParts))
+        ++iLast;
+    const long lDone = lFrom + lEarly + (iLast + 1) * lPart;
+    for (int c = 0; c < kMaxChannels; ++c) {
+        const int l = c * kParts + iLast;
+        m_vDifference[c] = state.m_vDifference[l];
+        m_vCommon[c] = state.m_vCommon[l];
+        m_vOut[c] = f.m_fSupply * state.m_vOut[l];
+    }
+    for (long c = 0; c < m_lNumOutputs && iLast < kParts - 1; ++c)
+        std::copy(m_aInput[c].data() + kOver * lDone, m_aInput[c].data() + kOver * lTo, ppHigh[c] + kOver * lDone);
+    return lDone;
 }
 
 long COpAmpSim::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
     TRamp aSettings[kOutputGain + 1];
-    for (int i = 0; i <= kOutputGain; ++i)
+    long lMoving = 0; // frames
+    for (int i = 0; i <= kOutputGain; ++i) {
         aSettings[i] = m_aSettings[i].Next(lFrames);
+        if (i != kInputGain && i != kOutputGain)
+            lMoving = std::max(lMoving, aSettings[i].m_lMoving);
+    }
     float* apHigh[kMaxChannels] = {};
     for (long c = 0; c < m_lNumOutputs; ++c) {
         aSettings[kInputGain].Scale(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], lFrames);
         apHigh[c] = m_Oversampler.Up(c, pInfo->m_ppOutputs[c], lFrames);
     }
-
-    float* const pLeft = apHigh[0];
-    float* const pRight = apHigh[m_lNumOutputs - 1]; // may be the left one
-    const TFloat4 vLimit = Splat4(1.125f);
-    TFloat4 vDifference = m_vDifference, vCommon = m_vCommon, vOut = m_vOut;
-    for (long i = 0; i < lFrames; ++i) {
-        const auto at = [&](EParameter e) { return aSettings[e].At(i); };
-        const float fVoltage = at(kDiffVoltage), fInvVoltage = 1.0f / fVoltage, fFeedback = at(kGain),
-                    fDiffWeight = at(kInputCutoff), fCommonWeight = at(kCommonModeCutoff),
-                    fAsymmetry = at(kSlewAsymmetry), fSupply = at(kSupply), fInvSupply = 1.0f / fSupply;
-        // A step that takes the output past where the feedback wants it swings to and fro for ever
-        const float fStep = std::min(at(kSlewRate) * fInvVoltage, 1.5f / fFeedback) * fInvSupply;
-        // Each step waits for the one before it, so everything that can be known earlier is: the output is counted in
-        // supplies, and only the bent difference comes last.
-        const float fBack = fFeedback * fSupply, fIn = 2.0f * fInvVoltage, fBackIn = fIn * fBack,
-                    fBent = fDiffWeight * fVoltage, fKept = 1.0f - fDiffWeight, fBentStep = fStep * fBent,
-                    fKeptStep = fStep * fKept, fRiseStep = fStep * fAsymmetry;
-        TFloat4 v = vOut * fInvSupply;
-        for (long k = kOver * i; k < kOver * (i + 1); ++k) {
-            const TFloat4 x = { pLeft[k], pRight[k], 0.0f, 0.0f };
-            const TFloat4 vFedBack = fBackIn * v; // first, so that the compiler fuses this product and not the other
-            const TFloat4 vDriven = fIn * x - vFedBack;
-            const TFloat4 vBent = Bend(Min4(Abs4(vDriven), Splat4(200.0f)));
-            const TInt4 below = vDriven < 0.0f;
-            const TFloat4 vRise = Max4(x, fBack * v) - vCommon;
-            vCommon += fCommonWeight * vRise;
-            const TFloat4 vRest = v + fKeptStep * vDifference + fRiseStep * vRise;
-            vDifference = fKept * vDifference + (below ? Splat4(-fBent) : Splat4(fBent)) * vBent;
-            const TFloat4 vNew = vRest + (below ? Splat4(-fBentStep) : Splat4(fBentStep)) * vBent;
-            const TFloat4 z = Max4(Min4(vNew, vLimit), -vLimit), z2 = z * z, z4 = z2 * z2;
-            v = z - (0.043304928f * z) * (z4 * z4); // meets the supply without an edge
-            const TFloat4 vVolts = fSupply * v;
-            pRight[k] = vVolts[1];
-            pLeft[k] = vVolts[0];
-        }
-        vOut = fSupply * v;
-    }
-    const bool bSound = std::isfinite(Sum4(vDifference + vCommon + vOut)); // a damaged sample doesn't stay
-    m_vDifference = bSound ? vDifference : TFloat4{};
-    m_vCommon = bSound ? vCommon : TFloat4{};
-    m_vOut = bSound ? vOut : TFloat4{};
+    for (long i = 0; i < lMoving; ++i)
+        Run(apHigh, i, i + 1, FactorsAt(aSettings, i));
+    const TFactors factors = FactorsAt(aSettings, lFrames);
+    Run(apHigh, RunParts(apHigh, lMoving, lFrames, factors), lFrames, factors);
+    if (!std::isfinite(Sum4(m_vDifference + m_vCommon + m_vOut))) // a damaged sample doesn't stay
+        m_vDifference = m_vCommon = m_vOut = TFloat4{};
 
     for (long c = 0; c < m_lNumOutputs; ++c) {
         m_Oversampler.Down(c, pInfo->m_ppOutputs[c], lFrames);

@@ -2,6 +2,7 @@
 #include "dsp/glide/Glide.h"
 #include "dsp/spectral/Oversampler.h"
 #include "framework/BasicFX.h"
+#include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 
 // An operational amplifier with feedback, at eight times the rate: its input stage bends, its output moves only so
@@ -30,8 +31,15 @@ public:
 
 private:
     static constexpr long kOver = 8, kMaxChannels = 2;
+    struct TFactors;
+    template <class V> struct TState;
+
+    static TFactors FactorsAt(const TRamp* pSettings, long lFrame);
+    void Run(float* const* ppHigh, long lFrom, long lTo, const TFactors& f);
+    long RunParts(float* const* ppHigh, long lFrom, long lTo, const TFactors& f);
 
     COversampler m_Oversampler;
     CGlide m_aSettings[kOutputGain + 1];            // gains, volts, weights and steps at the high rate
-    TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // a channel in each of two lanes
+    TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // volts, a channel in each of two lanes
+    CAlignedBuffer<float> m_aInput[kMaxChannels];   // at the high rate
 };

@@ -55,6 +55,30 @@ TEST_CASE("Op-amp: gain, supply and slew rate, also as a follower")
     CHECK(LargestJump(play(40.0f, 500.0f, 0.5f)[0], 1000) == doctest::Approx(0.2083f).epsilon(0.05));
 }
 
+TEST_CASE("Op-amp: long blocks, parts of which run side by side, sound like short ones")
+{
+    const TSound sound = { Noise(24000, 0.1f), Sine(24000, 300.0f, 0.01f) };
+    for (float fGain : { 10.0f, 40.0f, 50.0f, 80.0f }) {
+        CAPTURE(fGain);
+        const auto play = [&](std::vector<long> vBlocks) {
+            COpAmpSim fx(48000.0f, 2, 512);
+            for (const auto& [iParameter, fValue] : { std::pair(int(COpAmpSim::kDiffVoltage), 0.25f),
+                                                      { int(COpAmpSim::kInputCutoff), 100.0f },
+                                                      { int(COpAmpSim::kSlewRate), 0.36f },
+                                                      { int(COpAmpSim::kCommonModeCutoff), 100.0f },
+                                                      { int(COpAmpSim::kSlewAsymmetry), 0.1f },
+                                                      { int(COpAmpSim::kSupply), 4.0f },
+                                                      { int(COpAmpSim::kGain), fGain } })
+                fx.Coefficients(iParameter, fValue);
+            fx.Reset();
+            return Run(fx, sound, vBlocks);
+        };
+        const TSound parts = play({ 512, 300 }), steps = play({ 24 });
+        for (size_t c = 0; c < 2; ++c)
+            CHECK(Largest(0, 24000, [&](size_t i) { return parts[c][i] - steps[c][i]; }) < 3e-5f);
+    }
+}
+
 TEST_CASE("Phase distortion: the delay at rest, and where the sound moves it")
 {
     using P = CPhaseDistortion;

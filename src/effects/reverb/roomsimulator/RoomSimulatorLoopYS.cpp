@@ -209,18 +209,6 @@ RoomSimulatorLoopsYS::TPiece RoomSimulatorLoopsYS::NextPiece(const TGroup& group
     return piece;
 }
 
-// Eight vectors as the rows of a square: rows become columns
-static inline void Transpose8(TFloat8* p)
-{
-    Transpose4(p);
-    Transpose4(p + 4);
-    for (int i = 0; i < 4; ++i) {
-        const TFloat8 a = p[i], b = p[i + 4];
-        p[i] = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
-        p[i + 4] = __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
-    }
-}
-
 template <bool kGlides>
 void RoomSimulatorLoopsYS::Filter(TGroup& group, long lFrames, const TFloat8* pvIn, TFloat8* pvInOut)
 {
