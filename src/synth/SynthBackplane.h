@@ -1,5 +1,7 @@
 #pragma once
 #include "synth/Synth.h"
+#include <bit>
+#include <cstring>
 
 // Owns an instrument's voices, which the synth names by their number, and keeps its MIDI controllers. Audio thread.
 class CSynthBackplane : public CSynthDefines
@@ -79,6 +81,17 @@ public:
     {
         for (bool& b : m_abVoiceInUse)
             b = false;
+    }
+    // In order. Mostly few are: looks at eight at once.
+    template <class F> void ForVoicesInUse(F&& f) const
+    {
+        static_assert(kMaxVoices % 8 == 0 && std::endian::native == std::endian::little);
+        for (long v = 0; v < kMaxVoices; v += 8) {
+            uint64_t u;
+            std::memcpy(&u, m_abVoiceInUse + v, sizeof u);
+            for (; u; u &= u - 1)
+                f(v + std::countr_zero(u) / 8);
+        }
     }
     long GetNumStackedVoices() const { return m_pSynth ? m_pSynth->UnisonSize() : 1; }
     int GetUnisonStackVoice(int iVoice, int iIndex) const

@@ -311,14 +311,17 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
     lanes.m_pSteps = m_pStepBuf;
     lanes.m_pOutput = m_pOutput;
     lanes.m_iFrames = int32_t(lFrames);
-    lanes.m_iControlBlockSize = int32_t(m_pProcData.m_lControlBlockSize);
     lanes.m_iLanes = int32_t(lCount);
     TSyncFrames aSyncs[4];
     if (IsSynced(m_lRequested))
         FindSyncs(4, 0, aSyncs);
+    const bool bStepsLater = m_bAllowStepCalc && m_bSyncOut; // with marks that a new phase moves
+    if (m_bAllowStepCalc && !bStepsLater)
+        ProcessLaneGroup(lCount, ppOscs);
     // Mostly a note keeps its pitch
-    const bool bSteady = !m_bAllowStepCalc && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
+    const bool bSteady = !bStepsLater && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
+    lanes.m_iControlBlockSize = int32_t(bSteady ? lFrames : m_pProcData.m_lControlBlockSize);
     for (long k = 0; k < 4; ++k) {
         CBlitOsc& osc = *static_cast<CBlitOsc*>(ppOscs[k < lCount ? k : 0]);
         float* const pImpulses = ImpulsesOf(k < lCount ? k : 0);
@@ -329,7 +332,7 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
             if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
                 osc.PlaceStretch(lFrames, pImpulses, m_pStepBuf[k], m_pWidthMod[k]);
             } else {
-                if (m_bAllowStepCalc)
+                if (bStepsLater)
                     osc.COscillator::Process(4, k);
                 osc.PlaceImpulses(pImpulses, 4, k, aSyncs[k]);
             }

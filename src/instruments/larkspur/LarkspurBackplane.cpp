@@ -260,9 +260,10 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     m_Common.Begin(m_pProcData);
     V* apOn[kMaxVoices];
     long lOn = 0;
-    for (long v = 0; v < kMaxVoices; ++v)
+    ForVoicesInUse([&, this](long v) {
         if ((m_abVoiceInUse[v] = m_avpVoices[v]->IsOn()))
             apOn[lOn++] = m_avpVoices[v].get();
+    });
     m_lNumVoicesInUse = lOn;
     if (lOn > 0 && !m_abVoiceInUse[m_lLastVoice]) // an older note shows the LFOs from here on
         m_lLastVoice = std::find(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true) - m_abVoiceInUse;

@@ -312,9 +312,10 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
         m_lFilled = 0;
     V* apOn[kVoices];
     long lOn = 0;
-    for (long v = 0; v < kVoices; ++v)
-        if (m_abVoiceInUse[v] && (m_abVoiceInUse[v] = Voice(v).IsOn()))
+    ForVoicesInUse([&, this](long v) {
+        if ((m_abVoiceInUse[v] = Voice(v).IsOn()))
             apOn[lOn++] = &Voice(v);
+    });
     m_lNumVoicesInUse = lOn;
     m_bRests = lOn == 0;
     RunShared(ppIn);

@@ -170,9 +170,9 @@ void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2R
     m_Parts = parts;
     FindLevels(group, common, router);
     MixOscillators();
-    for (L::EControl e : { L::kAmp, L::kAmpMod, L::kPan, L::kCutoff1, L::kCutoff2, L::kReso1, L::kReso2, L::kFM })
-        for (long i = 0; i < 4 * m_ProcData.m_lNumSubBlocks && &m_Lines != &m_CommonLines; i += 4)
-            Store4(m_Lines[e] + i, Load4(m_CommonLines[e] + i));
+    if (&m_Lines != &m_CommonLines)
+        for (L::EControl e : { L::kAmp, L::kAmpMod, L::kPan, L::kCutoff1, L::kCutoff2, L::kReso1, L::kReso2, L::kFM })
+            std::copy_n(m_CommonLines[e], 4 * m_ProcData.m_lNumSubBlocks, m_Lines[e]);
     m_bSecond = Uses(kSecond);
     m_bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (m_bSecond && Uses(kFirstToSecond));
     // Lines that are free by now hold what is on its way
