@@ -99,7 +99,8 @@ void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude)
     constexpr double kAround = 1024.0 / 44100.0, kStep = 64.0 / 44100.0;
     const auto change = [&](double dTime) {
         const auto at = [&](double d) { return amplitude.getValue(amplitude.findNearest(float(d)), 0); };
-        return std::abs(at(dTime - kAround) - at(dTime + kAround));
+        const float fBefore = at(dTime - kAround), fAfter = at(dTime + kAround), fMost = std::max(fBefore, fAfter);
+        return fMost > 0.0f ? std::abs(fBefore - fAfter) / fMost : 1.0f; // silence is no place to hold a sound
     };
     const double dEnd = m_Markers.m_dLoopEnd;
     float fBest = change(dEnd);

@@ -156,6 +156,29 @@ TEST_CASE("Analysis of a sample: pitch, tempo, level and loop")
     CHECK(p[10] < 0.3f * p[60]); // the sound lies at 221 Hz, nothing at 1300
 }
 
+TEST_CASE("Analysis of a sample: spectra are held where they sound, not in the fade at the end")
+{
+    for (const double dLevel : { 0.5, 0.02 }) {
+        CAPTURE(dLevel);
+        const auto sung = [=](double t) {
+            return std::min((2.0 - t) / 0.05, 1.0) * dLevel * (0.6 * Sine(221.0, t) + 0.4 * Sine(884.0, t));
+        };
+        const AudioFile file = Sound(2.0, sung);
+        AudioAnalyser analyser(file, { 0, 88200 }, 44100.0f, false, {});
+        Envelope level;
+        LoopMode eMode;
+        AudioAnalyser::setEnvShapeFromAudioFile(level, file, 64.0f / 44100.0f, false, 0, 0, 88200);
+        REQUIRE(analyser.analyseLoopMarkers(eMode, level, level.getMax(0), true));
+        ZoneSpectralData spectra;
+        REQUIRE(analyser.analyseSpectral(spectra, Envelope(), 0.0f, false));
+        level.clear();
+        AudioAnalyser::computeAmpEnvFromSpectralData(level, spectra, 1024);
+        analyser.adjustLoopMarkers(level);
+        const auto fEnd = float(analyser.getKeyMarkers().m_dLoopEnd);
+        CHECK(level.getValueAt(fEnd) > 0.7f * level.getValueAt(1.0f));
+    }
+}
+
 TEST_CASE("Analysis: markers go where the same is heard")
 {
     // The same five hits, with other times between them
