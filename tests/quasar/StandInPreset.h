@@ -27,12 +27,13 @@ struct StandInZone : KAZoneInterface
     float getFineTune() const override { return 0.5f; }
     float getCoarseTune() const override { return 0.5f; }
     float getPan() const override { return 0.5f; }
-    int getLoopMode() const override { return kLoopContinuous; }
+    int getLoopMode() const override { return m_eLoop; }
     std::shared_ptr<KAZoneGroup> const& getGroup() const override { return m_pGroup; }
     std::shared_ptr<KAZoneGroup> const& getFallbackGroup() const override { return m_pGroup; }
     bool isInKeyAndVelocityRange(int iKey, int) const override { return iKey >= m_iLoKey && iKey <= m_iHiKey; }
 
     int m_iLoKey = 0, m_iHiKey = 127;
+    LoopMode m_eLoop = kLoopContinuous;
     std::shared_ptr<KAZoneGroup> m_pGroup = std::make_shared<KAZoneGroup>(0);
 };
 

@@ -75,3 +75,20 @@ TEST_CASE("Quasar granular element: where a recording plays is a modulator")
         CHECK(std::abs(p[kNotePlayheadA * kQuasarBlockPoints + 4] - (iMode ? 0.16f : 0.08f)) < 0.005f);
     }
 }
+
+TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at its end can be held")
+{
+    for (const bool bHeld : { false, true }) {
+        CAPTURE(bHeld);
+        SampleRig rig;
+        rig.m_Preset.m_apZones[0]->m_eLoop = kLoopNone;
+        rig.m_Preset.SetMode(0, 0);
+        if (bHeld) {
+            rig.m_Preset.Set(kAStrtch, 0.0f);
+            rig.m_Preset.Set(kAPos, 1.0f);
+        }
+        rig.NoteOn(60);
+        rig.RunSeconds(2.0f);
+        CHECK((rig.Peak(72000) > 0.01f) == bHeld);
+    }
+}

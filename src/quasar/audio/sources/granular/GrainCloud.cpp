@@ -71,7 +71,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
-        if (double(settings.m_fStart) >= dDuration)
+        if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
             continue;
         const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
         const float fTime = random.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;

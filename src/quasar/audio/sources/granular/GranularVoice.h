@@ -66,6 +66,7 @@ public:
         float m_fStereoOffset = 0.0f;         // -1 to 1 sizes; below 0: left reads ahead
         float m_fRandomTime = 0.0f, m_fRandomPan = 0.0f;
         bool m_bLegacy = false; // grains may pass the end of a loop that turns
+        bool m_bOver = false;   // nothing new begins; what was played fades out
     };
 
     void reset();
