@@ -261,7 +261,8 @@ bool SynthWaveform::save(const std::string& sPath, bool bCompressed) const
             continue;
         }
         const uint16_t uPoints = uint16_t(getNumFileSamples(i));
-        const float fMin = getMinMax(i)[0], fRange = getMinMax(i)[1] - fMin;
+        const auto minMax = std::minmax_element(pFrame, pFrame + kSize); // getMinMax has those before normalising
+        const float fMin = *minMax.first, fRange = *minMax.second - fMin;
         uint16_t aPoints[kSize];
         for (int k = 0; k < uPoints; ++k) {
             const float f = fRange > 0 ? (pFrame[k * (kSize / uPoints)] - fMin) / fRange : 0;

@@ -119,7 +119,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
         return renderMean(c, members, weights.m_End, SourceControl(iControl)).m_fEnd;
     };
     settings.m_fLowCutHz = CutoffFrequency(Mean(kSpectralLowCut));
-    settings.m_fHighCutHz = CutoffFrequency(Mean(kSpectralHighCut));
+    settings.m_fHighCutHz = std::min(CutoffFrequency(Mean(kSpectralHighCut)), 0.5f * m_fSampleRate);
     settings.m_fCurveShift = Mean(kSpectralCurveShift);
     for (int i = 0; i < 2; ++i) {
         settings.m_aEffects[i] = sound.m_aSources[iFirst].m_Spectral.m_aEffects[i];
