@@ -22,7 +22,7 @@ struct ArpStep;
 // Where one parameter is kept, and what is shown of it
 struct QuasarParamStorage
 {
-    void* m_pStorage = nullptr;               // a ControlSignalCSD or the plain value; null: kept elsewhere
+    void* m_pStorage = nullptr;               // a ControlSignalCSD, text, or TShared number; null: kept elsewhere
     TShared<float> m_fModulatedValue = -1.0f; // what the engine last played; -1: nothing
     TShared<uint32_t> m_uState = 0u;          // kHidden, kReadOnly
     enum : uint32_t { kHidden = 1, kReadOnly = 2 };
@@ -88,7 +88,8 @@ public:
     virtual bool isMobixMonoVoices() = 0;
 
     // Performance
-    virtual void getPerformControlData(float** ppRecords, float** ppSnapshotVolumes, bool** ppLocks) = 0;
+    virtual void getPerformControlData(TShared<float> const** ppRecords, TShared<float> const** ppSnapshotVolumes,
+                                       TShared<bool> const** ppLocks) = 0;
     virtual void computePerformWeightsFromXY(float* pWeights, float fX, float fY) = 0;
     virtual void updatePerformControlsInSampleQuasarPreset() = 0;
     virtual bool isPerSourceVoiceMode() = 0;

@@ -48,7 +48,7 @@ public:
     float getMobixAcousticReverbMaxQuality() override { return {}; }
     int getMobixPhaserMaxPoles() override { return {}; }
     bool isMobixMonoVoices() override { return {}; }
-    void getPerformControlData(float**, float**, bool**) override {}
+    void getPerformControlData(TShared<float> const**, TShared<float> const**, TShared<bool> const**) override {}
     void computePerformWeightsFromXY(float*, float, float) override {}
     void updatePerformControlsInSampleQuasarPreset() override {}
     bool isPerSourceVoiceMode() override { return {}; }

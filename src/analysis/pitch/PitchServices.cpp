@@ -110,10 +110,18 @@ bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float const* pSoun
                                             CAKFAnalysisResults* pResults, float fFs, float fReference)
 {
     bCancelled = false;
+    return AnalyzePitchOfBuffer(bCancelled, pSound, llFrames, pEvents, bDeleteFrameEvents, pOnsets, pResults, fFs,
+                                fReference);
+}
+
+bool AnalyzePitchOfBuffer(bool const& bCancelled, float const* pSound, long long llFrames, CPliantPitchEvents* pEvents,
+                          bool bDeleteFrameEvents, CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
+                          float fReference)
+{
     if (!pEvents || !pSound || llFrames < 1 || Vec::MaxMagnitude(pSound, Vec::TLen(llFrames)) == 0.0f)
         return false;
     const TMonoSound sound = SoundOfBuffer(pSound, long(llFrames), fFs);
-    const TPitchTrack track = Analyse(sound, [&](float) { return bCancelled; });
+    const TPitchTrack track = Analyse(sound, [&](float) { return __atomic_load_n(&bCancelled, __ATOMIC_RELAXED); });
     if (track.Frames() == 0)
         return false;
     const std::vector<TAnalysedFrame> vFrames = FramesOf(track, fFs);

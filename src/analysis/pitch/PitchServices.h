@@ -16,3 +16,7 @@ extern "C" bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float c
                                                        CPliantPitchEvents* pEvents, bool bDeleteFrameEvents,
                                                        CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
                                                        float fReference);
+// The same with a flag that another thread sets: one that is set already counts, too
+bool AnalyzePitchOfBuffer(bool const& bCancelled, float const* pSound, long long llFrames, CPliantPitchEvents* pEvents,
+                          bool bDeleteFrameEvents, CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
+                          float fReference);

@@ -25,7 +25,7 @@ void SampleQuasarPreset::runSampleCommand(int iCommand)
         shell.getImportHistory(vFiles);
         if (vFiles.empty())
             break;
-        const CFileRef current = vFiles[std::min(size_t(std::max(quick.CurrentSample, 0)), vFiles.size() - 1)];
+        const CFileRef current = vFiles[std::min(size_t(std::max<int>(quick.CurrentSample, 0)), vFiles.size() - 1)];
         shell.clearImportHistory();
         quick.CurrentSample = 0;
         shell.addToImportHistory(current);

@@ -64,7 +64,7 @@ std::string SampleQuasarPreset::getParamName(int id, bool bDisplay, bool bShort,
     if (isPlayModeControl(id)) {
         static constexpr char const* kControls[] = { "Dudidava Speed", "Scrub Jitter", "Loop Speed", "Bow Rate",
                                                      "Arp Rate" };
-        char const* const pName = kControls[std::clamp(quick.PlayMode, 0, 4)];
+        char const* const pName = kControls[std::clamp<int>(quick.PlayMode, 0, 4)];
         return bWithSource && quick.PlayMode != kQuickArp ? WithLetter(pName, id - kXyPad1x) : pName;
     }
     if (OfSources(id, kAPos))
@@ -72,11 +72,11 @@ std::string SampleQuasarPreset::getParamName(int id, bool bDisplay, bool bShort,
     if (In(id, kASpEP1, kDSpEP8) || In(id, kAAdEP1, kDAdEP12)) {
         const bool bAdditive = id >= kAAdEP1;
         const int i = id - (bAdditive ? kAAdEP1 : kASpEP1), iSource = i % 4, iPlace = i / 4 % 4, iSlot = i / 16;
-        const std::string sName = bAdditive
-                                      ? getAdditiveEffectParamName(AdditiveEffectType(sources[iSource].AdEfT[iSlot]),
-                                                                   iPlace, iSource, false, bWithSource)
-                                      : getSpectralEffectParamName(SpectralEffectType(sources[iSource].SpEfT[iSlot]),
-                                                                   iPlace, iSource, false, bWithSource);
+        const std::string sName =
+            bAdditive ? getAdditiveEffectParamName(AdditiveEffectType(sources[iSource].AdEfT[iSlot].Get()), iPlace,
+                                                   iSource, false, bWithSource)
+                      : getSpectralEffectParamName(SpectralEffectType(sources[iSource].SpEfT[iSlot].Get()), iPlace,
+                                                   iSource, false, bWithSource);
         if (!sName.empty())
             return sName;
     }
@@ -152,7 +152,7 @@ bool SampleQuasarPreset::isHiddenHere(QuasarParamID id)
 bool SampleQuasarPreset::isParamHidden(QuasarParamID id)
 {
     const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
-    const QuasarParameterInfo info(id, place.m_iRack < 0 ? 0 : SltType[place.m_iRack][place.m_iSlot]);
+    const QuasarParameterInfo info(id, place.m_iRack < 0 ? 0 : SltType[place.m_iRack][place.m_iSlot].Get());
     if (!(info.flags() & kParamSampleInstrument) || isHiddenHere(id))
         return true;
     QuasarParamStorage const* const pStorage = getParamStorageRecord(id);
@@ -176,7 +176,7 @@ void SampleQuasarPreset::getParamMinMax(int id, float& fMin, float& fMax, bool b
     constexpr int kArpSlot = 7;
     const int iOn = pSignal->getNumSlotsOn();
     const bool bGated = iOn == 2 && pSignal->isSlotActive(kArpSlot);
-    fMax = bGated ? 0.0f : std::clamp(pSignal->m_fValue, 0.0f, 1.0f);
+    fMax = bGated ? 0.0f : std::clamp<float>(pSignal->m_fValue, 0.0f, 1.0f);
     fMin = iOn > 1 ? 0.0f : fMax;
 }
 
@@ -243,11 +243,11 @@ std::string SampleQuasarPreset::playModeValueText(int id, float fValue, bool bMa
         break;
     case kQuickBow:
         if (lfos[SCur].Sync)
-            return division(through(kMapLfoRateSync) + (bModulated ? 0.0f : pSignal->m_fValue));
+            return division(through(kMapLfoRateSync) + (bModulated ? 0.0f : pSignal->m_fValue.Get()));
         if (bModulated)
             return formatString("%.2f", rateForParam(through(kMapLfoRate)));
         break;
-    case kQuickArp: return division(through(kMapArpRateSync) + (bModulated ? 0.0f : pSignal->m_fValue));
+    case kQuickArp: return division(through(kMapArpRateSync) + (bModulated ? 0.0f : pSignal->m_fValue.Get()));
     default: break;
     }
     return QuasarPreset::getParamString(QuasarParamID(id), fValue, bMaster);

@@ -51,7 +51,7 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
         return;
 
     const bool bControl = isPlayModeControl(idSelected);
-    const int iSource = OfSources(idSelected, kAAmp) && !m_bApplyingToSource ? idSelected - kAAmp : SCur;
+    const int iSource = OfSources(idSelected, kAAmp) && !m_bApplyingToSource ? idSelected - kAAmp : SCur.Get();
     const int iSlot = pRow->slot;
     Modulator modulator = kModulators[iValue];
     if (iValue == kWaveformY)

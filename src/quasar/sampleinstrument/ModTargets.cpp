@@ -277,7 +277,7 @@ void SampleQuasarPreset::assignPerformYAxisToFirstSynthParam(int iSource)
 
 void SampleQuasarPreset::checkForApplyToMultipleSources(int id, float fValue)
 {
-    if (m_bRepeating || CPlayingThread::Here() || isLoading() ||
+    if (CPlayingThread::Here() || m_bRepeating || isLoading() ||
         std::none_of(std::begin(quick.Edit), std::end(quick.Edit), [](bool b) { return b; }))
         return;
     static constexpr int kNumbers[] = { kXyPad1x,
@@ -325,7 +325,7 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
     };
     const bool bSeveral = std::count(std::begin(quick.Edit), std::end(quick.Edit), true) >= 2;
     for (int s = 0; s < kQuasarSources; ++s) {
-        if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s]))
+        if (s == iOwn || !(bVolume ? bSeveral : quick.Edit[s].Get()))
             continue;
         const int idTarget = bControl ? int(kNoParam)
                              : IsSynthParam(idSelected)

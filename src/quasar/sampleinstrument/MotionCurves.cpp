@@ -80,7 +80,7 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
         const float fMiddle = MiddleOf(old), fThen = vFrames[0].values[iKind][s];
         for (int n = 0; n < old.getNumPoints(); ++n) {
             const bool bLoopEnd = iKind == kMotionY && n == iLoopEnd;
-            const float f = bLoopEnd ? quick.LoopEnd[s] : old.getValue(n, 0);
+            const float f = bLoopEnd ? quick.LoopEnd[s].Get() : old.getValue(n, 0);
             if (!handle.covers(old.getX(n)))
                 vPoints.emplace_back(old.getX(n), std::clamp(bVolume ? f * fThen : f - fMiddle + fThen, 0.0f, 1.0f));
         }
@@ -296,9 +296,9 @@ void SampleQuasarPreset::moveMotionLoopEnd(int iCurve, int iEnd)
     MsegSettings& mseg = msegs[iCurve];
     const int iLast = mseg.envelope.getNumPoints() - 1;
     if (iCurve / kQuasarSources == kMotionY)
-        mseg.envelope.setValue(std::clamp(mseg.LoopE, 0, iLast), quick.LoopEnd[iCurve % kQuasarSources], 0);
+        mseg.envelope.setValue(std::clamp<int>(mseg.LoopE, 0, iLast), quick.LoopEnd[iCurve % kQuasarSources], 0);
     mseg.LoopE = std::clamp(iEnd, 0, iLast);
-    closeMotionLoop(iCurve, mseg.envelope, std::clamp(mseg.LoopS, 0, iLast), mseg.LoopE);
+    closeMotionLoop(iCurve, mseg.envelope, std::clamp<int>(mseg.LoopS, 0, iLast), mseg.LoopE);
 }
 
 void SampleQuasarPreset::setMSEGDurationFromParamValue(float fValue)

@@ -15,7 +15,7 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     mapQuasarFilterToQuickQuasar(kF1Type, kQAFilterType);
     for (int s = 0; s < kQuasarSources; ++s)
         mapQuasarFilterToQuickQuasar(kAF1Type + s, kQAS1FilterType + s);
-    for (int& iEffect : quick.SynthModeAdd) // no longer offered
+    for (TShared<int>& iEffect : quick.SynthModeAdd) // no longer offered
         if (iEffect == kQuickPulseSaw || iEffect == kQuickStretch || iEffect == kQuickAutopan)
             iEffect = kQuickHarmonic;
     set(kQASelectedParamID, kQAS1SynthModeParam1);

@@ -125,7 +125,8 @@ void SampleQuasarPreset::assignEnvelopeControls()
         const int iControl = kEnvAtt - kContrl1 + i;
         removeModulation(kModPerform, iControl, true);
         assignPerformKnob(iControl, kEnvelope[i].label, *signalOf(kEnvelope[i].id), 1.0f);
-        setFloat(kContrl1 + iControl, performValues[iControl].snapshot[std::clamp(PerCur, 0, 7)]); // what it took over
+        // What it took over
+        setFloat(kContrl1 + iControl, performValues[iControl].snapshot[std::clamp<int>(PerCur, 0, 7)]);
     }
     updatePerformModulationCache();
 }
@@ -230,7 +231,7 @@ SampleQuasarPreset::QuietEdit::~QuietEdit()
 
 void SampleQuasarPreset::notify(int id)
 {
-    if (!m_iQuiet)
+    if (CPlayingThread::Here() || !m_iQuiet) // the edits that are quiet are the main thread's
         getShellInterface()->notifyControlChanged(id, kSourceLibrary, -1);
 }
 

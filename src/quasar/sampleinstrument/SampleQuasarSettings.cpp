@@ -13,7 +13,7 @@ QuasarParamStorage* SampleQuasarSettings::getParamStorageRecord(int id)
     return nullptr;
 }
 
-template <class T> void SampleQuasarSettings::keep(int id, T& value)
+template <class T> void SampleQuasarSettings::keep(int id, TShared<T>& value)
 {
     getParamStorageRecord(id)->m_pStorage = &value;
     const ParamDefault standard = getParameterInfoRecord(id)->defaultValue;

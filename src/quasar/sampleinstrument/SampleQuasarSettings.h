@@ -50,32 +50,32 @@ public:
 
     QuasarParamStorage* getParamStorageRecord(int id); // null: none of these
 
-    float SynthModeParam[kQuasarSources][4];
-    int SynthMode[kQuasarSources]; // QuickSynthMode
-    int SynthModeAdd[kQuasarSources], SynthModeSpec[kQuasarSources], SynthModeGran[kQuasarSources];
-    int PlayMode; // QuickPlayMode
-    int HorizontalSnap, ModSource[4];
-    bool FilterGlobalMode;
-    int SourceFilterType[kQuasarSources], FilterType; // positions of the short menu
-    int SelectedParamID, CurrentTarget, SelectSource; // what the editor shows
-    bool Edit[kQuasarSources], AllSources;
+    TShared<float> SynthModeParam[kQuasarSources][4];
+    TShared<int> SynthMode[kQuasarSources]; // QuickSynthMode
+    TShared<int> SynthModeAdd[kQuasarSources], SynthModeSpec[kQuasarSources], SynthModeGran[kQuasarSources];
+    TShared<int> PlayMode; // QuickPlayMode
+    TShared<int> HorizontalSnap, ModSource[4];
+    TShared<bool> FilterGlobalMode;
+    TShared<int> SourceFilterType[kQuasarSources], FilterType; // positions of the short menu
+    TShared<int> SelectedParamID, CurrentTarget, SelectSource; // what the editor shows
+    TShared<bool> Edit[kQuasarSources], AllSources;
 
     // Recorded motion. Loop and duration are shares of 64 beats and of that duration
-    bool RecordEnable, RecordingPresent;
-    int RecordTrigger, RecordMode, LoopSmooth;
-    float RecordLoopStart, RecordLoopEnd, RecordDepthX, RecordDepthY, RecordDuration;
-    float LoopEnd[kQuasarSources];
+    TShared<bool> RecordEnable, RecordingPresent;
+    TShared<int> RecordTrigger, RecordMode, LoopSmooth;
+    TShared<float> RecordLoopStart, RecordLoopEnd, RecordDepthX, RecordDepthY, RecordDuration;
+    TShared<float> LoopEnd[kQuasarSources];
 
     // The recording
-    bool Preview, PitchLock, SampleLock, SampleReverse, SpeedSync[kQuasarSources];
-    int SamplePreviewRootKey, RootKey, SampleCommands, CurrentSample;
+    TShared<bool> Preview, PitchLock, SampleLock, SampleReverse, SpeedSync[kQuasarSources];
+    TShared<int> SamplePreviewRootKey, RootKey, SampleCommands, CurrentSample;
 
     // The editor's windows
-    int ViewMode, SplitSize, ZoomSampleStart, ZoomSampleEnd;
-    bool SplitResizable, ShowMixer, ShowModMatrix, ShowZoom;
+    TShared<int> ViewMode, SplitSize, ZoomSampleStart, ZoomSampleEnd;
+    TShared<bool> SplitResizable, ShowMixer, ShowModMatrix, ShowZoom;
 
 private:
-    template <class T> void keep(int id, T& value);
+    template <class T> void keep(int id, TShared<T>& value);
     template <class T, int N> void keep(int idFirst, T (&a)[N]);
 
     QuasarParamStorage m_aStorage[90];

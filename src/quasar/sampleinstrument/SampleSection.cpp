@@ -70,8 +70,8 @@ int SampleQuasarPreset::loadCustom(QuasarLoadManager& loader)
     else
         guessFromSynthesizer();
     ZoomLines(text, quick);
-    for (float& f : quick.LoopEnd)
-        f = std::clamp(f, 0.0f, 1.0f);
+    for (TShared<float>& f : quick.LoopEnd)
+        f = std::clamp<float>(f, 0.0f, 1.0f);
     if (!loader.getSummary().has(QuasarPresetSummary::kDottedTripletSyncRates))
         convertOldSyncRates();
 

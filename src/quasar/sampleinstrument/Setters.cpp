@@ -20,9 +20,9 @@ void SampleQuasarPreset::storeQuick(QuasarParamID id, int iValue)
         return;
     const CStoreLock lock(m_Mutex);
     switch (getParameterType(id)) {
-    case kParamBool: *static_cast<bool*>(p) = iValue != 0; break;
-    case kParamFloat: *static_cast<float*>(p) = float(iValue); break;
-    default: *static_cast<int*>(p) = iValue; break;
+    case kParamBool: *static_cast<TShared<bool>*>(p) = iValue != 0; break;
+    case kParamFloat: *static_cast<TShared<float>*>(p) = float(iValue); break;
+    default: *static_cast<TShared<int>*>(p) = iValue; break;
     }
 }
 
@@ -110,7 +110,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
         const QuasarParamID idType = bMain ? kF1Type : kAF1Type + s;
         set(idType, quickFilterType(iValue));
         shell.broadcastParameterInfoChange(idType);
-        if (bMain ? quick.FilterGlobalMode : !quick.FilterGlobalMode && sources[s].F[0].On) {
+        if (bMain ? quick.FilterGlobalMode.Get() : !quick.FilterGlobalMode && sources[s].F[0].On) {
             notify(bMain ? kF1Cut : kAF1Cut + s);
             notify(bMain ? kF1Res : kAF1Res + s);
         }
@@ -241,8 +241,8 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
             if (isLoading())
                 storeQuick(id, bValue);
             else
-                setSampleTransform((bLock ? bValue : quick.PitchLock) ? kPitchLockAll : kPitchLockOff,
-                                   bLock ? quick.SampleReverse : bValue);
+                setSampleTransform((bLock ? bValue : quick.PitchLock.Get()) ? kPitchLockAll : kPitchLockOff,
+                                   bLock ? quick.SampleReverse.Get() : bValue);
             break;
         }
         case kF1On: updateModulationIDsAndArcs(); break;
@@ -431,7 +431,7 @@ void SampleQuasarPreset::announceRange(int id)
     int i = getIndexForModulatedParam(id);
     if (i < 0) {
         const int idStandsFor = getParamIDFromSynthID(quick.SelectedParamID);
-        i = getIndexForModulatedParam(idStandsFor != kNoParam ? idStandsFor : quick.SelectedParamID);
+        i = getIndexForModulatedParam(idStandsFor != kNoParam ? idStandsFor : quick.SelectedParamID.Get());
     }
     if (i >= 0)
         tellProperty(1007, i);

@@ -144,8 +144,8 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
         for (int id : { kAF1Cut, kAF1Res })
             copy(id + c, id + s);
         changeSynthMode(QuickSynthMode(iMode),
-                        iMode == kQuickAdditive   ? quick.SynthModeAdd[c]
-                        : iMode == kQuickSpectral ? quick.SynthModeSpec[c]
+                        iMode == kQuickAdditive   ? quick.SynthModeAdd[c].Get()
+                        : iMode == kQuickSpectral ? quick.SynthModeSpec[c].Get()
                                                   : -1,
                         s);
         pasteSynthControlValuesAndModulation(s, iMode, c);

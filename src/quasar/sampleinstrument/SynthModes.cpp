@@ -59,9 +59,9 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
 {
     if (iSource < -1 || iSource >= kQuasarSources || eMode < 0 || eMode > kQuickSpectral)
         return;
-    int(&aEffects)[kQuasarSources] = eMode == kQuickAdditive   ? quick.SynthModeAdd
-                                     : eMode == kQuickSpectral ? quick.SynthModeSpec
-                                                               : quick.SynthModeGran;
+    TShared<int>(&aEffects)[kQuasarSources] = eMode == kQuickAdditive   ? quick.SynthModeAdd
+                                              : eMode == kQuickSpectral ? quick.SynthModeSpec
+                                                                        : quick.SynthModeGran;
     unsigned uChanged = 0, uModeChanged = 0, uAnalyse = 0;
     for (int s = 0; s < kQuasarSources; ++s) {
         const unsigned uBit = 1u << s;
@@ -144,7 +144,7 @@ void SampleQuasarPreset::postChangeSynthMode(unsigned uChanged, unsigned uModeCh
     int iFirst = -1;
     for (int s = 0; s < kQuasarSources; ++s) {
         if (uModeChanged >> s & 1) {
-            setSynthMode(QuickSynthMode(quick.SynthMode[s]), s);
+            setSynthMode(QuickSynthMode(quick.SynthMode[s].Get()), s);
             notify(kQAS1SynthMode + s);
         }
         if (uChanged >> s & 1) {
@@ -244,8 +244,10 @@ float* SampleQuasarPreset::storedValue(int iSource, int iKnob)
     StoredValues& values = m_aStoredValues[iSource][iKnob];
     switch (quick.SynthMode[iSource]) {
     case kQuickGranular: return &values.granular;
-    case kQuickAdditive: return &values.additive[std::clamp(quick.SynthModeAdd[iSource], 0, kNumQuickAdditive - 1)];
-    case kQuickSpectral: return &values.spectral[std::clamp(quick.SynthModeSpec[iSource], 0, kNumQuickSpectral - 1)];
+    case kQuickAdditive:
+        return &values.additive[std::clamp<int>(quick.SynthModeAdd[iSource], 0, kNumQuickAdditive - 1)];
+    case kQuickSpectral:
+        return &values.spectral[std::clamp<int>(quick.SynthModeSpec[iSource], 0, kNumQuickSpectral - 1)];
     default: return nullptr;
     }
 }

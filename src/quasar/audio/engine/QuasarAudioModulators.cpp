@@ -222,19 +222,20 @@ bool QuasarAudio::stepPadGlide(const EngineBlock& block, float* pControls, float
         m_aPad[i] = m_PadGlide.m_aFrom[i] + (m_PadGlide.m_aTo[i] - m_PadGlide.m_aFrom[i]) * fWay;
 
     constexpr int kSnapshots = 8, kRecord = 10; // a control's values in all snapshots, then the one it is locked at
-    float *pRecords, *pVolumes, aWeights[kSnapshots];
-    bool* pLocks;
+    float aWeights[kSnapshots];
+    TShared<float> const *pRecords, *pVolumes;
+    TShared<bool> const* pLocks;
     block.m_Preset.getPerformControlData(&pRecords, &pVolumes, &pLocks);
     block.m_Preset.computePerformWeightsFromXY(aWeights, m_aPad[0], m_aPad[1]);
-    const auto mix = [&](const float* pValues) {
+    const auto mix = [&](TShared<float> const* pValues) {
         float fSum = 0;
         for (int k = 0; k < kSnapshots; ++k)
             fSum += aWeights[k] * pValues[k];
         return std::clamp(fSum, 0.0f, 1.0f);
     };
     for (int c = 0; c < kNumPerformValues - 1; ++c) {
-        const float* pRecord = pRecords + c * kRecord;
-        pControls[c] = pLocks[c] ? pRecord[kSnapshots] : mix(pRecord);
+        TShared<float> const* pRecord = pRecords + c * kRecord;
+        pControls[c] = pLocks[c] ? pRecord[kSnapshots].Get() : mix(pRecord);
     }
     fVolume = mix(pVolumes);
     return true;

@@ -122,10 +122,10 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     fCents = 0.0f;
     m_vPitchCurve.clear();
     CPliantPitchEvents events;
-    if (m_Job.isCancelled()) // the service would forget it
+    if (m_Job.isCancelled())
         return false;
-    if (!VXDSPServiceAnalyzePitchForAudioBuffer(m_Job.stopFlag(), side().data(), (long long)(side().size()), &events,
-                                                false, nullptr, nullptr, m_fRate, 440.0f))
+    if (!AnalyzePitchOfBuffer(m_Job.stopFlag(), side().data(), (long long)(side().size()), &events, false, nullptr,
+                              nullptr, m_fRate, 440.0f))
         return !m_Job.isCancelled();
     CPliantManipulatorConcrete notes(&events, -1, -1, m_fRate, nullptr, true);
     DeleteEvents(events);

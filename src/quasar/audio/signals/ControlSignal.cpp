@@ -5,10 +5,10 @@
 namespace QuasarAudioLib2 {
 
 // Limits a value or depth. False: it had to
-static bool LimitTo01(float& f)
+static bool LimitTo01(TShared<float>& f)
 {
     const float fWanted = f;
-    f = std::clamp(f, 0.0f, 1.0f);
+    f = std::clamp(fWanted, 0.0f, 1.0f);
     return f == fWanted;
 }
 

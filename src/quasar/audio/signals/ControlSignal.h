@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Shared.h"
 #include "quasar/Types.h"
 #include <memory>
 
@@ -38,8 +39,8 @@ public:
     int getNumSlotsOn() const;
     int getNumSlotsOnOrNone() const; // those that are on or empty, of the first m_uNumModulators
 
-    float m_fValue = 0.0f;
-    float m_fSmoothing = 0.0f; // 0: none; see ControlSignalRenderer
+    TShared<float> m_fValue = 0.0f;
+    TShared<float> m_fSmoothing = 0.0f; // 0: none; see ControlSignalRenderer
     int m_iParamID = 0;
     const uint8_t m_uMaxModulators;
     uint8_t m_uNumModulators = 0; // the last slot that is on, plus one
@@ -113,7 +114,7 @@ public:
     void setSlotId(int n, int iID) override;
     int getSlotOption(int n) const override { return m_pModData ? m_pModData->m_aSlots[n].m_uOption : 0; }
     void setSlotOption(int n, int iOption) override { NeedModData().m_aSlots[n].m_uOption = uint8_t(iOption); }
-    float getSlotDepth(int n) const override { return m_pModData ? m_pModData->m_aDepths[n].m_fValue : 1.0f; }
+    float getSlotDepth(int n) const override { return m_pModData ? m_pModData->m_aDepths[n].m_fValue.Get() : 1.0f; }
     void setSlotDepth(int n, float fDepth) override { NeedModData().m_aDepths[n].m_fValue = fDepth; }
     Depth* getSlotSignal(int n) override { return &NeedModData().m_aDepths[n]; }
     bool scaleDepths(float fFactor) override;

@@ -98,7 +98,7 @@ struct SlotSource
 // The depth of a slot, from 0 to 1, as its own modulators leave it
 static void RenderDepth(const ModSources& sources, const ControlSignalCSD1& signal, float* pPoints)
 {
-    std::fill_n(pPoints, kPoints, signal.m_fValue);
+    std::fill_n(pPoints, kPoints, signal.m_fValue.Get());
     if (!signal.m_uNumModulators)
         return;
     const auto& data = *signal.modData();
@@ -107,13 +107,14 @@ static void RenderDepth(const ModSources& sources, const ControlSignalCSD1& sign
             continue;
         const SlotSource source(sources, data.m_aSlots[n]);
         const ControlSignalCSD0& depth = data.m_aDepths[n];
+        const float fDepth = depth.m_fValue - 0.5f;
         if (depth.m_Slot.IsUsed()) {
             const SlotSource depthSource(sources, depth.m_Slot);
             for (int k = 0; k < kPoints; ++k)
-                pPoints[k] += source[k] * (depth.m_fValue + depthSource[k] * (depth.m_fDepth - 0.5f) - 0.5f);
+                pPoints[k] += source[k] * (fDepth + depthSource[k] * (depth.m_fDepth - 0.5f));
         } else {
             for (int k = 0; k < kPoints; ++k)
-                pPoints[k] += source[k] * (depth.m_fValue - 0.5f);
+                pPoints[k] += source[k] * fDepth;
         }
     }
     for (int k = 0; k < kPoints; ++k)

@@ -42,7 +42,7 @@ public:
     {
         if (IsSettled(signal)) { // and reported when it was
             for (int k = 0; k < kQuasarBlockPoints; ++k)
-                pPoints[k] = signal.m_fValue;
+                pPoints[k] = m_fSettled;
             return;
         }
         Render(sources, signal, pPoints, bMultiply);
@@ -54,7 +54,7 @@ public:
                            bool bReport = false, bool bMultiply = false)
     {
         if (IsSettled(signal)) {
-            fStart = fEnd = signal.m_fValue;
+            fStart = fEnd = m_fSettled;
             return;
         }
         float aPoints[kQuasarBlockPoints];
@@ -67,7 +67,7 @@ public:
                       bool bMultiply = false)
     {
         if (IsSettled(signal))
-            return signal.m_fValue;
+            return m_fSettled;
         float aPoints[kQuasarBlockPoints];
         getValues(sources, signal, aPoints, bReport, bMultiply);
         return aPoints[4];

@@ -153,12 +153,12 @@ template <class T> int EnvelopeTemplate<T>::findAfter(T x) const
 {
     if (!m_iPoints || x >= getX(m_iPoints - 1))
         return -1;
-    return FindAfter(x, m_iCache);
+    return FindAfter(x, CHint(m_iCache));
 }
 
 template <class T> int EnvelopeTemplate<T>::findNearest(T x) const
 {
-    const int iAfter = FindAfter(x, m_iCache);
+    const int iAfter = FindAfter(x, CHint(m_iCache));
     if (iAfter == 0)
         return m_iPoints ? 0 : -1;
     if (iAfter == m_iPoints)
@@ -217,7 +217,7 @@ template <class T> int EnvelopeTemplate<T>::LastUpTo(T x) const
 template <class T> T EnvelopeTemplate<T>::getValueAt(T x) const
 {
     T slope;
-    return getValueAt(x, m_iCache, slope);
+    return getValueAt(x, CHint(m_iCache), slope);
 }
 
 template <class T> T EnvelopeTemplate<T>::getValueAt(T x, int& iHint, T& slope) const
@@ -233,7 +233,7 @@ template <class T> T EnvelopeTemplate<T>::getValueAt(T x, int& iHint, T& slope) 
 
 template <class T> void EnvelopeTemplate<T>::getValueAt(T x, std::vector<T>& vOut) const
 {
-    getValueAt(x, vOut.data(), m_iCache, nullptr);
+    getValueAt(x, vOut.data(), CHint(m_iCache), nullptr);
 }
 
 template <class T> void EnvelopeTemplate<T>::getValueAt(T x, T* pOut, int& iHint, T* pSlopes) const

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Shared.h"
 #include <memory>
 #include <vector>
 
@@ -9,7 +10,7 @@ namespace QuasarAudioLib2 {
 //
 // Values are addressed by point and number. An index of -1 stands for no point; those that are passed in aren't
 // checked. Lookups remember where they found something and search from there, so a walk along the curve costs next to
-// nothing. Two threads that look at one curve use the forms that take a hint of their own.
+// nothing, and two threads may look at one curve.
 //
 // Curves that are read by getCurveValueAt have two values a point: the level, and how the way to the next point bends:
 // the share of it that is covered half-way, 0.5 being a straight line.
@@ -21,7 +22,7 @@ public:
     EnvelopeTemplate& operator=(const EnvelopeTemplate& other);
 
     // Storage
-    void clear() { m_iPoints = m_iCache = 0; }    // keeps it
+    void clear() { m_iCache = m_iPoints = 0; }    // keeps it
     void resize(int iCapacity, int iValues = -1); // -1: as many values as before. Never shrinks, except to 0
     void setNumValuesPerPoint(int iValues) { resize(m_iCapacity, iValues); }
     void transfer(EnvelopeTemplate& dest); // leaves this one empty
@@ -56,7 +57,7 @@ public:
 
     // Searches
     int findBefore(T x, int& iHint) const { return FindAfter(x, iHint) - 1; } // the last point up to x; -1 at the first
-    int findBefore(T x) const { return findBefore(x, m_iCache); }
+    int findBefore(T x) const { return findBefore(x, CHint(m_iCache)); }
     int findAfter(T x) const;
     int findNearest(T x) const; // the later one when both are as near
     bool hasPointAt(T x, T tolerance) const;
@@ -69,9 +70,9 @@ public:
     T getValueAt(T x) const;
     T getValueAt(T x, int& iHint, T& slope) const; // outside, the slope isn't written
     void getValueAt(T x, std::vector<T>& vOut) const;
-    void getValueAt(T x, T* pOut) const { getValueAt(x, pOut, m_iCache, nullptr); }
+    void getValueAt(T x, T* pOut) const { getValueAt(x, pOut, CHint(m_iCache), nullptr); }
     void getValueAt(T x, T* pOut, int& iHint, T* pSlopes) const;
-    T getCurveValueAt(T x) const { return getCurveValueAt(x, m_iCache); }
+    T getCurveValueAt(T x) const { return getCurveValueAt(x, CHint(m_iCache)); }
     T getCurveValueAt(T x, int& iHint) const;
     bool hasCurveAfter(int n) const { return getValue(n, 1) != T(0.5); }
 
@@ -101,6 +102,18 @@ public:
     void shift(T offset, int k);
 
 private:
+    class CHint // its own copy for each search
+    {
+    public:
+        explicit CHint(TShared<int>& iShared) : m_iShared(iShared), m_i(iShared) {}
+        ~CHint() { m_iShared = m_i; }
+        operator int&() { return m_i; }
+
+    private:
+        TShared<int>& m_iShared;
+        int m_i;
+    };
+
     T* Xs() { return m_pBlock.get(); }
     const T* Xs() const { return m_pBlock.get(); }
     T* Values() { return m_pBlock.get() + m_iCapacity; }
@@ -114,8 +127,8 @@ private:
     std::unique_ptr<T[]> m_pBlock; // all places, then the values of each point
     int m_iCapacity = 0;           // points
     int m_iPoints = 0;
-    int m_iValues = 0;        // of each point
-    mutable int m_iCache = 0; // where the next search begins
+    int m_iValues = 0;                 // of each point
+    mutable TShared<int> m_iCache = 0; // where the next search begins
 };
 
 extern template class EnvelopeTemplate<float>;

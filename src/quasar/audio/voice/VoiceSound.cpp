@@ -40,7 +40,7 @@ static void ReadControl(QuasarPresetInterface& preset, QuasarParamID id, VoiceSo
     if (!control.m_pSignal || control.m_pSignal->m_iParamID != id)
         control.m_pSignal = preset.getCSParamValue(id);
     const ControlSignal& signal = *control.m_pSignal;
-    control.m_fStill = signal.m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : signal.m_fValue;
+    control.m_fStill = signal.m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : signal.m_fValue.Get();
 }
 
 static void ReadAdditive(QuasarPresetInterface& preset, int s, VoiceSound::Source& source)

@@ -38,7 +38,7 @@ static void AddMorphingAndArp(QuasarPreset& preset)
     } else
         preset.MorAll = preset.MorAll == 1 ? 3 : 5;
 
-    const int iSeq = std::clamp(preset.SeqNum, 0, kQuasarModulators - 1); // a new one for the arpeggiator
+    const int iSeq = std::clamp<int>(preset.SeqNum, 0, kQuasarModulators - 1); // a new one for the arpeggiator
     preset.clearArp();
     preset.clearSeq(iSeq);
     if (preset.ArpAmp.modData())
@@ -57,7 +57,7 @@ static void UpdateFilterTypes(QuasarPreset& preset)
         filter.Type = filterTypeOfVersion6(filter.Type);
     for (SourceSettings& source : preset.sources)
         for (FilterSettings& filter : source.F)
-            filter.Type = kOfSources[std::clamp(filter.Type, 0, int(std::size(kOfSources)) - 1)];
+            filter.Type = kOfSources[std::clamp<int>(filter.Type, 0, int(std::size(kOfSources)) - 1)];
 }
 
 // --- Arpeggiators were driven by sequencers, and rates counted without some notes
@@ -206,7 +206,7 @@ void updateFirstVersions(PresetLoad& load)
             if (source.AdMode == 0)
                 resetSignal(source.AdPVar, 1.0f);
         for (int i = 0; i < preset.AhdNum; ++i)
-            preset.ahdsrs[i].Attck.m_fValue = std::max(preset.ahdsrs[i].Attck.m_fValue, 0.008f);
+            preset.ahdsrs[i].Attck.m_fValue = std::max<float>(preset.ahdsrs[i].Attck.m_fValue, 0.008f);
         for (PerformValueBlock& block : preset.performValues)
             block.current = block.pending = block.snapshot[preset.PerCur];
         std::fill(std::begin(preset.m_aActiveSnapshot), std::end(preset.m_aActiveSnapshot), preset.PerCur);

@@ -14,11 +14,11 @@ bool QuasarPreset::loadLegacyArp(QuasarLoadManager& loader, int iPattern, int iA
     const int iVersion = loader.getVersion();
     ArpSettings& arp = arps[arpIndex(iArp)];
     ControlSignalCSD unused;
-    int iRate = 0, iSteps = 0;
-    loader.readIntParamValue(arp.Trig[iPattern], kSeqTrig);
-    loader.readIntParamValue(arp.Quant[iPattern], kSeqQuant);
-    arp.Trig[iPattern] = arp.storedTrig[iPattern] = std::clamp(arp.Trig[iPattern], 0, 7);
-    arp.Quant[iPattern] = limitParamInt(*this, *getParameterInfoRecord(kArpQuant), arp.Quant[iPattern]);
+    int iRate = 0, iSteps = 0, iTrigger = arp.Trig[iPattern], iQuant = arp.Quant[iPattern];
+    loader.readIntParamValue(iTrigger, kSeqTrig);
+    loader.readIntParamValue(iQuant, kSeqQuant);
+    arp.Trig[iPattern] = arp.storedTrig[iPattern] = std::clamp(iTrigger, 0, 7);
+    arp.Quant[iPattern] = limitParamInt(*this, *getParameterInfoRecord(kArpQuant), iQuant);
     if (iVersion >= 76)
         loader.readControlSignalParam(arp.Rat[iPattern], kSeqDur);
     else {

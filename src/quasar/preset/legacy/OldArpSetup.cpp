@@ -68,7 +68,7 @@ std::vector<int> QuasarPreset::findArpSwitches(int iArp, ControlSignal* pSignal,
     choice.insert(0.0f);
     choice.insert(1.0f);
     clearModMap(MmpNum);
-    setModMap(MmpNum++, choice);
+    setModMap(++MmpNum - 1, choice);
     ControlSignalCSD& pattern = arps[arpIndex(iArp)].Cur;
     connectSlot(pattern, 0, iType, iControl, 1.0f);
     pattern.setSlotOption(0, MmpNum);

@@ -42,16 +42,18 @@ void updateOldFilters(QuasarPreset& preset, int iVersion)
     ForEachFilter(preset, [iVersion](FilterSettings& filter) {
         if (iVersion < 109)
             filter.Ver = 0;
-        if (iVersion < 129)
-            filter.Type = todaysFilterType(filter.Type, filter.Fat);
-        else if (iVersion < 148)
+        if (iVersion < 129) {
+            bool bFat = filter.Fat;
+            filter.Type = todaysFilterType(filter.Type, bFat);
+            filter.Fat = bFat;
+        } else if (iVersion < 148)
             filter.Type = filterTypeWithoutRemoved(filter.Type);
     });
 }
 
 // --- Flags that belong to filters of old presets, and go with the last of these
 
-template <class IsMeant> static void DropWithoutFilter(QuasarPreset& preset, bool& bFlag, IsMeant&& isMeant)
+template <class IsMeant> static void DropWithoutFilter(QuasarPreset& preset, TShared<bool>& bFlag, IsMeant&& isMeant)
 {
     if (!bFlag)
         return;

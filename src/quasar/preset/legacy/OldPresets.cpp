@@ -27,21 +27,21 @@ static void SetFlags(PresetLoad& load)
 {
     QuasarPreset& preset = load.loader.getPreset();
     const int iVersion = load.version;
-    preset.LegBtRed |= iVersion < 52;
-    preset.LegPorta |= iVersion < 55;
-    preset.LegClip |= iVersion < 56;
-    preset.LegSpVol |= iVersion < 58;
-    preset.LegArpSu |= iVersion < 59 && load.restoresInstance;
+    preset.LegBtRed = preset.LegBtRed || iVersion < 52;
+    preset.LegPorta = preset.LegPorta || iVersion < 55;
+    preset.LegClip = preset.LegClip || iVersion < 56;
+    preset.LegSpVol = preset.LegSpVol || iVersion < 58;
+    preset.LegArpSu = preset.LegArpSu || (iVersion < 59 && load.restoresInstance);
     if (iVersion < 77) // those that have it say the opposite
         preset.LegAdGai = !preset.LegAdGai && AnySource(preset, [iVersion](SourceSettings const& source) {
             return IsLoudSine(source, iVersion);
         });
-    preset.LegGrFB |= iVersion < 71 &&
-                      AnySource(preset, [](SourceSettings const& source) { return source.GrOn && source.GrMode == 0; });
-    preset.LegEfAmp |= iVersion < 131;
-    preset.LegModWl |= iVersion < 144 && load.restoresInstance;
-    preset.LegAdOpt |=
-        iVersion < 146 && AnySource(preset, [](SourceSettings const& source) { return source.On && source.AdOn; });
+    const auto isGranular = [](SourceSettings const& source) { return source.GrOn && source.GrMode == 0; };
+    preset.LegGrFB = preset.LegGrFB || (iVersion < 71 && AnySource(preset, isGranular));
+    preset.LegEfAmp = preset.LegEfAmp || iVersion < 131;
+    preset.LegModWl = preset.LegModWl || (iVersion < 144 && load.restoresInstance);
+    const auto isAdditive = [](SourceSettings const& source) { return source.On && source.AdOn; };
+    preset.LegAdOpt = preset.LegAdOpt || (iVersion < 146 && AnySource(preset, isAdditive));
 }
 
 void QuasarPreset::updateLegacyNoiseVolume()

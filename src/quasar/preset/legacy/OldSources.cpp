@@ -45,8 +45,8 @@ void QuasarPreset::updateOldSourceElements(QuasarLoadManager& loader, int iSourc
 // Some noises were louder
 static void UpdateNoiseVolume(QuasarLoadManager const& loader, SourceSettings& source)
 {
-    float& fVolume = source.NsVol.m_fValue;
-    const float fDB = fVolume > 0.0f ? 60.0f * std::log10(fVolume) : -139.0f;
+    TShared<float>& fVolume = source.NsVol.m_fValue;
+    const float fDB = fVolume > 0.0f ? 60.0f * std::log10(fVolume.Get()) : -139.0f;
     const float fNew = fDB - loader.dBAdjustmentForLegacyWaveNoise(source.NsShpe);
     fVolume = fNew > -0.001f && fNew <= 0.0f ? 1.0f : fNew < -138.0f ? 0.0f : std::pow(10.0f, fNew / 60.0f);
 }
@@ -81,7 +81,7 @@ void QuasarPreset::updateOldSourceEffects(QuasarLoadManager& loader, int iSource
     }
     if (summary.has(QuasarPresetSummary::kNewSpectralEffects))
         return;
-    for (int& iType : source.SpEfT) {
+    for (TShared<int>& iType : source.SpEfT) {
         iType -= loader.getVersion() < 136 && iType >= 9;
         iType = iType >= 0 && iType < int(std::size(kSpectral)) ? kSpectral[iType] : 0;
     }
@@ -170,7 +170,7 @@ void updateFirstSources(PresetLoad& load)
                 if (preset.sources[s].On)
                     preset.setSourceLoopMode(s, LoopMode(iLoop));
     if (iVersion == 33)
-        preset.Volume.m_fValue /= 0.7943f; // may be more than 1: that was its range
+        preset.Volume.m_fValue = preset.Volume.m_fValue / 0.7943f; // may be more than 1: that was its range
     if (iVersion < 35)
         for (int s = 0; s < kQuasarSources; ++s)
             SwitchOffSpentGrains(preset, s);

@@ -53,7 +53,7 @@ private:
     }
     void setControl(int iControl, float fValue)
     {
-        m_Preset.writeSnapshot(iControl, std::clamp(m_Preset.PerCur, 0, 7), fValue);
+        m_Preset.writeSnapshot(iControl, std::clamp<int>(m_Preset.PerCur, 0, 7), fValue);
         m_Preset.performValues[iControl].current = fValue;
     }
     // What reads files or makes objects runs without the mutex
@@ -271,7 +271,7 @@ void PerformAssignment::assignModulation()
     bool bBound = false;
     if (bModulation) {
         p.labels[2] = "Modulation";
-        p.writeSnapshot(2, std::clamp(p.PerCur, 0, 7), 1.0f);
+        p.writeSnapshot(2, std::clamp<int>(p.PerCur, 0, 7), 1.0f);
         for (TRouting const& routing : m_vRoutings) {
             ControlSignal& depth = *routing.m_pSignal->getSlotSignal(routing.m_iSlot);
             const int iSlot = depth.getFirstFreeSlot();
@@ -392,7 +392,7 @@ int PerformAssignment::spareLfo()
         return p.LfoNum - 1;
     if (p.LfoNum >= kQuasarModulators)
         return -1;
-    const int iNew = p.LfoNum++;
+    const int iNew = ++p.LfoNum - 1;
     aside([&] { p.clearLfo(iNew); });
     return iNew;
 }

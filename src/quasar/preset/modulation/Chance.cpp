@@ -78,7 +78,7 @@ void QuasarPreset::randomizeMseg(int iMseg)
     const auto timeOf = [&](int i) { return old.empty() ? 0.0f : old.getX(std::clamp(i, 0, old.getNumPoints() - 1)); };
     int iSnaps;
     char const* const* const ppSnaps = getStringTable(kStringsSnaps, iSnaps);
-    const char* const pSnap = ppSnaps[std::clamp(mseg.Snap, 0, iSnaps - 1)]; // "Off", "1/16"
+    const char* const pSnap = ppSnaps[std::clamp<int>(mseg.Snap, 0, iSnaps - 1)]; // "Off", "1/16"
     const float fSnap = pSnap[0] == '1' ? float(std::atoi(pSnap + 2)) : 0.0f;
 
     Envelope curve(old.getNumValuesPerPoint());

@@ -28,10 +28,10 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
 void QuasarPreset::insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy)
 {
     QuasarAudioInterface* const pAudio = getShellInterface()->getAudio();
-    for (int& iLegacySlot : legacyEffectSlots)
+    for (TShared<int>& iLegacySlot : legacyEffectSlots)
         if (iRack == 0 && iLegacySlot == iSlot)
             iLegacySlot = -1;
-    int& iType = SltType[iRack][iSlot];
+    TShared<int>& iType = SltType[iRack][iSlot];
     if (iType == kEffectConvolution)
         convolutionWaveformUnload(iRack, iSlot, true);
     if (pAudio)
@@ -121,8 +121,8 @@ void QuasarPreset::swapEffects(int iRack, int iSlotA, int iSlotB)
     };
     {
         const std::lock_guard lock(m_Mutex);
-        int& iTypeA = SltType[iRack][iSlotA];
-        int& iTypeB = SltType[iRack][iSlotB];
+        TShared<int>& iTypeA = SltType[iRack][iSlotA];
+        TShared<int>& iTypeB = SltType[iRack][iSlotB];
         // A band reject takes what the band-pass before it has
         if ((iSlotA > iSlotB && (belong(iTypeA, iTypeB) || belong(iTypeB, iTypeA))) ||
             (iSlotB == 0 && isReject(iTypeA)))

@@ -145,7 +145,7 @@ void QuasarPreset::setSimplePolyphonyMode(SimplePolyphonyMode eMode)
     const int iPlayMode = eMode == kPolyphonyLegato ? 2
                           : eMode == kPolyphonyMono ? 1
                           : PlayMode[0] == 2        ? 0
-                                                    : PlayMode[0];
+                                                    : PlayMode[0].Get();
     set(kPlayMode, PlayMode[0], iPlayMode);
     set(kNmVoices, NmVoices[0], std::max(int(eMode), 1));
 }

@@ -14,10 +14,10 @@ bool QuasarPreset::assignPerformKnob(int iControl, char const* pLabel, std::vect
     // The control takes over what all targets have in common, as far as its depth reaches
     float fLeast = 1.0f;
     for (ControlSignal const* pTarget : vTargets)
-        fLeast = std::min(fLeast, pTarget->m_fValue);
+        fLeast = std::min<float>(fLeast, pTarget->m_fValue);
     const float fKnob = std::clamp(fLeast / std::abs(fDepth), 0.0f, 1.0f);
     const float fTaken = std::abs(fDepth) * fKnob;
-    writeSnapshot(iControl, std::clamp(PerCur, 0, 7), fKnob);
+    writeSnapshot(iControl, std::clamp<int>(PerCur, 0, 7), fKnob);
 
     for (ControlSignal* pTarget : vTargets) {
         const int iSlot = pTarget->getFirstFreeSlot();
@@ -113,7 +113,7 @@ void QuasarPreset::invertPerformKnob(int iControl)
             connectSlot(signal, iFree, kModNoteProperty, 16, std::clamp(fOver + 0.5f, 0.0f, 1.0f));
     }
     PerformValueBlock& block = performValues[iControl];
-    for (float& f : block.snapshot)
+    for (TShared<float>& f : block.snapshot)
         f = 1.0f - f;
     block.current = 1.0f - block.current;
     block.pending = 1.0f - block.pending;

@@ -55,8 +55,7 @@ void QuasarPreset::writeSnapshot(int iBlock, int iSnapshot, float fValue)
 
 void QuasarPreset::findNearestSnapshot()
 {
-    PerCur = int(3.0f * Limited(RemixX) + 0.5f) + (Limited(RemixY) < 0.5f ? 4 : 0);
-    currentPadLabel = PadLbl[PerCur];
+    labelledSnapshot = PerCur = int(3.0f * Limited(RemixX) + 0.5f) + (Limited(RemixY) < 0.5f ? 4 : 0);
 }
 
 void QuasarPreset::updatePerformValues(int idTarget)
@@ -79,7 +78,7 @@ void QuasarPreset::computePerCurFromXY(bool bUpdateValues, int idTarget)
 void QuasarPreset::computePerXYFromCur(bool bUpdateValues, int idTarget)
 {
     const CStoreLock lock(m_Mutex);
-    const int iSnapshot = std::clamp(PerCur, 0, 7);
+    const int iSnapshot = std::clamp<int>(PerCur, 0, 7);
     RemixY = iSnapshot > 3 ? 0.0f : 1.0f;
     RemixX = float(iSnapshot % 4) / 3.0f;
     if (bUpdateValues)
@@ -91,7 +90,7 @@ void QuasarPreset::setRemixPadPerformValueFromCurrentValue(int iControl)
 {
     const CStoreLock lock(m_Mutex);
     const int iBlock = iControl == kPerVol ? kVolumeBlock : iControl;
-    const int iSnapshot = std::clamp(PerCur, 0, 7);
+    const int iSnapshot = std::clamp<int>(PerCur, 0, 7);
     PerformValueBlock& block = performBlock(iBlock);
     if (SnapUpd == 2 && m_aActiveSnapshot[iBlock] != iSnapshot) {
         block.snapshot[m_aActiveSnapshot[iBlock]] = block.pending;
@@ -102,7 +101,7 @@ void QuasarPreset::setRemixPadPerformValueFromCurrentValue(int iControl)
     float aWeights[8];
     computePerformWeightsFromXY(aWeights, RemixX, RemixY);
     if (fMissing != 0.0f && aWeights[iSnapshot] > 0.0f)
-        block.snapshot[iSnapshot] += fMissing / aWeights[iSnapshot];
+        block.snapshot[iSnapshot] = block.snapshot[iSnapshot] + fMissing / aWeights[iSnapshot];
 }
 
 } // namespace QuasarSharedLib2

@@ -149,8 +149,8 @@ void QuasarPreset::randomize(std::string& sCategoryName)
         if (Porto.m_fValue > 0.0f)
             randomizeCS(Porto, 0.1f);
         for (int r = 0; r < kQuasarRacks; ++r) {
-            for (bool& bOn : SltOn[r])
-                bOn &= !(uniform() < 0.5f);
+            for (TShared<bool>& bOn : SltOn[r])
+                bOn = !(uniform() < 0.5f) && bOn;
             randomizeEffects(r);
         }
         for (int a = 0; a < kQuasarArps && bArp; ++a) {

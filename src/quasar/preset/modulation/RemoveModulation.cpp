@@ -48,12 +48,12 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
 bool QuasarPreset::deleteLastModulatorOfType(ModType eType)
 {
     const std::lock_guard lock(m_Mutex);
-    int* pCount = modulatorCount(*this, eType);
+    TShared<int>* pCount = modulatorCount(*this, eType);
     if (!pCount || *pCount < 2)
         return false;
     const int iLast = *pCount - 1;
-    int* pCurrent = currentModulator(*this, eType);
-    *pCurrent = std::min(*pCurrent, iLast - 1);
+    TShared<int>* pCurrent = currentModulator(*this, eType);
+    *pCurrent = std::min<int>(*pCurrent, iLast - 1);
     removeModulation(eType, iLast, false);
     *pCount = iLast;
     if (eType != kModEnvFollower)
@@ -68,7 +68,7 @@ static void CopySlots(QuasarPreset& preset, ControlSignal& from, ControlSignal& 
     const int iSlots = std::min(from.m_uMaxModulators, to.m_uMaxModulators);
     for (int s = 0; s < iSlots; ++s) {
         const int iType = from.getSlotSelector(s), iSource = from.getSlotId(s);
-        const int* pCount = modulatorCount(preset, iType);
+        TShared<int> const* pCount = modulatorCount(preset, iType);
         if (iType == kModNone || (pCount && iSource >= *pCount)) { // the modulator doesn't exist here
             to.clearSlot(s);
             if (const float fDepth = from.getSlotDepth(s); iType == kModNone && to.getSlotDepth(s) != fDepth)
@@ -130,7 +130,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
         else if (iModMap == 0 || isShared(iModMap, 1)) {
             if (MmpNum >= kQuasarModMaps)
                 continue;
-            iNew = MmpNum++;
+            iNew = ++MmpNum - 1;
         }
         if (iModMap == 0)
             clearModMap(iNew);
@@ -157,7 +157,7 @@ static bool IsHeard(QuasarPreset& preset, ModType eType, int iSource)
 
 void QuasarPreset::removeUnreferencedModulators(ModType eType)
 {
-    const int* pCount = modulatorCount(*this, eType);
+    TShared<int> const* pCount = modulatorCount(*this, eType);
     while (pCount && *pCount > 1 && !IsHeard(*this, eType, *pCount - 1))
         deleteLastModulatorOfType(eType);
 }

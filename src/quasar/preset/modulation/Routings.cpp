@@ -25,7 +25,7 @@ int QuasarPreset::addNewModulator(ModType eType)
 
 bool QuasarPreset::modulatorExists(ModType eType, int iIndex)
 {
-    const int* pCount = modulatorCount(*this, eType);
+    TShared<int> const* pCount = modulatorCount(*this, eType);
     return !pCount || iIndex < *pCount;
 }
 
@@ -40,7 +40,8 @@ ControlSignal* QuasarPreset::findSignal(QuasarParamID id, int iIndex, int iSlot0
 static bool isCutoff(QuasarSettings const& settings, int id)
 {
     const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
-    return QuasarParameterInfo(id, place.m_iRack < 0 ? 0 : settings.SltType[place.m_iRack][place.m_iSlot]).flags() &
+    return QuasarParameterInfo(id, place.m_iRack < 0 ? 0 : settings.SltType[place.m_iRack][place.m_iSlot].Get())
+               .flags() &
            kParamCutoff;
 }
 

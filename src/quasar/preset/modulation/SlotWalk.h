@@ -87,7 +87,7 @@ inline void connectSlot(ControlSignal& signal, int iSlot, int iType, int iSource
 }
 
 // How many modulators of a kind there are, and which one is being edited. Null: the kind has no list
-inline int* modulatorCount(QuasarSettings& settings, int iType)
+inline TShared<int>* modulatorCount(QuasarSettings& settings, int iType)
 {
     switch (iType) {
     case kModLfo: return &settings.LfoNum;
@@ -98,7 +98,7 @@ inline int* modulatorCount(QuasarSettings& settings, int iType)
     default: return nullptr;
     }
 }
-inline int* currentModulator(QuasarSettings& settings, int iType)
+inline TShared<int>* currentModulator(QuasarSettings& settings, int iType)
 {
     switch (iType) {
     case kModLfo: return &settings.LfoCur;

@@ -7,7 +7,7 @@ namespace QuasarSharedLib2 {
 
 void QuasarPreset::initialiseSnapshots(bool bRandomise, bool const* pControls, bool const* pSnapshots)
 {
-    const int iCurrent = std::clamp(PerCur, 0, 7);
+    const int iCurrent = std::clamp<int>(PerCur, 0, 7);
     for (int k = 0; k < kPerformSources; ++k) {
         PerformValueBlock& block = performValues[k];
         const float fValue = block.snapshot[iCurrent];
@@ -43,11 +43,11 @@ void QuasarPreset::initialiseSnapshots(bool bRandomise, bool const* pControls, b
 void QuasarPreset::storeSnapshot(int iSnapshot)
 {
     if (iSnapshot < 0 || iSnapshot > 7)
-        iSnapshot = std::clamp(PerCur, 0, 7);
+        iSnapshot = std::clamp<int>(PerCur, 0, 7);
     findNearestSnapshot();
     for (int i = 0; i <= kVolumeBlock; ++i)
         writeSnapshot(i, iSnapshot, performBlock(i).current);
-    PadLbl[iSnapshot] = currentPadLabel;
+    PadLbl[iSnapshot] = PadLbl[labelledSnapshot];
 }
 
 void QuasarPreset::swapSnapshots(int iA, int iB)
@@ -77,7 +77,7 @@ float QuasarPreset::getMaxValueForSnapshotOne(ControlSignal* pSignal, bool bBipo
         ControlSignal* pDepth = pSignal->getSlotSignal(s);
         const float fDepth = pDepth ? getMaxValueForSnapshotOne(pDepth, bSlotBipolar) : pSignal->getSlotDepth(s);
         const float fMiddle = bSlotBipolar ? 0.5f : 0.0f;
-        float fSource = fMiddle + (iType == kModPerform ? performValues[iSource].snapshot[0] : 1.0f);
+        float fSource = fMiddle + (iType == kModPerform ? performValues[iSource].snapshot[0].Get() : 1.0f);
         if (const int iModMap = pSignal->getSlotOption(s); iModMap >= 1 && iModMap <= kQuasarModMaps)
             fSource = modMapCurves[iModMap - 1].getCurveValueAt(fSource);
         fValue = modulatedValue(fValue, (bParameter ? 2.0f : 1.0f) * (fDepth - 0.5f), fSource, fMiddle,

@@ -50,6 +50,6 @@ std::string* moduleName(QuasarPreset& preset, ResourceType eType); // in the lib
 inline QuasarParameterInfo parameterInfo(QuasarSettings const& settings, int id)
 {
     const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
-    return { id, place.m_iRack < 0 ? 0 : settings.SltType[place.m_iRack][place.m_iSlot] };
+    return { id, place.m_iRack < 0 ? 0 : settings.SltType[place.m_iRack][place.m_iSlot].Get() };
 }
 }

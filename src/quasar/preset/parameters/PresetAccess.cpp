@@ -79,7 +79,7 @@ float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
             return !pSignal ? 0.0f : iSlot >= pSignal->m_uNumModulators ? 1.0f : pSignal->getSlotDepth(iSlot);
         }
         ControlSignal const* pSignal = getCSParamValue(id, false);
-        return pSignal ? pSignal->m_fValue : 0.0f;
+        return pSignal ? pSignal->m_fValue.Get() : 0.0f;
     }
     case kParamFloat: return getFloatParamValue(id);
     case kParamBool: return getBoolParamValue(id) ? 1.0f : 0.0f;

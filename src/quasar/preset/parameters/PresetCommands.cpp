@@ -186,7 +186,7 @@ static void RandomizeModule(QuasarPreset& preset, int id, int i)
     case kModMsgFile: preset.randomizeMseg(i); break;
     case kModSeqFile: preset.randomizeSeq(i); break;
     case kModEfFile: preset.randomizeEnvFollower(i); break;
-    case kModArpFile: preset.randomizeArp(i, ArpStepModes(preset.ArpStepViewMode)); break;
+    case kModArpFile: preset.randomizeArp(i, ArpStepModes(preset.ArpStepViewMode.Get())); break;
     default: break;
     }
 }

@@ -90,7 +90,7 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
         return true;
     }
     if (id == kLfoShape) {
-        *pValue = lfos[std::clamp(LfoCur, 0, kQuasarModulators - 1)].shapePath;
+        *pValue = lfos[std::clamp<int>(LfoCur, 0, kQuasarModulators - 1)].shapePath;
         return true;
     }
     if (id == kZnFile || id == kZnFileSrc) {
@@ -156,7 +156,7 @@ void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sTex
     else if (in(kAFmtSS1, kDFmtSS4))
         loadFormantShape(iSource, (id - kAFmtSS1) / kQuasarSources, sText);
     else if (id == kLfoShape)
-        loadLfoShape(std::clamp(LfoCur, 0, kQuasarModulators - 1), sText, fPeak);
+        loadLfoShape(std::clamp<int>(LfoCur, 0, kQuasarModulators - 1), sText, fPeak);
     else if (IsPicker(id)) {
         PickModule(*this, id, sText);
         if (!shell.isValueBroadcastSuppressed())

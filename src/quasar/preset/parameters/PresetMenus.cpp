@@ -162,7 +162,7 @@ static bool IsOfUnusedModulator(QuasarPreset& preset, int id)
     static constexpr struct
     {
         QuasarParamID m_eFirst, m_eLast;
-        int QuasarSettings::*m_pCount;
+        TShared<int> QuasarSettings::*m_pCount;
         int m_iMembers = kQuasarModulators;
     } kFamilies[] = {
         { kLfo1Rate, kLfo16Phase, &QuasarSettings::LfoNum },

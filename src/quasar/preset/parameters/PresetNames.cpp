@@ -233,7 +233,7 @@ float QuasarPreset::getAdditiveEffectParamDefaultValue(int iSource, int iParam, 
 {
     if (iParam < 0 || iParam >= 12)
         return 0;
-    const int iHere = iType < 0 ? sources[iSource].AdEfT[iParam / 4] : iType;
+    const int iHere = iType < 0 ? sources[iSource].AdEfT[iParam / 4].Get() : iType;
     if (iHere == kAdditiveNone)
         return getParameterInfoRecord(kAAdEP1 + (4 * iParam + iSource))->defaultValue.m_f;
     TPartialEffect const* pEffect = getAdditiveEffect(iHere);
@@ -244,7 +244,7 @@ float QuasarPreset::getSpectralEffectParamDefaultValue(int iSource, int iParam, 
 {
     if (iParam < 0 || iParam >= 8)
         return 0;
-    const int iHere = iType < 0 ? sources[iSource].SpEfT[iParam / 4] : iType;
+    const int iHere = iType < 0 ? sources[iSource].SpEfT[iParam / 4].Get() : iType;
     if (iHere == kSpectralNone && iParam % 4)
         return getParameterInfoRecord(kASpEP1 + (4 * iParam + iSource))->defaultValue.m_f;
     TPartialEffect const* pEffect = getSpectralEffect(iHere);

@@ -14,7 +14,7 @@ struct TModulatorAliases
 {
     QuasarParamID m_eFirst, m_eLast;
     QuasarParamID m_eCurrent; // the parameter that says which one it is
-    int QuasarSettings::*m_pCurrent;
+    TShared<int> QuasarSettings::*m_pCurrent;
     int m_iMembers;
 };
 static constexpr TModulatorAliases kModulatorAliases[] = {
@@ -78,7 +78,7 @@ QuasarParamID QuasarPreset::getParamIDResolvingCurrSource(QuasarParamID id, bool
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
     if (!pRecord || !pRecord->currentSourceBaseID || pRecord->flags & kParamOfModulator)
         return id;
-    return QuasarParamID(pRecord->currentSourceBaseID + (bMorphMaster ? getMasterMorphSource(SCur) : SCur));
+    return QuasarParamID(pRecord->currentSourceBaseID + (bMorphMaster ? getMasterMorphSource(SCur) : SCur.Get()));
 }
 
 QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite)
@@ -92,7 +92,7 @@ QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite)
     for (const auto& alias : kXYAliases)
         if (alias.m_eAlias == id)
             return alias.m_eFirst +
-                   std::clamp(preset.MxyCurEn ? preset.MxyCurY : preset.MxyCurX, 0, kQuasarModulators - 1);
+                   std::clamp<int>(preset.MxyCurEn ? preset.MxyCurY : preset.MxyCurX, 0, kQuasarModulators - 1);
 
     if (id < kArpNum || id > kS4ArpCycleReset)
         return preset.getParamIDResolvingCurrMod(id);
@@ -131,7 +131,7 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id, bool bSecond)
         const int iDepth = CSCurDep, iDepth2 = CSCurDp2; // depths have fewer slots, the third level has no signals
         if ((iDepth && iDepth2) || (iDepth && iSlot >= 5))
             return nullptr;
-        ControlSignal* pTarget = getControlSignal(QuasarParamID(CSCur), bSecond, -1, -1, -1, false);
+        ControlSignal* pTarget = getControlSignal(QuasarParamID(CSCur.Get()), bSecond, -1, -1, -1, false);
         return slotSignal(*this, pTarget, iSlot);
     }
 
@@ -198,11 +198,11 @@ ControlSignal* slotSignal(QuasarPreset& preset, ControlSignal* pSignal, int iSlo
 
 ControlSignal* editedSignal(QuasarPreset& preset)
 {
-    return preset.getControlSignal(QuasarParamID(preset.CSCur), true, -1, -1, -1, false);
+    return preset.getControlSignal(QuasarParamID(preset.CSCur.Get()), true, -1, -1, -1, false);
 }
 
 // The current member of a bank, and the one whose modulation is shown
-static int QuasarSettings::*CurrentIndexMember(QuasarParamID id, bool bSecond)
+static TShared<int> QuasarSettings::*CurrentIndexMember(QuasarParamID id, bool bSecond)
 {
     if (id >= kLfoRate && id <= kLfoPhase)
         return bSecond ? &QuasarSettings::CSLfoCur : &QuasarSettings::LfoCur;
@@ -217,13 +217,13 @@ static int QuasarSettings::*CurrentIndexMember(QuasarParamID id, bool bSecond)
 
 int QuasarPreset::getCurrentParamIndex(QuasarParamID id, bool bSecond)
 {
-    int QuasarSettings::*pMember = CurrentIndexMember(id, bSecond);
-    return pMember ? this->*pMember : -1;
+    TShared<int> QuasarSettings::*pMember = CurrentIndexMember(id, bSecond);
+    return pMember ? (this->*pMember).Get() : -1;
 }
 
 void QuasarPreset::setCurrentParamIndex(QuasarParamID id, int iIndex, bool bSecond)
 {
-    if (int QuasarSettings::*pMember = CurrentIndexMember(id, bSecond))
+    if (TShared<int> QuasarSettings::*pMember = CurrentIndexMember(id, bSecond))
         this->*pMember = std::clamp(iIndex, 0, kQuasarModulators - 1);
 }
 

@@ -27,7 +27,7 @@ TValueForm paramValueForm(QuasarPreset& preset, int id)
         break;
     case kShowRate: form.m_bSync = id == kLfoRate && isSyncOn(true); break;
     case kShowArpRate: {
-        const int iArp = id == kArpRate ? preset.ArpSourc : id - kSAArpRat;
+        const int iArp = id == kArpRate ? preset.ArpSourc.Get() : id - kSAArpRat;
         form.m_bSync = iArp >= 0 && iArp < kQuasarArps && preset.arps[iArp].Sync;
         break;
     }

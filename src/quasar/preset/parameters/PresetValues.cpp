@@ -16,7 +16,7 @@ using QuasarAudioLib2::ControlSignal;
 template <class T, class V> static void Store(QuasarPreset& preset, T& place, V value)
 {
     const CStoreLock lock(preset.m_Mutex);
-    place = T(value);
+    place = value;
 }
 
 template <class T> static T* StorageOf(QuasarPreset& preset, int id, ParamType eType)
@@ -257,11 +257,12 @@ bool QuasarPreset::getIntParamValue(QuasarParamID id, int* pValue)
             fileListParamToResourceType(id) != kNumResourceTypes && !bSample ? getIntFromFileList(id, !bPicker) : 0;
         return true;
     }
-    if (bool const* pBool = StorageOf<bool>(*this, id, kParamBool)) {
+    if (TShared<bool> const* pBool = StorageOf<TShared<bool>>(*this, id, kParamBool)) {
         *pValue = *pBool;
         return true;
     }
-    int const* pInt = StorageOf<int>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
+    TShared<int> const* pInt =
+        StorageOf<TShared<int>>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
     if (pInt)
         *pValue = *pInt;
     return pInt;
@@ -312,7 +313,8 @@ void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
             setIntViaFileList(id, iValue, !bPicker);
         return;
     }
-    int* pInt = StorageOf<int>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
+    TShared<int>* pInt =
+        StorageOf<TShared<int>>(*this, id, getParameterType(id) == kParamEditor ? kParamEditor : kParamInt);
     if (!pInt)
         return;
     const int iQuality = qualityLevel();
@@ -335,7 +337,7 @@ bool QuasarPreset::getBoolParamValue(QuasarParamID id, bool* pValue)
     }
     if (IsZoneBool(id))
         return GetZoneBool(*this, id, *pValue);
-    bool const* pBool = StorageOf<bool>(*this, storedParamID(*this, id, false), kParamBool);
+    TShared<bool> const* pBool = StorageOf<TShared<bool>>(*this, storedParamID(*this, id, false), kParamBool);
     if (pBool)
         *pValue = *pBool;
     return pBool;
@@ -346,20 +348,20 @@ void QuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
     if (IsModSlotParam(id))
         return SetModSlotInt(*this, id, bValue);
     if (id >= kSSolo && id <= kS4Solo)
-        return updateSoloState(id == kSSolo ? SCur : id - kS1Solo, bValue);
+        return updateSoloState(id == kSSolo ? SCur.Get() : id - kS1Solo, bValue);
     if (IsZoneBool(id))
         return SetZoneBool(*this, id, bValue);
     if (id == kLegV1Arp)
         return; // ends with switchOffLegacyArpMode
-    if (bool* pBool = StorageOf<bool>(*this, storedParamID(*this, id, true), kParamBool))
+    if (TShared<bool>* pBool = StorageOf<TShared<bool>>(*this, storedParamID(*this, id, true), kParamBool))
         Store(*this, *pBool, bValue);
 }
 
-static float* FloatStorage(QuasarPreset& preset, QuasarParamID id)
+static TShared<float>* FloatStorage(QuasarPreset& preset, QuasarParamID id)
 {
     if (effectTypeForLegacyEffectParam(id) != kEffectNone)
         id = preset.convertLegacyEffectParam(id);
-    return StorageOf<float>(preset, id, kParamFloat);
+    return StorageOf<TShared<float>>(preset, id, kParamFloat);
 }
 
 bool QuasarPreset::getFloatParamValue(QuasarParamID id, float* pValue)
@@ -376,7 +378,7 @@ bool QuasarPreset::getFloatParamValue(QuasarParamID id, float* pValue)
             *pValue = pSignal->m_fSmoothing;
         return pSignal;
     }
-    float const* pFloat = FloatStorage(*this, id);
+    TShared<float> const* pFloat = FloatStorage(*this, id);
     if (pFloat)
         *pValue = *pFloat;
     return pFloat;
@@ -394,7 +396,7 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
             Store(*this, pSignal->m_fSmoothing, fValue);
         return;
     }
-    if (float* pFloat = FloatStorage(*this, id))
+    if (TShared<float>* pFloat = FloatStorage(*this, id))
         Store(*this, *pFloat, fValue);
 }
 
@@ -472,23 +474,23 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id)
 
 int QuasarPreset::getIntParamValue(QuasarParamID id)
 {
-    if (int const* p = inPlace<int>(id, kParamInt))
+    if (TShared<int> const* p = inPlace<TShared<int>>(id, kParamInt))
         return *p;
-    if (bool const* p = inPlace<bool>(id, kParamBool))
+    if (TShared<bool> const* p = inPlace<TShared<bool>>(id, kParamBool))
         return *p;
     return IntElsewhere(*this, id);
 }
 
 bool QuasarPreset::getBoolParamValue(QuasarParamID id)
 {
-    bool const* const p = inPlace<bool>(id, kParamBool);
-    return p ? *p : BoolElsewhere(*this, id);
+    TShared<bool> const* const p = inPlace<TShared<bool>>(id, kParamBool);
+    return p ? p->Get() : BoolElsewhere(*this, id);
 }
 
 float QuasarPreset::getFloatParamValue(QuasarParamID id)
 {
-    float const* const p = inPlace<float>(id, kParamFloat);
-    return p ? *p : FloatElsewhere(*this, id);
+    TShared<float> const* const p = inPlace<TShared<float>>(id, kParamFloat);
+    return p ? p->Get() : FloatElsewhere(*this, id);
 }
 
 // Defaults

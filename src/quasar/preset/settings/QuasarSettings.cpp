@@ -23,17 +23,17 @@ void QuasarSettings::keep(int id, ControlSignalCSD& cell)
     cell.m_fValue = DefaultOf(id).m_f;
     cell.m_iParamID = id;
 }
-void QuasarSettings::keep(int id, bool& b)
+void QuasarSettings::keep(int id, TShared<bool>& b)
 {
     QuasarSettings::getParamStorageRecord(id)->m_pStorage = &b;
     b = DefaultOf(id).m_i != 0;
 }
-void QuasarSettings::keep(int id, int& i)
+void QuasarSettings::keep(int id, TShared<int>& i)
 {
     QuasarSettings::getParamStorageRecord(id)->m_pStorage = &i;
     i = DefaultOf(id).m_i;
 }
-void QuasarSettings::keep(int id, float& f)
+void QuasarSettings::keep(int id, TShared<float>& f)
 {
     QuasarSettings::getParamStorageRecord(id)->m_pStorage = &f;
     f = DefaultOf(id).m_f;
@@ -248,10 +248,10 @@ void QuasarSettings::keepSources()
 
     // Identifiers of filters, effects and shapes run over the sources first
     for (int f = 0; f < 3; ++f) {
-        keep(kAF1On + 4 * f, sources, [f](S& s) -> bool& { return s.F[f].On; });
-        keep(kAF1Type + 4 * f, sources, [f](S& s) -> int& { return s.F[f].Type; });
-        keep(kAF1Ver + 4 * f, sources, [f](S& s) -> int& { return s.F[f].Ver; });
-        keep(kAF1Fat + 4 * f, sources, [f](S& s) -> bool& { return s.F[f].Fat; });
+        keep(kAF1On + 4 * f, sources, [f](S& s) -> TShared<bool>& { return s.F[f].On; });
+        keep(kAF1Type + 4 * f, sources, [f](S& s) -> TShared<int>& { return s.F[f].Type; });
+        keep(kAF1Ver + 4 * f, sources, [f](S& s) -> TShared<int>& { return s.F[f].Ver; });
+        keep(kAF1Fat + 4 * f, sources, [f](S& s) -> TShared<bool>& { return s.F[f].Fat; });
         keep(kAF1Cut + 8 * f, sources, [f](S& s) -> ControlSignalCSD& { return s.F[f].Cut; });
         keep(kAF1Res + 8 * f, sources, [f](S& s) -> ControlSignalCSD& { return s.F[f].Res; });
         keep(kAF1Drv + 4 * f, sources, [f](S& s) -> ControlSignalCSD& { return s.F[f].Drive; });
@@ -275,8 +275,8 @@ void QuasarSettings::keepSources()
     keep(kAAdAmp, sources, &S::AdAmp);
     keep(kAAdPan, sources, &S::AdPan);
     for (int e = 0; e < 3; ++e) {
-        keep(kAAdE1On + 4 * e, sources, [e](S& s) -> bool& { return s.AdEOn[e]; });
-        keep(kAAdEfT1 + 4 * e, sources, [e](S& s) -> int& { return s.AdEfT[e]; });
+        keep(kAAdE1On + 4 * e, sources, [e](S& s) -> TShared<bool>& { return s.AdEOn[e]; });
+        keep(kAAdEfT1 + 4 * e, sources, [e](S& s) -> TShared<int>& { return s.AdEfT[e]; });
     }
     for (int k = 0; k < 12; ++k)
         keep(kAAdEP1 + 4 * k, sources, [k](S& s) -> ControlSignalCSD& { return s.AdEP[k]; });
@@ -293,8 +293,8 @@ void QuasarSettings::keepSources()
     keep(kASpHp, sources, &S::SpHp);
     keep(kASpLp, sources, &S::SpLp);
     for (int e = 0; e < 2; ++e) {
-        keep(kASpE1On + 4 * e, sources, [e](S& s) -> bool& { return s.SpEOn[e]; });
-        keep(kASpEfT1 + 4 * e, sources, [e](S& s) -> int& { return s.SpEfT[e]; });
+        keep(kASpE1On + 4 * e, sources, [e](S& s) -> TShared<bool>& { return s.SpEOn[e]; });
+        keep(kASpEfT1 + 4 * e, sources, [e](S& s) -> TShared<int>& { return s.SpEfT[e]; });
     }
     for (int k = 0; k < 8; ++k)
         keep(kASpEP1 + 4 * k, sources, [k](S& s) -> ControlSignalCSD& { return s.SpEP[k]; });
@@ -434,8 +434,8 @@ void QuasarSettings::keepArps()
     keep(kSAArpKVl, arps, &ArpSettings::KVl);
     keep(kSAArpSpl, arps, &ArpSettings::Spl);
     keep(kSAArpLat, arps, &ArpSettings::Lat);
-    keep(kSAArpTrig, arps, [](ArpSettings& arp) -> int& { return arp.Trig[0]; });
-    keep(kSAArpQuant, arps, [](ArpSettings& arp) -> int& { return arp.Quant[0]; });
+    keep(kSAArpTrig, arps, [](ArpSettings& arp) -> TShared<int>& { return arp.Trig[0]; });
+    keep(kSAArpQuant, arps, [](ArpSettings& arp) -> TShared<int>& { return arp.Quant[0]; });
     keep(kSAArpRat, arps, [](ArpSettings& arp) -> ControlSignalCSD& { return arp.Rat[0]; });
     keep(kSAArpShf, arps, [](ArpSettings& arp) -> ControlSignalCSD& { return arp.Shf[0]; });
     keep(kSAArpSus, arps, [](ArpSettings& arp) -> ControlSignalCSD& { return arp.Sus[0]; });

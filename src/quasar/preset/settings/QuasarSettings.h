@@ -24,89 +24,89 @@ using QuasarAudioLib2::Envelope;
 
 struct FilterSettings
 {
-    bool On, Fat;
-    int Type, Ver;
+    TShared<bool> On, Fat;
+    TShared<int> Type, Ver;
     ControlSignalCSD Cut, Res, Drive, FxMix; // FxMix: main filters only
 };
 
 struct SourceSettings
 {
-    bool On, Stereo, Morph, MorOn, Solo;
-    int KeyTrk, EfxRot;
-    float SSTempo;
+    TShared<bool> On, Stereo, Morph, MorOn, Solo;
+    TShared<int> KeyTrk, EfxRot;
+    TShared<float> SSTempo;
     std::string File;
     ControlSignalCSD Amp, Pan, TunCrs, TunFin, Pos, Strtch, Wait, End, IntKSw, FilMix, Porta;
 
     FilterSettings F[3];
-    bool FiPar;
+    TShared<bool> FiPar;
 
     // Additive element. Its effects: three slots with four parameters each
-    bool AdOn, AdShMd, AdPhLk;
-    int AdMode;
-    int additiveShapeIsSine;
-    float AdDet;
+    TShared<bool> AdOn, AdShMd, AdPhLk;
+    TShared<int> AdMode;
+    TShared<int> additiveShapeIsSine;
+    TShared<float> AdDet;
     std::string AdShpe, AdAmpS, AdPanS, AdPitS;
     ControlSignalCSD AdVol, AdSym, AdPVar, AdNOsc, AdPtch, AdAmp, AdPan;
-    bool AdEOn[3];
-    int AdEfT[3]; // AdditiveEffectType
+    TShared<bool> AdEOn[3];
+    TShared<int> AdEfT[3]; // AdditiveEffectType
     ControlSignalCSD AdEP[12];
 
     // Spectral element. Parameters exist for a third slot, too; it was never used
-    bool SpOn, SpKtrk, LegacySpectralNoiseGain;
-    int SpMode;
+    TShared<bool> SpOn, SpKtrk, LegacySpectralNoiseGain;
+    TShared<int> SpMode;
     std::string SpAmpS;
     ControlSignalCSD SpVol, SpAmp, SpHp, SpLp;
-    bool SpEOn[2];
-    int SpEfT[2]; // SpectralEffectType
+    TShared<bool> SpEOn[2];
+    TShared<int> SpEfT[2]; // SpectralEffectType
     ControlSignalCSD SpEP[8];
 
     // Formants of the sound and of a table, and the correction of its pitch
-    bool FmtAOn, FmtSOn, PCorOn;
-    int PCorMd;
+    TShared<bool> FmtAOn, FmtSOn, PCorOn;
+    TShared<int> PCorMd;
     std::string FmtSS[4];
     ControlSignalCSD FmtASh, FmtASi, FmtASm, FmtAKT, FmtACe, FmtSSh, FmtSSi, FmtSCe, FmtSSe, PCorAm, PCorSp;
 
     // Granular element; in mode 1 it is the sampler
-    bool GrOn, GrSRev;
-    int GrMode;
+    TShared<bool> GrOn, GrSRev;
+    TShared<int> GrMode;
     std::string GrWind;
     ControlSignalCSD GrVol, GrSize, GrDens, GrRTim, GrRPan, GrTaps, GrSpac, GrStOf, SampVl;
 
     // Analog element and noise
-    bool VAOn, VAWideUnison, NsOn;
+    TShared<bool> VAOn, VAWideUnison, NsOn;
     std::string VAShpe, NsShpe;
     ControlSignalCSD VAVol, VASym, VANOsc, VAPhas, VAUnis, VASync, NsVol, NsTun, NsLp, NsHp;
 };
 
 struct LfoSettings
 {
-    int Trig;
-    bool BiPol, Sync, LegRG, LegRGS;
-    int shapeMode = kLfoTable; // LfoShapeMode
+    TShared<int> Trig;
+    TShared<bool> BiPol, Sync, LegRG, LegRGS;
+    TShared<int> shapeMode = kLfoTable; // LfoShapeMode
     ControlSignalCSD Rate, Delay, Attck, Phase;
     std::string shapePath, presetName;
 };
 
 struct AhdsrSettings
 {
-    int Trig;
-    bool Sync;
-    int AttcS, DecaS, RelsS; // AhdsrShape
+    TShared<int> Trig;
+    TShared<bool> Sync;
+    TShared<int> AttcS, DecaS, RelsS; // AhdsrShape
     ControlSignalCSD Attck, Hold, Decay, Sustn, Relse;
     std::string presetName;
 };
 
 struct MsegSettings
 {
-    int Trig, Mode, Snap, Loop, LoopS, LoopE;
-    bool Sync;
+    TShared<int> Trig, Mode, Snap, Loop, LoopS, LoopE;
+    TShared<bool> Sync;
     Envelope envelope{ 2 }; // level, and curve of the segment behind the point
     std::string presetName;
 };
 
 struct SequencerSettings
 {
-    int Trig, Quant, Dur, NStep;
+    TShared<int> Trig, Quant, Dur, NStep;
     ControlSignalCSD Shuff, Attck, Sustn, Relse;
     float values[kQuasarSteps], lengths[kQuasarSteps], swings[kQuasarSteps];
     bool ties[kQuasarSteps];
@@ -116,15 +116,15 @@ struct SequencerSettings
 
 struct EnvFollowerSettings
 {
-    int Type, Src;
+    TShared<int> Type, Src;
     ControlSignalCSD Gain, Attck, Relse;
     std::string presetName;
 };
 
 struct ModMapSettings
 {
-    int SnapX, SnapY;
-    bool Mode;
+    TShared<int> SnapX, SnapY;
+    TShared<bool> Mode;
     std::string presetName;
 };
 
@@ -132,9 +132,10 @@ struct ModMapSettings
 // parameters for the first pattern only
 struct ArpSettings
 {
-    bool Sync, CycleReset;
+    TShared<bool> Sync, CycleReset;
     ControlSignalCSD Cur, Oct, Mod, KVl, Spl, Lat;
-    int Trig[kQuasarArpPatterns], storedTrig[kQuasarArpPatterns], Quant[kQuasarArpPatterns], NStep[kQuasarArpPatterns];
+    TShared<int> Trig[kQuasarArpPatterns], storedTrig[kQuasarArpPatterns], Quant[kQuasarArpPatterns],
+        NStep[kQuasarArpPatterns];
     ControlSignalCSD Rat[kQuasarArpPatterns], Shf[kQuasarArpPatterns], Sus[kQuasarArpPatterns];
     ArpStep steps[kQuasarArpPatterns][kQuasarSteps];
 };
@@ -142,9 +143,9 @@ struct ArpSettings
 // A performance control: its value in each of the eight snapshots, and the one in force. The engine knows this layout
 struct PerformValueBlock
 {
-    float snapshot[8];
-    float current;
-    float pending; // SnapUpd 2: what the snapshot being edited held before
+    TShared<float> snapshot[8];
+    TShared<float> current;
+    TShared<float> pending; // SnapUpd 2: what the snapshot being edited held before
 };
 constexpr int kPerformSources = 17; // controls 1 to 8, both pads (x, y), attack to release, mod wheel
 
@@ -177,7 +178,7 @@ public:
     QuasarParamID getParamIDForMasterSource(QuasarParamID id) const;
     bool isArpeggiatorOn(int iArp);
     QuasarParamID convertLegacyEffectParam(QuasarParamID id) const; // where a slot has it now; 0: nowhere
-    int arpIndex(int iArp) const { return LegV1Arp ? legacyArp : iArp; }
+    int arpIndex(int iArp) const { return LegV1Arp ? legacyArp.Get() : iArp; }
 
     // Answers for the engine
     QuasarShellInterface* getShellInterface() final { return m_pShell; }
@@ -191,7 +192,8 @@ public:
     float getMobixAcousticReverbMaxQuality() final;
     int getMobixPhaserMaxPoles() final;
     bool isMobixMonoVoices() final;
-    void getPerformControlData(float** ppRecords, float** ppSnapshotVolumes, bool** ppLocks) final;
+    void getPerformControlData(TShared<float> const** ppRecords, TShared<float> const** ppSnapshotVolumes,
+                               TShared<bool> const** ppLocks) final;
     bool isPerSourceVoiceMode() final { return PerSrcVc != 0 && (MorAll == 0 || MorAll == 2); }
     float getPolyPitchBend(int iNote) final { return PolPB[iNote]; }
     float* getNoteFrequencyTable() final { return noteFrequencies; }
@@ -241,7 +243,7 @@ public:
     int getLfoTrigger(int iLfo) final { return lfos[iLfo].Trig; }
     bool isLfoBipolar(int iLfo) final { return lfos[iLfo].BiPol; }
     bool isLfoSynced(int iLfo) final { return lfos[iLfo].Sync; }
-    LfoShapeMode getLfoShapeMode(int iLfo) final { return LfoShapeMode(lfos[iLfo].shapeMode); }
+    LfoShapeMode getLfoShapeMode(int iLfo) final { return LfoShapeMode(lfos[iLfo].shapeMode.Get()); }
     ControlSignal* getLfoRate(int iLfo) final { return &lfos[iLfo].Rate; }
     ControlSignal* getLfoDelay(int iLfo) final { return &lfos[iLfo].Delay; }
     ControlSignal* getLfoAttack(int iLfo) final { return &lfos[iLfo].Attck; }
@@ -253,9 +255,9 @@ public:
     ControlSignal* getAhdsrDecay(int iAhdsr) final { return &ahdsrs[iAhdsr].Decay; }
     ControlSignal* getAhdsrSustain(int iAhdsr) final { return &ahdsrs[iAhdsr].Sustn; }
     ControlSignal* getAhdsrRelease(int iAhdsr) final { return &ahdsrs[iAhdsr].Relse; }
-    AhdsrShape getAhdsrAttackShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].AttcS); }
-    AhdsrShape getAhdsrDecayShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].DecaS); }
-    AhdsrShape getAhdsrReleaseShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].RelsS); }
+    AhdsrShape getAhdsrAttackShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].AttcS.Get()); }
+    AhdsrShape getAhdsrDecayShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].DecaS.Get()); }
+    AhdsrShape getAhdsrReleaseShape(int iAhdsr) final { return AhdsrShape(ahdsrs[iAhdsr].RelsS.Get()); }
     int getMsegTrigger(int iMseg) final { return msegs[iMseg].Trig; }
     bool isMsegSynced(int iMseg) final { return msegs[iMseg].Sync; }
     int getMsegLoop(int iMseg) final { return msegs[iMseg].Loop; }
@@ -321,65 +323,65 @@ public:
 
     // About the preset
     std::string Name, Product, PrsetLoc, DataLoc, Author, UserData, Comments, SrchText, Browse1, Browse2;
-    int PresetId, Stars, PrstSrt, PresetMilestone, GuiMode;
-    int ZPMAudioDataLimitMB, TransformPadHeight;
-    bool ATransformPadResizable;
-    float LegLogN, LegXfad;
+    TShared<int> PresetId, Stars, PrstSrt, PresetMilestone, GuiMode;
+    TShared<int> ZPMAudioDataLimitMB, TransformPadHeight;
+    TShared<bool> ATransformPadResizable;
+    TShared<float> LegLogN, LegXfad;
     std::vector<std::pair<std::string, std::string>> textPairs;
     std::vector<std::string> presetTags;
     std::vector<int> presetAttributes, searchAttributes, searchColumns; // numbers of the preset database
 
     // What small devices can do
-    int Quality, MaxPartials, MobixMaxVoices, MobixAcousticReverbMaxQuality;
-    int MobixGranularMaxDensity, MobixGranularMaxTaps, MobixPhaserMaxPoles;
-    bool MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;
-    int NmViKra3, NmViKra4, NmViVel1, NmViVel2;
+    TShared<int> Quality, MaxPartials, MobixMaxVoices, MobixAcousticReverbMaxQuality;
+    TShared<int> MobixGranularMaxDensity, MobixGranularMaxTaps, MobixPhaserMaxPoles;
+    TShared<bool> MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;
+    TShared<int> NmViKra3, NmViKra4, NmViVel1, NmViVel2;
 
     // Performance. The last of 17 is the mod wheel, which is no parameter
     PerformValueBlock performValues[kPerformSources] = {}; // current: `_Contrl1` to `_EnvRel`
     PerformValueBlock performVolume;                       // current: `PerVol`
-    float RemixX, RemixY;
-    bool locks[kPerformSources] = {};    // `Ctl1Lock` to `RelLock`
-    bool LblAto[kPerformSources];        // the label follows what the control drives
-    std::string labels[kPerformSources]; // `Cont1Lbl` to `Xy2yLbl`
+    TShared<float> RemixX, RemixY;
+    TShared<bool> locks[kPerformSources] = {}; // `Ctl1Lock` to `RelLock`
+    TShared<bool> LblAto[kPerformSources];     // the label follows what the control drives
+    std::string labels[kPerformSources];       // `Cont1Lbl` to `Xy2yLbl`
     std::string PAhdLbl[4], PadLbl[8];
-    std::string currentPadLabel;
-    float PerTime, RemxRate, ModWheel;
-    int PerNum, PerCur, SnapUpd, PerOctav, RmOctKey, PerModWl;
-    bool LegModWl;
+    TShared<int> labelledSnapshot = 0; // whose label a stored one gets
+    TShared<float> PerTime, RemxRate, ModWheel;
+    TShared<int> PerNum, PerCur, SnapUpd, PerOctav, RmOctKey, PerModWl;
+    TShared<bool> LegModWl;
 
     // Output and voices. Those with five elements: of all sources, then of A to D
-    bool OutputLimiterOn;
+    TShared<bool> OutputLimiterOn;
     ControlSignalCSD Volume, Amp, Pan, TuneCrs, TuneFine, Porto;
-    int PerSrcVc;
-    int PlayMode[5], NmVoices[5], Priority[5], PortMode[5], PbUp[5], PbDown[5];
-    bool PbDownLk[5];
-    float PolPB[128];
-    bool polyPitchBendSet[128] = {};
+    TShared<int> PerSrcVc;
+    TShared<int> PlayMode[5], NmVoices[5], Priority[5], PortMode[5], PbUp[5], PbDown[5];
+    TShared<bool> PbDownLk[5];
+    TShared<float> PolPB[128];
+    TShared<bool> polyPitchBendSet[128] = {};
     float noteFrequencies[129]; // Hz; the last is that of note 127 again
-    int MidiMonoMode, MidiMonoPitchbendRange, MIDICtrl[4];
-    bool MIDICtrlBipolar;
+    TShared<int> MidiMonoMode, MidiMonoPitchbendRange, MIDICtrl[4];
+    TShared<bool> MIDICtrlBipolar;
 
     // What is being edited: the source, and the parameter whose modulation slots are shown (with the slots below it
     // whose depth is, counted from 1)
-    int SCur, CSCur, CSCurDep, CSCurDp2;
+    TShared<int> SCur, CSCur, CSCurDep, CSCurDp2;
 
     // Main filters, morphing, old behaviour
     FilterSettings mainFilters[2]; // `F1On` …
     ControlSignalCSD FSerMix;
-    int FEfxRot[2];
-    bool FilterFreqNoteMode;
-    bool LegPorta, LegAdGai, LegAdOpt, LegSpGai, LegSpVol, LegGrFB, LegBtRed, LegClip, LegMgGai, LegSVFCu;
-    int MorAll, MorLinMd;
-    bool MorLock, MorAutoGain, MorTimeAlign, EPXfade, LegMorph, LegPchMr, LegMorphLinXF;
+    TShared<int> FEfxRot[2];
+    TShared<bool> FilterFreqNoteMode;
+    TShared<bool> LegPorta, LegAdGai, LegAdOpt, LegSpGai, LegSpVol, LegGrFB, LegBtRed, LegClip, LegMgGai, LegSVFCu;
+    TShared<int> MorAll, MorLinMd;
+    TShared<bool> MorLock, MorAutoGain, MorTimeAlign, EPXfade, LegMorph, LegPchMr, LegMorphLinXF;
     ControlSignalCSD MorAllX, MorAllY, MorTimeX, MorTimeY, MorPtchX, MorPtchY, MorAddX, MorAddY, MorSpecX, MorSpecY,
         MorFiltX, MorFiltY;
 
     SourceSettings sources[kQuasarSources];
 
     // Modulators. Num: how many are in use, Cur: the one being edited, CS…Cur: the one whose parameter is modulated
-    int LfoNum, LfoCur, CSLfoCur, AhdNum, AhdCur, CSAhdCur, MsgNum, MsgCur, SeqNum, SeqCur, CSSeqCur, EfNum, EfCur,
-        CSEfCur, MmpNum, MmpCur, MxyCurX, MxyCurY, MxyCurEn;
+    TShared<int> LfoNum, LfoCur, CSLfoCur, AhdNum, AhdCur, CSAhdCur, MsgNum, MsgCur, SeqNum, SeqCur, CSSeqCur, EfNum,
+        EfCur, CSEfCur, MmpNum, MmpCur, MxyCurX, MxyCurY, MxyCurEn;
     LfoSettings lfos[kQuasarModulators];
     AhdsrSettings ahdsrs[kQuasarModulators];
     MsegSettings msegs[kQuasarModulators];
@@ -390,34 +392,34 @@ public:
 
     // Arpeggiators
     ArpSettings arps[kQuasarArps];
-    int ArpSourc, CSArpCur, ArpStepViewMode;
+    TShared<int> ArpSourc, CSArpCur, ArpStepViewMode;
     std::string arpPresetNames[kQuasarArpPatterns];
     ControlSignalCSD ArpAmp, ArpPan, ArpTCrs, ArpTFine, ArpSrc;
-    bool LegV1Arp; // all of them are legacyArp
-    int legacyArp = 0;
-    bool LegArpKl, LegArpSu;
+    TShared<bool> LegV1Arp; // all of them are legacyArp
+    TShared<int> legacyArp = 0;
+    TShared<bool> LegArpKl, LegArpSu;
 
     // Effects, by rack, slot and place
-    bool SltOn[kQuasarRacks][kQuasarRackSlots];
-    int SltType[kQuasarRacks][kQuasarRackSlots]; // EffectType
+    TShared<bool> SltOn[kQuasarRacks][kQuasarRackSlots];
+    TShared<int> SltType[kQuasarRacks][kQuasarRackSlots]; // EffectType
     ControlSignalCSD EfxMast[kQuasarRacks - 1];
     ControlSignalCSD effectParams[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
-    float effectSettings[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
+    TShared<float> effectSettings[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
     std::string effectPresetPaths[kQuasarRacks];
-    int legacyEffectSlots[24]; // where the main rack has what old presets call by its EffectType; -1: nowhere
-    bool LegComp, LegEfAmp;
-    int EffectRack;
+    TShared<int> legacyEffectSlots[24]; // where the main rack has what old presets call by its EffectType; -1: nowhere
+    TShared<bool> LegComp, LegEfAmp;
+    TShared<int> EffectRack;
 
     // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
-    int numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
+    TShared<int> numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
     std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
     std::vector<std::shared_ptr<KAZoneGroup>> sourceGroups[kQuasarSources];
     std::shared_ptr<KAZoneGroup> defaultGroups[kQuasarSources];
     std::shared_ptr<KARoundRobinManagerInterface> roundRobinManagers[kQuasarSources];
     std::shared_ptr<KAKeyswitchManagerInterface> keyswitchManagers[kQuasarSources];
     std::shared_ptr<KAControllerManagerInterface> controllerManagers[kQuasarSources];
-    int ImpMode, ImpTFAcc, ImpDetal;
-    bool ImpModeF;
+    TShared<int> ImpMode, ImpTFAcc, ImpDetal;
+    TShared<bool> ImpModeF;
 
 protected:
     int qualityLevel();
@@ -436,9 +438,9 @@ private:
 
     // Each keeps a parameter in a member, gives it the table's default and notes where it is
     void keep(int id, ControlSignalCSD& cell);
-    void keep(int id, bool& b);
-    void keep(int id, int& i);
-    void keep(int id, float& f);
+    void keep(int id, TShared<bool>& b);
+    void keep(int id, TShared<int>& i);
+    void keep(int id, TShared<float>& f);
     void keep(int id, std::string& s);
     template <class T, int N> void keep(int idFirst, T (&a)[N]);
     template <class T, int N, class Member> void keep(int idFirst, T (&a)[N], Member&& member);

@@ -37,18 +37,18 @@ const KAZone kNoZone{ nullptr };
 // Which level holds; 0: the single parameters
 int QuasarSettings::qualityLevel()
 {
-    return m_pShell->isRenderQualityOne() ? 0 : std::clamp(Quality, 0, int(std::size(kQualityLevels)) - 1);
+    return m_pShell->isRenderQualityOne() ? 0 : std::clamp<int>(Quality, 0, int(std::size(kQualityLevels)) - 1);
 }
 
 bool QuasarSettings::isMobixThreeQuarterSR()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_bThreeQuarterSR : MobixThreeQuarterSR;
+    return i ? kQualityLevels[i].m_bThreeQuarterSR : MobixThreeQuarterSR.Get();
 }
 int QuasarSettings::getMobixMaxVoices()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_iMaxVoices : MobixMaxVoices;
+    return i ? kQualityLevels[i].m_iMaxVoices : MobixMaxVoices.Get();
 }
 bool QuasarSettings::isMobixFilterOversamplingOff()
 {
@@ -58,17 +58,17 @@ bool QuasarSettings::isMobixFilterOversamplingOff()
 int QuasarSettings::getMobixGranularMaxDensity()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_iGranularMaxDensity : MobixGranularMaxDensity;
+    return i ? kQualityLevels[i].m_iGranularMaxDensity : MobixGranularMaxDensity.Get();
 }
 int QuasarSettings::getMobixGranularMaxTaps()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_iGranularMaxTaps : MobixGranularMaxTaps;
+    return i ? kQualityLevels[i].m_iGranularMaxTaps : MobixGranularMaxTaps.Get();
 }
 int QuasarSettings::getMobixAdditiveMaxPartials()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_iAdditiveMaxPartials : MaxPartials;
+    return i ? kQualityLevels[i].m_iAdditiveMaxPartials : MaxPartials.Get();
 }
 bool QuasarSettings::isQualityTableFlag() { return kQualityLevels[qualityLevel()].m_bTableFlag; }
 float QuasarSettings::getMobixAcousticReverbMaxQuality()
@@ -79,7 +79,7 @@ float QuasarSettings::getMobixAcousticReverbMaxQuality()
 int QuasarSettings::getMobixPhaserMaxPoles()
 {
     const int i = qualityLevel();
-    return i ? kQualityLevels[i].m_iPhaserMaxPoles : MobixPhaserMaxPoles;
+    return i ? kQualityLevels[i].m_iPhaserMaxPoles : MobixPhaserMaxPoles.Get();
 }
 bool QuasarSettings::isMobixMonoVoices()
 {
@@ -87,7 +87,8 @@ bool QuasarSettings::isMobixMonoVoices()
     return i ? kQualityLevels[i].m_bMonoVoices : !MobixStereoVoices;
 }
 
-void QuasarSettings::getPerformControlData(float** ppRecords, float** ppSnapshotVolumes, bool** ppLocks)
+void QuasarSettings::getPerformControlData(TShared<float> const** ppRecords, TShared<float> const** ppSnapshotVolumes,
+                                           TShared<bool> const** ppLocks)
 {
     *ppRecords = performValues[0].snapshot;
     *ppSnapshotVolumes = performVolume.snapshot;

@@ -153,14 +153,15 @@ void CarriedModulators::append(QuasarPreset& preset, float* pLfoPeaks)
     for (const ModType eType : { kModLfo, kModAhdsr, kModMseg, kModSequencer })
         preset.removeUnreferencedModulators(eType); // makes room
     preset.removeUnreferencedModMaps();
-    int* const apCounts[kKinds] = { &preset.MmpNum, &preset.LfoNum, &preset.AhdNum, &preset.MsgNum, &preset.SeqNum };
+    TShared<int>* const apCounts[kKinds] = { &preset.MmpNum, &preset.LfoNum, &preset.AhdNum, &preset.MsgNum,
+                                             &preset.SeqNum };
     for (int k = 0; k < kKinds; ++k)
         m_aOffsets[k] = *apCounts[k];
 
     const auto appendAll = [&](int iKind, auto& v, int iMost, auto&& store) {
         for (auto& modulator : v)
-            if (int& iCount = *apCounts[iKind]; iCount < iMost)
-                store(iCount++, modulator);
+            if (TShared<int>& iCount = *apCounts[iKind]; iCount < iMost)
+                store(++iCount - 1, modulator);
     };
     const auto shifted = [&](auto& modulator) -> auto&
     {

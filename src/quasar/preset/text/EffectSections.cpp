@@ -351,7 +351,7 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     // All is there
     const auto typeAt = [&](int r, int s) {
         const auto p = effects.find(r * kQuasarRackSlots + s);
-        return p != effects.end() ? p->second.m_eType : bClearFirst ? kEffectNone : EffectType(SltType[r][s]);
+        return p != effects.end() ? p->second.m_eType : bClearFirst ? kEffectNone : EffectType(SltType[r][s].Get());
     };
     if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio();
         pAudio && loader.getMode() < kLoadModePresetFile) // those of whole presets are there

@@ -43,7 +43,7 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
             value = missing;
     };
 
-    int iMonoMode = bZPM ? 1 : preset.MidiMonoMode, iMonoRange = bZPM ? 48 : preset.MidiMonoPitchbendRange;
+    int iMonoMode = bZPM ? 1 : preset.MidiMonoMode.Get(), iMonoRange = bZPM ? 48 : preset.MidiMonoPitchbendRange.Get();
     text.line(kMidiMonoMode, iMonoMode);
     text.line(kMidiMonoPitchbendRange, iMonoRange);
     if (pLoad && bSettings) {
@@ -102,10 +102,10 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     if (!pLoad) // the engine may read all this
         return true;
 
-    preset.MaxPartials = std::clamp(preset.MaxPartials, 0, 600);
-    preset.MobixPhaserMaxPoles = std::clamp(preset.MobixPhaserMaxPoles, 0, 32);
+    preset.MaxPartials = std::clamp<int>(preset.MaxPartials, 0, 600);
+    preset.MobixPhaserMaxPoles = std::clamp<int>(preset.MobixPhaserMaxPoles, 0, 32);
     for (SourceSettings& source : preset.sources)
-        source.VAWideUnison &= bWideUnison;
+        source.VAWideUnison = source.VAWideUnison && bWideUnison;
     return true;
 }
 
@@ -158,7 +158,7 @@ static void TurnResponses(QuasarPreset& preset)
         }
 }
 
-static void AddTriggerMode(int& iTrigger)
+static void AddTriggerMode(TShared<int>& iTrigger)
 {
     if (iTrigger == 0 || iTrigger == 1)
         ++iTrigger;

@@ -19,7 +19,7 @@ PresetLoad::PresetLoad(QuasarLoadManager& l)
 void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& header)
 {
     const bool bToFile = !text.isLoading() && text.saver()->getMode() == kSaveModePresetFile;
-    bool bOff = false;
+    TShared<bool> bOff = false;
     text.line(kName, header.name);
     text.line(kProduct, preset.Product);
     text.line(kAuthor, header.author);
@@ -70,7 +70,7 @@ void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& heade
     if (text.hasSince(158))
         text.line(kGuiMode, header.guiMode);
     if (text.hasSince(159)) {
-        int iSnapshotMode = text.isLoading() || text.saver()->getZPMMode() ? 1 : preset.SnapUpd;
+        int iSnapshotMode = text.isLoading() || text.saver()->getZPMMode() ? 1 : preset.SnapUpd.Get();
         text.line(kSnapUpd, iSnapshotMode); // the next section has it again
         text.line(kRmOctKey, header.octaveKey);
     }
@@ -129,9 +129,11 @@ void fillHeader(QuasarSaveManager& saver, PresetHeader& header)
         if (bFile)
             header.presetId = RegisterFile(*pDatabase, preset, saver.getPresetPath());
         else {
-            if (!pDatabase->lookupPreset(header.presetId, preset.Name, preset.Comments, preset.Stars, preset.presetTags,
+            int iStars = preset.Stars;
+            if (!pDatabase->lookupPreset(header.presetId, preset.Name, preset.Comments, iStars, preset.presetTags,
                                          preset.presetAttributes))
                 preset.PresetId = int(header.presetId = 0);
+            preset.Stars = iStars;
             header.searchAttributes = pDatabase->searchAttributesToText(preset.searchAttributes);
         }
         header.attributes = pDatabase->attributesToText(preset.presetAttributes);
@@ -141,7 +143,7 @@ void fillHeader(QuasarSaveManager& saver, PresetHeader& header)
             header.searchColumns = pDatabase->attributesToText(preset.searchColumns);
     }
     header.name = preset.Name;
-    header.quality = saver.getZPMMode() ? 0 : preset.Quality;
+    header.quality = saver.getZPMMode() ? 0 : preset.Quality.Get();
     header.octaveKey = preset.RmOctKey;
     header.guiMode = preset.GuiMode;
     header.browse1 = preset.Browse1;

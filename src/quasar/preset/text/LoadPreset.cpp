@@ -99,7 +99,7 @@ static void LimitValues(QuasarPreset& preset)
     for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
         if (record.type == kParamInt && record.valueCount && (record.id < kNmViKra3 || record.id > kNmViVel2))
             if (QuasarParamStorage const* p = preset.getParamStorageRecord(record.id); p && p->m_pStorage) {
-                int& i = *static_cast<int*>(p->m_pStorage);
+                auto& i = *static_cast<TShared<int>*>(p->m_pStorage);
                 i = limitParamInt(preset, record, i);
             }
 }

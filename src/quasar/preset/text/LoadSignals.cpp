@@ -244,7 +244,7 @@ static bool IsAtLengths(QuasarSettingsLoader const& text)
 
 void QuasarLoadManager::readStepSeqData(SequencerSettings& seq)
 {
-    const int iCount = seq.NStep = std::clamp(seq.NStep, 0, kQuasarSteps);
+    const int iCount = seq.NStep = std::clamp<int>(seq.NStep, 0, kQuasarSteps);
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.values[i] = f; });
     ReadSteps(*m_pText, iCount, [&](int i, float f) { seq.ties[i] = std::abs(f) >= 1; });
     if (!IsAtLengths(*m_pText))

@@ -63,8 +63,8 @@ bool modulatorSection(SectionLines& text, MsegSettings& mseg)
     if (!text.isLoading())
         return true;
     const int iLast = std::max(mseg.envelope.getNumPoints() - 1, 0);
-    mseg.LoopS = std::clamp(mseg.LoopS, 0, iLast);
-    mseg.LoopE = std::clamp(mseg.LoopE, mseg.LoopS, iLast);
+    mseg.LoopS = std::clamp<int>(mseg.LoopS, 0, iLast);
+    mseg.LoopE = std::clamp<int>(mseg.LoopE, mseg.LoopS, iLast);
     for (int n = 0; n < mseg.envelope.getNumPoints(); ++n)
         for (int k = 0; k < mseg.envelope.getNumValuesPerPoint(); ++k)
             mseg.envelope.setValue(n, std::min(mseg.envelope.getValue(n, k), 1.0f), k);
@@ -227,7 +227,7 @@ bool QuasarPreset::saveArp(QuasarSaveManager& saver, int iArp, int iPattern)
 {
     ArpSettings const& arp = arps[arpIndex(iArp)];
     ArpStep const* pSteps = arp.steps[iPattern];
-    const int iCount = std::clamp(arp.NStep[iPattern], 0, kQuasarSteps);
+    const int iCount = std::clamp<int>(arp.NStep[iPattern], 0, kQuasarSteps);
     const bool bNew = std::all_of(pSteps, pSteps + iCount, IsNewStep);
     saver.saveIntValue("arpNumSteps", iCount);
     saver.saveBoolValue("ArpDefault", bNew);

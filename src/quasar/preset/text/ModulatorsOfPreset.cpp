@@ -49,7 +49,7 @@ bool QuasarPreset::loadModulators(QuasarLoadManager& loader, float* pLfoPeaks, i
     if (!loader.readSection(kSectionModulators))
         return false;
     // There is always one of each, also if the text has none
-    const auto readCount = [&](QuasarParamID id, int& iNumber, int iMost) {
+    const auto readCount = [&](QuasarParamID id, auto& iNumber, int iMost) {
         int iCount = 0;
         loader.readIntParamValue(iCount, id);
         iNumber = std::clamp(iCount, 1, iMost);

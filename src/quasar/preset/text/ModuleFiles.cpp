@@ -315,7 +315,7 @@ bool QuasarPreset::loadEffect(int iRack, int iSlot, bool bSetType, std::string c
 
 static constexpr int kCurrentValues = 8, kPendingValues = 9; // behind the snapshots
 
-static float* ValueIn(PerformValueBlock& block, int iSnapshot)
+static TShared<float>* ValueIn(PerformValueBlock& block, int iSnapshot)
 {
     return iSnapshot == kCurrentValues   ? &block.current
            : iSnapshot == kPendingValues ? &block.pending

@@ -32,7 +32,7 @@ int QuasarPreset::envFollowerForSource(int iSource)
     if (iFollower < 0) {
         if (EfNum >= kQuasarModulators)
             return -1;
-        iFollower = EfNum++;
+        iFollower = ++EfNum - 1;
     }
     clearEnvFollower(iFollower);
     m_aEnvFollowerUses[iFollower] = 0;
@@ -50,7 +50,7 @@ void QuasarPreset::validateEnvFollowerSources()
     for (int i = 0; i < EfNum; ++i) {
         EnvFollowerSettings& follower = envFollowers[i];
         if (follower.Type >= kModLfo && follower.Type <= kModSequencer &&
-            !modulatorExists(ModType(follower.Type), follower.Src))
+            !modulatorExists(ModType(follower.Type.Get()), follower.Src))
             follower.Src = 0;
     }
 }

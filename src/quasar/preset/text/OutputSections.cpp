@@ -44,33 +44,35 @@ template <class T> static void VoiceLines(SectionLines& text, QuasarParamID idFi
 static void DeviceLines(SectionLines& text, QuasarPreset& preset)
 {
     static constexpr char const* kOtherKeys[] = { "NmVZoCall3", "NmVZoCall4", "NmVZoSlate1", "NmVZoSlate2" };
-    int* const aLimits[] = { &preset.NmViKra3, &preset.NmViKra4, &preset.NmViVel1, &preset.NmViVel2 };
+    TShared<int>* const aLimits[] = { &preset.NmViKra3, &preset.NmViKra4, &preset.NmViVel1, &preset.NmViVel2 };
     bool bAll = true;
     for (int i = 0; i < 4; ++i) {
+        int iLimit = *aLimits[i];
         const bool bThere =
-            text.lineIfThere(kNmViKra3 + i, *aLimits[i]) || text.loader()->readIntValue(*aLimits[i], kOtherKeys[i]);
-        bAll &= bThere && *aLimits[i] != -1;
+            text.lineIfThere(kNmViKra3 + i, iLimit) || text.loader()->readIntValue(iLimit, kOtherKeys[i]);
+        *aLimits[i] = iLimit;
+        bAll &= bThere && iLimit != -1;
     }
     if (text.isLoading())
-        for (int* p : aLimits)
-            *p = bAll ? std::clamp(*p, 1, std::max(preset.NmVoices[0], 1)) : -1;
+        for (TShared<int>* p : aLimits)
+            *p = bAll ? std::clamp<int>(*p, 1, std::max<int>(preset.NmVoices[0], 1)) : -1;
 }
 
 static void LimitVoices(QuasarPreset& preset)
 {
     const int iMaxVoices = preset.getShellInterface()->getMaxVoices();
-    for (int& i : preset.NmVoices)
-        i = std::clamp(i, 1, iMaxVoices);
+    for (TShared<int>& i : preset.NmVoices)
+        i = std::clamp<int>(i, 1, iMaxVoices);
 }
 
 // Up counts upwards, down downwards; texts have them either way
-static void BendLines(SectionLines& text, QuasarPreset& preset, QuasarParamID idFirst, int (&a)[5])
+static void BendLines(SectionLines& text, QuasarPreset& preset, QuasarParamID idFirst, TShared<int> (&a)[5])
 {
     for (int i = 0; i < (text.hasSince(103) ? 5 : 1); ++i) {
         if (!text.lineIfThere(idFirst + i, a[i]))
             preset.setParamToDefault(idFirst + i);
         if (text.isLoading()) {
-            const int iRange = a[i] == INT_MIN ? 0 : std::abs(a[i]);
+            const int iRange = a[i] == INT_MIN ? 0 : std::abs(a[i].Get());
             a[i] = limitParamInt(preset, *getParameterInfoRecord(idFirst + i), isBendDown(idFirst) ? -iRange : iRange);
         }
     }

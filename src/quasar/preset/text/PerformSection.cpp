@@ -32,7 +32,7 @@ static void SnapshotLines(SectionLines& text, QuasarPreset& preset)
     for (int i = 0; i < iSnapshots; ++i) {
         const auto line = [&](QuasarParamID id, PerformValueBlock& block, int iBlock) {
             const bool bEdited = !text.isLoading() && preset.SnapUpd == 2 && preset.m_aActiveSnapshot[iBlock] == i;
-            float& f = i == kSnapshots ? block.current : bEdited ? block.pending : block.snapshot[i];
+            TShared<float>& f = i == kSnapshots ? block.current : bEdited ? block.pending : block.snapshot[i];
             text.line(id, f);
         };
         for (int k = 0; k < kStoredControls; ++k)
@@ -63,7 +63,7 @@ static void RearrangeControls(QuasarPreset& preset, int iVersion)
         Rearrange(preset.LblAto, pPlaces);
     if (iVersion >= 80)
         Rearrange(preset.locks, pPlaces);
-    if (int& i = preset.PerModWl; i >= 0 && i < 32 && i % 16 < kSnapshots) // the upper half is inverted
+    if (TShared<int>& i = preset.PerModWl; i >= 0 && i < 32 && i % 16 < kSnapshots) // the upper half is inverted
         i = i / 16 * 16 + pPlaces[i % 16];
 }
 
@@ -91,7 +91,7 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
     if (load.version < kPresetVersion)
         UpdateOldValues(preset, load.version);
 
-    const auto limit = [](float& f) { f = std::clamp(f, 0.0f, 1.0f); }; // voices take them as they are
+    const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); }; // voices take them as they are
     const auto limitBlock = [&](PerformValueBlock& block) {
         std::for_each(std::begin(block.snapshot), std::end(block.snapshot), limit);
         limit(block.current);
@@ -105,7 +105,7 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
         preset.SnapUpd = iSnapshotMode;
     if (load.version >= 67 || !load.restoresInstance)
         preset.computePerCurFromXY(false, -1);
-    preset.PerCur = std::clamp(preset.PerCur, 0, kSnapshots - 1);
+    preset.PerCur = std::clamp<int>(preset.PerCur, 0, kSnapshots - 1);
     std::fill(std::begin(preset.m_aActiveSnapshot), std::end(preset.m_aActiveSnapshot), preset.PerCur);
     for (PerformValueBlock& block : preset.performValues) {
         block.pending = block.snapshot[preset.PerCur];
@@ -123,9 +123,9 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
         return false;
     QuasarSaveManager const* pSaver = text.saver();
     const int iOldOctave = preset.PerOctav;
-    int iSnapshotMode = text.isLoading() ? 0 : pSaver->getZPMMode() ? 1 : preset.SnapUpd;
+    int iSnapshotMode = text.isLoading() ? 0 : pSaver->getZPMMode() ? 1 : preset.SnapUpd.Get();
     int iOctave = iOldOctave;
-    float fX = text.isLoading() ? 0.0f : preset.RemixX, fY = text.isLoading() ? 0.0f : preset.RemixY;
+    float fX = text.isLoading() ? 0.0f : preset.RemixX.Get(), fY = text.isLoading() ? 0.0f : preset.RemixY.Get();
     if (pSaver) {
         const bool bFactory = pSaver->hasFlag(kSaveFlagValidate), bFile = pSaver->getMode() == kSaveModePresetFile;
         const std::string& sName = pSaver->getSaveName();

@@ -82,7 +82,7 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
     if (eMode >= kSaveModePresetFile && pPreset->hasNewEnvFollowers()) // parts of presets don't bring them along
         m_uFlags |= kSaveFlagNewEnvFollowers;
     for (int s = 0; s < kQuasarSources; ++s)
-        m_aZoneFiles[s].resize(size_t(std::max(pPreset->numZones[s], 0)) + 1);
+        m_aZoneFiles[s].resize(size_t(std::max<int>(pPreset->numZones[s], 0)) + 1);
 }
 
 // Where files go that are saved with the preset

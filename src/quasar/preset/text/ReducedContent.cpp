@@ -128,7 +128,7 @@ int QuasarPreset::zpmMaxWrittenPartials(int iSource)
 {
     float fLowest = 0, fHighest = 1;
     getParamMinMax(kAAdNOsc + iSource, fLowest, fHighest, false);
-    return std::min(numPartialsForParam(fHighest), MaxPartials);
+    return std::min<int>(numPartialsForParam(fHighest), MaxPartials);
 }
 
 static int64_t SizeOf(Envelope const& envelope)

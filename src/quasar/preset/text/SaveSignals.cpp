@@ -106,7 +106,7 @@ template <class At> static void AppendSteps(std::string& sText, char const* pNam
 
 void QuasarSaveManager::saveStepSeqData(SequencerSettings const& seq)
 {
-    const int iCount = std::min(seq.NStep, kQuasarSteps);
+    const int iCount = std::min<int>(seq.NStep, kQuasarSteps);
     AppendSteps(m_sText, "Value = ", iCount, [&](int i) { return seq.values[i]; });
     AppendSteps(m_sText, "Tie =   ", iCount, [&](int i) { return seq.ties[i]; });
     AppendSteps(m_sText, "Length =", iCount, [&](int i) { return seq.lengths[i]; });

@@ -33,6 +33,13 @@ public:
     void line(QuasarParamID id, int& i);
     void line(QuasarParamID id, uint32_t& u);
     void line(QuasarParamID id, float& f, int iDecimals = 3);
+    template <class T, class... Decimals> void line(QuasarParamID id, TShared<T>& shared, Decimals... decimals)
+    {
+        T value = shared;
+        line(id, value, decimals...);
+        if (isLoading())
+            shared = value;
+    }
     void line(QuasarParamID id, std::string& s);
     void line(QuasarParamID id, ControlSignal& signal);
     void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
@@ -43,6 +50,14 @@ public:
     // False, and the value as it was, when the line is missing
     bool lineIfThere(QuasarParamID id, bool& b);
     bool lineIfThere(QuasarParamID id, int& i); // not limited
+    template <class T> bool lineIfThere(QuasarParamID id, TShared<T>& shared)
+    {
+        T value = shared;
+        const bool bThere = lineIfThere(id, value);
+        if (isLoading())
+            shared = value;
+        return bThere;
+    }
 
     // For what a text may have and this preset doesn't take
     template <class T> void lineIf(bool bTake, QuasarParamID id, T& value)

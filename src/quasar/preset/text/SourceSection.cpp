@@ -175,8 +175,11 @@ static bool ReadOldFormants(QuasarLoadManager& loader, SourceSettings& source)
         if (loader.getVersion() >= signal.m_iSince)
             loader.readControlSignalParam(signal.m_Signal, signal.m_eID, signal.m_pKey);
     int iType;
-    loader.readBoolParamValue(source.FmtAOn, kSFmtAOn);
-    loader.readBoolParamValue(source.FmtSOn, kSFmtSOn, "SFmtFOn");
+    bool bAnalysis = source.FmtAOn, bSynthesis = source.FmtSOn;
+    loader.readBoolParamValue(bAnalysis, kSFmtAOn);
+    loader.readBoolParamValue(bSynthesis, kSFmtSOn, "SFmtFOn");
+    source.FmtAOn = bAnalysis;
+    source.FmtSOn = bSynthesis;
     if (!loader.readIntValue(iType, "SFmtTyp"))
         return false;
     for (int k = 0; k < 4; ++k)
@@ -285,7 +288,7 @@ bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModul
     text.section(kSectionSource);
     // While one source is alone, the others are off only for the moment
     const bool bSolo = std::any_of(std::begin(sources), std::end(sources), [](auto const& each) { return each.Solo; });
-    bool bOn = bSolo ? m_aOnBeforeSolo[iSource] != 0 : source.On, bOldFilters = true;
+    bool bOn = bSolo ? m_aOnBeforeSolo[iSource] != 0 : source.On.Get(), bOldFilters = true;
     std::string sFile = SampleReference(saver, iSource);
     text.line(kSOn, bOn);
     text.line(kSKeyTrk, source.KeyTrk);
@@ -314,7 +317,7 @@ static void LoadShapes(QuasarPreset& preset, int iSource, int iVersion)
     preset.LegAdGai = bOldGain;
     if (iVersion >= 126 && source.AdAmpS.find("Fmt ") != std::string::npos)
         preset.loadAdditiveAmpOption(iSource, source.AdAmpS);
-    source.AdShMd |= !source.additiveShapeIsSine || source.AdSym.m_uNumModulators > 0;
+    source.AdShMd = source.AdShMd || !source.additiveShapeIsSine || source.AdSym.m_uNumModulators > 0;
     preset.loadVAShape(iSource, source.VAShpe);
     preset.loadNoiseShape(iSource, source.NsShpe);
     if (!preset.loadSpectralAmpOption(iSource, source.SpAmpS))
@@ -333,9 +336,9 @@ static void TellEngine(QuasarPreset& preset, int iSource)
     const std::lock_guard lock(preset.m_Mutex);
     for (int i = 0; i < 3 && source.AdOn; ++i)
         pAudio->setAdditiveEffectType(iSource, i,
-                                      source.AdEOn[i] ? AdditiveEffectType(source.AdEfT[i]) : kAdditiveNone);
+                                      source.AdEOn[i] ? AdditiveEffectType(source.AdEfT[i].Get()) : kAdditiveNone);
     for (int i = 0; i < 2 && source.SpOn; ++i)
-        pAudio->setSpectralEffectType(iSource, i, SpectralEffectType(source.SpEfT[i]));
+        pAudio->setSpectralEffectType(iSource, i, SpectralEffectType(source.SpEfT[i].Get()));
 }
 
 QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource, QuasarProgressBar* pBar, bool bLegacy)

@@ -30,7 +30,7 @@ void QuasarPreset::updateSoloState(int iSource, bool bSolo)
 void QuasarPreset::updateSoloStatesFromSourceEnable(QuasarParamID id)
 {
     const std::lock_guard lock(m_Mutex);
-    SourceSettings const& source = sources[id == kSOn ? SCur : id - kAOn];
+    SourceSettings const& source = sources[id == kSOn ? SCur.Get() : id - kAOn];
     if (SoloedSource(*this) < 0 || !(source.On || source.Solo))
         return;
     for (SourceSettings& each : sources) // the one that was alone stays on

@@ -16,15 +16,16 @@ void QuasarPreset::clearSource(int iSource, bool bWholePreset, bool bDefaultGrou
         for (QuasarParamID id : ids)
             setParamToDefault(id + iSource);
     };
-    for (int& iType : sources[iSource].SpEfT)
+    for (TShared<int>& iType : sources[iSource].SpEfT)
         iType = kSpectralNone;
-    reset({ kAFile,   kAOn,     kAAmp,    kAPan,    kATunCrs, kATunFin, kAPos,    kAStrtch, kAFilMix, kAAdVol,
-            kAAdSym,  kAAdPVar, kAAdNOsc, kAAdPtch, kAAdAmp,  kAAdPan,  kAAdDet,  kAVAVol,  kAVASym,  kAVAPhas,
-            kAVANOsc, kAVAUnis, kAVASync, kANsVol,  kANsTun,  kANsHp,   kANsLp,   kASpVol,  kASpAmp,  kASpHp,
-            kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,  kASpEP6,  kASpEP7,  kASpEP8,  kASampVl,
-            kAGrVol,  kAGrSize, kAGrDens, kAGrRTim, kAGrRPan, kAGrTaps, kAGrSpac, kAGrStOf, kAF1Cut,  kAF1Res,
-            kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,  kAF3Cut,  kAF3Res,  kAF3Drv,  kAPCorAm, kAPCorSp, kAIntKSw,
-            kAWait,   kAEnd,    kASSTempo, kAKeyTrk, kAMorph,  kAStereo, kAFmtASh, kAFmtASi, kAFmtASm, kAFmtSSh, kAFmtSSi, kAFmtSCe,
+    reset({ kAFile,   kAOn,     kAAmp,    kAPan,    kATunCrs, kATunFin, kAPos,    kAStrtch, kAFilMix,
+            kAAdVol,  kAAdSym,  kAAdPVar, kAAdNOsc, kAAdPtch, kAAdAmp,  kAAdPan,  kAAdDet,  kAVAVol,
+            kAVASym,  kAVAPhas, kAVANOsc, kAVAUnis, kAVASync, kANsVol,  kANsTun,  kANsHp,   kANsLp,
+            kASpVol,  kASpAmp,  kASpHp,   kASpLp,   kASpEP1,  kASpEP2,  kASpEP3,  kASpEP4,  kASpEP5,
+            kASpEP6,  kASpEP7,  kASpEP8,  kASampVl, kAGrVol,  kAGrSize, kAGrDens, kAGrRTim, kAGrRPan,
+            kAGrTaps, kAGrSpac, kAGrStOf, kAF1Cut,  kAF1Res,  kAF1Drv,  kAF2Cut,  kAF2Res,  kAF2Drv,
+            kAF3Cut,  kAF3Res,  kAF3Drv,  kAPCorAm, kAPCorSp, kAIntKSw, kAWait,   kAEnd,    kASSTempo,
+            kAKeyTrk, kAMorph,  kAStereo, kAFmtASh, kAFmtASi, kAFmtASm, kAFmtSSh, kAFmtSSi, kAFmtSCe,
             kAFmtSSe, kAFmtAKT, kAFmtACe, kAFmtAOn, kAFmtSOn, kAFmtSS1, kAFmtSS2, kAFmtSS3, kAFmtSS4 });
     clearAdditive(iSource);
     initVATables(iSource);

@@ -16,7 +16,8 @@ struct ModPreset : StandInPreset
     }
 
     // Snapshot k has all controls at k / 8, except for a locked one
-    void getPerformControlData(float** ppRecords, float** ppVolumes, bool** ppLocks) override
+    void getPerformControlData(TShared<float> const** ppRecords, TShared<float> const** ppVolumes,
+                               TShared<bool> const** ppLocks) override
     {
         for (int i = 0; i < 16 * 10; ++i)
             m_aRecords[i] = i % 10 == 8 ? 0.9f : float(i % 10) / 8;
@@ -34,8 +35,8 @@ struct ModPreset : StandInPreset
     int getEnvFollowerType(int) override { return m_iFollowerType; }
     int getEnvFollowerSource(int) override { return m_iFollowerSource; }
     int m_iFollowerType = 0, m_iFollowerSource = 0;
-    float m_aRecords[160];
-    bool m_aLocks[16] = {};
+    TShared<float> m_aRecords[160];
+    TShared<bool> m_aLocks[16] = {};
 };
 
 // The output level is scaled by one modulator, so what it is shown at is the modulator's value from 0 to 1

@@ -25,7 +25,7 @@ TEST_CASE("Old presets: each becomes what it is today")
         char const* m_pWhat;
         int m_iVersion;
         OldLines m_vLines;
-        float (*m_pValue)(P&);
+        std::function<float(P&)> m_pValue;
         float m_fExpected;
     } aCases[] = {
         { "legato", 3, { { kInMaster, kPlayMode, "1" } }, [](P& p) { return float(p.PlayMode[0]); }, 2 },
@@ -128,7 +128,7 @@ TEST_CASE("Old presets: each becomes what it is today")
             { kInSourceA, kSAdOn, "1" },
             { kInSourceA, kSAdMode, "1" },
             { kInSourceA, kSAdPVar, "0.8" } },
-          [](P& p) { return p.sources[0].PCorOn ? p.sources[0].PCorAm.m_fValue : -1.0f; },
+          [](P& p) { return p.sources[0].PCorOn ? p.sources[0].PCorAm.m_fValue.Get() : -1.0f; },
           0.4f },
         { "amplifiers had another law", 130, {}, [](P& p) { return float(p.LegEfAmp); }, 1 },
         { "they have today's", 131, {}, [](P& p) { return float(p.LegEfAmp); }, 0 },
@@ -146,7 +146,7 @@ TEST_CASE("Old presets: each becomes what it is today")
             { kInSourceD, kSSpOn, "1" },
             { kInSourceD, kSSpMode, "0" },
             { kInSourceD, kSSpVol, "0.3" } },
-          [](P& p) { return p.sources[3].NsOn && !p.sources[3].SpOn ? p.sources[3].NsVol.m_fValue : -1.0f; },
+          [](P& p) { return p.sources[3].NsOn && !p.sources[3].SpOn ? p.sources[3].NsVol.m_fValue.Get() : -1.0f; },
           0.3f },
         { "volume of samples",
           115,
@@ -206,7 +206,7 @@ TEST_CASE("Old presets: each becomes what it is today")
             { kInSourceB, kSAdPanS, "Unison.csv" },
             { kInSourceB, kSAdPitS, "Unison.csv" },
             { kInSourceB, kSAdVol, "1" } },
-          [](P& p) { return p.sources[1].VAOn && !p.sources[1].AdOn ? p.sources[1].VAVol.m_fValue : -1.0f; },
+          [](P& p) { return p.sources[1].VAOn && !p.sources[1].AdOn ? p.sources[1].VAVol.m_fValue.Get() : -1.0f; },
           0.7372f },
         { "grains morph with the spectra",
           163,

@@ -61,11 +61,11 @@ void changeEverything(QuasarPreset& preset)
             signal.setSlotDepth(2, f);
             break;
         }
-        case kParamFloat: *static_cast<float*>(p->m_pStorage) = f; break;
-        case kParamBool: *static_cast<bool*>(p->m_pStorage) = !record.defaultValue.m_i; break;
+        case kParamFloat: *static_cast<TShared<float>*>(p->m_pStorage) = f; break;
+        case kParamBool: *static_cast<TShared<bool>*>(p->m_pStorage) = !record.defaultValue.m_i; break;
         case kParamInt:
             if (record.valueCount && (record.id < kSCur || record.id > kSSTempo))
-                *static_cast<int*>(p->m_pStorage) = limitParamInt(preset, record, record.defaultValue.m_i + 1);
+                *static_cast<TShared<int>*>(p->m_pStorage) = limitParamInt(preset, record, record.defaultValue.m_i + 1);
             break;
         default: break;
         }
@@ -144,8 +144,8 @@ TEST_CASE("Whole presets: performance controls of older versions")
         char const* m_pWhat;
         int m_iVersion;
         std::string m_sLines;
-        float QuasarPreset::*m_pValue;
-        int QuasarPreset::*m_pNumber;
+        TShared<float> QuasarPreset::*m_pValue;
+        TShared<int> QuasarPreset::*m_pNumber;
         float m_fExpected;
     } aCases[] = {
         { "the pad stood on its head", 154, "_RemixX = 0.5\n_RemixY = 0.25\n", &QuasarPreset::RemixY, nullptr, 0.75f },
@@ -168,7 +168,7 @@ TEST_CASE("Whole presets: performance controls of older versions")
         PresetLoad load(loader);
         SectionLines lines(loader);
         REQUIRE(performSection(lines, *rig.m_p, &load));
-        CHECK((c.m_pValue ? (*rig.m_p).*c.m_pValue : float((*rig.m_p).*c.m_pNumber)) == c.m_fExpected);
+        CHECK((c.m_pValue ? ((*rig.m_p).*c.m_pValue).Get() : float((*rig.m_p).*c.m_pNumber)) == c.m_fExpected);
         loader.finalise(kLoadOK);
     }
 }

@@ -1,0 +1,333 @@
+// What goes on in a host while an instrument plays. Under the thread sanitizer it finds what threads share without
+// saying so; without it, what crashes or waits for ever.
+#include "TempSoundFile.h"
+#include "TestHome.h"
+#include "framework/TestHost.h"
+#include "platform/MainLoop.h"
+#include "quasar/AudioInterface.h"
+#include "quasar/ParamIDs.h"
+#include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/import/QuasarAudioFileImporter.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/text/QuasarLoadManager.h"
+#include "quasar/preset/zones/KAZone.h"
+#include "quasar/sampleinstrument/SampleQuasarShell.h"
+#include "quasar/shell/EntryPoints.h"
+#include "quasar/shell/QuasarBaseShell.h"
+#include <doctest/doctest.h>
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+using namespace QuasarSharedLib2;
+
+namespace {
+
+struct TRandom
+{
+    int operator()(int iCount) { return int(m_Engine() % unsigned(iCount)); }
+    float Value() { return float((*this)(1001)) * 0.001f; }
+    std::mt19937 m_Engine;
+};
+
+class CBusyInstrument
+{
+public:
+    CBusyInstrument(CPlugInShell* pPlugIn, std::string const& sFolder, std::string const& sSound)
+        : m_PlugIn(pPlugIn, 0), m_Shell(static_cast<QuasarBaseShell&>(*m_PlugIn)),
+          m_Preset(*static_cast<QuasarPreset*>(m_Shell.getPreset())), m_sFolder(sFolder), m_sSound(sSound)
+    {
+        m_PlugIn.m_Host.m_bRecord = false;
+        m_Shell.SetBPM(120.0f);
+        for (long id = 1; id < m_Shell.GetNumControllers(); ++id)
+            if (const long lFlags = m_Shell.CtrlGetFlags(id);
+                !(lFlags & CCTRLController::kFlagHidden) && !isParamCommand(int(id))) {
+                m_vOffered.push_back(id);
+                if (!(lFlags & (CCTRLController::kFlagTakenOver | CCTRLController::kFlagNotAutomated)))
+                    m_vAutomated.push_back(id);
+            }
+    }
+
+    void Run(unsigned uSeed, int iSteps)
+    {
+        std::atomic<bool> bStop{ false }, bFinite{ true };
+        std::thread audio([&] {
+            pthread_setname_np(pthread_self(), "audio"); // TEMP
+            TRandom random{ std::mt19937(uSeed) };
+            while (!bStop) {
+                PlayBlock(random);
+                for (float f : m_PlugIn.m_vOut[0])
+                    if (!std::isfinite(f))
+                        bFinite = false;
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+            }
+        });
+        std::thread surface([&, bSurface = !std::getenv("NOSURF")] { // a remote control, and a host that draws
+            pthread_setname_np(pthread_self(), "surface");           // TEMP
+            TRandom random{ std::mt19937(uSeed + 1) };
+            while (!bStop) {
+                if (bSurface)
+                    TurnAndLook(random);
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+            }
+        });
+        TRandom random{ std::mt19937(uSeed + 2) };
+        for (int i = 0; i < iSteps; ++i) {
+            Edit(random);
+            m_Shell.Idle();
+            MainLoop::RunOnce();
+        }
+        while (m_Shell.GetPendingTaskProgress() < 0.0f) {
+            m_Shell.Idle();
+            MainLoop::Run(0.001);
+        }
+        bStop = true;
+        audio.join();
+        surface.join();
+        CHECK(bFinite);
+    }
+
+private:
+    static long Any(std::vector<long> const& v, TRandom& random) { return v[size_t(random(int(v.size())))]; }
+    void Turn(long id, TRandom& random, EventSource eSource)
+    {
+        m_Shell.CtrlSetFaderPosition(id, random(int(m_Shell.CtrlGetRange(id)) + 1), eSource);
+    }
+
+    void PlayBlock(TRandom& random)
+    {
+        const long lNow = m_PlugIn.m_lPosition;
+        if (random(10) == 0)
+            m_PlugIn.Note(lNow, 36 + random(48), random(3) ? 100 : 0);
+        if (random(20) == 0) {
+            CMidiEvent<ZeroExtension> event(lNow, uint8_t(random(2) ? 0xB0 : 0xE0), random(2) ? 1 : 64, random(128));
+            m_Shell.MidiEvent(&event);
+        }
+        if (random(3) == 0)
+            Turn(Any(m_vAutomated, random), random, kSourceAutomation);
+        m_PlugIn.Run(64 + 64 * random(4));
+    }
+
+    void TurnAndLook(TRandom& random)
+    {
+        const long id = Any(m_vAutomated, random);
+        char aText[256];
+        float f;
+        switch (random(4)) {
+        case 0: Turn(id, random, kSourceLibrary); break;
+        case 1: m_Shell.CtrlGetValueString(id, aText, sizeof aText, m_Shell.CtrlGetFaderPosition(id)); break;
+        case 2: m_Shell.CtrlGetName(id, aText, sizeof aText); break;
+        default: m_Shell.CtrlGetValue(id, f); m_Shell.CtrlGetFlags(id);
+        }
+    }
+
+    void Edit(TRandom& random)
+    {
+        const int s = random(kQuasarSources), i = random(4);
+        const std::string sModule = m_sFolder + "/module";
+        static constexpr EffectType kEffects[] = { kEffectNone,     kEffectDelay,       kEffectReverb,   kEffectFlanger,
+                                                   kEffectAmbience, kEffectConvolution, kEffectPhaser,   kEffectFilter,
+                                                   kEffectPanner,   kEffectCompressor,  kEffectWaveshaper };
+        switch (random(24)) {
+        case 0:
+        case 1:
+        case 2: // menus, editors' pages, zones, modulation slots
+            for (int n = 0; n < 30; ++n) {
+                ParameterInfoRecord const& record = g_parameterInfo[random(kNumQuasarParams)];
+                const QuasarParamID id = QuasarParamID(record.id);
+                if (isParamCommand(record.id))
+                    continue;
+                m_Preset.beginEdit(record.id);
+                if (random(2))
+                    m_Preset.setParamInt(record.id, random(std::max(m_Preset.getValueCount(id), 2)), true, kSourceUser);
+                else
+                    m_Preset.setParamFloat(record.id, random.Value(), true, kSourceUser);
+                m_Preset.endEdit(record.id);
+            }
+            break;
+        case 3:
+            for (int id : { kAOn, kAAdOn, kASpOn, kAGrOn, kAVAOn, kANsOn, kAFmtAOn })
+                m_Preset.setParamInt(id + s, random(4) != 0, true, kSourceUser);
+            break;
+        case 4:
+            m_Preset.setEffectType(random(5), random(kQuasarRackSlots), kEffects[random(int(std::size(kEffects)))],
+                                   false);
+            break;
+        case 5:
+            m_Preset.setAdditiveEffectType(s, random(3), AdditiveEffectType(random(kNumAdditiveEffects)), false);
+            break;
+        case 6: m_Preset.setSpectralEffectType(s, random(2), SpectralEffectType(random(kNumSpectralEffects))); break;
+        case 7:
+            m_Preset.setModulatorType(kAF1Cut + s, -1, -1, -1, ModType(1 + random(8)), random(4), random(10));
+            break;
+        case 8: { // the host's undo
+            const std::vector<char> vSetting = m_vSetting;
+            m_vSetting = SettingOf(m_Shell);
+            if (!vSetting.empty())
+                m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            break;
+        }
+        case 9: m_Preset.save(m_sFolder + "/preset.qvr", false, false, false); break;
+        case 10: m_Preset.load(m_sFolder + "/preset.qvr", false, nullptr); break;
+        case 11:
+            if (m_Preset.saveSource(s, sModule + ".src", true))
+                m_Preset.loadSource(random(4), sModule + ".src", false);
+            break;
+        case 12:
+            if (m_Preset.saveEffects(sModule + ".efx", true, true, random(5)))
+                m_Preset.loadEffects(sModule + ".efx", random(5), 0.0f);
+            break;
+        case 13: {
+            float f;
+            if (m_Preset.saveLfo(i, sModule + ".lfo", true))
+                m_Preset.loadLfo(random(4), sModule + ".lfo", f);
+            if (m_Preset.saveMseg(i, sModule + ".msg"))
+                m_Preset.loadMseg(random(4), sModule + ".msg");
+            if (m_Preset.saveArp(i, sModule + ".arp"))
+                m_Preset.loadArp(random(4), sModule + ".arp");
+            break;
+        }
+        case 14:
+        case 15:
+            if (m_Shell.GetPendingTaskProgress() >= 0.0f) {
+                static constexpr int kModes[] = { kImportSampler, kImportGranular, kImportAdditive, kImportSpectral };
+                m_Preset.setParamInt(kImpMode, kModes[i], true, kSourceUser);
+                m_Preset.getPlugInSubID() == kSampleInstrument ? m_Preset.importToAllSources(m_sSound, true, -1, -1)
+                                                               : startAudioImport(m_Preset, s, m_sSound);
+            }
+            break;
+        case 16:
+        case 17:
+        case 18: Look(random); break;
+        case 19: m_Shell.reset(true); break;
+        case 20:
+            switch (random(6)) {
+            case 0: m_Preset.randomizeSource(s); break;
+            case 1: m_Preset.randomizeEffects(i); break;
+            case 2: m_Preset.clearSource(s, false, false, false); break;
+            case 3: m_Preset.clear({}); break;
+            case 4: m_Preset.clearModulation(kAF1Cut + s, -1, -1, -1, true); break;
+            default: m_Preset.storeSnapshot(random(8));
+            }
+            break;
+        case 21: m_Shell.triggerMidiNote(MidiTriggerEventMode(random(3)), 60, 100); break;
+        case 22: m_Shell.NotifyTuningChanged(0); break;
+        default:
+            for (int n = 0; n < 100; ++n)
+                Turn(Any(m_vOffered, random), random, kSourceUser);
+        }
+    }
+
+    // What an editor draws, and turns in what it shows
+    void Look(TRandom& random)
+    {
+        QuasarAudioInterface& audio = *m_Shell.getAudio();
+        audio.watch();
+        std::vector<float> v(4096), w(4096);
+        const int s = random(kQuasarSources);
+        int iCount = 0, iOther = 0;
+        float const* p = nullptr;
+        m_Preset.getRealTimeDisplayData(s, &iCount, &p, &iOther, v.data(), w.data());
+        for (int i = 0; i < 4; ++i)
+            for (int t = 1; t < 12; ++t) {
+                m_Preset.getModulatorDisplayData(ModType(t), i, v.data(), w.data());
+                audio.getCurrentModValue(ModType(t), i);
+            }
+        audio.getZoneTime();
+        audio.getAhdsrTime();
+        audio.getMsegTime();
+        audio.getSequencerPhase();
+        audio.getArpSequencerPhase(0);
+        audio.getCurrentVoiceTime(s);
+        audio.getSignalLevel(0);
+        m_Shell.GetNumUsedVoices();
+        m_Shell.GetMaxNumUsedVoices(true);
+        for (int n = 0; n < 30; ++n) {
+            const long id = Any(m_vOffered, random);
+            const KolxReleaseScope scope;
+            m_Shell.GetParameterInfo(id);
+            m_Shell.GetParameterValue(id);
+            m_Shell.GetParameterState(id);
+            m_Shell.GetParameterMenuItems(id);
+            m_Preset.getParamModulatedDisplayValue(int(id), true);
+        }
+
+        struct : ZoneDataReaderFunctor
+        {
+            void operator()(ZoneDataReader& zones) override
+            {
+                for (int z = 0; z < zones.getNumZones(); ++z)
+                    delete zones.copyZone(z);
+            }
+        } read;
+        m_Preset.callZoneDataReaderFunctor(read);
+        struct : ZoneDataWriterFunctor
+        {
+            void operator()(ZoneDataWriter& zones) override
+            {
+                zones.setCurrentZone(0);
+                zones.setZoneVolume(0, m_f);
+                zones.setZoneRootKey(0, 48 + int(12.0f * m_f));
+            }
+            float m_f;
+        } write;
+        write.m_f = random.Value();
+        if (m_Preset.getNumZones() > 0)
+            m_Preset.callZoneDataWriterFunctor(write);
+        struct : WarpMarkerDataFunctor
+        {
+            void operator()(WarpMarkerDataProvider& markers) override
+            {
+                if (markers.getCurrentZoneWarpMarkers())
+                    markers.setZoneLoopCrossfade(m_f);
+            }
+            float m_f;
+        } warp;
+        warp.m_f = random.Value();
+        m_Preset.callWarpMarkerDataWriterFunctor(warp);
+        if (m_Preset.isAdditiveResynthOn() && m_Preset.getZoneAdditiveNumPartials() > 0) {
+            m_Preset.getZoneAdditiveOverallEnvelope(0, 0.5f);
+            m_Preset.insertZoneAdditivePartialPoint(0, 0.1f * random.Value(), 0, random.Value());
+        }
+    }
+
+    CTestPlugIn m_PlugIn;
+    QuasarBaseShell& m_Shell;
+    QuasarPreset& m_Preset;
+    const std::string m_sFolder, m_sSound;
+    std::vector<long> m_vOffered, m_vAutomated;
+    std::vector<char> m_vSetting;
+};
+
+int Steps() // more of them when asked for
+{
+    char const* const p = std::getenv("VXDSP_THREAD_STEPS");
+    return p ? std::atoi(p) : 100;
+}
+unsigned Seed()
+{
+    char const* const p = std::getenv("VXDSP_THREAD_SEED");
+    return p ? unsigned(std::atoi(p)) : 1u;
+}
+
+}
+
+TEST_CASE("Quasar plays on while everything around it is changed and looked at")
+{
+    const CTestHome home("x");
+    std::vector<float> v;
+    for (int i = 0; i < 30000; ++i)
+        v.push_back(0.3f * std::sin(0.0342f * float(i)));
+    const TTempSoundFile file(v);
+    for (const bool bSample : { false, true }) {
+        CAPTURE(bSample);
+        CRuntimeFeatures::ConfigureForTryout();
+        CBusyInstrument instrument(bSample ? CreateSampleQuasarInstance() : CreateQ2Instance(), home.Path(),
+                                   file.m_sPath);
+        instrument.Run(Seed(), Steps());
+    }
+}
