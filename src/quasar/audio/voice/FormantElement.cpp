@@ -1,5 +1,6 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/voice/QuasarVoice.h"
+#include <algorithm>
 
 // Formants of what the additive and the spectral element play. All sources that are morphed share them
 
@@ -9,6 +10,7 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
 {
     const VoiceSound& sound = c.m_Sound;
     m_iFormantSource = -1;
+    std::fill_n(m_aHasFormants, kLayers, false);
     SourceSet members; // only those with partials or spectra: where there is nothing to morph to, formants stay
     for (int s = kQuasarSources - 1; s >= 0; --s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
@@ -48,6 +50,7 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
         const ActiveZone* const pZones = m_aZones[iLayer];
         if (!pZones[m_iFormantSource].IsOn())
             continue;
+        m_aHasFormants[iLayer] = true;
         bool aPresent[kQuasarSources];
         float fRootKey = 0.0f;
         for (int s = 0; s < kQuasarSources; ++s) {

@@ -299,7 +299,7 @@ private:
     // FormantElement.cpp
     void processFormants(const Context& c, const SourceGroup& group);
     // What takes formants out of the sources of a layer and puts others in. Null: none has any in this block
-    FormantVoice* formants(int iLayer) { return m_iFormantSource == -1 ? nullptr : &m_aFormants[iLayer]; }
+    FormantVoice* formants(int iLayer) { return m_aHasFormants[iLayer] ? &m_aFormants[iLayer] : nullptr; }
 
     // AdditiveElement.cpp
     void processAdditive(const Context& c, const SourceGroup& group);
@@ -396,6 +396,7 @@ private:
     GranularVoice m_aGranular[kLayers];
     AdditiveVoice m_aAdditive[kLayers];
     FormantVoice m_aFormants[kLayers];
+    bool m_aHasFormants[kLayers] = {}; // the sources at hand
 
     SourceFilters m_aSourceFilters[kQuasarSources];
     MMFilter m_aMainFilters[2];

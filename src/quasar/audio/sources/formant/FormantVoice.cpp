@@ -65,13 +65,16 @@ void FormantVoice::start(int iSource, const FormantSettings& settings, float fSe
 void FormantVoice::process(int iSource, const FormantSettings& settings, float fSeconds)
 {
     start(iSource, settings, fSeconds);
-    m_aSources[iSource].m_bMorphed = false;
+    for (Source& source : m_aSources)
+        source.m_bIn = source.m_bMorphed = false;
+    m_aSources[iSource].m_bIn = true;
 }
 
 void FormantVoice::processMorph(const bool* pIn, const float* pWeights, const FormantSettings& settings, float fSeconds)
 {
     for (int s = 0; s < kQuasarSources; ++s) {
         Source& source = m_aSources[s];
+        source.m_bIn = pIn[s];
         if (pIn[s])
             start(s, settings, fSeconds);
         source.m_bMorphed = pIn[s] && settings.m_bAnalysis && source.m_pFormants;
@@ -81,7 +84,8 @@ void FormantVoice::processMorph(const bool* pIn, const float* pWeights, const Fo
 
 bool FormantVoice::hasAnalysedFormant(int iSource) const
 {
-    return m_aSources[iSource].m_Settings.m_bAnalysis && m_aSources[iSource].m_pFormants;
+    const Source& source = m_aSources[iSource];
+    return source.m_bIn && source.m_Settings.m_bAnalysis && source.m_pFormants;
 }
 
 int FormantVoice::getMaxWeightSource()
@@ -101,7 +105,7 @@ int FormantVoice::getMaxWeightSource()
 int FormantVoice::getFrameOffset(int iSource)
 {
     const Envelope* const pFormants = m_aSources[iSource].m_pFormants;
-    return pFormants ? int(double(pFormants->getX(0)) / kHopSeconds + 0.5) : 0;
+    return m_aSources[iSource].m_bIn && pFormants ? int(double(pFormants->getX(0)) / kHopSeconds + 0.5) : 0;
 }
 
 int FormantVoice::findSlot(const Source& source, int iFrame)

@@ -70,6 +70,7 @@ private:
         const Envelope* m_pFormants = nullptr;
         const float* m_pInverse = nullptr;
         const float* m_apVowels[4] = {};
+        bool m_bIn = false; // takes part in this block: only then its recording is still there
         bool m_bMorphed = false, m_bChanged = true;
         bool m_bCleared = false; // its curves hold numbers
         float m_fWeight = 0.0f;
