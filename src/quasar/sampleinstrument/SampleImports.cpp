@@ -28,6 +28,8 @@ bool SampleQuasarPreset::isSoundPitched(int iSource) const
 
 void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImport)
 {
+    while (m_pImport) // one that was abandoned, or that the end of another has begun
+        finishPendingImport();
     QuasarShellInterface& shell = *getShellInterface();
     VXWorkerThread* const pThread = shell.getImportThread();
     if (VXProgressIndicatorManager* p = shell.getProgressIndicatorManager()) {
