@@ -4,6 +4,8 @@
 #include "TestHome.h"
 #include "framework/TestHost.h"
 #include "platform/MainLoop.h"
+#include "platform/PlugInUsers.h"
+#include "platform/SyncValues.h"
 #include "quasar/AudioInterface.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/samples/WarpPoints.h"
@@ -56,7 +58,6 @@ public:
     {
         std::atomic<bool> bStop{ false }, bFinite{ true };
         std::thread audio([&] {
-            pthread_setname_np(pthread_self(), "audio"); // TEMP
             TRandom random{ std::mt19937(uSeed) };
             while (!bStop) {
                 PlayBlock(random);
@@ -66,12 +67,10 @@ public:
                 std::this_thread::sleep_for(std::chrono::microseconds(200));
             }
         });
-        std::thread surface([&, bSurface = !std::getenv("NOSURF")] { // a remote control, and a host that draws
-            pthread_setname_np(pthread_self(), "surface");           // TEMP
+        std::thread surface([&] { // a remote control
             TRandom random{ std::mt19937(uSeed + 1) };
             while (!bStop) {
-                if (bSurface)
-                    TurnAndLook(random);
+                TurnAndLook(random);
                 std::this_thread::sleep_for(std::chrono::microseconds(100));
             }
         });
@@ -114,15 +113,11 @@ private:
 
     void TurnAndLook(TRandom& random)
     {
-        const long id = Any(m_vAutomated, random);
-        char aText[256];
         float f;
-        switch (random(4)) {
-        case 0: Turn(id, random, kSourceLibrary); break;
-        case 1: m_Shell.CtrlGetValueString(id, aText, sizeof aText, m_Shell.CtrlGetFaderPosition(id)); break;
-        case 2: m_Shell.CtrlGetName(id, aText, sizeof aText); break;
-        default: m_Shell.CtrlGetValue(id, f); m_Shell.CtrlGetFlags(id);
-        }
+        if (const long id = Any(m_vAutomated, random); random(2))
+            Turn(id, random, kSourceAutomation);
+        else
+            m_Shell.CtrlGetValue(id, f);
     }
 
     void Edit(TRandom& random)
@@ -254,6 +249,22 @@ private:
             m_Shell.GetParameterState(id);
             m_Shell.GetParameterMenuItems(id);
             m_Preset.getParamModulatedDisplayValue(int(id), true);
+        }
+        const KolxReleaseScope scope;
+        for (long l = 1000; l <= 1010; ++l)
+            m_Shell.GetProperty(MakePropertyID(l));
+        for (long l = 0; l < 6; ++l)
+            if (void const* const pInfo = m_Shell.GetSyncValueInfo(MakeSyncValueID(l, random(4))))
+                UISyncManager::SharedInstance(0)->GetValueForNextUIScreenUpdate(
+                    UISyncManager::TID(VXPlugInUserDataCpp_SyncValueInfo(pInfo).GetID()));
+        constexpr long kTouchBegins = 2, kTouchEnds = 3;
+        void const* const pID = KolxLend(KolxNumberWithLong(Any(m_vAutomated, random)));
+        m_Shell.Notify(kTouchBegins, pID);
+        m_Shell.Notify(kTouchEnds, pID);
+        if (m_Preset.getPlugInSubID() == kSampleInstrument) {
+            // Clear, copy and paste, motion, tempo
+            static constexpr long kCommands[] = { 1002, 1007, 1009, 1010, 1013 };
+            m_Shell.Notify(kCommands[random(5)], KolxLend(KolxNumberWithLong(random(5))));
         }
 
         struct : ZoneDataReaderFunctor

@@ -2,6 +2,7 @@
 #include "quasar/preset/legacy/OldText.h"
 #include <doctest/doctest.h>
 #include <cmath>
+#include <functional>
 
 typedef QuasarPreset P;
 
