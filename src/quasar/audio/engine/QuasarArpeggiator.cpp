@@ -236,9 +236,12 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
         return;
 
     m_fSinceKey = 0;
+    const int iSounding = m_Place.m_iSounding;
     m_Place = {};
     if (m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp)
         m_Place = { .m_iOctave = iOctaves - 1, .m_iPosition = int(m_Notes.size()) - 1, .m_iDirection = -1 };
+    if (m_eEvent == kPatternWrapped)
+        m_Place.m_iSounding = m_iGlideFrom = iSounding; // its last step may be tied to the first
 }
 
 void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
@@ -263,8 +266,8 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
     const bool bOpens = *pHighest > kSilence && pGate[0] <= kSilence;
     const bool bStaysOpen = bOpens || *pLowest > kSilence;
 
-    if ((m_Place.m_iSounding < 0 && *pHighest > kSilence) || m_iGlideFrom >= 0)
-        startNotes(iArp, block, voices, pSources, std::max(*pHighest, 0.0f), offset(pHighest));
+    if (*pHighest > kSilence && (m_Place.m_iSounding < 0 || m_iGlideFrom >= 0))
+        startNotes(iArp, block, voices, pSources, *pHighest, offset(pHighest));
     if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
         if (m_Status.m_iMode == kArpChord)
             voices.releaseVoicesOfContext(block, iArp + 1, offset(pLowest));

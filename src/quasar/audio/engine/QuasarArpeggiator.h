@@ -27,6 +27,13 @@ public:
     void allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);
     void switchOffSustain(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);
     void advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
+    void restPatterns() // in place of the above; what is turned meanwhile holds from the next key on
+    {
+        m_PatternRenderer.reset();
+        m_Renderers.m_Rate.reset();
+        m_Renderers.m_Swing.reset();
+        m_Renderers.m_Length.reset();
+    }
     void process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources);
 
     bool isOn() const { return m_Status.m_iMode != kArpOff; }

@@ -86,7 +86,7 @@ public:
     const QuasarVoiceManager& getVoices() const { return m_Voices; }
 
     // For voices and their manager, on the audio thread
-    void noteStarts() { m_iTailFrames = 0; }                // the effects are heard again
+    void noteStarts();                                      // the effects are heard again
     void sendNoteOn(int iSource, int iNote, int iVelocity); // to the managers of one source, -1: of all
     void sendNoteOff(int iSource, int iNote);
 

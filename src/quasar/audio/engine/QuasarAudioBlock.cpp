@@ -116,6 +116,14 @@ void QuasarAudio::stepPlayheads(const EngineBlock& block)
     }
 }
 
+void QuasarAudio::noteStarts()
+{
+    if (m_iTailFrames >= TailLimit()) // nobody has heard what was turned since
+        for (ControlSignalRenderer& renderer : m_aSendRenderers)
+            renderer.reset();
+    m_iTailFrames = 0;
+}
+
 // A bit for each rack that works: something is sent there
 unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset)
 {

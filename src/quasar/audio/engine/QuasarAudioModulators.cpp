@@ -119,7 +119,9 @@ void QuasarAudio::triggerGlobalMods(const EngineBlock& block)
 void QuasarAudio::triggerGlobalAhdsrs(const EngineBlock& block, bool bOnlyReleased)
 {
     for (int i = 0, iCount = Count(block, kAhdNum); i < iCount; ++i)
-        if (!bOnlyReleased || m_aAhdsrs[i].m_Ahdsr.isReleased())
+        if (!bOnlyReleased)
+            m_aAhdsrs[i] = {}; // also their controls, which may have been turned while nothing was heard
+        else if (m_aAhdsrs[i].m_Ahdsr.isReleased())
             m_aAhdsrs[i].m_Ahdsr.trigger(true);
 }
 

@@ -236,8 +236,11 @@ void QuasarVoiceManager::processArp(const EngineBlock& block)
     // Patterns are modulators, too, so they run without keys. In silence they may rest: the next key starts them, or
     // the song tells where they are
     const bool bPerSource = block.m_Preset.getIntParamValue(kArpSourc) != 0;
-    if (!block.m_bSilent || hasKeys())
-        for (int k = bPerSource; k <= (bPerSource ? kQuasarSources : 0); ++k)
+    const bool bRests = block.m_bSilent && !hasKeys();
+    for (int k = bPerSource; k <= (bPerSource ? kQuasarSources : 0); ++k)
+        if (bRests)
+            m_aArpeggiators[k].restPatterns();
+        else
             m_aArpeggiators[k].advanceArpSequencers(k, block, *this);
 
     if (std::all_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps], [](const auto& arp) { return arp.rests(); }))

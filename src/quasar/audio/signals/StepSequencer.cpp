@@ -96,11 +96,11 @@ struct Pulse
             m_fHold = fShortest - m_fAttack - m_fRelease;
         m_fReleaseStart = m_fAttack + m_fHold;
     }
-    // It has the same value at both parts of the step, and in between
+    // It has the same value at both parts of the step, and in between. A step may also follow itself
     bool IsFlat(float fFrom, float fTo) const
     {
-        return (fFrom >= m_fAttack && fTo <= m_fReleaseStart && fFrom <= fTo) ||
-               (fFrom > m_fReleaseStart + m_fRelease && !m_Pattern.IsTied(m_Place.m_iStep));
+        return fFrom <= fTo && ((fFrom >= m_fAttack && fTo <= m_fReleaseStart) ||
+                                (fFrom > m_fReleaseStart + m_fRelease && !m_Pattern.IsTied(m_Place.m_iStep)));
     }
     float Value() const
     {

@@ -7,8 +7,19 @@ using namespace QuasarAudioLib2;
 namespace {
 enum { kUp = 1, kDown, kUpDown, kDownUp, kAsPlayed, kRandom, kChord };
 
+struct ArpPreset : StandInPreset
+{
+    ArpStep* getArpStepData(int, int iPattern) override
+    {
+        return iPattern == kQuasarArpPatterns - 1 ? m_aLastPattern : m_aArpSteps;
+    }
+    bool isArpCycleReset(int) override { return m_bCycleReset; }
+    ArpStep m_aLastPattern[kQuasarSteps];
+    bool m_bCycleReset = false;
+};
+
 // Steps of an eighth of a second, half of which sounds
-struct ArpRig : EngineRig<>
+struct ArpRig : EngineRig<ArpPreset>
 {
     explicit ArpRig(int iMode, int iOctaves = 1)
     {
@@ -161,5 +172,31 @@ TEST_CASE("Quasar arpeggiator: steps transpose, tie and rest")
     rig.RunTo(rig.m_fNow + 0.1f); // beyond the gate's length
     CHECK(rig.Notes() == std::vector<int>{ 60 });
     rig.RunTo(rig.m_fNow + 0.05f);
+    CHECK(rig.Notes() == std::vector<int>{ 67 });
+}
+
+TEST_CASE("Quasar arpeggiator: a tied note ends when the pattern begins anew")
+{
+    ArpRig rig(kUp);
+    rig.m_Preset.m_bCycleReset = true;
+    rig.m_Preset.m_aArpSteps[3].Tie = true;
+    rig.NoteOn(60);
+    rig.NoteOn(64);
+    rig.RunTo(1.53f);
+    CHECK(rig.Notes() == std::vector<int>{ 60 });
+}
+
+TEST_CASE("Quasar arpeggiator: a pattern that was chosen in silence plays from the first key on")
+{
+    ArpRig rig(kUp);
+    rig.m_Preset.m_aLastPattern[0].Tune = 0.5f + 7 / 96.0f;
+    rig.NoteOn(60);
+    rig.Run(12);
+    CHECK(rig.Notes() == std::vector<int>{ 60 });
+    rig.m_Audio.clearNotes(&rig.m_Preset);
+    rig.m_Preset.Set(kArpCur, 1.0f);
+    rig.Run(20);
+    rig.NoteOn(60);
+    rig.Run(2);
     CHECK(rig.Notes() == std::vector<int>{ 67 });
 }

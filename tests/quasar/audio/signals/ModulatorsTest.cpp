@@ -223,6 +223,13 @@ TEST_CASE("Quasar sequencer: steps, ties, lengths, swing and early steps")
         { "swing", [](Steps& s) { s.m_Pattern.m_fSwing = 0.5f; }, { 70, 110, 145, 155 }, { 1, 0, 0, 0.5f } },
         { "an early step", [](Steps& s) { s.m_aSwings[1] = 0.2f; }, { 30, 65, 75, 205 }, { 1, 0, 0.5f, 0.25f } },
         { "a late step", [](Steps& s) { s.m_aSwings[1] = 0.8f; }, { 60, 75, 125, 135 }, { 1, 0, 0, 0.5f } },
+        { "a late step that follows itself",
+          [](Steps& s) {
+              s.m_Pattern.m_iSteps = 1;
+              s.m_aSwings[0] = 0.8f;
+          },
+          { 25, 31, 75, 131 },
+          { 0, 1, 1, 1 } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
