@@ -72,8 +72,8 @@ public:
         fill(p + u);
         for (long i = 0; i < kMaxFrames; i += 64 / long(sizeof(T))) // what comes next is not in the cache
             __builtin_prefetch(p + uEnd + i, 1);
-        if (uEnd > m_uSize || u < kRepeated)
-            Repeat(u, uEnd);
+        if (uEnd > m_uSize)
+            Repeat(std::max(u, m_uSize), uEnd);
     }
     // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most
     const T* Read(size_t uNow, long lDelay) const
@@ -101,13 +101,10 @@ public:
 private:
     static constexpr long kRow = 2 * kMaxFrames;
     static constexpr size_t kRepeated = kRow + kMaxFrames;
-    [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd)
+    [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd) // what was written behind the end, at the start
     {
         T* const p = m_Ring.data();
-        if (const size_t uBehind = std::max(uFrom, m_uSize); uBehind < uEnd)
-            std::copy(p + uBehind, p + uEnd, p + uBehind - m_uSize);
-        if (uFrom < kRepeated)
-            std::copy(p + uFrom, p + std::min(uEnd, kRepeated), p + m_uSize + uFrom);
+        std::copy(p + uFrom, p + uEnd, p + uFrom - m_uSize);
     }
     bool HasBegun(size_t uNow, long lDelay) const { return lDelay <= long(uNow - m_uBegin) + kRow; }
     size_t Index(size_t u) const { return (u + m_uShift) & (m_uSize - 1); }
