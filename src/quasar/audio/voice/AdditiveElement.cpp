@@ -155,7 +155,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
                                             float(kQuasarBlock) / m_fSampleRate };
         m_aAdditive[iLayer].process(iMaster, settings, block, m_fSampleRate, m_Shared.m_AdditiveWork,
                                     Left(kBusScratch1), group.m_bStereo ? Right(kBusScratch1) : nullptr);
-        mixZone(c, group, pZones[iFirst], bAlone, present, weights.m_End, level);
+        mixZone(c, group, kAdditiveElement, pZones[iFirst], bAlone, present, weights.m_End, level);
     }
 }
 

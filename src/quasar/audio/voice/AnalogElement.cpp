@@ -72,7 +72,8 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
     const bool bAlone = members.m_iCount == 1;
     const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights.m_End, eControl); };
     // Of all members together, each with the level of its source; a single one has its own. Also what each adds to it
-    const auto Gain = [&](SourceControl eVolume, bool VoiceSound::Source::*pIsOn, MorphWeights& parts) {
+    const auto Gain = [&](SourceControl eVolume, SourceElement eElement, bool VoiceSound::Source::*pIsOn,
+                          MorphWeights& parts) {
         ValuePair sum;
         for (int s = 0; s < kQuasarSources; ++s) {
             if (!members.m_aIn[s] || !(sound.m_aSources[s].*pIsOn))
@@ -80,7 +81,8 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
             float aPoints[kPoints];
             render(c, s, eVolume, aPoints, true);
             const ValuePair part =
-                killGain(s) * (bAlone ? Cube(Ends(aPoints)) : shares[s] * Ends(aPoints) * Ends(m_aSourceLevels[s]));
+                killGain(s) * switchGain(c, s, eElement) *
+                (bAlone ? Cube(Ends(aPoints)) : shares[s] * Ends(aPoints) * Ends(m_aSourceLevels[s]));
             parts[s] = part.m_fEnd;
             sum = { sum.m_fStart + part.m_fStart, sum.m_fEnd + part.m_fEnd };
         }
@@ -104,7 +106,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         settings.m_Spread = source.m_Spread;
         settings.m_bWide = source.m_bWide;
         settings.m_Count = { 1.0f + 15.0f * count.m_fStart, 1.0f + 15.0f * count.m_fEnd };
-        settings.m_Gain = Gain(kVAVolume, &VoiceSound::Source::m_bVA, parts);
+        settings.m_Gain = Gain(kVAVolume, kVAElement, &VoiceSound::Source::m_bVA, parts);
         const ActiveZone& zone = m_aZones[m_aZones[0][iVA].IsOn() ? 0 : 1][iVA];
         settings.m_Hz = { sound.NoteHz(sourceNote(zone, source.m_iKeyTrack, 0, 0.0f)),
                           sound.NoteHz(sourceNote(zone, source.m_iKeyTrack, 4, 0.0f)) };
@@ -117,7 +119,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         });
     }
     if (iNoise != -1) {
-        const ValuePair gain = Gain(kNoiseVolume, &VoiceSound::Source::m_bNoise, parts);
+        const ValuePair gain = Gain(kNoiseVolume, kNoiseElement, &VoiceSound::Source::m_bNoise, parts);
         VANoise::Settings settings;
         settings.m_Gain = gain * 0.25f;
         if (sound.m_bLegacyNoiseVolume) // the control is the level

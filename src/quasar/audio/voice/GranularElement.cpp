@@ -115,7 +115,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
         }
 
-        mixZone(c, group, first, bAlone, members, weights.m_End, level);
+        mixZone(c, group, kGranularElement, first, bAlone, members, weights.m_End, level);
     }
 }
 }

@@ -289,12 +289,13 @@ private:
     void processAnalog(const Context& c, const SourceGroup& group);
     float sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint, float fTune) const;
     ValuePair killGain(int iSource) const;
+    ValuePair switchGain(const Context& c, int iSource, SourceElement eElement) const;
     void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
 
     // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of
     // the element. bAlone: no other source has it
-    void mixZone(const Context& c, const SourceGroup& group, const ActiveZone& zone, bool bAlone,
-                 const SourceSet& members, const MorphWeights& weights, ValuePair level);
+    void mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
+                 bool bAlone, const SourceSet& members, const MorphWeights& weights, ValuePair level);
 
     // FormantElement.cpp
     void processFormants(const Context& c, const SourceGroup& group);

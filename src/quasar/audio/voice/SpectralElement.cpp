@@ -207,7 +207,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 Process(m_aSpectral[iLayer]);
         }
 
-        mixZone(c, group, pZones[iFirst], bAlone, present, weights.m_End, gain);
+        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights.m_End, gain);
     }
 }
 

@@ -74,11 +74,16 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     source.m_Fade = { bWasOn ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };
     source.m_bMorphed = preset.isSourceBeingMorphed(s, true);
     source.m_bStereo = preset.isSourceStereo(s);
-    source.m_bAdditive = preset.isAdditiveOn(s);
-    source.m_bSpectral = preset.isSpectralOn(s);
-    source.m_bGranular = preset.isGranularOn(s);
-    source.m_bVA = preset.isVAOn(s);
-    source.m_bNoise = preset.isNoiseOn(s);
+    const auto IsElementOn = [&](SourceElement e, bool bOn) {
+        const bool bWas = std::exchange(source.m_aElementGoesOn[e], bOn), bBefore = bWasOn && !bNewPreset ? bWas : bOn;
+        source.m_aElementFades[e] = { bBefore ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };
+        return bOn || bBefore;
+    };
+    source.m_bAdditive = IsElementOn(kAdditiveElement, preset.isAdditiveOn(s));
+    source.m_bSpectral = IsElementOn(kSpectralElement, preset.isSpectralOn(s));
+    source.m_bGranular = IsElementOn(kGranularElement, preset.isGranularOn(s));
+    source.m_bVA = IsElementOn(kVAElement, preset.isVAOn(s));
+    source.m_bNoise = IsElementOn(kNoiseElement, preset.isNoiseOn(s));
     source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == 1;
     source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == 1;
     source.m_iKeyTrack = preset.getSourceKeyTrack(s);
@@ -147,8 +152,9 @@ void VoiceSound::ReadPlain(Source& source)
 {
     const auto Still = [&](SourceControl e) { return source.m_aControls[e].m_fStill; };
     const bool bWasPlain = source.m_bPlain;
-    source.m_bPlain = source.m_bVA && !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed &&
-                      !source.m_Filters.IsOn() && Still(kSourceWait) == 0.0f &&
+    source.m_bPlain = source.m_bVA && source.m_aElementFades[kVAElement] == ValuePair{ 1.0f, 1.0f } &&
+                      !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed && !source.m_Filters.IsOn() &&
+                      Still(kSourceWait) == 0.0f &&
                       std::none_of(std::begin(kPlainControls), std::end(kPlainControls),
                                    [&](SourceControl e) { return std::isnan(Still(e)); });
     if (!source.m_bPlain)

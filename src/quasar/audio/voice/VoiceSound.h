@@ -75,6 +75,16 @@ inline constexpr SourceControl kPlainControls[] = {
     kVAVolume,     kVACount,   kVADetune,         kVASymmetry,     kVASync,     kVAPhase,
 };
 
+// What makes sound in a source
+enum SourceElement : int {
+    kAdditiveElement,
+    kSpectralElement,
+    kGranularElement,
+    kVAElement,
+    kNoiseElement,
+    kNumElements
+};
+
 enum VoiceControl : int {
     kVoiceVolume,
     kVoicePan,
@@ -132,6 +142,8 @@ struct VoiceSound
         bool m_bOn = false;     // the rest isn't read when it is off
         bool m_bGoesOn = false; // one that was switched off fades out in another block
         ValuePair m_Fade = { 1.0f, 1.0f };
+        bool m_aElementGoesOn[kNumElements] = {}; // the same for its elements
+        ValuePair m_aElementFades[kNumElements];
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
         bool m_bResynth; // the additive element plays a recording

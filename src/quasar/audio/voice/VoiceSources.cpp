@@ -266,8 +266,15 @@ float QuasarVoice::sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint,
                       0.0f, 127.0f);
 }
 
-void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, const ActiveZone& zone, bool bAlone,
-                          const SourceSet& members, const MorphWeights& weights, ValuePair level)
+// An element that was switched fades within a block; new notes have it or don't
+ValuePair QuasarVoice::switchGain(const Context& c, int iSource, SourceElement eElement) const
+{
+    const ValuePair fade = c.m_Sound.m_aSources[iSource].m_aElementFades[eElement];
+    return m_dTime > 0.0 ? fade : ValuePair{ fade.m_fEnd, fade.m_fEnd };
+}
+
+void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
+                          bool bAlone, const SourceSet& members, const MorphWeights& weights, ValuePair level)
 {
     const bool bMix = group.m_bMorphed && !c.m_Sound.m_bLegacyMorph;
     ValuePair gain = { 1.0f, 1.0f };
@@ -285,6 +292,8 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, const Acti
         }
         fPan = zone.m_pZone->getPan();
     }
+    if (bAlone)
+        gain = gain * switchGain(c, members.m_iFirst, eElement);
     float aLeft[kPoints], aRight[kPoints];
     for (int k = 0; k < kPoints; ++k) {
         const float f = gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart);

@@ -92,3 +92,29 @@ TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at
         CHECK((rig.Peak(72000) > 0.01f) == bHeld);
     }
 }
+
+TEST_CASE("Quasar elements: switched under a note, they fade; new notes have all of their attack")
+{
+    SampleRig rig;
+    rig.NoteOn(60);
+    rig.RunSeconds(0.2f);
+    const float fSteepest = rig.LargestStep(4800);
+    for (int i = 0; i < 10; ++i) { // anywhere in the tone's cycle
+        rig.m_Preset.Set(kAGrOn, i % 2);
+        rig.Run(5);
+    }
+    CHECK(rig.LargestStep(4800) < 2.0f * fSteepest);
+
+    rig.m_Audio.clearNotes(&rig.m_Preset);
+    rig.m_Preset.Set(kAGrOn, 0);
+    rig.Run(5);
+    rig.m_Preset.Set(kAGrOn, 1);
+    rig.m_vLeft.clear();
+    rig.m_vRight.clear();
+    rig.NoteOn(60);
+    rig.Run(2);
+    SampleRig fresh;
+    fresh.NoteOn(60);
+    fresh.Run(2);
+    CHECK(rig.m_vLeft == fresh.m_vLeft);
+}
