@@ -10,7 +10,7 @@ namespace QuasarAudioLib2 {
 class SpectralEffect;
 
 // Gives notes their spectral effects, in memory that all engines share: an effect may keep seconds of spectra, and
-// there are hundreds of places for one. A place that nobody has used takes up no memory, and what was used lately is
+// there are thousands of places for one. A place that nobody has used takes up no memory, and what was used lately is
 // used again first.
 class SpectralEffectManager
 {
@@ -30,7 +30,7 @@ public:
 
 private:
     enum State : uint8_t { kUnused, kTaken, kUsed, kRested, kBusy };
-    static constexpr int kMostEffects = 512;
+    static constexpr int kMostEffects = 2048; // two engines with all voices, sources and sides
 
     SpectralEffectManager();
     SpectralEffect* make(SpectralEffectType eType, unsigned char* pPlace, VXRandomnessSource& random) const;

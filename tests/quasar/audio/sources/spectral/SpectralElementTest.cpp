@@ -68,7 +68,7 @@ TEST_CASE("Spectral element: controls and effects reach the sound, and notes giv
     rig.m_Preset.Set(kASpEP5, 1.0f);
     rig.m_Preset.Set(kASpEP6, 0.53f);
     rig.m_Preset.Set(kASpEP8, 1.0f);
-    for (int i = 0; i < 600; ++i) { // more notes than there are places for effects
+    for (int i = 0; i < 2200; ++i) { // more notes than there are places for effects
         rig.m_Audio.clearNotes(&rig.m_Preset);
         rig.NoteOn(60);
         rig.Run(1);
