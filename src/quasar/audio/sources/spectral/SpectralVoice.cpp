@@ -212,7 +212,7 @@ static void LimitStart(SpectralWork& work, int iBins, int iChannels)
             dRecorded += double(aOriginal[i] * aOriginal[i] * pHann[i]);
         }
     }
-    const float fMost = 1.2f * float(std::sqrt(dMade / (dRecorded + 1e-20)));
+    const auto fMost = float(std::sqrt(dMade / (dRecorded + 1e-20)));
     float aGains[kPieces + 1], fPeak = *std::max_element(aRecorded, aRecorded + kAhead);
     for (int k = 0; k < kPieces; ++k) {
         fPeak = std::max(fPeak, aRecorded[std::min(k + kAhead, kPieces - 1)]);
