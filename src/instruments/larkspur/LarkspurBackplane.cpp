@@ -312,17 +312,19 @@ void CLarkspurBackplane::RunShownLfos()
 void CLarkspurBackplane::Render(TGroup const& group, bool bLast)
 {
     Begin(group);
-    if (m_Waiting.m_lCount > 0) {
-        m_Waiting.RunWith(group, [](V& v) -> ICGen& { return *v.m_pFilter; });
-        Add(std::exchange(m_Waiting, {}), m_WaitingLines);
-    } else if (!bLast && CanWait(group)) {
+    const bool bWaits = m_Waiting.m_lCount == 0 && !bLast && CanWait(group);
+    for (V* p : group.m_apVoices)
+        p->WireFilter(bWaits ? m_WaitingLines : m_Lines);
+    if (bWaits) {
         m_Waiting = group;
         std::copy_n(m_Lines[L::kOsc1], 4 * m_pProcData.m_lFrames, m_WaitingLines[L::kOsc1]);
         for (L::EControl e : { L::kCutoff, L::kResonance, L::kAmp, L::kPan })
             std::copy_n(m_Lines[e], 4 * m_pProcData.m_lNumSubBlocks, m_WaitingLines[e]);
-        for (V* p : group.m_apVoices)
-            p->WireFilter(m_WaitingLines);
         return;
+    }
+    if (m_Waiting.m_lCount > 0) {
+        m_Waiting.RunWith(group, [](V& v) -> ICGen& { return *v.m_pFilter; });
+        Add(std::exchange(m_Waiting, {}), m_WaitingLines);
     } else if (m_Settings.m_iFilter >= 0) {
         RunFilter(group);
     }
@@ -337,8 +339,6 @@ bool CLarkspurBackplane::CanWait(TGroup const& group) const
 
 void CLarkspurBackplane::Begin(TGroup const& group)
 {
-    for (V* p : group.m_apVoices)
-        p->WireFilter(m_Lines);
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
@@ -370,8 +370,9 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
         note[k] = group.m_apVoices[k]->m_fNote;
     const TFloat8 aWeights[] = { m_VoiceWeights, m_VoiceWeights, m_VoiceWeights, m_VoiceWeights };
     TVoiceControls<V> of(group, aWeights);
-    for (long j = 0; j < steps.m_lCount; ++j) {
+    for (long j = 0, lTo; j < steps.m_lCount; j = lTo) {
         of.Step(steps.Share(j));
+        lTo = of.Rests() && m_Common.Rests() ? steps.m_lCount : j + 1; // mostly nothing changes any more
         TCommon const& common = m_Common.Row(j + 1);
         const TFloat4 aSources[] = { of[V::kVelocity], of[V::kWheel] + common[kWheel],
                                      of[V::kPressure] + common[kPressure], of[V::kControlX] + common[kControlX] };
@@ -385,16 +386,19 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
                     v += aSources[eSource];
             return fAmount * v + (1.0f - fAmount);
         };
-        m_vRows[j] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
-                       of[V::kGlide],
-                       via(s.m_Lfo.m_iVia, common[kLfoVia]),
-                       via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
-                       aTargets[S::kToShape],
-                       aTargets[S::kToCutoff],
-                       aTargets[S::kToVariation] };
-        Store4(m_Lines[L::kPan] + 4 * j, of[V::kPan]);
-        Store4(m_Lines[L::kLfoRate] + 4 * j, aTargets[S::kToLfoRate]);
-        Store4(m_Lines[L::kVibratoRate] + 4 * j, aTargets[S::kToVibratoRate]);
+        const TRow row = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
+                           of[V::kGlide],
+                           via(s.m_Lfo.m_iVia, common[kLfoVia]),
+                           via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
+                           aTargets[S::kToShape],
+                           aTargets[S::kToCutoff],
+                           aTargets[S::kToVariation] };
+        std::fill(m_vRows.begin() + j, m_vRows.begin() + lTo, row);
+        for (auto [eLine, v] : { std::pair(L::kPan, of[V::kPan]),
+                                 { L::kLfoRate, aTargets[S::kToLfoRate] },
+                                 { L::kVibratoRate, aTargets[S::kToVibratoRate] } })
+            for (long i = j; i < lTo; ++i)
+                Store4(m_Lines[eLine] + 4 * i, v);
     }
     of.Keep(group);
 }

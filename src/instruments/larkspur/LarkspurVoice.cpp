@@ -132,6 +132,10 @@ void CLarkspurVoice::SetFilter(int iType)
 
 void CLarkspurVoice::SetFilterFM(float f, bool bOn)
 {
+    if (f == m_fFilterFM && bOn == m_bFilterFM) // mostly
+        return;
+    m_fFilterFM = f;
+    m_bFilterFM = bOn;
     m_FourPole.SetFMModAmount(bOn ? 1.0f : 0.0f);
     m_StateVar.SetFMModAmount(bOn ? 1.0f : 0.0f);
     for (auto& p : m_apModelled)

@@ -13,6 +13,7 @@
 #include "instruments/larkspur/LarkspurSettings.h"
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
+#include <limits>
 
 // What the nodes of four voices that are rendered side by side read and write
 struct TLarkspurLines
@@ -114,6 +115,8 @@ private:
     TLarkspurSettings m_Settings;
     TDeviation m_Deviation;
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
+    float m_fFilterFM = std::numeric_limits<float>::quiet_NaN(); // not yet set
+    bool m_bFilterFM = false;
     bool m_bPlayed = false;
     bool m_bInPhase = true; // with other voices: it had no head start yet
     C4poleTV m_FourPole;

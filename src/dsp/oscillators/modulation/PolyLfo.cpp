@@ -213,7 +213,7 @@ void CPolyLfo::Process()
 static double OnGrid(double d)
 {
     constexpr double kGrid = 0x1p40;
-    return std::round(d * kGrid) / kGrid;
+    return std::rint(d * kGrid) / kGrid;
 }
 
 bool CPolyLfo::IsPlain() const
