@@ -159,6 +159,7 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
     const float fFrom = fStartPitch > 0.0f ? fStartPitch : voice.getPitch(), fTo = float(note.m_iNote);
     const float fGlide =
         settings.m_ePlayMode == kPlayLegato || fFrom == fTo ? 0.0f : settings.GlideTime(block, fFrom, fTo);
+    voice.setAftertouch(0, m_fPressure); // its last key may have been pressed harder
     voice.noteOn(block, note, { settings.m_iSource, bLegato, fGlide, fStartPitch, steps });
     if (!voice.isPlaying())
         return false;
@@ -197,6 +198,7 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
     if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel))
         return false;
     voice.setKeyDown(note.m_bHeld);
+    voice.setAftertouch(0, m_fPressure);
     const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
     voice.retrigger(block, note.m_iVelocity, note.m_iOffset, steps, bLegato, true);
     if (!voice.isPlaying())

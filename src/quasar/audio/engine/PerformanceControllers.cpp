@@ -14,6 +14,8 @@ void QuasarVoiceManager::setPitchbendMod(int iRow, float fValue)
 
 void QuasarVoiceManager::setAftertouch(int iRow, float fValue)
 {
+    if (iRow == 0)
+        m_fPressure = fValue;
     for (const auto& pVoice : m_vVoices)
         pVoice->setAftertouch(iRow, fValue);
 }

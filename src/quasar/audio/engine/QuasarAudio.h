@@ -162,9 +162,9 @@ private:
     std::shared_ptr<KAControllerManagerInterface> m_apController[kQuasarSources];
 
     // The block
-    bool m_bJustReset = true;       // everything that glides starts at its target
-    bool m_bRunningAtReset = false; // until the host has stopped and no voice is left
-    int m_iTailFrames = 0;          // of silence after the last voice; then the racks rest
+    bool m_bJustReset = true; // everything that glides starts at its target
+    bool m_bInSong = false;   // the host runs, or did when the last notes began
+    int m_iTailFrames = 0;    // of silence after the last voice; then the racks rest
     alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
     unsigned m_uActiveRacks = 0;                    // a bit for each; the others' buses hold anything
     alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects

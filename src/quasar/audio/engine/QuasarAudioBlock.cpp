@@ -16,8 +16,9 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     if (bJustReset) {
         if (m_bReproducible)
             m_Random.state = kRandomSeed;
-        m_bRunningAtReset = bRunning;
+        m_bInSong = false;
     }
+    m_bInSong |= bRunning;
     m_pPreset->recordMotion();
     std::fill_n(m_aLfoBipolar, kQuasarModulators, false);
     const int iLfos = std::min(preset.getIntParamValue(kLfoNum), kQuasarModulators);
@@ -64,7 +65,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         m_aKeyswitches[s] = int(9.0f * m_aKeyswitchRenderers[s].getEndValue(mods, signal, true) + 0.5f);
     }
 
-    block.m_bRunning = m_bRunningAtReset; // for notes and arpeggiators
+    block.m_bRunning = m_bInSong; // for arpeggiators
     m_Voices.updateArpStatus(block, bJustReset);
     m_Voices.processNoteOnsForTransferredNotes(block);
     processEvents(block, iEvents, pEvents);
@@ -72,7 +73,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     block.m_bSilent = isSilent();
     m_Voices.processArp(block);
     if (!bRunning && m_Voices.usedVoices().empty())
-        m_bRunningAtReset = false;
+        m_bInSong = false;
     smoothPitchBend(bJustReset, iMidiMonoMode != 0);
 
     ClearBlocks(pLeft, 1);

@@ -50,6 +50,7 @@ void QuasarVoiceManager::clearNotes(QuasarAudio* pAudio, float fSampleRate, Quas
     m_vUsedVoices.clear();
     m_HeldNotes.clear();
     m_TransferredNotes.clear();
+    m_fPressure = 0.0f;
     for (const auto& pVoice : m_vVoices)
         pVoice->reset(pAudio, fSampleRate, pPreset);
     for (int k = 0; k < kQuasarArps; ++k)

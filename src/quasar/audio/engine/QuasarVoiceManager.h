@@ -97,8 +97,8 @@ public:
     // Any thread
     int getNumUsedVoices() const { return m_iNumUsedVoices.load(std::memory_order_relaxed); }
     int getMaxNumUsedVoices(bool bReset);
-    // The preset's mutex is held
 
+    // The preset's mutex is held
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
@@ -150,6 +150,7 @@ private:
     HeldNotes m_HeldNotes;
     TBoundedList<HeldNote, 5 * 128> m_TransferredNotes;
     bool m_bSustain = false;
+    float m_fPressure = 0.0f;      // of all channels; single keys may have more
     int m_aLastNotes[kQuasarArps]; // -1: none
     float m_fNoteSpeed = 0.5f;     // how long the last notes were held
 

@@ -14,6 +14,8 @@ struct ArpPreset : StandInPreset
         return iPattern == kQuasarArpPatterns - 1 ? m_aLastPattern : m_aArpSteps;
     }
     bool isArpCycleReset(int) override { return m_bCycleReset; }
+    int getArpTrigger(int, int) override { return m_eTrigger; }
+    ArpTriggerMode m_eTrigger = kTriggerOn;
     ArpStep m_aLastPattern[kQuasarSteps];
     bool m_bCycleReset = false;
 };
@@ -199,4 +201,19 @@ TEST_CASE("Quasar arpeggiator: a pattern that was chosen in silence plays from t
     rig.NoteOn(60);
     rig.Run(2);
     CHECK(rig.Notes() == std::vector<int>{ 67 });
+}
+
+TEST_CASE("Quasar arpeggiator: waits for the next beat of a song that was started after the instrument")
+{
+    ArpRig rig(kUp);
+    rig.m_Preset.m_eTrigger = kTrigger4th;
+    rig.Run(20);
+    rig.m_bRunning = true;
+    rig.m_dSong = 3.2;
+    rig.Run();
+    rig.NoteOn(60); // 400 ms before the beat
+    rig.RunSeconds(0.38f);
+    CHECK(rig.Notes().empty());
+    rig.RunSeconds(0.04f);
+    CHECK(rig.Notes() == std::vector<int>{ 60 });
 }

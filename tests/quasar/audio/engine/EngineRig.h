@@ -28,9 +28,10 @@ template <class Preset = StandInPreset> struct EngineRig
             m_vLeft.resize(m_vLeft.size() + kQuasarBlock);
             m_vRight.resize(m_vLeft.size());
             float* const pLeft = &m_vLeft[m_vLeft.size() - kQuasarBlock];
-            m_Audio.process(m_Preset, kQuasarBlock, int(m_vEvents.size()), m_vEvents.data(), 120.0f, false, 0.0, true,
-                            nullptr, nullptr, pLeft, &m_vRight[m_vLeft.size() - kQuasarBlock]);
+            m_Audio.process(m_Preset, kQuasarBlock, int(m_vEvents.size()), m_vEvents.data(), 120.0f, m_bRunning,
+                            m_dSong, true, nullptr, nullptr, pLeft, &m_vRight[m_vLeft.size() - kQuasarBlock]);
             m_vEvents.clear();
+            m_dSong += m_bRunning ? kQuasarBlock * 2.0 / 48000 : 0.0;
         }
     }
     void RunSeconds(float fSeconds) { Run(int(fSeconds * 48000.0f / kQuasarBlock)); }
@@ -57,5 +58,7 @@ template <class Preset = StandInPreset> struct EngineRig
     Preset m_Preset;
     QuasarAudioLib2::QuasarAudio m_Audio{ &m_Shell, 48000.0f };
     std::vector<QuasarMidiEvent> m_vEvents; // of the next block
+    bool m_bRunning = false;                // the host, at 120 beats a minute
+    double m_dSong = 0.0;                   // beats
     std::vector<float> m_vLeft, m_vRight;
 };

@@ -139,3 +139,33 @@ TEST_CASE("Quasar voices: a group that may only play so many zones keeps the new
         CHECK(vNotes == (iLimit == 1 ? std::vector<int>{ 67 } : std::vector<int>{ 65, 67 }));
     }
 }
+
+TEST_CASE("Quasar voices: a key's pressure ends with its note")
+{
+    EngineRig rig;
+    rig.m_Preset.Set(kPerSrcVc, 0);
+    ControlSignal& pan = *rig.m_Preset.getCSParamValue(kPan);
+    pan.setSlotSelector(0, kModNoteProperty);
+    pan.setSlotId(0, kNoteAftertouch);
+    pan.setSlotActive(0, true);
+    const auto pressure = [&] { // of the newest note
+        return rig.m_Audio.getVoices().getNewestVoice()->getModValues(kModNoteProperty)[kNoteAftertouch * 5 + 4];
+    };
+    rig.NoteOn(60);
+    rig.Run();
+    rig.Send(0xa0, 60, 127);
+    rig.Run(20);
+    CHECK(pressure() == 1.0f);
+    rig.NoteOff(60);
+    rig.RunSeconds(3.0f);
+    REQUIRE(!rig.m_Audio.hasUsedVoices());
+    rig.NoteOn(64);
+    rig.Run();
+    CHECK(pressure() == 0.0f);
+
+    rig.Send(0xd0, 127, 0); // that of the channel holds for all notes
+    rig.Run(20);
+    rig.NoteOn(67);
+    rig.Run();
+    CHECK(pressure() == 1.0f);
+}
