@@ -232,7 +232,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
 {
     const int iBins = frame.m_iBins, iHop = settings.m_bNoise ? iBins : iBins / 2;
     int iLoudest = -1;
-    bool bPlays = false;
+    bool bPlays = false, bSharpOnes = false;
     float aTimes[kQuasarSources];
     for (int s = 0; s < kQuasarSources; ++s) {
         SpectralSettings::Source const& own = settings.m_aSources[s];
@@ -245,6 +245,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
         if (fWeight <= 0.0f || own.m_pData->numFrames == 0)
             continue;
         bPlays |= bGoesOn;
+        bSharpOnes |= own.m_pData->analysisFileFlag;
         if (iLoudest == -1 || fWeight > settings.m_aSources[iLoudest].Weight(frame.m_fWay))
             iLoudest = s;
     }
@@ -265,7 +266,8 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
     const int iChannels = frame.m_bStereo ? 2 : 1;
     for (int c = 0; c < iChannels; ++c) {
         work.m_aSums[c].clear(iBins + 1);
-        work.m_aOriginals[c].clear(iBins + 1);
+        if (bSharpOnes)
+            work.m_aOriginals[c].clear(iBins + 1);
     }
     if (settings.m_bAutoGain)
         work.m_Reference.clear(iBins + 1);
