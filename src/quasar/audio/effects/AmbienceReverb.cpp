@@ -93,6 +93,8 @@ void AmbienceReverb::process(const TSettings& s, int iFrames, float* pLeft, floa
     const bool bSilent = IsSilent(pLeft, pRight, iFrames);
     if (bSilent && m_iSilent > network.m_Worker.getLongestGap() + int(kLongestPredelay * m_fSampleRate)) {
         network.m_Planner.snap();
+        network.m_PredelayLeft.Reset();
+        network.m_PredelayRight.Reset();
         return; // it rests
     }
     network.m_Worker.process(iFrames, pLeft, pRight, pWetLeft, pWetRight);

@@ -83,8 +83,11 @@ static void Limit(float* pBuffer)
 void AudioDelay::process(const TSettings& s, float* pLeft, float* pRight)
 {
     const bool bSilent = IsSilent(pLeft, pRight, kQuasarBlock);
-    if (bSilent && m_lSilentFrames > LongestFrames(m_fSampleRate))
-        return; // no echo can come any more
+    if (bSilent && m_lSilentFrames > LongestFrames(m_fSampleRate)) { // no echo can come any more
+        for (CFadingDelay& line : m_aLines)
+            line.Reset(); // a time that is set meanwhile holds from the first echo on
+        return;
+    }
 
     alignas(32) float aaEchoes[2][kQuasarBlock], aaFeed[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c) { // a block is read before it is written

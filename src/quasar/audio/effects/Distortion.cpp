@@ -16,20 +16,21 @@ void Exciter::setSampleRate(float fSampleRate)
     m_Follower.reset(fSampleRate);
 }
 
-void Exciter::process(float* pLeft, float* pRight, int iFrames, float fAmount)
+void Exciter::process(float* pLeft, float* pRight, int iFrames, float fFrom, float fTo)
 {
     float aaHigh[2][kQuasarBlock];
     std::copy_n(pLeft, iFrames, aaHigh[0]);
     std::copy_n(pRight, iFrames, aaHigh[1]);
     m_aHighPass[0].process2(aaHigh[0], aaHigh[1], iFrames, &m_aHighPass[1]);
-    const auto excite = [fAmount](float x, float fHigh) {
-        return x + fAmount * (std::clamp(x + fHigh, -0.999f, 0.999f) - x);
-    };
+    const float fStep = (fTo - fFrom) / float(iFrames);
     for (int i = 0; i < iFrames; ++i) {
         const float fBoth = aaHigh[0][i] + aaHigh[1][i];
-        const float k = std::min(10.0f * m_Follower.Follow(std::abs(fBoth) < 1000.0f ? 150.0f * fBoth : 0.0f), 3.0f);
-        pLeft[i] = excite(pLeft[i], k * aaHigh[0][i]);
-        pRight[i] = excite(pRight[i], k * aaHigh[1][i]);
+        const float k = std::min(10.0f * m_Follower.Follow(150.0f * fBoth), 3.0f);
+        const auto excite = [=](float x, float fHigh) {
+            return x + (fFrom + fStep * float(i + 1)) * (std::clamp(x + k * fHigh, -0.999f, 0.999f) - x);
+        };
+        pLeft[i] = excite(pLeft[i], aaHigh[0][i]);
+        pRight[i] = excite(pRight[i], aaHigh[1][i]);
     }
 }
 
@@ -45,7 +46,8 @@ void Distortion::process(float* pLeft, float* pRight, int iFrames, const SProces
 {
     enum { kCrush, kMech, kTube, kExciter, kPostGain, kPreGain };
     const auto cube = [](float x) { return x * x * x; };
-    const ParamRamp mech = ParamOverBlock(kMech, params), tube = ParamOverBlock(kTube, params);
+    const ParamRamp mech = ParamOverBlock(kMech, params), tube = ParamOverBlock(kTube, params),
+                    exciter = ParamOverBlock(kExciter, params);
     TSettings s;
     s.m_iBits = 16 - int(15.0f * Param(kCrush, params));
     s.m_bLegacy = m_pPreset->getLegBtRed();
@@ -53,7 +55,8 @@ void Distortion::process(float* pLeft, float* pRight, int iFrames, const SProces
     s.m_fMechTo = mech.m_fEnd;
     s.m_fTubeFrom = tube.m_fStart;
     s.m_fTubeTo = tube.m_fEnd;
-    s.m_fExciter = Param(kExciter, params);
+    s.m_fExciterFrom = exciter.m_fStart;
+    s.m_fExciterTo = exciter.m_fEnd;
     s.m_fPreGain = 4.0f * cube(Param(kPreGain, params));
     s.m_fPostGain = cube(Param(kPostGain, params));
     process(s, iFrames, pLeft, pRight);
@@ -62,8 +65,8 @@ void Distortion::process(float* pLeft, float* pRight, int iFrames, const SProces
 void Distortion::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     m_PreGain.Apply(s.m_fPreGain, iFrames, pLeft, pRight);
-    if (s.m_fExciter > 0.0f)
-        m_Exciter.process(pLeft, pRight, iFrames, s.m_fExciter);
+    if (s.m_fExciterFrom > 0.0f || s.m_fExciterTo > 0.0f)
+        m_Exciter.process(pLeft, pRight, iFrames, s.m_fExciterFrom, s.m_fExciterTo);
     for (float* pBuffer : { pLeft, pRight }) {
         if (s.m_iBits < 16)
             processBitRed(pBuffer, iFrames, s.m_iBits, s.m_bLegacy);

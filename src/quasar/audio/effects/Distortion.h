@@ -11,8 +11,8 @@ class Exciter
 {
 public:
     Exciter() { setSampleRate(44100.0f); }
-    void setSampleRate(float fSampleRate);                                 // and forgets the signal
-    void process(float* pLeft, float* pRight, int iFrames, float fAmount); // up to 64 frames
+    void setSampleRate(float fSampleRate);                                          // and forgets the signal
+    void process(float* pLeft, float* pRight, int iFrames, float fFrom, float fTo); // amounts; up to 64 frames
 
 private:
     KAFilterBiquad m_aHighPass[2];
@@ -27,7 +27,8 @@ public:
     {
         int m_iBits = 16;
         bool m_bLegacy = false; // rounds towards 0
-        float m_fMechFrom = 0.0f, m_fMechTo = 0.0f, m_fTubeFrom = 0.0f, m_fTubeTo = 0.0f, m_fExciter = 0.0f;
+        float m_fMechFrom = 0.0f, m_fMechTo = 0.0f, m_fTubeFrom = 0.0f, m_fTubeTo = 0.0f;
+        float m_fExciterFrom = 0.0f, m_fExciterTo = 0.0f;
         float m_fPreGain = 1.0f, m_fPostGain = 1.0f; // linear
     };
 

@@ -61,8 +61,11 @@ void Reverb::process(float* pLeft, float* pRight, int, const SProcessParams& par
 void Reverb::process(const TSettings& s, float* pLeft, float* pRight)
 {
     const bool bSilent = IsSilent(pLeft, pRight, kQuasarBlock);
-    if (bSilent && float(m_iSilentFrames) > (kLongestPredelay + 0.1f) * m_fSampleRate)
-        return; // nothing is left in the lines
+    if (bSilent && float(m_iSilentFrames) > (kLongestPredelay + 0.1f) * m_fSampleRate) { // nothing is in the lines
+        for (CFadingDelay& predelay : m_aPredelays)
+            predelay.Reset(); // another one holds at once then
+        return;
+    }
 
     // A large room is a little quieter on the right
     const float fRight = s.m_fSize > 0.5f ? 1.0f - 0.3f * (s.m_fSize - 0.5f) : 1.0f;

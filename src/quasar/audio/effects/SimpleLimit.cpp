@@ -43,7 +43,8 @@ void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFra
     double dPeak = m_dPeak, dEnvelope = m_dEnvelope;
     int iTimer = m_iHoldTimer;
     for (int i = 0; i < iFrames; ++i) {
-        const double dKey = std::max<double>(std::max(std::abs(pLeft[i]), std::abs(pRight[i])), dThreshold);
+        const float fPeak = std::max(std::abs(pLeft[i]), std::abs(pRight[i]));
+        const double dKey = fPeak > dThreshold && fPeak < 1e15f ? double(fPeak) : dThreshold; // damaged ones don't stay
         if (++iTimer >= iHold || dKey > dPeak) {
             iTimer = 0;
             dPeak = dKey;

@@ -4,7 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A level that rises and falls at a limited speed: the times are from silence to full scale
+// A level that rises and falls at a limited speed: the times are from silence to full scale. Damaged samples are
+// silence
 class SlewFollower
 {
 public:
@@ -17,8 +18,8 @@ public:
     }
     float Follow(float x)
     {
-        const float fLower = m_fLevel - m_fFall;
-        return m_fLevel = std::max(fLower + std::clamp(std::abs(x) - fLower, 0.0f, m_fRise), 0.0f);
+        const float fLevel = std::abs(x) < 1e15f ? std::abs(x) : 0.0f, fLower = m_fLevel - m_fFall;
+        return m_fLevel = std::max(fLower + std::clamp(fLevel - fLower, 0.0f, m_fRise), 0.0f);
     }
 
 private:

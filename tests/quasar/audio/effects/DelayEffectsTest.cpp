@@ -78,6 +78,14 @@ TEST_CASE("Quasar delay: echoes come when, where and as loud as they should")
         }
     }
 
+    // A time that is set in a long silence holds for the first echo
+    AudioDelay rested(48000.0f);
+    AudioDelay::TSettings quiet;
+    quiet.m_Mix = { 1.0f, 1.0f };
+    Response(rested, quiet, 48000 * 14);
+    quiet.m_aSeconds[0] = 0.25f;
+    CHECK(Response(rested, quiet, 12064).m_vLeft[12000] == doctest::Approx(1.0f));
+
     // As loud as filters and feedback may make it, and after damaged samples
     AudioDelay delay(48000.0f);
     AudioDelay::TSettings s;

@@ -66,6 +66,8 @@ TEST_CASE("Quasar effects: equaliser, cuts and bass enhancer have their response
     }
     VOriv limiter;
     limiter.reset(float(kFs));
+    float aaBad[2][64] = { { NAN, INFINITY } }; // it limits afterwards, too
+    limiter.process(100.0f, 1.0f, 1.0f, false, aaBad[0], aaBad[1]);
     const double dLimited = Gain(
         100.0, [&](float* l, float* r) { limiter.process(100.0f, 1.0f, 1.0f, false, l, r); }, 1.0f, 1.0);
     CHECK(dLimited < 0.5);

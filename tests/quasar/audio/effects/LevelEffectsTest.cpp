@@ -97,7 +97,7 @@ TEST_CASE("Quasar effects: distortion, gain and pan")
             float aLeft[64], aRight[64];
             for (int i = 0; i < 64; ++i)
                 aLeft[i] = aRight[i] = 0.1f * std::sin(6.2831853f * std::fmod(fHz / kFs * float(64 * b + i), 1.0f));
-            exciter.process(aLeft, aRight, 64, 1.0f);
+            exciter.process(aLeft, aRight, 64, 1.0f, 1.0f);
             if (b > 250)
                 fPeak = std::max(fPeak, *std::max_element(aLeft, aLeft + 64));
         }

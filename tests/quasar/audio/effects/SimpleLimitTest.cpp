@@ -41,6 +41,9 @@ TEST_CASE("Output limiter: peaks stay below the threshold, and it lets go afterw
         vRight[i] = 0.25f * vLeft[i];
     }
     const std::vector<float> vIn = vLeft;
+    std::vector<float> vBad(128, NAN), vSilence(256);
+    Run(limit, vBad, vBad, 64);
+    Run(limit, vSilence, vSilence, 64);
     Run(limit, vLeft, vRight, 64);
     float fLoudest = 0.0f;
     for (size_t i = 0; i < vLeft.size(); ++i) {

@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr float kFadeSeconds = 0.02f, kFilterSeconds = 0.001f;
+static constexpr float kFadeSeconds = 0.02f;
 
 static bool IsSameNetwork(const AmbienceSettings& a, const AmbienceSettings& b)
 {
@@ -34,7 +34,7 @@ void ClickFreePlanner::Set(const AmbienceSettings& settings)
     const bool bHold = m_Settings.m_bHold != old.m_bHold;
     if (bHold || m_Settings.m_fDiffusion != old.m_fDiffusion ||
         (!m_Settings.m_bHold && !AreSameFilters(m_Settings, old)))
-        ChangeFilters(kFilterSeconds);
+        ChangeFilters(Worker::kMaxFrames); // evenly, if they change with each block
     if (bHold || (!m_Settings.m_bHold && m_Settings.m_fTime != old.m_fTime))
         ChangeGains(kFadeSeconds);
 }
@@ -178,7 +178,7 @@ void ClickFreePlanner::Rebuild(float fFadeSeconds)
 
     m_Worker.setPlan(m_Plan);
     m_Worker.gainChange(0.0f, 0.0f, 0);
-    ChangeFilters(0.0f);
+    ChangeFilters(0);
     ChangeGains(fFadeSeconds);
 }
 
@@ -215,7 +215,7 @@ static void DesignDecay(TFloat8 vLoss, float fTime, TFloat8& vGain, TFloat8& vSt
         vSteepness[l] = std::sqrt(v[l]);
 }
 
-void ClickFreePlanner::ChangeFilters(float fSeconds)
+void ClickFreePlanner::ChangeFilters(int iFrames)
 {
     const AmbienceSettings& s = m_Settings;
     const float fLossPerFrame = s.m_bHold ? 0.0f : 9.9657843f * 1000.0f / (s.m_fTime * m_fSampleRate); // 60 dB
@@ -247,7 +247,7 @@ void ClickFreePlanner::ChangeFilters(float fSeconds)
         }
     }
     const float fTan = tangent(s.m_fDiffusion);
-    m_Worker.filterChange(aRows, (1.0f - fTan) / (1.0f + fTan), int(m_fSampleRate * fSeconds));
+    m_Worker.filterChange(aRows, (1.0f - fTan) / (1.0f + fTan), iFrames);
 }
 
 } // namespace QuasarAudioLib2

@@ -32,7 +32,7 @@ public:
 private:
     void Rebuild(float fFadeSeconds);
     void Arrange(const int* piReaders, const int* piGaps, int* piPlaces);
-    void ChangeFilters(float fSeconds); // on the way for as long
+    void ChangeFilters(int iFrames); // on the way for as long
     void ChangeGains(float fSeconds);
 
     const float m_fSampleRate;
