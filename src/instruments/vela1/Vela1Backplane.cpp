@@ -15,8 +15,8 @@ static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kLeastTime = 0.8f;       // ms: faster falls click
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
-// A soft curve, from -1 to 1. Written so that the filter's feedback waits for two steps only.
-static TFloat8 Bend8(TFloat8 v) { return 1.5f * v - (0.5f * v) * (v * v); }
+// A soft curve, from -1 to 1
+static TFloat8 Bend8(TFloat8 v, float fGain) { return v * (1.5f * fGain - (0.5f * fGain) * (v * v)); }
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
     : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
@@ -30,7 +30,7 @@ void CVela1Backplane::Setup()
     const size_t uFrames = size_t(m_pProcData.m_lMaxFrames);
     m_Lfo.Allocate(uFrames);
     m_Bend.Allocate(uFrames);
-    m_vSum.resize(uFrames);
+    m_vSum.resize(uFrames + kLanes); // the last frames may be fewer than are added up at once
     MakeTables();
 }
 
@@ -444,7 +444,8 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         }
         m_bLfoHeard = true;
     }
-    if (follow(m_fBend, m_fBendTo) == m_fBend)
+    m_bBends = follow(m_fBend, m_fBendTo) != m_fBend;
+    if (!m_bBends)
         std::fill_n(m_Bend.data(), lFrames, 1.0f + m_fBend);
     else
         for (long i = 0; i < lFrames; ++i)
@@ -476,7 +477,7 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
 bool CVela1Backplane::IsSteady(TGroup const& g) const
 {
     const auto moves = [](TFloat8 v, TFloat8 to, float fWeight) { return v + fWeight * (to - v) != v; };
-    return !m_bLfoHeard && m_fSteadyAmp == 1.0f &&
+    return !m_bLfoHeard && !m_bBends && !m_ByFilter.Moves() && m_fSteadyAmp == 1.0f &&
            !AnyLane((g.m_Mod != 0.0f) | (g.m_ModTo != 0.0f) | (g.m_EnvDepth != 0.0f) |
                     moves(g.m_EnvDepth, g.m_EnvDepthTo, m_fSmooth) | moves(g.m_Cutoff, g.m_CutoffTo, m_fSmooth) |
                     moves(g.m_KeyFollow, g.m_KeyFollowTo, m_fGlide) | moves(g.m_Step, g.m_StepTo, m_fGlide) |
@@ -496,40 +497,75 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         else
             return f + lfo * fByLfo + env * fByEnv;
     };
-    TFloat8 g = {}, a = {}, r = {};
-    const auto tune = [&](TFloat8 position) { LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r); };
-    if constexpr (kSteady)
-        tune(v.m_KeyFollow + v.m_Cutoff);
+    TFloat8 step = {};
+    const auto tuneOscillator = [&](float fBend) {
+        step = Clamp8(v.m_Step * modulated(fBend, m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
+    };
+    TFloat8 g = {}, a = {}, k = {};
+    const auto tuneFilter = [&](TFloat8 position) {
+        TFloat8 r = {};
+        LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r);
+        k = Max8(modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance), TFloat8{});
+        if (AnyLane(k > 3.0f))
+            k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
+    };
+    if constexpr (kSteady) {
+        tuneOscillator(m_Bend[0]);
+        tuneFilter(v.m_KeyFollow + v.m_Cutoff);
+    }
     const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
-    const bool bLeaves = AnyLane(v.m_FadeStep != 0.0f);
+    const auto nextAmp = [&] { return Min8(v.m_Amp + v.m_AmpWeight * (v.m_AmpTo - v.m_Amp), v.m_Level); };
+    const auto nextFilter = [&] { return v.m_Filter + v.m_FilterWeight * (v.m_FilterTo - v.m_Filter); };
+    const bool bRests =
+        kSteady && !AnyLane((v.m_FadeStep != 0.0f) | (nextAmp() != v.m_Amp) | (nextFilter() != v.m_Filter));
+    bool bAttack = AnyLane((v.m_FilterTo > 1.0f) | (v.m_Filter > 1.0f));
     const TFloat8 on = v.m_On / m_fBoost;
-    TFloat8 share = on * v.m_Fade;
+    TFloat8 gain = {};
+
+    // A stage takes a x and some of what it holds. As long as a stays, it is taken at the end, for all stages before.
+    TFloat8 aShares[4] = { Splat8(1.0f), Splat8(1.0f), Splat8(1.0f), Splat8(1.0f) };
+    for (int j = 0; kSteady && j < 4; ++j) {
+        aShares[j] = j > 0 ? a * aShares[j - 1] : a;
+        v.m_aStage[j] /= aShares[j];
+    }
+    const TFloat8 heard = aShares[iTap], fedBack = aShares[3];
+    TFloat8 feedback = v.m_Feedback / fedBack, aStage[4];
+    std::copy_n(v.m_aStage, 4, aStage);
+
+    const float fTriangle = m_fTriangle, fSawtooth = m_fSawtooth, fPulse = m_fPulse, fMain = m_fMain, fTrim = m_fTrim,
+                fHighPass = m_fHighPass, fBoost = m_fBoost, fFat = m_fFat;
     for (long i = 0; i < lFrames; ++i) {
-        // Envelopes
-        if constexpr (!kSteady)
-            v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
-        v.m_Amp += v.m_AmpWeight * (v.m_AmpTo - v.m_Amp);
-        v.m_Amp = Min8(v.m_Amp, v.m_Level);
-        v.m_Filter += v.m_FilterWeight * (v.m_FilterTo - v.m_Filter);
-        const TInt8 top = v.m_Filter > 1.0f;
-        if (AnyLane(top)) {
-            v.m_Filter = top ? 1.0f : v.m_Filter;
-            v.m_FilterTo = top ? Splat8(m_fSustain) : v.m_FilterTo;
-            v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
+        if (!bRests || i == 0) [[unlikely]] { // envelopes
+            if constexpr (!kSteady)
+                v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
+            v.m_Amp = nextAmp();
+            v.m_Filter = nextFilter();
+            if (bAttack) {
+                const TInt8 top = v.m_Filter > 1.0f;
+                v.m_Filter = top ? 1.0f : v.m_Filter;
+                v.m_FilterTo = top ? Splat8(m_fSustain) : v.m_FilterTo;
+                v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
+                bAttack = AnyLane(v.m_FilterTo > 1.0f);
+            }
+            const float fByFilter = kSteady ? byFilter.m_fTo : byFilter.At(i);
+            const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + fByFilter * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
+            gain = amp * (on * v.m_Fade) * heard;
+            v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
         }
         if constexpr (!kSteady) {
             v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
             env = modulation.At(i) * v.m_Mod;
             lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
             v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
+            tuneOscillator(m_Bend[i]);
+            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
         }
 
         // Oscillator
-        const TFloat8 step = Clamp8(v.m_Step * modulated(m_Bend[i], m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
         v.m_Phase += step;
         const TInt8 wraps = v.m_Phase >= 1.0f;
         TFloat8 fraction = {}; // of a frame since the edge
-        if (AnyLane(wraps)) {
+        if (AnyLane(wraps)) [[unlikely]] {
             const TFloat8 inverse = 1.0f / step;
             v.m_Phase = wraps ? v.m_Phase - 2.0f : v.m_Phase;
             fraction = (v.m_Phase + 1.0f) * inverse;
@@ -542,14 +578,14 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
             v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
         }
         const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
-        const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-m_fPulse) : Splat8(m_fPulse);
-        const TFloat8 mix = modulated(m_fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
-        const TFloat8 sum = mix * (pulse + m_fSawtooth * v.m_Phase + m_fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
-        TFloat8 now = m_fTrim * Bend8(Clamp8(sum, -1.0f, 1.0f)), before = v.m_Sample;
+        const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-fPulse) : Splat8(fPulse);
+        const TFloat8 mix = modulated(fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
+        const TFloat8 sum = mix * (pulse + fSawtooth * v.m_Phase + fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
+        TFloat8 now = Bend8(Clamp8(sum, -1.0f, 1.0f), fTrim), before = v.m_Sample;
 
         // An edge falls between two frames, and both round it off
         const TInt8 edge = wraps | (pulse != v.m_Pulse);
-        if (AnyLane(edge)) {
+        if (AnyLane(edge)) [[unlikely]] {
             const TInt8 rises = pulse > v.m_Pulse;
             const TFloat8 u = Clamp8(rises ? (v.m_Phase - v.m_Threshold) * v.m_InverseStep : fraction, 0.0f, 1.0f),
                           w = u - 1.0f;
@@ -562,51 +598,46 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
             v.m_Seed = v.m_Seed * 1664525u + 1013904223u;
             const TFloat8 noise = __builtin_convertvector(TInt8(v.m_Seed), TFloat8) * 4.656613e-10f;
             const TFloat8 extra = (1.0f - mix) * (m_fNoise * noise + m_fExternal * pInput[i]);
-            before += m_fTrim * Bend8(Clamp8(extra, -1.0f, 1.0f));
+            before += Bend8(Clamp8(extra, -1.0f, 1.0f), fTrim);
         }
         v.m_Sample = now;
         const TFloat8 in = before - v.m_HighPass;
-        v.m_HighPass += m_fHighPass * in;
+        v.m_HighPass += fHighPass * in;
 
         // Filter
         if constexpr (!kSteady) {
             v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
             v.m_EnvDepth += m_fSmooth * (v.m_EnvDepthTo - v.m_EnvDepth);
             v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
-            tune(v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
-                 env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle));
+            tuneFilter(v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
+                       env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle));
         }
-        TFloat8 k = modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance);
-        k = Max8(k, TFloat8{});
-        if (AnyLane(k > 3.0f))
-            k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
-        TFloat8 x = m_fBoost * in + kNearlyNothing;
-        const TFloat8 back = k * v.m_Feedback; // first, so that the compiler fuses this product and not the other
-        const TFloat8 u = Clamp8(k * m_fFat * x - back, -1.0f, 1.0f);
-        x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8
-        // Each stage passes on a x and some of what it holds. That is added up apart, so that none waits for another.
-        TFloat8 passed = x, held = {}, power = Splat8(1.0f), heard = {};
+        TFloat8 x = fBoost * in + kNearlyNothing;
+        // First, so that the compiler fuses this product and not the other
+        const TFloat8 back = (k * fedBack) * feedback;
+        const TFloat8 u = Clamp8(k * fFat * x - back, -1.0f, 1.0f);
+        x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8, so that the feedback waits for two steps only
+        // What the stages hold is added up apart, so that none waits for another
+        TFloat8 aPassed[4], passed = x, held = {}, power = Splat8(1.0f);
         for (int j = 0; j < 4; ++j) {
-            held = a * held + (0.3f - g) * v.m_aStage[j];
-            v.m_aStage[j] = a * passed - g * v.m_aStage[j];
-            power *= a;
-            passed = power * x + held;
-            if (j == iTap)
-                heard = passed;
+            if constexpr (kSteady) {
+                held += aStage[j];
+                aStage[j] = passed - g * aStage[j];
+                passed = x + (0.3f - g) * held;
+            } else {
+                held = a * held + (0.3f - g) * aStage[j];
+                aStage[j] = a * passed - g * aStage[j];
+                power *= a;
+                passed = power * x + held;
+            }
+            aPassed[j] = passed;
         }
-        v.m_Feedback = passed;
-
-        // Amplifier
-        const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-        TFloat8 gain = amp * share;
-        if constexpr (!kSteady)
-            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
-        pSum[i] += gain * heard;
-        if (bLeaves) {
-            v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
-            share = on * v.m_Fade;
-        }
+        feedback = passed;
+        pSum[i] += gain * aPassed[iTap];
     }
+    for (int j = 0; j < 4; ++j)
+        v.m_aStage[j] = aShares[j] * aStage[j];
+    v.m_Feedback = fedBack * feedback;
     group = v;
 }
 
@@ -643,9 +674,11 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         }
     }
     m_lNumVoicesInUse = lUsed;
-    for (long i = 0; i < lFrames; ++i) {
-        const TFloat8 sum = m_vSum[i];
-        ppOut[0][i] =
-            Sum4(__builtin_shufflevector(sum, sum, 0, 1, 2, 3) + __builtin_shufflevector(sum, sum, 4, 5, 6, 7));
+    for (long i = 0; i < lFrames; i += kLanes) {
+        TFloat8* const p = m_vSum.data() + i;
+        Transpose8(p);
+        float aSums[kLanes];
+        Store8(aSums, ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7])));
+        std::copy_n(aSums, std::min(kLanes, lFrames - i), ppOut[0] + i);
     }
 }

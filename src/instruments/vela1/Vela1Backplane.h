@@ -161,7 +161,7 @@ private:
 
     // LFO, wheel and bend
     float m_fLfoPhase = -1.0f, m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
-    bool m_bLfoHeard = false; // in the block at hand
+    bool m_bLfoHeard = false, m_bBends = false; // in the block at hand
     uint32_t m_uLfoSeed = 1;
     float m_fSyncStep = 0.0f;
     long m_lSyncFrame = -1;
