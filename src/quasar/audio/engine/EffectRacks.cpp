@@ -57,12 +57,16 @@ void EffectRacks::Forget(Removed*& pLeaving)
 
 void EffectRacks::Reset(float fSampleRate)
 {
+    StartAnew();
+    ForEach([=](KAEffect& effect) { effect.reset(fSampleRate); });
+}
+
+void EffectRacks::StartAnew()
+{
     for (auto& rack : m_aSlots)
         for (Slot& slot : rack) {
             Forget(slot.m_pLeaving);
             slot.m_eWas = Slot::kNew;
-            if (slot.m_pEffect)
-                slot.m_pEffect->reset(fSampleRate);
         }
 }
 

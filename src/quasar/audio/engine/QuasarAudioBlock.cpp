@@ -119,9 +119,11 @@ void QuasarAudio::stepPlayheads(const EngineBlock& block)
 
 void QuasarAudio::noteStarts()
 {
-    if (m_iTailFrames >= TailLimit()) // nobody has heard what was turned since
+    if (m_iTailFrames >= TailLimit()) { // nobody has heard what was turned since
         for (ControlSignalRenderer& renderer : m_aSendRenderers)
             renderer.reset();
+        m_Racks.StartAnew();
+    }
     m_iTailFrames = 0;
 }
 

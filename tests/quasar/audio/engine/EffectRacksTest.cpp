@@ -112,6 +112,10 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
     rig.CheckBlock(false, 1.0f, 0.0f);
     rig.CheckBlock(false, 0.0f, 0.0f);
     rig.CheckBlock(true, 0.0f, 1.0f);
+
+    rig.CheckBlock(false, 1.0f, 0.0f);
+    rig.m_Racks.StartAnew(); // after silence
+    rig.CheckBlock(true, 1.0f, 1.0f);
 }
 
 TEST_CASE("Quasar racks: another effect under a held note takes over without a step")
