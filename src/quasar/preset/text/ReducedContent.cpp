@@ -32,7 +32,7 @@ void QuasarSaveManager::beginReducedContent()
     m_sLibraryDir = VXPathUtils::addPathComponent(m_pFeatures->m_homeFolder, "QuiltworkSharing/Library.bundle");
     if (m_pFeatures->m_zpmTrace && !s_zpmLogFile.isLogging() &&
         s_zpmLogFile.startLoggingToFile(m_pFeatures->m_desktopFolder, "Quasar", "Trace.txt", false, false, true))
-        s_zpmLogFile.write("Started with audio data limit of %dMB\n", m_pPreset->ZPMAudioDataLimitMB);
+        s_zpmLogFile.write("Started with audio data limit of %dMB\n", int(m_pPreset->ZPMAudioDataLimitMB));
     if (s_zpmLogFile.isLogging())
         s_zpmLogFile.write("Saving %s\n", m_sPresetPath.c_str());
 }
