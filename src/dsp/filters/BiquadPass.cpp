@@ -139,63 +139,144 @@ static bool AreFirstOrder(const TBiquadPass<float>& pass)
 static inline TFloat4 Last(TFloat4 v) { return __builtin_shufflevector(v, v, 3, 3, 3, 3); }
 static inline TFloat8 Last(TFloat8 v) { return __builtin_shufflevector(v, v, 3, 3, 3, 3, 7, 7, 7, 7); }
 
-// A settled one of them takes four frames at once, so that only every fourth waits for the state. V holds those of all
-// channels.
-template <class V> static void RunFirstOrder(TBiquadPass<float>& pass, long lSection)
+// A settled section by itself, on four frames at once: only every fourth waits for the states. V holds all channels.
+template <class V> class CSectionAlone
 {
-    using P = TBiquadPass<float>;
-    constexpr long kChannels = sizeof(V) / sizeof(TFloat4);
-    const long lLeft = P::Lane(kChannels, 0, lSection), lRight = P::Lane(kChannels, kChannels - 1, lSection);
-    const auto both = [=](const float* p) {
-        V v;
-        Spread(v, p[lLeft], p[lRight]);
-        return v;
-    };
-    const V vThrough = both(pass.m_aTo[P::kThrough]), vIn = both(pass.m_aTo[P::kIn1]),
-            vLoss = both(pass.m_aTo[P::kBackSum]), vKeep = 1.0f - vLoss, vZero = {};
-    V vLosses = vLoss, vState = both(pass.m_aZ1);
-    for (int i = 0; i < 3; ++i) // of one frame, two, three and four
-        vLosses = vLoss + vKeep * ShiftIn(vZero, vLosses);
+public:
+    CSectionAlone(TBiquadPass<float>& pass, long lSection)
+        : m_Pass(pass), m_lLeft(P::Lane(kChannels, 0, lSection)), m_lRight(P::Lane(kChannels, kChannels - 1, lSection)),
+          m_apIn(lSection == 0 ? pass.m_apIn : pass.m_apOut), m_vThrough(Both(pass.m_aTo[P::kThrough])),
+          m_vIn1(Both(pass.m_aTo[P::kIn1])), m_vInSum(Both(pass.m_aTo[P::kInSum])),
+          m_vBack1(Both(pass.m_aTo[P::kBack1])), m_vBackSum(Both(pass.m_aTo[P::kBackSum])), m_vZ1(Both(pass.m_aZ1)),
+          m_vSum(Both(pass.m_aSum))
+    {}
 
-    const float* const* const apIn = lSection == 0 ? pass.m_apIn : pass.m_apOut;
-    const float *const pIn0 = apIn[0], *const pIn1 = apIn[kChannels - 1];
-    float *const pOut0 = pass.m_apOut[0], *const pOut1 = pass.m_apOut[kChannels - 1];
-    long i = 0;
-    for (; i + 4 <= pass.m_lFrames; i += 4) {
-        V vX;
+    void RunFirstOrder()
+    {
+        const V vLoss = m_vBackSum, vKeep = 1.0f - vLoss, vZero = {};
+        V vLosses = vLoss;
+        for (int i = 0; i < 3; ++i) // of one frame, two, three and four
+            vLosses = vLoss + vKeep * ShiftIn(vZero, vLosses);
+        long i = 0;
+        for (; i + 4 <= m_Pass.m_lFrames; i += 4) {
+            const V vX = Load(i);
+            V vSum = m_vIn1 * vX;
+            vSum += vKeep * ShiftIn(vZero, vSum);
+            vSum += vKeep * vKeep * ShiftIn(vZero, ShiftIn(vZero, vSum));
+            const V vNow = (vSum + m_vZ1) - vLosses * m_vZ1;
+            Store(i, m_vThrough * vX + ShiftIn(m_vZ1, vNow));
+            m_vZ1 = m_vSum = Last(vNow);
+        }
+        Finish(i);
+    }
+
+    void Run()
+    {
+        // What an input of 1 and states of 1 leave in both states after one frame, two, three and four. Of states the
+        // change counts, which is small at low frequencies.
+        V avIn[2][4], avFromZ1[2] = {}, avFromSum[2] = {};
+        TStates in = { m_vIn1, m_vInSum }, fromZ1 = { -m_vBack1, -m_vBackSum }, fromSum = { Splat(1.0f), V{} };
+        for (int k = 0; k < 4; ++k) {
+            const auto frame = [k](V& to, V v) { to[k] = v[k], to[kLast - 3 + k] = v[kLast - 3 + k]; };
+            avIn[0][k] = in.m_vZ1;
+            avIn[1][k] = in.m_vSum;
+            frame(avFromZ1[0], fromZ1.m_vZ1);
+            frame(avFromZ1[1], fromZ1.m_vSum);
+            frame(avFromSum[0], fromSum.m_vZ1);
+            frame(avFromSum[1], fromSum.m_vSum);
+            in = Next(in);
+            fromZ1 = Next(fromZ1);
+            fromZ1.m_vZ1 -= m_vBack1; // of the 1 itself
+            fromZ1.m_vSum -= m_vBackSum;
+            fromSum = Next(fromSum);
+            fromSum.m_vZ1 += 1.0f;
+        }
+
+        const V vZero = {};
+        long i = 0;
+        for (; i + 4 <= m_Pass.m_lFrames; i += 4) {
+            const V vX = Load(i) + 1e-10f; // keeps the recursions away from denormals
+            const V vX1 = ShiftIn(vZero, vX), vX2 = ShiftIn(vZero, vX1), vX3 = ShiftIn(vZero, vX2);
+            V avNow[2];
+            for (int s = 0; s < 2; ++s) {
+                const V vIn = (avIn[s][0] * vX + avIn[s][1] * vX1) + (avIn[s][2] * vX2 + avIn[s][3] * vX3);
+                avNow[s] = ((s == 0 ? m_vZ1 : m_vSum) + avFromSum[s] * m_vSum) + (vIn + avFromZ1[s] * m_vZ1);
+            }
+            Store(i, m_vThrough * vX + ShiftIn(m_vZ1, avNow[0]));
+            m_vZ1 = Last(avNow[0]);
+            m_vSum = Last(avNow[1]);
+        }
+        Finish(i);
+    }
+
+private:
+    using P = TBiquadPass<float>;
+    static constexpr long kChannels = sizeof(V) / sizeof(TFloat4), kLast = 4 * kChannels - 1;
+    struct TStates
+    {
+        V m_vZ1, m_vSum;
+    };
+
+    static V Splat(float f) { return V{} + f; }
+    V Both(const float* p) const
+    {
+        V v;
+        Spread(v, p[m_lLeft], p[m_lRight]);
+        return v;
+    }
+    V Load(long i) const
+    {
         if constexpr (kChannels == 2)
-            vX = Join8(Load4(pIn0 + i), Load4(pIn1 + i));
+            return Join8(Load4(m_apIn[0] + i), Load4(m_apIn[1] + i));
         else
-            vX = Load4(pIn0 + i);
-        V vSum = vIn * vX;
-        vSum += vKeep * ShiftIn(vZero, vSum);
-        vSum += vKeep * vKeep * ShiftIn(vZero, ShiftIn(vZero, vSum));
-        const V vNow = (vSum + vState) - vLosses * vState, vOut = vThrough * vX + ShiftIn(vState, vNow);
-        vState = Last(vNow);
-        Store4(pOut0 + i, __builtin_shufflevector(vOut, vOut, 0, 1, 2, 3));
+            return Load4(m_apIn[0] + i);
+    }
+    void Store(long i, V v) const
+    {
+        Store4(m_Pass.m_apOut[0] + i, __builtin_shufflevector(v, v, 0, 1, 2, 3));
         if constexpr (kChannels == 2)
-            Store4(pOut1 + i, __builtin_shufflevector(vOut, vOut, 4, 5, 6, 7));
+            Store4(m_Pass.m_apOut[1] + i, __builtin_shufflevector(v, v, 4, 5, 6, 7));
     }
-    for (; i < pass.m_lFrames; ++i) {
-        V vX;
-        Spread(vX, pIn0[i], pIn1[i]);
-        const V vOut = vThrough * vX + vState;
-        vState += vIn * vX - vLoss * vState;
-        pOut0[i] = vOut[0];
-        pOut1[i] = vOut[4 * (kChannels - 1)];
+    TStates Next(TStates s) const // without an input
+    {
+        return { s.m_vZ1 + (s.m_vSum - m_vBack1 * s.m_vZ1), s.m_vSum - m_vBackSum * s.m_vZ1 };
     }
-    pass.m_aZ1[lLeft] = pass.m_aSum[lLeft] = vState[0];
-    pass.m_aZ1[lRight] = pass.m_aSum[lRight] = vState[4 * (kChannels - 1)];
-}
+    void Finish(long i) // the last frames one by one
+    {
+        for (; i < m_Pass.m_lFrames; ++i) {
+            V vX;
+            Spread(vX, m_apIn[0][i], m_apIn[kChannels - 1][i]);
+            const V vOut = m_vThrough * vX + m_vZ1;
+            const TStates next = Next({ m_vZ1, m_vSum });
+            m_vZ1 = next.m_vZ1 + m_vIn1 * vX;
+            m_vSum = next.m_vSum + m_vInSum * vX;
+            m_Pass.m_apOut[0][i] = vOut[0];
+            m_Pass.m_apOut[kChannels - 1][i] = vOut[kLast];
+        }
+        m_Pass.m_aZ1[m_lLeft] = m_vZ1[0];
+        m_Pass.m_aSum[m_lLeft] = m_vSum[0];
+        m_Pass.m_aZ1[m_lRight] = m_vZ1[kLast];
+        m_Pass.m_aSum[m_lRight] = m_vSum[kLast];
+    }
+
+    TBiquadPass<float>& m_Pass;
+    const long m_lLeft, m_lRight;
+    const float* const* const m_apIn;
+    const V m_vThrough, m_vIn1, m_vInSum, m_vBack1, m_vBackSum;
+    V m_vZ1, m_vSum;
+};
 
 template <> void TBiquadPass<float>::Run()
 {
-    if (m_eRamp == kSettled && AreFirstOrder(*this)) {
+    // Alone a section takes a third of the time that four of them take together
+    const bool bFirstOrder = m_eRamp == kSettled && AreFirstOrder(*this);
+    if (bFirstOrder || (m_eRamp == kSettled && m_lSections <= 2 && m_lFrames >= 32)) {
+        const auto run = [=](auto&& section) { bFirstOrder ? section.RunFirstOrder() : section.Run(); };
         for (long s = 0; s < m_lSections; ++s)
-            if constexpr (kWideLanes)
-                m_lChannels == 2 ? RunFirstOrder<TFloat8>(*this, s) : RunFirstOrder<TFloat4>(*this, s);
+            if (kWideLanes && m_lChannels == 2)
+                run(CSectionAlone<TFloat8>(*this, s));
             else
-                RunFirstOrder<TFloat4>(*this, s);
+                run(CSectionAlone<TFloat4>(*this, s));
         return;
     }
     if constexpr (kWideLanes)
