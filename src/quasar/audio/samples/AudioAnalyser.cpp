@@ -115,35 +115,67 @@ float AudioAnalyser::getTempo(float& fBeats)
     return m_fTempo;
 }
 
+struct AudioAnalyser::Pitches
+{
+    std::unique_ptr<CPliantManipulatorConcrete> m_pNotes; // has the events of the lists
+    CPliantPitchEvents m_Notes, m_Clarities, m_Levels;    // of frames
+    bool m_bFound = false;
+    int m_iRootKey = 60;
+    float m_fCents = 0.0f;
+};
+
+// The pitches in the sound as if it were so many octaves lower. Without notes when nothing could be analysed
+AudioAnalyser::Pitches AudioAnalyser::findPitches(int iOctaves)
+{
+    Pitches found;
+    CPliantPitchEvents events;
+    if (!AnalyzePitchOfBuffer(m_Job.stopFlag(), side().data(), (long long)(side().size()), &events, false, nullptr,
+                              nullptr, std::ldexp(m_fRate, -iOctaves), std::ldexp(440.0f, -iOctaves)))
+        return found;
+    found.m_pNotes = std::make_unique<CPliantManipulatorConcrete>(&events, -1, -1, m_fRate, nullptr, true);
+    DeleteEvents(events);
+    found.m_Notes = found.m_pNotes->DataForKind(CPliantPitchEvent::eKindPitch);
+    found.m_Clarities = found.m_pNotes->DataForKind(CPliantPitchEvent::eKindConfidence);
+    found.m_Levels = found.m_pNotes->DataForKind(CPliantPitchEvent::eKindEnergy);
+    if (m_Job.isCancelled())
+        return found;
+    float fBeats, fVoiced, fConfidence;
+    getTempo(fBeats);
+    VXDSPAKFAnalysisServiceAnalyzeRootNote(&found.m_Notes, &found.m_Clarities, &found.m_Levels, &getOnsets(),
+                                           fBeats > 0.9f, &found.m_iRootKey, &found.m_fCents, &found.m_bFound, &fVoiced,
+                                           &fConfidence, m_fRate);
+    return found;
+}
+
 bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
 {
     bPitched = false;
     iRootKey = 60;
     fCents = 0.0f;
     m_vPitchCurve.clear();
-    CPliantPitchEvents events;
     if (m_Job.isCancelled())
         return false;
-    if (!AnalyzePitchOfBuffer(m_Job.stopFlag(), side().data(), (long long)(side().size()), &events, false, nullptr,
-                              nullptr, m_fRate, 440.0f))
-        return !m_Job.isCancelled();
-    CPliantManipulatorConcrete notes(&events, -1, -1, m_fRate, nullptr, true);
-    DeleteEvents(events);
-    CPliantPitchEvents pitches = notes.DataForKind(CPliantPitchEvent::eKindPitch),
-                       clarities = notes.DataForKind(CPliantPitchEvent::eKindConfidence),
-                       levels = notes.DataForKind(CPliantPitchEvent::eKindEnergy);
-    if (m_Job.isCancelled())
-        return false;
-    float fBeats, fVoiced, fConfidence;
-    getTempo(fBeats);
-    VXDSPAKFAnalysisServiceAnalyzeRootNote(&pitches, &clarities, &levels, &getOnsets(), fBeats > 0.9f, &iRootKey,
-                                           &fCents, &bPitched, &fVoiced, &fConfidence, m_fRate);
-    if (!bPitched) {
-        iRootKey = 60;
-        fCents = 0.0f;
+    // The analysis knows notes from 33 to 2069 Hz. Higher ones look like the highest of them, or an octave lower
+    Pitches found = findPitches(0);
+    for (int i = 1, iHighest = 95; i <= 2 && found.m_bFound && found.m_iRootKey >= iHighest - 12; ++i, iHighest += 12) {
+        Pitches slower = findPitches(i);
+        if (!slower.m_bFound || (found.m_iRootKey < iHighest && slower.m_iRootKey < found.m_iRootKey + 6))
+            break;
+        found = std::move(slower);
     }
+    if (found.m_pNotes && !found.m_bFound)
+        if (Pitches faster = findPitches(-1); faster.m_bFound && faster.m_iRootKey <= 24)
+            found = std::move(faster);
     if (m_Job.isCancelled())
         return false;
+    if (!found.m_pNotes)
+        return true;
+    CPliantPitchEvents &pitches = found.m_Notes, &clarities = found.m_Clarities, &levels = found.m_Levels;
+    if (found.m_bFound) {
+        bPitched = true;
+        iRootKey = found.m_iRootKey;
+        fCents = found.m_fCents;
+    }
     VXDSPAKFAnalysisServicePitchErrorCorrection(&m_Job.stopFlag(), &pitches, &clarities, &levels, &getOnsets(),
                                                 m_fRate);
     if (m_Job.isCancelled())

@@ -62,6 +62,8 @@ public:
                                      VXDSPTransientService& transientsB, WarpPoints& markersB, double dLengthB);
 
 private:
+    struct Pitches;
+    Pitches findPitches(int iOctaves);
     std::vector<float>& side() { return m_bOnRight ? m_vRight : m_vLeft; } // where one has to do
 
     std::vector<float> m_vLeft, m_vRight; // right is empty for one channel

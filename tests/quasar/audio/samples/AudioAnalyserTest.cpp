@@ -113,6 +113,25 @@ TEST_CASE("Analysis of a sample: what is only there on the right has a pitch, to
     }
 }
 
+TEST_CASE("Analysis of a sample: the lowest and highest notes of a piano have their keys")
+{
+    for (const int iKey : { 21, 23, 33, 84, 96, 100, 108 }) {
+        CAPTURE(iKey);
+        const double dHz = 440.0 * std::exp2(double(iKey - 69) / 12.0);
+        const AudioFile file = Sound(1.0, [=](double t) {
+            return std::exp(-2.0 * t) * (0.4 * Sine(dHz, t) + 0.2 * Sine(2.0 * dHz, t) + 0.1 * Sine(3.0 * dHz, t));
+        });
+        AudioAnalyser analyser(file, { 0, 44100 }, 44100.0f, false, {});
+        bool bPitched;
+        int iRoot;
+        float fCents;
+        REQUIRE(analyser.analysePitch(bPitched, iRoot, fCents));
+        CHECK(bPitched);
+        CHECK(iRoot == iKey);
+        CHECK(std::abs(fCents) < 20.0f);
+    }
+}
+
 TEST_CASE("Analysis of a sample: pitch, tempo, level and loop")
 {
     const AudioFile file = Sound(
