@@ -115,10 +115,17 @@ static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
                 preset.removeModulation(count.m_eType, i, false);
 }
 
+static bool ChoosesMorphedSources(int id)
+{
+    return id == kMorAll || id == kMorLinMd || (id >= kAOn && id <= kDOn) || (id >= kS1Solo && id <= kS4Solo);
+}
+
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource)
 {
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
+    if (bool bAny; bChanged && ChoosesMorphedSources(id) && !CPlayingThread::Here())
+        preset.updateMorphingWarpMarkers(bAny); // zones have other markers while they are morphed
     const bool bByUser = eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary;
     QuasarShellInterface& shell = *preset.getShellInterface();
     if (bChanged && bByUser && id != kGuiMode && !shell.isValueBroadcastSuppressed())

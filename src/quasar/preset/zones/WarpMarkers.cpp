@@ -172,14 +172,18 @@ void QuasarPreset::computeOtherWarpMarkers(int iSource, int iZone, bool bReset)
 
 void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
 {
-    const EditLock lock(*this);
+    const std::lock_guard edit(m_EditMutex);
+    std::unique_lock audio(m_Mutex, std::defer_lock); // only if there is something to do
     bAnyMorphing = false;
     for (int s = 0; s < kQuasarSources; ++s) {
         const bool bMorphed = isSourceBeingMorphed(s, true);
         bAnyMorphing |= bMorphed;
         forEachZone(*this, s, [&](QuasarZone& zone) {
-            if (zone.morphMarkersCurrent != bMorphed)
-                zone.swapWarpMarkers();
+            if (zone.morphMarkersCurrent == bMorphed)
+                return;
+            if (!audio)
+                audio.lock();
+            zone.swapWarpMarkers();
         });
     }
 }

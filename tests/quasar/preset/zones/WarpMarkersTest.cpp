@@ -98,6 +98,12 @@ TEST_CASE("Quasar markers: of morphed sources")
     CHECK_FALSE(bAny);
     CHECK(rig.zone(0, 0).otherMarkers.times.getX(3) == 4.0);
     CHECK_FALSE(rig.zone(0, 0).morphMarkersCurrent);
+
+    // Whoever switches sources or chooses a mode hears what a saved preset would play
+    for (const auto& [id, iValue] : { std::pair(kBOn, 1), { kMorAll, 2 }, { kMorAll, 1 }, { kMorLinMd, 1 } }) {
+        rig->setParamInt(id, iValue, true, kSourceUser);
+        CHECK(rig.zone(0, 0).morphMarkersCurrent == rig->isSourceBeingMorphed(0, true));
+    }
 }
 
 TEST_CASE("Quasar markers: old sounds loop as they did, with four markers")
