@@ -765,6 +765,12 @@ public:
     std::vector<ChunkParamEntry> m_vUndo;
     QuasarParamID m_eUndoParam = QuasarParamID(0);
     std::string m_sSourceClipboard, m_sCopiedSourceFile, m_sSeqMidiFolder, m_sArpMidiFolder;
+    struct // of the copied source: its file has no place for them
+    {
+        ControlSignalCSD End;
+        int iRouting = 0;
+        bool bWideUnison = true;
+    } m_CopiedSource;
 
     // Names of parameters
     std::string m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table

@@ -299,6 +299,23 @@ TEST_CASE("Quasar: copied effects and saved modulators sound the same in another
     SetBeingTested(false);
 }
 
+TEST_CASE("Quasar: a copied source is complete in its new place, and the others stay as they are")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    QuasarSharedLib2::QuasarPreset& preset = quasar.m_Preset;
+    preset.setParamFloat(kAEnd, 0.4f, false, kSourceUser);
+    preset.setParamFloat(kATunCrs, 0.35f, false, kSourceUser); // whole semitones, which have no end in decimals
+    preset.setParamInt(kAVAWideUnison, 0, false, kSourceUser);
+    preset.setParamInt(kSAEfxRot, 3, false, kSourceUser);
+    preset.setParamInt(kS1SourceFile, 3, true, kSourceUser); // copy
+    preset.setParamInt(kSAEfxRot + 3, 7, false, kSourceUser);
+    preset.setParamInt(kS3SourceFile, 4, true, kSourceUser); // paste
+    for (const QuasarParamID id : { kAEnd, kATunCrs, kAVAWideUnison, kSAEfxRot })
+        CHECK(preset.getParamFloat(id + 2, false) == preset.getParamFloat(id, false));
+    CHECK(preset.sources[3].EfxRot == 7);
+}
+
 TEST_CASE("Quasar: automation of old projects finds today's parameters")
 {
     const CTestHome home("x");

@@ -87,13 +87,27 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
         preset.m_sCopiedSourceFile = preset.getParamString(idFile, -1, true);
         if (preset.m_sCopiedSourceFile.empty())
             preset.m_sCopiedSourceFile = preset.getZoneAudioFilename(iSource, preset.currentZones[iSource]);
+        SourceSettings const& source = preset.sources[iSource];
+        preset.m_CopiedSource = { source.End, source.EfxRot, source.VAWideUnison };
         Tell(preset, preset.saveSource(iSource, preset.m_sSourceClipboard, true), kNotSaved);
         break;
     }
     case 4: { // Paste Source
         if (preset.m_sSourceClipboard.empty())
             break;
-        TellLoaded(preset, preset.loadSource(iSource, preset.m_sSourceClipboard, false), preset.m_sSourceClipboard);
+        const bool bLoaded = preset.loadSource(iSource, preset.m_sSourceClipboard, false);
+        TellLoaded(preset, bLoaded, preset.m_sSourceClipboard);
+        if (!bLoaded)
+            break;
+        {
+            const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
+            SourceSettings& source = preset.sources[iSource];
+            source.End = preset.m_CopiedSource.End;
+            source.End.m_iParamID = kAEnd + iSource;
+            source.EfxRot = preset.m_CopiedSource.iRouting;
+            source.VAWideUnison = preset.m_CopiedSource.bWideUnison;
+        }
+        preset.updatePerformModulationCache();
         if (!preset.m_sCopiedSourceFile.empty())
             preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);
         break;

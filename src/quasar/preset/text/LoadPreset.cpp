@@ -78,8 +78,7 @@ static void CheckResynthesis(QuasarPreset& preset)
     }
 }
 
-// Four digits are half a cent off
-static void TuneToSemitones(QuasarPreset& preset)
+void tuneToSemitones(QuasarPreset& preset)
 {
     const auto tune = [](ControlSignalCSD& signal) {
         const float f = quantizeCoarseTune(signal.m_fValue);
@@ -147,7 +146,7 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
     updateByCapabilities(load);
     if (load.version < kPresetVersion)
         LimitValues(preset);
-    TuneToSemitones(preset);
+    tuneToSemitones(preset);
     return kLoadOK;
 }
 

@@ -123,8 +123,10 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
     const auto read = [&](QuasarLoadManager& loader) {
         const std::string sBefore = TextOfSource(*this, iSource);
         const std::vector<AudioAssetRef> vSounds = soundsOf(*this, iSource);
-        if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff())
+        if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
+            tuneToSemitones(*this);
             return true;
+        }
         QuasarSettingsLoader text(sBefore.data(), sBefore.size());
         QuasarLoadManager old("", this, kLoadModeSource, 0);
         if (old.initialise(text) == kLoadOK)

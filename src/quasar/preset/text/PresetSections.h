@@ -56,4 +56,5 @@ bool saveZoneAudio(QuasarSaveManager& saver, int iSource, int iZone);
 void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone);
 std::shared_ptr<QuasarZone> readZone(QuasarLoadManager& loader, int iSource, int iZone, bool bLegacy); // null: bad text
 void updateByCapabilities(PresetLoad& load);
+void tuneToSemitones(QuasarPreset& preset); // texts have four digits, so whole ones are half a cent off
 }

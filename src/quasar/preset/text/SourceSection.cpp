@@ -365,7 +365,13 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
     LevelLines(text, source);
     if (!FormantLines(text, source))
         return kLoadBadText;
+    int aRoutings[kQuasarSources];
+    for (int s = 0; s < kQuasarSources; ++s)
+        aRoutings[s] = sources[s].EfxRot;
     LastLines(text, *this, source);
+    for (int s = 0; s < kQuasarSources; ++s) // those of the other sources belong to the preset that it comes from
+        if (loader.getMode() == kLoadModeSource && s != iSource)
+            sources[s].EfxRot = aRoutings[s];
     text.lineIfThere(kZnNum, iZones);
 
     updateOldSourceValues(loader, iSource, bOldFilters);

@@ -141,11 +141,9 @@ TEST_CASE("Quasar markers: what an import found")
         std::vector<double> m_vTimes;
         int m_iLoopStart;
     } aCases[] = {
-        { 2, { 0, 0, 2.5, 2.5 }, { 0, 2.5 }, 0 },
-        { 2, { 0, 0.5, 2, 2.5 }, { 0, 0.5, 2, 2.5 }, 1 },
-        { 4, { 0, 0, 2.5, 2.5 }, { 0, 0, 2.5, 2.5 }, 1 },
-        { 2, { 0, 1, 1, 2.5 }, { 0, 1, 1, 2.5 }, 1 }, // held there
-        { 2, { 3, 0, 0, 9 }, { 3, 3, 9, 9 }, 1 },     // no loop: all of the region
+        { 2, { 0, 0, 2.5, 2.5 }, { 0, 2.5 }, 0 },         { 2, { 0, 0.5, 2, 2.5 }, { 0, 0.5, 2, 2.5 }, 1 },
+        { 4, { 0, 0, 2.5, 2.5 }, { 0, 0, 2.5, 2.5 }, 1 }, { 2, { 0, 1, 1, 2.5 }, { 0, 1, 1, 2.5 }, 1 }, // held there
+        { 2, { 3, 0, 0, 9 }, { 3, 3, 9, 9 }, 1 }, // no loop: all of the region
     };
     for (auto const& c : aCases) {
         ZoneRig rig;
