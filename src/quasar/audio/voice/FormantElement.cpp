@@ -44,6 +44,13 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     settings.m_fVowelCenter = Mean(kVowelCenter);
     settings.m_fVowel = Mean(kVowel);
 
+    // Recordings sound as without then, and filters would only come near to that. Harmonics get the formants
+    const VoiceSound::Source& first = sound.m_aSources[m_iFormantSource];
+    if (members.m_iCount == 1 && settings.MovesAlong() && (first.m_bResynth || !first.m_bAdditive)) {
+        m_iFormantSource = -1;
+        return;
+    }
+
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     const float fSeconds = float(kQuasarBlock) / m_fSampleRate;
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {

@@ -17,6 +17,10 @@ struct FormantSettings
     float m_fVowelShift = 0.5f, m_fVowelSize = 0.5f, m_fVowelCenter = 0.0f, m_fVowel = 0.0f;
     float m_fKeyOffset = 0.0f; // semitones that the sound is played higher than it was recorded
     bool operator==(const FormantSettings&) const = default;
+    bool MovesAlong() const // formants go where the pitch goes, and nothing else happens to them
+    {
+        return !m_bSynthesis && m_fShift == 0.5f && m_fSize == 0.5f && m_fKeyTrack == 1.0f && m_fSmooth == 0.5f;
+    }
 };
 
 // To work in; all voices of an engine use it in turn

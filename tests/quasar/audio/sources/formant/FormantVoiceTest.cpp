@@ -164,6 +164,31 @@ TEST_CASE("Formants: with neither shift nor size, a sound stays as it was")
               doctest::Approx(1).epsilon(0.1));
 }
 
+TEST_CASE("Formants: where they move along with the pitch, recordings sound as without; harmonics get them")
+{
+    for (const bool bHarmonics : { false, true }) {
+        CAPTURE(bHarmonics);
+        std::vector<float> av[2];
+        for (const int bOn : { 0, 1 }) {
+            Rig rig;
+            rig.m_Preset.Set(kAAdMode, !bHarmonics);
+            rig.m_Preset.Set(kAAdNOsc, 0.25f);
+            rig.m_Preset.Set(kAVAPhas, 0.0f);
+            rig.m_Preset.Set(kAFmtAOn, bOn);
+            rig.m_Preset.Set(kAFmtAKT, 1.0f);
+            Play(rig, 67);
+            av[bOn] = rig.m_vLeft;
+        }
+        const auto Share = [&](int n) {
+            return LevelAt(av[1], 48000.0f, 392.0f * n) / LevelAt(av[0], 48000.0f, 392.0f * n);
+        };
+        if (bHarmonics)
+            CHECK(Share(8) > 4.0f * Share(12)); // the formant, and what lies above it
+        else
+            CHECK(av[0] == av[1]);
+    }
+}
+
 TEST_CASE("Formants: four vowels, and what lies between")
 {
     Rig rig;
