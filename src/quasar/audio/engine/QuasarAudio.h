@@ -125,6 +125,7 @@ private:
 
     // QuasarAudioEvents.cpp
     void resetControllers();
+    void selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents);
     void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
     void processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event);
     void processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow);

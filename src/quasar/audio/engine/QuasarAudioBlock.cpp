@@ -55,6 +55,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         .m_pBuses = m_aBuses,
     };
 
+    selectSnapshots(iEvents, pEvents);
     stepPerformControls(block, bJustReset);
     const bool bHeard =
         !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys() || !m_FollowersInUse.empty();

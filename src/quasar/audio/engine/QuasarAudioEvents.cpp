@@ -52,6 +52,14 @@ static int RowOf(const EngineBlock& block, int iChannel)
     return block.m_iMidiMonoMode != 0 && iChannel != block.m_iBaseChannel ? iChannel + 1 : 0;
 }
 
+// Before anybody reads the pad: the preset has it at the new snapshot already
+void QuasarAudio::selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents)
+{
+    for (const QuasarMidiEvent* p = pEvents; p != pEvents + iEvents; ++p)
+        if (p->status == kSystem && p->data1 == kSelectSnapshot)
+            switchToSnapshot(p->data2 - 1);
+}
+
 void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents)
 {
     // Eight keys of this octave choose snapshots; the shell sees to that
@@ -92,10 +100,6 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             break;
         }
         case kController: processController(block, *p, iRow); break;
-        case kSystem:
-            if (p->data1 == kSelectSnapshot)
-                switchToSnapshot(p->data2 - 1);
-            break;
         case kShellEvent:
             if (p->data1 == kReduceVoices) {
                 const auto ePriority = VoicePriorityType(block.m_Preset.getIntParamValue(kPriority));

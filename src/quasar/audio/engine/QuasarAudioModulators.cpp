@@ -192,21 +192,17 @@ void QuasarAudio::switchToSnapshot(int iSnapshot)
 {
     if (!m_pPreset)
         return;
-    const int iRate = int(32 * m_pPreset->getFloatParamValue(kRemxRate)); // the last one: at once
-    const bool bJump = iSnapshot < 0 || int(32 * m_pPreset->getFloatParamValue(kRemxRate) + 0.5f) >= 32;
+    const float fRate = 32 * m_pPreset->getFloatParamValue(kRemxRate);
     m_PadGlide = {};
-    if (bJump) {
-        m_aPad[0] = m_pPreset->getFloatParamValue(kRemixX);
-        m_aPad[1] = m_pPreset->getFloatParamValue(kRemixY);
+    if (iSnapshot < 0 || int(fRate + 0.5f) >= 32) // at once
         return;
-    }
     iSnapshot = std::min(iSnapshot, 7);
     int iRates;
     const float* pRates = getRateSyncTable(kRateSyncAll, iRates);
     std::copy_n(m_aPad, 2, m_PadGlide.m_aFrom);
     m_PadGlide.m_aTo[0] = float(iSnapshot % 4) / 3;
-    m_PadGlide.m_aTo[1] = float(iSnapshot / 4);
-    m_PadGlide.m_fBeats = pRates[std::clamp(iRate, 0, iRates - 1)];
+    m_PadGlide.m_aTo[1] = iSnapshot < 4 ? 1.0f : 0.0f;
+    m_PadGlide.m_fBeats = pRates[std::clamp(int(fRate), 0, iRates - 1)];
     m_PadGlide.m_fElapsed = 0;
 }
 
@@ -216,6 +212,8 @@ bool QuasarAudio::stepPadGlide(const EngineBlock& block, float* pControls, float
     const float fSeconds = m_PadGlide.m_fBeats * 60 / std::max(block.m_fTempo, 1.0f);
     if (m_PadGlide.m_fElapsed < 0 || m_PadGlide.m_fElapsed >= fSeconds) {
         m_PadGlide.m_fBeats = m_PadGlide.m_fElapsed = -1;
+        m_aPad[0] = block.m_Preset.getFloatParamValue(kRemixX);
+        m_aPad[1] = block.m_Preset.getFloatParamValue(kRemixY);
         return false;
     }
     const float fWay = m_PadGlide.m_fElapsed / fSeconds;

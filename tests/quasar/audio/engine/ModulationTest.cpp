@@ -29,7 +29,7 @@ struct ModPreset : StandInPreset
     void computePerformWeightsFromXY(float* pWeights, float fX, float fY) override
     {
         for (int k = 0; k < 8; ++k)
-            pWeights[k] = std::max(1 - std::abs(3 * fX - float(k % 4)), 0.0f) * (k < 4 ? 1 - fY : fY);
+            pWeights[k] = std::max(1 - std::abs(3 * fX - float(k % 4)), 0.0f) * (k < 4 ? fY : 1 - fY);
     }
     bool isEnvFollowerInUse(int i) override { return i == 0; }
     int getEnvFollowerType(int) override { return m_iFollowerType; }
@@ -113,20 +113,30 @@ TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
 TEST_CASE("Quasar engine: snapshots glide from where the pad is")
 {
     Probe probe(kModPerform, 0);
-    probe.m_Preset.Set(kContrl1, 0.3f);
     probe.m_Preset.Set(kRemxRate, 15.5f / 32); // a beat: half a second
-    probe.m_Preset.Set(kRemixX, 0.0f);
-    probe.m_Preset.Set(kRemixY, 0.0f);
-    probe.Send(0xf0, 0x7d, 0); // where the preset has the pad
-    CHECK(probe.Value() == Approx(0.3f));
-    probe.Send(0xf0, 0x7d, 3); // the third, at two thirds of the lower edge
+    const auto movePad = [&](float fX, float fY, float fControl) {
+        probe.m_Preset.Set(kRemixX, fX);
+        probe.m_Preset.Set(kRemixY, fY);
+        probe.m_Preset.Set(kContrl1, fControl);
+    };
+    const auto select = [&](int iSnapshot) { // the preset is there at once
+        movePad(float(iSnapshot % 4) / 3, iSnapshot < 4 ? 1.0f : 0.0f, float(iSnapshot) / 8);
+        probe.Send(0xf0, 0x7d, iSnapshot + 1);
+    };
+    movePad(0, 1, 0);
+    CHECK(probe.Value() == 0);
+    select(2);
+    CHECK(probe.Value(1) < 0.001f);
     CHECK(probe.Value(187) == Approx(0.125).epsilon(0.1));
     CHECK(probe.Value(185) == Approx(0.25).epsilon(0.1));
-    CHECK(probe.Value(30) == Approx(0.3)); // then the preset has to know
-    probe.Send(0xf0, 0x7d, 8);
-    CHECK(probe.Value(360) > 0.7f);
-    probe.Send(0xf0, 0x7d, 0);
-    CHECK(probe.Value() == Approx(0.3));
+    CHECK(probe.Value(30) == Approx(0.25));
+    movePad(0, 0, 0.5f); // by hand
+    CHECK(probe.Value() == Approx(0.5));
+    select(7);
+    CHECK(probe.Value(1) == Approx(0.5).epsilon(0.01));
+    CHECK(probe.Value(187) == Approx(0.69).epsilon(0.05));
+    probe.Send(0xf0, 0x7d, 0); // where the preset has the pad
+    CHECK(probe.Value() == Approx(0.875));
 
     Probe locked(kModPerform, 1);
     locked.m_Preset.Set(kRemxRate, 0.0f);
