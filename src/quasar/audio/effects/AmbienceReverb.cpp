@@ -37,6 +37,12 @@ void AmbienceReverb::reset(float fSampleRate)
         pGlide->Reset();
 }
 
+void AmbienceReverb::rest()
+{
+    m_pNetwork->m_PredelayLeft.Reset();
+    m_pNetwork->m_PredelayRight.Reset();
+}
+
 // Times: the first 20 % of a knob's way are nearly straight, the last ones steep; 0 to 20
 static float LongTimes(float f)
 {
@@ -93,9 +99,7 @@ void AmbienceReverb::process(const TSettings& s, int iFrames, float* pLeft, floa
     const bool bSilent = IsSilent(pLeft, pRight, iFrames);
     if (bSilent && m_iSilent > network.m_Worker.getLongestGap() + int(kLongestPredelay * m_fSampleRate)) {
         network.m_Planner.snap();
-        network.m_PredelayLeft.Reset();
-        network.m_PredelayRight.Reset();
-        return; // it rests
+        return rest();
     }
     network.m_Worker.process(iFrames, pLeft, pRight, pWetLeft, pWetRight);
     m_iSilent = bSilent && IsSilent(pWetLeft, pWetRight, iFrames) ? m_iSilent + iFrames : 0;

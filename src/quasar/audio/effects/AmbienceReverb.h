@@ -27,6 +27,7 @@ public:
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
+    void rest() override;
 
 private:
     // A shelf whose changes glide

@@ -32,6 +32,13 @@ void AudioDelay::reset(float fSampleRate)
     m_lSilentFrames = 0;
 }
 
+void AudioDelay::rest()
+{
+    for (CFadingDelay& line : m_aLines)
+        line.Reset();
+    m_fMono = -1.0f;
+}
+
 float AudioDelay::convertParamToDelaySec(float fValue, bool bSync, float fTempo)
 {
     const float fBeats = getRateSyncTableEntryForValue(kRateSyncDelay, fValue, !bSync, false);
@@ -83,15 +90,16 @@ static void Limit(float* pBuffer)
 void AudioDelay::process(const TSettings& s, float* pLeft, float* pRight)
 {
     const bool bSilent = IsSilent(pLeft, pRight, kQuasarBlock);
-    if (bSilent && m_lSilentFrames > LongestFrames(m_fSampleRate)) { // no echo can come any more
-        for (CFadingDelay& line : m_aLines)
-            line.Reset(); // a time that is set meanwhile holds from the first echo on
-        return;
-    }
+    if (bSilent && m_lSilentFrames > LongestFrames(m_fSampleRate))
+        return rest(); // no echo can come any more
 
     alignas(32) float aaEchoes[2][kQuasarBlock], aaFeed[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c) { // a block is read before it is written
-        m_aLines[c].SetDelay(std::max(long(std::min(s.m_aSeconds[c], kLongest) * m_fSampleRate), long(kQuasarBlock)));
+        // A knob takes 15 ms to get somewhere. The line waits for that, or it would fade to what lies on the way first
+        const long lDelay = std::max(long(std::min(s.m_aSeconds[c], kLongest) * m_fSampleRate), long(kQuasarBlock));
+        m_aiWaits[c] = lDelay == m_aLines[c].Delay() ? 0 : m_aiWaits[c] + kQuasarBlock;
+        if (m_fMono < 0.0f || float(m_aiWaits[c]) > 0.016f * m_fSampleRate)
+            m_aLines[c].SetDelay(lDelay);
         m_aLines[c].ReadAhead(aaEchoes[c], kQuasarBlock);
     }
 

@@ -33,6 +33,7 @@ public:
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames
+    void rest() override;
 
     // Of a rate from 0 to 1. In sync, it goes from note to note
     static float convertParamToDelaySec(float fValue, bool bSync, float fTempo);
@@ -40,6 +41,7 @@ public:
 private:
     CFadingDelay m_aLines[2];
     SwitchedFilter m_aFilters[2];
+    int m_aiWaits[2] = {};    // frames since another time was set
     float m_fMono = -1.0f;    // at the end of the last block; -1: there was none
     long m_lSilentFrames = 0; // that were the last to enter the lines
 };

@@ -44,6 +44,12 @@ void ConvolutionReverb::reset(float fSampleRate)
         (*p)->clear_buffers();
 }
 
+void ConvolutionReverb::rest()
+{
+    m_PredelayLeft.Reset();
+    m_PredelayRight.Reset();
+}
+
 void ConvolutionReverb::Request()
 {
     m_bRequested = true;

@@ -21,6 +21,8 @@ public:
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
 
+    void rest() override;
+
     // Both are copied. Without a waveform, the sound passes as it is
     void setWaveform(const float* pLeft, const float* pRight, int iFrames, float fRate) override;
     void setEnvelope(const Envelope* pEnvelope, bool) override;

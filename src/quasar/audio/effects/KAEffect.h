@@ -38,6 +38,10 @@ public:
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
 
+    // Nothing has been heard for long, and what is left inside doesn't matter: delays that are set meanwhile hold from
+    // the next sound on, without a fade
+    virtual void rest() {}
+
     // What only some effects need, called with the preset's mutex held. Waveforms are copied, so they come without
     virtual void setBPFilter(KAEffect*, bool /*bComesLater*/) {} // a band reject's band-pass filter; null: none
     virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bAtOnce*/) {}

@@ -46,6 +46,12 @@ void Reverb::reset(float fSampleRate)
     m_iSilentFrames = 0;
 }
 
+void Reverb::rest()
+{
+    for (CFadingDelay& predelay : m_aPredelays)
+        predelay.Reset();
+}
+
 void Reverb::process(float* pLeft, float* pRight, int, const SProcessParams& params, float, double)
 {
     TSettings s;
@@ -61,11 +67,8 @@ void Reverb::process(float* pLeft, float* pRight, int, const SProcessParams& par
 void Reverb::process(const TSettings& s, float* pLeft, float* pRight)
 {
     const bool bSilent = IsSilent(pLeft, pRight, kQuasarBlock);
-    if (bSilent && float(m_iSilentFrames) > (kLongestPredelay + 0.1f) * m_fSampleRate) { // nothing is in the lines
-        for (CFadingDelay& predelay : m_aPredelays)
-            predelay.Reset(); // another one holds at once then
-        return;
-    }
+    if (bSilent && float(m_iSilentFrames) > (kLongestPredelay + 0.1f) * m_fSampleRate)
+        return rest(); // nothing is left in the lines
 
     // A large room is a little quieter on the right
     const float fRight = s.m_fSize > 0.5f ? 1.0f - 0.3f * (s.m_fSize - 0.5f) : 1.0f;

@@ -25,6 +25,7 @@ public:
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames
+    void rest() override;
 
 private:
     static constexpr int kCombs = 8, kAllPasses = 4, kLines = kCombs + kAllPasses; // a side

@@ -67,6 +67,10 @@ void EffectRacks::StartAnew()
         for (Slot& slot : rack) {
             Forget(slot.m_pLeaving);
             slot.m_eWas = Slot::kNew;
+            if (slot.m_pEffect) {
+                slot.m_pEffect->csReset();
+                slot.m_pEffect->rest();
+            }
         }
 }
 

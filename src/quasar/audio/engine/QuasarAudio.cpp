@@ -58,10 +58,7 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
             m_apController[s]->reset();
         }
     m_Voices.reset(this, fSampleRate, pPreset);
-    m_Racks.ForEach([&](KAEffect& effect) {
-        effect.setPresetInterface(pPreset);
-        effect.csReset();
-    });
+    m_Racks.ForEach([=](KAEffect& effect) { effect.setPresetInterface(pPreset); });
     clearSound();
 
     m_bJustReset = true;

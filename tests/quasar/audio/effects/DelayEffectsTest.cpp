@@ -86,6 +86,16 @@ TEST_CASE("Quasar delay: echoes come when, where and as loud as they should")
     quiet.m_aSeconds[0] = 0.25f;
     CHECK(Response(rested, quiet, 12064).m_vLeft[12000] == doctest::Approx(1.0f));
 
+    // A knob gets there step by step, but echoes only come where it ends
+    Response(rested, quiet, 48000, 0.0f, 0.0f);
+    for (int i = 1; i <= 11; ++i) {
+        quiet.m_aSeconds[0] = 0.25f + 0.25f / 11.0f * float(i);
+        Response(rested, quiet, 64, 0.0f, 0.0f);
+    }
+    const Sound turned = Response(rested, quiet, 24064);
+    CHECK(turned.m_vLeft[24000] > 0.9f);
+    CHECK(std::count_if(turned.m_vLeft.begin(), turned.m_vLeft.end(), [](float f) { return f != 0.0f; }) == 2);
+
     // As loud as filters and feedback may make it, and after damaged samples
     AudioDelay delay(48000.0f);
     AudioDelay::TSettings s;
