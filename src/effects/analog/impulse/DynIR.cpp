@@ -159,24 +159,31 @@ void CDynIR::MakeRoom(long lFrames)
     m_lRead = 0;
 }
 
-// Adds the responses to several samples, which lie lStep frames apart and share the two that they blend. Sums that stay
-// in registers cost no memory access, and four of them don't wait for each other.
-template <long COUNT>
+// Adds the responses to several samples, which lie lStep frames apart and share the two that they blend. The levels of
+// four of them stay in registers, so that each eight values cost one memory access.
 static void AddResponses(float* pSums, const float* pFrom, const float* pTo, const float* pFromLevels,
                          const float* pToLevels, long lCount, long lStep, long lFrames)
 {
-    const long n = COUNT ? COUNT : lCount;
-    for (long t = 0; t < lFrames + (n - 1) * lStep; t += 16) {
-        TFloat8 v0 = Load8(pSums + t), v1 = Load8(pSums + t + 8), v2{}, v3{};
-        for (long j = 0; j < n; ++j) {
-            const float *const p = pFrom + t - j * lStep, *const q = pTo + t - j * lStep;
-            v0 += pFromLevels[j] * Load8(p);
-            v1 += pFromLevels[j] * Load8(p + 8);
-            v2 += pToLevels[j] * Load8(q);
-            v3 += pToLevels[j] * Load8(q + 8);
+    constexpr long kTogether = 4;
+    const long lEnd = (lFrames + (lCount - 1) * lStep + 15) & ~15L;
+    for (long lFirst = 0; lFirst < lCount; lFirst += kTogether) {
+        TFloat8 avFrom[kTogether], avTo[kTogether];
+        long alLate[kTogether];
+        for (long k = 0; k < kTogether; ++k) {
+            const long j = std::min(lFirst + k, lCount - 1);
+            const bool bThere = j == lFirst + k;
+            avFrom[k] = Splat8(bThere ? pFromLevels[j] : 0.0f);
+            avTo[k] = Splat8(bThere ? pToLevels[j] : 0.0f);
+            alLate[k] = j * lStep;
         }
-        Store8(pSums + t, v0 + v2);
-        Store8(pSums + t + 8, v1 + v3);
+        for (long t = 0; t < lEnd; t += 8) {
+            TFloat8 vFrom = Load8(pSums + t), vTo = {};
+            for (long k = 0; k < kTogether; ++k) {
+                vFrom += avFrom[k] * Load8(pFrom + t - alLate[k]);
+                vTo += avTo[k] * Load8(pTo + t - alLate[k]);
+            }
+            Store8(pSums + t, vFrom + vTo);
+        }
     }
 }
 
@@ -202,8 +209,7 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
         } while (i < lCount && i - lStart < lRun && blend.m_pFrom == pFrom && blend.m_pTo == pTo);
         if (!bSound)
             continue;
-        const auto add = i - lStart == kRun ? AddResponses<kRun> : AddResponses<0>;
-        add(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, lFrames);
+        AddResponses(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, lFrames);
         m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + 16);
     }
 }
