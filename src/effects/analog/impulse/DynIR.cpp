@@ -159,13 +159,16 @@ void CDynIR::MakeRoom(long lFrames)
     m_lRead = 0;
 }
 
+// Where the sound of samples that lie lStep frames apart is over
+static long EndOfRun(long lCount, long lStep, long lFrames) { return (lFrames + (lCount - 1) * lStep + 15) & ~15L; }
+
 // Adds the responses to several samples, which lie lStep frames apart and share the two that they blend. The levels of
 // four of them stay in registers, so that each eight values cost one memory access.
 static void AddResponses(float* pSums, const float* pFrom, const float* pTo, const float* pFromLevels,
                          const float* pToLevels, long lCount, long lStep, long lFrames)
 {
     constexpr long kTogether = 4;
-    const long lEnd = (lFrames + (lCount - 1) * lStep + 15) & ~15L;
+    const long lEnd = EndOfRun(lCount, lStep, lFrames);
     for (long lFirst = 0; lFirst < lCount; lFirst += kTogether) {
         TFloat8 avFrom[kTogether], avTo[kTogether];
         long alLate[kTogether];
@@ -187,14 +190,52 @@ static void AddResponses(float* pSums, const float* pFrom, const float* pTo, con
     }
 }
 
+// Adds one response to eight samples, which lie STEP frames apart, and up to eight more. What these read is what the
+// first ones read STEP vectors before: each value serves both.
+template <long STEP>
+static void AddToTwice8(float* pSums, const float* pResponse, const float* pLevels, long lCount, long lFrames)
+{
+    const long lEnd = EndOfRun(8, STEP, lFrames), lSecondEnd = EndOfRun(lCount - 8, STEP, lFrames);
+    for (long lFirst = 0; lFirst < 8; lFirst += 4) {
+        TFloat8 avFirst[4], avSecond[4], avLater[STEP] = {}; // sums of the second eight
+        for (long k = 0; k < 4; ++k) {
+            avFirst[k] = Splat8(pLevels[lFirst + k]);
+            avSecond[k] = Splat8(pLevels[lFirst + k + 8]);
+        }
+        const auto add = [&](long t, long i) {
+            TFloat8 v = Load8(pSums + t) + avLater[i], vLater = {};
+            for (long k = 0; k < 4; ++k) {
+                // Volatile, or the compiler reads it anew for each use
+                const TFloat8 vResponse =
+                    *reinterpret_cast<const volatile TFloat8U*>(pResponse + t - (lFirst + k) * STEP);
+                v += avFirst[k] * vResponse;
+                vLater += avSecond[k] * vResponse;
+            }
+            Store8(pSums + t, v);
+            avLater[i] = t < lSecondEnd ? vLater : TFloat8{};
+        };
+        long t = 0;
+        for (; t + 8 * STEP <= lEnd; t += 8 * STEP)
+            for (long i = 0; i < STEP; ++i)
+                add(t + 8 * i, i);
+        for (long i = 0; i < STEP; ++i) {
+            const bool bLeft = t + 8 * i < lEnd;
+            if (bLeft)
+                add(t + 8 * i, i);
+            float* const p = pSums + t + 8 * (bLeft ? i + STEP : i);
+            Store8(p, Load8(p) + avLater[i]);
+        }
+    }
+}
+
 void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels,
                             const float* pPlaces, long lCount)
 {
     constexpr long kRun = 8;
-    const long lRun = std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
+    const auto addToTwice8 = m_lInterleave == 1 ? AddToTwice8<1> : m_lInterleave == 3 ? AddToTwice8<3> : nullptr;
+    const long lRun = addToTwice8 ? 2 * kRun : std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
     const long lFrames = std::min(set.NumAudibleFrames(), m_lMaxResponse);
-    float* const pSums = m_vOutputs[iOutput].m_Sums.data() + m_lRead + lFirst;
-    float aFrom[kRun], aTo[kRun];
+    float aFrom[2 * kRun], aTo[2 * kRun];
     TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
     for (long i = 0; i < lCount;) {
         const float *const pFrom = blend.m_pFrom, *const pTo = blend.m_pTo;
@@ -209,7 +250,15 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
         } while (i < lCount && i - lStart < lRun && blend.m_pFrom == pFrom && blend.m_pTo == pTo);
         if (!bSound)
             continue;
-        AddResponses(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, lFrames);
+        float* const pSums = m_vOutputs[iOutput].m_Sums.data() + m_lRead + lFirst + lStart * m_lInterleave;
+        if (const long n = i - lStart; n > kRun) {
+            std::fill(aFrom + n, std::end(aFrom), 0.0f);
+            std::fill(aTo + n, std::end(aTo), 0.0f);
+            addToTwice8(pSums, pFrom, aFrom, n, lFrames);
+            addToTwice8(pSums, pTo, aTo, n, lFrames);
+        } else {
+            AddResponses(pSums, pFrom, pTo, aFrom, aTo, n, m_lInterleave, lFrames);
+        }
         m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + 16);
     }
 }
