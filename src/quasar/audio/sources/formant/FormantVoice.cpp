@@ -59,6 +59,7 @@ void FormantVoice::start(int iSource, const FormantSettings& settings, float fSe
     if (source.m_bChanged)
         forget(source);
     source.m_fSynthAge += fSeconds;
+    source.m_fWay = std::min(source.m_fWay + fSeconds / kHop, 1.0f);
     source.m_Settings = settings;
 }
 
@@ -382,8 +383,14 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
     Source& master = m_aSources[iLeader];
     const float fPlace = frameAt(iLeader, pTimes[iLeader]);
     const bool bAnew = master.m_fSynthAge >= kHop && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
-    if (bAnew)
+    Curves& leader = m_aCurves[iLeader];
+    if (bAnew) {
+        if (master.m_bHeard) { // what is heard goes there within a hop
+            std::copy_n(leader.m_aOut, kFormantPoints, leader.m_aBefore);
+            master.m_fWay = 0.0f;
+        }
         master.m_CurveSettings = master.m_Settings;
+    }
     for (const int iFrame : { int(fPlace), int(fPlace) + 1 }) {
         const int iSlot = findSlot(master, iFrame);
         if (iSlot == -1 ? !hasAnalysedFormant(iLeader) : bAnew || !master.m_aReady[iSlot]) {
@@ -397,11 +404,14 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
             m_aSources[s].m_Between = findBetween(m_aSources[s], frameAt(s, pTimes[s]));
             pWhitened[s] = m_aSources[s].m_pFormants != nullptr;
         });
-    Curves& leader = m_aCurves[iLeader];
     const Between between = findBetween(master, fPlace);
     const float *const pA = leader.m_aSynth[between.m_iA], *const pB = leader.m_aSynth[between.m_iB];
     for (int i = 0; i < kFormantPoints; ++i)
         leader.m_aOut[i] = pA[i] + between.m_fWay * (pB[i] - pA[i]);
+    master.m_bHeard = true;
+    if (master.m_fWay < 1.0f)
+        for (int i = 0; i < kFormantPoints; ++i)
+            leader.m_aOut[i] = leader.m_aBefore[i] + master.m_fWay * (leader.m_aOut[i] - leader.m_aBefore[i]);
     return leader.m_aOut;
 }
 }

@@ -83,10 +83,13 @@ private:
         int m_iLastFrame = -1;
         Between m_Between;
         float m_fSynthAge = kLongAgo; // seconds
+        bool m_bHeard = false;        // there is a curve that was put out
+        float m_fWay = 1.0f;          // from the curve before the settings changed to the one that holds now
     };
     struct Curves
     {
-        float m_aInverse[kSlots][kFormantPoints], m_aSynth[kSlots][kFormantPoints], m_aOut[kFormantPoints];
+        float m_aInverse[kSlots][kFormantPoints], m_aSynth[kSlots][kFormantPoints];
+        float m_aOut[kFormantPoints], m_aBefore[kFormantPoints];
     };
 
     void start(int iSource, const FormantSettings& settings, float fSeconds);

@@ -312,3 +312,34 @@ TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
         CHECK(fStep < 1.1f * (fMost - fLeast) * fBlock * 44100.0f / 512.0f);
     }
 }
+
+TEST_CASE("Formants: settings that move are followed without steps")
+{
+    Envelope formants;
+    AddFrames(formants, 1000.0f, 100);
+    std::vector<float> vInverse;
+    computeInverseFilterCompressed(formants, vInverse);
+    const float* const apVowels[4] = {};
+    const auto pWork = std::make_unique<FormantWork>();
+    const auto pVoice = std::make_unique<FormantVoice>(*pWork);
+    pVoice->reset(0);
+    FormantSettings settings;
+    settings.m_bAnalysis = true;
+    float fFirst = 0.0f, fLast = 0.0f, fStep = 0.0f;
+    constexpr int kBlocks = 200;
+    for (int i = 0; i < kBlocks; ++i) {
+        settings.m_fShift = 0.5f - 0.1f * float(i) / float(kBlocks);
+        pVoice->setRecording(0, &formants, vInverse.data(), apVowels);
+        pVoice->process(0, settings, 64.0f / 48000.0f);
+        const float aTimes[kQuasarSources] = { 0.5f }; // it stands still
+        bool aWhitened[kQuasarSources];
+        const float f = pVoice->getFiltersAtTime(0, aTimes, aWhitened)[80]; // 1720 Hz, above the formant
+        if (i > 20)
+            fStep = std::max(fStep, std::abs(f - fLast));
+        else
+            fFirst = f;
+        fLast = f;
+    }
+    CHECK(fLast < 0.8f * fFirst);
+    CHECK(fStep < 4.0f * (fFirst - fLast) / float(kBlocks));
+}
