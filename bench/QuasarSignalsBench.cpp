@@ -71,8 +71,9 @@ static void Modulators(const ModSources& sources)
             20);
         std::printf("%-40s %6.2f ns\n", pWhat, dTime / (8 * 16));
     };
-    measure("LFO",
-            [&](VoiceModulators& v, int i, float* p) { v.m_aLfos[i].advance(sources, i, 120, 0, false, p, random); });
+    measure("LFO", [&](VoiceModulators& v, int i, float* p) {
+        v.m_aLfos[i].advance(sources, i, 120, nullptr, false, p, random);
+    });
     measure("AHDSR", [&](VoiceModulators& v, int i, float* p) { v.m_aAhdsrs[i].advance(sources, i, 120, false, p); });
     measure("MSEG", [&](VoiceModulators& v, int i, float* p) { v.m_aMsegs[i].advance(sources, i, 120, p); });
     measure("sequencer",

@@ -71,7 +71,8 @@ void QuasarAudio::advanceGlobalSequencer(const EngineBlock& block, int i, bool b
 
 void QuasarAudio::advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard)
 {
-    m_aLfos[i].advance(block.m_Mods, i, block.m_fTempo, block.m_dSongPosition,
+    const bool bInSong = block.m_Preset.getLfoTrigger(i) != 0; // else notes restart it
+    m_aLfos[i].advance(block.m_Mods, i, block.m_fTempo, bInSong ? &block.m_dSongPosition : nullptr,
                        i == block.m_Preset.getIntParamValue(kLfoCur), bHeard ? Points(block, kModLfo, i) : nullptr,
                        m_Random);
 }

@@ -27,7 +27,7 @@ void PresetLfo::trigger(const ModSources& sources, int i, float fTempo, bool bRe
     m_Lfo.trigger(fPhase, Seconds(preset, fDelay, preset.isLfoSynced(i), fTempo), preset.getLfoShapeMode(i), random);
 }
 
-void PresetLfo::advance(const ModSources& sources, int i, float fTempo, double dSongPosition, bool bReport,
+void PresetLfo::advance(const ModSources& sources, int i, float fTempo, const double* pSongPosition, bool bReport,
                         float* pPoints, VXRandomnessSource& random)
 {
     QuasarPresetInterface& preset = sources.m_Preset;
@@ -39,8 +39,8 @@ void PresetLfo::advance(const ModSources& sources, int i, float fTempo, double d
     if (bSynced) {
         const float fBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, false, false);
         fHz = std::max(fTempo, 1.0f) / (60 * fBeats);
-        if (preset.getLfoTrigger(i)) // no note restarts it: it is where the song is
-            m_Lfo.setPhase(QuasarLfo::computePhaseFromPpq(dSongPosition, fBeats), eMode);
+        if (pSongPosition)
+            m_Lfo.setPhase(QuasarLfo::computePhaseFromPpq(*pSongPosition, fBeats), eMode);
     }
     m_Lfo.advance(sources.m_fSampleRate, eMode, sources.m_pLfoBipolar[i], Seconds(preset, fAttack, bSynced, fTempo),
                   fHz, preset.getLfoWaveform(i), pPoints, random);

@@ -17,8 +17,9 @@ float ModulatorSeconds(float fValue); // of a knob for times, 0 to 20
 struct PresetLfo
 {
     void trigger(const ModSources& sources, int i, float fTempo, bool bReport, VXRandomnessSource& random);
-    void advance(const ModSources& sources, int i, float fTempo, double dSongPosition, bool bReport, float* pPoints,
-                 VXRandomnessSource& random);
+    // pSongPosition: where a synchronised one has to be; null: it goes on from its trigger
+    void advance(const ModSources& sources, int i, float fTempo, const double* pSongPosition, bool bReport,
+                 float* pPoints, VXRandomnessSource& random);
 
     QuasarLfo m_Lfo;
     ControlSignalRenderer m_Rate, m_Delay, m_Attack, m_Phase;

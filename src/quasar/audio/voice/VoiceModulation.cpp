@@ -72,8 +72,8 @@ void QuasarVoice::advanceModulators(const Context& c)
                              sound.m_aStillAhdsrs[i]);
     });
     Advance(kModLfo, sound.m_iLfos, &QuasarPresetInterface::getLfoTrigger, [&](int i, float* p) {
-        m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, block.m_dSongPosition, m_bDisplayed && i == sound.m_iShownLfo,
-                           p, block.m_Random);
+        m_aLfos[i].advance(c.m_Mods, i, block.m_fTempo, nullptr, m_bDisplayed && i == sound.m_iShownLfo, p,
+                           block.m_Random);
     });
 
     for (unsigned uFollowers : sound.m_aFollowers)

@@ -161,3 +161,35 @@ TEST_CASE("Quasar engine: envelope followers hear other modulators")
     probe.m_Preset.m_iFollowerType = kModNone;
     CHECK(probe.Value(3000) < 0.01f);
 }
+
+TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices begin with their notes")
+{
+    struct Preset : StandInPreset
+    {
+        bool isLfoSynced(int) override { return true; }
+        int getLfoTrigger(int) override { return m_iTrigger; }
+        SynthWaveform* getLfoWaveform(int) override { return getVAWaveform(0); } // falls from 1 to 0
+        int m_iTrigger = 0;
+    };
+    const struct { char m_aWhat[30]; int m_iTrigger; float m_fFirst; } aCases[] = {
+        { "On", 0, 1 },
+        { "Off", 1, 0.75f },
+        { "Voice On/Effects Off", 2, 1 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig<Preset> rig;
+        rig.m_Preset.m_iTrigger = c.m_iTrigger;
+        rig.m_Preset.Set(kLfoNum, 1);
+        rig.m_Preset.Set(kLfo1Rate, 11.5f / 31); // a bar
+        ControlSignal& pan = *rig.m_Preset.getCSParamValue(kPan);
+        pan.setSlotSelector(0, kModLfo);
+        pan.setSlotActive(0, true);
+        rig.m_bRunning = true;
+        rig.m_dSong = 9.0; // a quarter of it has passed
+        rig.Run();
+        rig.NoteOn(60);
+        rig.Run();
+        CHECK(rig.m_Audio.getVoices().getNewestVoice()->getModValues(kModLfo)[4] == Approx(c.m_fFirst).epsilon(0.01));
+    }
+}
