@@ -57,8 +57,7 @@ int64_t EngineStream::EngineFrame(int64_t lHostFrame) const
 
 EngineStream::TMoment EngineStream::MomentAt(THostBlock const& host, double dFrame) const
 {
-    const double dSong = host.m_dSongPosition + dFrame * host.m_dBeatsPerFrame;
-    return { std::max(dSong, 0.0), host.m_bRunning };
+    return { host.m_dSongPosition + dFrame * host.m_dBeatsPerFrame, host.m_bRunning };
 }
 
 // Called when the last block is used up. Everything that belongs to the next one has come by then.

@@ -15,7 +15,7 @@ public:
     {
         QuasarMidiEvent* m_pEvents; // with room for more
         int m_iEvents;
-        double m_dSongPosition; // beats, at its first frame
+        double m_dSongPosition; // beats, at its first frame; below 0 in a count-in
         bool m_bRunning;
         float* m_apInputs[2]; // null: not connected
         float *m_pLeft, *m_pRight;

@@ -29,9 +29,9 @@ struct TResult
     std::vector<float> m_vLeft, m_vRight;
 };
 
-// The host's time line begins at 1000; its song at beat 8, with a beat each 100 frames
+// The host's time line begins at 1000; its song at a beat, with one each 100 frames
 static TResult Play(std::vector<int> vBlocks, int iFrames, CPeaks& engine, std::vector<int> vNoteTimes, bool bReduced,
-                    bool bLatency = true, bool bInput = false)
+                    bool bLatency = true, bool bInput = false, double dBeat = 8.0)
 {
     constexpr int kStart = 1000;
     const auto pStream = std::make_unique<EngineStream>(bLatency);
@@ -48,7 +48,7 @@ static TResult Play(std::vector<int> vBlocks, int iFrames, CPeaks& engine, std::
         vRight.resize(size_t(n));
         for (int i = 0; i < n; ++i)
             vLeft[size_t(i)] = float(iDone + i); // the output will lie over it
-        EngineStream::THostBlock host = { kStart + iDone, n, 8.0 + 0.01 * iDone, 0.01, true, {}, {} };
+        EngineStream::THostBlock host = { kStart + iDone, n, dBeat + 0.01 * iDone, 0.01, true, {}, {} };
         host.m_apInputs[0] = bInput ? vLeft.data() : nullptr;
         host.m_apOutputs[0] = vLeft.data();
         host.m_apOutputs[1] = vRight.data();
@@ -76,6 +76,8 @@ TEST_CASE("Engine stream: however the host cuts its blocks, everything is heard 
         for (int i = 64; i < 2000; ++i)
             fWorst = std::max(fWorst, std::abs(result.m_vRight[size_t(i)] - float(8.0 + 0.01 * (i - 64))));
         CHECK(fWorst < 1e-4f);
+        const TResult countIn = Play(vBlocks, 400, engine, {}, false, true, false, -8.0);
+        CHECK(countIn.m_vRight[264] == doctest::Approx(-6.0));
         const TResult input = Play(vBlocks, 2000, engine, {}, false, true, true); // in place
         for (int i = 64; i < 2000; i += 13)
             CHECK(input.m_vLeft[size_t(i)] == float(i - 64));
