@@ -80,6 +80,10 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             }
             const uint64_t uID = m_uNotes++;
             m_DroppedNotes[uKey] = iOctave > 0 && p->data1 >= iFirstKey && p->data1 < iFirstKey + 8;
+            if (iRow && !m_Voices.hasVoiceOnChannel(p->channel)) { // the last note's bend isn't this one's
+                m_aBends[iRow] = m_aBendTargets[iRow];
+                m_MovingBends.set(size_t(iRow));
+            }
             if (!m_DroppedNotes[uKey])
                 m_Voices.processNoteOnMidiEvent(block, { uID, p->data1, p->pitchOffset, p->data2, p->channel, true },
                                                 iOffset);

@@ -194,6 +194,11 @@ QuasarVoice* QuasarVoiceManager::getNewestVoicePrioritisingSource(int iSource) c
     return pVoice ? pVoice : getNewestVoice();
 }
 
+bool QuasarVoiceManager::hasVoiceOnChannel(int iChannel) const
+{
+    return countVoices([=](const QuasarVoice& voice) { return voice.getChannel() == iChannel; }) > 0;
+}
+
 void QuasarVoiceManager::updateDisplayedVoices(const EngineBlock& block)
 {
     const QuasarVoice* apShown[kQuasarSources] = {};

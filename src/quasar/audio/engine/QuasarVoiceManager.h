@@ -89,6 +89,7 @@ public:
     QuasarVoice* getNewestVoiceForSource(int iSource) const;
     QuasarVoice* getNewestVoicePrioritisingSource(int iSource) const; // or any, when that source has none
 
+    bool hasVoiceOnChannel(int iChannel) const;
     void updateArpStatus(const EngineBlock& block, bool bSuppressEvents);
     void propagateEnvFollowerModValuesToAllVoices(QuasarPresetInterface& preset, int iCount, const float* pValues);
     void computeGlobalEnvFollowerModValues(QuasarPresetInterface& preset, int iSource, int iFollower, float* pOut);

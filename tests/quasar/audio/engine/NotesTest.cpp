@@ -169,3 +169,29 @@ TEST_CASE("Quasar voices: a key's pressure ends with its note")
     rig.Run();
     CHECK(pressure() == 1.0f);
 }
+
+TEST_CASE("Quasar voices: with a channel for each note, a new one doesn't come from the last one's bend")
+{
+    const auto play = [](bool bBent) {
+        EngineRig rig;
+        rig.m_Preset.Set(kPerSrcVc, 0);
+        rig.m_Preset.Set(kMidiMonoMode, 1);
+        rig.m_Preset.Set(kMidiMonoPitchbendRange, 48);
+        rig.m_Preset.Set(kAVAPhas, 0.0f);
+        if (bBent) {
+            rig.Send(0xe0, 0, 80, 0, 2); // an octave up
+            rig.Run(100);
+            rig.Send(0xe0, 0, 64, 0, 2);
+        }
+        rig.Send(0x90, 60, 100, 0, 2);
+        rig.m_vLeft.clear();
+        rig.m_vRight.clear();
+        rig.Run(30);
+        return rig.m_vLeft;
+    };
+    const std::vector<float> vPlain = play(false), vBent = play(true);
+    float fWorst = 0.0f;
+    for (size_t i = 0; i < vPlain.size(); ++i)
+        fWorst = std::max(fWorst, std::abs(vPlain[i] - vBent[i]));
+    CHECK(fWorst < 1e-4f);
+}
