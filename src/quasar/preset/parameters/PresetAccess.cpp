@@ -1,6 +1,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/audio/signals/RateSync.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include <algorithm>
 #include <climits>
@@ -241,6 +242,9 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
             return std::clamp(iValue, 0, (id == kMmpCur ? kQuasarModMaps : kQuasarModulators) - 1);
     if (id >= kMIDICtrlA && id <= kMIDICtrlD)
         return std::clamp(iValue, 0, 118);
+    if ((id >= kMr1Id && id <= kM10Id && (id - kMr1Id) % 5 == 0) || (id >= kEf1Src && id <= kEf16Src) || id == kEfSrc)
+        return std::clamp(
+            iValue, 0, QuasarAudioLib2::getMaxModId(kModNoteProperty)); // other types have fewer; who uses them knows
     if ((id >= kMsg1LoopS && id <= kMsg16LoopE) || id == kMsgLoopS || id == kMsgLoopE)
         return std::max(iValue, 0); // points of a curve that may still grow
     if (iCount < 1 || record.type != kParamInt)

@@ -45,10 +45,13 @@ static void RunPresetCommand(QuasarPreset& preset, int iItem)
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::string sPath;
     switch (iItem) {
-    case 0: // Save Consolidated
-        if (AskForFile(preset, true, sPath, kFilePreset, {}, preset.Name))
+    case 0: { // Save Consolidated
+        QuasarSystemFeatures const* pSystem = shell.getSystemFeatures();
+        if (AskForFile(preset, true, sPath, kFilePreset,
+                       pSystem ? pSystem->directoryForUserContent(kContentPresets) : std::string(), preset.Name))
             Tell(preset, preset.save(sPath, true, false, true), kNotSaved);
         break;
+    }
     case 1: { // Initialize Preset
         shell.clearNotes();
         preset.clearToInitialState();

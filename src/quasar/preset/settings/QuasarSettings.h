@@ -278,7 +278,7 @@ public:
     float* getSeqStepLengths(int iSeq) final { return sequencers[iSeq].lengths; }
     float* getSeqStepSwings(int iSeq) final { return sequencers[iSeq].swings; }
     int getEnvFollowerType(int iFollower) final { return envFollowers[iFollower].Type; }
-    int getEnvFollowerSource(int iFollower) final { return envFollowers[iFollower].Src; }
+    int getEnvFollowerSource(int iFollower) final; // one that its type has
     ControlSignal* getEnvFollowerGain(int iFollower) final { return &envFollowers[iFollower].Gain; }
     ControlSignal* getEnvFollowerAttack(int iFollower) final { return &envFollowers[iFollower].Attck; }
     ControlSignal* getEnvFollowerRelease(int iFollower) final { return &envFollowers[iFollower].Relse; }

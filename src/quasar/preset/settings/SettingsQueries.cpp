@@ -109,6 +109,13 @@ float QuasarSettings::getSeqStepBeats(int iSeq)
     return iDuration >= 0 && iDuration < iCount ? pBeats[iDuration] : 0.0f;
 }
 
+int QuasarSettings::getEnvFollowerSource(int iFollower)
+{
+    constexpr int kInputs = 9; // of sound
+    const int iType = envFollowers[iFollower].Type, iSource = envFollowers[iFollower].Src;
+    return std::min(iSource, iType == kModEnvFollower ? kInputs - 1 : QuasarAudioLib2::getMaxModId(ModType(iType)));
+}
+
 float QuasarSettings::getSeqValue(int iSeq, int iStep, SeqMode eMode) const
 {
     SequencerSettings const& seq = sequencers[iSeq];

@@ -257,6 +257,17 @@ TEST_CASE("Quasar preset: what is set is limited to what the engine can take")
     CHECK(preset->getParamInt(kAAdNOsc, true) == 300);
     preset->setParamToDefault(kPbDown);
     CHECK(preset->PbDown[0] == -2);
+
+    // Types of modulators have different numbers of them
+    preset->setParamInt(kMr1On, 1, true, kSourceUser);
+    preset->setParamInt(kMr1Type, kModNoteProperty, true, kSourceUser);
+    preset->setParamInt(kMr1Id, 34, true, kSourceUser); // "Playhead D"
+    CHECK(preset->getParamInt(kMr1Id, true) == 34);
+    preset->setParamInt(kEf1Type, kModLfo, true, kSourceUser);
+    preset->setParamInt(kEf1Src, 12, true, kSourceUser);
+    CHECK(preset->getEnvFollowerSource(0) == 12);
+    preset->envFollowers[0].Type = kModMidi; // as a damaged preset may have it
+    CHECK(preset->getEnvFollowerSource(0) == 3);
 }
 
 TEST_CASE("Quasar preset: the default that hosts are told is what a reset gives")
