@@ -82,7 +82,8 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
         if (iLeader != -1) {
             uint8_t const* const pRecord = spectra.record(iFrame, iLeader);
             const int iBin = spectra.peakBins[size_t(iLeader)][size_t(iFrame)][uLoudest];
-            const float fOffset = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) / 255.0f * 4.0f - 2.0f;
+            const float fCode = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) + 0.5f; // the rest was cut off
+            const float fOffset = fCode / 255.0f * 4.0f - 2.0f;
             const float fLeft = LevelNear(spectra, spectra.record(iFrame, 0), iBin),
                         fRight = iChannels > 1 ? LevelNear(spectra, spectra.record(iFrame, 1), iBin) : fLeft;
             point = { (fLeft + fRight) * 2.0f / float(resolution.m_iBins), // on one side it is played twice as loud
