@@ -473,15 +473,16 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
     r = between(2);
 }
 
-// Nothing modulates these voices, and their glides have come to rest: pitch and filter stay where they are
-bool CVela1Backplane::IsSteady(TGroup const& g) const
+static bool Moves(TFloat8 v, TFloat8 to, float fWeight) { return AnyLane(v + fWeight * (to - v) != v); }
+
+// Nothing modulates the voices' filters, and their glides have come to rest
+bool CVela1Backplane::IsFilterSteady(TGroup const& g) const
 {
-    const auto moves = [](TFloat8 v, TFloat8 to, float fWeight) { return v + fWeight * (to - v) != v; };
-    return !m_bLfoHeard && !m_bBends && !m_ByFilter.Moves() && m_fSteadyAmp == 1.0f &&
-           !AnyLane((g.m_Mod != 0.0f) | (g.m_ModTo != 0.0f) | (g.m_EnvDepth != 0.0f) |
-                    moves(g.m_EnvDepth, g.m_EnvDepthTo, m_fSmooth) | moves(g.m_Cutoff, g.m_CutoffTo, m_fSmooth) |
-                    moves(g.m_KeyFollow, g.m_KeyFollowTo, m_fGlide) | moves(g.m_Step, g.m_StepTo, m_fGlide) |
-                    moves(g.m_Level, g.m_LevelTo, m_fLevelGlide));
+    const bool bByLfo = m_LfoTo.m_fCutoff != 0.0f || m_LfoTo.m_fResonance != 0.0f,
+               bByEnv = m_EnvTo.m_fCutoff != 0.0f || m_EnvTo.m_fResonance != 0.0f || m_EnvTo.m_fFM != 0.0f;
+    return !(m_bLfoHeard && bByLfo) && !(bByEnv && AnyLane((g.m_Mod != 0.0f) | (g.m_ModTo != 0.0f))) &&
+           !AnyLane((g.m_EnvDepth != 0.0f) | (g.m_EnvDepthTo != 0.0f)) && !Moves(g.m_Cutoff, g.m_CutoffTo, m_fSmooth) &&
+           !Moves(g.m_KeyFollow, g.m_KeyFollowTo, m_fGlide);
 }
 
 template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
@@ -489,38 +490,38 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     TGroup v = group;
     TFloat8* const pSum = m_vSum.data();
     const int iTap = m_iTap;
+    const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
+
+    // Most of the time little moves, and what rests is worked out once
+    const auto nextAmp = [&] { return Min8(v.m_Amp + v.m_AmpWeight * (v.m_AmpTo - v.m_Amp), v.m_Level); };
+    const auto nextFilter = [&] { return v.m_Filter + v.m_FilterWeight * (v.m_FilterTo - v.m_Filter); };
+    const bool bModulated = m_bLfoHeard || m_fSteadyAmp != 1.0f || AnyLane((v.m_Mod != 0.0f) | (v.m_ModTo != 0.0f));
+    const auto moves = [&](float TDepths::*pDepth) {
+        return bModulated && (m_LfoTo.*pDepth != 0.0f || m_EnvTo.*pDepth != 0.0f);
+    };
+    const bool bLevel = Moves(v.m_Level, v.m_LevelTo, m_fLevelGlide), bGlides = Moves(v.m_Step, v.m_StepTo, m_fGlide);
+    const bool bEnvelopes = bLevel || byFilter.Moves() ||
+                            AnyLane((v.m_FadeStep != 0.0f) | (nextAmp() != v.m_Amp) | (nextFilter() != v.m_Filter));
+    const bool bPitch = bGlides || m_bBends || moves(&TDepths::m_fPitch), bMix = moves(&TDepths::m_fMix),
+               bAmp = m_fSteadyAmp != 1.0f || moves(&TDepths::m_fAmp);
+
     // With the LFO and the modulation envelope
     TFloat8 lfo = {}, env = {};
-    const auto modulated = [&](float f, float fByLfo, float fByEnv) {
-        if constexpr (kSteady)
-            return Splat8(f);
-        else
-            return f + lfo * fByLfo + env * fByEnv;
-    };
-    TFloat8 step = {};
-    const auto tuneOscillator = [&](float fBend) {
-        step = Clamp8(v.m_Step * modulated(fBend, m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
-    };
+    const auto modulated = [&](float f, float fByLfo, float fByEnv) { return f + lfo * fByLfo + env * fByEnv; };
+    TFloat8 step = {}, mix = Splat8(m_fMain), level = {}, gain = {};
     TFloat8 g = {}, a = {}, k = {};
     const auto tuneFilter = [&](TFloat8 position) {
         TFloat8 r = {};
         LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r);
-        k = Max8(modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance), TFloat8{});
+        k = Max8(kSteady ? Splat8(m_fResonance) : modulated(m_fResonance, m_LfoTo.m_fResonance, m_EnvTo.m_fResonance),
+                 TFloat8{});
         if (AnyLane(k > 3.0f))
             k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
     };
-    if constexpr (kSteady) {
-        tuneOscillator(m_Bend[0]);
+    if constexpr (kSteady)
         tuneFilter(v.m_KeyFollow + v.m_Cutoff);
-    }
-    const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
-    const auto nextAmp = [&] { return Min8(v.m_Amp + v.m_AmpWeight * (v.m_AmpTo - v.m_Amp), v.m_Level); };
-    const auto nextFilter = [&] { return v.m_Filter + v.m_FilterWeight * (v.m_FilterTo - v.m_Filter); };
-    const bool bRests =
-        kSteady && !AnyLane((v.m_FadeStep != 0.0f) | (nextAmp() != v.m_Amp) | (nextFilter() != v.m_Filter));
     bool bAttack = AnyLane((v.m_FilterTo > 1.0f) | (v.m_Filter > 1.0f));
     const TFloat8 on = v.m_On / m_fBoost;
-    TFloat8 gain = {};
 
     // A stage takes a x and some of what it holds. As long as a stays, it is taken at the end, for all stages before.
     TFloat8 aShares[4] = { Splat8(1.0f), Splat8(1.0f), Splat8(1.0f), Splat8(1.0f) };
@@ -532,12 +533,11 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     TFloat8 feedback = v.m_Feedback / fedBack, aStage[4];
     std::copy_n(v.m_aStage, 4, aStage);
 
-    const float fTriangle = m_fTriangle, fSawtooth = m_fSawtooth, fPulse = m_fPulse, fMain = m_fMain, fTrim = m_fTrim,
+    const float fTriangle = m_fTriangle, fSawtooth = m_fSawtooth, fPulse = m_fPulse, fTrim = m_fTrim,
                 fHighPass = m_fHighPass, fBoost = m_fBoost, fFat = m_fFat;
     for (long i = 0; i < lFrames; ++i) {
-        if (!bRests || i == 0) [[unlikely]] { // envelopes
-            if constexpr (!kSteady)
-                v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
+        if (bEnvelopes || i == 0) [[unlikely]] {
+            v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
             v.m_Amp = nextAmp();
             v.m_Filter = nextFilter();
             if (bAttack) {
@@ -547,18 +547,24 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
                 v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
                 bAttack = AnyLane(v.m_FilterTo > 1.0f);
             }
-            const float fByFilter = kSteady ? byFilter.m_fTo : byFilter.At(i);
-            const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + fByFilter * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
-            gain = amp * (on * v.m_Fade) * heard;
+            const TFloat8 amp =
+                v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
+            level = gain = amp * (on * v.m_Fade) * heard;
             v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
         }
-        if constexpr (!kSteady) {
+        if (bModulated) [[unlikely]] {
             v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
             env = modulation.At(i) * v.m_Mod;
             lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
+            if (bMix)
+                mix = modulated(m_fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
+            if (bAmp)
+                gain =
+                    level * modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
+        }
+        if (bPitch || i == 0) [[unlikely]] {
             v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
-            tuneOscillator(m_Bend[i]);
-            gain *= modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
+            step = Clamp8(v.m_Step * modulated(m_Bend[i], m_LfoTo.m_fPitch, m_EnvTo.m_fPitch), 1e-6f, 2.0f);
         }
 
         // Oscillator
@@ -579,7 +585,6 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         }
         const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
         const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-fPulse) : Splat8(fPulse);
-        const TFloat8 mix = modulated(fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
         const TFloat8 sum = mix * (pulse + fSawtooth * v.m_Phase + fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
         TFloat8 now = Bend8(Clamp8(sum, -1.0f, 1.0f), fTrim), before = v.m_Sample;
 
@@ -660,12 +665,11 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
         TGroup& group = m_aGroups[lGroup];
         if (!AnyLane(group.m_On != 0.0f))
             continue;
+        const bool bSteady = IsFilterSteady(group);
         if (m_fNoise != 0.0f || m_fExternal != 0.0f)
-            Render<true, false>(group, pInput, lFrames);
-        else if (IsSteady(group))
-            Render<false, true>(group, pInput, lFrames);
+            bSteady ? Render<true, true>(group, pInput, lFrames) : Render<true, false>(group, pInput, lFrames);
         else
-            Render<false, false>(group, pInput, lFrames);
+            bSteady ? Render<false, true>(group, pInput, lFrames) : Render<false, false>(group, pInput, lFrames);
         for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
             const long l = Lane(v);
             if (group.m_On[l] != 0.0f && (group.m_Fade[l] <= 0.0f || (!m_aVoices[v].m_bGate && group.m_Amp[l] <= 0.0f)))

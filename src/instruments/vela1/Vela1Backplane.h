@@ -127,7 +127,7 @@ private:
     float PulseMean() const;
     void MakeLfo(float const* pInput, long lFrames);
     void LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const;
-    bool IsSteady(TGroup const& group) const;
+    bool IsFilterSteady(TGroup const& group) const;
     template <bool kNoisy, bool kSteady> void Render(TGroup& group, float const* pInput, long lFrames);
     float TimeWeight(float fMs, float fNatural = 2300.0f) const;
 
