@@ -47,7 +47,7 @@ void CPackedValues::WritePartial(FileIO& io, int iCount, float const* pAmps, flo
     for (int i = 0; i < iCount; ++i) {
         fAmp = std::max(fAmp, pAmps[i]);
         fFreq = std::max(fFreq, std::abs(pFreqs[i]));
-        bPan |= !bNoPan && pPans[i] != 0.5f;
+        bPan |= !bNoPan && std::abs(pPans[i] - 0.5f) > 0.25f / 63.0f; // none of the 64 places is the middle itself
     }
     if (!(fAmp > 0.0f))
         fAmp = fFreq = 1.0f;
