@@ -1,3 +1,4 @@
+#include "Circuits.h"
 #include "FilterResponse.h"
 #include "quasar/audio/filters/MMFilter.h"
 #include <algorithm>
@@ -212,37 +213,6 @@ TEST_CASE("Multimode filter: types that are no filters do what they are called")
     CHECK(std::abs(iSteps - 16) <= 1);
 }
 
-// The circuit of "LP 12dB Smooth", sample by sample and without a shortcut
-struct SmoothCircuit
-{
-    static double Saturation(double x) // tanh(x) / x
-    {
-        const double s = std::min(x * x, 19.124232);
-        return ((21.0 * s + 1260.0) * s + 10395.0) / (((s + 210.0) * s + 4725.0) * s + 10395.0) *
-               std::min(4.373126 / std::max(std::abs(x), 1e-9), 1.0);
-    }
-    double Process(double x)
-    {
-        const auto high = [&] { return (x - (m_dLow * m_dG2 + m_dDamping) * m_dBand * m_s1 - m_dLow * m_s2) * m_d; };
-        double h = high(), b = m_dG1 * h + m_s1, l = m_dG2 * m_dBand * b + m_s2;
-        m_dDamping = m_dR + std::pow(b, 4) / (std::pow(b, 4) + 1.0);
-        m_dG1 = m_dG * Saturation(0.19040366 * h);
-        m_dG2 = m_dG * Saturation(0.19040366 * b);
-        m_dBand = Saturation(b / 15.0);
-        m_dLow = Saturation(l / 15.0);
-        m_d = 1.0 / (1.0 + m_dG1 * m_dBand * (m_dLow * m_dG2 + m_dDamping));
-        h = high();
-        b = m_s1 + m_dG1 * h;
-        const double dRise = m_dG2 * m_dBand * b;
-        l = m_s2 + dRise;
-        m_s1 = m_dG1 * h + std::clamp(b, -14.0, 14.0);
-        m_s2 = dRise + std::clamp(l, -14.0, 14.0);
-        return m_dLow * l;
-    }
-    double m_dG, m_dR, m_dG1 = m_dG, m_dG2 = m_dG, m_dDamping = m_dR, m_dBand = 1.0, m_dLow = 1.0, m_d = 1.0;
-    double m_s1 = 0.0, m_s2 = 0.0;
-};
-
 TEST_CASE("Multimode filter: the smooth one solves its circuit, quiet or loud")
 {
     for (const float fLevel : { 0.1f, 1.0f, 3.0f, 10.0f, 50.0f })
@@ -250,8 +220,8 @@ TEST_CASE("Multimode filter: the smooth one solves its circuit, quiet or loud")
             CAPTURE(fLevel);
             CAPTURE(fResonance);
             MMFilter filter(48000.0f);
-            SmoothCircuit circuit{ std::tan(M_PI * CutoffHz(0.6) / 96000.0),
-                                   2.0 * std::pow(1.0 - double(fResonance), 2) };
+            StateVariableCircuit circuit(
+                { std::tan(M_PI * CutoffHz(0.6) / 96000.0), double(fResonance), 1.0, 96000.0, 0 }, false);
             double dError = 0.0, dSum = 0.0;
             for (int b = 0; b < 100; ++b) {
                 float af[64];
@@ -259,7 +229,7 @@ TEST_CASE("Multimode filter: the smooth one solves its circuit, quiet or loud")
                 for (int i = 0; i < 64; ++i) {
                     af[i] = fLevel * float(std::sin(0.02 * double(64 * b + i)) + std::sin(0.11 * double(64 * b + i)));
                     ad[i] = circuit.Process(double(af[i]));
-                    ad[i] = 0.5 * 0.9086417 * (ad[i] + circuit.Process(double(af[i])));
+                    ad[i] = 0.5 * (ad[i] + circuit.Process(double(af[i])));
                 }
                 Process(filter, TSettings(0, 0.6f, fResonance), af, nullptr);
                 for (int i = 0; i < 64; ++i) {
