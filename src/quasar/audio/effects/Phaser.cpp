@@ -48,10 +48,16 @@ void Phaser::process(float* pLeft, float* pRight, int iFrames, const SProcessPar
 void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     const SineLutTemplate<2048u> sine;
-    if (s.m_dPhase >= 0.0)
-        m_fPhase = std::min(float(2048.0 * s.m_dPhase), 2047.99f);
-    const float fPhaseStep = std::min(2048.0f * s.m_fRate / m_fSampleRate, 1024.0f);
     const float fInv = 1.0f / float(iFrames), fMixStep = (s.m_fMixTo - s.m_fMixFrom) * fInv;
+    float fPhaseStep = std::min(2048.0f * s.m_fRate / m_fSampleRate, 1000.0f);
+    if (s.m_dPhase >= 0.0) {
+        const float fWanted = std::min(float(2048.0 * s.m_dPhase), 2047.99f);
+        if (m_bFresh)
+            m_fPhase = fWanted;
+        // Where the song jumps, the sweep follows on the shorter way, a share of it in each block
+        const float fOff = fWanted - m_fPhase, fWay = fOff - 2048.0f * std::round(fOff / 2048.0f);
+        fPhaseStep += (std::abs(fWay) > 1.0f ? 0.2f * fWay : fWay) * fInv;
+    }
     TGlide to;
     to.m_fLow = s.m_fCentre * std::exp2(-0.5f * s.m_fOctaves);
     to.m_fWidth = to.m_fLow * (std::exp2(s.m_fOctaves) - 1.0f);
@@ -79,6 +85,7 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
         const auto last = [&] { return m_aOut[from.m_iStages - 1] * (1.0 - dNew) + m_aOut[to.m_iStages - 1] * dNew; };
 
         fPhase += fPhaseStep;
+        fPhase += fPhase < 0.0f ? 2048.0f : 0.0f;
         fPhase -= fPhase >= 2048.0f ? 2048.0f : 0.0f;
         const float f =
             glide(from.m_fLow, to.m_fLow) + glide(from.m_fWidth, to.m_fWidth) * 0.5f * (sine.getValue(fPhase) + 1.0f);

@@ -92,6 +92,33 @@ TEST_CASE("Quasar effects: phaser notches lie where the all-passes turn by half 
     }
 }
 
+TEST_CASE("Quasar effects: a phaser in step with the song doesn't click where that jumps")
+{
+    Phaser phaser;
+    Phaser::TSettings s;
+    phaser.reset(float(kFs));
+    s.m_iStages = 6;
+    s.m_fRate = 0.5f;
+    s.m_fOctaves = 4.0f;
+    s.m_fFeedback = 0.8f;
+    s.m_fMixFrom = s.m_fMixTo = 0.5f;
+    float aLast[4] = {}, fSharpest = 0.0f; // of fourth differences
+    for (int b = 0; b < 400; ++b) {
+        s.m_dPhase = std::fmod(0.5 * 64.0 / kFs * b + (b < 200 ? 0.0 : 0.5), 1.0);
+        float aaf[2][64];
+        for (auto& af : aaf)
+            for (int i = 0; i < 64; ++i)
+                af[i] = 0.25f * float(std::sin(2.0 * M_PI * 150.0 / kFs * (64 * b + i)));
+        phaser.process(s, 64, aaf[0], aaf[1]);
+        for (float f : aaf[0]) {
+            for (float& fLast : aLast)
+                f -= std::exchange(fLast, f);
+            fSharpest = b > 100 ? std::max(fSharpest, std::abs(f)) : 0.0f;
+        }
+    }
+    CHECK(fSharpest < 0.001f);
+}
+
 TEST_CASE("Quasar effects: those that filter read their parameters, and no sample spoils them")
 {
     struct Rig
