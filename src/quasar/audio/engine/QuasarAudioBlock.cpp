@@ -152,10 +152,13 @@ void QuasarAudio::processRacks(const EngineBlock& block)
 
     if (!m_Voices.usedVoices().empty())
         return;
-    const float* const p = Bus(0);
-    constexpr float kSilence = 0x1p-15f;
-    const bool bQuiet = std::abs(p[0]) < kSilence && std::abs(p[kQuasarBlock - 1]) < kSilence &&
-                        std::abs(p[kQuasarBlock]) < kSilence && std::abs(p[2 * kQuasarBlock - 1]) < kSilence;
+    const auto isQuiet = [](const float* p) {
+        constexpr float kSilence = 0x1p-15f;
+        return std::abs(p[0]) < kSilence && std::abs(p[kQuasarBlock - 1]) < kSilence;
+    };
+    // Other racks may end in the output, past the main one
+    const bool bQuiet =
+        isQuiet(Bus(0)) && isQuiet(Bus(0) + kQuasarBlock) && isQuiet(block.m_pLeft) && isQuiet(block.m_pRight);
     m_iTailFrames = bQuiet ? m_iTailFrames + kQuasarBlock : 0;
     m_pPreset->stopRecordMotion();
 }

@@ -67,3 +67,27 @@ TEST_CASE("Quasar engine: a source is as loud on each way through the racks")
         CHECK(std::abs(fPeak / fFirst - 1.0f) < 0.02f);
     }
 }
+
+TEST_CASE("Quasar engine: echoes last, also those that go past the main rack")
+{
+    for (const float fSend : { 1.0f, 0.0f }) {
+        CAPTURE(fSend);
+        EngineRig rig;
+        rig.m_Preset.Set(kF1EfxRot, 1);
+        rig.m_Preset.Set(kF2EfxRot, 1);
+        rig.m_Preset.Set(kEfxMastA, fSend);
+        rig.m_Preset.Set(QuasarSlotOn(1, 0), 1);
+        rig.m_Audio.insertEffect(1, 0, kEffectDelay, 0);
+        for (const int iPlace : { kFxDelLRate, kFxDelRRate, kFxDelMix, kFxDelIPan }) // 3/4 s
+            rig.m_Preset.Set(QuasarEffectParam(1, 0, iPlace), 0.5f);
+        for (const int iPlace : { kFxDelFback, kFxDelFbaR })
+            rig.m_Preset.Set(QuasarEffectParam(1, 0, iPlace), 0.99f);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.3f);
+        rig.NoteOff(60);
+        rig.RunSeconds(14.0f);
+        const size_t uFrom = rig.m_vLeft.size();
+        rig.RunSeconds(1.0f);
+        CHECK(rig.Peak(uFrom) > 0.01f);
+    }
+}
