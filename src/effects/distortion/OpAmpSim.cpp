@@ -92,22 +92,26 @@ template <class V> struct COpAmpSim::TState
         const V vDriven = (vIn - f.m_fBackIn * m_vHard) + ((f.m_fBackIn * kSoft) * m_vHard) * m_vHard8;
         // tanh of half of it is e / (e + 2), with the first terms of the exponential less 1. The sum with 2 is made
         // apart, so that the division needn't wait for it.
-        const V t = MaxLanes(vDriven, -vDriven), t2 = t * t;
+        const V t = Size(vDriven), t2 = vDriven * vDriven;
         const V vMiddle = 0.5f + 0.16666667f * t, vHigh = (t2 * t2) * (0.041666664f + 0.0083f * t);
         const V vBent = ((t + t2 * vMiddle) + vHigh) / (((2.0f + t) + t2 * vMiddle) + vHigh);
-        const auto signedBy = [below = vDriven < 0.0f](float f) { return below ? V{} - f : V{} + f; };
+        const auto signedBy = [sign = TBits(vDriven) & INT32_MIN](float f) { return V(TBits(V{} + f) ^ sign); };
 
         const V vRise = MaxLanes(x, f.m_fBack * m_vOut) - m_vCommon;
         m_vCommon += f.m_fCommonWeight * vRise;
         const V vRest = m_vOut + f.m_fKeptStep * m_vDifference + f.m_fRiseStep * vRise;
         m_vDifference = f.m_fKept * m_vDifference + signedBy(f.m_fBent) * vBent;
-        m_vHard = ClampLanes(vRest + signedBy(f.m_fBentStep) * vBent, -1.125f, 1.125f);
+        m_vHard = vRest + signedBy(f.m_fBentStep) * vBent;
+        if (AnyNegativeLane(V(~(Size(m_vHard) <= kLimit)))) [[unlikely]] // also what is no number
+            m_vHard = ClampLanes(m_vHard, -kLimit, kLimit);
         const V v2 = m_vHard * m_vHard, v4 = v2 * v2;
         m_vHard8 = v4 * v4;
         m_vOut = m_vHard - (kSoft * m_vHard) * m_vHard8;
         return f.m_fSupply * m_vOut;
     }
-    static constexpr float kSoft = 0.043304928f; // meets the supply without an edge
+    using TBits = decltype(V{} < V{});
+    static V Size(V v) { return V(TBits(v) & INT32_MAX); }
+    static constexpr float kLimit = 1.125f, kSoft = 0.043304928f; // meets the supply without an edge
 };
 
 // Step by step
