@@ -167,7 +167,7 @@ public:
             Store(i, m_vThrough * vX + ShiftIn(m_vZ1, vNow));
             m_vZ1 = m_vSum = Last(vNow);
         }
-        Finish(i);
+        Finish(i, [&](V vX) { m_vZ1 = m_vSum = m_vZ1 + (m_vIn1 * vX - vLoss * m_vZ1); });
     }
 
     void Run()
@@ -206,7 +206,11 @@ public:
             m_vZ1 = Last(avNow[0]);
             m_vSum = Last(avNow[1]);
         }
-        Finish(i);
+        Finish(i, [this](V vX) {
+            const TStates next = Next({ m_vZ1, m_vSum });
+            m_vZ1 = next.m_vZ1 + m_vIn1 * vX;
+            m_vSum = next.m_vSum + m_vInSum * vX;
+        });
     }
 
 private:
@@ -241,15 +245,13 @@ private:
     {
         return { s.m_vZ1 + (s.m_vSum - m_vBack1 * s.m_vZ1), s.m_vSum - m_vBackSum * s.m_vZ1 };
     }
-    void Finish(long i) // the last frames one by one
+    template <class F> void Finish(long i, F&& step) // the last frames one by one
     {
         for (; i < m_Pass.m_lFrames; ++i) {
             V vX;
             Spread(vX, m_apIn[0][i], m_apIn[kChannels - 1][i]);
             const V vOut = m_vThrough * vX + m_vZ1;
-            const TStates next = Next({ m_vZ1, m_vSum });
-            m_vZ1 = next.m_vZ1 + m_vIn1 * vX;
-            m_vSum = next.m_vSum + m_vInSum * vX;
+            step(vX);
             m_Pass.m_apOut[0][i] = vOut[0];
             m_Pass.m_apOut[kChannels - 1][i] = vOut[kLast];
         }
