@@ -112,6 +112,7 @@ void QuasarAudio::clearSound()
     m_Limited.SetLength(CGlide::Frames(10.0f, m_fSampleRate));
     m_iLimiterHeard = -1;
     m_iTailFrames = TailLimit();
+    std::fill_n(m_aiQuietFrames, kQuasarRacks, TailLimit());
     m_Racks.Reset(m_fSampleRate);
     m_AudioPreview.Stop();
     for (QuasarPreviewVoice& voice : m_aPreviewVoices)

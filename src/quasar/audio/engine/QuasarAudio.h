@@ -137,7 +137,7 @@ private:
 
     // QuasarAudioBlock.cpp
     void stepPlayheads(const EngineBlock& block);
-    static unsigned activeRacks(QuasarPresetInterface& preset);
+    unsigned activeRacks(QuasarPresetInterface& preset) const;
     void processRacks(const EngineBlock& block);
     void processRack(const EngineBlock& block, int iRack, const SProcessParams& params);
     void applyMasterGain(const EngineBlock& block, bool bJustReset, bool bSilent);
@@ -166,6 +166,8 @@ private:
     bool m_bJustReset = true; // everything that glides starts at its target
     bool m_bInSong = false;   // the host runs, or did when the last notes began
     int m_iTailFrames = 0;    // of silence after the last voice; then the racks rest
+    // Of each rack but the main one; then it works only if something is sent there
+    int m_aiQuietFrames[kQuasarRacks] = {};
     alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
     unsigned m_uActiveRacks = 0;                    // a bit for each; the others' buses hold anything
     alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects

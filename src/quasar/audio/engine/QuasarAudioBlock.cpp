@@ -128,11 +128,14 @@ void QuasarAudio::noteStarts()
     m_iTailFrames = 0;
 }
 
-// A bit for each rack that works: something is sent there
-unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset)
+// A bit for each rack that works: something is sent there, or was and still echoes
+unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset) const
 {
-    // Sources: 0 none, then two ways to each rack; filters: 0 none
     unsigned uActive = 1;
+    for (int iRack = 1; iRack < kQuasarRacks; ++iRack)
+        if (m_aiQuietFrames[iRack] < TailLimit())
+            uActive |= 1u << iRack;
+    // Sources: 0 none, then two ways to each rack; filters: 0 none
     for (int s = 0; s < kQuasarSources; ++s)
         if (const int iRouting = preset.getIntParamValue(kSAEfxRot + s); iRouting >= 1 && iRouting <= 8)
             uActive |= 2u << (iRouting - 1) / 2;
@@ -140,6 +143,13 @@ unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset)
         if (const int iRouting = preset.getIntParamValue(kF1EfxRot + i); iRouting >= 1 && iRouting < kQuasarRacks)
             uActive |= 1u << iRouting;
     return uActive;
+}
+
+static bool IsQuiet(const float* pLeft, const float* pRight)
+{
+    constexpr float kSilence = 0x1p-15f;
+    return std::abs(pLeft[0]) < kSilence && std::abs(pLeft[kQuasarBlock - 1]) < kSilence &&
+           std::abs(pRight[0]) < kSilence && std::abs(pRight[kQuasarBlock - 1]) < kSilence;
 }
 
 void QuasarAudio::processRacks(const EngineBlock& block)
@@ -152,13 +162,8 @@ void QuasarAudio::processRacks(const EngineBlock& block)
 
     if (!m_Voices.usedVoices().empty())
         return;
-    const auto isQuiet = [](const float* p) {
-        constexpr float kSilence = 0x1p-15f;
-        return std::abs(p[0]) < kSilence && std::abs(p[kQuasarBlock - 1]) < kSilence;
-    };
     // Other racks may end in the output, past the main one
-    const bool bQuiet =
-        isQuiet(Bus(0)) && isQuiet(Bus(0) + kQuasarBlock) && isQuiet(block.m_pLeft) && isQuiet(block.m_pRight);
+    const bool bQuiet = IsQuiet(Bus(0), Bus(0) + kQuasarBlock) && IsQuiet(block.m_pLeft, block.m_pRight);
     m_iTailFrames = bQuiet ? m_iTailFrames + kQuasarBlock : 0;
     m_pPreset->stopRecordMotion();
 }
@@ -176,6 +181,7 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
                             params, block.m_fTempo, block.m_dSongPosition);
     if (iRack == 0)
         return;
+    m_aiQuietFrames[iRack] = IsQuiet(pLeft, pRight) ? std::min(m_aiQuietFrames[iRack] + kQuasarBlock, TailLimit()) : 0;
 
     // On to the main rack, or past it
     float fSend, fSendEnd;

@@ -86,6 +86,8 @@ TEST_CASE("Quasar engine: echoes last, also those that go past the main rack")
         rig.RunSeconds(0.3f);
         rig.NoteOff(60);
         rig.RunSeconds(14.0f);
+        rig.m_Preset.Set(kF1EfxRot, 0); // nothing new goes there
+        rig.m_Preset.Set(kF2EfxRot, 0);
         const size_t uFrom = rig.m_vLeft.size();
         rig.RunSeconds(1.0f);
         CHECK(rig.Peak(uFrom) > 0.01f);
