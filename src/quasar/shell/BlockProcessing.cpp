@@ -4,6 +4,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
+#include <algorithm>
 #include <chrono>
 
 using QuasarSharedLib2::QuasarPreset;
@@ -15,10 +16,11 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     const int iFrames = int(pInfo->m_lFrames);
     if (!m_bReady || iFrames < 1)
         return;
-    int iWanted = kFadeWanted;
-    const bool bFade = m_iFade == kFadeWanted && m_iFade.compare_exchange_strong(iWanted, kFading);
+    if (int iWanted = kFadeWanted; m_iFade == kFadeWanted && m_iFade.compare_exchange_strong(iWanted, kFading))
+        m_iFadedFrames = 0;
     if (m_bRestart && m_bRestart.exchange(false)) {
         m_Stream.Reset(m_bReducedRate);
+        m_Tail.Drop();
         m_bRepeatControllers = true;
     }
 
@@ -37,19 +39,25 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     m_pHostBlock = pInfo;
     m_Stream.Process(host, *this);
     m_dSongPosition += double(iFrames) * dBeatsPerFrame;
-    if (bFade)
+    if (m_iFade == kFading)
         FadeOut(pInfo);
 }
 
 bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
+{
+    const bool bPlayed = m_iFade != kFaded && PlayBlock(block);
+    m_Tail.Add(block.m_pLeft, block.m_pRight);
+    return bPlayed;
+}
+
+bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
 {
     std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
     if (!CPlayingThread::TryForAMoment(lock))
         return false;
     if (const int i = Take(m_iBendRange); i != -1)
         SetBendRanges(i >> 1, i & 1);
-    const int iRepeated =
-        std::exchange(m_bRepeatControllers, false) ? m_Controllers.PutBefore(block.m_pEvents, block.m_iEvents) : 0;
+    const int iRepeated = m_bRepeatControllers.Take() ? m_Controllers.PutBefore(block.m_pEvents, block.m_iEvents) : 0;
     block.m_iEvents += iRepeated;
     for (int i = iRepeated; i < block.m_iEvents; ++i)
         ActOnEvent(block.m_pEvents[i]);
@@ -59,51 +67,85 @@ bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
     m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, m_fBPM, block.m_bRunning,
                       block.m_dSongPosition, canChangeMIDIMonoMode(), block.m_apInputs[0], block.m_apInputs[1],
                       block.m_pLeft, block.m_pRight);
+    const auto sounds = [](float const* p) { return std::any_of(p, p + kQuasarBlock, [](float f) { return f != 0; }); };
+    m_bSounds = sounds(block.m_pLeft) || sounds(block.m_pRight);
+    m_bRunning = block.m_bRunning;
+    m_dNextBlock = block.m_dSongPosition + BeatsPerBlock();
     OnRendered();
     return true;
 }
 
-// Over the whole block. Then the notes are gone, if the preset is free; whoever asked sees to them otherwise.
-void QuasarBaseShell::FadeOut(TProcessInfo* pInfo)
+double QuasarBaseShell::BeatsPerBlock() const
 {
-    const float fStep = 1.0f / float(pInfo->m_lFrames);
-    for (int c = 0; c < 2; ++c)
-        for (long i = 0; i < pInfo->m_lFrames && pInfo->m_ppOutputs[c]; ++i)
-            pInfo->m_ppOutputs[c][i] *= 1.0f - fStep * float(i);
-    const std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::try_to_lock);
-    if (lock)
-        m_pAudio->clearNotes(m_pPreset.get());
-    m_bRestart = true;
-    m_iFade = lock ? kFadedAndCleared : kFaded;
+    return double(kQuasarBlock) * double(m_fBPM) / (60.0 * double(m_pAudio->getSampleRate()));
 }
 
-static void SleepAMoment() { std::this_thread::sleep_for(std::chrono::microseconds(200)); }
+// With the preset's mutex held, so the audio thread is elsewhere
+void QuasarBaseShell::MakeTail()
+{
+    if (!m_bSounds)
+        return;
+    const CPlayingThread playing;
+    const CFlushDenormals flush;
+    m_Tail.Make(m_pAudio->getSampleRate(), [&](float* pLeft, float* pRight) {
+        m_pAudio->process(*m_pPreset, kQuasarBlock, 0, nullptr, m_fBPM, m_bRunning, m_dNextBlock,
+                          canChangeMIDIMonoMode(), nullptr, nullptr, pLeft, pRight);
+        m_dNextBlock += BeatsPerBlock();
+    });
+}
+
+// Then the notes are gone, if the preset is free; whoever asked sees to them otherwise
+void QuasarBaseShell::FadeOut(TProcessInfo* pInfo)
+{
+    const float fStep = 1.0f / (NoteTail::kSeconds * m_fSampleRate);
+    for (int c = 0; c < 2; ++c)
+        for (long i = 0; i < pInfo->m_lFrames && pInfo->m_ppOutputs[c]; ++i)
+            pInfo->m_ppOutputs[c][i] *= NoteTail::Gain(std::min(fStep * float(m_iFadedFrames + int(i)), 1.0f));
+    m_iFadedFrames += int(pInfo->m_lFrames);
+    if (fStep * float(m_iFadedFrames) < 1.0f)
+        return; // the next block goes on
+    const std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::try_to_lock);
+    if (lock) {
+        m_pAudio->clearNotes(m_pPreset.get());
+        m_bSounds = false;
+    }
+    m_bRestart = true;
+    int iFading = kFading; // unless nobody waits any more
+    m_iFade.compare_exchange_strong(iFading, lock ? kFadedAndCleared : kFaded);
+}
+
+// Waits until the fade is in another state. False: it is in none, since no block came
+bool QuasarBaseShell::HasLeft(EFade eState, int iMilliseconds)
+{
+    using TClock = std::chrono::steady_clock;
+    for (const auto end = TClock::now() + std::chrono::milliseconds(iMilliseconds);
+         m_iFade == eState && TClock::now() < end;)
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    int iState = eState;
+    return !m_iFade.compare_exchange_strong(iState, kNoFade);
+}
 
 void QuasarBaseShell::clearNotes()
 {
     const std::thread::id audio = m_AudioThread;
     if (!m_pAudio || audio == std::thread::id()) // nothing has been played
         return;
-    bool bCleared = false;
+    bool bFaded = false;
     if (audio != std::this_thread::get_id()) {
-        using TClock = std::chrono::steady_clock;
         m_iFade = kFadeWanted;
-        for (const auto end = TClock::now() + std::chrono::milliseconds(30);
-             m_iFade == kFadeWanted && TClock::now() < end;)
-            SleepAMoment();
-        int iState = kFadeWanted;
-        if (!m_iFade.compare_exchange_strong(iState, kNoFade)) { // a block has taken it
-            while ((iState = m_iFade) == kFading)
-                SleepAMoment();
-            bCleared = iState == kFadedAndCleared;
+        bFaded = HasLeft(kFadeWanted, 30) && HasLeft(kFading, 100);
+        if (m_iFade == kFadedAndCleared) {
             m_iFade = kNoFade;
+            return;
         }
     }
-    if (bCleared)
-        return;
     const std::lock_guard<std::recursive_mutex> lock(m_pPreset->m_Mutex);
+    if (!bFaded)
+        MakeTail();
     m_pAudio->clearNotes(m_pPreset.get());
-    m_bRestart = true;
+    m_bSounds = false;
+    m_bRepeatControllers = true;
+    m_iFade = kNoFade;
 }
 
 void QuasarBaseShell::clearFade()
@@ -143,6 +185,7 @@ void QuasarBaseShell::reset(bool bForce)
         if (pPreset)
             lock = std::unique_lock<std::recursive_mutex>(pPreset->m_Mutex);
         m_pAudio->reset(fRate, pPreset);
+        m_bSounds = false;
         m_iPendingSnapshot = -1;
         m_bReducedRate = bReduced;
         m_bRestart = true;

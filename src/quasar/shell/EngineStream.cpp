@@ -86,13 +86,12 @@ void EngineStream::RenderBlock(THostBlock const& host, Engine& engine)
             std::copy_n(m_aIn[c], kQuasarBlock, m_aPlayedIn[c]);
             block.m_apInputs[c] = m_aPlayedIn[c];
         }
+    std::fill_n(m_aOut[0], kQuasarBlock, 0.0f);
+    std::fill_n(m_aOut[1], kQuasarBlock, 0.0f);
     if (engine.RenderBlock(block)) {
         std::move(m_aEvents + iEvents, m_aEvents + m_iEvents, m_aEvents);
         m_iEvents -= iEvents;
         m_iConverted -= iEvents;
-    } else {
-        std::fill_n(m_aOut[0], kQuasarBlock, 0.0f);
-        std::fill_n(m_aOut[1], kQuasarBlock, 0.0f);
     }
     m_lEngineFrames = lEnd;
     m_iTaken = 0;

@@ -17,14 +17,14 @@ public:
         int m_iEvents;
         double m_dSongPosition; // beats, at its first frame; below 0 in a count-in
         bool m_bRunning;
-        float* m_apInputs[2]; // null: not connected
-        float *m_pLeft, *m_pRight;
+        float* m_apInputs[2];      // null: not connected
+        float *m_pLeft, *m_pRight; // zeros, to be written
     };
     class Engine
     {
     public:
         virtual ~Engine() = default;
-        virtual bool RenderBlock(TBlock& block) = 0; // false: busy. It is silent, and the events wait
+        virtual bool RenderBlock(TBlock& block) = 0; // false: busy, the events wait
     };
     struct THostBlock
     {

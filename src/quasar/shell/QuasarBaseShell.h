@@ -9,6 +9,7 @@
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/shell/ControllerMemory.h"
 #include "quasar/shell/EngineStream.h"
+#include "quasar/shell/NoteTail.h"
 #include "quasar/shell/QuasarMidiLearnHandler.h"
 
 struct QuasarParamStorage;
@@ -206,6 +207,9 @@ protected:
 private:
     // BlockProcessing.cpp
     bool RenderBlock(EngineStream::TBlock& block) override;
+    bool PlayBlock(EngineStream::TBlock& block);
+    void MakeTail();
+    double BeatsPerBlock() const;
     void AddTriggeredNote(EngineStream::TBlock& block);
     void FadeOut(TProcessInfo* pInfo);
 
@@ -226,16 +230,23 @@ private:
     EngineStream m_Stream;
     double m_dSongPosition = 0.0;
     int m_iHostFrames = 0; // of the block at hand, at the engine's rate
+    int m_iFadedFrames = 0;
     TProcessInfo* m_pHostBlock = nullptr;
     int m_iLastNoteChannel = 0;
     bool m_bTriggeredSounds = false;
     ControllerMemory m_Controllers;
-    bool m_bRepeatControllers = false; // with the next block that is rendered
+    TShared<bool> m_bRepeatControllers{ false }; // with the next block that is rendered
     QuasarMidiLearnHandler m_LearnHandler{ 20 };
+
+    // Changed with the preset's mutex held
+    NoteTail m_Tail;
+    bool m_bSounds = false, m_bRunning = false; // the last block that was rendered
+    double m_dNextBlock = 0.0;                  // beats
 
     // Asked of the audio thread. Nearly always there is nothing: a look costs less than taking it.
     static int Take(std::atomic<int>& i) { return i == -1 ? -1 : i.exchange(-1); }
     enum EFade : int { kNoFade, kFadeWanted, kFading, kFaded, kFadedAndCleared };
+    bool HasLeft(EFade eState, int iMilliseconds);
     std::atomic<int> m_iFade{ kNoFade };
     std::atomic<bool> m_bRestart{ true }; // what was rendered ahead isn't heard any more
     std::atomic<bool> m_bReducedRate{ false };

@@ -158,6 +158,50 @@ TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays
     audio.join();
 }
 
+TEST_CASE("Quasar: a held note fades out when settings are loaded, and doesn't click")
+{
+    const CTestHome home("x");
+    for (const bool bThread : { false, true }) {
+        CAPTURE(bThread);
+        CQuasar quasar;
+        quasar.m_Preset.setParamFloat(kF1Cut, 0.2f, false, kSourceUser);
+        const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
+        std::vector<float> v;
+        const auto play = [&](int iBlocks) {
+            for (int b = 0; b < iBlocks; ++b) {
+                quasar.Run(100);
+                v.insert(v.end(), quasar.m_vOut[0].begin(), quasar.m_vOut[0].begin() + 100);
+            }
+        };
+        const auto edge = [&](size_t uFrom, size_t uTo) { // the sharpest bend
+            float fEdge = 0.0f;
+            for (size_t i = std::max(uFrom, size_t(1)); i + 1 < uTo; ++i)
+                fEdge = std::max(fEdge, std::abs(v[i - 1] - 2.0f * v[i] + v[i + 1]));
+            return fEdge;
+        };
+        quasar.Note(0, 40, 100);
+        play(250);
+        long lStatus = -1;
+        if (bThread) {
+            std::atomic<bool> bDone{ false };
+            std::thread loader([&] {
+                lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+                bDone = true;
+            });
+            while (!bDone) {
+                play(1);
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+            }
+            loader.join();
+        } else
+            lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        REQUIRE(lStatus == 0);
+        play(10);
+        CHECK(edge(25000, v.size()) < 1.2f * edge(10000, 25000));
+        CHECK(v.back() == 0.0f);
+    }
+}
+
 TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when everything begins anew")
 {
     const CTestHome home("x");
