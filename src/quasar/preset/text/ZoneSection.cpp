@@ -134,8 +134,9 @@ static void LimitValues(QuasarZone& zone)
         std::swap(zone.loKey, zone.hiKey);
     zone.fadeMode = std::clamp(zone.fadeMode, 0, 1);
     zone.loopMode = std::clamp(zone.loopMode, 0, int(kLoopStartLength));
-    for (float* p : { &zone.loopCrossfade, &zone.volume, &zone.fineTune, &zone.coarseTune, &zone.pan })
+    for (float* p : { &zone.volume, &zone.fineTune, &zone.coarseTune, &zone.pan })
         *p = std::clamp(*p, 0.0f, 1.0f);
+    zone.loopCrossfade = std::max(zone.loopCrossfade, 0.0f); // seconds
 }
 
 static bool ReadMarkers(QuasarLoadManager& loader, QuasarZone& zone, ZoneValues const& values)

@@ -183,10 +183,12 @@ TEST_CASE("Whole presets: groups and zones with their conditions")
     first->setNumZones(1, 3, false);
     first->setZoneGroup(1, 2, pGroup);
     first.zone(1, 2).loKey = 60;
+    first.zone(1, 2).loopCrossfade = 2.5f; // seconds
     first.zone(1, 1).markers.set({ 0.0, 0.5, 1.5, 2.0 }, 1, 2);
     REQUIRE(load(second, saved(first)) == kLoadOK);
     REQUIRE(second->getNumZones(1) == 3);
     CHECK(second.zone(1, 2).loKey == 60);
+    CHECK(second.zone(1, 2).loopCrossfade == 2.5f);
     CHECK(timesOf(second.zone(1, 1).markers.times) == std::vector{ 0.0, 0.5, 1.5, 2.0 });
     REQUIRE(second.zone(1, 2).group);
     CHECK(second.zone(1, 2).group->getNumStarts() == 3);
