@@ -109,6 +109,21 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     return true;
 }
 
+// How presets of earlier versions sound, as far as no other section tells. Without it, they would change with the
+// second time that a song is opened
+void oldSoundSection(SectionLines& text, QuasarPreset& preset)
+{
+    const bool bToFile = text.saver() && text.saver()->getMode() == kSaveModePresetFile;
+    TShared<bool> bOff = false, &bWheel = bToFile ? bOff : preset.LegModWl; // it belongs to the instance
+    if (text.saver() && !preset.LegComp && !preset.LegAdOpt && !bWheel)
+        return;
+    if (!text.section(kSectionOldSound))
+        return;
+    text.line(kLegComp, preset.LegComp);
+    text.line(kLegAdOpt, preset.LegAdOpt);
+    text.line(kLegModWl, bWheel);
+}
+
 static void BeWithoutExtensions(QuasarPreset& preset)
 {
     preset.OutputLimiterOn = HasLimiterByDefault(preset);

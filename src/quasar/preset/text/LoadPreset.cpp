@@ -143,6 +143,7 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
     loadExtensions(load);
     if (const int iError = preset.loadCustom(loader))
         return QuasarLoadError(iError);
+    oldSoundSection(text, preset);
     updateByCapabilities(load);
     if (load.version < kPresetVersion)
         LimitValues(preset);

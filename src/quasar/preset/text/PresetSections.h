@@ -45,6 +45,7 @@ bool arpSection(SectionLines& text, QuasarPreset& preset);
 bool morphSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
 bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
 void loadExtensions(PresetLoad& load); // also where there are none
+void oldSoundSection(SectionLines& text, QuasarPreset& preset);
 
 bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot); // and its impulse response
 

@@ -49,6 +49,7 @@ bool QuasarPreset::save(QuasarSaveManager& saver)
     saveModulators(saver);
     extensionsSection(text, *this, nullptr);
     saveCustom(saver);
+    oldSoundSection(text, *this);
     for (const auto& [sCategory, sName] : textPairs) {
         text.section(kSectionTagging);
         saver.saveStringValue("Name", sName);

@@ -123,8 +123,10 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
     }
     SourceSettings const& source = m_pPreset->sources[iFirst];
     const bool bAnalysis = asset->getType() == kAssetAnalysis;
-    if (bAnalysis && !(source.AdOn && source.AdMode == 1) && !(source.SpOn && m_pPreset->hasSpectralData(iFirst)))
-        return pFile; // the source doesn't play it
+    const bool bPlays = (source.AdOn && source.AdMode == 1) || (source.SpOn && m_pPreset->hasSpectralData(iFirst)),
+               bHasFile = !asset->hasFlag(AudioAsset::kNotSaved) && !asset->hasFlag(AudioAsset::kEdited);
+    if (bAnalysis && !bPlays && bHasFile)
+        return pFile; // it stays where it is
     if (hasFlag(kSaveFlagUseZoneSampleName) && !sRememberedName.empty())
         file.assetFilename = Join(m_sDataDir, VXPathUtils::lastPathComponent(sRememberedName));
     bAnalysis ? computeSavedQsaFile(file, sZoneName) : computeSavedSampleFile(file, sZoneName);

@@ -7,7 +7,8 @@ namespace QuasarSharedLib2 {
 static constexpr std::string_view kSectionNames[kNumSections] = {
     "", "quasarpreset", "quickquasarpreset", "perform", "filters", "master", "morph", "modulators", "lfo", "ahdsr",
     "mseg", "seq", "envfollow", "modmap", "arp", "effects", "convrevenv", "convrevfile", "waveshaperenv",
-    "waveshapernegenv", "automationmap", "midimap", "source", "zone", "extensions", "quickquasar", "tagging"
+    "waveshapernegenv", "automationmap", "midimap", "source", "zone", "extensions", "quickquasar", "tagging",
+    "oldsound"
 };
 
 static constexpr std::string_view kCapabilityNames[kNumCapabilities] = {

@@ -32,6 +32,7 @@ enum QVR_SECTION_ID : int {
     kSectionExtensions,
     kSectionQuickQuasar,
     kSectionTagging,
+    kSectionOldSound, // earlier programs read over it
     kNumSections
 };
 

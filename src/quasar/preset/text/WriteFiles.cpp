@@ -141,12 +141,12 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
     SourceSettings const& source = m_pPreset->sources[file.sourceIndex];
     QuasarAudioLib2::QsaFile const* pQsa = file.asset->getQsa();
     std::string const& sOrigin = file.qsaSourceTargetPath.empty() ? file.qsaSourcePath : file.qsaSourceTargetPath;
-    // A new file gets what the source plays. One that is written again keeps what is off for the moment
-    const bool bAgain = !m_uZPMMode && file.targetPath == file.asset->getFilename();
+    // Everything, also what is off for the moment. Only small devices get no more than the source plays
+    const bool bWhole = !m_uZPMMode, bOwnFile = file.targetPath == file.asset->getFilename();
     std::string sData = QuasarAudioLib2::WrittenBytes([&](QuasarAudioLib2::FileIO& io) {
         return pQsa &&
-               pQsa->save(io, sOrigin, pMarkers, bAgain || (source.AdOn && source.AdMode > 0), bAgain || source.SpOn,
-                          bAgain || source.FmtAOn, m_uZPMMode ? m_pPreset->zpmMaxWrittenPartials(file.sourceIndex) : 0,
+               pQsa->save(io, sOrigin, pMarkers, bWhole || (source.AdOn && source.AdMode > 0), bWhole || source.SpOn,
+                          bWhole || source.FmtAOn, m_uZPMMode ? m_pPreset->zpmMaxWrittenPartials(file.sourceIndex) : 0,
                           m_uZPMMode, m_uZPMMode && !m_pPreset->MobixStereoVoices);
     });
     if (sData.empty())
@@ -161,7 +161,8 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
             return true;
         }
     bool bSame = false;
-    if (m_eMode < kSaveModePresetFile || hasFlag(kSaveFlagPreventOverwrite)) // other presets' files lie there, too
+    // Another sound's file stays: a song may play it, also when its preset is replaced
+    if (m_eMode < kSaveModePresetFile || hasFlag(kSaveFlagPreventOverwrite) || (!m_uZPMMode && !bOwnFile))
         file.assetFilename = file.targetPath = FreeName(
             file.targetPath,
             [&](std::string const& s) {

@@ -120,23 +120,45 @@ TEST_CASE("Saved analyses: when one can't be written, the old preset still has t
     CHECK(std::distance(fs::directory_iterator(home.Path() + "/Pad"), fs::directory_iterator()) == 2);
 }
 
-TEST_CASE("Saved analyses: what is off for the moment stays in the file")
+TEST_CASE("Saved analyses: what is off for the moment is saved, too")
 {
     const CTestHome home("x");
     const std::string sPath = home.Path() + "/Pad.qvr";
-    ZoneRig first, second;
+    ZoneRig first;
     SourceSettings& source = first->sources[0];
-    source.AdOn = source.FmtAOn = true;
     source.AdMode = 1;
     first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
     Envelope& formants = first.zone(0, 0).getQsa()->formantEnvelope;
     formants.setNumValuesPerPoint(30);
     formants.insert(0.5f, std::vector(30, 0.25f));
-    REQUIRE(first->save(sPath, false, false, false));
-    source.FmtAOn = false;
-    REQUIRE(first->save(sPath, false, false, false));
-    REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
-    CHECK(second.zone(0, 0).getQsa()->formantEnvelope.getNumPoints() == 1);
+    for (const auto& [bPartials, bFormants] : { std::pair{ false, false }, { true, false }, { true, true } }) {
+        source.AdOn = bPartials;
+        source.FmtAOn = bFormants;
+        REQUIRE(first->save(sPath, false, false, false));
+        ZoneRig second;
+        REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+        CHECK(second->getZoneAdditiveNumPartials(0, 0) == 3);
+        CHECK(second.zone(0, 0).getQsa()->formantEnvelope.getNumPoints() == 1);
+    }
+}
+
+TEST_CASE("Saved analyses: a song keeps its sound when the preset that it came from is replaced")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr";
+    ZoneRig first, second, preset;
+    for (auto [pRig, iPartials] : { std::pair{ &first, 3 }, { &second, 5 } }) {
+        (*pRig)->sources[0].AdOn = true;
+        (*pRig)->sources[0].AdMode = 1;
+        (*pRig)->createEmptyAdditivePartials(0, 0, iPartials, 0.5f);
+        REQUIRE((*pRig)->save(sPath, false, false, false));
+    }
+    ZoneRig song;
+    const std::string sFile = first.zone(0, 0).audioAsset->getFilename(); // which songs name
+    song->setAudioAsset(0, 0, song.m_Shell.m_Assets.getQsaAsset(sFile, QuasarAudioLib2::QsaLoadCallbacks::Standard()));
+    CHECK(song->getZoneAdditiveNumPartials(0, 0) == 3);
+    REQUIRE(preset->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(preset->getZoneAdditiveNumPartials(0, 0) == 5);
 }
 
 TEST_CASE("Saved files: names from presets don't leave their folder")

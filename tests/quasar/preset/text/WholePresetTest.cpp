@@ -85,6 +85,8 @@ TEST_CASE("Whole presets: what was saved comes back")
     const std::string sText = saved(first);
     REQUIRE(load(second, sText) == kLoadOK);
     CHECK(difference(saved(second), sText) == "");
+    for (const auto pFlag : { &QuasarPreset::LegComp, &QuasarPreset::LegAdOpt, &QuasarPreset::LegModWl })
+        CHECK((*second.m_p).*pFlag == (*first.m_p).*pFlag); // of old presets, which go on sounding like these
 }
 
 TEST_CASE("Whole presets: files that break off anywhere change nothing and say why")
