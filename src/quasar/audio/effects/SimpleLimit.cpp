@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -19,6 +20,7 @@ void SimpleLimit::setAttack(double dMilliseconds)
 {
     m_iHold = std::clamp(int(dMilliseconds * 0.001 * getSampleRate()), 1, int(kRing) - kMaxFrames - 1);
     m_Attack.setTc(dMilliseconds);
+    m_dInTime = std::pow(0.01, 1.0 / double(m_iHold));
 }
 
 void SimpleLimit::setSampleRate(double dSampleRate)
@@ -30,7 +32,7 @@ void SimpleLimit::setSampleRate(double dSampleRate)
 void SimpleLimit::initRuntime()
 {
     m_iHoldTimer = 0;
-    m_dPeak = m_dEnvelope = m_dThreshold;
+    m_dPeak = m_dLastPeak = m_dEnvelope = m_dThreshold;
     m_uWrite = 0;
     std::fill_n(&m_aRing[0][0], 2 * kRing, 0.0f);
     m_iSilence = m_iHold;
@@ -38,21 +40,25 @@ void SimpleLimit::initRuntime()
 
 void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains)
 {
-    const double dThreshold = m_dThreshold, dAttack = m_Attack.getCoef(), dRelease = m_Release.getCoef();
+    const double dThreshold = m_dThreshold, dRelease = m_Release.getCoef();
+    const double dAttack = std::min(m_Attack.getCoef(), m_dInTime); // at high rates it hears less far ahead
     const int iHold = m_iHold;
-    double dPeak = m_dPeak, dEnvelope = m_dEnvelope;
+    double dPeak = m_dPeak, dLastPeak = m_dLastPeak, dEnvelope = m_dEnvelope;
     int iTimer = m_iHoldTimer;
     for (int i = 0; i < iFrames; ++i) {
         const float fPeak = std::max(std::abs(pLeft[i]), std::abs(pRight[i]));
         const double dKey = fPeak > dThreshold && fPeak < 1e15f ? double(fPeak) : dThreshold; // damaged ones don't stay
-        if (++iTimer >= iHold || dKey > dPeak) {
+        if (++iTimer >= iHold) {
             iTimer = 0;
-            dPeak = dKey;
+            dLastPeak = std::exchange(dPeak, dThreshold);
         }
-        dEnvelope = dPeak + (dPeak > dEnvelope ? dAttack : dRelease) * (dEnvelope - dPeak);
+        dPeak = std::max(dPeak, dKey);
+        const double dHeld = std::max(dPeak, dLastPeak);
+        dEnvelope = dHeld + (dHeld > dEnvelope ? dAttack : dRelease) * (dEnvelope - dHeld);
         pGains[i] = float(dThreshold / dEnvelope);
     }
     m_dPeak = dPeak;
+    m_dLastPeak = dLastPeak;
     m_dEnvelope = dEnvelope;
     m_iHoldTimer = iTimer;
 }
@@ -61,7 +67,8 @@ void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
 {
     const float fLoudest = std::max(Vec::MaxMagnitude(pLeft, iFrames), Vec::MaxMagnitude(pRight, iFrames));
     // Nothing to limit and nothing left of earlier peaks: only the delay remains
-    const bool bIdle = fLoudest <= m_dThreshold && m_dPeak == m_dThreshold && m_dEnvelope - m_dThreshold < 1e-9;
+    const bool bIdle =
+        fLoudest <= m_dThreshold && std::max(m_dPeak, m_dLastPeak) == m_dThreshold && m_dEnvelope - m_dThreshold < 1e-9;
     alignas(32) float aGains[kMaxFrames];
     if (bIdle) {
         m_dEnvelope = m_dThreshold;

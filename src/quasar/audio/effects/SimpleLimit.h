@@ -41,9 +41,11 @@ private:
     void computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains);
 
     double m_dThresholdDB = 0.0, m_dThreshold = 1.0;
-    int m_iHold = 1;      // frames for which a peak counts, and of delay
-    int m_iHoldTimer = 0; // since the peak that counts
-    double m_dPeak = 1.0, m_dEnvelope = 1.0;
+    int m_iHold = 1;                         // frames of delay
+    int m_iHoldTimer = 0;                    // frames of the present stretch, which is as long
+    double m_dPeak = 1.0, m_dLastPeak = 1.0; // of this stretch and the one before: one that counts is still to be heard
+    double m_dEnvelope = 1.0;
+    double m_dInTime = 0.0; // the attack that is done when a peak comes out
     FastEnvelope m_Attack{ 1.0, 44100.0 }, m_Release{ 10.0, 44100.0 };
     int m_iSilence = 0; // frames of it that came last, up to m_iHold
     uint32_t m_uWrite = 0;

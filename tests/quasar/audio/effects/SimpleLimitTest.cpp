@@ -50,7 +50,7 @@ TEST_CASE("Output limiter: peaks stay below the threshold, and it lets go afterw
         fLoudest = std::max(fLoudest, std::abs(vLeft[i]));
         REQUIRE(std::abs(vRight[i] - 0.25f * vLeft[i]) < 1e-6f); // both channels alike
     }
-    CHECK(fLoudest < fThreshold * 1.1f); // it lets go a little before the last peak is out
+    CHECK(fLoudest < fThreshold * 1.02f);
     CHECK(fLoudest > fThreshold * 0.9f);
     CHECK(std::abs(vLeft.back() - vIn[vIn.size() - 1 - 44]) < 1e-6f);
 }
