@@ -5,6 +5,7 @@
 #include "analysis/transients/BPMCounterService.h"
 #include "analysis/transients/TimeAlign.h"
 #include "analysis/transients/TransientService.h"
+#include "dsp/spectral/WavekitSRC.h"
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include <algorithm>
 #include <cmath>
@@ -13,24 +14,36 @@ namespace QuasarAudioLib2 {
 
 static constexpr int kPitchStep = 441; // samples
 
+namespace {
+class CFeed final : public CWavekitSRC_DataSource
+{
+public:
+    explicit CFeed(std::vector<float> const& v) : m_v(v) {}
+    unsigned int ChannelCount() override { return 1; }
+    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
+    {
+        const size_t u = std::min(m_v.size() - m_uDone, size_t(uFrames));
+        std::copy_n(m_v.begin() + long(m_uDone), u, vBuffers[0].begin());
+        m_uDone += u;
+        return u;
+    }
+
+private:
+    std::vector<float> const& m_v;
+    size_t m_uDone = 0;
+};
+}
+
 static std::vector<float> Resampled(AudioFile const& file, int iChannel, int iStart, int iFrames, float fRate)
 {
-    std::vector<float> v(size_t(iFrames) + 1, 0.0f);
-    if (iFrames < 1)
-        return {};
+    std::vector<float> v(size_t(iFrames), 0.0f);
     file.getSamplesFloat(v.data(), iChannel, iStart, iFrames);
-    v[size_t(iFrames)] = v[size_t(iFrames) - 1];
-    if (fRate == file.getSampleRate()) {
-        v.pop_back();
+    const auto dFileRate = double(file.getSampleRate());
+    if (double(fRate) == dFileRate || v.empty())
         return v;
-    }
-    std::vector<float> vOut(size_t(double(iFrames) * double(fRate) / double(file.getSampleRate()) + 0.5));
-    const double dStep = double(iFrames) / double(std::max<size_t>(vOut.size(), 1));
-    for (size_t i = 0; i < vOut.size(); ++i) {
-        const double d = dStep * double(i);
-        const auto k = size_t(d);
-        vOut[i] = v[k] + (v[k + 1] - v[k]) * float(d - double(k));
-    }
+    std::vector<float> vOut(size_t(double(iFrames) * double(fRate) / dFileRate + 0.5));
+    CFeed feed(v);
+    CWavekitSRC(dFileRate, double(fRate), &feed, kConverterComplexityNormal, 64).RenderOutput(vOut.data(), vOut.size());
     return vOut;
 }
 

@@ -113,6 +113,18 @@ TEST_CASE("Analysis of a sample: what is only there on the right has a pitch, to
     }
 }
 
+TEST_CASE("Analysis of a sample: at another rate, cymbals stay what they are")
+{
+    const AudioFile file = Sound(
+        0.5, [](double t) { return 0.5 * Sine(15000.0, t); }, nullptr, 48000.0);
+    AudioAnalyser analyser(file, { 0, 24000 }, 44100.0f, false, {});
+    ZoneSpectralData spectra;
+    REQUIRE(analyser.analyseSpectral(spectra, Envelope(), 0.0f, false));
+    const auto level = [&](double dHz) { return spectra.amp(spectra.record(20, 0), int(dHz / 21.533 + 0.5)); };
+    CHECK(level(15000.0) > 100.0f);
+    CHECK(level(11100.0) < 0.1f); // 44100 - (48000 - 15000)
+}
+
 TEST_CASE("Analysis of a sample: the lowest and highest notes of a piano have their keys")
 {
     for (const int iKey : { 21, 23, 33, 84, 96, 100, 108 }) {
