@@ -63,6 +63,8 @@ void EffectRacks::Reset(float fSampleRate)
 
 void EffectRacks::StartAnew()
 {
+    for (auto& seams : m_aSeams)
+        seams[0] = seams[1] = {};
     for (auto& rack : m_aSlots)
         for (Slot& slot : rack) {
             Forget(slot.m_pLeaving);
@@ -81,6 +83,14 @@ void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
         if (KAEffect* const pEffect = Get(iRack, iSlot))
             pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
     PairBandRejects(iRack);
+    for (CSeam& seam : m_aSeams[iRack])
+        seam.Break();
+}
+
+void EffectRacks::FinishBlock(int iRack, float* pLeft, float* pRight)
+{
+    m_aSeams[iRack][0].Run(pLeft, kQuasarBlock);
+    m_aSeams[iRack][1].Run(pRight, kQuasarBlock);
 }
 
 void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/glide/Seam.h"
 #include "quasar/Types.h"
 #include "quasar/audio/effects/KAEffect.h"
 #include <atomic>
@@ -34,6 +35,7 @@ public:
     // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);
+    void FinishBlock(int iRack, float* pLeft, float* pRight); // of a whole rack: another order doesn't click
     template <class F> void ForEach(F&& f)
     {
         for (auto& rack : m_aSlots)
@@ -60,7 +62,8 @@ private:
     void PairBandRejects(int iRack);
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
-    std::mutex m_AsideMutex; // guards the rest
+    CSeam m_aSeams[kQuasarRacks][2]; // left and right
+    std::mutex m_AsideMutex;         // guards the rest
     std::vector<Slot> m_vPrepared;
     std::vector<std::unique_ptr<Removed>> m_vRemoved; // deleting a reverb takes too long while everything is silent
 };

@@ -179,6 +179,7 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
         if (m_Racks.IsUsed(iRack, iSlot))
             m_Racks.Process(iRack, iSlot, block.m_Preset.getBoolParamValue(QuasarSlotOn(iRack, iSlot)), pLeft, pRight,
                             params, block.m_fTempo, block.m_dSongPosition);
+    m_Racks.FinishBlock(iRack, pLeft, pRight);
     if (iRack == 0)
         return;
     m_aiQuietFrames[iRack] = IsQuiet(pLeft, pRight) ? std::min(m_aiQuietFrames[iRack] + kQuasarBlock, TailLimit()) : 0;

@@ -136,3 +136,27 @@ TEST_CASE("Quasar racks: another effect under a held note takes over without a s
     rig.m_Racks.FreeRemoved();
     CHECK(rig.m_iAlive == 0);
 }
+
+TEST_CASE("Quasar racks: effects that change places don't click")
+{
+    Rig rig;
+    rig.Insert(0, kEffectPanner);
+    rig.Insert(1, kEffectAmplifier);
+    static_cast<Effect*>(rig.m_Racks.Get(2, 1))->m_fValue = 0.2f;
+    const float* apValues[kNumModTypes] = {};
+    const bool aBipolar[kQuasarModulators] = {};
+    const ModSources mods(rig.m_Preset, 48000.0f, apValues, aBipolar);
+    float fLast = 0.2f, fSteepest = 0.0f;
+    for (int b = 0; b < 20; ++b) {
+        if (b == 10)
+            rig.m_Racks.Swap(2, 0, 1);
+        float aScratch[2][64], aLeft[64] = {}, aRight[64] = {};
+        for (int iSlot : { 0, 1 })
+            rig.m_Racks.Process(2, iSlot, true, aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f, 0.0);
+        rig.m_Racks.FinishBlock(2, aLeft, aRight);
+        for (float f : aLeft)
+            fSteepest = std::max(fSteepest, std::abs(f - std::exchange(fLast, f)));
+    }
+    CHECK(fSteepest < 0.01f);
+    CHECK(fLast == 1.0f); // what the other one makes of it
+}

@@ -1,0 +1,33 @@
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+// Where a sound breaks off and another one goes on at once: that begins at the level where the first one was, and
+// is itself again after some frames
+class CSeam
+{
+public:
+    void Break() { m_bBroken = true; } // before the first block of the other sound
+    void Run(float* p, long lFrames)
+    {
+        constexpr long kFrames = 256;
+        if (lFrames < 1)
+            return;
+        if (m_bBroken) {
+            m_fStep = m_fNext - p[0];
+            m_lLeft = kFrames;
+            m_bBroken = false;
+        }
+        for (long i = 0; i < lFrames && m_lLeft > 0; ++i, --m_lLeft) {
+            const float f = float(m_lLeft) / float(kFrames);
+            p[i] += m_fStep * f * f * (3.0f - 2.0f * f);
+        }
+        m_fNext = lFrames > 1 ? 2.0f * p[lFrames - 1] - p[lFrames - 2] : p[0];
+    }
+
+private:
+    bool m_bBroken = false;
+    float m_fNext = 0.0f; // where the sound leads
+    float m_fStep = 0.0f;
+    long m_lLeft = 0; // of the way back
+};
