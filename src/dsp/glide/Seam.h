@@ -1,9 +1,7 @@
 #pragma once
-#include <algorithm>
-#include <cmath>
 
-// Where a sound breaks off and another one goes on at once: that begins at the level where the first one was, and
-// is itself again after some frames
+// Where a sound breaks off and another one goes on at once: that begins where the first one was, and is itself again
+// after some frames
 class CSeam
 {
 public:
