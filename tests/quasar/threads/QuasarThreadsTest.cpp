@@ -127,7 +127,7 @@ private:
         static constexpr EffectType kEffects[] = { kEffectNone,     kEffectDelay,       kEffectReverb,   kEffectFlanger,
                                                    kEffectAmbience, kEffectConvolution, kEffectPhaser,   kEffectFilter,
                                                    kEffectPanner,   kEffectCompressor,  kEffectWaveshaper };
-        switch (random(24)) {
+        switch (random(26)) {
         case 0:
         case 1:
         case 2: // menus, editors' pages, zones, modulation slots
@@ -209,11 +209,68 @@ private:
             default: m_Preset.storeSnapshot(random(8));
             }
             break;
-        case 21: m_Shell.triggerMidiNote(MidiTriggerEventMode(random(3)), 60, 100); break;
-        case 22: m_Shell.NotifyTuningChanged(0); break;
+        case 21: EditModulators(random, s, i); break;
+        case 22: EditZones(random, s); break;
+        case 23: m_Shell.triggerMidiNote(MidiTriggerEventMode(random(3)), 60, 100); break;
+        case 24: m_Shell.NotifyTuningChanged(0); break;
         default:
             for (int n = 0; n < 100; ++n)
                 Turn(Any(m_vOffered, random), random, kSourceUser);
+        }
+    }
+
+    // What lies behind the parameters: curves, steps, slots
+    void EditModulators(TRandom& random, int s, int i)
+    {
+        QuasarPreset::Envelope curve(2);
+        for (int n = 0; n < 2 + random(8); ++n)
+            curve.insert(0.25f * float(n), { random.Value(), random.Value() });
+        const int iRack = random(kQuasarRacks), iSlot = random(kQuasarRackSlots);
+        switch (random(14)) {
+        case 0: m_Preset.setMsegEnv(i, curve); break;
+        case 1: m_Preset.setModMap(i, curve); break;
+        case 2: m_Preset.setConvRevEnv(iRack, iSlot, curve); break;
+        case 3: m_Preset.setWaveshaperEnv(iRack, iSlot, curve, false); break;
+        case 4:
+            for (int n = 0; n < kQuasarSteps; ++n) {
+                m_Preset.setSeqValue(i, n, random.Value(), SeqMode(random(3)));
+                m_Preset.setSeqTie(i, n, random(2));
+            }
+            break;
+        case 5: m_Preset.clearSeq(i), m_Preset.clearMseg(i); break;
+        case 6: m_Preset.clearLfo(i), m_Preset.clearAhdsr(i), m_Preset.clearEnvFollower(i); break;
+        case 7: m_Preset.clearArp(i), m_Preset.clearArpSteps(i, random(4), 8); break;
+        case 8: m_Preset.randomizeArp(i, ArpStepModes(random(7))); break;
+        case 9: m_Preset.swapEffects(iRack, iSlot, random(kQuasarRackSlots)); break;
+        case 10: m_Preset.swapModulator(kModLfo, i, kModLfo, random(4)); break;
+        case 11: m_Preset.removeUnusedModulation(); break;
+        case 12: m_Preset.removeModulation(kModPerform, i, true); break;
+        default: m_Preset.swapSnapshots(s, random(8));
+        }
+    }
+
+    void EditZones(TRandom& random, int s)
+    {
+        const int iZones = m_Preset.numZones[s];
+        switch (random(8)) {
+        case 0: m_Preset.setNumZones(s, 1 + random(4), true); break;
+        case 1:
+            if (iZones > 1)
+                m_Preset.deleteZone(s, random(iZones));
+            break;
+        case 2: m_Preset.createNewGroup(s, KAZoneTrigger(0), random(3), -1); break;
+        case 3: m_Preset.initAdditiveForSource(s, 8, false, false, false, false, false, true); break;
+        case 4: m_Preset.initSpectralForSource(s, false, false, false, false, true); break;
+        case 5:
+            if (iZones > 0)
+                m_Preset.setZoneSoundIsPitched(s, 0, random(2));
+            break;
+        case 6: m_Preset.previewAudioFile(m_sSound); break;
+        default:
+            if (iZones > 0 && random(2))
+                m_Preset.previewZonesStart(s, { 0 }, 60.0f, 100);
+            else
+                m_Preset.previewZonesEnd();
         }
     }
 

@@ -1,3 +1,4 @@
+#include "quasar/PlayingThread.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 #include <utility>
@@ -43,11 +44,13 @@ void QuasarPreset::clearSeq(int iSeq)
     for (QuasarParamID id :
          { kSeq1Trig, kSeq1Quant, kSeq1Dur, kSeq1NStep, kSeq1Shuff, kSeq1Attck, kSeq1Sustn, kSeq1Relse })
         setParamToDefault(id + iSeq);
+    const CStoreLock lock(m_Mutex);
     sequencers[iSeq].clearSteps();
 }
 
 void QuasarPreset::setSeqValue(int iSeq, int iStep, float fValue, SeqMode eMode)
 {
+    const CStoreLock lock(m_Mutex);
     SequencerSettings& seq = sequencers[iSeq];
     switch (eMode) {
     case kSeqValues: seq.values[iStep] = fValue; break;
@@ -56,7 +59,11 @@ void QuasarPreset::setSeqValue(int iSeq, int iStep, float fValue, SeqMode eMode)
     }
 }
 
-void QuasarPreset::setSeqTie(int iSeq, int iStep, bool bTie) { sequencers[iSeq].ties[iStep] = bTie; }
+void QuasarPreset::setSeqTie(int iSeq, int iStep, bool bTie)
+{
+    const CStoreLock lock(m_Mutex);
+    sequencers[iSeq].ties[iStep] = bTie;
+}
 
 void QuasarPreset::clearEnvFollower(int iFollower)
 {
@@ -104,6 +111,7 @@ void QuasarPreset::clearArp()
 
 void QuasarPreset::clearArpSteps(int iArp, int iPattern, int iSteps)
 {
+    const CStoreLock lock(m_Mutex);
     ArpSettings& arp = arps[iArp];
     std::fill(std::begin(arp.steps[iPattern]), std::end(arp.steps[iPattern]), ArpStep());
     arp.NStep[iPattern] = std::clamp(iSteps, 1, kQuasarSteps);
