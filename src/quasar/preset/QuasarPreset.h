@@ -237,6 +237,7 @@ public:
     void getModulatorDisplayData(ModType eType, int iSource, float* pValues, float* pInputs);
     void updatePerformModulationCache(); // and the uses of envelope followers: after each edit of slots
     void updateEnvFollowerUse() { updatePerformModulationCache(); }
+    RoutingList performModulation(int iControl) const; // what it drives
     bool isEnvFollowerOn(int iFollower) override;
     bool isEnvFollowerInUse(int iFollower) override;
 
@@ -776,7 +777,7 @@ public:
     std::string m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table
 
     // Modulation
-    RoutingList m_aPerformModulation[kPerformSources]; // what each control drives
+    RoutingList m_aPerformModulation[kPerformSources]; // what each control drives; changes with m_Mutex held
     int m_aEnvFollowerUses[kQuasarModulators] = {};    // active slots
     bool m_aEnvFollowerOn[kQuasarModulators] = {};
     bool m_bEditorShowsFollower = false;             // the current one runs, then

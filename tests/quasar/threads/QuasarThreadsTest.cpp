@@ -285,7 +285,7 @@ private:
         float const* p = nullptr;
         m_Preset.getRealTimeDisplayData(s, &iCount, &p, &iOther, v.data(), w.data());
         for (int i = 0; i < 4; ++i)
-            for (int t = 1; t < 12; ++t) {
+            for (int t = 1; t < kNumModTypes; ++t) {
                 m_Preset.getModulatorDisplayData(ModType(t), i, v.data(), w.data());
                 audio.getCurrentModValue(ModType(t), i);
             }

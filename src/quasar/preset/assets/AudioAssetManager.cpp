@@ -246,8 +246,7 @@ int AudioAssetManager::purgeUnusedAudioAssets(bool bAll)
     deleted.clear();
 
     const auto prune = [this](auto& vData) {
-        auto vUnused = vData; // empty at first, so that data is freed without the lock
-        vUnused.clear();
+        std::remove_reference_t<decltype(vData)> vUnused; // data is freed without the lock
         const std::lock_guard<std::mutex> lock(m_DataMutex);
         const auto i = std::partition(vData.begin(), vData.end(), [](auto const& p) { return p.use_count() > 1; });
         vUnused.assign(std::make_move_iterator(i), std::make_move_iterator(vData.end()));

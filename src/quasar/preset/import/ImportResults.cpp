@@ -133,10 +133,12 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
     zone.pitchLockMode = r.pitchLock;
     zone.reverse = hasFlag(kImportReverses);
     zone.sourceFilename = zone.pitchLockMode != kPitchLockOff || zone.reverse ? r.path : std::string();
-    if (analysisTypes[iSource] >= kImportGranular) {
-        zone.setAudioAsset(r.sample);
-        return;
-    }
+    const auto setAsset = [&](AudioAssetRef const& asset) { // its name follows the preset's
+        const QuasarPreset::EditLock lock(preset);
+        zone.setAudioAsset(asset);
+    };
+    if (analysisTypes[iSource] >= kImportGranular)
+        return setAsset(r.sample);
     if (auto& partials = *r.analysis->getQsa()->additiveData;
         analysisTypes[iSource] == kImportSpectral && partials.numPartials == 0) {
         QuasarAudioLib2::Envelope quiet(3);
@@ -144,7 +146,7 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
         partials.partialEnvelopes[0] = quiet;
         partials.numPartials = 1;
     }
-    zone.setAudioAsset(r.analysis);
+    setAsset(r.analysis);
     r.analysis->setFlag(AudioAsset::kLoaded, true);
     zone.setQsaNotSavedYet(true);
 }

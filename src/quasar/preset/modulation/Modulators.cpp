@@ -74,6 +74,7 @@ void QuasarPreset::clearEnvFollower(int iFollower)
 
 void QuasarPreset::clearArp(int iArp)
 {
+    const std::lock_guard lock(m_Mutex);
     ArpSettings& arp = arps[iArp];
     resetSignal(arp.Cur, 0.0f);
     resetSignal(arp.Oct, 0.0f);
@@ -99,6 +100,7 @@ void QuasarPreset::clearArp()
     m_iLegacyArps = 1;
     for (int a = 0; a < kQuasarArps; ++a)
         clearArp(a);
+    const std::lock_guard lock(m_Mutex);
     LegV1Arp = false;
     legacyArp = 0;
     resetSignal(ArpAmp, 1.0f);

@@ -64,7 +64,7 @@ void QuasarPreset::clearPerform(bool bResetOctave, bool bFold, bool bRestoreMode
     setParamToDefault(kRemixX, kRemixY);
     setParamToDefault(kPerModWl);
     for (int k = 0; k < kPerformSources; ++k) {
-        if (!m_aPerformModulation[k].empty())
+        if (!performModulation(k).empty())
             removeModulation(kModPerform, k, bFold);
         if (k < 12)
             setParamToDefault(kCont1Lbl + k);

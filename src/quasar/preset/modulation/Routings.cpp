@@ -210,8 +210,7 @@ void QuasarPreset::getModulatorDisplayData(ModType eType, int iSource, float* pV
 
 void QuasarPreset::updatePerformModulationCache()
 {
-    for (RoutingList& v : m_aPerformModulation)
-        v.clear();
+    RoutingList aDriven[kPerformSources]; // the old ones go after the mutex
     int aUses[kQuasarModulators] = {};
     forEachSlot(*this, [&](SlotPlace const& place) {
         if (!place.isActive())
@@ -219,11 +218,18 @@ void QuasarPreset::updatePerformModulationCache()
         if (place.type() == kModEnvFollower)
             ++aUses[place.source()];
         if (place.type() == kModPerform && IsListed(place.m_iParamID))
-            m_aPerformModulation[place.source()].push_back(Entry(place));
+            aDriven[place.source()].push_back(Entry(place));
         return true;
     });
     const CStoreLock lock(m_Mutex);
     std::copy(std::begin(aUses), std::end(aUses), m_aEnvFollowerUses);
+    std::swap(aDriven, m_aPerformModulation);
+}
+
+RoutingList QuasarPreset::performModulation(int iControl) const
+{
+    const std::lock_guard lock(m_Mutex);
+    return m_aPerformModulation[iControl];
 }
 
 bool QuasarPreset::isEnvFollowerOn(int iFollower) { return m_aEnvFollowerOn[iFollower]; }

@@ -384,9 +384,8 @@ float QuasarPreset::convertDepth(float fNumber)
 void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText, std::string& sUnit)
 {
     sUnit.clear();
-    static const RoutingList s_None;
     const bool bThere = iControl >= 0 && iControl < kPerformSources;
-    for (std::vector<int> const& entry : bThere ? m_aPerformModulation[iControl] : s_None) {
+    for (std::vector<int> const& entry : bThere ? performModulation(iControl) : RoutingList()) {
         if (entry.size() < 4)
             continue;
         const int idTarget = entry[0], iIndex = entry[1];

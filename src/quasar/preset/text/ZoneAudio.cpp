@@ -125,6 +125,7 @@ bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib
 
 std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource)
 {
+    const std::lock_guard edit(preset.m_EditMutex); // an import may bring others
     std::vector<AudioAssetRef> v;
     forEachZone(preset, iSource, [&](QuasarZone const& zone) { v.push_back(zone.audioAsset); });
     return v;
@@ -132,6 +133,7 @@ std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource)
 
 void bringBackSounds(QuasarPreset& preset, int iSource, std::vector<AudioAssetRef> const& vSounds)
 {
+    const std::lock_guard edit(preset.m_EditMutex);
     size_t i = 0;
     forEachZone(preset, iSource, [&](QuasarZone& zone) {
         if (i < vSounds.size())
