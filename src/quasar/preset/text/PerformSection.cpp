@@ -93,7 +93,8 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
 
     const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); }; // voices take them as they are
     const auto limitBlock = [&](PerformValueBlock& block) {
-        std::for_each(std::begin(block.snapshot), std::end(block.snapshot), limit);
+        for (TShared<float>& f : block.snapshot) // an edit between them may take the nearest one that far
+            f = std::clamp<float>(f, -4.0f, 5.0f);
         limit(block.current);
     };
     limit(preset.RemixX);

@@ -175,6 +175,19 @@ TEST_CASE("Whole presets: performance controls of older versions")
     }
 }
 
+TEST_CASE("Whole presets: what was turned between two snapshots comes back for the whole pad")
+{
+    ZoneRig first, second;
+    first->setParamFloat(kRemixX, 0.5f, true, kSourceUser);
+    first->setParamFloat(kContrl1, 0.9f, true, kSourceUser);
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    for (float fX : { 0.4f, 0.5f, 0.6f }) {
+        for (ZoneRig* p : { &first, &second })
+            (*p)->setParamFloat(kRemixX, fX, true, kSourceUser);
+        CHECK(second->performValues[0].current == doctest::Approx(first->performValues[0].current).epsilon(0.01));
+    }
+}
+
 TEST_CASE("Whole presets: groups and zones with their conditions")
 {
     ZoneRig first, second;
