@@ -19,8 +19,9 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     if (int iWanted = kFadeWanted; m_iFade == kFadeWanted && m_iFade.compare_exchange_strong(iWanted, kFading))
         m_iFadedFrames = 0;
     if (m_bRestart && m_bRestart.exchange(false)) {
+        if (m_Tail.IsHeard())
+            m_Stream.TakeRest([this](auto... rest) { m_Tail.Precede(rest...); });
         m_Stream.Reset(m_bReducedRate);
-        m_Tail.Drop();
         m_bRepeatControllers = true;
     }
 
@@ -46,7 +47,7 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
 {
     const bool bPlayed = m_iFade != kFaded && PlayBlock(block);
-    m_Tail.Add(block.m_pLeft, block.m_pRight);
+    m_Tail.AddTo(block.m_pLeft, block.m_pRight);
     return bPlayed;
 }
 
@@ -161,6 +162,7 @@ void QuasarBaseShell::OnReset()
     m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // but nobody hears them
     m_dSongPosition = 0.0;
     reset(true);
+    m_Tail.Drop();
     NotifyTuningChanged(-1);                            // songs may have been tuned before the instrument came
     QuasarSystemFeatures::pageInMemory(this, this + 1); // the first block then finds it
     m_bChangeReported = false;

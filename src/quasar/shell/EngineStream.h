@@ -50,6 +50,11 @@ public:
             f(m_aEvents[i]);
         m_iEvents = m_iConverted = 0;
     }
+    // What was rendered ahead, before a reset: f(left, right, frames)
+    template <class F> void TakeRest(F&& f) const
+    {
+        f(m_aOut[0] + m_iTaken, m_aOut[1] + m_iTaken, kQuasarBlock - m_iTaken);
+    }
     void Process(THostBlock const& host, Engine& engine);
 
 private:

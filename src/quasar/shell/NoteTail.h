@@ -17,38 +17,45 @@ public:
 
     template <class F> void Make(float fSampleRate, F&& render) // 64 frames for each pair of channels
     {
-        if (m_iLeft.load(std::memory_order_acquire) != 0)
-            return; // the last one is being heard
+        if (IsHeard())
+            return; // the last one
+        m_iEnd = kQuasarBlock;
         const int iBlocks = std::clamp(int(std::ceil(kSeconds * fSampleRate / float(kQuasarBlock))), 1, kMaxBlocks);
         const float fStep = 1.0f / float(iBlocks * kQuasarBlock);
-        for (int b = iBlocks; b-- > 0;) {
-            render(m_aaSound[b][0], m_aaSound[b][1]);
-            for (int i = 0; i < kQuasarBlock; ++i) {
-                const float fGain = Gain(fStep * float((iBlocks - 1 - b) * kQuasarBlock + i));
-                m_aaSound[b][0][i] *= fGain;
-                m_aaSound[b][1][i] *= fGain;
-            }
+        for (int b = 0; b < iBlocks; ++b) {
+            render(m_aaSound[0] + m_iEnd, m_aaSound[1] + m_iEnd);
+            for (int i = b * kQuasarBlock; i < (b + 1) * kQuasarBlock; ++i, ++m_iEnd)
+                for (float* p : m_aaSound)
+                    p[m_iEnd] *= Gain(fStep * float(i));
         }
-        m_iLeft.store(iBlocks, std::memory_order_release);
+        m_iLeft.store(m_iEnd - kQuasarBlock, std::memory_order_release);
     }
-
-    // The audio thread
-    void Add(float* pLeft, float* pRight)
-    {
-        const int b = m_iLeft.load(std::memory_order_acquire) - 1;
-        if (b < 0)
-            return;
-        for (int i = 0; i < kQuasarBlock; ++i) {
-            pLeft[i] += m_aaSound[b][0][i];
-            pRight[i] += m_aaSound[b][1][i];
-        }
-        m_iLeft.store(b, std::memory_order_release);
-    }
+    bool IsHeard() const { return m_iLeft.load(std::memory_order_acquire) != 0; }
     void Drop() { m_iLeft.store(0, std::memory_order_release); }
+
+    // The audio thread. What comes first: up to a block, once
+    void Precede(float const* pLeft, float const* pRight, int iFrames)
+    {
+        const int iLeft = m_iLeft.load(std::memory_order_relaxed) + iFrames;
+        std::copy_n(pLeft, iFrames, m_aaSound[0] + m_iEnd - iLeft);
+        std::copy_n(pRight, iFrames, m_aaSound[1] + m_iEnd - iLeft);
+        m_iLeft.store(iLeft, std::memory_order_release);
+    }
+    void AddTo(float* pLeft, float* pRight) // a block
+    {
+        const int iLeft = m_iLeft.load(std::memory_order_acquire), iFrames = std::min(iLeft, kQuasarBlock);
+        for (int i = 0; i < iFrames; ++i) {
+            pLeft[i] += m_aaSound[0][m_iEnd - iLeft + i];
+            pRight[i] += m_aaSound[1][m_iEnd - iLeft + i];
+        }
+        if (iFrames > 0)
+            m_iLeft.store(iLeft - iFrames, std::memory_order_release);
+    }
 
 private:
     static constexpr int kMaxBlocks = 32; // at 192 kHz
 
-    float m_aaSound[kMaxBlocks][2][kQuasarBlock]; // the last one first
-    std::atomic<int> m_iLeft{ 0 };
+    alignas(32) float m_aaSound[2][(kMaxBlocks + 1) * kQuasarBlock];
+    int m_iEnd = 0;
+    std::atomic<int> m_iLeft{ 0 }; // frames that are still to be heard
 };

@@ -193,8 +193,10 @@ TEST_CASE("Quasar: a held note fades out when settings are loaded, and doesn't c
                 std::this_thread::sleep_for(std::chrono::microseconds(200));
             }
             loader.join();
-        } else
+        } else {
             lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            quasar.m_Shell.reset(true); // as imports end
+        }
         REQUIRE(lStatus == 0);
         play(10);
         CHECK(edge(25000, v.size()) < 1.2f * edge(10000, 25000));
