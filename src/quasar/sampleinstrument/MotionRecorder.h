@@ -55,11 +55,11 @@ struct MotionRecorder
     std::atomic<int> state{ kIdle }, triggers{ 0 };
     std::atomic<unsigned> news{ 0 }, controlsMoved{ 0 };
     std::atomic<bool> noteHeld{ false }, heldWhenArmed{ false };
-    std::atomic<float> time{ 0.0f }; // since the take began
+    std::atomic<float> time{ 0.0f }, lastRelease{ 0.0f }; // since the take began
 
     // With the preset's mutex held
     double seconds = 0.0;
-    float lastRelease = 0.0f, beatsPerSecond = 2.0f; // of the recording that plays
+    float beatsPerSecond = 2.0f; // of the recording that plays
     int numFrames = 0;
     std::vector<MotionFrame> frames;
 

@@ -168,7 +168,7 @@ void SampleQuasarPreset::releaseRecordMotion()
     if (QuasarAudioInterface* const pEngine = getShellInterface()->getAudio();
         pEngine && pEngine->getNumHeldNotes() > 0)
         return; // others go on
-    m_pMotion->lastRelease = m_pMotion->time;
+    m_pMotion->lastRelease = m_pMotion->time.load();
     m_pMotion->noteHeld = false;
 }
 

@@ -184,15 +184,18 @@ TEST_CASE("Quasar: a held note fades out when settings are loaded, and doesn't c
         long lStatus = -1;
         if (bThread) {
             std::atomic<bool> bDone{ false };
-            std::thread loader([&] {
-                lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
-                bDone = true;
+            std::atomic<int> iBlocks{ 0 };
+            std::thread player([&] {
+                for (; !bDone; ++iBlocks) {
+                    play(1);
+                    std::this_thread::sleep_for(std::chrono::microseconds(200));
+                }
             });
-            while (!bDone) {
-                play(1);
-                std::this_thread::sleep_for(std::chrono::microseconds(200));
-            }
-            loader.join();
+            while (iBlocks < 2)
+                std::this_thread::yield();
+            lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            bDone = true;
+            player.join();
         } else {
             lStatus = quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
             quasar.m_Shell.reset(true); // as imports end

@@ -371,7 +371,8 @@ private:
     std::vector<char> m_vSetting;
 };
 
-int Steps() // more of them when asked for
+// For longer runs: VXDSP_THREAD_STEPS=1000 VXDSP_THREAD_SEED=7 test-quasar-threads
+int Steps()
 {
     char const* const p = std::getenv("VXDSP_THREAD_STEPS");
     return p ? std::atoi(p) : 100;
