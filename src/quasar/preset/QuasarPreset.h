@@ -777,11 +777,12 @@ public:
     std::string m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table
 
     // Modulation
-    RoutingList m_aPerformModulation[kPerformSources]; // what each control drives; changes with m_Mutex held
-    int m_aEnvFollowerUses[kQuasarModulators] = {};    // active slots
-    bool m_aEnvFollowerOn[kQuasarModulators] = {};
-    bool m_bEditorShowsFollower = false;             // the current one runs, then
-    int m_aActiveSnapshot[kPerformSources + 1] = {}; // SnapUpd 2: where `pending` belongs; the last is the volume's
+    RoutingList m_aPerformModulation[kPerformSources];       // what each control drives; changes with m_Mutex held
+    TShared<int> m_aEnvFollowerUses[kQuasarModulators] = {}; // active slots
+    TShared<bool> m_aEnvFollowerOn[kQuasarModulators] = {};
+    TShared<bool> m_bEditorShowsFollower = false; // the current one runs, then
+    // SnapUpd 2: where `pending` belongs; the last is the volume's
+    TShared<int> m_aActiveSnapshot[kPerformSources + 1] = {};
 
 private:
     friend class PerformAssignment;

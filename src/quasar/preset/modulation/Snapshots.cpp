@@ -56,8 +56,8 @@ void QuasarPreset::swapSnapshots(int iA, int iB)
         return;
     for (int i = 0; i <= kVolumeBlock; ++i) {
         std::swap(performBlock(i).snapshot[iA], performBlock(i).snapshot[iB]);
-        int& iActive = m_aActiveSnapshot[i]; // what an edit has covered moves along
-        iActive = iActive == iA ? iB : iActive == iB ? iA : iActive;
+        TShared<int>& iActive = m_aActiveSnapshot[i]; // what an edit has covered moves along
+        iActive = iActive == iA ? iB : iActive == iB ? iA : iActive.Get();
     }
     std::swap(PadLbl[iA], PadLbl[iB]);
     for (int k = 0; k < kPerformSources; ++k)
