@@ -12,7 +12,8 @@ public:
         if (lFrames < 1)
             return;
         if (m_bBroken) {
-            m_fStep = m_fNext - p[0];
+            const float fStep = m_fNext - p[0];
+            m_fStep = -8.0f < fStep && fStep < 8.0f ? fStep : 0.0f; // else something was damaged
             m_lLeft = kFrames;
             m_bBroken = false;
         }

@@ -40,6 +40,7 @@ TEST_CASE("Quasar zones: notes play on while zones come, go and get other sounds
         }
     editor.join();
     preset.clearToInitialState();
+    plugIn.Run(256); // notes that waited while the preset was busy, and may have filled their list
     plugIn.Note(plugIn.m_lPosition, 60, 100);
     for (int i = 0; i < 10; ++i)
         plugIn.Run(512);
