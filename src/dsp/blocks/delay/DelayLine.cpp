@@ -18,7 +18,7 @@ CDelayLine::CDelayLine(long lLength) : m_uMask(std::bit_ceil(size_t(std::max(lLe
 CDelayLine::CDelayLine(long lMaxLength, long lDelay) : CDelayLine(std::max(lMaxLength, lDelay + 1))
 {
     m_lDelay = lDelay;
-    Reset();
+    m_lRead = MovePosition(0, -m_lDelay);
 }
 
 void CDelayLine::Allocate(unsigned long uSize, unsigned long uSplit)

@@ -40,16 +40,18 @@ template <class T> static void VoiceLines(SectionLines& text, QuasarParamID idFi
             text.line(idFirst + i, a[i]);
 }
 
-// Voices that four small devices may have: all of them or none. Some texts have other names for them
+// Voices that four small devices may have: all of them or none. Only some texts call them as the parameters
 static void DeviceLines(SectionLines& text, QuasarPreset& preset)
 {
-    static constexpr char const* kOtherKeys[] = { "NmVZoCall3", "NmVZoCall4", "NmVZoSlate1", "NmVZoSlate2" };
+    static constexpr char const* kKeys[] = { "NmVZoCall3", "NmVZoCall4", "NmVZoSlate1", "NmVZoSlate2" };
     TShared<int>* const aLimits[] = { &preset.NmViKra3, &preset.NmViKra4, &preset.NmViVel1, &preset.NmViVel2 };
     bool bAll = true;
     for (int i = 0; i < 4; ++i) {
         int iLimit = *aLimits[i];
+        if (text.saver())
+            text.saver()->saveIntValue(kKeys[i], iLimit);
         const bool bThere =
-            text.lineIfThere(kNmViKra3 + i, iLimit) || text.loader()->readIntValue(iLimit, kOtherKeys[i]);
+            text.saver() || text.loader()->readIntValue(iLimit, kKeys[i]) || text.lineIfThere(kNmViKra3 + i, iLimit);
         *aLimits[i] = iLimit;
         bAll &= bThere && iLimit != -1;
     }

@@ -95,6 +95,11 @@ TEST_CASE("Old presets: each becomes what it is today")
           { { kInMaster, QuasarParamID(0), "NmVZoCall3 = 2\nNmVZoCall4 = 2\nNmVZoSlate1 = 2\nNmVZoSlate2 = 5" } },
           [](P& p) { return float(p.NmViVel2); },
           5 },
+        { "which some texts call as the parameters",
+          130,
+          { { kInMaster, QuasarParamID(0), "NmViKra3 = 2\nNmViKra4 = 2\nNmViVel1 = 2\nNmViVel2 = 5" } },
+          [](P& p) { return float(p.NmViVel2); },
+          5 },
         { "volume", 33, { { kInMaster, kVolume, "0.9" } }, [](P& p) { return p.Volume.m_fValue; }, 1.1331f },
         { "resyntheses join",
           35,
@@ -424,14 +429,20 @@ TEST_CASE("Old presets: absurd values stay inside all tables")
             CAPTURE(v);
             CAPTURE(sValue);
             ZoneRig rig;
-            OldLines vLines = { { kInMaster, kPlayMode, sValue },    { kInMaster, kNmVoices, sValue },
-                                { kInFilters, kF1Type, sValue },     { kInMorph, kMorAll, sValue },
-                                { kInSourceA, kSAdMode, sValue },    { kInSourceA, kSSpMode, sValue },
-                                { kInSourceA, kSF1Type, sValue },    { kInModulators, kLfoNum, "0" },
-                                { kInModulators, kAhdNum, "0" },     { kInModulators, kMsgNum, "0" },
-                                { kInModulators, kSeqNum, "1" },     { kInModulators, kMmpNum, "0" },
-                                { kInModulators, kArpNum, "0" },     { kInModulators, QuasarParamID(0),
-                                                                       oldPattern("1 0 1 0", "0 1 0 1", sValue) } };
+            OldLines vLines = { { kInMaster, kPlayMode, sValue },
+                                { kInMaster, kNmVoices, sValue },
+                                { kInFilters, kF1Type, sValue },
+                                { kInMorph, kMorAll, sValue },
+                                { kInSourceA, kSAdMode, sValue },
+                                { kInSourceA, kSSpMode, sValue },
+                                { kInSourceA, kSF1Type, sValue },
+                                { kInModulators, kLfoNum, "0" },
+                                { kInModulators, kAhdNum, "0" },
+                                { kInModulators, kMsgNum, "0" },
+                                { kInModulators, kSeqNum, "1" },
+                                { kInModulators, kMmpNum, "0" },
+                                { kInModulators, kArpNum, "0" },
+                                { kInModulators, QuasarParamID(0), oldPattern("1 0 1 0", "0 1 0 1", sValue) } };
             if (v < 75)
                 vLines.insert(vLines.end(), { { kInEffects, kSlt1Type, "5" },
                                               { kInEffects, kSlt2Type, "1" },

@@ -112,10 +112,11 @@ TEST_CASE("Whole presets: absurd counts and values are limited or refused")
 {
     ZoneRig source;
     const std::string sText = saved(source);
-    static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum", "MsgNum",      "SeqNum", "MmpNum",   "SeqNStep",
-                                               "arpNumSteps", "GpNum",  "StNum",       "ZnNum",  "ArpSourc", "MorAll",
-                                               "NmVoices",    "F1Type", "PerCur",      "GpTrig", "StType",   "SAdEfT1",
-                                               "SSpEfT1",     "PbDown", "MaxPartials", "GpPoly" };
+    static constexpr char const* kCounts[] = { "LfoNum",      "AhdNum",      "MsgNum",     "SeqNum",  "MmpNum",
+                                               "SeqNStep",    "arpNumSteps", "GpNum",      "StNum",   "ZnNum",
+                                               "ArpSourc",    "MorAll",      "NmVoices",   "F1Type",  "PerCur",
+                                               "GpTrig",      "StType",      "SAdEfT1",    "SSpEfT1", "PbDown",
+                                               "MaxPartials", "GpPoly",      "NmVZoSlate2" };
     for (char const* pKey : kCounts)
         for (char const* pValue : { "2000000000", "-2000000000", "17", "nan", "" }) {
             CAPTURE(pKey);
