@@ -1,5 +1,6 @@
 #include "platform/FFT.h"
 #include "platform/FFTKernels.h"
+#include "platform/Hardware.h"
 #include <atomic>
 #include <cmath>
 #include <memory>
@@ -12,16 +13,6 @@ constexpr size_t kLaneBytes = 32;
 constexpr size_t kLaneBytes = 16;
 #endif
 constexpr size_t kWideBytes = 64;
-
-// Processors before these slow down for lanes of 64 bytes
-bool HasWideLanes()
-{
-#if defined(__x86_64__)
-    return __builtin_cpu_supports("avx512vbmi2");
-#else
-    return false;
-#endif
-}
 
 // e^(-2 pi i e / n) for all n up to 2^order, from sines and cosines of the first eighth of the circle
 template <class T> class CRoots

@@ -32,3 +32,13 @@ bool NumberOfProcessors(int& iCores, int& iThreads)
     iCores = s_iCores > 0 && s_iCores < iThreads ? s_iCores : iThreads;
     return true;
 }
+
+// Processors before these slow down for lanes of 64 bytes
+bool HasWideLanes()
+{
+#if defined(__x86_64__)
+    return __builtin_cpu_supports("avx512vbmi2");
+#else
+    return false;
+#endif
+}

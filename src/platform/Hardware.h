@@ -23,6 +23,9 @@ public:
 // Cores, and threads that they run at once. False when the system doesn't tell.
 bool NumberOfProcessors(int& iCores, int& iThreads);
 
+// Whether code for registers of 64 bytes can run and is faster
+bool HasWideLanes();
+
 // Counts memory for hosts that share it among processes. Ours don't, and whoever asks goes on without.
 namespace MemoryAvailability {
 class Manager

@@ -1,5 +1,6 @@
 #include "effects/analog/impulse/DynIR.h"
 #include "framework/Interpolator.h"
+#include "platform/Hardware.h"
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
@@ -30,6 +31,7 @@ void CDynIR::SetOutput(long lChannel, float* pBuffer)
 void CDynIR::SetInputInterleave(int iStep)
 {
     m_lInterleave = std::max(iStep, 1);
+    m_pAddWide = HasWideLanes() ? WideAddResponse(m_lInterleave) : nullptr;
     m_fSmoothing = 1.0f - std::exp(-2300.0f / (20.0f * m_pProcData.m_fFs / float(m_lInterleave)));
 }
 
@@ -231,11 +233,13 @@ static void AddToTwice8(float* pSums, const float* pResponse, const float* pLeve
 void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels,
                             const float* pPlaces, long lCount)
 {
-    constexpr long kRun = 8;
+    constexpr long kRun = 8, kLongestRun = 64;
     const auto addToTwice8 = m_lInterleave == 1 ? AddToTwice8<1> : m_lInterleave == 3 ? AddToTwice8<3> : nullptr;
-    const long lRun = addToTwice8 ? 2 * kRun : std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
+    const long lRun = m_pAddWide    ? kLongestRun
+                      : addToTwice8 ? 2 * kRun
+                                    : std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
     const long lFrames = std::min(set.NumAudibleFrames(), m_lMaxResponse);
-    float aFrom[2 * kRun], aTo[2 * kRun];
+    float aFrom[kLongestRun], aTo[kLongestRun];
     TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
     for (long i = 0; i < lCount;) {
         const float *const pFrom = blend.m_pFrom, *const pTo = blend.m_pTo;
@@ -251,15 +255,18 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
         if (!bSound)
             continue;
         float* const pSums = m_vOutputs[iOutput].m_Sums.data() + m_lRead + lFirst + lStart * m_lInterleave;
-        if (const long n = i - lStart; n > kRun) {
-            std::fill(aFrom + n, std::end(aFrom), 0.0f);
-            std::fill(aTo + n, std::end(aTo), 0.0f);
-            addToTwice8(pSums, pFrom, aFrom, n, lFrames);
-            addToTwice8(pSums, pTo, aTo, n, lFrames);
+        const long n = i - lStart;
+        if (m_pAddWide || n > kRun) {
+            const long lZeros = std::min(m_pAddWide ? (n + 3) & ~3L : 2 * kRun, kLongestRun) - n;
+            std::fill_n(aFrom + n, lZeros, 0.0f);
+            std::fill_n(aTo + n, lZeros, 0.0f);
+            const auto add = m_pAddWide ? m_pAddWide : addToTwice8;
+            add(pSums, pFrom, aFrom, n, lFrames);
+            add(pSums, pTo, aTo, n, lFrames);
         } else {
             AddResponses(pSums, pFrom, pTo, aFrom, aTo, n, m_lInterleave, lFrames);
         }
-        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + 16);
+        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + CResponseSet::kMargin - 16);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/blocks/mixing/MixWithDirection.h"
 #include "dsp/blocks/mixing/StereoMixer.h"
+#include "effects/analog/impulse/ResponseKernels.h"
 #include "effects/analog/impulse/ResponseSet.h"
 #include "platform/FileRef.h"
 #include "platform/ObjectHandOver.h"
@@ -101,6 +102,7 @@ private:
     float m_fLevel = 1.0f, m_fAngleOffset = 0.0f, m_fWidth = 1.0f;
     bool m_bWidthChanged = true;
     long m_lInterleave = 1;
+    TAddResponse* m_pAddWide = nullptr; // where the processor can and for this interleave
     float m_fSmoothing;
 
     long m_lNext = 0;     // frame of the block at which the next sample is convolved
