@@ -42,14 +42,17 @@ float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 
     const bool bMatch = fFarthest / fewer.m_fBeat < 0.25f && float(uFewer) / float(uMore) > 0.75f && uFewer < 8;
     const float fByOnsets = bMatch ? std::max(2.0f * fFarthest, kNarrowest) : kWidest;
+    // The path leaves the diagonal by half of it: every onset has to be in reach, with room around it
+    const float fReach = std::min(3.0f * fFarthest, kWidest);
     const float fConfidence = std::max(a.m_fConfidence, b.m_fConfidence);
     if (!(fConfidence > kSure))
-        return fByOnsets;
+        return std::max(fByOnsets, fReach);
     const auto BeatOf = [](TRecording const& r) { return r.m_fConfidence < kSure ? 1.0f : r.m_fBeat; };
     const float fByBeat = std::min(0.25f * std::min(BeatOf(a), BeatOf(b)), kWidest);
     const float fTrust = std::clamp((fConfidence - kSure) / 0.36f, 0.0f, 1.0f);
     // A beat that both keep may still drift against the other's
-    return std::min(std::max((1.0f - fTrust) * kWidest + fTrust * fByBeat, kNarrowest), fByOnsets);
+    const float fByTempo = std::max((1.0f - fTrust) * kWidest + fTrust * fByBeat, kNarrowest);
+    return std::max(std::min(fByTempo, fByOnsets), fReach);
 }
 
 // ---- The path

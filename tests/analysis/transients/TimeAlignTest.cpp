@@ -47,6 +47,7 @@ TEST_CASE("Time alignment: notes of one performance lead to the same notes of an
     };
     TCase beat{ "on a beat, a little slower and uneven" }, free{ "without a beat, in another time" };
     TCase drift{ "on a beat that gets slower on the way" };
+    TCase late{ "a few on a beat, one of them late", { 0.2, 0.7, 1.2, 1.7 }, { 0.2, 0.7, 1.33, 1.7 } };
     for (int i = 1; i < 12; ++i) {
         beat.m_vA.push_back(0.2 + 0.5 * i);
         beat.m_vB.push_back(0.2 + 0.52 * i + 0.015 * std::sin(1.3 * i));
@@ -57,7 +58,7 @@ TEST_CASE("Time alignment: notes of one performance lead to the same notes of an
         drift.m_vA.push_back(0.2 + 0.5 * i);
         drift.m_vB.push_back(drift.m_vB.back() + 0.5 + 0.06 * std::sin(0.16 * i));
     }
-    for (TCase const& c : { beat, free, drift }) {
+    for (TCase const& c : { beat, free, drift, late }) {
         TPerformance a(c.m_vA, c.m_vA.back() + 0.6, 1), b(c.m_vB, c.m_vB.back() + 0.6, 2);
         CHECK(a.m_Features.m_uNumRows == (a.m_vSound.size() - 768) / 256);
         for (const int iMost : { 10000, 100 }) {
