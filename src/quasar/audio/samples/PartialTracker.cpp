@@ -42,6 +42,13 @@ static float LevelNear(ZoneSpectralData const& spectra, uint8_t const* pRecord, 
     return f;
 }
 
+// How much louder a tone is than its nearest bin shows; it lies up to half a bin away
+static float GainBetweenBins(float fPlace)
+{
+    const float d = fPlace - std::round(fPlace), x = float(M_PI) * d;
+    return std::abs(d) < 0.01f ? 1.0f : x * (1.0f - d * d) / std::sin(x);
+}
+
 // The harmonics of one frame
 static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution const& resolution,
                         PartialTracker::TSettings const& settings, Envelope const& pitch, ZoneAdditiveData& data,
@@ -83,11 +90,12 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
             uint8_t const* const pRecord = spectra.record(iFrame, iLeader);
             const int iBin = spectra.peakBins[size_t(iLeader)][size_t(iFrame)][uLoudest];
             const float fCode = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) + 0.5f; // the rest was cut off
-            const float fOffset = fCode / 255.0f * 4.0f - 2.0f;
+            const float fPlace = float(iBin) + fCode / 255.0f * 4.0f - 2.0f;
             const float fLeft = LevelNear(spectra, spectra.record(iFrame, 0), iBin),
                         fRight = iChannels > 1 ? LevelNear(spectra, spectra.record(iFrame, 1), iBin) : fLeft;
-            point = { (fLeft + fRight) * 2.0f / float(resolution.m_iBins), // on one side it is played twice as loud
-                      spectra.binHz * (float(iBin) + fOffset) / fNow - float(h),
+            point = { GainBetweenBins(fPlace) * (fLeft + fRight) * 2.0f /
+                          float(resolution.m_iBins), // on one side it is played twice as loud
+                      spectra.binHz * fPlace / fNow - float(h),
                       std::clamp(0.5f + 0.5f * (fRight - fLeft) / (fLeft + fRight), 0.0f, 1.0f) };
             data.initialPhases[size_t(h) - 1] =
                 std::clamp(0.5f + 0.5f * spectra.phase(pRecord[spectra.phaseOffset + iBin]), 0.0f, 1.0f);
@@ -100,26 +108,43 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
     }
 }
 
+// Two frames of steady sound tell a frequency. Where a partial sets in, it already has the one that it comes to
+static void SettleOnsets(Envelope& envelope)
+{
+    static constexpr float kRise = 1.2f; // from frame to frame
+    const auto rises = [&](int i) { return i > 0 && envelope.getValue(i, 0) >= kRise * envelope.getValue(i - 1, 0); };
+    for (int i = envelope.getNumPoints() - 2; i >= 0; --i)
+        if (envelope.getValue(i + 1, 0) > 0.0f && (i == 0 || rises(i) || rises(i - 1)))
+            envelope.setValue(i, envelope.getValue(i + 1, 1), 1);
+}
+
 // Without the points that lie on the way from one to the next
 static Envelope Simplify(Envelope const& from, std::vector<float>& vScratch)
 {
+    static constexpr float kTolerances[] = { 0.0001f, 0.005f, 0.01f }, kSteepest = 1e30f;
+    struct TSlopes // of lines from the last point kept that pass near all points since
+    {
+        float m_fLeast = -kSteepest, m_fMost = kSteepest;
+    } aSlopes[3];
     Envelope to(3);
     const int n = from.getNumPoints();
     int iAnchor = 0;
     Append(to, from.getX(0), PointOf(from, 0), vScratch);
     for (int i = 1; i < n; ++i) {
-        const TPoint here = PointOf(from, i);
-        if (i + 1 < n) {
-            const TPoint a = PointOf(from, iAnchor), b = PointOf(from, i + 1);
-            const float t = (from.getX(i) - from.getX(iAnchor)) / (from.getX(i + 1) - from.getX(iAnchor));
-            const auto off = [t](float fFrom, float fTo, float f) { return std::abs(fFrom + t * (fTo - fFrom) - f); };
-            if (off(a.m_fAmp, b.m_fAmp, here.m_fAmp) < 0.0001f &&
-                off(a.m_fDeviation, b.m_fDeviation, here.m_fDeviation) < 0.005f &&
-                off(a.m_fPan, b.m_fPan, here.m_fPan) < 0.01f)
-                continue;
+        bool bOnTheWay = i + 1 < n;
+        for (int k = 0; k < 3 && bOnTheWay; ++k) {
+            const float fStart = from.getValue(iAnchor, k), fTime = from.getX(i) - from.getX(iAnchor);
+            const float fNext = (from.getValue(i + 1, k) - fStart) / (from.getX(i + 1) - from.getX(iAnchor));
+            TSlopes& slopes = aSlopes[k];
+            slopes.m_fLeast = std::max(slopes.m_fLeast, (from.getValue(i, k) - fStart - kTolerances[k]) / fTime);
+            slopes.m_fMost = std::min(slopes.m_fMost, (from.getValue(i, k) - fStart + kTolerances[k]) / fTime);
+            bOnTheWay = fNext > slopes.m_fLeast && fNext < slopes.m_fMost;
         }
-        Append(to, from.getX(i), here, vScratch);
+        if (bOnTheWay)
+            continue;
+        Append(to, from.getX(i), PointOf(from, i), vScratch);
         iAnchor = i;
+        std::fill_n(aSlopes, 3, TSlopes());
     }
     return to;
 }
@@ -137,6 +162,7 @@ static void Finish(ZoneAdditiveData& data, float fDuration)
             continue;
         }
         data.numPartials = h + 1;
+        SettleOnsets(envelope);
         Envelope simple = Simplify(envelope, vScratch);
         TPoint last = PointOf(simple, simple.getNumPoints() - 1);
         last.m_fAmp = 0.0f;

@@ -57,3 +57,33 @@ TEST_CASE("Quasar partials: notes of a tune are equally loud, also two octaves b
         CHECK(std::abs(aValues[1]) < 0.01f);
     }
 }
+
+TEST_CASE("Quasar partials: each has its level and frequency from its onset on, and fades as it did")
+{
+    constexpr float kHz = 220.0f, kFade = 3.0f;
+    for (const int iStart : { 0, 11025 }) {
+        CAPTURE(iStart);
+        std::vector<float> vSound(size_t(iStart), 0.0f);
+        for (int i = 0; i < 88200; ++i) {
+            float f = 0.0f;
+            for (int h = 1; h <= 4; ++h)
+                f += std::sin(float(std::fmod(2.0 * M_PI * h * double(kHz) * i / 44100.0, 2.0 * M_PI)) + float(h));
+            vSound.push_back(0.1f * f * std::exp(-kFade * float(i) / 44100.0f));
+        }
+        ZoneAdditiveData data;
+        for (Envelope& partial : data.partialEnvelopes)
+            partial = Envelope(3);
+        REQUIRE(PartialTracker::analyse(int(vSound.size()), vSound.data(), nullptr, data,
+                                        { .m_fFundamental = kHz, .m_bSingleResolution = true }, Envelope(),
+                                        QuasarJob()));
+        for (int h = 1; h <= 4; ++h) // times are those at which frames of 1024 samples begin
+            for (const float fTime : { 0.0f, 0.003f, 0.1f, 0.7f, 1.2f, 1.7f }) {
+                CAPTURE(h);
+                CAPTURE(fTime);
+                float aValues[3];
+                data.partialEnvelopes[size_t(h) - 1].getValueAt(fTime + float(iStart) / 44100.0f, aValues);
+                CHECK(aValues[0] == doctest::Approx(0.2 * std::exp(-kFade * (fTime + 0.0116f))).epsilon(0.07));
+                CHECK(std::abs(aValues[1]) < 0.01f);
+            }
+    }
+}
