@@ -174,16 +174,16 @@ public:
     {
         // What an input of 1 and states of 1 leave in both states after one frame, two, three and four. Of states the
         // change counts, which is small at low frequencies.
-        V avIn[2][4], avFromZ1[2] = {}, avFromSum[2] = {};
+        V avIn[2][4], vZ1FromZ1 = {}, vSumFromZ1 = {}, vZ1FromSum = {}, vSumFromSum = {};
         TStates in = { m_vIn1, m_vInSum }, fromZ1 = { -m_vBack1, -m_vBackSum }, fromSum = { Splat(1.0f), V{} };
         for (int k = 0; k < 4; ++k) {
             const auto frame = [k](V& to, V v) { to[k] = v[k], to[kLast - 3 + k] = v[kLast - 3 + k]; };
             avIn[0][k] = in.m_vZ1;
             avIn[1][k] = in.m_vSum;
-            frame(avFromZ1[0], fromZ1.m_vZ1);
-            frame(avFromZ1[1], fromZ1.m_vSum);
-            frame(avFromSum[0], fromSum.m_vZ1);
-            frame(avFromSum[1], fromSum.m_vSum);
+            frame(vZ1FromZ1, fromZ1.m_vZ1);
+            frame(vSumFromZ1, fromZ1.m_vSum);
+            frame(vZ1FromSum, fromSum.m_vZ1);
+            frame(vSumFromSum, fromSum.m_vSum);
             in = Next(in);
             fromZ1 = Next(fromZ1);
             fromZ1.m_vZ1 -= m_vBack1; // of the 1 itself
@@ -197,14 +197,14 @@ public:
         for (; i + 4 <= m_Pass.m_lFrames; i += 4) {
             const V vX = Load(i) + 1e-10f; // keeps the recursions away from denormals
             const V vX1 = ShiftIn(vZero, vX), vX2 = ShiftIn(vZero, vX1), vX3 = ShiftIn(vZero, vX2);
-            V avNow[2];
-            for (int s = 0; s < 2; ++s) {
-                const V vIn = (avIn[s][0] * vX + avIn[s][1] * vX1) + (avIn[s][2] * vX2 + avIn[s][3] * vX3);
-                avNow[s] = ((s == 0 ? m_vZ1 : m_vSum) + avFromSum[s] * m_vSum) + (vIn + avFromZ1[s] * m_vZ1);
-            }
-            Store(i, m_vThrough * vX + ShiftIn(m_vZ1, avNow[0]));
-            m_vZ1 = Last(avNow[0]);
-            m_vSum = Last(avNow[1]);
+            const auto In = [&](const V* pvIn) {
+                return (pvIn[0] * vX + pvIn[1] * vX1) + (pvIn[2] * vX2 + pvIn[3] * vX3);
+            };
+            const V vZ1 = (m_vZ1 + vZ1FromSum * m_vSum) + (In(avIn[0]) + vZ1FromZ1 * m_vZ1);
+            const V vSum = (m_vSum + vSumFromSum * m_vSum) + (In(avIn[1]) + vSumFromZ1 * m_vZ1);
+            Store(i, m_vThrough * vX + ShiftIn(m_vZ1, vZ1));
+            m_vZ1 = Last(vZ1);
+            m_vSum = Last(vSum);
         }
         Finish(i, [this](V vX) {
             const TStates next = Next({ m_vZ1, m_vSum });
