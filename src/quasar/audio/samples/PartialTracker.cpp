@@ -114,7 +114,7 @@ static void SettleOnsets(Envelope& envelope)
     static constexpr float kRise = 1.2f; // from frame to frame
     const auto rises = [&](int i) { return i > 0 && envelope.getValue(i, 0) >= kRise * envelope.getValue(i - 1, 0); };
     for (int i = envelope.getNumPoints() - 2; i >= 0; --i)
-        if (envelope.getValue(i + 1, 0) > 0.0f && (i == 0 || rises(i) || rises(i - 1)))
+        if (envelope.getValue(i + 1, 0) > 0.0f && (rises(i) || rises(i - 1)))
             envelope.setValue(i, envelope.getValue(i + 1, 1), 1);
 }
 

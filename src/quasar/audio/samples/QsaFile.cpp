@@ -402,9 +402,9 @@ static void ReadFrames(CReader& in, ZoneSpectralData& data, int iFrames, float f
                 p[data.phaseOffset + k] = data.phaseCode(vPhases[size_t(k)] - 1.0f);
             }
         }
-        if (in.Ok() && callbacks.onSpectralFrame)
-            callbacks.onSpectralFrame(data, f, data.halfFftSize);
     }
+    for (int f = 0; f < iFrames && in.Ok() && callbacks.onSpectralFrame; ++f) // each may look at its neighbours
+        callbacks.onSpectralFrame(data, f, data.halfFftSize);
 }
 
 static void ReadOldFrames(CReader& in, ZoneSpectralData& data, int iFrames, int iBins, int iChannels, float fScale)

@@ -169,10 +169,11 @@ static float Deviation(int iBin, float fPhaseBefore, float fPhase)
 void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData& data, int iFrame, int iBins)
 {
     static const std::vector<uint16_t> s_vNone;
+    const int iTo = std::min(std::max(iFrame, 1), data.numFrames - 1); // the first frame looks ahead
     for (int c = 0; c < data.numChannels; ++c) {
         uint8_t* pRecord = data.record(iFrame, c);
-        uint8_t const* pPhases = pRecord + data.phaseOffset;
-        uint8_t const* pPhasesBefore = iFrame > 0 ? data.record(iFrame - 1, c) + data.phaseOffset : nullptr;
+        uint8_t const* const pPhases = data.record(iTo, c) + data.phaseOffset;
+        uint8_t const* const pPhasesBefore = data.record(std::max(iTo - 1, 0), c) + data.phaseOffset;
         std::vector<uint16_t> const& vBefore = iFrame > 0 ? data.peakBins[size_t(c)][size_t(iFrame) - 1] : s_vNone;
         std::vector<uint16_t>& vPeaks = data.peakBins[size_t(c)][size_t(iFrame)];
         vPeaks.clear();
@@ -192,8 +193,7 @@ void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData
                 iPeak = k + 1;
                 k += 2;
             }
-            const float fBefore = pPhasesBefore ? data.phase(pPhasesBefore[iPeak]) : 0.0f;
-            const float f = Deviation(iPeak, fBefore, data.phase(pPhases[iPeak]));
+            const float f = Deviation(iPeak, data.phase(pPhasesBefore[iPeak]), data.phase(pPhases[iPeak]));
             pRecord[size_t(data.freqDevOffset) + vPeaks.size()] =
                 uint8_t(std::clamp((f + 2.0f) * 0.25f * 255.0f, 0.0f, 255.0f));
             vPeaks.push_back(uint16_t(iPeak));

@@ -17,7 +17,7 @@ public:
                         bool& bSharp, QuasarJob const& job, bool bKeepAutocorrelation);
 
     // The peaks of one frame, and how far each frequency lies from its bin: told by the phases of this frame and the
-    // one before, whose peaks have to be there
+    // one before, whose peaks have to be there. The first frame is compared with the second.
     static void computeZoneSpectralPeakBinsForFrame(ZoneSpectralData& data, int iFrame, int iBins);
     // Then leaves only the tones or the noise of the frame. The pitch over the time and the transposition add up to a
     // note: no noise is left below it.

@@ -60,17 +60,17 @@ TEST_CASE("Peaks: a sine lies where its phases say, and keeps its bin")
     data.setNumFrames(4, false);
     data.clearPeakBins();
     // A sine 100.3 bins up: from frame to frame it turns by 50.15 times pi. In the last frame its neighbour is louder.
-    for (int f = 0; f < 4; ++f) {
-        uint8_t* p = data.record(f, 0);
+    for (int f = 0; f < 4; ++f)
         for (int k = 98; k < 103; ++k) {
+            uint8_t* p = data.record(f, 0);
             data.setAmp(p, k, 100.0f / float(1 + std::abs(k - (f == 3 ? 101 : 100))));
-            p[data.phaseOffset + k] = data.phaseCode(float(std::remainder(50.15 * f, 2.0)));
+            p[data.phaseOffset + k] = data.phaseCode(float(std::remainder(50.15 * f + 0.4, 2.0)));
         }
+    for (int f = 0; f < 4; ++f) {
         SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(data, f, 1024);
         CHECK(data.peakBins[0][size_t(f)] == std::vector<uint16_t>{ 100 });
         CHECK(data.peakBins[1][size_t(f)] == std::vector<uint16_t>{ 0 });
-        if (f > 0)
-            CHECK(4.0 * p[data.freqDevOffset] / 255.0 - 2.0 == doctest::Approx(0.3).epsilon(0.1));
+        CHECK(4.0 * data.record(f, 0)[data.freqDevOffset] / 255.0 - 2.0 == doctest::Approx(0.3).epsilon(0.1));
     }
 }
 

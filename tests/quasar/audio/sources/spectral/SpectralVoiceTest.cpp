@@ -174,9 +174,15 @@ TEST_CASE("Spectral voice: at other pitches and with formants, sharp sounds don'
             SpectralRig rig(pBass, 44100.0f);
             rig.m_Settings.m_pFormants = bFormants ? &formants : nullptr;
             rig.m_Settings.m_aSources[0].m_fHz *= fRatio;
-            float fStart = 0.0f;
-            for (const float f : rig.Run(0.01f))
-                fStart = std::max(fStart, std::abs(f));
+            const auto Peak = [&](float fSeconds) {
+                float fPeak = 0.0f;
+                for (const float f : rig.Run(fSeconds))
+                    fPeak = std::max(fPeak, std::abs(f));
+                return fPeak;
+            };
+            float fStart = Peak(0.01f);
+            rig.Run(0.02f);
+            fStart /= Peak(0.04f); // formants may make all of it louder
             if (fRecorded == 0.0f)
                 fRecorded = fStart;
             CHECK(fStart < 1.5f * fRecorded);
