@@ -67,6 +67,17 @@ void CSinCos::Turn(float* pAngles, long lFrames)
     const float fSettling = bToPosition ? SmoothingWeight(50.0f, m_pProcData.m_fFs) : 0.0f;
     float fFrequency = m_fFrequency;
     double dAngle = m_dAngle;
+    // At a steady speed all angles are known at once
+    const double dEnd = dAngle + double(fFrequency) * double(lFrames);
+    if (!bToPosition && fFrequency + fSmoothing * (fTarget - fFrequency) == fFrequency && dAngle >= 0.0 &&
+        dAngle < 1.0 && dEnd >= dAngle && dEnd < 2.0) {
+        for (int i = 0; i < int(lFrames); ++i) {
+            const double d = dAngle + double(fFrequency) * double(i);
+            pAngles[i] = float(d < 1.0 ? d : d - 1.0);
+        }
+        m_dAngle = dEnd < 1.0 ? dEnd : dEnd - 1.0;
+        return;
+    }
     for (long i = 0; i < lFrames; ++i) {
         if (bToPosition && m_bStopping) { // caught: the last bit to the end of the window
             dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(double(fStop) + fCrawl - dAngle));

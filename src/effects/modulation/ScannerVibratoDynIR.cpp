@@ -92,14 +92,20 @@ void CScannerVibratoDynIR::SetChorusInt(float fPosition)
         TriggerLoadIR();
 }
 
-CDynIR::TBlend CScannerVibratoDynIR::IRForChannelAndIdx(const CResponseSet& set, int, float fPlace) const
+void CScannerVibratoDynIR::IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends,
+                                              long lCount) const
 {
-    const float fTurn = 16.0f * fPlace / float(set.NumResponses()), f = fTurn > 8.0f ? 16.0f - fTurn : fTurn;
-    const int k = std::clamp(int(f), 0, 7);
-    // The pick-up is wider than the gap between the taps: it rests on each for a while
-    const float x = f - float(k), t = 2.0f * x - 1.0f, t2 = t * t;
+    const float fResponses = float(set.NumResponses());
     const int* const pWay = kWays[m_eMode];
-    return { set.Response(0, pWay[k]), set.Response(0, pWay[k + 1]), 1.25f * x - 0.125f * (t2 * t2 * t + 1.0f) };
+    for (long i = 0; i < lCount; ++i) {
+        const float fTurn = 16.0f * pPlaces[i] / fResponses, f = fTurn > 8.0f ? 16.0f - fTurn : fTurn;
+        const int k = std::clamp(int(f), 0, 7);
+        // The pick-up is wider than the gap between the taps: it rests on each for a while
+        const float x = f - float(k), t = 2.0f * x - 1.0f, t2 = t * t;
+        blends.m_aiFrom[i] = pWay[k];
+        blends.m_aiTo[i] = pWay[k + 1];
+        blends.m_afShares[i] = 1.25f * x - 0.125f * (t2 * t2 * t + 1.0f);
+    }
 }
 
 void CScannerVibratoDynIR::LoadIRThread()

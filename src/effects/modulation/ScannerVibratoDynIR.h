@@ -23,7 +23,7 @@ public:
     void SetChorusInt(float fPosition); // of the chorus resistor, 0 to 1; a new one is computed
 
 protected:
-    TBlend IRForChannelAndIdx(const CResponseSet& set, int iChannel, float fPlace) const override;
+    void IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends, long lCount) const override;
     void LoadIRThread() override;
 
 private:

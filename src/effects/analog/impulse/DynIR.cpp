@@ -140,11 +140,15 @@ void CDynIR::SetMixerLevels(const CResponseSet& set)
     }
 }
 
-CDynIR::TBlend CDynIR::IRForChannelAndIdx(const CResponseSet& set, int iChannel, float fPlace) const
+void CDynIR::IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends, long lCount) const
 {
-    const long lChannel = iChannel % set.NumChannels(), i = long(fPlace);
-    return { set.Response(lChannel, i), set.Response(lChannel, i + 1 < set.NumResponses() ? i + 1 : 0),
-             fPlace - float(i) };
+    const int iResponses = int(set.NumResponses());
+    for (long k = 0; k < lCount; ++k) {
+        const int i = int(pPlaces[k]);
+        blends.m_aiFrom[k] = i;
+        blends.m_aiTo[k] = i + 1 < iResponses ? i + 1 : 0;
+        blends.m_afShares[k] = pPlaces[k] - float(i);
+    }
 }
 
 // The sums lie in a row that is moved to its start when its end is reached
@@ -230,69 +234,81 @@ static void AddToTwice8(float* pSums, const float* pResponse, const float* pLeve
     }
 }
 
-void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels,
-                            const float* pPlaces, long lCount)
+void CDynIR::ConvolveOutputs(const CResponseSet& set, int iOutput, int iEnd, long lFirst, const float* pLevels,
+                             const float* pPlaces, long lCount)
 {
-    constexpr long kRun = 8, kLongestRun = 64;
+    constexpr long kRun = 8;
     const auto addToTwice8 = m_lInterleave == 1 ? AddToTwice8<1> : m_lInterleave == 3 ? AddToTwice8<3> : nullptr;
-    const long lRun = m_pAddWide    ? kLongestRun
+    const long lRun = m_pAddWide    ? kChunk
                       : addToTwice8 ? 2 * kRun
                                     : std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
     const long lFrames = std::min(set.NumAudibleFrames(), m_lMaxResponse);
-    float aFrom[kLongestRun], aTo[kLongestRun];
-    TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
-    for (long i = 0; i < lCount;) {
-        const float *const pFrom = blend.m_pFrom, *const pTo = blend.m_pTo;
-        const long lStart = i;
-        bool bSound = false;
-        do {
-            aTo[i - lStart] = pLevels[i] * blend.m_fShare;
-            aFrom[i - lStart] = pLevels[i] - aTo[i - lStart];
-            bSound |= pLevels[i] != 0.0f;
-            if (++i < lCount)
-                blend = IRForChannelAndIdx(set, iOutput, pPlaces[i]);
-        } while (i < lCount && i - lStart < lRun && blend.m_pFrom == pFrom && blend.m_pTo == pTo);
-        if (!bSound)
+    TBlends blends;
+    IRForChannelAndIdx(set, pPlaces, blends, lCount);
+    float aFrom[kChunk], aTo[kChunk];
+    for (long i = 0, n; i < lCount; i += n) {
+        const int iFrom = blends.m_aiFrom[i], iTo = blends.m_aiTo[i];
+        const long lMost = std::min(lCount - i, lRun);
+        for (n = 1; n < lMost && blends.m_aiFrom[i + n] == iFrom && blends.m_aiTo[i + n] == iTo;)
+            ++n;
+        if (std::all_of(pLevels + i, pLevels + i + n, [](float f) { return f == 0.0f; }))
             continue;
-        float* const pSums = m_vOutputs[iOutput].m_Sums.data() + m_lRead + lFirst + lStart * m_lInterleave;
-        const long n = i - lStart;
-        if (m_pAddWide || n > kRun) {
-            const long lZeros = std::min(m_pAddWide ? (n + 3) & ~3L : 2 * kRun, kLongestRun) - n;
-            std::fill_n(aFrom + n, lZeros, 0.0f);
-            std::fill_n(aTo + n, lZeros, 0.0f);
-            const auto add = m_pAddWide ? m_pAddWide : addToTwice8;
-            add(pSums, pFrom, aFrom, n, lFrames);
-            add(pSums, pTo, aTo, n, lFrames);
-        } else {
-            AddResponses(pSums, pFrom, pTo, aFrom, aTo, n, m_lInterleave, lFrames);
+        for (long k = 0; k < n; ++k) {
+            aTo[k] = pLevels[i + k] * blends.m_afShares[i + k];
+            aFrom[k] = pLevels[i + k] - aTo[k];
         }
-        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + CResponseSet::kMargin - 16);
+        const auto add = m_pAddWide ? m_pAddWide : n > kRun ? addToTwice8 : nullptr;
+        const long lZeros = add ? (m_pAddWide ? (n + 7) & ~7L : 2 * kRun) - n : 0;
+        std::fill_n(aFrom + n, lZeros, 0.0f);
+        std::fill_n(aTo + n, lZeros, 0.0f);
+        for (int c = iOutput; c < iEnd; ++c) {
+            float* const pSums = m_vOutputs[c].m_Sums.data() + m_lRead + lFirst + i * m_lInterleave;
+            const float *const pFrom = set.Response(c % set.NumChannels(), iFrom), *const pTo = set.Response(
+                                                                                       c % set.NumChannels(), iTo);
+            if (add) {
+                add(pSums, pFrom, aFrom, n, lFrames);
+                add(pSums, pTo, aTo, n, lFrames);
+            } else {
+                AddResponses(pSums, pFrom, pTo, aFrom, aTo, n, m_lInterleave, lFrames);
+            }
+        }
+        m_lSounding = std::max(m_lSounding, lFirst + (i + n) * m_lInterleave + lFrames + CResponseSet::kMargin - 16);
     }
 }
 
 void CDynIR::Convolve(const CResponseSet& set, long lFrames)
 {
-    constexpr long kChunk = 64;
     const float fLevel = m_Sets.HasNew() ? 0.0f : m_fLevel * set.m_fGain, fOffset = AngleOffset(set),
-                fResponses = float(set.NumResponses());
-    float aLevels[kChunk], aPlaces[2][kChunk];
+                fResponses = float(set.NumResponses()), fSmoothing = m_fSmoothing;
+    const int iOutputs = int(m_vOutputs.size());
+    float aLevels[kChunk], aPlaces[kChunk], aSecondPlaces[kChunk];
     const auto place = [=](float fTurns) {
         const float f = (fTurns - std::floor(fTurns)) * fResponses;
         return f >= 0.0f && f < fResponses ? f : 0.0f; // also for what is no number
     };
+    const auto next = [=](float f, float fTo) { return f + fSmoothing * (fTo - f); };
     while (m_lNext < lFrames) {
-        const long lFirst = m_lNext;
-        long n = 0;
-        for (; m_lNext < lFrames && n < kChunk; m_lNext += m_lInterleave, ++n) {
-            m_fPlayedLevel += m_fSmoothing * (fLevel - m_fPlayedLevel);
-            m_fPlayedOffset += m_fSmoothing * (fOffset - m_fPlayedOffset);
-            const float fIn = m_pInput[m_lNext];
-            aLevels[n] = std::isfinite(fIn) ? m_fPlayedLevel * fIn : 0.0f;
-            aPlaces[0][n] = place(m_pModulation[m_lNext]);
-            aPlaces[1][n] = place(m_pModulation[m_lNext] + m_fPlayedOffset);
+        const long lFirst = m_lNext, n = std::min((lFrames - lFirst + m_lInterleave - 1) / m_lInterleave, kChunk);
+        const float *const pIn = m_pInput + lFirst, *const pTurns = m_pModulation + lFirst;
+        float fPlayed = m_fPlayedLevel;
+        const bool bSteady = next(fPlayed, fLevel) == fPlayed;
+        for (long i = 0; i < n; ++i) {
+            fPlayed = bSteady ? fPlayed : next(fPlayed, fLevel);
+            const float fIn = pIn[i * m_lInterleave];
+            aLevels[i] = std::isfinite(fIn) ? fPlayed * fIn : 0.0f;
+            aPlaces[i] = place(pTurns[i * m_lInterleave]);
         }
-        for (int c = 0; c < int(m_vOutputs.size()); ++c)
-            ConvolveOutput(set, c, lFirst, aLevels, aPlaces[c != 0], n);
+        m_fPlayedLevel = fPlayed;
+        const bool bTogether = iOutputs == 1 || (fOffset == 0.0f && m_fPlayedOffset == 0.0f);
+        ConvolveOutputs(set, 0, bTogether ? iOutputs : 1, lFirst, aLevels, aPlaces, n);
+        if (!bTogether) {
+            for (long i = 0; i < n; ++i) {
+                m_fPlayedOffset = next(m_fPlayedOffset, fOffset);
+                aSecondPlaces[i] = place(pTurns[i * m_lInterleave] + m_fPlayedOffset);
+            }
+            ConvolveOutputs(set, 1, 2, lFirst, aLevels, aSecondPlaces, n);
+        }
+        m_lNext += n * m_lInterleave;
     }
     m_lNext -= lFrames;
 }

@@ -55,13 +55,14 @@ public:
     bool IRLoaded() const { return m_Loader.IsIdle(); } // nothing loads and nothing waits to be loaded
 
 protected:
-    struct TBlend
+    static constexpr long kChunk = 64; // samples that are convolved together
+    struct TBlends
     {
-        const float *m_pFrom, *m_pTo; // of the set
-        float m_fShare;               // of the second
+        int m_aiFrom[kChunk], m_aiTo[kChunk]; // numbers of two responses
+        float m_afShares[kChunk];             // of the second
     };
-    // The responses for a place on the cycle: at least 0, less than the number of responses
-    virtual TBlend IRForChannelAndIdx(const CResponseSet& set, int iChannel, float fPlace) const;
+    // The responses for places on the cycle: at least 0, less than the number of responses
+    virtual void IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends, long lCount) const;
     virtual void LoadIRThread(); // makes a set and publishes it
     void Publish(std::unique_ptr<const CResponseSet> pSet)
     {
@@ -88,8 +89,8 @@ private:
     float AngleOffset(const CResponseSet& set) const;
     void MakeRoom(long lFrames);
     void Convolve(const CResponseSet& set, long lFrames);
-    void ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels, const float* pPlaces,
-                        long lCount);
+    void ConvolveOutputs(const CResponseSet& set, int iOutput, int iEnd, long lFirst, const float* pLevels,
+                         const float* pPlaces, long lCount);
 
     const bool m_bAdd;
     const long m_lMaxResponse;

@@ -1,7 +1,7 @@
 #pragma once
 
 // Adds one response to up to 64 samples, which lie lStep frames apart (1 or 3): pLevels holds how loud each one is, and
-// zeros up to a multiple of four. 64 zeros lie around the response. Reaches 7 steps and 15 frames further than lFrames
+// zeros up to a multiple of eight. 64 zeros lie around the response. Reaches 7 steps and 15 frames further than lFrames
 // after the last sample.
 typedef void TAddResponse(float* pSums, const float* pResponse, const float* pLevels, long lCount, long lFrames);
 

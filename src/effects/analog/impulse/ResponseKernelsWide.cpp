@@ -6,53 +6,53 @@
 namespace {
 typedef float TFloat16 __attribute__((vector_size(64)));
 typedef float TFloat16U __attribute__((vector_size(64), aligned(4), may_alias));
-constexpr long kLanes = 16, kTogether = 4;
+constexpr long kLanes = 16;
 
-// Four neighbours of each group of 16 samples. What a group reads is what the one before read STEP vectors earlier, so
+// The first eight of each group of 16 samples. What a group reads is what the one before read STEP vectors earlier, so
 // each value serves all groups. The last group may end sooner than the others.
 template <long STEP, long GROUPS>
-void AddGroups(float* pSums, const float* pResponse, const float* pLevels, long lEnd, long lLastEnd)
+void AddEights(float* pSums, const float* pResponse, const float* pLevels, long lEnd, long lLastEnd)
 {
+    constexpr long kTogether = GROUPS > 2 ? 4 : 8; // what the registers hold
     constexpr long kLate = STEP * (GROUPS - 1);
-    TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // what is known of the next sums
-    for (long g = 0; g < GROUPS; ++g)
-        for (long k = 0; k < kTogether; ++k)
-            aavLevels[g][k] = TFloat16{} + pLevels[g * kLanes + k];
-    for (long t = 0; t < lEnd; t += kLanes) {
-        if (t == lLastEnd)
-            for (TFloat16& v : aavLevels[GROUPS - 1])
-                v = TFloat16{};
-        TFloat16 avResponse[kTogether];
-        for (long k = 0; k < kTogether; ++k)
-            // Volatile, or the compiler reads it anew for each use
-            avResponse[k] = *reinterpret_cast<const volatile TFloat16U*>(pResponse + t - k * STEP);
-        for (long g = 0; g < GROUPS; ++g) {
-            TFloat16 v = aavLevels[g][0] * avResponse[0];
-            for (long k = 1; k < kTogether; ++k)
-                v += aavLevels[g][k] * avResponse[k];
-            avLater[g * STEP] += v;
+    for (long lFirst = 0; lFirst < 8; lFirst += kTogether) {
+        TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // what is known of the next sums
+        for (long g = 0; g < GROUPS; ++g)
+            for (long k = 0; k < kTogether; ++k)
+                aavLevels[g][k] = TFloat16{} + pLevels[g * kLanes + lFirst + k];
+        for (long t = 0; t < lEnd; t += kLanes) {
+            if (t == lLastEnd)
+                for (TFloat16& v : aavLevels[GROUPS - 1])
+                    v = TFloat16{};
+            TFloat16 avResponse[kTogether];
+            for (long k = 0; k < kTogether; ++k)
+                // Volatile, or the compiler reads it anew for each use
+                avResponse[k] = *reinterpret_cast<const volatile TFloat16U*>(pResponse + t - (lFirst + k) * STEP);
+            for (long g = 0; g < GROUPS; ++g)
+                for (long k = 0; k < kTogether; k += 4) // short chains, so that nothing waits
+                    avLater[g * STEP] += aavLevels[g][k] * avResponse[k] + aavLevels[g][k + 1] * avResponse[k + 1] +
+                                         aavLevels[g][k + 2] * avResponse[k + 2] +
+                                         aavLevels[g][k + 3] * avResponse[k + 3];
+            *reinterpret_cast<TFloat16U*>(pSums + t) += avLater[0];
+            for (long i = 0; i < kLate; ++i)
+                avLater[i] = avLater[i + 1];
+            avLater[kLate] = TFloat16{};
         }
-        *reinterpret_cast<TFloat16U*>(pSums + t) += avLater[0];
         for (long i = 0; i < kLate; ++i)
-            avLater[i] = avLater[i + 1];
-        avLater[kLate] = TFloat16{};
+            *reinterpret_cast<TFloat16U*>(pSums + lEnd + i * kLanes) += avLater[i];
     }
-    for (long i = 0; i < kLate; ++i)
-        *reinterpret_cast<TFloat16U*>(pSums + lEnd + i * kLanes) += avLater[i];
 }
 
 template <long STEP> void Add(float* pSums, const float* pResponse, const float* pLevels, long lCount, long lFrames)
 {
-    // Each eight samples end together
+    constexpr decltype(&AddEights<STEP, 1>) kAdd[] = { AddEights<STEP, 1>, AddEights<STEP, 2>, AddEights<STEP, 3>,
+                                                       AddEights<STEP, 4> };
     const auto end = [=](long lSamples) { return (lFrames + (lSamples - 1) * STEP + kLanes - 1) & -kLanes; };
-    const long lLastEight = (lCount - 1) & -8, lEnd = end(8), lLastEnd = end(lCount - lLastEight);
-    for (long i = 0; i < kLanes && i < lCount; i += kTogether) {
-        const long lLate = i & 4, lGroups = (lCount - i + kLanes - 1) / kLanes;
-        const bool bLast = (lGroups - 1) * kLanes + i - lLate == lLastEight;
-        constexpr decltype(&AddGroups<STEP, 1>) kAdd[] = { AddGroups<STEP, 1>, AddGroups<STEP, 2>, AddGroups<STEP, 3>,
-                                                           AddGroups<STEP, 4> };
-        kAdd[lGroups - 1](pSums + (i - lLate) * STEP, pResponse - lLate * STEP, pLevels + i, lEnd,
-                          bLast ? lLastEnd : lEnd);
+    const long lLastEight = (lCount - 1) & -8;
+    for (long i = 0; i < kLanes && i < lCount; i += 8) {
+        const long lGroup = (lCount - i - 1) / kLanes; // the last one
+        const bool bLast = lGroup * kLanes + i == lLastEight;
+        kAdd[lGroup](pSums + i * STEP, pResponse, pLevels + i, end(8), end(bLast ? lCount - lLastEight : 8));
     }
 }
 } // namespace
