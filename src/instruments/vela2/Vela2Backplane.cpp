@@ -47,6 +47,7 @@ CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInput
     Set(C::kDrive, 0.5f);
     m_vFills.reserve(L::kNumControls);
     m_vCleared.reserve(L::kNumControls);
+    m_vOfGroup.reserve(L::kNumControls);
     Set(C::kVecMix, 1.0f);
     Set(C::kVecXY, 1.0f);
     Rewire();
@@ -258,6 +259,7 @@ bool CVela2Backplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 
 void CVela2Backplane::StartEnv1()
 {
+    m_bTouched = true;
     m_Env1.SetStart(0.0f, true);
     m_Env1.Start();
 }
@@ -273,6 +275,7 @@ void CVela2Backplane::AnyVoiceOn()
 }
 void CVela2Backplane::LastVoiceOff()
 {
+    m_bTouched = true;
     if (m_lEnv1Trigger >= 1)
         m_Env1.Stop();
 }
@@ -310,11 +313,16 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
     m_Router.Begin(m_Common, m_Lines);
     if (!m_Common.IsAsBefore())
         m_lFilled = 0;
+    if (std::exchange(m_bTouched, false) || !m_Common.IsAsBefore())
+        for (TResting& resting : m_aResting)
+            resting.m_bRests = false;
+    m_lGroup = 0;
     V* apOn[kVoices];
     long lOn = 0;
     ForVoicesInUse([&, this](long v) {
-        if ((m_abVoiceInUse[v] = Voice(v).IsOn()))
-            apOn[lOn++] = &Voice(v);
+        V& voice = *m_avpVoices[v];
+        if ((m_abVoiceInUse[v] = voice.IsOn()))
+            apOn[lOn++] = &voice;
     });
     m_lNumVoicesInUse = lOn;
     m_bRests = lOn == 0;
@@ -384,6 +392,15 @@ void CVela2Backplane::ListFills()
     for (int i = 0; i < 6; ++i)
         if (m_Router.IsRead(L::EControl(L::kCtrlA + i)))
             fill(L::kCtrlA + i, C::kCtrlA + size_t(i), true);
+
+    m_vOfGroup = m_vCleared;
+    for (L::EControl e :
+         { L::kAmp, L::kPan, L::kPitch1, L::kLevel1, L::kLevel2, L::kLevel3, L::kSteps1, L::kSteps2, L::kSteps3 })
+        m_vOfGroup.push_back(e);
+    for (TFill const& f : m_vFills)
+        if (f.m_bAgain && f.m_eLine >= L::kWave1)
+            m_vOfGroup.push_back(f.m_eLine);
+    m_bTouched = true;
 }
 
 void CVela2Backplane::Fill()
@@ -415,6 +432,31 @@ void CVela2Backplane::FillUnplayed(L::EControl eLine, C::EValue e, C::EValue ePl
     }
 }
 
+bool CVela2Backplane::RunsVector() const
+{
+    return !m_Common.Stays(C::kVecMix, 0.0f) ||
+           (!m_Common.Stays(C::kVecXY, 0.0f) && (m_Router.IsRead(L::kPadX) || m_Router.IsRead(L::kPadY)));
+}
+
+// After its controls ran: whether they will be the same until something is changed
+bool CVela2Backplane::Rests(TGroup const& group)
+{
+    if (!m_Common.Rests() || !m_bOwnRest || m_bOwnControllers)
+        return false;
+    const bool bEnv1 = m_Router.IsRead(L::kEnv1), bEnv2 = m_Router.IsRead(L::kEnv2), bVector = RunsVector();
+    for (long k = 0; k < group.m_lCount; ++k) {
+        V const& voice = *group.m_apVoices[k];
+        if (!voice.m_Amp.Rests() || (bEnv1 && m_lEnv1Trigger == 0 && !voice.m_Env1.Rests()) ||
+            (bEnv2 && !voice.m_Env2.Rests()) || (bVector && !voice.m_Vector.Rests()))
+            return false;
+    }
+    if (bEnv1 && m_lEnv1Trigger > 0 && !m_Env1.Rests())
+        return false;
+    float const *const pLfo1 = m_Lines[L::kLfo1], *const pLfo2 = m_Lines[L::kLfo2],
+                       *const pSideChain = m_Lines[L::kSideChain];
+    return m_Router.Rests(m_Common, [=](float const* p) { return p == pLfo1 || p == pLfo2 || p == pSideChain; });
+}
+
 void CVela2Backplane::RunControls(TGroup const& group)
 {
     const long lBlocks = m_pProcData.m_lNumSubBlocks;
@@ -424,8 +466,7 @@ void CVela2Backplane::RunControls(TGroup const& group)
         group.Run([](V& v) -> ICGen& { return v.m_Env1; });
     if (isRead(L::kEnv2))
         group.Run([](V& v) -> ICGen& { return v.m_Env2; });
-    if (!m_Common.Stays(C::kVecMix, 0.0f) ||
-        (!m_Common.Stays(C::kVecXY, 0.0f) && (isRead(L::kPadX) || isRead(L::kPadY))))
+    if (RunsVector())
         group.Run([](V& v) -> ICGen& { return v.m_Vector; });
 
     Fill(); // every group begins with the settings
@@ -458,6 +499,8 @@ void CVela2Backplane::RunControls(TGroup const& group)
     for (long j = 0, lTo; j < lBlocks; j = lTo) {
         own.Step(steps.Share(j));
         lTo = own.Rests() && m_Common.Rests() ? lBlocks : j + 1; // mostly nothing changes any more
+        if (j == 0)
+            m_bOwnRest = own.Rests() && steps.Share(0) == 1.0f;
         CVela2Common::TRow const& common = m_Common.Row(j + 1);
         const auto store = [=, this](L::EControl e, TFloat4 v) {
             float* const p = m_Lines[e];
@@ -490,14 +533,14 @@ void CVela2Backplane::RunControls(TGroup const& group)
     m_Router.Run(false, m_Common, lBlocks);
 }
 
-void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)
+void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine, bool bRests)
 {
     using W = TVela2Wave;
     const bool bSync = m_aOscs[1].m_Heard.IsSynced() || m_aOscs[2].m_Heard.IsSynced();
     for (size_t i = 0; i < 3; ++i) {
         if (i == 0 && bSync) {
             group.Run([](V& v) -> ICGen& { return v.m_aOscs[0].m_Pitch; });
-        } else if (m_aOscs[i].m_Heard.m_eKind != W::kOff || (i == 0 && bSine)) {
+        } else if (!bRests && (m_aOscs[i].m_Heard.m_eKind != W::kOff || (i == 0 && bSine))) {
             ICGen* const p = &group.m_apVoices[0]->m_aOscs[i].m_Pitch; // all voices have the same settings
             ICGen* ap[] = { p, p, p, p };
             p->Process(4, 4, ap);
@@ -522,12 +565,30 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
 {
     for (V* p : group.m_apVoices)
         p->WireFilters(mixer.Lines());
-    RunControls(group);
+    const long lBlocks = m_pProcData.m_lNumSubBlocks;
+    TResting& resting = m_aResting[m_lGroup++];
+    const bool bRests = m_lFilled >= lBlocks && resting.IsOf(group);
+    if (bRests) {
+        for (size_t i = 0; i < m_vOfGroup.size(); ++i) {
+            float* const pLine = m_Lines[m_vOfGroup[i]];
+            for (long j = 0; j < lBlocks; ++j)
+                Store4(pLine + 4 * j, resting.m_aValues[i]);
+        }
+        if (m_Router.IsRead(L::kLfo1)) // goes on, though nothing is heard of it
+            group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
+    } else {
+        RunControls(group);
+    }
     const bool bFM = IsHeard(L::kFM, C::kFM);
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)
         parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
-    RunOscillators(group, parts.m_bSine || bFM);
+    RunOscillators(group, parts.m_bSine || bFM, bRests);
+    if (!bRests && (resting.m_bRests = Rests(group))) {
+        resting.m_Group = group;
+        for (size_t i = 0; i < m_vOfGroup.size(); ++i)
+            resting.m_aValues[i] = Load4(m_Lines[m_vOfGroup[i]] + 4 * (lBlocks - 1)); // where they came to rest
+    }
     mixer.Begin(group, m_Common, m_Router, parts);
 }
 

@@ -48,7 +48,11 @@ public:
     void SetPolyPressure(long lVoice, float f) override { SetVoice(lVoice, CVela2Voice::kPressure, f); }
     void OnSetControlChange(long lController, float fValue) override;
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
-    void OnMultiMonoChange(bool bOn) override { m_bOwnControllers = bOn; }
+    void OnMultiMonoChange(bool bOn) override
+    {
+        m_bOwnControllers = bOn;
+        m_bTouched = true;
+    }
 
     // Settings. What clicks when it changes glides, or fades out and in again.
     void Set(C::EValue e, float f) { m_Common.m_To[e] = f; }
@@ -59,7 +63,11 @@ public:
     void EnableFilter1CC74Modulation(bool b) { m_abBrightness[0] = b; } // any thread
     void EnableFilter2CC74Modulation(bool b) { m_abBrightness[1] = b; }
     void SetCtrlAssign(int iSlot, long lController); // 0 to 5
-    void SetEnv1Trigger(long lMode) { m_lEnv1Trigger = lMode; }
+    void SetEnv1Trigger(long lMode)
+    {
+        m_lEnv1Trigger = lMode;
+        m_bTouched = true;
+    }
     void SetPoints(TVela2Points const& points)
     {
         m_PointsTo = points;
@@ -71,6 +79,7 @@ public:
     CPolyLfo& Lfo2() { return m_Lfo2; }
     template <class F> void ForVoices(F&& f)
     {
+        m_bTouched = true;
         for (auto& p : m_avpVoices)
             f(*p);
     }
@@ -85,7 +94,11 @@ private:
     using L = TVela2Lines;
     using TGroup = CVela2Mixer::TGroup;
 
-    CVela2Voice& Voice(long l) { return *m_avpVoices[l]; }
+    CVela2Voice& Voice(long l) // to change it
+    {
+        m_bTouched = true;
+        return *m_avpVoices[l];
+    }
     void SetVoice(long lVoice, CVela2Voice::EControl e, float f) { Voice(lVoice).Set(e, f, !Voice(lVoice).IsOn()); }
     bool IsAssigned(long lController) const;
     void StartEnv1();
@@ -101,7 +114,9 @@ private:
     void Fill();
     void FillUnplayed(L::EControl eLine, C::EValue e, C::EValue ePlayed);
     void RunControls(TGroup const& group);
-    void RunOscillators(TGroup const& group, bool bSine);
+    bool RunsVector() const;
+    bool Rests(TGroup const& group);
+    void RunOscillators(TGroup const& group, bool bSine, bool bRests);
     void Begin(TGroup const& group, CVela2Mixer& mixer);
     template <class F> void RunFilters(long lGroups, bool (CVela2Mixer::*pUses)() const, F&& filter);
     void Render(long lGroups);
@@ -118,6 +133,23 @@ private:
     std::vector<TFill> m_vFills;
     std::vector<L::EControl> m_vCleared; // that begin with 0
     long m_lFilled = 0;                  // control blocks that hold what isn't filled again
+    // The controls of a group, while all of them rest: as the last call left them
+    struct TResting
+    {
+        bool IsOf(TGroup const& group) const
+        {
+            return m_bRests && m_Group.m_lCount == group.m_lCount &&
+                   std::equal(group.m_apVoices, group.m_apVoices + 4, m_Group.m_apVoices);
+        }
+        bool m_bRests = false;
+        TGroup m_Group{};
+        std::array<TFloat4, size_t(L::kNumControls)> m_aValues; // of m_vOfGroup
+    };
+    TResting m_aResting[kVoices / 4];
+    std::vector<L::EControl> m_vOfGroup; // lines that differ from group to group
+    long m_lGroup = 0;                   // of the call
+    bool m_bTouched = true;              // a voice, or what moves it, may have been changed since the last call
+    bool m_bOwnRest = false;             // the gliding values of the group at hand
     CVela2Common m_Common;
     CVela2Router m_Router;
     CVela2Mixer m_aMixers[2];

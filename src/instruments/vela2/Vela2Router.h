@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/oscillators/LaneGroup.h"
 #include "instruments/vela2/Vela2Lines.h"
 #include <utility>
 
@@ -47,6 +48,21 @@ public:
     float ShareOf(TVela2Lines::EControl e, CVela2Common::TRow const& row) const;
     void Begin(CVela2Common const& common, CVela2Lines& lines); // every call, in which Run serves all groups
     void Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks) const;
+    // Whether what is written for the group at hand stays, though some lines move on: nothing is heard of them
+    template <class F> bool Rests(CVela2Common const& common, F&& moves) const
+    {
+        CVela2Common::TRow const& row = common.Row(0);
+        for (size_t u = 0; u < m_uActive; ++u) {
+            const TActive& route = m_aActive[u];
+            const bool bSource = moves(route.m_pSource), bVia = route.m_bVia && moves(route.m_pVia);
+            if (!bSource && !bVia)
+                continue;
+            const float fNone = row[route.m_uAtNone], fWay = row[route.m_uAtFull] - fNone;
+            if (bVia || fNone != 0.0f || (route.m_bVia && fWay != 0.0f && AnyLane(Load4(route.m_pVia) != 0.0f)))
+                return false;
+        }
+        return true;
+    }
     // value(line) answers a source for the voice that starts
     template <class F> TNoteValues AtNoteStart(CVela2Common const& common, F&& value) const
     {

@@ -3,6 +3,7 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 #include "platform/Shared.h"
+#include <algorithm>
 #include <limits>
 
 // Attack, decay, sustain, release, one value per control block. Every stage approaches a target beyond its end, as a
@@ -42,6 +43,12 @@ public:
         m_bGraphChanged = true;
     }
     void SetSusTime(float fTime); // the sustained level rises, or with a negative time falls
+    bool Rests() const            // every next value is the present one, until something is called
+    {
+        const float f = m_Course.m_fValue, fWeight = m_Course.m_fWeight * m_fTimeMod;
+        return m_pAimed && (m_lStage == kDecay || m_lStage == kSustain) && f >= 0.0f &&
+               f + std::min(1.0f, fWeight * Mod()) * (m_Course.m_fTarget - f) == f;
+    }
     void CalcSustain() { Changed(); }
     void SetVeloToLevel(float fAmount) { m_fVeloToLevel = fAmount; }
     void SetAttackOvershoot(float fFactor) { m_fOvershoot = fFactor > 1.0f ? fFactor : 1.0f; }

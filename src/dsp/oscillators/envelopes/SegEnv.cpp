@@ -546,6 +546,18 @@ template <int D> float TSegEnv<D>::HeldScale(long& lPoint) const
     return lPoint == m_lSustain ? m_fVelocityLevel * m_fRelSustain : m_fLevelScale;
 }
 
+template <int D> bool TSegEnv<D>::Rests() const
+{
+    if (m_lKind < kSustainHold || m_lKind == kSilent || m_pTimeScaleMod != m_pNullBuf || m_bSyncArmed)
+        return false;
+    long lPoint;
+    const float fScale = HeldScale(lPoint);
+    for (long d = 0; d < m_lDims; ++d)
+        if (m_aValue[d] != Point(lPoint).m_aLevels[d] * fScale)
+            return false;
+    return true;
+}
+
 // Mostly all envelopes of a group hold, at levels that they have reached: then they are written side by side
 template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
 {

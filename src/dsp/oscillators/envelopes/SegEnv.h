@@ -33,6 +33,7 @@ public:
     void Start() override;
     void Stop() override;
     bool GetSignal() const { return m_bActive; }
+    bool Rests() const; // every next value is the present one, until something is called
 
     // Before Start and Stop
     void SetStart(float fVelocity) { SetStart(fVelocity, 0.0f, true); }
