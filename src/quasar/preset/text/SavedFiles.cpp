@@ -125,7 +125,8 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
     const bool bAnalysis = asset->getType() == kAssetAnalysis;
     const bool bPlays = (source.AdOn && source.AdMode == 1) || (source.SpOn && m_pPreset->hasSpectralData(iFirst)),
                bHasFile = !asset->hasFlag(AudioAsset::kNotSaved) && !asset->hasFlag(AudioAsset::kEdited);
-    if (bAnalysis && !bPlays && bHasFile)
+    if (bAnalysis && !bPlays && bHasFile &&
+        (m_uZPMMode || file.sourcePath.empty() || isSavedFileInCorrectLocation(file.sourcePath, false)))
         return pFile; // it stays where it is
     if (hasFlag(kSaveFlagUseZoneSampleName) && !sRememberedName.empty())
         file.assetFilename = Join(m_sDataDir, VXPathUtils::lastPathComponent(sRememberedName));

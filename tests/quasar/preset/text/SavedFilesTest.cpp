@@ -142,6 +142,24 @@ TEST_CASE("Saved analyses: what is off for the moment is saved, too")
     }
 }
 
+TEST_CASE("Saved analyses: a consolidated preset needs no other's files, also for what is off; who saved it keeps his")
+{
+    const CTestHome home("First");
+    const std::string sFirst = home.Path() + "/First/Pad.qvr", sSecond = home.Path() + "/Copy.qvr";
+    ZoneRig first, second, third;
+    first->sources[0].AdMode = 1;
+    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    REQUIRE(first->save(sFirst, false, false, false));
+    REQUIRE(second->load(sFirst, false, nullptr) == kLoadOK);
+    second->sources[0].AdOn = false;
+    const std::string sFile = second.zone(0, 0).audioAsset->getFilename();
+    REQUIRE(second->save(sSecond, true, false, true));
+    CHECK(second.zone(0, 0).audioAsset->getFilename() == sFile);
+    fs::remove_all(home.Path() + "/First");
+    REQUIRE(third->load(sSecond, false, nullptr) == kLoadOK);
+    CHECK(third->getZoneAdditiveNumPartials(0, 0) == 3);
+}
+
 TEST_CASE("Saved analyses: a song keeps its sound when the preset that it came from is replaced")
 {
     const CTestHome home("x");
