@@ -51,6 +51,7 @@ template <class TVoice> struct TVoiceGroup
         }
         ap[0]->Process(4, 4 + next.m_lCount, ap);
     }
+    bool operator==(TVoiceGroup const&) const = default;
     TVoice* m_apVoices[4];
     long m_lCount;
 };

@@ -1,4 +1,5 @@
 #include "instruments/larkspur/LarkspurBackplane.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "framework/Smoothing.h"
 #include "platform/MidiControllers.h"
 #include <algorithm>
@@ -186,6 +187,7 @@ void CLarkspurBackplane::Deviate()
 
 void CLarkspurBackplane::Reset()
 {
+    m_bTouched = true;
     for (auto& p : m_avpVoices)
         p->Reset();
     ResetVoiceUsed();
@@ -200,7 +202,7 @@ void CLarkspurBackplane::Reset()
 
 void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
-    V& voice = *m_avpVoices[lVoice];
+    V& voice = Voice(lVoice);
     Update(voice);
     SetNoteDetune(lVoice, fTuning, !voice.IsOn());
     if (lVoice == 0)
@@ -213,7 +215,7 @@ void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float f
 
 long CLarkspurBackplane::Shutdown(long lVoice, long lBlocks)
 {
-    V& voice = *m_avpVoices[lVoice];
+    V& voice = Voice(lVoice);
     if (!voice.IsOn())
         return 0;
     voice.m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
@@ -222,7 +224,7 @@ long CLarkspurBackplane::Shutdown(long lVoice, long lBlocks)
 
 bool CLarkspurBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 {
-    m_avpVoices[lVoice]->Set(V::kDetune, fSemitones, bAtOnce);
+    Voice(lVoice).Set(V::kDetune, fSemitones, bAtOnce);
     return true;
 }
 
@@ -258,6 +260,10 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     if (lFrames < 1)
         return;
     m_Common.Begin(m_pProcData);
+    if (std::exchange(m_bTouched, false) || !m_Common.IsAsBefore())
+        for (TResting& resting : m_aResting)
+            resting.m_bRests = false;
+    m_uGroup = 0;
     V* apOn[kMaxVoices];
     long lOn = 0;
     ForVoicesInUse([&, this](long v) {
@@ -348,16 +354,64 @@ void CLarkspurBackplane::Begin(TGroup const& group)
         if (m_alSync[1] != -1 && m_alSync[1] < m_pProcData.m_lFrames)
             voice.m_Vibrato.SetSyncPoint(m_alSync[1], true);
     }
-    MakeRows(group);
+    const long lBlocks = m_pProcData.m_lNumSubBlocks;
+    TResting& resting = m_aResting[m_uGroup++];
+    const bool bRests = resting.m_bRests && resting.m_uVersion == m_uVersion && resting.m_Group == group;
+    TFloat4* pKept = resting.m_aValues;
+    if (bRests)
+        ForKeptLines([&](float* pLine) {
+            for (long j = 0; j < lBlocks; ++j)
+                Store4(pLine + 4 * j, *pKept);
+            ++pKept;
+        });
+    else
+        MakeRows(group);
     group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
     group.Run([](V& v) -> ICGen& { return v.m_Vibrato; });
-    group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
-    group.Run([](V& v) -> ICGen& { return v.m_Amp; });
-    RunControls(group);
+    if (!bRests) {
+        group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
+        group.Run([](V& v) -> ICGen& { return v.m_Amp; });
+        RunControls(group);
+        resting.m_bRests = Rests(group);
+        if (resting.m_bRests) {
+            resting.m_uVersion = m_uVersion;
+            resting.m_Group = group;
+            ForKeptLines([&](float const* pLine) { *pKept++ = Load4(pLine + 4 * (lBlocks - 1)); });
+        }
+    }
+    for (long k = 0; k < group.m_lCount; ++k)
+        if (group.m_apVoices[k] == m_avpVoices[m_lLastVoice].get()) {
+            m_afShown[0] = m_Lines[L::kLfo][4 * (lBlocks - 1) + k];
+            m_afShown[1] = m_Lines[L::kVibrato][4 * (lBlocks - 1) + k];
+        }
     if (m_Settings.m_iFilter >= 0 && !m_Common.Stays(kFilterFM, 0.0f))
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->StartFMOsc(); // before the first oscillator moves on
     RunOscillators(group);
+}
+
+template <class F> void CLarkspurBackplane::ForKeptLines(F&& f)
+{
+    static constexpr L::EControl kLines[kKeptLines] = { L::kLfoRate,   L::kVibratoRate, L::kAmp,     L::kPitch1,
+                                                        L::kPitch2,    L::kSinePitch,   L::kShape1,  L::kShape2,
+                                                        L::kFormant,   L::kInharmonic,  L::kFMShape, L::kCutoff,
+                                                        L::kResonance, L::kDrive,       L::kFMDepth, L::kPan };
+    for (L::EControl e : kLines)
+        f(m_Lines[e]);
+}
+
+// After its controls ran: whether they will be the same until something is changed, though the LFOs go on
+bool CLarkspurBackplane::Rests(TGroup const& group) const
+{
+    if (!m_Common.Rests() || !m_bOwnRest)
+        return false;
+    TCommon const& common = m_Common.m_From;
+    TRow const& row = m_vRows[size_t(m_pProcData.m_lNumSubBlocks - 1)];
+    if (((common[kShapeByLfo] != 0.0f || common[kCutoffByLfo] != 0.0f) && AnyLane(row.m_LfoVia != 0.0f)) ||
+        (common[kVibratoDepth] != 0.0f && AnyLane(row.m_VibratoVia != 0.0f)))
+        return false;
+    return std::all_of(group.m_apVoices, group.m_apVoices + group.m_lCount,
+                       [](V const* p) { return p->m_Amp.Rests() && p->m_FilterEnv.Rests(); });
 }
 
 // What comes from keys and controllers
@@ -373,6 +427,8 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
     for (long j = 0, lTo; j < steps.m_lCount; j = lTo) {
         of.Step(steps.Share(j));
         lTo = of.Rests() && m_Common.Rests() ? steps.m_lCount : j + 1; // mostly nothing changes any more
+        if (j == 0)
+            m_bOwnRest = of.Rests() && steps.Share(0) == 1.0f;
         TCommon const& common = m_Common.Row(j + 1);
         const TFloat4 aSources[] = { of[V::kVelocity], of[V::kWheel] + common[kWheel],
                                      of[V::kPressure] + common[kPressure], of[V::kControlX] + common[kControlX] };
@@ -409,14 +465,12 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
     const S& s = m_Settings;
     const float fGlideToCutoff = !(s.m_iGlide & S::kGlideFilter) ? 0.0f : s.m_bAutobend ? 1.0f : s.m_fKeyFollow;
     const float fDriveSign = group.m_apVoices[0]->DriveSign();
-    TFloat4 lfo = {}, vibrato = {};
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
         TRow const& row = m_vRows[j];
         TCommon const& common = m_Common.Row(j + 1);
         const auto line = [this, j](L::EControl e) { return m_Lines[e] + 4 * j; };
-        lfo = Load4(line(L::kLfo));
-        vibrato = Load4(line(L::kVibrato));
-        const TFloat4 swing = lfo * row.m_LfoVia, env = Load4(line(L::kFilterEnv));
+        const TFloat4 vibrato = Load4(line(L::kVibrato)), swing = Load4(line(L::kLfo)) * row.m_LfoVia,
+                      env = Load4(line(L::kFilterEnv));
         const TFloat4 pitch = row.m_Pitch + vibrato * row.m_VibratoVia * common[kVibratoDepth];
         const TFloat4 pitch1 = s.m_iGlide & S::kGlideOsc1 ? pitch + row.m_Glide : pitch;
         Store4(line(L::kPitch1), pitch1);
@@ -431,11 +485,6 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
         Store4(line(L::kDrive), env * std::max(fFM, 0.0f));
         Store4(line(L::kFMDepth), fFM > 0.0f ? 0.5f * fFM * env : Splat4(fDriveSign * -0.5f * fFM));
     }
-    for (long k = 0; k < group.m_lCount; ++k)
-        if (group.m_apVoices[k] == m_avpVoices[m_lLastVoice].get()) {
-            m_afShown[0] = lfo[k];
-            m_afShown[1] = vibrato[k];
-        }
 }
 
 void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch)

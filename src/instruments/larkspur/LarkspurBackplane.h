@@ -25,7 +25,7 @@ public:
     }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
-    void Stop(long lVoice, float) override { m_avpVoices[lVoice]->Stop(); }
+    void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
     void SetVoicePitchbend(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kBend, f); }
@@ -72,9 +72,14 @@ private:
     };
     using TGroup = TVoiceGroup<CLarkspurVoice>;
 
+    CLarkspurVoice& Voice(long l) // to change it
+    {
+        m_bTouched = true;
+        return *m_avpVoices[l];
+    }
     void SetVoice(long lVoice, CLarkspurVoice::EControl e, float f)
     {
-        CLarkspurVoice& voice = *m_avpVoices[lVoice];
+        CLarkspurVoice& voice = Voice(lVoice);
         voice.Set(e, f, !voice.IsOn());
     }
     void Update(CLarkspurVoice& voice);
@@ -85,6 +90,8 @@ private:
     void Render(TGroup const& group, bool bLast);
     void Begin(TGroup const& group);
     bool CanWait(TGroup const& group) const;
+    bool Rests(TGroup const& group) const;
+    template <class F> void ForKeptLines(F&& f);
     void MakeRows(TGroup const& group);
     void RunControls(TGroup const& group);
     void AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch);
@@ -113,5 +120,18 @@ private:
     TCommonValues<kNumCommon> m_Common;
     TFloat8 m_VoiceWeights = {};
     std::vector<TRow> m_vRows;
+    // The controls of a group, while all of them rest: as the last call left them
+    static constexpr size_t kKeptLines = 16;
+    struct TResting
+    {
+        bool m_bRests = false;
+        uint32_t m_uVersion = 0; // of the settings
+        TGroup m_Group{};
+        TFloat4 m_aValues[kKeptLines];
+    };
+    TResting m_aResting[kMaxVoices / 4];
+    size_t m_uGroup = 0;                   // of the call
+    bool m_bTouched = true;                // a voice may have been changed since the last call
+    bool m_bOwnRest = false;               // the gliding values of the group at hand
     CAlignedBuffer<float> m_Left, m_Right; // sums, still four lanes
 };

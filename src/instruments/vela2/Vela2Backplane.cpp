@@ -567,7 +567,7 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
         p->WireFilters(mixer.Lines());
     const long lBlocks = m_pProcData.m_lNumSubBlocks;
     TResting& resting = m_aResting[m_lGroup++];
-    const bool bRests = m_lFilled >= lBlocks && resting.IsOf(group);
+    const bool bRests = m_lFilled >= lBlocks && resting.m_bRests && resting.m_Group == group;
     if (bRests) {
         for (size_t i = 0; i < m_vOfGroup.size(); ++i) {
             float* const pLine = m_Lines[m_vOfGroup[i]];

@@ -136,11 +136,6 @@ private:
     // The controls of a group, while all of them rest: as the last call left them
     struct TResting
     {
-        bool IsOf(TGroup const& group) const
-        {
-            return m_bRests && m_Group.m_lCount == group.m_lCount &&
-                   std::equal(group.m_apVoices, group.m_apVoices + 4, m_Group.m_apVoices);
-        }
         bool m_bRests = false;
         TGroup m_Group{};
         std::array<TFloat4, size_t(L::kNumControls)> m_aValues; // of m_vOfGroup

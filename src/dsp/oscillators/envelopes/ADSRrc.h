@@ -45,6 +45,8 @@ public:
     void SetSusTime(float fTime); // the sustained level rises, or with a negative time falls
     bool Rests() const            // every next value is the present one, until something is called
     {
+        if (m_lStage == kIdle)
+            return true;
         const float f = m_Course.m_fValue, fWeight = m_Course.m_fWeight * m_fTimeMod;
         return m_pAimed && (m_lStage == kDecay || m_lStage == kSustain) && f >= 0.0f &&
                f + std::min(1.0f, fWeight * Mod()) * (m_Course.m_fTarget - f) == f;
