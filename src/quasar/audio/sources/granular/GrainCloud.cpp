@@ -123,7 +123,8 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
                      int iLoopStart, int iLoopEnd, float* pTo)
 {
     const int iLast = int(file.numFrames()) - 1;
-    const short* const pFrames = file.getSamples(iChannel);
+    // A grain may begin before its loop, so what it finds there is the sample's
+    const SampleSeam seam = { iLoopStart, iLoopEnd, iLoopEnd > 0 && iLoopStart == 0, iLoopEnd > 0 };
     for (int iDone = 0; iDone < iFrames;) {
         const double dEnd = iLoopEnd > 0 ? double(iLoopEnd) : double(iLast + 1);
         if (dPlace >= dEnd) {
@@ -133,7 +134,7 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
         }
         const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
         const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
-        const SampleReader reader(pFrames, iLast, { dPlace, fStep, 0.0f });
+        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, seam);
         int i = 0;
         for (; i + 8 <= iRun; i += 8) {
             float* const p = pTo + iDone + i;

@@ -108,17 +108,14 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
 
         // Behind the loop's last frame comes its first one, unless a fade has brought them together
         const int iXFade = bounds.XFade(m_bForwards);
-        const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0 && (m_bForwards || m_bWrapped);
+        const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0;
+        const SampleSeam seam = { bounds.m_iLoopStart, bounds.m_iLoopEnd, bJoin && (!m_bForwards || m_bWrapped),
+                                  bJoin && (m_bForwards || m_bWrapped) };
         for (int c = 0; c <= int(bStereo); ++c) {
-            const short* const pFrames = file.getSamples(c);
-            const SampleReader reader(pFrames, int(file.numFrames()) - 1, path);
+            const SampleReader reader(file.getSamples(c), int(file.numFrames()) - 1, path, seam);
             float* const pTo = aSound[c] + iDone;
             for (int i = 0; i < iFrames; i += 8) {
                 const SampleReader::Places places = reader.PlacesAt(i);
-                if (bJoin) {
-                    Store8(pTo + i, reader.ReadLoop(places, bounds.m_iLoopEnd, float(pFrames[bounds.m_iLoopStart])));
-                    continue;
-                }
                 TFloat8 v = reader.Read(places);
                 if (iXFade > 0) {
                     const int iOther = m_bForwards ? -bounds.Length() : bounds.Length();

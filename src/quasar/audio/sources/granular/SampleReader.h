@@ -19,16 +19,37 @@ struct SamplePath
     }
 };
 
-// Reads one channel of a sample, eight frames at a time, on straight lines between neighbours. Places outside are read
-// as the nearest frame, so whoever asks for too many only gets values that mean nothing.
+// Weights of the frames around a place, for each of its positions between two frames. They keep the treble and what
+// would mirror it; on a frame, only that one counts. The sum of a row is kOne.
+struct ReadingWeights
+{
+    static constexpr int kPositions = 2048, kFrames = 16, kBefore = kFrames / 2 - 1, kOne = 16384;
+
+    ReadingWeights();
+    alignas(32) short m_aRows[kPositions + 1][kFrames];
+};
+extern const ReadingWeights g_ReadingWeights;
+
+// A loop's frames as its reader finds them around it: behind its last one comes its first one, and the other way round.
+// Frames on an open side are those of the sample.
+struct SampleSeam
+{
+    int m_iStart = 0, m_iEnd = 0; // as long as it has no length, there is none
+    bool m_bBefore = false, m_bBehind = false;
+};
+
+// Reads one channel of a sample, eight frames at a time. Places outside are read as the nearest frame, so whoever asks
+// for too many only gets values that mean nothing.
 class SampleReader
 {
 public:
     // Frames 0 to iLast + 1 are there
-    SampleReader(const short* pFrames, int iLast, SamplePath const& path)
-        : m_pFrames(pFrames), m_vLast(Splat(iLast)), m_vFirst(Splat(int(path.m_dPlace))),
-          m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))), m_vStep(Splat8(path.m_fStep)),
-          m_vHalfBend(Splat8(0.5f * path.m_fBend))
+    SampleReader(const short* pFrames, int iLast, SamplePath const& path, SampleSeam const& seam = {})
+        : m_pFrames(pFrames), m_iLast(iLast + 1), m_Seam(seam),
+          m_iLowest((seam.m_bBefore ? seam.m_iStart : 0) + ReadingWeights::kBefore),
+          m_iHighest((seam.m_bBehind ? seam.m_iEnd - 1 : m_iLast) - ReadingWeights::kBefore - 1),
+          m_vFirst(Splat(int(path.m_dPlace))), m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))),
+          m_vStep(Splat8(path.m_fStep)), m_vHalfBend(Splat8(0.5f * path.m_fBend))
     {}
 
     struct Places
@@ -48,37 +69,58 @@ public:
 
     TFloat8 Read(Places const& places) const
     {
-        TFloat8 vHere, vNext;
-        ReadPairs(places.m_vFrames, vHere, vNext);
-        return vHere + places.m_vBetween * (vNext - vHere);
-    }
-    // The frame before iEnd is followed by fNext
-    TFloat8 ReadLoop(Places const& places, int iEnd, float fNext) const
-    {
-        TFloat8 vHere, vNext;
-        ReadPairs(places.m_vFrames, vHere, vNext);
-        vNext = places.m_vFrames == iEnd - 1 ? Splat8(fNext) : vNext;
-        return vHere + places.m_vBetween * (vNext - vHere);
+        constexpr int kLastRow = ReadingWeights::kPositions;
+        TInt8 vRows = __builtin_convertvector(places.m_vBetween * float(kLastRow) + 0.5f, TInt8);
+        vRows = vRows < 0 ? Splat(0) : vRows > kLastRow ? Splat(kLastRow) : vRows;
+        const TInt8 vOutside = (places.m_vFrames < m_iLowest) | (places.m_vFrames > m_iHighest);
+        TInt8 aSums[8];
+        if (!AnyNegative8(TFloat8(vOutside))) {
+            for (int k = 0; k < 8; ++k)
+                aSums[k] = Weigh(m_pFrames + places.m_vFrames[k] - ReadingWeights::kBefore, vRows[k]);
+        } else {
+            for (int k = 0; k < 8; ++k)
+                aSums[k] = vOutside[k] < 0 ? WeighAtEdge(places.m_vFrames[k], vRows[k])
+                                           : Weigh(m_pFrames + places.m_vFrames[k] - ReadingWeights::kBefore, vRows[k]);
+        }
+        const TInt8 a = AddPairs(AddPairs(aSums[0], aSums[1]), AddPairs(aSums[2], aSums[3])),
+                    b = AddPairs(AddPairs(aSums[4], aSums[5]), AddPairs(aSums[6], aSums[7]));
+        const TInt8 vSum = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11) +
+                           __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+        return __builtin_convertvector(vSum, TFloat8) * (1.0f / float(ReadingWeights::kOne));
     }
 
 private:
+    typedef short TShort16 __attribute__((vector_size(32)));
+    typedef short TShort16U __attribute__((vector_size(32), aligned(2), may_alias));
+
     static TInt8 Splat(int i) { return TInt8{ i, i, i, i, i, i, i, i }; }
 
-    void ReadPairs(TInt8 vFrames, TFloat8& vHere, TFloat8& vNext) const
+    static TInt8 AddPairs(TInt8 a, TInt8 b) // in both halves: pairs of a, then of b
     {
-        vFrames = vFrames < 0 ? Splat(0) : vFrames > m_vLast ? m_vLast : vFrames;
-        TInt8 vPairs;
-        for (int k = 0; k < 8; ++k) {
-            int32_t iPair;
-            std::memcpy(&iPair, m_pFrames + vFrames[k], sizeof iPair);
-            vPairs[k] = iPair;
-        }
-        vHere = __builtin_convertvector((vPairs << 16) >> 16, TFloat8);
-        vNext = __builtin_convertvector(vPairs >> 16, TFloat8);
+        return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
+               __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
     }
+    static TInt8 Weigh(const short* pFrames, int iRow) // a sum in eight pieces
+    {
+        const short* const pWeights = g_ReadingWeights.m_aRows[iRow];
+#if defined(__AVX2__)
+        typedef short TArgument __attribute__((vector_size(32)));
+        return TInt8(__builtin_ia32_pmaddwd256(TArgument(*reinterpret_cast<const TShort16U*>(pFrames)),
+                                               TArgument(*reinterpret_cast<const TShort16*>(pWeights))));
+#else
+        TInt8 v;
+        for (int i = 0; i < 8; ++i)
+            v[i] = pFrames[2 * i] * pWeights[2 * i] + pFrames[2 * i + 1] * pWeights[2 * i + 1];
+        return v;
+#endif
+    }
+    TInt8 WeighAtEdge(int iFrame, int iRow) const;
 
     const short* m_pFrames;
-    const TInt8 m_vLast, m_vFirst;
+    const int m_iLast;
+    const SampleSeam m_Seam;
+    const int m_iLowest, m_iHighest; // between them, all frames lie side by side
+    const TInt8 m_vFirst;
     const TFloat8 m_vFraction, m_vStep, m_vHalfBend;
 };
 }

@@ -12,7 +12,7 @@ static constexpr float kRate = 48000.0f;
 static constexpr float kFull[kQuasarBlockPoints] = { 1, 1, 1, 1, 1 };
 
 // Channels of a sample, as a function of the frame
-static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> const& vChannels)
+static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> const& vChannels, float fRate = kRate)
 {
     std::vector<std::vector<short>> vData;
     std::vector<short const*> vPlanes;
@@ -24,7 +24,7 @@ static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> con
     for (auto const& v : vData)
         vPlanes.push_back(v.data());
     AudioFile file;
-    REQUIRE(file.assign(vPlanes.data(), int(vPlanes.size()), iFrames, kRate, 0.575f, false));
+    REQUIRE(file.assign(vPlanes.data(), int(vPlanes.size()), iFrames, fRate, 0.575f, false));
     return file;
 }
 
@@ -37,7 +37,7 @@ struct PlayerRig
         m_Settings.m_pFile = &file;
         m_Settings.m_pVolume = kFull;
         m_Settings.m_iRootKey = 69;
-        m_Settings.m_fEnd = float(file.numFrames()) / kRate;
+        m_Settings.m_fEnd = float(file.numFrames()) / float(file.samplerate());
         SetHz(440.0f);
     }
     void SetHz(float fHz)
@@ -116,6 +116,39 @@ TEST_CASE("Quasar sampler: loops have no seam, at any pitch")
             if (c.m_fXFade < 0.0f)
                 CHECK(std::abs(Cycles(v) / (640.0f * fRatio) - 1.0f) < 0.02f);
         }
+}
+
+// In decibels; 0 is a sine as Sample stores it and the player plays it
+static double Level(std::vector<float> const& v, double dHz)
+{
+    double dCos = 0.0, dSin = 0.0, dWindow = 0.0;
+    for (size_t i = 0; i < v.size(); ++i) {
+        const double dTurn = 2.0 * 3.141592653589793, dWay = (double(i) + 0.5) / double(v.size());
+        const double dWeight = 0.42 - 0.5 * std::cos(dTurn * dWay) + 0.08 * std::cos(2.0 * dTurn * dWay);
+        dCos += dWeight * double(v[i]) * std::cos(dTurn * dHz / double(kRate) * double(i));
+        dSin += dWeight * double(v[i]) * std::sin(dTurn * dHz / double(kRate) * double(i));
+        dWindow += dWeight;
+    }
+    return 20.0 * std::log10(std::hypot(dCos, dSin) * 2.0 / dWindow / 0.25 + 1e-9);
+}
+
+TEST_CASE("Quasar sampler: a recording of another rate keeps its treble and mirrors none")
+{
+    const struct
+    {
+        double m_dHz, m_dLoss, m_dImage;
+    } aCases[] = {
+        { 1000.0, 0.02, -80.0 }, { 10000.0, 0.05, -60.0 }, { 15000.0, 0.1, -55.0 }, { 18000.0, 0.6, -25.0 }
+    };
+    for (const auto& c : aCases) {
+        const AudioFile file = Sample(
+            44100, { [&](int i) { return std::sin(2.0 * 3.141592653589793 * c.m_dHz / 44100.0 * i); } }, 44100.0f);
+        PlayerRig rig(file);
+        const std::vector<float> v = rig.Play(700);
+        CAPTURE(c.m_dHz);
+        CHECK(std::abs(Level(v, c.m_dHz)) < c.m_dLoss);
+        CHECK(Level(v, 48000.0 - (44100.0 - c.m_dHz)) < c.m_dImage);
+    }
 }
 
 TEST_CASE("Quasar sampler: ends, channels and damaged loops")
