@@ -1,5 +1,5 @@
 #include "quasar/audio/sources/granular/SampleReader.h"
-#include <cmath>
+#include <cstring>
 
 namespace QuasarAudioLib2 {
 
@@ -9,46 +9,67 @@ const ReadingWeights g_ReadingWeights;
 ReadingWeights::ReadingWeights()
 {
     constexpr double kPi = 3.14159265358979323846, kShape = 6.0;
-    const auto bessel = [](double dSquare) { // I0, of the square of half its argument
+    const auto window = [](double d) { // at -1 to 1
+        const double dSquare = 0.25 * kShape * kShape * std::max(1.0 - d * d, 0.0);
         double dSum = 1.0, dTerm = 1.0;
-        for (int k = 1; k < 20; ++k)
+        for (int k = 1; dTerm > 1e-7 * dSum; ++k)
             dSum += dTerm *= dSquare / double(k * k);
         return dSum;
     };
     for (int iRow = 0; iRow <= kPositions; ++iRow) {
-        const double dPlace = double(iRow) / double(kPositions), dSine = std::sin(kPi * dPlace) / kPi;
-        double aWeights[kFrames], dSum = 0.0;
+        double aPlaces[kFrames], aWindow[kFrames];
         for (int i = 0; i < kFrames; ++i) {
-            const double d = dPlace - double(i - kBefore), dSide = d / double(kFrames / 2);
-            const double dSinc = std::abs(d) < 1e-9 ? 1.0 : ((i - kBefore) % 2 == 0 ? dSine : -dSine) / d;
-            aWeights[i] = dSinc * bessel(0.25 * kShape * kShape * std::max(1.0 - dSide * dSide, 0.0));
-            dSum += aWeights[i];
+            aPlaces[i] = double(iRow) / double(kPositions) - double(i - kBefore);
+            aWindow[i] = window(aPlaces[i] / double(kFrames / 2));
         }
-        // What rounding takes from one weight is given to the next, so that constants stay what they are
-        double dExact = 0.0;
-        int iGiven = 0;
-        for (int i = 0; i < kFrames; ++i) {
-            dExact += aWeights[i] / dSum * double(kOne);
-            const int iNow = int(std::lrint(dExact));
-            m_aRows[iRow][i] = short(iNow - iGiven);
-            iGiven = iNow;
+        for (int iSpeed = 0; iSpeed < kSpeeds; ++iSpeed) {
+            const double dAngle = kPi * std::exp2(-0.25 * double(iSpeed));
+            double aWeights[kFrames], dSum = 0.0;
+            for (int i = 0; i < kFrames; ++i) {
+                const double d = dAngle * aPlaces[i];
+                dSum += aWeights[i] = aWindow[i] * (std::abs(d) < 1e-9 ? 1.0 : std::sin(d) / d);
+            }
+            // What rounding takes from one weight is given to the next, so that constants stay what they are
+            double dExact = 0.0;
+            int iGiven = 0;
+            for (int i = 0; i < kFrames; ++i) {
+                dExact += aWeights[i] / dSum * double(kOne);
+                const int iNow = int(std::lrint(dExact));
+                m_aaRows[iSpeed][iRow][i] = short(iNow - iGiven);
+                iGiven = iNow;
+            }
         }
+    }
+}
+
+void SampleReader::JoinLoop()
+{
+    constexpr int n = ReadingWeights::kFrames;
+    const int iStart = m_Seam.m_iStart, iEnd = m_Seam.m_iEnd;
+    if (iEnd - iStart >= n) {
+        std::memcpy(m_aJoined, m_pFrames + iEnd - n, n * sizeof(short));
+        std::memcpy(m_aJoined + n, m_pFrames + iStart, n * sizeof(short));
+        return;
+    }
+    for (int i = 0, iBack = iEnd, iOn = iStart; i < n; ++i) {
+        m_aJoined[n - 1 - i] = m_pFrames[--iBack];
+        m_aJoined[n + i] = m_pFrames[iOn++];
+        iBack = iBack == iStart ? iEnd : iBack;
+        iOn = iOn == iEnd ? iStart : iOn;
     }
 }
 
 TInt8 SampleReader::WeighAtEdge(int iFrame, int iRow) const
 {
-    short aFrames[ReadingWeights::kFrames];
-    const int iLength = m_Seam.m_iEnd - m_Seam.m_iStart;
-    const int iFirst = std::clamp(iFrame, 0, m_iLast) - ReadingWeights::kBefore;
-    for (int i = 0; i < ReadingWeights::kFrames; ++i) {
-        int iFrom = iFirst + i;
-        if (m_Seam.m_bBehind && iFrom >= m_Seam.m_iEnd)
-            iFrom = m_Seam.m_iStart + (iFrom - m_Seam.m_iEnd) % iLength;
-        else if (m_Seam.m_bBefore && iFrom < m_Seam.m_iStart)
-            iFrom = m_Seam.m_iEnd - 1 - (m_Seam.m_iStart - 1 - iFrom) % iLength;
-        aFrames[i] = m_pFrames[std::clamp(iFrom, 0, m_iLast)];
-    }
+    constexpr int n = ReadingWeights::kFrames, kBefore = ReadingWeights::kBefore;
+    if (m_Seam.m_bBehind && iFrame >= m_Seam.m_iEnd - kBefore - 1)
+        return Weigh(m_aJoined + n - kBefore + std::min(iFrame - m_Seam.m_iEnd, kBefore), iRow);
+    if (m_Seam.m_bBefore && iFrame < m_Seam.m_iStart + kBefore)
+        return Weigh(m_aJoined + n - kBefore + std::max(iFrame - m_Seam.m_iStart, -kBefore - 1), iRow);
+    short aFrames[n];
+    const int iFirst = std::clamp(iFrame, 0, m_iLast) - kBefore;
+    for (int i = 0; i < n; ++i)
+        aFrames[i] = m_pFrames[std::clamp(iFirst + i, 0, m_iLast)];
     return Weigh(aFrames, iRow);
 }
 }

@@ -2,7 +2,7 @@
 #include "platform/Lanes.h"
 #include "quasar/Types.h"
 #include <algorithm>
-#include <cstring>
+#include <cmath>
 
 namespace QuasarAudioLib2 {
 
@@ -19,22 +19,34 @@ struct SamplePath
     }
 };
 
-// Weights of the frames around a place, for each of its positions between two frames. They keep the treble and what
-// would mirror it; on a frame, only that one counts. The sum of a row is kOne.
+// Weights of the frames around a place, for each of its positions between two frames. They keep the treble and leave
+// out what would mirror it. A sample that is played faster gets weights that leave out what would fold back; otherwise,
+// on a frame, only that one counts. The sum of a row is kOne.
 struct ReadingWeights
 {
-    static constexpr int kPositions = 2048, kFrames = 16, kBefore = kFrames / 2 - 1, kOne = 16384;
+    static constexpr int kPositions = 1024, kFrames = 16, kBefore = kFrames / 2 - 1, kOne = 16384;
+    static constexpr int kSpeeds = 7; // four in an octave, from 1 on
+    typedef short TRow[kFrames];
 
     ReadingWeights();
-    alignas(32) short m_aRows[kPositions + 1][kFrames];
+    const TRow* For(float fStep) const // the nearest speed
+    {
+        int i = 0;
+        for (float f = std::abs(fStep); i + 1 < kSpeeds && f > 1.0905077f; f *= 0.8408964f)
+            ++i;
+        return m_aaRows[i];
+    }
+
+private:
+    alignas(32) TRow m_aaRows[kSpeeds][kPositions + 1];
 };
 extern const ReadingWeights g_ReadingWeights;
 
-// A loop's frames as its reader finds them around it: behind its last one comes its first one, and the other way round.
-// Frames on an open side are those of the sample.
+// A loop's frames as a reader finds them around it: behind its last one comes its first one, and the other way round.
+// On a side that isn't joined they are those of the sample.
 struct SampleSeam
 {
-    int m_iStart = 0, m_iEnd = 0; // as long as it has no length, there is none
+    int m_iStart = 0, m_iEnd = 0;
     bool m_bBefore = false, m_bBehind = false;
 };
 
@@ -48,9 +60,13 @@ public:
         : m_pFrames(pFrames), m_iLast(iLast + 1), m_Seam(seam),
           m_iLowest((seam.m_bBefore ? seam.m_iStart : 0) + ReadingWeights::kBefore),
           m_iHighest((seam.m_bBehind ? seam.m_iEnd - 1 : m_iLast) - ReadingWeights::kBefore - 1),
-          m_vFirst(Splat(int(path.m_dPlace))), m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))),
-          m_vStep(Splat8(path.m_fStep)), m_vHalfBend(Splat8(0.5f * path.m_fBend))
-    {}
+          m_pWeights(g_ReadingWeights.For(path.m_fStep)), m_vFirst(Splat(int(path.m_dPlace))),
+          m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))), m_vStep(Splat8(path.m_fStep)),
+          m_vHalfBend(Splat8(0.5f * path.m_fBend))
+    {
+        if (seam.m_bBefore || seam.m_bBehind)
+            JoinLoop();
+    }
 
     struct Places
     {
@@ -100,9 +116,9 @@ private:
         return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
                __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
     }
-    static TInt8 Weigh(const short* pFrames, int iRow) // a sum in eight pieces
+    TInt8 Weigh(const short* pFrames, int iRow) const // a sum in eight pieces
     {
-        const short* const pWeights = g_ReadingWeights.m_aRows[iRow];
+        const short* const pWeights = m_pWeights[iRow];
 #if defined(__AVX2__)
         typedef short TArgument __attribute__((vector_size(32)));
         return TInt8(__builtin_ia32_pmaddwd256(TArgument(*reinterpret_cast<const TShort16U*>(pFrames)),
@@ -115,11 +131,14 @@ private:
 #endif
     }
     TInt8 WeighAtEdge(int iFrame, int iRow) const;
+    void JoinLoop();
 
     const short* m_pFrames;
     const int m_iLast;
     const SampleSeam m_Seam;
     const int m_iLowest, m_iHighest; // between them, all frames lie side by side
+    const ReadingWeights::TRow* const m_pWeights;
+    short m_aJoined[2 * ReadingWeights::kFrames]; // the loop's last frames and its first ones
     const TInt8 m_vFirst;
     const TFloat8 m_vFraction, m_vStep, m_vHalfBend;
 };

@@ -132,22 +132,47 @@ static double Level(std::vector<float> const& v, double dHz)
     return 20.0 * std::log10(std::hypot(dCos, dSin) * 2.0 / dWindow / 0.25 + 1e-9);
 }
 
-TEST_CASE("Quasar sampler: a recording of another rate keeps its treble and mirrors none")
+TEST_CASE("Quasar sampler: a recording of another rate keeps its treble, and nothing is mirrored or folds back")
 {
     const struct
     {
-        double m_dHz, m_dLoss, m_dImage;
+        double m_dHz; // in the recording, of 44.1 kHz
+        float m_fRatio;
+        int m_iLoop; // frames; 0: none
+        bool m_bReverse;
+        double m_dHeardHz, m_dLowest, m_dHighest; // decibels
     } aCases[] = {
-        { 1000.0, 0.02, -80.0 }, { 10000.0, 0.05, -60.0 }, { 15000.0, 0.1, -55.0 }, { 18000.0, 0.6, -25.0 }
+        { 1000.0, 1.0f, 0, false, 1000.0, -0.01, 0.01 },
+        { 1000.0, 1.0f, 0, false, 4900.0, -200.0, -70.0 },
+        { 15000.0, 1.0f, 0, false, 15000.0, -0.05, 0.05 },
+        { 15000.0, 1.0f, 0, false, 18900.0, -200.0, -70.0 },
+        { 18000.0, 1.0f, 0, false, 18000.0, -0.3, 0.05 },
+        { 18000.0, 1.0f, 0, false, 21900.0, -200.0, -30.0 },
+        { 7500.0, 2.0f, 0, false, 15000.0, -0.5, 0.05 }, // an octave up
+        { 17500.0, 2.0f, 0, false, 13000.0, -200.0, -60.0 },
+        { 3675.0, 0.75f, 12, false, 2756.25, -0.01, 0.01 }, // a loop of one cycle
+        { 3675.0, 0.75f, 12, false, 17681.25, -200.0, -70.0 },
+        { 3675.0, 0.75f, 12, true, 2756.25, -0.01, 0.01 },
+        { 3675.0, 0.75f, 12, true, 17681.25, -200.0, -70.0 },
     };
     for (const auto& c : aCases) {
-        const AudioFile file = Sample(
-            44100, { [&](int i) { return std::sin(2.0 * 3.141592653589793 * c.m_dHz / 44100.0 * i); } }, 44100.0f);
+        const double dTurn = 2.0 * 3.141592653589793 * c.m_dHz / 44100.0;
+        const AudioFile file = Sample(100000, { [&](int i) { return std::sin(dTurn * i); } }, 44100.0f);
         PlayerRig rig(file);
-        const std::vector<float> v = rig.Play(700);
+        rig.SetHz(440.0f * c.m_fRatio);
+        rig.m_Settings.m_bReverse = c.m_bReverse;
+        if (c.m_iLoop > 0) {
+            rig.m_Settings.m_eLoop = kLoopContinuous;
+            rig.m_Settings.m_dLoopStart = 1200.0 / 44100.0;
+            rig.m_Settings.m_dLoopEnd = (1200.0 + c.m_iLoop) / 44100.0;
+            rig.m_Settings.m_fPosition = 1205.0f / 44100.0f;
+        }
+        const double dLevel = Level(rig.Play(700), c.m_dHeardHz);
         CAPTURE(c.m_dHz);
-        CHECK(std::abs(Level(v, c.m_dHz)) < c.m_dLoss);
-        CHECK(Level(v, 48000.0 - (44100.0 - c.m_dHz)) < c.m_dImage);
+        CAPTURE(c.m_dHeardHz);
+        CAPTURE(c.m_bReverse);
+        CHECK(dLevel > c.m_dLowest);
+        CHECK(dLevel < c.m_dHighest);
     }
 }
 
