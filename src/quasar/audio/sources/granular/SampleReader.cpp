@@ -59,17 +59,30 @@ void SampleReader::JoinLoop()
     }
 }
 
-TInt8 SampleReader::WeighAtEdge(int iFrame, int iRow) const
+TFloat8 SampleReader::ReadAtEdge(TInt8 vFrames, TInt8 vRows) const
+{
+    TInt8 aSums[8];
+    for (int k = 0; k < 8; ++k) {
+        const int iFrame = vFrames[k];
+        const short* const pWeights = m_pWeights[vRows[k]];
+        aSums[k] = iFrame < m_iLowest || iFrame > m_iHighest
+                       ? WeighAtEdge(iFrame, pWeights)
+                       : Weigh(m_pFrames + iFrame - ReadingWeights::kBefore, pWeights);
+    }
+    return Sums(aSums);
+}
+
+TInt8 SampleReader::WeighAtEdge(int iFrame, const short* pWeights) const
 {
     constexpr int n = ReadingWeights::kFrames, kBefore = ReadingWeights::kBefore;
     if (m_Seam.m_bBehind && iFrame >= m_Seam.m_iEnd - kBefore - 1)
-        return Weigh(m_aJoined + n - kBefore + std::min(iFrame - m_Seam.m_iEnd, kBefore), iRow);
+        return Weigh(m_aJoined + n - kBefore + std::min(iFrame - m_Seam.m_iEnd, kBefore), pWeights);
     if (m_Seam.m_bBefore && iFrame < m_Seam.m_iStart + kBefore)
-        return Weigh(m_aJoined + n - kBefore + std::max(iFrame - m_Seam.m_iStart, -kBefore - 1), iRow);
+        return Weigh(m_aJoined + n - kBefore + std::max(iFrame - m_Seam.m_iStart, -kBefore - 1), pWeights);
     short aFrames[n];
     const int iFirst = std::clamp(iFrame, 0, m_iLast) - kBefore;
     for (int i = 0; i < n; ++i)
         aFrames[i] = m_pFrames[std::clamp(iFirst + i, 0, m_iLast)];
-    return Weigh(aFrames, iRow);
+    return Weigh(aFrames, pWeights);
 }
 }

@@ -89,20 +89,14 @@ public:
         TInt8 vRows = __builtin_convertvector(places.m_vBetween * float(kLastRow) + 0.5f, TInt8);
         vRows = vRows < 0 ? Splat(0) : vRows > kLastRow ? Splat(kLastRow) : vRows;
         const TInt8 vOutside = (places.m_vFrames < m_iLowest) | (places.m_vFrames > m_iHighest);
+        if (AnyNegative8(TFloat8(vOutside)))
+            return ReadAtEdge(places.m_vFrames, vRows);
+        const short* const pFrames = m_pFrames - ReadingWeights::kBefore;
+        const ReadingWeights::TRow* const pWeights = m_pWeights;
         TInt8 aSums[8];
-        if (!AnyNegative8(TFloat8(vOutside))) {
-            for (int k = 0; k < 8; ++k)
-                aSums[k] = Weigh(m_pFrames + places.m_vFrames[k] - ReadingWeights::kBefore, vRows[k]);
-        } else {
-            for (int k = 0; k < 8; ++k)
-                aSums[k] = vOutside[k] < 0 ? WeighAtEdge(places.m_vFrames[k], vRows[k])
-                                           : Weigh(m_pFrames + places.m_vFrames[k] - ReadingWeights::kBefore, vRows[k]);
-        }
-        const TInt8 a = AddPairs(AddPairs(aSums[0], aSums[1]), AddPairs(aSums[2], aSums[3])),
-                    b = AddPairs(AddPairs(aSums[4], aSums[5]), AddPairs(aSums[6], aSums[7]));
-        const TInt8 vSum = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11) +
-                           __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
-        return __builtin_convertvector(vSum, TFloat8) * (1.0f / float(ReadingWeights::kOne));
+        for (int k = 0; k < 8; ++k)
+            aSums[k] = Weigh(pFrames + places.m_vFrames[k], pWeights[vRows[k]]);
+        return Sums(aSums);
     }
 
 private:
@@ -113,12 +107,20 @@ private:
 
     static TInt8 AddPairs(TInt8 a, TInt8 b) // in both halves: pairs of a, then of b
     {
-        return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
-               __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
+        const auto va = TFloat8(a), vb = TFloat8(b); // floats are shuffled in one instruction
+        return TInt8(__builtin_shufflevector(va, vb, 0, 2, 8, 10, 4, 6, 12, 14)) +
+               TInt8(__builtin_shufflevector(va, vb, 1, 3, 9, 11, 5, 7, 13, 15));
     }
-    TInt8 Weigh(const short* pFrames, int iRow) const // a sum in eight pieces
+    static TFloat8 Sums(const TInt8* p) // of each of eight
     {
-        const short* const pWeights = m_pWeights[iRow];
+        const TInt8 a = AddPairs(AddPairs(p[0], p[1]), AddPairs(p[2], p[3])),
+                    b = AddPairs(AddPairs(p[4], p[5]), AddPairs(p[6], p[7]));
+        const TInt8 v = __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11) +
+                        __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+        return __builtin_convertvector(v, TFloat8) * (1.0f / float(ReadingWeights::kOne));
+    }
+    static TInt8 Weigh(const short* pFrames, const short* pWeights) // a sum in eight pieces
+    {
 #if defined(__AVX2__)
         typedef short TArgument __attribute__((vector_size(32)));
         return TInt8(__builtin_ia32_pmaddwd256(TArgument(*reinterpret_cast<const TShort16U*>(pFrames)),
@@ -130,7 +132,8 @@ private:
         return v;
 #endif
     }
-    TInt8 WeighAtEdge(int iFrame, int iRow) const;
+    TFloat8 ReadAtEdge(TInt8 vFrames, TInt8 vRows) const;
+    TInt8 WeighAtEdge(int iFrame, const short* pWeights) const;
     void JoinLoop();
 
     const short* m_pFrames;
