@@ -1,39 +1,44 @@
 #include "quasar/audio/sources/granular/SampleReader.h"
+#include <complex>
 #include <cstring>
+#include <vector>
 
 namespace QuasarAudioLib2 {
 
-const ReadingWeights g_ReadingWeights;
+const ReadingWeights kReadingWeights;
 
 // A sinc under a Kaiser window
 ReadingWeights::ReadingWeights()
 {
+    constexpr int kSide = kFrames / 2 * kPositions; // positions from the middle to the end
     constexpr double kPi = 3.14159265358979323846, kShape = 6.0;
-    const auto window = [](double d) { // at -1 to 1
-        const double dSquare = 0.25 * kShape * kShape * std::max(1.0 - d * d, 0.0);
-        double dSum = 1.0, dTerm = 1.0;
-        for (int k = 1; dTerm > 1e-7 * dSum; ++k)
-            dSum += dTerm *= dSquare / double(k * k);
-        return dSum;
-    };
-    for (int iRow = 0; iRow <= kPositions; ++iRow) {
-        double aPlaces[kFrames], aWindow[kFrames];
-        for (int i = 0; i < kFrames; ++i) {
-            aPlaces[i] = double(iRow) / double(kPositions) - double(i - kBefore);
-            aWindow[i] = window(aPlaces[i] / double(kFrames / 2));
-        }
-        for (int iSpeed = 0; iSpeed < kSpeeds; ++iSpeed) {
-            const double dAngle = kPi * std::exp2(-0.25 * double(iSpeed));
-            double aWeights[kFrames], dSum = 0.0;
-            for (int i = 0; i < kFrames; ++i) {
-                const double d = dAngle * aPlaces[i];
-                dSum += aWeights[i] = aWindow[i] * (std::abs(d) < 1e-9 ? 1.0 : std::sin(d) / d);
-            }
+    std::vector<double> vWindow(kSide + 1), vCurve(kSide + 1);
+    for (int i = 0; i <= kSide; ++i) {
+        const double d = double(i) / double(kSide), dSquare = 0.25 * kShape * kShape * (1.0 - d * d);
+        double dTerm = 1.0;
+        vWindow[size_t(i)] = 1.0;
+        for (int k = 1; dTerm > 1e-7; ++k)
+            vWindow[size_t(i)] += dTerm *= dSquare / double(k * k);
+    }
+    for (int iSpeed = 0; iSpeed < kSpeeds; ++iSpeed) {
+        const double dAngle = kPi * std::exp2(-0.25 * double(iSpeed)) / double(kPositions);
+        const std::complex<double> turn = std::polar(1.0, dAngle);
+        std::complex<double> z = turn;
+        vCurve[0] = vWindow[0];
+        for (int i = 1; i <= kSide; ++i, z *= turn)
+            vCurve[size_t(i)] = vWindow[size_t(i)] * z.imag() / (dAngle * double(i));
+
+        for (int iRow = 0; iRow <= kPositions; ++iRow) {
+            const auto weight = [&](int i) { return vCurve[size_t(std::abs(iRow - (i - kBefore) * kPositions))]; };
+            double dSum = 0.0;
+            for (int i = 0; i < kFrames; ++i)
+                dSum += weight(i);
             // What rounding takes from one weight is given to the next, so that constants stay what they are
+            const double dScale = double(kOne) / dSum;
             double dExact = 0.0;
             int iGiven = 0;
             for (int i = 0; i < kFrames; ++i) {
-                dExact += aWeights[i] / dSum * double(kOne);
+                dExact += weight(i) * dScale;
                 const int iNow = int(std::lrint(dExact));
                 m_aaRows[iSpeed][iRow][i] = short(iNow - iGiven);
                 iGiven = iNow;

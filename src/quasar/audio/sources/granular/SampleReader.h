@@ -40,7 +40,7 @@ struct ReadingWeights
 private:
     alignas(32) TRow m_aaRows[kSpeeds][kPositions + 1];
 };
-extern const ReadingWeights g_ReadingWeights;
+extern const ReadingWeights kReadingWeights;
 
 // A loop's frames as a reader finds them around it: behind its last one comes its first one, and the other way round.
 // On a side that isn't joined they are those of the sample.
@@ -60,7 +60,7 @@ public:
         : m_pFrames(pFrames), m_iLast(iLast + 1), m_Seam(seam),
           m_iLowest((seam.m_bBefore ? seam.m_iStart : 0) + ReadingWeights::kBefore),
           m_iHighest((seam.m_bBehind ? seam.m_iEnd - 1 : m_iLast) - ReadingWeights::kBefore - 1),
-          m_pWeights(g_ReadingWeights.For(path.m_fStep)), m_vFirst(Splat(int(path.m_dPlace))),
+          m_pWeights(kReadingWeights.For(path.m_fStep)), m_vFirst(Splat(int(path.m_dPlace))),
           m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))), m_vStep(Splat8(path.m_fStep)),
           m_vHalfBend(Splat8(0.5f * path.m_fBend))
     {
@@ -92,10 +92,11 @@ public:
         if (AnyNegative8(TFloat8(vOutside)))
             return ReadAtEdge(places.m_vFrames, vRows);
         const short* const pFrames = m_pFrames - ReadingWeights::kBefore;
-        const ReadingWeights::TRow* const pWeights = m_pWeights;
+        const short* const pWeights = m_pWeights[0];
+        const auto vFrames = TUInt8(places.m_vFrames), vWeights = TUInt8(vRows * ReadingWeights::kFrames);
         TInt8 aSums[8];
         for (int k = 0; k < 8; ++k)
-            aSums[k] = Weigh(pFrames + places.m_vFrames[k], pWeights[vRows[k]]);
+            aSums[k] = Weigh(pFrames + vFrames[k], pWeights + vWeights[k]);
         return Sums(aSums);
     }
 
@@ -126,7 +127,7 @@ private:
         return TInt8(__builtin_ia32_pmaddwd256(TArgument(*reinterpret_cast<const TShort16U*>(pFrames)),
                                                TArgument(*reinterpret_cast<const TShort16*>(pWeights))));
 #else
-        TInt8 v;
+        TInt8 v = {};
         for (int i = 0; i < 8; ++i)
             v[i] = pFrames[2 * i] * pWeights[2 * i] + pFrames[2 * i + 1] * pWeights[2 * i + 1];
         return v;
