@@ -47,18 +47,19 @@ ReadingWeights::ReadingWeights()
     }
 }
 
-void SampleReader::JoinLoop()
+// The loop's last frames and its first ones
+void SampleReader::JoinLoop(short* pJoined) const
 {
     constexpr int n = ReadingWeights::kFrames;
     const int iStart = m_Seam.m_iStart, iEnd = m_Seam.m_iEnd;
     if (iEnd - iStart >= n) {
-        std::memcpy(m_aJoined, m_pFrames + iEnd - n, n * sizeof(short));
-        std::memcpy(m_aJoined + n, m_pFrames + iStart, n * sizeof(short));
+        std::memcpy(pJoined, m_pFrames + iEnd - n, n * sizeof(short));
+        std::memcpy(pJoined + n, m_pFrames + iStart, n * sizeof(short));
         return;
     }
     for (int i = 0, iBack = iEnd, iOn = iStart; i < n; ++i) {
-        m_aJoined[n - 1 - i] = m_pFrames[--iBack];
-        m_aJoined[n + i] = m_pFrames[iOn++];
+        pJoined[n - 1 - i] = m_pFrames[--iBack];
+        pJoined[n + i] = m_pFrames[iOn++];
         iBack = iBack == iStart ? iEnd : iBack;
         iOn = iOn == iEnd ? iStart : iOn;
     }
@@ -66,24 +67,28 @@ void SampleReader::JoinLoop()
 
 TFloat8 SampleReader::ReadAtEdge(TInt8 vFrames, TInt8 vRows) const
 {
+    short aJoined[2 * ReadingWeights::kFrames];
+    if (m_Seam.m_bBefore || m_Seam.m_bBehind)
+        JoinLoop(aJoined);
     TInt8 aSums[8];
     for (int k = 0; k < 8; ++k) {
         const int iFrame = vFrames[k];
         const short* const pWeights = m_pWeights[vRows[k]];
         aSums[k] = iFrame < m_iLowest || iFrame > m_iHighest
-                       ? WeighAtEdge(iFrame, pWeights)
+                       ? WeighAtEdge(iFrame, pWeights, aJoined)
                        : Weigh(m_pFrames + iFrame - ReadingWeights::kBefore, pWeights);
     }
     return Sums(aSums);
 }
 
-TInt8 SampleReader::WeighAtEdge(int iFrame, const short* pWeights) const
+TInt8 SampleReader::WeighAtEdge(int iFrame, const short* pWeights, const short* pJoined) const
 {
     constexpr int n = ReadingWeights::kFrames, kBefore = ReadingWeights::kBefore;
     if (m_Seam.m_bBehind && iFrame >= m_Seam.m_iEnd - kBefore - 1)
-        return Weigh(m_aJoined + n - kBefore + std::min(iFrame - m_Seam.m_iEnd, kBefore), pWeights);
+        return Weigh(pJoined + n - kBefore + std::min(iFrame, m_Seam.m_iEnd + kBefore) - m_Seam.m_iEnd, pWeights);
     if (m_Seam.m_bBefore && iFrame < m_Seam.m_iStart + kBefore)
-        return Weigh(m_aJoined + n - kBefore + std::max(iFrame - m_Seam.m_iStart, -kBefore - 1), pWeights);
+        return Weigh(pJoined + n - kBefore + std::max(iFrame, m_Seam.m_iStart - kBefore - 1) - m_Seam.m_iStart,
+                     pWeights);
     short aFrames[n];
     const int iFirst = std::clamp(iFrame, 0, m_iLast) - kBefore;
     for (int i = 0; i < n; ++i)

@@ -63,10 +63,7 @@ public:
           m_pWeights(kReadingWeights.For(path.m_fStep)), m_vFirst(Splat(int(path.m_dPlace))),
           m_vFraction(Splat8(float(path.m_dPlace - double(int(path.m_dPlace))))), m_vStep(Splat8(path.m_fStep)),
           m_vHalfBend(Splat8(0.5f * path.m_fBend))
-    {
-        if (seam.m_bBefore || seam.m_bBehind)
-            JoinLoop();
-    }
+    {}
 
     struct Places
     {
@@ -134,15 +131,14 @@ private:
 #endif
     }
     TFloat8 ReadAtEdge(TInt8 vFrames, TInt8 vRows) const;
-    TInt8 WeighAtEdge(int iFrame, const short* pWeights) const;
-    void JoinLoop();
+    TInt8 WeighAtEdge(int iFrame, const short* pWeights, const short* pJoined) const;
+    void JoinLoop(short* pJoined) const;
 
     const short* m_pFrames;
     const int m_iLast;
     const SampleSeam m_Seam;
     const int m_iLowest, m_iHighest; // between them, all frames lie side by side
     const ReadingWeights::TRow* const m_pWeights;
-    short m_aJoined[2 * ReadingWeights::kFrames]; // the loop's last frames and its first ones
     const TInt8 m_vFirst;
     const TFloat8 m_vFraction, m_vStep, m_vHalfBend;
 };
