@@ -166,10 +166,12 @@ private:
 };
 
 // Calls frame(i, values) with what moves in a straight line from control block to control block: row(j, values) tells
-// where it is after j of them. Two frames of four lanes at once, but for a last odd one.
-template <size_t N, class TRows, class F> void ForFrames(const CProcData& procData, TRows&& row, F&& frame)
+// where it is after j of them. Two frames of four lanes at once, but for a last odd one. Steady: nothing moves, and
+// only the first two rows are asked for.
+template <size_t N, class TRows, class F>
+void ForFrames(const CProcData& procData, TRows&& row, F&& frame, bool bSteady = false)
 {
-    const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
+    const long lFrames = procData.m_lFrames, lBlock = bSteady ? lFrames : procData.m_lControlBlockSize;
     TFloat4 av[N], avTo[N];
     TFloat8 avTwo[N], avStep[N];
     row(0, av);
@@ -196,10 +198,11 @@ template <size_t N, class TRows, class F> void ForFrames(const CProcData& procDa
 
 // Adds a group's sound to two sums that are still four lanes. gains(j, left, right) gives the gains at the end of a
 // control block. Voices have m_fLeft and m_fRight, the gains reached; and m_lFine, the frames that are left of an
-// attack so short that m_Amp gives it frame by frame. The first group of a call overwrites the sums.
+// attack so short that m_Amp gives it frame by frame. The first group of a call overwrites the sums. Steady: the gains
+// are those that were reached.
 template <class TVoice, class F>
 void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, float* pSound, float* pLeft, float* pRight,
-               bool bFirst, F&& gains)
+               bool bFirst, F&& gains, bool bSteady = false)
 {
     const long lFrames = procData.m_lFrames;
     TFloat4 avReached[2], avTo[2]; // left and right
@@ -229,17 +232,23 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
         std::copy_n(j > 0 ? avTo : avReached, 2, pv);
     };
     if (bFirst)
-        ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
-            const V v = LoadLanes<V>(pSound + i);
-            StoreLanes(pLeft + i, pv[0] * v);
-            StoreLanes(pRight + i, pv[1] * v);
-        });
+        ForFrames<2>(
+            procData, row,
+            [=]<class V>(long i, V const* pv) {
+                const V v = LoadLanes<V>(pSound + i);
+                StoreLanes(pLeft + i, pv[0] * v);
+                StoreLanes(pRight + i, pv[1] * v);
+            },
+            bSteady);
     else
-        ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
-            const V v = LoadLanes<V>(pSound + i);
-            StoreLanes(pLeft + i, LoadLanes<V>(pLeft + i) + pv[0] * v);
-            StoreLanes(pRight + i, LoadLanes<V>(pRight + i) + pv[1] * v);
-        });
+        ForFrames<2>(
+            procData, row,
+            [=]<class V>(long i, V const* pv) {
+                const V v = LoadLanes<V>(pSound + i);
+                StoreLanes(pLeft + i, LoadLanes<V>(pLeft + i) + pv[0] * v);
+                StoreLanes(pRight + i, LoadLanes<V>(pRight + i) + pv[1] * v);
+            },
+            bSteady);
     for (long k = 0; k < group.m_lCount; ++k) {
         group.m_apVoices[k]->m_fLeft = avTo[0][k];
         group.m_apVoices[k]->m_fRight = avTo[1][k];

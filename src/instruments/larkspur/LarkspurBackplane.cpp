@@ -317,12 +317,13 @@ void CLarkspurBackplane::RunShownLfos()
 // Two groups are filtered at once where that is possible
 void CLarkspurBackplane::Render(TGroup const& group, bool bLast)
 {
-    Begin(group);
+    const bool bRests = Begin(group);
     const bool bWaits = m_Waiting.m_lCount == 0 && !bLast && CanWait(group);
     for (V* p : group.m_apVoices)
         p->WireFilter(bWaits ? m_WaitingLines : m_Lines);
     if (bWaits) {
         m_Waiting = group;
+        m_bWaitingRests = bRests;
         std::copy_n(m_Lines[L::kOsc1], 4 * m_pProcData.m_lFrames, m_WaitingLines[L::kOsc1]);
         for (L::EControl e : { L::kCutoff, L::kResonance, L::kAmp, L::kPan })
             std::copy_n(m_Lines[e], 4 * m_pProcData.m_lNumSubBlocks, m_WaitingLines[e]);
@@ -330,11 +331,11 @@ void CLarkspurBackplane::Render(TGroup const& group, bool bLast)
     }
     if (m_Waiting.m_lCount > 0) {
         m_Waiting.RunWith(group, [](V& v) -> ICGen& { return *v.m_pFilter; });
-        Add(std::exchange(m_Waiting, {}), m_WaitingLines);
+        Add(std::exchange(m_Waiting, {}), m_WaitingLines, m_bWaitingRests);
     } else if (m_Settings.m_iFilter >= 0) {
         RunFilter(group);
     }
-    Add(group, m_Lines);
+    Add(group, m_Lines, bRests);
 }
 
 bool CLarkspurBackplane::CanWait(TGroup const& group) const
@@ -343,7 +344,7 @@ bool CLarkspurBackplane::CanWait(TGroup const& group) const
            group.m_apVoices[0]->HasPlainFilter();
 }
 
-void CLarkspurBackplane::Begin(TGroup const& group)
+bool CLarkspurBackplane::Begin(TGroup const& group)
 {
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
@@ -388,6 +389,7 @@ void CLarkspurBackplane::Begin(TGroup const& group)
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->StartFMOsc(); // before the first oscillator moves on
     RunOscillators(group);
+    return bRests;
 }
 
 template <class F> void CLarkspurBackplane::ForKeptLines(F&& f)
@@ -578,7 +580,7 @@ void CLarkspurBackplane::RunFilter(TGroup const& group)
 }
 
 // Sine, envelope and place in the panorama
-void CLarkspurBackplane::Add(TGroup const& group, CLarkspurLines& lines)
+void CLarkspurBackplane::Add(TGroup const& group, CLarkspurLines& lines, bool bSteady)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pSound = lines[L::kOsc1];
@@ -600,5 +602,6 @@ void CLarkspurBackplane::Add(TGroup const& group, CLarkspurLines& lines)
         left = amp * (1.0f - p * p);
         right = amp * (1.0f - q * q);
     };
-    AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), std::exchange(m_bFirstGroup, false), gains);
+    AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), std::exchange(m_bFirstGroup, false), gains,
+              bSteady);
 }

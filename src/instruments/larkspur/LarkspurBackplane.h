@@ -88,7 +88,7 @@ private:
     void Deviate();
     void RunShownLfos();
     void Render(TGroup const& group, bool bLast);
-    void Begin(TGroup const& group);
+    bool Begin(TGroup const& group); // true: its controls are as before
     bool CanWait(TGroup const& group) const;
     bool Rests(TGroup const& group) const;
     template <class F> void ForKeptLines(F&& f);
@@ -97,7 +97,7 @@ private:
     void AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch);
     void RunOscillators(TGroup const& group);
     void RunFilter(TGroup const& group);
-    void Add(TGroup const& group, CLarkspurLines& lines);
+    void Add(TGroup const& group, CLarkspurLines& lines, bool bSteady);
     static void SetWeights(TLarkspurSettings const& s, float fRate, TFloat8& voice, TCommon& common);
 
     TLarkspurSettings m_Settings;
@@ -108,6 +108,7 @@ private:
     float m_fBrightness = 0.5f;             // of the controller
     CLarkspurLines m_Lines, m_WaitingLines; // the latter for a group that waits to be filtered with the next one
     TGroup m_Waiting{};                     // no voices: none
+    bool m_bWaitingRests = false;
     std::array<std::unique_ptr<CLarkspurVoice>, kMaxVoices> m_avpVoices;
     std::array<float, kMaxVoices> m_afPan{}; // -1 to 1
     std::array<float, 16> m_afPlaces{};      // added to it

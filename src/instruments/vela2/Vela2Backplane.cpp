@@ -589,7 +589,7 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
         for (size_t i = 0; i < m_vOfGroup.size(); ++i)
             resting.m_aValues[i] = Load4(m_Lines[m_vOfGroup[i]] + 4 * (lBlocks - 1)); // where they came to rest
     }
-    mixer.Begin(group, m_Common, m_Router, parts);
+    mixer.Begin(group, m_Common, m_Router, parts, bRests);
 }
 
 template <class F> void CVela2Backplane::RunFilters(long lGroups, bool (CVela2Mixer::*pUses)() const, F&& filter)
@@ -638,5 +638,5 @@ void CVela2Backplane::Add(TGroup const& group, CVela2Mixer& mixer)
         left = a * p;
         right = a * (1.0f - p);
     };
-    AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), bFirst, gains);
+    AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), bFirst, gains, mixer.IsSteady());
 }

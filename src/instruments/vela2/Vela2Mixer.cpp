@@ -51,7 +51,7 @@ void CVela2Mixer::FindPaths(TFloat4 reached, CVela2Common const& common, CVela2R
 
 void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router)
 {
-    const long lBlocks = m_ProcData.m_lNumSubBlocks;
+    const long lBlocks = m_bSteady ? 1 : m_ProcData.m_lNumSubBlocks;
     const bool bScaled = router.IsWritten(L::kLevelScale);
     // The mix stays in a line that is mixed again: without a voice it must die away
     const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
@@ -71,6 +71,13 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         av[V::kSineLevel] = used * line(L::kSineLevel);
     }
 
+    if (m_bSteady) {
+        m_vLevels[0] = m_vLevels[1];
+        m_Used = m_vPaths[0] =
+            PathsFor(BlendAt(m_CommonLines, 0), common.Row(0)[C::kParallel], common.Row(0)[C::kBypass]);
+        m_bSamePaths = true;
+        return;
+    }
     TFloat8 av[4];
     for (int k = 0; k < 4; ++k)
         av[k] = group.m_apVoices[k]->m_Levels;
@@ -116,16 +123,22 @@ void CVela2Mixer::MixOscillators()
             pv[i] = row.m_av[V::kLevelScale] * row.m_av[i];
     };
     if (m_Parts.m_bRing)
-        ForFrames<3>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
-            const TLanes x = LoadLanes<TLanes>(p1 + i);
-            StoreLanes(pOut + i,
-                       pv[0] * x + pv[1] * (x * LoadLanes<TLanes>(p2 + i)) + pv[2] * LoadLanes<TLanes>(p3 + i));
-        });
+        ForFrames<3>(
+            m_ProcData, levels,
+            [=]<class TLanes>(long i, TLanes const* pv) {
+                const TLanes x = LoadLanes<TLanes>(p1 + i);
+                StoreLanes(pOut + i,
+                           pv[0] * x + pv[1] * (x * LoadLanes<TLanes>(p2 + i)) + pv[2] * LoadLanes<TLanes>(p3 + i));
+            },
+            m_bSteady);
     else
-        ForFrames<3>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
-            StoreLanes(pOut + i, pv[0] * LoadLanes<TLanes>(p1 + i) + pv[1] * LoadLanes<TLanes>(p2 + i) +
-                                     pv[2] * LoadLanes<TLanes>(p3 + i));
-        });
+        ForFrames<3>(
+            m_ProcData, levels,
+            [=]<class TLanes>(long i, TLanes const* pv) {
+                StoreLanes(pOut + i, pv[0] * LoadLanes<TLanes>(p1 + i) + pv[1] * LoadLanes<TLanes>(p2 + i) +
+                                         pv[2] * LoadLanes<TLanes>(p3 + i));
+            },
+            m_bSteady);
 }
 
 // A cubic curve that clips softly. Answers where the sound is then.
@@ -138,10 +151,13 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
         pv[0] = Splat4(fGain);
         pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * Paths(j).m_av[e];
     };
-    ForFrames<2>(m_ProcData, values, [=]<class TLanes>(long i, TLanes const* pv) {
-        const TLanes x = LoadLanes<TLanes>(pIn + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
-        StoreLanes(pOut + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
-    });
+    ForFrames<2>(
+        m_ProcData, values,
+        [=]<class TLanes>(long i, TLanes const* pv) {
+            const TLanes x = LoadLanes<TLanes>(pIn + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
+            StoreLanes(pOut + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
+        },
+        m_bSteady);
     return pOut;
 }
 
@@ -157,15 +173,19 @@ void CVela2Mixer::DriveHeard(CVela2Common const& common, float* pFirst)
         pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * paths.m_av[kDriveSecond] *
                 paths.m_av[kBeforeSecond] / Max4(paths.m_av[kBeforeSecond] + paths.m_av[kFirst], Splat4(1e-9f));
     };
-    ForFrames<2>(m_ProcData, values, [=]<class TLanes>(long i, TLanes const* pv) {
-        const TLanes x = LoadLanes<TLanes>(pFirst + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
-        StoreLanes(pFirst + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
-    });
+    ForFrames<2>(
+        m_ProcData, values,
+        [=]<class TLanes>(long i, TLanes const* pv) {
+            const TLanes x = LoadLanes<TLanes>(pFirst + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
+            StoreLanes(pFirst + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
+        },
+        m_bSteady);
 }
 
 void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router,
-                        TParts const& parts)
+                        TParts const& parts, bool bSteady)
 {
+    m_bSteady = bSteady;
     m_Group = group;
     m_Parts = parts;
     FindLevels(group, common, router);
@@ -193,10 +213,13 @@ void CVela2Mixer::Continue(CVela2Common const& common)
             m_pBefore = m_pStraight;
         } else if (m_bFirst && Uses(kStraightToSecond)) {
             const auto shares = [this](long j, TFloat4* pv) { pv[0] = Paths(j).m_av[kFirstToSecond]; };
-            ForFrames<1>(m_ProcData, shares, [=, pStraight = m_pStraight]<class TLanes>(long i, TLanes const* pv) {
-                const TLanes x = LoadLanes<TLanes>(pStraight + i);
-                StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
-            });
+            ForFrames<1>(
+                m_ProcData, shares,
+                [=, pStraight = m_pStraight]<class TLanes>(long i, TLanes const* pv) {
+                    const TLanes x = LoadLanes<TLanes>(pStraight + i);
+                    StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
+                },
+                m_bSteady);
             m_pBefore = pLine;
             if (Uses(kBeforeSecond)) { // of what the second filter gets, only the first one's sound is heard as well
                 m_pHeardBefore = pFirst;
@@ -233,19 +256,25 @@ float* CVela2Mixer::Finish()
             if (!Uses(e))
                 continue;
             const auto shares = [this, e](long j, TFloat4* pv) { pv[0] = Paths(j).m_av[e]; };
-            ForFrames<1>(m_ProcData, shares, [=, pIn = p]<class TLanes>(long i, TLanes const* pv) {
-                const TLanes x = pv[0] * LoadLanes<TLanes>(pIn + i);
-                StoreLanes(pOut + i, bBegun ? LoadLanes<TLanes>(pOut + i) + x : x);
-            });
+            ForFrames<1>(
+                m_ProcData, shares,
+                [=, pIn = p]<class TLanes>(long i, TLanes const* pv) {
+                    const TLanes x = pv[0] * LoadLanes<TLanes>(pIn + i);
+                    StoreLanes(pOut + i, bBegun ? LoadLanes<TLanes>(pOut + i) + x : x);
+                },
+                m_bSteady);
             bBegun = true;
         }
     }
     if (m_Parts.m_bSine) {
         const float* const pSine = m_Lines[L::kSine];
         const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[j].m_av[V::kSineLevel]; };
-        ForFrames<1>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
-            StoreLanes(pOut + i, LoadLanes<TLanes>(pOut + i) + pv[0] * LoadLanes<TLanes>(pSine + i));
-        });
+        ForFrames<1>(
+            m_ProcData, levels,
+            [=]<class TLanes>(long i, TLanes const* pv) {
+                StoreLanes(pOut + i, LoadLanes<TLanes>(pOut + i) + pv[0] * LoadLanes<TLanes>(pSine + i));
+            },
+            m_bSteady);
     }
     return pOut;
 }

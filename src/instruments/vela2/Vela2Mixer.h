@@ -18,8 +18,11 @@ public:
         bool m_bSine;
         bool m_bFM; // of filter 2, by the sine
     };
-    // In this order: up to the first filter, from there to the second, and the sound, in one of the lines
-    void Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts);
+    // In this order: up to the first filter, from there to the second, and the sound, in one of the lines.
+    // Steady: levels and ways are those of the last call.
+    void Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts,
+               bool bSteady);
+    bool IsSteady() const { return m_bSteady; }
     bool UsesFirst() const { return m_bFirst; }
     void Continue(CVela2Common const& common);
     bool UsesSecond() const { return m_bSecond; }
@@ -55,6 +58,7 @@ private:
     std::vector<TPaths> m_vPaths;
     bool m_bSamePaths = false; // all as the first
     TPaths m_Used;             // their sum
+    bool m_bSteady = false;    // levels and paths: only the first two count
 
     // Of the group at hand
     TGroup m_Group{};
