@@ -51,9 +51,15 @@ private:
     void FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const;
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, ICGen** ppOscs);
-    // All impulses of a context are placed in the same memory, since they are only needed until they are integrated
-    float* ImpulsesOf(long lLane) const { return m_pDummyBuf + lLane * (m_pProcData.m_lFrames + kTaps + kCleared); }
-    bool HasRoomForLanes() const { return 4 * (m_pProcData.m_lFrames + kTaps + kCleared) <= kSharedBufFrames; }
+    // All impulses of a context are placed in the same memory, since they are only needed until they are integrated.
+    // Each voice's begin with a cache line.
+    long ImpulseLine() const { return (m_pProcData.m_lFrames + kTaps + kCleared + 15) & ~15L; }
+    float* ImpulsesOf(long lLane) const
+    {
+        const auto u = (reinterpret_cast<uintptr_t>(m_pDummyBuf) + 63) & ~uintptr_t(63);
+        return reinterpret_cast<float*>(u) + lLane * ImpulseLine();
+    }
+    bool HasRoomForLanes() const { return 4 * ImpulseLine() + 16 <= kSharedBufFrames; }
     void ClearImpulses(float* pImpulses) const;
     void KeepTail(float const* pImpulses);
     void PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSyncFrames const& syncs);

@@ -322,26 +322,32 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
     const bool bSteady = !bStepsLater && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
     lanes.m_iControlBlockSize = int32_t(bSteady ? lFrames : m_pProcData.m_lControlBlockSize);
-    for (long k = 0; k < 4; ++k) {
-        CBlitOsc& osc = *static_cast<CBlitOsc*>(ppOscs[k < lCount ? k : 0]);
-        float* const pImpulses = ImpulsesOf(k < lCount ? k : 0);
-        lanes.m_aAnew[k] = 0;
-        if (k < lCount) {
-            lanes.m_aAnew[k] = osc.BeginBlock() ? -1 : 0;
-            osc.ClearImpulses(pImpulses);
-            if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
-                osc.PlaceStretch(lFrames, pImpulses, m_pStepBuf[k], m_pWidthMod[k]);
-            } else {
-                if (bStepsLater)
-                    osc.COscillator::Process(4, k);
-                osc.PlaceImpulses(pImpulses, 4, k, aSyncs[k]);
-            }
-            osc.KeepTail(pImpulses);
-        }
-        lanes.m_apImpulses[k] = pImpulses;
-        lanes.m_aOnce[k] = osc.m_fOnce;
-        lanes.m_aTwice[k] = osc.m_fTwice;
+    const auto Osc = [=](long k) -> CBlitOsc& { return *static_cast<CBlitOsc*>(ppOscs[k]); };
+    for (long k = 0; k < lCount; ++k) { // all of them first: what was just written is read late
+        lanes.m_aAnew[k] = Osc(k).BeginBlock() ? -1 : 0;
+        Osc(k).ClearImpulses(ImpulsesOf(k));
     }
+    for (long k = 0; k < lCount; ++k) {
+        CBlitOsc& osc = Osc(k);
+        float* const pImpulses = ImpulsesOf(k);
+        if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
+            osc.PlaceStretch(lFrames, pImpulses, m_pStepBuf[k], m_pWidthMod[k]);
+        } else {
+            if (bStepsLater)
+                osc.COscillator::Process(4, k);
+            osc.PlaceImpulses(pImpulses, 4, k, aSyncs[k]);
+        }
+    }
+    for (long k = 0; k < 4; ++k) {
+        lanes.m_apImpulses[k] = ImpulsesOf(k < lCount ? k : 0);
+        if (k < lCount)
+            Osc(k).KeepTail(lanes.m_apImpulses[k]);
+        else
+            lanes.m_aAnew[k] = 0;
+    }
+    const CBlitOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
+    Store4(lanes.m_aOnce, TFloat4{ a.m_fOnce, b.m_fOnce, c.m_fOnce, d.m_fOnce });
+    Store4(lanes.m_aTwice, TFloat4{ a.m_fTwice, b.m_fTwice, c.m_fTwice, d.m_fTwice });
     switch (m_lActive) {
     case kTriangle: ZUDOrarivo_CBlitOsc_Triangle(&lanes); break;
     case kSaw:
