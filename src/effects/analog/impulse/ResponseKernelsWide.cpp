@@ -3,10 +3,18 @@
 // This file alone is compiled for processors with registers of 64 bytes; DynIR.cpp asks first. Whatever it defines is
 // local, or the rest of the library might get it as well.
 #if defined(__AVX512F__)
+    #include <immintrin.h>
+
 namespace {
 typedef float TFloat16 __attribute__((vector_size(64)));
 typedef float TFloat16U __attribute__((vector_size(64), aligned(4), may_alias));
 constexpr long kLanes = 16;
+
+// The vector that begins LATE values before vNow
+template <long LATE> TFloat16 Earlier(TFloat16 vBefore, TFloat16 vNow)
+{
+    return TFloat16(_mm512_maskz_alignr_epi32(0xffff, __m512i(vNow), __m512i(vBefore), kLanes - LATE));
+}
 
 // The first eight of each group of 16 samples. What a group reads is what the one before read STEP vectors earlier, so
 // each value serves all groups. The last group may end sooner than the others.
@@ -17,6 +25,7 @@ void AddEights(float* pSums, const float* pResponse, const float* pLevels, long 
     constexpr long kLate = STEP * (GROUPS - 1);
     for (long lFirst = 0; lFirst < 8; lFirst += kTogether) {
         TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // what is known of the next sums
+        TFloat16 vBefore = {};
         for (long g = 0; g < GROUPS; ++g)
             for (long k = 0; k < kTogether; ++k)
                 aavLevels[g][k] = TFloat16{} + pLevels[g * kLanes + lFirst + k];
@@ -27,7 +36,14 @@ void AddEights(float* pSums, const float* pResponse, const float* pLevels, long 
             TFloat16 avResponse[kTogether];
             for (long k = 0; k < kTogether; ++k)
                 // Volatile, or the compiler reads it anew for each use
-                avResponse[k] = *reinterpret_cast<const volatile TFloat16U*>(pResponse + t - (lFirst + k) * STEP);
+                if (k == 0 || k > 3 || kTogether == 4)
+                    avResponse[k] = *reinterpret_cast<const volatile TFloat16U*>(pResponse + t - (lFirst + k) * STEP);
+            if constexpr (kTogether == 8) { // memory is slower than a few groups' arithmetic
+                avResponse[1] = Earlier<STEP>(vBefore, avResponse[0]);
+                avResponse[2] = Earlier<2 * STEP>(vBefore, avResponse[0]);
+                avResponse[3] = Earlier<3 * STEP>(vBefore, avResponse[0]);
+                vBefore = avResponse[0];
+            }
             for (long g = 0; g < GROUPS; ++g)
                 for (long k = 0; k < kTogether; k += 4) // short chains, so that nothing waits
                     avLater[g * STEP] += aavLevels[g][k] * avResponse[k] + aavLevels[g][k + 1] * avResponse[k + 1] +
