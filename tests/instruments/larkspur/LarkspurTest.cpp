@@ -1,5 +1,6 @@
 #include "../Player.h"
 #include "instruments/larkspur/LarkspurParams.h"
+#include "platform/Random.h"
 #include <cstring>
 #include <doctest/doctest.h>
 #include <numeric>
@@ -250,4 +251,32 @@ TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder
             plugIn->CtrlSetValue(kFilterFM, fFM);
             CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.5, iKey } }, 0.5)) < 12.0f);
         }
+}
+
+TEST_CASE("Larkspur: whatever is turned under a note that has come to rest is heard")
+{
+    const auto play = [](long lParam, float fValue) {
+        SeedPlatformRandom32(1);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+        plugIn->CtrlSetValue(kCutoff, 0.6f);
+        PlayNotes(plugIn, { { 0.0, 9.0, 45 }, { 0.0, 9.0, 52 } }, 4.0, 64);
+        if (lParam > 0)
+            plugIn->CtrlSetValue(lParam, fValue);
+        PlayNotes(plugIn, {}, 0.2, 64);
+        return PlayNotes(plugIn, {}, 0.1, 64)[0];
+    };
+    const std::vector<float> vBefore = play(0, 0.0f);
+    for (auto [lParam, fValue] : { std::pair(long(kAmpSustain), 0.2f),
+                                   { kCutoff, 0.2f },
+                                   { kCutoffByLfo, 1.0f },
+                                   { kCutoffByEnv, 1.0f },
+                                   { kKeyFollow, 1.0f },
+                                   { kOscMix, 1.0f } }) {
+        CAPTURE(lParam);
+        const std::vector<float> vAfter = play(lParam, fValue);
+        float fMost = 0.0f;
+        for (size_t i = 0; i < vAfter.size(); ++i)
+            fMost = std::max(fMost, std::abs(vAfter[i] - vBefore[i]));
+        CHECK(fMost > 0.003f);
+    }
 }

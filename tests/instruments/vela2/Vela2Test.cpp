@@ -373,3 +373,36 @@ TEST_CASE("Vela2: menus of a route offer what can follow one another")
     CHECK(!isOffered(kTarget, 35)); // an envelope's attack is set as the note starts
     CHECK(!isOffered(kTarget, 41)); // stereo has no diversity
 }
+
+TEST_CASE("Vela2: whatever is turned under a note that has come to rest is heard")
+{
+    const auto play = [](long lParam, float fValue) {
+        SeedPlatformRandom32(1);
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        SetStartSound(*plugIn);
+        PlayNotes(plugIn, { { 0.0, 9.0, 45 }, { 0.0, 9.0, 52 } }, 2.5, 64);
+        if (lParam == 0) // the bender
+            plugIn->MidiEvent(std::make_unique<CMidiEvent<ZeroExtension>>(plugIn.m_lPosition, 0xE0, 0, 100).get());
+        else if (lParam > 0)
+            plugIn->CtrlSetValue(lParam, fValue);
+        PlayNotes(plugIn, {}, 0.2, 64);
+        return PlayNotes(plugIn, {}, 0.1, 64)[0];
+    };
+    const std::vector<float> vBefore = play(-1, 0.0f);
+    for (auto [lParam, fValue] : { std::pair(0L, 0.0f),
+                                   { kSustain + kEnv3, 0.3f },
+                                   { kSustain, 1.0f },
+                                   { kSemitone + kOsc2, 7.0f },
+                                   { kDetune + kOsc3, 40.0f },
+                                   { kOscX, 0.0f },
+                                   { kCutoff1, 0.1f },
+                                   { kAmount + 6 * kPerRoute, 0.0f },
+                                   { kTarget + 6 * kPerRoute, 1.0f } }) {
+        CAPTURE(lParam);
+        const std::vector<float> vAfter = play(lParam, fValue);
+        float fMost = 0.0f;
+        for (size_t i = 0; i < vAfter.size(); ++i)
+            fMost = std::max(fMost, std::abs(vAfter[i] - vBefore[i]));
+        CHECK(fMost > 0.01f);
+    }
+}
