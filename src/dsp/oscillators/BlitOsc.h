@@ -66,6 +66,7 @@ private:
     void PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod);
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceCycles(long lCount, float* pImpulses);
+    bool PassStretch(long lCount, float fStep); // if no impulse reaches into it
     void PlacePulses(long lCount, float* pImpulses, float fWidth);
     bool SetStep(float fStep);
     void PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrames const& syncs, const float* pSync,
@@ -89,6 +90,7 @@ private:
     long m_lActive = kTriangle;
     double m_dPhase = 0.0;     // 0 to 1; the triangles run a quarter ahead
     float m_aTail[kTaps] = {}; // what of the last impulses reaches into the next block
+    bool m_bTail = true;       // there may be some
     double m_dInvStep = 0.0;   // of the last step
     float m_fLastStep = 0.0f;
     bool m_bHigh = false;                   // the next edge falls

@@ -177,7 +177,12 @@ inline void CBlitOsc::ClearImpulses(float* pImpulses) const
         for (long i = 0; i < kCleared; i += 8)
             Store8(p + i, TFloat8{});
 }
-inline void CBlitOsc::KeepTail(float const* pImpulses) { Store8(m_aTail, Load8(pImpulses + m_pProcData.m_lFrames)); }
+inline void CBlitOsc::KeepTail(float const* pImpulses)
+{
+    const TFloat8 v = Load8(pImpulses + m_pProcData.m_lFrames);
+    Store8(m_aTail, v);
+    m_bTail = AnyLane(v != 0.0f);
+}
 
 // False: the phase stands still
 inline bool CBlitOsc::SetStep(float fStep)
@@ -187,6 +192,15 @@ inline bool CBlitOsc::SetStep(float fStep)
         m_dInvStep = 1.0 / double(fStep);
     }
     return fStep > 0.0f;
+}
+
+inline bool CBlitOsc::PassStretch(long lCount, float fStep)
+{
+    const double dNext = m_lActive != kSaw && m_bHigh ? double(m_fEdge) : 1.0;
+    if (m_bTail || !SetStep(fStep) || (dNext - m_dPhase) * m_dInvStep <= double(lCount))
+        return false;
+    m_dPhase += double(lCount) * double(fStep);
+    return true;
 }
 
 // Frames with the same step and width
@@ -325,9 +339,14 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
     const auto Osc = [=](long k) -> CBlitOsc& { return *static_cast<CBlitOsc*>(ppOscs[k]); };
     for (long k = 0; k < lCount; ++k) { // all of them first: what was just written is read late
         lanes.m_aAnew[k] = Osc(k).BeginBlock() ? -1 : 0;
-        Osc(k).ClearImpulses(ImpulsesOf(k));
+        const bool bPasses = bSteady && Osc(k).PassStretch(lFrames, m_pStepBuf[k]); // as in many short blocks
+        lanes.m_apImpulses[k] = bPasses ? m_pNullBuf : ImpulsesOf(k);
+        if (!bPasses)
+            Osc(k).ClearImpulses(ImpulsesOf(k));
     }
     for (long k = 0; k < lCount; ++k) {
+        if (lanes.m_apImpulses[k] == m_pNullBuf)
+            continue;
         CBlitOsc& osc = Osc(k);
         float* const pImpulses = ImpulsesOf(k);
         if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
@@ -339,11 +358,12 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
         }
     }
     for (long k = 0; k < 4; ++k) {
-        lanes.m_apImpulses[k] = ImpulsesOf(k < lCount ? k : 0);
-        if (k < lCount)
-            Osc(k).KeepTail(lanes.m_apImpulses[k]);
-        else
+        if (k >= lCount) {
+            lanes.m_apImpulses[k] = lanes.m_apImpulses[0];
             lanes.m_aAnew[k] = 0;
+        } else if (lanes.m_apImpulses[k] != m_pNullBuf) {
+            Osc(k).KeepTail(lanes.m_apImpulses[k]);
+        }
     }
     const CBlitOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
     Store4(lanes.m_aOnce, TFloat4{ a.m_fOnce, b.m_fOnce, c.m_fOnce, d.m_fOnce });
