@@ -4,8 +4,13 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 scripts/install-packages
-cmake -S . -B build -G Ninja
-cmake --build build --target vxhost
+options=()
+if [ ! -e build ]; then
+  options=(-DVXDSP_GROUPS=ON)
+  echo "Compiling files in groups, which is quicker from nothing; before you change them: cmake -DVXDSP_GROUPS=OFF build"
+fi
+cmake -S . -B build -G Ninja "${options[@]}"
+scripts/build build vxhost
 mkdir -p out
 build/bin/vxhost list
 scripts/make-test-sound out/input.wav

@@ -15,5 +15,5 @@ if [ "${1:-}" = "--sanitize" ]; then
 fi
 scripts/install-packages
 cmake -S . -B "$build" -G Ninja "${options[@]}"
-cmake --build "$build"
+scripts/build "$build" all
 ctest --test-dir "$build" --output-on-failure -j "$(nproc)" "$@"

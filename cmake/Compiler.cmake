@@ -25,6 +25,10 @@ if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
   add_compile_options(-Wno-unknown-warning-option)
 endif()
 
+if(VXDSP_GROUPS)                                        # what is meant for single files, or guessed from more inlining
+  add_compile_options(-Wno-subobject-linkage -Wno-maybe-uninitialized -Wno-stringop-overflow)
+endif()
+
 if(VXDSP_SANITIZE STREQUAL "address")
   # vptr: the script engine's classes come without type information
   add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined -fno-omit-frame-pointer -g1 -O1)

@@ -147,7 +147,7 @@ void JavaScriptSourceTextView::insertNewline()
     const size_t uCaret = size_t(SelectedRange().location);
     const size_t uStart = uCaret == 0 ? 0 : string().rfind(u'\n', uCaret - 1) + 1;
     const size_t uEnd = std::min(string().find_first_not_of(u" \t", uStart), uCaret);
-    InsertText(u"\n" + string().substr(uStart, uEnd - uStart));
+    InsertText(u'\n' + string().substr(uStart, uEnd - uStart));
 }
 
 void JavaScriptSourceTextView::Shift(KitRange range, bool bRight)
