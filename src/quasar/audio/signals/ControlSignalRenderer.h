@@ -20,7 +20,7 @@ struct ModSources
     const float* const* m_ppValues;
     const bool* m_pLfoBipolar; // 16
     const Envelope* m_pMaps;   // 32
-    bool m_aMidiBipolar[4];
+    bool m_aMidiBipolar[4] = {};
 };
 
 // Turns a control signal into the five points of each block: glides to a new value within 15 ms, adds what modulates it
