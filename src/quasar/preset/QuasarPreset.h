@@ -451,6 +451,7 @@ public:
     bool needsFourMarkers(int iSource); // a new zone, since those it may be morphed with have as many
     void computeOtherWarpMarkers(int iSource, int iZone, bool bReset);
     void updateMorphingWarpMarkers(bool& bAnyMorphing);
+    std::atomic<bool> m_bMorphMarkersDue{ false }; // set by automation, for the shell's Idle
     void resetMorphingWarpMarkers();
 
     // --- Sources: zones/

@@ -173,6 +173,8 @@ void QuasarBaseShell::Idle()
         for (int i = 0; i < int(std::size(m_auMoved)); ++i)
             for (uint64_t u = m_auMoved[i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1)
                 notifyControlChanged(64 * i + std::countr_zero(u), kSourceLibrary, -1);
+    if (bool bAny; m_pPreset->m_bMorphMarkersDue.exchange(false))
+        m_pPreset->updateMorphingWarpMarkers(bAny);
     m_ImportThread.joinThread(true, false);
     m_ProgressIndicators.refreshAll();
     m_pAssetManager->purgeUnusedAudioAssets(false);

@@ -125,8 +125,12 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
 {
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
-    if (bool bAny; bChanged && ChoosesMorphedSources(id) && !CPlayingThread::Here())
-        preset.updateMorphingWarpMarkers(bAny); // zones have other markers while they are morphed
+    if (bool bAny; bChanged && ChoosesMorphedSources(id)) { // zones have other markers while they are morphed
+        if (CPlayingThread::Here())
+            preset.m_bMorphMarkersDue = true;
+        else
+            preset.updateMorphingWarpMarkers(bAny);
+    }
     const bool bByUser = eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary;
     QuasarShellInterface& shell = *preset.getShellInterface();
     if (bChanged && bByUser && id != kGuiMode && !shell.isValueBroadcastSuppressed())

@@ -220,7 +220,7 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
         m_llFileBytes += int64_t(ullSize);
         m_llMemory += estimateMemoryForZPM(file);
     }
-    if (hasFlag(kSaveFlagKeepReferences) || isUsedElsewhere(file.asset))
+    if (hasFlag(kSaveFlagKeepReferences) || (!file.isImpulseResponse && isUsedElsewhere(file.asset)))
         return bAll;
 
     if (file.asset->getFilename() != file.targetPath) {
