@@ -1,27 +1,12 @@
-#include "framework/PlugInShell.h"
-#include <cstdio>
-#include <dlfcn.h>
+#include "ExportedNames.h"
 #include <doctest/doctest.h>
 #include <set>
 #include <string>
 #include <vector>
 
-CPlugInShell* NewInstanceCPedalBoardShell();
-
 TEST_CASE("What hosts and editors call by name is in the library's symbol table")
 {
-    Dl_info info{};
-    REQUIRE(dladdr(reinterpret_cast<void*>(&NewInstanceCPedalBoardShell), &info) != 0);
-    FILE* const pNames = popen(("nm -DC --defined-only '" + std::string(info.dli_fname) + "'").c_str(), "r");
-    REQUIRE(pNames != nullptr);
-    std::set<std::string> names;
-    char aLine[4096];
-    while (std::fgets(aLine, sizeof aLine, pNames)) { // an address, a letter and the name with its arguments
-        const std::string s = aLine;
-        if (s.size() > 19)
-            names.insert(s.substr(19, s.find('\n') - 19));
-    }
-    pclose(pNames);
+    const std::set<std::string> names = ExportedNames();
 
     const std::pair<char const*, std::vector<char const*>> kCalled[] = {
         { "CDaroVazudoShell::",

@@ -102,12 +102,14 @@ public:
     bool operator()(float fShare) const
     {
         static constexpr double kIndicatorInterval = 0.25;
+        if (IsCancelled(m_Threads))
+            return true;
         const bool bIndicator = m_uIndicator != kVXProgressIndicatorEmptyID;
         if (bIndicator && IsDue(m_Marker, kIndicatorInterval))
             return VXSetProgressIndicatorValue(m_uIndicator, fShare, 0.0f) == 1 && CancelAll();
         if (m_Service.m_fnProgress && IsDue(bIndicator ? m_OwnMarker : m_Marker, m_dInterval))
             return m_Service.m_fnProgress(m_Service.m_File, fShare) && CancelAll();
-        return IsCancelled(m_Threads);
+        return false;
     }
 
     static bool IsCancelled(std::vector<ThreadInfo>& threads)

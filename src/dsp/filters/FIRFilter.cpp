@@ -81,9 +81,8 @@ void CFIRFilter::FinishFade()
 
 void CFIRFilter::PickUp()
 {
-    if (m_lHold > 0 || m_bFading || !m_bFresh || m_lUpdateLock != 0)
+    if (m_lHold > 0 || m_bFading || m_lUpdateLock != 0 || !m_bFresh.Take())
         return;
-    m_bFresh = false;
     for (TSlot& slot : m_vSlots)
         if (slot.m_Loaded.HasNew()) {
             slot.m_Loaded.Take(slot.m_pIncoming);

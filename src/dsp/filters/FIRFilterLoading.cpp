@@ -74,7 +74,7 @@ void CFIRFilter::Load(TSlot& slot)
     Prepare(slot);
     slot.m_pSpare->Set(m_vTaps.data(), long(m_vTaps.size()), m_LoaderFFT);
     slot.m_Loaded.Put(slot.m_pSpare);
-    m_bFresh = true;
+    m_bFresh.Exchange(true);
 }
 
 void CFIRFilter::Prepare(const TSlot& slot)

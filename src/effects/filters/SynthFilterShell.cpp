@@ -98,7 +98,11 @@ public:
         if (lIndex != kFilterType)
             m_pFX->Coefficients(lIndex - kFilterType, fValue);
     }
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pMaking->FinishOffline();
+        m_pFX->Process(pInfo);
+    }
     void OnReset() override { m_pFX->Reset(); }
     void TickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }

@@ -1,7 +1,7 @@
 #include "effects/mastering/Dithering.h"
+#include "platform/Random.h"
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <limits>
 #include <memory>
 #include <new>
@@ -174,7 +174,7 @@ void CDithering::Process(int* pIn, int* pOut, int iFrames, int iStride)
                                           : pIn[i];
 }
 
-static double RandomHalfStep() { return double(std::rand()) / double(RAND_MAX) - 0.5; }
+static double RandomHalfStep() { return double(PlatformRandom32()) * 0x1p-32 - 0.5; }
 static double WholeStep(double d) { return std::clamp(std::floor(d + 0.5), -128.0, 127.0); }
 
 void CDithering::DoPowr1(POWr1_Struct* p, POWr1_State_Struct* pState, double dIn, double& dOut)

@@ -2,6 +2,7 @@
 #include "effects/metering/MeterShell.h"
 #include "effects/utility/FeedbackDetectFX.h"
 #include "params/LinkRules.h"
+#include "platform/RenderThread.h"
 
 namespace {
 // Settings and automation store these numbers
@@ -55,7 +56,8 @@ public:
     {
         const int iOld = m_pFX->GetState();
         m_pFX->Process(pInfo);
-        if (const int iNew = m_pFX->GetState(); iNew != iOld && iNew >= CFeedbackDetectFX::kFeedback)
+        if (const int iNew = m_pFX->GetState();
+            CRenderThread::IsOffline() && iNew != iOld && iNew >= CFeedbackDetectFX::kFeedback)
             ShowState(); // a fast render is over before the timer comes
     }
     void OnReset() override { m_pFX->Reset(); }

@@ -17,14 +17,12 @@ enum ENews : long { kConnected = 5, kDisconnects, kPad = 1001, kSecondKitPad, kO
                     kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // a key of the keyboard
 
-namespace {
 // Graphs of a drum. Of those with an odd neighbour that shows the selected step.
 struct TGraph
 {
     long m_lProperty, m_lGraph, m_lPart;
     bool m_bSteps;
 };
-} // namespace
 } // namespace
 static constexpr TGraph kGraphs[] = {
     { 1000, V::kGraphOsc1,   0, true },

@@ -11,8 +11,6 @@
 using C = CCTRLController;
 
 // clang-format off
-namespace
-{
 namespace {
 enum EModelerParam : int {
     kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kHammer,
@@ -23,7 +21,6 @@ enum EModelerParam : int {
     kLfResPitch, kDecayAD, kScaleAD, kInteraction, kCoilMode, kBellMode, kHammerMode, kHarp, kRatioTable,
     kNumParams
 };
-} // namespace
 } // namespace
 static constexpr TParamRow kParams[] = {
     { kLowerStretch,   EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },

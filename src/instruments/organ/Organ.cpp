@@ -5,8 +5,6 @@
 
 using namespace organ;
 
-using namespace organ;
-
 static constexpr float kControlTime = 0.0004f;
 static constexpr long kFrames = 512;
 

@@ -9,7 +9,6 @@
 
 using namespace organ;
 
-using namespace organ;
 using W = CTonewheels;
 
 static constexpr float kToneLevel = 0.2238f; // -13 dB, which the bass is lifted by

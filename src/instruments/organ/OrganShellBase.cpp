@@ -3,8 +3,6 @@
 
 using namespace organ;
 
-using namespace organ;
-
 void COrganShellBase::MakeOrgan(bool bHalfRate, bool bSimple)
 {
     const bool bHalf = bHalfRate && GetSampleRate() > 32000.0f;

@@ -339,7 +339,7 @@ void CTonewheels::LimitWheels(long lFrames)
             return;
         const float fFrom = bWasOut ? 0.0f : 1.0f, fStep = ((bOut ? 0.0f : 1.0f) - fFrom) / float(lFrames);
         for (int b = 0; b < kBuses; ++b)
-            if (LevelOf(i, EBus(b)) != 0.0f || m_aaMoves[i][b].m_eKind != TMove::kNone) {
+            if (LevelOf(i, EBus(b)) != 0.0f || m_abMoving[b][RangeOf(i)][PlaceOf(i) / 8]) {
                 float* const pGains = GainsOf(i, EBus(b), lFrames);
                 for (long k = 0; k < lFrames; ++k)
                     pGains[8 * k] *= fFrom + float(k + 1) * fStep;

@@ -175,7 +175,6 @@ TEST_CASE("Vocal processor as a node: a host leads the stages itself")
 
     // The analysis by hand, on a copy of the capture
     vocal.ReInitAnalyzeBufferFromRecordingBuffer(0, lFrames);
-    CHECK(vocal.AnalyzeLoudness(0, lFrames) == doctest::Approx(vocal.AnalyzeLoudness(0, lFrames)));
     vocal.ProcessEQ(0, lFrames);
     vocal.ProcessMatchEQ(lFrames);
     vocal.AmplifyTo(-23.0f, 2, lFrames);

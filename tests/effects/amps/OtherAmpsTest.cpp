@@ -228,7 +228,8 @@ TEST_CASE("Bass Amp Jigsaw: a rig of one's own can't be chosen, it is made")
     };
     CHECK(!isOffered());
     amp->CtrlSetValue(kSpeaker, amp->CtrlValue(kSpeaker) == 1.0f ? 2.0f : 1.0f); // another loudspeaker
-    CHECK(isOffered() == (amp->CtrlValue(kModel) == 0.0f));
+    CHECK(amp->CtrlValue(kModel) == 0.0f);
+    CHECK(isOffered());
     amp->CtrlSetValue(kModel, 2.0f);
     CHECK(!isOffered());
 }

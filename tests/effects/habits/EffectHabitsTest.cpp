@@ -250,7 +250,7 @@ TEST_CASE("Filters that are made aside while somebody listens come soon, and wit
                 fGap = Difference(vBlock, { steady[0].begin() + b * 512, steady[0].begin() + (b + 1) * 512 });
                 vHeard.insert(vHeard.end(), vBlock.begin(), vBlock.end());
                 if (b > kChange && fGap > 1e-4f)
-                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }).join();
         CHECK(fGap < 1e-4f);

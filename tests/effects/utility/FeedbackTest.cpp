@@ -76,6 +76,7 @@ TEST_CASE("Partials that last are played again as loud as they were")
 TEST_CASE("Feedback that a fast render has met is known when it ends")
 {
     CTestPlugIn plugIn(NewInstanceCFeedbackDetectShell(), 0);
+    plugIn->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
     const std::vector<float> vTone = Sine(512 * 1000, 1500.0f, 0.9f);
     for (size_t i = 0; i < 1000; ++i) {
         for (auto& v : plugIn.m_vIn)

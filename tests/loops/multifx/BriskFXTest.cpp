@@ -463,7 +463,11 @@ TEST_CASE("Editors see an envelope that is turned while nothing plays")
     TBrisk brisk;
     brisk.Set(Of(0, kAttack), 0.5f);
     UISyncManager& values = *UISyncManager::SharedInstance(0);
+    int iFound = 0;
     for (UISyncManager::DefinedValue const& value : values.List())
-        if (value.m_sName == "BriskFXAttack1")
+        if (value.m_sName == "BriskFXAttack1") {
             CHECK(values.GetValueForNextUIScreenUpdate(value.m_ID) == doctest::Approx(0.5));
+            ++iFound;
+        }
+    CHECK(iFound > 0);
 }

@@ -235,6 +235,7 @@ void CMonolithShell::Idle()
 {
     if (!m_pMIDICtrlLearn) // not set up
         return;
+    TellTail(); // synchronised echoes follow the tempo
     if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
         Set(kBendDown, -1.0f); // linked
         Set(kBendUp, float(i));

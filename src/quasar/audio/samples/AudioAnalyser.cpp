@@ -5,7 +5,7 @@
 #include "analysis/transients/BPMCounterService.h"
 #include "analysis/transients/TimeAlign.h"
 #include "analysis/transients/TransientService.h"
-#include "dsp/spectral/WavekitSRC.h"
+#include "dsp/blocks/SimpleBufferFiller.h"
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include <algorithm>
 #include <cmath>
@@ -13,26 +13,6 @@
 namespace QuasarAudioLib2 {
 
 static constexpr int kPitchStep = 441; // samples
-
-namespace {
-class CFeed final : public CWavekitSRC_DataSource
-{
-public:
-    explicit CFeed(std::vector<float> const& v) : m_v(v) {}
-    unsigned int ChannelCount() override { return 1; }
-    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
-    {
-        const size_t u = std::min(m_v.size() - m_uDone, size_t(uFrames));
-        std::copy_n(m_v.begin() + long(m_uDone), u, vBuffers[0].begin());
-        m_uDone += u;
-        return u;
-    }
-
-private:
-    std::vector<float> const& m_v;
-    size_t m_uDone = 0;
-};
-}
 
 static std::vector<float> Resampled(AudioFile const& file, int iChannel, int iStart, int iFrames, float fRate)
 {
@@ -42,8 +22,8 @@ static std::vector<float> Resampled(AudioFile const& file, int iChannel, int iSt
     if (double(fRate) == dFileRate || v.empty())
         return v;
     std::vector<float> vOut(size_t(double(iFrames) * double(fRate) / dFileRate + 0.5));
-    CFeed feed(v);
-    CWavekitSRC(dFileRate, double(fRate), &feed, kConverterComplexityNormal, 64).RenderOutput(vOut.data(), vOut.size());
+    ConvertRate(v.data(), long(v.size()), dFileRate, vOut.data(), long(vOut.size()), double(fRate),
+                kConverterComplexityNormal);
     return vOut;
 }
 

@@ -31,7 +31,7 @@ void ControlSignalRenderer::Render(const ModSources& sources, const ControlSigna
     // Modulators go on where they were: only another depth or modulator leaves a step
     if (const float fStep = m_fLast - pPoints[0]; !bFirst && std::abs(fStep) > 1e-4f)
         for (int k = 0; k < kPoints - 1; ++k)
-            pPoints[k] += (1.0f - 0.25f * float(k)) * fStep;
+            pPoints[k] = std::clamp(pPoints[k] + (1.0f - 0.25f * float(k)) * fStep, 0.0f, 1.0f);
     if (signal.m_fSmoothing > 0)
         LimitSlope(bFirst ? pPoints[0] : m_fLast, signal.m_fSmoothing, sources.m_fSampleRate, pPoints);
 
