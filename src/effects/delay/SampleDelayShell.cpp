@@ -86,27 +86,20 @@ public:
         return 0;
     }
 
-    // The delays in the unit that isn't chosen follow the others
     void ControlChange(long lIndex) override
     {
         if (lIndex == kLink)
             return;
         const bool bMs = CtrlValue(kUnit) == 1.0f;
-        const float fFramesPerMs = 0.001f * GetSampleRate();
-        for (const auto& [iSamples, iMs] : { std::pair{ kSamplesL, kMsL }, { kSamplesR, kMsR } }) {
-            C &samples = *GetController(iSamples), &ms = *GetController(iMs);
-            if (bMs)
-                samples.SetValue(std::min(ms.GetValue() * fFramesPerMs, 10000.0f), kQuietly, nullptr, -1,
-                                 kSourceLibrary);
-            else
-                ms.SetValue(std::min(samples.GetValue() / fFramesPerMs, 250.0f), kQuietly, nullptr, -1, kSourceLibrary);
-            if (lIndex == kUnit && (iSamples == kSamplesL || NumOutputChannels() > 1)) {
-                (bMs ? samples : ms).SetFlag(kNotInUse);
-                (bMs ? ms : samples).ClrFlag(kNotInUse);
+        if (lIndex == kUnit) {
+            for (int c = 0; c < std::min(int(NumOutputChannels()), 2); ++c) {
+                GetController((bMs ? kSamplesL : kMsL) + c)->SetFlag(kNotInUse);
+                GetController((bMs ? kMsL : kSamplesL) + c)->ClrFlag(kNotInUse);
             }
-        }
-        if (lIndex == kUnit)
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        } else if (bMs == (lIndex >= kMsL) && !SettingOperation()) { // settings hold both
+            TakeAlong(lIndex);
+        }
         SetRegionGate(std::max(Delay(0), Delay(1)));
     }
 
@@ -119,8 +112,17 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
 private:
-    static constexpr long kQuietly = C::kSnap | C::kFilter;
-
+    // The delay in the other unit follows the one that was turned, unless it already shows the same: it may be finer
+    void TakeAlong(long lTurned)
+    {
+        const bool bMs = lTurned >= kMsL;
+        const float fFramesPerMs = 0.001f * GetSampleRate(), fScale = bMs ? fFramesPerMs : 1.0f / fFramesPerMs;
+        const float fTurned = CtrlValue(lTurned), fHalfStep = bMs ? 0.05f : 0.5f;
+        C& other = *GetController(int(lTurned) + (bMs ? kSamplesL - kMsL : kMsL - kSamplesL));
+        if (std::abs(other.GetValue() / fScale - fTurned) > fHalfStep)
+            other.SetValue(std::min(fTurned * fScale, bMs ? 10000.0f : 250.0f), C::kSnap | C::kFilter, nullptr, -1,
+                           kSourceLibrary);
+    }
     long Delay(int iChannel) const // whole samples
     {
         return CtrlValue(kUnit) == 1.0f ? long(CtrlValue(kMsL + iChannel) * 0.001f * m_fSampleRate)

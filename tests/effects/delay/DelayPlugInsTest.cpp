@@ -127,6 +127,26 @@ TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")
     delay.m_vIn[0][0] = 1.0f;
     delay.Run(48000);
     CHECK(delay.m_vOut[0][19200] == 1.0f);
+
+    // A look at the other unit changes nothing, and a host may recall the delays in any order
+    for (float fFs : { 44100.0f, 192000.0f }) {
+        CAPTURE(fFs);
+        CTestPlugIn aligned(NewInstanceCSampleDelayShell(), 2, fFs);
+        Turn(aligned, kSamplesL, 443.0f);
+        Turn(aligned, kUnit, 1.0f);
+        const auto vSetting = SettingOf(*aligned);
+        Turn(aligned, kUnit, 0.0f);
+        CHECK(aligned->CtrlValue(kSamplesL) == 443.0f);
+        CHECK(aligned->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        Turn(aligned, kUnit, 0.0f);
+        CHECK(aligned->CtrlValue(kSamplesL) == 443.0f);
+        Turn(aligned, kUnit, 1.0f);
+        Turn(aligned, kMsL, 50.0f);
+        CHECK(aligned->CtrlValue(kSamplesL) == doctest::Approx(0.05f * fFs));
+        Turn(aligned, kSamplesL, 441.0f);
+        Turn(aligned, kUnit, 0.0f);
+        CHECK(aligned->CtrlValue(kSamplesL) == 441.0f);
+    }
 }
 
 TEST_CASE("Older settings of the delays keep their sound")
