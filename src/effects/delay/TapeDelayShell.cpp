@@ -100,7 +100,7 @@ public:
     }
     void OnReset() override { m_pFX->Reset(); }
 
-    // Older settings: the feedback was cubed, the deviation a groove around 50 %
+    // Older settings: the feedback was cubed, the deviation a groove around 50 %, the free time the sum of two
     static constexpr long kOldCount = 25;
     static float NewFeedback(float f) { return f * f * f * 0.000004f * 1.5f * 100.0f; }
     using CPlugInShell::CheckCompatibility;
@@ -130,6 +130,9 @@ public:
         values.Set(kDeviation, 2.0f * values.Get(kDeviation) - 100.0f);
         if (!CPlugInShell::OnSetSettings(values.Blob(), lSize, lFlags))
             return false;
+        if (values.Get(kSync) == 0.0f && values.Has(kOldFine) && !values.Has(kTime))
+            GetController(kTime)->SetValue(values.Get(kOldCoarse) + values.Get(kOldFine), C::kModeLoad, nullptr, -1,
+                                           kSourceLibrary);
         UpdateTimesAfterLoad();
         return true;
     }

@@ -164,6 +164,16 @@ TEST_CASE("Older settings of the delays keep their sound")
     CHECK(tape->CtrlValue(kTapeDeviation) == 10.0f);
     CHECK(tape->CtrlValue(kTapeTime) == doctest::Approx(550.0f));
     CHECK(tape->CtrlValue(kTapeSpread) == 0.0f);
+    // The free time was the sum of two
+    v.resize(20);
+    v[kTapeOldCoarse] = 330.0f;
+    v[kTapeOldFine] = 4.5f;
+    for (bool bSynced : { false, true }) {
+        v[7] = bSynced;
+        vBlob = Setting(*tape, v);
+        CHECK(tape->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+        CHECK(tape->CtrlValue(kTapeTime) == doctest::Approx(bSynced ? 550.0f : 334.5f).epsilon(0.001));
+    }
 
     // The stereo delay had one pair of filters
     v = std::vector<float>(16, 50.0f);
