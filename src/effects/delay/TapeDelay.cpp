@@ -240,14 +240,17 @@ void CTapeDelay::WriteTape(TChannel& channel, const TPiece& piece, const float* 
     piece.m_Wet.Add(pEcho, pOut, lFrames);
 }
 
-// Between the two corners, at least 10 Hz wide
+// Between the two corners, at least 10 Hz wide, and no wider than the filter can be: beyond, it would turn back
 void CTapeDelay::DesignBand(long lFrames)
 {
     m_HighCut.Next(lFrames);
     m_LowCut.Next(lFrames);
     m_bBandMoves = m_HighCut.Moves() || m_LowCut.Moves();
-    const double dHigh = std::exp2(double(m_HighCut.Value())), dLow = std::exp2(double(m_LowCut.Value()));
-    const double dRadius = 1.0 - M_PI * std::max(std::abs(dHigh - dLow), 10.0) / double(m_fFs);
+    const float fLow = std::min(m_HighCut.Value(), m_LowCut.Value()),
+                fHigh = std::max(m_HighCut.Value(), m_LowCut.Value());
+    const double dLow = std::exp2(double(fLow)),
+                 dHigh = std::min(std::exp2(double(fHigh)), dLow + double(m_fFs) / M_PI);
+    const double dRadius = 1.0 - M_PI * std::max(dHigh - dLow, 10.0) / double(m_fFs);
     for (TChannel& channel : m_vChannels)
         channel.m_BandPass.SetPoles(dRadius, 2.0 * M_PI * std::sqrt(dHigh * dLow) / double(m_fFs));
 }

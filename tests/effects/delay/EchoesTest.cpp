@@ -85,6 +85,21 @@ TEST_CASE("Tape delay: late by the time, in the middle of the band as loud as th
     }
 }
 
+TEST_CASE("Tape delay: the low cut is where it was set, however far away the high cut is")
+{
+    for (float fHighCut : { 5000.0f, 12000.0f, 20000.0f }) {
+        CAPTURE(fHighCut);
+        CTapeDelay tape(44100.0f, 1, 512, CTapeDelay::EFeedbackLaw::Straight);
+        tape.Set({ .m_fTime = 10.0f, .m_fHighCut = fHighCut, .m_fLowCut = 100.0f });
+        std::vector<float> vImpulse(20000);
+        vImpulse[0] = 0.001f; // hardly clipped
+        const std::vector<float> v = Play(tape, { vImpulse }, 500)[0];
+        const auto level = [&](double dHz) { return std::abs(ResponseAt(v, dHz / 44100.0)); };
+        CHECK(level(100.0) / level(1000.0) == doctest::Approx(0.707).epsilon(0.05));
+        CHECK(level(5000.0) / level(1000.0) > 0.65);
+    }
+}
+
 TEST_CASE("Tape delay: a diffuse head smears the echo around its time, and doesn't click when it is chosen")
 {
     CTapeDelay::TSettings settings = { .m_fTime = 200.0f, .m_fHighCut = 20000.0f, .m_fLowCut = 20.0f };
