@@ -92,8 +92,6 @@ void CBBDDelay::Set(const TSettings& s)
             channel.m_Line.SetBuckets(lBuckets);
         channel.m_Lfo.SetWave(s.m_eWave);
         channel.m_Lfo.SetRate(s.m_fRate);
-        const float fLater = s.m_bSynced ? 0.0f : s.m_afTime[c] - s.m_afTime[0];
-        channel.m_LevelDelay.SetDelay(long(0.001f * (s.m_fLevelDelay + fLater) * m_fFs));
     }
 }
 
@@ -128,10 +126,14 @@ void CBBDDelay::Reset()
     m_bFresh = true;
 }
 
+float CBBDDelay::TimeOf(long lChannel) const
+{
+    return std::clamp(m_Set.m_afTime[lChannel] / (m_Set.m_bSynced ? m_fBPM : 1.0f), kShortest, kLongest);
+}
+
 float CBBDDelay::PositionOf(long lChannel) const
 {
-    const float fMs = m_Set.m_afTime[lChannel] / (m_Set.m_bSynced ? m_fBPM : 1.0f);
-    return std::log(std::clamp(fMs, kShortest, kLongest) / kShortest) / std::log(kLongest / kShortest);
+    return std::log(TimeOf(lChannel) / kShortest) / std::log(kLongest / kShortest);
 }
 
 // The line must not hand on more often than it has buckets in what is done at once
@@ -145,6 +147,8 @@ long CBBDDelay::OnProcess(TProcessInfo* pInfo)
         m_fFirstLevel = m_Level.Value();
     }
     m_bFresh = false;
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        m_vChannels[c]->m_LevelDelay.SetDelay(long(0.001f * (m_Set.m_fLevelDelay + TimeOf(c) - TimeOf(0)) * m_fFs));
     const long lPiece = std::clamp(long(0.0009f * kShortest * m_fFs), 1L, kPiece);
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         n = std::min(pInfo->m_lFrames - lDone, lPiece);

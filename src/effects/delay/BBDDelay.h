@@ -23,7 +23,7 @@ public:
         bool m_bSynced = false;
         float m_fFeedback = 0.0f; // %
         float m_fDrive = 0.0f;    // dB
-        long m_lStages = 8192;    // 2048 to 16384. A change empties the line.
+        long m_lStages = 8192;    // 2048 to 16384
         float m_fLowCut = 20.0f;  // Hz
         bool m_bHighPass = false; // else a shelf that takes 15 dB
         float m_fHighCut = 4000.0f;
@@ -34,7 +34,7 @@ public:
         bool m_bCompander = true;
         float m_fCapacity = 0.82f;   // microfarad: its time, at 10 kiloohms
         bool m_bLevelled = true;     // the drive makes it dirtier, not louder
-        float m_fLevelDelay = 35.0f; // ms until that is heard
+        float m_fLevelDelay = 35.0f; // ms until that is heard on the left; on the right by as much later as the echo
     };
 
     CBBDDelay(float fFs, long lInputs, long lOutputs);
@@ -65,6 +65,7 @@ private:
         alignas(64) float m_aSway[kPiece], m_aWet[kPiece], m_aFed[kPiece];
     };
 
+    float TimeOf(long lChannel) const; // ms
     float PositionOf(long lChannel) const;
     void RunPiece(TProcessInfo& info, long lFrom, long lFrames);
     void RunClock(TChannel& channel, const TRamp& position, const TRamp& depth, float* pSteps, long lFrames) const;

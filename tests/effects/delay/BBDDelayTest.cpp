@@ -88,6 +88,33 @@ TEST_CASE("Bucket brigade delay: any setting stays within bounds, and a new time
     }
 }
 
+TEST_CASE("Bucket brigade delay: the drive keeps the level of both echoes, free and synced")
+{
+    for (bool bSynced : { false, true })
+        for (float fRight : { 125.0f, 500.0f }) {
+            CAPTURE(bSynced);
+            CAPTURE(fRight);
+            CBBDDelay delay(48000.0f, 1, 2);
+            const float fScale = bSynced ? 120.0f : 1.0f;
+            CBBDDelay::TSettings settings = { .m_fDry = 0.0f, .m_fWet = 100.0f,
+                                              .m_afTime = { 250.0f * fScale, fRight * fScale },
+                                              .m_bSynced = bSynced, .m_fNoise = -100.0f, .m_fLevelDelay = 250.0f };
+            const std::vector<float> vIn = Sine(144000, 500.0f, 0.1f);
+            const TSound out = Play(delay, { vIn, vIn }, 512, [&](size_t uFrame) {
+                settings.m_fDrive = uFrame < 60000 ? 0.0f : 20.0f;
+                delay.Set(settings);
+                delay.SetTempo(120.0f);
+            });
+            for (size_t c : { 0u, 1u }) {
+                const float fBefore = Peak(out[c], 50000, 60000), fAfter = Peak(out[c], 134000);
+                for (size_t u = 60000; u < 134000; u += 4800) {
+                    CHECK(Peak(out[c], u, u + 4800) > 0.7f * std::min(fBefore, fAfter));
+                    CHECK(Peak(out[c], u, u + 4800) < 1.8f * std::max(fBefore, fAfter));
+                }
+            }
+        }
+}
+
 TEST_CASE("Bucket brigade delay as a plug-in: mono and stereo, and a rate in time with the song")
 {
     enum { kSync = 2, kTimeL, kNoteL, kDoubleL = 7, kTimeR = 9, kLfoSync = 23, kRate, kLevelDelay = 39 };
