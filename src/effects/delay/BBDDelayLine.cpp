@@ -12,9 +12,22 @@ CBBDDelayLine::CBBDDelayLine()
 
 void CBBDDelayLine::SetBuckets(long lBuckets)
 {
-    m_lOldBuckets = m_lBuckets;
+    const long lOld = m_lBuckets;
     m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
-    m_lFading = kFade;
+    if (m_lBuckets <= lOld) {
+        m_lOldBuckets = lOld;
+        m_lFading = kFade;
+        return;
+    }
+    // What has left the chain stays away: what is in it spreads over all, from the oldest on, and plays on as it did
+    const auto ago = [this](long lTicks) -> float& { return m_Buckets[(m_lNext - lTicks) & (kMaxBuckets - 1)]; };
+    const float fRatio = float(lOld) / float(m_lBuckets);
+    for (long l = m_lBuckets; l > 0; --l) {
+        const float fFrom = std::max(fRatio * float(l), 1.0f);
+        const long lFrom = std::min(long(fFrom), lOld - 1);
+        ago(l) = ago(lFrom) + (fFrom - float(lFrom)) * (ago(lFrom + 1) - ago(lFrom));
+    }
+    m_lFading = 0;
 }
 
 void CBBDDelayLine::Reset()

@@ -10,7 +10,7 @@ public:
     static constexpr long kMaxBuckets = 8192, kMaxFrames = 512;
 
     CBBDDelayLine();
-    void SetBuckets(long lBuckets); // they keep their sound
+    void SetBuckets(long lBuckets); // they keep their sound, and added ones share it
     long Buckets() const { return m_lBuckets; }
     void Reset();
 

@@ -152,4 +152,10 @@ TEST_CASE("Bucket brigade: another length keeps the sound, and doesn't click")
         CHECK(Peak(v, size_t(lBuckets) - 480) > 0.45f);
         CHECK(LargestJump(v) < 3.0f * LargestJump(vIn));
     }
+    CBBDDelayLine line; // what has left doesn't come back when buckets are added
+    line.SetBuckets(1000);
+    Through(line, 1.0f, Sine(2000, 100.0f, 0.5f), 100);
+    Through(line, 1.0f, std::vector<float>(1100), 100);
+    line.SetBuckets(4000);
+    CHECK(Peak(Through(line, 4.0f, std::vector<float>(2000), 100)) < 1e-6f);
 }
