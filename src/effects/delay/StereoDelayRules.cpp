@@ -37,13 +37,17 @@ void CDEPStereoLink::Measure(int iPartner)
 void CDEPStereoLink::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     const int iPartner = Partner(lIndex);
-    if (iPartner < 0 || !Watched(iPartner))
+    C* const pPartner = iPartner < 0 ? nullptr : Watched(iPartner);
+    if (!pPartner)
         return;
-    if (lMode < C::kModeLoad && IsLinked() && (eSource == kSourceUser || eSource == kSourceLibrary))
-        Watched(iPartner)->SetFaderPosition(lPosition + (IsRight(iPartner) ? 1 : -1) * Distance(iPartner), lMode, this,
-                                            lIndex, kSourceLibrary, false);
-    else
-        Measure(iPartner);
+    if (lMode < C::kModeLoad && IsLinked() && (eSource == kSourceUser || eSource == kSourceLibrary)) {
+        const long lTo = std::clamp(lPosition + (IsRight(iPartner) ? 1 : -1) * Distance(iPartner), 0L,
+                                    pPartner->GetMaxPosition()); // at an end the distance stays
+        pPartner->SetFaderPosition(lTo, lMode, this, lIndex, kSourceLibrary, false);
+        if (pPartner->GetPosition() == lTo)
+            return;
+    }
+    Measure(iPartner); // also when other rules kept the partner where it was
 }
 
 bool CDEPStereoLink::MouseRequest(long lIndex, bool bDown)

@@ -7,7 +7,8 @@
 // Parameters, by the numbers that songs store
 enum : int { kEchoTime = 17, kEchoFeedback };
 enum : int {
-    kStereoTimeL = 3, kStereoOldHighCut = 9, kStereoNoteL = 12, kStereoDeviationL, kStereoHighCutL = 23,
+    kStereoTimeL = 3, kStereoTimeR, kStereoOldHighCut = 9, kStereoSync = 11, kStereoNoteL, kStereoDeviationL,
+    kStereoNoteR, kStereoHighCutL = 23,
     kStereoLowCutL, kStereoHighCutR, kStereoLowCutR
 };
 enum : int {
@@ -81,6 +82,19 @@ TEST_CASE("Stereo delay: linked sides move together by hand, automation moves ea
     mixes(80.0f, 100.0f);
     Turn(delay, kMixR, 90.0f, kSourceAutomation);
     mixes(80.0f, 90.0f);
+
+    // Notes move the times, too: free ones go on from there, 5 or 10 ms a step
+    const auto sync = [&](float f) {
+        delay->GetController(kStereoSync)->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    };
+    sync(1.0f);
+    Turn(delay, kStereoNoteL, 4.0f, kSourceAutomation);
+    Turn(delay, kStereoNoteR, 8.0f, kSourceAutomation);
+    Turn(delay, kStereoNoteL, 2.0f);
+    sync(0.0f);
+    CHECK(delay->CtrlValue(kStereoTimeR) == 500.0f);
+    Turn(delay, kStereoTimeL, 1010.0f);
+    CHECK(delay->CtrlValue(kStereoTimeR) == 505.0f);
 }
 
 TEST_CASE("Stereo delay: a routing shares out the feedback, and is recognised")
