@@ -169,8 +169,11 @@ void CDEPVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
             pProxy->SetFaderPosition(WatchedPosition(Selected()), C::kSnap | C::kFilter | C::kUpdate | C::kReport, this,
                                      lIndex, eSource, false);
     } else if (IsWatched(kProxy, lIndex)) {
-        if (pVoice && lMode != C::kModeLoad)
-            pVoice->SetFaderPosition(lPosition, lMode, this, lIndex, eSource, false);
+        if (!pVoice || lMode == C::kModeLoad)
+            return;
+        pVoice->SetFaderPosition(lPosition, lMode, this, lIndex, eSource, false);
+        if (const long lTaken = pVoice->GetPosition(); lTaken != lPosition) // other rules had a say
+            pProxy->SetFaderPosition(lTaken, C::kSnap | C::kFilter | C::kUpdate, this, lIndex, eSource, false);
     } else if (pProxy && IsWatched(Selected(), lIndex)) {
         pProxy->SetFaderPosition(lPosition, C::kSnap | C::kFilter | C::kUpdate, this, lIndex, eSource, false);
     }

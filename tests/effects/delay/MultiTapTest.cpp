@@ -149,7 +149,13 @@ TEST_CASE("Taps in time lie on a grid that may swing, and stay on it when the te
     };
     CHECK(turnTo(180.0f) == 125.0f);
     CHECK(turnTo(190.0f) == 250.0f);
-    CHECK(turnTo(5.0f) == 125.0f); // never now
+    CHECK(turnTo(5.0f) == 125.0f);         // never now
+    for (float f : { 1040.0f, 1030.0f }) { // the shown tap's knob goes there, too
+        delay.Turn(Index(kShown, kTime), f);
+        CHECK(delay.TimeOf(0) == 1000.0f);
+        CHECK(delay.Value(Index(kShown, kTime)) == 1000.0f);
+    }
+    turnTo(125.0f);
     delay.Turn(kSwing, 66.0f);
     CHECK(delay.TimeOf(0) == 165.0f);
     CHECK(turnTo(200.0f) == 165.0f);
