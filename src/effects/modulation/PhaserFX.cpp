@@ -91,7 +91,10 @@ void CPhaserFX::FollowSong(long lLfo, float fHz, float fPhase)
         return;
     TLfo& lfo = m_aLfo[lLfo - 1];
     const double dPhase = 0.25 + double(fPhase);
-    lfo.m_CatchUp.Follow(lfo.m_dPhase, dPhase);
+    if (m_MixGlide.Value() == 0.0f)
+        lfo.m_CatchUp.Reset(); // unheard, it stood still
+    else
+        lfo.m_CatchUp.Follow(lfo.m_dPhase, dPhase);
     lfo.m_dPhase = dPhase;
 }
 
@@ -127,8 +130,8 @@ void CPhaserFX::FollowEnvelopes(long lFrames)
     }
 }
 
-// The phases that all channels share; the first channel's loudness drives them
-void CPhaserFX::RunLfos(long lFrames)
+// The phases that all channels share; the first channel's loudness drives them. After lHeard frames they stand still.
+void CPhaserFX::RunLfos(long lFrames, long lHeard)
 {
     for (int k = 0; k < 2; ++k) {
         TLfo& lfo = m_aLfo[k];
@@ -140,13 +143,14 @@ void CPhaserFX::RunLfos(long lFrames)
         double d = lfo.m_dPhase - std::floor(lfo.m_dPhase);
         if (k == 0 && m_fEnvelopeToRate != 0.0f) {
             const double dToRate = double(m_fEnvelopeToRate);
-            for (long i = 0; i < lFrames; ++i)
+            for (long i = 0; i < lHeard; ++i)
                 p[i] = float(d += dStep * (1.0 + dToRate * double(m_vPosition[i][0])));
         } else {
-            for (long i = 0; i < lFrames; ++i)
+            for (long i = 0; i < lHeard; ++i)
                 p[i] = float(d + dStep * double(int(i) + 1));
-            d += dStep * double(lFrames);
+            d += dStep * double(lHeard);
         }
+        std::fill(p + lHeard, p + lFrames, float(d));
         lfo.m_dPhase = d;
         if (const TRamp away = lfo.m_CatchUp.Next(lFrames); away.Moves())
             for (long i = 0; i < lFrames; ++i)
@@ -184,7 +188,7 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
     const bool bFollows = !envelope.Is(0.0f) || m_fEnvelopeToRate != 0.0f;
     if (bFollows)
         FollowEnvelopes(lFrames);
-    RunLfos(lFrames);
+    RunLfos(lFrames, mix.m_fTo == 0.0f && !m_MixGlide.Moves() ? mix.m_lMoving : lFrames);
     if (mix.Is(0.0f)) {
         m_Channels.CopyThrough(lFrames);
         m_Stages.Reset();

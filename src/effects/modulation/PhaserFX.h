@@ -55,7 +55,7 @@ private:
         m_Channels.SetOutput(lChannel, pOut);
     }
     void TakePhaseOffsets();
-    void RunLfos(long lFrames);
+    void RunLfos(long lFrames, long lHeard);
     void FollowEnvelopes(long lFrames);
 
     CChannelLanes m_Channels;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
+static constexpr float kSettled = 1e-5f; // of the reduction
+
 static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAzimuths)
 {
     if (lOutputs > 16 || (lOutputs > 2 && !pfAzimuths) || (lInputs != lOutputs && lInputs != 1 && lInputs != 2))
@@ -104,35 +106,41 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
         m_DepthGlide.JumpTo(m_fDepth);
     m_bStarts = false;
     const TRamp depth = m_DepthGlide.To(m_fDepth, lFrames);
-    const double dPhase = m_dPhase - std::floor(m_dPhase);
-    m_dPhase = dPhase + dStep * double(lFrames);
+    m_dPhase -= std::floor(m_dPhase);
 
     bool bReduces = !depth.Is(0.0f);
     for (const TGroup& group : m_vGroups)
         for (int c = 0; c < 4; ++c)
-            bReduces = bReduces || group.m_vReduction[c] > 1e-5f;
+            bReduces = bReduces || group.m_vReduction[c] > kSettled;
     if (!bReduces) {
+        for (TGroup& group : m_vGroups)
+            group.m_vGate = TFloat4{};
         m_Channels.CopyThrough(lFrames);
         return lFrames;
     }
     m_Channels.ReadInputs(lFrames);
-    const float fWeight = m_fSoftening, fPhase = float(dPhase), fStep = float(dStep);
+    const float fWeight = m_fSoftening, fPhase = float(m_dPhase), fStep = float(dStep);
+    TInt4 viMoves = {}; // frames, of the first group
     for (long g = 0; g < m_Channels.GetNumGroups(); ++g) {
         TGroup& group = m_vGroups[g];
         TFloat4* const p = m_Channels.Group(g, lFrames);
-        const TFloat4 vStart = group.m_vOffset + fPhase, vLoudPart = group.m_vLoudPart, vRise = group.m_vRise,
-                      vFall = group.m_vFall;
+        const TFloat4 vStart = group.m_vOffset + fPhase, vRise = group.m_vRise, vFall = group.m_vFall;
+        const TFloat4 vLoudPart = group.m_vLoudPart > 0.0f ? group.m_vLoudPart : Splat4(-1.0f); // 0: not even its start
         TFloat4 vGate = group.m_vGate, vReduction = group.m_vReduction;
         for (long i = 0; i < lFrames; ++i) {
             const TFloat4 v = vStart + fStep * float(int(i) + 1);
             const TFloat4 vPhase = v - __builtin_convertvector(__builtin_convertvector(v + 4.0f, TInt4) - 4, TFloat4);
             const TInt4 viSoft = vPhase > vLoudPart;
-            vGate += (viSoft ? vRise : vFall) * ((viSoft ? Splat4(depth.At(i)) : TFloat4{}) - vGate);
+            const TFloat4 vDepth = Splat4(depth.At(i));
+            vGate += (viSoft ? vRise : vFall) * ((viSoft ? vDepth : TFloat4{}) - vGate);
             vReduction += fWeight * (vGate - vReduction);
+            viMoves -= Max4(vReduction, vDepth) > kSettled;
             p[i] *= 1.0f - vReduction;
         }
         group.m_vGate = vGate;
         group.m_vReduction = vReduction;
+        if (g == 0) // without a depth it stands still as soon as its first channel has settled
+            m_dPhase += dStep * double(viMoves[0]);
     }
     m_Channels.WriteOutputs(lFrames);
     return lFrames;

@@ -96,6 +96,25 @@ TEST_CASE("Phaser: no click when anything is turned")
     }
 }
 
+TEST_CASE("Phaser: unheard it stands still, and goes on from there in any block length")
+{
+    const TSound noise{ Noise(72000, 0.5f, 1) };
+    TSettings s{ .m_fRate1 = 1, .m_fSweepStart = 300, .m_fSweepStop = 3000, .m_fMix = 50 };
+    const std::vector<float> vExpected =
+        Play(s, { std::vector(noise[0].begin() + 24000, noise[0].end()) }, { 480 }, 1)[0];
+    for (const long lBlock : { 480, 96 }) {
+        CPhaserFX fx(48000.0f, 1, 1, 512, 1);
+        s.m_fMix = 0;
+        fx.Coefficients(s);
+        fx.Reset();
+        const std::vector<float> v = Run(fx, noise, { lBlock }, [&](long lFrame) {
+            s.m_fMix = lFrame < 24000 ? 0 : 50;
+            fx.Coefficients(s);
+        })[0];
+        CHECK(Largest(4800, 48000, [&](size_t i) { return v[i + 24000] - vExpected[i]; }) < 1e-3f);
+    }
+}
+
 // One that follows the tempo is told where its cycle begins
 TEST_CASE("Phaser: a sync point moves all channels together")
 {

@@ -25,6 +25,50 @@ TEST_CASE("Tremolo: loud for the set part of a cycle, the other side while it is
     CHECK(Difference(Play({ .m_fDepth = 80, .m_fRate = 0 }, ones), ones) == 0.0f); // stands still
 }
 
+TEST_CASE("Tremolo: silent all the time when no part of the cycle is loud")
+{
+    const TSound ones(2, std::vector<float>(192000, 1.0f));
+    TransportState state{ .lTempo = 120000, .bPlaying = true };
+    for (const size_t uSilent : { 0u, 1u }) { // in quarters, which end on the frame
+        CTremolo fx(48000.0f, 2, 2, nullptr, 512, nullptr, nullptr);
+        fx.Coefficients({ .m_fDepth = 100,
+                          .m_fRate = -14,
+                          .m_fSymmetry = uSilent ? 100.0f : 0.0f,
+                          .m_fSmoothing = 20,
+                          .m_fStereoPhase = 180 });
+        fx.Reset();
+        const TSound out = Run(fx, ones, { 480 }, [&](long lFrame) {
+            state.lPosition = lFrame;
+            state.lSongPosition = lFrame * long(kSongUnitsPerQuarter) / 24000;
+            SetTransportState(state);
+        });
+        ResetTransportState();
+        CHECK(Peak(out[uSilent], 48000) < 0.001f);
+        CHECK(Largest(48000, 192000, [&](size_t i) { return 1.0f - out[1 - uSilent][i]; }) < 0.001f);
+    }
+}
+
+TEST_CASE("Tremolo: without a depth the cycle stands still, and goes on where it was")
+{
+    const TSound ones(2, std::vector<float>(96000, 1.0f));
+    TSound aOut[2];
+    for (int iWay = 0; iWay < 2; ++iWay) {
+        CTremolo fx(48000.0f, 2, 2, nullptr, 512, nullptr, nullptr);
+        CTremolo::TSettings s{ .m_fRate = 1 };
+        fx.Coefficients(s);
+        fx.Reset();
+        aOut[iWay] = Run(fx, ones, { iWay ? 480 : 160 }, [&](long lFrame) {
+            s.m_fDepth = lFrame < 20640 || (lFrame >= 57600 && lFrame < 72000) ? 0 : 100;
+            fx.Coefficients(s);
+        });
+    }
+    CHECK(Difference(aOut[0], aOut[1]) < 1e-4f);
+    CHECK(aOut[0][0][20640 + 23900] > 0.99f); // loud for half a second from the start on
+    CHECK(aOut[0][0][20640 + 24500] < 0.01f);
+    CHECK(aOut[0][0][72000 + 9000] < 0.01f); // 0.77 seconds were played
+    CHECK(aOut[0][0][72000 + 12500] > 0.99f);
+}
+
 TEST_CASE("Tremolo: wherever the song starts, a synced one stands as if it had played from the beginning")
 {
     const TSound ones(2, std::vector<float>(96000, 1.0f));
