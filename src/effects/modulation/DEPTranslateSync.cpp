@@ -32,6 +32,8 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
         pSwitch->SetFaderPosition(fRate <= 0.0f, lMode, this, lIndex, eSource, false);
         return;
     }
+    if (lMode >= C::kModeLoad) // settings bring the rate itself
+        return;
     CNoteValues::TTempo tempo;
     const bool bOn = lPosition != 0;
     if (!IsWatched(kSwitch, lIndex) || bOn == (fRate < 0.0f) || !CNoteValues::GetTempo(*pRate->GetDelegate(), tempo))

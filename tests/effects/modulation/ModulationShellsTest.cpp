@@ -144,6 +144,17 @@ TEST_CASE("Tremolo: the sync switch turns rates into note values and back")
     CHECK(tremolo->CtrlValue(kTremoloRate) == -14.0f); // 1/4
     tremolo->CtrlSetValue(kTremoloSync, 0.0f);
     CHECK(tremolo->CtrlValue(kTremoloRate) == doctest::Approx(2.0f).epsilon(0.02));
+
+    // Settings bring what fits together, also a rate of 0
+    for (const float fRate : { 0.0f, -14.0f, 2.0f }) {
+        tremolo->CtrlSetValue(kTremoloRate, fRate);
+        const float fSet = tremolo->CtrlValue(kTremoloRate);
+        const std::vector<char> vSetting = SettingOf(*tremolo);
+        tremolo->CtrlSetValue(kTremoloRate, 5.0f);
+        REQUIRE(tremolo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        CHECK(tremolo->CtrlValue(kTremoloRate) == fSet);
+        CHECK((tremolo->CtrlValue(kTremoloSync) != 0.0f) == (fRate <= 0.0f));
+    }
 }
 
 TEST_CASE("Tremolo: the picture has two cycles of every speaker but the LFE, from left to right")
