@@ -43,7 +43,7 @@ long CModDelay::Coefficients(const TSettings& s)
         m_fDepth = fDepth * m_fFs / 44100.0f;
     else if (rates.m_fLfo1L > 0.0f) // one that stands still keeps the depth
         m_fDepth = fDepth / rates.m_fLfo1L * m_fFs / 44100.0f;
-    m_fDepth = std::min(m_fDepth, 1500.0f);
+    m_fDepth = std::min(m_fDepth, CSingleModDelay::WidestSweep(m_fFs));
     m_Bank.ForChannels(-1, [=](auto& channel) { channel.SetBaseDelay(lDelay); });
     m_Bank.SetParameter(kWidthSamples, m_fDepth);
     m_lRegionGate = long(5.0f * (m_fDepth + float(lDelay)));

@@ -18,10 +18,14 @@ static long LineLength(const CProcData& procData, float fMaxDelayMs)
     return long(std::bit_ceil((unsigned long)std::max(0.001f * fMaxDelayMs * procData.m_fFs, 16.0f)));
 }
 
+// The weight of one sample, above 48 kHz by time
+static float Smoothing(float fFs) { return fFs > 48000.0f ? 1.0f - std::pow(0.999f, 48000.0f / fFs) : 0.001f; }
+
 CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine)
     : CGen(procData), m_bFine(bFine), m_Line(LineLength(procData, fMaxDelayMs), procData.m_lMaxFrames),
       m_Counter(LineLength(procData, fMaxDelayMs) + procData.m_lMaxFrames + 8),
-      m_lLength(LineLength(procData, fMaxDelayMs)), m_Cuts(1, 4, procData, true, false)
+      m_lLength(LineLength(procData, fMaxDelayMs)), m_Cuts(1, 4, procData, true, false),
+      m_fSmoothing(Smoothing(procData.m_fFs))
 {
     for (CGlide* p : { &m_MixGlide, &m_FeedbackGlide, &m_VolumeGlide, &m_AllpassGlide, &m_AllpassCoeffGlide,
                        &m_CounterGlide, &m_DepthGlide })
@@ -54,7 +58,8 @@ void CSingleModDelay::SetBaseDelay(long lSamples)
 
 void CSingleModDelay::SetWidth(float fSamples)
 {
-    m_Width.Set(std::clamp(fSamples, 0.0f, std::min(float(m_lLength - m_lDelay), m_bFine ? 1500.0f : 1e9f)));
+    m_Width.Set(std::clamp(fSamples, 0.0f,
+                           std::min(float(m_lLength - m_lDelay), m_bFine ? WidestSweep(m_pProcData.m_fFs) : 1e9f)));
 }
 
 // The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
@@ -204,6 +209,30 @@ void CSingleModDelay::DeWarble(long lFrames)
     amount.Mix(pWet, pLate, pWet, lFrames);
 }
 
+// Some waveforms jump, and so does any with a new rate. The volume comes after them.
+void CSingleModDelay::ModulateVolume(TRamp const& volume, long lFrames)
+{
+    const float *const pMod = m_pModulation, *const pWet = m_vWet.data();
+    float* const pOut = m_pOutput;
+    const auto run = [&](long lFrom, long lTo) {
+        const TRamp jump = m_VolumeJump.To(0.0f, lTo - lFrom);
+        for (long i = lFrom; i < lTo; ++i)
+            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * (pMod[i] + jump.At(i - lFrom))));
+    };
+    const float fLargest = 480.0f / m_pProcData.m_fFs; // a triangle of 120 Hz moves so far in a sample
+    long lFrom = 0;
+    for (long i = 0; i < lFrames; ++i) {
+        const float fJump = m_fLastMod - pMod[i];
+        m_fLastMod = pMod[i];
+        if (std::abs(fJump) < fLargest)
+            continue;
+        run(lFrom, i);
+        lFrom = i;
+        m_VolumeJump.JumpTo(m_VolumeJump.Value() + fJump);
+    }
+    run(lFrom, lFrames);
+}
+
 void CSingleModDelay::Process()
 {
     if (!m_lUsed)
@@ -222,7 +251,8 @@ void CSingleModDelay::Process()
         m_CounterGlide.JumpTo(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f);
     }
     Sweep(lFrames);
-    const bool bStarts = std::exchange(m_bStarts, false);
+    if (std::exchange(m_bStarts, false))
+        m_fLastMod = m_pModulation[0];
 
     m_Cuts.SetInput(0, m_pInput);
     m_Cuts.SetOutput(0, m_vCut.data());
@@ -238,19 +268,12 @@ void CSingleModDelay::Process()
     mix.Mix(pDry, pWet, pWet, lFrames);
     DeWarble(lFrames);
 
-    const float* const pMod = m_pModulation;
-    float* const pOut = m_pOutput;
     const TRamp volume = m_VolumeGlide.To(m_fMix * m_fVolumeMod, lFrames);
-    if (volume.Is(0.0f))
-        Vec::Copy(pWet, pOut, Vec::TLen(lFrames));
-    else {
-        // A new rate or waveform lets the modulation jump. The volume comes after it.
-        if (const float fJump = m_fNextMod - pMod[0]; !bStarts && std::abs(fJump) > 0.01f)
-            m_VolumeJump.JumpTo(m_VolumeJump.Value() + fJump);
-        const TRamp jump = m_VolumeJump.To(0.0f, lFrames);
-        for (long i = 0; i < lFrames; ++i)
-            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * (pMod[i] + jump.At(i))));
+    if (volume.Is(0.0f)) {
+        Vec::Copy(pWet, m_pOutput, Vec::TLen(lFrames));
+        m_fLastMod = m_pModulation[lFrames - 1];
+    } else {
+        ModulateVolume(volume, lFrames);
     }
-    m_fNextMod = lFrames > 1 ? 2.0f * pMod[lFrames - 1] - pMod[lFrames - 2] : pMod[0];
     m_lWrite += lFrames;
 }

@@ -12,8 +12,10 @@
 class CSingleModDelay final : public CGen
 {
 public:
-    // The line holds the next power of two samples. bFine: a sharper read tap, one sample later, and widths up to 1500.
+    // The line holds the next power of two samples. bFine: a sharper read tap, one sample later, and widths up to
+    // WidestSweep.
     CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine);
+    static float WidestSweep(float fFs) { return 1500.0f * std::max(fFs / 48000.0f, 1.0f); } // samples
 
     using CGen::Process;
     using CGen::SetInput;
@@ -48,6 +50,7 @@ private:
     const float* ShiftsOfNewDelay(long lFrames);
     const float* DryWithAllpass(long lFrames);
     void DeWarble(long lFrames);
+    void ModulateVolume(TRamp const& volume, long lFrames);
 
     const bool m_bFine;
     CSweptDelay m_Line;
@@ -57,7 +60,7 @@ private:
     float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf, *m_pModulation = m_pNullBuf;
 
     // Settings
-    float m_fMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f, m_fSmoothing = 0.001f, m_fAllpass = 0.0f;
+    float m_fMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f, m_fSmoothing, m_fAllpass = 0.0f;
     float m_fCounterDepth = 0.0f; // follows the mix
     float m_fLowCut = 20.0f, m_fHighCut = 20000.0f;
     bool m_bAllpass = false, m_bDeWarble = false, m_bDeWarbleBypass = false;
@@ -66,7 +69,7 @@ private:
     // Carried from block to block
     CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide,
         m_DepthGlide, m_VolumeJump;
-    float m_fNextMod = 0.0f; // where the modulation goes on
+    float m_fLastMod = 0.0f;
     TApproach m_Delay, m_Width;
     double m_dPosition = 0.0; // of the sweep, 0 to 1
     float m_aAllpass[2] = {};

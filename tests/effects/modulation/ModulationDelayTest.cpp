@@ -68,6 +68,23 @@ TEST_CASE("Modulated delay: the sweep neither dulls the treble nor adds to it")
     }
 }
 
+TEST_CASE("Modulated delay: sweeps as wide and as fast at high sample rates")
+{
+    TSettings s = Chorus();
+    s.m_fMix = 100;
+    s.m_fWidth = 130; // 1415 samples at 48 kHz
+    s.m_Rates = { 5, 1, 5, 1 };
+    std::vector<float> av[3];
+    for (int i = 0; i < 3; ++i) {
+        const float fFs = float(48000 << i);
+        CModulationDelay fx(fFs, 1, 1, 512, 100.0f, 1, true);
+        fx.Coefficients(s);
+        fx.Reset();
+        av[i] = Run(fx, { Sine(size_t(48000) << i, 50.0f, 1.0f, fFs) })[0];
+        CHECK(Largest(4800, 48000, [&](size_t k) { return av[i][k << i] - av[0][k]; }) < 0.01f);
+    }
+}
+
 // The second delay undoes the first one's movement
 TEST_CASE("Modulated delay: fully de-warbled sound keeps its pitch")
 {
@@ -103,6 +120,24 @@ TEST_CASE("Modulated delay: the same sound in any block length, mono to surround
         const TSound expected = Play(s, noise, { 512 }, eFormat);
         CHECK(Peak(expected) > 0.1f);
         CHECK(Difference(expected, Play(s, noise, { 1, 300, 33, 64 }, eFormat)) < 1e-3f);
+    }
+}
+
+TEST_CASE("Modulated delay: the volume follows a waveform that jumps without a click")
+{
+    for (const long lWave : { CPolyLfo::kFallingRamp, CPolyLfo::kBipolarSquare, CPolyLfo::kSampleAndHold }) {
+        CAPTURE(lWave);
+        TSound aOut[2];
+        for (int i = 0; i < 2; ++i) {
+            CModulationDelay fx(48000.0f, 1, 1, 512, 200.0f, 1, true);
+            fx.Coefficients({ .m_fMix = 100, .m_Rates = { 20, 0, 20, 0 }, .m_fVolumeMod = 100 });
+            fx.SetParameter(ModulationDelay::kLfo1Wave, float(lWave));
+            fx.Reset();
+            aOut[i] = Run(fx, { std::vector<float>(48000, 1.0f) }, { i ? 512 : 32 });
+        }
+        CHECK(Difference(aOut[0], aOut[1]) < 1e-3f);
+        CHECK(LargestJump(aOut[0][0], 1000) < 0.01f);
+        CHECK(Largest(1000, 48000, [&](size_t i) { return aOut[0][0][i] - aOut[0][0][1000]; }) > 0.3f);
     }
 }
 
