@@ -81,6 +81,9 @@ void CModulationDelayBank::Reset()
 {
     for (auto& pChannel : m_vChannels)
         pChannel->Reset();
+    if (m_bLinked && GetNumChannels() > 2) // in surround the first one has an offset, too; the others follow
+        for (int i = 0; i < 2; ++i)
+            m_vChannels[0]->SetPhaseOfLfo(i, m_vChannels[0]->PhaseOfLfo(i) + m_vPhaseOffset[0]);
 }
 
 void CModulationDelayBank::BeginBlock(const TProcessInfo& info)

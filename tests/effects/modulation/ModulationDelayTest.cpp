@@ -169,6 +169,17 @@ TEST_CASE("Modulated delay: no click when anything is turned")
     }
 }
 
+TEST_CASE("Modulated delay: in surround the sweep starts at each speaker's own place")
+{
+    TSettings s = Chorus();
+    s.m_fMix = 100;
+    s.m_fWidth = 100;
+    s.m_Rates = { 0.001f, 1, 0.001f, 1 };
+    const TSound out = Play(s, TSound(6, Sine(4800, 100.0f, 0.5f)), { 512 }, 5);
+    CHECK(Difference(out[0], out[1]) < 0.01f); // in a circle, left and right mirror each other
+    CHECK(Difference(out[0], out[2]) > 0.1f);
+}
+
 TEST_CASE("Modulated delay: full feedback stays bounded, and a bad sample passes")
 {
     CModulationDelay fx(48000.0f, 1, 1, 512, 200.0f, 1, true);
