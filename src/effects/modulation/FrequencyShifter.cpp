@@ -104,10 +104,12 @@ void CFrequencyShifter::Coefficients(long lParam, float fValue)
 
 void CFrequencyShifter::CalcBand()
 {
-    const double dRadians = 2.0 * M_PI / double(m_fHighFs), dWidth = std::max(std::abs(m_fHighCut - m_fLowCut), 10.0f);
+    const float fHighest = 0.49f * m_fHighFs, fHighCut = std::min(m_fHighCut, fHighest),
+                fLowCut = std::min(m_fLowCut, fHighest);
+    const double dRadians = 2.0 * M_PI / double(m_fHighFs), dWidth = std::max(std::abs(fHighCut - fLowCut), 10.0f);
     const double r = std::max(1.0 - 0.5 * dRadians * dWidth, 0.0);
     for (TChannel& channel : m_aChannels)
-        channel.m_Band.SetPoles(r, dRadians * std::sqrt(double(m_fHighCut) * double(m_fLowCut)));
+        channel.m_Band.SetPoles(r, dRadians * std::sqrt(double(fHighCut) * double(fLowCut)));
 }
 
 float CFrequencyShifter::GetEnvActivity() const { return SecondsSinceProcess() < 0.3 ? m_fActivity.Get() : 0.0f; }

@@ -106,6 +106,14 @@ TEST_CASE("Frequency shifter: bounded with everything fed back, in any block len
             pFX->Coefficients(FX::kHighCut, aCuts[lFrame / 960 % 4].second);
         };
         CHECK(Peak(Run(*pFX, noise, { 480 }, turn)) < 4.0f);
+        // Also where the cuts reach beyond half the sample rate
+        const auto pLow = New(eMode, 8000.0f);
+        pLow->Coefficients(FX::kFeedback, 1.0f);
+        const auto turnLow = [&](long lFrame) {
+            pLow->Coefficients(FX::kLowCut, aCuts[lFrame / 960 % 4].first);
+            pLow->Coefficients(FX::kHighCut, aCuts[lFrame / 960 % 4].second);
+        };
+        CHECK(Peak(Run(*pLow, noise, { 480 }, turnLow)) < 4.0f);
     }
 
     const auto pFX = New(FX::kShift);
