@@ -300,6 +300,19 @@ void CAutoFilter::FollowSong(long lFrames)
     c.m_fPhase = fPhase;
 }
 
+// The second channel's cycles begin as much earlier as it is ahead, with the same random values
+void CAutoFilter::FollowFirstChannel()
+{
+    const TChannel& first = m_aChannels[0];
+    TChannel& c = m_aChannels[1];
+    const float fPhase = WrapPhase(first.m_fPhase + m_fPhaseOffset);
+    const bool bBegan = fPhase < c.m_fPhase - 1.0f; // a cycle, between the blocks
+    c.m_fPhase = fPhase;
+    c.m_uSeed = first.m_uSeed;
+    if (bBegan)
+        c.m_fRandom = fPhase >= first.m_fPhase ? first.m_fRandom : NextRandom(c); // the first one's began, too, or will
+}
+
 long CAutoFilter::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames, lOutputs = m_lNumOutputs;
@@ -322,14 +335,11 @@ long CAutoFilter::OnProcess(TProcessInfo* pInfo)
         for (long i = 0; i < lFrames; ++i)
             m_aKey[0][i] = m_aKey[1][i] = 0.5f * (m_aKey[0][i] + m_aKey[1][i]);
 
-    const TChannel& first = m_aChannels[0];
     if (m_Settings.m_bSynced)
         FollowSong(lFrames);
     m_bJustReset = false;
-    if (lOutputs == 2) {
-        m_aChannels[1].m_fPhase = WrapPhase(first.m_fPhase + m_fPhaseOffset);
-        m_aChannels[1].m_uSeed = first.m_uSeed;
-    }
+    if (lOutputs == 2)
+        FollowFirstChannel();
     const TRamp lfoDepth = m_LfoDepth.Next(lFrames), envelopeDepth = m_EnvelopeDepth.Next(lFrames);
     for (long c = 0; c < lOutputs; ++c)
         Move(m_aChannels[c], c, m_aKey[c].data(), lFrames, lfoDepth, envelopeDepth);

@@ -89,6 +89,7 @@ private:
     void Move(TChannel& c, long lChannel, const float* pKey, long lFrames, TRamp const& lfoDepth,
               TRamp const& envelopeDepth);
     void FollowSong(long lFrames);
+    void FollowFirstChannel();
     template <int kChannels, class F> void Filter(long lFrames, F&& sample);
     template <int kChannels> void RunFilter(TFilterRamps const& ramps, long lFrames);
     TTuning TuningAt(float fPosition) const;

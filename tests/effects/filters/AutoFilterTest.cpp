@@ -2,6 +2,7 @@
 #include "Sound.h"
 #include "effects/filters/AutoFilter.h"
 #include "framework/TestHost.h"
+#include "platform/MusicalContext.h"
 #include <doctest/doctest.h>
 
 // Parameters, by the numbers that songs store
@@ -116,6 +117,34 @@ TEST_CASE("Auto filter: the right channel's LFO runs ahead, and the cutoffs spre
     for (size_t u = 48000; u < 72000; u += 2400)
         CHECK(level(vLeft, u) == doctest::Approx(level(vRight, u + 12000)).epsilon(0.05));
     CHECK(Largest(48000, 72000, [&](size_t i) { return vLeft[i] - vRight[i]; }) > 0.1f);
+}
+
+TEST_CASE("Auto filter: random cutoffs are the same left and right, free and with the song")
+{
+    for (const bool bSynced : { false, true }) {
+        CAPTURE(bSynced);
+        FX fx(48000.0f, 1, 0, 2, nullptr, 512);
+        FX::TSettings s = Still(FX::kLP24, 40.0f);
+        s.m_iWaveform = FX::kRandom;
+        s.m_fLfoHz = 7.0f;
+        s.m_fLfoDepth = 50.0f;
+        s.m_bSynced = bSynced;
+        s.m_iNoteValue = -10;
+        fx.Coefficients(s);
+        fx.Reset();
+        std::vector<float> vLeft = Noise(192000, 0.5f), vRight(192000);
+        TransportState state{ .lTempo = 120000, .bPlaying = true };
+        for (size_t i = 0; i < vLeft.size(); i += 160) {
+            state.lPosition = long(i);
+            state.lSongPosition = long(double(i) * kSongUnitsPerQuarter / 24000.0);
+            SetTransportState(state);
+            float *pIn = &vLeft[i], *apOut[] = { &vLeft[i], &vRight[i] };
+            TProcessInfo info(long(i), 160, &pIn, apOut, nullptr);
+            fx.Process(&info);
+        }
+        ResetTransportState();
+        CHECK(Difference(vLeft, vRight) == 0.0f);
+    }
 }
 
 TEST_CASE("Auto filter: old settings have the LFO's rate in two parameters")
