@@ -120,7 +120,8 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     }
     m_Channels.ReadInputs(lFrames);
     const float fWeight = m_fSoftening, fPhase = float(m_dPhase), fStep = float(dStep);
-    TInt4 viMoves = {}; // frames, of the first group
+    const bool bFades = depth.m_fTo == 0.0f;
+    TInt4 viMoves = {}; // frames, until it has settled
     for (long g = 0; g < m_Channels.GetNumGroups(); ++g) {
         TGroup& group = m_vGroups[g];
         TFloat4* const p = m_Channels.Group(g, lFrames);
@@ -134,13 +135,14 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
             const TFloat4 vDepth = Splat4(depth.At(i));
             vGate += (viSoft ? vRise : vFall) * ((viSoft ? vDepth : TFloat4{}) - vGate);
             vReduction += fWeight * (vGate - vReduction);
-            viMoves -= Max4(vReduction, vDepth) > kSettled;
+            if (bFades)
+                viMoves -= Max4(vReduction, vDepth) > kSettled;
             p[i] *= 1.0f - vReduction;
         }
         group.m_vGate = vGate;
         group.m_vReduction = vReduction;
-        if (g == 0) // without a depth it stands still as soon as its first channel has settled
-            m_dPhase += dStep * double(viMoves[0]);
+        if (g == 0) // without a depth the cycle stands still as soon as its first channel has settled
+            m_dPhase += dStep * double(bFades ? viMoves[0] : int(lFrames));
     }
     m_Channels.WriteOutputs(lFrames);
     return lFrames;
