@@ -12,22 +12,20 @@ CBBDDelayLine::CBBDDelayLine()
 
 void CBBDDelayLine::SetBuckets(long lBuckets)
 {
-    const long lOld = m_lBuckets;
-    m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
-    if (m_lBuckets <= lOld) {
-        m_lOldBuckets = lOld;
-        m_lFading = kFade;
-        return;
-    }
-    // What has left the chain stays away: what is in it spreads over all, from the oldest on, and plays on as it did
     const auto ago = [this](long lTicks) -> float& { return m_Buckets[(m_lNext - lTicks) & (kMaxBuckets - 1)]; };
+    const long lOld = m_lBuckets;
+    for (long l = lOld; l > 0 && m_lFading > 0; --l) // an earlier change goes on in what leaves next
+        ago(l) += float(m_lFading--) / float(kFade) * (ago(l + m_lOldBuckets - lOld) - ago(l));
+    m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
+    m_lOldBuckets = lOld;
+    m_lFading = m_lBuckets < lOld ? kFade : 0;
+    // What has left the chain stays away: what is in it spreads over added ones, and plays on as it did
     const float fRatio = float(lOld) / float(m_lBuckets);
-    for (long l = m_lBuckets; l > 0; --l) {
+    for (long l = m_lBuckets; l > 0 && fRatio < 1.0f; --l) {
         const float fFrom = std::max(fRatio * float(l), 1.0f);
         const long lFrom = std::min(long(fFrom), lOld - 1);
         ago(l) = ago(lFrom) + (fFrom - float(lFrom)) * (ago(lFrom + 1) - ago(lFrom));
     }
-    m_lFading = 0;
 }
 
 void CBBDDelayLine::Reset()

@@ -152,6 +152,17 @@ TEST_CASE("Bucket brigade: another length keeps the sound, and doesn't click")
         CHECK(Peak(v, size_t(lBuckets) - 480) > 0.45f);
         CHECK(LargestJump(v) < 3.0f * LargestJump(vIn));
     }
+    CBBDDelayLine dragged; // one change after the other
+    const std::vector<float> vIn = Sine(20000, 333.0f, 0.5f);
+    std::vector<float> vOut;
+    for (long i = 0; i < 200; ++i) {
+        dragged.SetBuckets(i < 50 ? 4000 : 1000 + 1000 * (i * 7 % 5));
+        const std::vector<float> v = Through(dragged, 1.0f, { &vIn[100 * i], &vIn[100 * i] + 100 }, 100);
+        vOut.insert(vOut.end(), v.begin(), v.end());
+    }
+    CHECK(Peak(vOut) > 0.45f);
+    CHECK(LargestJump(vOut) < 3.0f * LargestJump(vIn));
+
     CBBDDelayLine line; // what has left doesn't come back when buckets are added
     line.SetBuckets(1000);
     Through(line, 1.0f, Sine(2000, 100.0f, 0.5f), 100);
