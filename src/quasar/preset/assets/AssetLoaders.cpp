@@ -128,11 +128,18 @@ AudioAssetRef AudioAssetManager::CutSegment(AudioAssetRef const& source, int iSt
     });
 }
 
+// What is asked for may go on behind the end
+static int LengthIn(AudioAssetRef const& source, int iStart, int iLength)
+{
+    return int(std::min<int64_t>(iLength, int64_t(source->getSample()->numFrames()) - iStart));
+}
+
 AudioAssetRef AudioAssetManager::getSegmentSampleAsset(AudioAssetRef const& source, int iStart, int iLength,
                                                        int iLoopStart, int iLoopEnd)
 {
     if (!source || !source->getSample())
         return {};
+    iLength = LengthIn(source, iStart, iLength);
     if (AudioAssetRef found =
             findAudioAsset(source->getFilename(), source->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))
         return found;
@@ -150,6 +157,9 @@ AudioAssetRef AudioAssetManager::getSegmentSampleAsset(std::string const& sPath,
     const AudioAssetRef whole = getMultiSampleAsset(sPath, vWholeFiles);
     if (!whole)
         return {};
+    iLength = LengthIn(whole, iStart, iLength);
+    if (AudioAssetRef found = findAudioAsset(sPath, whole->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))
+        return found;
     const auto dRate = double(whole->getSample()->getSampleRate());
     return CutSegment(whole, iStart, iLength, iStart + int64_t(dRate * dLoopStart), iStart + int64_t(dRate * dLoopEnd));
 }

@@ -84,7 +84,7 @@ AudioAssetRef AudioAssetManager::findAudioAsset(std::string const& sName, int64_
                 (llMinFileTime != -1 && p->m_llFileTime < llMinFileTime))
                 return false;
             if (eType == kAssetSegment)
-                return p->getSample()->getOrigStartSample() == a && p->getSample()->getNumSamples() == b + 1;
+                return p->getSample()->getOrigStartSample() == a && int(p->getSample()->numFrames()) == b;
             return eType != kAssetNoise || p->getSound()->getSampleRate() == f;
         };
         auto& v = i->second;

@@ -50,7 +50,11 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
                 VXFSUtils::resolvePath(sNew, sPath, false, true, true, 0);
                 VXFSUtils::makePathAbsolute(sPath);
                 std::vector<AudioAssetRef> vWholeFiles;
-                return loadZoneAudioData(preset, *pZone, s, sPath, sPath, vWholeFiles, {});
+                const bool bLoaded = loadZoneAudioData(preset, *pZone, s, sPath, sPath, vWholeFiles, {});
+                updateFormantAnalysis(preset, s);
+                const std::lock_guard edit(preset.m_EditMutex);
+                pZone->forgetPartialWeights(); // of what took its place until now
+                return bLoaded;
             });
             if (!bSampleInstrument)
                 continue;

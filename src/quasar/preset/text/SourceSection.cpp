@@ -7,6 +7,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
+#include "quasar/preset/text/ZoneAudio.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 
@@ -395,6 +396,7 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
         }
     }
     replaceZones(iSource, vZones);
+    updateFormantAnalysis(*this, iSource);
     LoadShapes(*this, iSource, iVersion);
     updateOldSourceShapes(loader, iSource);
     updateOldSourceEffects(loader, iSource);

@@ -4,6 +4,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
+#include <algorithm>
 #include <cmath>
 
 namespace QuasarSharedLib2 {
@@ -35,7 +36,7 @@ static void EndAt(Envelope& partial, float fLast)
 }
 
 // Analyses of old versions become today's
-static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, int iSource, bool bOpenPartials)
+static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, bool bOpenPartials)
 {
     const QuasarPreset::EditLock lock(preset);
     if (!zone.getQsa())
@@ -54,8 +55,6 @@ static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, int iSource, 
             EndAt(data.partialEnvelopes[size_t(i)], float(zone.markers.times.maxX()));
     }
     auto& qsa = *zone.getQsa();
-    if (qsa.formantEnvelope.empty())
-        preset.sources[iSource].FmtAOn = false;
     if (qsa.sourceFilename.find('/') != std::string::npos) {
         std::string sFound = qsa.sourceFilename;
         preset.getShellInterface()->resolveSamplePath(qsa.sourceFilename, sFound, false, false, true, nullptr);
@@ -63,6 +62,21 @@ static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, int iSource, 
             qsa.sourceFilename = sFound;
     }
     zone.audioAsset->setFlag(AudioAsset::kEdited, false);
+}
+
+void updateFormantAnalysis(QuasarPreset& preset, int iSource)
+{
+    const std::lock_guard edit(preset.m_EditMutex);
+    bool bAnalyses = false, bFormants = false;
+    forEachZone(preset, iSource, [&](QuasarZone const& zone) {
+        QuasarAudioLib2::QsaFile const* const pQsa = zone.getQsa();
+        if (!pQsa || (zone.audioAsset->getFilename().empty() && !zone.audioAsset->hasFlag(AudioAsset::kNotSaved)))
+            return; // nothing was loaded
+        bAnalyses = true;
+        bFormants |= !pQsa->formantEnvelope.empty() || zone.audioAsset->hasFlag(AudioAsset::kMissing);
+    });
+    if (bAnalyses && !bFormants)
+        preset.sources[iSource].FmtAOn = false;
 }
 
 bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std::string const& sFound,
@@ -78,23 +92,27 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
     if (sFound.size() < 5 || !pAssets)
         return false;
 
+    constexpr unsigned kLongest = INT32_MAX;
     const bool bAnalysis = isAnalysisFilename(sStored);
     AudioAssetRef asset;
     if (bAnalysis)
         asset = pAssets->getQsaAsset(sFound, QsaLoadCallbacks::Standard());
     else if (zone.sampleOffset == 0 && zone.sampleEnd == 0)
         asset = pAssets->getSampleAsset(sFound);
-    else if (zone.sampleEnd > zone.sampleOffset)
+    else if (zone.sampleEnd > zone.sampleOffset) {
         asset = pAssets->getSegmentSampleAsset(
-            sFound, vWholeFiles, int(zone.sampleOffset), int(zone.sampleEnd - zone.sampleOffset),
+            sFound, vWholeFiles, int(zone.sampleOffset), int(std::min(zone.sampleEnd - zone.sampleOffset, kLongest)),
             zone.markers.timeOf(zone.markers.loopStart), zone.markers.timeOf(zone.markers.loopEnd));
+        if (asset)
+            zone.sampleEnd = zone.sampleOffset + asset->getSample()->numFrames();
+    }
     if (!asset) {
         zone.setMissingAudioAsset(sStored, bAnalysis ? kAssetAnalysis : kAssetSample);
         return false;
     }
     zone.setAudioAsset(asset);
     if (bAnalysis)
-        UpdateAnalysis(preset, zone, iSource, options.m_bOpenPartials);
+        UpdateAnalysis(preset, zone, options.m_bOpenPartials);
     else {
         if (options.m_bLoopFromSample)
             zone.setLoopMarkersFromSample();
@@ -104,7 +122,7 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
     return !asset->hasFlag(AudioAsset::kMissing);
 }
 
-bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib2::FileIO& io, bool bOpenPartials)
+bool loadQsa(QuasarPreset& preset, QuasarZone& zone, QuasarAudioLib2::FileIO& io, bool bOpenPartials)
 {
     AudioAssetManager* pAssets = preset.getShellInterface()->getAudioAssetManager();
     if (!pAssets)
@@ -119,7 +137,7 @@ bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib
         return false;
     asset->getQsa()->tickleMemory();
     zone.setAudioAsset(asset);
-    UpdateAnalysis(preset, zone, iSource, bOpenPartials);
+    UpdateAnalysis(preset, zone, bOpenPartials);
     return true;
 }
 

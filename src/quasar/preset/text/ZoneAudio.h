@@ -17,7 +17,9 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
                        std::string const& sStored, std::vector<AudioAssetRef>& vWholeFiles,
                        ZoneAudioOptions const& options);
 // The analysis out of a preset; false, and the zone as it was, when it can't be read
-bool loadQsa(QuasarPreset& preset, QuasarZone& zone, int iSource, QuasarAudioLib2::FileIO& io, bool bOpenPartials);
+bool loadQsa(QuasarPreset& preset, QuasarZone& zone, QuasarAudioLib2::FileIO& io, bool bOpenPartials);
+// Once a source has its zones: formants that none of them has are off. Those that are missing may have some
+void updateFormantAnalysis(QuasarPreset& preset, int iSource);
 
 // The sounds of a source's zones, and how they come back after its text was read again
 std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource);

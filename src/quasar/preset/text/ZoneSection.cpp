@@ -179,7 +179,7 @@ static void FindSound(QuasarLoadManager& loader, QuasarZone& zone, int iSource, 
         loadZoneAudioData(preset, zone, iSource, loader.findAudioFile(sPath, false, false), sPath, loader.m_vAssets,
                           { bLoopFromSample && preset.isSamplerOn(iSource), bOldPreset, bOpenPartials });
         zone.setQsaNotSavedYet(false);
-    } else if (loadQsa(preset, zone, iSource, io, bOpenPartials)) {
+    } else if (loadQsa(preset, zone, io, bOpenPartials)) {
         zone.setFilename(sPath);
         zone.setQsaNotSavedYet(true); // only the preset has it
     } else {
@@ -218,6 +218,7 @@ QuasarLoadError QuasarPreset::loadZone(QuasarLoadManager& loader, int iSource, i
     std::vector<std::shared_ptr<KAZone>> vZones = sourceZones[iSource];
     vZones[size_t(iZone)] = pZone;
     replaceZones(iSource, vZones);
+    updateFormantAnalysis(*this, iSource);
     computeOtherWarpMarkers(iSource, iZone, false);
     return kLoadOK;
 }

@@ -20,8 +20,10 @@ namespace QuasarSharedLib2 {
 void QuasarPreset::setAudioAsset(int iSource, int iZone, AudioAssetRef asset)
 {
     const std::lock_guard edit(m_EditMutex);
-    if (QuasarZone* pZone = findZone(*this, iSource, iZone))
+    if (QuasarZone* pZone = findZone(*this, iSource, iZone)) {
         pZone->setAudioAsset(std::move(asset));
+        pZone->forgetPartialWeights();
+    }
 }
 
 void QuasarPreset::setMissingAudioAsset(int iSource, int iZone, std::string const& sPath, AudioAssetType eType)

@@ -32,6 +32,9 @@ TEST_CASE("Assets: a file is loaded once for all who use it")
     CHECK_FALSE(a == b);
     CHECK(vWhole.size() == 1);
     CHECK(a->getSample()->getLoopEndSample() == 441);
+    const AudioAssetRef rest = manager.getSegmentSampleAsset(sound.m_sPath, vWhole, 100, INT32_MAX, 0.0, 0.0);
+    CHECK(rest->getSample()->numFrames() == 1900);
+    CHECK(rest == manager.getSegmentSampleAsset(sound.m_sPath, vWhole, 100, INT32_MAX, 0.0, 0.0));
     const std::string sName = std::filesystem::path(sound.m_sPath).stem();
     CHECK(a->getDerivedFilename("/x", "rev", "caf", false) == "/x/" + sName + "-100-600_rev.caf");
 
