@@ -103,15 +103,6 @@ static void LimitValues(QuasarPreset& preset)
             }
 }
 
-// Only what follows the modulators may be missing, and not in today's texts
-static bool BreaksOff(QuasarLoadManager& loader)
-{
-    QuasarSettingsLoader const& text = loader.getText();
-    return text.brokeOff() ||
-           (loader.getVersion() == kPresetVersion &&
-            (text.endsWithinLine() || !loader.getSummary().has(QuasarPresetSummary::kHasExtensions)));
-}
-
 static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* pDrawer)
 {
     QuasarLoadManager& loader = load.loader;
@@ -137,8 +128,8 @@ static QuasarLoadError LoadSections(PresetLoad& load, QuasarProgressBarDrawer* p
             preset.computeOtherWarpMarkers(s, z, false);
     preset.fixAllLoopMarkers();
     CheckResynthesis(preset);
-    if (!preset.loadModulators(loader, load.lfoPeaks, load.oldPatterns) || BreaksOff(loader))
-        return kLoadBadText;
+    if (!preset.loadModulators(loader, load.lfoPeaks, load.oldPatterns) || loader.getText().brokeOff())
+        return kLoadBadText; // what follows may be missing
     preset.updateOldPreset(load);
     loadExtensions(load);
     if (const int iError = preset.loadCustom(loader))

@@ -108,16 +108,16 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
     for (int n = 0; n < iSlots && m_pText->isParam(sKey, sValue) && sKey == "Type"; ++n) {
         const auto readInt = [&](std::string_view sExpected) {
             int i = 0;
-            if (m_pText->isParam(sKey, sValue) && sKey == sExpected)
-                takeNumber(sValue, i);
+            if (!m_pText->isParam(sKey, sValue) || sKey != sExpected || !takeNumber(sValue, i))
+                m_pText->missValues();
             m_pText->getNextLine();
             return i;
         };
         int iType = readInt("Type"), iID = readInt("Id");
         const int iModMap = std::clamp(readInt("ModMap"), 0, kQuasarModMaps);
         TSignalLine depth{ 0.5f }; // none
-        if (m_pText->isParam(sKey, sValue) && sKey == "Depth")
-            depth.Parse(sValue);
+        if (!m_pText->isParam(sKey, sValue) || sKey != "Depth" || !depth.Parse(sValue))
+            m_pText->missValues();
         m_pText->getNextLine();
 
         if (iType < 0 || iType >= kNumModTypes)
@@ -127,6 +127,8 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
         if (int const* pPlaces = performControlPlaces(m_iVersion);
             iType == kModPerform && iID >= 0 && iID < 8 && pPlaces)
             iID = pPlaces[iID];
+        else if (iType == kModEnvFollower && hasFlag(kLoadFlagNewEnvFollowers))
+            m_pPreset->EfNum = std::max<int>(m_pPreset->EfNum, std::clamp(iID + 1, 1, kQuasarModulators));
         else if (iType == kModEnvFollower && !m_Summary.has(QuasarPresetSummary::kHasEnvFollowers))
             iID = m_pPreset->envFollowerForSource(iID);
         else if (iType == kModNoteProperty) {
@@ -174,6 +176,8 @@ static bool ReadCurve(QuasarSettingsLoader& text, int iMaxRows, std::vector<T>& 
     int iPoints = 0, iRows = 0;
     if (text.isParam(sKey, sValue) && takeNumber(sValue, iPoints))
         takeNumber(sValue, iRows);
+    else
+        text.missValues();
     text.getNextLine();
     vPlaces = TakeNumbers<T>(text.getLine());
     iRows = std::max(iRows, 1);
@@ -233,6 +237,8 @@ template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCoun
         bMore = bMore && takeNumber(sValue, f);
         set(i, f);
     }
+    if (!bMore)
+        text.missValues();
     text.getNextLine();
 }
 

@@ -21,12 +21,21 @@ using QuasarAudioLib2::FileIO;
 
 static constexpr int kUsualSize = 200 * 1024;
 
+// The clipboard is for this process alone
+static bool IsInClipboard(QuasarPreset& preset, std::string const& sPath)
+{
+    QuasarSystemFeatures const* const pFeatures = preset.getShellInterface()->getSystemFeatures();
+    return pFeatures && pFeatures->isInClipboard(sPath);
+}
+
 template <class F>
 static bool SaveFile(QuasarPreset& preset, std::string const& sPath, QuasarSaveMode eMode, uint32_t uFlags, F&& write)
 {
     FileIO file;
     if (!file.openWrite(sPath, kUsualSize))
         return false;
+    if (IsInClipboard(preset, sPath))
+        uFlags |= kSaveFlagNewEnvFollowers;
     std::optional<QuasarSaveManager> saver;
     bool bSaved;
     {
@@ -53,12 +62,12 @@ static bool LoadFile(QuasarPreset& preset, std::string const& sPath, QuasarLoadM
     if (!file.openRead(sPath))
         return false;
     QuasarSettingsLoader text(file.peek(), size_t(file.getRemaining()));
+    if (IsInClipboard(preset, sPath))
+        uFlags |= kLoadFlagNewEnvFollowers;
     QuasarLoadManager loader(sPath, &preset, eMode, uFlags);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK && eSection != kSectionNone && text.getHeader() != eSection)
         eError = kLoadNoPreset;
-    if (text.endsWithinLine())
-        eError = kLoadBadText;
     if (eError == kLoadOK) {
         // Reading modulation may need new followers
         const int iFollowers = preset.EfNum;
@@ -92,9 +101,7 @@ bool QuasarPreset::save(std::string const& sPath, bool bFactory, bool bKeepAnaly
 // Copying leaves sounds where they are. Only analyses that no file has yet come with the clipboard
 static uint32_t FlagsForSounds(QuasarPreset& preset, std::string const& sPath)
 {
-    QuasarSystemFeatures const* const pFeatures = preset.getShellInterface()->getSystemFeatures();
-    return pFeatures && pFeatures->isInClipboard(sPath) ? kSaveFlagKeepReferences | kSaveFlagKeepAnalysisInPlace
-                                                        : kSaveFlagCopySamples;
+    return IsInClipboard(preset, sPath) ? kSaveFlagKeepReferences | kSaveFlagKeepAnalysisInPlace : kSaveFlagCopySamples;
 }
 
 bool QuasarPreset::saveSource(int iSource, std::string const& sPath, bool bModulation)
@@ -111,7 +118,8 @@ static std::string TextOfSource(QuasarPreset& preset, int iSource)
 {
     const std::scoped_lock groups(preset.m_GroupMutex);
     const std::scoped_lock zones(preset.m_EditMutex);
-    QuasarSaveManager saver("", &preset, kSaveModeSource, kSaveFlagTextOnly | kSaveFlagKeepReferences);
+    QuasarSaveManager saver("", &preset, kSaveModeSource,
+                            kSaveFlagTextOnly | kSaveFlagKeepReferences | kSaveFlagNewEnvFollowers);
     for (int z = 0; z < preset.numZones[iSource]; ++z)
         chooseZoneFile(saver, iSource, z);
     preset.saveSource(iSource, saver, true);
@@ -128,7 +136,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
             return true;
         }
         QuasarSettingsLoader text(sBefore.data(), sBefore.size());
-        QuasarLoadManager old("", this, kLoadModeSource, 0);
+        QuasarLoadManager old("", this, kLoadModeSource, kLoadFlagNewEnvFollowers);
         if (old.initialise(text) == kLoadOK)
             loadSource(old, iSource, nullptr, false);
         bringBackSounds(*this, iSource, vSounds);

@@ -38,9 +38,10 @@ enum QuasarLoadFlags : uint32_t {
     kLoadFlagFromHost = 0x4, // which knows that it loads
     kLoadFlagHost20 = 0x8,   // 0x20
     kLoadFlagRandomizer = 0x10,
-    kLoadFlagUpdating = 0x20,    // 0x100: progress says so
-    kLoadFlagParameters = 0x40,  // only some parameters: an undo step
-    kLoadFlagDataLocation = 0x80 // bare names of samples are looked for there first
+    kLoadFlagUpdating = 0x20,        // 0x100: progress says so
+    kLoadFlagParameters = 0x40,      // only some parameters: an undo step
+    kLoadFlagDataLocation = 0x80,    // bare names of samples are looked for there first
+    kLoadFlagNewEnvFollowers = 0x100 // slots name followers, though the text has none
 };
 
 // Reads one preset, or a part of one: line by line, each read naming the parameter that it expects. Where another one

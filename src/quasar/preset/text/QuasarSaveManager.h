@@ -41,7 +41,7 @@ enum QuasarSaveFlags : uint32_t {
     kSaveFlagIncludeFactoryAssets = 0x80,
     kSaveFlagNamedDataFolder = 0x100,
     kSaveFlagStampAuthor = 0x200,
-    kSaveFlagNewEnvFollowers = 0x400, // set when the preset needs it
+    kSaveFlagNewEnvFollowers = 0x400, // slots name followers, not their inputs; set when the preset needs it
     kSaveFlagUseZoneSampleName = 0x800,
     kSaveFlagFactory = 0x1000,
     kSaveFlagFactoryFolder = 0x2000,

@@ -95,6 +95,7 @@ bool QuasarSettingsLoader::getNextLine()
     m_uCursor += m_uLength;
     m_uLength = 0;
     m_sLine = m_sContent = {};
+    m_bWithinLine = m_bLeftLastLine = false;
     if (m_uCursor >= m_sData.size())
         return false;
 
@@ -107,7 +108,7 @@ bool QuasarSettingsLoader::getNextLine()
         m_sLine.remove_suffix(1);
     m_sContent = skipBlanks(m_sLine);
     m_sContent = m_sContent.substr(0, m_sContent.find_last_not_of(" \t") + 1);
-    m_bBrokeOff |= uEnd == m_sData.npos && !m_sContent.empty();
+    m_bWithinLine = uEnd == m_sData.npos && !m_sContent.empty();
     ++m_uLineNumber;
     return true;
 }
@@ -128,13 +129,19 @@ static bool IsKeyChar(char c, bool bFirst)
 
 bool QuasarSettingsLoader::isAtEnd() const
 {
-    return isEmptyLine() && m_sData.find_first_not_of(" \t\r\n", m_uCursor) == m_sData.npos;
+    if (!isEmptyLine() || m_sData.find_first_not_of(" \t\r\n", m_uCursor) != m_sData.npos)
+        return false;
+    // Who asks could use more. Without a line break there may have been some
+    const size_t uLast = m_sData.find_last_not_of(" \t");
+    m_bBrokeOff |= uLast != m_sData.npos && m_sData[uLast] != '\n';
+    return true;
 }
 
 bool QuasarSettingsLoader::isParam(std::string_view& sKey, std::string_view& sValue) const
 {
     sKey = sValue = {};
     m_bBrokeOff |= isAtEnd();
+    m_bLeftLastLine = m_bWithinLine; // until it is taken
     size_t u = 0;
     while (u < m_sContent.size() && IsKeyChar(m_sContent[u], u == 0))
         ++u;
@@ -143,6 +150,8 @@ bool QuasarSettingsLoader::isParam(std::string_view& sKey, std::string_view& sVa
         return false;
     sKey = m_sContent.substr(0, u);
     sValue = skipBlanks(sRest.substr(1));
+    if (sValue.empty())
+        missValues();
     return true;
 }
 
@@ -175,18 +184,12 @@ void QuasarSettingsLoader::identifyHeaderAndVersion()
     }
 }
 
-bool QuasarSettingsLoader::endsWithinLine() const
-{
-    const size_t uLast = m_sData.find_last_not_of(std::string_view(" \t\0", 3)); // hosts fill up their blocks
-    return uLast != m_sData.npos && m_sData[uLast] != '\n';
-}
-
 void QuasarSettingsLoader::rewind()
 {
     m_uCursor = m_uChunkEnd;
     m_uLength = m_uLineNumber = 0;
     m_sLine = m_sContent = {};
-    m_bBrokeOff = false;
+    m_bWithinLine = m_bBrokeOff = m_bLeftLastLine = false;
 }
 
 void QuasarSettingsLoader::skipHeaderAndVersion()

@@ -31,9 +31,10 @@ public:
     std::string_view getContent() const { return m_sContent; } // without
     bool isParam(std::string_view& sKey, std::string_view& sValue) const;
     bool isSection(std::string_view& sName) const;
-    // A value was expected behind the end, or the last line has none: what was read isn't all
-    bool brokeOff() const { return m_bBrokeOff; }
-    bool endsWithinLine() const; // the whole text does
+    // A value was expected behind the end, or the last line isn't what was expected: what was read isn't all. A last
+    // line with its values may do without a line break
+    bool brokeOff() const { return m_bBrokeOff || m_bLeftLastLine; }
+    void missValues() const { m_bBrokeOff |= m_bWithinLine; } // the line had fewer than it should
 
     void rewind();               // to the first line of the text
     void skipHeaderAndVersion(); // after a rewind
@@ -54,7 +55,8 @@ private:
     size_t m_uLength = 0; // of the current line with its end
     size_t m_uChunkEnd = 0;
     size_t m_uLineNumber = 0;
-    mutable bool m_bBrokeOff = false;
+    bool m_bWithinLine = false; // the text ends in the current line
+    mutable bool m_bBrokeOff = false, m_bLeftLastLine = false;
     std::string_view m_sLine, m_sContent;
     EChunk m_eChunk = kNoChunk;
     bool m_bError = false;

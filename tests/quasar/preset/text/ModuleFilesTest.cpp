@@ -1,5 +1,6 @@
 #include "TestHome.h"
 #include "platform/FileTools.h"
+#include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/LibraryShell.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/modulation/SlotWalk.h"
@@ -176,7 +177,15 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
         CHECK(module.m_pLoad(*copy.m_p, sPath));
         CHECK(TextOf(module, *copy.m_p) == sText);
 
-        for (size_t u = 0; u < sText.size(); ++u) {
+        const size_t uEnd = sText.find_last_not_of(" \t\r\n") + 1; // the last line break may be missing
+        std::ofstream(sPath) << sText.substr(0, uEnd);
+        CHECK(module.m_pLoad(*copy.m_p, sPath));
+        CHECK(TextOf(module, *copy.m_p) == sText);
+        size_t uLast = sText.rfind('\n', uEnd); // with a value in this line, it might be all
+        while (sText[uLast + 1] == ' ')
+            uLast = sText.rfind('\n', uLast - 1);
+        uLast = std::min(sText.find("= ", uLast) + 1, sText.find_last_of("\t", uEnd - 1));
+        for (size_t u = 0; u <= uLast + 1; ++u) {
             const std::string sStart = sText.substr(0, u);
             if (module.m_pLater && sStart.ends_with('\n') && sText.substr(u).starts_with(module.m_pLater))
                 continue;
@@ -192,6 +201,54 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
     CHECK(copy->getConvolutionWaveformInfo(2, 5)->m_Asset->getFilename() == sSound);
     CHECK(copy->lfos[2].shapeMode == preset->lfos[2].shapeMode);
     CHECK(untouched->EfNum == 1);
+}
+
+TEST_CASE("Module files: copies, and what stays because a file is refused, are modulated as before")
+{
+    const CTestHome home("x");
+    struct Shell : LibraryShell
+    {
+        QuasarSystemFeatures* getSystemFeatures() override { return &m_Features; }
+        QuasarSystemFeatures m_Features{ 0, true };
+    } shell;
+    const auto pPreset = std::make_unique<QuasarPreset>(&shell);
+    QuasarPreset& preset = *pPreset;
+    preset.LfoNum = preset.AhdNum = preset.MsgNum = preset.SeqNum = preset.EfNum = 4;
+    preset.envFollowers[1].Type = kModLfo;
+    preset.envFollowers[1].Gain.m_fValue = 0.8f;
+    preset.setEffectType(2, 5, kEffectDelay, false);
+    preset.setNumZones(1, 2, false);
+    SourceSettings& source = preset.sources[1];
+    for (ControlSignalCSD* p : { &source.Amp, &source.VASym, &preset.effectParams[2][5][2], &preset.lfos[2].Rate,
+                                 &preset.ahdsrs[2].Attck, &preset.sequencers[2].Shuff, &preset.envFollowers[0].Gain }) {
+        int iSlot = 0;
+        for (const int iType :
+             { kModLfo, kModAhdsr, kModMseg, kModSequencer, kModNoteProperty, kModPerform, kModEnvFollower, kModMidi })
+            connectSlot(*p, iSlot++, iType, 1, 0.75f);
+        connectSlot(*p->getSlotSignal(0), 0, kModEnvFollower, 1, 0.6f);
+    }
+    preset.updatePerformModulationCache();
+    const auto textOf = [&](TModule const& module) {
+        QuasarSaveManager saver("", &preset, kSaveModeSource, kSaveFlagNewEnvFollowers);
+        module.m_pWrite(preset, saver);
+        return saver.getText();
+    };
+    for (TModule const& module : kModules) {
+        CAPTURE(module.m_pName);
+        const std::string sBefore = textOf(module), sClipboard = preset.clipboardFilename("x", ""),
+                          sFile = home.Path() + "/x/module";
+        REQUIRE(module.m_pSave(preset, sClipboard));
+        CHECK(module.m_pLoad(preset, sClipboard));
+        CHECK(textOf(module) == sBefore);
+        std::string sText;
+        REQUIRE(module.m_pSave(preset, sFile));
+        REQUIRE(ReadFileContent(sFile, sText));
+        REQUIRE(ReplaceFileContent(sFile, sText.substr(0, sText.size() * 2 / 3)));
+        CHECK_FALSE(module.m_pLoad(preset, sFile));
+        CHECK(textOf(module) == sBefore);
+    }
+    CHECK(preset.EfNum == 4);
+    CHECK(preset.envFollowers[1].Gain.m_fValue == 0.8f);
 }
 
 TEST_CASE("Module files: a snapshot is taken when all of its controls are there")

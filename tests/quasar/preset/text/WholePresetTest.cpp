@@ -93,12 +93,13 @@ TEST_CASE("Whole presets: files that break off anywhere change nothing and say w
 {
     ZoneRig rig;
     const std::string sFile = saved(rig);
-    const size_t uText = sFile.find('<'), uExtensions = sFile.find("<extensions>") + 14;
+    const size_t uText = sFile.find('<'), uExtensions = sFile.find("<extensions>");
+    const size_t uLastRow = sFile.rfind('\n', uExtensions - 5); // of the last modulator
     rig->Name = "Mine";
     rig->sources[0].VAVol.m_fValue = 0.25f;
     rig->createEmptyAdditivePartials(2, 0, 7, 0.5f); // drawn for an element that is off
     const std::string sBefore = saved(rig);
-    for (size_t u = uText; u < uExtensions; u += u < uText + 3000 ? 61 : 1999) {
+    for (size_t u = uText; u < uLastRow; u += u < uText + 3000 ? 61 : 1999) {
         CAPTURE(u);
         CHECK(load(rig, sFile.substr(uText, u - uText), kLoadModePresetFile) != kLoadOK);
         CHECK(!rig.m_Shell.m_sAlert.empty());
@@ -106,6 +107,15 @@ TEST_CASE("Whole presets: files that break off anywhere change nothing and say w
     }
     CHECK(difference(saved(rig), sBefore) == "");
     CHECK(rig->getZoneAdditiveNumPartials(2, 0) == 7);
+
+    // What follows the modulators may be missing, and the last line break
+    for (const size_t u : { uExtensions - 4, uExtensions, uExtensions + 5, uExtensions + 300, sFile.size() - 2 }) {
+        CAPTURE(u);
+        rig->sources[0].VAVol.m_fValue = 0.25f;
+        CHECK(load(rig, sFile.substr(uText, u - uText), kLoadModePresetFile) == kLoadOK);
+        CHECK(rig->sources[0].VAVol.m_fValue != 0.25f);
+        CHECK(rig->OutputLimiterOn);
+    }
 }
 
 TEST_CASE("Whole presets: absurd counts and values are limited or refused")
@@ -227,6 +237,24 @@ TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't
     REQUIRE(load(second, sChunk) == kLoadOK);
     CHECK(second->getZoneAdditiveNumPartials(1, 0) == 7);
     CHECK(second->getZoneAdditiveNumPartials(1, 1) == 7);
+}
+
+TEST_CASE("Whole presets: formants stay on while one recording of the source has some")
+{
+    ZoneRig first, second;
+    first->setNumZones(1, 2, false);
+    for (int z = 0; z < 2; ++z)
+        first->createEmptyAdditivePartials(1, z, 7, 0.5f);
+    auto& formants = first.zone(1, 0).getQsa()->formantEnvelope;
+    for (const bool bFormants : { true, false }) {
+        CAPTURE(bFormants);
+        formants = QuasarAudioLib2::Envelope(2);
+        if (bFormants)
+            formants.insert(0.1f, { 0.1f, 0.2f });
+        first->sources[1].FmtAOn = true;
+        REQUIRE(load(second, saved(first)) == kLoadOK);
+        CHECK(second->sources[1].FmtAOn == bFormants);
+    }
 }
 
 TEST_CASE("Whole presets: while one source is alone, all that were on are saved")
