@@ -270,6 +270,7 @@ public:
         return m_bOk;
     }
     static float Limit(float f, float fFrom) { return std::isfinite(f) ? std::clamp(f, fFrom, kLatest) : 0.0f; }
+    int Note() { return std::clamp(Get<int32_t>(), -1, 127); }
     float Position() { return Limit(Get<float>(), 0.0f); }
     std::vector<float> Floats(int iCount)
     {
@@ -551,7 +552,7 @@ bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)
             originalPitchOffset = pitchOffset;
         }
         if (uVersion >= 12)
-            additiveAnalysisPitch = in.Get<int32_t>();
+            additiveAnalysisPitch = in.Note();
         ReadPartials(in, *additiveData);
     }
     if (in.Get<int32_t>() >= 1 && !in.AtEnd())
@@ -571,7 +572,7 @@ bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)
     pitchAnalysed = false;
     if (uVersion >= 18 && !in.AtEnd()) {
         pitchAnalysed = in.Get<uint8_t>() != 0;
-        additiveAnalysisPitch = in.Get<int32_t>();
+        additiveAnalysisPitch = in.Note();
     }
     tempoAnalysed = uVersion >= 19 && in.Get<uint8_t>() != 0;
     onsetCount = tempoAnalysed ? in.Get<uint32_t>() : 0;

@@ -108,10 +108,12 @@ void QuasarImportManager::prepareZones(int iSource)
         } else
             pZone = std::make_shared<QuasarZone>(*pNew);
         AnalysisResults const& r = results[iSource][i];
-        if (r.missing)
+        if (r.missing) {
             pZone->setMissingAudioAsset(r.path,
                                         analysisTypes[iSource] >= kImportGranular ? kAssetSample : kAssetAnalysis);
-        else if (r.sample)
+            if (r.rootKey != -1)
+                pZone->rootKey = r.rootKey;
+        } else if (r.sample)
             applyResultsToZone(iSource, *pZone, r, bAllFour);
     }
 }

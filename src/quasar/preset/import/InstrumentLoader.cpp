@@ -13,6 +13,9 @@ namespace QuasarSharedLib2 {
 
 static constexpr int kTempo = 120; // at which an instrument is imported
 
+// Notes, velocities and controllers. Hosts answer -1 for what isn't known
+static int MidiNumber(long long ll) { return int(std::clamp(ll, -1ll, 127ll)); }
+
 static float Decibels(long long llThousandths) { return std::clamp(float(llThousandths) / 1000.0f, -144.0f, 6.0f); }
 
 bool InstrumentLoader::load(QuasarShellInterface& shell, std::string const& sPath, bool bKeepControllerConditions)
@@ -38,6 +41,7 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
 {
     for (long long g = ask(kSamplerFirstGroup); g; g = ask(kSamplerNextGroup, g)) {
         const auto number = [&](ESamplerQuery eWhat) { return int(ask(eWhat, g)); };
+        const auto midi = [&](ESamplerQuery eWhat) { return MidiNumber(ask(eWhat, g)); };
         const auto outside = [&](int iValue, ESamplerQuery eLow, ESamplerQuery eHigh) {
             return number(eLow) > iValue || number(eHigh) < iValue;
         };
@@ -51,11 +55,11 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
         }
         group.volume = Decibels(ask(kSamplerGroupVolume, g));
         group.pan = std::clamp(float(number(kSamplerGroupPan)), -100.0f, 100.0f);
-        group.lokey = number(kSamplerGroupLowKey);
-        group.hikey = number(kSamplerGroupHighKey);
+        group.lokey = midi(kSamplerGroupLowKey);
+        group.hikey = midi(kSamplerGroupHighKey);
         group.hikeyExplicit = group.hikey != -1;
-        group.lovel = number(kSamplerGroupLowVelocity);
-        group.hivel = number(kSamplerGroupHighVelocity);
+        group.lovel = midi(kSamplerGroupLowVelocity);
+        group.hivel = midi(kSamplerGroupHighVelocity);
         group.trigger = number(kSamplerGroupPlaysOnNoteOn)    ? kTriggerNoteStart
                         : number(kSamplerGroupPlaysOnNoteOff) ? kTriggerRelease
                                                               : 0;
@@ -68,16 +72,16 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
             group.trigger = 0;
         if (number(kSamplerGroupNeedsKeyswitch)) {
             group.hasKeyswitch = true;
-            group.keyswitch = number(kSamplerGroupKeyswitch);
+            group.keyswitch = midi(kSamplerGroupKeyswitch);
         }
         if (number(kSamplerGroupNeedsController)) {
             if (!bKeepControllerConditions && outside(0, kSamplerGroupLowController, kSamplerGroupHighController))
                 group.trigger = 0;
             else {
                 group.hasController = true;
-                group.controller = number(kSamplerGroupController);
-                group.controllerLo = number(kSamplerGroupLowController);
-                group.controllerHi = number(kSamplerGroupHighController);
+                group.controller = std::max(midi(kSamplerGroupController), 0);
+                group.controllerLo = midi(kSamplerGroupLowController);
+                group.controllerHi = midi(kSamplerGroupHighController);
             }
         }
     }
@@ -107,10 +111,12 @@ void InstrumentLoader::loadZones(auto&& ask, QuasarShellInterface& shell, std::s
 
     for (long long z = ask(kSamplerFirstZone); z && regions.size() < kMostRegions; z = ask(kSamplerNextZone, z)) {
         const auto number = [&](ESamplerQuery eWhat) { return int(ask(eWhat, z)); };
+        const auto midi = [&](ESamplerQuery eWhat) { return MidiNumber(ask(eWhat, z)); };
+        const auto frame = [&](ESamplerQuery eWhat) { return std::clamp<int64_t>(ask(eWhat, z), -1, INT32_MAX); };
         const auto itGroup = groupOf.find(ask(kSamplerZoneGroup, z));
         InstrRegion const* const pGroup = itGroup == groupOf.end() ? nullptr : itGroup->second;
         auto const* const pFile = reinterpret_cast<CFileRef const*>(ask(kSamplerZoneFile, z));
-        const int64_t llStart = ask(kSamplerZoneStart, z), llEnd = ask(kSamplerZoneEnd, z);
+        const int64_t llStart = frame(kSamplerZoneStart), llEnd = frame(kSamplerZoneEnd);
         if (!pFile || !pFile->IsValid() || (pGroup && pGroup->trigger == 0) || llStart < 0 || llEnd <= llStart)
             continue;
 
@@ -125,12 +131,14 @@ void InstrumentLoader::loadZones(auto&& ask, QuasarShellInterface& shell, std::s
         region.pan = std::clamp(float(number(kSamplerZonePan)), -100.0f, 100.0f);
         region.coarseTune = std::clamp(float(number(kSamplerZoneCoarseTune)), -48.0f, 48.0f);
         region.fineTune = std::clamp(float(number(kSamplerZoneFineTune)), -100.0f, 100.0f);
-        region.rootKey = number(kSamplerZoneRootKey);
-        region.lokey = std::max(region.lokey, number(kSamplerZoneLowKey));
-        region.hikey = std::min(region.hikey, number(kSamplerZoneHighKey));
+        region.rootKey = midi(kSamplerZoneRootKey);
+        region.lokey = std::max(region.lokey, midi(kSamplerZoneLowKey));
+        region.hikey = std::min(region.hikey, midi(kSamplerZoneHighKey));
         region.hikeyExplicit = region.hikey != -1;
-        region.lovel = std::max(region.lovel, number(kSamplerZoneLowVelocity));
-        region.hivel = std::min(region.hivel, number(kSamplerZoneHighVelocity));
+        if (region.hikeyExplicit && region.lokey > region.hikey)
+            continue; // its group has none of its keys
+        region.lovel = std::max(region.lovel, midi(kSamplerZoneLowVelocity));
+        region.hivel = std::min(region.hivel, midi(kSamplerZoneHighVelocity));
 
         std::string sPath = QuasarSystemFeatures::convertFileReference(pFile->GetPath());
         if (!sPath.empty() && sPath[0] != '/')
@@ -150,9 +158,9 @@ void InstrumentLoader::loadZones(auto&& ask, QuasarShellInterface& shell, std::s
         region.sampleEnd = llEnd;
         region.loopMode = !number(kSamplerZoneOneShot) && number(kSamplerZoneLoops);
         if (region.loopMode) {
-            region.loopStart = ask(kSamplerZoneLoopStart, z);
-            region.loopEnd = ask(kSamplerZoneLoopEnd, z);
-            region.loopCrossfade = ask(kSamplerZoneLoopCrossfade, z);
+            region.loopStart = frame(kSamplerZoneLoopStart);
+            region.loopEnd = frame(kSamplerZoneLoopEnd);
+            region.loopCrossfade = frame(kSamplerZoneLoopCrossfade);
         }
         if (!region.path.empty())
             regions.push_back(std::move(region));

@@ -94,6 +94,7 @@ public:
 
     bool hasFoundSounds() const; // after import: false when no sample could be read
     void addIssue(std::string sText) { issues.push_back(std::move(sText)); } // told to the user in the end
+    bool hasIssues() const { return !issues.empty(); }
 
     static void initImportModesForSource(int iSource, Settings& settings, TImportAnalysisType eType, bool bFormants);
     static void initImportModesForSources(QuasarPreset& preset, uint16_t uSources, Settings& settings); // as they are

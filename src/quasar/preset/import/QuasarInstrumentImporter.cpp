@@ -118,13 +118,10 @@ void QuasarInstrumentImporter::applyResultsToSource(int iSource)
         if (result.path.empty())
             continue;
         QuasarZone& zone = *zones[iSource][i];
-        if (result.missing) {
-            if (r.rootKey != -1)
-                zone.rootKey = std::clamp(r.rootKey, 0, 127);
-        } else {
+        if (!result.missing) {
             if (result.sample->getType() == kAssetSegment) {
                 zone.sampleOffset = unsigned(r.sampleStart);
-                zone.sampleEnd = unsigned(r.sampleEnd);
+                zone.sampleEnd = zone.sampleOffset + result.sample->getSample()->numFrames(); // it may be shorter
             }
             const auto fLoop = float(result.markers.m_dLoopEnd - result.markers.m_dLoopStart);
             const float fFade = float(r.loopCrossfade) / result.sample->getSample()->getSampleRate();

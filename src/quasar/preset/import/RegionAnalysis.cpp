@@ -67,8 +67,11 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
     const AudioAssetRef original = loaded.sample;
     r.sample = original;
     r.missing = !original;
-    if (r.missing)
+    if (r.missing) { // it keeps its place
+        if (int iVelocity, iTrailing; r.rootKey == -1)
+            r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
         return;
+    }
 
     std::unique_ptr<AudioAnalyser> pAnalyser;
     const auto newAnalyser = [&] {
@@ -184,6 +187,8 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     }
     r.fineTune = std::clamp((known().analysisPitchCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
     r.pitched = known().soundIsPitched;
+    if (r.pitchLock != kPitchLockOff)
+        r.rootKey = known().additiveAnalysisPitch; // what names and files say was true before
     if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
         r.rootKey = audio.getRootKey();
     if (int iVelocity, iTrailing; r.rootKey == -1)

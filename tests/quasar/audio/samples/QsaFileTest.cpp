@@ -279,6 +279,7 @@ TEST_CASE("An analysis comes back as it was written")
     q.tempoAnalysed = true;
     q.tempo = 99.5f;
     q.soundIsPitched = false;
+    q.additiveAnalysisPitch = -2000000000;
     a.m_pAdditive->numPartials = 12;
     for (int i = 0; i < 12; ++i) {
         Envelope& envelope = a.m_pAdditive->partialEnvelopes[size_t(i)];
@@ -298,6 +299,7 @@ TEST_CASE("An analysis comes back as it was written")
 
     REQUIRE(b.Load(Save(q), QsaLoadCallbacks::Standard()));
     CHECK(b.m_File.sourceFilename == "/x/y.wav");
+    CHECK(b.m_File.additiveAnalysisPitch == -1); // no note
     CHECK(b.m_File.markers.m_aPositions[2] == 1.5f);
     CHECK(b.m_File.tempo == 99.5f);
     CHECK_FALSE(b.m_File.soundIsPitched);

@@ -175,9 +175,29 @@ TEST_CASE("Quasar import: changed samples are files of the project")
     REQUIRE(rig.import(s) == kImportOK);
     CHECK(rig->getGranularData(0, 0)->numFrames() == 22050);
 
+    // Brought to one pitch, they no longer play where their names say
+    auto flat = rig.settings({ rig.write("Flute_C4.wav", 523.25) }, kImportSampler);
+    flat.pitchLock = kPitchLockAll;
+    REQUIRE(rig.import(flat) == kImportOK);
+    CHECK(rig.zone(0, 0).pitchLockMode == kPitchLockAll);
+    CHECK(rig.zone(0, 0).rootKey == 60);
+
     rig.m_Shell.m_sProject.clear(); // nowhere to keep them
     CHECK(rig.import(s) == kImportFailed);
     CHECK(rig.m_Shell.m_sAlert.find("project") != std::string::npos);
+}
+
+TEST_CASE("Quasar import: a damaged file keeps its own keys")
+{
+    ImportRig rig;
+    const std::string sDamaged = rig.m_sFolder + "/Tone_C5.wav";
+    std::ofstream(sDamaged) << "x";
+    REQUIRE(rig.import(rig.settings({ rig.write("Tone_C3.wav", 261.6), sDamaged }, kImportSampler)) == kImportOK);
+    QuasarZone const &tone = rig.zone(0, 0), &damaged = rig.zone(0, 1);
+    CHECK(tone.hiKey == 60);
+    CHECK(tone.loVel == 0);
+    CHECK(damaged.rootKey == 84);
+    CHECK(damaged.loKey == 61);
 }
 
 TEST_CASE("Quasar import: what changed meanwhile stays, and a cancelled one changes nothing")

@@ -182,6 +182,22 @@ TEST_CASE("Quasar instruments: as much of them as is wanted")
         CHECK(rig.process(kSizeUnlimited) == "49-60:0-127 0-48:0-127 61-127:0-127");
     }
     {
+        InstrumentRig rig; // a zone has none of its group's keys, and the host answers anything
+        constexpr long long kAbsurd = 2147483647;
+        SamplerHost::Item* const p = rig.m_Host.group("A", { { kSamplerGroupHighKey, 60 },
+                                                             { kSamplerGroupNeedsKeyswitch, 1 },
+                                                             { kSamplerGroupKeyswitch, kAbsurd },
+                                                             { kSamplerGroupNeedsController, 1 },
+                                                             { kSamplerGroupController, kAbsurd },
+                                                             { kSamplerGroupHighController, kAbsurd } });
+        rig.m_Host.zone(p, "/a.wav", { { kSamplerZoneLowKey, 72 }, { kSamplerZoneHighKey, 80 } });
+        rig.m_Host.zone(p, "/a.wav", { { kSamplerZoneLowKey, 36 }, { kSamplerZoneHighKey, 80 } });
+        CHECK(rig.process(kSizeUnlimited) == "36-60:0-127");
+        REQUIRE(rig.m_vGroups.size() == 1);
+        CHECK(rig.m_vGroups[0].keyswitch == 127);
+        CHECK(rig.m_vGroups[0].controller == 127);
+    }
+    {
         InstrumentRig rig; // three that take turns, and two key switches
         SamplerHost::Item* ap[3];
         for (int i = 3; i-- > 0;) {
