@@ -43,7 +43,8 @@ bool MidiSteps::Read(std::string const& sPath, float fStepBeats)
         return false;
     for (const TMidiFile::TNote& note : vNotes)
         m_iLowC = std::min(m_iLowC, note.m_uNote / 12 * 12);
-    m_iCount = int(std::min(std::floor(dBeats + 0.5) / fStepBeats, double(kQuasarSteps)));
+    constexpr double kRounding = 0.001; // thirds of a beat are a little too long
+    m_iCount = int(std::min(std::floor(dBeats + 0.5) / fStepBeats + kRounding, double(kQuasarSteps)));
 
     int iLast = -1;
     float fBest = -1.0f; // of the notes at one step

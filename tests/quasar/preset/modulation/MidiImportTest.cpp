@@ -81,6 +81,12 @@ TEST_CASE("MIDI import: notes become steps of a sequencer and of a pattern")
     CHECK(seq.NStep == 7);
     CHECK(seq.swings[3] == doctest::Approx(0.75f));
 
+    for (const auto& [iLength, iSteps] : { std::pair{ 16, 6 }, { 19, 12 }, { 22, 24 }, { 25, 48 }, { 28, 96 } }) {
+        seq.Dur = iLength; // parts of thirds
+        REQUIRE(preset.importMidiToSeq(sPath, 1, true, false));
+        CHECK(seq.NStep == iSteps);
+    }
+
     REQUIRE(preset.importMidiToArp(sPath, 2));
     ArpSettings const& arp = preset.arps[0];
     CHECK(arp.NStep[2] == 16);
