@@ -18,6 +18,14 @@ int QuasarPreset::findMasterArp(ControlSignal* pSignal, float& fDepth)
     return -1;
 }
 
+namespace {
+struct Range
+{
+    float m_fStart, m_fEnd;
+    int m_iPattern;
+};
+}
+
 // Where a map is full. False: nowhere
 static bool FindFullRange(Envelope const& map, float& fStart, float& fEnd)
 {
@@ -39,7 +47,7 @@ std::vector<int> QuasarPreset::findArpSwitches(int iArp, ControlSignal* pSignal,
     constexpr int kMostMaps = kQuasarModMaps - 1;
     std::vector<int> vPatterns;
     int iType = kModNone, iControl = 0;
-    Envelope choice(2);
+    std::vector<Range> vRanges;
     for (int n = 0; n < pSignal->m_uNumModulators; ++n) {
         if (!pSignal->isSlotActive(n) || pSignal->getSlotSelector(n) != kModArpSequencer ||
             pSignal->getSlotDepth(n) != 0.5f)
@@ -56,15 +64,20 @@ std::vector<int> QuasarPreset::findArpSwitches(int iArp, ControlSignal* pSignal,
         fDepth = depth.getSlotDepth(0);
         const int iPattern = pSignal->getSlotId(n);
         vPatterns.push_back(iPattern);
-        if (float fStart, fEnd; FindFullRange(modMapCurves[iMap - 1], fStart, fEnd)) {
-            choice.insert(fStart, { float(iPattern) / 15.0f, 0.5f });
-            choice.insert(fEnd, { float(iPattern) / 15.0f, 0.5f });
-        }
+        if (float fStart, fEnd; FindFullRange(modMapCurves[iMap - 1], fStart, fEnd))
+            vRanges.push_back({ fStart, fEnd, iPattern });
     }
     if (vPatterns.size() < 2)
         return {};
     if (MmpNum >= kMostMaps)
         return vPatterns;
+    // Where two meet, the later one goes on
+    std::stable_sort(vRanges.begin(), vRanges.end(),
+                     [](Range const& a, Range const& b) { return a.m_fStart < b.m_fStart; });
+    Envelope choice(2);
+    for (Range const& range : vRanges)
+        for (const float fPlace : { range.m_fStart, range.m_fEnd })
+            choice.insert(fPlace, { float(range.m_iPattern) / 15.0f, 0.5f });
     choice.insert(0.0f);
     choice.insert(1.0f);
     clearModMap(MmpNum);
@@ -143,17 +156,18 @@ void QuasarPreset::setupLegacyArps(int iArp)
         if (vPatterns.empty() && volume.m_iMaster >= 0)
             vPatterns = { volume.m_iMaster };
     }
-    const auto fill = [&](Lane& lane, ControlSignalCSD& signal, float ArpStep::*pMember, bool bHold) {
+    const auto findMaster = [&](Lane& lane, ControlSignalCSD& signal) {
         if (lane.m_vSwitches.empty())
             lane.m_iMaster = findMasterArp(&signal, lane.m_fDepth);
         if (vPatterns.empty() && lane.m_iMaster >= 0)
             vPatterns = { lane.m_iMaster };
-        FillLane(arp, vPatterns, lane, getCSValueInInitialState(&signal), pMember, bHold);
     };
-    fill(tune, ArpTCrs, &ArpStep::Tune, true);
-    fill(pan, ArpPan, &ArpStep::Pan, false);
+    findMaster(tune, ArpTCrs);
+    findMaster(pan, ArpPan);
     if (vPatterns.empty())
         vPatterns = { 0 };
+    FillLane(arp, vPatterns, tune, getCSValueInInitialState(&ArpTCrs), &ArpStep::Tune, true);
+    FillLane(arp, vPatterns, pan, getCSValueInInitialState(&ArpPan), &ArpStep::Pan, false);
     MoveOthersToLanes(*this, iArp, arp, vPatterns);
     if (volume.m_iMaster >= 0 && !(tune.m_vSwitches.empty() && pan.m_vSwitches.empty())) {
         const auto aFrom =

@@ -92,15 +92,16 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
         UpdateOldValues(preset, load.version);
 
     const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); }; // voices take them as they are
-    const auto limitBlock = [&](PerformValueBlock& block) {
+    const auto limitBlock = [&](PerformValueBlock& block, bool bInRange) {
         for (TShared<float>& f : block.snapshot) // an edit between them may take the nearest one that far
-            f = std::clamp<float>(f, -4.0f, 5.0f);
+            f = bInRange ? std::clamp<float>(f, 0.0f, 1.0f) : std::clamp<float>(f, -4.0f, 5.0f);
         limit(block.current);
     };
     limit(preset.RemixX);
     limit(preset.RemixY);
-    std::for_each(std::begin(preset.performValues), std::end(preset.performValues), limitBlock);
-    limitBlock(preset.performVolume);
+    for (PerformValueBlock& block : preset.performValues)
+        limitBlock(block, load.version < 149); // until then, no edit went that far
+    limitBlock(preset.performVolume, false);
 
     if (load.restoresInstance && !GlobalIsSkiffleDesko())
         preset.SnapUpd = iSnapshotMode;

@@ -20,6 +20,12 @@ TEST_CASE("Old presets: texts of all versions load")
 
 TEST_CASE("Old presets: each becomes what it is today")
 {
+    const auto highestInSnapshot = [](P& p) {
+        float f = 0.0f;
+        for (PerformValueBlock const& block : p.performValues)
+            f = std::max<float>(f, block.snapshot[0]);
+        return f;
+    };
     static const std::string kByPad = "0.3 0 1\nType = 6\nId = 9\nModMap = 0\nDepth = 0.8 0 0";
     const struct
     {
@@ -85,6 +91,16 @@ TEST_CASE("Old presets: each becomes what it is today")
           { { kInFilters, kF1Type, "20" }, { kInFilters, kF1Cut, "0.3" } },
           [](P& p) { return p.mainFilters[0].Cut.m_fValue; },
           0.3f },
+        { "snapshots within the range of their controls",
+          148,
+          { { kInPerform, kContrl1, "1.3" } },
+          highestInSnapshot,
+          1 },
+        { "later edits may go on behind it",
+          149,
+          { { kInPerform, kContrl1, "1.3" } },
+          highestInSnapshot,
+          1.3f },
         { "formants had other names",
           130,
           { { kInSourceB, QuasarParamID(0), "SFmACtr = 0.3" } },
@@ -419,6 +435,22 @@ TEST_CASE("Old presets: patterns that moved things as modulators are lanes of th
         CHECK(std::abs(rig->modMapCurves[2].getCurveValueAt(0.75f) - 1.0f / 15.0f) < 1e-6f);
         CHECK(arp.steps[0][1].Amp == 0.2f);
         CHECK(arp.steps[1][1].Amp == 0.0f);
+
+        // The other way round
+        REQUIRE(loadOld(rig, preset({ { kInArp, kArpMode, "0.2" },
+                                      { kInArp, kArpAmp, "0 0 2" + slot(0, choice(1)) + slot(1, choice(2)) } },
+                                    2, sPatterns + map("0 0.5 0.5 1", "0 0 1 1") + map("0 0.5 0.5 1", "1 1 0 0"))) ==
+                kLoadOK);
+        for (int i = 0; i <= 10; ++i) {
+            CAPTURE(i);
+            CHECK(std::lround(15.0f * rig->modMapCurves[2].getCurveValueAt(float(i) / 10.0f)) == (i < 5));
+        }
+    }
+    SUBCASE("nothing moves, and the tune stays")
+    {
+        REQUIRE(loadOld(rig, preset({ { kInArp, kArpMode, "0.2" }, { kInArp, kArpTCrs, "0.75" } }, 0, sPatterns)) ==
+                kLoadOK);
+        CHECK(arp.steps[0][2].Tune == 0.75f);
     }
 }
 
