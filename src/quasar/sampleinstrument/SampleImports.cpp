@@ -92,7 +92,7 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         pImport->importer.reset();
         pImport->bar.reset();
     } else {
-        if (pImport->error == kImportFailed)
+        if (pImport->error == kImportFailed && !pImport->importer->hasIssues()) // else the reason is known
             pImport->importer->addIssue("The sound of " + pImport->path + " cannot be read");
         applyImport(*pImport);
     }

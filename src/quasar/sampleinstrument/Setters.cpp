@@ -143,8 +143,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
             break;
         case kQACurrentSample: setCurrentSample(iValue); break;
         case kPbUp:
-            if (iValue > 24)
-                return;
+            iValue = std::min(iValue, 24);
             PbDown[0] = -iValue;
             QuasarPreset::setIntParamValue(id, iValue);
             break;

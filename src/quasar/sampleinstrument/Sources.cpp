@@ -133,6 +133,9 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
         setFloat(idTo, getParamFloat(idFrom, true));
         copyModulation(signalOf(idFrom), signalOf(idTo), true, true);
     };
+    storePlayModeControlModulation();
+    if (quick.PlayMode != kQuickArp) // there they have one in common
+        std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), m_aPlayModeModulation[c]);
     for (int s = 0; s < kQuasarSources; ++s) {
         if (s == c)
             continue;
@@ -151,6 +154,11 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
         pasteSynthControlValuesAndModulation(s, iMode, c);
         adoptHeights(s);
     }
+    recallPlayModeControlModulation();
+    for (int s = 0; s < kQuasarSources; ++s)
+        assignModmapToPlayModeControlModulation(s);
+    updatePerformModulationCache();
+    updateModulationIDsAndArcs();
     assignMotionMSEGsToWaveformYTargets();
     setAllQQValuesFromSynthParams();
 }

@@ -370,6 +370,37 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
     }
 }
 
+TEST_CASE("Sample instrument: a source that is copied to all brings the modulator of its speed")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    preset.set(kQASelectedParamID, kXyPad1x);
+    preset.set(kQAModSource3, 3); // velocity
+    preset.copyCurrentSourceToAll();
+    for (SourceSettings const& source : preset.sources) {
+        CHECK(source.Strtch.isSlotActive(SampleQuasarPreset::kPlayModeModSlot));
+        CHECK(source.Strtch.getSlotSelector(SampleQuasarPreset::kPlayModeModSlot) == kModNoteProperty);
+    }
+}
+
+TEST_CASE("Sample instrument: low keys, which choose snapshots, leave a new sound as it is")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    instrument.Load(file);
+    for (int iKey = 0; iKey < 8; ++iKey) {
+        CAPTURE(iKey);
+        for (int iNote : { iKey, 60 }) {
+            instrument.Note(instrument.m_lPosition, iNote, 100);
+            CHECK((instrument.Listen(0.3).m_fLow > 0.3f) == (iNote == 60));
+            instrument.Note(instrument.m_lPosition, iNote, 0);
+            instrument.Listen(0.5);
+        }
+    }
+}
+
 TEST_CASE("Sample instrument: everything may change while notes play")
 {
     const CTestHome home("x");
