@@ -4,7 +4,6 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
-#include <algorithm>
 #include <cmath>
 
 namespace QuasarSharedLib2 {
@@ -92,7 +91,6 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
     if (sFound.size() < 5 || !pAssets)
         return false;
 
-    constexpr unsigned kLongest = INT32_MAX;
     const bool bAnalysis = isAnalysisFilename(sStored);
     AudioAssetRef asset;
     if (bAnalysis)
@@ -101,7 +99,7 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
         asset = pAssets->getSampleAsset(sFound);
     else if (zone.sampleEnd > zone.sampleOffset) {
         asset = pAssets->getSegmentSampleAsset(
-            sFound, vWholeFiles, int(zone.sampleOffset), int(std::min(zone.sampleEnd - zone.sampleOffset, kLongest)),
+            sFound, vWholeFiles, int(zone.sampleOffset), int(zone.sampleEnd - zone.sampleOffset),
             zone.markers.timeOf(zone.markers.loopStart), zone.markers.timeOf(zone.markers.loopEnd));
         if (asset)
             zone.sampleEnd = zone.sampleOffset + asset->getSample()->numFrames();

@@ -132,6 +132,8 @@ static void LimitValues(QuasarZone& zone)
         *p = std::clamp(*p, 0, 127);
     if (zone.loKey > zone.hiKey)
         std::swap(zone.loKey, zone.hiKey);
+    for (unsigned* p : { &zone.sampleOffset, &zone.sampleEnd })
+        *p = std::min(*p, unsigned(INT32_MAX));
     zone.fadeMode = std::clamp(zone.fadeMode, 0, 1);
     zone.loopMode = std::clamp(zone.loopMode, 0, int(kLoopStartLength));
     for (float* p : { &zone.volume, &zone.fineTune, &zone.coarseTune, &zone.pan })

@@ -225,6 +225,28 @@ TEST_CASE("Used files: they are told in one order, and follow where the host mov
     CHECK_FALSE(preset->setAllFilePaths({}, {}, true));
 }
 
+TEST_CASE("Used files: partials that were looked at while they were missing are shown in full once they are found")
+{
+    const CTestHome home("a");
+    const std::string sMissing = home.Path() + "/a/missing.qsa", sFound = home.Path() + "/a/found.qsa";
+    ZoneRig original, preset;
+    const auto pointsOf = [](ZoneRig& rig) {
+        QuasarAudioLib2::Envelope points(1);
+        rig->setZoneAdditiveOverallEnvelopePointPositions(0, 0, points, 1.0f, 0, 3);
+        return points.getNumPoints();
+    };
+    original->createEmptyAdditivePartials(0, 0, 7, 0.5f);
+    auto& partial = original.zone(0, 0).getQsa()->additiveData->partialEnvelopes[3];
+    partial.clear();
+    for (int i = 0; i <= 100; ++i)
+        partial.insert(0.01f * float(i), { 0.1f * float(i % 7), 0.0f, 0.5f });
+    REQUIRE(original.zone(0, 0).getQsa()->save(sFound, "", nullptr, true, true, true, 0, false, false));
+    preset->setMissingAudioAsset(0, 0, sMissing, kAssetAnalysis);
+    CHECK(pointsOf(preset) < pointsOf(original));
+    REQUIRE(preset->setAllFilePaths({ sFound }, { sMissing }, false));
+    CHECK(pointsOf(preset) == pointsOf(original));
+}
+
 TEST_CASE("Presets for small devices: the zones around a note take the place of all others")
 {
     ZoneRig preset;
