@@ -10,10 +10,12 @@
 
 // A piano's octaves are a little wide
 float const CSynth::m_fStretchTune[128] = {
-    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -20, -19, -18, -17, -16, -15, -14, -13, -12, -11, -10, -9, -8,
-    -7, -6, -6, -5, -5, -4, -4, -4, -4, -4, -3, -3, -3, -3, -3, -3, -3, -3, -3, -3, -2.5f, -2.5f, -2, -2, -2, -2, -2, -2, -2, -1.5f,
-    -1, -1, -1, -1, -1, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 3, 3, 3, 4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 12, 13, 15, 17,
-    19, 21, 23, 25, 27, 30, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0
+    0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,     0,     0,  0,  0,  0,  0,  0,  0,  0,     0,  -20,
+    -19, -18, -17, -16, -15, -14, -13, -12, -11, -10, -9,    -8,    -7, -6, -6, -5, -5, -4, -4, -4,    -4, -4,
+    -3,  -3,  -3,  -3,  -3,  -3,  -3,  -3,  -3,  -3,  -2.5f, -2.5f, -2, -2, -2, -2, -2, -2, -2, -1.5f, -1, -1,
+    -1,  -1,  -1,  0,   0,   0,   0,   0,   0,   1,   1,     1,     1,  1,  2,  2,  2,  2,  2,  3,     3,  3,
+    4,   4,   5,   5,   6,   6,   7,   8,   9,   10,  11,    12,    13, 15, 17, 19, 21, 23, 25, 27,    30, 0,
+    0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,     0,     0,  0,  0,  0,  0,  0
 };
 
 static constexpr long kReserve = 256;
@@ -66,13 +68,19 @@ void CSynth::MidiChangedCtrl(long lIndex, float fValue)
                             CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
 }
 
+// Any thread: the voices belong to the audio thread, which takes the new tuning with its next block
 long CSynth::NotifyTuningChanged(long lTime)
 {
-    bool bAny = false;
+    m_lTuningTime = lTime;
+    m_u32TuningRequest.fetch_add(1, std::memory_order_release);
+    return GetNumVoicesInUse() > 0;
+}
+
+void CSynth::TakeTuning(long lTime)
+{
     for (long v = 0; v < m_lNumVoices; ++v) // unison partners too
         if (InUse(v) && m_aVoice[v].m_lKey < 128)
-            bAny = m_pBackplane->SetNoteDetune(v, Tuning(m_aVoice[v].m_lKey, lTime), false) || bAny;
-    return bAny;
+            m_pBackplane->SetNoteDetune(v, Tuning(m_aVoice[v].m_lKey, lTime), false);
 }
 
 // Resets: asked for on any thread, done on the audio thread
@@ -181,6 +189,9 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     if (!pInfo)
         return 0;
     DoPendingResets(true);
+    if (const uint32_t u32 = m_u32TuningRequest.load(std::memory_order_acquire);
+        std::exchange(m_u32TuningDone, u32) != u32)
+        TakeTuning(m_lTuningTime);
     const long lFrames = pInfo->m_lFrames, lGrid = m_ProcData.m_lControlBlockSize;
     if (lFrames > m_lMaxFrames)
         return 0;
@@ -404,11 +415,19 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
         TEvent event;
         DeallocateVoice(event, 255, uint8_t(m_aVoice[0].m_lKey), 64, lTime, false);
     }
-    for (long v = 0; v < m_lNumVoices; ++v)
-        if (InUse(v) && m_aVoice[v].m_lAge >= kPedal && m_aVoice[v].m_lAge <= kOldestPedal) {
-            StopSpecificVoice(v, 0.0f);
-            m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+    // A single voice goes on while another keyboard holds its key
+    const long lKept = IsMono() && IsHeld(m_aVoice[0].m_lKey) ? UnisonSize() : 0;
+    for (long v = 0; v < m_lNumVoices; ++v) {
+        long& lAge = m_aVoice[v].m_lAge;
+        if (lAge < kPedal || lAge > kOldestPedal)
+            continue;
+        if (v < lKept) {
+            lAge = 1;
+            continue;
         }
+        InUse(v) ? void(StopSpecificVoice(v, 0.0f)) : MarkStopped(v); // some have died away meanwhile
+        m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+    }
     for (TNote& note : m_aNote)
         if (note.m_lHeld == 0)
             note.m_uPressed = 0;

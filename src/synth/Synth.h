@@ -23,7 +23,7 @@ public:
 
 // Core of the instruments: takes MIDI events to the sample, on a grid of control blocks, and decides which voice plays
 // what. The instrument's backplane owns and renders the voices. All on the audio thread, but for MidiEvent (before the
-// block) and the resets.
+// block), the resets and NotifyTuningChanged.
 class CSynth : public CBasicFX, public CSynthDefines, public CMIDINoteDetuneTarget
 {
 public:
@@ -108,6 +108,8 @@ public:
     float m_fLastPitch = -100.0f; // of the last note-on, in semitones
 
 protected:
+    virtual void TakeTuning(long lTime); // the host's, in what sounds
+
     static constexpr size_t kVoiceControllers = 120; // the others are commands
     static constexpr long kReleased = 2000000, kPedal = 1000000, kOldestHeld = 999999, kOldestPedal = 1999999;
 
@@ -223,10 +225,14 @@ private:
                       long lTag);
     void GrowOlder(long lVoices);
     void HoldByPedal(long lVoice) { m_aVoice[lVoice].m_lAge = kPedal; }
+    void MarkStopped(long lVoice);
 
     CMidiEventQueue m_LeftOver; // events of the last block that came too late for its grid
     std::atomic<uint32_t> m_u32ResetRequest{ 0 }, m_u32ResetFXRequest{ 0 };
     uint32_t m_u32ResetDone = 0, m_u32ResetFXDone = 0;
+    std::atomic<uint32_t> m_u32TuningRequest{ 0 };
+    uint32_t m_u32TuningDone = 0;
+    TShared<long> m_lTuningTime{ 0 }; // of the last request
     TShared<bool> m_bProcessing{ false };
     long m_lExpectedPosition = 0; // where the next block begins if it follows
     // The block at hand

@@ -176,13 +176,17 @@ long CSynth::FindVoiceRobbingCandidate(bool bReleased, bool* pExcluded, long lKe
     return v >= 0 ? v : FindVoiceRobbingCandidatePolyphonic(bReleased, pExcluded, lKey, 255);
 }
 
-bool CSynth::StopSpecificVoice(long v, float fRelease)
+void CSynth::MarkStopped(long v)
 {
-    m_pBackplane->Stop(v, fRelease);
     m_aVoice[v].m_bActive = false;
     m_aVoice[v].m_lAge = kReleased;
     if (m_bPressureToVoices)
         m_pBackplane->SetPolyPressure(v, 0.0f);
+}
+bool CSynth::StopSpecificVoice(long v, float fRelease)
+{
+    m_pBackplane->Stop(v, fRelease);
+    MarkStopped(v);
     return true;
 }
 bool CSynth::StopFastSpecificVoice(long v)
@@ -297,10 +301,15 @@ long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_
     long lMode = kStartAttack;
     if (m_aVoice[v].m_bActive) {
         lMode = kStartAgain;
-    } else if (m_lNumActiveVoices < m_lPolyphony) {
-        ++m_lNumActiveVoices;
-    } else if (const long lVictim = FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr); lVictim >= 0) {
-        StopFastSpecificVoice(lVictim);
+    } else {
+        long lSounding = 0; // keys that are held longer than they sound take no place
+        for (long i = 0; i < m_lNumVoices; ++i)
+            lSounding += m_aVoice[i].m_bActive && InUse(i);
+        const long lVictim = lSounding < m_lPolyphony ? -1 : FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr);
+        if (lVictim >= 0)
+            StopFastSpecificVoice(lVictim);
+        else
+            ++m_lNumActiveVoices;
     }
     m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, lMode);
     m_aVoice[v] = { lKey, uChannel, 1, true };

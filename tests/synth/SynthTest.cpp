@@ -48,6 +48,11 @@ public:
         Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue));
     }
     void SetPitchbend(float f) override { m_fBend = f; }
+    bool SetNoteDetune(long v, float f, bool) override
+    {
+        Log(std::to_string(v) + "t" + std::to_string(std::lround(f)));
+        return true;
+    }
     void SetPolyPressure(long v, float f) override
     {
         Log(std::to_string(v) + "p" + std::to_string(std::lround(127.0f * f)));
@@ -177,6 +182,56 @@ TEST_CASE("A key that is held through a million notes still sounds until it is l
         synth.Send(0, 0x80, 21, 64);
         CHECK(synth.Run(512) == "0- ");
     }
+}
+
+TEST_CASE("Notes that die away take no voice from the next ones, whether the pedal comes up or not")
+{
+    for (bool bUp : { false, true }) {
+        CAPTURE(bUp);
+        CTestSynth synth(CSynth::kKeyVoices, 12);
+        synth.m_lPolyphony = 4;
+        synth.Send(0, 0xB0, 64, 127);
+        for (int iKey = 21; iKey < 25; ++iKey) {
+            synth.Send(0, 0x90, iKey, 100);
+            synth.Send(100, 0x80, iKey, 64);
+        }
+        CHECK(synth.Run(512) == "0+0 1+0 2+0 3+0 ");
+        synth.Log().ResetVoiceUsed();
+        if (bUp)
+            synth.Send(0, 0xB0, 64, 0);
+        for (int iKey = 26; iKey < 31; ++iKey)
+            synth.Send(16, 0x90, iKey, 100);
+        CHECK(synth.Run(512) == "5+0 6+0 7+0 8+0 5x 9+0 "); // the fifth robs the first
+    }
+}
+
+TEST_CASE("A single voice goes on after the pedal while another keyboard holds its key")
+{
+    for (CSynth::TKybdMode eMode : { CSynth::kMono, CSynth::kLegato, CSynth::kMonoRestart, CSynth::kLegatoRestart }) {
+        CAPTURE(int(eMode));
+        CTestSynth synth(eMode);
+        synth.Send(0, 0x90, 60, 100);
+        synth.Send(0, 0x91, 60, 100);
+        synth.Send(0, 0xB0, 64, 127);
+        synth.Send(16, 0x80, 60, 64);
+        synth.Run(512);
+        synth.Send(0, 0xB0, 64, 0);
+        CHECK(synth.Run(512) == "");
+        synth.Send(0, 0x81, 60, 64);
+        CHECK(synth.Run(512) == "0- ");
+    }
+}
+
+TEST_CASE("A new tuning reaches the voices with the next block, not on the thread that tells it")
+{
+    CTestSynth synth(CSynth::kPoly);
+    CHECK(!synth.NotifyTuningChanged(0));
+    synth.Send(0, 0x90, 60, 100);
+    CHECK(synth.Run(512) == "0+60 ");
+    CHECK(synth.NotifyTuningChanged(0));
+    CHECK(synth.Log().Take() == "");
+    CHECK(synth.Run(512) == "0t0 ");
+    CHECK(synth.Run(512) == "");
 }
 
 TEST_CASE("Unison plays stacks, and both sides of a robbed stack fade")

@@ -143,18 +143,17 @@ void COrgan::ResetFX()
 {
     for (auto& pManual : m_apManuals)
         pManual->ResetMIDIHandlingVoiceAllocationAndBackplane();
-    NotifyTuningChanged(-1);
+    TakeTuning(-1);
     for (long l : { kUpperActivity, kLowerActivity, kPedalActivity, kWrongChannelActivity })
         SetHostParam(l, 0.0f);
 }
 
-long COrgan::NotifyTuningChanged(long lTime)
+void COrgan::TakeTuning(long lTime)
 {
     float aCents[128] = {};
     for (long i = 0; m_pHost && i < 128; ++i)
         aCents[i] = m_pHost->GetNoteTuning(i, lTime);
     Backplane().SetWheelTuning(aCents);
-    return true;
 }
 
 long COrgan::GetNumActiveVoices()

@@ -37,7 +37,11 @@ public:
     COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple);
 
     void Reset() override;
-    long NotifyTuningChanged(long lTime) override;
+    long NotifyTuningChanged(long lTime) override
+    {
+        CSynth::NotifyTuningChanged(lTime);
+        return true; // the wheels always turn
+    }
     long GetNumActiveVoices() override;
     void ResetFX() override;
     void MidiAction() override;
@@ -56,6 +60,7 @@ public:
 private:
     static constexpr long kSustainPedal = 64;
 
+    void TakeTuning(long lTime) override;
     void Route(organ::EManual eManual, TEvent event);
     void RouteMulti(const TEvent& event);
     void RouteSplit(const TEvent& event);
