@@ -95,14 +95,14 @@ public:
         return out;
     }
 
-    // A reset leaves bender, wheel and pedal where the player has them
+    // A reset leaves bender, wheel and pressure where the player has them, and some plug-ins the pedal
     void CentreControls()
     {
         if (!m_pPlugIn->IsInstrument())
             return;
         for (int iChannel = 0; iChannel < 16; ++iChannel) // one of them may stand for all
             for (const auto& [iStatus, iFirst, iSecond] :
-                 { std::tuple(0xE0, 0, 64), { 0xB0, 1, 0 }, { 0xB0, 64, 0 } }) {
+                 { std::tuple(0xE0, 0, 64), { 0xB0, 1, 0 }, { 0xB0, 64, 0 }, { 0xD0, 0, 0 } }) {
                 CMidiEvent<ZeroExtension> event(m_lPosition, uint8_t(iStatus | iChannel), iFirst, iSecond);
                 m_pPlugIn->MidiEvent(&event);
             }

@@ -28,8 +28,7 @@ void CModelledBassBackplane::Reset()
         ForAll([=, this](V& string) { string.m_aPickups[i].SetRelPosition(m_aPickupPositions[i].Value()); });
     }
     ForAll([](V& string) { string.Reset(); });
-    m_Bend.SetValue(0.0f, true);
-    m_Bend.Reset();
+    m_Bend.Reset(); // the player still holds the bender
     ResetGrid();
     m_uSounding = 0;
 }

@@ -162,8 +162,8 @@ void CMiniFMBackplane::Reset()
     m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
-    m_Pressure = {};
-    for (TSmooth* p : { &m_Bend, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
+    for (TSmooth* p : { &m_Bend, &m_Pressure, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM,
+                        &m_Wave })
         p->m_fValue = p->m_fTo;
     m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
 }

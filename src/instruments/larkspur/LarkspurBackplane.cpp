@@ -194,8 +194,7 @@ void CLarkspurBackplane::Reset()
     m_lNumVoicesInUse = 0;
     m_uPlace = 0;
     m_fBrightness = 0.5f;
-    m_Common.m_To[kPressure] = 0.0f; // bender, wheel and the like stay where the player has them
-    AimCommon();
+    AimCommon(); // bender, wheel and pressure stay where the player has them
     m_Common.m_From = m_Common.m_To;
     m_alSync[0] = m_alSync[1] = -1;
 }

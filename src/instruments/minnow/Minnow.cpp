@@ -34,7 +34,6 @@ void CMinnowBackplane::Reset()
     m_Tails.Reset();
     for (auto& pVoice : m_apVoice)
         pVoice->Reset();
-    SetPitchbend(0.0f);
 }
 
 void CMinnowBackplane::TickleMemory()

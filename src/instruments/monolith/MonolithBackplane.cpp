@@ -147,12 +147,10 @@ void CMonolithBackplane::PlaceMorphPoints(C2DMorph& morph)
 
 void CMonolithBackplane::Reset()
 {
-    All(&V::Reset);
-    for (CSource* p : { &m_Bend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl, &m_Pressure, &m_EnvCtrl1, &m_EnvCtrl2 })
-        p->SetValue(0.0f, true);
+    // The player's controllers stay, those of single notes go with them
     for (V::TCtrl e : { V::kCtrlASource, V::kCtrlBSource, V::kVibratoSource })
-        for (bool bCommon : { false, true })
-            All(&V::SetCtrlValue, e, bCommon, 0.0f);
+        All(&V::SetCtrlValue, e, false, 0.0f);
+    All(&V::Reset);
     for (CSource* p : { &m_Bend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl, &m_Pressure, &m_MorphX, &m_MorphY, &m_MorphScan,
                         &m_EnvCtrl1, &m_EnvCtrl2 })
         p->Reset();

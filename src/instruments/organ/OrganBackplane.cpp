@@ -89,8 +89,7 @@ void COrganBackplane::Reset()
     m_Effects.Reset();
     for (CGlide& volume : m_aVolumes)
         volume.Jump();
-    m_fBend = 0.0f;
-    m_fMotor = std::exp2(m_fTune / 1200.0f);
+    m_fMotor = MotorTarget(); // the player still holds the bender
     m_bRetune = true;
     m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
     m_fPercGain = 0.0f;
@@ -190,14 +189,18 @@ void COrganBackplane::Retune()
     m_Vibrato.SetRate(m_fMotor * m_fVibratoRate);
 }
 
+float COrganBackplane::MotorTarget() const
+{
+    const float fTune = m_fTune / 1200.0f;
+    return Brakes() ? (1.0f - m_fBend * m_fBend) * std::exp2(fTune) : std::exp2(m_fBend / 12.0f + fTune);
+}
+
 // The motor is heavy: it takes its time to follow the bender, and more to stop
 void COrganBackplane::MoveMotor(long lFrames)
 {
-    const float fTune = m_fTune / 1200.0f;
-    const bool bBrakes = m_bBrake && m_fBend < 0.0f;
-    const float fTarget = bBrakes ? (1.0f - m_fBend * m_fBend) * std::exp2(fTune) : std::exp2(m_fBend / 12.0f + fTune);
+    const float fTarget = MotorTarget();
     if (m_fMotor != fTarget) {
-        const float fMs = bBrakes ? (m_fBend + 1.0f) * 20.0f - 10000.0f * m_fBend : 20.0f;
+        const float fMs = Brakes() ? (m_fBend + 1.0f) * 20.0f - 10000.0f * m_fBend : 20.0f;
         m_fMotor += SmoothingWeight(fMs, m_fFs / float(lFrames)) * (fTarget - m_fMotor);
         if (m_bSimple || std::abs(fTarget - m_fMotor) < 1e-4f * fTarget)
             m_fMotor = fTarget;

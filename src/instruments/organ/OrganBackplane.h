@@ -61,6 +61,8 @@ private:
 
     // The generator
     void Retune();
+    bool Brakes() const { return m_bBrake && m_fBend < 0.0f; }
+    float MotorTarget() const;
     void MoveMotor(long lFrames);
     void SetLevels();
     void UpdateClicks();

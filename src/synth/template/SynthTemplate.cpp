@@ -156,9 +156,7 @@ void CSynthTemplateBackplane::Reset()
 {
     for (auto& pVoice : m_aVoices)
         pVoice->Reset();
-    m_Bend.SetValue(0.0f, true);
-    m_Pressure.SetValue(0.0f, true);
-    m_Bend.Reset();
+    m_Bend.Reset(); // both stay where the player has them
     m_Pressure.Reset();
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;

@@ -33,6 +33,7 @@ public:
             (*this)->CtrlSetFaderPosition(kF1Cut, 3500, kSourceUser); // dull: its edges would hide a click
         }
     }
+    std::vector<float> Silence() { return PlayNotes(*this, {}, 0.5)[0]; } // a test signal sounds without notes
     void Load(const std::vector<char>& vSetting)
     {
         (*this)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
@@ -125,28 +126,57 @@ TEST_CASE("A new instrument sounds like one that has loaded its settings")
     });
 }
 
-TEST_CASE("After a reset, bender and wheel are where the player has them")
+static double Away(const std::vector<double>& a, const std::vector<double>& b) // dB
 {
+    double d = 0.0;
+    for (size_t i = 0; i < a.size(); ++i)
+        d += std::abs(std::max(a[i], -70.0) - std::max(b[i], -70.0));
+    return d / double(a.size());
+}
+
+TEST_CASE("After a reset, bender, wheel and pressure are where the player has them")
+{
+    static constexpr int kControls[][3] = { { 0xE0, 127, 127 }, { 0xB0, 1, 127 }, { 0xD0, 127, 0 } };
     ForInstruments([](TFactory pFactory) {
-        const auto play = [&](bool bBent, bool bReset) {
+        const auto play = [&](int const* pControl, bool bReset) {
             CInstrument plugIn(pFactory);
-            if (bBent) {
-                Control(plugIn, 0xE0, 127, 127);
-                Control(plugIn, 0xB0, 1, 127);
-            }
+            if (pControl)
+                Control(plugIn, uint8_t(pControl[0]), pControl[1], pControl[2]);
             PlayNotes(plugIn, {}, 0.3);
             if (bReset)
                 plugIn->Reset();
             return Levels(PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 1.0), 0.3, 0.9, 48000.0);
         };
-        const auto away = [](const std::vector<double>& a, const std::vector<double>& b) {
-            double d = 0.0;
-            for (size_t i = 0; i < a.size(); ++i)
-                d += std::abs(std::max(a[i], -70.0) - std::max(b[i], -70.0));
-            return d / double(a.size());
+        const auto vPlain = play(nullptr, true);
+        const double dChance = Away(vPlain, play(nullptr, false)); // where oscillators and LFOs stand
+        for (auto const& aControl : kControls) {
+            CAPTURE(aControl[0]);
+            const auto vKept = play(aControl, true), vHeld = play(aControl, false);
+            CHECK(Away(vKept, vHeld) <= 0.5 * Away(vPlain, vHeld) + 2.0 * dChance + 0.1);
+        }
+    });
+}
+
+TEST_CASE("A reset ends notes and lifts the pedal, and volume, pan and expression are as at first")
+{
+    ForInstruments([](TFactory pFactory) {
+        const std::string sName = CInstrument(pFactory)->GetNameText();
+        if (pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance || sName == "Heirloom B3" ||
+            sName == "Tonewheel Organ")
+            return; // some keep all of them, in organs they turn parameters
+        const auto play = [&](bool bControls) {
+            CInstrument plugIn(pFactory);
+            for (const auto& [iController, iValue] : { std::pair(7, 30), { 10, 0 }, { 11, 30 }, { 64, 127 } })
+                if (bControls)
+                    Control(plugIn, 0xB0, iController, iValue);
+            PlayNotes(plugIn, { { 0.0, bControls ? 0.1 : 9.0, 48 } }, 0.3);
+            plugIn->Reset();
+            return PlayNotes(plugIn, { { 0.5, 0.3, 60 } }, 1.5);
         };
-        const auto vKept = play(true, true), vBent = play(true, false), vPlain = play(false, true);
-        CHECK(away(vKept, vBent) <= 0.5 * away(vPlain, vBent) + 1.0);
+        const TSound sound = play(true), plain = play(false);
+        CHECK(Peak(sound[0], 0, 24000) <= Peak(CInstrument(pFactory).Silence(), 0, 24000) + 1e-3f);
+        for (double dFrom : { 0.5, 1.0 }) // with the new note and after it
+            CHECK(Away(Levels(sound, dFrom, dFrom + 0.3, 48000.0), Levels(plain, dFrom, dFrom + 0.3, 48000.0)) < 1.0);
     });
 }
 
