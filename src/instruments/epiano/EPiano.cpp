@@ -42,8 +42,8 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     if (m_OwnModels.HasNew())
         m_pOwnModel = &m_OwnModels.Latest();
     const int iKey = int(lKey) + 21;
-    const float fChance = 0.01f * m_fWarmth * (float((iKey * 7919) % 101) / 100.0f - 0.5f);
-    const float fHz = 440.0f * std::exp2((float(iKey - 69) + fPitch + fTuning) / 12.0f) * (1.0f + fChance);
+    const float fChance = 0.01f * m_fWarmth * (pianos::Chance(iKey) - 0.5f);
+    const float fHz = 440.0f * std::exp2((float(iKey - 69) + fPitch) / 12.0f) * (1.0f + fChance);
     const pianos::TValues values = m_pOwnModel ? m_pOwnModel->m_aKeys[lKey] : pianos::ValuesOf(m_iModel, iKey);
     const pianos::TKind kind = m_pOwnModel ? m_pOwnModel->m_Kind : pianos::KindOf(m_iModel);
     T tone = pianos::MakeTone(values, kind, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
@@ -57,7 +57,9 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     const float fSides = m_fLevel * m_fSpread, fMiddle = m_fLevel * 1.4142135f * (1.0f - m_fSpread);
     tone.m_fLeft = fSides * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
     tone.m_fRight = fSides * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
+    SetNoteDetune(lKey, fTuning, true);
     m_Tines.Start(int(lKey), tone, fVelocity);
+    m_abVoiceInUse[lKey] = true;
     const float fLoud = fVelocity * fVelocity;
     const long lDelay = tone.Delay(fVelocity, m_pProcData.m_fFs);
     m_Noise.Start(int(lKey), CKeyNoise::kClick, lDelay, fLoud * values[pianos::kHighNoise], values[pianos::kHighPitch],
@@ -101,10 +103,10 @@ void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
 }
 
 CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
-    : CSynth(fFs, 0, 2, pHost, kMaxFrames, 0.0004f), m_Equalizer(2, 6, m_ProcData, true, false), m_Overdrive(fFs, 2),
-      m_Tubes(m_ProcData, 2, 4, 7), m_Phaser(fFs, 2, 2, kMaxFrames, 0),
-      m_Tremolo(fFs, 2, 2, pHost, kMaxFrames, nullptr, nullptr), m_Chorus(fFs, 2, 2, kMaxFrames, nullptr),
-      m_PhaserSync(fFs)
+    : CSynth(fFs, 0, 2, pHost, kMaxFrames, 1.0f / fFs), m_Block(kMaxFrames, fFs, 0.0004f),
+      m_Equalizer(2, 6, m_Block, true, false), m_Overdrive(fFs, 2), m_Tubes(m_Block, 2, 4, 7),
+      m_Phaser(fFs, 2, 2, kMaxFrames, 0), m_Tremolo(fFs, 2, 2, pHost, kMaxFrames, nullptr, nullptr),
+      m_Chorus(fFs, 2, 2, kMaxFrames, nullptr), m_PhaserSync(fFs)
 {
     m_lNumVoices = CTines::kKeys;
     m_eKybdMode = kKeyVoices;
@@ -212,14 +214,20 @@ void CEPiano::ResetFX()
     for (TUse* p : { &m_UseOverdrive, &m_UseTubes, &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
         p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // nothing sounds that they would have to come into
     m_lSilent = 0;
+    m_bRests = false;
 }
 
 void CEPiano::ProcessFX(TProcessInfo* pInfo)
 {
     const long n = pInfo->m_lFrames;
     m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
-    if (m_lSilent > long(float(kRest) * m_fFs) + n)
+    if (m_lSilent > long(float(kRest) * m_fFs) + n) {
+        m_bRests = true;
         return;
+    }
+    if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
+        ResetFX();
+    m_Block.BeginBlock(n, pInfo->m_lPosition);
     float** const pp = pInfo->m_ppOutputs;
     for (long c = 0; c < 2; ++c) {
         m_Equalizer.SetInput(c, pp[c]);

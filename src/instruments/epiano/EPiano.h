@@ -102,6 +102,7 @@ private:
     };
 
     int m_iModel = 0;
+    CProcData m_Block; // of the effects, which know control blocks
     CBiquadChain m_Equalizer;
     COverdrive m_Overdrive;
     CTubePowerAmp m_Tubes;
@@ -114,4 +115,5 @@ private:
     CModDelay::TSettings m_ChorusSettings;
     TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
     long m_lSilent = 0; // frames
+    bool m_bRests = false;
 };

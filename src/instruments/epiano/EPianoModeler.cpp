@@ -93,7 +93,6 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pPiano->Process(pInfo); }
@@ -119,7 +118,8 @@ private:
     static constexpr int kValues = pianos::kNumValues;
 
     std::vector<char> Image() const;
-    bool TakeImage(void const* pData, size_t uSize);
+    enum EImage { kRead, kUnknown, kDamaged };
+    static EImage ReadImage(void const* pData, size_t uSize, CDynInterpolator& to);
     void Follow();
     void Publish();
     void StoreBreakpoint();
@@ -270,7 +270,9 @@ void CRhodesShell::Command(int iCommand)
     case kLoadDump:
         if (GetHost() && GetHost()->OpenFileDialog(0, 0, "Load Interpolator data", nullptr, nullptr, &m_File)) {
             const std::vector<unsigned char> v = ReadWholeFile(m_File);
-            if (!TakeImage(v.data(), v.size()))
+            if (ReadImage(v.data(), v.size(), m_Values) == kRead)
+                Publish();
+            else
                 std::fprintf(stderr, "The file holds no values\n");
         }
         break;
@@ -292,15 +294,26 @@ std::vector<char> CRhodesShell::Image() const
     return v;
 }
 
-// What can't be read leaves everything as it is
-bool CRhodesShell::TakeImage(void const* pData, size_t uSize)
+// What can't be read leaves everything as it is. Values have the parameters' limits, whoever wrote them.
+CRhodesShell::EImage CRhodesShell::ReadImage(void const* pData, size_t uSize, CDynInterpolator& to)
 {
-    CDynInterpolator values(kValues, 0.0f);
-    if (uSize == 0 || !values.InitWithData(pData, uSize, kValues))
-        return false;
-    m_Values = values;
-    Publish();
-    return true;
+    CDynInterpolator read(kValues, 0.0f), values(kValues, 0.0f);
+    if (uSize == 0 || !read.InitWithData(pData, uSize, kValues))
+        return kUnknown;
+    for (auto& breakpoint : read.m_Breakpoints) {
+        bool bFinite = std::isfinite(breakpoint.m_fBreakpoint);
+        for (int i = 0; i < kValues; ++i) {
+            float& f = breakpoint.m_Values[size_t(i)];
+            bFinite = bFinite && std::isfinite(f);
+            TParamRow const& row = kParams[kHammer - 1 + i];
+            f = std::clamp(f, row.m_fMin, row.m_fMax);
+        }
+        if (!bFinite)
+            return kDamaged;
+        values.SetValuesForBreakPoint(breakpoint.m_Values.data(), kValues, breakpoint.m_fBreakpoint);
+    }
+    to = values;
+    return kRead;
 }
 
 long CRhodesShell::OnGetSettings(void* pBuffer)
@@ -337,6 +350,9 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
     std::memcpy(&iImage, p + 24, 4);
     if (iImage < 0 || iImage > lSize - kImage)
         return false;
+    CDynInterpolator values = m_Values;
+    if (ReadImage(p + kImage, size_t(iImage), values) == kDamaged)
+        return false;
     // Older ones lack the last values
     const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
     m_bStores = false;
@@ -353,8 +369,8 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
         pController->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
     }
     m_bShows = false;
-    if (!TakeImage(p + kImage, size_t(iImage)))
-        Publish();
+    m_Values = values;
+    Publish();
     return true;
 }
 

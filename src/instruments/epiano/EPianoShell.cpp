@@ -90,8 +90,7 @@ public:
         return kList;
     }
     long GetNumControllers() const override { return kNumParams; }
-    // Notes keep to a grid that begins with the block
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // controllers turn parameters
     long GetNumUsedVoices() override { return m_pPiano ? m_pPiano->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pPiano ? m_pPiano->GetMaxNumVoicesInUse(bReset) : -1; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }

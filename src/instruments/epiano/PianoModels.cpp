@@ -116,8 +116,7 @@ static constexpr TRatios kRatios[] = {
     { { 6.2377f, 0, 0, 0 } }, { { 6.1485f, 0, 0, 0 } },
 };
 
-// Each key's own, the same in every instance
-static float Chance(int iKey)
+float Chance(int iKey)
 {
     static const auto s_Table = [] {
         std::array<float, 128> a{};

@@ -55,6 +55,7 @@ enum EValue : int {
 };
 using TValues = std::array<float, kNumValues>;
 TValues ValuesOf(int iModel, int iKey);
+float Chance(int iKey); // 0 to 1, each key's own, always the same: songs depend on them
 
 struct TKind
 {

@@ -35,7 +35,8 @@ float CTines::Turn(float fHz) const
 void CTines::SetFilter(TFilter& filter, int iLane, float fHz, float fQ, float fGain)
 {
     const float fDamping = 1.0f / std::clamp(fQ, 0.5f, 1000.0f);
-    filter.m_vFreq[iLane] = std::min(2.0f * std::sin(kPi * std::clamp(fHz, 0.0f, 20000.0f) / m_fFs),
+    const float fHighest = std::min(20000.0f, 0.5f * m_fFs); // behind it the sine falls
+    filter.m_vFreq[iLane] = std::min(2.0f * std::sin(kPi * std::clamp(fHz, 0.0f, fHighest) / m_fFs),
                                      2.0f - fDamping + 0.207f * fDamping * fDamping);
     filter.m_vDamping[iLane] = fDamping;
     filter.m_vGain[iLane] = fGain;

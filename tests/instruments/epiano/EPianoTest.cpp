@@ -106,6 +106,12 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     std::memcpy(v.data() + 24, &iTooLong, 4);
     CHECK(other->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
     CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+    v = SettingOf(*plugIn);
+    constexpr size_t kValueAt = 561; // the first of the lowest breakpoint
+    const float fNone = NAN;
+    std::memcpy(v.data() + kValueAt, &fNone, 4);
+    CHECK(other->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
+    CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
 
     other->CtrlSetValue(kFollow, 1.0f);
     for (int i = 0; i < 2; ++i) { // the same key again
@@ -124,6 +130,34 @@ TEST_CASE("Electric piano modeler: a hammer that is long when soft and short whe
     plugIn->CtrlSetValue(kHardFall, 0.0f);
     plugIn->Idle();
     CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 60, 127 } }, 0.4)) < 10.0f);
+}
+
+TEST_CASE("Electric piano modeler: a coil that is tuned near half the rate stays quiet")
+{
+    enum : long { kCoilFrequency = 27 };
+    for (float fFs : { 8000.0f, 16000.0f, 44100.0f }) {
+        CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, fFs);
+        plugIn->CtrlSetValue(kCoilFrequency, fFs / 4.0f);
+        plugIn->Idle();
+        CAPTURE(fFs);
+        CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 84 } }, 0.4)) < 10.0f);
+    }
+}
+
+TEST_CASE("Electric piano: a new tuning of the host takes the place of the last one")
+{
+    enum : long { kWarmth = 11 };
+    CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
+    plugIn->CtrlSetValue(kWarmth, 0.0f);
+    const auto tune = [&](float fCents) {
+        std::fill_n(plugIn.m_Host.m_aNoteTuning, 128, fCents);
+        plugIn->NotifyTuningChanged(plugIn.m_lPosition);
+    };
+    const auto cents = [&] { return CentsOff(PlayNotes(plugIn, { { 0.0, 0.5, 57 } }, 0.5)[0], 0.15, 220.0, 48000.0); };
+    for (float fCents : { 20.0f, 0.0f, -15.0f }) { // told while the last note rings
+        tune(fCents);
+        CHECK(std::abs(cents() - double(fCents)) < 1.5);
+    }
 }
 
 TEST_CASE("Electric piano: low notes die away as fast at high rates")
