@@ -6,6 +6,7 @@
 #include <cmath>
 
 static constexpr float kReleaseTime = 0.1f, kLegatoTime = 0.003f; // seconds in which the pitch falls or moves
+static constexpr float kFadeTime = 0.0025f;
 
 CClavinetBackplane::CClavinetBackplane(CProcData& procData, long lOutputs)
     : CSynthBackplane(procData, lOutputs, 0), m_Strings(procData), m_Right(size_t(procData.m_lMaxFrames))
@@ -16,7 +17,7 @@ void CClavinetBackplane::Reset()
     m_Strings.Reset();
     std::fill(std::begin(m_aVoices), std::end(m_aVoices), TVoice());
     m_fBend = m_fBendGoal; // the player still holds the bender
-    m_fPressure = m_fPressureGoal = 0.0f;
+    m_fPressure = PressureGoal();
     m_fDamper = m_fDamperGoal;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
@@ -30,8 +31,12 @@ float CClavinetBackplane::Frequency(TVoice const& v) const
 
 TStringTone CClavinetBackplane::Tone(TVoice const& v) const
 {
-    return clavinet::MakeString(m_iModel, v.m_fNote, m_Voicing, v.m_bHeld, m_fDamper, GetGenericVoicePanOffset(),
-                                m_pProcData.m_fFs);
+    const bool bStereo = m_lNumOutputs > 1;
+    clavinet::TVoicing voicing = m_Voicing;
+    if (!bStereo) // all of it comes from the middle
+        voicing.m_fPickupStereo = voicing.m_fKeyStereo = 0.0f;
+    return clavinet::MakeString(m_iModel, v.m_fNote, voicing, v.m_bHeld, m_fDamper,
+                                bStereo ? GetGenericVoicePanOffset() : 0.0f, m_pProcData.m_fFs);
 }
 
 bool CClavinetBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
@@ -59,8 +64,9 @@ void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float f
     }
     v.m_fKey = fPitch;
     v.m_fKeyStep = 0.0f;
+    v.m_fBend = v.m_fBendGoal;
     if (lMode == kStartAttack)
-        v.m_fBend = v.m_fPressure = 0.0f;
+        v.m_fPressure = 0.0f;
     const float c = m_fVelocityCurve;
     m_Strings.Start(int(lVoice), Tone(v), Frequency(v), clavinet::MakeTangent(m_iModel, fPitch, m_Voicing),
                     c > 0.0f ? std::pow(fVelocity, c) : 1.0f + c);
@@ -80,7 +86,7 @@ long CClavinetBackplane::Shutdown(long lVoice, long lBlocks)
 {
     if (!m_Strings.Sounds(int(lVoice)))
         return 0;
-    m_Strings.FadeOut(int(lVoice), std::max(lBlocks - 1, 1L) * m_pProcData.m_lControlBlockSize);
+    m_Strings.FadeOut(int(lVoice), lBlocks - 1); // the next note finds a string that is still
     return lBlocks;
 }
 
@@ -115,13 +121,19 @@ void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
     m_pSynth->MidiChangedCtrl(ClavinetParam::kDamper, fDamper);
 }
 
-void CClavinetBackplane::Glide(long lFrames)
+float CClavinetBackplane::PressureGoal() const
 {
-    const float fRate = m_pProcData.m_fFs / float(lFrames), fSlow = SmoothingWeight(50.0f, fRate),
+    return m_lDamperController != kPressure && m_lWahController != kPressure ? m_fPressureGoal : 0.0f;
+}
+
+// By a piece of the strings
+void CClavinetBackplane::Glide()
+{
+    constexpr float fFrames = float(CStrings::kPiece);
+    const float fRate = m_pProcData.m_fFs / fFrames, fSlow = SmoothingWeight(50.0f, fRate),
                 fFast = SmoothingWeight(10.0f, fRate);
-    const bool bPressure = m_lDamperController != kPressure && m_lWahController != kPressure;
     m_fBend += fSlow * (m_fBendGoal - m_fBend);
-    m_fPressure += fSlow * ((bPressure ? m_fPressureGoal : 0.0f) - m_fPressure);
+    m_fPressure += fSlow * (PressureGoal() - m_fPressure);
     const bool bDamps = std::abs(m_fDamperGoal - m_fDamper) > 1e-4f;
     m_fDamper = bDamps ? m_fDamper + fSlow * (m_fDamperGoal - m_fDamper) : m_fDamperGoal;
     const bool bChanged = std::exchange(m_bChanged, false) || bDamps;
@@ -130,7 +142,8 @@ void CClavinetBackplane::Glide(long lFrames)
             continue;
         TVoice& v = m_aVoices[i];
         v.m_fDetune += fFast * (v.m_fDetuneGoal - v.m_fDetune);
-        const float fStep = v.m_fKeyStep * float(lFrames);
+        v.m_fBend += fFast * (v.m_fBendGoal - v.m_fBend);
+        const float fStep = v.m_fKeyStep * fFrames;
         if (std::abs(fStep) >= std::abs(v.m_fKeyGoal - v.m_fKey)) {
             v.m_fKey = v.m_fKeyGoal;
             v.m_fKeyStep = 0.0f;
@@ -149,9 +162,10 @@ void CClavinetBackplane::Process(float**, float** ppOut)
     float* const pRight = m_lNumOutputs > 1 ? ppOut[1] : m_Right.data();
     if (m_lNumOutputs == 1)
         std::fill_n(pRight, lFrames, 0.0f);
-    for (long i = 0; i < lFrames; i += CStrings::kPiece) {
-        const long n = std::min(CStrings::kPiece, lFrames - i);
-        Glide(n);
+    for (long i = 0, n = 0; i < lFrames; i += n) {
+        if (m_Strings.GetPieceLeft() == CStrings::kPiece)
+            Glide();
+        n = std::min(m_Strings.GetPieceLeft(), lFrames - i);
         m_Strings.Process(ppOut[0] + i, pRight + i, n);
     }
     long lCount = 0;
@@ -161,14 +175,16 @@ void CClavinetBackplane::Process(float**, float** ppOut)
 }
 
 CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
-    : CSynth(fFs, 0, lOutputs, pHost, kMaxFrames, 0.0004f), m_Color(int(lOutputs), 5, m_ProcData, true, false),
-      m_Wah(m_ProcData, lOutputs), m_Chorus(fFs, lOutputs, lOutputs, kMaxFrames, 100.0f, 0, false),
+    : CSynth(fFs, 0, lOutputs, pHost, kMaxFrames, 1.0f / fFs), m_Block(kMaxFrames, fFs, 0.0004f),
+      m_Color(int(lOutputs), 5, m_Block, true, false), m_Wah(m_Block, lOutputs),
+      m_Chorus(fFs, lOutputs, lOutputs, kMaxFrames, 100.0f, 0, false),
       m_Flanger(fFs, lOutputs, lOutputs, kMaxFrames, 100.0f, 0, false),
       m_Phaser(fFs, lOutputs, lOutputs, kMaxFrames, 0), m_Compressor(fFs, 0, lOutputs, nullptr, kMaxFrames, false),
       m_Distortion(fFs, lOutputs), m_Sync(fFs)
 {
     m_fTranspose = -12.0f;
     m_lNumVoices = CStrings::kStrings;
+    m_lShutdownBlocks = std::max(long(kFadeTime * fFs), 1L); // frames
     SetBackplane(new CClavinetBackplane(m_ProcData, lOutputs));
 
     m_Wah.SetFxLeveldB(-2.0f);
@@ -285,14 +301,20 @@ void CClavinet::ResetFX()
     m_Compressor.Reset();
     m_Distortion.Reset();
     m_lSilent = 0;
+    m_bRests = false;
 }
 
 void CClavinet::ProcessFX(TProcessInfo* pInfo)
 {
     const long n = pInfo->m_lFrames;
     m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
-    if (float(m_lSilent) > m_fFs + float(n))
+    if (float(m_lSilent) > m_fFs + float(n)) {
+        m_bRests = true;
         return;
+    }
+    if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
+        ResetFX();
+    m_Block.BeginBlock(n, pInfo->m_lPosition);
     for (long c = 0; c < Keys().m_lNumOutputs; ++c)
         for (CGen* p : { static_cast<CGen*>(&m_Color), static_cast<CGen*>(&m_Wah) }) {
             p->SetInput(c, pInfo->m_ppOutputs[c]);

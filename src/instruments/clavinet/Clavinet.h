@@ -22,7 +22,7 @@ public:
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
     void SetPitchbend(float fSemitones) override { m_fBendGoal = fSemitones; }
-    void SetVoicePitchbend(long lVoice, float fSemitones) override { m_aVoices[lVoice].m_fBend = fSemitones; }
+    void SetVoicePitchbend(long lVoice, float fSemitones) override { m_aVoices[lVoice].m_fBendGoal = fSemitones; }
     void SetPressure(float f) override { m_fPressureGoal = f; }
     void SetPolyPressure(long lVoice, float f) override { m_aVoices[lVoice].m_fPressure = f; }
     void SetExpression(float f) override;
@@ -49,12 +49,14 @@ private:
     struct TVoice
     {
         float m_fKey = 60.0f, m_fKeyGoal = 60.0f, m_fKeyStep = 0.0f; // semitones; a frame
-        float m_fNote = 60.0f, m_fDetune = 0.0f, m_fDetuneGoal = 0.0f, m_fBend = 0.0f, m_fPressure = 0.0f;
+        float m_fNote = 60.0f, m_fDetune = 0.0f, m_fDetuneGoal = 0.0f, m_fPressure = 0.0f;
+        float m_fBend = 0.0f, m_fBendGoal = 0.0f; // of its own channel
         bool m_bHeld = false;
     };
     float Frequency(TVoice const& voice) const;
     TStringTone Tone(TVoice const& voice) const;
-    void Glide(long lFrames);
+    float PressureGoal() const;
+    void Glide();
 
     CStrings m_Strings;
     TVoice m_aVoices[CStrings::kStrings];
@@ -100,6 +102,7 @@ private:
 
     void FollowSong();
 
+    CProcData m_Block; // of the effects, which know control blocks
     CBiquadChain m_Color;
     CWah m_Wah;
     CModulationDelay m_Chorus, m_Flanger;
@@ -109,7 +112,7 @@ private:
     CTimeSync m_Sync;
     EModulation m_eModulation = kPhaser;
     float m_fIntensity = 0.0f, m_fRate = 0.6f;
-    bool m_abOn[kNumEffects] = {}, m_bBypass = false, m_bSynced = false;
+    bool m_abOn[kNumEffects] = {}, m_bBypass = false, m_bSynced = false, m_bRests = false;
     void const* m_apRan[kNumEffects] = {}; // what was at work in the last block
     int m_iOrder = 720;
     long m_lSilent = 0; // frames

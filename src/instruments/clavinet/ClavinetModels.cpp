@@ -1,6 +1,8 @@
 #include "instruments/clavinet/ClavinetModels.h"
+#include "dsp/RandomSequence.h"
 #include "framework/Interpolator.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace clavinet {
@@ -108,12 +110,18 @@ static float Stronger(float f, float fAmount)
     return f * fAmount + (f > 1.0f ? 0.125f * (f - 1.0f) * (f - 1.0f) : 0.0f);
 }
 
-// Every key has its own, always the same
+// Every key has its own, always the same: songs depend on them
+static const std::array<float, 256> kChances = [] {
+    std::array<float, 256> a{};
+    TRandomSequence random{ 0x12345678 };
+    for (float& f : a)
+        f = random();
+    return a;
+}();
 static float Chance(float fKey)
 {
-    uint32_t u = 305419896u + uint32_t(std::max(fKey, 0.0f)) * 2654435761u;
-    u ^= u >> 15;
-    return float(int32_t(u * 1664525u + 1013904223u)) * 0x1p-31f;
+    const int i = int(fKey + 31.0f);
+    return i >= 0 && i < int(kChances.size()) ? kChances[size_t(i)] : 0.0f;
 }
 
 TTangentTone MakeTangent(int iModel, float fKey, TVoicing const& voicing)

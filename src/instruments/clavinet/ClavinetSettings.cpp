@@ -61,7 +61,7 @@ std::vector<char> ConvertOldSetting(void const* pBlob, int iSubType)
         return f;
     };
     float af[kNumParams] = {};
-    af[0] = af[45] = af[63] = 1e30f; // belong to no parameter
+    af[0] = af[45] = af[63] = kNoValue; // belong to no parameter
     // New index, old index, how many follow in the same order
     static constexpr int kMoved[][3] = {
         { kVoices, 1, 10 }, { kPage, 44, 1 }, { kShape, 11, 6 }, { kTensionMod, 17, 7 }, { kPickupStereo, 25, 6 },

@@ -6,6 +6,7 @@
 // another order
 namespace clavinet {
 constexpr uint32_t kMark = 0x58585845; // "EXXX": the current form
+constexpr float kNoValue = 1e30f;      // leaves its parameter as it is
 
 constexpr bool IsOldVersion(short sVersion) { return sVersion == 1 || sVersion == 3; }
 bool HasMark(void const* pBlob, uint32_t uMark);

@@ -7,6 +7,8 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 using namespace ClavinetParam;
@@ -171,7 +173,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDamper, kBrilliance }; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // controllers turn parameters
     long GetSpecialControl(TSpecialControl e) const override
     {
         return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kMonoBendRange : -1;
@@ -213,6 +215,7 @@ private:
             p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
     }
     void SetRate();
+    bool IsOtherSound(std::vector<float> const& vValues);
 
     const bool m_bSimple;
     std::unique_ptr<CClavinet> m_pClavinet;
@@ -296,10 +299,28 @@ long CClavinetShell::OnGetSettings(void* pBuffer)
     if (pBuffer) {
         std::vector<char> v(static_cast<size_t>(lSize));
         CPlugInShell::OnGetSettings(v.data());
+        for (int i = 0; i < kNumParams; ++i)
+            if (!GetController(i))
+                std::memcpy(v.data() + sizeof(tSetHeader) + 4 * i, &clavinet::kNoValue, 4);
         clavinet::AddMark(v, clavinet::kMark);
         std::memcpy(pBuffer, v.data(), v.size());
     }
     return lSize + 8;
+}
+
+// The simple one takes only settings of its own sound, give or take a tenth of its fixed values. Four don't count.
+bool CClavinetShell::IsOtherSound(std::vector<float> const& vValues)
+{
+    static constexpr int kUncounted[] = { kWahRange, kModMode, kModRate, kWahMode };
+    int iCompared = 0, iDifferent = 0;
+    for (int i = 1; i < std::min(int(kNumParams), int(vValues.size())); ++i) {
+        if (!NeedsFixedValueCheck(GetController(i)) || std::ranges::find(kUncounted, i) != std::end(kUncounted))
+            continue;
+        const float f = vValues[size_t(i)], fNow = CtrlValue(i), fFar = std::abs(f - fNow);
+        ++iCompared;
+        iDifferent += !(fFar <= m_fSameSettingTolerance * std::max({ std::abs(f), std::abs(fNow), 1.0f }));
+    }
+    return 10 * iDifferent > iCompared;
 }
 
 bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
@@ -313,17 +334,23 @@ bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     }
     if (clavinet::IsForeign(pBlob))
         return false;
-    std::vector<char> v(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + header.size);
-    const auto put = [&](int i, float f) { std::memcpy(v.data() + sizeof header + 4 * i, &f, 4); };
-    float fModel = 0.0f, fRelease = 0.0f, fController = 0.0f;
-    if (clavinet::HasLongRelease(pBlob) && GetValueFromSetting(pBlob, lSize, kModel, fModel) &&
-        GetValueFromSetting(pBlob, lSize, kRelease, fRelease))
-        put(kRelease, clavinet::ShorterRelease(int(std::lround(fModel)), fRelease));
+    std::vector<float> vValues(header.count);
+    std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
+    if (m_bSimple && IsOtherSound(vValues))
+        return false;
+    vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // a shorter one lacks the last
+    if (float& f = vValues[kRelease]; clavinet::HasLongRelease(pBlob) && f != clavinet::kNoValue)
+        f = clavinet::ShorterRelease(int(std::lround(vValues[kModel])), f);
     if (lFlags & 1 << 1) // the player's pedals stay, unless the velocity takes their place
         for (const auto& [i, fOwn] :
              { std::pair(int(kDamperController), m_fDamperPedal), { int(kWahController), m_fWahPedal } })
-            if (GetValueFromSetting(pBlob, lSize, i, fController) && int(fController) != CClavinetBackplane::kVelocity)
-                put(i, fOwn);
+            if (std::trunc(vValues[size_t(i)]) != float(CClavinetBackplane::kVelocity))
+                vValues[size_t(i)] = fOwn;
+    for (int i = 0; i < kNumParams; ++i)
+        if (vValues[size_t(i)] == clavinet::kNoValue && GetController(i))
+            vValues[size_t(i)] = CtrlValue(i);
+    std::vector<char> v(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + header.size);
+    std::memcpy(v.data() + sizeof header, vValues.data(), 4 * size_t(header.count));
     return CPlugInShell::OnSetSettings(v.data(), long(v.size()), lFlags);
 }
 

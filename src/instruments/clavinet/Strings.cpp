@@ -47,7 +47,11 @@ void CTangent::Release(TTangentTone const& tone, float u, float fFs)
 
 void CTangent::Process(float* pOut, long lStride, long lFrames)
 {
-    for (long i = 0; i < lFrames; ++i) {
+    const long lActive = std::clamp(m_lLeft, 0L, lFrames);
+    m_lLeft -= lActive;
+    for (long i = lActive; i < lFrames; ++i)
+        pOut[i * lStride] = 0.0f;
+    for (long i = 0; i < lActive; ++i) {
         float fGain = 1.0f;
         if (m_lContact > 1) {
             if (m_bStrikes && m_Tone.m_fDent > 0.0f) {
@@ -73,7 +77,6 @@ void CTangent::Process(float* pOut, long lStride, long lFrames)
         }
         pOut[i * lStride] = m_fOut;
     }
-    m_lLeft -= lFrames;
 }
 
 CStrings::CStrings(CProcData& procData)
@@ -94,6 +97,7 @@ void CStrings::Reset()
         std::fill_n(bank.m_Line.data(), (m_lMask + 1) * kLanes, 0.0f);
     }
     m_aTangents.fill({});
+    m_lPieceDone = 0;
 }
 
 void CStrings::Aim(TBank& b, int l, T const& tone)
@@ -116,7 +120,7 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
 {
     TBank& b = At(iString);
     const int l = iString % kLanes;
-    const bool bNew = !b.m_abSounds[l];
+    const bool bNew = !b.m_abSounds[l] || b.m_vLevel[l] <= 0.0f; // faded out
     if (bNew) {
         for (long i = 0; i <= m_lMask; ++i)
             b.m_Line[i * kLanes + l] = 0.0f;
@@ -124,7 +128,6 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
         b.m_Loop.m_vLastIn[l] = b.m_Loop.m_vLastOut[l] = 0.0f;
     }
     b.m_abSounds[l] = true;
-    b.m_abNew[l] = bNew;
     b.m_alSilent[l] = 0;
     b.m_afHz[l] = fHz;
     b.m_vLevel[l] = 1.0f;
@@ -134,9 +137,12 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
     if (bNew) {
         b.m_vTone[l] = b.m_vToneGoal[l];
         b.m_vHold[l] = b.m_vHoldGoal[l];
+        b.m_vToneStep[l] = b.m_vHoldStep[l] = 0.0f;
         for (int p = 0; p < 2; ++p)
-            for (int c = 0; c < 2; ++c)
+            for (int c = 0; c < 2; ++c) {
                 b.m_aavGains[p][c][l] = b.m_aavGainGoals[p][c][l];
+                b.m_aavGainSteps[p][c][l] = 0.0f;
+            }
     }
     const float w = 2.0f * kPi * fHz / m_fFs, fRoom = m_fFs / (fHz * 1.13f) - 3.0f - LowPassDelay(b.m_afTone[l], w);
     float fDelay = 0.0f;
@@ -161,6 +167,8 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
     b.m_aiStages[l] = iStages;
     for (int i = 0; i <= T::kStages; ++i)
         b.m_avStruck[i][l] = i == std::max(iStages - tone.m_iBehind, 0) ? 1.0f : 0.0f;
+    if (bNew)
+        Tune(b, l, true);
     m_aTangents[iString].Strike(tangent, fVelocity, m_fFs);
 }
 
@@ -170,49 +178,73 @@ void CStrings::FadeOut(int iString, long lFrames)
     b.m_vLevelStep[iString % kLanes] = -b.m_vLevel[iString % kLanes] / float(std::max(lFrames, 1L));
 }
 
-// Where the loop and the pickups have to read from now on; false when that is where they do
-bool CStrings::Tune(TBank& b, TLoop& loop, TTap (&aaTaps)[2][2])
+// Where the loop and the pickups have to read at the end of the piece; false when that is where they do
+bool CStrings::Tune(TBank& b, int l, bool bNew)
 {
-    bool bGlides = false;
-    for (int l = 0; l < kLanes; ++l) {
-        if (!b.m_abSounds[l])
-            continue;
-        const float fHz = b.m_afHz[l] * (1.0f + b.m_afDelay[l] * b.m_afTension[l] * b.m_vLoudness[l]),
-                    w = 2.0f * kPi * b.m_afHz[l] / m_fFs, fPeriod = m_fFs / fHz;
-        const float fDelay =
-            std::clamp(fPeriod - b.m_afSpread[l] - LowPassDelay(b.m_vToneGoal[l], w), 1.5f, float(m_lMask - 1));
-        if (!b.m_abNew[l] && !std::exchange(b.m_abMoved[l], false) &&
-            std::abs(fDelay - b.m_afDelay[l]) < 2e-5f * fPeriod)
-            continue;
-        b.m_afDelay[l] = fDelay;
-        const int iFrames = int(fDelay - 0.5f);
-        const float fRest = fDelay - float(iFrames), fWeight = (1.0f - fRest) / (1.0f + fRest);
-        loop.m_Tap.m_aiFrames[l] = iFrames;
-        loop.m_vWeight[l] = fWeight;
-        // The filter as if it had always read there
-        const auto line = [&](int iAgo) { return b.m_Line[((m_lNow - iAgo) & m_lMask) * kLanes + l]; };
-        float fOut = std::lerp(line(iFrames + 6), line(iFrames + 7), fRest);
-        for (int i = 5; i > 0; --i)
-            fOut = fWeight * (line(iFrames + i) - fOut) + line(iFrames + i + 1);
-        loop.m_vLastIn[l] = line(iFrames + 1);
-        loop.m_vLastOut[l] = fOut;
-        for (int p = 0; p < 2; ++p) {
-            const int iNear = std::max(int(0.5f * fPeriod * b.m_aafPlace[p][l]), 1);
-            aaTaps[p][0].m_aiFrames[l] = iNear;
-            aaTaps[p][1].m_aiFrames[l] = std::max(int(fPeriod) - iNear, 1);
-        }
-        if (b.m_abNew[l]) { // nothing to glide from
-            b.m_Loop.m_Tap.m_aiFrames[l] = iFrames;
-            b.m_Loop.m_vWeight[l] = fWeight;
-            for (int p = 0; p < 2; ++p)
-                for (int t = 0; t < 2; ++t)
-                    b.m_aaTaps[p][t].m_aiFrames[l] = aaTaps[p][t].m_aiFrames[l];
-            b.m_abNew[l] = false;
-        } else {
-            bGlides = true;
+    const float fHz = b.m_afHz[l] * (1.0f + b.m_afDelay[l] * b.m_afTension[l] * b.m_vLoudness[l]),
+                w = 2.0f * kPi * b.m_afHz[l] / m_fFs, fPeriod = m_fFs / fHz;
+    const float fDelay =
+        std::clamp(fPeriod - b.m_afSpread[l] - LowPassDelay(b.m_vToneGoal[l], w), 1.5f, float(m_lMask - 1));
+    if (!std::exchange(b.m_abMoved[l], false) && !bNew && std::abs(fDelay - b.m_afDelay[l]) < 2e-5f * fPeriod)
+        return false;
+    b.m_afDelay[l] = fDelay;
+    const int iFrames = int(fDelay - 0.5f);
+    const float fRest = fDelay - float(iFrames), fWeight = (1.0f - fRest) / (1.0f + fRest);
+    // The filter as if it had always read there
+    const auto line = [&](int iAgo) { return b.m_Line[((m_lNow - iAgo) & m_lMask) * kLanes + l]; };
+    float fOut = std::lerp(line(iFrames + 6), line(iFrames + 7), fRest);
+    for (int i = 5; i > 0; --i)
+        fOut = fWeight * (line(iFrames + i) - fOut) + line(iFrames + i + 1);
+    const int iPeriod = int(fPeriod);
+    for (TLoop* p : { &b.m_LoopTo, &b.m_Loop }) {
+        p->m_Tap.m_aiFrames[l] = iFrames;
+        p->m_vWeight[l] = fWeight;
+        p->m_vLastIn[l] = line(iFrames + 1);
+        p->m_vLastOut[l] = fOut;
+        if (!bNew) // else there is nothing to glide from
+            break;
+    }
+    for (int p = 0; p < 2; ++p) {
+        const int iNear = std::max(int(0.5f * fPeriod * b.m_aafPlace[p][l]), 1);
+        const int aiFrames[2] = { iNear, std::max(iPeriod - iNear, 1) };
+        for (int t = 0; t < 2; ++t) {
+            b.m_aaTapsTo[p][t].m_aiFrames[l] = aiFrames[t];
+            if (bNew)
+                b.m_aaTaps[p][t].m_aiFrames[l] = aiFrames[t];
         }
     }
-    return bGlides;
+    return true;
+}
+
+void CStrings::BeginPiece(TBank& b)
+{
+    b.m_LoopTo = b.m_Loop;
+    std::copy_n(&b.m_aaTaps[0][0], 4, &b.m_aaTapsTo[0][0]);
+    for (int l = 0; l < kLanes; ++l)
+        if (b.m_abSounds[l] && Tune(b, l, false))
+            b.m_bGlides = true;
+    constexpr float fShare = 1.0f / float(kPiece);
+    b.m_vToneStep = (b.m_vToneGoal - b.m_vTone) * fShare;
+    b.m_vHoldStep = (b.m_vHoldGoal - b.m_vHold) * fShare;
+    for (int p = 0; p < 2; ++p)
+        for (int c = 0; c < 2; ++c)
+            b.m_aavGainSteps[p][c] = (b.m_aavGainGoals[p][c] - b.m_aavGains[p][c]) * fShare;
+}
+
+void CStrings::EndPiece(TBank& b)
+{
+    if (std::exchange(b.m_bGlides, false)) {
+        b.m_Loop = b.m_LoopTo;
+        std::copy_n(&b.m_aaTapsTo[0][0], 4, &b.m_aaTaps[0][0]);
+    }
+    const TFloat8 vLoudest = std::exchange(b.m_vLoudest, TFloat8{});
+    for (int l = 0; l < kLanes; ++l) {
+        b.m_alSilent[l] = vLoudest[l] > kSilence ? 0 : b.m_alSilent[l] + kPiece;
+        if (b.m_abSounds[l] && (b.m_vLevel[l] <= 0.0f || float(b.m_alSilent[l]) > 0.1f * m_fFs)) {
+            b.m_abSounds[l] = false;
+            b.m_vLevel[l] = 0.0f;
+        }
+    }
 }
 
 static inline float Sum8(TFloat8 v)
@@ -220,29 +252,24 @@ static inline float Sum8(TFloat8 v)
     return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
 }
 
-// Answers each string's peak
-template <bool bGlides>
-TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLeft, float* pRight, long lFrames,
-                      bool bStruck)
+template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight, long lFrames, bool bStruck)
 {
-    const float fShare = 1.0f / float(lFrames);
     int iStages = 0;
     for (int l = 0; l < kLanes; ++l)
         iStages = std::max(iStages, b.m_abSounds[l] ? b.m_aiStages[l] : 0);
-    const TFloat8 vToneStep = (b.m_vToneGoal - b.m_vTone) * fShare, vHoldStep = (b.m_vHoldGoal - b.m_vHold) * fShare;
+    const TFloat8 vToneStep = b.m_vToneStep, vHoldStep = b.m_vHoldStep;
     TFloat8 aavGainSteps[2][2];
-    for (int p = 0; p < 2; ++p)
-        for (int c = 0; c < 2; ++c)
-            aavGainSteps[p][c] = (b.m_aavGainGoals[p][c] - b.m_aavGains[p][c]) * fShare;
+    std::copy_n(&b.m_aavGainSteps[0][0], 4, &aavGainSteps[0][0]);
     const TFloat8 vEnvelopeWeight = Splat8(SmoothingWeight(3.0f, m_fFs)), vZero = {};
-    TFloat8 vLoudest = {};
-    float fGlide = 0.0f;
+    TFloat8 vLoudest = b.m_vLoudest;
+    constexpr float fShare = 1.0f / float(kPiece);
+    float fGlide = fShare * float(m_lPieceDone);
     const auto read = [](TLoop& loop, TFloat8 x) {
         loop.m_vLastOut = loop.m_vWeight * (x - loop.m_vLastOut) + loop.m_vLastIn;
         loop.m_vLastIn = x;
         return loop.m_vLastOut;
     };
-    TLoop loop = b.m_Loop;
+    TLoop loop = b.m_Loop, to = b.m_LoopTo;
     for (long i = 0; i < lFrames; ++i) {
         const long lNow = m_lNow + i;
         fGlide += fShare;
@@ -254,7 +281,7 @@ TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLef
         for (int p = 0; p < 2; ++p) {
             TFloat8 vHeard = Load(b, b.m_aaTaps[p][0], lNow) - Load(b, b.m_aaTaps[p][1], lNow);
             if constexpr (bGlides)
-                vHeard += fGlide * (Load(b, aaTo[p][0], lNow) - Load(b, aaTo[p][1], lNow) - vHeard);
+                vHeard += fGlide * (Load(b, b.m_aaTapsTo[p][0], lNow) - Load(b, b.m_aaTapsTo[p][1], lNow) - vHeard);
             b.m_avPickup[p] = b.m_vLeak * b.m_avPickup[p] + vHeard;
             for (int c = 0; c < 2; ++c)
                 b.m_aavGains[p][c] += aavGainSteps[p][c];
@@ -292,50 +319,39 @@ TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLef
         Store8(&b.m_Line[(lNow & m_lMask) * kLanes], b.m_vHold * b.m_vLow);
         vLoudest = vAbs > vLoudest ? vAbs : vLoudest;
     }
-    b.m_Loop = bGlides ? to : loop;
-    b.m_vTone = b.m_vToneGoal;
-    b.m_vHold = b.m_vHoldGoal;
-    for (int p = 0; p < 2; ++p)
-        for (int c = 0; c < 2; ++c)
-            b.m_aavGains[p][c] = b.m_aavGainGoals[p][c];
-    return vLoudest;
+    b.m_Loop = loop;
+    b.m_LoopTo = to;
+    b.m_vLoudest = vLoudest;
+}
+
+// The tangents' force on all strings of a bank; false when none touches them
+bool CStrings::Strike(int iBank, long lFrames)
+{
+    CTangent* const p = &m_aTangents[size_t(iBank * kLanes)];
+    if (std::none_of(p, p + kLanes, [](CTangent const& tangent) { return tangent.IsActive(); }))
+        return false;
+    for (int l = 0; l < kLanes; ++l)
+        p[l].Process(&m_Force[l], kLanes, lFrames);
+    return true;
 }
 
 void CStrings::Process(float* pLeft, float* pRight, long lFrames)
 {
-    for (long lDone = 0; lDone < lFrames; lDone += kPiece) {
-        const long n = std::min(kPiece, lFrames - lDone);
-        for (int k = 0; k < kBanks; ++k) {
-            TBank& b = m_aBanks[k];
-            if (std::none_of(b.m_abSounds, b.m_abSounds + kLanes, [](bool bOn) { return bOn; }))
-                continue;
-            bool bStruck = false;
-            for (int l = 0; l < kLanes; ++l)
-                bStruck = bStruck || m_aTangents[k * kLanes + l].IsActive();
-            if (bStruck)
-                for (int l = 0; l < kLanes; ++l) {
-                    CTangent& tangent = m_aTangents[k * kLanes + l];
-                    if (tangent.IsActive())
-                        tangent.Process(&m_Force[l], kLanes, n);
-                    else
-                        for (long i = 0; i < n; ++i)
-                            m_Force[i * kLanes + l] = 0.0f;
-                }
-            TLoop loop = b.m_Loop;
-            TTap aaTaps[2][2];
-            std::copy_n(&b.m_aaTaps[0][0], 4, &aaTaps[0][0]);
-            const bool bGlides = Tune(b, loop, aaTaps);
-            const TFloat8 vPeak = bGlides ? Run<true>(b, loop, aaTaps, pLeft + lDone, pRight + lDone, n, bStruck)
-                                          : Run<false>(b, loop, aaTaps, pLeft + lDone, pRight + lDone, n, bStruck);
-            std::copy_n(&aaTaps[0][0], 4, &b.m_aaTaps[0][0]);
-            for (int l = 0; l < kLanes; ++l) {
-                b.m_alSilent[l] = vPeak[l] > kSilence ? 0 : b.m_alSilent[l] + n;
-                if (b.m_abSounds[l] && (b.m_vLevel[l] <= 0.0f || float(b.m_alSilent[l]) > 0.1f * m_fFs)) {
-                    b.m_abSounds[l] = false;
-                    b.m_vLevel[l] = 0.0f;
-                }
-            }
-        }
-        m_lNow += n;
+    const bool bBegins = m_lPieceDone == 0, bEnds = m_lPieceDone + lFrames == kPiece;
+    for (int k = 0; k < kBanks; ++k) {
+        TBank& b = m_aBanks[size_t(k)];
+        if (std::none_of(b.m_abSounds, b.m_abSounds + kLanes, [](bool bOn) { return bOn; }))
+            continue;
+        if (bBegins)
+            BeginPiece(b);
+        const bool bStruck = Strike(k, lFrames);
+        if (b.m_bGlides)
+            Run<true>(b, pLeft, pRight, lFrames, bStruck);
+        else
+            Run<false>(b, pLeft, pRight, lFrames, bStruck);
+        if (bEnds)
+            EndPiece(b);
     }
+    m_lNow += lFrames;
+    m_lPieceDone = bEnds ? 0 : m_lPieceDone + lFrames;
 }

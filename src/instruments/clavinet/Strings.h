@@ -63,9 +63,11 @@ public:
     }
     void FadeOut(int iString, long lFrames);
     bool Sounds(int iString) const { return m_aBanks[iString / kLanes].m_abSounds[iString % kLanes]; }
-    void Process(float* pLeft, float* pRight, long lFrames); // adds
+    void Process(float* pLeft, float* pRight, long lFrames); // adds; up to the end of a piece
 
-    static constexpr long kPiece = 64; // frames in which a string's pitch and tone glide
+    // Frames in which a string's pitch and tone glide. They count from the last reset, whatever the host's blocks.
+    static constexpr long kPiece = 64;
+    long GetPieceLeft() const { return kPiece - m_lPieceDone; }
 
 private:
     static constexpr int kLanes = 8, kBanks = kStrings / kLanes;
@@ -81,30 +83,33 @@ private:
     };
     struct TBank
     {
-        bool m_abSounds[kLanes] = {}, m_abNew[kLanes] = {}, m_abMoved[kLanes] = {}; // the last: a pickup
+        bool m_abSounds[kLanes] = {}, m_abMoved[kLanes] = {}; // the latter: a pickup
         float m_afHz[kLanes] = {}, m_afDelay[kLanes] = {}, m_afSpread[kLanes] = {}; // frames; the allpasses' delay
         float m_afTone[kLanes] = {}, m_afHold[kLanes] = {}, m_afTension[kLanes] = {}, m_aafPlace[2][kLanes] = {};
         long m_alSilent[kLanes] = {};
         int m_aiStages[kLanes] = {}, m_aiBehind[kLanes] = {};
 
-        TLoop m_Loop;
-        TTap m_aaTaps[2][2]; // each pickup hears the string at two places of the loop
+        TLoop m_Loop, m_LoopTo; // the latter: at the end of the piece, if it glides
+        TTap m_aaTaps[2][2], m_aaTapsTo[2][2]; // each pickup hears the string at two places of the loop
+        bool m_bGlides = false;
         TFloat8 m_avIn[TStringTone::kStages] = {}, m_avOut[TStringTone::kStages] = {},
                 m_avKeep[TStringTone::kStages] = {}, m_avState[TStringTone::kStages] = {},
                 m_avStruck[TStringTone::kStages + 1] = {};
-        TFloat8 m_vTone = {}, m_vToneGoal = {}, m_vHold = {}, m_vHoldGoal = {}, m_vLow = {};
-        TFloat8 m_vPeak = {}, m_vPeakFall = {}, m_vLoudness = {};
-        TFloat8 m_avPickup[2] = {}, m_vLeak = {}, m_aavGains[2][2] = {}, m_aavGainGoals[2][2] = {};
+        TFloat8 m_vTone = {}, m_vToneStep = {}, m_vToneGoal = {}, m_vHold = {}, m_vHoldStep = {}, m_vHoldGoal = {};
+        TFloat8 m_vLow = {}, m_vPeak = {}, m_vPeakFall = {}, m_vLoudness = {}, m_vLoudest = {}; // the last: of a piece
+        TFloat8 m_avPickup[2] = {}, m_vLeak = {};
+        TFloat8 m_aavGains[2][2] = {}, m_aavGainSteps[2][2] = {}, m_aavGainGoals[2][2] = {};
         TFloat8 m_vLevel = {}, m_vLevelStep = {};
         CAlignedBuffer<float> m_Line; // by frame and string
     };
 
     TBank& At(int iString) { return m_aBanks[iString / kLanes]; }
     void Aim(TBank& bank, int iLane, TStringTone const& tone);
-    bool Tune(TBank& bank, TLoop& loop, TTap (&aaTaps)[2][2]);
-    template <bool bGlides>
-    TFloat8 Run(TBank& bank, TLoop& to, TTap const (&aaTo)[2][2], float* pLeft, float* pRight, long lFrames,
-                bool bStruck);
+    bool Tune(TBank& bank, int iLane, bool bNew);
+    void BeginPiece(TBank& bank);
+    void EndPiece(TBank& bank);
+    bool Strike(int iBank, long lFrames);
+    template <bool bGlides> void Run(TBank& bank, float* pLeft, float* pRight, long lFrames, bool bStruck);
     TFloat8 Load(TBank const& bank, TTap const& tap, long lNow) const
     {
         TFloat8 v;
@@ -115,7 +120,7 @@ private:
 
     const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
     const long m_lMask;
-    long m_lNow = 0;
+    long m_lNow = 0, m_lPieceDone = 0;
     std::array<TBank, kBanks> m_aBanks;
     std::array<CTangent, kStrings> m_aTangents;
     CAlignedBuffer<float> m_Force;

@@ -1,9 +1,11 @@
 #include "../../effects/OldSetting.h"
 #include "../Player.h"
 #include "instruments/clavinet/ClavinetParams.h"
+#include "synth/Synth.h"
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCClavinetShell();
+CPlugInShell* NewInstanceCMarlinShell();
 
 using namespace ClavinetParam;
 
@@ -133,4 +135,89 @@ TEST_CASE("Clavinet: an effect that is switched on again has forgotten what it h
             plugIn->CtrlSetValue(lSwitch, fOn);
             CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.1, 28, 1 } }, 0.018)) < 1e-3f); // the string itself is later
         }
+}
+
+TEST_CASE("Clavinet: a key that is struck while its channel is bent sounds bent")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+    plugIn.Run(512);
+    auto& synth = static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget());
+    synth.SetBaseChannel(0);
+    synth.m_fChannelBendRange = 24.0f;
+    CMidiEvent<ZeroExtension> bend(plugIn.m_lPosition, 0xE1, 0, 80); // up by a quarter of the range
+    plugIn->MidiEvent(&bend);
+    plugIn.Note(plugIn.m_lPosition, 57, 100, 1);
+    CHECK(std::abs(CentsOff(PlayNotes(plugIn, {}, 0.7)[0], 0.3, 440.0 * std::exp2((51 - 69) / 12.0), 48000.0)) < 3.0);
+}
+
+TEST_CASE("Clavinet: with one output everything comes from the middle")
+{
+    const auto play = [](long lLayout, float fStereo, int iPan) {
+        CTestPlugIn plugIn(NewInstanceCClavinetShell(), lLayout, 48000.0f);
+        plugIn->CtrlSetValue(kKeyStereo, fStereo);
+        CMidiEvent<ZeroExtension> pan(0, 0xB0, 10, iPan);
+        plugIn->MidiEvent(&pan);
+        return LoudnessAt(PlayNotes(plugIn, { { 0.0, 0.5, 90 } }, 0.5), 0.1, 48000.0);
+    };
+    CHECK(play(0, 1.0f, 127) == doctest::Approx(play(1, 0.0f, 64)).epsilon(0.01));
+}
+
+TEST_CASE("Clavinet: a value that a setting leaves out keeps its parameter")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+    std::vector<char> v = SettingOf(*plugIn);
+    const auto at = [&](int i) { return v.data() + sizeof(tSetHeader) + 4 * i; };
+    for (int i : { 0, 45, 63 }) { // belong to no parameter
+        float f;
+        std::memcpy(&f, at(i), 4);
+        CHECK(f == 1e30f);
+    }
+    const float fNone = 1e30f;
+    for (int i : { int(kLevel), int(kTune), int(kRelease) })
+        std::memcpy(at(i), &fNone, 4);
+    plugIn->CtrlSetValue(kLevel, -6.0f);
+    plugIn->CtrlSetValue(kTune, 12.0f);
+    plugIn->CtrlSetValue(kModel, 3.0f);
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(plugIn->CtrlValue(kLevel) == doctest::Approx(-6.0f));
+    CHECK(plugIn->CtrlValue(kTune) == doctest::Approx(12.0f));
+    CHECK(plugIn->CtrlValue(kModel) == 0.0f);
+}
+
+TEST_CASE("Clavinet and electric piano: a synced phaser that has rested is where the song is")
+{
+    using TSettings = std::vector<std::pair<long, float>>;
+    const struct
+    {
+        CPlugInShell* (*m_pFactory)();
+        TSettings m_vSettings; // sync, then a cycle in each bar, on, intensity
+    } kCases[] = { { NewInstanceCClavinetShell,
+                     { { kModSync, 1 }, { kModRate, 1 }, { kModOn, 1 }, { kModIntensity, 100 } } },
+                   { NewInstanceCMarlinShell, { { 37, 1 }, { 16, 1 }, { 33, 1 }, { 17, 80 } } } };
+    for (auto const& c : kCases) {
+        CTestPlugIn plugIn(c.m_pFactory(), 1, 48000.0f);
+        for (const auto& [lIndex, fValue] : c.m_vSettings)
+            plugIn->CtrlSetValue(lIndex, fValue);
+        plugIn.m_Transport.Play();
+        const TSound sound = PlayNotes(plugIn, { { 0.5, 0.3, 57 }, { 4.5, 0.3, 57 } }, 5.0); // two bars apart
+        for (double dAfter : { 0.0, 0.02, 0.04 })
+            CHECK(std::abs(LoudnessAt(sound, 0.5 + dAfter, 48000.0) - LoudnessAt(sound, 4.5 + dAfter, 48000.0)) < 0.3f);
+    }
+}
+
+TEST_CASE("Clavinet and electric piano: notes sound the same in blocks of any length")
+{
+    for (CPlugInShell* (*pFactory)() : { NewInstanceCClavinetShell, NewInstanceCMarlinShell }) {
+        const auto play = [&](long lBlock) {
+            CTestPlugIn plugIn(pFactory(), 1, 48000.0f);
+            if (pFactory == NewInstanceCClavinetShell)
+                plugIn->CtrlSetValue(kTensionMod, 0.9f);
+            return PlayNotes(plugIn, { { 0.01, 0.3, 57 }, { 0.1037, 0.3, 69, 127 }, { 0.2, 0.3, 73 } }, 0.7, lBlock)[0];
+        };
+        const std::vector<float> v = play(512);
+        for (long lBlock : { 32, 64, 100, 500 }) {
+            CAPTURE(lBlock);
+            CHECK(Difference(play(lBlock), v) < 1e-4f);
+        }
+    }
 }
