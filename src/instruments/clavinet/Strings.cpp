@@ -96,7 +96,8 @@ void CStrings::Reset()
         bank.m_Line = std::move(line);
         std::fill_n(bank.m_Line.data(), (m_lMask + 1) * kLanes, 0.0f);
     }
-    m_aTangents.fill({});
+    for (CTangent& tangent : m_aTangents)
+        tangent.Reset();
     m_lPieceDone = 0;
 }
 

@@ -2,6 +2,7 @@
 #include "framework/ProcData.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
+#include "platform/Random.h"
 #include <array>
 
 // The tangent under a key: a short push when it hits the string, a small one back when it lets go
@@ -20,6 +21,11 @@ public:
     void Strike(TTangentTone const& tone, float fVelocity, float fFs);
     void Release(TTangentTone const& tone, float fVelocity, float fFs);
     bool IsActive() const { return m_lLeft > 0; }
+    void Reset() // its noise goes on
+    {
+        m_lLeft = 0;
+        m_fSoft = m_fOut = 0.0f;
+    }
     void Process(float* pOut, long lStride, long lFrames); // writes
 
 private:
@@ -28,7 +34,7 @@ private:
     bool m_bStrikes = false;
     float m_fForce = 0.0f, m_fStep = 0.0f, m_fSoft = 0.0f, m_fOut = 0.0f;
     float m_fWeight = 1.0f, m_fSupportWeight = 1.0f, m_fOutWeight = 1.0f, m_fNoise = 0.0f;
-    uint32_t m_uRandom = 305419896;
+    uint32_t m_uRandom = PlatformRandom32(); // noises that were the same would add up in a chord
 };
 
 struct TStringTone

@@ -78,7 +78,6 @@ void CMurmurSynthBackplane::Reset()
         m_apVoices[v]->Reset(fPhase - std::floor(fPhase));
     }
     m_Noise.Reset();
-    m_Noise.Seed(1);
     m_Colour.Reset();
     m_Filter.Reset();
     m_Lfo.Reset();

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCClavinetShell();
+CPlugInShell* NewInstanceCClavinetShell_30();
 CPlugInShell* NewInstanceCMarlinShell();
 
 using namespace ClavinetParam;
@@ -154,6 +155,7 @@ TEST_CASE("Clavinet: with one output everything comes from the middle")
 {
     const auto play = [](long lLayout, float fStereo, int iPan) {
         CTestPlugIn plugIn(NewInstanceCClavinetShell(), lLayout, 48000.0f);
+        plugIn->CtrlSetValue(kBrilliance, -1.0f); // no noise
         plugIn->CtrlSetValue(kKeyStereo, fStereo);
         CMidiEvent<ZeroExtension> pan(0, 0xB0, 10, iPan);
         plugIn->MidiEvent(&pan);
@@ -184,6 +186,24 @@ TEST_CASE("Clavinet: a value that a setting leaves out keeps its parameter")
     CHECK(plugIn->CtrlValue(kModel) == 0.0f);
 }
 
+TEST_CASE("Simplified clavinet: settings of another sound are refused")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell_30(), 1, 48000.0f);
+    const std::vector<char> vOwn = SettingOf(*plugIn);
+    const auto load = [&](std::initializer_list<int> changed) {
+        std::vector<char> v = vOwn;
+        for (int i : changed) {
+            const float f = plugIn->CtrlValue(i) + 1.0f;
+            std::memcpy(v.data() + sizeof(tSetHeader) + 4 * i, &f, 4);
+        }
+        return plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0;
+    };
+    CHECK(load({}));
+    CHECK(load({ kTune, kWarmth }));
+    CHECK(load({ kWahRange, kModMode, kModRate, kWahMode, kTune, kWarmth })); // the first four don't count
+    CHECK(!load({ kTune, kWarmth, kStretch, kShape, kBrilliance, kClick }));
+}
+
 TEST_CASE("Clavinet and electric piano: a synced phaser that has rested is where the song is")
 {
     using TSettings = std::vector<std::pair<long, float>>;
@@ -210,8 +230,10 @@ TEST_CASE("Clavinet and electric piano: notes sound the same in blocks of any le
     for (CPlugInShell* (*pFactory)() : { NewInstanceCClavinetShell, NewInstanceCMarlinShell }) {
         const auto play = [&](long lBlock) {
             CTestPlugIn plugIn(pFactory(), 1, 48000.0f);
-            if (pFactory == NewInstanceCClavinetShell)
+            if (pFactory == NewInstanceCClavinetShell) {
+                plugIn->CtrlSetValue(kBrilliance, -1.0f); // no noise
                 plugIn->CtrlSetValue(kTensionMod, 0.9f);
+            }
             return PlayNotes(plugIn, { { 0.01, 0.3, 57 }, { 0.1037, 0.3, 69, 127 }, { 0.2, 0.3, 73 } }, 0.7, lBlock)[0];
         };
         const std::vector<float> v = play(512);

@@ -7,6 +7,7 @@
 #include "framework/SettingOf.h"
 #include "platform/MainLoop.h"
 #include "platform/PlugInUsers.h"
+#include "platform/Random.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/shell/EntryPoints.h"
@@ -112,9 +113,11 @@ TEST_CASE("A new instrument sounds like one that has loaded its settings")
     ForInstruments([](TFactory pFactory) {
         std::vector<double> aLevels[2];
         for (const bool bLoads : { false, true }) {
+            const std::vector<char> vSetting = SettingOf(*CInstrument(pFactory));
+            SeedPlatformRandom32(1); // what is left to chance is the same
             CInstrument plugIn(pFactory);
             if (bLoads)
-                plugIn.Load(SettingOf(*CInstrument(pFactory)));
+                plugIn.Load(vSetting);
             aLevels[bLoads] = Levels(PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 1.0), 0.1, 0.9, 48000.0);
         }
         const double dLoudest = *std::max_element(aLevels[0].begin(), aLevels[0].end());
