@@ -298,20 +298,18 @@ long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_
         OutOfRangeNoteOn(uint8_t(lKey), uVelocity);
         return 0;
     }
-    long lMode = kStartAttack;
-    if (m_aVoice[v].m_bActive) {
-        lMode = kStartAgain;
-    } else {
-        long lSounding = 0; // keys that are held longer than they sound take no place
-        for (long i = 0; i < m_lNumVoices; ++i)
-            lSounding += m_aVoice[i].m_bActive && InUse(i);
-        const long lVictim = lSounding < m_lPolyphony ? -1 : FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr);
-        if (lVictim >= 0)
+    const bool bActive = m_aVoice[v].m_bActive;
+    const auto Sounds = [this](long i) { return m_aVoice[i].m_bActive && InUse(i); };
+    long lSounding = 0; // keys that are held longer than they sound take no place
+    for (long i = 0; i < m_lNumVoices; ++i)
+        lSounding += Sounds(i);
+    if (!Sounds(v) && lSounding >= m_lPolyphony)
+        if (const long lVictim = FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr); lVictim >= 0) {
             StopFastSpecificVoice(lVictim);
-        else
-            ++m_lNumActiveVoices;
-    }
-    m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, lMode);
+            --m_lNumActiveVoices;
+        }
+    m_lNumActiveVoices += !bActive;
+    m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, bActive ? kStartAgain : kStartAttack);
     m_aVoice[v] = { lKey, uChannel, 1, true };
     GrowOlder(m_lNumVoices);
     return 1;

@@ -140,7 +140,7 @@ TEST_CASE("Electric piano modeler: a coil that is tuned near half the rate stays
         plugIn->CtrlSetValue(kCoilFrequency, fFs / 4.0f);
         plugIn->Idle();
         CAPTURE(fFs);
-        CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 84 } }, 0.4)) < 10.0f);
+        CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.4, 96 } }, 0.4)) < 10.0f);
     }
 }
 
