@@ -176,7 +176,9 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
 void CStrings::FadeOut(int iString, long lFrames)
 {
     TBank& b = At(iString);
-    b.m_vLevelStep[iString % kLanes] = -b.m_vLevel[iString % kLanes] / float(std::max(lFrames, 1L));
+    const int l = iString % kLanes;
+    b.m_vLevelStep[l] =
+        std::min(b.m_vLevelStep[l], -b.m_vLevel[l] / float(std::max(lFrames, 1L))); // it may fade already
 }
 
 // Where the loop and the pickups have to read at the end of the piece; false when that is where they do
