@@ -106,7 +106,7 @@ void CStrings::Aim(TBank& b, int l, T const& tone)
     b.m_vToneGoal[l] = b.m_afTone[l] = std::max(WeightOfShare(std::clamp(tone.m_fTone, 0.0f, 1.0f), m_fStep), 0.001f);
     b.m_vHoldGoal[l] = std::clamp(tone.m_fHold, 0.0f, 1.0f);
     b.m_afTension[l] = tone.m_fTension;
-    b.m_vLeak[l] = std::pow(tone.m_fLeak, m_fStep);
+    b.m_vLeakGoal[l] = std::pow(tone.m_fLeak, m_fStep);
     for (int p = 0; p < 2; ++p) {
         b.m_abMoved[l] = b.m_abMoved[l] || b.m_aafPlace[p][l] != tone.m_afPlace[p];
         b.m_aafPlace[p][l] = tone.m_afPlace[p];
@@ -138,7 +138,8 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
     if (bNew) {
         b.m_vTone[l] = b.m_vToneGoal[l];
         b.m_vHold[l] = b.m_vHoldGoal[l];
-        b.m_vToneStep[l] = b.m_vHoldStep[l] = 0.0f;
+        b.m_vLeak[l] = b.m_vLeakGoal[l];
+        b.m_vToneStep[l] = b.m_vHoldStep[l] = b.m_vLeakStep[l] = 0.0f;
         for (int p = 0; p < 2; ++p)
             for (int c = 0; c < 2; ++c) {
                 b.m_aavGains[p][c][l] = b.m_aavGainGoals[p][c][l];
@@ -229,6 +230,7 @@ void CStrings::BeginPiece(TBank& b)
     constexpr float fShare = 1.0f / float(kPiece);
     b.m_vToneStep = (b.m_vToneGoal - b.m_vTone) * fShare;
     b.m_vHoldStep = (b.m_vHoldGoal - b.m_vHold) * fShare;
+    b.m_vLeakStep = (b.m_vLeakGoal - b.m_vLeak) * fShare;
     for (int p = 0; p < 2; ++p)
         for (int c = 0; c < 2; ++c)
             b.m_aavGainSteps[p][c] = (b.m_aavGainGoals[p][c] - b.m_aavGains[p][c]) * fShare;
@@ -260,7 +262,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
     int iStages = 0;
     for (int l = 0; l < kLanes; ++l)
         iStages = std::max(iStages, b.m_abSounds[l] ? b.m_aiStages[l] : 0);
-    const TFloat8 vToneStep = b.m_vToneStep, vHoldStep = b.m_vHoldStep;
+    const TFloat8 vToneStep = b.m_vToneStep, vHoldStep = b.m_vHoldStep, vLeakStep = b.m_vLeakStep;
     TFloat8 aavGainSteps[2][2];
     std::copy_n(&b.m_aavGainSteps[0][0], 4, &aavGainSteps[0][0]);
     const TFloat8 vEnvelopeWeight = Splat8(SmoothingWeight(3.0f, m_fFs)), vZero = {};
@@ -318,6 +320,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
         b.m_vLoudness += vEnvelopeWeight * (b.m_vPeak - b.m_vLoudness);
         b.m_vTone += vToneStep;
         b.m_vHold += vHoldStep;
+        b.m_vLeak += vLeakStep;
         b.m_vLow += b.m_vTone * (x - b.m_vLow);
         Store8(&b.m_Line[(lNow & m_lMask) * kLanes], b.m_vHold * b.m_vLow);
         vLoudest = vAbs > vLoudest ? vAbs : vLoudest;

@@ -103,7 +103,7 @@ private:
                 m_avStruck[TStringTone::kStages + 1] = {};
         TFloat8 m_vTone = {}, m_vToneStep = {}, m_vToneGoal = {}, m_vHold = {}, m_vHoldStep = {}, m_vHoldGoal = {};
         TFloat8 m_vLow = {}, m_vPeak = {}, m_vPeakFall = {}, m_vLoudness = {}, m_vLoudest = {}; // the last: of a piece
-        TFloat8 m_avPickup[2] = {}, m_vLeak = {};
+        TFloat8 m_avPickup[2] = {}, m_vLeak = {}, m_vLeakStep = {}, m_vLeakGoal = {};
         TFloat8 m_aavGains[2][2] = {}, m_aavGainSteps[2][2] = {}, m_aavGainGoals[2][2] = {};
         TFloat8 m_vLevel = {}, m_vLevelStep = {};
         CAlignedBuffer<float> m_Line; // by frame and string
