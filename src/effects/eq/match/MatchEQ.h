@@ -157,7 +157,7 @@ private:
     bool m_abSmooth[2] = {}, m_bNewDifference = false, m_bNewResponses = true, m_bSpectrumLearned = false;
     bool m_bSuspended = false, m_bHasModification = false, m_bModifies = false, m_bFirstMoveClears = false;
     bool m_bFreshModification = false;  // handed in since the last update
-    bool m_bParkedModification = false; // in use when matching was switched off
+    bool m_bParkedModification = false; // comes back with the match
     CResponseDesign m_Design;
     TCurve m_Magnitudes, m_Scratch;
     TCurves m_Responses, m_Bins;

@@ -266,6 +266,10 @@ void CMatchEQFX::Update()
 {
     if (m_bSuspended)
         return;
+    if (std::exchange(m_bFreshModification, false)) {
+        m_bSpectrumLearned = false; // it was made for the spectra that are there
+        m_bParkedModification = !m_Settings.m_bMatch && !m_Settings.m_bModification;
+    }
     const long n = m_Grid.Count();
     for (const long lSet : { kReference, kCurrent }) {
         if (!std::exchange(m_abSmooth[lSet], false))
@@ -278,7 +282,6 @@ void CMatchEQFX::Update()
     }
     if (m_Settings.m_bMatch && std::exchange(m_bNewDifference, false))
         FindDifference();
-    m_bFreshModification = false;
     MakeFilterCurves();
     if (std::exchange(m_bNewResponses, false))
         LoadResponses();
@@ -288,7 +291,7 @@ void CMatchEQFX::FindDifference()
 {
     TSettings& s = m_Settings;
     // The old modification bent another curve
-    if (std::exchange(m_bSpectrumLearned, false) && m_bHasModification && !m_bFreshModification) {
+    if (std::exchange(m_bSpectrumLearned, false) && m_bHasModification) {
         for (TCurve& curve : m_aSpectra[kModification])
             std::fill(curve.begin(), curve.end(), 0.0f);
         std::fill(m_MeanModification.begin(), m_MeanModification.end(), 0.0f);

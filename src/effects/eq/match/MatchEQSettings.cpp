@@ -27,6 +27,9 @@ std::vector<char> CMatchEQShell::MakeSetting()
     for (long i = 1; i < kNumSavedMatchParams; ++i)
         if (!GetController(int(i)))
             std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
+    // The parameter only follows while an editor is open
+    const float fUseModify = m_pFX->UsesModification();
+    std::memcpy(v.data() + sizeof header + 4 * kMatchUseModify, &fUseModify, 4);
 
     CChunkWriter writer(reinterpret_cast<unsigned char*>(v.data()) + lValues, (unsigned long)(lSize - lValues));
     for (long s = 0; s < M::kNumSpectra; ++s)
@@ -87,7 +90,8 @@ bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
         LoadParameters(header, aValues, abHas);
     }
     m_pFX->Suspend(false);
-    m_pFX->TakeModificationCleared();
+    if (uParts & kParameters)
+        m_pFX->TakeModificationCleared();
     ControllerChanged();
     return true;
 }

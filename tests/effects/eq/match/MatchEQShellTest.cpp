@@ -169,6 +169,27 @@ TEST_CASE("Match EQ: a bell is dragged out of the curve")
     CHECK(v[20] < 0.07f);
 }
 
+TEST_CASE("Match EQ: a bell that was switched off with the match comes back with it, also from a setting")
+{
+    const KolxReleaseScope scope;
+    CPlayedMatchEQ eq;
+    eq.Learn();
+    const float fWithout = eq.Curve(1006, 0)[154];
+    eq.Set(kMatchMouseX, 0.5f);
+    eq.Set(kMatchMouseButton, 1);
+    eq.Set(kMatchMouseGain, 0.3f);
+    eq.Set(kMatchMouseButton, 0);
+    const float fWith = eq.Curve(1006, 0)[154];
+    REQUIRE(fWith == doctest::Approx(fWithout + 0.15f).epsilon(0.02)); // 9 of 60 dB
+    eq->UserIdle();                                                    // an editor that was open before
+    eq.Set(kMatchMatch, 0);
+    CPlayedMatchEQ loaded;
+    CHECK(loaded.Load(eq.Settings()));
+    CHECK(loaded.Curve(1006, 0)[154] == 0.0f);
+    loaded.Set(kMatchMatch, 1);
+    CHECK(loaded.Curve(1006, 0)[154] == doctest::Approx(fWith).epsilon(0.001));
+}
+
 TEST_CASE("Match EQ: the editor's grids, files and the clipboard")
 {
     const KolxReleaseScope scope;
