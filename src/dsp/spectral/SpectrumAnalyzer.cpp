@@ -75,7 +75,7 @@ void CSpectrumAnalyzer::SetAverageMode(long lMode)
 
 void CSpectrumAnalyzer::StartAveraging()
 {
-    m_bResetAverages = true;
+    m_bReset = true;          // what was heard before doesn't count
     m_bStopAveraging = false; // one that no block has heard of
     m_bStartAveraging = true;
 }

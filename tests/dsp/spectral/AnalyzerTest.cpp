@@ -91,6 +91,15 @@ TEST_CASE("Spectrum analyzer: averages of power and of level, kept after stoppin
         CHECK(bins[16] == doctest::Approx(lMode == 1 ? 3.98 : 3.01).epsilon(0.02));
     }
     analyzer.SetAverageMode(1);
+    analyzer.SetOverlap(2);
+    TSine loud{ kFs / 16.0f, 1.0f }, silence{ kFs / 16.0f, 0.0f };
+    analyzer.SetInput(0, loud.aBlock);
+    loud.Run(data, analyzer, 256);
+    analyzer.StartAveraging(); // what came before is not in it
+    analyzer.SetInput(0, silence.aBlock);
+    silence.Run(data, analyzer, 256);
+    CHECK((analyzer.GetAveragedSpectrum(129, &pBins) == 129 && bins[16] == 0.0f));
+    analyzer.SetOverlap(1);
     analyzer.StartAveraging();
     std::vector<float> bad(256, NAN); // counts as silence
     analyzer.SetInput(0, bad.data());
