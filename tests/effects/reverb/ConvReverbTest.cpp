@@ -231,6 +231,17 @@ TEST_CASE("Envelopes: a response fades to its end, or from it")
         }
 }
 
+TEST_CASE("Envelopes: a response that ends before its attack does stops on the way up")
+{
+    TResponseSettings s = Synthetic();
+    s.m_Volume.m_fAttack = 0.8f;
+    s.m_Volume.m_fDecay = 0.4f;
+    TResponse response;
+    response.m_vPaths = { { 0, 0, std::vector<float>(19200, 1.0f) } }; // 0.4 of a second
+    ShapeResponse(response, s, 48000.0f);
+    CHECK(response.m_vPaths[0].m_vSamples.back() == doctest::Approx(0.5f).epsilon(0.01));
+}
+
 TEST_CASE("Envelopes: the filter follows its own, for one path as for many")
 {
     TResponseSettings s = Synthetic();
@@ -357,11 +368,12 @@ public:
         ++m_iAsked;
         return file.Exists() ? 0 : -43;
     }
-    bool OpenFileDialog(long, long, char const*, TPreviewCallback, void*, CFileRef* pInOut) override
+    bool OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut) override
     {
+        m_sTitle = pTitle;
         return pInOut->Set(m_sAnswer.c_str());
     }
-    std::string m_sAnswer;
+    std::string m_sAnswer, m_sTitle;
     int m_iAsked = 0;
 };
 }
@@ -385,7 +397,10 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
     };
     const auto pFirst = make(), pSecond = make(), pThird = make();
     CPlugInShell& first = **pFirst;
+    host.TakeReports();
     first.CtrlSetValue(kMode, 0.0f); // asks for a file
+    CHECK(host.m_sTitle == "Load Impulse Response");
+    CHECK(host.TakeReports().find("-1:22 ") != std::string::npos); // can be undone
     first.CtrlSetValue(kDry, -100.0f);
     first.CtrlSetValue(kWet, 0.0f);
     first.CtrlSetValue(kLoudness, 0.0f);
@@ -403,9 +418,36 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
         REQUIRE((*pThird)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(host.m_iAsked == 2);
     CHECK(impulse(*pThird) == 0.0f);
+    TConvReverbRecord record = TConvReverbRecord::Read(vSetting.data(), long(vSetting.size()));
+    std::fill(std::begin(record.m_acPath), std::end(record.m_acPath), 0);
+    record.SetPath("responses/room.wav"); // another song may have one there
+    record.m_iReferenceSize = 0;
+    for (int i = 0; i < 2; ++i)
+        REQUIRE((*make())->SetSettings(&record, long(sizeof record), 0, nullptr) == 0);
+    CHECK(host.m_iAsked == 4);
     char acName[100];
     (*pThird)->CtrlGetValueString(kLoadFile, acName, sizeof acName, (*pThird)->CtrlGetFaderPosition(kLoadFile));
     CHECK(std::string(acName).starts_with("response "));
+}
+
+TEST_CASE("Space Jigsaw: at high rates the first file plays with the quality that it has in the reopened song")
+{
+    const TFolder folder;
+    CFileHost host;
+    host.m_sAnswer = WriteResponse(folder, 2, {}).GetPath();
+    for (const auto& [fFs, fQuality] : { std::pair(48000.0f, 1.0f), { 96000.0f, 2.0f }, { 192000.0f, 4.0f } }) {
+        CAPTURE(fFs);
+        CTestPlugIn first(NewInstanceCConvReverbShell(), 8, fFs), loaded(NewInstanceCConvReverbShell(), 8, fFs);
+        first->SetHost(&host);
+        loaded->SetHost(&host);
+        first->CtrlSetValue(kMode, 0.0f);
+        const std::vector<char> vSetting = SettingOf(*first);
+        REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        for (CTestPlugIn* p : { &first, &loaded }) {
+            CHECK((*p)->CtrlValue(kQuality) == fQuality);
+            CHECK(((*p)->CtrlValue(kPreserveLength) != 0.0f) == (fQuality > 1.0f));
+        }
+    }
 }
 
 TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and quality")

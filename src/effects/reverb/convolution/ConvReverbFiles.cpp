@@ -21,7 +21,7 @@ void CConvReverbShell::PlayFile(EFileAction eAction)
         Play(m_File);
         return Tell(kNewsMode);
     }
-    const bool bLocate = eAction == kRestore && m_File.IsValid() && !m_File.Exists();
+    const bool bLocate = eAction == kRestore && IsFileNamed() && !m_File.Exists();
     if (bLocate && GetHost()->CheckFile(m_File.GetPath())) {
         ShowMode();
         return Tell(kNewsFile);

@@ -14,6 +14,29 @@ static void ShowSeconds(C& c)
     ShowRange(c);
     c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("s", 1.0f, 3);
 }
+
+namespace {
+// Counts from the attack's end on, but not backwards: a response may end before
+class CDecayDisplay final : public CCTRLMapperRangeDisplay
+{
+public:
+    using CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay;
+    bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long p) override
+    {
+        long lAttackEnd = 0;
+        const bool bEnds = m_fShownMin < 0.0f && MapStringToFaderPos("0", lAttackEnd);
+        if (!bEnds || p < 0 || p > lAttackEnd)
+            return CCTRLMapperRangeDisplay::MapFaderPosToString(pBuffer, uSize, p);
+        m_pController->MakeValueString(pBuffer, uSize, 0.0f, m_pFormat);
+        return true;
+    }
+};
+} // namespace
+static void ShowDecay(C& c)
+{
+    ShowSeconds(c);
+    c.m_pStringMapper = std::make_unique<CDecayDisplay>(&c);
+}
 static void ShowHertz(C& c) { c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 3); }
 static void ShowPercent(C& c)
 {
@@ -45,7 +68,7 @@ static constexpr TParamRow kParams[] = {
     { kVolAttackY1,     EParamKind::Linear,    "Attack Y1",            "Att Y1",       "",   0,      1,     1000, 0.3f,   "%.3f", { .path = kVolume } },
     { kVolAttackX2,     EParamKind::Linear,    "Attack X2",            "Att X2",       "",   0,      1,     1000, 0,      "%.3f", { .path = kVolume } },
     { kVolAttackY2,     EParamKind::Linear,    "Attack Y2",            "Att Y2",       "",   0,      1,     1000, 0.7f,   "%.3f", { .path = kVolume } },
-    { kVolDecay,        EParamKind::Linear,    "Decay Time",           "Decay",        "",   0.001f, 1,     999,  1,      "%5.2f s", { .path = kVolume, .finish = ShowSeconds } },
+    { kVolDecay,        EParamKind::Linear,    "Decay Time",           "Decay",        "",   0.001f, 1,     999,  1,      "%5.2f s", { .path = kVolume, .finish = ShowDecay } },
     { kVolDecayX1,      EParamKind::Linear,    "Decay X1",             "Dec X1",       "",   0,      1,     1000, 0.4f,   "%.3f", { .path = kVolume } },
     { kVolDecayY1,      EParamKind::Linear,    "Decay Y1",             "Dec Y1",       "",   0,      1,     1000, 0.6f,   "%.3f", { .path = kVolume } },
     { kVolDecayX2,      EParamKind::Linear,    "Decay X2",             "Dec X2",       "",   0,      1,     1000, 0.6f,   "%.3f", { .path = kVolume } },
@@ -58,7 +81,7 @@ static constexpr TParamRow kParams[] = {
     { kFilterAttackX2,  EParamKind::Linear,    "Attack X2",            "Att X2",       "",   0,      1,     1000, 0.075f, "%.3f", { .path = kFilter } },
     { kFilterAttackY2,  EParamKind::Linear,    "Attack Y2",            "Att Y2",       "",   0,      1,     1000, 0.64f,  "%.3f", { .path = kFilter } },
     { kFilterMax,       EParamKind::Linear,    "Max Level",            "Max",          "",   0,      100,   100,  60,     "%f", { .path = kFilter, .finish = ShowFrequencyRange } },
-    { kFilterDecay,     EParamKind::Linear,    "Decay Time",           "Decay",        "",   0,      1,     1000, 1,      "%5.2f s", { .path = kFilter, .finish = ShowSeconds } },
+    { kFilterDecay,     EParamKind::Linear,    "Decay Time",           "Decay",        "",   0,      1,     1000, 1,      "%5.2f s", { .path = kFilter, .finish = ShowDecay } },
     { kFilterDecayX1,   EParamKind::Linear,    "Decay X1",             "Dec X1",       "",   0,      1,     1000, 0.4f,   "%.3f", { .path = kFilter } },
     { kFilterDecayY1,   EParamKind::Linear,    "Decay Y1",             "Dec Y1",       "",   0,      1,     1000, 0.4f,   "%.3f", { .path = kFilter } },
     { kFilterDecayX2,   EParamKind::Linear,    "Decay X2",             "Dec X2",       "",   0,      1,     1000, 0.6f,   "%.3f", { .path = kFilter } },

@@ -108,9 +108,10 @@ bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionar
         file.SetFromBinaryPList(KolxAdopt(__KolxData::Create(record.m_aucReference, lReference)).Get(), true);
     const std::string sPath = record.Path();
     const bool bAbsolute = !sPath.empty() && (sPath[0] == '/' || sPath[0] == '~');
+    const bool bRelative = !sPath.empty() && !bAbsolute; // to the song: another one may have it
     if (bAbsolute && !file.IsValid())
         file.Set(sPath.c_str());
-    else if (!sPath.empty() && !bAbsolute)
+    else if (bRelative)
         file = CFilePathStorage(file, sPath.c_str());
     else if (!file.IsValid() && record.m_OldFile.m_u8Length > 0 && ConvertToRefFromSpec(&file, &record.m_OldFile))
         file = CFilePathStorage(file, file.GetPath());
@@ -119,12 +120,12 @@ bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionar
         return false;
 
     const std::string sWanted = file.IsValid() ? file.ExpandedPath() : file.PathText();
-    if (LostFiles().Has(sWanted) && !file.Exists())
+    if (!bRelative && LostFiles().Has(sWanted) && !file.Exists())
         return false;
     bool bHostLoadsIt = false;
     const int iResult = GetHost()->FindSampleFile(kResponse, file, record.m_uMode == 1 ? kQuiet : kAskAndTell,
                                                   &bHostLoadsIt, pDictionary);
-    if (iResult == kNotFound)
+    if (iResult == kNotFound && !bRelative)
         LostFiles().Add(sWanted);
     if (iResult != kFound)
         return false;

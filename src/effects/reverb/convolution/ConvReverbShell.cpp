@@ -72,7 +72,8 @@ long CConvReverbShell::OnSetup()
     ShowMode();
     SetQualityForRate();
     ShowScales();
-    StandardFolder(1, 1, "Impulse Responses/Quillon", m_File);
+    StandardFolder(1, 1, "Impulse Responses/Quillon", m_StandardFolder);
+    m_File = m_StandardFolder;
     return 0;
 }
 
@@ -175,6 +176,7 @@ bool CConvReverbShell::SwapValues(bool bSampled)
         for (int i = 1; i < kNumConvParams; ++i)
             if (BelongsToMode(i) && i != kPreDelay && i != kPreDelaySync && GetController(i))
                 SetTo(i, std::exchange(m_afWaiting[i], CtrlValue(i)), C::kModeHostText);
+        SetQualityForRate();
     }
     Tell(kNewsModeChanged);
     return true;

@@ -115,6 +115,7 @@ private:
 
     // Files
     void Synthesize();
+    bool IsFileNamed() const { return m_File.IsValid() && !(m_File == m_StandardFolder); }
     void PlayFile(EFileAction eAction);
     void Play(CFileRef const& file);
     void HandOver(CFileRef const& file);
@@ -152,7 +153,7 @@ private:
 
     // The main thread's
     float m_afWaiting[kNumConvParams] = {}; // values for the mode that doesn't play
-    CFileRef m_File;
+    CFileRef m_File, m_StandardFolder;      // the file is that folder until somebody names one
     std::string m_sFileName;
     CCTRLMenu* m_pFileMenu = nullptr;
     CResponseLoader::TNews m_News;

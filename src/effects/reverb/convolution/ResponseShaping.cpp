@@ -29,8 +29,8 @@ static void SetLevels(CBezierEnv& env, TEnvelope const& e)
         apInner[i][0] = Between(e.m_fInit, e.m_fMax, e.m_Attack.m_afY[i]);
 }
 
-// Of what is played: the response ends with the decay
-static float AttackShare(TEnvelope const& e) { return std::min(e.m_fAttack / e.m_fDecay, 1.0f); }
+// Of what is played: the response ends with the decay, even before the attack does
+static float AttackShare(TEnvelope const& e) { return e.m_fAttack / e.m_fDecay; }
 
 // Its inner points count on each curve's own time, and its decay levels from the end upwards
 static void SetVolume(CBezierEnv& env, TEnvelope const& e, float fLengthMs)
@@ -38,7 +38,7 @@ static void SetVolume(CBezierEnv& env, TEnvelope const& e, float fLengthMs)
     SetLevels(env, e);
     const float fAttack = AttackShare(e) * fLengthMs;
     env.SetEnvTime(0, fAttack);
-    env.SetEnvTime(1, fLengthMs - fAttack);
+    env.SetEnvTime(1, std::max(fLengthMs - fAttack, 0.0f));
     float* const apX[] = { env.m_afP1x, env.m_afP2x };
     float* const apY[] = { env.m_afP1y, env.m_afP2y };
     for (size_t i = 0; i < 2; ++i) {
