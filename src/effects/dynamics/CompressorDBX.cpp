@@ -43,7 +43,10 @@ void CCompressorDBX::CdbxGainRedCurve::Process()
 CCompressorDBX::CCompressorDBX(CProcData& procData, bool bFixedKnee)
     : CCompressorBase(procData), m_Curve(procData, -50.0f, 50.0f, CRmsLevelDetector::Sensivity()), m_Detector(procData),
       m_bFixedKnee(bFixedKnee)
-{}
+{
+    m_fReleaseMs = 100.0f; // only the limiter's
+    CalcRelease();
+}
 
 long CCompressorDBX::Coefficients(long lIndex, float fValue)
 {

@@ -268,7 +268,8 @@ float CCompressorClassA::MeasuredGain(float fRow) const
     const float fColumn = std::clamp(m_fRatioPosition.Get(), 0.0f, 1.0f) * float(unit.m_lColumns - 1);
     const auto lColumn = std::min(long(fColumn), unit.m_lColumns - 2);
     const float fLeft = MeasuredRise(unit, lColumn, fRow), fRight = MeasuredRise(unit, lColumn + 1, fRow);
-    return GainFromDb(fLeft + (fColumn - float(lColumn)) * (fRight - fLeft) - fRow);
+    // The curve may rise faster than the level between what was measured, but nothing gets louder
+    return std::min(GainFromDb(fLeft + (fColumn - float(lColumn)) * (fRight - fLeft) - fRow), 1.0f);
 }
 
 void CCompressorClassA::MakeTable(float* pTable) const

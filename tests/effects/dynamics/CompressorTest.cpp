@@ -43,6 +43,8 @@ TEST_CASE("every circuit reduces a loud tone and leaves a quiet one alone")
         CHECK(dB(loud[0].back()) < type.m_fQuietest);
         pFX->Reset();
         CHECK(dB(Run(*pFX, { vQuiet })[0].back()) == doctest::Approx(-40.0f).epsilon(0.01));
+        const std::vector<float> vBelow(48000, 0.0316228f); // below the threshold nothing gets louder, either
+        CHECK(dB(Run(*pFX, { vBelow })[0].back()) < -29.95f);
     }
 }
 
@@ -358,6 +360,16 @@ TEST_CASE("the output limiter holds its threshold")
         pFX->Reset();
         CHECK(Peak(Run(*pFX, { Sine(24000, 200.0f, 0.9f) })[0]) < 0.502f);
         CHECK(pFX->GetLimiterAction(0) > 1.1f);
+
+        // It turns down and doesn't clip
+        pFX->Coefficients(-1, Param::kMakeUpDb, 0.0f);
+        pFX->Reset();
+        std::vector<float> v = Run(*pFX, { Sine(24000, 1000.0f, 0.7f) })[0];
+        v.erase(v.begin(), v.end() - 4800);
+        double dAll = 0.0;
+        for (float f : v)
+            dAll += double(f) * double(f);
+        CHECK(std::sqrt(1.0 - 2.0 * std::norm(ResponseAt(v, 1000.0 / 48000.0)) / (4800.0 * dAll)) < 0.02);
     }
 }
 
