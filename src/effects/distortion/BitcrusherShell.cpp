@@ -132,6 +132,7 @@ public:
     CBitcrusher2Shell() : CBitcrusherShell("Bitcrusher II", 282, true, kFineParams) {}
 
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
+    long SetControlsForBusUsage() override { return 0; } // keeps its mix
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override // takes over settings of the first one
     {
