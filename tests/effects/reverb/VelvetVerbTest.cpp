@@ -48,13 +48,13 @@ TEST_CASE("VelvetVerb: what the rooms make of the knobs")
 
 TEST_CASE("VelvetVerb: every room decays in its time, at every rate and quality, and bands in theirs")
 {
-    const struct { long m_lRoom; float m_fFs, m_fTime; CLateReverb::EQuality m_eQuality; float m_fRatio; } aCases[] = {
-        { 0,  48000.0f,  2.0f, CLateReverb::kHigh,  1.0f },
-        { 1,  44100.0f,  0.7f, CLateReverb::kLow,   1.0f },
-        { 6,  96000.0f,  1.0f, CLateReverb::kUltra, 1.0f },
-        { 12, 48000.0f,  1.0f, CLateReverb::kHigh,  1.0f },
-        { 0,  48000.0f,  2.0f, CLateReverb::kHigh,  0.4f },
-        { 0,  192000.0f, 1.0f, CLateReverb::kLow,   1.5f },
+    const struct { long m_lRoom; float m_fFs, m_fTime; CVelvetVerbFX::EQuality m_eQuality; float m_fRatio; } aCases[] = {
+        { 0,  48000.0f,  2.0f, CVelvetVerbFX::kHigh,  1.0f },
+        { 1,  44100.0f,  0.7f, CVelvetVerbFX::kLow,   1.0f },
+        { 6,  96000.0f,  1.0f, CVelvetVerbFX::kUltra, 1.0f },
+        { 12, 48000.0f,  1.0f, CVelvetVerbFX::kHigh,  1.0f },
+        { 0,  48000.0f,  2.0f, CVelvetVerbFX::kHigh,  0.4f },
+        { 0,  192000.0f, 1.0f, CVelvetVerbFX::kLow,   1.5f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_lRoom);
@@ -77,6 +77,33 @@ TEST_CASE("VelvetVerb: every room decays in its time, at every rate and quality,
         for (const auto& side : out)
             CHECK(DecayTime(side, double(c.m_fFs)) == doctest::Approx(c.m_fTime * c.m_fRatio).epsilon(0.08));
     }
+}
+
+TEST_CASE("VelvetVerb: at low quality tank rooms have nothing above 11 kHz, and are as early as else")
+{
+    for (const long lRoom : { 0L, 4L, 13L })
+        for (const float fFs : { 48000.0f, 192000.0f }) {
+            CAPTURE(lRoom);
+            CAPTURE(fFs);
+            CVelvetVerbFX fx(fFs, 2, 2);
+            TSettings s = Defaults();
+            s.m_lRoom = lRoom;
+            s.m_eQuality = CVelvetVerbFX::kLow;
+            s.m_fBalance = 0.4f; // both parts of it
+            fx.Set(s);
+            fx.Reset();
+            std::vector<float> v(size_t(0.5f * fFs));
+            v[0] = 1.0f;
+            v = Run(fx, { v, v }, { 512, 1, 300 })[0];
+            const size_t uFirst = size_t(0.008f * fFs); // the pre-delay
+            CHECK(Peak(v, 0, uFirst - uFirst / 20) < 0.05f * Peak(v, uFirst - uFirst / 20, uFirst + uFirst / 20));
+            double dMiddle = 0.0, dHigh = 0.0;
+            for (int i = 0; i < 30; ++i) {
+                dMiddle += std::norm(ResponseAt(v, (2000.0 + 100.0 * i) / double(fFs)));
+                dHigh += std::norm(ResponseAt(v, (12500.0 + 300.0 * i) / double(fFs)));
+            }
+            CHECK(dHigh < 1e-4 * dMiddle);
+        }
 }
 
 TEST_CASE("VelvetVerb: a frozen tail stays as loud as it was, and new sound doesn't reach it")
@@ -126,7 +153,7 @@ TEST_CASE("VelvetVerb: nothing clicks when it is turned, from room to room and f
     const float fStill = bend([](TSettings&, float) {}), fLoudest = bend([](TSettings&s, float) { s.m_lRoom = 11; });
     const struct { char m_aWhat[20]; void (*m_pTurn)(TSettings&, float); } aKnobs[] = {
         { "room",         [](TSettings& s, float f) { s.m_lRoom = long(14.0f * f); } },
-        { "quality",      [](TSettings& s, float f) { s.m_eQuality = CLateReverb::EQuality(long(3.0f * f)); } },
+        { "quality",      [](TSettings& s, float f) { s.m_eQuality = CVelvetVerbFX::EQuality(long(3.0f * f)); } },
         { "size",         [](TSettings& s, float f) { s.m_Macros[EMacro::Size] = f; } },
         { "density",      [](TSettings& s, float f) { s.m_Macros[EMacro::Density] = f; } },
         { "distance",     [](TSettings& s, float f) { s.m_Macros[EMacro::Distance] = f; } },

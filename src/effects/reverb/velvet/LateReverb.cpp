@@ -3,11 +3,8 @@
 
 static constexpr double kAllpassMs[] = { 2.7651, 1.5906, 6.7181, 4.2953, 3.4, 3.0, 2.6, 2.2, 1.8, 1.4 };
 
-static long Decimation(float fFs) { return fFs < 88000.0f ? 2 : fFs < 176000.0f ? 4 : 8; }
-
-CLateReverb::CLateReverb(float fFs)
-    : m_fFs(fFs), m_lDecimation(Decimation(fFs)), m_Down(m_lDecimation, 2, kGrid / m_lDecimation), m_Up(2, 2, kGrid),
-      m_Cuts(fFs, kMaxInner), m_Tank(2.0f * fFs), m_Swing(fFs)
+CLateReverb::CLateReverb(float fFs, bool bMayDouble)
+    : m_fFs(fFs), m_Rate(2, 2, kGrid), m_Cuts(fFs, kMaxInner), m_Tank(bMayDouble ? 2.0f * fFs : fFs), m_Swing(fFs)
 {
     for (auto& aLines : m_aaAllpasses)
         for (CReverbLine<float>& line : aLines)
@@ -19,10 +16,9 @@ CLateReverb::CLateReverb(float fFs)
 
 void CLateReverb::BeginAtRate()
 {
-    m_ePlaying = m_eWanted;
-    m_fInnerFs = m_ePlaying == kLow ? m_fFs / float(m_lDecimation) : m_ePlaying == kUltra ? 2.0f * m_fFs : m_fFs;
-    m_Down.Reset();
-    m_Up.Reset();
+    m_bPlaying = m_bWanted;
+    m_fInnerFs = m_bPlaying ? 2.0f * m_fFs : m_fFs;
+    m_Rate.Reset();
     m_Cuts.SetRate(m_fInnerFs);
     m_Tank.SetRate(m_fInnerFs);
     m_AllpassFade.SetLength(CGlide::Frames(30.0f, m_fInnerFs));
@@ -63,34 +59,24 @@ void CLateReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[2
 
 void CLateReverb::RunGrid()
 {
-    if (m_eWanted != m_ePlaying && m_Fade.Value() == 0.0f) {
+    if (m_bWanted != m_bPlaying && m_Fade.Value() == 0.0f) {
         BeginAtRate();
         m_Input.JumpTo(0.0f); // what came in suddenly would go round as a click
     }
-    const TRamp input = m_Input.To(1.0f, kGrid), fade = m_Fade.To(m_eWanted == m_ePlaying ? 1.0f : 0.0f, kGrid);
+    const TRamp input = m_Input.To(1.0f, kGrid), fade = m_Fade.To(m_bWanted == m_bPlaying ? 1.0f : 0.0f, kGrid);
     m_Swing.Set(m_Settings.m_Swing);
     m_Cuts.Set(m_Settings.m_fLowCut, m_Settings.m_fHighCut);
 
     // To the inner rate
-    long lInner = kGrid;
-    float aaLow[2][kGrid], *apInner[2];
+    const long lInner = m_bPlaying ? 2 * kGrid : kGrid;
+    float* apInner[2];
     for (long c = 0; c < 2; ++c) {
         input.Scale(m_aaIn[c], m_aaIn[c], kGrid);
-        apInner[c] = m_aaIn[c];
-        if (m_ePlaying == kLow) {
-            lInner = kGrid / m_lDecimation;
-            std::copy_n(m_aaIn[c], kGrid, m_Down.High(c));
-            m_Down.Down(c, apInner[c] = aaLow[c], lInner);
-        } else if (m_ePlaying == kUltra) {
-            lInner = 2 * kGrid;
-            apInner[c] = m_Up.Up(c, m_aaIn[c], kGrid);
-        }
+        apInner[c] = m_bPlaying ? m_Rate.Up(c, m_aaIn[c], kGrid) : m_aaIn[c];
     }
 
     // What all this delays the tank's input needn't be delayed again
-    const float fLate = float(kGrid + (m_ePlaying == kLow     ? m_lDecimation * COversampler::LatencyOf(m_lDecimation)
-                                       : m_ePlaying == kUltra ? COversampler::LatencyOf(2)
-                                                              : 0));
+    const float fLate = float(kGrid + (m_bPlaying ? m_Rate.GetLatency() : 0));
     CReverbTank::TSettings tank = m_Settings.m_Tank;
     tank.m_fOffset = std::max(tank.m_fOffset - 1000.0f * fLate / m_fFs, 0.0f);
     m_Tank.Set(tank);
@@ -106,10 +92,8 @@ void CLateReverb::RunGrid()
     }
 
     for (long c = 0; c < 2; ++c) {
-        if (m_ePlaying == kLow)
-            std::copy_n(m_Down.Up(c, apInner[c], lInner), kGrid, m_aaOut[c]);
-        else if (m_ePlaying == kUltra)
-            m_Up.Down(c, m_aaOut[c], kGrid);
+        if (m_bPlaying)
+            m_Rate.Down(c, m_aaOut[c], kGrid);
         else
             std::copy_n(apInner[c], kGrid, m_aaOut[c]);
         fade.Scale(m_aaOut[c], m_aaOut[c], kGrid);

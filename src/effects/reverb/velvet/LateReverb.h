@@ -4,11 +4,10 @@
 #include "effects/reverb/velvet/ReverbTank.h"
 #include "effects/reverb/velvet/SwingSource.h"
 
-// The tank with cuts and allpasses before it, at a rate of its own: about 24 kHz, the host's or twice as much
+// The tank with cuts and allpasses before it, at the host's rate or twice as much
 class CLateReverb
 {
 public:
-    enum EQuality : int { kLow, kHigh, kUltra };
     static constexpr long kMaxAllpasses = 10;
     struct TSettings
     {
@@ -19,10 +18,10 @@ public:
         CSwingSource::TSettings m_Swing;
     };
 
-    explicit CLateReverb(float fFs);
+    CLateReverb(float fFs, bool bMayDouble);
     void Set(const TSettings& settings) { m_Settings = settings; }
     void SetFreeze(bool bFreeze) { m_Tank.SetFreeze(bFreeze); }
-    void SetQuality(EQuality eQuality) { m_eWanted = eQuality; } // starts from silence
+    void SetDoubleRate(bool bOn) { m_bWanted = bOn; } // starts from silence
     void Reset();
     void TickleMemory() const { m_Tank.TickleMemory(); }
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
@@ -37,10 +36,9 @@ private:
     void RunAllpasses(float* const (&apSides)[2], long lFrames);
 
     const float m_fFs;
-    const long m_lDecimation; // at low quality
-    EQuality m_eWanted = kHigh, m_ePlaying = kHigh;
+    bool m_bWanted = false, m_bPlaying = false; // twice the rate
     TSettings m_Settings;
-    COversampler m_Down, m_Up; // between low and host's rate; between the host's and twice that
+    COversampler m_Rate;
     CCutPair m_Cuts;
     CReverbLine<float> m_aaAllpasses[2][kMaxAllpasses];
     CReverbTank m_Tank;

@@ -1,6 +1,7 @@
 #include "effects/reverb/velvet/VelvetVerb.h"
 
-CVelvetVerb::CVelvetVerb(float fFs) : m_Early(fFs), m_Late(fFs), m_Input(CGlide::Frames(200.0f, fFs), 1.0f)
+CVelvetVerb::CVelvetVerb(float fFs, bool bMayDouble)
+    : m_Early(fFs), m_Late(fFs, bMayDouble), m_Input(CGlide::Frames(200.0f, fFs), 1.0f)
 {
     for (CGlide* p : { &m_IntoLate, &m_EarlySame, &m_EarlyCross, &m_LateSame, &m_LateCross })
         p->SetLength(CGlide::Frames(20.0f, fFs));

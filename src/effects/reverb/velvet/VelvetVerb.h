@@ -18,10 +18,10 @@ public:
         float m_fBalance = 0.5f;                             // 0 early only, 0.5 both, 1 late only
     };
 
-    explicit CVelvetVerb(float fFs);
+    explicit CVelvetVerb(float fFs, bool bMayDouble = true);
     void Set(const TSettings& settings);
-    void SetQuality(CLateReverb::EQuality eQuality) { m_Late.SetQuality(eQuality); }
-    void SetFreeze(bool bFreeze); // nothing comes in any more, and the tail stays
+    void SetDoubleRate(bool bOn) { m_Late.SetDoubleRate(bOn); } // of the tank
+    void SetFreeze(bool bFreeze);                               // nothing comes in any more, and the tail stays
     void Reset();
     void TickleMemory() const
     {

@@ -18,13 +18,14 @@ static long CheckedOutputs(long lInputs, long lOutputs)
 
 CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
     : CBasicFX(fFs, lInputs, CheckedOutputs(lInputs, lOutputs), nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
-      m_Tank(fFs), m_Network(m_ProcData, 2), m_OutputEQ(2, kEQBands, m_ProcData, true, false),
+      m_Tank(fFs), m_LowTank(fFs), m_Network(m_ProcData, 2), m_OutputEQ(2, kEQBands, m_ProcData, true, false),
       m_SideEQ(1, 1, m_ProcData, true, false), m_Analyzer(m_ProcData, 2, kSpectrumPoints, 12)
 {
     for (size_t c = 0; c < 2; ++c)
         m_aInputs[c].Allocate(long(kMaxPreDelay * fFs) + kMaxFrames, c);
     m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
-    for (CGlide* p : { &m_TankShare, &m_TankInput, &m_NetworkInput, &m_Dry, &m_Wet, &m_EQShare })
+    for (CGlide* p :
+         { &m_TankShare, &m_LowShare, &m_TankInput, &m_LowInput, &m_NetworkInput, &m_Dry, &m_Wet, &m_EQShare })
         p->SetLength(CGlide::Frames(20.0f, fFs));
     m_Network.SetDiffusion(0.0f);
     m_Network.SetPreDelay(0.0f);
@@ -51,19 +52,19 @@ CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
     m_Analyzer.SetPeakDecay(1000.0f);
 }
 
-static long PreDelayFrames(float fPreDelay, bool bMonoLows, float fFs) // negative: the reverb can't be that early
+static const TRoomType& RoomType(long lRoom) { return kRoomTypes[std::clamp(lRoom, 0L, kNumVelvetRooms - 1)]; }
+
+// Negative: the reverb can't be that early
+long CVelvetVerbFX::WetDelay(float fPreDelay, bool bMonoLows, long lRoom, EQuality eQuality, float fFs)
 {
+    const bool bLowTank = RoomType(lRoom).m_bTank && eQuality == kLow;
     return long(std::clamp(0.001f * fPreDelay, 0.0f, kMaxPreDelay) * fFs) -
-           (bMonoLows ? CMonoMaker::DelayWhenOn(fFs) : 0);
-}
-long CVelvetVerbFX::DryDelay(float fPreDelay, bool bMonoLows, float fFs)
-{
-    return std::max(-PreDelayFrames(fPreDelay, bMonoLows, fFs), 0L);
+           (bMonoLows ? CMonoMaker::DelayWhenOn(fFs) : 0) - (bLowTank ? CLowRateVerb::LatencyAt(fFs) : 0);
 }
 
 void CVelvetVerbFX::Set(const TSettings& s)
 {
-    const TRoomType& room = kRoomTypes[std::clamp(s.m_lRoom, 0L, kNumVelvetRooms - 1)];
+    const TRoomType& room = RoomType(s.m_lRoom);
     const TRoomSound sound = room.Sound(s.m_Macros);
     m_TankShare.Set(room.m_bTank ? 1.0f : 0.0f);
     if (room.m_bTank)
@@ -72,7 +73,7 @@ void CVelvetVerbFX::Set(const TSettings& s)
         SetNetwork(s, room, sound);
 
     const bool bMonoLows = s.m_bMonoLows && m_pMonoMaker;
-    const long lWet = PreDelayFrames(s.m_fPreDelay, bMonoLows, m_fFs);
+    const long lWet = WetDelay(s.m_fPreDelay, bMonoLows, s.m_lRoom, s.m_eQuality, m_fFs);
     m_NextDelays = { std::max(lWet, 0L), std::max(-lWet, 0L), std::max(lWet - long(0.02f * m_fFs), 0L) };
     if (m_pMonoMaker)
         m_pMonoMaker->Set(bMonoLows, s.m_fMonoHz);
@@ -99,7 +100,7 @@ void CVelvetVerbFX::SetTank(const TSettings& s, const TRoomType& room, const TRo
     t.m_Early.m_fHighCut = sound.m_fEarlyHighCut;
     t.m_Early.m_fReversed = sound.m_fFxMix;
     t.m_Early.m_fReversedTime = std::max(sound.m_fFxTime, 100.0f);
-    t.m_Early.m_Swing = { long(sound.m_fEarlyModWave), sound.m_fEarlyModAmount, sound.m_fEarlyModFreq, 0.0f };
+    t.m_Early.m_Swing = { long(sound.m_fEarlyModWave), sound.m_fEarlyModAmount, sound.m_fEarlyModFreq, 0.5f };
 
     CReverbTank::TSettings& tank = t.m_Late.m_Tank;
     tank.m_lPaths = long(sound.m_fLateNumTankPaths);
@@ -124,8 +125,11 @@ void CVelvetVerbFX::SetTank(const TSettings& s, const TRoomType& room, const TRo
     t.m_fEarlyIntoLate = sound.m_fEarlyIntoLate;
     t.m_fBalance = s.m_fBalance;
     m_Tank.Set(t);
-    m_Tank.SetQuality(s.m_eQuality);
+    m_Tank.SetDoubleRate(s.m_eQuality == kUltra);
     m_Tank.SetFreeze(s.m_bFreeze);
+    m_LowTank.Set(t);
+    m_LowTank.SetFreeze(s.m_bFreeze);
+    m_LowShare.Set(s.m_eQuality == kLow ? 1.0f : 0.0f);
 }
 
 void CVelvetVerbFX::SetNetwork(const TSettings& s, const TRoomType& room, const TRoomSound& sound)
@@ -160,16 +164,17 @@ void CVelvetVerbFX::Reset()
     for (CReverbLine<float>& line : m_aInputs)
         line.Begin(m_uNow);
     m_Tank.Reset();
+    m_LowTank.Reset();
     m_Network.Reset();
     m_OutputEQ.Reset();
     m_SideEQ.Reset();
     if (m_pMonoMaker)
         m_pMonoMaker->Reset();
     m_Analyzer.Reset();
-    for (CGlide* p : { &m_TankShare, &m_Dry, &m_Wet, &m_EQShare })
+    for (CGlide* p : { &m_TankShare, &m_LowShare, &m_Dry, &m_Wet, &m_EQShare })
         p->Jump();
-    m_TankInput.JumpTo(1.0f);
-    m_NetworkInput.JumpTo(1.0f);
+    for (CGlide* p : { &m_TankInput, &m_LowInput, &m_NetworkInput })
+        p->JumpTo(1.0f);
     m_DelayFade.Stop();
     m_bFresh = true;
 }
@@ -256,30 +261,55 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     }
 }
 
+// What an engine hears
+template <class T>
+static void FadeIn(T& engine, CGlide& input, const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
+{
+    if (input.Value() == 0.0f) // what it last played is long gone
+        engine.Reset();
+    const TRamp fade = input.To(1.0f, lFrames); // what came in suddenly would go round as a click
+    for (long c = 0; c < 2; ++c)
+        fade.Scale(apIn[c], apOut[c], lFrames);
+}
+
+void CVelvetVerbFX::RunTank(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
+{
+    const TRamp low = m_LowShare.Next(lFrames);
+    float aaIn[2][kMaxFrames];
+    if (low.Is(1.0f)) {
+        m_TankInput.JumpTo(0.0f);
+    } else {
+        FadeIn(m_Tank, m_TankInput, { apIn[0], apIn[1] }, { aaIn[0], aaIn[1] }, lFrames);
+        m_Tank.Process({ aaIn[0], aaIn[1] }, apOut, lFrames);
+    }
+    if (low.Is(0.0f)) {
+        m_LowInput.JumpTo(0.0f);
+        return;
+    }
+    FadeIn(m_LowTank, m_LowInput, { apIn[0], apIn[1] }, { aaIn[0], aaIn[1] }, lFrames);
+    m_LowTank.Process({ aaIn[0], aaIn[1] }, { m_aaOther[0], m_aaOther[1] }, lFrames);
+    for (long c = 0; c < 2; ++c)
+        low.Mix(apOut[c], m_aaOther[c], apOut[c], lFrames);
+}
+
 void CVelvetVerbFX::RunRooms(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
 {
-    float aaFaded[2][kMaxFrames];
-    const auto begin = [&](CGlide& input, auto& engine) {
-        if (input.Value() == 0.0f) // what it last played is long gone
-            engine.Reset();
-        const TRamp fade = input.To(1.0f, lFrames); // what came in suddenly would go round as a click
-        for (long c = 0; c < 2; ++c)
-            fade.Scale(apIn[c], aaFaded[c], lFrames);
-    };
     const TRamp tank = m_TankShare.Next(lFrames);
     if (tank.Is(0.0f)) {
         m_TankInput.JumpTo(0.0f);
+        m_LowInput.JumpTo(0.0f);
+        m_LowShare.Jump();
     } else {
-        begin(m_TankInput, m_Tank);
-        m_Tank.Process({ aaFaded[0], aaFaded[1] }, apOut, lFrames);
+        RunTank(apIn, apOut, lFrames);
     }
     if (tank.Is(1.0f)) {
         m_NetworkInput.JumpTo(0.0f);
         return;
     }
-    begin(m_NetworkInput, m_Network);
+    float aaIn[2][kMaxFrames];
+    FadeIn(m_Network, m_NetworkInput, { apIn[0], apIn[1] }, { aaIn[0], aaIn[1] }, lFrames);
     for (long c = 0; c < 2; ++c) {
-        m_Network.SetInput(c, aaFaded[c]);
+        m_Network.SetInput(c, aaIn[c]);
         m_Network.SetOutput(c, m_aaOther[c]);
     }
     m_Network.Process();

@@ -1,9 +1,9 @@
 #pragma once
 #include "dsp/spectral/SpectrumAnalyzer.h"
 #include "effects/reverb/network/SchroederReverb.h"
+#include "effects/reverb/velvet/LowRateVerb.h"
 #include "effects/reverb/velvet/MonoMaker.h"
 #include "effects/reverb/velvet/RoomTypes.h"
-#include "effects/reverb/velvet/VelvetVerb.h"
 #include "framework/BasicFX.h"
 #include <memory>
 
@@ -15,6 +15,7 @@ public:
     static constexpr long kEQBands = 6; // low cut, low shelf, two peaks, high shelf, high cut
     static const long kEQTypes[kEQBands];
 
+    enum EQuality : int { kLow, kHigh, kUltra };
     struct TSettings
     {
         float m_fDry = 1.0f, m_fWet = 0.7f; // 0 to 1
@@ -25,7 +26,7 @@ public:
         bool m_bMonoLows = false;
         float m_fMonoHz = 20.0f;
         bool m_bFreeze = false;
-        CLateReverb::EQuality m_eQuality = CLateReverb::kHigh;
+        EQuality m_eQuality = kHigh;
         CSwingSource::TSettings m_Swing;
         CReverbTank::TBand m_aDamping[CReverbTank::kBands];
     };
@@ -36,8 +37,8 @@ public:
     void Set(const TSettings& settings);
     CBiquadChain& GetOutputEQ() { return m_OutputEQ; }
     void SetEQOn(bool bOn) { m_EQShare.Set(bOn ? 1.0f : 0.0f); }
-    // The dry sound waits when the reverb is later than its pre-delay (frames)
-    static long DryDelay(float fPreDelay, bool bMonoLows, float fFs);
+    // Frames that the reverb waits. Below 0 it is later than its pre-delay, and the dry sound waits for it.
+    static long WetDelay(float fPreDelay, bool bMonoLows, long lRoom, EQuality eQuality, float fFs);
 
     void Reset() override;
     void TickleMemory() override
@@ -45,6 +46,7 @@ public:
         for (const CReverbLine<float>& line : m_aInputs)
             line.TickleMemory();
         m_Tank.TickleMemory();
+        m_LowTank.TickleMemory();
     }
     long OnProcess(TProcessInfo* pInfo) override;
 
@@ -64,6 +66,7 @@ private:
     void SetNetwork(const TSettings& s, const TRoomType& room, const TRoomSound& sound);
     void SetTank(const TSettings& s, const TRoomType& room, const TRoomSound& sound);
     void ReadInputs(long TDelays::*pDelay, const TPlanShare<float>& share, float* const (&apOut)[2], long lFrames);
+    void RunTank(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames);
     void RunRooms(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames);
     void Analyse(const TPlanShare<float>& share, long lFrames);
     void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
@@ -76,8 +79,10 @@ private:
     bool m_bFresh = true;
 
     CVelvetVerb m_Tank;
+    CLowRateVerb m_LowTank; // plays in its place at low quality
     CSchroederReverb m_Network;
-    CGlide m_TankShare, m_TankInput, m_NetworkInput; // an engine that begins to play hears its input fade in
+    CGlide m_TankShare, m_LowShare;                 // of both tanks in the sound; of the low one in theirs
+    CGlide m_TankInput, m_LowInput, m_NetworkInput; // an engine that begins to play hears its input fade in
     CBiquadChain m_OutputEQ, m_SideEQ;
     std::unique_ptr<CMonoMaker> m_pMonoMaker;
     CGlide m_Dry, m_Wet, m_EQShare;

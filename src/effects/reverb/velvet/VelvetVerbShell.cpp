@@ -78,6 +78,7 @@ private:
         return CtrlValue(kDamping + kNumDampingParams * lBand + e);
     }
     float EQValue(long lBand, EEQParam e) const { return CtrlValue(kEQ + kNumEQParams * lBand + e); }
+    CVelvetVerbFX::EQuality Quality() const { return CVelvetVerbFX::EQuality(long(CtrlValue(kQuality))); }
     float Synced(int iParam, const TSong& song, float fUnitsPerSecond) const;
     void SetEngine();
     void SetEQBand(long lBand);
@@ -142,8 +143,12 @@ void CVelvetVerbShell::ControlChange(long lIndex)
     case kRoom:
         SetTo(kFreeze, 0.0f);
         ShowRoom();
+        UpdateDelay();
         return;
-    case kQuality: SetTo(kFreeze, 0.0f); return;
+    case kQuality:
+        SetTo(kFreeze, 0.0f);
+        UpdateDelay();
+        return;
     case kPreDelay:
         if (CtrlValue(kPreDelaySync) > 0.0f)
             GetController(kPreDelayNote)
@@ -232,8 +237,10 @@ void CVelvetVerbShell::UpdateDelay()
     TSong song;
     if (fBPM > 0.0f)
         song.m_fWholeNote = 240.0f / fBPM;
-    const long lDelay = CVelvetVerbFX::DryDelay(
-        Synced(kPreDelay, song, 1000.0f), NumOutputChannels() > 1 && CtrlValue(kMonoMaker) != 0.0f, m_fSampleRate);
+    const long lDelay = std::max(-CVelvetVerbFX::WetDelay(Synced(kPreDelay, song, 1000.0f),
+                                                          NumOutputChannels() > 1 && CtrlValue(kMonoMaker) != 0.0f,
+                                                          long(CtrlValue(kRoom)), Quality(), m_fSampleRate),
+                                 0L);
     if (m_lDelay.Exchange(lDelay) != lDelay)
         m_bNewDelay = true;
 }
@@ -270,7 +277,7 @@ void CVelvetVerbShell::SetEngine()
     s.m_bMonoLows = CtrlValue(kMonoMaker) != 0.0f;
     s.m_fMonoHz = CtrlValue(kMonoFreq);
     s.m_bFreeze = CtrlValue(kFreeze) != 0.0f;
-    s.m_eQuality = CLateReverb::EQuality(long(CtrlValue(kQuality)));
+    s.m_eQuality = Quality();
     s.m_Swing = { long(CtrlValue(kModSource)), 0.01f * CtrlValue(kModDepth), CtrlValue(kModSpeed),
                   0.01f * CtrlValue(kModSmoothing) };
     for (long b = 0; b < kDampingBands; ++b)

@@ -1,0 +1,27 @@
+#pragma once
+#include "dsp/spectral/Oversampler.h"
+#include "effects/reverb/velvet/VelvetVerb.h"
+
+// The same engine at about 24 kHz: darker, and far cheaper
+class CLowRateVerb
+{
+public:
+    explicit CLowRateVerb(float fFs);
+    static long LatencyAt(float fFs); // frames
+
+    void Set(const CVelvetVerb::TSettings& settings) { m_Verb.Set(settings); }
+    void SetFreeze(bool bFreeze) { m_Verb.SetFreeze(bFreeze); }
+    void Reset();
+    void TickleMemory() const { m_Verb.TickleMemory(); }
+    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
+
+private:
+    static constexpr long kMaxFactor = 8, kMaxFrames = CVelvetVerb::kMaxFrames + kMaxFactor;
+
+    const long m_lFactor;
+    COversampler m_Rate;
+    CVelvetVerb m_Verb;
+    // Frames that don't fill one at the low rate yet, and those that are ready: together always one less than it takes
+    long m_lWaiting = 0;
+    float m_aaWaiting[2][kMaxFactor] = {}, m_aaReady[2][kMaxFactor + kMaxFrames] = {};
+};
