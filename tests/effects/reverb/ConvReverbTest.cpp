@@ -564,6 +564,8 @@ TEST_CASE("Space Jigsaw: editors see the file, its length and the curves, and ma
     CHECK(KolxCast<__KolxString>(pFile->Get("fileName"))->Text() == "response");
     CHECK(KolxCast<__KolxString>(pFile->Get("fileMode"))->Text() == "Stereo");
     CHECK(DoubleFromKolxNumber(ask(1007)) == doctest::Approx(1.0 / 48.0));
+    plugIn->CtrlSetValue(kPreDelay, 500.0f);
+    CHECK(plugIn->GetRegionGate() == 25000); // so long hosts let it play on
     const std::vector<float> vLeft = floats(ask(1013), "curveYpos"), vRight = floats(ask(1014), "curveYneg");
     CHECK(vLeft[10] == 0.25f); // the impulses at frame 5, one above the line and one below
     CHECK(vRight[10] == -0.5f);

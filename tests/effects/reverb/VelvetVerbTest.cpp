@@ -197,6 +197,31 @@ TEST_CASE("VelvetVerb: mono lows make the reverb late: the dry sound waits, unle
     CHECK(vOut[size_t(lLatency)] == doctest::Approx(1.0f));
 }
 
+TEST_CASE("VelvetVerb: hosts that stop it behind a region hear no end of it, however short the decay is")
+{
+    for (const float fRoom : { 2.0f, 4.0f, 8.0f, 9.0f, 13.0f }) {
+        CAPTURE(fRoom);
+        CTestPlugIn plugIn(NewInstanceCVelvetVerbShell(), 2);
+        for (const auto& [iParam, fValue] : { std::pair(Velvet::kRoom, fRoom),
+                                              { Velvet::kDecay, 0.3f },
+                                              { Velvet::kAttack, 100.0f },
+                                              { Velvet::kSize, 100.0f },
+                                              { Velvet::kDry, 0.0f } })
+            plugIn->CtrlSetValue(iParam, fValue);
+        plugIn->Reset();
+        std::vector<float> vOut;
+        for (int i = 0; i < 300; ++i) {
+            for (auto& v : plugIn.m_vIn)
+                std::ranges::copy(Noise(512, i < 10 ? 0.3f : 0.0f, uint32_t(i + 1)), v.begin());
+            plugIn.Run(512);
+            vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
+        }
+        const size_t uEnd = size_t(10 * 512 + plugIn->GetRegionGate());
+        REQUIRE(uEnd < vOut.size());
+        CHECK(Peak(vOut, uEnd) < 0.005f * Peak(vOut));
+    }
+}
+
 TEST_CASE("VelvetVerb: decay in bars of the song, ratios in dB, and what freezing ends with")
 {
     CTestPlugIn plugIn(NewInstanceCVelvetVerbShell(), 2);

@@ -369,7 +369,8 @@ void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
     case kCrossover:
     case kSpreadLow:
     case kSpreadHigh: UpdateDelay(); break;
-    case kPreDelaySync: AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary); break;
+    case kPreDelaySync: AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary); [[fallthrough]];
+    case kPreDelay: UpdateTail(); break;
     case kMode:
     case kLoadFile:
     case kCreate:
@@ -525,6 +526,7 @@ void CConvReverbShell::OnExecute(TProcessInfo* pInfo)
         m_fWholeNote =
             240000000.0f / float(CMusicalContext(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate).lTempo);
         m_pFX->SetPreDelay(PreDelayMs());
+        UpdateTail();
     }
     m_pFX->Process(pInfo);
 }
@@ -555,7 +557,8 @@ void CConvReverbShell::TakeNews()
 {
     if (!m_pLoader->TakeNews(m_News))
         return;
-    SetRegionGate(m_News.m_lFrames);
+    m_lResponse = m_News.m_lFrames;
+    UpdateTail();
     ShowScales();
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     m_bNewResponse = true;

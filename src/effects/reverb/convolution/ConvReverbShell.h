@@ -108,6 +108,7 @@ private:
     TResponseSettings ResponseSettings() const;
     TResponseSettings::TEnvelope Envelope(int iInit, int iAttack, int iDecay, int iEnd) const;
     float PreDelayMs() const;
+    void UpdateTail() { SetRegionGate(m_lResponse + long(0.001f * PreDelayMs() * m_fSampleRate)); }
     void UpdateResponse();
     void UpdateDelay();
     void TakeNews();
@@ -143,7 +144,7 @@ private:
     TShared<EResponseMode> m_eMode{ EResponseMode::Synthesized };
     TShared<uint32_t> m_uFile{ 0 }; // the loader's number of it
     TShared<int> m_iSeed{ 0 };
-    TShared<long> m_lDelay{ 0 };
+    TShared<long> m_lDelay{ 0 }, m_lResponse{ 0 };            // frames
     TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // of parameters; those that the loader has heard of
     TShared<float> m_fWholeNote{ 2000.0f };                   // ms
 

@@ -261,6 +261,15 @@ float TRoomCurve::At(float fMacro) const
     return p[-1].m_fValue + fShare * (p->m_fValue - p[-1].m_fValue);
 }
 
+float TRoomType::Passage(const TRoomSound& s) const
+{
+    if (!m_bTank)
+        return 0.65f;                                          // the echo's loop and the longest comb
+    constexpr float kLastPath = 200.0f, kLongestPath = 800.0f; // ms: how late it begins; until its allpasses are quiet
+    return 0.001f * (s.m_fEarlySize + (s.m_fFxMix > 0.0f ? 2.0f * s.m_fFxTime : 0.0f) + s.m_fLatePredelayOffset +
+                     kLastPath * s.m_fLateAttack + kLongestPath * s.m_fLateDelayFactor);
+}
+
 TRoomSound TRoomType::Sound(const TRoomMacros& macros) const
 {
     TRoomSound sound;

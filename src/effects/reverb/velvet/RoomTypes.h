@@ -42,6 +42,7 @@ struct TRoomType
     std::span<const TRoomCurve> m_Curves;
 
     TRoomSound Sound(const TRoomMacros& macros) const;
+    float Passage(const TRoomSound& sound) const; // s that sound takes through it, however fast it decays
 };
 static constexpr long kNumVelvetRooms = 14;
 extern const TRoomType kRoomTypes[kNumVelvetRooms];

@@ -286,8 +286,11 @@ void CVelvetVerbShell::SetEngine()
     float fLongest = 1.0f; // of the bands' ratios
     for (const auto& band : s.m_aDamping)
         fLongest = std::max(fLongest, band.m_fRatio);
+    const TRoomType& room = kRoomTypes[s.m_lRoom];
     SetRegionGate(s.m_bFreeze ? std::numeric_limits<long>::max()
-                              : long((fLongest * s.m_Macros[EMacro::Decay] + 0.001f * s.m_fPreDelay) * m_fSampleRate));
+                              : long((0.001f * s.m_fPreDelay + room.Passage(room.Sound(s.m_Macros)) +
+                                      fLongest * s.m_Macros[EMacro::Decay]) *
+                                     m_fSampleRate));
     if (m_fDecay.Exchange(s.m_Macros[EMacro::Decay]) != s.m_Macros[EMacro::Decay])
         m_bDecayDirty = true;
 }
