@@ -3,7 +3,7 @@
 CBriskFXModReverb::CBriskFXModReverb(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs,
                                      float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
-      m_Reverb(procData, lChannels), m_Mix(procData)
+      m_Reverb(procData, lChannels, { .m_iQuality = 1, .m_fPreDelay = 100.0f }), m_Mix(procData)
 {
     m_Reverb.SetMode(kReverbDefault);
     m_Reverb.SetDry(0.0f);

@@ -1,13 +1,10 @@
 #include "effects/reverb/network/CombBank.h"
 #include <cstring>
 
-// No room type has longer combs, at 96 kHz
-static constexpr long kMaxLength = 32768 - CReverbLine<float>::kMaxFrames;
-
-template <class T> CCombBank<T>::CCombBank()
+template <class T> CCombBank<T>::CCombBank(long lMaxLength) : m_lMaxLength(lMaxLength)
 {
     for (long i = 0; i < kMaxCombs; ++i)
-        m_aLines[i].Allocate(kMaxLength, size_t(i));
+        m_aLines[i].Allocate(lMaxLength, size_t(i));
     Begin(0);
 }
 
@@ -39,7 +36,7 @@ template <class T> void CCombBank<T>::SetPlans(const TReverbPlan& old, const TRe
             const bool bHas = i < apPlans[p]->m_lCombs;
             const TReverbPlan& larger = old.m_lCombs > now.m_lCombs ? old : now;
             const TReverbPlan::TComb& plan = (bHas ? *apPlans[p] : larger).m_aCombs[std::min(i, lSounding - 1)];
-            comb.m_aLength[p] = std::min(plan.m_lLength, kMaxLength);
+            comb.m_aLength[p] = std::min(plan.m_lLength, m_lMaxLength);
             comb.m_aOffset[p] = plan.m_lOffset;
             comb.m_aInput[p] = bHas ? T(plan.m_dInput) : T(0);
             comb.m_aOutput[p] = bHas ? T(1) : T(0);

@@ -20,7 +20,7 @@ template <> struct TCombLanes<double>
 template <class T> class CCombBank
 {
 public:
-    CCombBank();
+    explicit CCombBank(long lMaxLength);
     void Begin(size_t uNow); // silence
     // Before the way from one plan to the next: combs that join start from silence
     void SetPlans(const TReverbPlan& old, const TReverbPlan& now, size_t uNow);
@@ -49,6 +49,7 @@ private:
                   const CReverbLine<T> (&aHistories)[2], T* const (&apOut)[2], long lFrames);
     template <bool kMoves> void Damp(TGroup& group, const TPlanShare<T>& share, T (*paRows)[kMaxFrames], long lFrames);
 
+    const long m_lMaxLength;
     long m_lGroups = 0;
     T m_aLowPole[2] = {}, m_aHighPole[2] = {};
     TComb m_aCombs[kMaxCombs];

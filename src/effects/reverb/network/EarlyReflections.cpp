@@ -1,12 +1,12 @@
 #include "effects/reverb/network/EarlyReflections.h"
 
-static constexpr long kMaxDelay = 65536 - CReverbLine<float>::kMaxFrames, kMaxDiffuser = 1400; // at 96 kHz
+static constexpr double kMaxDelay = 0.682, kMaxDiffuser = 0.0146; // s
 
-template <class T> CEarlyReflections<T>::CEarlyReflections()
+template <class T> CEarlyReflections<T>::CEarlyReflections(double dMaxRate)
 {
     for (size_t k = 0; k < 6; ++k) {
-        m_aStages[k].Allocate(kMaxDelay, k);
-        m_aDiffusers[k].Allocate(kMaxDiffuser);
+        m_aStages[k].Allocate(long(kMaxDelay * dMaxRate), k);
+        m_aDiffusers[k].Allocate(long(kMaxDiffuser * dMaxRate));
     }
 }
 

@@ -6,7 +6,7 @@
 template <class T> class CEarlyReflections
 {
 public:
-    CEarlyReflections();
+    explicit CEarlyReflections(double dMaxRate);
     void Begin(size_t uNow);
     void Process(size_t uNow, const TReverbPlan& old, const TReverbPlan& now, const TPlanShare<T>& share,
                  const T* const (&apIn)[2], T* const (&apOut)[2], long lFrames);

@@ -105,19 +105,19 @@ void CReverbBase::GetReflections(TReflectionList* pList) const
 }
 
 // The longest loops and delays, in seconds
-static constexpr double kMaxPreDelay = 4.0, kMaxEcho = 0.83, kMaxChorus = 0.47, kMaxHistory = 0.46, kMaxSwing = 0.05;
-static constexpr double kMaxRate = 96000.0;
+static constexpr double kMaxEcho = 0.83, kMaxChorus = 0.47, kMaxHistory = 0.46, kMaxSwing = 0.05, kMaxComb = 0.34;
 
 template <class T>
-CReverb<T>::CReverb()
-    : m_Chorus(long(kMaxChorus * kMaxRate), long(kMaxSwing * kMaxRate)),
-      m_Echo(long(kMaxEcho * kMaxRate), long(kMaxSwing * kMaxRate)), m_CutData(kPiece, 44100.0f, 1L),
-      m_EarlyCuts(2, 2, m_CutData, true, false), m_LateCuts(2, 2, m_CutData, true, false),
-      m_OutputCuts(2, 2, m_CutData, true, false)
+CReverb<T>::CReverb(const TReverbLimits& limits)
+    : m_dMaxRate(RateOf(limits.m_iQuality)), m_Early(m_dMaxRate),
+      m_Chorus(long(kMaxChorus * m_dMaxRate), long(kMaxSwing * m_dMaxRate)),
+      m_Echo(long(kMaxEcho * m_dMaxRate), long(kMaxSwing * m_dMaxRate)), m_Combs(long(kMaxComb * m_dMaxRate)),
+      m_CutData(kPiece, 44100.0f, 1L), m_EarlyCuts(2, 2, m_CutData, true, false),
+      m_LateCuts(2, 2, m_CutData, true, false), m_OutputCuts(2, 2, m_CutData, true, false)
 {
     for (size_t c = 0; c < 2; ++c) {
-        m_aPreDelays[c].Allocate(long(kMaxPreDelay * kMaxRate), c);
-        m_aHistories[c].Allocate(long(kMaxHistory * kMaxRate), c);
+        m_aPreDelays[c].Allocate(long(0.001 * double(limits.m_fPreDelay) * m_dMaxRate), c);
+        m_aHistories[c].Allocate(long(kMaxHistory * m_dMaxRate), c);
     }
     for (CReverbLine<T>& line : m_aAllpasses)
         line.Allocate(2200);

@@ -19,6 +19,13 @@ struct TReflectionList
     int64_t m_llCount;
 };
 
+// The most that an owner will ever set: the memory follows
+struct TReverbLimits
+{
+    int m_iQuality = 2;
+    float m_fPreDelay = 4000.0f; // ms
+};
+
 // A stereo reverb that other effects and instruments embed: early reflections, an echo, parallel combs with three bands
 // of decay, and allpasses. It runs at a rate of its own. All of it belongs to the audio thread; new values are heard
 // over the next 30 ms, and none of them clicks.
@@ -100,7 +107,7 @@ protected:
 template <class T> class CReverb final : public CReverbBase
 {
 public:
-    CReverb();
+    explicit CReverb(const TReverbLimits& limits = {});
 
     void Process(float** ppIn, float** ppOut, long lFrames, int iClearOutput) override;
     void Reset() override;
@@ -115,7 +122,8 @@ private:
     static constexpr long kPiece = 4 * kChunk;                 // frames at its rate that go through at once
     static constexpr long kHostPiece = CStereoResampler::kMaxIn;
 
-    double WantedRate() const { return m_iQuality == 0 ? 22050.0 : m_iQuality == 2 ? 96000.0 : 44100.0; }
+    static double RateOf(int iQuality) { return iQuality == 0 ? 22050.0 : iQuality == 2 ? 96000.0 : 44100.0; }
+    double WantedRate() const { return std::min(RateOf(m_iQuality), m_dMaxRate); }
     void BeginAtRate(double dRate);
     void Silence();
     void TakeCuts();
@@ -125,6 +133,7 @@ private:
     void RunNetwork(const TPlanShare<T>& share, T* const (&apIn)[2], T* const (&apEarly)[2], T* const (&apLate)[2],
                     long lFrames); // the late sound is added
 
+    const double m_dMaxRate;
     double m_dRate = 44100.0;
     CStereoResampler m_In, m_Out;
     float m_aaWaiting[2][kHostPiece + 64];  // host frames that are ready

@@ -1,8 +1,9 @@
 #include "effects/reverb/network/SchroederReverb.h"
 #include <stdexcept>
 
-CSchroederReverb::CSchroederReverb(CProcData& procData, long lChannels)
-    : CGen(procData), m_lChannels(lChannels), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf }
+CSchroederReverb::CSchroederReverb(CProcData& procData, long lChannels, const TReverbLimits& limits)
+    : CGen(procData), m_lChannels(lChannels), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf },
+      m_Reverb(limits)
 {
     if (lChannels > 2)
         throw std::invalid_argument("CSchroederReverb: lNumChannels > 2");

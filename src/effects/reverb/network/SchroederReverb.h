@@ -12,7 +12,8 @@ enum SchroederReverbMode : int {
 class CSchroederReverb final : public CGen
 {
 public:
-    CSchroederReverb(CProcData& procData, long lChannels); // throws std::invalid_argument above 2
+    // Throws std::invalid_argument above 2 channels
+    CSchroederReverb(CProcData& procData, long lChannels, const TReverbLimits& limits = {});
 
     using CGen::Process;
     using CGen::SetInput;

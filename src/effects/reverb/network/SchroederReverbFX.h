@@ -8,7 +8,8 @@ class CSchroederReverbFX final : public CBasicFX
 public:
     CSchroederReverbFX(float fFs, long lInputs, long lOutputs)
         : CBasicFX(fFs, lInputs, CheckedOutputs(lInputs, lOutputs), nullptr, kMaxFrames),
-          m_ProcData(kMaxFrames, fFs, 0.0004f), m_Reverb(m_ProcData, lOutputs)
+          m_ProcData(kMaxFrames, fFs, 0.0004f),
+          m_Reverb(m_ProcData, lOutputs, { .m_iQuality = 1, .m_fPreDelay = 100.0f })
     {}
     void Reset() override { m_Reverb.Reset(); }
     long OnProcess(TProcessInfo* pInfo) override

@@ -18,8 +18,9 @@ static long CheckedOutputs(long lInputs, long lOutputs)
 
 CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
     : CBasicFX(fFs, lInputs, CheckedOutputs(lInputs, lOutputs), nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
-      m_Tank(fFs), m_LowTank(fFs), m_Network(m_ProcData, 2), m_OutputEQ(2, kEQBands, m_ProcData, true, false),
-      m_SideEQ(1, 1, m_ProcData, true, false), m_Analyzer(m_ProcData, 2, kSpectrumPoints, 12)
+      m_Tank(fFs), m_LowTank(fFs), m_Network(m_ProcData, 2, { .m_fPreDelay = 0.0f }),
+      m_OutputEQ(2, kEQBands, m_ProcData, true, false), m_SideEQ(1, 1, m_ProcData, true, false),
+      m_Analyzer(m_ProcData, 2, kSpectrumPoints, 12)
 {
     for (size_t c = 0; c < 2; ++c)
         m_aInputs[c].Allocate(long(kMaxPreDelay * fFs) + kMaxFrames, c);
