@@ -83,7 +83,7 @@ void CSpectrumAnalyzer::StartAveraging()
 void CSpectrumAnalyzer::StartAnew()
 {
     m_bResetAverages = true;
-    m_lPosition = 0;
+    m_lPosition = m_lHeard = 0;
     m_uNext = m_vChannels.size();
     m_lNowOrder = m_lOrder;
     for (TChannel& channel : m_vChannels) {
@@ -109,6 +109,7 @@ void CSpectrumAnalyzer::Process()
         for (TChannel& channel : m_vChannels)
             Vec::Copy(channel.pInput + lDone, channel.ring.data() + m_lPosition, Vec::TLen(n));
         m_lPosition = (m_lPosition + n) & (N - 1);
+        m_lHeard = std::min(m_lHeard + n, N);
         if (m_lPosition % lHop == 0)
             m_uNext = 0;
         if (m_uNext < uChannels && (!bInTurn || lDone + n == lFrames)) {
@@ -135,6 +136,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
             m_bAveraging = true;
         if (m_bStopAveraging.Take())
             m_bAveraging = false;
+        m_bAdds = m_bAveraging && m_lHeard == long(N); // a start inside a window would smear over all tones
     }
 
     // Of power, per analysis
@@ -152,16 +154,16 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
             const float fOld = fDecay * pPeaks[k];
             pPeaks[k] = pPower[k] > fOld ? pPower[k] : fOld > 1e-16f ? fOld : 0.0f;
         }
-        if (m_bAveraging && lMode == 1)
+        if (m_bAdds && lMode == 1)
             for (size_t k = 0; k < uBins; ++k)
                 pSums[k] = pSums[k] * fForget + pPower[k];
-        else if (m_bAveraging && lMode == 2)
+        else if (m_bAdds && lMode == 2)
             for (size_t k = 0; k < uBins; ++k)
                 pSums[k] = pSums[k] * fForget + FastLog2(pPower[k]);
     }
     if (m_uNext < m_vChannels.size())
         return;
-    if (m_bAveraging) {
+    if (m_bAdds) {
         m_dAverageWeight = m_dAverageWeight * fForget + 1.0;
         m_bNewAverages = true;
     }

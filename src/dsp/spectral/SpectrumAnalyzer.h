@@ -79,8 +79,9 @@ private:
 
     // The audio thread's
     long m_lNowOrder, m_lPosition = 0;
-    size_t m_uNext = 0; // channel to analyse; behind the last one until the next window is full
-    bool m_bAveraging = false;
+    size_t m_uNext = 0;                         // channel to analyse; behind the last one until the next window is full
+    long m_lHeard = 0;                          // frames of the window that are not the silence from before
+    bool m_bAveraging = false, m_bAdds = false; // the latter: the window at hand
     bool m_bWaiting = false, m_bNewAverages = false; // what the displays have not got yet
     double m_dAverageWeight = 0.0;
 

@@ -215,7 +215,10 @@ TEST_CASE("Vocal processor as a node: a host leads the stages itself")
     const auto brightness = [](std::vector<float> const& v) {
         return std::abs(Partial(&v[96000], 9600, 1800.0 / 48000.0) / Partial(&v[96000], 9600, 180.0 / 48000.0));
     };
-    std::vector<float> vTone = Sum(Sine(144000, 180.0f, 0.2f), Sine(144000, 1800.0f, 0.02f));
+    std::vector<float> vTone = Noise(144000, 0.3f); // with the breath of a voice between them: dark, too
+    for (size_t i = 1; i < vTone.size(); ++i)
+        vTone[i] = vTone[i - 1] + 0.02f * (vTone[i] - vTone[i - 1]);
+    vTone = Sum(vTone, Sum(Sine(144000, 180.0f, 0.2f), Sine(144000, 1800.0f, 0.02f)));
     const double dBefore = brightness(vTone);
     for (const int iMode : { 2, 3 }) {
         vocal.SetMatchEQMode(iMode);
