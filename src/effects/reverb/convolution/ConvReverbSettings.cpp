@@ -116,7 +116,7 @@ bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionar
     else if (!file.IsValid() && record.m_OldFile.m_u8Length > 0 && ConvertToRefFromSpec(&file, &record.m_OldFile))
         file = CFilePathStorage(file, file.GetPath());
     m_File = file;
-    if ((!file.IsValid() && !file.HasPathText()) || (!file.HasPathText() && file.IsFolder()))
+    if ((!IsFileNamed() && !file.HasPathText()) || (!file.HasPathText() && file.IsFolder()))
         return false;
 
     const std::string sWanted = file.IsValid() ? file.ExpandedPath() : file.PathText();
