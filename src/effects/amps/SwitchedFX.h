@@ -21,6 +21,19 @@ public:
     }
     void Process(long lPosition, long lFrames, float** ppSound)
     {
+        float* apPiece[kMaxChannels];
+        for (long lDone = 0; lDone < lFrames; lDone += m_lMaxFrames) {
+            for (long c = 0; c < m_FX.GetNumOutputs(); ++c)
+                apPiece[c] = ppSound[c] + lDone;
+            ProcessPiece(lPosition + lDone, std::min(lFrames - lDone, m_lMaxFrames), apPiece);
+        }
+    }
+
+private:
+    static constexpr long kMaxChannels = 64;
+
+    void ProcessPiece(long lPosition, long lFrames, float** ppSound)
+    {
         const bool bStarts = m_Share.Value() == 0.0f;
         const TRamp share = m_Share.Next(lFrames);
         if (share.Is(0.0f))
@@ -38,7 +51,6 @@ public:
             share.Mix(&m_Before[c * m_lMaxFrames], ppSound[c], ppSound[c], lFrames);
     }
 
-private:
     CBasicFX& m_FX;
     CGlide m_Share;
     const long m_lMaxFrames;
