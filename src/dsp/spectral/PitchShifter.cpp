@@ -17,7 +17,9 @@ static long CheckFrames(long lMaxFrames)
 CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
          std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)),
-      m_ControlData(lMaxFrames + CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime), fFs, kControlTime),
+      m_ControlData(std::min(lMaxFrames + CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime),
+                             CGen::kMaxFrames), // it hears whole control blocks: never more than that
+                    fFs, kControlTime),
       m_SampleData(lMaxFrames, fFs, 1L), m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr),
       m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
       m_lLength(long(std::bit_ceil((unsigned long)(std::max(fFs, 1024.0f)))))
@@ -26,7 +28,7 @@ CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
         m_aLines[c].Allocate(size_t(m_lLength));
     for (CAlignedBuffer<float>* p : { &m_Sum, &m_Mixes })
         p->Allocate(size_t(lMaxFrames));
-    m_Heard.Allocate(size_t(m_ControlData.m_lMaxFrames));
+    m_Heard.Allocate(size_t(lMaxFrames + m_ControlData.m_lControlBlockSize));
     for (CAlignedBuffer<float>* p : { &m_Pitches, &m_Ratios })
         p->Allocate(size_t(m_ControlData.m_lNumControlBlocks + 1));
     m_Ratio.SetOutput(0, m_Ratios.data() + 1);
