@@ -61,7 +61,8 @@ void CGuitarAmpEngine::Voice()
     tone.SetParam(CModelEQ::kHigh, Level(kTreble), true);
 
     SelectSpring(long(m_afParams[kReverbType]));
-    Springs().SetWet(m_afParams[kReverb] != 0.0f ? SpringLevel(m_afParams[kReverbLevel]) : 0.0f);
+    Springs().SetOn(m_afParams[kReverb] != 0.0f);
+    Springs().SetWet(SpringLevel(m_afParams[kReverbLevel]));
 
     m_Effect.SetModel(long(m_afParams[kEffectType]));
     m_Effect.SetDepth(0.1f * m_afParams[kEffectDepth]);

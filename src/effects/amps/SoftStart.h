@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/FiniteSound.h"
 #include "dsp/glide/Glide.h"
 #include "framework/ProcessInfo.h"
 
@@ -11,14 +12,14 @@ public:
     void Begin() { m_Level.JumpTo(0.0f); }
     void Skip() { m_Level.JumpTo(1.0f); }
 
-    // The block's inputs, or its outputs with what has come in of them
+    // The block's outputs, with what has come in of its inputs; a damaged sample would go on in the filters
     float* const* Inputs(const TProcessInfo& info, long lChannels)
     {
         const TRamp level = m_Level.To(1.0f, info.m_lFrames);
-        if (level.Is(1.0f))
-            return info.m_ppInputs;
-        for (long c = 0; c < lChannels; ++c)
-            level.Scale(info.m_ppInputs[c], info.m_ppOutputs[c], info.m_lFrames);
+        for (long c = 0; c < lChannels; ++c) {
+            CopyFinite(info.m_ppInputs[c], info.m_ppOutputs[c], info.m_lFrames);
+            level.Scale(info.m_ppOutputs[c], info.m_ppOutputs[c], info.m_lFrames);
+        }
         return info.m_ppOutputs;
     }
 

@@ -80,6 +80,22 @@ TEST_CASE("Juniper reverb: reflections come as far apart as the room is large")
     }
 }
 
+TEST_CASE("Juniper reverb: a wet level that comes back finds the sound that went in meanwhile")
+{
+    CJuniperVerb fx(48000.0f, 1, 1, 512);
+    CJuniperVerb::TSettings s = kRoom;
+    s.m_fBalance = 100.0f;
+    s.m_fWet = 0.0f;
+    fx.Coefficients(s);
+    fx.Reset();
+    std::vector<float> vIn = Noise(24000, 0.3f);
+    vIn.resize(28800);
+    CHECK(Peak(Run(fx, { vIn }, { 512 })[0], 24000) == 0.0f);
+    s.m_fWet = 100.0f;
+    fx.Coefficients(s);
+    CHECK(Peak(Run(fx, { std::vector<float>(24000) }, { 512 })[0]) > 0.01f);
+}
+
 TEST_CASE("Juniper reverb: nothing clicks when it is turned")
 {
     using T = CJuniperVerb::TSettings;

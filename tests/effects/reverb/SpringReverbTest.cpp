@@ -111,6 +111,27 @@ TEST_CASE("Spring: levels, tone and response change without clicks, and its ligh
     }
 }
 
+TEST_CASE("Spring: at level 0 it still moves, switched off it forgets, and a damaged sample does it no harm")
+{
+    for (bool bLight : { false, true })
+        for (bool bOff : { false, true }) {
+            CProcData procData(256, 48000.0f, 1L);
+            CSpringReverb spring(procData, 1, 4, bLight);
+            spring.FeedFromStaticField();
+            spring.SetWet(0.0f);
+            spring.SetOn(!bOff);
+            spring.Reset();
+            std::vector<float> vIn = Noise(4864, 0.3f);
+            vIn[1000] = INFINITY;
+            vIn[2000] = NAN;
+            Run(spring, procData, vIn);
+            spring.SetWet(1.0f);
+            spring.SetOn(true);
+            const float fPeak = Peak(Run(spring, procData, std::vector<float>(9600)));
+            CHECK((bOff ? fPeak < 1e-6f : fPeak > 0.01f && fPeak < 10.0f));
+        }
+}
+
 TEST_CASE("Amp spring: every instance plays at its own rate, and about as loud as the dry sound")
 {
     CProcData procData(256, 44100.0f, 1L), faster(256, 96000.0f, 1L);

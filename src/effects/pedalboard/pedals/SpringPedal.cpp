@@ -40,7 +40,7 @@ public:
         m_pSpring->LoadSprings("Pedal", vSprings);
         AddPedalState();
         AddControllers(kParams);
-        SetRegionGate(long(kLongestSeconds * GetSampleRate()));
+        SetRegionGate(CSpringNode::RegionGate(GetSampleRate()));
         return 0;
     }
     void PedalChange(long lIndex, float fValue) override
@@ -68,8 +68,6 @@ public:
     void TickleMemory() override { m_pSpring->TickleMemory(); }
 
 private:
-    static constexpr float kLongestSeconds = 3.0f; // of all springs
-
     std::unique_ptr<CProcData> m_pData;
     std::unique_ptr<CSpringReverb> m_pSpring;
 };

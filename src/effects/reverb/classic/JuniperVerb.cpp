@@ -97,6 +97,7 @@ long CJuniperVerb::Coefficients(TSettings s)
     const float fWet = 0.012f * s.m_fWet * (1.0f - 0.007f * s.m_fDensity); // more combs are louder
     m_Dry.Set(0.01f * s.m_fDry);
     m_Reverb.Set(fWet * 0.2f * 0.01f * s.m_fBalance);
+    m_bTank = s.m_fBalance > 0.0f;
     m_Early.Set(fWet * 3.0f * (1.0f - 0.01f * s.m_fBalance));
     m_LowLevel.Set(s.m_fLowLevel == -100.0f ? 0.0f : GainFromDb(s.m_fLowLevel));
     m_HighCut.SetFrequency(-1, 0, s.m_fHighCut, true);
@@ -238,7 +239,7 @@ void CJuniperVerb::RunPiece(float* const (&apIn)[2], float* const (&apOut)[2], l
             m_aInputs[c].Write(m_uNow + size_t(lDone), m_aaInput[c] + lDone, n);
     }
 
-    const bool bEarly = !early.Is(0.0f), bTank = !reverb.Is(0.0f);
+    const bool bEarly = !early.Is(0.0f), bTank = m_bTank || !reverb.Is(0.0f);
     if (bEarly)
         RunReflections(share, lFrames);
     if (bTank) {

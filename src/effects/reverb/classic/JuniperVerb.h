@@ -68,6 +68,7 @@ private:
     TPlan m_Next, m_Old, m_Now;
     CPlanFade m_Fade;
     bool m_bFresh = true;
+    bool m_bTank = false; // it goes on at wet level 0, so that its sound is there when it comes back
 
     size_t m_uNow = 0;
     CReverbLine<float> m_aInputs[2], m_aaAllpasses[2][kMaxAllpasses];

@@ -1,11 +1,12 @@
 #include "effects/reverb/spring/SpringNode.h"
+#include "dsp/FiniteSound.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
 
 CSpringNode::CSpringNode(CProcData& procData, long lChannels)
-    : CGen(procData), m_lChannels(lChannels), m_Dry(CGlide::Frames(10.0f, procData.m_fFs)),
-      m_Wet(CGlide::Frames(10.0f, procData.m_fFs)), m_In(CGlide::Frames(10.0f, procData.m_fFs), 1.0f)
+    : CGen(procData), m_lChannels(lChannels), m_Dry(CGlide::Frames(30.0f, procData.m_fFs)),
+      m_Wet(CGlide::Frames(30.0f, procData.m_fFs)), m_In(CGlide::Frames(10.0f, procData.m_fFs), 1.0f)
 {
     if (lChannels < 1 || lChannels > kMaxChannels)
         throw std::invalid_argument("CSpringNode: 1 to 8 channels");
@@ -50,9 +51,9 @@ void CSpringNode::Reset()
 {
     ResetReverb();
     m_Dry.JumpTo(m_fDry);
-    m_Wet.JumpTo(m_fWet);
+    m_Wet.JumpTo(m_bOn ? m_fWet : 0.0f);
     m_In.JumpTo(1.0f);
-    m_bSilent = m_fWet == 0.0f;
+    m_bRests = !m_bOn;
 }
 
 void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
@@ -61,15 +62,15 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
     if (!m_lUsed)
         return;
     const long lFrames = long(m_pProcData.m_lFrames);
-    const float fWet = m_lSlot == m_lWanted ? m_fWet : 0.0f;
-    const bool bHeard = !m_bSilent || fWet != 0.0f;
-    const TRamp dry = m_Dry.To(m_fDry, lFrames), wet = m_Wet.To(fWet, lFrames);
-    if (bHeard) {
-        if (m_bSilent) // the spring starts again amid sound
+    const bool bWanted = m_bOn && m_lSlot == m_lWanted, bRuns = bWanted || !m_bRests;
+    const TRamp dry = m_Dry.To(m_fDry, lFrames), wet = m_Wet.To(bWanted ? m_fWet : 0.0f, lFrames);
+    if (bRuns) {
+        if (m_bRests) // the spring starts again amid sound
             m_In.JumpTo(0.0f);
         Vec::Copy(m_apIn[0], Buffer(), Vec::TLen(lFrames));
         for (long c = 1; c < m_lChannels; ++c)
             Vec::Add(Buffer(), m_apIn[c], Buffer(), Vec::TLen(lFrames));
+        CopyFinite(Buffer(), Buffer(), lFrames);
         m_In.To(1.0f, lFrames).Scale(Buffer(), Buffer(), lFrames);
         Reverberate();
         if (m_lChannels > 1) // it stands in the middle
@@ -77,10 +78,10 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
     }
     for (long c = 0; c < m_lChannels; ++c) {
         dry.Scale(m_apIn[c], m_apOut[c], lFrames);
-        if (bHeard)
+        if (bRuns)
             wet.Add(Buffer(), m_apOut[c], lFrames);
     }
-    m_bSilent = fWet == 0.0f && m_Wet.Value() == 0.0f;
-    if (m_bSilent && (bHeard || m_lSlot != m_lWanted))
+    m_bRests = !bWanted && m_Wet.Value() == 0.0f;
+    if (m_bRests && (bRuns || m_lSlot != m_lWanted))
         ResetReverb();
 }

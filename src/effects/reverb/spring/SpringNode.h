@@ -21,7 +21,9 @@ public:
 
     virtual void SelectIR(long lSlot); // the old response fades out, the new one starts from silence
     virtual void SetDry(float fLevel) { m_fDry = fLevel; }
-    virtual void SetWet(float fLevel) { m_fWet = fLevel; }
+    virtual void SetWet(float fLevel) { m_fWet = fLevel; }         // at 0 the spring still moves
+    void SetOn(bool bOn) { m_bOn = bOn; }                          // off, it fades out and rests
+    static long RegionGate(float fFs) { return long(3.0f * fFs); } // until the longest spring is at rest
 
 protected:
     void MakeConvolver(long lSlots, long lMaxLength);
@@ -39,5 +41,5 @@ private:
     float m_fDry = 1.0f, m_fWet = 0.5f;
     CGlide m_Dry, m_Wet, m_In;
     long m_lSlots = 0, m_lWanted = 0, m_lSlot = 0;
-    bool m_bSilent = false; // nothing of the reverb is heard, so it rests
+    bool m_bOn = true, m_bRests = false;
 };
