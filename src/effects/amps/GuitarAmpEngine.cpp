@@ -69,6 +69,8 @@ void CGuitarAmpEngine::Voice()
 
     m_Power.SetType(m_pModel->m_ePower);
     m_Power.SetShape(m_pModel->m_fPowerShape);
+    // A cube does without: the filters would take from the treble
+    m_Power.SetOversampling(m_fFs < 80000.0f && m_pModel->m_ePower != CWaveShaper::kLinCube ? 2 : 1);
     VoiceFineStructure(m_pModel->m_uFineStructure);
 }
 
