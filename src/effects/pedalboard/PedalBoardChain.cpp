@@ -354,8 +354,13 @@ void CPedalBoardShell::OnExecute(TProcessInfo* pInfo)
 {
     if (m_bPasses || m_Playing.m_lCount == 0) {
         PassThrough(pInfo);
+        for (long i = 0; i < m_Playing.m_lCount; ++i)
+            m_Playing.m_aPlaces[i].m_pPedal->Rest();
+        m_bRested = true;
         return;
     }
+    if (std::exchange(m_bRested, false))
+        m_pDCBlocker->Reset();
     m_pDCBlocker->Process(pInfo);
     RunChain(pInfo);
 }

@@ -270,5 +270,5 @@ private:
     bool m_bMayTake = true; // there is nothing to fade out
     std::unique_ptr<CBiquadChainFX> m_pDCBlocker;
     std::vector<CAlignedBuffer<float>> m_vBusB;
-    bool m_bPasses = false;
+    bool m_bPasses = false, m_bRested = false;
 };

@@ -86,9 +86,21 @@ void CStompBoxSplitter::MakeOutBuffersDualMono(TProcessInfo* pInfo, bool)
 
 void CStompBoxSplitter::SetVisibility(bool bVisible)
 {
-    if (C* const p = GetController(kSplitMode); p && !bVisible && m_bVisible)
-        p->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
     m_bVisible = bVisible;
+    StaySimpleWhileHidden();
+}
+
+void CStompBoxSplitter::ControlChange(long lIndex)
+{
+    CStompBoxBaseShell::ControlChange(lIndex);
+    if (Local(lIndex) == kSplitMode && !SettingOperation()) // which tells at its end whether the box is hidden
+        StaySimpleWhileHidden();
+}
+
+void CStompBoxSplitter::StaySimpleWhileHidden()
+{
+    if (C* const p = GetController(kSplitMode); p && !m_bVisible && p->GetValue() != 0.0f)
+        p->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
 // Mixer

@@ -18,6 +18,7 @@ public:
     bool SupportsVisibility() const override { return true; }
     bool IsVisible() const override { return m_bVisible; }
     void SetVisibility(bool bVisible) override; // a hidden one always sends the same to both
+    void ControlChange(long lIndex) override;
 
     long SubclassSetup() override;
     void PedalChange(long lIndex, float fValue) override;
@@ -29,9 +30,11 @@ public:
     }
 
 private:
+    void StaySimpleWhileHidden();
+
     static tIOConfig const* const s_aptConfigListSplit[];
 
-    bool m_bVisible = true;
+    TShared<bool> m_bVisible{ true };
     std::unique_ptr<CBiquadChainFX> m_pFilter;
     CGlide m_Split; // 1: by frequency
 };

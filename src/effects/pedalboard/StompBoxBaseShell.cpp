@@ -160,13 +160,14 @@ void CStompBoxBaseShell::SetLevels()
     }
 }
 
-float CStompBoxBaseShell::FollowSync(int iSynced, float fValue)
+float CStompBoxBaseShell::FollowSync(int iSynced, float fValue, float fPeriods)
 {
     auto const* const p = dynamic_cast<CCTRLPolySync const*>(GetController(iSynced));
     const long lType = p ? p->GetValueType(fValue) : 0;
     m_bTimeSyncEnabled = lType != 0;
     if (lType == 0)
         return fValue;
+    fValue *= fPeriods;
     m_pTimeSync->SetSyncPeriod(lType == 1 ? fValue / p->GetBarValue() : 0.0f, lType == 1 ? 0.0f : fValue);
     return 0.0f;
 }

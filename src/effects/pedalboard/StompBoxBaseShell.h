@@ -43,10 +43,11 @@ public:
     virtual void PedalChange(long lIndex, float fValue) {} // audio thread: a knob's newest value, by local index
     virtual void SubclassExecute(TProcessInfo* pInfo) = 0; // audio thread
     virtual long SubclassGetProcessDelay() { return 0; }   // while it is on, from the parameters' values
-    virtual bool GetNeedsProcessingWhenInactive() { return false; } // listens while it is off
-    virtual void OnSyncDurationChange() {}                          // audio thread, as the next two
-    virtual void OnSyncPositionReceived(long lOffset) {}            // a period starts at this frame of the block
-    virtual void OnSyncPhaseInit(float fPhase) {}                   // it starts there, or the song has jumped; 0 to 1
+    virtual long SubclassGetRegionGate() { return CPlugInShell::GetRegionGate(); } // also from their values
+    virtual bool GetNeedsProcessingWhenInactive() { return false; }                // listens while it is off
+    virtual void OnSyncDurationChange() {}                                         // audio thread, as the next two
+    virtual void OnSyncPositionReceived(long lOffset) {} // a period starts at this frame of the block
+    virtual void OnSyncPhaseInit(float fPhase) {}        // it starts there, or the song has jumped; 0 to 1
 
     // What a board asks
     virtual void MakeInBuffersDualMono(TProcessInfo*) {}
@@ -58,6 +59,7 @@ public:
     virtual void SetVisibility(bool) {}
     virtual bool SupportsMonoToStereo() const { return false; }
     virtual void IOConfigChanged(long) {}
+    void Rest() { m_bRan = false; } // audio thread: a block goes past it, after which it begins anew
 
     ESBBaseStompBoxType GetStompBoxType() const { return m_eStompBoxType; }
     static ESBBaseStompBoxType GetSecondaryStompBoxType(ESBBaseStompBoxType eType); // the phaser's other number
@@ -69,7 +71,7 @@ public:
 
     long GetNumControllers() const override { return m_lNumControllers; }
     long GetProcessDelay() override { return IsActive() ? SubclassGetProcessDelay() : 0; }
-    long GetRegionGate() override { return IsActive() ? CPlugInShell::GetRegionGate() : 0; }
+    long GetRegionGate() override { return IsActive() ? SubclassGetRegionGate() : 0; }
     long GetSpecialControl(TSpecialControl eControl) const override;
     tIOConfig const* const* GetIOConfigList() const override;
     bool SupportsEditorViewControllers() override { return true; }
@@ -84,8 +86,8 @@ protected:
     // "Sync", which switches a rate or time, or two, to note values
     void AddSync(int iSync, int iSynced, int iSecond = 0);
     // For PedalChange of a synced parameter: its value while it runs free; else 0, and the song's clock is set to it,
-    // so that OnSyncDurationChange tells its length
-    float FollowSync(int iSynced, float fValue);
+    // so that OnSyncDurationChange tells its length, or that of several of its periods
+    float FollowSync(int iSynced, float fValue, float fPeriods = 1.0f);
     bool IsSynced() const { return m_bTimeSyncEnabled; }               // the audio thread's, as the next three
     float GetSyncRate() const { return m_pTimeSync->GetPeriodRate(); } // Hertz
     float GetSyncTime() const { return m_pTimeSync->m_fPeriodMs; }

@@ -140,6 +140,17 @@ TEST_CASE("Pedalboard: a setting brings back pedals, their knobs and macros; a d
     CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
 }
 
+TEST_CASE("Pedalboard: a board opens with all its pedals in a host of the longest blocks")
+{
+    TBoard board({ eSBBaseTypeWhammy, kEQ });
+    const auto vSetting = board.Setting();
+    CTestPlugIn other(TBoard::NewPlugIn(), 2, 48000.0f, 8192);
+    CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    const auto& b = static_cast<B&>(*other);
+    CHECK(b.GetStompboxTypeForProcessSlot(0) == eSBBaseTypeWhammy);
+    CHECK(b.GetStompboxTypeForProcessSlot(1) == kEQ);
+}
+
 TEST_CASE("Pedalboard: pedals of another setting can be taken over with their knobs")
 {
     TBoard board({ kGrit, kCandy, kEQ });
@@ -207,6 +218,37 @@ TEST_CASE("Pedalboard: an editor lets the input through without a click")
         vOut.insert(vOut.end(), v.begin(), v.end());
     }
     CHECK(LargestJump(vOut) < 0.015f);
+}
+
+TEST_CASE("Pedalboard: what has rested while the input came through begins anew")
+{
+    TBoard board({ eSBBaseTypeSpringBox });
+    board.Play(Noise(512 * 40, 0.3f));
+    for (bool bPass : { true, false }) {
+        board.m_Board.SetPassThrough(bPass);
+        const auto v = board.Play(std::vector<float>(512 * 40));
+        CHECK(Peak(v, 512 * 3) < 1e-5f);
+    }
+}
+
+TEST_CASE("Pedalboard: a hidden splitter sends the same to both busses, whatever hosts set")
+{
+    TBoard board({ kGrit });
+    B& b = board.m_Board;
+    REQUIRE(b.InsertSplitMixAtProcessSlot(0, -1, true));
+    b.Idle();
+    const int iMode = int(b.GetFirstFaderIDOfStompBoxAtProcessSlot(0)) + 2;
+    const auto turn = [&] { b.GetController(iMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceAutomation); };
+    turn();
+    CHECK(b.CtrlValue(iMode) == 0.0f);
+    b.SetVisibilityOfStompboxAtProcessSlot(0, true);
+    turn();
+    CHECK(b.CtrlValue(iMode) == 1.0f);
+    const auto vSetting = board.Setting();
+    b.SetVisibilityOfStompboxAtProcessSlot(0, false);
+    CHECK(b.CtrlValue(iMode) == 0.0f);
+    CHECK(b.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(b.CtrlValue(iMode) == 1.0f);
 }
 
 TEST_CASE("Pedalboard: in simple hosts the expression pedal finds the wah")
