@@ -69,23 +69,26 @@ void CReverser::Reset()
     m_bReset = true;
 }
 
-// Steers the write position to the nearest segment start, so that it arrives after these frames
+// Steers the write position to the nearest segment start, so that it arrives after these frames. A segment that should
+// start at once is caught up with by the end of the block.
 void CReverser::StartSync(TChannel& c, long lFrames)
 {
+    const long lLate = lFrames == 0 ? long(m_pProcData.m_lFrames) : 0;
+    lFrames += lLate;
     const auto dTarget = double(c.m_lTarget);
     const double dThen = dTarget + (c.m_dLength - dTarget) * std::pow(1.0 - c.m_fSmoothing, double(lFrames));
     const long lLength = std::max(long(dThen), 1L), lHalf = lLength / 2, w = c.m_lWrite;
     long lWay; // 0 and the ring's end are the same place
-    if ((w + lFrames) % lLength < w)
+    if (lLate == 0 && (w + lFrames) % lLength < w)
         lWay = lLength - w;
     else if (w <= lHalf)
         lWay = lHalf - w > w ? -w : lHalf - w;
     else
         lWay = w - lHalf > lLength - w ? lLength - w : lHalf - w;
-    c.m_lSyncTarget = w + lWay == lHalf ? lHalf : 0;
+    c.m_lSyncTarget = ((w + lWay == lHalf ? lHalf : 0) + lLate) % lLength;
     c.m_lSyncLeft = lFrames;
     c.m_dSyncPos = double(w);
-    c.m_dSyncStep = double(lWay) / double(lFrames);
+    c.m_dSyncStep = double(lWay + lLate) / double(lFrames);
 }
 
 void CReverser::Store(TChannel& c, long lPos, float f)
@@ -116,7 +119,7 @@ void CReverser::Process(TChannel& c, bool bReset)
         c.m_lWrite = long(float(c.m_lTarget / 2) * c.m_fPhase.Exchange(-1.0f));
         c.m_lSyncLeft = 0;
     }
-    if (const long lFrames = c.m_lSyncPoint.Exchange(-1); lFrames > 0)
+    if (const long lFrames = c.m_lSyncPoint.Exchange(-1); lFrames >= 0)
         StartSync(c, lFrames);
 
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
@@ -155,6 +158,10 @@ void CReverser::Process(TChannel& c, bool bReset)
             for (long k = c.m_lWrite + 1; k < std::min(lTo, lLength); ++k)
                 Store(c, k, x); // leaves no old samples behind where it hurries
             c.m_lWrite = std::max(lTo, 0L);
+            if (c.m_lWrite >= lLength) { // on into the next segment
+                c.m_lWrite -= lLength;
+                c.m_dSyncPos -= double(lLength);
+            }
         } else {
             c.m_lWrite = c.m_lWrite + 1 < lLength ? c.m_lWrite + 1 : 0;
         }

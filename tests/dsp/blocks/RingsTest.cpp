@@ -197,15 +197,21 @@ TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside it
     r.Run(5000);
     for (float f : r.m_vOut)
         REQUIRE((f >= 0.0f && f <= float(r.m_lTime)));
+}
 
-    TReverse s(100.0f);
-    s.Run(2300); // 300 frames into a segment
-    s.m_Reverser.SetSyncPoint(500);
-    s.Run(500);
-    s.m_vOut.clear();
-    s.Run(2000); // a segment starts here
-    for (size_t i = 1050; i < 1950; ++i)
-        REQUIRE(s.m_vOut[i] == float(2800 + 2000 - long(i)));
+TEST_CASE("Reverser: a segment starts at the sync point, or is caught up with when that is now")
+{
+    for (long lWait : { 500L, 0L }) {
+        CAPTURE(lWait);
+        TReverse r(100.0f);
+        r.Run(2300); // 300 frames into a segment
+        r.m_Reverser.SetSyncPoint(lWait);
+        r.Run(lWait);
+        r.m_vOut.clear();
+        r.Run(2000);                         // a segment starts here
+        for (size_t i = 1050; i < 1650; ++i) // its beginning may have been hurried
+            REQUIRE(r.m_vOut[i] == float(2300 + lWait + 2000 - long(i)));
+    }
 }
 
 TEST_CASE("Magnet: domains flip one after the other and keep their state")

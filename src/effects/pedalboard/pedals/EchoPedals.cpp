@@ -21,9 +21,9 @@ namespace {
 class CReverseTape final : public CBasicFX
 {
 public:
-    CReverseTape(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling, float fMaxMs)
+    CReverseTape(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
         : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
-          m_Reverser(m_ProcData, lChannels, fMaxMs),
+          m_Reverser(m_ProcData, lChannels),
           m_Tape(m_ProcData, lChannels, std::make_unique<CClipComp>(m_ProcData, lChannels, 512, bLowOversampling))
     {
         m_Reverser.SetDelaySmooth(-1, 310.0f);
@@ -78,7 +78,7 @@ public:
         }
         if (lIndex == kTime) {
             if (const float fTime = FollowSync(kTime, fValue))
-                m_Settings.m_fTime = fTime;
+                m_fPeriod = fTime;
         } else if (lIndex == kRepeats)
             m_fRepeats = fValue;
         else
@@ -87,17 +87,27 @@ public:
     }
     void OnSyncDurationChange() final
     {
-        m_fParts = 1.0f;
-        while (GetSyncTime() > m_fParts * kLongestMs) // so the echoes stay on the beat
-            m_fParts *= 2.0f;
-        m_Settings.m_fTime = GetSyncTime() / m_fParts;
+        m_fPeriod = GetSyncTime();
         SetTape();
     }
     virtual void OwnChange(long lIndex, float fValue) = 0;
-    virtual void SetTape() { m_pTape->Set(m_Settings); }
+    virtual void SetTape()
+    {
+        m_Settings.m_fTime = m_fPeriod / Parts(kLongestMs);
+        m_pTape->Set(m_Settings);
+    }
 
 protected:
     static constexpr float kLongestMs = 5000.0f; // on tape
+
+    // Of the period, so that each lasts no longer than that and starts on a beat
+    float Parts(float fLongestMs) const
+    {
+        float f = 1.0f;
+        while (m_fPeriod > f * fLongestMs)
+            f *= 2.0f;
+        return f;
+    }
 
     void AddEcho(long lChannels)
     {
@@ -133,7 +143,7 @@ protected:
         .m_fTime = 200.0f, .m_fHighCut = 1700.0f, .m_fLowCut = 200.0f, .m_fSmoothing = 310.0f
     };
     float m_fRepeats = 0.0f;
-    float m_fParts = 1.0f; // of the period that the song tells, in a single echo
+    float m_fPeriod = 200.0f; // ms: the knob's time, or the song's
 
 private:
     CTS9Distortion* m_pDrive = nullptr;
@@ -210,22 +220,24 @@ public:
 
     void AddStages(long lChannels) override
     {
-        m_pReverse = Add<CReverseTape>(GetSampleRate(), lChannels, GetMaxFrames(), IsRenderQualityOne(), kLongestMs);
+        m_pReverse = Add<CReverseTape>(GetSampleRate(), lChannels, GetMaxFrames(), IsRenderQualityOne());
         AddEcho(lChannels);
     }
     void SetTape() override
     {
-        m_pReverse->Set(m_Settings.m_fTime, m_Settings.m_fLowCut, m_Settings.m_fHighCut);
+        m_pReverse->Set(m_fPeriod / Parts(kLongestSegmentMs), m_Settings.m_fLowCut, m_Settings.m_fHighCut);
         CEchoPedal::SetTape();
     }
     void OnSyncPositionReceived(long lOffset) override { m_pReverse->GetReverser().SetSyncPoint(lOffset); }
     void OnSyncPhaseInit(float fPhase) override
     {
-        const float f = m_fParts * fPhase;
+        const float f = Parts(kLongestSegmentMs) * fPhase;
         m_pReverse->GetReverser().SetSyncPhase(f - std::floor(f));
     }
 
 protected:
+    static constexpr float kLongestSegmentMs = 16000.0f;
+
     CReverseTape* m_pReverse = nullptr;
 };
 
