@@ -39,11 +39,12 @@ TEST_CASE("A synced sweep stands where the song stands, wherever that starts")
                                                { eSBBaseTypeDuoSweep, 2, 3 },
                                                { eSBBaseTypeVibrato, 2, 3 },
                                                { eSBBaseTypeTremolo, 2, 3 },
+                                               { eSBBaseTypeGrandTremolo, 2, 3 },
                                                { eSBBaseTypeDEzor, 3, 2 } }) {
         CAPTURE(eType);
         std::vector<float> avSound[2];
         for (size_t k = 0; k < 2; ++k) { // from the beginning, and from a second later on
-            CTestPedal pedal(eType, { { lSync, 1.0f }, { lRate, 0.5f } });
+            CTestPedal pedal(eType, { { lSync, 1.0f }, { lRate, 0.375f } });
             pedal.m_Transport.SetTempo(120.0);
             pedal.m_Transport.JumpTo(2.0 * double(k * kSecond) / 48000.0);
             pedal.m_Transport.Play();
@@ -82,6 +83,21 @@ TEST_CASE("Echoes come in time, and stay on the beat where the tape is too short
         CHECK(Peak(pedal.m_vSound, 4800, uEcho - 480) < 0.001f);
         CHECK(Peak(pedal.m_vSound, uEcho - 480) > 0.05f);
     }
+}
+
+TEST_CASE("A reversed bar comes back whole, also where the tape is too short for it")
+{
+    constexpr long kSync = 2, kTime = 3, kRepeats = 4, kMix = 5;
+    CTestPedal pedal(eSBBaseTypeReverseDelay,
+                     { { kSync, 1.0f }, { kTime, 1.0f }, { kRepeats, 0.0f }, { kMix, 100.0f } });
+    pedal.m_Transport.SetTempo(40.0); // 6 s
+    pedal.m_Transport.Play();
+    pedal->Reset();
+    std::vector<float> vIn(12 * 48000);
+    std::ranges::copy(Sine(4800, 800.0f, 0.5f), vIn.begin() + 48000);
+    pedal.Play(vIn);
+    CHECK(Peak(pedal.m_vSound, 6 * 48000, 10 * 48000) < 0.01f);
+    CHECK(Peak(pedal.m_vSound, 10 * 48000, 11 * 48000) > 0.05f); // as long before the end as it was behind the start
 }
 
 TEST_CASE("The muted echo goes on with what it has")

@@ -164,6 +164,7 @@ void CPolyLfo::Start()
     const float fPhase = m_fStartPhase;
     if (const int iRule = ToInt32(fPhase); iRule != -1) {
         m_States.m_fSmooth = 0.0f;
+        m_bSettled = true;
         if (iRule == -3) {
             m_dPhase = 1.0; // the next cycle begins at the second value
             m_bNewPhase = false;
@@ -181,6 +182,7 @@ void CPolyLfo::Reset()
     m_Random.m_uState = 0;
     m_States = {};
     m_States.m_fSmooth = -1.0f;
+    m_bSettled = false;
     m_dPhase = CalcOscFromPhase(m_fSyncPhase);
     m_bNewPhase = false;
     m_bRecordedPhase = m_bRateModUsed = false;
@@ -389,6 +391,14 @@ float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fS
     return fState += fWeight * (fTarget - fState + 1e-10f);
 }
 
+// Where it stands at this phase when it has gone round for long
+float CPolyLfo::SettledSquare(float p, float fLow, float fWeight) const
+{
+    const float fLeft = std::pow(std::max(1.0f - fWeight, 0.0f), 0.5f / m_fIncrement); // after half a cycle
+    const float fWay = 1.0f - std::pow(fLeft, p < 0.0f ? p + 1.0f : p) / (1.0f + fLeft);
+    return p < 0.0f ? fLow + (1.0f - fLow) * fWay : 1.0f - (1.0f - fLow) * fWay;
+}
+
 // A low-pass at the LFO's rate over noise, a state-variable filter whose damping the curve sets
 void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandomSequence& random,
                         TStates& states) const
@@ -453,6 +463,9 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
     case kUnipolarSquare:
     case kBipolarSquare: {
         const float fWeight = WeightForCurve(m_fFastWeight, fFirstCurve, 199.0f, -1.0f);
+        if (!m_bSettled && lCount && fWeight >= 0.0f)
+            m_States.m_fSmooth = SettledSquare(pOut[0], lWave == kUnipolarSquare ? 0.0f : -1.0f, fWeight);
+        m_bSettled = m_bSettled || lCount > 0;
         for (long j = 0; j < lCount; ++j) {
             float& p = pOut[j * lStride];
             const float fTarget = p < 0.0f ? 1.0f : lWave == kUnipolarSquare ? 0.0f : -1.0f;

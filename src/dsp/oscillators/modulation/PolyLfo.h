@@ -77,6 +77,7 @@ private:
     void ShapeChanged() { m_bGraphDirty = true; }
     void SetIncrement(float fCyclesPerBlock, float fPeriodMs);
     float Shape(float p, float fCurve) const; // waves without a state
+    float SettledSquare(float p, float fLow, float fWeight) const;
     float Square(float p, float fTarget, float fWeight, float fAsymmetry, float& fState) const;
     void RunPhases(long lOffset, long lStride);
     bool IsPlain() const; // nothing modulates or changes it, and its wave has no state
@@ -102,4 +103,5 @@ private:
     TShared<bool> m_bSyncRecorded{ false }, m_bNewPhase{ false }, m_bGraphDirty{ false };
     float m_fFade = 0.0f, m_fRecordedPhase = 0.0f, m_fWatched = 0.0f;
     bool m_bRecordedPhase = false, m_bRateModUsed = false, m_bNegativeConstant;
+    bool m_bSettled = true; // false: since the reset no square has been heard
 };

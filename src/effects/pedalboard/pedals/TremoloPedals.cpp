@@ -56,8 +56,11 @@ public:
         AddSync(kSync, kRate);
         return 0;
     }
+    void OnSyncDurationChange() override { m_pTremolo->SetRate(GetSyncRate()); }
     void SubclassExecute(TProcessInfo* pInfo) override
     {
+        if (IsSynced() && m_eSpeedMod == CVibratoTremolo::kNormal)
+            m_pTremolo->FollowPhase(GetSyncPhase());
         float **const ppIn = pInfo->m_ppInputs, **const ppOut = pInfo->m_ppOutputs;
         m_pData->BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
         for (long c = NumOutputChannels(); c-- > 0;) {
@@ -81,6 +84,7 @@ public:
 
 protected:
     std::unique_ptr<CVibratoTremolo> m_pTremolo;
+    CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal; // others leave the song's beat
 
 private:
     std::span<TParamRow const> m_Params;
@@ -109,13 +113,6 @@ public:
         else if (lIndex == kLevel)
             SetWetScale(GainFromDb(fValue));
     }
-    void OnSyncDurationChange() override { m_pTremolo->SetRate(GetSyncRate()); }
-    void SubclassExecute(TProcessInfo* pInfo) override
-    {
-        if (IsSynced())
-            m_pTremolo->FollowPhase(GetSyncPhase());
-        CTremoloPedal::SubclassExecute(pInfo);
-    }
 };
 
 class CStompBoxGrandTremolo final : public CTremoloPedal
@@ -142,7 +139,7 @@ public:
     {
         switch (lIndex) {
         case kRate:
-            if (const float fRate = FollowSync(kRate, fValue))
+            if (const float fRate = FollowSync(kRate, fValue, 1.0f / m_fSpeed))
                 m_pTremolo->SetRate(m_fSpeed * fRate);
             break;
         case kDepth: m_pTremolo->SetDepth(0.01f * fValue); break;
@@ -165,7 +162,6 @@ public:
             break;
         }
     }
-    void OnSyncDurationChange() override { m_pTremolo->SetRate(m_fSpeed * GetSyncRate()); }
     void OnReset() override
     {
         CTremoloPedal::OnReset();
@@ -178,7 +174,6 @@ public:
 
 private:
     float m_fSpeed = 1.0f;
-    CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal;
 };
 } // namespace
 

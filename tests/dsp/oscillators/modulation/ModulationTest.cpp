@@ -62,6 +62,24 @@ TEST_CASE("LFO: sets off from the level at which it stood still")
     }
 }
 
+TEST_CASE("LFO: a rounded square begins where it would be if it had always swung")
+{
+    for (long lWave : { long(CPolyLfo::kBipolarSquare), long(CPolyLfo::kUnipolarSquare) })
+        for (float fPhase : { 0.1f, 0.6f, 0.9f }) {
+            CAPTURE(fPhase);
+            CProcData data(512, kFs, 32L);
+            CPolyLfo lfo(data, false);
+            lfo.SetWave(lWave);
+            lfo.SetCurve(0.67f);
+            lfo.SetAsymmetry(0.34f);
+            lfo.SetRate(1.0f);
+            lfo.SetSyncPhase(fPhase);
+            lfo.Reset();
+            const std::vector<float> v = Run(lfo, data, 10 * 48000, 320);
+            CHECK(v.front() == doctest::Approx(v[9 * 1500]).epsilon(0.01));
+        }
+}
+
 TEST_CASE("LFO: every wave stays within -1 and 1, whatever modulates it, and begins where it should")
 {
     for (long lWave = 0; lWave < CPolyLfo::kNumWaves; ++lWave)
