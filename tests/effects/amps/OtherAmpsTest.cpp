@@ -63,6 +63,47 @@ TEST_CASE("Bass Amp Jigsaw: models bring their rig; trims and both sets of compr
     Shows(amp, { { kAmount, 2 } });
 }
 
+TEST_CASE("Bass Amp Jigsaw: old settings mix the amplifier with the DI; a partial load leaves the compressor alone")
+{
+    enum { kAmount = 26, kAttack, kModel = 47, kMix = 64 };
+    CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
+    for (size_t uCount : { size_t(kModel + 1), size_t(kMix) }) {
+        std::vector<float> vValues;
+        for (size_t i = 0; i < uCount; ++i)
+            vValues.push_back(amp->CtrlValue(long(i)));
+        vValues[kModel] = 2.0f;
+        const std::vector<char> vSetting = Setting(*amp, vValues);
+        CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        Shows(amp, { { kMix, 50 }, { kModel, 0 } });
+    }
+    Turn(amp, kAmount, 2.0f);
+    const std::vector<char> vSetting = SettingOf(*amp);
+    Turn(amp, kAmount, 7.0f);
+    constexpr long kNoParameters = 1 << 6;
+    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), kNoParameters, nullptr) == 0);
+    Turn(amp, kAttack, 1.0f);
+    Turn(amp, kAttack, 0.0f);
+    Shows(amp, { { kAmount, 7 } });
+}
+
+TEST_CASE("Vozuva Rev Ozo: a loudspeaker changes in long blocks as in short ones")
+{
+    enum { kSpeaker = 20 };
+    std::vector<float> avSound[2];
+    for (long lBlock : { 512L, 4096L }) {
+        CTestPlugIn amp(NewInstanceCGuitarAmpShell(), 0, 48000.0f, lBlock);
+        std::vector<float>& vSound = avSound[lBlock > 512];
+        for (long i = 0; i < 8 * 4096; i += lBlock) {
+            if (i % 8192 == 0)
+                Turn(amp, kSpeaker, i % 16384 ? 14.0f : 11.0f);
+            std::ranges::copy(Sine(size_t(lBlock), 187.5f, 0.2f), amp.m_vIn[0].begin());
+            amp.Run(lBlock);
+            vSound.insert(vSound.end(), amp.m_vOut[0].begin(), amp.m_vOut[0].end());
+        }
+    }
+    CHECK(Difference(avSound[0], avSound[1]) < 1e-4f);
+}
+
 TEST_CASE("Bass Amp Jigsaw: a way that rested begins from silence")
 {
     enum { kMix = 64 };

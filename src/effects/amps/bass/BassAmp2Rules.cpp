@@ -40,7 +40,7 @@ long CDEPMacroModelBass::FindRig() const
     return p == std::end(kRigs) ? 0 : p->m_lID;
 }
 
-void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long, EventSource)
+void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSource)
 {
     const auto Set = [&](int i, float fValue) {
         m_pShell->GetController(i)->SetValue(fValue, C::kModeHostText, this, lIndex, kSourceLibrary);
@@ -52,6 +52,8 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long, EventSource)
         pModel->SetValue(float(lRig), C::kSnap | C::kFilter, this, lIndex, kSourceLibrary);
         return;
     }
+    if (lMode == C::kModeLoad && m_bFull) // a setting holds the parts themselves
+        return;
     const long lModel = std::lround(pModel->GetValue());
     const auto p = std::ranges::find(kRigs, lModel, &TBassRig::m_lID);
     if (p != std::end(kRigs)) {

@@ -104,6 +104,10 @@ long CBassAmp2Shell::OnSetup()
                                                                  { kMidRange - 1, 1 }, { kHigh - 1, 0 }, { kToneOn - 1, 1 },
                                                                  { kEQ - 1, 0 } };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), nullptr, kFixed });
+        for (int i : { kMix, kDIGain, kDITone }) { // shown beside a rig that they belong to
+            GetController(i)->SetFlag(C::kFlagFixed | C::kFlagTakenOver);
+            GetController(i)->ClrFlag(C::kFlagHidden);
+        }
     }
     RegisterForTimedIdle();
     return 0;
@@ -283,6 +287,9 @@ bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
+    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad, nullptr, -1, kSourceLibrary); // names the model
+    if (GetController(kCompAmount)->ValueLoadingBlockedByRestriction())
+        return true;
     const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
     float aCompressor[2 * kNumCompressor];
     for (int i = 0; i < 2 * kNumCompressor; ++i)
