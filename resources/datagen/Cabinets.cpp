@@ -59,7 +59,7 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
     };
     CRandom random(Code(c.m_pCode));
     TBreakUp aBreakUps[14];
-    const double dDepth = 4.0 + 0.5 * std::min(c.m_iSpeakers, 4);
+    const double dDepth = c.m_dBreakUps > 0.0 ? c.m_dBreakUps : 4.0 + 0.5 * std::min(c.m_iSpeakers, 4);
     for (int i = 0; i < 14; ++i) { // side by side: a heap of them would stick out
         TBreakUp& b = aBreakUps[i];
         b.f = 700.0 * std::pow(6400.0 / 700.0, (i + random.Unit()) / 14.0);

@@ -26,6 +26,7 @@ struct TCabinet
     double m_dMiddle, m_dMiddleGain, m_dPresence, m_dPresenceGain, m_dHigh;
     int m_iHighOrder, m_iSpeakers;
     bool m_bBass;
+    double m_dBreakUps = 0.0; // dB up and down; 0: by the number of speakers
 };
 constexpr double kCabinetRate = 44100.0;
 constexpr int kCabinetSteps = 5; // from the centre of the speaker to its edge

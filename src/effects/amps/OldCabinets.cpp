@@ -42,10 +42,13 @@ bool MakeOldCabinet(long lCabinet, long lMicrophone, bool bBass, float fFs, TCab
     const auto p = std::ranges::find(cabinets, lCabinet, &TOldCabinet::m_lNumber);
     if (p == cabinets.end())
         return false;
-    const int iMicrophone = lMicrophone == 1 ? 57 : lMicrophone == 2 ? 87 : 20;
+    const int iMicrophone = lMicrophone == 2 ? 87 : lMicrophone == 1 && !bBass ? 57 : 20;
+    datagen::TCabinet cabinet = p->m_Cabinet;
+    if (bBass)
+        cabinet.m_dBreakUps = 2.5; // those of a guitar's pile up above 2 kHz
     responses = { 2, 1, {} };
     for (long lX = 0; lX < 2; ++lX) {
-        const datagen::TSignal v = datagen::Cabinet(p->m_Cabinet, iMicrophone, lX ? 3 : 0, false);
+        const datagen::TSignal v = datagen::Cabinet(cabinet, iMicrophone, lX ? 3 : 0, false);
         responses.m_vResponses.push_back(
             { lX, 0, CabinetAtRate({ v.begin(), v.end() }, float(datagen::kCabinetRate), fFs) });
     }
