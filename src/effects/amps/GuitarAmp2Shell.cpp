@@ -216,6 +216,8 @@ void CGuitarAmp2Shell::ControlChange(long lIndex)
 {
     if (lIndex == kAmp)
         FollowAmp();
+    if (lIndex == kReverb)
+        SetRegionGate(CtrlValue(kReverb) != 0.0f ? CSpringNode::RegionGate(GetSampleRate()) : 0);
 }
 
 void CGuitarAmp2Shell::EngineChange(long lIndex, float fValue)

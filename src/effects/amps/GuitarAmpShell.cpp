@@ -167,6 +167,8 @@ void CGuitarAmpShell::ControlChange(long lIndex)
     const long lValue = std::lround(CtrlValue(lIndex));
     if (lIndex == kAmp)
         FollowAmp();
+    if (lIndex == kReverb)
+        SetRegionGate(lValue ? CSpringNode::RegionGate(GetSampleRate()) : 0);
     if (lIndex == kMicrophone && lValue != 0)
         m_lLastMicrophone = lValue;
     if (lIndex == kPosition && lValue != 0)

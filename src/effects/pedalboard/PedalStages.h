@@ -2,6 +2,8 @@
 #include "dsp/filters/BiquadChainFX.h"
 #include "effects/dynamics/Compressor.h"
 #include "effects/pedalboard/StompBoxBaseShell.h"
+#include <algorithm>
+#include <cmath>
 #include <initializer_list>
 #include <memory>
 #include <span>
@@ -60,6 +62,13 @@ private:
     std::span<TParamRow const> m_Params;
     std::vector<std::unique_ptr<CBasicFX>> m_vStages;
 };
+
+// Frames until what goes round in at most that many milliseconds is 60 dB softer
+inline long RingFrames(float fMilliseconds, float fFeedback, float fFs)
+{
+    const float fRounds = 1.0f + std::log(0.001f) / std::log(std::clamp(fFeedback, 0.001f, 0.99f));
+    return long(0.001f * fMilliseconds * fRounds * fFs);
+}
 
 struct TVoicingBand
 {

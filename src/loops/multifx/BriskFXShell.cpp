@@ -4,6 +4,7 @@
 #include "loops/multifx/DEPNormalize.h"
 #include "params/LinkRules.h"
 #include "platform/MainLoop.h"
+#include <limits>
 
 using namespace Brisk;
 
@@ -118,6 +119,14 @@ void CBriskFXShell::NameAxes()
     NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
 }
 
+// Echoes may go round for ever, and the lows of some rooms last twice as long as the rest
+void CBriskFXShell::ShowTail()
+{
+    const float fReverb =
+        CtrlValue(kReverbOn) != 0.0f ? 2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime)) : 0.0f;
+    SetRegionGate(CtrlValue(kDelayOn) != 0.0f ? std::numeric_limits<long>::max() : long(fReverb * GetSampleRate()));
+}
+
 void CBriskFXShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
@@ -125,6 +134,9 @@ void CBriskFXShell::ControlChange(long lIndex)
     case kXTarget2:
     case kYTarget1:
     case kYTarget2: return NameAxes();
+    case kDelayOn:
+    case kReverbOn:
+    case kReverbTime: return ShowTail();
     default: break;
     }
     for (int i = 0; i < kLanes; ++i) {

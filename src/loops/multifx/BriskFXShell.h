@@ -72,6 +72,7 @@ private:
     }
     float RateOf(int iLane) const;
     void ShowSteps(int iLane);
+    void ShowTail();
     void DefineSyncValues();
     void PostSyncValues(long lPosition);
     void PostShape(int iLane, long lIndex);

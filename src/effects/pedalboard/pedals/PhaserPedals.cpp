@@ -4,6 +4,12 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "platform/VectorDSP.h"
 
+// All stages turn the phase most slowly where the sweep is lowest
+static long PhaserRings(float fStages, float fLowestHz, float fFeedback, float fFs)
+{
+    return RingFrames(1000.0f * fStages / (float(M_PI) * std::max(fLowestHz, 20.0f)), 0.01f * fFeedback, fFs);
+}
+
 // Phase Jogger
 
 namespace {
@@ -43,7 +49,7 @@ public:
         } else if (lIndex == kFeedback)
             m_Settings.m_fFeedback = fValue;
         else if (lIndex == kDepth)
-            m_Settings.m_fSweepStart = 20.0f * std::pow(10.0f, (1.0f - 0.01f * fValue) * 2.4313638f);
+            m_Settings.m_fSweepStart = LowestHz(fValue);
         m_pPhaser->Coefficients(m_Settings);
     }
     void SubclassExecute(TProcessInfo* pInfo) override
@@ -53,10 +59,18 @@ public:
         CStagesPedal::SubclassExecute(pInfo);
     }
 
+    long SubclassGetRegionGate() override
+    {
+        return PhaserRings(kStages, LowestHz(CtrlValue(kDepth)), CtrlValue(kFeedback), GetSampleRate());
+    }
+
 private:
+    static constexpr float kStages = 8.0f;
+    static float LowestHz(float fDepth) { return 20.0f * std::pow(10.0f, (1.0f - 0.01f * fDepth) * 2.4313638f); }
+
     CPhaserFX* m_pPhaser = nullptr;
     CPhaserFX::TSettings m_Settings{
-        .m_fSweepStop = 5400.0f, .m_fStages = 8.0f, .m_fPhaseSpread = -180.0f, .m_fMix = 50.0f
+        .m_fSweepStop = 5400.0f, .m_fStages = kStages, .m_fPhaseSpread = -180.0f, .m_fMix = 50.0f
     };
 };
 } // namespace
@@ -153,6 +167,16 @@ public:
         for (TSide& side : m_aSides)
             side.m_pPhaser->Reset();
         m_pTone->Reset();
+    }
+
+    long SubclassGetRegionGate() override
+    {
+        long lFrames = 0;
+        for (int i : { kFirst, kSecond })
+            lFrames = std::max(lFrames, PhaserRings(CtrlValue(i + kOrder),
+                                                    std::min(CtrlValue(i + kFloor), CtrlValue(i + kCeiling)),
+                                                    CtrlValue(i + kDuoFeedback), GetSampleRate()));
+        return lFrames;
     }
 
     // In a mono slot both phasers hear the one channel, and are heard in it

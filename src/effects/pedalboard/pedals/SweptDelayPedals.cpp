@@ -160,7 +160,7 @@ public:
     void OwnChange(long lIndex, float fValue) override
     {
         switch (lIndex) {
-        case kLumenDepth: Set({ { kWidthMs, 0.002f * fValue * fValue } }); break;
+        case kLumenDepth: Set({ { kWidthMs, WidthMs(fValue) } }); break;
         case kLumenFeedback: Set({ { kFeedback, fValue } }); break;
         case kDensity: Set({ { kMix, 0.5f * fValue } }); break;
         case kBright:
@@ -170,7 +170,14 @@ public:
         }
     }
 
+    long SubclassGetRegionGate() override
+    {
+        return RingFrames(WidthMs(CtrlValue(kLumenDepth)), 0.01f * CtrlValue(kLumenFeedback), GetSampleRate());
+    }
+
 private:
+    static float WidthMs(float fDepth) { return 0.002f * fDepth * fDepth; }
+
     CBiquadChain* m_pBright = nullptr;
 };
 } // namespace
@@ -207,6 +214,8 @@ static constexpr TParamRow kMillParams[] = {
     { kHigh,            EParamKind::TwoLinear, "High",   "High",   "Hz", 1000,  8000, 200,      3450,  "%.1f",  { .breakValue = 3000, .breakPosition = 100 } },
 };
 
+static float FlangerWidthMs(float fDepth) { return 0.25f * fDepth; }
+
 namespace {
 class CStompBoxFlanger final : public CSweptDelayPedal
 {
@@ -218,10 +227,15 @@ public:
     void OwnChange(long lIndex, float fValue) override
     {
         switch (lIndex) {
-        case kFlangerDepth: Set({ { kWidthMs, 0.25f * fValue } }); break;
+        case kFlangerDepth: Set({ { kWidthMs, FlangerWidthMs(fValue) } }); break;
         case kFlangerFeedback: Set({ { kFeedback, fValue } }); break;
         case kGizmoManual: Set({ { kDelayMs, fValue } }); break;
         }
+    }
+    long SubclassGetRegionGate() override
+    {
+        return RingFrames(CtrlValue(kGizmoManual) + FlangerWidthMs(CtrlValue(kFlangerDepth)),
+                          0.01f * CtrlValue(kFlangerFeedback), GetSampleRate());
     }
 };
 } // namespace
@@ -245,7 +259,7 @@ public:
     void OwnChange(long lIndex, float fValue) override
     {
         switch (lIndex) {
-        case kFlangerDepth: Set({ { kWidthMs, 0.25f * fValue } }); break;
+        case kFlangerDepth: Set({ { kWidthMs, FlangerWidthMs(fValue) } }); break;
         case kFlangerFeedback: Set({ { kFeedback, fValue } }); break;
         case kFlangerMix: Set({ { kMix, fValue } }); break;
         case kWave: Set({ { kLfo1Wave, fValue } }); break;
@@ -255,6 +269,11 @@ public:
         case kLow: m_pBand->SetFrequency(-1, 0, fValue, true); break;
         case kHigh: m_pBand->SetFrequency(-1, 1, fValue, true); break;
         }
+    }
+    long SubclassGetRegionGate() override
+    {
+        return RingFrames(CtrlValue(kMillManual) + FlangerWidthMs(CtrlValue(kFlangerDepth)),
+                          0.01f * CtrlValue(kFlangerFeedback), GetSampleRate());
     }
 
 private:

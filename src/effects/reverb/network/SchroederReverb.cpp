@@ -37,11 +37,6 @@ void CSchroederReverb::SetMix(float fMix)
     m_Reverb.SetWet(fMix);
 }
 
-void CSchroederReverb::SetSize(float fSize)
-{
-    m_Reverb.SetDecayTime(fSize <= 0.75f ? fSize * 6.4f + 0.2f : (fSize - 0.75f) * 60.0f + 5.0f);
-}
-
 void CSchroederReverb::SetCut(ECuts eCuts, int iHigh, float fHz)
 {
     float(&aHz)[2] = m_aaCuts[eCuts];

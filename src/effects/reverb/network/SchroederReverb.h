@@ -28,8 +28,12 @@ public:
 
     void SetDry(float fGain) { m_Reverb.SetDry(fGain); }
     void SetWet(float fGain) { m_Reverb.SetWet(fGain); }
-    void SetMix(float fMix);   // 0 dry; 1 wet, with half of the dry sound
-    void SetSize(float fSize); // 0 to 1: the decay time, 0.2 to 20 s
+    void SetMix(float fMix);                                      // 0 dry; 1 wet, with half of the dry sound
+    void SetSize(float fSize) { SetDecayTime(DecayTime(fSize)); } // 0 to 1: 0.2 to 20 s
+    static float DecayTime(float fSize)
+    {
+        return fSize <= 0.75f ? fSize * 6.4f + 0.2f : (fSize - 0.75f) * 60.0f + 5.0f;
+    }
     void SetDecayTime(float fSeconds) { m_Reverb.SetDecayTime(fSeconds); }
     void SetRoomType(int iType) { m_Reverb.SetRoomType(iType); }
     void SetPreDelay(float fMs) { m_Reverb.SetPreDelay(fMs); }
