@@ -156,6 +156,7 @@ void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
         fVelocity = s_fLastVelocity;
     else
         s_fLastVelocity = fVelocity;
+    m_fVelocity = fVelocity;
     const float fStart = m_aStartPos[0] + fVelocity * (m_aStartPos[1] - m_aStartPos[0]);
     const long lStart = std::max(0L, long(ToInt64(fStart * float(m_lLongest))));
     if (lStart >= m_lLongest)
@@ -172,8 +173,9 @@ void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
         it->m_lPosition = lStart;
         const float fLow = it->m_fVelLow, fHigh = it->m_fVelHigh, fWidth = it->m_fXFade;
         it->m_bPlaying = it->m_bValid && (m_lActive == 1 || (fChoice >= fLow - fWidth && fChoice <= fHigh + fWidth));
+        const bool bBelow = fChoice <= fLow && fLow > 0.0f; // nothing fades in below 0
         it->m_fVelGain = m_lActive == 1     ? 1.0f
-                         : fChoice <= fLow  ? fChoice - (fLow - fWidth)
+                         : bBelow           ? fChoice - (fLow - fWidth)
                          : fChoice <= fHigh ? 1.0f
                                             : fHigh + fWidth - fChoice;
         if (m_bReverse && (m_lActive == 1 || (it->m_bPlaying && it->m_fVelGain == 1.0f))) {
@@ -189,7 +191,7 @@ bool CSampleOsc::GetGraphData(float* pPoints, long lPoints, long lKind) const
     if (!pPoints || lPoints < 1)
         return false;
     const float* const p = m_vLayers.empty() ? nullptr : m_vLayers[0].m_pBuffer;
-    const long lStep = p ? m_vLayers[0].m_lLength / lPoints : 0;
+    const long lStep = p ? m_vLayers[0].m_lLength / lPoints * (m_vLayers[0].m_lType == kStereo ? 2 : 1) : 0;
     if (lStep == 0) {
         Vec::Clear(pPoints, Vec::TLen(lPoints));
         return p != nullptr;

@@ -73,7 +73,7 @@ public:
     // Velocity 0 to 1, where 0 is the last one again; delay in milliseconds
     virtual void StartWithVelAndDelay(float fVelocity, float fDelay);
 
-    // The first layer's maxima (kind 0) or minima (1), for editors
+    // The first layer's maxima (kind 0) or minima (1), of both channels, for editors
     bool GetGraphData(float* pPoints, long lPoints, long lKind) const;
 
     std::vector<TLayer> m_vLayers;
@@ -90,7 +90,7 @@ private:
     bool RenderMixed(float* pOut, float* pOut2, long lFrames, float fSpeed);
     bool MixLayers(float* pOut, float* pOut2, long lStride, long lFrames);
     bool RenderLayers(float* pOut, float* pOut2, long lFrames, float fSpeed);
-    void RenderReverse(float* pOut, float* pOut2, long lFrames, float fSpeed);
+    bool RenderReverse(float* pOut, float* pOut2, long lFrames, float fSpeed);
 
     static TShared<float> s_fLastVelocity;
 
@@ -105,6 +105,7 @@ private:
 
     // Of the note that sounds
     bool m_bStopped = true;
+    float m_fVelocity = 0.0f;
     long m_lPosition = 0;      // next frame of the mixed layers; backwards, the frames left
     float m_fLastSpeed = 0.0f; // of the mixed layers
     long m_lReverseLayer = -1;

@@ -41,14 +41,14 @@ void CSampleOsc::Render()
         float* const pOut = m_pOutput + lStart;
         float* const pOut2 = Behind(m_pOutput2, lStart);
         if (m_bReverse)
-            RenderReverse(pOut, pOut2, lCount, fSpeed);
+            m_bStopped = !RenderReverse(pOut, pOut2, lCount, fSpeed);
         else if (bMix)
             m_bStopped = !RenderMixed(pOut, pOut2, lCount, std::min(m_fCommonFactor * fSpeed, kMaxSpeed));
         else
             m_bStopped = !RenderLayers(pOut, pOut2, lCount, fSpeed);
     }
     if (m_bStopped && m_bRepeat)
-        StartWithVelAndDelay(0.0f, 1000.0f);
+        StartWithVelAndDelay(m_fVelocity, 1000.0f);
 }
 
 // Adds what the layers have from the shared position on; output frames lie lStride floats apart. False: nothing is
@@ -131,15 +131,16 @@ bool CSampleOsc::RenderLayers(float* pOut, float* pOut2, long lFrames, float fSp
         layer.m_lPosition += layer.m_Convert.m_lConsumed;
         layer.m_lProduced += lWritten;
         Vec::ScaleAdd(pLeft, layer.m_aGain[0] * layer.m_fVelGain, pOut, pOut, Vec::TLen(lWritten));
-        if (bRight)
-            Vec::ScaleAdd(pRight, layer.m_aGain[1] * layer.m_fVelGain, pOut2, pOut2, Vec::TLen(lWritten));
+        if (pOut2) // mono layers stand in the middle
+            Vec::ScaleAdd(bRight ? pRight : pLeft, layer.m_aGain[1] * layer.m_fVelGain, pOut2, pOut2,
+                          Vec::TLen(lWritten));
         bGoesOn |= lWritten > 0;
     }
     return bGoesOn;
 }
 
 // One layer from its end to its start, at its own level
-void CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fSpeed)
+bool CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fSpeed)
 {
     long lWritten = 0;
     if (m_lReverseLayer >= 0) {
@@ -156,5 +157,8 @@ void CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fS
         }
     }
     Clear(pOut, lWritten, lFrames);
-    Clear(pOut2, m_lReverseLayer >= 0 && m_vLayers[m_lReverseLayer].m_lType == kStereo ? lWritten : 0, lFrames);
+    if (pOut2 && m_lReverseLayer >= 0 && m_vLayers[m_lReverseLayer].m_lType == kMono)
+        std::copy_n(pOut, lWritten, pOut2);
+    Clear(pOut2, lWritten, lFrames);
+    return lWritten > 0;
 }

@@ -34,6 +34,9 @@ TEST_CASE("Samples: velocity chooses and weights the layers")
         CHECK(rig.Run(osc, 64)[10] == doctest::Approx(c.m_fGain0 + 10.0f * c.m_fGain1));
         osc.StartWithVelAndDelay(0.0f, 0.0f); // the last velocity again
         CHECK(rig.Run(osc, 64)[10] == doctest::Approx(c.m_fGain0 + 10.0f * c.m_fGain1));
+        osc.SetLayerVelocities(0.0f, 0.0f); // always the softest layer
+        osc.StartWithVelAndDelay(c.m_fVelocity, 0.0f);
+        CHECK(rig.Run(osc, 64)[10] == 1.0f);
     }
 }
 
@@ -103,6 +106,27 @@ TEST_CASE("Samples: one output gets both channels of a stereo sample, at every p
     }
 }
 
+TEST_CASE("Samples: a mono layer beside a stereo one stands in the middle")
+{
+    for (const bool bReverse : { false, true }) {
+        CAPTURE(bReverse);
+        TRig rig;
+        const std::vector<float> v(20000, 1.0f);
+        std::vector<float> vRight(512);
+        CSampleOsc osc(rig.m_Data, 2);
+        osc.SetLayerSampleBuffer(CSampleOsc::kMono, 0, v.data(), 10000);
+        osc.SetLayerSampleBuffer(CSampleOsc::kStereo, 1, v.data(), 10000);
+        osc.SetLayerVelRange(0, 0.0f, 0.5f);
+        osc.SetLayerVelRange(1, 0.5f, 1.0f);
+        osc.SetLayerMax(2, true);
+        osc.SetReverse(bReverse);
+        osc.SetOutput(1, vRight.data());
+        osc.StartWithVelAndDelay(0.3f, 0.0f);
+        CHECK(rig.Run(osc, 512)[500] == doctest::Approx(1.0f));
+        CHECK(vRight[20] == doctest::Approx(1.0f));
+    }
+}
+
 TEST_CASE("Samples: a note goes on when its pitch falls by octaves at once")
 {
     TRig rig;
@@ -163,6 +187,26 @@ TEST_CASE("Samples: start position, delay, end and repeat")
     CHECK_FALSE(sounds(260));
     CHECK_FALSE(sounds(48000));
     CHECK(sounds(48450));
+
+    // Each again with its own velocity, whatever others play
+    CSampleOsc other(rig.m_Data, 1);
+    other.SetLayerSampleBuffer(CSampleOsc::kMono, 0, vRamp.data(), 1000);
+    other.SetLayerMax(1, false);
+    osc.SetPitch(0.0f);
+    for (const bool bReverse : { false, true }) {
+        CAPTURE(bReverse);
+        osc.SetReverse(bReverse);
+        osc.StartWithVelAndDelay(1.0f, 0.0f);
+        other.StartWithVelAndDelay(0.1f, 0.0f);
+        v = rig.Run(osc, 51200, { 512 });
+        const auto isSilent = [](float f) { return f == 0.0f; };
+        const auto itEnd = std::find_if(v.begin() + 10, v.end(), isSilent),
+                   itAgain = std::find_if_not(itEnd, v.end(), isSilent);
+        REQUIRE(v.end() - itAgain > 10);
+        CHECK(itAgain - itEnd > 47000);
+        CHECK(itAgain[5] == doctest::Approx(v[5]));
+    }
+    osc.SetReverse(false);
 
     osc.SetStartPosVelMax(1.0f); // nothing left to play: the old note stays as it is
     osc.Reset();
