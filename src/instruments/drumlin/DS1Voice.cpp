@@ -64,6 +64,8 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
     m_Shaper2.SetOutput(0, Audio(kOsc2Line));
     for (COscillator* p : std::initializer_list<COscillator*>{ &m_Shaper1, &m_FM, &m_Shaper2 })
         p->SetStartPhase(0.0f); // so that every hit is the same
+    for (CPDOsc* p : { &m_Shaper1, &m_Shaper2 })
+        p->SetAntiAliasMode(0); // high drums stay as bright as low ones
     m_String.SetOutput(0, Audio(kOsc2Line));
     CFDExcite* pExciter = &m_Exciter;
     CFDPickup* pPickup = &m_Pickup;
@@ -557,6 +559,10 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     m_Tone.Reset();
     m_DistortOut.Reset();
     m_EQ.Reset();
+    for (CBitcrusher& crusher : m_aCrusher)
+        crusher.Reset();
+    m_Shaper.Reset();
+    m_Spread.Reset();
 
     switch (m_lOsc1Type) {
     case kShaper1: m_Shaper1.Start(); break;

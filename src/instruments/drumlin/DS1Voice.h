@@ -231,12 +231,9 @@ private:
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
     float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
     float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
-    // Also while it fades out
-    bool IsRendered(long s) const
-    {
-        return m_aOn[s] || m_aaSend[kFilterPath][s].m_Share.Value() > 0.0f ||
-               m_aaSend[kDirectPath][s].m_Share.Value() > 0.0f;
-    }
+    // Also while it fades out. What the hit before has left fades no more.
+    bool IsSent(EPath ePath, long s) const { return !m_bJump && m_aaSend[ePath][s].m_Share.Value() > 0.0f; }
+    bool IsRendered(long s) const { return m_aOn[s] || IsSent(kFilterPath, s) || IsSent(kDirectPath, s); }
     static bool Glides(long e) { return e > kAmp && e < kPan; } // the others do so where they are heard
     float Base(ERoute e) const;
     float PitchShift() const { return m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f; }

@@ -42,7 +42,7 @@ bool CDS1Voice::IsHeard(ERoute e) const
 bool CDS1Voice::UsesFilterPath() const
 {
     for (long s = 0; s < kNumSources; ++s)
-        if ((m_aOn[s] && m_aFiltered[s]) || m_aaSend[kFilterPath][s].m_Share.Value() != 0.0f)
+        if ((m_aOn[s] && m_aFiltered[s]) || IsSent(kFilterPath, s))
             return true;
     return false;
 }

@@ -208,6 +208,47 @@ TEST_CASE("Drumlin: hits sound the same wherever blocks begin")
     }
 }
 
+TEST_CASE("Drumlin: a hit takes nothing from the one before")
+{
+    const std::vector<std::pair<int, float>> vBoth = {
+        { kFilter1, 1.0f }, { kPitch1, 36.0f }, { kPitch1 + kTo, 36.0f }, { Env(4, kDecay), 0.002f }
+    };
+    const struct { char m_aWhat[30]; std::vector<std::pair<int, float>> m_vBefore; int m_iPlace; float m_fNow; } aCases[] = {
+        { "the bit crusher's drive", { { kEffect, 1.0f }, { kCrush, 30.0f } }, kCrush, 0.0f },
+        { "its limit", { { kEffect, 1.0f }, { kCrushClip, -30.0f } }, kCrushClip, 0.0f },
+        { "the distortion's drive", { { kEffect, 2.0f }, { kDrive, 0.9f }, { kWet, 1.0f } }, kDrive, 0.0f },
+        { "the spread", { { kPanMode, 1.0f }, { kSpreadLow, 1.0f } }, kSpreadLow, 0.0f },
+        { "the other oscillator, as FM", { { kOsc2, 1.0f }, { kType1, 1.0f }, { kFM1, 0.5f } }, kOsc2, 0.0f },
+    };
+    for (const auto& c : aCases)
+        for (const bool bReset : { false, true }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(bReset);
+            TSound aSounds[2];
+            for (const bool bFirst : { false, true }) {
+                TKit kit;
+                for (const auto* p : { &vBoth, &c.m_vBefore })
+                    for (const auto& [iPlace, f] : *p)
+                        kit.Set(1, iPlace, f);
+                if (bFirst)
+                    kit.Set(1, c.m_iPlace, c.m_fNow);
+                else
+                    kit.Note(0, 37, 100);
+                kit.Run(24000, 64);
+                kit.Set(1, c.m_iPlace, c.m_fNow);
+                if (bReset)
+                    kit.m_Engine.Reset();
+                kit.Note(24000, 37, 100);
+                for (auto& v : kit.m_Out)
+                    v.clear();
+                kit.Run(4800, 64);
+                aSounds[bFirst] = kit.m_Out;
+            }
+            CHECK(Peak(aSounds[1][0]) > 0.001f);
+            CHECK(Difference(aSounds[0], aSounds[1]) < 1e-6f);
+        }
+}
+
 TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
 {
     const auto tone = [](TKit& kit) { // 110 Hz that stays
