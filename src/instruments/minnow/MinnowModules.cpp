@@ -7,6 +7,7 @@
 #include "platform/Notifications.h"
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 using C = CCTRLController;
 using K = EParamKind;
@@ -81,17 +82,33 @@ void CMinnowShell::AddTargets(long m, std::span<TParamEntry const> targets)
 }
 
 CMinnowShell::CBulk::CBulk(CMinnowShell& shell)
-    : CSettingOperation(&shell), m_Shell(shell), m_bOuter(!shell.m_bBulk.Exchange(true))
+    : CSettingOperation(&shell), m_Shell(shell), m_bOuter(!shell.m_bBulk.exchange(true))
 {
-    if (m_bOuter)
-        shell.SetAutomationReports(false);
+    if (!m_bOuter)
+        return;
+    shell.SetAutomationReports(false);
+    shell.WaitForOthers(); // they would write into the next module
 }
 CMinnowShell::CBulk::~CBulk()
 {
     if (!m_bOuter)
         return;
+    do { // for knobs that automation has turned meanwhile
+        m_Shell.m_bBulk = true;
+        m_Shell.WaitForOthers();
+        m_Shell.m_bMissed = false;
+        for (long m = 1; m < kVolumeKnob; ++m)
+            m_Shell.MoveTargets(m);
+        m_Shell.m_bBulk = false;
+        m_Shell.WaitForOthers();
+    } while (m_Shell.m_bMissed);
     m_Shell.SetAutomationReports(true);
-    m_Shell.m_bBulk = false;
+}
+
+void CMinnowShell::WaitForOthers() const
+{
+    while (m_iOthers != 0)
+        std::this_thread::yield();
 }
 
 void CMinnowShell::Set(long lIndex, float fValue, long lMode)
@@ -123,9 +140,20 @@ void CMinnowShell::ControlChange(long lIndex)
     const long m = (lIndex - kFirstKnob) / kKnobParams, lPlace = (lIndex - kFirstKnob) % kKnobParams;
     const bool bKnob = lPlace == 0, bRange = lPlace >= kFirstTarget && (lPlace - kFirstTarget) % kTargetParams > 0;
     if ((bKnob || bRange) && m > 0 && m < kVolumeKnob)
-        MoveTargets(m);
+        IsMainThread() ? MoveTargets(m) : MoveTargetsAside(m);
     if (bKnob && !m_bBulk)
         ShowReset();
+}
+
+// On another thread than the main one. While many parameters change there, its targets are moved when that is over.
+void CMinnowShell::MoveTargetsAside(long m)
+{
+    ++m_iOthers;
+    if (m_bBulk)
+        m_bMissed = true;
+    else
+        MoveTargets(m);
+    --m_iOthers;
 }
 
 // On their faders, so that menus move as well

@@ -4,6 +4,7 @@
 #include "instruments/minnow/Minnow.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include <array>
+#include <atomic>
 #include <optional>
 
 namespace Minnow {
@@ -103,12 +104,16 @@ private:
     void NameKnobs();
     TKnobValues ModuleKnobs() const;
     void MoveTargets(long lKnob);
+    void MoveTargetsAside(long lKnob);
+    void WaitForOthers() const;
     void ShowReset(); // only where it would change something
     void TellHost();
 
     std::unique_ptr<CMinnow> m_pSynth;
     CDS1VoiceFaders m_Faders{ this };
-    TShared<bool> m_bBulk{ false }, m_bChosen{ false };              // the latter: on another thread, Idle follows
+    std::atomic<bool> m_bBulk{ false }, m_bMissed{ false };          // the latter: a knob turned aside meanwhile
+    std::atomic<int> m_iOthers{ 0 };                                 // threads that move targets
+    TShared<bool> m_bChosen{ false };                                // on another thread: Idle follows
     TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: last chosen there
     std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as they were left
     std::optional<TKnobValues>* m_pLeft = nullptr;                   // where those of this module go

@@ -1,5 +1,6 @@
 #include "../Player.h"
 #include "platform/Notifications.h"
+#include <atomic>
 #include <doctest/doctest.h>
 #include <cstring>
 #include <thread>
@@ -92,6 +93,27 @@ TEST_CASE("Drum Synth: modules bring their knobs, and people find them as they l
     drum->Idle();
     CHECK(drum.PatchName() == "Snappy Snare");
     CHECK(drum.Names() == "Pitch Tone Body Dirt Unused Unused Decay Volume ");
+}
+
+TEST_CASE("Drum Synth: a drum chosen while automation turns knobs is that of its setting")
+{
+    TMinnow drum, loaded;
+    for (int i = 0; i < 40; ++i) {
+        CAPTURE(i);
+        std::atomic<bool> bTurns{ false }, bEnough{ false };
+        std::thread automation([&] {
+            for (long k = i; !bEnough; ++k, bTurns = true)
+                drum->CtrlSetFaderPosition(kTone + 35 * (k % 6), 377 * k % 1001, kSourceAutomation);
+        });
+        while (!bTurns)
+            std::this_thread::yield();
+        drum.Choose(float(i % 4), float(i / 4 % 5));
+        bEnough = true;
+        automation.join();
+        loaded.Load(drum.Save());
+        for (long k = 1000; k < 1283; ++k)
+            REQUIRE(drum[k] == loaded[k]);
+    }
 }
 
 TEST_CASE("Drum Synth: settings")
