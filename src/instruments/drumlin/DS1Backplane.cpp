@@ -6,6 +6,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr long kMostSpareSlots = 4; // of one drum
 static constexpr long kGraphPoints = 50;
@@ -68,7 +69,13 @@ CDS1Backplane::~CDS1Backplane() = default;
 void CDS1Backplane::Reset()
 {
     ResetVoiceUsed();
-    TakeParams(); // before, so that nothing glides to them
+    if (m_bParamsChanged.Take()) // voices take all of them with their next note
+        for (long d = 0; d < kDrums; ++d) {
+            bool bAny = false;
+            for (auto& uWords : m_aauChanged[d])
+                bAny |= uWords.exchange(0, std::memory_order_acquire) != 0;
+            m_auRevision[d] += bAny;
+        }
     TakeSamples();
     for (long d = 0; d < kDrums; ++d)
         m_aFades[d].JumpTo(IsAudible(d) ? 1.0f : 0.0f);
@@ -77,10 +84,13 @@ void CDS1Backplane::Reset()
     m_pPreListen->Reset();
     for (long i = 0; i < kSlots; ++i) {
         TSlot& slot = m_aSlots[i];
-        slot.m_pVoice->Reset();
+        if (std::exchange(slot.m_bPlayed, false) || m_Previews[size_t(i)])
+            slot.m_pVoice->Reset();
         slot.m_lDrum = i < kFirstKeySlot ? i : i < kFirstSpareSlot ? kKeyDrum : -1;
         slot.m_lAge = 0;
         slot.m_bHeld = slot.m_bPedal = false;
+        if (m_Previews[size_t(i)]) // it goes on
+            Equip(slot, i);
     }
     if (m_pKeyPlane)
         m_pKeyPlane->ResetVoiceUsed();
@@ -110,6 +120,10 @@ void CDS1Backplane::BeginBlock(long lFrames)
         m_bBypass = bBypass;
         Reset(); // nothing waits for its end
     }
+    if (const long p = m_Seq.GetPlayingPattern(); std::exchange(m_lHeardPattern, p) != p)
+        for (long i = 0; i < kSlots; ++i)
+            if (m_abVoiceInUse[i] && m_aSlots[i].m_lDrum >= 0 && m_aSlots[i].m_lPattern != p)
+                MoveBack(m_aSlots[i], true);
     TakeParams();
     TakeSamples();
     TakePreview();
@@ -186,6 +200,7 @@ void CDS1Backplane::TakePreview()
     if (bPreview && bRepeat) {
         Equip(m_aSlots[lDrum], lDrum);
         voice.Start(0.0f, 0.75f, 0.0f);
+        m_aSlots[lDrum].m_bPlayed = true;
         m_abVoiceInUse[lDrum] = true;
     }
 }
@@ -286,13 +301,23 @@ long CDS1Backplane::StepOf(CSynth::TEvent const& event) const
     return event.m_lTag == kPlayed && m_Seq.IsPlaying() ? m_Seq.GetCurrentStep() : m_lSelectedStep.Get();
 }
 
+// To the faders. What sounds is not cut off for it.
+void CDS1Backplane::MoveBack(TSlot& slot, bool bSounds)
+{
+    for (long k = 0; k < CDS1Voice::kNumParams && slot.m_Moved.any(); ++k)
+        if (slot.m_Moved[size_t(k)] && !(bSounds && CDS1Voice::EndsNote(k))) {
+            slot.m_pVoice->SetParam(CDS1Voice::kFirstParam + k, Word(slot.m_lDrum, k));
+            slot.m_Moved.reset(size_t(k));
+        }
+}
+
 // What the fader says, moved by the step of the note that sounds
 float CDS1Backplane::HeardWord(TSlot& slot, long lDrum, long k)
 {
     if (!slot.m_Moved[size_t(k)])
         return Word(lDrum, k);
     const long lParam = CDS1Voice::kFirstParam + k;
-    tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(m_Seq.GetPlayingPattern(), lDrum);
+    tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(slot.m_lPattern, lDrum);
     float fValue;
     if (GetGlobal(kSeqEditMode) != 0.0f)
         for (long i = 0; i < std::min(long(offsets.m_iCount), tDS1VoiceOffsets::kMax); ++i)
@@ -316,14 +341,11 @@ void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
             voice.SetParam(lParam, fValue);
         return bParam;
     };
-    if (slot.m_Moved.any())
-        for (long k = 0; k < CDS1Voice::kNumParams; ++k)
-            if (slot.m_Moved[k])
-                voice.SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
-    slot.m_Moved.reset();
+    MoveBack(slot, false);
     if (GetGlobal(kSeqEditMode) != 0.0f && lStep >= 0 && lStep < CDS1Seq::kSteps) {
+        slot.m_lPattern = m_Seq.GetPlayingPattern();
         slot.m_lStep = lStep;
-        tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(m_Seq.GetPlayingPattern(), d);
+        tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(slot.m_lPattern, d);
         const bool bSolo = offsets.HasSolo();
         for (long k = 0; k < std::min(long(offsets.m_iCount), tDS1VoiceOffsets::kMax); ++k) {
             tDS1SeqOffset const& entry = offsets.m_aEntries[k];
@@ -365,8 +387,12 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
     if (m_abVoiceInUse[lSlot])
         PrepareShutdown(lSlot);
     TSlot& slot = m_aSlots[lSlot];
+    const bool bSpareMoved = lSlot >= kFirstSpareSlot && m_aNRPN[d].m_lCount > 0;
     Equip(slot, d);
     MoveParams(slot, StepOf(event));
+    if (bSpareMoved)
+        slot.m_lWordsOf = -1; // for this note alone: the next one takes all words anew
+    slot.m_bPlayed = true;
     slot.m_iKey = event.index;
     slot.m_lTag = lTag;
     slot.m_uNote = event.m_uExtra;

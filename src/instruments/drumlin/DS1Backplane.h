@@ -132,7 +132,8 @@ private:
         long m_lWordsOf = -1;
         uint32_t m_uRevision = 0;
         std::bitset<CDS1Voice::kNumParams> m_Moved; // by steps
-        long m_lStep = 0;                           // the one that did
+        long m_lPattern = 0, m_lStep = 0;           // the one that did
+        bool m_bPlayed = false;                     // since the last reset
     };
     struct TGroup
     {
@@ -175,6 +176,7 @@ private:
     long ChooseSpareSlot(long lDrum);
     void Equip(TSlot& slot, long lDrum);
     void MoveParams(TSlot& slot, long lStep);
+    void MoveBack(TSlot& slot, bool bSounds);
     bool ValueAt(long lDrum, long lParam, long lPercent, float& fValue) const;
     long StepOf(CSynth::TEvent const& event) const;
     void StartPreListen(long lDrum, float fVelocity);
@@ -223,6 +225,7 @@ private:
     CGlide m_aFades[kDrums];    // mutes
     TRamp m_aFadeRamps[kDrums]; // in this stretch
     long m_lFadeFrames;
+    long m_lHeardPattern = 0; // whose steps move what sounds
     uint32_t m_auRevision[kDrums] = {};
     TNRPNList m_aNRPN[kDrums];
     float m_fAccent = 0.0f; // dB, played

@@ -149,7 +149,7 @@ void CDS1Seq::Halt(bool bRewind)
     m_bWaitsForTop = false;
     if (!bRewind)
         return;
-    m_bHeld = m_bToggled = m_bSongPlayed = false;
+    m_bToggled = m_bSongPlayed = false;
     m_eBegin = kFromTheTop;
 }
 
@@ -241,7 +241,6 @@ long CDS1Seq::Init(long p, long lTime)
     case kSustain:
         m_lPlaying = p;
         m_lPending = kUnknown;
-        m_bHeld = m_lTriggerMode == kSustain;
         m_eBegin = kFromTheTop;
         m_bWaitsForTop = false;
         break;
@@ -337,7 +336,8 @@ long CDS1Seq::Process(long lPosition, long lFrames)
         return lNews;
 
     // The pattern is back at its first step
-    const bool bGoesOn = !m_bKeys || (m_lTriggerMode == kSustain ? m_bHeld : m_lTriggerMode != kOneShot && m_bToggled);
+    const bool bGoesOn = !m_bKeys || (m_lTriggerMode == kSustain ? m_lState == kTriggered // until its key is let go
+                                                                 : m_lTriggerMode != kOneShot && m_bToggled);
     if (!bGoesOn) {
         Rearm();
         Halt(false);

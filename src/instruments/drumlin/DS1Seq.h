@@ -216,7 +216,7 @@ private:
     CStepSync m_Clock;
     long m_lClockSteps = 0, m_lClockLength = 0, m_lClockPattern = 0; // what it is set up for
     long m_lState = kStopped;
-    bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bHeld = false, m_bToggled = false;
+    bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
     bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false;
     EBegin m_eBegin = kFromTheTop;
     long m_lStart = 0;          // where the pattern's first step was on the clock; 0: in step with the song

@@ -169,6 +169,16 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     CHECK(seq.NotifyTriggerNoteOff(5) == 0);
     seq.NotifyTriggerNoteOff(0);
     CHECK(hits(4.0) == 0);
+    // Keys take over a pattern that plays with the song
+    seq.SetPatternTrigger(false);
+    kit.Play(120.0);
+    hits(2.0);
+    seq.SetPatternTrigger(true);
+    CHECK(hits(10.0) == 10);
+    seq.NotifyTriggerNoteOff(0);
+    CHECK(hits(4.0) == 0);
+    kit.m_State.bPlaying = false;
+    hits(1.0);
     // The next one waits for the end, whatever people look at meanwhile
     seq.SetPatternTriggerMode(3);
     seq.Init(0, 0);
