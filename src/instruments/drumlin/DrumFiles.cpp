@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstddef>
 #include <cstring>
+#include <utility>
 
 using DS1Setting::TLayer;
 static constexpr int kMaxFiles = 400, kMostQuestions = 2;
@@ -115,8 +116,11 @@ bool CDrumFiles::Find(CFileRef& file, __KolxDictionary* pRequest, void const* pS
     CFilePathStorage storage = Storage(file, pStoredPath);
     if (!(storage.HasValidName() || storage.HasPathText()))
         return false;
-    if (!Locate(m_pHost, storage, kWithMessages | (m_iLookUps++ < kMostQuestions ? kMayAsk : 0), pRequest))
+    if (!Locate(m_pHost, storage, kWithMessages | (m_iMissed < kMostQuestions ? kMayAsk : 0), pRequest)) {
+        ++m_iMissed;
         return false;
+    }
+    AskAgain();
     file = storage;
     return true;
 }
@@ -140,7 +144,6 @@ void CDrumFiles::AddLayer(TDrum& drum, long lPlace, TLayer const& layer, CFileRe
         drum.m_vMissing.push_back({ lPlace, layer, pPath });
         return;
     }
-    AskAgain();
     TSampleShareData& sample = v[0];
     const auto share = [](float f) { return f >= 0.0f ? std::min(f, 1.0f) : 0.0f; }; // the file may be damaged
     sample.m_fVelLow = share(layer.m_fVelLow);
@@ -259,7 +262,12 @@ void CDrumFiles::Read(DS1Setting::CReader const& setting, bool bSecondKit, __Kol
         for (size_t i = 0; i < vLayers.size(); ++i)
             AddLayer(drum, long(i), vLayers[i], FileOf(vLayers[i].m_File), pRequest, paths.Layer(d, long(i)));
     };
-    ForFiles(setting, readFile, readLayers);
+    bool bLayers = false;
+    ForFiles(setting, readFile, [&](long d, std::vector<TLayer> const& vLayers) {
+        if (!std::exchange(bLayers, true))
+            AskAgain(); // the two kinds of files count apart
+        readLayers(d, vLayers);
+    });
 }
 
 std::vector<CFileRef> CDrumFiles::List(DS1Setting::CReader const& setting, CHost* pHost)

@@ -40,7 +40,7 @@ public:
     void AddLayer(TDrum& drum, long lPlace, DS1Setting::TLayer const& layer, CFileRef file, __KolxDictionary* pRequest,
                   void const* pStoredPath = nullptr);
     static DS1Setting::TLayer LayerOf(TSampleShareData const& sample);
-    void AskAgain() { m_iLookUps = 0; }
+    void AskAgain() { m_iMissed = 0; }
     void Relink(CFileRef const& now, CFileRef const& before);
 
     // Settings. Drums with a bit in uBuiltIn play what no file brings.
@@ -55,5 +55,5 @@ private:
     CHost* m_pHost;
     std::shared_ptr<CFileServer> m_pServer;
     TDrum m_aaDrums[2][DS1Setting::kDrums];
-    int m_iLookUps = 0; // since something was found
+    int m_iMissed = 0; // since something was found
 };
