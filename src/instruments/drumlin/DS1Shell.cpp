@@ -132,8 +132,31 @@ void CDS1Shell::NameDrumParams()
     }
 }
 
+namespace {
+// No envelope is dragged to sustain for longer than it decays. What comes from the drum is shown as it is.
+class CDEPSustainLimit final : public CDEPDependency
+{
+public:
+    CDEPSustainLimit(CPlugInShell* pShell, long lSustain, long lDecay) : CDEPDependency(Need(pShell))
+    {
+        Watch(Need(lSustain), C::kFilterRules, C::kFlagLed);
+        m_iDecay = Watch(Need(lDecay), 0, 0);
+    }
+    long FilterRequest(long, long lPosition, long lMode) override
+    {
+        return lMode & C::kChange ? std::min(lPosition, WatchedPosition(m_iDecay)) : lPosition;
+    }
+
+private:
+    int m_iDecay;
+};
+} // namespace
+
 void CDS1Shell::AddRules()
 {
+    for (int iEnv = 1; iEnv <= 4; ++iEnv)
+        NewDependency(std::make_unique<CDEPSustainLimit>(this, kMirror + Place::Env(iEnv, Place::kSustain),
+                                                         kMirror + Place::Env(iEnv, Place::kDecay)));
     for (long b = 0; b < F::kBlocks; ++b)
         m_Faders.SetupDep(b);
     const auto follow = [this](long lSelector, long lShown, long lFirst, long lStride) {

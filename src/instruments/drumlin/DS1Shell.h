@@ -34,6 +34,11 @@ public:
 
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex) override;
+    void RememberControlChange(long lIndex) override // drums have theirs at once
+    {
+        if (lIndex < CDS1Backplane::kEndGlobal)
+            CPlugInShell::RememberControlChange(lIndex);
+    }
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
 
@@ -218,7 +223,7 @@ private:
     uint32_t BuiltInDrums() const; // one bit for each that plays a built-in sample
     float SampleSeconds(long lDrum);
     bool DS1SampleMenu(); // whether the selected drum has a sample
-    void ResetSamplerFaders();
+    void ResetSamplerFaders(long lDrum);
     void DS1SampleFileDialog();
     static int PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFlags);
     bool Setting2Dialog();
@@ -234,7 +239,7 @@ private:
     void ReadSteps(DS1Setting::CReader const& setting, bool bSecondKit);
     void EngineTakesParams(); // that were set in bulk
     void ShowAll(long lDrum);
-    void DoTransfer(DS1Setting::CReader const& setting, TTransfer const& transfer);
+    void DoTransfer(DS1Setting::CReader const& setting, TTransfer const& transfer, __KolxDictionary* pRequest);
     bool ReadCompact(void const* pBlob, long lSize);
 
     // Editors (DS1ShellEditor.cpp)

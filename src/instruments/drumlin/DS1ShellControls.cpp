@@ -49,14 +49,9 @@ static bool IsModSource(long lPlace)
     return std::find(std::begin(kPlaces), std::end(kPlaces), lPlace) != std::end(kPlaces);
 }
 
-static constexpr long kDecays[] = { 135, 156, 177, 198 }; // of the envelopes; their sustain follows
-
 void CDS1Shell::DrumChange(long lIndex, float f)
 {
     const long d = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400, l = long(f);
-    for (const long lDecay : kDecays) // as the shown one, which is corrected while it hands on where it was dragged to
-        if (d == m_lDrum && k == lDecay + 1 && f > CtrlValue(DrumParam(d, lDecay)))
-            return Set(lIndex, CtrlValue(DrumParam(d, lDecay)));
     Drums().SetDS1VoiceParam(d, CDS1Voice::kFirstParam + k, f);
     m_Faders.HandleLegacyDependency(lIndex);
     if (k == Place::kTriggerMode && d == B::kKeyDrum)
@@ -76,15 +71,13 @@ void CDS1Shell::DrumChange(long lIndex, float f)
         SetDS1SeqStepOffsetFaders(m_lStep, true);
 }
 
-// An envelope never sustains for longer than it decays
+// A decay that is dragged takes a longer sustain along; see CDEPSustainLimit
 void CDS1Shell::MirrorChange(long lPlace, float f)
 {
-    for (const long lDecay : kDecays) {
-        if (lPlace == lDecay && f < CtrlValue(kMirror + lDecay + 1))
-            Set(kMirror + lDecay + 1, f, C::kModeRule);
-        else if (lPlace == lDecay + 1 && f > CtrlValue(kMirror + lDecay))
-            Set(kMirror + lDecay + 1, CtrlValue(kMirror + lDecay), kIfMoved);
-    }
+    for (int iEnv = 1; iEnv <= 4; ++iEnv)
+        if (const long lSustain = kMirror + Place::Env(iEnv, Place::kSustain);
+            lPlace == Place::Env(iEnv, Place::kDecay) && f < CtrlValue(lSustain))
+            Set(lSustain, f, C::kModeRule);
 }
 
 void CDS1Shell::GlobalChange(long lIndex, float f)
@@ -208,19 +201,24 @@ void CDS1Shell::DoSampleAction(long lItem)
     const long lDrum = m_lDrum;
     if (lItem >= kFirstBuiltIn) {
         RegisterNewSampleROM(lItem - kFirstBuiltIn, lDrum, false);
-        ResetSamplerFaders();
+        ResetSamplerFaders(lDrum);
     } else if (lItem == kLoad) {
         DS1SampleFileDialog();
     } else if (lItem == kUnload) {
         UnRegister(lDrum, false);
-        ResetSamplerFaders();
+        ResetSamplerFaders(lDrum);
         SetSettingDirty(true);
     } else if (lItem == kShowFile) {
         if (std::vector<CFileRef> vFiles = m_pFiles->Drum(lDrum).Files(); !vFiles.empty())
             ShowInScout(vFiles[0]);
     } else if (lItem == kClearMissing) {
-        for (long d = 0; d < kDrums; ++d)
-            m_pFiles->Drum(d).ForgetMissing();
+        for (long d = 0; d < kDrums; ++d) {
+            CDrumFiles::TDrum& drum = m_pFiles->Drum(d);
+            const bool bLost = drum.HasMissing() && drum.m_vSamples.empty();
+            drum.ForgetMissing();
+            if (bLost && CtrlValue(DrumParam(d, Place::kType2)) == 1.0f) // it played nothing else
+                ResetSamplerFaders(d);
+        }
         SetSettingDirty(true);
     }
     if (lItem != kShowsName)

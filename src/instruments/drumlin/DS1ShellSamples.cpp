@@ -89,7 +89,7 @@ void CDS1Shell::LoadSampleForMidiNote(long lNote, CFileRef const& file)
     Set(B::kVoiceSelect, float(d), kIfMoved);
     if (!LoadSample(d, file))
         return FileError(file);
-    ResetSamplerFaders();
+    ResetSamplerFaders(d);
     DS1SampleMenu();
 }
 
@@ -126,7 +126,7 @@ bool CDS1Shell::DS1SampleMenu()
 }
 
 // A new sample plays as it is
-void CDS1Shell::ResetSamplerFaders()
+void CDS1Shell::ResetSamplerFaders(long lDrum)
 {
     static constexpr struct
     {
@@ -142,8 +142,9 @@ void CDS1Shell::ResetSamplerFaders()
                     { Place::kPitch2 + Place::kTo, 60.0f },
                     { Place::kPitch2 + Place::kViaTo, 60.0f } };
     for (auto const& fader : kFaders)
-        Set(kMirror + fader.m_iPlace, fader.m_fValue, kIfMoved);
-    GraphUpdateFromIndex(1076, 0);
+        Set(lDrum == m_lDrum ? kMirror + fader.m_iPlace : DrumParam(lDrum, fader.m_iPlace), fader.m_fValue, kIfMoved);
+    if (lDrum == m_lDrum)
+        GraphUpdateFromIndex(1076, 0);
 }
 
 // The dialog, in which one can listen to files with the drum's sound. Cancelled, it leaves all as it was.
@@ -167,7 +168,7 @@ void CDS1Shell::DS1SampleFileDialog()
     m_bAuditions = false;
     if (bChosen && LoadSample(d, file)) {
         m_LastSample = file;
-        ResetSamplerFaders();
+        ResetSamplerFaders(d);
         Set(kMirror + kAmpDecay, 0.1f * SampleSeconds(d));
         return;
     }

@@ -130,7 +130,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
         return true;
     }
     if (const TTransfer transfer(setting, pRequest); transfer.IsWanted()) {
-        DoTransfer(setting, transfer);
+        DoTransfer(setting, transfer, pRequest);
         return true;
     }
     {
@@ -234,12 +234,13 @@ void CDS1Shell::ShowAll(long lDrum)
     for (long p = 0; p < CDS1Seq::kPatterns; ++p)
         MarkPattern(p);
     m_lStep = 0;
+    Drums().SetSelectedStep(0);
     Set(kStepSelect, 0.0f, kQuietly);
     SelectDrum(std::clamp(lDrum, 0L, kDrums - 1));
     SetAllDS1SeqFaders(true);
 }
 
-void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer)
+void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer, __KolxDictionary* pRequest)
 {
     const long lFrom = transfer.m_lFrom, lTo = transfer.m_lTo;
     if (transfer.m_File.IsValid()) {
@@ -258,11 +259,11 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer)
         } else {
             FileError(transfer.m_File);
         }
-        ResetSamplerFaders();
+        ResetSamplerFaders(lTo);
         DS1SampleMenu();
         return TellHostOfAll();
     }
-    ReadKit(setting, true, false, nullptr);
+    ReadKit(setting, true, false, pRequest);
     CopyDS1Voice(lFrom, true);
     SetClipboardVoiceName(transfer.m_sName);
     PasteDS1Voice(lTo, kNoPattern, false);

@@ -195,10 +195,8 @@ void CDS1Shell::SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     TClipboard& clipboard = Clipboard();
     if (lDrum < 0 || lDrum >= kDrums || clipboard.m_eFrom == TClipboard::kEmpty)
         return;
-    if (lPattern >= 0) {
-        clipboard.m_uPatterns = Seq().GetAllPatternSeqFlags(lDrum, false);
-        SwapDS1Seq(lDrum, lPattern);
-    }
+    clipboard.m_uPatterns = Seq().GetAllPatternSeqFlags(lDrum, false);
+    SwapDS1Seq(lDrum, lPattern); // without a pattern the drum keeps its steps, and the clipboard gets them too
     std::array<float, B::kClipboardWords> words;
     for (long k = 0; k < B::kVoiceWords; ++k)
         words[k] = Drums().VoiceWord(lDrum, k);

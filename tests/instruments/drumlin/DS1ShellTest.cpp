@@ -5,6 +5,7 @@
 #include "instruments/drumlin/DEPNoteToHertz.h"
 #include "instruments/drumlin/DS1DataSource.h"
 #include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DrumFiles.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "instruments/drumlin/VoiceDragData.h"
 #include "platform/FilePathStorage.h"
@@ -27,8 +28,9 @@ public:
         int m_iLow, m_iHigh, m_iRoot, m_iLowVelocity, m_iHighVelocity;
         CFileRef m_File;
     };
-    int FindSampleFile(int, CFilePathStorage& file, int, bool* pHandled, __KolxDictionary*) override
+    int FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override
     {
+        m_sAsked += iMode & 1 ? 'a' : '-'; // it may ask the user
         if (pHandled)
             *pHandled = false;
         if (m_sFolder.empty() || file.IsFile())
@@ -65,7 +67,7 @@ public:
         default: return 0;
         }
     }
-    std::string m_sFolder;
+    std::string m_sFolder, m_sAsked;
     CFileRef m_Chosen, m_Listened; // in dialogs
     std::vector<TZone> m_vZones;
 };
@@ -119,6 +121,14 @@ struct TDrumlin
     long Load(std::vector<char> const& v, long lFlags = 0, __KolxDictionary* pRequest = nullptr)
     {
         return m_pShell->SetSettings(v.data(), long(v.size()), lFlags, pRequest);
+    }
+    void SendNRPN(int iNumber, int iValue)
+    {
+        for (const auto& [iController, i] :
+             { std::pair(99, iNumber >> 7), { 98, iNumber & 127 }, { 6, iValue }, { 38, 0 } }) {
+            CMidiEvent<ZeroExtension> event(m_lPosition, 0xB0, iController, i);
+            m_pShell->MidiEvent(&event);
+        }
     }
     void LoadSample(CFileRef const& file, long lDrum) { m_pShell->LoadSampleForMidiNote(36 + lDrum, file); }
 
@@ -291,8 +301,12 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     CHECK(moved.Hit(0) == drumlin.Hit(0));
     std::filesystem::remove_all(sFolder);
 
+    without.Set(Drum(0, Place::kReverse), 1.0f);
+    without.Set(B::kVoiceSelect, 2);
     without.Set(kLoadSample, 4); // "Clear All Missing"
+    without.Set(B::kVoiceSelect, 0);
     CHECK(without.Text(kLoadSample) == "No Sample Loaded");
+    CHECK(without[kMirror + Place::kReverse] == 0.0f);
     CHECK(without.Save().size() < v.size());
 
     drumlin.Save();
@@ -307,6 +321,26 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     REQUIRE(without.Load(drumlin.Save()) == 0);
     CHECK(Peak(without.Hit(0)) > 0.01f);
     CHECK(without.Hit(0) == drumlin.Hit(0));
+}
+
+TEST_CASE("Drumlin: asks for files until two in a row are missing")
+{
+    const TTempSoundFile any(Sine(240, 480.0f, 0.5f));
+    CDrumHost host;
+    host.m_sFolder = std::filesystem::path(any.m_sPath).parent_path().string();
+    DS1Setting::CWriter setting;
+    for (long d = 0; d < 8; ++d) {
+        const std::string sFile = any.m_sPath + (d < 4 || d == 7 ? "-there" : "-missing") + ".dlm"; // several samples
+        std::ofstream(any.m_sPath + "-there.dlm") << "samples";
+        TFSSpec spec = {};
+        const CFileRef file(sFile.c_str());
+        ConvertToSpecFromRef(&spec, &file);
+        std::memcpy(setting.Record(d), &spec, sizeof spec);
+    }
+    std::vector<unsigned char> const& vBytes = setting.Finish(0);
+    CDrumFiles(&host).Read(DS1Setting::CReader(vBytes.data(), long(vBytes.size())), false, nullptr, true);
+    std::filesystem::remove(any.m_sPath + "-there.dlm");
+    CHECK(host.m_sAsked == "aaaaaa--");
 }
 
 TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones leave all as it was")
@@ -413,6 +447,17 @@ TEST_CASE("Drumlin: drums are copied between instances, with their samples and s
     to.Set(B::kVoiceSelect, 0);
     CHECK(to.Save() == before);
     CHECK(to[kAction] == 39.0f);
+
+    // Drums that change places without their steps: the clipboard has all of the second one
+    to.Set(B::kVoiceSelect, 4);
+    to.Set(kRowTrigger + 9, 1);
+    to->SetProperty(MakePropertyID(1023), KolxAdopt(KolxNumberWithLong(1)).Get());
+    to->SetProperty(MakeCompletePropertyID(1027, 4),
+                    CDrumlinUserData_VoiceDragData(long(&*to.m_pShell), 0, 0, false, false));
+    CHECK(to[kRowTrigger + 9] == 1.0f);
+    to.Set(B::kVoiceSelect, 7);
+    to.Set(kAction, 2);
+    CHECK(to[kRowTrigger + 9] == 1.0f);
 }
 
 TEST_CASE("Drumlin: the first kit answers to touch, and its hi-hats cut each other")
@@ -643,6 +688,88 @@ TEST_CASE("Drumlin: no envelope sustains above its decay, as dragged in the edit
     CHECK(drumlin[kMirror + 198] < 0.4f);
     CHECK(drumlin[kMirror + 199] == drumlin[kMirror + 198]);
     CHECK(drumlin[Drum(0, 199)] == drumlin[kMirror + 198]);
+    drumlin.Set(kMirror + 198, 0.1f);
+    CHECK(drumlin[Drum(0, 199)] == drumlin[Drum(0, 198)]);
+    // Automation may bring the sustain first
+    for (const long d : { 0, 1 }) {
+        CAPTURE(d);
+        drumlin.Set(Drum(d, 198), 0.1f);
+        drumlin.Set(Drum(d, 199), 0.6f);
+        drumlin.Set(Drum(d, 198), 0.8f);
+        drumlin.Set(B::kVoiceSelect, float(d));
+        CHECK(drumlin[Drum(d, 199)] == doctest::Approx(0.6f).epsilon(0.01));
+        CHECK(drumlin[kMirror + 199] == drumlin[Drum(d, 199)]);
+    }
+}
+
+TEST_CASE("Drumlin: what moves one hit leaves the next ones alone")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        void (*m_pMove)(TDrumlin&);
+    } aCases[] = {
+        { "a controller, for one overlapping hit",
+          [](TDrumlin& drumlin) {
+              drumlin.Key(36);
+              drumlin.Run(512);
+              drumlin.SendNRPN(1000 + Place::kPitch1, 111);
+              drumlin.Key(36);
+              drumlin.Run(512);
+          } },
+        { "a step, before another setting",
+          [](TDrumlin& drumlin) {
+              const std::vector<char> v = drumlin.Save();
+              drumlin.Set(kStepSelect, 5);
+              drumlin.Load(v);
+          } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<float> aSounds[2];
+        for (const bool bMoved : { false, true }) {
+            TDrumlin drumlin;
+            drumlin.Set(Drum(0, Place::kTriggerMode), 1);
+            drumlin.Set(kMirror + 198, 0.5f);
+            drumlin.Set(B::kSeqEditMode, 1);
+            drumlin.Set(kRowTrigger, 1);
+            drumlin.Set(kRowTrigger + 5, 1);
+            drumlin.Set(kStepSelect, 5);
+            for (const float f : { 0.2f, 0.9f })
+                drumlin.Set(kStepOffsets + Place::kSat1, f);
+            drumlin.Set(kStepSelect, 0);
+            if (bMoved)
+                c.m_pMove(drumlin);
+            drumlin->Reset();
+            drumlin.Key(36);
+            drumlin.Run(512);
+            drumlin.Key(36);
+            aSounds[bMoved] = drumlin.Run(4096);
+        }
+        CHECK(Peak(aSounds[0]) > 0.1f);
+        CHECK(Difference(aSounds[0], aSounds[1]) < 1e-6f);
+    }
+}
+
+TEST_CASE("Drumlin: a drum that rings leaves the steps of its pattern behind")
+{
+    std::vector<float> aSounds[2];
+    for (const bool bMoved : { false, true }) {
+        TDrumlin drumlin;
+        drumlin.Set(kMirror + 198, 1.0f);
+        drumlin.Set(B::kSeqEditMode, 1);
+        drumlin.Set(kRowTrigger, 1);
+        for (const float f : { 0.2f, 0.9f })
+            if (bMoved)
+                drumlin.Set(kStepOffsets + Place::kSat1, f);
+        drumlin.Key(36);
+        drumlin.Run(4096);
+        drumlin.Set(B::kPattern, 2);
+        drumlin.Run(1024);
+        aSounds[bMoved] = drumlin.Run(4096);
+    }
+    CHECK(Peak(aSounds[0]) > 0.1f);
+    CHECK(Difference(aSounds[0], aSounds[1]) < 1e-6f);
 }
 
 TEST_CASE("Drumlin: a knob that steps move as well is heard at once")
