@@ -387,11 +387,11 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
     if (m_abVoiceInUse[lSlot])
         PrepareShutdown(lSlot);
     TSlot& slot = m_aSlots[lSlot];
-    const bool bSpareMoved = lSlot >= kFirstSpareSlot && m_aNRPN[d].m_lCount > 0;
+    const bool bMovedOnce = lSlot != d && m_aNRPN[d].m_lCount > 0;
     Equip(slot, d);
     MoveParams(slot, StepOf(event));
-    if (bSpareMoved)
-        slot.m_lWordsOf = -1; // for this note alone: the next one takes all words anew
+    if (bMovedOnce)
+        slot.m_lWordsOf = -1; // the next note here takes all words anew
     slot.m_bPlayed = true;
     slot.m_iKey = event.index;
     slot.m_lTag = lTag;
