@@ -52,7 +52,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }
 
 private:

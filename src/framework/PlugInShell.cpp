@@ -145,6 +145,9 @@ long CPlugInShell::TrySetup()
         }
         m_bDirty = false;
         m_bSetUp = true;
+        if (const std::unique_ptr<TWaitingSetting> p = std::move(m_pWaitingSetting))
+            SetSettings(p->m_pBlob ? p->m_pBlob->data() : nullptr, p->m_pBlob ? long(p->m_pBlob->size()) : 0,
+                        p->m_lFlags, p->m_pDictionary.Get());
         Reset();
         return 0;
     } catch (...) {

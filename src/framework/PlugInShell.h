@@ -151,6 +151,15 @@ public:
     void ControlChange(long lIndex) override {}
     virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
 
+    // What the host and editors ask now and then, once the plug-in is set up:
+    virtual void OnIdle() {}
+    virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
+    virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
+    {
+        return 0;
+    }
+    virtual void const* OnGetProperty(void const* pID); // before the set-up, the base answers
+
     // The audio thread; after a set-up and before OnReset the main thread, while nothing plays:
     virtual void EngineChange(long lIndex, float fValue) {} // lIndex as GetController counts
     virtual void ControllerChange(CCTRLController*) {}      // always null: something has changed
@@ -230,6 +239,16 @@ public:
     long Execute(TProcessInfo* pInfo) override;
     void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
     long NotifyTuningChanged(long lTime) override;
+    void Idle() final
+    {
+        if (m_bSetUp)
+            OnIdle();
+    }
+    void TickleMemory() final
+    {
+        if (m_bSetUp)
+            OnTickleMemory();
+    }
     long GetRegionGate() override { return m_lRegionGate; }
     float GetSampleRate() override { return m_fSampleRate; }
     void SetBypass() override;
@@ -256,7 +275,12 @@ public:
     bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) override;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
     long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
+    // Before the set-up, a setting waits for it
     long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final
+    {
+        return m_bSetUp ? OnSetUsedFiles(vNew, vOld, b) : 0;
+    }
     bool IsSettingDirty() override { return m_bDirty; }
     long GetNumEditors() const override
     {
@@ -319,6 +343,7 @@ public:
     virtual void SoftMuteReset() { m_lFadeState = 4; }
     virtual void SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo);
     CCTRLController* GetController(int iIndex) const override;
+    virtual long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
     virtual bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>*)
     {
         return CheckCompatibility(header);
@@ -349,7 +374,10 @@ public:
     __KolxString const* GetParameterUnit(long lID) override;
     void const* GetParameterValue(long lID) override;
     void const* GetParameterValueStrings(long lID) override;
-    void const* GetProperty(void const* pID) override;
+    void const* GetProperty(void const* pID) final
+    {
+        return m_bSetUp ? OnGetProperty(pID) : CPlugInShell::OnGetProperty(pID);
+    }
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetSyncValueInfo(void const*) override { return nullptr; }
     void Notify(long lCode, void const* pData) override;
@@ -413,7 +441,7 @@ public:
 
     // State and services
     long Setup();
-    bool IsSetUp() const { return m_bSetUp; }
+    bool IsSetUp() const override { return m_bSetUp; }
     long GetMaxFrames() const { return m_lMaxFrames; }
     long GetSetupMode() const { return m_lSetupMode; }
     CHost* GetHost() const { return m_pHost; }
@@ -495,7 +523,6 @@ private:
     void CheckThread(char const* pWhat) const; // in debug builds: host calls that belong on the main thread
     void ResetController(long lIndex, long lMode);
     long TrySetup();
-    long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
     bool ReadSetting(tSetHeader const& header, float const* pValues);
     void NotifyHost(long lCode);
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
@@ -533,6 +560,15 @@ private:
     bool m_bFullSettingLoaded = false, m_bExtParsVisible = false, m_bSameSettingTest = false;
     TShared<bool> m_bValuesTouched{ false }, m_bValuesTouchedSticky{ true };
     int32_t m_aRPNMSB[16], m_aRPNLSB[16];
+
+    // Came before the set-up
+    struct TWaitingSetting
+    {
+        std::unique_ptr<std::vector<char>> m_pBlob;
+        long m_lFlags;
+        KolxRef<__KolxDictionary> m_pDictionary;
+    };
+    std::unique_ptr<TWaitingSetting> m_pWaitingSetting;
 
     long m_lNumIOConfigs = -1;
     tIOConfig const* m_pSelectedConfig = nullptr;

@@ -235,7 +235,7 @@ KolxRef<__KolxArray> CPlugInShell::BuildParameterTree(bool bWithSyncValues)
     return KolxAdopt(__KolxArray::CreateMutableCopy(creator.ParameterTree()));
 }
 
-void const* CPlugInShell::GetProperty(void const* pID)
+void const* CPlugInShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     switch (const long lMain = id.GetMainID()) {

@@ -99,6 +99,17 @@ long CPlugInShell::OnGetSettings(void* pBuffer)
 long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
 {
     CheckThread("GetSettings");
+    if (!m_bSetUp) {
+        if (!m_pWaitingSetting)
+            return 0;
+        if (pDictionary && m_pWaitingSetting->m_pDictionary)
+            m_pWaitingSetting->m_pDictionary->ForEach(
+                [=](void const* pKey, void const* pValue) { pDictionary->Set(pKey, pValue); });
+        std::vector<char> const* const pBlob = m_pWaitingSetting->m_pBlob.get();
+        if (pBuffer && pBlob)
+            std::copy(pBlob->begin(), pBlob->end(), static_cast<char*>(pBuffer));
+        return pBlob ? long(pBlob->size()) : 0;
+    }
     const long lSize = OnGetSettings(pBuffer, pDictionary);
     if (pBuffer)
         SetSettingDirty(false);
@@ -130,6 +141,15 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     CheckThread("SetSettings");
     if (!pBlob && !pDictionary)
         return kErrSetting;
+    if (!m_bSetUp) { // nobody can tell yet whether it fits
+        if (pBlob && lSize < 0)
+            return kErrSetting;
+        char const* const p = static_cast<char const*>(pBlob);
+        m_pWaitingSetting = std::make_unique<TWaitingSetting>(
+            TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr, lFlags,
+                             KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
+        return 0;
+    }
     m_bSettingChangedPending = false;
     OnSettingWillChange();
     long lStatus;

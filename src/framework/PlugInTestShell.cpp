@@ -92,9 +92,9 @@ public:
         return VXPropertyIDCpp(pID).GetMainID() == kGraph ? VXPlugInUserDataCpp_PropertyInfo(true, true)
                                                           : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kGraph ? Graph() : CPlugInShell::GetProperty(pID);
+        return VXPropertyIDCpp(pID).GetMainID() == kGraph ? Graph() : CPlugInShell::OnGetProperty(pID);
     }
 
 private:

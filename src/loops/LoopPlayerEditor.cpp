@@ -10,7 +10,7 @@
 
 using C = CCTRLController;
 
-void const* CLoopPlayerShell::GetProperty(void const* pID)
+void const* CLoopPlayerShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const auto number = [](double d) { return KolxLend(KolxNumberWithFloat(float(d))); };
@@ -38,7 +38,7 @@ void const* CLoopPlayerShell::GetProperty(void const* pID)
         const VXPlugInUserDataCpp_Dictionary request(id.GetCustomData());
         return KolxLend(KolxNumberWithInt(OnTestDrop(request.GetLong("targetID"), request.GetString("filePath"))));
     }
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

@@ -47,7 +47,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
     }
     ControllerChanged();
     m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
-    Idle();
+    OnIdle();
     return true;
 }
 
@@ -179,7 +179,8 @@ long CLoopPlayerShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>&
     return long(vFiles.size());
 }
 
-long CLoopPlayerShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly)
+long CLoopPlayerShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&,
+                                      bool bRecordOnly)
 {
     if (vFiles.empty())
         return 0;

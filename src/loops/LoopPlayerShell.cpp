@@ -297,7 +297,7 @@ void CLoopPlayerShell::UpdatePitchFaders()
     }
 }
 
-void CLoopPlayerShell::Idle()
+void CLoopPlayerShell::OnIdle()
 {
     if (!m_pEngine)
         return;

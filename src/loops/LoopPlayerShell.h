@@ -69,8 +69,8 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void Idle() override;
-    void TickleMemory() override
+    void OnIdle() override;
+    void OnTickleMemory() override
     {
         if (m_pEngine)
             m_pEngine->TickleMemory();
@@ -104,11 +104,11 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
-    long SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
     CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
 
     // LoopPlayerEditor.cpp
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;

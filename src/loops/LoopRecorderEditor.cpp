@@ -11,7 +11,7 @@ EXPORTED_NAME(VXDSPFileMarkersDataSourceFileChangedNotification);
 EXPORTED_NAME(VXDSPFileMarkersDataSourceMarkersChangedNotification);
 EXPORTED_NAME(VXDSPFileMarkersDataSourceCurrentMarkerChangedNotification);
 
-void const* CLoopRecorderShell::GetProperty(void const* pID)
+void const* CLoopRecorderShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const auto number = [](double d) { return KolxLend(KolxNumberWithFloat(float(d))); };
@@ -31,7 +31,7 @@ void const* CLoopRecorderShell::GetProperty(void const* pID)
     case kPropEmpty: return truth(engine.isBufferEmpty());
     case kPropHasLength: return truth(engine.isLengthEstablished());
     case kPropSync: return KolxLend(KolxNumberWithInt(int(CtrlValue(kRecSync))));
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

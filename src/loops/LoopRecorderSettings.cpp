@@ -108,7 +108,7 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
         m_pEngine->SetClearToZero(true);
         Set(kRecClear, 1.0f, C::kModeHost);
     }
-    Idle();
+    OnIdle();
     return true;
 }
 
@@ -130,7 +130,7 @@ long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef
     return long(vFiles.size());
 }
 
-long CLoopRecorderShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&,
+long CLoopRecorderShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&,
                                       bool bRecordOnly)
 {
     constexpr long kSoundFiles = 0x4003;

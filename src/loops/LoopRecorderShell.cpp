@@ -298,7 +298,7 @@ void CLoopRecorderShell::RefreshFaderStates()
     Set(kRecSeconds, float(m_pEngine->totalSeconds()));
 }
 
-void CLoopRecorderShell::Idle()
+void CLoopRecorderShell::OnIdle()
 {
     CLoopRecorderFX& engine = *m_pEngine;
     engine.AllocateMoreBuffersIfNeccesary();

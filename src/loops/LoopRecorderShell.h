@@ -49,7 +49,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void Idle() override;
+    void OnIdle() override;
 
     void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long) override;
     CLoopBaseFX* GetLoopEngine() const override { return m_pEngine.get(); }
@@ -61,10 +61,10 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
-    long SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
 
     // LoopRecorderEditor.cpp
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void UserIdle() override;
     void PlugInUserDidConnect(long long llUser, bool bIsUserInterface) override;

@@ -55,12 +55,12 @@ public:
     }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void Idle() override;
+    void OnIdle() override;
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void UserIdle() override;
@@ -224,11 +224,9 @@ void CMidiChordTriggerShell::Act(long lIndex)
     }
 }
 
-void CMidiChordTriggerShell::Idle()
+void CMidiChordTriggerShell::OnIdle()
 {
-    CMidiPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
+    CMidiPlugInShell::OnIdle();
     for (uint32_t u = m_uActions.Exchange(0); u != 0; u &= u - 1)
         Act(std::countr_zero(u));
     if (const int i = m_iLearnedKey.Exchange(-1); i >= 0)
@@ -462,7 +460,7 @@ bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long l
     return true;
 }
 
-void const* CMidiChordTriggerShell::GetProperty(void const* pID)
+void const* CMidiChordTriggerShell::OnGetProperty(void const* pID)
 {
     const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
     const auto put = [&](long lKey, KolxObject const* pValue) {
@@ -498,7 +496,7 @@ void const* CMidiChordTriggerShell::GetProperty(void const* pID)
     case kLearnState:
         pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse, KolxAdopt(KolxNumberWithLong(m_iState)).Get());
         break;
-    default: return CMidiPlugInShell::GetProperty(pID);
+    default: return CMidiPlugInShell::OnGetProperty(pID);
     }
     return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
 }

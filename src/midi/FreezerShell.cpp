@@ -41,12 +41,12 @@ public:
         if (const bool bHas = HasRecording(); bHas != std::exchange(m_bTold, bHas))
             BroadcastPropertyChange(MakePropertyID(kAvailable), nullptr, false);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         switch (VXPropertyIDCpp(pID).GetMainID()) {
         case kAvailable: return HasRecording() && !m_bLiveContext ? kKolxTrue : kKolxFalse;
         case kRegion: return TakeRegion();
-        default: return CMidiPlugInShell::GetProperty(pID);
+        default: return CMidiPlugInShell::OnGetProperty(pID);
         }
     }
     void const* GetPropertyInfo(void const* pID) override

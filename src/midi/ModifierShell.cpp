@@ -37,7 +37,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     int GetFaderEventDictCount() const override { return 1; }
     long OnSetup() override;
-    void Idle() override;
+    void OnIdle() override;
     bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override
     {
         if (m_pFaderLearn)
@@ -99,11 +99,9 @@ long CMidiModifierShell::OnSetup()
     return 0;
 }
 
-void CMidiModifierShell::Idle()
+void CMidiModifierShell::OnIdle()
 {
-    CMidiPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
+    CMidiPlugInShell::OnIdle();
     m_pLearn->HandleIdle();
     m_pFaderLearn->HandleIdle();
 }

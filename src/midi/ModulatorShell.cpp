@@ -154,7 +154,7 @@ public:
         return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
     }
     void UserIdle() override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
     {
         const long lID = VXPropertyIDCpp(pID).GetMainID();
@@ -551,8 +551,6 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 
 void CMidiModulationShell::UserIdle()
 {
-    if (!IsSetUp())
-        return;
     const auto tell = [this](long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); };
     if (m_bGraphChanged.Take() || m_pLfo->IsGraphDirty())
         tell(kLfoGraph);
@@ -568,7 +566,7 @@ void CMidiModulationShell::UserIdle()
     m_pFaderLearn->HandleIdle();
 }
 
-void const* CMidiModulationShell::GetProperty(void const* pID)
+void const* CMidiModulationShell::OnGetProperty(void const* pID)
 {
     const auto list = [](auto& recent) {
         const auto pValues = KolxAdopt(__KolxArray::CreateMutable());
@@ -590,7 +588,7 @@ void const* CMidiModulationShell::GetProperty(void const* pID)
     case kEnvValues: return list(m_EnvRecent);
     case kLfoRate: return KolxLend(KolxNumberWithFloat(m_fRate));
     case kEnvDuration: return KolxLend(KolxNumberWithFloat(m_fEnvMs));
-    default: return CMidiPlugInShell::GetProperty(pID);
+    default: return CMidiPlugInShell::OnGetProperty(pID);
     }
 }
 

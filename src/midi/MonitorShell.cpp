@@ -53,7 +53,7 @@ public:
         }
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override
     {
         for (long i = 0; i < kVelocities; ++i)
@@ -62,7 +62,7 @@ public:
         if (m_Velocities.HasNews())
             BroadcastPropertyChange(MakePropertyID(kFirstProperty + kVelocities), nullptr, false);
     }
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
     {
         return IsOurs(pID) ? VXPlugInUserDataCpp_PropertyInfo(true, true) : CMidiPlugInShell::GetPropertyInfo(pID);
@@ -126,21 +126,19 @@ void CMidiMonitorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
     }
 }
 
-void CMidiMonitorShell::Idle()
+void CMidiMonitorShell::OnIdle()
 {
-    CMidiPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
+    CMidiPlugInShell::OnIdle();
     m_pLearn->HandleIdle();
     if (m_bWheelsMoved.Take())
         for (int i = 0; i < 3; ++i)
             GetController(kPitchBend + i)->SetValue(float(m_aWheels[i]), C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
-void const* CMidiMonitorShell::GetProperty(void const* pID)
+void const* CMidiMonitorShell::OnGetProperty(void const* pID)
 {
     if (!IsOurs(pID))
-        return CMidiPlugInShell::GetProperty(pID);
+        return CMidiPlugInShell::OnGetProperty(pID);
     const long l = VXPropertyIDCpp(pID).GetMainID() - kFirstProperty;
     const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
     const auto put = [&](long lKey, long lValue) {

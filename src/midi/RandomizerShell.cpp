@@ -84,9 +84,9 @@ public:
         if (lIndex == kSeed || lIndex == kEventType)
             m_bNewSeed = true;
     }
-    void Idle() override
+    void OnIdle() override
     {
-        CMidiPlugInShell::Idle();
+        CMidiPlugInShell::OnIdle();
         if (m_pLearn)
             m_pLearn->HandleIdle();
     }

@@ -64,7 +64,7 @@ public:
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
     {
         const long lID = VXPropertyIDCpp(pID).GetMainID();
@@ -169,7 +169,7 @@ void CMidiVelocityDynamicShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue
     }
 }
 
-void const* CMidiVelocityDynamicShell::GetProperty(void const* pID)
+void const* CMidiVelocityDynamicShell::OnGetProperty(void const* pID)
 {
     const auto level = [this](int iVelocity) { return std::clamp(Curve(iVelocity) / 127.0f, 0.0f, 1.0f); };
     switch (VXPropertyIDCpp(pID).GetMainID()) {
@@ -189,7 +189,7 @@ void const* CMidiVelocityDynamicShell::GetProperty(void const* pID)
         return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
     }
     case kThresholdPoint: return KolxLend(KolxNumberWithFloat(level(int(CtrlValue(kThreshold)))));
-    default: return CMidiPlugInShell::GetProperty(pID);
+    default: return CMidiPlugInShell::OnGetProperty(pID);
     }
 }
 

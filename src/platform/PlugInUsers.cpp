@@ -247,7 +247,8 @@ void VXProxyPlugIn::IdleTick()
         KolxRelease(item.m_pProperty);
         KolxRelease(item.m_pValue);
     }
-    UserIdle();
+    if (IsSetUp())
+        UserIdle();
 }
 
 long long VXProxyPlugIn::ConnectUser(VXPlugInUser* pUser, bool bIsUserInterface)

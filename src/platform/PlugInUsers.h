@@ -86,6 +86,7 @@ public:
     virtual void SetProperty(void const*, void const*) {}
     virtual void Notify(long, void const*) {}
     virtual void UserIdle() {}
+    virtual bool IsSetUp() const { return true; } // else it doesn't idle
 
     virtual void BroadcastParameterInfoChange(long lID, void const* pValue, bool bDelayed);
     virtual void BroadcastParameterMenuItemsChange(long lID, void const* pValue, bool bDelayed);

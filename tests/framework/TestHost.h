@@ -93,13 +93,14 @@ public:
     CPlugInShell* operator->() { return m_pPlugIn.get(); }
     CPlugInShell& operator*() { return *m_pPlugIn; }
 
-    void Run(long lFrames) // what m_vIn holds, into m_vOut
+    long Run(long lFrames) // what m_vIn holds, into m_vOut; the plug-in's answer
     {
         m_Transport.BeginBlock(*m_pPlugIn, m_lPosition);
         TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(), m_pEventSink.get());
-        m_pPlugIn->Execute(&info);
+        const long lStatus = m_pPlugIn->Execute(&info);
         m_Transport.EndBlock(lFrames);
         m_lPosition += lFrames;
+        return lStatus;
     }
 
     void Note(long lTime, int iKey, int iVelocity, int iChannel = 0) // velocity 0 ends it

@@ -11,6 +11,7 @@
 #include "framework/SettingOf.h"
 #include "framework/TestHost.h"
 #include "host/TemporaryFolder.h"
+#include "platform/FileRef.h"
 #include "platform/PlatformConfig.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "../../host/PlugInCatalogue.h"
@@ -42,7 +43,11 @@ class CLife : public CTestPlugIn
 {
 public:
     CLife(const TPlugInEntry& entry, long lLayout, float fFs, long lMaxFrames = kMaxFrames)
-        : CTestPlugIn(entry.Create().release(), lLayout, fFs, lMaxFrames)
+        : CLife(entry.Create(), lLayout, fFs, lMaxFrames)
+    {
+    }
+    CLife(std::unique_ptr<CPlugInShell> pPlugIn, long lLayout, float fFs, long lMaxFrames = kMaxFrames)
+        : CTestPlugIn(pPlugIn.release(), lLayout, fFs, lMaxFrames)
     {
         m_Host.m_bRecord = false;
     }
@@ -59,7 +64,8 @@ public:
             PlaySomething(m_lPosition + i * lFrames / 4);
         {
             const CAllocationCount allocations;
-            CTestPlugIn::Run(lFrames);
+            if (const long lStatus = CTestPlugIn::Run(lFrames))
+                m_lStatus = lStatus;
             m_lAllocations += allocations.Get();
         }
         float fPeak = 0.0f;
@@ -420,6 +426,125 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                     return soundFromReset(another);
                 });
         });
+}
+
+// What a host may call at any time, without a set-up too
+static void CallEverything(CPlugInShell& plugIn)
+{
+    const KolxReleaseScope scope;
+    char acText[100];
+    float fValue = 0.0f;
+    long lValue = 0, lPoints = 0;
+    float *pX = nullptr, *pY = nullptr;
+    std::vector<CFileRef> vFiles(1);
+    TProcessInfo block;
+    plugIn.Execute(&block);
+    for (uint8_t uStatus : { 0x90, 0xB0, 0xE0, 0x80 }) {
+        CMidiEvent<ZeroExtension> event(0, uStatus, 64, 64);
+        plugIn.MidiEvent(&event);
+    }
+    plugIn.Idle();
+    plugIn.IdleTick();
+    plugIn.TickleMemory();
+    plugIn.Reset();
+    plugIn.SetBPM(plugIn.GetSampleRate() + 100.0f);
+    plugIn.SetIsOnBus(true);
+    plugIn.SetIsOnBus(false);
+    plugIn.SetBypass();
+    plugIn.ClrBypass();
+    plugIn.NotifyTuningChanged(0);
+    plugIn.GetProcessDelay();
+    plugIn.GetNumUsedVoices();
+    plugIn.GetMaxNumUsedVoices(true);
+    plugIn.GetPendingTaskProgress();
+    plugIn.GetPatchName();
+    plugIn.GetKeyLabel(60, acText, sizeof acText);
+    plugIn.GetRespondsToNoteNr(60);
+    plugIn.GetArticulationLabel(plugIn.GetArticulationIDLimit() - 1, acText, sizeof acText);
+    plugIn.SetRootKey(60, true);
+    plugIn.GetRootKey();
+    for (int i = 0; i <= CPlugInShell::kControlOnOff; ++i)
+        plugIn.GetSpecialControl(CPlugInShell::TSpecialControl(i));
+    plugIn.SetFaderEventDict(0, plugIn.GetFaderEventDict(0));
+    for (long i : { 0L, 1L, plugIn.GetNumControllers() - 1 }) {
+        plugIn.CtrlGetRange(i);
+        plugIn.CtrlGetFlags(i);
+        plugIn.CtrlSetUIHighlightFlag(i);
+        plugIn.CtrlClrUIHighlightFlag(i);
+        plugIn.CtrlGetName(i, acText, sizeof acText);
+        plugIn.CtrlGetNameNoAccessCheck(i, acText, sizeof acText);
+        plugIn.CtrlGetShortName(i, acText, sizeof acText);
+        plugIn.CtrlGetPath(i, acText, sizeof acText);
+        plugIn.CtrlGetPathNoAccessCheck(i, acText, sizeof acText);
+        plugIn.CtrlGetValueString(i, acText, sizeof acText, 0);
+        plugIn.CtrlGetUnitString(i, acText, sizeof acText);
+        plugIn.CtrlGetValue(i, fValue);
+        plugIn.CtrlSetFaderPosition(i, plugIn.CtrlGetFaderPosition(i), kSourceUser);
+        plugIn.CtrlGetPresetValue(i);
+        plugIn.CtrlGetFaderPosEnabled(i, 0);
+        plugIn.CtrlMapFaderPosToValue(i, 0, fValue);
+        plugIn.CtrlMapValueToFaderPos(i, 0.0f, lValue);
+        plugIn.CtrlMapStringToFaderPos(i, "1", lValue);
+        plugIn.GetXYPath(i, lPoints, &pX, &pY);
+    }
+    plugIn.GetUsedFiles(vFiles);
+    plugIn.SetUsedFiles(vFiles, vFiles, false);
+    KolxRelease(plugIn.GetCurrentSettingPath());
+    plugIn.GetEditorName(0);
+    plugIn.ExtParsVisibilityChange(true);
+    plugIn.DisableEditor(true);
+    plugIn.EnableEditor();
+    plugIn.GetMostImportantParameterIDs();
+    for (char const* pKey : { "OfflineRendering", "Other" }) {
+        plugIn.SetValueForKey(KolxLend(KolxStringCreate(pKey)), kKolxTrue);
+        plugIn.GetValueForKey(KolxLend(KolxStringCreate(pKey)));
+    }
+    for (long l = 0; l < 1100; l = l == 20 ? 1000 : l + 1)
+        plugIn.GetProperty(MakePropertyID(l));
+    if (void* const pView = plugIn.MakeEditorView(0, kChannelEditor))
+        plugIn.CloseEditorView(pView);
+    for (auto eType :
+         { kViewWaveform, kViewFileMarkers, kViewGuitarAmp, kViewPedalboard, kViewBassAmp, kViewDrumSynth })
+        KolxRelease(plugIn.MakeViewDataSource(eType));
+}
+
+TEST_CASE("Without a set-up no call does harm, and a setting waits for it")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+        CTestHost host;
+        std::unique_ptr<CPlugInShell> pEarly = entry.Create();
+        CallEverything(*pEarly);
+        CHECK(pEarly->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) != 0); // no host
+        pEarly->SetHost(&host);
+        CallEverything(*pEarly);
+        if (pEarly->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) != 0) // no layout
+            CallEverything(*pEarly);
+        CHECK(entry.Create()->GetSettings(nullptr, nullptr) == 0);
+
+        CLife saved(entry, lLayout, 48000.0f), late(entry, lLayout, 48000.0f);
+        TurnAll(saved, 1);
+        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        std::vector<char> vSetting(size_t(std::max(0L, saved->GetSettings(nullptr, nullptr))));
+        saved->GetSettings(vSetting.data(), pDictionary.Get());
+        const auto load = [&](CPlugInShell& plugIn) {
+            return plugIn.SetSettings(vSetting.data(), long(vSetting.size()), 0, pDictionary.Get());
+        };
+        pEarly = entry.Create();
+        CHECK(load(*pEarly) == 0);
+        CHECK(SettingOf(*pEarly) == vSetting);
+        CLife early(std::move(pEarly), lLayout, 48000.0f);
+        load(*late.m_pPlugIn);
+        late->Reset();
+        const auto play = [](CLife& life) { return life.Sound(8 * kMaxFrames); };
+        const TSound sound = play(late);
+        CheckAlike(play(early), sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] {
+            CLife again(entry, lLayout, 48000.0f);
+            load(*again.m_pPlugIn);
+            again->Reset();
+            return play(again);
+        });
+    });
 }
 
 // As played live and as rendered later. While parameters move it may differ for a block: many changes glide over one.

@@ -99,7 +99,7 @@ public:
         m_pAmp->Reset();
         m_pSpeaker->Reset();
     }
-    void TickleMemory() override
+    void OnTickleMemory() override
     {
         m_pAmp->TickleMemory();
         m_pSpeaker->TickleMemory();

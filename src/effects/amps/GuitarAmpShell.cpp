@@ -84,7 +84,7 @@ public:
         m_pSpeaker->Reset();
         m_pDynamics->Reset();
     }
-    void TickleMemory() override { m_pAmp->TickleMemory(); }
+    void OnTickleMemory() override { m_pAmp->TickleMemory(); }
 
     short GetCurrentSettingsVersion() override { return 2; }
     bool CheckSettingVersion(short sVersion) override { return sVersion == 1 || sVersion == 2; }

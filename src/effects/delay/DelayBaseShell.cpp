@@ -43,9 +43,9 @@ bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
     return CheckCompatibility(pBlob, lSize, nullptr) && COldSetting(*this, pBlob, lSize).Header().count < lCount;
 }
 
-void CDelayBaseShell::Idle()
+void CDelayBaseShell::OnIdle()
 {
-    if (!IsSetUp() || !m_bNewTempo.Take())
+    if (!m_bNewTempo.Take())
         return;
     ForEachTimeRule([this](CDEPDelaySyncTime& rule) { rule.UpdateBPM(m_fBPM); });
     TempoShown();

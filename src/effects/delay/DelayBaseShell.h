@@ -8,7 +8,7 @@ class CDelayBaseShell : public CPlugInShell
 public:
     bool SupportsEditorViewControllers() override { return true; }
     void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
-    void Idle() override;
+    void OnIdle() override;
 
 protected:
     CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath, long lSubID = 0);

@@ -160,10 +160,8 @@ void CMultiTapDelayShell::UpdateRegionGate()
                                                 : long(fLast * GetSampleRate() * 0.001f + 0.5f));
 }
 
-void CMultiTapDelayShell::Idle()
+void CMultiTapDelayShell::OnIdle()
 {
-    if (!IsSetUp())
-        return;
     if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > 10.1)
         EndRecording(false, true);
     const bool bNewTempo = m_bNewTempo.Take();

@@ -21,7 +21,7 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
-    void Idle() override;
+    void OnIdle() override;
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
@@ -32,7 +32,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     // Whether an editor follows every single value or waits until many have changed
     bool EnableGraphValueSync(bool bOn, int iID);

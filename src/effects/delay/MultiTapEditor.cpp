@@ -14,7 +14,7 @@ void CMultiTapDelayShell::Tell(ENotification e, long lValue)
     BroadcastNotification(e, pValue.Get(), false);
 }
 
-void const* CMultiTapDelayShell::GetProperty(void const* pID)
+void const* CMultiTapDelayShell::OnGetProperty(void const* pID)
 {
     enum {
         kPairLength = 1000,
@@ -28,7 +28,7 @@ void const* CMultiTapDelayShell::GetProperty(void const* pID)
         kNewSetting
     };
     const auto once = [](bool& b) { return KolxNumberWithBool(std::exchange(b, false)); };
-    switch (IsSetUp() ? VXPropertyIDCpp(pID).GetMainID() : 0) {
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPairLength: return KolxLend(KolxNumberWithFloat(m_pQuantize->Grid().m_fPair));
     case kRecords: return KolxNumberWithBool(m_iRecorded >= 0);
     case kSinceRecordStart: return KolxLend(KolxNumberWithFloat(float(MainLoop::Now() - m_dRecordStart)));
@@ -38,13 +38,13 @@ void const* CMultiTapDelayShell::GetProperty(void const* pID)
     case kNewZoom: return once(m_bZoomRestored);
     case kNewGraph: return once(m_bGraphRestored);
     case kNewSetting: return once(m_bSettingRestored);
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 
 void CMultiTapDelayShell::Notify(long lCode, void const* pData)
 {
-    if (lCode == kGridAsked)
+    if (lCode == kGridAsked && IsSetUp())
         SendGridLines();
     else if (lCode == kGridAskedAgain)
         m_bGridAsked = true;

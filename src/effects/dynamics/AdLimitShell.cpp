@@ -160,9 +160,9 @@ public:
         return IsOwnProperty(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                                   : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
-        return IsOwnProperty(pID) ? nullptr : CPlugInShell::GetProperty(pID);
+        return IsOwnProperty(pID) ? nullptr : CPlugInShell::OnGetProperty(pID);
     }
 
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }

@@ -64,9 +64,9 @@ public:
             m_lHeight = std::clamp(LongFromKolxNumber(pSize->Get("height")), 0L, 16384L);
         }
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kCurves ? MakeCurves() : CPlugInShell::GetProperty(pID);
+        return VXPropertyIDCpp(pID).GetMainID() == kCurves ? MakeCurves() : CPlugInShell::OnGetProperty(pID);
     }
 
 private:

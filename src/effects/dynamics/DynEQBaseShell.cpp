@@ -85,11 +85,11 @@ void const* CDynEQBaseShell::MakeCurve(float const* pValues, float fScale, float
     return KolxLend(pCurve);
 }
 
-void const* CDynEQBaseShell::GetProperty(void const* pID)
+void const* CDynEQBaseShell::OnGetProperty(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pFX || (lMain != kDetectorCurve && lMain != kEQCurve))
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     for (int i = 1; i < GetNumControllers(); ++i)
         if (GetController(i))
             Tell(*m_pShown, i, CtrlValue(i));

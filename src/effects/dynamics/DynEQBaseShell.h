@@ -16,7 +16,7 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { Tell(*m_pFX, lIndex, fValue); }
     void Notify(long lCode, void const* pData) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetSyncValueInfo(void const* pID) override;
 

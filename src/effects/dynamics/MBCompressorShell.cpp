@@ -223,7 +223,7 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         const VXPropertyIDCpp id(pID);
         const long lSub = id.GetSubID(), lBand = 3 - lSub;
@@ -238,7 +238,7 @@ public:
         case kLevels: {
             VXPlugInUserDataCpp_Dictionary all;
             for (long s = CMBCompressor::kBands - 1; s >= 0; --s)
-                all.SetValueForKey(GetProperty(MakeCompletePropertyID(lMain + 2, s)), s);
+                all.SetValueForKey(OnGetProperty(MakeCompletePropertyID(lMain + 2, s)), s);
             return all;
         }
         case kBandGain:
@@ -253,13 +253,13 @@ public:
         }
         case kMasterMeters: {
             const VXPlugInUserDataCpp_Dictionary masters;
-            return Filled(masters, { { "left", GetProperty(MakePropertyID(kMasterLeft)) },
-                                     { "right", GetProperty(MakePropertyID(kMasterRight)) } });
+            return Filled(masters, { { "left", OnGetProperty(MakePropertyID(kMasterLeft)) },
+                                     { "right", OnGetProperty(MakePropertyID(kMasterRight)) } });
         }
         case kMasterLeft:
         case kMasterRight:
             return Shown(m_pFX->GetMasterLevel(lMain - kMasterLeft) - m_fMeterOffset, kMasterX, kMasterY, 4);
-        default: return CPlugInShell::GetProperty(pID);
+        default: return CPlugInShell::OnGetProperty(pID);
         }
     }
     void BroadcastParameterValueChange(long lID, void const*, bool bDelayed) override

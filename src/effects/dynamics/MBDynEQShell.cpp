@@ -82,13 +82,13 @@ public:
             Redraw(kSpectrum);
     }
 
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         float aLevels[kGraphPoints];
         if (VXPropertyIDCpp(pID).GetMainID() == kSpectrum && m_bHasSpectrum && m_bAnalyzes &&
             m_pAnalyzer->GetGraphData(0, -1, aLevels, kGraphPoints))
             return MakeCurve(aLevels, 1.0f / 42.0f, 1.0f);
-        return CDynEQBaseShell::GetProperty(pID);
+        return CDynEQBaseShell::OnGetProperty(pID);
     }
 
 private:

@@ -67,10 +67,10 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
-            return CPlugInShell::GetProperty(pID);
+            return CPlugInShell::OnGetProperty(pID);
         const int64_t llPosition = MeterPosition();
         return VXPlugInUserDataCpp_Data(&llPosition, sizeof llPosition);
     }

@@ -242,12 +242,12 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         switch (VXPropertyIDCpp(pID).GetMainID()) {
         case kPropTempoThere: return KolxNumberWithBool(m_bMusicalContextIsProvided);
         case kPropRateText: return RateText();
-        default: return CPlugInShell::GetProperty(pID);
+        default: return CPlugInShell::OnGetProperty(pID);
         }
     }
 

@@ -104,7 +104,7 @@ public:
         m_pFX->Process(pInfo);
     }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }
 
 private:

@@ -63,11 +63,8 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
-        if (!IsSetUp())
-            return;
         GetController(kPosition)->SetValue(m_pFX->GetGainPosition(), C::kModeHost, nullptr, -1, kSourceLibrary);
         AutomationCallback(kPosition, kHintTakeOver, -1, kSourceLibrary);
     }

@@ -272,11 +272,8 @@ void CDaroVazudoShell::GetAndReportNewProcessDelay()
 }
 bool CDaroVazudoShell::Polyglot() { return HVHardwareUtilities::processIsTranslated(); }
 
-void CDaroVazudoShell::Idle()
+void CDaroVazudoShell::OnIdle()
 {
-    CPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
     V& engine = Engine();
     engine.Idle();
     if (m_bAmountChanged.Take())
@@ -311,8 +308,6 @@ void CDaroVazudoShell::Idle()
 
 void CDaroVazudoShell::UserIdle()
 {
-    if (!IsSetUp())
-        return;
     if (m_bGraphsChanged.Take())
         for (long l : { kUserGraph, kLowGraph, kMidGraph, kHighGraph, kSumGraph })
             TellProperty(l);
@@ -405,11 +400,11 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
     return true;
 }
 
-void const* CDaroVazudoShell::GetProperty(void const* pID)
+void const* CDaroVazudoShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pFX || lID < kUserGraph || lID > kProgress)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     const auto number = [](float f) -> void const* { return VXPlugInUserDataCpp_Data(&f, sizeof f); };
     const float fStatus = (Engine().GetMode() == V::kMaster ? 2.0f : 0.0f) + (m_bHostStatus ? 1.0f : 0.0f);
     float const* pGraph = m_afGraph;

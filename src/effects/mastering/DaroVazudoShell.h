@@ -49,12 +49,12 @@ public:
     void OnReset() override;
     long OnSetBypass() override { return EnableReanalysis(false); }
     long OnClrBypass() override { return EnableReanalysis(true); }
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override;
 
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetSyncValueInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;

@@ -88,11 +88,9 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
-        if (IsSetUp())
-            GetController(kGain)->SetValue(m_pFX->m_Analyzer.GetGainDb(), C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kGain)->SetValue(m_pFX->m_Analyzer.GetGainDb(), C::kModeHost, nullptr, -1, kSourceLibrary);
     }
 
 private:

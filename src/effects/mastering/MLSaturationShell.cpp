@@ -136,11 +136,8 @@ public:
         m_pFX->Reset();
     }
 
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
-        if (!IsSetUp())
-            return;
         ChooseModel();
         m_pFX->Idle();
     }

@@ -53,11 +53,8 @@ public:
             ChooseModel();
         m_pFX->Reset();
     }
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
-        if (!IsSetUp())
-            return;
         ChooseModel();
         m_pFX->Idle();
     }

@@ -148,11 +148,8 @@ public:
             ChooseModel();
         FX().Reset();
     }
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
-        if (!IsSetUp())
-            return;
         ChooseModel();
         m_pFX->Engine().Idle();
     }

@@ -64,7 +64,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void Idle() override
+    void OnIdle() override
     {
         if (!m_pFX)
             return;

@@ -84,10 +84,10 @@ public:
         if (m_pFX->ResetDirty())
             BroadcastPropertyChange(MakePropertyID(kReadings), nullptr, false);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kReadings || !m_pFX)
-            return CMeterShell::GetProperty(pID);
+            return CMeterShell::OnGetProperty(pID);
         CCorrelationMeter const& meter = m_pFX->Pair(0);
         const float af[] = { meter.GetCorrelation(), meter.GetCorrHoldMin(), meter.GetCorrHoldMax(),
                              meter.GetCorrLongTimeMin() };

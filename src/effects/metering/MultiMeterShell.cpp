@@ -132,7 +132,7 @@ public:
 
     void TimedIdle() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override
     {
         if (pValue)
@@ -186,9 +186,9 @@ private:
 
 long CMultiMeterShell::OnSetup()
 {
-    if (!SameChannels())
-        return kErrLayout;
     const long n = NumInputChannels();
+    if (!SameChannels() || n < 1)
+        return kErrLayout;
     const float fFs = GetSampleRate();
     m_Pairs = n > 1 ? TCorrelationPairs(*GetHost(), GetInputBusFormat(0)) : TCorrelationPairs();
     m_pChannelMap.reset(CreateChannelMapUItoDSP(GetInputBusFormat(0)));
@@ -553,7 +553,7 @@ TMeterData* CMultiMeterShell::FillDataBlock(long lChannels)
     return &m_Data;
 }
 
-void const* CMultiMeterShell::GetProperty(void const* pID)
+void const* CMultiMeterShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
@@ -575,7 +575,7 @@ void const* CMultiMeterShell::GetProperty(void const* pID)
         put("CorrPairs", m_Pairs.m_aPairs.data(), sizeof m_Pairs.m_aPairs);
         pAnswer->Put("LFEChannel", KolxNumberWithLong(m_Pairs.m_lLFE));
     } else {
-        return CMeterShell::GetProperty(pID);
+        return CMeterShell::OnGetProperty(pID);
     }
     return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
 }

@@ -58,7 +58,7 @@ public:
     using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     long OnGetSettings(void* pBuffer) override;
-    long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
@@ -133,13 +133,13 @@ long CMatrixMixerShell::OnGetSettings(void* pBuffer)
 }
 
 // The header counts the parameters, but their values don't follow it: without the count the setting counts as whole
-long CMatrixMixerShell::SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
+long CMatrixMixerShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     if (!pBlob || lSize < kListAt)
-        return CPlugInShell::SetSettings(nullptr, 0, lFlags, pDictionary);
+        return CPlugInShell::LoadSetting(nullptr, 0, lFlags, pDictionary);
     std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
     std::memset(vBlob.data() + offsetof(tSetHeader, count), 0, 4);
-    return CPlugInShell::SetSettings(vBlob.data(), lSize, lFlags, pDictionary);
+    return CPlugInShell::LoadSetting(vBlob.data(), lSize, lFlags, pDictionary);
 }
 
 // The list knows its byte order by itself

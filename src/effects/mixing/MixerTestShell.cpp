@@ -48,7 +48,7 @@ public:
     long GetNumControllers() const override { return 3 + kPerInput * NumChannelsForFormat(GetInputBusFormat(0)); }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
     void EngineChange(long lIndex, float fValue) override;
 
 private:

@@ -82,7 +82,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
 
     // The editor shows the rotors as they turn, also without sound
     void const* GetPropertyInfo(void const* pID) override
@@ -91,10 +91,10 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kRotorState)
-            return CPlugInShell::GetProperty(pID);
+            return CPlugInShell::OnGetProperty(pID);
         const CLeslie::TRotorState state = m_pFX ? m_pFX->GetLeslie().RotorState() : CLeslie::TRotorState{};
         return VXPlugInUserDataCpp_Data(&state, sizeof state);
     }

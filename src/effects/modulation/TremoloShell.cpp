@@ -82,7 +82,7 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         const TAudioBusFormat eFormat = GetOutputBusFormat(0);
         switch (VXPropertyIDCpp(pID).GetMainID()) {
@@ -91,7 +91,7 @@ public:
             const int32_t iChannels = int32_t(NumOutputChannels() - (eFormat > 4)); // without the LFE
             return VXPlugInUserDataCpp_Data(&iChannels, sizeof iChannels);
         }
-        default: return CPlugInShell::GetProperty(pID);
+        default: return CPlugInShell::OnGetProperty(pID);
         }
     }
     void Notify(long lCode, void const* pData) override

@@ -305,7 +305,7 @@ void CPedalBoardShell::HandleDeletionQueue()
     });
 }
 
-void CPedalBoardShell::TickleMemory()
+void CPedalBoardShell::OnTickleMemory()
 {
     for (const TModule& module : m_aModules)
         if (module.m_pPedal)

@@ -36,10 +36,10 @@ enum EBoardProperty : long {
 };
 } // namespace
 
-void const* CPedalBoardShell::GetProperty(void const* pID)
+void const* CPedalBoardShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
-    const long lID = IsSetUp() ? id.GetMainID() : 0;
+    const long lID = id.GetMainID();
     const VXPlugInUserDataCpp_Dictionary drag(lID < kCanInsert ? nullptr : id.GetCustomData());
     const int iSlot = drag.IsValid() || !id.GetCustomData() ? -1 : int(LongFromKolxNumber(id.GetCustomData()));
     const auto from = [&] { return int(drag.GetLong("sourceIndex")); };
@@ -95,7 +95,7 @@ void const* CPedalBoardShell::GetProperty(void const* pID)
     }
     case kOwnType: return KolxLend(KolxNumberWithInt(pPedal ? int(pPedal->GetStompBoxType()) : -2));
     case kVisible: return KolxNumberWithBool(pPedal && pPedal->IsVisible());
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

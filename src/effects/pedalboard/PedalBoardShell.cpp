@@ -498,11 +498,8 @@ void CPedalBoardShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, 
     CPlugInShell::AutomationCallback(lIndex, eHint, lValue, eSource);
 }
 
-void CPedalBoardShell::Idle()
+void CPedalBoardShell::OnIdle()
 {
-    CPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
     IdleUpdateStompBoxConfig(true);
     for (CDEPRemote* const pMacro : m_apMacros)
         pMacro->LearnTimeoutCheck();

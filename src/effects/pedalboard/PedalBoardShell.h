@@ -134,8 +134,8 @@ public:
     short GetCurrentSettingsVersion() override { return 1000; }
     void ControlChange(long lIndex) override;
     void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
-    void Idle() override;
-    void TickleMemory() override;
+    void OnIdle() override;
+    void OnTickleMemory() override;
     long OnSetup() override;
     void OnReset() override;
     void OnExecute(TProcessInfo* pInfo) override;
@@ -146,7 +146,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void Notify(long lCode, void const* pData) override;

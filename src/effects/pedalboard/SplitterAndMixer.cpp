@@ -180,10 +180,10 @@ void CStompBoxMixer::IOConfigChanged(long lMode)
     BroadcastPropertyChange(MakePropertyID(kPansDisabled), nullptr, false);
 }
 
-void const* CStompBoxMixer::GetProperty(void const* pID)
+void const* CStompBoxMixer::OnGetProperty(void const* pID)
 {
     return VXPropertyIDCpp(pID).GetMainID() == kPansDisabled ? KolxNumberWithBool(m_bPansDisabled)
-                                                             : CPlugInShell::GetProperty(pID);
+                                                             : CPlugInShell::OnGetProperty(pID);
 }
 void const* CStompBoxMixer::GetPropertyInfo(void const* pID)
 {

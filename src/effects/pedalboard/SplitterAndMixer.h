@@ -48,7 +48,7 @@ public:
     tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigListMix; }
     bool SupportsMonoToStereo() const override { return true; }
     void IOConfigChanged(long lMode) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetDelayForCompensation(long lLatencyA, long lLatencyB) { m_lDelayDifference = lLatencyA - lLatencyB; }
 

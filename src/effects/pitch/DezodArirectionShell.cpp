@@ -191,10 +191,8 @@ public:
         m_pFX->Reset();
     }
 
-    void Idle() override
+    void OnIdle() override
     {
-        if (!IsSetUp())
-            return;
         if (CtrlValue(kGlobalTuning) != 0.0f && CtrlValue(kReference) != GetTuningReference())
             Turn(kReference, GetTuningReference());
         if (const long lKey = m_lSongKey; CtrlValue(kFollowSongKey) != 0.0f && lKey >= 0 && lKey != m_lFollowedKey) {
@@ -217,10 +215,10 @@ public:
         return VXPropertyIDCpp(pID).GetMainID() == kNotes ? VXPlugInUserDataCpp_PropertyInfo(false, true)
                                                           : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kNotes)
-            return CPlugInShell::GetProperty(pID);
+            return CPlugInShell::OnGetProperty(pID);
         if (m_pFX)
             ShowNotes();
         return VXPlugInUserDataCpp_Dictionary();

@@ -48,7 +48,7 @@ long CLiveRemixerShell::OnSetup()
     return 0;
 }
 
-void CLiveRemixerShell::TickleMemory()
+void CLiveRemixerShell::OnTickleMemory()
 {
     if (m_pRemixer)
         m_pRemixer->TickleMemory();
@@ -137,7 +137,7 @@ void CLiveRemixerShell::HideParams()
 }
 
 // The song's transport is seen on the audio thread, but its switch moves others and tells the host
-void CLiveRemixerShell::Idle()
+void CLiveRemixerShell::OnIdle()
 {
     if (!m_pRemixer)
         return;

@@ -32,8 +32,8 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void OnReset() override { m_pRemixer->Reset(); }
     void OnExecute(TProcessInfo* pInfo) override { m_pRemixer->Process(pInfo); }
-    void TickleMemory() override;
-    void Idle() override;
+    void OnTickleMemory() override;
+    void OnIdle() override;
     long GetNumControllers() const override { return kNumRemixParams; }
     unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }
     int DelayedParameterChangeCapacity() override { return kNumRemixParams; }
@@ -57,7 +57,7 @@ public:
     void SetValueForKey(void const* pKey, void const* pValue) override;
     void const* GetValueForKey(void const* pKey) override;
     void SetParameterPositionValue(long lID, long lPosition) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void Notify(long lCode, void const* pData) override;

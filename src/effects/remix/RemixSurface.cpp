@@ -232,7 +232,7 @@ void const* CLiveRemixerShell::GetPropertyInfo(void const* pID)
     return VXPlugInUserDataCpp_PropertyInfo(lID == kPropMotionMaster, true);
 }
 
-void const* CLiveRemixerShell::GetProperty(void const* pID)
+void const* CLiveRemixerShell::OnGetProperty(void const* pID)
 {
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPropTouchL:
@@ -241,7 +241,7 @@ void const* CLiveRemixerShell::GetProperty(void const* pID)
     case kPropGridR: return GridOf(kEffectR);
     case kPropMotionMaster: return m_pMotionMaster ? m_pMotionMaster.Get() : KolxLend(KolxNumberWithInt(-1));
     case kPropAnyMotion: return FindTouch(kPropAnyMotion)->m_bNow ? kKolxTrue : kKolxFalse;
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

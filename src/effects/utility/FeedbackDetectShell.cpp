@@ -63,7 +63,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
     void TimedIdle() override { ShowState(); }
-    void Idle() override { ShowState(); }
+    void OnIdle() override { ShowState(); }
 
 private:
     void ShowState()

@@ -85,7 +85,7 @@ public:
         m_pCore->Reset();
         EndGesture();
     }
-    void TickleMemory() override
+    void OnTickleMemory() override
     {
         if (m_pCore)
             m_pCore->TickleMemory();

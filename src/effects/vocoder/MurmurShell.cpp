@@ -167,11 +167,11 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pCore->Process(pInfo); }
     void OnReset() override { m_pCore->Reset(); }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         return VXPropertyIDCpp(pID).GetMainID() == kBandsProperty
                    ? BandsProperty(kLowFrequency, kHighFrequency, kBands, kFormantShift, kStretch)
-                   : CPlugInShell::GetProperty(pID);
+                   : CPlugInShell::OnGetProperty(pID);
     }
 
 private:

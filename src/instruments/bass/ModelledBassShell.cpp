@@ -103,7 +103,7 @@ public:
     void EngineChange(long lIndex, float fValue) override { m_pBass->Set(lIndex, fValue); }
     void OnExecute(TProcessInfo* pInfo) override { m_pBass->Process(pInfo); }
     void OnReset() override { m_pBass->Reset(); }
-    void TickleMemory() override { m_pBass->TickleMemory(); }
+    void OnTickleMemory() override { m_pBass->TickleMemory(); }
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {

@@ -200,9 +200,8 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bMono) override { Put(bMono ? kMonoBendRange : kBendRange, float(iRange)); }
-    void Idle() override
+    void OnIdle() override
     {
-        CPlugInShell::Idle();
         if (m_pLearn)
             m_pLearn->HandleIdle();
     }

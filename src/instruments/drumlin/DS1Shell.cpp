@@ -245,7 +245,7 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
     m_pEngine->Process(&info);
 }
 
-void CDS1Shell::TickleMemory()
+void CDS1Shell::OnTickleMemory()
 {
     if (m_pEngine)
         m_pEngine->TickleMemory();
@@ -253,10 +253,8 @@ void CDS1Shell::TickleMemory()
 
 // The main thread, now and then
 
-void CDS1Shell::Idle()
+void CDS1Shell::OnIdle()
 {
-    if (!IsSetUp())
-        return;
     if (m_bWaiting.Take())
         for (long i = 0; i < long(std::size(m_auWaiting)); ++i)
             for (uint64_t u = m_auWaiting[i].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1)
@@ -296,6 +294,8 @@ void CDS1Shell::ShowNews()
 // Keys below the drums start and stop patterns
 long CDS1Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
+    if (!IsSetUp())
+        return -1;
     m_pEngine->MidiEvent(pEvent, false);
     const uint8_t uKind = pEvent->Kind();
     const int iKey = pEvent->GetData1(), iValue = pEvent->GetData2();

@@ -29,8 +29,8 @@ public:
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pEngine->Reset(); }
-    void TickleMemory() override;
-    void Idle() override;
+    void OnTickleMemory() override;
+    void OnIdle() override;
 
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex) override;
@@ -62,13 +62,13 @@ public:
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
-    long SetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool) override;
 
     // Editors
     bool SupportsEditorViewControllers() override { return true; }
     int DelayedParameterChangeCapacity() override { return 1000; }
     void UserIdle() override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void Notify(long lCode, void const* pData) override;

@@ -112,8 +112,6 @@ void CDS1Shell::GraphUpdateFromIndex(long lParam, long lValue, bool bSteps)
 
 void CDS1Shell::UserIdle()
 {
-    if (!IsSetUp())
-        return;
     TDS1News const& news = Drums().m_News;
     const uint32_t uSounding = news.m_uSounding;
     for (uint32_t u = uSounding ^ std::exchange(m_uShownSounding, uSounding); u != 0; u &= u - 1) {
@@ -182,7 +180,7 @@ void const* CDS1Shell::GetGraphData(long lProperty)
     return VXPlugInUserDataCpp_Data(afPoints, unsigned(4 * lPoints));
 }
 
-void const* CDS1Shell::GetProperty(void const* pID)
+void const* CDS1Shell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const long l = id.GetMainID(), lSub = id.GetSubID();
@@ -220,7 +218,7 @@ void const* CDS1Shell::GetProperty(void const* pID)
     case kPropReserved: return number(255);
     case kPropKitBanks: return number(m_lKitBanks);
     case kPropSecondKitName: return bDrum ? KolxLend(KolxStringCreate(m_asSecondNames[lSub])) : nullptr;
-    default: return l > kPropLastGraph && l <= kPropKitBanks ? nullptr : CPlugInShell::GetProperty(pID);
+    default: return l > kPropLastGraph && l <= kPropKitBanks ? nullptr : CPlugInShell::OnGetProperty(pID);
     }
 }
 

@@ -353,7 +353,7 @@ long CDS1Shell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles
     return long(vFiles.size());
 }
 
-long CDS1Shell::SetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool)
+long CDS1Shell::OnSetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool)
 {
     for (size_t i = 0; i < vNow.size() && vNow.size() == vBefore.size() && m_pFiles; ++i)
         m_pFiles->Relink(vNow[i], vBefore[i]);

@@ -103,7 +103,7 @@ public:
     }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void Idle() override;
+    void OnIdle() override;
 
     short GetCurrentSettingsVersion() override { return 6; }
     bool CheckSettingVersion(short) override { return true; }
@@ -219,9 +219,8 @@ void CRhodesShell::EngineChange(long lIndex, float f)
     }
 }
 
-void CRhodesShell::Idle()
+void CRhodesShell::OnIdle()
 {
-    CPlugInShell::Idle();
     if (!m_pPiano)
         return;
     Follow();

@@ -174,7 +174,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void Idle() override
+    void OnIdle() override
     {
         if (m_pLearn)
             m_pLearn->HandleIdle();

@@ -417,7 +417,7 @@ void CLarkspurShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 
 // The editor
 
-void CLarkspurShell::Idle()
+void CLarkspurShell::OnIdle()
 {
     if (!m_pLearn) // not set up
         return;
@@ -438,11 +438,11 @@ void CLarkspurShell::UserIdle()
             BroadcastPropertyChange(MakePropertyID(kLfoGraph + l), nullptr, false);
 }
 
-void const* CLarkspurShell::GetProperty(void const* pID)
+void const* CLarkspurShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (lID != kLfoGraph && lID != kVibratoGraph)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     constexpr long kPoints = 193;
     const float fWave = CtrlValue(lID == kLfoGraph ? kLfoWave : kVibWave);
     CProcData procData(512, GetSampleRate(), 0.0004f);

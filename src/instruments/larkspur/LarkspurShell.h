@@ -35,7 +35,7 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pSynth->Reset(); }
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override;
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
@@ -45,7 +45,7 @@ public:
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetSyncValueInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;

@@ -101,11 +101,11 @@ public:
     bool CheckSettingVersion(short sVersion) override { return sVersion <= GetCurrentSettingsVersion(); }
     using CPlugInShell::OnGetSettings;
     long OnGetSettings(void* pBuffer) override;
-    long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override
+    long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override
     {
         const std::vector<char> vCommon = CommonForm(pBlob, lSize);
-        return vCommon.empty() ? CPlugInShell::SetSettings(pBlob, lSize, lFlags, pDictionary)
-                               : CPlugInShell::SetSettings(vCommon.data(), long(vCommon.size()), lFlags, pDictionary);
+        return vCommon.empty() ? CPlugInShell::LoadSetting(pBlob, lSize, lFlags, pDictionary)
+                               : CPlugInShell::LoadSetting(vCommon.data(), long(vCommon.size()), lFlags, pDictionary);
     }
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override
     {

@@ -66,15 +66,15 @@ void CMinnowShell::MakeFolders()
     }
 }
 
-void CMinnowShell::TickleMemory()
+void CMinnowShell::OnTickleMemory()
 {
     if (m_pSynth)
         m_pSynth->TickleMemory();
 }
 
-void CMinnowShell::Idle()
+void CMinnowShell::OnIdle()
 {
-    if (IsSetUp() && m_bChosen.Take())
+    if (m_bChosen.Take())
         Choose();
 }
 
@@ -156,10 +156,10 @@ void CMinnowShell::Notify(long lCode, void const* pData)
     CPlugInShell::Notify(lCode, pData);
 }
 
-void const* CMinnowShell::GetProperty(void const* pID)
+void const* CMinnowShell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kKnobNames)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     VXPlugInUserDataCpp_Array names;
     for (long m = 0; m < kKnobs && m_pSynth; ++m)
         names.Append(KolxAdopt(KolxStringCreate(GetController(int(Knob(m)))->m_pName)).Get());

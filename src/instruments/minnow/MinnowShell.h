@@ -28,8 +28,8 @@ public:
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void TickleMemory() override;
-    void Idle() override;
+    void OnTickleMemory() override;
+    void OnIdle() override;
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
@@ -60,7 +60,7 @@ public:
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
 
     bool SupportsEditorViewControllers() override { return true; }
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
 

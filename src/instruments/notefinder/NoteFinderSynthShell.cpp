@@ -79,11 +79,8 @@ void CNoteFinderSynthShell::TakeEngine()
     m_pActive = pEngine ? pEngine->get() : nullptr;
 }
 
-void CNoteFinderSynthShell::Idle()
+void CNoteFinderSynthShell::OnIdle()
 {
-    CPlugInShell::Idle();
-    if (!IsSetUp())
-        return;
     m_Engines.DeleteReturned();
     if (long(CtrlValue(kDownSampling)) != m_lDownSampling)
         MakeEngine();

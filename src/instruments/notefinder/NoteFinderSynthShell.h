@@ -17,7 +17,7 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
-    void Idle() override;
+    void OnIdle() override;
     long GetMaxNumUsedVoices(bool bReset) override { return bReset ? m_lMostVoices.Exchange(-1) : m_lMostVoices.Get(); }
     long GetNumUsedVoices() override { return m_pActive ? m_pActive.Get()->GetNumVoicesInUse() : -1; }
 

@@ -59,7 +59,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void Idle() override;
+    void OnIdle() override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool) override
     {
@@ -72,7 +72,7 @@ public:
 
     // The editor sees registrations and rotors, and plays notes, for which the organ must run all the time
     void const* GetPropertyInfo(void const* pID) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void UserIdle() override;
     void PlugInUserDidConnect(long long, bool bIsUserInterface) override
@@ -216,9 +216,9 @@ long COrganShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return bTaken ? 0 : COrganShellBase::MidiEvent(pEvent);
 }
 
-void COrganShell::Idle()
+void COrganShell::OnIdle()
 {
-    COrganShellBase::Idle();
+    COrganShellBase::OnIdle();
     if (!m_pLearn)
         return;
     m_pLearn->HandleIdle();
@@ -252,12 +252,12 @@ void const* COrganShell::GetPropertyInfo(void const* pID)
     return VXPlugInUserDataCpp_PropertyInfo(lMain == kNotes, true);
 }
 
-void const* COrganShell::GetProperty(void const* pID)
+void const* COrganShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const long lMain = id.GetMainID(), lPreset = id.GetSubID();
     if (lMain != kLowerPositions && lMain != kUpperPositions)
-        return COrganShellBase::GetProperty(pID);
+        return COrganShellBase::OnGetProperty(pID);
     if (lPreset < 0 || lPreset >= organ::kPresets || !m_pPresets)
         return nullptr;
     auto pPositions = KolxAdopt(__KolxArray::CreateMutable(organ::kDrawbars));

@@ -18,8 +18,8 @@ public:
     // Wheels turn on, as they do in the cabinet; keys are looked at once a control block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pOrgan.get(); }
-    void TickleMemory() override;
-    void Idle() override;
+    void OnTickleMemory() override;
+    void OnIdle() override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;

@@ -19,14 +19,14 @@ void COrganShellBase::Put(long lParam, float fValue, long lMode)
         p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
 }
 
-void COrganShellBase::TickleMemory()
+void COrganShellBase::OnTickleMemory()
 {
     m_bTickled = true;
     if (m_pOrgan)
         m_pOrgan->TickleMemory();
 }
 
-void COrganShellBase::Idle()
+void COrganShellBase::OnIdle()
 {
     const double dNow = MonotonicSeconds();
     if (!m_bTickled && dNow > m_dLastTickle + 1.0) {

@@ -37,7 +37,7 @@ public:
     long GetSettings(void*, __KolxDictionary*) override { return 0; }
     long SetSettings(void const*, long, long, __KolxDictionary*) override { return 0; }
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override
     {
         const long l = VXPropertyIDCpp(pID).GetMainID();
@@ -210,13 +210,13 @@ long CSamplerShell::OnSetup()
     return 0;
 }
 
-void const* CSamplerShell::GetProperty(void const* pID)
+void const* CSamplerShell::OnGetProperty(void const* pID)
 {
     const long lProperty = VXPropertyIDCpp(pID).GetMainID();
     if (lProperty == kPropStatus)
         return KolxLend(KolxNumberWithLong(m_lStatus));
     if (lProperty != kPropInstrument)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     __KolxDictionary* const pAnswer = __KolxDictionary::CreateMutable();
     if (m_pCallbacks) {
         const long lInstrument = m_pCallbacks->GetFaderPos(kFirstParameter);

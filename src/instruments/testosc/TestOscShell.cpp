@@ -86,16 +86,16 @@ public:
             m_pFX->Coefficients(int(lIndex), fValue);
     }
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override
     {
         if (HasPlugInUser() && CtrlGetFaderPosIntern(O::kSweep) > 0)
             BroadcastPropertyChange(MakePropertyID(kPropSweepFrequency), nullptr, false);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kPropSweepFrequency)
-            return CPlugInShell::GetProperty(pID);
+            return CPlugInShell::OnGetProperty(pID);
         const float fHertz = m_pFX ? m_pFX->GetSweepFrequency() : 0.0f;
         return VXPlugInUserDataCpp_Data(&fHertz, sizeof fHertz);
     }
@@ -166,7 +166,7 @@ long CTestOscShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return 0;
 }
 
-void CTestOscShell::Idle()
+void CTestOscShell::OnIdle()
 {
     if (!m_pFX)
         return;

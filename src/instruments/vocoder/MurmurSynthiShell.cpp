@@ -138,9 +138,9 @@ public:
             m_pSynth->SetBendRange(float(iRange));
         m_iNewBendRange = iRange;
     }
-    void Idle() override
+    void OnIdle() override
     {
-        CMurmurShellBasis::Idle();
+        CMurmurShellBasis::OnIdle();
         for (int i = m_iNewBendRange; i >= 0;) { // it counts until the parameter has it
             GetController(kBendRange)->SetValue(float(i), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
             const int iSet = std::exchange(i, m_iNewBendRange.Exchange(-1));
@@ -150,11 +150,11 @@ public:
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         return VXPropertyIDCpp(pID).GetMainID() == kBandsProperty
                    ? BandsProperty(kLowFrequency, kHighFrequency, kBands, kFormantShift, kStretch)
-                   : CPlugInShell::GetProperty(pID);
+                   : CPlugInShell::OnGetProperty(pID);
     }
 
 private:

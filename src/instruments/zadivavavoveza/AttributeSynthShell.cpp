@@ -119,7 +119,7 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
-    void Idle() override;
+    void OnIdle() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
@@ -299,7 +299,7 @@ void CZadivavavOvezaShell::EditOffsets(long lIndex)
     }
 }
 
-void CZadivavavOvezaShell::Idle()
+void CZadivavavOvezaShell::OnIdle()
 {
     if (m_pLearn)
         m_pLearn->HandleIdle();

@@ -191,7 +191,7 @@ void CBriskFXShell::OnExecute(TProcessInfo* pInfo)
     }
 }
 
-void CBriskFXShell::TickleMemory()
+void CBriskFXShell::OnTickleMemory()
 {
     if (m_pFX)
         m_pFX->TickleMemory();

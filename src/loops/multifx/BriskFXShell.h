@@ -35,7 +35,7 @@ public:
         m_pFX->Reset();
     }
     void OnExecute(TProcessInfo* pInfo) override;
-    void TickleMemory() override;
+    void OnTickleMemory() override;
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
     long GetNumControllers() const override { return Brisk::kNumParams; }

@@ -25,9 +25,9 @@ bool CZestBriskFXBaseShell::IsOrder(void const* pID) const
     return VXPropertyIDCpp(pID).GetMainID() == m_lOrderProperty;
 }
 
-void const* CZestBriskFXBaseShell::GetProperty(void const* pID)
+void const* CZestBriskFXBaseShell::OnGetProperty(void const* pID)
 {
-    return IsOrder(pID) ? KolxLendRef(OrderAsNames()) : CPlugInShell::GetProperty(pID);
+    return IsOrder(pID) ? KolxLendRef(OrderAsNames()) : CPlugInShell::OnGetProperty(pID);
 }
 void const* CZestBriskFXBaseShell::GetPropertyInfo(void const* pID)
 {

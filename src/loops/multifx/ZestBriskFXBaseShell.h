@@ -14,7 +14,7 @@ public:
     class CDEPFilterParameterName;
 
     bool SupportsEditorViewControllers() override { return true; }
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;

@@ -131,11 +131,11 @@ KolxRef<__KolxSet> CMidiArpeggiatorShell::MakePitches()
     return pSet;
 }
 
-void const* CMidiArpeggiatorShell::GetProperty(void const* pID)
+void const* CMidiArpeggiatorShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
-    if (!IsSetUp() || lID < kPropPattern || lID > kPropKeyRanges)
-        return CMidiPlugInShell::GetProperty(pID);
+    if (lID < kPropPattern || lID > kPropKeyRanges)
+        return CMidiPlugInShell::OnGetProperty(pID);
     switch (lID) {
     case kPropPattern: return KolxLendRef(MakePatternDict());
     case kPropRemoteKeys: {
@@ -210,8 +210,6 @@ void CMidiArpeggiatorShell::SetKeyRanges(__KolxArray const* pRanges)
 void CMidiArpeggiatorShell::UserIdle()
 {
     CMidiPlugInShell::UserIdle();
-    if (!IsSetUp())
-        return;
     const auto tell = [this](long lID) { BroadcastPropertyChange(MakePropertyID(lID), nullptr, false); };
     const TState state = State();
     if (std::exchange(m_bStateChanged, false)) {

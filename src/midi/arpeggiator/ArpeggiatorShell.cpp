@@ -166,7 +166,7 @@ void CMidiArpeggiatorShell::AddRules()
     add(std::make_unique<CDEPGridLatchControlEnabling>(this));
 }
 
-void CMidiArpeggiatorShell::Idle()
+void CMidiArpeggiatorShell::OnIdle()
 {
     if (!m_pMIDICtrlLearn)
         return;

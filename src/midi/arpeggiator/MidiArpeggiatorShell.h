@@ -31,9 +31,9 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kNoteOrder }; }
     bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override;
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     using CMidiPlugInShell::OnGetSettings;

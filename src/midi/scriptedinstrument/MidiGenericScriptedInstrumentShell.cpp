@@ -123,7 +123,7 @@ void CShell::ExtParsVisibilityChange(bool bVisible)
     CMidiScriptsBaseShell::ExtParsVisibilityChange(bVisible);
 }
 
-void CShell::Idle()
+void CShell::OnIdle()
 {
     if (!m_pMIDILearn)
         return;

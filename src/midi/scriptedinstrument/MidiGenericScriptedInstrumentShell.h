@@ -84,7 +84,7 @@ public:
     void ControlChange(long lIndex) override;
     void ExtParsVisibilityChange(bool bVisible) override;
     void SetSettingDirty(bool bDirty) override;
-    void Idle() override;
+    void OnIdle() override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;

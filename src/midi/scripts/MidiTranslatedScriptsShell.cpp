@@ -45,7 +45,7 @@ public:
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void Idle() override;
+    void OnIdle() override;
     using CMidiScriptsBaseShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override
     {
@@ -145,7 +145,7 @@ void CMidiTranslatedScriptsShell::ControlChange(long lIndex)
         Choose(eID);
 }
 
-void CMidiTranslatedScriptsShell::Idle()
+void CMidiTranslatedScriptsShell::OnIdle()
 {
     IdleRules();
     if (!m_pProcessor || !TryLock())

@@ -159,7 +159,7 @@ static KolxRef<__KolxArray> DescribeSample(SampleQuasarPreset& preset)
     return pArray;
 }
 
-void const* SampleQuasarShell::GetProperty(void const* pID)
+void const* SampleQuasarShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const long lMain = id.GetMainID();
@@ -169,7 +169,7 @@ void const* SampleQuasarShell::GetProperty(void const* pID)
         return KolxLend(ImportQuestion(sFile).Detach());
     }
     if (!In(lMain, kPropSample, kPropFilterHelp) || lMain == kPropImport || lMain == kPropImportNow)
-        return QuasarBaseShell::GetProperty(pID);
+        return QuasarBaseShell::OnGetProperty(pID);
     if (!pPreset)
         return KolxLend(lMain == kPropPositions  ? static_cast<KolxObject const*>(__KolxDictionary::CreateMutable())
                         : lMain == kPropModRange ? Numbers({ 0.0, 1.0 }).Detach()

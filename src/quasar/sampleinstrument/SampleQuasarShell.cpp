@@ -54,9 +54,9 @@ void SampleQuasarShell::OnReset()
     std::fill(std::begin(m_abHeld), std::end(m_abHeld), false);
 }
 
-void SampleQuasarShell::Idle()
+void SampleQuasarShell::OnIdle()
 {
-    QuasarBaseShell::Idle();
+    QuasarBaseShell::OnIdle();
     if (isSetUp())
         Preset()->catchUp();
 }

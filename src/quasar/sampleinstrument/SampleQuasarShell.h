@@ -30,7 +30,7 @@ public:
     long OnSetup() override;
     void OnReset() override;
     void OnExecute(TProcessInfo* pInfo) override;
-    void Idle() override;
+    void OnIdle() override;
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
     bool CloseEditor(long lIndex) override;
     bool SupportsEditorViewControllers() override { return true; }
@@ -43,7 +43,7 @@ public:
     long CtrlGetFaderPosition(long id) override;
     void CtrlSetFaderPosition(long id, long lPosition, EventSource eSource) override;
     void GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void const* GetSyncValueInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;

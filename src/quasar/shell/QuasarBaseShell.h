@@ -54,7 +54,7 @@ public:
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
     long NotifyTuningChanged(long lTime) override;
-    void Idle() override;
+    void OnIdle() override;
     long GetProcessDelay() override;
     long GetSpecialControl(TSpecialControl eControl) const override;
     long GetMaxNumUsedVoices(bool bReset) override { return m_pAudio ? m_pAudio->getMaxNumUsedVoices(bReset) : 0; }
@@ -97,12 +97,13 @@ public:
     long OnGetSettings(void* pBuffer) override { return OnGetSettings(pBuffer, nullptr); }
     long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const*, std::vector<CFileRef>&) override { return -1; }
-    long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool bRenameOnly) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
+                        bool bRenameOnly) override;
     __KolxString const* GetCurrentSettingPath() override;
 
     // What engine, preset and importers ask for (ShellInterface.h)

@@ -101,7 +101,7 @@ static KolxRef<__KolxArray> BuildTree(QuasarBaseShell& shell)
     return KolxAdopt(__KolxArray::CreateMutableCopy(creator.ParameterTree()));
 }
 
-void const* QuasarBaseShell::GetProperty(void const* pID)
+void const* QuasarBaseShell::OnGetProperty(void const* pID)
 {
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPropReducedQuality: return KolxNumberWithBool(isRenderQualityOne());
@@ -112,7 +112,7 @@ void const* QuasarBaseShell::GetProperty(void const* pID)
             pTree = PlugInPListHandler::ReadPlist(m_pName, GetCurrentBundle());
         return KolxLend(pTree ? pTree : BuildTree(*this).Detach());
     }
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 
@@ -145,7 +145,7 @@ long QuasarBaseShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     return long(vFiles.size());
 }
 
-long QuasarBaseShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
+long QuasarBaseShell::OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
                                    bool bRenameOnly)
 {
     const auto paths = [](std::vector<CFileRef> const& vFiles) {
@@ -165,7 +165,7 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
     return KolxStringCreate(s.empty() ? "Default" : s);
 }
 
-void QuasarBaseShell::Idle()
+void QuasarBaseShell::OnIdle()
 {
     if (!m_bReady)
         return;

@@ -24,7 +24,7 @@ public:
     // Phases do; notes keep to a grid that begins with the block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     void OnReset() override { m_pSynth->Reset(); }
-    void TickleMemory() override
+    void OnTickleMemory() override
     {
         if (m_pSynth)
             m_pSynth->TickleMemory();

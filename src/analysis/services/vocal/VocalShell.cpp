@@ -66,7 +66,7 @@ public:
         m_pFX->SetPlaying(CMusicalContext(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate).bPlaying);
         m_pFX->Process(pInfo);
     }
-    void Idle() override;
+    void OnIdle() override;
     // Settings of the processors have numbers without being parameters
     void SetParameterFloatingValue(long lID, float fValue) override
     {
@@ -81,7 +81,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
 
@@ -172,7 +172,7 @@ void CZaziVedShell::AnalyzeAndApply()
     SetMode(E::kApply);
 }
 
-void CZaziVedShell::Idle()
+void CZaziVedShell::OnIdle()
 {
     if (!m_pFX)
         return;
@@ -235,11 +235,11 @@ void const* CZaziVedShell::GetPropertyInfo(void const* pID)
                : CPlugInShell::GetPropertyInfo(pID);
 }
 
-void const* CZaziVedShell::GetProperty(void const* pID)
+void const* CZaziVedShell::OnGetProperty(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (lMain < kOverview || lMain >= kCaptureFile || !m_pFX)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     float const* const pPoints = m_pFX->GetGraphData(lMain == kOverview ? E::kOverview : E::kTiltCurve);
     const auto graph = KolxAdopt(__KolxDictionary::CreateMutable());
     graph->Set("y", KolxAdopt(__KolxData::Create(pPoints, 4 * kGraphPoints)).Get());

@@ -309,10 +309,10 @@ void CBassAmp2Shell::UserIdle()
 }
 
 // The editor's meter: 1 without compression, 2 at 10 dB
-void const* CBassAmp2Shell::GetProperty(void const* pID)
+void const* CBassAmp2Shell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     const float fMeter = CtrlValue(kComp) == 0.0f
                              ? 0.0f
                              : std::clamp(1.0f - 0.1f * m_pRig->m_Compressor.GetGainReduction(0), 0.0f, 2.0f);

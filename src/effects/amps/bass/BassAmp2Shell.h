@@ -25,7 +25,7 @@ public:
         m_bEditorBypass ? m_pRig->Bypass(pInfo, -1) : (void)m_pRig->Process(pInfo);
     }
     void OnReset() override { m_pRig->Reset(); }
-    void TickleMemory() override { m_pRig->TickleMemory(); }
+    void OnTickleMemory() override { m_pRig->TickleMemory(); }
 
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override;
     using CPlugInShell::OnGetSettings;
@@ -33,7 +33,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetSyncValueInfo(void const* pID) override;
     void UserIdle() override;
     void TimedIdle() override;

@@ -62,7 +62,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }
 
     // The parameters with their numbers, then the file

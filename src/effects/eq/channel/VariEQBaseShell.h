@@ -69,7 +69,7 @@ public:
     enum EPath : long { kPathOtherChannel = -3, kPathAnalyzer, kPathAll }; // or a band
     bool GetXYPath(long lPath, std::vector<float>& vX, std::vector<float>& vY);
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void UserIdle() override;
 

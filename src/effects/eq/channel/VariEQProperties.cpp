@@ -169,13 +169,13 @@ KolxRef<KolxObject const> CVariEQBaseShell::MakeGraphProperty(long lProperty, lo
     return all;
 }
 
-void const* CVariEQBaseShell::GetProperty(void const* pID)
+void const* CVariEQBaseShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     const long lMain = id.GetMainID();
     return m_pGrid && lMain >= kEQPropAllCurves && lMain <= kEQPropBandDefaultFreqs
                ? KolxLendRef(MakeGraphProperty(lMain, id.GetSubID()))
-               : CPlugInShell::GetProperty(pID);
+               : CPlugInShell::OnGetProperty(pID);
 }
 
 void const* CVariEQBaseShell::GetPropertyInfo(void const* pID)

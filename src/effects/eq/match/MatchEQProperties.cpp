@@ -132,11 +132,11 @@ TDictionary CMatchEQShell::MakeProgress(long lSpectrum)
 static constexpr M::EGraph kGraphs[] = { M::kGraphLive, M::kGraphReference, M::kGraphCurrent, M::kGraphBell,
                                          M::kGraphFilter };
 
-void const* CMatchEQShell::GetProperty(void const* pID)
+void const* CMatchEQShell::OnGetProperty(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pFX)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     switch (lMain) {
     case kGridX: return KolxLendRef(MakeFreqGrid());
     case kGridY: return KolxLendRef(MakeLevelGrid());
@@ -155,7 +155,7 @@ void const* CMatchEQShell::GetProperty(void const* pID)
     case kReferenceProgress: return KolxLendRef(MakeProgress(M::kReference));
     case kCurrentProgress: return KolxLendRef(MakeProgress(M::kCurrent));
     case kHostState: return KolxLend(KolxNumberWithInt(m_bHostState));
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

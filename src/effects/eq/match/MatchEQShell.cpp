@@ -325,7 +325,7 @@ void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
     }
 }
 
-void CMatchEQShell::Idle()
+void CMatchEQShell::OnIdle()
 {
     if (!m_pFX)
         return;

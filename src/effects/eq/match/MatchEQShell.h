@@ -29,12 +29,12 @@ public:
         m_pWorker->WaitOffline();
         m_pFX->Process(pInfo);
     }
-    void Idle() override;
+    void OnIdle() override;
 
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override { return LoadParts(pBlob, kAll); }
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void UserIdle() override;

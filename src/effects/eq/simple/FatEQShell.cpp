@@ -101,9 +101,9 @@ public:
         return IsGraph(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                             : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
-        return IsGraph(pID) ? Graph() : CPlugInShell::GetProperty(pID);
+        return IsGraph(pID) ? Graph() : CPlugInShell::OnGetProperty(pID);
     }
 
 private:

@@ -43,10 +43,9 @@ public:
     void OnReset() override { m_pGate->Reset(); }
 
     // The knob shows what is learned
-    void Idle() override
+    void OnIdle() override
     {
-        CStompBoxBaseShell::Idle();
-        if (IsSetUp() && CtrlValue(kLearn) == 1.0f)
+        if (CtrlValue(kLearn) == 1.0f)
             GetController(kThreshold)->SetValue(m_pGate->GetThreshold(), C::kModeHost, nullptr, -1, kSourceLibrary);
     }
 

@@ -23,7 +23,7 @@ public:
     explicit CStompBoxOctaver(bool bStandAlone) : CStompBoxBaseShell(eSBBaseTypeOctave, bStandAlone) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kDirect, kOctave1, kOctave2 }; }
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // by how often the dividers turned
-    long SubclassGetProcessDelay() override { return m_pOctaver->GetLatency(); }
+    long SubclassGetProcessDelay() override { return m_pOctaver ? m_pOctaver->GetLatency() : 0; }
 
     long SubclassSetup() override
     {

@@ -65,7 +65,7 @@ public:
         m_pSpring->Process();
     }
     void OnReset() override { m_pSpring->Reset(); }
-    void TickleMemory() override { m_pSpring->TickleMemory(); }
+    void OnTickleMemory() override { m_pSpring->TickleMemory(); }
 
 private:
     std::unique_ptr<CProcData> m_pData;

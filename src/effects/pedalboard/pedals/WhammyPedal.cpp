@@ -60,7 +60,7 @@ public:
         m_pShifter->SetPitchDirection(fTune > 0.0f);
         m_pShifter->SetPitchRatio(std::exp2(fTune * CtrlValue(kPosition) / 12.0f));
     }
-    void TickleMemory() override { m_pShifter->TickleMemory(); }
+    void OnTickleMemory() override { m_pShifter->TickleMemory(); }
 
 private:
     CWhammy* m_pShifter = nullptr;

@@ -160,11 +160,11 @@ void const* ChopshopShell::GetPropertyInfo(void const* pID)
                                                             : CPlugInShell::GetPropertyInfo(pID);
 }
 
-void const* ChopshopShell::GetProperty(void const* pID)
+void const* ChopshopShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (lID < kPropInputTime || lID > kPropOutputSound || !m_pFX)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     VXPlugInUserDataCpp_Array answer;
     if (lID >= kPropInputSound) {
         std::vector<float> const& vSound =

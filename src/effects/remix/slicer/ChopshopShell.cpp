@@ -54,13 +54,13 @@ long ChopshopShell::OnClrBypass()
     return -1;
 }
 
-void ChopshopShell::TickleMemory()
+void ChopshopShell::OnTickleMemory()
 {
     if (m_pFX)
         m_pFX->TickleMemory();
 }
 
-void ChopshopShell::Idle()
+void ChopshopShell::OnIdle()
 {
     if (!m_pFX)
         return;

@@ -37,9 +37,9 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     long OnSetBypass() override;
     long OnClrBypass() override;
-    void Idle() override;
+    void OnIdle() override;
     void UserIdle() override;
-    void TickleMemory() override;
+    void OnTickleMemory() override;
     long GetNumControllers() const override { return Chopshop::kNumParams; }
     long GetNumSavedControllers() const override { return Chopshop::kNumSavedParams; }
     int DelayedParameterChangeCapacity() override { return Chopshop::kNumParams; }
@@ -50,7 +50,7 @@ public:
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     void SetValueForKey(void const* pKey, void const* pValue) override;
     void const* GetValueForKey(void const* pKey) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetSyncValueInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;

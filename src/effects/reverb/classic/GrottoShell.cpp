@@ -79,10 +79,10 @@ public:
                    ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
                    : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override
+    void const* OnGetProperty(void const* pID) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kEnvelope)
-            return CPlugInShell::GetProperty(pID);
+            return CPlugInShell::OnGetProperty(pID);
         const float aEnvelope[] = { CtrlValue(kPreDelay), CtrlValue(kAttack), CtrlValue(kDecay),
                                     CtrlValue(kSustain),  CtrlValue(kHold),   CtrlValue(kRelease) };
         return VXPlugInUserDataCpp_Data(aEnvelope, sizeof aEnvelope);

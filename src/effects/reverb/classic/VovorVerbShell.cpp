@@ -136,7 +136,7 @@ public:
             ShowTail(CtrlValue(kReflectivity));
     }
     void EngineChange(long lIndex, float fValue) override { m_pFX->Coefficients(kCoefficients[lIndex - 1], fValue); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
 };
 } // namespace
 

@@ -124,11 +124,11 @@ void const* CConvReverbShell::GetPropertyInfo(void const* pID)
                      : CPlugInShell::GetPropertyInfo(pID);
 }
 
-void const* CConvReverbShell::GetProperty(void const* pID)
+void const* CConvReverbShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     if (!m_pFX)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     switch (id.GetMainID()) {
     case kPropMode: return KolxLend(KolxNumberWithLong(IsSampled() ? 0 : 1));
     case kPropSoundField: // played as such
@@ -158,7 +158,7 @@ void const* CConvReverbShell::GetProperty(void const* pID)
     case kPropSecondChannel: return KolxLendRef(MakeOverview(id.GetMainID() - kPropFirstChannel));
     case kPropTimeAxis: return KolxLendRef(MakeTimeAxis());
     }
-    return CPlugInShell::GetProperty(pID);
+    return CPlugInShell::OnGetProperty(pID);
 }
 
 void CConvReverbShell::SetProperty(void const* pID, void const* pValue)

@@ -118,7 +118,7 @@ long CConvReverbShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     return long(vFiles.size());
 }
 
-long CConvReverbShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater)
+long CConvReverbShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater)
 {
     if (vFiles.size() != 1)
         return -1;

@@ -537,7 +537,7 @@ float CConvReverbShell::GetPendingTaskProgress()
                                                                               : CPlugInShell::GetPendingTaskProgress();
 }
 
-void CConvReverbShell::Idle()
+void CConvReverbShell::OnIdle()
 {
     constexpr double kStopped = 0.3; // s without a block
     if (!m_pFX || m_bLoadsSetting || m_bEditorBusy)

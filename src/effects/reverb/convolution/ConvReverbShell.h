@@ -33,13 +33,13 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnReset() override { m_pFX->Reset(); }
     void OnExecute(TProcessInfo* pInfo) override;
-    void TickleMemory() override { m_pFX->TickleMemory(); }
-    void Idle() override;
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
+    void OnIdle() override;
 
     // Files
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
-    long SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater) override;
 
     // Settings
     using CPlugInShell::CheckCompatibility;
@@ -52,7 +52,7 @@ public:
     void const* GetValueForKey(void const* pKey) override;
 
     // Editors
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     void Notify(long lCode, void const* pData) override;

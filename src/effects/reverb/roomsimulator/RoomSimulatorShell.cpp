@@ -64,7 +64,7 @@ void RoomSimulatorShell::OnReset()
     m_pOutputMeter->Reset();
 }
 
-void RoomSimulatorShell::TickleMemory()
+void RoomSimulatorShell::OnTickleMemory()
 {
     if (m_pChain)
         m_pChain->TickleMemory();
@@ -184,10 +184,10 @@ void const* RoomSimulatorShell::GetPropertyInfo(void const* pID)
                : CReverbBaseShell::GetPropertyInfo(pID);
 }
 
-void const* RoomSimulatorShell::GetProperty(void const* pID)
+void const* RoomSimulatorShell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kBlockNames)
-        return CReverbBaseShell::GetProperty(pID);
+        return CReverbBaseShell::OnGetProperty(pID);
     VXPlugInUserDataCpp_Array blocks;
     for (TRoomBlock const& block : m_vOutputs) {
         VXPlugInUserDataCpp_Array names;

@@ -27,13 +27,13 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
-    void TickleMemory() override;
+    void OnTickleMemory() override;
     long SetControlsForBusUsage() override;
 
     // The editor
     void const* GetParameterInfo(long lID) override;
     void const* GetSyncValueInfo(void const* pID) override;
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void const* GetValueForKey(void const* pKey) override;
 

@@ -47,15 +47,15 @@ public:
     }
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    void TickleMemory() override { m_pFX->TickleMemory(); }
-    void Idle() override
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
+    void OnIdle() override
     {
         if (m_bNewDelay.Take())
             SetProcessDelayChanged();
     }
 
     // The editor
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
@@ -340,7 +340,7 @@ void const* CVelvetVerbShell::GetPropertyInfo(void const* pID)
                : CPlugInShell::GetPropertyInfo(pID);
 }
 
-void const* CVelvetVerbShell::GetProperty(void const* pID)
+void const* CVelvetVerbShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     if (m_pFX)
@@ -362,7 +362,7 @@ void const* CVelvetVerbShell::GetProperty(void const* pID)
         }
         case kDecayTime: return KolxLend(KolxNumberWithFloat(m_fDecay));
         }
-    return CPlugInShell::GetProperty(pID);
+    return CPlugInShell::OnGetProperty(pID);
 }
 
 void CVelvetVerbShell::Notify(long lCode, void const* pData)
@@ -371,7 +371,7 @@ void CVelvetVerbShell::Notify(long lCode, void const* pData)
         C& c = *GetController(iParam);
         c.SetValue(c.GetPresetValue(), lMode, nullptr, -1, kSourceLibrary);
     };
-    switch (lCode) {
+    switch (IsSetUp() ? lCode : 0) {
     case kPeaksOn:
         for (int i : { 1, 2 }) {
             m_pDampingEQ->SetActive(-1, i, KolxBoolIsTrue(pData), true);

@@ -100,12 +100,12 @@ void const* CMonolithShell::GetProperty_EnvelopeOrigTimeStruct(unsigned uEnvelop
     }
 }
 
-void const* CMonolithShell::GetProperty(void const* pID)
+void const* CMonolithShell::OnGetProperty(void const* pID)
 {
     constexpr long kExciters = 8; // they stand first in the menus of types
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pSynth || lID < kObject1Types || lID > kBodyGraph)
-        return CPlugInShell::GetProperty(pID);
+        return CPlugInShell::OnGetProperty(pID);
     switch (lID) {
     case kObject1Types:
     case kObject2Types: return KolxLend(KolxNumberWithLong(kExciters));

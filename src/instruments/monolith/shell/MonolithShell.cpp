@@ -231,7 +231,7 @@ void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
         m_pSynth->Coefficients(kBendDown, -1.0f);
 }
 
-void CMonolithShell::Idle()
+void CMonolithShell::OnIdle()
 {
     if (!m_pMIDICtrlLearn) // not set up
         return;

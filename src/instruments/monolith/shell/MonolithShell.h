@@ -29,7 +29,7 @@ public:
     void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void Idle() override;
+    void OnIdle() override;
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
@@ -46,7 +46,7 @@ public:
     // Editors
     bool SupportsEditorViewControllers() override { return true; }
     int DelayedParameterChangeCapacity() override { return 100; }
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override
     {

@@ -110,7 +110,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void OnTickleMemory() override { m_pFX->TickleMemory(); }
 
 private:
     std::unique_ptr<CLeslieFX> m_pFX;

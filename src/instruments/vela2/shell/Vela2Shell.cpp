@@ -242,16 +242,14 @@ void CVela2Shell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
     Set(kBendUp, float(iRange));
 }
 
-void CVela2Shell::TickleMemory()
+void CVela2Shell::OnTickleMemory()
 {
     if (m_pSynth)
         m_pSynth->TickleMemory();
 }
 
-void CVela2Shell::Idle()
+void CVela2Shell::OnIdle()
 {
-    if (!IsSetUp())
-        return;
     if (GetPlugInSubID() == 0) {
         const bool bEnvelope = m_bStaticVecEnvClipboardOK, bMatrix = m_bStaticModMatrixClipboardOK;
         if (std::exchange(m_bCanPasteEnvelope, bEnvelope) != bEnvelope)

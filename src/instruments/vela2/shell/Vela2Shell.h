@@ -27,8 +27,8 @@ public:
     void ControllerChange(CCTRLController*) override { m_pSynth->ApplyChanges(); }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void TickleMemory() override;
-    void Idle() override;
+    void OnTickleMemory() override;
+    void OnIdle() override;
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
@@ -37,7 +37,7 @@ public:
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
 
-    void const* GetProperty(void const* pID) override;
+    void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
 

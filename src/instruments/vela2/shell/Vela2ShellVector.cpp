@@ -231,12 +231,12 @@ void const* CVela2Shell::GetProperty_VectorEnvTimeStrings()
     return points;
 }
 
-void const* CVela2Shell::GetProperty(void const* pID)
+void const* CVela2Shell::OnGetProperty(void const* pID)
 {
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kNumPoints: return KolxLend(KolxNumberWithLong(m_pSynth ? m_pSynth->GetVecEnvEndSeg() + 1 : 0));
     case kPointTimes: return GetProperty_VectorEnvTimeStrings();
-    default: return CPlugInShell::GetProperty(pID);
+    default: return CPlugInShell::OnGetProperty(pID);
     }
 }
 

@@ -29,7 +29,7 @@ public:
     void OnReset() override;
     long GetProcessDelay() override { return IsOffline() ? 0 : m_lLiveDelay.Get(); }
     void SetValueForKey(void const* pKey, void const* pValue) override;
-    void Idle() override;
+    void OnIdle() override;
     bool CloseEditor(long lIndex) override;
     EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
     long OnGetSettings(void* pBuffer) override;

@@ -147,7 +147,7 @@ void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
 
 // While the script is at work for the audio thread, everything here waits for the next idle; but a script that always
 // is lets its console and parameters have a turn
-void CMidiJavaScriptShell::Idle()
+void CMidiJavaScriptShell::OnIdle()
 {
     TellDelay();
     CJavaScriptMidiProcessor* const p = Script();
