@@ -123,8 +123,7 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
                      int iLoopStart, int iLoopEnd, float* pTo)
 {
     const int iLast = int(file.numFrames()) - 1;
-    // A grain may begin before its loop, so what it finds there is the sample's
-    const SampleSeam seam = { iLoopStart, iLoopEnd, iLoopEnd > 0 && iLoopStart == 0, iLoopEnd > 0 };
+    const SampleSeam seam = { iLoopStart, iLoopEnd };
     for (int iDone = 0; iDone < iFrames;) {
         const double dEnd = iLoopEnd > 0 ? double(iLoopEnd) : double(iLast + 1);
         if (dPlace >= dEnd) {

@@ -108,9 +108,8 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
 
         // Behind the loop's last frame comes its first one, unless a fade has brought them together
         const int iXFade = bounds.XFade(m_bForwards);
-        const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0;
-        const SampleSeam seam = { bounds.m_iLoopStart, bounds.m_iLoopEnd, bJoin && (!m_bForwards || m_bWrapped),
-                                  bJoin && (m_bForwards || m_bWrapped) };
+        const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0 && (m_bForwards || m_bWrapped);
+        const SampleSeam seam = bJoin ? SampleSeam{ bounds.m_iLoopStart, bounds.m_iLoopEnd } : SampleSeam{};
         for (int c = 0; c <= int(bStereo); ++c) {
             const SampleReader reader(file.getSamples(c), int(file.numFrames()) - 1, path, seam);
             float* const pTo = aSound[c] + iDone;

@@ -12,7 +12,7 @@ static constexpr float kRate = 48000.0f;
 static constexpr float kFull[kQuasarBlockPoints] = { 1, 1, 1, 1, 1 };
 
 // Channels of a sample, as a function of the frame
-static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> const& vChannels, float fRate = kRate)
+static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> const& vChannels)
 {
     std::vector<std::vector<short>> vData;
     std::vector<short const*> vPlanes;
@@ -24,7 +24,7 @@ static AudioFile Sample(int iFrames, std::vector<std::function<double(int)>> con
     for (auto const& v : vData)
         vPlanes.push_back(v.data());
     AudioFile file;
-    REQUIRE(file.assign(vPlanes.data(), int(vPlanes.size()), iFrames, fRate, 0.575f, false));
+    REQUIRE(file.assign(vPlanes.data(), int(vPlanes.size()), iFrames, kRate, 0.575f, false));
     return file;
 }
 
@@ -118,61 +118,16 @@ TEST_CASE("Quasar sampler: loops have no seam, at any pitch")
         }
 }
 
-// In decibels; 0 is a sine as Sample stores it and the player plays it
-static double Level(std::vector<float> const& v, double dHz)
+TEST_CASE("Quasar sampler: straight lines lead from frame to frame")
 {
-    double dCos = 0.0, dSin = 0.0, dWindow = 0.0;
+    const AudioFile file = Sample(1000, { [](int i) { return i / 4 % 2 ? 1.0 : 0.0; } });
+    PlayerRig rig(file);
+    rig.SetHz(110.0f); // four places for each frame
+    const std::vector<float> v = rig.Play(10);
     for (size_t i = 0; i < v.size(); ++i) {
-        const double dTurn = 2.0 * 3.141592653589793, dWay = (double(i) + 0.5) / double(v.size());
-        const double dWeight = 0.42 - 0.5 * std::cos(dTurn * dWay) + 0.08 * std::cos(2.0 * dTurn * dWay);
-        dCos += dWeight * double(v[i]) * std::cos(dTurn * dHz / double(kRate) * double(i));
-        dSin += dWeight * double(v[i]) * std::sin(dTurn * dHz / double(kRate) * double(i));
-        dWindow += dWeight;
-    }
-    return 20.0 * std::log10(std::hypot(dCos, dSin) * 2.0 / dWindow / 0.25 + 1e-9);
-}
-
-TEST_CASE("Quasar sampler: a recording of another rate keeps its treble, and nothing is mirrored or folds back")
-{
-    const struct
-    {
-        double m_dHz; // in the recording, of 44.1 kHz
-        float m_fRatio;
-        int m_iLoop; // frames; 0: none
-        bool m_bReverse;
-        double m_dHeardHz, m_dLowest, m_dHighest; // decibels
-    } aCases[] = {
-        { 1000.0, 1.0f, 0, false, 1000.0, -0.01, 0.01 },
-        { 1000.0, 1.0f, 0, false, 4900.0, -200.0, -70.0 },
-        { 15000.0, 1.0f, 0, false, 15000.0, -0.05, 0.05 },
-        { 15000.0, 1.0f, 0, false, 18900.0, -200.0, -70.0 },
-        { 18000.0, 1.0f, 0, false, 18000.0, -0.3, 0.05 },
-        { 18000.0, 1.0f, 0, false, 21900.0, -200.0, -30.0 },
-        { 7500.0, 2.0f, 0, false, 15000.0, -0.5, 0.05 }, // an octave up
-        { 17500.0, 2.0f, 0, false, 13000.0, -200.0, -60.0 },
-        { 3675.0, 0.75f, 12, false, 2756.25, -0.01, 0.01 }, // a loop of one cycle
-        { 3675.0, 0.75f, 12, false, 17681.25, -200.0, -70.0 },
-        { 3675.0, 0.75f, 12, true, 2756.25, -0.01, 0.01 },
-        { 3675.0, 0.75f, 12, true, 17681.25, -200.0, -70.0 },
-    };
-    for (const auto& c : aCases) {
-        const double dTurn = 2.0 * 3.141592653589793 * c.m_dHz / 44100.0;
-        const AudioFile file = Sample(100000, { [&](int i) { return std::sin(dTurn * i); } }, 44100.0f);
-        PlayerRig rig(file);
-        rig.SetHz(440.0f * c.m_fRatio);
-        rig.m_Settings.m_bReverse = c.m_bReverse;
-        if (c.m_iLoop > 0) {
-            rig.m_Settings.m_eLoop = kLoopContinuous;
-            rig.m_Settings.m_dLoopStart = 1200.0 / 44100.0;
-            rig.m_Settings.m_dLoopEnd = (1200.0 + c.m_iLoop) / 44100.0;
-            rig.m_Settings.m_fPosition = 1205.0f / 44100.0f;
-        }
-        const double dLevel = Level(rig.Play(700), c.m_dHeardHz);
-        CAPTURE(c.m_dHz);
-        CAPTURE(c.m_dHeardHz);
-        CAPTURE(c.m_bReverse);
-        CHECK(dLevel > c.m_dLowest);
-        CHECK(dLevel < c.m_dHighest);
+        const size_t uFrame = i / 4 % 8;
+        const float f = uFrame == 3 ? 0.25f * float(i % 4) : uFrame == 7 ? 1.0f - 0.25f * float(i % 4) : uFrame / 4;
+        REQUIRE(std::abs(v[i] - 0.25f * f) < 1e-4f);
     }
 }
 
