@@ -156,8 +156,10 @@ float* FormantVoice::getInverseFilterAtFrame(int iSource, int iFrame)
     Source& source = m_aSources[iSource];
     if (!hasAnalysedFormant(iSource) || iFrame < 0 || iFrame >= source.m_pFormants->getNumPoints())
         return nullptr;
-    if (const int iSlot = findSlot(source, iFrame); iSlot != -1)
+    if (const int iSlot = findSlot(source, iFrame); iSlot != -1) {
+        source.m_iLastFrame = iFrame;
         return m_aCurves[iSource].m_aInverse[iSlot];
+    }
     float* const pOut = m_aCurves[iSource].m_aInverse[takeSlot(source, iFrame)];
     const float* const pKept = source.m_pInverse + size_t(iFrame) * kFormantPointsKept;
     for (int k = 0; k < kFormantPointsKept; ++k) {
@@ -373,12 +375,6 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
             if (source.m_bMorphed ? m_aSources[s].m_bMorphed : s == iSource)
                 call(s);
     };
-    // Both frames around each place. Once a hop, what is put in follows the settings
-    ForSources([&](int s) {
-        const int iFrame = int(frameAt(s, pTimes[s]));
-        getInverseFilterAtFrame(s, iFrame);
-        getInverseFilterAtFrame(s, iFrame + 1);
-    });
     const int iLeader = source.m_bMorphed ? getMaxWeightSource() : iSource;
     Source& master = m_aSources[iLeader];
     const float fPlace = frameAt(iLeader, pTimes[iLeader]);
@@ -391,7 +387,11 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
         }
         master.m_CurveSettings = master.m_Settings;
     }
-    for (const int iFrame : { int(fPlace), int(fPlace) + 1 }) {
+    // Both frames around each place, one after the other: what is put in comes from those that were asked for last.
+    // Once a hop, it follows the settings
+    for (const int iNext : { 0, 1 }) {
+        ForSources([&](int s) { getInverseFilterAtFrame(s, int(frameAt(s, pTimes[s])) + iNext); });
+        const int iFrame = int(fPlace) + iNext;
         const int iSlot = findSlot(master, iFrame);
         if (iSlot == -1 ? !hasAnalysedFormant(iLeader) : bAnew || !master.m_aReady[iSlot]) {
             master.m_fSynthAge = kHop; // or it would be the old one

@@ -313,6 +313,50 @@ TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
     }
 }
 
+TEST_CASE("Formants: morphed recordings get those of each frame, from the first one on")
+{
+    constexpr int kFrames = 6;
+    Envelope formants;
+    for (int f = 0; f < kFrames; ++f) { // each a good deal higher
+        Envelope one;
+        AddFrames(one, 600.0f + 300.0f * float(f), 1);
+        formants.setNumValuesPerPoint(one.getNumValuesPerPoint());
+        const int n = formants.insertEvenIfExists(float(f + 2) * 512.0f / 44100.0f);
+        for (int k = 0; k < one.getNumValuesPerPoint(); ++k)
+            formants.setValue(n, one.getValue(0, k), k);
+    }
+    std::vector<float> vInverse;
+    computeInverseFilterCompressed(formants, vInverse);
+    const float* const apVowels[4] = {};
+    const auto pWork = std::make_unique<FormantWork>();
+    FormantSettings settings;
+    settings.m_bAnalysis = true;
+    for (int iFrame = 0; iFrame < kFrames - 1; ++iFrame) {
+        CAPTURE(iFrame);
+        std::vector<float> avCurves[2];
+        for (const bool bMorph : { false, true }) {
+            const auto pVoice = std::make_unique<FormantVoice>(*pWork);
+            for (int s = 0; s < 2; ++s) {
+                pVoice->reset(s);
+                pVoice->setRecording(s, &formants, vInverse.data(), apVowels);
+            }
+            const bool aIn[kQuasarSources] = { true, true };
+            const float aWeights[kQuasarSources] = { 0.6f, 0.4f };
+            if (bMorph)
+                pVoice->processMorph(aIn, aWeights, settings, 64.0f / 48000.0f);
+            else
+                pVoice->process(0, settings, 64.0f / 48000.0f);
+            const float fTime = (float(iFrame) + 1.01f) * 512.0f / 44100.0f;
+            const float aTimes[kQuasarSources] = { fTime, fTime };
+            bool aWhitened[kQuasarSources];
+            const float* const p = pVoice->getFiltersAtTime(0, aTimes, aWhitened);
+            avCurves[bMorph].assign(p, p + kFormantPoints);
+        }
+        for (int i = 20; i < 200; i += 20)
+            CHECK(avCurves[1][size_t(i)] == doctest::Approx(double(avCurves[0][size_t(i)])).epsilon(0.02));
+    }
+}
+
 TEST_CASE("Formants: settings that move are followed without steps")
 {
     Envelope formants;
