@@ -9,6 +9,7 @@
 #include "quasar/preset/import/QuasarImportManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace QuasarSharedLib2 {
@@ -58,6 +59,8 @@ void QuasarImportManager::applyToPreset()
     {
         const QuasarPreset::FullLock lock(preset);
         shell.setValueBroadcastSuppressed(true); // or the host would be told with the mutexes held
+        const bool bFirstFormants = std::none_of(std::begin(preset.sources), std::end(preset.sources),
+                                                 [](SourceSettings const& source) { return bool(source.FmtAOn); });
         for (int s = 0; s < kQuasarSources; ++s) {
             if (analysisTypes[s] == kNoImport)
                 continue;
@@ -68,7 +71,11 @@ void QuasarImportManager::applyToPreset()
                                              hasFlag(kImportSwitchesOn));
             const float fTempo = results[s].size() == 1 ? results[s][0].tempo : 0.0f;
             preset.setParamFloat(kASSTempo + s, fTempo / 1000.0f, true, kSourceLibrary);
+            if (formantAnalysis[s] && bFirstFormants) // morphed formants alone may be far too loud
+                preset.setParamInt(kMorAutoGain, 1, true, kSourceLibrary);
         }
+        if (!hasFlag(kImportKeepsMarkers))
+            matchMorphedLoops();
         for (int s = 0; s < kQuasarSources; ++s)
             for (AlignRegion& region : alignRegions[s])
                 if (const auto pZone = std::static_pointer_cast<QuasarZone>(region.zone.lock());
@@ -194,6 +201,39 @@ void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KA
             vNew[i]->setFilename(preset.importedQSAFilename(iSource, z, vNew[i]->getQsa()->sourceFilename));
         if (!hasFlag(kImportKeepsMarkers))
             preset.computeOtherWarpMarkers(iSource, z, true);
+    }
+}
+
+// Morphed recordings go from marker to marker together. So one that is held at a place and one that loops as a whole
+// would run at double speed and stand still in turns: all of them loop as a whole then
+void QuasarImportManager::matchMorphedLoops()
+{
+    std::vector<ZoneMarkers*> vHeld;
+    unsigned uHeld = 0, uWhole = 0; // sources
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const auto isPartner = [&](int i) {
+            return analysisTypes[i] != kNoImport && preset.isSourceInMorphMode(i) == preset.isSourceInMorphMode(s);
+        };
+        if (!preset.sources[s].On || !(isPartner(0) || isPartner(1) || isPartner(2) || isPartner(3)))
+            continue;
+        forEachZone(preset, s, [&](QuasarZone& zone) {
+            if (!zone.getSample() && !zone.getQsa())
+                return;
+            constexpr double kNear = 0.01; // seconds
+            ZoneMarkers& markers = zone.morphMarkersCurrent ? zone.markers : zone.otherMarkers;
+            const double dFrom = markers.timeOf(markers.loopStart), dTo = markers.timeOf(markers.loopEnd);
+            if (dFrom == dTo && markers.times.getNumPoints() == 4) { // more are the user's own
+                vHeld.push_back(&markers);
+                uHeld |= 1u << s;
+            } else if (dFrom <= markers.times.minX() + kNear && dTo >= markers.times.maxX() - kNear)
+                uWhole |= 1u << s;
+        });
+    }
+    if (!uWhole || std::popcount(uHeld | uWhole) < 2)
+        return;
+    for (ZoneMarkers* const p : vHeld) {
+        const double dStart = p->times.minX(), dEnd = p->times.maxX();
+        p->set({ dStart, dStart, dEnd, dEnd }, 1, 2);
     }
 }
 

@@ -178,6 +178,7 @@ private:
     void applyResultsToZone(int iSource, QuasarZone& zone, AnalysisResults const& r, bool bAllFour) const;
     void placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld);
     void applyToPreset();
+    void matchMorphedLoops();
     void alignIfAskedTo();
     void alignWarpMarkers();
     void alignLoopPoints();

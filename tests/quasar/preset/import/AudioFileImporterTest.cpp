@@ -255,6 +255,52 @@ TEST_CASE("Quasar import: progress goes on with each file")
     CHECK(std::abs(v[v.size() / 2] - 0.5f) < 0.15f);
 }
 
+TEST_CASE("Quasar import: a sound's first formants switch automatic gain on, and nobody else")
+{
+    ImportRig rig;
+    auto s = rig.settings({ rig.write("Tone.wav", 261.63) }, kImportSpectral);
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK_FALSE(rig->MorAutoGain);
+    s.formants[0] = true;
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK(rig->MorAutoGain);
+    rig->setParamInt(kMorAutoGain, 0, true, kSourceLibrary); // as the user wants it
+    s.types[1] = kImportSpectral;
+    s.formants[1] = true;
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK_FALSE(rig->MorAutoGain);
+}
+
+TEST_CASE("Quasar import: a held sound loops when it is morphed with one that loops as a whole, and only then")
+{
+    ImportRig rig;
+    REQUIRE(rig.import(rig.settings({ rig.write("Tone.wav", 261.63) }, kImportSpectral)) == kImportOK);
+    std::vector<short> v; // has no pitch, so it can't be held
+    uint32_t uState = 1;
+    for (int i = 0; i < 44100; ++i)
+        v.push_back(short((uState = uState * 196314165 + 907633515) >> 18));
+    short const* p = v.data();
+    AudioFile noise;
+    noise.assign(&p, 1, int(v.size()), 44100.0f, 0.0f, false);
+    REQUIRE(noise.saveAsFormat(rig.m_sFolder + "/Noise C3.wav", kAudioFileTypeWave, 0, 0) == 0);
+    const auto loop = [&](int iSource) {
+        ZoneMarkers const& markers = rig.zone(iSource, 0).markers;
+        return std::pair(markers.timeOf(markers.loopStart), markers.timeOf(markers.loopEnd));
+    };
+    const auto held = loop(0);
+    REQUIRE(held.first == held.second);
+    auto s = rig.settings({ rig.m_sFolder + "/Noise C3.wav" }, kNoImport);
+    s.types[1] = kImportSpectral;
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK(loop(0) == held);
+    rig->setParamInt(kMorAll, 1, true, kSourceLibrary);
+    bool bMorphing;
+    rig->updateMorphingWarpMarkers(bMorphing);
+    REQUIRE(bMorphing);
+    CHECK(loop(0) == std::pair(0.0, 0.5));
+    CHECK(loop(1) == std::pair(0.0, 1.0));
+}
+
 TEST_CASE("Quasar import: morphed recordings are brought in time")
 {
     ImportRig rig;
