@@ -232,6 +232,7 @@ public:
     virtual QuasarAudioLib2::Envelope* getMmpEnvelopes() = 0; // all 32
 
     // Arpeggiators: 0 of all sources, 1 to 4 of sources A to D
+    virtual unsigned getModulatingArpPatterns() = 0; // one bit each. Only in old sounds
     virtual bool isArpSynced(int iArp) = 0;
     virtual bool isArpCycleReset(int iArp) = 0;
     virtual QuasarAudioLib2::ControlSignal* getArpPattern(int iArp) = 0;

@@ -172,6 +172,7 @@ public:
     QuasarAudioLib2::ControlSignal* getEnvFollowerRelease(int) override { return {}; }
     bool isEnvFollowerOn(int) override { return {}; }
     bool isEnvFollowerInUse(int) override { return {}; }
+    unsigned getModulatingArpPatterns() override { return {}; }
     QuasarAudioLib2::Envelope* getMmpEnvelope(int) override { return {}; }
     QuasarAudioLib2::Envelope* getMmpEnvelopes() override { return {}; }
     bool isArpSynced(int) override { return {}; }

@@ -240,6 +240,7 @@ public:
     RoutingList performModulation(int iControl) const; // what it drives
     bool isEnvFollowerOn(int iFollower) override;
     bool isEnvFollowerInUse(int iFollower) override;
+    unsigned getModulatingArpPatterns() override { return m_uModulatingArpPatterns; }
 
     // --- Removing modulation, modulation maps: modulation/RemoveModulation.cpp, modulation/ModMaps.cpp
     void removeModulation(ModType eType, int iSource, bool bFold); // bFold: targets keep what a control gave them
@@ -780,6 +781,7 @@ public:
     // Modulation
     RoutingList m_aPerformModulation[kPerformSources];       // what each control drives; changes with m_Mutex held
     TShared<int> m_aEnvFollowerUses[kQuasarModulators] = {}; // active slots
+    TShared<unsigned> m_uModulatingArpPatterns{ 0 };
     TShared<bool> m_aEnvFollowerOn[kQuasarModulators] = {};
     TShared<bool> m_bEditorShowsFollower = false; // the current one runs, then
     // SnapUpd 2: where `pending` belongs; the last is the volume's

@@ -212,17 +212,21 @@ void QuasarPreset::updatePerformModulationCache()
 {
     RoutingList aDriven[kPerformSources]; // the old ones go after the mutex
     int aUses[kQuasarModulators] = {};
+    unsigned uArpPatterns = 0;
     forEachSlot(*this, [&](SlotPlace const& place) {
         if (!place.isActive())
             return false;
         if (place.type() == kModEnvFollower)
             ++aUses[place.source()];
+        if (place.type() == kModArpSequencer)
+            uArpPatterns |= 1u << place.source();
         if (place.type() == kModPerform && IsListed(place.m_iParamID))
             aDriven[place.source()].push_back(Entry(place));
         return true;
     });
     const CStoreLock lock(m_Mutex);
     std::copy(std::begin(aUses), std::end(aUses), m_aEnvFollowerUses);
+    m_uModulatingArpPatterns = uArpPatterns;
     std::swap(aDriven, m_aPerformModulation);
 }
 
