@@ -65,6 +65,40 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
 
 // Keys
 
+int QuasarArpeggiator::orderOf(const HeldNote& note) const // from below, or as they came
+{
+    return int(std::count_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& other) {
+        return isByPitch() ? other.m_iNote < note.m_iNote : &other < &note;
+    }));
+}
+
+// The others keep their turns
+void QuasarArpeggiator::takeAway(HeldNote* pNote)
+{
+    const int iOrder = orderOf(*pNote);
+    m_Notes.erase(pNote);
+    if (m_Notes.empty())
+        forgetPlace();
+    else if ((isByPitch() || m_Status.m_iMode == kArpAsPlayed) && iOrder <= m_Place.m_iPosition) {
+        const bool bItsTurn = iOrder == m_Place.m_iPosition;
+        const bool bDown =
+            m_Status.m_iMode == kArpDown || (m_Status.m_iMode != kArpUp && isByPitch() && m_Place.m_iDirection < 0);
+        if (!bItsTurn || !bDown)
+            --m_Place.m_iPosition;
+        if (bItsTurn && m_Place.m_iSounding < 0)
+            goOn();
+        else
+            m_Place.m_bLetGo |= bItsTurn;
+    }
+}
+
+void QuasarArpeggiator::forgetPlace()
+{
+    m_Place.m_iPosition = 0;
+    m_Place.m_iKey = -1;
+    m_Place.m_bLetGo = false;
+}
+
 void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& block, const HeldNote& note, int iOffset,
                                                bool bFirstNote)
 {
@@ -87,12 +121,19 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
         m_eEvent = kNewChord;
     }
     m_fSinceKey = 0;
-    const size_t uBefore = m_Notes.size();
-    m_Notes.erase_if([&](const HeldNote& held) { return held.m_iNote == note.m_iNote; });
-    const bool bNew = m_Notes.size() == uBefore;
+    const auto isSame = [&](const HeldNote& held) { return held.m_iNote == note.m_iNote; };
+    if (HeldNote* const p = std::find_if(m_Notes.begin(), m_Notes.end(), isSame); p != m_Notes.end()) {
+        if (isByPitch()) {
+            m_Notes.erase(p);
+            m_Notes.push_back(note);
+            return;
+        }
+        takeAway(p);
+    }
     m_Notes.push_back(note);
-    if (isByPitch() && bNew && m_Place.m_iKey > note.m_iNote)
-        ++m_Place.m_iPosition; // the keys above it have moved up
+    if (isByPitch() && (m_Place.m_iSounding >= 0 ? note.m_iNote < m_Place.m_iKey
+                                                 : m_Place.m_iKey >= 0 && orderOf(note) <= m_Place.m_iPosition))
+        ++m_Place.m_iPosition; // the key whose turn it is has moved up
 }
 
 void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
@@ -107,9 +148,7 @@ void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
         p->m_bHeld = false;
         return;
     }
-    m_Notes.erase(p);
-    if (isByPitch() && m_Place.m_iKey >= iNote)
-        --m_Place.m_iPosition;
+    takeAway(p);
 }
 
 void QuasarArpeggiator::allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset)
@@ -121,7 +160,7 @@ void QuasarArpeggiator::allNotesOff(int iArp, const EngineBlock& block, QuasarVo
 void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset)
 {
     if (m_Status.m_iLatch == kLatchOff)
-        m_Notes.erase_if([](const HeldNote& held) { return !held.m_bHeld; });
+        takeAwayIf([](const HeldNote& held) { return !held.m_bHeld; });
     if (m_Notes.empty())
         voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
 }
@@ -139,39 +178,49 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     const float fLength = m_Renderers.m_Length.getEndValue(block.m_Mods, *preset.getArpLength(iArp, 0), true);
     const bool bSynced = preset.isArpSynced(iArp);
 
-    const ArpStep& steps = *preset.getArpStepData(iArp, m_iPattern);
-    const int iSteps = std::clamp(preset.getArpNumSteps(iArp, m_iPattern), 0, kQuasarSteps);
-    const float* const apValues[kNumLanes] = { &steps.Amp, &steps.Tune, &steps.Pan, &steps.ArpMod1, &steps.ArpMod2 };
     float* apPoints[kNumLanes];
     for (int i = 0; i < kNumLanes; ++i)
         apPoints[i] = m_aLanes[i];
     const float aBefore[kNumLanes] = { 0, 0.5f, 0.5f, 0, 0 };
-    const StepSequencer::Pattern pattern = {
-        .m_fStepBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, !bSynced, bSynced),
-        .m_iSteps = iSteps,
-        .m_iLanes = kNumLanes,
-        .m_ppValues = apValues,
-        .m_pBefore = aBefore,
-        .m_pTies = &steps.Tie,
-        .m_pLengths = &steps.Length,
-        .m_pSwings = &steps.Swing,
-        .m_fSwing = fSwing,
-        .m_fAttack = 0,
-        .m_fHold = std::clamp(fLength, 0.05f, 0.95f),
-        .m_fRelease = 0,
-        .m_iStride = sizeof(ArpStep) / sizeof(float),
-        .m_iTieStride = sizeof(ArpStep),
+    const float* apValues[kNumLanes];
+    const auto read = [&](int k) -> StepSequencer::Pattern {
+        const ArpStep& steps = *preset.getArpStepData(iArp, k);
+        const float* const apSteps[kNumLanes] = { &steps.Amp, &steps.Tune, &steps.Pan, &steps.ArpMod1, &steps.ArpMod2 };
+        std::copy_n(apSteps, kNumLanes, apValues);
+        return {
+            .m_fStepBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, !bSynced, bSynced),
+            .m_iSteps = std::clamp(preset.getArpNumSteps(iArp, k), 0, kQuasarSteps),
+            .m_iLanes = kNumLanes,
+            .m_ppValues = apValues,
+            .m_pBefore = aBefore,
+            .m_pTies = &steps.Tie,
+            .m_pLengths = &steps.Length,
+            .m_pSwings = &steps.Swing,
+            .m_fSwing = fSwing,
+            .m_fAttack = 0,
+            .m_fHold = std::clamp(fLength, 0.05f, 0.95f),
+            .m_fRelease = 0,
+            .m_iStride = sizeof(ArpStep) / sizeof(float),
+            .m_iTieStride = sizeof(ArpStep),
+        };
     };
     const auto advance = [&](int k, const StepSequencer::Pattern& played) {
         return m_aSequencers[k].advance(block.m_fSampleRate, block.m_fTempo, block.m_bRunning, block.m_dSongPosition,
                                         trigger, played, apPoints);
     };
-    // Patterns that aren't heard only keep time, which has to be right when one of them is chosen
+    const unsigned uModulating = preset.getModulatingArpPatterns();
+    for (int k = 0; k < kQuasarArpPatterns && uModulating; ++k)
+        if (k != m_iPattern && uModulating >> k & 1) {
+            advance(k, read(k));
+            CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + k * kQuasarBlockPoints);
+        }
+    const StepSequencer::Pattern pattern = read(m_iPattern);
+    // Patterns that nobody hears only keep time, which has to be right when one of them is chosen
     const auto keepTime = [&](int iHeard) {
         StepSequencer::Pattern other = pattern;
         other.m_iLanes = 0;
         for (int k = 0; k < kQuasarArpPatterns; ++k) {
-            if (k == iHeard)
+            if (k == iHeard || uModulating >> k & 1)
                 continue;
             other.m_iSteps = preset.getArpNumSteps(iArp, k);
             if (!m_aSequencers[k].keepTime(trigger, m_dUnheardBeats, double(other.m_iSteps) * other.m_fStepBeats))
@@ -189,12 +238,12 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
         keepTime(m_iPattern);
 
     const int iBefore = std::exchange(m_iStep, iStep);
-    if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < iSteps && pattern.IsTied(iBefore) &&
+    if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < pattern.m_iSteps && pattern.IsTied(iBefore) &&
         pattern.Value(kLaneTune, iStep) != pattern.Value(kLaneTune, iBefore))
         m_iGlideFrom = m_Place.m_iSounding;
     if (iStep >= 0 && iStep < iBefore) { // from the beginning
         voices.resetNoteSteppedAModulationSources(iArp);
-        if (m_eEvent == kNothing && iSteps >= 2 && preset.isArpCycleReset(iArp))
+        if (m_eEvent == kNothing && pattern.m_iSteps >= 2 && preset.isArpCycleReset(iArp))
             m_eEvent = kPatternWrapped;
     }
 
@@ -207,7 +256,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
 // Notes
 
 // What happened since the last block moves keys between voices and arpeggiator, and lets the order begin anew
-void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves)
+void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
 {
     if (m_eEvent == kNothing)
         return;
@@ -224,7 +273,7 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
         for (const HeldNote& held : m_Notes)
             if (!takes(held.m_iNote) && (held.m_bHeld || voices.isSustainDown())) // nothing would end the others
                 voices.addToTransferredNotes(held);
-        m_Notes.erase_if([&](const HeldNote& held) { return !takes(held.m_iNote); });
+        takeAwayIf([&](const HeldNote& held) { return !takes(held.m_iNote); });
         voices.killTransferredVoices();
     } else if (m_eEvent == kUnlatched) {
         m_Notes.clear();
@@ -239,7 +288,7 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
     if (m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp)
-        m_Place = { .m_iOctave = iOctaves - 1, .m_iPosition = int(m_Notes.size()) - 1, .m_iDirection = -1 };
+        m_Place = { .m_iOctave = m_iOctaves - 1, .m_iDirection = -1, .m_iPosition = int(m_Notes.size()) - 1 };
     if (m_eEvent == kPatternWrapped)
         m_Place.m_iSounding = m_iGlideFrom = iSounding; // its last step may be tied to the first
 }
@@ -247,12 +296,13 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
 void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
 {
     if (m_Notes.empty() && m_eEvent == kNothing) {
+        forgetPlace();
         m_Place.m_iSounding = -1;
         return;
     }
-    const int iOctaves =
+    m_iOctaves =
         int(m_Renderers.m_Octave.getEndValue(block.m_Mods, *block.m_Preset.getArpOctave(iArp), true) * 3 + 1.5f);
-    answerEvent(iArp, block, voices, iOctaves);
+    answerEvent(iArp, block, voices);
     if (m_Notes.empty()) {
         m_Place.m_iSounding = -1;
         return;
@@ -274,7 +324,7 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
         else
             voices.noteOff(block, m_Place.m_iSounding, iArp + 1, pSources, offset(pLowest));
         m_Place.m_iSounding = -1;
-        goOn(iOctaves);
+        goOn();
     }
 
     const int iSource = std::max(iArp - 1, 0);
@@ -300,6 +350,8 @@ const HeldNote& QuasarArpeggiator::nextNote(const EngineBlock& block) const
 void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
                                    float fGate, int iOffset)
 {
+    if (m_Place.m_bLetGo) // a tie leads to the next one
+        goOn();
     const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
     const float fOfKey =
         m_Renderers.m_Velocity.getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
@@ -343,9 +395,10 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
 }
 
 // To the next key, after a note has ended
-void QuasarArpeggiator::goOn(int iOctaves)
+void QuasarArpeggiator::goOn()
 {
     const int iCount = int(m_Notes.size());
+    const int iTwice = !std::exchange(m_Place.m_bLetGo, false); // the outer keys aren't played twice
     int &iPosition = m_Place.m_iPosition, &iOctave = m_Place.m_iOctave;
     switch (m_Status.m_iMode) {
     case kArpUp:
@@ -369,14 +422,14 @@ void QuasarArpeggiator::goOn(int iOctaves)
             iPosition = iCount - 1;
             if (--iOctave < 0) {
                 iOctave = 0;
-                iPosition = 1;
+                iPosition = iTwice;
                 m_Place.m_iDirection = 1;
             }
         } else if (iPosition >= iCount) {
             iPosition = 0;
-            if (++iOctave >= iOctaves) { // the highest key isn't played twice
-                iOctave = iOctaves - 1;
-                iPosition = iCount - 2;
+            if (++iOctave >= m_iOctaves) {
+                iOctave = m_iOctaves - 1;
+                iPosition = iCount - 1 - iTwice;
                 m_Place.m_iDirection = -1;
             }
         }
@@ -384,11 +437,12 @@ void QuasarArpeggiator::goOn(int iOctaves)
     default: ++iOctave; break;
     }
     if (iOctave < 0) {
-        iOctave = iOctaves - 1;
+        iOctave = m_iOctaves - 1;
         m_Place.m_iDirection = 1;
-    } else if (iOctave >= iOctaves) {
+    } else if (iOctave >= m_iOctaves) {
         iOctave = 0;
         m_Place.m_iDirection = -1;
     }
+    iPosition = std::clamp(iPosition, 0, iCount - 1); // of a single key
 }
 }

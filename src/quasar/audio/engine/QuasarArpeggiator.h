@@ -52,11 +52,20 @@ private:
     static int choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal,
                       int iLast);
     bool isByPitch() const { return m_Status.m_iMode >= kArpUp && m_Status.m_iMode <= kArpDownUp; }
-    void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOctaves);
+    int orderOf(const HeldNote& note) const;
+    void takeAway(HeldNote* pNote);
+    void forgetPlace();
+    template <class F> void takeAwayIf(F&& gone)
+    {
+        for (size_t i = m_Notes.size(); i-- > 0;)
+            if (gone(m_Notes[i]))
+                takeAway(&m_Notes[i]);
+    }
+    void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                     int iOffset);
     const HeldNote& nextNote(const EngineBlock& block) const;
-    void goOn(int iOctaves);
+    void goOn();
 
     HeldNotes m_Notes; // in the order in which they came
     struct Status
@@ -80,11 +89,14 @@ private:
     // Where it is among its keys
     struct Place
     {
-        int m_iOctave = 0, m_iPosition = 0, m_iDirection = 1;
-        int m_iKey = -1;      // the last one played; -1: none yet
-        int m_iSounding = -1; // its pitch, of a chord the first one; -1: silence
+        int m_iOctave = 0, m_iDirection = 1;
+        int m_iPosition = 0;   // in order, of the key that sounds, or of the next one
+        int m_iKey = -1;       // the last one played; -1: none yet
+        int m_iSounding = -1;  // its pitch, of a chord the first one; -1: silence
+        bool m_bLetGo = false; // it sounds, but isn't held any more: the position is that of the one before it
     };
     Place m_Place;
+    int m_iOctaves = 1;
     int m_iGlideFrom = -1; // a tied step's pitch, which ends when the next one has begun; -1: none
 
     struct Renderers

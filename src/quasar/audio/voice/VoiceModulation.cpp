@@ -48,6 +48,9 @@ void QuasarVoice::advanceModulators(const Context& c)
     QuasarPresetInterface& preset = block.m_Preset;
     if (m_bDisplayed || sound.m_Use.isAnyUsed(kModPerform))
         std::copy_n(block.m_ppModValues[kModPerform], kNumPerformValues * kPoints, m_apModValues[kModPerform]);
+    if (m_bDisplayed || sound.m_Use.isAnyUsed(kModArpSequencer))
+        std::copy_n(block.m_ppModValues[kModArpSequencer], kQuasarArpPatterns * kPoints,
+                    m_apModValues[kModArpSequencer]);
     CopyPoints(block.NoteProperty(kNotePolyphony), notePoints(kNotePolyphony));
     stepControllers(c);
 

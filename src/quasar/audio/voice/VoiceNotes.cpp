@@ -95,6 +95,8 @@ void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset
     FillPoints(notePoints(kNoteSteppedA4), steps.m_fSteppedA4);
     for (int s = 0; s < kQuasarSources; ++s)
         FillPoints(notePoints(kNotePlayheadA + s), 0.0f);
+    for (int i = kNoteArpModA1; i < kNoteKeyFollowPitchFixed; ++i) // held, so a step must not stay in them
+        FillPoints(notePoints(i), notePoints(i)[kQuasarBlockPoints - 1]);
     startModulators(block, bKeepLevels);
 }
 

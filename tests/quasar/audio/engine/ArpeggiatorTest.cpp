@@ -15,6 +15,8 @@ struct ArpPreset : StandInPreset
     }
     bool isArpCycleReset(int) override { return m_bCycleReset; }
     int getArpTrigger(int, int) override { return m_eTrigger; }
+    unsigned getModulatingArpPatterns() override { return m_uModulating; }
+    unsigned m_uModulating = 0;
     ArpTriggerMode m_eTrigger = kTriggerOn;
     ArpStep m_aLastPattern[kQuasarSteps];
     bool m_bCycleReset = false;
@@ -129,6 +131,88 @@ TEST_CASE("Quasar arpeggiator: keys that come and go, pedal, latch and split")
     CHECK(rig.Play(2) == "55,72 50,72");
     rig.Send(0xb0, 123, 0);
     CHECK(rig.Play(2) == ". .");
+}
+
+TEST_CASE("Quasar arpeggiator: while keys come and go, the others have their turn, and only once")
+{
+    constexpr float kSounds = 0.03f, kPause = 0.09f; // seconds in a step
+    const struct
+    {
+        char m_aWhat[44];
+        int m_iMode, m_iOctaves;
+        std::vector<int> m_vKeys;
+        int m_iSteps; // until a key changes in the last of them
+        float m_fWhen;
+        int m_iKey; // below 0: let go
+        char m_aNotes[20];
+    } aCases[] = {
+        { "up: one between, after the highest", kUp, 1, { 60, 67, 71 }, 3, kPause, 64, "60 64 67 71 60" },
+        { "up: one below the next", kUp, 1, { 60, 67, 71 }, 1, kPause, 64, "67 71 60 64" },
+        { "up: without the next", kUp, 1, { 60, 64, 67 }, 1, kPause, -64, "67 60 67" },
+        { "up: without the last one", kUp, 1, { 60, 64, 67 }, 2, kPause, -64, "67 60 67" },
+        { "up: without the first", kUp, 1, { 60, 64, 67 }, 2, kPause, -60, "67 64 67" },
+        { "up: without the one that sounds", kUp, 1, { 60, 64, 67 }, 2, kSounds, -64, "67 60 67" },
+        { "up: on to the next octave", kUp, 2, { 60, 64 }, 1, kPause, -64, "72 60 72" },
+        { "down: one above all", kDown, 1, { 60, 64, 67 }, 1, kPause, 72, "64 60 72 67" },
+        { "down: without the next", kDown, 1, { 60, 64, 67 }, 1, kPause, -64, "60 67 60" },
+        { "down: without the one that sounds", kDown, 1, { 60, 64, 67 }, 1, kSounds, -67, "64 60 64" },
+        { "up and down: without the highest", kUpDown, 1, { 60, 64, 67 }, 2, kPause, -67, "60 64 60" },
+        { "up and down: while it sounds", kUpDown, 1, { 60, 64, 67 }, 3, kSounds, -67, "64 60 64" },
+        { "as played: without the first", kAsPlayed, 1, { 67, 60, 64 }, 2, kPause, -67, "64 60 64" },
+        { "as played: without the next", kAsPlayed, 1, { 67, 60, 64 }, 1, kPause, -60, "64 67 64" },
+        { "as played: one more", kAsPlayed, 1, { 67, 60 }, 2, kPause, 62, "67 60 62" },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        ArpRig rig(c.m_iMode, c.m_iOctaves);
+        for (int iKey : c.m_vKeys)
+            rig.NoteOn(iKey);
+        rig.Play(c.m_iSteps - 1);
+        const float fStep = rig.m_fNow;
+        rig.RunTo(fStep + c.m_fWhen);
+        if (c.m_iKey > 0)
+            rig.NoteOn(c.m_iKey);
+        else
+            rig.NoteOff(-c.m_iKey);
+        rig.RunTo(fStep + 0.125f);
+        const std::string sExpected = c.m_aNotes;
+        CHECK(rig.Play(1 + int(std::count(sExpected.begin(), sExpected.end(), ' '))) == sExpected);
+    }
+}
+
+TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
+{
+    ArpRig rig(0); // its patterns go on while it is off, with the song
+    rig.m_Preset.m_eTrigger = kTriggerOff;
+    rig.m_bRunning = true;
+    for (int i = 0; i < kQuasarSteps; ++i) {
+        rig.m_Preset.m_aArpSteps[i].ArpMod1 = float(i % 2);
+        rig.m_Preset.m_aLastPattern[i].Amp = i % 2 ? 0.5f : 1.0f;
+        rig.m_Preset.m_aLastPattern[i].Length = 1.0f;
+    }
+    rig.m_Preset.m_uModulating = 1u << 15; // as in old sounds
+    ControlSignal& level = *rig.m_Preset.getCSParamValue(kAmp);
+    level.setSlotActive(1, true);
+    level.setSlotSelector(1, kModArpSequencer);
+    level.setSlotId(1, 15);
+    level.resizeNumModulators();
+    rig.NoteOn(48);
+    bool aSeen[2] = {};
+    for (int i = 0; i < 200; ++i) { // a note in each block
+        rig.NoteOn(60 + i % 2);
+        rig.Run();
+        for (QuasarVoice* const pVoice : rig.m_Audio.getVoices().usedVoices()) {
+            const float* const p = pVoice->getModValues(kModNoteProperty) + kNoteArpModA1 * kQuasarBlockPoints;
+            REQUIRE(std::all_of(p, p + kQuasarBlockPoints, [&](float f) { return f == *p; }));
+        }
+        QuasarVoice& first = *rig.m_Audio.getVoices().usedVoices()[0];
+        const float fPattern = first.getModValues(kModArpSequencer)[15 * kQuasarBlockPoints + 4];
+        aSeen[0] |= fPattern == 1.0f;
+        aSeen[1] |= fPattern == 0.5f;
+        rig.NoteOff(60 + i % 2);
+    }
+    CHECK(aSeen[0]);
+    CHECK(aSeen[1]);
 }
 
 TEST_CASE("Quasar arpeggiator: a key that comes up while it is switched off doesn't hang")
