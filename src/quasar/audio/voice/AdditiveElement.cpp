@@ -114,7 +114,8 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
         if (!pZones[iFirst].IsOn())
             continue;
         settings.m_pFormants = formants(iLayer);
-        settings.m_bAutoGain = group.m_bMorphed && sound.m_bMorphAutoGain && settings.m_pFormants;
+        settings.m_bAutoGain = group.m_bMorphed && sound.m_bMorphAutoGain && settings.m_pFormants &&
+                               (settings.m_bResynth ? !bAlone : sound.m_aSources[m_iFormantSource].m_bFormants);
         std::shared_ptr<const ZoneAdditiveData> apData[kQuasarSources];
         SourceSet present;
         int iPartials = 0;

@@ -162,7 +162,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                            (!pMarkers || pMarkers->maxX() <= double(pZones[iMaster].m_fStartTime));
         spectralPitches(c, group, members, iMaster, iLayer, settings);
         settings.m_pFormants = formants(iLayer);
-        settings.m_bAutoGain = group.m_bMorphed && sound.m_bMorphAutoGain && settings.m_pFormants;
+        settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;
 
         // Spectra of old versions are played as they were then
         std::shared_ptr<const ZoneSpectralData> apData[kQuasarSources];
