@@ -166,7 +166,8 @@ void VoiceSound::ReadPlain(Source& source)
     m_uPlain += !bSame;
 
     const auto Both = [](float f) { return ValuePair{ f, f }; };
-    const float fVolume = Still(kVAVolume), fLevel = LevelGain(Still(kSourceVolume)), fPan = Still(kSourcePan);
+    const float fVolume = Still(kVAVolume), fPan = Still(kSourcePan);
+    const float fLevel = LevelGain(m_bLegacyMorph ? 1.0f : Still(kSourceVolume));
     plain.m_Settings = { .m_pWave = source.m_pWave,
                          .m_Spread = source.m_Spread,
                          .m_bWide = source.m_bWide,
@@ -208,6 +209,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     }
     m_Use.clear();
     m_bRecordings = false;
+    m_bLegacyMorph = preset.isLegacyMorph();
     bool bMorphed = false;
     for (int s = 0; s < kQuasarSources; ++s) {
         Source& source = m_aSources[s];
@@ -229,7 +231,6 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     m_pNoteHz = preset.getNoteFrequencyTable();
     m_eMorph = MorphMode(preset.getIntParamValue(kMorAll));
     m_iMorphLine = preset.getIntParamValue(kMorLinMd);
-    m_bLegacyMorph = preset.isLegacyMorph();
     m_bLegacyLineXFade = preset.getBoolParamValue(kLegMorphLinXF);
     m_bLegacyNoiseVolume = preset.getLegSpVol();
     m_bMorphKeepsPitch = preset.getMorLock();

@@ -181,6 +181,32 @@ TEST_CASE("Quasar voice: pan and level")
     }
 }
 
+TEST_CASE("Quasar voice: in old morphs, sources have no volume, whether or not a knob moves")
+{
+    struct OldPreset : StandInPreset
+    {
+        bool isLegacyMorph() override { return true; }
+    };
+    float aPeaks[2];
+    for (const bool bQuiet : { false, true }) {
+        EngineRig<OldPreset> rig;
+        rig.m_Preset.Set(kOutputLimiterOn, 0);
+        rig.m_Preset.Set(kF1On, 0);
+        rig.m_Preset.Set(kAhd1Attck, 0.0f);
+        if (bQuiet)
+            rig.m_Preset.Set(kAAmp, 0.3f);
+        rig.NoteOn(60);
+        rig.Run(100);
+        aPeaks[bQuiet] = rig.Peak(3200);
+        for (int i = 0; i < 100; ++i) {
+            rig.m_Preset.Set(kATunFin, 0.5f + 0.0001f * float(i));
+            rig.Run();
+        }
+        CHECK(rig.Peak(6400) == doctest::Approx(double(aPeaks[bQuiet])).epsilon(0.05));
+    }
+    CHECK(aPeaks[1] == doctest::Approx(double(aPeaks[0])).epsilon(0.05));
+}
+
 TEST_CASE("Quasar voice: a note that leaves its place, or comes back, goes on from where it is")
 {
     VoiceRig rig;
