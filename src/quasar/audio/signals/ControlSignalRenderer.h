@@ -73,6 +73,8 @@ public:
         return aPoints[4];
     }
 
+    float getLastValue() const { return m_fLast; } // of the last block that was rendered
+
     // For those that know that nothing modulates a signal: its points all have this value, so it needn't be rendered
     bool isSettledAt(float fValue) const { return m_fSettled == fValue; }
 

@@ -28,7 +28,9 @@ void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePai
     settings.m_fLevelEnd = level.m_fEnd;
     settings.m_fPosition = zone.m_fStartTime;
     settings.m_bReverse = preset.isSamplerReversed(iSource);
-    ReadSampleRegion(preset, iSource, zone.m_iZone, m_LoopPlace, settings);
+    const ControlSignalRenderer* const pOwn = m_aSourceRenderers[iSource]; // also of one that is morphed
+    ReadSampleRegion(preset, iSource, zone.m_iZone,
+                     { pOwn[kSourcePosition].getLastValue(), pOwn[kSourceEnd].getLastValue() }, settings);
     m_aGranular[iLayer].player(iSource).process(m_fSampleRate, settings, pLeft, pRight);
 }
 

@@ -413,7 +413,6 @@ private:
     float m_aSourcePan[kQuasarBlockPoints];                                   // of the current source
     float m_aFineTune[kQuasarBlockPoints], m_aCoarseTune[kQuasarBlockPoints]; // 0 to 1, of the current source
     ValuePair m_SerialMix;
-    ValuePair m_LoopPlace; // 0 to 1: start and end of loops that have no markers
     // For elements that play recordings
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves

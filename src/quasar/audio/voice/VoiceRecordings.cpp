@@ -37,7 +37,6 @@ SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
     motion.m_dPositionStart = double(position.m_fStart);
     motion.m_dPositionEnd = double(position.m_fEnd);
     motion.m_dEnd = double(renderMean(c, group.m_Members, weights, kSourceEnd).m_fEnd);
-    m_LoopPlace = { position.m_fEnd, float(motion.m_dEnd) };
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     motion.m_bReverse = master.m_bSampler && preset.isSamplerReversed(iMaster) && m_aZones[0][iMaster].IsOn() &&
                         preset.getGranularData(iMaster, m_aZones[0][iMaster].m_iZone);

@@ -76,6 +76,40 @@ TEST_CASE("Quasar granular element: where a recording plays is a modulator")
     }
 }
 
+TEST_CASE("Quasar granular element: samplers that are morphed loop where each of them should")
+{
+    struct Morphed : SamplePreset
+    {
+        bool isSourceBeingMorphed(int s, bool) const override { return s < 2; }
+    };
+    EngineRig<Morphed> rig;
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorAllX, 0.5f);
+    rig.m_Preset.Set(kBOn, 1);
+    const float aaLoops[2][2] = { { 0.0f, 0.1f }, { 0.5f, 0.9f } };
+    for (int s = 0; s < 2; ++s) {
+        rig.m_Preset.SetMode(s, 1);
+        rig.m_Preset.m_apZones[s]->m_eLoop = kLoopStartEnd;
+        rig.m_Preset.Set(kAPos + s, aaLoops[s][0]);
+        rig.m_Preset.Set(kAEnd + s, aaLoops[s][1]);
+    }
+    rig.NoteOn(60);
+    rig.RunSeconds(1.0f);
+    float aaPlaces[2][2] = { { 1.0f, 0.0f }, { 1.0f, 0.0f } };
+    for (int i = 0; i < 750; ++i) {
+        rig.Run();
+        const float* const p = rig.m_Audio.getVoices().usedVoices()[0]->getModValues(kModNoteProperty);
+        for (int s = 0; s < 2; ++s) {
+            const float f = p[(kNotePlayheadA + s) * kQuasarBlockPoints + 4];
+            aaPlaces[s][0] = std::min(aaPlaces[s][0], f);
+            aaPlaces[s][1] = std::max(aaPlaces[s][1], f);
+        }
+    }
+    for (int s = 0; s < 2; ++s)
+        for (int i = 0; i < 2; ++i)
+            CHECK(std::abs(aaPlaces[s][i] - aaLoops[s][i]) < 0.01f);
+}
+
 TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at its end can be held")
 {
     for (const bool bHeld : { false, true }) {
