@@ -92,7 +92,7 @@ bool AudioAnalyser::analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitud
     return false;
 }
 
-void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude)
+void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude, LoopMode eMode)
 {
     if (amplitude.empty())
         return;
@@ -100,6 +100,8 @@ void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude)
     const auto change = [&](double dTime) {
         const auto at = [&](double d) { return amplitude.getValue(amplitude.findNearest(float(d)), 0); };
         const float fBefore = at(dTime - kAround), fAfter = at(dTime + kAround), fMost = std::max(fBefore, fAfter);
+        if (eMode == kLoopContinuous)
+            return std::abs(fBefore - fAfter);
         return fMost > 0.0f ? std::abs(fBefore - fAfter) / fMost : 1.0f; // silence is no place to hold a sound
     };
     const double dEnd = m_Markers.m_dLoopEnd;

@@ -232,11 +232,11 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
         return false;
 
     if (bLoop && !bRhythmic) { // held sounds loop where they are steady
-        if (known().spectralData->getNumFrames() > 0) {
+        if (r.loopMode == kLoopNone && known().spectralData->getNumFrames() > 0) {
             levels.clear();
             AudioAnalyser::computeAmpEnvFromSpectralData(levels, *known().spectralData, 1024);
         }
-        pAnalyser->adjustLoopMarkers(levels);
+        pAnalyser->adjustLoopMarkers(levels, r.loopMode);
         r.markers = pAnalyser->getKeyMarkers();
     }
 

@@ -204,10 +204,25 @@ TEST_CASE("Analysis of a sample: spectra are held where they sound, not in the f
         REQUIRE(analyser.analyseSpectral(spectra, Envelope(), 0.0f, false));
         level.clear();
         AudioAnalyser::computeAmpEnvFromSpectralData(level, spectra, 1024);
-        analyser.adjustLoopMarkers(level);
+        analyser.adjustLoopMarkers(level, eMode);
         const auto fEnd = float(analyser.getKeyMarkers().m_dLoopEnd);
         CHECK(level.getValueAt(fEnd) > 0.7f * level.getValueAt(1.0f));
     }
+}
+
+TEST_CASE("Analysis of a sample: a loop that came with it stays, however soft it is")
+{
+    const AudioFile file = Sound(3.0, [](double t) { return 0.178 * (0.8 + 0.2 * Sine(5.0, t)) * Sine(220.5, t); });
+    AudioAnalyser analyser(file, { 0, 132300 }, 44100.0f, false, {});
+    analyser.getKeyMarkers().m_dLoopStart = 1.0;
+    analyser.getKeyMarkers().m_dLoopEnd = 2.0;
+    Envelope level;
+    LoopMode eMode;
+    AudioAnalyser::setEnvShapeFromAudioFile(level, file, 64.0f / 44100.0f, false, 0, 0, 132300);
+    REQUIRE(analyser.analyseLoopMarkers(eMode, level, level.getMax(0), true));
+    analyser.adjustLoopMarkers(level, eMode);
+    CHECK(analyser.getKeyMarkers().m_dLoopStart == 1.0);
+    CHECK(analyser.getKeyMarkers().m_dLoopEnd == 2.0);
 }
 
 TEST_CASE("Analysis: markers go where the same is heard")
