@@ -37,16 +37,29 @@ TEST_CASE("Quasar bits: what was packed comes out again, at every width")
     CHECK(unpackBits(nullptr, 0, 3, aBytes) == 0);
 }
 
-TEST_CASE("Quasar samples: a sharp attack is loud and low from the first moment")
+TEST_CASE("Quasar samples: a sharp attack is about as loud as what follows it")
 {
     const struct
     {
-        int m_iSamples;
-        float m_fLevel;
+        char m_aWhat[28];
+        float m_fHz, m_fLevel, m_fRise; // seconds
         bool m_bSharp;
-    } aCases[] = { { 64, 0, false }, { 64, 1, true }, { 1024, 1, true }, { 64, 0.1f, false }, { 1024, 0.1f, false } };
+    } aCases[] = {
+        { "silence", 100.0f, 0.0f, 0.0f, false },
+        { "low and loud", 100.0f, 1.0f, 0.0f, true },
+        { "soft", 100.0f, 0.02f, 0.0f, true },
+        { "high and soft", 5000.0f, 0.02f, 0.0f, true },
+        { "a recording's noise", 5000.0f, 0.002f, 0.0f, false },
+        { "fading in", 1000.0f, 1.0f, 0.5f, false },
+        { "after a moment", 1000.0f, 1.0f, 0.004f, true },
+    };
     for (const auto& c : aCases) {
-        const std::vector<float> vSamples(c.m_iSamples, c.m_fLevel);
-        CHECK(isSharpAttack(vSamples.data(), c.m_iSamples, 44100) == c.m_bSharp);
+        CAPTURE(c.m_aWhat);
+        std::vector<float> v;
+        for (int i = 0; i < 2048; ++i) {
+            const float t = float(i) / 44100.0f, f = c.m_fRise > 0.0f ? std::min(t / c.m_fRise, 1.0f) : 1.0f;
+            v.push_back(c.m_fLevel * f * f * f * std::sin(6.2831853f * c.m_fHz * t));
+        }
+        CHECK(isSharpAttack(v.data(), int(v.size()), 44100) == c.m_bSharp);
     }
 }
