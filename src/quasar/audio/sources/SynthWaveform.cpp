@@ -19,7 +19,8 @@ static constexpr int kSize = SynthWaveform::kFrameSize;
 void SynthWaveform::clear(int iFrames, int iGuardSamples)
 {
     iFrames = std::max(iFrames, 0);
-    CAlignedBuffer<float> samples(size_t(kSize + iGuardSamples) * iFrames), stats(size_t(4) * iFrames);
+    const size_t uFrames = size_t(iFrames) + (iFrames == kSynthFrames);
+    CAlignedBuffer<float> samples(size_t(kSize + iGuardSamples) * uFrames), stats(size_t(4) * uFrames);
     m_Samples.Swap(samples);
     m_Stats.Swap(stats);
     m_iFrames = iFrames;
@@ -39,6 +40,12 @@ void SynthWaveform::FinishFrame(int i)
     std::copy_n(pFrame, m_iGuardSamples, pFrame + kSize);
     if (i >= kFirstDull && i < kSynthFrames)
         FindPolynomial(pFrame, 0.5f * (m_Stats[4 * i] + m_Stats[4 * i + 1]), m_aPolynomials[i - kFirstDull + 1]);
+    if (i != kSynthFrames - 1 || m_iFrames != kSynthFrames)
+        return;
+    float* pFirst = Frame(kSynthFrames); // of two harmonics, the second is the same half a cycle later
+    for (int n = 0; n < kSize; ++n)
+        pFirst[n] = 0.5f * (pFrame[n] - pFrame[(n + kSize / 2) % kSize]);
+    FinishFrame(kSynthFrames);
 }
 
 void SynthWaveform::FindPolynomial(const float* pFrame, float fMean, Polynomial& polynomial) const

@@ -33,6 +33,7 @@ public:
 
     int getNumFrames() const { return m_iFrames; }
     int getNumGuardSamples() const { return m_iGuardSamples; }
+    // Synthesizer waves have one more than they count, for what is higher than they are made for: the first harmonic
     const float* getFrame(int i) const { return m_iFrames ? m_Samples.data() + i * Stride() : nullptr; }
     const float* getHalfMeans(int i) const { return &m_Stats[4 * i]; } // of the cycle's first and second half
     const float* getMinMax(int i) const { return &m_Stats[4 * i + 2]; }

@@ -30,11 +30,16 @@ struct BandReader
                 aMeans[1] = aMeans[0];
                 break;
             }
-            const float fHarmonics = std::min(fCycles / aShares[h], 0.5f) * float(SynthWaveform::kFrameSize);
+            const float fCyclesHere = fCycles / aShares[h];
+            const float fHarmonics = std::min(fCyclesHere, 0.5f) * float(SynthWaveform::kFrameSize);
             const float fBand = std::clamp(2.0f * ExactLog2(std::max(fHarmonics, 1.0f)), 0.0f,
                                            float(SynthWaveform::kSynthFrames) - 1.00001f);
-            const int iBand = int(fBand);
+            int iBand = int(fBand);
             m_aBlends[h] = fBand - float(iBand);
+            if (fCyclesHere > 0.5f) { // the second harmonic would fold back
+                iBand = SynthWaveform::kSynthFrames - 1;
+                m_aBlends[h] = std::min(10.0f * (fCyclesHere - 0.5f), 1.0f);
+            }
             m_apLower[h] = wave.getFrame(iBand);
             m_apUpper[h] = wave.getFrame(iBand + 1);
             const float fLower = *wave.getHalfMeans(iBand), fUpper = *wave.getHalfMeans(iBand + 1);
