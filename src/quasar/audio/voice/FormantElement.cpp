@@ -11,11 +11,15 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     const VoiceSound& sound = c.m_Sound;
     m_iFormantSource = -1;
     std::fill_n(m_aHasFormants, kLayers, false);
-    SourceSet members; // only those with partials or spectra: where there is nothing to morph to, formants stay
+    QuasarPresetInterface& preset = c.m_Block.m_Preset;
+    SourceSet members; // only those that have any: where there is nothing to morph to, formants stay
     for (int s = kQuasarSources - 1; s >= 0; --s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
-        if (!group.m_Members.m_aIn[s] || !(source.m_bAdditive || source.m_bSpectral) ||
-            (group.m_bMorphed && !m_aZones[0][s].IsOn()))
+        const ActiveZone& zone = m_aZones[0][s];
+        float* pInverse = nullptr;
+        if (!group.m_Members.m_aIn[s] || (group.m_bMorphed && !zone.IsOn()) ||
+            !(source.m_bAdditive || source.m_bSpectral ||
+              (source.m_bGranular && zone.IsOn() && preset.getZoneFormants(s, zone.m_iZone, &pInverse))))
             continue;
         members.Add(s);
         if (source.HasFormants())
@@ -51,7 +55,6 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
         return;
     }
 
-    QuasarPresetInterface& preset = c.m_Block.m_Preset;
     const float fSeconds = float(kQuasarBlock) / m_fSampleRate;
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
         const ActiveZone* const pZones = m_aZones[iLayer];
