@@ -14,7 +14,7 @@ static void Glide(float* pBuffer, int iFrames, float fFrom, float fTo)
 void Amplifier::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
-    m_fGain = 0.0f;
+    m_Gain.reset();
 }
 
 void Amplifier::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
@@ -25,9 +25,7 @@ void Amplifier::process(float* pLeft, float* pRight, int iFrames, const SProcess
 
 void Amplifier::process(float fGain, int iFrames, float* pLeft, float* pRight)
 {
-    Glide(pLeft, iFrames, m_fGain, fGain);
-    Glide(pRight, iFrames, m_fGain, fGain);
-    m_fGain = fGain;
+    m_Gain.Apply(fGain, iFrames, pLeft, pRight);
 }
 
 void Panner::reset(float fSampleRate)

@@ -1,9 +1,10 @@
 #pragma once
+#include "quasar/audio/effects/BlockGain.h"
 #include "quasar/audio/effects/KAEffect.h"
 
 namespace QuasarAudioLib2 {
 
-// A gain, up to 18 dB. After a reset it fades in.
+// A gain, up to 18 dB
 class Amplifier final : public KAEffect
 {
 public:
@@ -14,7 +15,7 @@ public:
     void process(float fGain, int iFrames, float* pLeft, float* pRight);
 
 private:
-    float m_fGain = 0.0f; // at the end of the last block
+    BlockGain m_Gain;
 };
 
 // Moves the sound to a side. 0 is left; the middle changes nothing
