@@ -53,6 +53,8 @@ static float LongTimes(float f)
 void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
 {
     const auto frequency = [&](int iParam) { return CutoffFrequency(Param(iParam, params)); };
+    // In milliseconds. That is 1.5 to 2.5 times as long as what the parameter shows: sounds were made with these times,
+    // so they stay
     const auto gateTime = [&](int iParam) {
         return 10.0f + 1490.0f * (0.01f + 0.0745f * LongTimes(Param(iParam, params)));
     };
