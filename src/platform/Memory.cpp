@@ -24,6 +24,14 @@ void TickleMemoryRange(const void* p, size_t uBytes)
     s_uSink.store(uSum, std::memory_order_relaxed);
 }
 
+void PrepareMemoryForWriting(const void* p, size_t uBytes)
+{
+#ifdef MADV_POPULATE_WRITE // older systems leave it to whoever writes
+    const uintptr_t uStart = reinterpret_cast<uintptr_t>(p), uFirst = uStart - uStart % uintptr_t(PageSize());
+    madvise(reinterpret_cast<void*>(uFirst), uStart + uBytes - uFirst, MADV_POPULATE_WRITE);
+#endif
+}
+
 CSparseMemory::CSparseMemory(size_t uBytes)
 {
     void* const p = mmap(nullptr, uBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

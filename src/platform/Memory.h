@@ -7,6 +7,9 @@ long PageSize();
 // audio thread meets no page fault
 void TickleMemoryRange(const void* p, size_t uBytes);
 
+// The same before the audio thread is the first to write somewhere. Others may use that memory meanwhile
+void PrepareMemoryForWriting(const void* p, size_t uBytes);
+
 // Room for a lot of data of which little may ever be used: it takes up memory only where it was written, and reads as
 // zeros elsewhere
 class CSparseMemory

@@ -63,6 +63,7 @@ public:
     void setAdditiveEffectType(int, int, AdditiveEffectType) override {} // voices see it with the next block
     void setSpectralEffectType(int, int, SpectralEffectType) override {}
     void prepareEffect(EffectType eType) override;
+    void prepareSpectra(QuasarPresetInterface& preset) override { m_Voices.prepareSpectra(preset); }
     void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) override;
     void removeEffect(int iRack, int iSlot) override
     {

@@ -58,6 +58,18 @@ void QuasarVoiceManager::clearNotes(QuasarAudio* pAudio, float fSampleRate, Quas
     m_iNumUsedVoices = 0;
 }
 
+// Voices take up little memory until they play spectra. Without this, the first chord would wait for the system
+void QuasarVoiceManager::prepareSpectra(QuasarPresetInterface& preset)
+{
+    const bool bPerSource = preset.isPerSourceVoiceMode();
+    int iVoices = 0;
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (preset.isSourceOn(s) && preset.isSpectralOn(s))
+            iVoices = bPerSource ? iVoices + VoiceLimit(preset, s) : VoiceLimit(preset, -1);
+    for (int i = 0; i < std::min(iVoices, int(m_vVoices.size())); ++i)
+        m_vVoices[size_t(i)]->prepareSpectra();
+}
+
 void QuasarVoiceManager::dropFinishedVoices()
 {
     std::erase_if(m_vUsedVoices, [](const QuasarVoice* p) { return !p->isPlaying(); });

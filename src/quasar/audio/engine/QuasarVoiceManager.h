@@ -98,6 +98,7 @@ public:
     // Any thread
     int getNumUsedVoices() const { return m_iNumUsedVoices.load(std::memory_order_relaxed); }
     int getMaxNumUsedVoices(bool bReset);
+    void prepareSpectra(QuasarPresetInterface& preset); // but the audio thread
 
     // The preset's mutex is held
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first

@@ -27,6 +27,7 @@ public:
     QuasarVoice(const QuasarVoice&) = delete;
 
     void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset); // silent at once
+    void prepareSpectra() const; // any thread: the audio thread then finds memory for them
 
     // Notes. A voice for which no zone answers isn't playing afterwards
     void noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start);

@@ -1,3 +1,4 @@
+#include "platform/Memory.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/filters/CutoffScale.h"
@@ -13,6 +14,12 @@
 namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
+
+void QuasarVoice::prepareSpectra() const
+{
+    PrepareMemoryForWriting(&m_aSpectral[0], sizeof m_aSpectral[0]);
+    PrepareMemoryForWriting(&m_aLegacySpectral[0], sizeof m_aLegacySpectral[0]);
+}
 
 void QuasarVoice::stopSpectral(int iFirstLayer)
 {

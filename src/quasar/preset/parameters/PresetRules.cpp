@@ -77,8 +77,16 @@ static void OnPadLabel(TChange const& c) { c.m_Preset.labelledSnapshot = c.m_iMe
 
 // Sources
 
+static void PrepareSpectra(TChange const& c)
+{
+    if (QuasarAudioInterface* const pEngine = c.m_Shell.getAudio();
+        pEngine && c.m_bChanged && !c.IsLoading() && !CPlayingThread::Here())
+        pEngine->prepareSpectra(c.m_Preset);
+}
+
 static void OnSource(TChange const& c)
 {
+    PrepareSpectra(c);
     c.m_Preset.updateSoloStatesFromSourceEnable(c.m_eID);
     c.Refresh();
 }
@@ -134,6 +142,7 @@ static void OnNoiseSwitch(TChange const& c)
 
 static void OnSpectralSwitch(TChange const& c)
 {
+    PrepareSpectra(c);
     c.m_Preset.updateHostParameterList();
     c.m_Preset.updateSpectralLegacyFlags();
 }
