@@ -273,6 +273,30 @@ TEST_CASE("Formants: with automatic gain, a recording that is morphed into harmo
     CHECK(aPeaks[1] > 0.01f);
 }
 
+TEST_CASE("Formants: automatic gain leaves the vowels of morphed harmonics as loud as they are")
+{
+    Rig rig;
+    rig.m_Preset.m_bMorphed = true;
+    rig.m_Preset.Set(kMorAll, 1);
+    rig.m_Preset.Set(kMorLinMd, 0);
+    rig.m_Preset.Set(kMorAllX, 0.5f);
+    for (auto& aVowel : rig.m_Preset.m_aaVowels)
+        for (float& f : aVowel)
+            f *= 0.1f;
+    for (int s = 0; s < 2; ++s) {
+        rig.m_Preset.Set(kAOn + s, 1);
+        rig.m_Preset.Set(kAAdMode + s, 0);
+        rig.m_Preset.Set(kAFmtSOn + s, 1);
+    }
+    float aPeaks[2];
+    for (const int bOn : { 0, 1 }) {
+        rig.m_Preset.Set(kMorAutoGain, bOn);
+        Play(rig, 60);
+        aPeaks[bOn] = rig.Peak();
+    }
+    CHECK(aPeaks[1] == doctest::Approx(double(aPeaks[0])).epsilon(0.1));
+}
+
 TEST_CASE("Formants: they move from frame to frame without steps, at any rate")
 {
     Envelope formants;
