@@ -188,30 +188,38 @@ void const* CPlugInShell::GetPropertyInfo(void const* pID)
                : nullptr;
 }
 
-// 7: is a position enabled? 8, 9, 10: the value that belongs to a position, a value or a text
+// 7: is a position enabled? 8, 9, 10: the value that belongs to a position, a value or a text. The controller answers,
+// since editors show more than hosts may reach; the host's calls stand in where there is none.
 void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
 {
     const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);
     const long lID = arguments.IsValid() ? arguments.GetLong("parameterID") : -1;
-    if (lID < 0 || (!ControllerAt(lID) && CtrlGetRange(lID) < 1))
+    CCTRLController* const p = ControllerAt(lID);
+    const long lRange = p ? p->GetMaxPosition() : lID < 0 ? 0 : CtrlGetRange(lID);
+    if (!p && lRange < 1)
         return nullptr;
     long lPosition = arguments.GetLong("position");
     float fValue = arguments.GetFloat("floating");
     if (lQuestion == kPropPositionEnabled)
-        return KolxNumberWithBool(CtrlGetFaderPosEnabled(lID, lPosition));
-    char aText[201] = "", aUnit[101] = "";
+        return KolxNumberWithBool(p ? p->GetFaderPosEnabled(lPosition) : CtrlGetFaderPosEnabled(lID, lPosition));
+
     __KolxString const* pText = arguments.GetString("string");
-    bool bMapped = false;
-    if (lQuestion == kPropMapPosition)
-        bMapped = CtrlMapFaderPosToValue(lID, lPosition, fValue);
-    else if (lQuestion == kPropMapValue)
-        bMapped = CtrlMapValueToFaderPos(lID, fValue, lPosition);
-    else
-        bMapped = CtrlMapStringToFaderPos(lID, pText ? pText->Text().c_str() : "", lPosition) &&
-                  CtrlMapFaderPosToValue(lID, lPosition, fValue);
-    if (!bMapped)
+    bool bMapped = true;
+    if (lQuestion == kPropMapValue) {
+        bMapped = p ? p->MapValueToFaderPos(fValue, lPosition) : CtrlMapValueToFaderPos(lID, fValue, lPosition);
+    } else if (lQuestion == kPropMapText) {
+        char const* const pTyped = pText ? pText->Text().c_str() : "";
+        bMapped = p ? p->MapTypedText(pTyped, lPosition) : CtrlMapStringToFaderPos(lID, pTyped, lPosition);
+    }
+    if (!bMapped || lPosition < 0 || lPosition > lRange)
         return nullptr;
-    if (lQuestion != kPropMapText)
+    if (lQuestion != kPropMapValue &&
+        !(p ? p->MapFaderPosToValue(lPosition, fValue) : CtrlMapFaderPosToValue(lID, lPosition, fValue)))
+        return nullptr;
+    char aText[201] = "", aUnit[101] = "";
+    if (lQuestion != kPropMapText && p)
+        p->MapFaderPosToString(aText, sizeof aText, lPosition);
+    else if (lQuestion != kPropMapText)
         CtrlGetValueString(lID, aText, sizeof aText, lPosition);
     CtrlGetUnitString(lID, aUnit, sizeof aUnit); // after the text: a special one has no unit
     const KolxRef<__KolxString> pShown = Text(aText);

@@ -75,6 +75,15 @@ TEST_CASE("Users read and set parameters and properties, and hear of changes")
     CHECK(asked.GetPosition() == 30);
     CHECK(asked.GetValue() == 3.04f);
     CHECK_FALSE(run->GetProperty(MakeCustomPropertyID(9, 0, nullptr)));
+    CCTRLController& hidden = *run->GetController(2); // from hosts: editors still ask
+    hidden.SetFlag(CCTRLController::kFlagsInternal);
+    for (long lPosition : { -1L, 0L, hidden.GetMaxPosition(), hidden.GetMaxPosition() + 1 }) {
+        CAPTURE(lPosition);
+        question.SetValueForKey(KolxLend(KolxNumberWithLong(lPosition)), "position");
+        const bool bInside = lPosition >= 0 && lPosition <= hidden.GetMaxPosition();
+        CHECK((run->GetProperty(MakeCustomPropertyID(8, 0, question)) != nullptr) == bInside);
+    }
+    hidden.ClrFlag(CCTRLController::kFlagsInternal);
     CHECK_FALSE(run->GetPropertyInfo(MakePropertyID(16)));
 
     user.Take();
