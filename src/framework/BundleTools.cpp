@@ -9,12 +9,15 @@ static std::mutex s_OverrideMutex;
 static KolxRef<__KolxBundle> s_pOverride;
 
 __KolxBundle const* VXDSPFrameworkBundle() { return KolxBundleLibrary(); }
+__KolxBundle const* VXDSPFrameworkBundleRef() { return KolxBundleLibrary(); }
 
 void SetOverrideBundle(__KolxBundle* pBundle)
 {
     const std::lock_guard<std::mutex> lock(s_OverrideMutex);
     s_pOverride = KolxRef<__KolxBundle>(pBundle);
 }
+
+void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__KolxBundle*>(pBundle)); }
 
 __KolxBundle const* GetCurrentBundle()
 {
@@ -48,6 +51,7 @@ bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec)
     return pName && pFile->Set(pName.Get(), kPosixPath, false);
 }
 
+int PlatformID(int) { return 0; }
 uint64_t VXDSP_Microseconds() { return uint64_t(double(MonotonicTicksApprox()) * absTimeToNsFactor() * 0.001); }
 void MySwapFunction(void*, long, unsigned char) {}
 

@@ -5,9 +5,9 @@
 // The library's own files, and old forms of file references
 
 __KolxBundle const* VXDSPFrameworkBundle();
-inline __KolxBundle const* VXDSPFrameworkBundleRef() { return VXDSPFrameworkBundle(); }
+__KolxBundle const* VXDSPFrameworkBundleRef(); // the same
 void SetOverrideBundle(__KolxBundle* pBundle); // to read resources from elsewhere; null: no longer
-inline void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__KolxBundle*>(pBundle)); }
+void VXDSPSetOverrideBundle(void* pBundle);    // the same
 __KolxBundle const* GetCurrentBundle();
 // False, and the reference as it was, when there is no such file. The sub-folder may be null.
 bool SetFileRefToDataFileInBundle(CFileRef& file, char const* pName, char const* pExtension, char const* pSubFolder);
@@ -26,7 +26,7 @@ static_assert(sizeof(TFSSpec) == 70);
 bool ConvertToSpecFromRef(TFSSpec* pSpec, CFileRef const* pFile);
 bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec); // by the name alone
 
-inline int PlatformID(int) { return 0; }
+int PlatformID(int);                             // always 0
 uint64_t VXDSP_Microseconds();                   // monotonic
 void MySwapFunction(void*, long, unsigned char); // for readers whose data is never swapped
 

@@ -48,6 +48,7 @@ TEST_CASE("What hosts and editors call by name is in the library's symbol table"
             "LoadPOW1(CDithering::POWr1_Struct*)", "LoadPOW2_3(CDithering::POWr2_3_Struct*)",
             "DoPowr1(CDithering::POWr1_Struct*, CDithering::POWr1_State_Struct*, double, double&)",
             "DoPowr2_3(CDithering::POWr2_3_Struct*, CDithering::POWr2_3_State_Struct*, double, double&)" } },
+        { "", { "VXDSPFrameworkBundleRef()", "VXDSPSetOverrideBundle(void*)", "PlatformID(int)" } },
         { "VXDSPDitheringService::", { "Create(int)", "Supported(int, int, int)" } },
     };
     for (const auto& [pOwner, called] : kCalled)
