@@ -6,21 +6,43 @@
 #include <cstdio>
 #include <cstring>
 
-template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)
+template <class TFree> float TSynced<TFree>::Converted(float f, CNoteValues::TTempo const& tempo) const
 {
-    const float fValue = this->GetValue();
+    char const* const pUnit = CCTRLController::GetUnitString(); // also when the last text shown had none
+    return m_bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo);
+}
+
+template <class TFree> void TSynced<TFree>::TakePreset(float fLeft)
+{
+    CNoteValues::TTempo tempo;
+    if (!CNoteValues::GetTempo(*this->GetDelegate(), tempo))
+        return;
+    const float fMade = Converted(fLeft, tempo);
+    m_fLeftPreset = fLeft;
+    m_fMadePreset = fMade;
+    this->SetPresetValue(fMade);
+}
+
+template <class TFree> void TSynced<TFree>::SetFreePreset(float fPreset)
+{
+    m_bSynced ? TakePreset(fPreset) : this->SetPresetValue(fPreset);
+}
+
+template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert)
+{
+    const float fValue = this->GetValue(), fPreset = this->GetPresetValue();
     m_bSynced = bSynced;
     this->InvalidateValue();
     this->GetDelegate()->AutomationCallback(this->GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
     CNoteValues::TTempo tempo;
-    if (!bConvert || !CNoteValues::GetTempo(*this->GetDelegate(), tempo))
+    if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo))
+        this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
+    if (fPreset != m_fMadePreset) { // the first time, or somebody has set another one since
+        TakePreset(fPreset);
         return;
-    char const* const pUnit = CCTRLController::GetUnitString(); // also when the last text shown had none
-    const auto Convert = [&](float f) {
-        return bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo);
-    };
-    this->SetValue(Convert(fValue), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
-    this->SetPresetValue(Convert(fPreset));
+    }
+    m_fMadePreset = m_fLeftPreset.Exchange(fPreset);
+    this->SetPresetValue(m_fMadePreset);
 }
 
 template <class TFree> bool TSynced<TFree>::GetUnitString(char* pBuffer, unsigned long uSize)
@@ -78,7 +100,7 @@ bool CCTRLSync::SetSync(bool bSynced, bool bConvert)
 {
     if (bSynced == IsSynced())
         return false;
-    Switch(bSynced, bConvert, bSynced ? m_pFree->GetPresetValue() : GetPresetValue());
+    Switch(bSynced, bConvert);
     ShowAgain();
     return !bSynced;
 }
@@ -87,7 +109,7 @@ bool CCTRLPolySync::SetSync(bool bSynced, bool bConvert)
 {
     const bool bBefore = IsSynced();
     if (bSynced != bBefore)
-        Switch(bSynced, bConvert, GetPresetValue());
+        Switch(bSynced, bConvert);
     if (GetIndex() != -1)
         GetDelegate()->ParameterInfoChanged(GetIndex(), nullptr, false);
     ShowAgain();

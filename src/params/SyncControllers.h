@@ -1,6 +1,7 @@
 #pragma once
 #include "params/NoteValues.h"
 #include "params/ScaleControllers.h"
+#include <cmath>
 
 // Times and rates that run free or locked to the host's tempo, in note values. CDEPHandlePolySync switches them.
 
@@ -20,16 +21,22 @@ public:
     virtual float GetBarValue() const { return m_Notes.BarValue(); }
     // 0 free, 1 a bar or more, 2 less
     virtual long GetValueType(float fValue) const { return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1; }
+    void SetFreePreset(float fPreset); // in the unit of the free scale, whichever is in use
 
 protected:
     template <class... TArgs>
     TSynced(CNoteValues const& notes, bool bSynced, TArgs... args) : TFree(args...), m_Notes(notes), m_bSynced(bSynced)
     {}
-    void Switch(bool bSynced, bool bConvert, float fPreset); // value and default follow at the host's tempo
+    void Switch(bool bSynced, bool bConvert); // value and default follow at the host's tempo
 
 private:
+    float Converted(float fValue, CNoteValues::TTempo const& tempo) const; // into the unit in use
+    void TakePreset(float fLeft);
+
     CNoteValues m_Notes;
     TShared<bool> m_bSynced;
+    // The default in the unit that was left, and what it has become: back at another tempo, it is the same again
+    TShared<float> m_fLeftPreset{ 0.0f }, m_fMadePreset{ NAN };
 };
 
 // Does what another one does

@@ -56,6 +56,33 @@ TEST_CASE("Free values become note values at the host's tempo, and come back")
     ResetTransportState();
 }
 
+TEST_CASE("A default comes back from the note values as it was, at any tempo, unless another was set there")
+{
+    CRecorder recorder;
+    const auto pCtrl = MakePolySync(recorder, "ms", 0.0f, 5000.0f, false, false);
+    pCtrl->SetPresetValue(500.0f);
+    for (const double dBPM : { 120.0, 60.0, 90.0 }) {
+        SetTempo(dBPM, 4, 4);
+        pCtrl->SetSync(true, true);
+        CHECK(pCtrl->GetPresetValue() == 0.25f); // as at the first time
+        SetTempo(200.0, 4, 4);
+        pCtrl->SetSync(false, true);
+        CHECK(pCtrl->GetPresetValue() == 500.0f);
+    }
+    SetTempo(120.0, 4, 4);
+    pCtrl->SetSync(true, true);
+    pCtrl->SetPresetValue(0.5f);
+    pCtrl->SetSync(false, true);
+    CHECK(pCtrl->GetPresetValue() == 1000.0f);
+    pCtrl->SetSync(true, true);
+    pCtrl->SetFreePreset(250.0f);
+    CHECK(pCtrl->GetPresetValue() == 0.125f);
+    SetTempo(60.0, 4, 4);
+    pCtrl->SetSync(false, true);
+    CHECK(pCtrl->GetPresetValue() == 250.0f);
+    ResetTransportState();
+}
+
 TEST_CASE(
     "Note values: every entry finds its way back, forwards and backwards; a wrapped parameter keeps its own scale")
 {

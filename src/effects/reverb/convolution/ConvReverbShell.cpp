@@ -147,8 +147,13 @@ bool CConvReverbShell::BelongsToMode(int i)
 void CConvReverbShell::SetModePresets()
 {
     GetController(kDry)->SetPresetValue(m_bIsOnBus ? -100.0f : 0.0f);
-    for (TModeValues const& v : kModeValues)
-        GetController(v.m_iIndex)->SetPresetValue(IsSampled() ? v.m_fSampled : v.m_fSynthesized);
+    for (TModeValues const& v : kModeValues) {
+        const float fPreset = IsSampled() ? v.m_fSampled : v.m_fSynthesized;
+        if (v.m_iIndex == kPreDelay)
+            static_cast<CCTRLPolySync*>(GetController(kPreDelay))->SetFreePreset(fPreset); // it may follow the tempo
+        else
+            GetController(v.m_iIndex)->SetPresetValue(fPreset);
+    }
 }
 
 void CConvReverbShell::SetWaitingValues()
