@@ -131,7 +131,7 @@ static void Double(float* p, long lFrames, float& fLast)
 long CDovuvoduzPhaserFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames, lChannels = m_lNumOutputs;
-    if (lChannels != 1 && lChannels != 2)
+    if ((lChannels != 1 && lChannels != 2) || lFrames == 0)
         return 0;
     if (m_bStarts) {
         m_IntensityGlide.JumpTo(m_fIntensity);

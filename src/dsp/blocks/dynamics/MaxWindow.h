@@ -7,6 +7,8 @@
 // 2].
 inline void MaxWindow(float* p, long lCount, long lWindow)
 {
+    if (lCount <= 0)
+        return;
     const auto higher = [](float a, float b) { return a > b ? a : b; };
     if (2 * lCount <= lWindow) { // most values are in all windows
         float fHighest = p[lCount - 1] = Vec::MaxValue(p + lCount - 1, Vec::TLen(lWindow - lCount + 1));

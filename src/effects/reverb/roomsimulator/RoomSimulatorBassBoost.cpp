@@ -36,6 +36,8 @@ void RoomSimulatorBassBoost::Reset()
 
 void RoomSimulatorBassBoost::Process(float* const* ppInOut, long lFrames)
 {
+    if (lFrames == 0)
+        return;
     const long lGliding = std::min(m_lGlideLeft, lFrames);
     const float fPerFrame = m_lGlideLeft > 0 ? 1.0f / float(m_lGlideLeft) : 0.0f;
     const float fStep0 = fPerFrame * (m_aTarget[0] - m_aCurrent[0]),
