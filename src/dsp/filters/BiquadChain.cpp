@@ -217,10 +217,6 @@ void CBiquadChain::SetNumChannels(int iChannels)
 void CBiquadChain::TickleMemory()
 {
     TickleMemoryRange(m_vBands.data(), m_vBands.size() * sizeof(TBand));
-    for (size_t c = 0; c < m_vInputs.size(); ++c) {
-        TickleMemoryRange(m_vInputs[c], size_t(m_pProcData.m_lMaxFrames) * sizeof(float));
-        TickleMemoryRange(m_vOutputs[c], size_t(m_pProcData.m_lMaxFrames) * sizeof(float));
-    }
 }
 
 double CBiquadChain::GetFrequency(int iChannel, int iBand)
