@@ -217,6 +217,37 @@ TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any
     });
 }
 
+TEST_CASE("Every plug-in takes an empty block and any longer one, whatever its menus say")
+{
+    constexpr long kLongest = 8192;
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f, kLongest);
+        CHECK(life.m_lStatus == 0);
+        if (life.m_lStatus != 0)
+            return;
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        std::vector<std::pair<long, long>> vEntries;
+        for (long i = 1; i < plugIn.GetNumControllers(); ++i)
+            for (long l = 0, lMax = plugIn.CtrlGetRange(i); l <= lMax && lMax < 100 && IsOffered(plugIn, i); ++l)
+                if (plugIn.CtrlGetFlags(i) & (CCTRLController::kFlagMenu | CCTRLController::kFlagSwitch))
+                    vEntries.push_back({ i, l });
+        std::mt19937 random(1);
+        for (long l : Some(long(vEntries.size()), 300)) {
+            const auto [i, lPosition] = vEntries[size_t(l)];
+            CAPTURE(i);
+            CAPTURE(lPosition);
+            plugIn.CtrlSetFaderPosition(i, lPosition, kSourceUser);
+            for (long lFrames : { 0L, 1 + long(random() % kLongest), 0L })
+                CHECK(life.Run(ESignal::Noise, lFrames) < kBound);
+        }
+        CHECK(life.Run(ESignal::Noise, kLongest) < kBound);
+        CHECK(life.m_lStatus == 0);
+        for (auto* const pBuffers : { &life.m_vIn, &life.m_vOut }) // the host's: gone
+            pBuffers->clear();
+        plugIn.TickleMemory();
+    });
+}
+
 TEST_CASE("An identifier means the same layout in every plug-in")
 {
     std::map<long, std::vector<int>> formats; // songs store the identifier
