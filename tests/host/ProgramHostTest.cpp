@@ -22,7 +22,7 @@ public:
     }
     long GetNumControllers() const override { return 0; }
     void OnReset() override {}
-    void Idle() override
+    void OnIdle() override
     {
         if (!m_uProgress) {
             GetHost()->NotifyAutomation(-1, kHintTakeOver, -1, kSourceLibrary);
