@@ -87,8 +87,7 @@ void CChordLearner::Save()
 void CChordLearner::Stop()
 {
     Save();
-    m_eState = kOff;
-    m_iHeld = 0;
+    Abandon();
 }
 
 void CChordLearner::Edit(int iKey)

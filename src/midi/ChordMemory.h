@@ -49,6 +49,12 @@ public:
     void Start(bool bMulti);
     void Stop(); // stores what has been collected
     void Forget() { m_Notes.clear(); }
+    void Abandon() // stores nothing
+    {
+        m_eState = kOff;
+        m_iHeld = 0;
+        m_Notes.clear();
+    }
     // Answers whether what sounds has to stop; m_Notes are then the notes to play, if bPlay says so
     bool Handle(CMidiEvent<ZeroExtension> const& event, ESource eSource, bool& bPlay);
 

@@ -68,11 +68,10 @@ public:
 private:
     enum EProperty : long { kMemory = 1000, kInputKeys, kOutputKeys, kClicks, kLearnState, kShift };
     // A key that sounds, and the notes that it has started
-    struct TTrigger
+    struct TTrigger : THeldNote
     {
-        THeldNote m_Key;
         TNotes m_Notes;
-        bool m_bPassed;
+        bool m_bPassed = false;
     };
 
     // The main thread
@@ -92,7 +91,7 @@ private:
     void Play(CMidiEventQueue& out, TEvent event, int iNote, bool bPassed);
     bool Stop(CMidiEventQueue& out, TEvent event);
     void StopAll(CMidiEventQueue& out, long lPosition);
-    void StopNotes(CMidiEventQueue& out, TNotes const& notes, long lTime); // those that are being learnt
+    void StopTried(CMidiEventQueue& out, long lTime);
     void Learn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
     void NoteOn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
     void Publish() { m_Learned.Publish(m_Memory); }
@@ -104,6 +103,7 @@ private:
     TShared<uint32_t> m_uActions{ 0 };                        // parameters that the main thread has yet to act on
     TShared<bool> m_bLearnEnds{ false }, m_bClearDone{ false }, m_bRemote{ false };
     TShared<bool> m_bForgets{ false }; // the audio thread is to drop what has been learnt so far
+    TShared<bool> m_bAbandons{ false }; // and to end the learning with that
     TShared<int> m_iLearnedKey{ -1 };
 
     // Clicks on their way to the audio thread: note and code
@@ -119,7 +119,8 @@ private:
     L m_Learner{ m_Memory };
     CHeldNotes<TTrigger, 128> m_Triggers;
     bool m_bMulti = false, m_bLearns = false;
-    int m_iLearnChannel = 0; // of the notes to try what is learnt
+    TNotes m_Tried;          // notes that sound to try what is learnt
+    int m_iLearnChannel = 0; // theirs
 };
 } // namespace
 
@@ -260,16 +261,17 @@ void CMidiChordTriggerShell::Play(CMidiEventQueue& out, TEvent event, int iNote,
     Count(bPassed ? m_aPassedKeys : m_aChordKeys, event, m_bOutputChanged);
 }
 
-void CMidiChordTriggerShell::StopNotes(CMidiEventQueue& out, TNotes const& notes, long lTime)
+void CMidiChordTriggerShell::StopTried(CMidiEventQueue& out, long lTime)
 {
-    for (int i : notes)
+    for (int i : m_Tried)
         Play(out, TEvent(lTime, uint8_t(0x80 | m_iLearnChannel), 0, 64), i, false);
+    m_Tried.clear();
 }
 
 bool CMidiChordTriggerShell::Stop(CMidiEventQueue& out, TEvent event)
 {
     TTrigger trigger;
-    if (!m_Triggers.Take([&](TTrigger const& t) { return t.m_Key.IsEndedBy(event); }, trigger))
+    if (!m_Triggers.TakeEnded(event, trigger, true)) // every key that sounds is there
         return false;
     for (int i : trigger.m_Notes)
         Play(out, event, i, trigger.m_bPassed);
@@ -280,10 +282,9 @@ void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
 {
     m_Triggers.TakeAll([](auto&) { return true; },
                        [&](TTrigger const& trigger) {
-                           Count(m_aInputKeys, trigger.m_Key.Event(lPosition, trigger.m_Key.m_iKey, 0),
-                                 m_bInputChanged);
+                           Count(m_aInputKeys, trigger.Event(lPosition, trigger.m_iKey, 0), m_bInputChanged);
                            for (int i : trigger.m_Notes)
-                               Play(out, trigger.m_Key.Event(lPosition, i, 0), i, trigger.m_bPassed);
+                               Play(out, trigger.Event(lPosition, i, 0), i, trigger.m_bPassed);
                        });
 }
 
@@ -292,13 +293,19 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
 {
     if (m_Changed.HasNew())
         m_Memory = m_Changed.Latest();
+    if (m_bAbandons.Take()) { // what is being learnt belongs to the memory from before
+        StopTried(out, lPosition);
+        m_Learner.Abandon();
+        m_iLearnedKey = -1;
+        m_bLearnEnds = false;
+    }
     const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f && IsProcessing();
     if (bLearns == m_bLearns && (bMulti == m_bMulti || !bLearns)) { // what sounds knows its notes
         m_bMulti = bMulti;
         return;
     }
     StopAll(out, lPosition);
-    StopNotes(out, m_Learner.m_Notes, lPosition);
+    StopTried(out, lPosition);
     if (m_bLearns && m_Learner.m_eState != L::kOff) {
         m_Learner.Stop();
         Publish();
@@ -327,17 +334,16 @@ void CMidiChordTriggerShell::TakeClicks(CMidiEventQueue& in, long lPosition)
 
 void CMidiChordTriggerShell::Learn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource)
 {
-    const TNotes before = m_Learner.m_Notes;
     const int iKey = m_Learner.m_iKey;
     if (m_Learner.m_eState == L::kWaits) // nothing sounds yet
         m_iLearnChannel = event.Channel();
     bool bPlay;
     if (m_Learner.Handle(event, eSource, bPlay))
-        StopNotes(out, before, event.m_lTime);
+        StopTried(out, event.m_lTime);
     if (bPlay) {
         const TEvent played(event.m_lTime, uint8_t(0x90 | m_iLearnChannel), 0, 80);
         for (int i : m_Learner.m_Notes)
-            if (i > 0 && i < 128)
+            if (i > 0 && i < 128 && m_Tried.push_back(i))
                 Play(out, played, i, false);
     }
     if (m_Learner.m_iKey != iKey)
@@ -353,7 +359,7 @@ void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L
 {
     const int k = event.GetData1();
     TShared<int> const(&aRange)[2] = m_aRange[m_bMulti];
-    TTrigger trigger = { THeldNote(event, k), {}, true };
+    TTrigger trigger{ THeldNote(event, k), {}, true };
     if (!IsProcessing() || eSource == L::kChordKeyboard || k < aRange[0] || k > aRange[1]) {
         trigger.m_Notes.push_back(k);
     } else {
@@ -375,7 +381,7 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     const bool bForgets = m_bForgets.Take() || bClears;
     if (bForgets && m_bLearns) { // the chord that is being learnt; its key stays chosen
         if (m_Learner.m_eState >= L::kCollects) {
-            StopNotes(out, m_Learner.m_Notes, lPosition);
+            StopTried(out, lPosition);
             m_Learner.Forget();
         }
         if (bClears && m_Learner.m_eState >= L::kCollects) {
@@ -443,6 +449,9 @@ bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long l
         return false;
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
+    m_bAbandons = true; // before the memory, which the audio thread takes first
+    m_iLearnedKey = -1;
+    m_bLearnEnds = false;
     if (reader.FindChunk(0))
         ChangeMemory([&](TChordMemory& memory) { memory.Read(reader); });
     if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))

@@ -64,10 +64,9 @@ private:
         long m_lTime, m_lLength; // from the first event on; frames
         uint8_t m_auBytes[4];    // as the host has them: the last one is the articulation
     };
-    struct TNote
+    struct TNote : THeldNote
     {
-        THeldNote m_Note;
-        long m_lTime;
+        long m_lTime = 0;
     };
 
     uint32_t First() const { return std::max(m_uTaken.load(), m_uFirst.load()); }
@@ -113,12 +112,14 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
         if (m_lStart < 0)
             m_lStart = event.m_lTime;
         if (IsNoteOn(event)) {
-            m_Held.push_back({ THeldNote(event, event.GetData2()), event.m_lTime });
+            m_Held.push_back(TNote{ THeldNote(event, event.GetData2()), event.m_lTime });
         } else if (!IsNoteOff(event)) {
             Add(event, event.m_lTime, 0);
-        } else if (TNote note; m_Held.Take([&](TNote const& n) { return n.m_Note.IsEndedBy(event); }, note)) {
-            const long lLength = event.m_lTime - note.m_lTime;
-            Add(note.m_Note.Event(0, note.m_Note.m_iKey, note.m_Note.m_uVelocity), note.m_lTime, std::max(lLength, 1L));
+        } else {
+            TEvent end = event; // it goes on as it is
+            if (TNote note; m_Held.TakeEnded(end, note))
+                Add(note.Event(0, note.m_iKey, note.m_uVelocity), note.m_lTime,
+                    std::max(event.m_lTime - note.m_lTime, 1L));
         }
     }
 }

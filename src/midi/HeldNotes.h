@@ -8,12 +8,15 @@ struct THeldNote
     THeldNote() = default;
     THeldNote(CMidiEvent<ZeroExtension> const& event, int iSent)
         : m_uStatus(event.status), m_uArticulation(event.articulation), m_uVelocity(uint8_t(event.GetData2())),
-          m_bRealtime(event.m_bRealtime), m_iKey(event.GetData1()), m_iSent(iSent)
+          m_uPort(event.m_uPort), m_bRealtime(event.m_bRealtime), m_iKey(event.GetData1()), m_iSent(iSent)
     {}
     bool IsEndedBy(CMidiEvent<ZeroExtension> const& event) const
     {
-        return event.Channel() == (m_uStatus & 0x0F) && event.GetData1() == m_iKey &&
-               event.articulation == m_uArticulation;
+        return IsSameKey(event) && event.articulation == m_uArticulation;
+    }
+    bool IsSameKey(CMidiEvent<ZeroExtension> const& event) const // whatever the articulation
+    {
+        return event.Channel() == (m_uStatus & 0x0F) && event.GetData1() == m_iKey;
     }
     // With a velocity it begins, with 0 it ends
     CMidiEvent<ZeroExtension> Event(long lTime, int iNote, int iVelocity) const
@@ -21,11 +24,12 @@ struct THeldNote
         CMidiEvent<ZeroExtension> event(lTime, uint8_t((iVelocity ? 0x90 : 0x80) | (m_uStatus & 0x0F)), iNote,
                                         iVelocity);
         event.articulation = m_uArticulation;
+        event.m_uPort = m_uPort;
         event.m_bRealtime = m_bRealtime;
         return event;
     }
 
-    uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0;
+    uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0, m_uPort = 0;
     bool m_bRealtime = false;
     int m_iKey = 0, m_iSent = 0; // as it came, and as it went
 };
@@ -41,6 +45,21 @@ public:
             return false;
         note = *p;
         this->erase(p);
+        return true;
+    }
+    // The one that an event ends. The articulation may have changed since it began, and the channel where bAnyChannel
+    // allows it: then the oldest of that key, and the event ends it as it began.
+    bool TakeEnded(CMidiEvent<ZeroExtension>& event, T& note, bool bAnyChannel = false)
+    {
+        if (Take([&](T const& n) { return n.IsEndedBy(event); }, note))
+            return true;
+        const auto isSameKey = [&](T const& n) {
+            return n.IsSameKey(event) || (bAnyChannel && n.m_iKey == event.GetData1());
+        };
+        if (!Take(isSameKey, note))
+            return false;
+        event.status = uint8_t((event.status & 0xF0) | (note.m_uStatus & 0x0F));
+        event.articulation = note.m_uArticulation;
         return true;
     }
     template <class F> void TakeAll(F&& isWanted, auto&& use)

@@ -131,13 +131,22 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
     const long lPosition = pInfo->m_lPosition, lEnd = lPosition + pInfo->m_lFrames;
     if (lPosition != m_lNextPosition) // what is on its way comes after the same time as without the jump
         m_Out.Move(lPosition - m_lNextPosition);
+    if (std::exchange(m_bEndNotes, false))
+        m_Sounding.TakeAll([](auto&) { return true; },
+                           [&](THeldNote const& note) { m_Out.In(note.Event(lPosition, note.m_iKey, 0), false); });
     ProcessMidi(m_In, m_Out, lPosition, pInfo->m_lFrames);
     m_lNextPosition = lEnd;
     TEvent event;
     while (m_Out.Look() < lEnd) {
         m_Out.Out(event, true);
         event.m_lTime = std::max(event.m_lTime, lPosition);
-        if (pInfo->m_pEventSink && MaySend(event)) // without a host that listens, what is due is gone
-            pInfo->m_pEventSink->MidiEvent(&event);
+        if (!pInfo->m_pEventSink || !MaySend(event)) // without a host that listens, what is due is gone
+            continue;
+        THeldNote note(event, event.GetData1());
+        if (IsNoteOn(event))
+            m_Sounding.push_back(note);
+        else if (IsNoteOff(event))
+            m_Sounding.Take([&](auto const& n) { return n.IsSameKey(event); }, note);
+        pInfo->m_pEventSink->MidiEvent(&event);
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/MidiEventQueue.h"
 #include "framework/PlugInShell.h"
+#include "midi/HeldNotes.h"
 #include <array>
 #include <map>
 
@@ -41,6 +42,7 @@ protected:
     static constexpr long kMidiEffect = kHasEditor | kFlag19 | kFlag20;
 
     bool IsProcessing() { return !GetBypass(); }
+    void EndWhatSounds() { m_bEndNotes = true; } // all notes that have gone out, with the next block
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
     bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[a] == m_auPrototypes[b]; }
@@ -59,6 +61,8 @@ protected:
 
 private:
     CMidiEventQueue m_In{ 256 }, m_Out{ 256 };
+    CHeldNotes<> m_Sounding; // what has gone out and not ended
+    bool m_bEndNotes = false;
     std::map<int, KolxRef<__KolxDictionary const>> m_FaderDicts;  // the main thread's
     std::array<TShared<uint32_t>, kMaxFaderSlots> m_auPrototypes; // status << 16 | target; 0: none
 };

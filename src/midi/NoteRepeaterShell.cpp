@@ -103,9 +103,8 @@ void CMidiNoteRepeaterShell::TakeInput(CMidiEventQueue& in, CMidiEventQueue& out
         }
         if (IsNoteOff(event)) {
             THeldNote note;
-            m_Played.Take([&](auto const& n) { return n.IsEndedBy(event); }, note);
-            if (bActive)
-                repeat(event);
+            m_Played.TakeEnded(event, note);
+            repeat(event); // also while it is bypassed: echoes may come when it no longer is
         }
         out.In(event, false);
     }
@@ -126,7 +125,7 @@ bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event)
         return true;
     }
     THeldNote echo;
-    if (!m_Echoes.Take([&](auto const& n) { return n.IsEndedBy(event); }, echo))
+    if (!m_Echoes.TakeEnded(event, echo))
         return false;
     event.SetData1(echo.m_iSent);
     return true;

@@ -157,7 +157,7 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
                 continue;
             event.SetData1(iSent);
         } else if (bActive && IsNoteOff(event)) {
-            if (THeldNote note; m_Held.Take([&](auto const& n) { return n.IsEndedBy(event); }, note))
+            if (THeldNote note; m_Held.TakeEnded(event, note))
                 event.SetData1(note.m_iSent);
             if (!IsNote(event.GetData1()))
                 continue;
