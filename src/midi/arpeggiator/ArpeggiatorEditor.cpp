@@ -29,7 +29,7 @@ std::unique_ptr<CMidiArpeggiatorShell::TStudy> CMidiArpeggiatorShell::MakeStudy(
     CMidiArpNoteCollector::MakeNotes(state.m_Collected, p->m_Notes);
     p->m_Sorter.SetSettings(SorterSettings());
     p->m_Sorter.UpdateNotes(p->m_Notes);
-    p->m_Sorter.SetCustomNoteOrder(CustomNoteOrder(), true);
+    p->m_Sorter.SetCustomNoteOrder(state.m_uOrdersTaken == m_uOrdersSet ? state.m_Heard : m_OrderSet, true);
     p->m_Sorter.Update(true);
 
     const bool bGrid = CtrlValue(kGridControl) != 0.0f;

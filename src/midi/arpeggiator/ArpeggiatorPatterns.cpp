@@ -313,6 +313,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     } else {
         SetByShell(kPatterns, kCustom, C::kModeLoad);
     }
+    m_sSourceGrooveName = CtrlValue(kPatterns) == kCustom ? "" : ChosenPatternName();
 
     for (int i = 1; i < kNumSavedParams; ++i) {
         C* const p = GetController(i);

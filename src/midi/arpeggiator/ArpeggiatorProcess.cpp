@@ -37,8 +37,7 @@ void CMidiArpeggiatorShell::ControllerChange(CCTRLController*)
 void CMidiArpeggiatorShell::OnReset()
 {
     CMidiPlugInShell::OnReset();
-    m_Collector.Reset();
-    m_pPlayer->GetQueue().Clear();
+    m_Collector.Reset(); // so the player stops, and ends its notes, with the next block
     m_Keys.clear();
 }
 
@@ -92,10 +91,13 @@ void CMidiArpeggiatorShell::TakeButtons(long lTime)
 
 void CMidiArpeggiatorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
-    const bool bWasRunning = std::exchange(m_bRunning, IsRunning());
+    if (lPosition != m_lNextPosition)
+        m_pPlayer->Move(lPosition - m_lNextPosition);
+    const bool bWasRunning = std::exchange(m_bRunning, IsRunning()),
+               bWasProcessing = std::exchange(m_bProcessing, IsProcessing());
     if (m_bRunning || m_bResumes)
         FollowTransport(lPosition, lFrames);
-    if (!m_bRunning && bWasRunning)
+    if ((!m_bRunning && bWasRunning) || (!m_bProcessing && bWasProcessing)) // a latched pedal may keep it running
         m_Collector.Reset();
 
     // Up to each event, and from it on with what it has changed
@@ -173,7 +175,8 @@ void CMidiArpeggiatorShell::UpdateEngine(long lTime, CMidiEventQueue& out)
         ShowStep();
     }
     if (bNews)
-        m_State.Publish({ m_Collector.GetCollected(), m_Order, m_uOrdersTaken, m_Collector.GetTranspose() });
+        m_State.Publish({ m_Collector.GetCollected(), m_Order, m_Sorter.GetCustomNoteOrder(), m_uOrdersTaken,
+                          m_Collector.GetTranspose() });
 }
 
 int CMidiArpeggiatorShell::FindRemoteKey(int iKey) const
@@ -203,10 +206,10 @@ void CMidiArpeggiatorShell::HandleNoteOn(TEvent const& event, CMidiEventQueue& o
         out.In(event, false);
 }
 
-void CMidiArpeggiatorShell::HandleNoteOff(TEvent const& event, CMidiEventQueue& out)
+void CMidiArpeggiatorShell::HandleNoteOff(TEvent event, CMidiEventQueue& out)
 {
     TKey key;
-    if (!m_Keys.Take([&](TKey const& k) { return k.IsEndedBy(event); }, key))
+    if (!m_Keys.TakeEnded(event, key))
         key.m_bSent = true; // begun before our time
     if (key.m_bCollected)
         m_Collector.HandleNoteOff(event);

@@ -37,6 +37,11 @@ public:
 
     void Update(bool bPlay, bool bRestart);
     bool Play(long lPosition, long lFrames); // plans the notes that begin there; true: there is something new to show
+    void Move(long lFrames) // the host's position has jumped: what has begun lasts as long as without that
+    {
+        m_Queue.Move(lFrames);
+        m_lDisplayEnd += lFrames;
+    }
     CMidiArpNoteQueue& GetQueue() { return m_Queue; }
     int FindPitch(CArpMidiNote const& note) const; // -1: silent
 

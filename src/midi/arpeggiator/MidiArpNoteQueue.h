@@ -7,7 +7,13 @@ class CMidiArpNoteQueue
 {
 public:
     void Add(CArpMidiNote const& note, long lOn, long lOff) { m_Notes.push_back({ note, lOn, lOff, false }); }
-    void Clear() { m_Notes.clear(); }
+    void Move(long lFrames) // all notes, when the host's position has jumped
+    {
+        for (TNote& note : m_Notes) {
+            note.m_lOn += lFrames;
+            note.m_lOff += lFrames;
+        }
+    }
 
     // What is due before lEnd, in order: send(note, time, whether it begins)
     template <class F> void Play(long lEnd, F&& send)

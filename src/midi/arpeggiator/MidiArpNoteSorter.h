@@ -20,6 +20,7 @@ public:
     void UpdateNotes(TArpNotes const& notes);
     void SetCustomNoteOrder(TArpOrder const& order, bool bAtOnce); // otherwise with the next hand; empty: none
     bool Update(bool bRestart);                                    // true: the order is a new one
+    TArpOrder const& GetCustomNoteOrder() const { return m_Custom; } // in use
     TOrdered const& GetOrdered() const { return m_Ordered; }
 
 private:

@@ -64,7 +64,7 @@ private:
     struct TState
     {
         TArpNotes m_Collected;
-        TArpOrder m_Order;
+        TArpOrder m_Order, m_Heard; // a new one is heard with the next hand
         unsigned m_uOrdersTaken = 0;
         int m_iTranspose = 0;
     };
@@ -134,7 +134,7 @@ private:
     void PlayNotes(long lPosition, long lFrames, CMidiEventQueue& out);
     void ShowStep();
     void HandleNoteOn(TEvent const& event, CMidiEventQueue& out);
-    void HandleNoteOff(TEvent const& event, CMidiEventQueue& out);
+    void HandleNoteOff(TEvent event, CMidiEventQueue& out);
     bool HandleController(TEvent const& event); // true: it was meant for the arpeggiator
     int FindRemoteKey(int iKey) const;          // its place in the remote range, or -1
     void HandleRemoteKey(TKey const& key, bool bOn);
@@ -173,7 +173,7 @@ private:
     CMidiArpNoteSorter m_Sorter;
     std::unique_ptr<CMidiArpNotePlayer> m_pPlayer;
     CHeldNotes<TKey> m_Keys;
-    bool m_bPlayback = true, m_bRunning = true, m_bTransportWasPlaying = false;
+    bool m_bPlayback = true, m_bRunning = true, m_bProcessing = true, m_bTransportWasPlaying = false;
     TShared<bool> m_bPlaybackByTransport{ false };
     bool m_bGrid = false, m_bRhythmChanged = true, m_bLockOrder = false, m_bLockChanged = false;
     bool m_bResumes = false; // a setting was saved while the transport played

@@ -193,6 +193,51 @@ TEST_CASE("Notes end when they should")
     CHECK(play({ { kSwing, 75.0f } }, 8000) == " +0 -8000"); // what has not begun is dropped
 }
 
+TEST_CASE("The song goes elsewhere: notes last as long as without that, and the next step isn't late")
+{
+    // Since the last call, as frames behind the given place
+    const auto events = [](TArpeggiator& arp, long lFrom) {
+        std::string s;
+        for (auto const& event : arp.m_pEventSink->m_vEvents)
+            s += (IsNoteOn(event) ? " +" : " -") + std::to_string(event.GetData1()) + "@" +
+                 std::to_string(event.m_lTime - lFrom);
+        arp.m_pEventSink->m_vEvents.clear();
+        return s;
+    };
+    constexpr long kQuarter = 4 * kStep;
+    {
+        TArpeggiator arp({ { kInputSnap, 1.0f } });
+        arp.m_Transport.JumpTo(19.9);
+        arp.m_Transport.Play();
+        arp.Run(480);
+        arp.Chord({ 60, 64 });
+        arp.RunUntil(20 * kQuarter + 3000);
+        CHECK(events(arp, 20 * kQuarter) == " +60@0");
+        arp.m_Transport.JumpTo(0.0);
+        arp.Run(480);
+        arp.RunUntil(kStep);
+        CHECK(events(arp, 0) == " +64@0 -60@2400 -64@5400");
+    }
+    for (bool bPlaying : { false, true }) { // the song, when the arpeggiator is switched on
+        CAPTURE(bPlaying);
+        TArpeggiator arp({ { kInputSnap, 0.0f } });
+        if (bPlaying)
+            arp.m_Transport.Play();
+        for (float fOn : { 0.0f, 1.0f }) {
+            arp.RunUntil(arp.m_lPosition + 617);
+            arp->CtrlSetValue(kDudidava, fOn);
+        }
+        arp.Chord({ 60, 64 });
+        arp.RunUntil(1234 + kStep);
+        arp.m_Transport.Stop();
+        arp.RunUntil(1234 + kStep + 3000);
+        events(arp, 0);
+        arp.m_Transport.JumpTo(8.0);
+        arp.Run(480);
+        CHECK(events(arp, arp.m_lPosition - 480) == " +60@0");
+    }
+}
+
 TEST_CASE("Steps without notes make a rhythm that the grid can take over and settings keep")
 {
     const KolxReleaseScope scope;
@@ -231,6 +276,51 @@ TEST_CASE("Steps without notes make a rhythm that the grid can take over and set
     CHECK(KolxCast<__KolxArray>(pRegion->Get("Events"))->Count() == 4);
     CHECK(IntFromKolxNumber(pRegion->Get("Regionlength")) == 33333); // five steps at 108 beats a minute
     CHECK(!TArpeggiator().Get(CMidiArpeggiatorShell::kPropArpeggioRegion));
+}
+
+TEST_CASE("The region that is dragged away has the notes in the order that is heard")
+{
+    const KolxReleaseScope scope;
+    const auto dragged = [](TArpeggiator& arp) {
+        std::string s;
+        auto const* const pRegion = KolxCast<__KolxDictionary>(arp.Get(CMidiArpeggiatorShell::kPropArpeggioRegion));
+        REQUIRE(pRegion);
+        auto const* const pEvents = KolxCast<__KolxArray>(pRegion->Get("Events"));
+        for (long i = 0; i < pEvents->Count(); ++i)
+            s += (i ? " " : "") +
+                 std::to_string(IntFromKolxNumber(KolxCast<__KolxDictionary>(pEvents->At(i))->Get("MB1")));
+        return s;
+    };
+    TArpeggiator arp({ { kNoteOrder, 5.0f } }); // as played
+    arp.Chord({ 67, 60, 64 });
+    CHECK(arp.Steps(3) == "67 60 64");
+    arp->CtrlSetValue(kLockOrder, 1.0f);
+    arp.RunUntil(6 * kStep);
+    arp.Chord({ 67, 60, 64 }, false);
+    arp.Run(480);
+    arp.Chord({ 50, 55, 52 });
+    CHECK(arp.Steps(3) == "55 50 52");
+    CHECK(dragged(arp) == "55 50 52");
+    arp->CtrlSetValue(kLockOrder, 0.0f); // from the next hand on
+    CHECK(arp.Steps(3) == "55 50 52");
+    CHECK(dragged(arp) == "55 50 52");
+}
+
+TEST_CASE("A bypass silences also what a pedal has latched for a live host")
+{
+    const bool bWasLive = std::exchange(CRuntimeFeatures::m_bLiveContext, true);
+    TArpeggiator arp({ { kMidiControllerA, 64.0f }, { kDestinationA, float(kLatch) } });
+    CMidiEvent<ZeroExtension> pedal(0, 0xB0, 64, 127);
+    arp->MidiEvent(&pedal);
+    arp.Run(480);
+    arp.Chord({ 60 });
+    arp.Run(480);
+    arp.Chord({ 60 }, false);
+    CHECK(arp.Steps(2) == "60 60");
+    arp->SetBypass();
+    CHECK(arp.Steps(2) == ". .");
+    CHECK(!IsNoteOn(arp.m_pEventSink->m_vEvents.back()));
+    CRuntimeFeatures::m_bLiveContext = bWasLive;
 }
 
 TEST_CASE("The transport starts the arpeggiator and stops what it has started")
@@ -301,6 +391,24 @@ TEST_CASE("Patterns are chosen, saved under a name, found again by other instanc
         arp->Idle();
         CHECK(text(arp) == "Mine");
         CHECK(arp->ControllerEnabled(kPatterns));
+
+        struct TEditor : VXPlugInUser
+        {
+            void Notified(long lCode, void const* pValue) override
+            {
+                if (auto const* const p = KolxCast<__KolxString>(pValue);
+                    p && lCode == CMidiArpeggiatorShell::kNewsPatternName)
+                    m_sProposed = p->Text();
+            }
+            std::string m_sProposed;
+        } editor;
+        const std::vector<char> vSetting = SettingOf(*arp);
+        TArpeggiator opened;
+        REQUIRE(opened->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        opened->ConnectUser(&editor, true);
+        opened->CtrlSetValue(kPatterns, 2.0f); // custom
+        opened->CtrlSetValue(kPatternSave, 0.0f);
+        CHECK(editor.m_sProposed == "Mine-1");
 
         TArpeggiator other({ { kGridControl, 1.0f } });
         REQUIRE(other->GetController(kPatterns)->SetValueFromString("Mine", CCTRLController::kModeHost));

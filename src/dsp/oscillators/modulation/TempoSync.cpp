@@ -197,6 +197,10 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
             m_dFreeTick = m_dTicksPerSample * double(lFrames);
         }
         m_lClockOffset = long(std::ceil(dStart - 1e-6)); // as the steps below are found
+    } else if (!m_bRunning && !bFollows) {
+        // The clock begins anew, wherever a resync with the song had put its start
+        dStart += double(m_lClockOffset);
+        m_dFreeTick += double(m_lClockOffset);
     }
     if (m_bRunning && context.bCycling && dStart <= double(context.lCycleEndTick) &&
         double(context.lCycleEndTick) < dStart + double(lFrames) * m_dTicksPerSample)
