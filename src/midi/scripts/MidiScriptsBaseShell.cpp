@@ -48,6 +48,7 @@ void CMidiScriptsBaseShell::SetValueForKey(void const* pKey, void const* pValue)
 void CMidiScriptsBaseShell::OnReset()
 {
     CMidiPlugInShell::OnReset();
+    EndWhatSounds(); // the script has forgotten it, and ends that waited are gone
     m_Missed.Reset();
     m_bResetPending = true;
 }
@@ -149,8 +150,11 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
         m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
         p->SetMusicalContext(m_pContext);
         p->m_bStarted = true;
-        if (bReset)
+        if (bReset) {
+            m_pOut = nullptr; // what it sends there is dropped, as outside of blocks
             p->Reset();
+            m_pOut = &out;
+        }
         if (std::exchange(p->m_bEndNotes, false))
             EndNotes(block.m_lPosition, false);
         if (!SettingOperation()) {
@@ -214,10 +218,13 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         m_dBeat = BeatAt(block, m_lEventTime);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
         if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
-            for (int i = 0; i < 2; ++i)
-                HandleEvent(TEvent(event.m_lTime, uint8_t(0xB0 | event.Channel()), 32 * i,
-                                   int(event.value >> (8 - 8 * i)) & 127),
-                            dBeat);
+            for (int i = 0; i < 2; ++i) {
+                TEvent bank(event.m_lTime, uint8_t(0xB0 | event.Channel()), 32 * i,
+                            int(event.value >> (8 - 8 * i)) & 127);
+                bank.m_uPort = event.m_uPort;
+                bank.m_bRealtime = event.m_bRealtime;
+                HandleEvent(bank, dBeat);
+            }
             event.wordA = 0;
         }
         HandleEvent(event, dBeat);

@@ -464,11 +464,48 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
             sSent += play();
         CAPTURE(sSent);
         CHECK(sSent.find(":91,72,") < sSent.find(":81,72,"));
+        run.Note(run.m_lPosition + 100, 60, 100);
+        run.Run(128);
     }).join();
     CHECK(bInTime);
     CHECK(run->GetProcessDelay() == 128);
     run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
     CHECK(run->GetProcessDelay() == 0);
+    // What is left of that isn't later than what is rendered
+    const std::string sStart = std::to_string(run.m_lPosition), sEnd = std::to_string(run.m_lPosition + 20);
+    run.Sent();
+    run.Note(run.m_lPosition + 20, 60, 0);
+    run.Run(128);
+    CHECK(run.Sent() == sStart + ":91,72,100 " + sEnd + ":81,72,0 ");
+}
+
+TEST_CASE("A reset ends what sounds, and what the script sends in it is dropped")
+{
+    CScripted run("function Reset() { new NoteOn().send(); }"
+                  "function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(100); }");
+    run.Run(64);
+    run.Note(64, 60, 100);
+    run.Run(64);
+    run->Reset();
+    run.Run(64);
+    CHECK(run.Sent() == "64:91,60,100 128:81,60,0 ");
+}
+
+TEST_CASE("A program and its bank go to the port that they came for")
+{
+    CScripted run("function HandleMIDI(e) { e.send(); }");
+    CMidiEvent<ZeroExtension> program(0, 0xC2, 5, 0);
+    program.value |= 3 << 8 | 4;
+    program.wordA = 1;
+    program.m_uPort = 1;
+    program.m_bRealtime = true;
+    run->MidiEvent(&program);
+    run.Run(64);
+    for (auto const& event : run.m_pEventSink->m_vEvents) {
+        CHECK(event.m_uPort == 1);
+        CHECK(event.m_bRealtime);
+    }
+    CHECK(run.Sent() == "0:B3,0,3 0:B3,32,4 0:C3,5,0 ");
 }
 
 TEST_CASE("A render waits for the script, whoever has it")
@@ -508,6 +545,7 @@ static char const* const kParameters = R"(var PluginParameters = [
     7,
     { name: "Empty", type: "menu", valueStrings: [] },
     { name: "Huge", type: "menu", valueStrings: { length: 1e9 } },
+    { name: "Letters", type: "menu", valueStrings: "ABC", defaultValue: 1 },
 ];
 function ParameterChanged(i, value) { Trace("changed " + i + "=" + value); }
 )";
@@ -540,7 +578,8 @@ TEST_CASE("Scripts declare parameters, hear of changes and make some")
         { kFirst + 7, "=", 0, 0xB0 },
         { kFirst + 8, "=", 0, 0xB0 },
         { kFirst + 9, "=", 0, 0xB0 },
-        { kFirst + 10, "=", 0, 0xB0 },
+        { kFirst + 10, "Letters=B", 2, 0 },
+        { kFirst + 11, "=", 0, 0xB0 },
     };
     for (auto const& e : aExpected) {
         CAPTURE(e.m_lID);

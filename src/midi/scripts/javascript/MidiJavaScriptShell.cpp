@@ -134,6 +134,8 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 {
     const TBlock block = NextBlock(lPosition, lFrames);
     const bool bLive = !IsOffline() && !IsMainThread();
+    if (!bLive && m_lDelay > 0) // what is left of live playing comes at once, in front of what isn't late any more
+        out.Move(-std::exchange(m_lDelay, 0));
     if (m_bAtWork) {
         if (!bLive)
             m_Done.Wait();

@@ -70,7 +70,8 @@ TInfo CJavaScriptMidiProcessor::DescribeParameter(unsigned long uParameter)
     const auto entries = [&]() -> long { // -1: there is no list
         const JSValueRef values = Read("this.valueStrings", self);
         double dLength;
-        return values && JSValueIsObject(c, values) && number("this.valueStrings.length", dLength)
+        return values && (JSValueIsObject(c, values) || JSValueIsString(c, values)) &&
+                       number("this.valueStrings.length", dLength)
                    ? long(std::clamp(dLength, 0.0, kMostEntries))
                    : -1;
     };
