@@ -179,11 +179,7 @@ private:
     static constexpr long kSlice = 256; // frames for which a value holds
     static constexpr int kGraphPoints = 512, kInputs = S::kPitchBend + 1;
 
-    // What is aimed at, and its value as it last went out. Bends and knobs count to 16383, others to 127.
-    struct TTarget
-    {
-        int m_iKind = S::kOff, m_iSent = -1; // -1: nothing yet
-    };
+    // Bends and knobs count to 16383, other targets to 127
     static bool IsFine(int iKind) { return iKind == S::kPitchBend || iKind == S::kLearned; }
     int LastInput(int iKind) const { return iKind >= 0 && iKind < kInputs ? m_aiInput[iKind] : -1; }
 
@@ -191,11 +187,15 @@ private:
     bool IsStepped() const { return CtrlValue(kShape) <= float(kSineShape); }
     void SetShape();
     void SetTimes(CMusicalContext const& context);
-    void Trigger(TEvent const& event);
+    void Trigger(long lTime);
+    float CyclesSinceTop() const;
+    float StepValue(float fStepsPerCycle, float fFrom);
     void RunSlice(CMidiEventQueue& out, long lTime);
-    void Aim(CMidiEventQueue& out, TTarget& target, int iKind, long lTime);
-    int Modulated(TTarget const& target, bool bLfo, bool bEnv) const;
-    void Send(CMidiEventQueue& out, TTarget& target, bool bLfo, bool bEnv, long lTime);
+    void Aim(CMidiEventQueue& out, int& iTarget, int iOther, int iKind, long lTime);
+    int Modulated(int iTarget, bool bLfo, bool bEnv) const;
+    bool IsNews(int iTarget, int iValue);
+    void SetValue(TEvent& event, int iTarget, int iValue) const;
+    void Send(CMidiEventQueue& out, int iTarget, bool bLfo, bool bEnv, long lTime);
     void SendAll(CMidiEventQueue& out, long lTime);
     bool TakeInput(CMidiEventQueue& out, TEvent const& event);
 
@@ -207,15 +207,16 @@ private:
     std::unique_ptr<CPolyLfo> m_pLfo;
     std::unique_ptr<CSegEnv> m_pEnv;
     CAlignedBuffer<float> m_LfoOut, m_EnvOut;
-    long m_lNextSlice = -1;                             // the time of the next value; -1: with the next block
-    float m_fWave = 0.0f, m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO before and after the envelope has its share
-    int m_iLfoStep = -1;
+    long m_lNextSlice = -1;             // the time of the next value; -1: with the next block
+    float m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO with the envelope's share
+    int m_iLfoStep = -1;                // -1: the next one begins at once
     float m_fSinceEnvStep = 0.0f; // frames
     int m_iHeld = 0, m_iChannel = 0;
     uint8_t m_uPort = 0;
     bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;
-    TTarget m_LfoTarget, m_EnvTarget;
+    int m_iLfoTarget = S::kOff, m_iEnvTarget = S::kOff;
     int m_aiInput[kInputs]; // the last value of every kind that came in, whatever was aimed at; -1: none
+    int m_aiSent[kInputs];  // what last went out to a target: value << 4 | channel; -1: nothing yet
 
     CRecentValues<16> m_LfoRecent, m_EnvRecent;
     TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 3000.0f };
@@ -228,6 +229,7 @@ private:
 long CMidiModulationShell::OnSetup()
 {
     std::fill(m_aiInput, std::end(m_aiInput), -1);
+    std::fill(m_aiSent, std::end(m_aiSent), -1);
     m_pProcData = std::make_unique<CProcData>(kSlice, GetSampleRate(), 16L);
     const size_t uValues = size_t(m_pProcData->m_lNumControlBlocks);
     m_LfoOut.Allocate(uValues);
@@ -323,6 +325,7 @@ void CMidiModulationShell::OnReset()
     m_pEnv->Reset();
     m_lNextSlice = -1;
     m_fEnv = m_fLfo = 0.0f;
+    m_iLfoStep = -1;
     m_iHeld = 0;
 }
 
@@ -352,7 +355,7 @@ void CMidiModulationShell::SetTimes(CMusicalContext const& context)
     m_fPassMs = fSum - fDelay;
 }
 
-void CMidiModulationShell::Trigger(TEvent const& event)
+void CMidiModulationShell::Trigger(long lTime)
 {
     const int iLfo = int(CtrlValue(kLfoTrigger)), iEnv = int(CtrlValue(kEnvTrigger));
     const bool bLfo = m_bLfo && (iLfo == 1 || (iLfo == 2 && m_iHeld == 1)),
@@ -366,7 +369,24 @@ void CMidiModulationShell::Trigger(TEvent const& event)
         m_fSinceEnvStep = 1e9f;
     }
     if (bLfo || bEnv)
-        m_lNextSlice = event.m_lTime; // the values begin with the note, before it is sent
+        m_lNextSlice = lTime; // the values begin with the note, before it is sent
+}
+
+// Of a triangle or a sine; 0 to below 1. The LFO's own phase begins where the wave rises through the middle.
+float CMidiModulationShell::CyclesSinceTop() const
+{
+    const float f = m_pLfo->GetPhase() - 0.25f * (1.0f + CtrlValue(kSymmetry));
+    return f - std::floor(f);
+}
+
+// The wave where the newest step has begun. The slice was run from fFrom on.
+float CMidiModulationShell::StepValue(float fStepsPerCycle, float fFrom)
+{
+    const float fTo = CyclesSinceTop(), fSlice = fTo - fFrom + (fTo < fFrom ? 1.0f : 0.0f),
+                fSinceStep = fTo - float(int(fTo * fStepsPerCycle)) / fStepsPerCycle;
+    const long lValues = m_pProcData->m_lNumControlBlocks;
+    const float fAt = fSlice > 0.0f ? std::clamp(1.0f - fSinceStep / fSlice, 0.0f, 1.0f) : 0.0f;
+    return m_LfoOut[size_t(std::min(std::lround(fAt * float(lValues)), lValues - 1))];
 }
 
 void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
@@ -376,7 +396,7 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_pEnv->Process();
     else
         m_EnvOut.Clear();
-    const float fPhase = m_pLfo->GetPhase();
+    const float fFrom = CyclesSinceTop();
     if (m_bLfo)
         m_pLfo->Process();
 
@@ -387,23 +407,23 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_fSinceEnvStep = 0.0f;
     }
     const float fLfoSteps = CtrlValue(kLfoSteps);
-    const int iStep = IsStepped() && fLfoSteps < 100.0f ? int((fPhase - std::floor(fPhase)) * fLfoSteps) : -1;
-    if (iStep < 0 || std::exchange(m_iLfoStep, iStep) != iStep)
-        m_fWave = m_LfoOut[0];
-    m_fLfo = m_bLfo ? m_fWave * (1.0f + 0.01f * m_fEnv * CtrlValue(kEnvToAmp)) : 0.0f;
+    const bool bSteps = IsStepped() && fLfoSteps < 100.0f;
+    const int iStep = bSteps ? int(CyclesSinceTop() * fLfoSteps) : -1;
+    if (!m_bLfo)
+        m_fLfo = 0.0f;
+    else if (std::exchange(m_iLfoStep, iStep) != iStep || !bSteps)
+        m_fLfo = (bSteps ? StepValue(fLfoSteps, fFrom) : m_LfoOut[0]) * (1.0f + 0.01f * m_fEnv * CtrlValue(kEnvToAmp));
     if (m_bLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 && !m_pEnv->GetSignal())
         m_pEnv->Start();
     if (IsProcessing())
         SendAll(out, lTime);
 }
 
-int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv) const
+int CMidiModulationShell::Modulated(int iTarget, bool bLfo, bool bEnv) const
 {
-    const bool bFine = IsFine(target.m_iKind);
-    const int iIn = LastInput(target.m_iKind);
-    const float fMax = bFine ? 16383.0f : 127.0f, fIn = float(iIn >= 0                          ? iIn
-                                                              : target.m_iKind == S::kPitchBend ? 8192
-                                                                                                : 0);
+    const bool bFine = IsFine(iTarget);
+    const int iIn = LastInput(iTarget);
+    const float fMax = bFine ? 16383.0f : 127.0f, fIn = float(iIn >= 0 ? iIn : iTarget == S::kPitchBend ? 8192 : 0);
     float f = fIn, fOffset = 0.0f;
     if (bLfo) {
         const float fLevel = CtrlValue(kLfoLevel);
@@ -417,67 +437,76 @@ int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv)
     return int(std::clamp(f + (bFine ? 129.0f : 1.0f) * fOffset, 0.0f, fMax));
 }
 
-void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo, bool bEnv, long lTime)
+// Where both generators have the same target, either of them may have been the last one there
+bool CMidiModulationShell::IsNews(int iTarget, int iValue)
 {
-    const int i = Modulated(target, bLfo, bEnv), iShown = IsFine(target.m_iKind) ? i >> 7 : i;
+    if (iTarget < 0 || iTarget >= kInputs)
+        return true;
+    const int i = iValue << 4 | m_iChannel;
+    return std::exchange(m_aiSent[iTarget], i) != i;
+}
+
+void CMidiModulationShell::Send(CMidiEventQueue& out, int iTarget, bool bLfo, bool bEnv, long lTime)
+{
+    const int i = Modulated(iTarget, bLfo, bEnv), iShown = IsFine(iTarget) ? i >> 7 : i;
     if (bLfo)
         m_LfoRecent.Add(iShown);
     if (bEnv)
         m_EnvRecent.Add(iShown);
-    if (std::exchange(target.m_iSent, i) == i && target.m_iKind != S::kLearned) // the user may have moved the knob
-        return;
     TEvent event;
-    if (target.m_iKind == S::kLearned) {
+    if (iTarget == S::kLearned) { // always: the user may have moved the knob
         if (!GetFaderEventPrototype(bLfo ? 0 : 1, &event))
             return;
         event.m_fFaderValue = float(i) / 16383.0f;
-    } else if (!MakeNeutral(target.m_iKind, lTime, event)) {
+    } else if (!IsNews(iTarget, i) || !MakeNeutral(iTarget, lTime, event)) {
         return;
-    } else if (target.m_iKind == S::kPitchBend) {
-        event.SetMidi1Message(0xE0, i & 127, i >> 7);
-    } else if (target.m_iKind == S::kAftertouch) {
-        event.SetMidi1Message(0xD0, i, 0);
     } else {
-        event.SetMidi1Message(0xB0, target.m_iKind, i);
+        SetValue(event, iTarget, i);
     }
-    if (target.m_iKind != S::kLearned)
-        event.status |= uint8_t(m_iChannel);
     event.m_lTime = lTime;
     event.m_uPort = m_uPort;
     out.In(event, false);
 }
 
+void CMidiModulationShell::SetValue(TEvent& event, int iTarget, int i) const
+{
+    if (iTarget == S::kPitchBend)
+        event.SetMidi1Message(0xE0, i & 127, i >> 7);
+    else if (iTarget == S::kAftertouch)
+        event.SetMidi1Message(0xD0, i, 0);
+    else
+        event.SetMidi1Message(0xB0, iTarget, i);
+    event.status |= uint8_t(m_iChannel);
+}
+
 // One event where both aim at the same
 void CMidiModulationShell::SendAll(CMidiEventQueue& out, long lTime)
 {
-    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind &&
-                       m_LfoTarget.m_iKind != S::kOff &&
-                       (m_LfoTarget.m_iKind != S::kLearned || HasSameFaderTarget(0, 1));
+    const bool bSame = m_bLfo && m_bEnv && m_iLfoTarget == m_iEnvTarget && m_iLfoTarget != S::kOff &&
+                       (m_iLfoTarget != S::kLearned || HasSameFaderTarget(0, 1));
     if (m_bLfo)
-        Send(out, m_LfoTarget, true, bSame, lTime);
+        Send(out, m_iLfoTarget, true, bSame, lTime);
     if (m_bEnv && !bSame)
-        Send(out, m_EnvTarget, false, true, lTime);
+        Send(out, m_iEnvTarget, false, true, lTime);
 }
 
-// A new target, or none: the old one gets back what came in last, or its neutral value
-void CMidiModulationShell::Aim(CMidiEventQueue& out, TTarget& target, int iKind, long lTime)
+// A new target, or none: the old one gets back what came in last, or its neutral value, unless the other generator
+// still turns it
+void CMidiModulationShell::Aim(CMidiEventQueue& out, int& iTarget, int iOther, int iKind, long lTime)
 {
-    if (iKind == target.m_iKind)
+    if (iKind == iTarget)
         return;
-    const bool bPlain = target.m_iKind == S::kVolume || target.m_iKind == S::kPan || target.m_iKind == 11;
-    if (TEvent event; target.m_iSent >= 0 && MakeNeutral(target.m_iKind, lTime, event)) {
-        if (const int i = LastInput(target.m_iKind); i >= 0 && !bPlain) {
-            if (target.m_iKind == S::kPitchBend)
-                event.SetMidi1Message(0xE0, i & 127, i >> 7);
-            else if (target.m_iKind == S::kAftertouch)
-                event.SetMidi1Message(0xD0, i, 0);
-            else
-                event.SetMidi1Message(0xB0, target.m_iKind, i);
-        }
+    const bool bPlain = iTarget == S::kVolume || iTarget == S::kPan || iTarget == 11;
+    if (TEvent event; iTarget >= 0 && iTarget < kInputs && iTarget != iOther && m_aiSent[iTarget] >= 0 &&
+                      MakeNeutral(iTarget, lTime, event)) {
+        if (const int i = LastInput(iTarget); i >= 0 && !bPlain)
+            SetValue(event, iTarget, i);
         event.status |= uint8_t(m_iChannel);
+        event.m_uPort = m_uPort;
         out.In(event, false);
+        m_aiSent[iTarget] = -1;
     }
-    target = { iKind };
+    iTarget = iKind;
 }
 
 // True when it is what the LFO or the envelope turns: then it goes out with their share
@@ -498,7 +527,7 @@ bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
     if (iKind < 0 || iKind >= kInputs) // no controller has such a number
         return false;
     m_aiInput[iKind] = iValue;
-    const bool bOurs = m_LfoTarget.m_iKind == iKind || m_EnvTarget.m_iKind == iKind;
+    const bool bOurs = m_iLfoTarget == iKind || m_iEnvTarget == iKind;
     if (bOurs)
         SendAll(out, event.m_lTime);
     return bOurs;
@@ -508,8 +537,10 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 {
     const bool bActive = IsProcessing(), bLfo = CtrlValue(kLfoOn) != 0.0f && bActive,
                bEnv = CtrlValue(kEnvOn) != 0.0f && bActive;
-    if (bLfo && !m_bLfo)
+    if (bLfo && !m_bLfo) {
         m_pLfo->Start();
+        m_iLfoStep = -1;
+    }
     if (!bEnv && m_bEnv)
         m_pEnv->Reset();
     m_bLfo = bLfo;
@@ -518,8 +549,8 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         const int i = bOn ? int(CtrlValue(iParam)) : int(S::kOff);
         return i == S::kLearnParameter || i == S::kLearnMIDI ? int(S::kOff) : i;
     };
-    Aim(out, m_LfoTarget, aimOf(bLfo, kLfoTo), lPosition);
-    Aim(out, m_EnvTarget, aimOf(bEnv, kEnvTo), lPosition);
+    Aim(out, m_iLfoTarget, m_iEnvTarget, aimOf(bLfo, kLfoTo), lPosition);
+    Aim(out, m_iEnvTarget, m_iLfoTarget, aimOf(bEnv, kEnvTo), lPosition);
     const int iChannel = int(CtrlValue(kChannel));
     if (std::exchange(m_bChannelChosen, iChannel >= 1) || iChannel >= 1)
         m_iChannel = std::max(iChannel, 1) - 1;
@@ -533,13 +564,15 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
                 RunSlice(out, m_lNextSlice);
     };
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
-        runTo(event.m_lTime);
+        // What lies elsewhere, as after a jump, counts all the same, but nothing is computed up to there
+        const long lTime = std::clamp(event.m_lTime, lPosition, lPosition + lFrames);
+        runTo(lTime);
         m_pLearn->HandleMidiEvent(event);
         m_uPort = event.m_uPort;
         if (IsNoteOn(event)) {
             ++m_iHeld;
-            Trigger(event);
-            runTo(event.m_lTime + 1);
+            Trigger(lTime);
+            runTo(std::min(lTime + 1, lPosition + lFrames));
         } else if (IsNoteOff(event)) {
             m_iHeld = std::max(m_iHeld - 1, 0);
         }

@@ -81,8 +81,10 @@ public:
     }
     void ControlChange(long lIndex) override
     {
-        if (lIndex == kSeed || lIndex == kEventType)
+        if (lIndex == kSeed)
             m_bNewSeed = true;
+        else if (lIndex == kEventType) // the sequences go on
+            m_bNewTuning = true;
     }
     void OnIdle() override
     {
@@ -99,12 +101,18 @@ public:
 
 private:
     void Seed();
+    void MakeTuning();
+    uint32_t ChooseSeed()
+    {
+        const uint32_t u = uint32_t(CtrlValue(kSeed));
+        return u ? u : uint32_t(m_Dice());
+    }
     bool Matches(TEvent& event, int& iValue) const;
     bool IsChosen(int iValue);
     void Randomize(TEvent& event, int iValue);
 
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
-    TShared<bool> m_bNewSeed{ true };
+    TShared<bool> m_bNewSeed{ true }, m_bNewTuning{ false };
     // The audio thread's
     std::minstd_rand m_Dice{ std::random_device()() }; // for seeds that nobody chose
     CDeviation m_Deviation;
@@ -117,14 +125,15 @@ private:
 
 void CMidiRandomizerShell::Seed()
 {
-    const auto seed = [this] {
-        const uint32_t u = uint32_t(CtrlValue(kSeed));
-        return u ? u : uint32_t(m_Dice());
-    };
-    m_Deviation.Seed(seed());
-    m_Chance.m_uState = seed();
+    m_Deviation.Seed(ChooseSeed());
+    m_Chance.m_uState = ChooseSeed();
+    MakeTuning();
+}
+
+void CMidiRandomizerShell::MakeTuning()
+{
     CDeviation tuning;
-    tuning.Seed(seed());
+    tuning.Seed(ChooseSeed());
     for (float& f : m_afTuning)
         f = tuning();
 }
@@ -199,15 +208,18 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             out.In(neutral, false);
         m_iType = iType;
     }
+    const bool bNewTuning = m_bNewTuning.Take();
     if (m_bNewSeed.Take())
         Seed();
+    else if (bNewTuning)
+        MakeTuning();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
         if (iType == S::kLearnMIDI)
             m_pLearn->HandleMidiEvent(event);
         if (int iValue; Matches(event, iValue) && IsChosen(iValue))
             Randomize(event, iValue);
         if (IsNoteOff(event))
-            if (THeldNote note; m_Held.Take([&](auto const& n) { return n.IsEndedBy(event); }, note))
+            if (THeldNote note; m_Held.TakeEnded(event, note))
                 event.SetData1(note.m_iSent);
     }
 }

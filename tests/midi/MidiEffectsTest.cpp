@@ -9,6 +9,7 @@
 CPlugInShell* NewInstanceCMidiChordTriggerShell();
 CPlugInShell* NewInstanceCMidiModifierShell();
 CPlugInShell* NewInstanceCMidiModulationShell();
+CPlugInShell* NewInstanceCMidiRandomizerShell();
 
 namespace {
 using S = CCTRLMIDICtrlSelect;
@@ -105,6 +106,74 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
         trigger.Play();
         CHECK(chord(trigger, 50) == "65 69 ");
     }
+    SUBCASE("A setting that comes while a chord is being learnt stays as it was saved")
+    {
+        constexpr int kRangeLow = 2, kRangeHigh = 3;
+        TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
+        trigger.Set(kMulti, 1.0f);
+        for (int i : { 48, 60 }) {
+            trigger.Set(kLearn, 1.0f);
+            trigger.Play();
+            learn(trigger, { i });
+            learn(trigger, { i, i + 4 });
+            trigger.Set(kLearn, 0.0f);
+            trigger.Play();
+            trigger.Play();
+        }
+        trigger.Set(kRangeLow, 40.0f);
+        trigger.Set(kRangeHigh, 60.0f);
+        const std::vector<char> vSetting = SettingOf(*trigger);
+        trigger.Set(kLearn, 1.0f);
+        trigger.Play();
+        for (int i : { 50, 51 })
+            trigger.Key(i);
+        trigger.Play();
+        REQUIRE(trigger->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        CHECK(trigger.Play() == "-50 -51 ");
+        for (int i : { 50, 51 })
+            trigger.Key(i, false);
+        trigger.Play();
+        CHECK(chord(trigger, 60) == "60 64 ");
+        CHECK(chord(trigger, 50) == "");
+        CHECK(trigger->CtrlValue(kRangeLow) == 40.0f);
+        CHECK(trigger->CtrlValue(kRangeHigh) == 60.0f);
+    }
+    SUBCASE("Only what was begun is ended: a low key has no room for the notes below it")
+    {
+        TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
+        std::string s;
+        for (auto [iKey, iAdded] : { std::pair(60, 40), { 5, 0 } }) {
+            trigger.Set(kLearn, 1.0f);
+            trigger.Play();
+            learn(trigger, { iKey });
+            if (iAdded)
+                trigger.Key(iAdded);
+            s += trigger.Play();
+            trigger.Set(kLearn, 0.0f);
+            s += trigger.Play() + trigger.Play();
+        }
+        CHECK(s == "40 -40 ");
+    }
+    SUBCASE("A key ends its chord whatever has become of its articulation and channel")
+    {
+        TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
+        trigger.Set(kLearn, 1.0f);
+        learn(trigger, { 60, 63 });
+        trigger.Play();
+        const auto key = [&](uint8_t uStatus, uint8_t uArticulation) {
+            CMidiEvent<ZeroExtension> event(trigger.m_lPosition, uStatus, 44, 100);
+            event.articulation = uArticulation;
+            trigger->MidiEvent(&event);
+            return trigger.Play();
+        };
+        CHECK(key(0x90, 1) == "44 47 ");
+        CHECK(key(0x80, 0) == "-44 -47 ");
+        CHECK(key(0x90, 0) == "44 47 ");
+        CHECK(key(0x91, 0) == "44 47 ");
+        CHECK(key(0x81, 0) == "-44 -47 ");
+        CHECK(key(0x82, 0) == "-44 -47 ");
+        CHECK(trigger.m_vLast[0].Channel() == 0); // as it began
+    }
 }
 
 TEST_CASE("Modifier: a tuning outlives a bypass")
@@ -161,4 +230,109 @@ TEST_CASE("Modulator: knobs are moved all the time, the channel goes back, and e
     modulator.Play();
     modulator.Play(4096);
     CHECK(modulator.m_vLast.size() >= 16);
+}
+
+TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
+{
+    constexpr int kLfoOn = 1, kEnvOn = 2, kShape = 4, kRate = 6, kEnvToAmp = 8, kSteps = 9, kLevel = 18, kLfoTo = 19;
+    const struct
+    {
+        float m_fShape, m_fSteps, m_fRate;
+        std::vector<int> m_vValues; // of a cycle, from the top on
+    } aCases[] = {
+        { 0, 2, 1, { 127, 0 } },      { 1, 2, 1, { 127, 0 } },         { 0, 2, 9, { 127, 0 } },
+        { 0, 3, 1, { 127, 42, 42 } }, { 0, 4, 1, { 127, 64, 0, 64 } }, { 1, 4, 3, { 127, 64, 0, 64 } },
+    };
+    for (auto const& test : aCases)
+        for (bool bEnvelope : { false, true }) {
+            CAPTURE(test.m_fShape);
+            CAPTURE(test.m_fSteps);
+            CAPTURE(test.m_fRate);
+            CAPTURE(bEnvelope);
+            TMidiEffect modulator(NewInstanceCMidiModulationShell());
+            for (auto [i, f] : { std::pair(kShape, test.m_fShape),
+                                 { kSteps, test.m_fSteps },
+                                 { kRate, test.m_fRate },
+                                 { kLevel, 1.0f },
+                                 { kLfoTo, 1.0f },
+                                 { kEnvToAmp, -50.0f },
+                                 { kLfoOn, 1.0f } })
+                modulator.Set(i, f);
+            modulator.Set(kEnvOn, bEnvelope);
+            if (bEnvelope)
+                modulator.Key(60);
+            std::vector<int> vValues;
+            for (int i = 0; i < 280; ++i) {
+                modulator.Play();
+                for (auto const& event : modulator.m_vLast)
+                    if (event.Kind() == 0xB0)
+                        vValues.push_back(event.GetData2());
+            }
+            if (bEnvelope) { // which rises and falls for 3 seconds, and takes its share with each step
+                CHECK(long(vValues.size()) <= std::lround(test.m_fSteps * test.m_fRate * 3.0f) + 2);
+                continue;
+            }
+            const auto top = std::find_if(vValues.begin(), vValues.end(), [](int i) { return i >= 126; });
+            REQUIRE(vValues.end() - top >= long(test.m_vValues.size()));
+            for (size_t i = 0, k = 0; i < test.m_vValues.size(); ++i) {
+                if (i > 0 && test.m_vValues[i] == test.m_vValues[i - 1]) // not sent again, or nearly the same
+                    continue;
+                CHECK(std::abs(top[long(k++)] - test.m_vValues[i]) <= 1);
+            }
+        }
+}
+
+TEST_CASE("Modulator: what comes in on another channel is news, and so is what the other generator left there")
+{
+    constexpr int kLfoOn = 1, kEnvOn = 2, kLfoLevel = 18, kLfoTo = 19, kEnvLevel = 20, kEnvTo = 21, kEnvOffset = 25;
+    TMidiEffect modulator(NewInstanceCMidiModulationShell());
+    for (auto [i, f] :
+         { std::pair(kLfoLevel, 0.0f), { kLfoTo, 7.0f }, { kEnvLevel, 0.0f }, { kEnvTo, 7.0f }, { kLfoOn, 1.0f } })
+        modulator.Set(i, f);
+    modulator.Play();
+    const auto volume = [&](int iChannel, int iValue) {
+        CMidiEvent<ZeroExtension> event(modulator.m_lPosition, uint8_t(0xB0 | iChannel), 7, iValue);
+        modulator->MidiEvent(&event);
+        modulator.Play();
+        return modulator.m_vLast.size() == 1 && modulator.m_vLast[0].Channel() == iChannel &&
+               modulator.m_vLast[0].GetData2() == iValue;
+    };
+    CHECK(volume(0, 100));
+    CHECK(volume(1, 100));
+    CHECK(volume(0, 20));
+    modulator.Set(kEnvOffset, 64.0f);
+    modulator.Set(kEnvOn, 1.0f);
+    modulator.Play();
+    modulator.Set(kLfoOn, 0.0f);
+    int iLast = modulator.m_vLast.empty() ? -1 : modulator.m_vLast.back().GetData2();
+    for (int i = 0; i < 3; ++i) {
+        modulator.Play();
+        iLast = modulator.m_vLast.empty() ? iLast : modulator.m_vLast.back().GetData2();
+    }
+    CHECK(iLast == 84);
+}
+
+TEST_CASE("Randomizer: a seed's sequence goes on when another kind of event is chosen for a while")
+{
+    constexpr int kType = 1, kSeed = 2, kAmount = 5;
+    const auto play = [&](bool bChanges) {
+        TMidiEffect randomizer(NewInstanceCMidiRandomizerShell());
+        randomizer.Set(kType, 1.0f);
+        randomizer.Set(kSeed, 7.0f);
+        randomizer.Set(kAmount, 60.0f);
+        std::string s;
+        for (int i = 0; i < 20; ++i) {
+            if (bChanges && i % 5 == 4)
+                for (float fType : { 11.0f, 1.0f }) {
+                    randomizer.Set(kType, fType);
+                    randomizer.Play();
+                }
+            CMidiEvent<ZeroExtension> event(randomizer.m_lPosition, 0xB0, 1, 64);
+            randomizer->MidiEvent(&event);
+            randomizer.Play();
+            s += std::to_string(randomizer.m_vLast.back().GetData2()) + " ";
+        }
+        return s;
+    };
+    CHECK(play(true) == play(false));
 }
