@@ -1,8 +1,13 @@
 #include "Sound.h"
+#include "framework/DSPLibLoader.h"
 #include "framework/PlugInShell.h"
+#include "framework/TestHost.h"
+#include "midi/arpeggiator/ArpeggiatorParameters.h"
+#include "midi/scripts/MidiScriptsBaseShell.h"
 #include "platform/Host.h"
 #include "platform/MusicalContext.h"
 #include <doctest/doctest.h>
+#include <numeric>
 #include <random>
 #include <string>
 
@@ -13,12 +18,14 @@ CPlugInShell* NewInstanceCMidiModifierShell();
 CPlugInShell* NewInstanceCMidiVelocityDynamicShell();
 CPlugInShell* NewInstanceCMidiChordTriggerShell();
 CPlugInShell* NewInstanceCMidiModulationShell();
+CPlugInShell* NewInstanceCMidiArpeggiatorShell();
 
 namespace {
 struct TSounding : IMidiEventSink
 {
     void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {
+        m_bAllInRange = m_bAllInRange && pEvent->GetData1() >= 0 && pEvent->GetData1() <= 127;
         int& i = m_aNotes[pEvent->Channel()][pEvent->GetData1() & 127];
         if (pEvent->Kind() == 0x90) {
             ++i;
@@ -27,7 +34,15 @@ struct TSounding : IMidiEventSink
             i = std::max(i - 1, 0);
         }
     }
+    int CountHanging() const
+    {
+        int iHanging = 0;
+        for (auto const& aChannel : m_aNotes)
+            iHanging += std::accumulate(aChannel, std::end(aChannel), 0);
+        return iHanging;
+    }
     int m_aNotes[16][128] = {}, m_iPlayed = 0;
+    bool m_bAllInRange = true;
 };
 }
 
@@ -96,12 +111,83 @@ TEST_CASE("MIDI effects: whatever is turned while notes are held, none hangs")
             pPlugIn->SetBypass(); // no more echoes
             for (int i = 0; i < 20; ++i)
                 run();
-            int iHanging = 0;
-            for (auto const& aChannel : sounding.m_aNotes)
-                for (int i : aChannel)
-                    iHanging += i;
-            CHECK(iHanging == 0);
+            CHECK(sounding.CountHanging() == 0);
             CHECK(sounding.m_iPlayed > 0);
         }
     ResetTransportState();
+}
+
+TEST_CASE("MIDI effects: whatever the host does while keys are held, no note outlives them")
+{
+    using TSet = std::vector<std::pair<int, float>>;
+    const struct
+    {
+        std::string m_sName;
+        CPlugInShell* (*m_Create)();
+        TSet m_vValues;
+        char const* m_pScript;
+    } aEffects[] = {
+        { "transposer", NewInstanceCMidiTransposerShell, { { 1, 7.0f } }, nullptr },
+        { "note repeater", NewInstanceCMidiNoteRepeaterShell, { { 3, 1000.0f }, { 4, 3.0f }, { 5, 2.0f } }, nullptr },
+        { "randomizer", NewInstanceCMidiRandomizerShell, { { 1, 128.0f }, { 2, 7.0f }, { 5, 9.0f } }, nullptr },
+        { "chord being learnt", NewInstanceCMidiChordTriggerShell, { { 1, 1.0f }, { 5, 1.0f } }, nullptr },
+        { "arpeggiator",
+          NewInstanceCMidiArpeggiatorShell,
+          { { Arpeggiator::kOctaveRange, 3.0f }, { Arpeggiator::kSwing, 75.0f } },
+          nullptr },
+        { "script",
+          [] { return CDSPLibLoader::NewPlugInByIDOrSubID(EPlugInID(302)); },
+          {},
+          "function HandleMIDI(e) { e.pitch += 7; if (e instanceof NoteOn) { e.send(); "
+          "new NoteOff(e).sendAfterMilliseconds(900); } }" },
+    };
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost);
+    enum EAction { kReset, kJump, kBypass, kLoad, kOtherArticulation };
+    constexpr long kBlock = 4800;
+    for (auto const& effect : aEffects)
+        for (EAction eAction : { kReset, kJump, kBypass, kLoad, kOtherArticulation }) {
+            CAPTURE(effect.m_sName);
+            CAPTURE(int(eAction));
+            std::unique_ptr<CPlugInShell> pPlugIn(effect.m_Create());
+            if (!pPlugIn) // built without scripts
+                continue;
+            CTestPlugIn plugIn(pPlugIn.release(), 0, 48000.0f, kBlock);
+            if (auto* const p = dynamic_cast<CMidiScriptsBaseShell*>(&*plugIn); p && effect.m_pScript)
+                REQUIRE(p->TakeScript(effect.m_pScript, [](char const*) {}) == CMidiScriptsBaseShell::EScript::Runs);
+            const std::vector<char> vSetting = SettingOf(*plugIn);
+            for (auto const& [i, fValue] : effect.m_vValues)
+                plugIn->CtrlSetValue(i, fValue);
+            plugIn.m_Transport.JumpTo(20.0);
+            plugIn.m_Transport.Play();
+            const auto keys = [&](bool bDown) {
+                for (int i : { 47, 60, 64 }) {
+                    CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, bDown ? 0x90 : 0x80, i, 100);
+                    event.articulation = !bDown && eAction == kOtherArticulation ? 2 : 1;
+                    plugIn->MidiEvent(&event);
+                }
+            };
+            plugIn.Run(kBlock);
+            keys(true);
+            for (int i = 0; i < 7; ++i)
+                plugIn.Run(kBlock);
+            if (eAction == kReset)
+                plugIn->Reset();
+            else if (eAction == kJump)
+                plugIn.m_Transport.JumpTo(0.0);
+            else if (eAction == kBypass)
+                plugIn->SetBypass();
+            else if (eAction == kLoad)
+                REQUIRE(plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+            plugIn.Run(kBlock);
+            keys(false);
+            plugIn.Run(kBlock);
+            plugIn->ClrBypass();
+            for (int i = 0; i < 50; ++i)
+                plugIn.Run(kBlock);
+            TSounding sounding;
+            for (auto& event : plugIn.m_pEventSink->m_vEvents)
+                sounding.MidiEvent(&event);
+            CHECK(sounding.CountHanging() == 0);
+            CHECK(sounding.m_bAllInRange);
+        }
 }
