@@ -285,6 +285,7 @@ void CMidiScriptsBaseShell::Remember(TEvent const& event)
     if (event.Kind() == 0x90) {
         constexpr uint8_t kMost = 16; // at a time
         uSounding += uSounding < kMost;
+        m_aauPort[event.Channel()][event.index & 127] = event.m_uPort;
         m_aPlayed[event.Channel()].set(size_t(event.index & 127));
     } else {
         uSounding -= uSounding > 0;
@@ -400,7 +401,9 @@ void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)
     DropStarts(*m_pOut, lTime); // nobody would end them
     EndWaiting(lTime, false);
     const auto end = [&](int iChannel, int iNote) {
-        m_pOut->In(TEvent(lTime, uint8_t(0x80 | iChannel), iNote, 64), false);
+        TEvent event(lTime, uint8_t(0x80 | iChannel), iNote, 64);
+        event.m_uPort = m_aauPort[iChannel][iNote];
+        m_pOut->In(event, false);
     };
     for (int c = 0; c < 16; ++c)
         for (int i = 0; i < 128 && m_aPlayed[c].any(); ++i)

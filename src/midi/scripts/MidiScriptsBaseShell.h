@@ -159,6 +159,7 @@ private:
     };
     std::vector<TWaiting> m_vWaiting;
     uint8_t m_aauSounding[16][128] = {}; // notes that were sent, without their end; each as often as it was
+    uint8_t m_aauPort[16][128] = {};     // where each went last
     std::bitset<128> m_aPlayed[16];      // all notes that were ever sent
     CMidiEventQueue* m_pOut = nullptr;
     CMidiEventQueue m_Kept{ 256 }; // for a moment
