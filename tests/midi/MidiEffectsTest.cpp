@@ -273,7 +273,10 @@ TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
                 continue;
             }
             const auto top = std::find_if(vValues.begin(), vValues.end(), [](int i) { return i >= 126; });
-            REQUIRE(vValues.end() - top >= long(test.m_vValues.size()));
+            if (const bool bWhole = vValues.end() - top >= long(test.m_vValues.size()); !bWhole) {
+                CHECK(bWhole);
+                continue;
+            }
             for (size_t i = 0, k = 0; i < test.m_vValues.size(); ++i) {
                 if (i > 0 && test.m_vValues[i] == test.m_vValues[i - 1]) // not sent again, or nearly the same
                     continue;
@@ -300,14 +303,17 @@ TEST_CASE("Modulator: what comes in on another channel is news, and so is what t
     CHECK(volume(0, 100));
     CHECK(volume(1, 100));
     CHECK(volume(0, 20));
+    // Switched off, the LFO leaves the envelope's offset there
+    modulator.Set(kLfoOn, 0.0f);
     modulator.Set(kEnvOffset, 64.0f);
     modulator.Set(kEnvOn, 1.0f);
-    modulator.Play();
-    modulator.Set(kLfoOn, 0.0f);
-    int iLast = modulator.m_vLast.empty() ? -1 : modulator.m_vLast.back().GetData2();
-    for (int i = 0; i < 3; ++i) {
-        modulator.Play();
-        iLast = modulator.m_vLast.empty() ? iLast : modulator.m_vLast.back().GetData2();
+    int iLast = -1;
+    for (float fLfoOn : { 0.0f, 1.0f, 0.0f }) {
+        modulator.Set(kLfoOn, fLfoOn);
+        for (int i = 0; i < 3; ++i) {
+            modulator.Play();
+            iLast = modulator.m_vLast.empty() ? iLast : modulator.m_vLast.back().GetData2();
+        }
     }
     CHECK(iLast == 84);
 }
