@@ -33,10 +33,11 @@ void CSwungVoice::MakeShifts(float* pShifts, long lBlocks)
 CSashay::CSashay(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, std::min(lMaxFrames, kMaxFrames)), CTempoClock(fFs),
       m_Voice(fFs, lInputs, lOutputs, pHost, m_lMaxFrames), m_Slicer(fFs, lOutputs),
-      m_Audible(CGlide::Frames(10.0f, fFs), 1.0f), m_aAccents{ CGlide(CGlide::Frames(20.0f, fFs)),
-                                                               CGlide(CGlide::Frames(20.0f, fFs)) }
+      m_Other(CGlide::Frames(15.0f, fFs)), m_aAccents{ CGlide(CGlide::Frames(20.0f, fFs)),
+                                                       CGlide(CGlide::Frames(20.0f, fFs)) }
 {
-    m_Audible.Set(1.0f);
+    for (auto& v : m_vOther)
+        v.resize(size_t(kMaxFrames));
 }
 
 void CSashay::SetGroove(TGroove const& groove)
@@ -54,9 +55,8 @@ void CSashay::Reset()
     m_Voice.Reset();
     m_Slicer.Reset();
     m_bPlaysBeat = m_bBeat;
-    m_lSilent = 0;
-    m_Audible.Set(1.0f);
-    m_Audible.Jump();
+    m_bOtherRuns = false;
+    m_Other.JumpTo(0.0f);
     for (CGlide& accent : m_aAccents)
         accent.Jump();
 }
@@ -68,7 +68,24 @@ long CSashay::OnProcess(TProcessInfo* pInfo)
     TakeTempo(song);
     const double dScale = 1.0 / (kTicksPerQuarter * m_Groove.m_dQuarters);
     const double dPlace = Advance(song, lPosition, lFrames, false) * dScale, dStep = m_dTicksPerSample * dScale;
-    if (m_bPlaysBeat) {
+    const TRamp aAccents[2] = { m_aAccents[0].Next(lFrames), m_aAccents[1].Next(lFrames) };
+    float* apOther[2] = { m_vOther[0].data(), m_vOther[1].data() };
+    const bool bOther = OtherIsNeeded();
+    if (bOther) { // first: the output may be the input
+        TProcessInfo other(pInfo->m_lPosition, lFrames, pInfo->m_ppInputs, apOther, nullptr);
+        const double dBehind = double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat));
+        Play(!m_bPlaysBeat, &other, dPlace - dStep * dBehind, dStep, aAccents);
+    }
+    Play(m_bPlaysBeat, pInfo, dPlace, dStep, aAccents);
+    if (bOther)
+        FadeToOther(pInfo, apOther);
+    return lFrames;
+}
+
+void CSashay::Play(bool bBeat, TProcessInfo* pInfo, double dPlace, double dStep, TRamp const* pAccents)
+{
+    const long lFrames = pInfo->m_lFrames;
+    if (bBeat) {
         const int64_t llPlayed = m_Slicer.Played();
         m_Slicer.Process(pInfo->m_ppInputs, pInfo->m_ppOutputs, lFrames, [&](int64_t ll) {
             return std::lround(m_Groove.Delay(Fraction(dPlace + dStep * double(ll - llPlayed)), true) / dStep);
@@ -79,7 +96,7 @@ long CSashay::OnProcess(TProcessInfo* pInfo)
     }
 
     for (const bool bSecond : { false, true }) {
-        const TRamp accent = m_aAccents[bSecond].Next(lFrames);
+        const TRamp accent = pAccents[bSecond];
         if (accent.Is(0.0f))
             continue;
         TGroove groove = m_Groove;
@@ -91,23 +108,36 @@ long CSashay::OnProcess(TProcessInfo* pInfo)
                 pInfo->m_ppOutputs[c][i] *= fGain;
         }
     }
-    FadeBetweenEngines(pInfo);
-    return lFrames;
 }
 
-void CSashay::FadeBetweenEngines(TProcessInfo* pInfo)
+// A fade that has begun is finished, whatever is chosen meanwhile
+bool CSashay::OtherIsNeeded()
 {
-    m_Audible.Set(m_bPlaysBeat == m_bBeat && m_lSilent <= 0 ? 1.0f : 0.0f);
-    m_lSilent = std::max(m_lSilent - pInfo->m_lFrames, 0L);
-    const TRamp audible = m_Audible.Next(pInfo->m_lFrames);
-    if (audible.Is(1.0f))
-        return;
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        audible.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
-    if (m_bPlaysBeat != m_bBeat && m_Audible.Value() == 0.0f) {
-        m_bPlaysBeat = m_bBeat;
-        m_lSilent = Latency(m_bBeat);
-        m_Voice.Reset();
-        m_Slicer.Reset();
+    const bool bChosen = m_bBeat != m_bPlaysBeat;
+    if (m_bOtherRuns && !bChosen && m_lToFill > 0)
+        m_bOtherRuns = false;
+    if (!m_bOtherRuns && bChosen) {
+        m_bBeat ? m_Slicer.Reset() : m_Voice.Reset();
+        m_lToFill = Latency(m_bBeat);
+        m_bOtherRuns = true;
     }
+    return m_bOtherRuns;
+}
+
+void CSashay::FadeToOther(TProcessInfo* pInfo, float* const* ppOther)
+{
+    if (m_lToFill > 0) {
+        m_lToFill -= pInfo->m_lFrames;
+        return;
+    }
+    const TRamp other = m_Other.To(1.0f, pInfo->m_lFrames);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        other.Mix(pInfo->m_ppOutputs[c], ppOther[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
+    if (m_Other.Moves())
+        return;
+    // While the song stands, the groove goes on from what is heard now
+    m_dFreeTick -= double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat)) * m_dTicksPerSample;
+    m_bPlaysBeat = !m_bPlaysBeat;
+    m_bOtherRuns = false;
+    m_Other.JumpTo(0.0f);
 }

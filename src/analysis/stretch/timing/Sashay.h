@@ -37,13 +37,19 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512;
-    void FadeBetweenEngines(TProcessInfo* pInfo);
+    bool OtherIsNeeded();
+    void Play(bool bBeat, TProcessInfo* pInfo, double dPlace, double dStep, TRamp const* pAccents);
+    void FadeToOther(TProcessInfo* pInfo, float* const* ppOther);
 
     TGroove m_Groove;
     bool m_bBeat = false;
     CSwungVoice m_Voice;
     CSlicer m_Slicer;
-    bool m_bPlaysBeat = false;       // what is heard; another choice waits until that has faded out
-    long m_lSilent = 0;              // frames until the chosen one has something to play
-    CGlide m_Audible, m_aAccents[2]; // of the first and the second note
+    bool m_bPlaysBeat = false; // what is heard
+    // The other engine runs only while it is about to take over: silently, until it has something to play
+    bool m_bOtherRuns = false;
+    long m_lToFill = 0;
+    CGlide m_Other;
+    std::vector<float> m_vOther[2];
+    CGlide m_aAccents[2]; // of the first and the second note
 };

@@ -16,7 +16,7 @@ static constexpr TParamRow kParams[] = {
     { kGrid,      EParamKind::Menu,   "Grid",       nullptr, "",   0,   0,  0,        14,    "%f", { .sharedMenu = kGrids } },
     { kAccent,    EParamKind::Linear, "Accent",     nullptr, "dB", -12, 12, 24,       0,     "%f" },
     { kGrainSize, EParamKind::Linear, "Grain Size", "GS",    "ms", 0,   20, 20,       0,     "%f", { .special = "Auto" } },
-    { kMaterial,  EParamKind::Menu,   "Material",   "Mat",   "",   0,   0,  0,        0,     "%f", { .softMute = true, .sharedMenu = kMaterials } },
+    { kMaterial,  EParamKind::Menu,   "Material",   "Mat",   "",   0,   0,  0,        0,     "%f", { .sharedMenu = kMaterials } },
 };
 
 namespace {

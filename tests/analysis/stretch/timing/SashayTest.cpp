@@ -116,5 +116,7 @@ TEST_CASE("Sashay: hats above a bass swing, whichever channel they are on, and c
             vOut.insert(vOut.end(), changing.m_vOut[0].begin(), changing.m_vOut[0].begin() + 512);
         }
         CHECK(LargestJump(vOut, 20000) < 0.05f);
+        for (size_t u = 20000; u + 480 <= vOut.size(); u += 480) // nor is there a hole
+            CHECK(Peak(vOut, u, u + 480) > 0.15f);
     }
 }
