@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 CAudioQuantizeFX::CAudioQuantizeFX(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, std::min(lMaxFrames, kBlock)), m_lDelay(long(fFs)),
@@ -48,6 +49,7 @@ void CAudioQuantizeFX::Reset()
     m_Last = {};
     m_Segment = { .m_llStart = -m_lDelay, .m_lBefore = m_lDelay, .m_lLength = m_lDelay }; // silence
     m_lDone = m_lHabit = 0;
+    m_dPlannedUnits = 0.0;
     m_Delayed.Jump();
 }
 
@@ -179,31 +181,61 @@ void CAudioQuantizeFX::PlanPoints(TPoint anchor)
     m_Points.push_back({ anchor.m_llSource, target(anchor.m_llSource) });
 }
 
+// What is moved is forgotten without an intensity, and once when tempo or grid have changed
+bool CAudioQuantizeFX::StartsAnew()
+{
+    const bool bOther = m_dUnitsPerFrame != m_dPlannedUnits || m_iDivisions != m_iPlannedDivisions;
+    const bool bFirst = std::exchange(m_dPlannedUnits, m_dUnitsPerFrame) == 0.0;
+    m_iPlannedDivisions = m_iDivisions;
+    return m_fStrength == 0.0f || (bOther && !bFirst);
+}
+
+// Up to an onset near the next line, or to the line itself, the sound comes back to where it was played
+void CAudioQuantizeFX::PlanAnew()
+{
+    const TGridLines grid = GridLines();
+    const int64_t llShift = m_Last.m_llTarget - m_Last.m_llSource;
+    const int64_t llLeast = m_Last.m_llSource + std::abs(llShift) + 2 * m_lSpacing; // with room for a splice
+    double dLine = grid.m_dFirst;
+    while (llShift != 0 && dLine < double(llLeast))
+        dLine += grid.m_dStep;
+    m_Listener.Forget(m_Last.m_llSource);
+    const int64_t llOnset = llShift != 0 ? OnsetNear(dLine, 0.5 * grid.m_dStep, llLeast) : -1;
+    const int64_t llEnd = llOnset < 0 ? std::llround(dLine) : llOnset;
+    m_lHabit = 0;
+    m_Points.clear();
+    m_Points.push_back({ llEnd, llEnd });
+}
+
 void CAudioQuantizeFX::StartSegment()
 {
-    if (m_Points.empty())
+    const bool bAnew = StartsAnew();
+    if (bAnew)
+        PlanAnew();
+    else if (m_Points.empty())
         Plan();
     const TPoint next = m_Points.front();
     m_Points.erase(m_Points.begin());
     const long lSource = long(std::max<int64_t>(next.m_llSource - m_Last.m_llSource, 1));
     const long lTarget = long(std::max<int64_t>(next.m_llTarget - m_Last.m_llTarget, 1));
-    m_Segment = Splice(m_Last.m_llSource, lSource, lTarget);
+    m_Segment = Splice(m_Last.m_llSource, lSource, lTarget, bAnew);
     m_lDone = 0;
     m_Last = { next.m_llSource, m_Last.m_llTarget + m_Segment.m_lLength };
 }
 
 // The splice lies in the decay before the next onset, where both places are most alike
-CAudioQuantizeFX::TSegment CAudioQuantizeFX::Splice(int64_t llStart, long lSource, long lTarget) const
+CAudioQuantizeFX::TSegment CAudioQuantizeFX::Splice(int64_t llStart, long lSource, long lTarget, bool bExactly) const
 {
     const auto frames = [this](float fSeconds) { return long(fSeconds * m_fFs); };
-    const long lMove = std::abs(lTarget - lSource), lSlack = std::min(lMove / 2, m_lTolerance);
-    const long lFade = std::min(lMove, 4 * m_lTolerance), lHead = frames(0.007f) + lFade / 2;
+    const long lMove = std::abs(lTarget - lSource), lSlack = bExactly ? 0 : std::min(lMove / 2, m_lTolerance);
+    const long lFade = std::clamp(lMove, m_lTolerance, 4 * m_lTolerance), lHead = frames(0.007f) + lFade / 2;
     const long lTail = std::clamp(lSource / 10, frames(0.0015f), frames(0.01f));
     long lPlace = lSource - lTail - lFade / 2 - lSlack - lMove, lBest = lMove;
-    if (lMove < m_lTolerance)
+    if (lMove < (bExactly ? 1 : m_lTolerance))
         return { llStart, lSource, 0, lSource, 0 };
     if (lPlace >= lHead) {
-        lBest = BestSplice(llStart + lPlace - m_lTolerance / 2, lMove - lSlack, lMove + lSlack);
+        if (!bExactly)
+            lBest = BestSplice(llStart + lPlace - m_lTolerance / 2, lMove - lSlack, lMove + lSlack);
         if (lBest == lMove - lSlack) // none is better: in silence, say
             lBest = lMove;
     } else { // little room: less is moved

@@ -46,8 +46,10 @@ private:
     int64_t OnsetNear(double dLine, double dReach, int64_t llAfter) const;
     void Plan();
     void PlanPoints(TPoint anchor);
+    bool StartsAnew();
+    void PlanAnew();
     void StartSegment();
-    TSegment Splice(int64_t llStart, long lSource, long lTarget) const;
+    TSegment Splice(int64_t llStart, long lSource, long lTarget, bool bExactly) const;
     long BestSplice(int64_t llPlace, long lFrom, long lTo) const;
     float At(size_t uChannel, int64_t ll) const { return m_vRing[uChannel][size_t(ll) & m_uMask]; }
 
@@ -69,6 +71,8 @@ private:
     TPoint m_Last{};                   // where the last segment ended
     TSegment m_Segment;
     long m_lDone = 0;
-    long m_lHabit = 0; // how late onsets have been, on average
-    CGlide m_Delayed;  // 1 while the song plays
+    long m_lHabit = 0;            // how late onsets have been, on average
+    double m_dPlannedUnits = 0.0; // a frame, when the last segment began; 0: none has
+    int m_iPlannedDivisions = 0;
+    CGlide m_Delayed; // 1 while the song plays
 };

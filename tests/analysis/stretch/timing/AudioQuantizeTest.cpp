@@ -78,3 +78,23 @@ TEST_CASE("Loose hits move onto the grid, a second late")
         CHECK(Looseness(PlayAlong(LooseHits(dNote, 0.2 * dNote), 100.0f, 512, true, eGrid), size_t(1.8 * kFs), dNote) <
               9.0);
 }
+
+TEST_CASE("Loose hits sound as they were played once nothing is to be moved any more")
+{
+    std::vector<float> v(size_t(12 * kFs));
+    for (int i = 1; i < 47; ++i) // late for 5 seconds
+        AddHit(v, i * kEighth + (i <= 20 ? 0.03 : 0.0), float(kFs), 0.7f, 800.0f, 0.3f, 0.02, 7);
+    CTestPlugIn plugIn(NewInstanceCAudioQuantizeShell(), 0);
+    plugIn->CtrlSetValue(kIntensity, 100.0f);
+    plugIn.m_Transport.SetTempo(120.0);
+    plugIn.m_Transport.Play();
+    std::vector<float> vOut;
+    for (size_t u = 0; u + 512 <= v.size(); u += 512) {
+        if (u == 5 * size_t(kFs) / 512 * 512)
+            plugIn->CtrlSetValue(kIntensity, 0.0f);
+        std::copy_n(&v[u], 512, plugIn.m_vIn[0].begin());
+        plugIn.Run(512);
+        vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
+    }
+    CHECK(Largest(size_t(7 * kFs), size_t(11.9 * kFs), [&](size_t i) { return vOut[i] - v[i - size_t(kFs)]; }) == 0.0f);
+}
