@@ -2,11 +2,13 @@
 #include "TempSoundFile.h"
 #include "analysis/services/vocal/VocalEngineForHosts.h"
 #include "framework/TestHost.h"
+#include <atomic>
 #include <cstring>
 #include <doctest/doctest.h>
+#include <thread>
 
 // Parameters, by the numbers that songs store
-enum : int { kMode = 1, kRange, kBalance = 22, kCompressor1 = 44, kReference = 168 };
+enum : int { kMode = 1, kRange, kBalance = 22, kFirstStage = 42, kCompressor1 = 44, kReference = 168 };
 
 CPlugInShell* NewInstanceCZaziVedShell();
 
@@ -82,9 +84,10 @@ TEST_CASE("Vocal processor: a new range is analysed as soon as there is a captur
 
 TEST_CASE("Vocal processor: a host chooses another reference")
 {
-    const std::vector<float> vVoice = Voice(0.1f);
+    const std::vector<float> vVoice = Sum(Voice(0.1f), Noise(48000 * 6, 0.01f)); // breath, too
     CVocal vocal;
     vocal.Load(vVoice);
+    vocal->Reset();
     const std::vector<float> vStandard = vocal.Play(vVoice);
     vocal->SetParameterFloatingValue(kReference, 5.0f); // white noise is much brighter
     vocal->Idle();
@@ -125,6 +128,65 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     CHECK(second->CtrlValue(kMode) == 3.0f);
     second->Reset();
     CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst));
+}
+
+TEST_CASE("Vocal processor: each choice of a mode counts, also when nothing plays meanwhile")
+{
+    const std::vector<float> vVoice = Voice(0.1f), vSilence(48000);
+    CVocal vocal;
+    vocal.Load(vVoice);
+    vocal.Play(std::vector<float>(vVoice.begin(), vVoice.begin() + 9 * 512)); // ends in a syllable
+    vocal.Set(kMode, 0.0f);
+    vocal.Play(vSilence);
+    vocal.Set(kMode, 3.0f);
+    CHECK(Peak(vocal.Play(vSilence)) < 1e-4f); // nothing of the old voice
+
+    CVocal captures;
+    captures.m_Transport.Play();
+    captures.Set(kMode, 1.0f);
+    captures.Play(vVoice);
+    captures.Set(kMode, 0.0f);
+    captures.Set(kMode, 1.0f);
+    captures.Play(std::vector<float>(vVoice.begin(), vVoice.begin() + 48000));
+    captures.Set(kMode, 2.0f);
+    captures->Idle();
+    CHECK(captures->CtrlValue(kMode) == 0.0f); // a second is too little
+}
+
+TEST_CASE("Vocal processor: a setting without an analysis leaves none")
+{
+    const std::vector<float> vVoice = Voice(0.1f);
+    CVocal vocal, plain;
+    vocal.Load(vVoice);
+    for (int i = kFirstStage; i < kFirstStage + 5; ++i)
+        plain.Set(i, 0.0f);
+    std::vector<char> vSetting(784);
+    plain->GetSettings(vSetting.data(), nullptr);
+    REQUIRE(vocal->SetSettings(vSetting.data(), 784, 0, nullptr) == 0);
+    vocal.Set(kMode, 3.0f);
+    vocal->Idle(); // analyses the capture for the stages that are shown: none
+    CHECK(vocal->CtrlValue(kMode) == 3.0f);
+    const std::vector<float> vOut = vocal.Play(vVoice);
+    CHECK(Difference(vOut, std::vector<float>(vVoice.begin(), vVoice.begin() + long(vOut.size()))) < 1e-5f);
+}
+
+TEST_CASE("Vocal processor: the song may start and stop while a voice is analysed")
+{
+    const auto analyse = [](bool bResets) {
+        CVocal vocal;
+        std::atomic<bool> bDone{ false };
+        std::thread song([&] {
+            while (bResets && !bDone)
+                vocal->Reset();
+        });
+        vocal.Load(Voice(0.1f));
+        bDone = true;
+        song.join();
+        std::vector<char> vSetting(784);
+        vocal->GetSettings(vSetting.data(), nullptr);
+        return vSetting;
+    };
+    CHECK(analyse(true) == analyse(false));
 }
 
 TEST_CASE("Vocal processor as a node: a host captures, analyses and applies by itself")

@@ -92,7 +92,9 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoi
 
 CZaziVedFX::~CZaziVedFX() = default;
 
-void CZaziVedFX::Reset()
+void CZaziVedFX::Reset() { m_bReset = true; }
+
+void CZaziVedFX::ResetProcessors()
 {
     m_LowCut.Reset();
     m_Tilt.Reset();
@@ -101,13 +103,21 @@ void CZaziVedFX::Reset()
     m_Compressor2.Reset();
     if (m_pCompressor3)
         m_pCompressor3->Reset();
-    m_Applied.JumpTo(m_lMode == kApply && m_bAnalysed ? 1.0f : 0.0f);
 }
 
 void CZaziVedFX::SetMode(int iMode)
 {
     if (iMode >= kOriginal && iMode <= kApply)
         m_lMode = iMode;
+}
+
+void CZaziVedFX::Begin(int iMode)
+{
+    static constexpr double kStands = 0.2; // seconds after which nothing is heard that could be faded out
+    if (iMode == kCapture)
+        m_bNewCapture = true;
+    else if (iMode == kApply)
+        (SecondsSinceProcess() > kStands ? m_bReset : m_bApplyAnew) = true;
 }
 
 void CZaziVedFX::SetMacro(int iMacro, float f)
@@ -137,17 +147,18 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
         m_Applied.JumpTo(0.0f);
         return pInfo->m_lFrames;
     }
-    if (lMode == kCapture && m_lRunningMode != kCapture)
-        m_lCaptured = 0;
-    m_lRunningMode = lMode;
+    const bool bApplied = lMode == kApply && m_bAnalysed;
+    TakeMarks(bApplied);
     if (lMode == kCapture && m_bPlaying)
         Capture(pInfo);
-    const bool bApplied = lMode == kApply && m_bAnalysed;
-    const TRamp applied = m_Applied.To(bApplied ? 1.0f : 0.0f, pInfo->m_lFrames);
-    if (applied.Is(0.0f)) {
+    const bool bFills = bApplied && m_lToFill > 0;
+    const TRamp applied = m_Applied.To(bApplied && !bFills && !m_bApplyAnew ? 1.0f : 0.0f, pInfo->m_lFrames);
+    if (applied.Is(0.0f) && !bFills) {
         Bypass(pInfo, m_lNumOutputs);
         return pInfo->m_lFrames;
     }
+    if (bFills)
+        m_lToFill -= pInfo->m_lFrames;
     float* apWork[2] = { m_aWork[0].data(), m_aWork[1].data() };
     for (long c = 0; c < m_lNumOutputs; ++c)
         std::copy_n(pInfo->m_ppInputs[c], pInfo->m_lFrames, apWork[c]);
@@ -155,6 +166,24 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < m_lNumOutputs; ++c)
         applied.Mix(pInfo->m_ppInputs[c], m_aWork[c].data(), pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     return pInfo->m_lFrames;
+}
+
+void CZaziVedFX::TakeMarks(bool bApplied)
+{
+    if (m_bNewCapture) {
+        m_lCaptured = 0;
+        m_bNewCapture = false;
+    }
+    if (m_Applied.Value() == 0.0f && m_bApplyAnew.Take()) { // else that fades out first
+        ResetProcessors();
+        m_lToFill = GetDelay();
+    }
+    if (m_bReset.Take()) {
+        ResetProcessors();
+        m_bApplyAnew = false;
+        m_Applied.JumpTo(bApplied ? 1.0f : 0.0f);
+        m_lToFill = 0;
+    }
 }
 
 void CZaziVedFX::Capture(TProcessInfo* pInfo)
@@ -278,7 +307,7 @@ CZaziVedFX::TSound CZaziVedFX::CopyCapture(size_t uFrom, size_t uFrames) const
 
 size_t CZaziVedFX::FindLoudest(size_t& uFrames) const
 {
-    const size_t uCaptured = size_t(m_lCaptured);
+    const size_t uCaptured = size_t(Captured());
     size_t uBest = 0;
     if (uFrames == 0 || uFrames >= uCaptured) {
         uFrames = uCaptured;
@@ -455,7 +484,7 @@ bool CZaziVedFX::Analyze()
     if (!HasCapture()) // what a setting brought stays
         return false;
     m_bAnalysed = false;
-    Reset();
+    ResetProcessors();
     auto uFrames = size_t(m_fFs * 10.0f * float(m_lRange));
     const size_t uFrom = FindLoudest(uFrames);
     TSound sound = CopyForAnalysis(uFrom, uFrames);
@@ -523,7 +552,8 @@ void CZaziVedFX::TakeTape()
     }
     m_fLastGain = m_abHeardStages[kNormalizer] ? GainFromDb(*pTape) : 1.0f;
     m_bAnalysed = true;
-    Reset();
+    ResetProcessors();
+    m_bApplyAnew = true;
 }
 
 // Evenly in octaves from 20 Hz to 20 kHz
@@ -576,6 +606,7 @@ bool CZaziVedFX::LoadCapture(CFileRef const& file)
     const long lChannels = io.IsOpen() ? io.GetNumChannels() : 0;
     const std::lock_guard lock(m_Mutex);
     m_lCaptured = 0;
+    m_bNewCapture = false;
     m_bAnalysed = false;
     if (lChannels < 1)
         return false;
@@ -609,7 +640,7 @@ float* CZaziVedFX::GetGraphData(int iGraph)
 void CZaziVedFX::DrawOverview()
 {
     const size_t uPerPoint = std::max<size_t>(m_vCapture[0].size() / m_vGraph.size(), 1);
-    const size_t uPoints = std::min(size_t(m_lCaptured) / uPerPoint, m_vGraph.size());
+    const size_t uPoints = std::min(size_t(Captured()) / uPerPoint, m_vGraph.size());
     std::fill(m_vGraph.begin(), m_vGraph.end(), 0.0f);
     for (size_t i = 0; i < uPoints; ++i) // gaps tell that there is enough
         m_vGraph[i] = i % 2 && HasCapture() ? 0.0f : Vec::MaxMagnitude(&m_vCapture[0][i * uPerPoint], uPerPoint);

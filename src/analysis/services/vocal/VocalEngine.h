@@ -29,11 +29,14 @@ public:
     ~CZaziVedFX() override;
 
     // Any thread
-    void SetMode(int iMode);                                             // an EMode
+    void SetMode(int iMode); // an EMode
+    void Begin(int iMode);   // one was chosen, even if another one follows at once: "Capture" begins a new one
     void SetStage(EStage eStage, bool bOn) { m_abStages[eStage] = bOn; } // heard after the next analysis
     void SetRange(long l10Seconds) { m_lRange = l10Seconds; }            // how much is analysed, the loudest; 0: all
-    bool HasCapture() const { return m_lCaptured >= m_lLeastCapture; }   // enough of it
+    bool HasCapture() const { return Captured() >= m_lLeastCapture; }    // enough of it
     bool HasAnalysis() const { return m_bAnalysed; }
+    void ForgetAnalysis() { m_bAnalysed = false; }
+    void Reset() override;
 
     // The main thread
     bool Analyze(); // takes seconds; false: too little was captured
@@ -56,7 +59,6 @@ public:
     // The audio thread
     void SetPlaying(bool bPlaying) { m_bPlaying = bPlaying; } // the song: only then it captures
     void SetMacro(int iMacro, float fValue);
-    void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
@@ -81,6 +83,9 @@ private:
         }
     }
 
+    long Captured() const { return m_bNewCapture ? 0L : m_lCaptured.Get(); }
+    void ResetProcessors();
+    void TakeMarks(bool bApplied);
     void Capture(TProcessInfo* pInfo);
     void Apply(float** ppSound, long lFrames); // in place
     void RunFilter(CBiquadChain& filter, float** ppSound, long lFrames);
@@ -118,6 +123,8 @@ private:
 
     TShared<long> m_lMode{ kOriginal }, m_lRange{ 0 }, m_lCaptured{ 0 };
     TShared<bool> m_abStages[kNumStages], m_bAnalysed{ false };
+    // What the audio thread does before its next block, unless an analysis runs
+    TShared<bool> m_bNewCapture{ false }, m_bApplyAnew{ false }, m_bReset{ true };
     const long m_lLeastCapture;
     std::vector<CAlignedBuffer<float>> m_vCapture; // by channel
 
@@ -129,7 +136,7 @@ private:
     // The audio thread's
     bool m_bPlaying = false;
     float m_fBalance = 0.0f, m_fTiltRange = kTiltRange;
-    long m_lRunningMode = kOriginal;
     CGlide m_Applied;
+    long m_lToFill = 0; // frames until the processors have something to play
     CAlignedBuffer<float> m_aWork[2];
 };

@@ -22,7 +22,11 @@ void CZaziVed::SetOutput(long lChannel, float* pBuffer)
         m_apOutputs[lChannel] = pBuffer;
 }
 
-void CZaziVed::ResetProcessors() { m_Engine.Reset(); }
+void CZaziVed::ResetProcessors()
+{
+    m_Engine.ResetProcessors();
+    m_Engine.Reset(); // and no fade
+}
 
 void CZaziVed::Reset()
 {

@@ -126,7 +126,10 @@ long CZaziVedShell::OnSetup()
 void CZaziVedShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
-    case kMode: SetProcessDelayChanged(); break;
+    case kMode:
+        m_pFX->Begin(Mode());
+        SetProcessDelayChanged();
+        break;
     case kRange: m_bStale = true; break;
     case kBrilliance:
     case kBalance:
@@ -222,6 +225,8 @@ bool CZaziVedShell::OnSetSettings(void const* pBlob, long lSize, long)
         PassOnChoices();
         m_pFX->RestoreTape(aTape);
         SetProcessDelayChanged();
+    } else if (m_pFX) {
+        m_pFX->ForgetAnalysis(); // it was made for other stages
     }
     m_bStale = false;
     return true;
