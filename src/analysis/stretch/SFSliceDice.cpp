@@ -11,7 +11,7 @@ CSFSliceDice::CSFSliceDice(eElasticAudioType eType, bool bFollow, unsigned uChan
 void CSFSliceDice::SetAudioDataProvider(CAudioDataProvider* pProvider)
 {
     CStretchFeeder::SetAudioDataProvider(pProvider);
-    m_Vocoder.SetAudioDataProvider(pProvider);
+    SetVocoderSource(pProvider);
 }
 
 void CSFSliceDice::SetFileData(FileData* pFile)
@@ -19,14 +19,16 @@ void CSFSliceDice::SetFileData(FileData* pFile)
     CStretchFeeder::SetFileData(pFile);
     if (GetFileData()) {
         m_Unstretched.setData(GetFileData());
-        m_Vocoder.SetAudioDataProvider(&m_Unstretched);
+        SetVocoderSource(&m_Unstretched);
     }
 }
 
-void CSFSliceDice::SetSamplerate(double dFs)
+// Our resampler takes it from the source's rate to the output's
+void CSFSliceDice::SetVocoderSource(CAudioDataProvider* pSource)
 {
-    m_Vocoder.SetSamplerate(dFs);
-    CStretchFeeder::SetSamplerate(dFs);
+    if (pSource && pSource->samplerate() > 0.0)
+        m_Vocoder.SetSamplerate(pSource->samplerate());
+    m_Vocoder.SetAudioDataProvider(pSource);
 }
 
 void CSFSliceDice::reset()

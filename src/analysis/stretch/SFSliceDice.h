@@ -10,10 +10,10 @@ public:
     CSFSliceDice(eElasticAudioType eType, bool bFollowWarpMarkerProvider, unsigned uChannels, unsigned uMaxFrames);
     void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
     void SetFileData(FileData* pFile) override;
-    void SetSamplerate(double dFs) override;
     void reset() override;
 
 private:
+    void SetVocoderSource(CAudioDataProvider* pSource);
     void MakeInstructions(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) override;
     void RenderByPhaseVocoder(int64_t iPosition, unsigned uFrames, float** ppTo) override;
     static void RepeatEnd(TFeederSlot const& slot, CFeederInstructions& list);
