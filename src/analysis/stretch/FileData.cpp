@@ -30,15 +30,22 @@ void FileData::FinishWork()
     m_Work.Wait();
 }
 
-void FileData::Init()
+void FileData::DropCopies()
 {
     FinishWork(); // no copy of what was here may come later
     m_bCancelled = false;
+    m_PreRenders.Clear();
+}
+
+void FileData::Init()
+{
+    DropCopies();
+    for (FileData* pChild : m_vChildren)
+        pChild->DropCopies();
     SetSound(nullptr);
     m_nFrames = m_nSampleRate = m_nChannels = m_nRootKey = 0;
     m_dFileTempo = 0.0;
     m_bNoStretch = false;
-    m_PreRenders.Clear();
 }
 
 void FileData::SetSound(std::unique_ptr<TSound> pSound)
@@ -185,15 +192,13 @@ short FileData::Load(CFileRef const& file, int nStorage)
 
 bool FileData::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool, unsigned*)
 {
-    const unsigned uHeld = numFrames(), uLeft = uStart < uHeld ? std::min(uFrames, uHeld - uStart) : 0;
+    const std::shared_lock lock(m_ReadMutex, std::try_to_lock); // not to be had for the moment of a change of sound
+    const unsigned uHeld = lock.owns_lock() && m_pSound ? numFrames() : 0; // while there is a sound, it stays
+    const unsigned uLeft = uStart < uHeld ? std::min(uFrames, uHeld - uStart) : 0;
     for (unsigned c = 0; c < uChannels; ++c)
         Vec::Clear(ppTo[c] + uLeft, uFrames - uLeft);
-    const std::shared_lock lock(m_ReadMutex, std::try_to_lock); // not to be had for the moment of a change of sound
-    if (!uLeft || !lock.owns_lock() || !m_pSound) {
-        for (unsigned c = 0; c < uChannels; ++c)
-            Vec::Clear(ppTo[c], uLeft);
+    if (!uLeft)
         return false;
-    }
 
     TSound const& sound = *m_pSound;
     const size_t uFrom = bReverse ? uHeld - uStart - uLeft : uStart, uFileChannels = numChannels();
@@ -250,42 +255,63 @@ void FileData::SetTransientVector(std::vector<long>& v)
                 vKept.push_back(l);
         v.swap(vKept);
     }
-    m_vTransients = v;
+    PutTransients(v);
     for (FileData* pChild : m_vChildren) {
         std::vector<long> vOwn = v;
         pChild->SetTransientVector(vOwn);
     }
 }
 
+void FileData::PutTransients(std::vector<long> v)
+{
+    m_vTransients = v;
+    m_ReadTransients.Replace(std::make_unique<const std::vector<long>>(std::move(v)));
+}
+
 bool FileData::IntegrityCheck()
 {
     if (!SimpleIntegrityCheck() || !IsAudioInRAM())
         return false;
-    std::vector<long>& v = m_vTransients;
+    std::vector<long> v = m_vTransients;
     const bool bGood = !v.empty() && v.front() == 0 && v.back() <= long(m_nFrames) &&
                        std::adjacent_find(v.begin(), v.end(), std::greater_equal<long>()) == v.end();
-    if (!v.empty() && v.back() != m_nFrames && double(v.back()) > double(m_nFrames) - kMinGapSeconds * samplerate())
+    if (!v.empty() && v.back() != m_nFrames && double(v.back()) > double(m_nFrames) - kMinGapSeconds * samplerate()) {
         v.back() = m_nFrames;
+        PutTransients(v);
+    }
     return bGood;
 }
 
-long FileData::TransientPosForIndex(unsigned uIndex, bool bReverse) const
+long FileData::TransientPosForIndex(std::vector<long> const& v, unsigned uIndex, bool bReverse)
 {
-    if (m_vTransients.empty())
+    if (v.empty())
         return 0;
-    const size_t uLast = m_vTransients.size() - 1, i = std::min<size_t>(uIndex, uLast);
-    return bReverse ? m_vTransients[uLast] - m_vTransients[uLast - i] : m_vTransients[i];
+    const size_t uLast = v.size() - 1, i = std::min<size_t>(uIndex, uLast);
+    return bReverse ? v[uLast] - v[uLast - i] : v[i];
 }
 
-long FileData::IndexForTransientPos(long lPosition, bool bReverse) const
+long FileData::IndexForTransientPos(std::vector<long> const& v, long lPosition, bool bReverse)
 {
-    std::vector<long> const& v = m_vTransients;
     long lIndex = 0;
     if (!v.empty() && bReverse) // the first that lies at or behind the mirrored position
         lIndex = v.end() - std::lower_bound(v.begin(), v.end(), v.back() - lPosition) - 1;
     else if (!v.empty())
         lIndex = std::upper_bound(v.begin(), v.end(), lPosition) - v.begin() - 1;
     return std::max(lIndex, 0L);
+}
+
+long FileData::TransientPosForIndex(unsigned uIndex, bool bReverse) const
+{
+    long lPosition = 0;
+    ReadTransients([&](std::vector<long> const& v) { lPosition = TransientPosForIndex(v, uIndex, bReverse); });
+    return lPosition;
+}
+
+long FileData::IndexForTransientPos(long lPosition, bool bReverse) const
+{
+    long lIndex = 0;
+    ReadTransients([&](std::vector<long> const& v) { lIndex = IndexForTransientPos(v, lPosition, bReverse); });
+    return lIndex;
 }
 
 double FileData::StretchFactorForTempo(double dTempo) const
@@ -316,7 +342,7 @@ void FileData::CopyDescription(FileData const& other)
     m_nRootKey = other.m_nRootKey;
     m_bNoStretch = other.m_bNoStretch;
     m_dFileTempo = other.m_dFileTempo;
-    m_vTransients.clear();
+    PutTransients({});
 }
 
 void FileData::RunAside(eElasticPreRenderMode eMode, std::function<void()> work)
@@ -378,9 +404,11 @@ FileDataClip::~FileDataClip()
 bool FileDataClip::SetParent(FileData* pParent)
 {
     std::shared_ptr<FileData> pNew = pParent ? pParent->shared_from_this() : nullptr;
+    DropCopies();
     if (m_pParent)
         m_pParent->RemoveChild(this);
     m_pParent = std::move(pNew);
+    m_nClipLength = m_nClipStart = 0; // all of it, until a part is chosen
     if (!pParent)
         return false;
     CopyDescription(*pParent);
@@ -391,6 +419,7 @@ bool FileDataClip::SetBias(int nLength, int nStart)
 {
     if (!m_pParent || (nLength == m_nClipLength && nStart == m_nClipStart))
         return false;
+    DropCopies();
     const int nParentFrames = int(m_pParent->numFrames());
     m_nClipStart = std::clamp(nStart, 0, nParentFrames);
     m_nClipLength = m_nFrames = std::clamp(nLength, 0, nParentFrames - m_nClipStart);

@@ -2,6 +2,7 @@
 #include "analysis/stretch/AudioDataProvider.h"
 #include "analysis/stretch/PreRenders.h"
 #include "platform/SampleFormats.h"
+#include "platform/Snapshot.h"
 #include "platform/TaskQueue.h"
 #include <atomic>
 #include <cmath>
@@ -56,9 +57,19 @@ public:
 
     // Put in order: from 0 to the end, and none within 30 ms of another
     virtual void SetTransientVector(std::vector<long>& vTransients);
-    std::vector<long> const& Transients() const { return m_vTransients; }
+    std::vector<long> const& Transients() const { return m_vTransients; } // the owner's
     long TransientPosForIndex(unsigned uIndex, bool bReverse) const;
     long IndexForTransientPos(long lPosition, bool bReverse) const;
+    // For several questions to the same transients, while the owner may set others: calls f with them
+    template <class F> void ReadTransients(F&& f) const
+    {
+        m_ReadTransients.Read([&](std::vector<long> const* p) {
+            if (p)
+                f(*p);
+        });
+    }
+    static long TransientPosForIndex(std::vector<long> const& v, unsigned uIndex, bool bReverse);
+    static long IndexForTransientPos(std::vector<long> const& v, long lPosition, bool bReverse);
 
     double FileTempo() const { return m_dFileTempo; } // beats per minute; 0: not known
     void SetFileTempo(double dTempo);                 // of its clips as well
@@ -83,10 +94,10 @@ public:
 
 protected:
     void CopyDescription(FileData const& other);
+    void DropCopies(); // also those that are being made, for which it waits
     void FinishWork(); // waits for the background; every destructor calls it first
 
     int m_nFrames = 0;
-    std::vector<long> m_vTransients;
 
 private:
     // The sound in one of its forms
@@ -100,6 +111,7 @@ private:
         int m_nBytesPerFrame = 0;
         bool m_bFloats = false;
     };
+    void PutTransients(std::vector<long> v);
     double Seconds() const { return std::max(double(numFrames()), 1.0) / std::max(samplerate(), 1.0); }
     void TakeTransients(CFileRef const& file, AudioFileInfo const& info, FileDataUserInfo const& request);
     short Load(CFileRef const& file, int nStorage);
@@ -111,6 +123,8 @@ private:
     int m_nSampleRate = 0, m_nChannels = 0, m_nRootKey = 0;
     bool m_bNoStretch = false;
     double m_dFileTempo = 0.0;
+    std::vector<long> m_vTransients;
+    TSnapshot<std::vector<long>> m_ReadTransients; // the same for engines
 
     mutable std::shared_mutex m_ReadMutex; // held alone only to put another sound in place
     std::unique_ptr<TSound> m_pSound;

@@ -13,19 +13,30 @@ bool CQuillonLoopToWarpmarker::setFiledata(FileData* pFile, double dFs)
     m_dRateRatio = dFs > 0.0 && pFile->samplerate() > 0.0 ? dFs / pFile->samplerate() : 1.0;
     if (bNew)
         Reset();
-    setTempo(m_dTempo);
+    TakeStretchFactor();
     return bNew;
 }
 
 void CQuillonLoopToWarpmarker::setTempo(double dTempo)
 {
     m_dTempo = dTempo;
-    if (m_pFile)
-        SetStretchFactor(m_pFile->StretchFactorForTempo(dTempo));
+    m_dFactor = 0.0;
+    TakeStretchFactor();
 }
 
 void CQuillonLoopToWarpmarker::SetStretchFactor(double dFactor)
 {
+    if (!(dFactor > 0.0))
+        return;
+    m_dFactor = dFactor;
+    TakeStretchFactor();
+}
+
+void CQuillonLoopToWarpmarker::TakeStretchFactor()
+{
+    if (m_dFactor == 0.0 && !m_pFile)
+        return;
+    const double dFactor = m_dFactor > 0.0 ? m_dFactor : m_pFile->StretchFactorForTempo(m_dTempo);
     const double dStretch = dFactor * m_dRateRatio;
     if (!(dStretch > 0.0) || dStretch == m_Next.m_dStretch)
         return;
@@ -51,17 +62,18 @@ long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, doubl
         return m_Part.m_iWarp + ToInt64(std::floor(double(lPlace - m_Part.m_iOriginal) * m_Part.m_dStretch));
     };
     const double dPlace = double(m_Part.m_iOriginal) + double(iPosition - m_Part.m_iWarp) / m_Part.m_dStretch;
-    const long lTransients = long(m_pFile->Transients().size());
-    // Rounding may put the position just outside of the range found
-    for (long i = m_pFile->IndexForTransientPos(long(ToInt64(std::floor(dPlace))), bReverse); i + 1 < lTransients;
-         ++i) {
-        const long lStart = m_pFile->TransientPosForIndex(unsigned(i), bReverse);
-        const long lEnd = m_pFile->TransientPosForIndex(unsigned(i + 1), bReverse);
-        if (toWarp(lEnd) <= iPosition)
-            continue;
-        m_Last = { lStart, lEnd - lStart, toWarp(lStart), toWarp(lEnd) - toWarp(lStart) };
-        *pRange = m_Last;
-        break;
-    }
+    m_pFile->ReadTransients([&](std::vector<long> const& v) {
+        // Rounding may put the position just outside of the range found
+        for (long i = FileData::IndexForTransientPos(v, long(ToInt64(std::floor(dPlace))), bReverse);
+             i + 1 < long(v.size()); ++i) {
+            const long lStart = FileData::TransientPosForIndex(v, unsigned(i), bReverse);
+            const long lEnd = FileData::TransientPosForIndex(v, unsigned(i + 1), bReverse);
+            if (toWarp(lEnd) <= iPosition)
+                continue;
+            m_Last = { lStart, lEnd - lStart, toWarp(lStart), toWarp(lEnd) - toWarp(lStart) };
+            *pRange = m_Last;
+            break;
+        }
+    });
     return 0;
 }

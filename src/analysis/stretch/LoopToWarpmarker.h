@@ -11,7 +11,7 @@ class CQuillonLoopToWarpmarker : public WarpMarkerProvider
 public:
     bool setFiledata(FileData* pFile, double dFs); // which a std::shared_ptr owns; false when it is the one at hand
     void setTempo(double dTempo);                  // beats per minute; 0: as recorded
-    void SetStretchFactor(double dFactor);
+    void SetStretchFactor(double dFactor);         // in place of the tempo
     double TotalStretchFactor() const { return m_Next.m_dStretch; } // frames of the output for each one of the file
     void Reset();                                                   // positions begin again
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
@@ -23,8 +23,11 @@ private:
         int64_t m_iWarp = 0, m_iOriginal = 0; // where it begins
     };
 
+    void TakeStretchFactor();
+
     std::shared_ptr<FileData> m_pFile;
-    double m_dTempo = 0.0, m_dRateRatio = 1.0; // frames of the output's rate for each one of the file's
+    double m_dTempo = 0.0, m_dFactor = 0.0; // which goes before the tempo, if it isn't 0
+    double m_dRateRatio = 1.0;              // frames of the output's rate for each one of the file's
     TPart m_Part, m_Next;
     tMarkerRange m_Last; // that was asked for
 };
