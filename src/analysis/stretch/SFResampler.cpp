@@ -76,6 +76,7 @@ void CSFResampler::EnterRange(tMarkerRange range)
 
 void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse)
 {
+    m_bReverse = bReverse;
     for (unsigned uDone = 0; uDone < uFrames;) {
         unsigned n = uFrames - uDone;
         double dRatio = m_dFactor;
@@ -190,7 +191,7 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
     TSegment segment = m_Segment;
     double dCarry = m_dCarry;
     for (int i = 0; i < kMaxSteps; ++i) {
-        range = m_pProvider->RangeAt(double(range.WarpEnd()), bReverse);
+        range = m_pProvider->RangeAt(double(range.WarpEnd()), bReverse || m_bReverse);
         segment.m_dStart = segment.End();
         segment.m_dLength = SegmentLength(range, dCarry);
         if (range.IsVoid() || segment.Has(dPosition))

@@ -56,7 +56,8 @@ private:
     // Of each channel: the frame before the present one, the present one, and those ahead
     std::vector<CAlignedBuffer<float>> m_vHistory;
     bool m_bFollowsNotes = true;
-    bool m_bFilled = false; // there are frames ahead; without, only the first one counts
+    bool m_bReverse = false; // the map is played backwards, also where the client looks ahead
+    bool m_bFilled = false;  // there are frames ahead; without, only the first one counts
     std::vector<float*> m_vpScratch;
     CAlignedBuffer<int> m_Index; // of each frame of a block: where it lies in the history
     CAlignedBuffer<float> m_Fraction;

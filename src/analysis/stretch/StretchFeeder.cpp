@@ -150,7 +150,7 @@ void CStretchFeeder::reset()
     m_iPosition = -1;
     m_dNext = -1.0;
     m_fGain = 1.0f;
-    m_bReversed = m_bReverseRequested && m_pSource == &m_Stream;
+    m_bReversed = m_bReverseRequested;
     m_Stream.SetReverseRead(m_bReversed);
     m_WarpMarkerChecker.Reset();
     m_LoopMap.Reset();
@@ -190,7 +190,7 @@ void CStretchFeeder::getData(double dPosition, unsigned uFrames, float** ppTo)
 void CStretchFeeder::MakeList(int64_t iPosition, unsigned uFrames)
 {
     static constexpr int64_t kEndless = 1 << 29;
-    if (m_pSource == &m_Stream && m_bReversed != m_bReverseRequested) {
+    if (m_bReversed != m_bReverseRequested) {
         m_bReversed = m_bReverseRequested;
         m_Stream.SetReverseRead(m_bReversed);
     }

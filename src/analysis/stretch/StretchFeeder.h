@@ -28,7 +28,7 @@ public:
     void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override { m_Resampler.SetWarpMarkerProvider(pProvider); }
     void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
-    void SetReverseAudio(bool bReverse) override { m_bReverseRequested = bReverse; } // of loop files
+    void SetReverseAudio(bool bReverse) override { m_bReverseRequested = bReverse; }
     void reset() override;
     int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
     void SetValueForKey(char const* pKey, void const* pValue) override;

@@ -37,10 +37,10 @@ static CElasticAudio::TPtr LoopEngine(TLoopFile& loop, CElasticAudio::eElasticAu
 }
 
 // Which of the four tones sounds there; -1: none of them
-static int ToneAt(const std::vector<float>& v, long lPosition)
+static int ToneAt(const std::vector<float>& v, long lPosition, double dFs = 48000.0)
 {
     for (int i = 0; i < 4; ++i)
-        if (std::abs(Partial(&v[size_t(lPosition)], 2400, (300.0 + 200.0 * i) / 48000.0)) > 0.1)
+        if (std::abs(Partial(&v[size_t(lPosition)], 2400, (300.0 + 200.0 * i) / dFs)) > 0.1)
             return i;
     return -1;
 }
@@ -70,6 +70,48 @@ TEST_CASE("Loops follow the tempo, with and without stretched copies")
                     loop.m_pFile->JettisonUnusedPrerenderings();
                 loop.m_pFile->PreRenders().Clear();
             }
+}
+
+TEST_CASE("Loops of another sample rate keep their pitch, and a stretch factor holds whatever is set after it")
+{
+    TLoopFile loop;
+    for (double dFs : { 44100.0, 48000.0, 96000.0 })
+        for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSliceDice }) {
+            CAPTURE(dFs);
+            CAPTURE(eType);
+            const auto pEngine = LoopEngine(loop, eType);
+            loop.m_pFile->PreRenders().Begin(2.0); // there will be no copy yet
+            pEngine->SetTransposeAndStretchfactor(0.0, 2.0, PreRenderDefaultPriority);
+            pEngine->SetSamplerate(dFs);
+            pEngine->SetFileData(loop.m_pFile.get());
+            pEngine->reset();
+            TSound out(1, std::vector<float>(size_t(4.0 * dFs)));
+            Render(*pEngine, out, 0, 512);
+            for (int i = 0; i < 4; ++i)
+                CHECK(ToneAt(out[0], long(dFs * (i + 0.4)), dFs) == i);
+        }
+}
+
+TEST_CASE("A clip that is moved plays what lies at its new place, however slowly")
+{
+    TLoopFile loop;
+    const auto pClip = std::make_shared<FileDataClip>();
+    pClip->SetParent(loop.m_pFile.get());
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::eSliceDice, false, 1, 512);
+    pEngine->SetSamplerate(48000.0);
+    for (int iFirst : { 0, 2 }) {
+        pClip->SetBias(2 * kBeat, iFirst * kBeat);
+        pEngine->SetFileData(pClip.get());
+        pEngine->SetTransposeAndTempo(0.0, 60.0f, PreRenderSynchronous);
+        pEngine->reset();
+        TSound out(1, std::vector<float>(size_t(4 * kBeat)));
+        Render(*pEngine, out, 0, 512);
+        CHECK(ToneAt(out[0], kBeat) == iFirst);
+        CHECK(ToneAt(out[0], 3 * kBeat) == iFirst + 1);
+    }
+    CHECK(pClip->SetParent(loop.m_pFile.get()));
+    CHECK(pClip->PreRenders().Size() == 0);
+    CHECK(pClip->SetBias(2 * kBeat, 2 * kBeat)); // of the new file
 }
 
 TEST_CASE("Loops go on where they are when the tempo changes")
@@ -107,6 +149,32 @@ TEST_CASE("Loops play backwards as they do forwards")
         }
         for (int i = 0; i < 4; ++i)
             CHECK(ToneAt(aOut[1][0], long(uFrames / 4) * i + 3000) == 3 - i);
+    }
+}
+
+TEST_CASE("A host's own map hears that it is to be played backwards, and only that")
+{
+    struct TMap final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override
+        {
+            ++m_aiAsked[bReverse];
+            const int64_t i = int64_t(dPosition) / 24000;
+            *pRange = { 12000 * i, 12000, 24000 * i, 24000 };
+            return 0;
+        }
+        int m_aiAsked[2] = {};
+    };
+    for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSlice, CElasticAudio::eSliceDice }) {
+        TMap map;
+        TSource source({ Sine(96000, 480.0f, 0.5f) });
+        const auto pEngine = MakeEngine(source, { .m_eType = eType, .m_pMap = &map, .m_uChannels = 1 });
+        pEngine->SetTransposeAndTempo(0.0, 0.0f, PreRenderDefaultPriority);
+        pEngine->SetReverseAudio(true);
+        pEngine->reset();
+        TSound out(1, std::vector<float>(60000));
+        Render(*pEngine, out, 0, 512);
+        CHECK((map.m_aiAsked[true] > 0 && map.m_aiAsked[false] == 0));
     }
 }
 
