@@ -584,6 +584,8 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 
 void CMidiModulationShell::UserIdle()
 {
+    if (!IsSetUp())
+        return;
     const auto tell = [this](long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); };
     if (m_bGraphChanged.Take() || m_pLfo->IsGraphDirty())
         tell(kLfoGraph);

@@ -308,6 +308,8 @@ void CDaroVazudoShell::OnIdle()
 
 void CDaroVazudoShell::UserIdle()
 {
+    if (!IsSetUp())
+        return;
     if (m_bGraphsChanged.Take())
         for (long l : { kUserGraph, kLowGraph, kMidGraph, kHighGraph, kSumGraph })
             TellProperty(l);

@@ -112,6 +112,8 @@ void CDS1Shell::GraphUpdateFromIndex(long lParam, long lValue, bool bSteps)
 
 void CDS1Shell::UserIdle()
 {
+    if (!IsSetUp())
+        return;
     TDS1News const& news = Drums().m_News;
     const uint32_t uSounding = news.m_uSounding;
     for (uint32_t u = uSounding ^ std::exchange(m_uShownSounding, uSounding); u != 0; u &= u - 1) {

@@ -210,6 +210,8 @@ void CMidiArpeggiatorShell::SetKeyRanges(__KolxArray const* pRanges)
 void CMidiArpeggiatorShell::UserIdle()
 {
     CMidiPlugInShell::UserIdle();
+    if (!IsSetUp())
+        return;
     const auto tell = [this](long lID) { BroadcastPropertyChange(MakePropertyID(lID), nullptr, false); };
     const TState state = State();
     if (std::exchange(m_bStateChanged, false)) {

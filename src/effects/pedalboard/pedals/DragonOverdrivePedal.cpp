@@ -92,6 +92,8 @@ public:
 
     void UserIdle() override
     {
+        if (!IsSetUp())
+            return;
         float fGlow = m_fGlow;
         if (m_pMeter->SecondsSinceProcess() > 3.0) { // nothing plays
             fGlow = std::max(0.9f * fGlow, 10.0f);
