@@ -242,6 +242,8 @@ void const* RoomSimulatorShell::GetValueForKey(void const* pKey)
 
 long RoomSimulatorShell::OnSetup()
 {
+    if (NumInputChannels() < 1 || NumOutputChannels() < 1)
+        return kErrLayout;
     m_vTexts.clear();
     m_vInputs = NumInputChannels() > 2 ? MakeRoomBlocks(GetInputBusFormat(0)) : std::vector<TRoomBlock>();
     m_vOutputs = MakeRoomBlocks(GetOutputBusFormat(0));
