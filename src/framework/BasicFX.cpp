@@ -10,7 +10,7 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     if (!pInfo)
         return 0;
     m_dProcessStartTime = MainLoop::CoarseNow();
-    m_lPosition = pInfo->m_lPosition;
+    m_lPosition = m_lWholePosition = pInfo->m_lPosition;
     if (m_bBypass) {
         CopyThrough(pInfo, m_lNumOutputs);
         return pInfo->m_lFrames;

@@ -66,7 +66,8 @@ protected:
     long m_lNumKeys = 0; // side-chain channels behind the inputs: a keyed core sets it in its constructor
     long m_lMaxFrames;
     long m_lSubBlockSize; // 0: never cut
-    long m_lPosition = 0; // of the (sub-)block at hand
+    long m_lPosition = 0;      // of the (sub-)block at hand
+    long m_lWholePosition = 0; // of the block that it is a part of
     TShared<bool> m_bBypass{ false };
 
 private:
