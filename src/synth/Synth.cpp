@@ -110,21 +110,45 @@ void CSynth::DoPendingResets(bool bFX)
 
 void CSynth::ResetMIDIHandlingVoiceAllocationAndBackplane()
 {
+    m_LeftOver.Reset();
+    ResetVoices();
+    ResetControllers();
+}
+
+void CSynth::ResetVoices()
+{
     m_HeldNotes.clear();
     std::fill_n(m_aNote, 128, TNote());
     std::fill_n(m_aVoice, kMaxVoices, TVoice());
     ClearDeferred();
-    m_LeftOver.Reset();
     m_pBackplane->Reset();
-    m_pBackplane->ResetNRPN();
-    m_pBackplane->ResetMidiVolAndPanAndExpression();
     m_fLastPitch = -100.0f;
     m_lLastVoice = m_lRobCounter = m_lNumActiveVoices = 0;
+}
+
+void CSynth::ResetControllers()
+{
+    m_pBackplane->ResetNRPN();
+    m_pBackplane->ResetMidiVolAndPanAndExpression();
     m_bSustain = m_bReleaseVelocitySeen = false;
     std::fill_n(m_afChannelBend, 16, 0.0f);
     std::fill_n(m_afChannelPressure, 16, 0.0f);
     m_aaChannelControls = {};
     std::fill_n(m_afKeyPressure, 128, 0.0f);
+}
+
+void CSynth::RestartVoices()
+{
+    THeldNote aNew[kMaxHeld];
+    size_t uNew = 0;
+    for (THeldNote const& note : m_HeldNotes)
+        if (m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore)
+            aNew[uNew++] = note;
+    ResetVoices();
+    for (size_t i = 0; i < uNew; ++i) // ahead of what the block left over
+        m_LeftOver.In(TEvent(m_lBlockPosition, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey,
+                             aNew[i].m_uVelocity),
+                      false);
 }
 
 // The notes that wait for a voice go, and with them the voices' marks
@@ -204,6 +228,8 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     }
     m_lBlockPosition = m_lPosition;
     m_lDone = 0;
+    if (m_lPosition == m_lWholePosition)
+        m_uPressedBefore = m_uPressed;
     MeetBlock(m_lBlockPosition);
     ProcessAux(lFrames, m_lBlockPosition);
 

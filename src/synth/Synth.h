@@ -48,6 +48,9 @@ public:
     void Reset() override;
     void ResetNoFX(); // leaves the effect section alone
     void ResetMIDIHandlingVoiceAllocationAndBackplane();
+    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys that
+    // went down in that block start again. Volume, pedal and the like stay where the player has them.
+    void RestartVoices();
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
     virtual long GetNumActiveVoices() { return m_lNumActiveVoices; }
@@ -138,7 +141,7 @@ protected:
 
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
-    uint64_t m_uPressed = 0;
+    uint64_t m_uPressed = 0, m_uPressedBefore = 0; // the latter: when the host's block began
     std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
@@ -153,6 +156,7 @@ protected:
     TShared<long> m_lMaxVoicesInUse{ 0 };
     CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
 
+    void ResetControllers();
     bool IsMono() const
     {
         const TKybdMode e = m_eKybdMode;
@@ -170,6 +174,7 @@ protected:
 
 private:
     void DoPendingResets(bool bFX);
+    void ResetVoices();
     void MeetBlock(long lPosition);
     void RenderUpTo(long lEnd, long lFrames);
     void ClearDeferred();

@@ -106,7 +106,8 @@ void CModelledBass::SetVoices()
     m_lUnison = m_bUnison ? 2 : 0;
     m_fUnisonDetune = m_bUnison ? 0.2f : 0.01f;
     Backplane().SetSpread(m_bUnison ? 1.0f : 0.0f, IsMono());
-    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+    if (GetNumVoicesInUse() > 0)
+        RestartVoices();
 }
 
 void CModelledBass::Set(long lParam, float f)

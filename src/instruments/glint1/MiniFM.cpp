@@ -38,5 +38,6 @@ void CMiniFM::SetVoices(long lVoices, bool bUnison)
     m_lUnison = bUnison ? 2 : 0;
     m_fUnisonDetune = bUnison ? 0.2f : 0.01f;
     Backplane().SetSpread(bUnison, IsMono());
-    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+    if (GetNumVoicesInUse() > 0)
+        RestartVoices();
 }

@@ -46,7 +46,8 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
     m_eKybdMode = lVoices == TLarkspurSettings::kLegato ? kLegato : lVoices == TLarkspurSettings::kMono ? kMono : kPoly;
     m_lUnison = lUnison;
     m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
-    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+    if (GetNumVoicesInUse() > 0)
+        RestartVoices();
 }
 
 long CLarkspur::OnProcess(TProcessInfo* pInfo)

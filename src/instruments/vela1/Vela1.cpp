@@ -44,7 +44,8 @@ void CVela1::SetVoices(long lVoices)
     default: set(16, std::clamp(lVoices, 1L, 16L), kPoly);
     }
     Backplane().m_bKeyVoices = lVoices == kAllKeys;
-    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+    RestartVoices();
+    ResetControllers();
 }
 
 void CVela1::ProcessAux(long lFrames, long lPosition)

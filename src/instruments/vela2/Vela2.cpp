@@ -309,7 +309,7 @@ void CVela2::SetVoices()
     // The same again changes nothing
     const std::array voicing{ lVoices, std::clamp(m_lKeyboard, 0L, 2L), long(m_bUnison) };
     if (std::exchange(m_Voicing, voicing) != voicing && GetNumVoicesInUse() > 0)
-        ResetMIDIHandlingVoiceAllocationAndBackplane();
+        RestartVoices();
 }
 
 void CVela2::ApplyChanges()

@@ -150,5 +150,6 @@ void CMurmurSynth::Set(TMurmurSynthSettings const& s)
     m_eKybdMode = bPoly ? kPoly : s.m_eKeyboard == TMurmurSynthSettings::kMonophonic ? kMono : kLegato;
     m_lPolyphony = bPoly ? std::clamp(s.m_lVoices, 1L, m_lNumVoices) : 1;
     m_lUnison = !s.m_bUnison ? 1 : bPoly ? 2 : std::max(s.m_lVoices, 2L);
-    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+    if (GetNumVoicesInUse() > 0)
+        RestartVoices();
 }

@@ -183,6 +183,33 @@ TEST_CASE("A reset ends notes and lifts the pedal, and volume, pan and expressio
     });
 }
 
+TEST_CASE("A note that begins as the number of voices changes is heard, as loud as the player has it")
+{
+    ForInstruments([](TFactory pFactory) {
+        CInstrument probe(pFactory);
+        for (long i = 1; i < std::min(probe->GetNumControllers(), 1000L); ++i) {
+            char aName[64] = "";
+            if (C const* const p = probe->GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))
+                p->GetName(aName, sizeof aName);
+            const std::string sParam = aName;
+            if (sParam != "Voices" && sParam != "Polyphony" && sParam != "Unison")
+                continue;
+            CAPTURE(sParam);
+            const auto play = [&](bool bChanges) {
+                CInstrument plugIn(pFactory);
+                const long lNow = plugIn->CtrlGetFaderPosition(i);
+                Control(plugIn, 0xB0, 7, 64);
+                PlayNotes(plugIn, {}, 0.2);
+                plugIn->CtrlSetFaderPosition(i, lNow > 0 ? lNow - 1 : lNow + 1, kSourceUser);
+                if (!bChanges)
+                    PlayNotes(plugIn, {}, 0.2);
+                return Loudness(PlayNotes(plugIn, { { 0.001, 1.0, 60 } }, 0.6)[0], 0.1, 0.5, 48000.0);
+            };
+            CHECK(std::abs(play(true) - play(false)) < 8.0); // a stack may meet otherwise
+        }
+    });
+}
+
 TEST_CASE("Notes are as loud, and die away as fast, at every rate")
 {
     static constexpr int kKeys[] = { 41, 48, 55, 64 };
