@@ -107,6 +107,7 @@ private:
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[5] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     long m_lIterations;
+    float m_fFMLimit; // of the coefficient
     float m_fBand = 0.0f, m_fLow = 0.0f;                    // the integrators
     float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f; // at the end of the last control block; 0: there was none
     float m_fFMCoeff = 0.0f;                                // of the last sample with frequency modulation

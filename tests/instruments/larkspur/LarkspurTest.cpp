@@ -241,11 +241,12 @@ TEST_CASE("Larkspur: after a jump of the song the synced vibrato goes on as the 
 
 TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder than one that isn't")
 {
-    for (const float fFM : { 1.0f, -1.0f })
+    for (const auto& [fFM, fFs] : { std::pair(1.0f, 48000.0f), { -1.0f, 48000.0f }, { 1.0f, 8000.0f } })
         for (const int iKey : { 99, 111, 118 }) {
             CAPTURE(fFM);
+            CAPTURE(fFs);
             CAPTURE(iKey);
-            CTestPlugIn plugIn(NewInstanceCLarkspurShell());
+            CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 1, fFs);
             plugIn->CtrlSetValue(kFilterType, 3.0f); // 12 dB "Creamy"
             plugIn->CtrlSetValue(kResonance, 1.0f);
             plugIn->CtrlSetValue(kFilterFM, fFM);
