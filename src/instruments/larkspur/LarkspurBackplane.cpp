@@ -239,7 +239,7 @@ void CLarkspurBackplane::OnSetControlChange(long lController, float fValue)
 {
     if (lController == m_Settings.m_lControlX)
         m_Common.m_To[kControlX] = fValue;
-    if (lController == kBrightnessControl) {
+    if (lController == kBrightnessControl && m_Settings.m_bBrightness) {
         m_fBrightness = fValue;
         AimCommon();
     }
@@ -348,7 +348,7 @@ bool CLarkspurBackplane::Begin(TGroup const& group)
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
-        voice.SetFilterFM(m_Common.Row(m_pProcData.m_lNumSubBlocks)[kFilterFM], !m_Common.Stays(kFilterFM, 0.0f));
+        voice.SetFilterFM(!m_Common.Stays(kFilterFM, 0.0f));
         if (m_alSync[0] != -1 && m_alSync[0] < m_pProcData.m_lFrames)
             voice.m_Lfo.SetSyncPoint(m_alSync[0], true);
         if (m_alSync[1] != -1 && m_alSync[1] < m_pProcData.m_lFrames)
@@ -483,7 +483,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
                    kKeyToCutoff * (common[kKeyFollow] * (row.m_Pitch - 60.0f) + fGlideToCutoff * row.m_Glide));
         Store4(line(L::kResonance), Splat4(common[kResonance]));
         const float fFM = common[kFilterFM];
-        Store4(line(L::kDrive), env * std::max(fFM, 0.0f));
+        Store4(line(L::kDrive), fFM > 0.0f ? env * fFM : Splat4(-fFM));
         Store4(line(L::kFMDepth), fFM > 0.0f ? 0.5f * fFM * env : Splat4(fDriveSign * -0.5f * fFM));
     }
 }

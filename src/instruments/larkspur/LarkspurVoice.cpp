@@ -130,16 +130,12 @@ void CLarkspurVoice::SetFilter(int iType)
     m_pFilter->Reset();
 }
 
-void CLarkspurVoice::SetFilterFM(float f, bool bOn)
+void CLarkspurVoice::SetFilterFM(bool bOn)
 {
-    if (f == m_fFilterFM && bOn == m_bFilterFM) // mostly
+    if (std::exchange(m_bFilterFM, bOn) == bOn) // mostly
         return;
-    m_fFilterFM = f;
-    m_bFilterFM = bOn;
     m_FourPole.SetFMModAmount(bOn ? 1.0f : 0.0f);
     m_StateVar.SetFMModAmount(bOn ? 1.0f : 0.0f);
-    for (auto& p : m_apModelled)
-        p->SetDrive(std::max(-f, 0.0f));
 }
 
 void CLarkspurVoice::Apply(S const& s)

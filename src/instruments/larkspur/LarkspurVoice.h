@@ -13,7 +13,6 @@
 #include "instruments/larkspur/LarkspurSettings.h"
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
-#include <limits>
 
 // What the nodes of four voices that are rendered side by side read and write
 struct TLarkspurLines
@@ -85,7 +84,7 @@ public:
     bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }
     void WireFilter(CLarkspurLines& lines);    // a plain one
     void StartFMOsc();                         // in phase with the first oscillator
-    void SetFilterFM(float fAmount, bool bOn); // below 0: drive; on while it is heard or glides
+    void SetFilterFM(bool bOn);                // on while it is heard or glides
     float DriveSign() const { return m_pFilter == &m_FourPole && m_Settings.m_fVintage != 0.0f ? -1.0f : 1.0f; }
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
@@ -115,7 +114,6 @@ private:
     TLarkspurSettings m_Settings;
     TDeviation m_Deviation;
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
-    float m_fFilterFM = std::numeric_limits<float>::quiet_NaN(); // not yet set
     bool m_bFilterFM = false;
     bool m_bPlayed = false;
     bool m_bInPhase = true; // with other voices: it had no head start yet
