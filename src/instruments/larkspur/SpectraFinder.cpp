@@ -65,6 +65,7 @@ CSpectraFinder::EResult CSpectraFinder::Find(std::vector<float> vSound, float fF
         f /= fPeak;
 
     FindSections();
+    FindPeriods();
     if (m_bCancelled)
         return kCancelled;
     if (m_vSections.empty())
@@ -81,8 +82,10 @@ CSpectraFinder::EResult CSpectraFinder::Find(std::vector<float> vSound, float fF
     const bool bOne = m_vSections.size() == 1;
     for (size_t i = 0; i < m_vSections.size(); ++i) {
         TSection& section = m_vSections[i];
-        Work("Determining spectra ...", 0.2f + 0.7f * float(i) / float(m_vSections.size()));
+        const float fProgress = 0.2f + 0.7f * float(i) / float(m_vSections.size());
+        Work(bOne ? "Preprocessing ..." : "Preprocessing sections ...", fProgress);
         Resample(section);
+        Work("Determining spectra ...", fProgress);
         const int iShare = int(double(kMostSpectra) * double(section.m_lEnd - section.m_lStart) / double(lAll));
         AddCandidates(section, bOne ? 10 * kMostSpectra : std::max(iShare, 1), *pSpectra);
         section.m_vSound = {};
@@ -112,7 +115,7 @@ void CSpectraFinder::FindSections()
     const long lFrames = long(m_vSound.size()), lWindow = lFrames > 1024 ? 1024 : std::max(lFrames / 2, 1L);
     long lStart = -1, lLastHeard = 0;
     for (long lFrom = 0; lFrom < lFrames; lFrom += lWindow) {
-        Work("Detecting sections ...", 0.05f + 0.15f * float(lFrom) / float(lFrames));
+        Work("Detecting sections ...", 0.05f + 0.05f * float(lFrom) / float(lFrames));
         if (m_bCancelled)
             return;
         const long lTo = std::min(lFrom + lWindow, lFrames);
@@ -129,20 +132,31 @@ void CSpectraFinder::FindSections()
                 break;
             }
         if (bSilent || lTo == lFrames) {
-            AddSection(lStart, bSilent ? lLastHeard : lFrames);
+            if (const long lEnd = bSilent ? lLastHeard : lFrames; lEnd - lStart > 1)
+                m_vSections.push_back({ lStart, lEnd, 0.0f, 1, {} });
             lStart = -1;
         }
     }
 }
 
-void CSpectraFinder::AddSection(long lStart, long lEnd)
+// Only sections with a pitch stay
+void CSpectraFinder::FindPeriods()
 {
-    const long n = lEnd - lStart;
-    if (n < 2)
-        return;
-    int iNote = 0, iRepeats = 1;
+    const size_t uSections = m_vSections.size();
+    for (size_t i = 0; i < uSections && !m_bCancelled; ++i) {
+        Work(uSections == 1 ? "Determining pitch ..." : "Determining pitch per section ...",
+             0.1f + 0.1f * float(i) / float(uSections));
+        FindPeriod(m_vSections[i]);
+    }
+    std::erase_if(m_vSections, [](TSection const& s) { return s.m_fPeriod == 0.0f; });
+}
+
+void CSpectraFinder::FindPeriod(TSection& s) const
+{
+    const long n = s.m_lEnd - s.m_lStart;
+    int iNote = 0;
     float fCents = 0.0f, fPeriod = 0.0f;
-    float const* const p = m_vSound.data() + lStart;
+    float const* const p = m_vSound.data() + s.m_lStart;
     if (!VXDSPFindNoteAndDetune(p, n, &iNote, &fCents, m_fFs, 440.0f)) {
         if (long(0.25f * m_fFs) <= n) // long enough to have one
             return;
@@ -159,11 +173,11 @@ void CSpectraFinder::AddSection(long lStart, long lEnd)
                 return;
             fPeriod = float(n); // the note is not exact there
         }
-        iRepeats = std::min(iFit, 6); // excerpts need five whole periods, and the pitch is not exact
+        s.m_iRepeats = std::min(iFit, 6); // excerpts need five whole periods, and the pitch is not exact
     }
     if (fPeriod == 0.0f)
         fPeriod = m_fFs / (440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f));
-    m_vSections.push_back({ lStart, lEnd, fPeriod, iRepeats, {} });
+    s.m_fPeriod = fPeriod;
 }
 
 namespace {

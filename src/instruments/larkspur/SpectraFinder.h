@@ -47,7 +47,8 @@ private:
         m_fProgress = fProgress;
     }
     void FindSections();
-    void AddSection(long lStart, long lEnd);
+    void FindPeriod(TSection& section) const;
+    void FindPeriods();
     void Resample(TSection& section) const;
     TExcerpt Analyze(TSection const& section, float fPosition);
     void AddCandidates(TSection const& section, int iMost, CHarmonicSpectra& spectra);
