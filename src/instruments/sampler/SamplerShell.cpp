@@ -47,7 +47,7 @@ public:
     }
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
-    long GetNumEditors() const override { return m_lPlugInSubID == 0 ? 4 : 1; }
+    int ReservedG() override { return m_lPlugInSubID == 0 ? 4 : 1; } // the editor's style
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel) override
     {
         return m_lVariant == 0

@@ -160,5 +160,7 @@ TEST_CASE("Sampler as a plug-in: a change on either side reaches the other, once
     empty.SetFaderPos(10, 77);
     CHECK(empty.GetFaderFlags(1) == 0);
     CHECK(empty.MakeEditorView(0) == nullptr);
-    CHECK(std::unique_ptr<CPlugInShell>(NewInstanceCSamplerShell())->GetNumEditors() == 4);
+    const std::unique_ptr<CPlugInShell> pSampler(NewInstanceCSamplerShell());
+    CHECK(pSampler->GetNumEditors() == 1);
+    CHECK(pSampler->ReservedG() == 4);
 }
