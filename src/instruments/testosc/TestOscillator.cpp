@@ -165,9 +165,18 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
         const double t = double(lFrame) / dLength;
         return m_bLogarithmic ? m_dStart * std::pow(m_dEnd / m_dStart, t) : m_dStart + (m_dEnd - m_dStart) * t;
     };
+    const auto TurnBack = [&] { // at the end, or behind it when the time was shortened
+        if (m_lSwept < m_lSweepFrames)
+            return;
+        m_lSwept = 0;
+        if (!m_bRepeat) {
+            m_bRunning = false;
+            m_bSweepEnded = true;
+        }
+    };
+    if (m_bRunning)
+        TurnBack();
     while (i < lFrames && m_bRunning) {
-        if (m_lSwept >= m_lSweepFrames)
-            m_lSwept = 0;
         const long n = std::min(lFrames - i, m_lSweepFrames - m_lSwept);
         double dStep = StepAt(m_lSwept);
         const double dFactor = m_bLogarithmic ? std::pow(m_dEnd / m_dStart, 1.0 / dLength) : 1.0,
@@ -182,10 +191,7 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
             m_dPhase -= double(m_dPhase >= 1.0);
             dStep = dStep * dFactor + dMore;
         }
-        if (m_lSwept >= m_lSweepFrames && !m_bRepeat) {
-            m_bRunning = false;
-            m_bSweepEnded = true;
-        }
+        TurnBack();
     }
     std::fill(pOut + i, pOut + lFrames, 0.0f);
     m_fSweepFrequency = m_bRunning ? float(StepAt(m_lSwept)) * m_fFs : 0.0f;

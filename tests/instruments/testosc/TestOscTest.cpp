@@ -67,6 +67,14 @@ TEST_CASE("Test Oscillator: a single sweep ends by itself and lets go of its tri
     CHECK(plugIn->CtrlValue(O::kSweepTrigger) == 1.0f);
     plugIn->Idle();
     CHECK(plugIn->CtrlValue(O::kSweepTrigger) == 0.0f);
+
+    plugIn->CtrlSetValue(O::kSweepTime, 5.0f); // also where it is made shorter than it has lasted
+    plugIn->CtrlSetValue(O::kSweepTrigger, 1.0f);
+    CHECK(Peak(Play(plugIn, 3.0)) > 0.1f);
+    plugIn->CtrlSetValue(O::kSweepTime, 2.0f);
+    CHECK(Peak(Play(plugIn, 0.5)) == 0.0f);
+    plugIn->Idle();
+    CHECK(plugIn->CtrlValue(O::kSweepTrigger) == 0.0f);
 }
 
 TEST_CASE("Test Oscillator: as an instrument it plays the last key, which its frequency shows later")
