@@ -80,12 +80,14 @@ void CDigiOsc::Reset()
 {
     RandomizePhase(0.05f);
     m_lHeard = kNone;
+    m_fOldShare = 0.0f;
 }
 
 void CDigiOsc::Start()
 {
     GoToStartPhase();
     m_lHeard = kNone;
+    m_fOldShare = 0.0f;
 }
 
 void CDigiOsc::OnSetPhase(float fPhase) { m_uPhase = PhaseToInt(AdvancePhase(fPhase)); }
