@@ -260,7 +260,7 @@ void CVela1Backplane::Reset()
         Aim(v);
         g.m_Cutoff[l] = g.m_CutoffTo[l];
         g.m_Fade[l] = 1.0f;
-        m_aVoices[v].m_uSeed = uint32_t(100 * v + 1);
+        g.m_Seed[l] = uint32_t(100 * v + 1);
     }
 }
 
@@ -280,6 +280,9 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     if (!std::exchange(voice.m_bPlayed, true) || lMode == kStartRestart) { // nothing to glide from
         g.m_Step[l] = g.m_StepTo[l];
         g.m_KeyFollow[l] = g.m_KeyFollowTo[l];
+    } else if (!bSounds) { // from where the last note left it
+        g.m_Step[l] = voice.m_fLeftStep;
+        g.m_KeyFollow[l] = voice.m_fLeftKeyFollow;
     }
     g.m_Fade[l] = 1.0f;
     g.m_FadeStep[l] = 0.0f;
@@ -293,8 +296,8 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         g.m_EnvDepth[l] = g.m_EnvDepthTo[l];
         // An analog oscillator is never at rest: a note begins anywhere in its cycle
         const bool bAnalog = m_Settings.m_fAnalog != 0.0f || m_bKeyVoices;
-        g.m_Seed[l] = voice.m_uSeed = voice.m_uSeed * 1664525u + 1013904223u;
-        g.m_Phase[l] = bAnalog ? float(int32_t(voice.m_uSeed)) * 4.656613e-10f : -1.0f;
+        g.m_Seed[l] = g.m_Seed[l] * 1664525u + 1013904223u; // the noise runs on from note to note
+        g.m_Phase[l] = bAnalog ? float(int32_t(g.m_Seed[l])) * 4.656613e-10f : -1.0f;
         g.m_SubStep[l] = 3;
         g.m_Sample[l] = g.m_Pulse[l] = 0.0f;
         g.m_HighPass[l] = PulseMean();
@@ -336,8 +339,8 @@ void CVela1Backplane::TurnOff(long lVoice)
     const long l = Lane(lVoice);
     g.m_On[l] = g.m_Amp[l] = g.m_Filter[l] = g.m_FadeStep[l] = 0.0f;
     g.m_Fade[l] = 1.0f;
-    g.m_Step[l] = g.m_StepTo[l]; // the next note glides from where this one went
-    g.m_KeyFollow[l] = g.m_KeyFollowTo[l];
+    m_aVoices[lVoice].m_fLeftStep = g.m_Step[l];
+    m_aVoices[lVoice].m_fLeftKeyFollow = g.m_KeyFollow[l];
     m_abVoiceInUse[lVoice] = false;
 }
 

@@ -105,7 +105,7 @@ private:
     {
         float m_fPitch = 60.0f, m_fTuning = 0.0f, m_fVelocity = 0.0f; // of its note
         bool m_bGate = false, m_bPlayed = false;                      // since the reset
-        uint32_t m_uSeed = 1;
+        float m_fLeftStep = 0.0f, m_fLeftKeyFollow = 0.0f;            // where the glide was when it fell silent
     };
     // How much of the LFO and of the modulation envelope reaches each target
     struct TDepths

@@ -97,6 +97,40 @@ TEST_CASE("Vela1: the first note doesn't glide, the second one does")
     CHECK(std::abs(CentsOff(out[0], 1.6, 369.99, 48000.0)) < 5.0);
 }
 
+TEST_CASE("Vela1: a glide goes on from where a short note left it")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    plugIn->CtrlSetValue(kGlide, 2000.0f);
+    plugIn->CtrlSetValue(kVoices, 0.0f); // a single one
+    plugIn->CtrlSetValue(kRelease, 0.0f);
+    PlayNotes(plugIn, { { 0.0, 0.5, 48 }, { 0.6, 0.05, 72 } }, 0.8);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 0.5, 72 } }, 0.5);
+    const auto level = [&](double dHz) { return std::abs(Partial(out[0].data() + 240, 2400, dHz / 48000.0)); };
+    CHECK(level(163.0) > 3.0 * level(523.25)); // it is still far down
+}
+
+TEST_CASE("Vela1: each note has noise of its own")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    plugIn->CtrlSetValue(kOscMix, 100.0f);
+    plugIn->CtrlSetValue(kSubOscWave, 6.0f);
+    plugIn->CtrlSetValue(kVoices, 0.0f); // a single one
+    plugIn->CtrlSetValue(kRelease, 0.0f);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 0.2, 60 }, { 0.5, 0.2, 60 } }, 1.0);
+    float const *const pFirst = out[0].data() + 2400, *const pSecond = pFirst + 24000;
+    REQUIRE(Peak(out[0], 2400, 7200) > 0.01f);
+    double dEnergy = 0.0, dMost = 0.0;
+    for (long i = 0; i < 4800; ++i)
+        dEnergy += double(pFirst[i]) * double(pFirst[i]);
+    for (long lShift = -20; lShift <= 20; ++lShift) {
+        double d = 0.0;
+        for (long i = 0; i < 4800; ++i)
+            d += double(pFirst[i]) * double(pSecond[i + lShift]);
+        dMost = std::max(dMost, std::abs(d));
+    }
+    CHECK(dMost < 0.3 * dEnergy);
+}
+
 TEST_CASE("Vela1: an envelope that gets another target keeps within its new range")
 {
     CTestPlugIn plugIn(NewInstanceCVela1Shell());
