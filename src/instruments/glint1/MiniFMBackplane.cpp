@@ -10,6 +10,7 @@
 using S = TMiniFMSettings;
 
 static constexpr long kPressureControl = 130, kExpressionControl = 11;
+static constexpr float kLeastRelease = 0.8f; // ms: faster falls click
 
 static TFloat8 Exp2(TFloat8 v)
 {
@@ -105,7 +106,7 @@ void CMiniFMBackplane::Set(S const& s)
             pEnvelope->SetMaxVeloAttack(times.m_fAttack);
             pEnvelope->SetDecay(times.m_fDecay);
             pEnvelope->SetSustain(times.m_fSustain);
-            pEnvelope->SetRelease(times.m_fRelease);
+            pEnvelope->SetRelease(std::max(times.m_fRelease, kLeastRelease));
             pEnvelope->SetVeloToLevel(s.m_fVelocity);
         }
         Group(v).m_ModOffsetTo[Lane(v)] = ModulatorOffset(v);
@@ -141,8 +142,8 @@ void CMiniFMBackplane::JumpToGains(TGroup& group) { std::copy_n(group.m_aGainsTo
 
 float CMiniFMBackplane::ModulatorOffset(long lVoice) const
 {
-    const float fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - m_avpVoices[lVoice]->m_fVelocity);
-    return -CRouter::PitchAmount(m_Settings.m_fEnvToPitch) * fLevel * m_Settings.m_Mod.m_fSustain;
+    return -CRouter::PitchAmount(m_Settings.m_fEnvToPitch) * m_avpVoices[lVoice]->m_fLevel *
+           m_Settings.m_Mod.m_fSustain;
 }
 
 // Notes
@@ -208,7 +209,7 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
         g.m_Note[l] = fPitch;
     if (lMode == kStartLegato && bSounds)
         return;
-    voice.m_fVelocity = fVelocity;
+    voice.m_fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - fVelocity);
     if (lMode == kStartAttack)
         g.m_Pressure[l] = g.m_PressureTo[l] = 0.0f;
     const bool bGoesOn = lMode == kStartRestart && bSounds; // from where it is: a jump would click

@@ -80,7 +80,8 @@ private:
     {
         explicit TVoice(CProcData& procData) : m_Amp(procData), m_Mod(procData) {}
         CADSRrc m_Amp, m_Mod;
-        float m_fTuning = 0.0f, m_fBend = 0.0f, m_fVelocity = 0.0f;
+        float m_fTuning = 0.0f, m_fBend = 0.0f;
+        float m_fLevel = 1.0f; // that its velocity gave the envelopes
         bool m_bPlayed = false;
     };
 

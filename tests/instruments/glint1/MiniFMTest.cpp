@@ -8,9 +8,12 @@ CPlugInShell* NewInstanceCMiniFMShell();
 enum EGlint1Param : long {
     kVoices = 2,
     kTune = 5,
+    kVelocity = 7,
     kIntensity = 13,
     kDetune,
+    kModHarmonic = 19,
     kWave = 21,
+    kEnvToPitch = 36,
     kVolAttack = 41,
     kVolDecay = 43,
     kVolSustain,
@@ -43,6 +46,20 @@ TEST_CASE("Glint1: in tune, and its partials are those of two-operator FM")
             for (int n : { 2, 3 })
                 CHECK(level(n) / level(1) == doctest::Approx(expected(n) / expected(1)).epsilon(0.05));
         }
+}
+
+TEST_CASE("Glint1: a held note stays in tune when the sensitivity to velocity is turned")
+{
+    CTestPlugIn plugIn(NewInstanceCMiniFMShell());
+    for (const auto& [lParam, fValue] :
+         { std::pair(long(kIntensity), 0.2f), { kModHarmonic, 3.0f }, { kEnvToPitch, 0.5f }, { kVolSustain, 1.0f } })
+        plugIn->CtrlSetValue(lParam, fValue);
+    PlayNotes(plugIn, { { 0.0, 9.0, 45, 64 } }, 2.0);
+    plugIn->CtrlSetValue(kVelocity, 1.0f);
+    PlayNotes(plugIn, {}, 2.0);
+    const TSound out = PlayNotes(plugIn, {}, 0.5);
+    const auto level = [&](double dHz) { return std::abs(Partial(out[0].data(), 24000, dHz / 48000.0)); };
+    CHECK(level(440.0) > 0.02 * level(110.0)); // carrier and modulator together
 }
 
 TEST_CASE("Glint1: all waves of the modulator are as strong as the sine and unlike each other")
