@@ -93,7 +93,7 @@ void CVela2::Coefficients(long lParam, float f)
         break;
     case kOscStart: // free, soft, hard
         if (l != 1 && l != 2)
-            voices.ForVoices([](V& v) { v.RandomizePhases(); });
+            voices.ForVoices([](V& v) { v.ResetPhases(); });
         voices.ForVoices([=](V& v) { v.SetStartPhase(l == 1 ? 0.0f : l == 2 ? -2.0f : -1.0f); });
         break;
 
@@ -229,6 +229,8 @@ void CVela2::SetRoute(int i, long lKind, float f)
 void CVela2::SetVector(long lParam, float f)
 {
     const long l = ToInt32(f);
+    if (lParam == kEndSeg || lParam == kSustainSeg || lParam == kLoopSeg) // the points may have new numbers
+        Backplane().EditPoints(m_Points.Latest());
     const auto set = [this](auto&& f) { Backplane().ForVoices([&](V& v) { f(v.m_Vector); }); };
     switch (lParam) {
     case kTimeScale: {
@@ -254,7 +256,12 @@ void CVela2::SetVector(long lParam, float f)
         set([this](CSegEnvV& e) { e.SetSoloPoint(m_lSoloOn != 0 ? m_lSoloPoint : -1); });
         break;
     case kEndSeg: set([=](CSegEnvV& e) { e.SetEndSeg(l); }); break;
-    case kSustainSeg: set([=](CSegEnvV& e) { e.SetSustainSeg(l); }); break;
+    case kSustainSeg:
+        set([=](CSegEnvV& e) {
+            if (l != e.GetSustainSeg()) // else a voice that holds there would go on
+                e.SetSustainSeg(l);
+        });
+        break;
     case kStopMode: set([=](CSegEnvV& e) { e.SetStopMode(l); }); break;
     case kLoopMode: set([=](CSegEnvV& e) { e.SetLoopMode(l); }); break;
     case kLoopCount: set([=](CSegEnvV& e) { e.SetLoopCnt(l); }); break;

@@ -154,6 +154,29 @@ void CVela2Backplane::TakeWaves(bool bSilent)
     ListFills();
 }
 
+// A voice that sounds goes on where it is, though its points have other numbers then
+void CVela2Backplane::EditPoints(TVela2Points const& points)
+{
+    if (m_Points.m_uEdits == points.m_uEdits)
+        return;
+    for (uint32_t n = std::min(points.m_uEdits - m_Points.m_uEdits, TVela2Points::kEdits); n > 0; --n) {
+        const TVela2Points::TEdit edit = points.m_aEdits[(points.m_uEdits - n) % TVela2Points::kEdits];
+        ForVoices([=](V& v) {
+            if (edit.m_fFraction < 0.0f)
+                v.m_Vector.DeleteBreakpoint(edit.m_iPoint);
+            else
+                v.m_Vector.InsertBreakpoint(edit.m_iPoint, edit.m_fFraction);
+        });
+    }
+    m_Points.m_aEdits = points.m_aEdits;
+    m_Points.m_uEdits = points.m_uEdits;
+    CSegEnvV const& envelope = m_avpVoices[0]->m_Vector;
+    for (long i = 0; i <= envelope.GetEndSeg(); ++i) {
+        std::copy_n(envelope.GetLevel(i), TVela2Points::kDims, m_Points.m_aLevels[i].begin());
+        m_Points.m_afTimes[i] = envelope.GetTime(i);
+    }
+}
+
 void CVela2Backplane::TakePoints(bool bSilent)
 {
     for (long i = 0; i < long(TVela2Points::kPoints); ++i)

@@ -12,6 +12,15 @@ struct TVela2Points
     std::array<TLevels, kPoints> m_aLevels{};
     std::array<float, kPoints> m_afTimes{}; // ms, of the segment before the point
     TLevels m_aFixed{};
+    struct TEdit
+    {
+        int32_t m_iPoint = 0;
+        float m_fFraction = 0.0f; // of the segment behind it, where a point was inserted; below 0: it was deleted
+        bool operator==(TEdit const&) const = default;
+    };
+    static constexpr uint32_t kEdits = 8;
+    std::array<TEdit, kEdits> m_aEdits{}; // the last ones, in turn
+    uint32_t m_uEdits = 0;                // how many there have been
     bool operator==(TVela2Points const&) const = default;
 };
 
@@ -68,8 +77,10 @@ public:
         m_lEnv1Trigger = lMode;
         m_bTouched = true;
     }
+    void EditPoints(TVela2Points const& points); // inserts and deletes as people did, ahead of new parameters
     void SetPoints(TVela2Points const& points)
     {
+        EditPoints(points);
         m_PointsTo = points;
         m_bNewPoints = true;
     }

@@ -49,6 +49,7 @@ protected:
     bool m_bSurround = false;
 
 private:
+    void Edit(long lPoint, float fFraction); // see TVela2Points::TEdit
     float Value(long lParam) const;
     void SetValue(long lParam, float fValue, long lMode = CCTRLController::kModeHost) const;
     float Stepped(long lParam, float fValue) const; // the nearest value that the parameter can have
@@ -73,6 +74,8 @@ private:
 
     CBasicFXHost* const m_pParams;
     TShared<long> m_lSelected{ 1 };
+    TShared<TVela2Points::TEdit> m_aEdits[TVela2Points::kEdits];
+    TShared<uint32_t> m_uEdits{ 0 };
     TVectorSegData m_Fixed; // where the envelope doesn't play
     TShared<bool> m_bVecMix{ true }, m_bVecXY{ true }, m_bPolyUnison{ false };
     TShared<bool> m_bShows{ false }; // parameters are only following

@@ -43,6 +43,8 @@ void CVela2Controls::SetVectorData()
             points.m_afTimes[i] = m_atVecSegData[i].fTime;
         }
         points.m_aFixed = levels(m_Fixed);
+        points.m_uEdits = m_uEdits;
+        std::copy(std::begin(m_aEdits), std::end(m_aEdits), points.m_aEdits.begin());
         return points;
     });
 }
@@ -138,6 +140,13 @@ void CVela2Controls::SetVectorMode(long lMode)
 
 // Structure
 
+void CVela2Controls::Edit(long lPoint, float fFraction)
+{
+    m_aEdits[m_uEdits % TVela2Points::kEdits] = TVela2Points::TEdit{ int32_t(lPoint), fFraction };
+    ++m_uEdits;
+    SetVectorData();
+}
+
 bool CVela2Controls::VecEnvInsertBreakpoint(long p, float fFraction)
 {
     const long lEnd = GetVecEnvEndSeg();
@@ -159,12 +168,13 @@ bool CVela2Controls::VecEnvInsertBreakpoint(long p, float fFraction)
         point.fTime = fFraction * behind.fTime;
         behind.fTime = behind.fTime - point.fTime;
     }
-    SetVectorData();
+    Edit(p, fFraction);
     const float fSustain = Value(kSustainSeg), fLoop = Value(kLoopSeg);
     SetValue(kEndSeg, float(lEnd + 1));
     SetValue(kSustainSeg, fSustain + float(fSustain > float(p)));
     SetValue(kLoopSeg, fLoop + float(fLoop > float(p)));
     SetValue(kSelectPoint, float(p + 1));
+    SetVectorFaders(); // it may have been selected before
     return true;
 }
 
@@ -177,7 +187,7 @@ bool CVela2Controls::VecEnvDeleteBreakpoint(long p)
     std::copy(m_atVecSegData + p + 1, m_atVecSegData + kPoints, m_atVecSegData + p);
     if (p > 0)
         m_atVecSegData[p].fTime = m_atVecSegData[p].fTime + fTime;
-    SetVectorData();
+    Edit(p, -1.0f);
     for (long l : { kSustainSeg, kLoopSeg })
         if (const float f = Value(l); f > float(p))
             SetValue(l, f - 1.0f);

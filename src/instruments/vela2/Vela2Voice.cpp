@@ -129,20 +129,16 @@ void CVela2Voice::SetStartPhase(float fPhase)
     m_FM.SetStartPhase(fPhase);
 }
 
-void CVela2Voice::RandomizePhases()
+void CVela2Voice::ResetPhases()
 {
     if (IsOn())
         return; // it would click
-    const auto randomize = [](COscillator& osc) {
-        osc.OnSetPhase(0.0f);
-        osc.RandomizePhase(0.25f);
-    };
     for (TOsc& osc : m_aOscs) {
-        randomize(osc.m_Analog);
-        randomize(osc.m_Table);
+        osc.m_Analog.OnSetPhase(0.0f);
+        osc.m_Table.OnSetPhase(0.0f);
         osc.m_bInPhase = true;
     }
-    randomize(m_FM);
+    m_FM.OnSetPhase(0.0f);
     m_bSineRuns = false;
 }
 

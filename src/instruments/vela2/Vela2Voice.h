@@ -63,7 +63,7 @@ public:
 
     void SetWave(int iOsc, TVela2Wave const& wave); // goes on at the phase of the old one
     void SetStartPhase(float fPhase);               // of all oscillators, see COscillator
-    void RandomizePhases();                         // of a silent voice
+    void ResetPhases();                             // of a silent voice
     void SetGlide(float fTime);                     // ms
     void SetPlace(float fPlace)                     // 0 to 1
     {

@@ -332,6 +332,28 @@ TEST_CASE("Vela2: a release that a route makes longer rings out, and no more tha
     CHECK(Peak(out[0], size_t(lTail) / 3) > 1e-5f);
 }
 
+TEST_CASE("Vela2: a loaded sound is the same, whatever was played before")
+{
+    std::vector<char> vSetting;
+    {
+        CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+        plugIn->CtrlSetValue(kUnison, 1.0f);
+        plugIn->CtrlSetValue(kOscStart, 0.0f); // free
+        vSetting = SettingOf(*plugIn);
+    }
+    TSound aSounds[2];
+    for (const bool bPlayed : { false, true }) {
+        CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+        if (bPlayed)
+            PlayNotes(plugIn, { { 0.0, 0.3, 51 }, { 0.0, 0.4, 57 }, { 0.5, 0.2, 63 } }, 3.0);
+        plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        PlayNotes(plugIn, {}, 0.3);
+        aSounds[bPlayed] = PlayNotes(plugIn, { { 0.0, 0.5, 48 } }, 0.3);
+    }
+    for (const size_t c : { 0, 1 })
+        CHECK(Peak(aSounds[1][c], 4800) == doctest::Approx(Peak(aSounds[0][c], 4800)).epsilon(0.1));
+}
+
 TEST_CASE("Vela2: controller 74 opens the filter, unless it is assigned to something else")
 {
     const auto play = [](int iValue, float fAssigned) {

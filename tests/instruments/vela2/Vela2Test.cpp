@@ -295,6 +295,10 @@ TEST_CASE("Vela2: points of the vector envelope come and go, and the times stay 
     CHECK(times() == std::vector{ 100.0f, 50.0f, 150.0f, 300.0f });
     CHECK(Value(*plugIn, kSustainSeg) == 4.0f);
     CHECK(Value(*plugIn, kSelectPoint) == 2.0f);
+    CHECK(Value(*plugIn, kTime) == 50.0f); // though point 2 may have been selected before
+    CHECK(synth.VecEnvInsertBreakpoint(1, 0.5f));
+    CHECK(Value(*plugIn, kTime) == 25.0f);
+    CHECK(synth.VecEnvDeleteBreakpoint(2));
     CHECK(synth.VecEnvDeleteBreakpoint(2));
     CHECK(times() == std::vector{ 100.0f, 200.0f, 300.0f });
 
@@ -334,6 +338,32 @@ TEST_CASE("Vela2: the vector envelope moves the levels in its times, in a loop t
         CAPTURE(dAt);
         CHECK(level(dAt) < 0.05f * level(dAt + 0.2));
         CHECK(level(dAt + 0.1) == doctest::Approx(0.5f * level(dAt + 0.2)).epsilon(0.1));
+    }
+}
+
+TEST_CASE("Vela2: a held note stays where it is while points of the vector envelope come and go")
+{
+    for (const bool bInserts : { false, true }) {
+        CAPTURE(bInserts);
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        CVela2& synth = *static_cast<CEngineShell&>(*plugIn).m_pSynth;
+        // Loud at the sustain point alone, as the other oscillators are off
+        Turn(*plugIn, { { kOscOn + 5, 0.0f },
+                        { kOscOn + 10, 0.0f },
+                        { kCutoff1, 1.0f },
+                        { kPointSolo, 0.0f },
+                        { kEndSeg, 5.0f },
+                        { kSustainSeg, 3.0f } });
+        for (long i = 0; i < 6; ++i)
+            Turn(*plugIn, { { kSelectPoint, float(i) },
+                            { kOscX, i == 3 ? 1.0f : 0.0f },
+                            { kOscY, i == 3 ? 1.1547f : 0.57735f },
+                            { kTime, 50.0f } });
+        const float fHeld = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 69 } }, 0.5)[0], 20000);
+        CHECK((bInserts ? synth.VecEnvInsertBreakpoint(1, 0.5f) : synth.VecEnvDeleteBreakpoint(1)));
+        const TSound out = PlayNotes(plugIn, {}, 0.5);
+        for (size_t i = 0; i < 24000; i += 480)
+            CHECK(Peak(out[0], i, i + 480) == doctest::Approx(fHeld).epsilon(0.05));
     }
 }
 

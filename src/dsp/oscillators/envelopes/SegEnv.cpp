@@ -838,6 +838,7 @@ template <int D> float* TSegEnv<D>::DoInsertBreakpoint(long lPoint, float fFract
     }
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
         *pl = std::min(*pl + (*pl > lPoint), kMaxPoints - 1); // they may lie behind the end
+    m_lPoint += m_lPoint > lPoint;
     AllDirty();
     CalcLoopDuration();
     CalcAttackPeak();
@@ -857,6 +858,7 @@ template <int D> float* TSegEnv<D>::DoDeleteBreakpoint(long lPoint)
         point.m_lTimeMode == 0 ? point.m_fTime : point.m_fTime / m_afDuration[point.m_lTimeMode - 1];
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
         *pl -= *pl > lPoint;
+    m_lPoint -= m_lPoint > lPoint || (m_lPoint == lPoint && m_lKind < kSustainHold); // on its way: the next one follows
     AllDirty();
     CalcLoopDuration();
     CalcAttackPeak();

@@ -262,7 +262,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         convert(kPadXTarget, kPadXAmount);
         convert(kPadYTarget, kPadYAmount);
     }
-    ControllerChanged();
+    RememberControlChange(kOscStart); // so that no phases of the old sound stay
     return true;
 }
 
