@@ -97,6 +97,7 @@ CModelledBass::CModelledBass(float fFs, CBasicFXHost* pHost, long lMaxFrames)
     m_lNumVoices = CModelledBassBackplane::kVoices;
     SetBackplane(new CModelledBassBackplane(m_ProcData));
     SetVoices();
+    Reset();
 }
 
 void CModelledBass::SetVoices()

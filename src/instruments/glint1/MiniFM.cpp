@@ -10,6 +10,7 @@ CMiniFM::CMiniFM(float fFs, CBasicFXHost* pHost, long lMaxFrames)
     m_lNumVoices = CMiniFMBackplane::kVoices;
     SetBackplane(new CMiniFMBackplane(m_ProcData));
     Set({});
+    Reset();
 }
 
 void CMiniFM::Set(TMiniFMSettings const& s)

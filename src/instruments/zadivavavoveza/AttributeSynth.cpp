@@ -127,7 +127,7 @@ void CZadivavavOveza::SetVoiceUsage(long lUsage, bool bUnison)
     constexpr long kVoices = CZadivavavOvezaBackplane::kVoices;
     const TKybdMode eMode = lUsage == 0 ? kLegato : lUsage == 1 ? kMono : kPoly;
     if (GetNumVoicesInUse() > 0 && (eMode != m_eKybdMode || bUnison != (m_lUnison > 0)))
-        ResetNoFX();
+        RestartVoices();
     m_eKybdMode = eMode;
     m_lPolyphony = eMode == kPoly ? lUsage : 1;
     m_lUnison = bUnison ? 2 : 0;

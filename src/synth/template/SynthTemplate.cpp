@@ -254,7 +254,7 @@ void CSynthTemplate::Coefficients(long lParam, float fValue)
     case kVoices: {
         const TKybdMode eMode = fValue == 0.0f ? kLegato : fValue == 1.0f ? kMono : kPolyReuse;
         if (GetNumVoicesInUse() > 0)
-            ResetNoFX();
+            RestartVoices();
         m_eKybdMode = eMode;
         m_lPolyphony = eMode == kPolyReuse ? std::clamp(long(ToInt32(fValue)), 1L, m_lNumVoices) : 1;
         Spread();
@@ -263,7 +263,7 @@ void CSynthTemplate::Coefficients(long lParam, float fValue)
     case kGlide: Backplane().SetGlide(fValue); break;
     case kUnison:
         if (GetNumVoicesInUse() > 0)
-            ResetNoFX();
+            RestartVoices();
         m_lUnison = fValue > 0.0f ? long(ToInt32(fValue)) + 1 : 0;
         m_fUnisonDetune = fValue > 0.0f ? 0.2f : 0.01f;
         Spread();
