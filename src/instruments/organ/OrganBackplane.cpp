@@ -6,6 +6,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace organ;
 
@@ -83,12 +84,9 @@ void COrganBackplane::Reset()
     m_ClickColour.Reset();
     for (CManualClick& click : m_aClicks)
         click.Reset();
-    m_Tone.Reset();
-    m_PercussionTone.Reset();
+    JumpToLevels();
     m_Vibrato.Reset();
     m_Effects.Reset();
-    for (CGlide& volume : m_aVolumes)
-        volume.Jump();
     m_fMotor = MotorTarget(); // the player still holds the bender
     m_bRetune = true;
     m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
@@ -466,6 +464,16 @@ void COrganBackplane::RunPercussion(float* pSound, long lFrames)
     m_fPercGain = b;
 }
 
+// What was set in silence has nothing to glide from
+void COrganBackplane::JumpToLevels()
+{
+    m_Tone.Reset();
+    m_PercussionTone.Reset();
+    for (CGlide& volume : m_aVolumes)
+        volume.Jump();
+    m_Effects.JumpToLevels();
+}
+
 void COrganBackplane::Process(float**, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
@@ -476,9 +484,13 @@ void COrganBackplane::Process(float**, float** ppOut)
     m_Wheels.ApplyBusbars();
     const bool bPlays = m_Organ.GetNumActiveVoices() > 0 || !m_Wheels.IsSilent();
     if (!bPlays && m_lHold <= 0) {
+        m_bRests = true;
+        MoveMotor(lFrames);
         m_Effects.Rest();
         return; // the outputs are silent already
     }
+    if (std::exchange(m_bRests, false))
+        JumpToLevels();
     RenderWheels(lFrames);
 
     if (std::any_of(m_aClicks, m_aClicks + kClicks, [](const CManualClick& c) { return c.IsHeard(); })) {

@@ -70,6 +70,7 @@ private:
     void RunPercussion(float* pSound, long lFrames);
     void RenderWheels(long lFrames);
     void Mix(long lFrames);
+    void JumpToLevels();
     // MIDI
     void SetHostParam(long lParam, float fValue);
     void SetBySpecialController(long lController, float fValue);
@@ -117,6 +118,7 @@ private:
     float m_fPercEnvelope = 0.0f, m_fPercCeiling = 0.0f, m_fPercGain = 0.0f;
 
     long m_lHold = 0; // frames that the effects may still sound
+    bool m_bRests = true;
 
     // MIDI
     long m_lMidiMode = 0, m_lWahController = -1, m_lMorphController = -1;

@@ -28,12 +28,18 @@ COrganEffects::COrganEffects(CProcData& procData, long lOutputs, bool bSimple)
     SetDrive(0.0f);
 }
 
-void COrganEffects::Reset()
+void COrganEffects::JumpToLevels()
 {
     m_Expression.Reset();
-    for (CGen* p : std::initializer_list<CGen*>{ &m_EQ, &m_Wah, &m_Distortion, &m_Tubes, &m_Rotary })
+    for (CGen* p : std::initializer_list<CGen*>{ &m_EQ, &m_Wah, &m_Distortion, &m_Tubes })
         p->Reset();
     m_Wah.Start();
+}
+
+void COrganEffects::Reset()
+{
+    JumpToLevels();
+    m_Rotary.Reset();
     m_ReverbBefore.Reset();
     m_ReverbBehind.Reset();
     m_Air.Reset();
