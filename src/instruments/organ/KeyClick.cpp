@@ -18,6 +18,7 @@ void CContactClick::Start(const TContactClicks& clicks, float fVelocity, float f
     m_fNoise = fWeight * fLevel;
     m_uRandom = 1664525u * m_uRandom + 1013904223u;
     m_fHum = fWeight * fLevel * (bCloses ? 0.3f : 1.0f);
+    m_iNoiseLength = std::max(int32_t(fFs / 44100.0f), 1);
     m_fHumStep = (400.0f + 9.375f * float(m_uRandom >> 27)) / fFs;
 }
 
@@ -25,11 +26,15 @@ long CContactClick::Render(float* pLevels, long lStride, long lFrames)
 {
     const int32_t n = int32_t(std::min(lFrames, long(m_iLeft))), iDone = m_iLength - m_iLeft, iHalf = m_iLength / 2;
     uint32_t u = m_uRandom;
+    int32_t iNoiseLeft = iDone % m_iNoiseLength ? m_iNoiseLength - iDone % m_iNoiseLength : 0;
     for (int32_t i = 0; i < n; ++i) {
         const float fAt = float(iDone + i), fTurn = fAt * m_fHumStep + 0.25f, fPhase = fTurn - float(int32_t(fTurn));
         const float fHum = SineOfHalfTurns(0.5f - std::abs(2.0f * fPhase - 1.0f));
-        u = 1664525u * u + 1013904223u;
-        float f = m_fStart + m_fSlope * fAt - m_fHum * fHum + m_fNoise * float(int32_t(u)) * 0x1p-31f;
+        if (iNoiseLeft-- == 0) {
+            u = 1664525u * u + 1013904223u;
+            iNoiseLeft = m_iNoiseLength - 1;
+        }
+        float f = m_fStart + m_fSlope * fAt + m_fHum * fHum + m_fNoise * float(int32_t(u)) * 0x1p-31f;
         if (m_fNoise > 1.0f && iDone + i >= iHalf) // louder than the tone itself, but not to the end
             f = std::min(f, m_fNoise + (1.0f - m_fNoise) * (fAt - float(iHalf)) / float(m_iLength - iHalf));
         pLevels[i * lStride] = m_fFrom + m_fChange * std::clamp(f, 0.0f, std::max(m_fNoise, 1.0f));

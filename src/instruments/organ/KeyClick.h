@@ -16,13 +16,17 @@ class CContactClick
 public:
     // iContact: 0 to 18, a key's later contacts have lower numbers
     void Start(const TContactClicks& clicks, float fVelocity, float fFrom, float fTo, int iContact, float fFs);
-    void Stop() { m_iLeft = 0; }
+    void Reset(uint32_t uSeed)
+    {
+        m_iLeft = 0;
+        m_uRandom = uSeed;
+    }
     bool IsOver() const { return m_iLeft == 0; }
     // The next levels, lStride floats apart. Answers how many: fewer when it ends.
     long Render(float* pLevels, long lStride, long lFrames);
 
 private:
-    int32_t m_iLength = 0, m_iLeft = 0;
+    int32_t m_iLength = 0, m_iLeft = 0, m_iNoiseLength = 1; // the latter: how long each value of the noise lasts
     float m_fStart = 0.0f, m_fSlope = 0.0f; // of the ramp, which is held between 0 and 1
     float m_fHum = 0.0f, m_fHumStep = 0.0f, m_fNoise = 0.0f;
     float m_fFrom = 0.0f, m_fChange = 0.0f;

@@ -18,12 +18,12 @@ CTonewheels::CTonewheels(float fFs, bool bSimple) : m_fFs(fFs), m_bSimple(bSimpl
         lanes.m_aDamping[p] = 1.0f / std::max(record.m_fQ, 0.5f);
         lanes.m_aLeakage[p] = bSimple ? 0.0f : record.m_fLeakage;
         lanes.m_aLeakageGroup[p] = kLeakageGroups[i];
-        lanes.m_aPhase[p] = std::fmod(0.618f * float(i), 2.0f) - 1.0f; // wheels don't stand in line
         SetHertz(i, WheelHertz(i));
     }
     for (long m = 0; m < kManuals; ++m)
         SetRelease(EManual(m), 10.0f);
     SetFilterDeviation(1.0f);
+    Reset();
 }
 
 // Deep wheels 37 to 41 are alone in their compartments; they stand behind the others
@@ -34,6 +34,7 @@ void CTonewheels::Reset()
     for (TLanes& lanes : m_aLanes) {
         std::fill_n(lanes.m_aBand, kPlaces, 0.0f);
         std::fill_n(lanes.m_aLow, kPlaces, 0.0f);
+        std::fill_n(lanes.m_aWobble, kPlaces, 0.0f);
         for (auto& aLevel : lanes.m_aLevel)
             std::fill_n(aLevel, kPlaces, 0.0f);
     }
@@ -42,12 +43,20 @@ void CTonewheels::Reset()
             std::fill_n(aContacts, kBusbars, 0.0f);
         wheel.m_iClosed = 0;
     }
-    for (auto& aMoves : m_aaMoves)
-        for (TMove& move : aMoves)
-            move.m_eKind = TMove::kNone;
+    for (int i = 0; i < kWheels; ++i) {
+        m_aLanes[RangeOf(i)].m_aPhase[PlaceOf(i)] = std::fmod(0.618f * float(i), 2.0f) - 1.0f; // not all in line
+        for (int b = 0; b < kBuses; ++b) {
+            m_aaMoves[i][b].m_eKind = TMove::kNone;
+            m_aaMoves[i][b].m_Click.Reset(2654435769u * uint32_t(kBuses * i + b + 1)); // far from each other
+        }
+    }
     std::fill_n(m_aDecays, kWheels, TDecay());
     std::fill_n(m_abHeard, int(kBuses), false);
+    std::fill_n(m_abLeftOut, kWheels, false);
+    m_bLimited = false;
     m_iMoving = 0;
+    m_lToWobble = 0;
+    m_uRandom = 14;
 }
 
 bool CTonewheels::IsSilent() const
