@@ -423,6 +423,8 @@ void CLeslie::PlayTubes(bool bHornResponse)
     if (bHornResponse) {
         m_HornGain.Next(m_pProcData.m_lFrames).Scale(m_pInput, Buffer(kEqualised), m_pProcData.m_lFrames);
         m_pHornResponse->Process();
+        if (m_lOutputs == 1) // nothing comes from the side
+            Vec::Clear(Buffer(kHornSound), Vec::TLen(m_pProcData.m_lFrames));
     } else {
         m_HornFilter.Process();
         m_HornResonance.Process();
