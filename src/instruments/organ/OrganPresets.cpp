@@ -60,7 +60,9 @@ void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
 void COrganPresets::KeepMorph()
 {
     const float fMorph = m_Shell.CtrlValue(kMorph);
-    if (fMorph <= 0.0f)
+    if (fMorph <= 0.0f && Chosen(kUpper) == kMorphed)
+        Copy(kMorphed, kB);
+    else if (fMorph <= 0.0f)
         Copy(kB, kMorphed);
     else
         Copy(kMorphed, long(11.5f - fMorph * m_Shell.CtrlValue(kMorphRange)));
