@@ -54,12 +54,11 @@ void CDEPVaryToggle::UpdateRequest(long lIndex, long, long lMode, EventSource eS
     const bool bB = Watched(kToggle)->GetValue() != 0.0f;
     const float a = Watched(kA)->GetValue(), b = Watched(kB)->GetValue();
     const auto set = [&](int i, float f) { Watched(i)->SetValue(f, lMode, this, lIndex, eSource); };
-    if (IsWatched(kToggle, lIndex) || IsWatched(bB ? kB : kA, lIndex))
-        set(kTarget, bB ? b : a);
-    if (a > b && IsWatched(kA, lIndex))
-        set(kB, a);
-    else if (a > b && IsWatched(kB, lIndex))
-        set(kA, b);
+    const bool bPulls = a > b && !IsWatched(kToggle, lIndex), bByA = IsWatched(kA, lIndex);
+    if (bPulls)
+        set(bByA ? kB : kA, bByA ? a : b);
+    if (bPulls || IsWatched(kToggle, lIndex) || IsWatched(bB ? kB : kA, lIndex))
+        set(kTarget, bPulls ? (bByA ? a : b) : bB ? b : a);
 }
 
 CDEPMIDIChannel::CDEPMIDIChannel(CPlugInShell* pShell, long lUpper, long lLower, long lPedal)
