@@ -180,10 +180,15 @@ void COrgan::EnableMidiVolume(bool b)
 {
     if (std::exchange(m_bMidiVolume, b) == b)
         return;
-    EnableMidiVol(b);
-    for (auto& pManual : m_apManuals)
-        if (pManual)
-            pManual->EnableMidiVol(b);
+    // All set the same gain. The last one has heard the volume: the upper manual, or the organ while keys are split.
+    const bool bSplit = m_lKeyboardMode == kSplit;
+    if (!bSplit)
+        EnableMidiVol(b);
+    for (const EManual m : { organ::kPedal, kLower, kUpper })
+        if (m_apManuals[m])
+            m_apManuals[m]->EnableMidiVol(b);
+    if (bSplit)
+        EnableMidiVol(b);
 }
 
 void COrgan::Coefficients(long lParam, float fValue)
