@@ -160,6 +160,7 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long)
             load(i);
     for (const long i : kLast)
         load(i);
+    m_bLoaded = true;
     ControllerChanged();
     return true;
 }

@@ -60,6 +60,7 @@ private:
 
     unsigned m_uStale = kAllStale;     // of the engine's effects
     long m_alPlayed[2] = { -1, -1 };   // presets
+    TShared<bool> m_bLoaded{ false };  // a setting, since the last block
     TShared<bool> m_bTickled{ false }; // somebody else keeps the memory awake
     double m_dLastTickle = 0.0;
 };
