@@ -91,6 +91,57 @@ TEST_CASE("Organ: the pedal clicks as loud as it is told to")
     CHECK(aPeaks[1] > 3.0f * aPeaks[0]);
 }
 
+TEST_CASE("Organ: what is set in a rest holds from the first sound on")
+{
+    const struct { char m_aWhat[16]; long m_lParam; float m_fBefore, m_fAfter; } aCases[] = {
+        { "volume", kVolume, 0.0f, -100.0f },
+        { "expression", kExpression, 1.0f, 0.2f },
+        { "equaliser", kEQLevel, 12.0f, -12.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(c.m_lParam, c.m_fBefore);
+        PlayNotes(organ, { { 0.0, 0.2, 60 } }, 3.0);
+        organ->CtrlSetValue(c.m_lParam, c.m_fAfter);
+        PlayNotes(organ, {}, 0.1);
+        const TSound out = PlayNotes(organ, { { 0.0, 0.9, 60 } }, 1.0);
+        CHECK(Peak(out[0], 0, 1200) <= 1.2f * Peak(out[0], 24000));
+    }
+}
+
+TEST_CASE("Organ: after a reset the same notes sound the same")
+{
+    for (const auto& pNew : { NewInstanceCOrganShell, NewInstanceCOrganShell_25 }) {
+        CTestPlugIn organ(pNew());
+        TSound aOut[2];
+        for (TSound& out : aOut) {
+            organ->Reset();
+            out = PlayNotes(organ, { { 0.0, 0.4, 60 }, { 0.1, 0.4, 67 } }, 1.0);
+        }
+        CHECK(Difference(aOut[0], aOut[1]) < 1e-4f * Peak(aOut[0]));
+    }
+}
+
+TEST_CASE("Organ: the MIDI volume counts again when nothing else uses its controller")
+{
+    for (const float fMode : { 1.0f, 2.0f }) { // split, single
+        CAPTURE(fMode);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kKeyboardMode, fMode);
+        CMidiEvent<ZeroExtension> event(0, 0xB0, 7, 64);
+        organ->MidiEvent(&event);
+        const auto level = [&] { return Level(PlayNotes(organ, { { 0.0, 0.9, 72 } }, 1.0), 523.2511); };
+        const double dBefore = level();
+        organ->CtrlSetValue(kWahController, 7.0f);
+        CHECK(level() > 3.0 * dBefore);
+        organ->CtrlSetValue(kWahController, -1.0f);
+        CHECK(level() == doctest::Approx(dBefore).epsilon(0.05));
+    }
+}
+
 TEST_CASE("Organ: a reverb that moves has forgotten what it heard there before")
 {
     CTestPlugIn organ(NewInstanceCOrganShell());
@@ -274,6 +325,9 @@ TEST_CASE("Organ: rules between its parameters")
     organ->CtrlSetValue(kPercFast, 600.0f);
     CHECK(organ->CtrlValue(kPercSlow) == 600.0f);
     CHECK(organ->CtrlValue(kPercTime) == 600.0f);
+    organ->CtrlSetValue(kPercSlow, 100.0f); // pulls the other one, which is chosen
+    CHECK(organ->CtrlValue(kPercFast) == 100.0f);
+    CHECK(organ->CtrlValue(kPercTime) == 100.0f);
     organ->CtrlSetValue(kUpperChannel, 16.0f);
     CHECK(organ->CtrlValue(kLowerChannel) == 1.0f);
     CHECK(organ->CtrlValue(kPedalChannel) == 2.0f);
@@ -340,6 +394,10 @@ TEST_CASE("Organ: a simple one plays what it shows, and a morph leaves its prese
     organ->CtrlSetValue(kMorph, 0.72f); // between two of them
     CHECK(Drawbars(*organ) != "000000000");
     CHECK(presets() == sBefore);
+    organ->CtrlSetValue(kMorph, 0.02f); // as good as off
+    organ->CtrlSetValue(kUpperDrawbars + 8, 8.0f);
+    organ->CtrlSetValue(kUpperPreset, 11.0f);
+    CHECK(Drawbars(*organ).back() == '8');
 }
 
 TEST_CASE("Organ: the most wheels that may turn")
