@@ -195,6 +195,8 @@ bool CFDExcite::IsNear() const
 {
     if (m_lType == kPick)
         return m_fBody <= 0.1f * kNotPlaced || std::abs(m_fBody) < kGone;
+    if (m_lType == kGravStrike && m_fGravity < 0.0f)
+        return true; // it falls back
     return (m_lType != kStrike && m_lType != kGravStrike) || std::abs(m_fBody) < kGone ||
            m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
 }
@@ -654,7 +656,7 @@ void CFDExcite::Damp(float const* pBefore, float* pNext, float const* pEase)
 {
     const long lFirst = std::max(m_lFirst, 0L), lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
     const auto weight = [=, this](long i) { return i >= lFirst && i < lEnd ? m_aWeights[i - m_lFirst] : 0.0f; };
-    const auto link = [=, this](long i) { return 0.5f * std::max(weight(i), weight(i + 1)) * m_fNeighbours; };
+    const auto link = [=, this](long i) { return 0.5f * std::min(weight(i), weight(i + 1)) * m_fNeighbours; };
     const long lFrom = std::max(lFirst - 1, 0L), lTo = std::min(lEnd, m_lElements - 1); // all that it moves
     float afWay[kReach], afShare[kReach], fWay = pNext[lFrom - 1] - pBefore[lFrom - 1], fShare = 0.0f;
     for (long i = lFrom; i <= lTo; ++i) {

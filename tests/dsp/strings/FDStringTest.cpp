@@ -3,6 +3,7 @@
 #include "platform/Random.h"
 #include <doctest/doctest.h>
 #include <numeric>
+#include <utility>
 
 // A string with one exciter and one pickup
 struct TString : TRig
@@ -187,6 +188,23 @@ TEST_CASE("String: a hammer that strikes one that still rings bounces off, howev
             CHECK(Peak(string.Play(1000)) < 30.0f);
         }
     }
+}
+
+TEST_CASE("String: a falling hammer comes back until the key is up")
+{
+    TString string(48000.0f, 200, CFDExcite::kGravStrike);
+    string.m_Exciter.SetStrength(1.0f); // it bounces far away
+    string.Start(60.0f, 1.0f);
+    int iStrokes = 0;
+    bool bTouches = false;
+    for (int i = 0; i < 6000; ++i) {
+        string.Play(8, 8);
+        iStrokes += !std::exchange(bTouches, string.m_Exciter.Gives()) && bTouches;
+    }
+    CHECK(iStrokes > 50);
+    string.Stop();
+    string.Play(48000);
+    CHECK_FALSE(string.m_Exciter.Acts());
 }
 
 TEST_CASE("String: what rings gains nothing by new notes and slides between them")
