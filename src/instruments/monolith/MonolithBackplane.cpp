@@ -205,7 +205,7 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
     SetNoteDetune(lVoice, fDetune, true);
     const float fRandomA = m_Random(), fRandomB = m_Random();
     voice.Start(fPitch, fVelocity, lMode, fRandomA, fRandomB, m_pSynth ? m_pSynth->m_fBendUp.Get() : 0.0f);
-    if (lMode != kStartAttack)
+    if (lMode == kStartLegato)
         return;
     for (long i = 0; i < kCommonLfos; ++i) {
         const float f = m_afPhaseRnd[i];

@@ -44,7 +44,7 @@ void CMonolithBackplane::SetLfoRateModSource(long i, long lSource)
 {
     float* const pBuffer = GetSourceBuffer(lSource);
     if (i >= 0 && i < kCommonLfos)
-        m_aLfos[i].SetModulation(0, pBuffer);
+        m_aLfos[i].SetModulation(0, lSource == 2 || lSource == 3 ? pBuffer : nullptr); // others are single voices'
     All(&V::SetLfoRateModSource, i, pBuffer);
 }
 

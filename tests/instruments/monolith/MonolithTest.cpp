@@ -262,6 +262,25 @@ TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their
     CHECK(play([&](auto& p) { route(p, kCtrlAOn1, 3.0f); }) == doctest::Approx(dPlain).epsilon(0.01));
 }
 
+TEST_CASE("Modelled strings: a movement with a fixed phase begins anew with every note, also on the same key")
+{
+    TMonolithPlayer player;
+    const std::pair<long, float> aSettings[] = { { kLfo1Waveform, 7.0f }, { kLfo1Rate, 0.3f },   { kLfo1PhaseVari, 1.0f },
+                                                 { kLfo1On1, 1.0f },      { kLfo1Target1, 1.0f }, { kLfo1Amount1, 0.1f } };
+    for (const auto& [lIndex, fValue] : aSettings)
+        player.Set(lIndex, fValue);
+    double adCents[4];
+    for (double& d : adCents) {
+        player.Note(60);
+        d = CentsOff(player.Play(24000)[0], 261.6256, 48000.0);
+        player.Note(60, 0);
+        player.Play(4800);
+    }
+    CHECK(std::abs(adCents[0]) > 5.0);
+    for (const double d : adCents)
+        CHECK(std::abs(d - adCents[0]) < 2.0);
+}
+
 TEST_CASE("Modelled strings: a recorded movement is played again")
 {
     TMonolithPlayer player;
