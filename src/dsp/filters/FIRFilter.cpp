@@ -14,7 +14,7 @@ static long CheckInputs(long lNumInputs)
 CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long lNumOutputs, long lLongestIR)
     : CGen(procData), m_lIRMode(lIRMode), m_lNumInputs(CheckInputs(lNumInputs)), m_lNumOutputs(lNumOutputs),
       m_lLongestIR(std::max(lLongestIR, 1L)), m_vInputs(size_t(lNumInputs), m_pNullBuf),
-      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf), m_LoaderFFT(OrderFor(m_lLongestIR)),
+      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf), m_LoaderFFT(OrderFor(m_lLongestIR + procData.m_lMaxFrames)),
       m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
       m_vHistory(size_t(lNumInputs)), m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment),
       m_vTails(2 * m_vOutputs.size() * kFIRSegment), m_vTailReady(2 * m_vOutputs.size())
@@ -28,7 +28,7 @@ CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long 
     for (long i = 0; i < lSlots; ++i)
         m_vSlots.emplace_back(m_lLongestIR);
     m_vTaps.reserve(size_t(m_lLongestIR));
-    m_vSplit.reserve(size_t(1) << OrderFor(m_lLongestIR));
+    m_vSplit.reserve(size_t(1) << OrderFor(m_lLongestIR + procData.m_lMaxFrames));
     m_vPower.reserve(m_vSplit.capacity() / 2 + 1);
 }
 

@@ -163,7 +163,7 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         return 0;
     }
     std::unique_lock<std::mutex> lock(m_Loading);
-    const unsigned uOrder = OrderFor(m_lLongestIR);
+    const unsigned uOrder = OrderFor(m_lLongestIR + m_pProcData.m_lMaxFrames);
     Prepare(m_vSlots[0]);
     PowerSpectrum(uOrder);
     const std::vector<double>& vPower = m_vPower;
