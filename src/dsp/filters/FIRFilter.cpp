@@ -14,10 +14,11 @@ static long CheckInputs(long lNumInputs)
 CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long lNumOutputs, long lLongestIR)
     : CGen(procData), m_lIRMode(lIRMode), m_lNumInputs(CheckInputs(lNumInputs)), m_lNumOutputs(lNumOutputs),
       m_lLongestIR(std::max(lLongestIR, 1L)), m_vInputs(size_t(lNumInputs), m_pNullBuf),
-      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf), m_LoaderFFT(OrderFor(m_lLongestIR + procData.m_lMaxFrames)),
-      m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
-      m_vHistory(size_t(lNumInputs)), m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment),
-      m_vTails(2 * m_vOutputs.size() * kFIRSegment), m_vTailReady(2 * m_vOutputs.size())
+      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf),
+      m_LoaderFFT(OrderFor(m_lLongestIR + procData.m_lMaxFrames)), m_lFadeLength(long(procData.m_fFs * 0.005f)),
+      m_lUpdateInterval(long(procData.m_fFs * 0.05f)), m_vHistory(size_t(lNumInputs)),
+      m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment), m_vTails(2 * m_vOutputs.size() * kFIRSegment),
+      m_vTailReady(2 * m_vOutputs.size())
 {
     for (CFIRHistory& history : m_vHistory)
         history.Setup(m_lLongestIR);

@@ -19,7 +19,7 @@ public:
     COrganEffects(CProcData& procData, long lOutputs, bool bSimple);
 
     void Reset();
-    void JumpToLevels(); // after a rest
+    void JumpToLevels();                          // after a rest
     void Rest() { m_Rotary.ProcessModulation(); } // no sound: the rotors turn on
     // The pedal's keys, when they go round the chain, else null. Adds nothing: it writes the outputs.
     void Process(float* pSound, const float* pPedal, float** ppOut);

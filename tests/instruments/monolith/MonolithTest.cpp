@@ -265,8 +265,9 @@ TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their
 TEST_CASE("Modelled strings: a movement with a fixed phase begins anew with every note, also on the same key")
 {
     TMonolithPlayer player;
-    const std::pair<long, float> aSettings[] = { { kLfo1Waveform, 7.0f }, { kLfo1Rate, 0.3f },   { kLfo1PhaseVari, 1.0f },
-                                                 { kLfo1On1, 1.0f },      { kLfo1Target1, 1.0f }, { kLfo1Amount1, 0.1f } };
+    const std::pair<long, float> aSettings[] = { { kLfo1Waveform, 7.0f },  { kLfo1Rate, 0.3f },
+                                                 { kLfo1PhaseVari, 1.0f }, { kLfo1On1, 1.0f },
+                                                 { kLfo1Target1, 1.0f },   { kLfo1Amount1, 0.1f } };
     for (const auto& [lIndex, fValue] : aSettings)
         player.Set(lIndex, fValue);
     double adCents[4];
