@@ -375,6 +375,24 @@ static void TurnAll(CLife& life, unsigned uRound)
     life.m_pPlugIn->Reset();
 }
 
+// From which second on two sounds at 48 kHz differ, and how loud the difference is beside the sound
+static std::string DescribeDifference(const TSound& sound, const TSound& expected, float fTolerance)
+{
+    if (sound.size() != expected.size() || sound.empty() || sound[0].size() != expected[0].size())
+        return "it has another length or other channels";
+    size_t uFirst = sound[0].size();
+    for (size_t c = 0; c < sound.size(); ++c)
+        for (size_t i = 0; i < uFirst; ++i)
+            if (!(std::abs(sound[c][i] - expected[c][i]) < fTolerance))
+                uFirst = i;
+    char acText[120];
+    std::snprintf(acText, sizeof acText,
+                  "it sounds otherwise from second %.4f on; the difference is at %.1f dB, the sound at %.1f dB",
+                  double(uFirst) / 48000.0, 20.0 * std::log10(double(Difference(sound, expected))),
+                  20.0 * std::log10(std::max(double(Peak(expected)), 1e-10)));
+    return acText;
+}
+
 // What plays at random differs from one time to another: there it is enough that the sound is finite. Where chance has
 // only a few sounds to choose from, the same one may come several times in a row.
 template <class F> static void CheckAlike(const TSound& sound, const TSound& expected, float fTolerance, F&& playAgain)
@@ -385,7 +403,7 @@ template <class F> static void CheckAlike(const TSound& sound, const TSound& exp
     bool bRandom = false;
     for (int i = 0; i < 20 && !bRandom; ++i)
         bRandom = playAgain() != expected;
-    CHECK(bRandom);
+    CHECK_MESSAGE(bRandom, DescribeDifference(sound, expected, fTolerance));
 }
 
 // In whatever order the parameters depend on each other, and whatever was played before
@@ -594,9 +612,12 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
             const TSound sound = play({ 512 });
             // The edges of oscillators that run hot show differences in rounding most
             const float fTolerance = 2e-4f * std::max(1.0f, Peak(sound));
-            CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, fTolerance, [&] { return play({ 512 }); });
+            {
+                INFO("in blocks of 32, 64, 441, 1 and 100 frames in turn, compared with 512");
+                CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, fTolerance, [&] { return play({ 512 }); });
+            }
             for (long lMaxFrames : { 16L, 4096L }) { // hosts that never send more, and those that might
-                CAPTURE(lMaxFrames);
+                INFO("in blocks of ", lMaxFrames, " frames, compared with 512");
                 CheckAlike(play({ lMaxFrames }, lMaxFrames), sound, fTolerance, [&] { return play({ 512 }); });
             }
         });
