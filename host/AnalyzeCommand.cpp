@@ -139,10 +139,31 @@ struct TNote
     double m_dVelocity; // 0 to 127
 };
 
+// Only a new note gets brighter at once; vibrato and changes of the bow have transients, too. Compared are the levels
+// of the sound's differences on both sides.
+static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
+{
+    static constexpr double kNear = 0.005, kFar = 0.025, kBrighter = 6.3; // seconds; 8 dB
+    long long llFrames = 0;
+    const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
+    const auto Energy = [&](long long llFrom, double dStart, double dEnd) {
+        double dEnergy = 0.0;
+        for (long long i = std::max(llFrom + std::llround(dStart * file.m_dFs), 1LL),
+                       n = std::min(llFrom + std::llround(dEnd * file.m_dFs), llFrames);
+             i < n; ++i)
+            dEnergy += std::pow(double(pSound[i]) - double(pSound[i - 1]), 2.0);
+        return dEnergy;
+    };
+    std::erase_if(transients, [&](const CTransient& t) {
+        return Energy(t.m_llPosition, kNear, kFar) < kBrighter * Energy(t.m_llPosition, -kFar, -kNear);
+    });
+}
+
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 {
     static constexpr double kSilence = -70.0; // dB
     CTransients onsets = GetVisibleTransients(file);
+    KeepNewNotes(file, onsets);
     const auto pEvents = FindPitch(file, &onsets);
     std::vector<TNote> vNotes;
     for (CPliantPitchEvent const* p : *pEvents) {
@@ -185,7 +206,8 @@ static void AnalyzeNotes(const TSoundFile& file, bool bJson)
 static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
 {
     CSoundReader sound(file.m_Ref.GetPath());
-    const long lChannels = sound.Channels(), lPiece = std::max(long(file.m_dFs / 10.0), 1L);
+    // It looks for maxima once a piece
+    const long lChannels = sound.Channels(), lPiece = std::max(long(file.m_dFs / 100.0), 1L);
     if (lChannels == 3 || lChannels == 5 || lChannels > long(VXDSPMeteringService::kMaxChannels))
         throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
     static constexpr TAudioBusFormat kLayouts[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // as the meter takes them

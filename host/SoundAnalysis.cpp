@@ -74,7 +74,7 @@ bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kClear = 1.0, kRatherClear = 0.92, kTrace = 0.001, kMost = 0.7;
+    static constexpr double kClear = 1.0, kRatherClear = 0.84, kTrace = 0.001, kMost = 0.9;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto fFs = float(file.m_dFs);
