@@ -1,6 +1,6 @@
 #include "SoundAnalysis.h"
 #include "Errors.h"
-#include "ResultFile.h"
+#include "SoundFile.h"
 #include "analysis/pitch/AKFAnalysisService.h"
 #include "platform/AudioFileIO.h"
 #include <sys/mman.h>
@@ -29,6 +29,7 @@ TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str(
     if (!io.IsOpen() || io.GetNumFrames() < 1)
         throw TFailure("can't read any sound from '" + sPath + "'");
     m_dFs = double(io.GetSampleRate());
+    CheckSound(m_Ref.GetPath(), sPath);
 }
 
 TSoundFile::~TSoundFile()

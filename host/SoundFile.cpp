@@ -34,6 +34,31 @@ static bool IsCutOff(const std::string& sPath)
                                              : 0;
     return uSaid > uLength && uSaid < 0x7FFF0000;
 }
+static void CheckLength(const std::string& sPath, const std::string& sName)
+{
+    if (IsCutOff(sPath))
+        throw TFailure("can't read " + sName + " to its end: it is cut off");
+}
+
+static void CheckSamples(float const* pSamples, size_t uCount, const std::string& sName)
+{
+    constexpr float kLoudest = 1e10f; // the square of what is far beyond that is no number any more
+    if (!std::all_of(pSamples, pSamples + uCount, [](float f) { return std::abs(f) < kLoudest; }))
+        throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
+}
+
+void CheckSound(const std::string& sPath, const std::string& sName)
+{
+    CheckLength(sPath, sName);
+    SF_INFO info = {};
+    const std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> pFile(sf_open(sPath.c_str(), SFM_READ, &info), sf_close);
+    if (!pFile)
+        return; // the library may read it all the same
+    std::vector<float> vPiece(size_t(info.channels) * kPiece);
+    while (const sf_count_t n = sf_readf_float(pFile.get(), vPiece.data(), kPiece))
+        CheckSamples(vPiece.data(), size_t(n * info.channels), sName);
+}
+
 
 CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath)), m_pFile(nullptr, sf_close)
 {
@@ -45,8 +70,7 @@ CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath))
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");
-    if (IsCutOff(m_sPath))
-        throw TFailure("can't read " + sPath + " to its end: it is cut off");
+    CheckLength(m_sPath, sPath);
     m_dRate = info.samplerate;
     m_lFrames = info.frames;
     m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
@@ -65,9 +89,7 @@ void CSoundReader::Fill()
     if (sf_error(m_pFile.get()) != SF_ERR_NO_ERROR)
         throw TFailure("can't read " + m_sPath + " to its end: " + sf_strerror(m_pFile.get()));
     const size_t uChannels = m_vChannels.size();
-    if (!std::all_of(m_vInterleaved.begin(), m_vInterleaved.begin() + m_lEnd * long(uChannels),
-                     [](float f) { return std::isfinite(f); }))
-        throw TFailure(m_sPath + " is damaged: it holds samples that are no numbers");
+    CheckSamples(m_vInterleaved.data(), size_t(m_lEnd) * uChannels, m_sPath);
     for (size_t c = 0; c < uChannels; ++c)
         for (size_t i = 0; i < size_t(m_lEnd); ++i)
             m_vChannels[c][i] = m_vInterleaved[i * uChannels + size_t(m_vOrder[c])];

@@ -6,7 +6,10 @@
 #include <string>
 #include <vector>
 
-// A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for samples that are no numbers.
+// Reads the whole file and throws TFailure when it is cut off or holds samples that are none. The name is for people.
+void CheckSound(const std::string& sPath, const std::string& sName);
+
+// A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for what CheckSound refuses.
 class CSoundReader
 {
 public:
