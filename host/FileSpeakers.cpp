@@ -1,5 +1,6 @@
 #include "FileSpeakers.h"
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 // The bits of the mask
@@ -21,7 +22,10 @@ enum ESpeakerBit : unsigned {
     kTopFrontRight = 0x4000,
     kTopBackLeft = 0x8000,
     kTopBackCentre = 0x10000,
-    kTopBackRight = 0x20000
+    kTopBackRight = 0x20000,
+    // The mask has none for these: no single bits, but they stand where such channels lie
+    kTopSideLeft = kTopFrontRight + 1,
+    kTopSideRight
 };
 
 std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels)
@@ -69,14 +73,50 @@ std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout)
                                            kRightCentre,
                                            kTopFrontLeft,
                                            kTopFrontRight,
-                                           bTopMiddle ? kTopFrontLeft : 0u,
-                                           bTopMiddle ? kTopFrontRight : 0u,
+                                           bTopMiddle ? kTopFrontLeft : kTopSideLeft,
+                                           bTopMiddle ? kTopFrontRight : kTopSideRight,
                                            kTopBackLeft,
                                            kTopBackRight };
     std::vector<unsigned> vSpeakers;
     for (int const* p = pIDs; *p >= 0; ++p)
         vSpeakers.push_back(aBits[*p]);
-    return std::count(vSpeakers.begin(), vSpeakers.end(), 0u) ? std::vector<unsigned>() : vSpeakers;
+    return vSpeakers;
+}
+
+unsigned MaskOf(const std::vector<unsigned>& vSpeakers)
+{
+    const bool bNamed =
+        std::all_of(vSpeakers.begin(), vSpeakers.end(), [](unsigned u) { return std::has_single_bit(u); });
+    return bNamed ? std::accumulate(vSpeakers.begin(), vSpeakers.end(), 0u) : 0u;
+}
+
+// Where each of these lies in the file; empty when one is missing
+static std::vector<long> Find(const std::vector<unsigned>& vWanted, const std::vector<unsigned>& vFileSpeakers)
+{
+    const auto lChannels = long(vFileSpeakers.size());
+    const auto FindOne = [&](unsigned u) {
+        return std::find(vFileSpeakers.begin(), vFileSpeakers.end(), u) - vFileSpeakers.begin();
+    };
+    std::vector<long> vChannels;
+    for (const unsigned u : vWanted) {
+        long l = FindOne(u);
+        if (l == lChannels) // one pair of surrounds lies at the side or at the back
+            l = FindOne(u == kBackLeft    ? kSideLeft
+                        : u == kBackRight ? kSideRight
+                        : u == kSideLeft  ? kBackLeft
+                        : u == kSideRight ? kBackRight
+                                          : 0u);
+        if (l == lChannels || std::count(vChannels.begin(), vChannels.end(), l))
+            return {};
+        vChannels.push_back(l);
+    }
+    return vChannels;
+}
+
+bool HasSpeakersOf(TAudioBusFormat eLayout, const std::vector<unsigned>& vFileSpeakers)
+{
+    const std::vector<unsigned> vWanted = FileSpeakersFor(eLayout);
+    return vWanted.size() == vFileSpeakers.size() && !Find(vWanted, vFileSpeakers).empty();
 }
 
 std::vector<long> ChannelsFor(TAudioBusFormat eLayout, std::vector<unsigned> vFileSpeakers, long lChannels)
@@ -90,21 +130,6 @@ std::vector<long> ChannelsFor(TAudioBusFormat eLayout, std::vector<unsigned> vFi
         vFileSpeakers = vWanted;
         std::sort(vFileSpeakers.begin(), vFileSpeakers.end());
     }
-    const auto Find = [&](unsigned u) {
-        return std::find(vFileSpeakers.begin(), vFileSpeakers.end(), u) - vFileSpeakers.begin();
-    };
-    std::vector<long> vChannels;
-    for (const unsigned u : vWanted) {
-        long l = Find(u);
-        if (l == lChannels) // one pair of surrounds lies at the side or at the back
-            l = Find(u == kBackLeft    ? kSideLeft
-                     : u == kBackRight ? kSideRight
-                     : u == kSideLeft  ? kBackLeft
-                     : u == kSideRight ? kBackRight
-                                       : 0u);
-        if (l == lChannels || std::count(vChannels.begin(), vChannels.end(), l))
-            return vAsTheyLie;
-        vChannels.push_back(l);
-    }
-    return vChannels;
+    const std::vector<long> vChannels = Find(vWanted, vFileSpeakers);
+    return vChannels.empty() ? vAsTheyLie : vChannels;
 }

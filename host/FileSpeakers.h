@@ -8,8 +8,10 @@
 
 std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels); // by channel; empty: the file doesn't say
 
-// For each channel of the layout, in the library's order, its speaker; empty when files have no name for one of them
+// For each channel of the layout, in the library's order, its speaker. In the order of their numbers they lie in files.
 std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout);
+unsigned MaskOf(const std::vector<unsigned>& vSpeakers); // 0 when it has no bit for one of them
+bool HasSpeakersOf(TAudioBusFormat eLayout, const std::vector<unsigned>& vFileSpeakers);
 
 // Which of the file's channels each channel of the layout is. A file that doesn't say has the usual order; one with
 // other speakers is taken as it lies.

@@ -19,7 +19,7 @@
 CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m_pPlugIn(entry.Create()), m_Setup(setup)
 {
     m_pPlugIn->SetHost(&m_Host);
-    SelectLayout(*m_pPlugIn, setup.m_lLayout, setup.m_lChannels, setup.m_lSideChains);
+    SelectLayout(*m_pPlugIn, setup.m_lLayout, setup.m_lChannels, setup.m_lSideChains, setup.m_vSpeakers);
     const long lStatus =
         m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (lStatus != 0)

@@ -21,9 +21,10 @@ public:
         long m_lMaxFrames = 512;
         long m_lQuality = 0;
         double m_dTempo = 120.0;
-        long m_lChannels = 0;   // of the sound to process; 0: there is none
-        long m_lSideChains = 0; // channels of its side chain
-        long m_lLayout = -1;    // its identifier; -1: the one that suits the channels
+        long m_lChannels = 0;                // of the sound to process; 0: there is none
+        std::vector<unsigned> m_vSpeakers{}; // of these channels, as in FileSpeakers.h; empty: not known
+        long m_lSideChains = 0;              // channels of its side chain
+        long m_lLayout = -1;                 // its identifier; -1: the one that suits the channels
     };
 
     CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup); // throws TFailure when the plug-in refuses

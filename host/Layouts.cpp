@@ -1,5 +1,6 @@
 #include "Layouts.h"
 #include "Errors.h"
+#include "FileSpeakers.h"
 #include "framework/PlugInShell.h"
 
 static std::string FormatName(TAudioBusFormat eFormat)
@@ -38,10 +39,14 @@ static long ChannelsOf(TAudioBusFormat const* pFormats, long lBusses, long lBus)
     return lBus < lBusses ? NumChannelsForFormat(pFormats[lBus]) : 0;
 }
 
-// The first layout with as many channels in and out as the sound has; else as many in; else, for a mono sound, a stereo
-// layout that gets it on both sides. Instruments take the first stereo output. Of equal ones, the side chain decides.
-static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains)
+// The first layout with the sound's speakers and as many channels out; else with as many channels in and out; else as
+// many in; else, for a mono sound, a stereo layout that gets it on both sides. Instruments take the first stereo
+// output. Of equal ones, the side chain decides.
+static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains, std::vector<unsigned> vSpeakers)
 {
+    constexpr TAudioBusFormat kQuad = 3;
+    if (vSpeakers.empty() && lChannels == 4)
+        vSpeakers = FileSpeakersFor(kQuad);
     long lBest = -1, lBestScore = 0;
     for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i) {
         tIOConfig const& layout = *plugIn.GetIOConfigList()[i];
@@ -51,7 +56,7 @@ static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains)
         if (lChannels == 0 || lIn == 0)
             lScore = 1 + (lIn == 0) + 2 * (lOut == 2);
         else if (lIn == lChannels)
-            lScore = 3 + (lOut == lIn);
+            lScore = 3 + (lOut == lIn) + 2 * HasSpeakersOf(layout.inputs[0], vSpeakers);
         else if (lChannels == 1 && lIn == 2)
             lScore = 1;
         if (lScore)
@@ -72,13 +77,14 @@ static std::string ListLayouts(CPlugInShell& plugIn)
     return s;
 }
 
-void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains)
+void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains,
+                  const std::vector<unsigned>& vSpeakers)
 {
     const long lCount = plugIn.GetNumIOConfigurations();
     if (lCount == 0 && lID < 0)
         return;
     const long lLayout =
-        lID < 0 ? BestLayout(plugIn, lChannels, lSideChains) : plugIn.GetIndexForIOConfigurationID(lID);
+        lID < 0 ? BestLayout(plugIn, lChannels, lSideChains, vSpeakers) : plugIn.GetIndexForIOConfigurationID(lID);
     if (lLayout < 0 && lID < 0)
         throw TFailure("the plug-in has no layout for " + std::to_string(lChannels) + " channels" +
                        ListLayouts(plugIn));

@@ -22,6 +22,7 @@ static void Render(const std::vector<std::string>& vWords)
     CSoundReader input(sIn);
     setup.m_dRate = input.Rate();
     setup.m_lChannels = input.Channels();
+    setup.m_vSpeakers = input.Speakers();
     const std::unique_ptr<CSoundReader> pSideChain = OpenSideChain(arguments, setup);
     CHostedPlugIn hosted(entry, setup);
     if (hosted.PlugIn().GetPlugInType() == kPlugInInstrument && hosted.PlugIn().NumInputChannels() == 0)

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <numeric>
 
 static constexpr long kPiece = 65536; // frames
 
@@ -137,7 +136,7 @@ CSoundWriter::CSoundWriter(const std::string& sPath, double dRate, long lChannel
 {
     if (const std::vector<unsigned> vSpeakers = FileSpeakersFor(eLayout);
         lChannels > 2 && vSpeakers.size() == m_uChannels) {
-        m_uSpeakers = std::accumulate(vSpeakers.begin(), vSpeakers.end(), 0u);
+        m_uSpeakers = MaskOf(vSpeakers);
         std::sort(m_vOrder.begin(), m_vOrder.end(),
                   [&](long a, long b) { return vSpeakers[size_t(a)] < vSpeakers[size_t(b)]; });
     }

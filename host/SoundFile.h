@@ -16,7 +16,8 @@ public:
     explicit CSoundReader(const std::string& sPath);
     double Rate() const { return m_dRate; }
     long Channels() const { return long(m_vChannels.size()); }
-    long Frames() const { return m_lFrames; } // as the file says; a stream may not know
+    long Frames() const { return m_lFrames; }                             // as the file says; a stream may not know
+    const std::vector<unsigned>& Speakers() const { return m_vSpeakers; } // see FileSpeakers.h
 
     // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
     long Read(float* const* ppTo, long lChannels, long lFrames);

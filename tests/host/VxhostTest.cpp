@@ -201,27 +201,29 @@ TEST_CASE("vxhost analyses recordings")
     CHECK(folder.Run("analyze tempo missing.wav") == 1);
 }
 
-// 5.1 as files have it, with a tone in one channel
-static void WriteSurround(const TFolder& folder, char const* pName, size_t uChannel, uint32_t uMask)
+// As files have it, with a tone in one channel
+static void WriteSurround(const TFolder& folder, char const* pName, size_t uChannel, uint32_t uMask,
+                          size_t uChannels = 6)
 {
     std::string s = "RIFF____WAVEfmt ";
     const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
-    constexpr uint32_t kFrames = 48000, kBytes = 6 * 4 * kFrames;
+    constexpr uint32_t kFrames = 48000;
+    const uint32_t uBytes = uint32_t(uChannels) * 4 * kFrames;
     Put(uint32_t(40));
     Put(uint16_t(0xFFFE));
-    Put(uint16_t(6));
+    Put(uint16_t(uChannels));
     Put(uint32_t(48000));
-    Put(uint32_t(48000 * 24));
-    Put(uint16_t(24));
+    Put(uint32_t(48000 * 4 * uChannels));
+    Put(uint16_t(4 * uChannels));
     Put(uint16_t(32));
     Put(uint16_t(22));
     Put(uint16_t(32));
     Put(uMask);
     s.append("\3\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 16);
     s += "data";
-    Put(kBytes);
+    Put(uBytes);
     for (uint32_t i = 0; i < kFrames; ++i)
-        for (size_t c = 0; c < 6; ++c)
+        for (size_t c = 0; c < uChannels; ++c)
             Put(c == uChannel ? 0.1f * std::sin(0.13f * float(i)) : 0.0f);
     const uint32_t uAll = uint32_t(s.size() - 8);
     std::memcpy(&s[4], &uAll, 4);
@@ -247,6 +249,30 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
         REQUIRE(sOut.size() > kSound);
         CHECK(sIn.substr(sIn.size() - kSound) == sOut.substr(sOut.size() - kSound));
     }
+
+    // With as many channels the mask decides
+    constexpr uint32_t kQuad = 0x33, kCentreAndBack = 0x107, kHeights = 0x503F, kFrontCentres = 0xFF;
+    const struct { uint32_t m_uMask, m_uExpected; size_t m_uChannels; } aCases[] = {
+        { kQuad, kQuad, 4 },       { 0, kQuad, 4 },                         { kCentreAndBack, kCentreAndBack, 4 },
+        { kHeights, kHeights, 8 }, { kFrontCentres, kFrontCentres, 8 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_uMask);
+        WriteSurround(folder, "in.wav", 2, c.m_uMask, c.m_uChannels);
+        REQUIRE(folder.Run("render in.wav out.wav --plugin 'Multichannel Gain'") == 0);
+        uint32_t uMask;
+        std::memcpy(&uMask, &folder.Read("out.wav")[76], 4);
+        CHECK(uMask == c.m_uExpected);
+    }
+    // Centre and LFE lie third and fourth, whether the mask knows all speakers or not
+    WriteSurround(folder, "in.wav", 0, 0, 1);
+    REQUIRE(folder.Run("render in.wav out.wav --plugin 'Surround Panner' --io 80 --set Radius=1 --set Diversity=0") ==
+            0);
+    const std::string sOut = folder.Read("out.wav");
+    float aLast[14];
+    std::memcpy(aLast, &sOut[sOut.size() - sizeof aLast], sizeof aLast);
+    for (size_t c = 0; c < 14; ++c)
+        CHECK((aLast[c] != 0.0f) == (c == 2));
 }
 
 TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
