@@ -273,4 +273,12 @@ static void Analyze(const std::vector<std::string>& vWords)
     throw TUsageError("can't analyze '" + arguments.Plain()[0] + "'; there are " + sKnown);
 }
 
-const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch|notes|loudness FILE [--json]", Analyze };
+const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch|notes|loudness FILE [--json]", Analyze,
+                                   "Tells what a sound file holds. Times are seconds.\n"
+                                   "tempo                      beats per minute\n"
+                                   "transients                 where sounds begin, and how strongly\n"
+                                   "pitch                      of one voice: frequency (0: none) and how sure it is, "
+                                   "0 to 1\n"
+                                   "notes                      start, length, key (60 is C3) and velocity\n"
+                                   "loudness                   as EBU R 128 measures it, and the true peak\n"
+                                   "--json                     for programs\n" };

@@ -107,17 +107,6 @@ void CHostedPlugIn::FinishLoading()
     }
 }
 
-void CHostedPlugIn::FinishTasks()
-{
-    if (m_pPlugIn->GetPendingTaskProgress() >= 0.0f)
-        return;
-    const long lPosition = m_lPosition;
-    const size_t uTempo = m_uTempo;
-    FinishLoading();
-    m_lPosition = lPosition; // the song has not begun
-    m_uTempo = uTempo;
-}
-
 TAudioBusFormat CHostedPlugIn::OutputLayout()
 {
     return m_pPlugIn->GetNumOutputBusses() == 1 ? m_pPlugIn->GetOutputBusFormat(0) : TAudioBusFormat(0);
@@ -125,7 +114,7 @@ TAudioBusFormat CHostedPlugIn::OutputLayout()
 
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }
 
-void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
+void CHostedPlugIn::Prepare(const TSong& song)
 {
     const long lPosition = m_lPosition, lTimedFrames = m_lTimedFrames;
     const double dNanoseconds = m_dNanoseconds;
@@ -141,7 +130,6 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     Idle();
     FinishLoading();
     m_Host.m_onSongWanted = nullptr;
-    m_Host.Check();
     if (bHeard)
         song.Rewind();
     if (m_lPosition != lPosition) { // what was played until now is no part of the sound
@@ -152,6 +140,12 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
         m_lTimedFrames = lTimedFrames;
         m_dNanoseconds = dNanoseconds;
     }
+}
+
+void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
+{
+    Prepare(song);
+    m_Host.Check();
     PlayOnce(song, output);
     m_Host.Check();
     m_Host.CheckAnswers();

@@ -41,8 +41,6 @@ public:
 
     // What a host does every 50 ms, up to a time of the main loop: only then some changes are complete
     void Idle(double dTime = 0.0);
-    // Waits for what a command has begun, such as an import: what is set next comes after it
-    void FinishTasks();
 
     // What happens while it plays. The action is called before the block that holds the time, with its sample position.
     void At(double dSeconds, std::function<void(long lTime)> action);
@@ -56,6 +54,9 @@ public:
         long m_lFrames;
         void Rewind() const;
     };
+    // Lets it hear the song if it wants to, and waits for what it has begun, such as an import: what is set next comes
+    // after that
+    void Prepare(const TSong& song);
     // Takes each piece of the sound; without one it is only played
     using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
     void Play(const TSong& song, const TOutput& output); // latency is taken off the start

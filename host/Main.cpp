@@ -41,6 +41,8 @@ int main(int iCount, char** ppWords)
     std::atomic<bool> bWarned{ false };
     SetAlertHandler([&](AlertRecord const& alert) { // what a plug-in tells its user
         std::fprintf(stderr, "vxhost: %s %s\n", alert.header.c_str(), alert.message.c_str());
+        if (alert.message.find("need a project") != std::string::npos)
+            std::fputs("vxhost: --project FOLDER gives it one\n", stderr);
         bWarned = bWarned || alert.level == AlertLevel::Caution;
         return 0;
     });

@@ -12,7 +12,7 @@ bool IsMidiFile(const std::string& sPath)
     return sEnd == "mid" || sEnd == "midi";
 }
 
-std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTempo>& vTempi)
+TNotes ReadMidiFile(const std::string& sPath, double dTempo)
 {
     TMidiFile file;
     if (const std::string sFault = ParseMidiFile(ReadWholeFile(sPath), file); !sFault.empty())
@@ -23,24 +23,31 @@ std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTem
     std::stable_sort(vTicks.begin(), vTicks.end(),
                      [](const TMidiFile::TEvent& a, const TMidiFile::TEvent& b) { return a.m_uTick < b.m_uTick; });
 
-    std::vector<TTimedEvent> vEvents;
-    const double dTicksPerBeat = file.m_uTicksPerBeat;
-    double dTime = 0.0, dTick = 0.5 / dTicksPerBeat; // seconds; 120 quarter notes a minute until told otherwise
+    TNotes notes;
+    const double dTicksPerBeat = file.m_uTicksPerBeat, dFirstTempo = dTempo > 0.0 ? dTempo : 120.0;
+    double dTime = 0.0, dTick = 60.0 / (dFirstTempo * dTicksPerBeat); // seconds
     uint64_t uTick = 0;
-    vTempi = { { 0.0, 0.0, 120.0 } };
+    notes.m_vTempi = { { 0.0, 0.0, dFirstTempo } };
     for (const TMidiFile::TEvent& event : vTicks) {
         dTime += double(event.m_uTick - uTick) * dTick;
         uTick = event.m_uTick;
+        if (event.m_uTempo && dTempo > 0.0)
+            continue;
         if (event.m_uTempo) {
             dTick = double(event.m_uTempo) * 1e-6 / dTicksPerBeat;
             if (uTick == 0)
-                vTempi.clear();
-            vTempi.push_back({ dTime, double(uTick) / dTicksPerBeat, std::min(6e7 / double(event.m_uTempo), 1000.0) });
+                notes.m_vTempi.clear();
+            notes.m_vTempi.push_back(
+                { dTime, double(uTick) / dTicksPerBeat, std::min(6e7 / double(event.m_uTempo), 1000.0) });
         } else {
-            vEvents.push_back({ dTime, { event.m_aBytes[0], event.m_aBytes[1], event.m_aBytes[2] } });
+            notes.m_vEvents.push_back({ dTime, { event.m_aBytes[0], event.m_aBytes[1], event.m_aBytes[2] } });
         }
     }
-    return vEvents;
+    for (const TMidiFile::TSignature& signature : file.m_vSignatures) {
+        notes.m_vSignatures.push_back({ file.Beats(signature.m_uTick), {} });
+        std::copy_n(signature.m_aBytes, 4, notes.m_vSignatures.back().m_aBytes);
+    }
+    return notes;
 }
 
 // Quarter notes into the song
@@ -54,7 +61,7 @@ static double BeatAt(const std::vector<TTempo>& vTempi, double dTime)
 }
 
 void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEvents, const std::vector<TTempo>& vTempi,
-                   double dSeconds)
+                   const std::vector<TSignature>& vSignatures, double dSeconds)
 {
     constexpr int kTicks = 15360; // a quarter note; a tick is less than two samples
     std::vector<std::pair<long, std::string>> vMessages;
@@ -74,6 +81,10 @@ void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEv
         if (tempo.m_dTime <= dSeconds)
             Add(tempo.m_dTime, "\xFF\x51\x03" + BigEndian(uint32_t(lMicroseconds), 3));
     }
+    for (const TSignature& signature : vSignatures)
+        if (signature.m_dBeat <= BeatAt(vTempi, dSeconds))
+            vMessages.emplace_back(std::lround(signature.m_dBeat * kTicks),
+                                   "\xFF\x58\x04" + std::string(signature.m_aBytes, signature.m_aBytes + 4));
     for (const TTimedEvent& event : vEvents) {
         const bool bOneByte = (event.m_aBytes[0] & 0xE0) == 0xC0; // program change, channel pressure
         Add(event.m_dTime, std::string(event.m_aBytes, event.m_aBytes + (bOneByte ? 2 : 3)));

@@ -44,10 +44,10 @@ static void Sort(std::vector<TTimedEvent>& v)
                      [](const TTimedEvent& a, const TTimedEvent& b) { return a.m_dTime < b.m_dTime; });
 }
 
-std::vector<TTimedEvent> ReadNotes(const std::string& sText, std::vector<TTempo>& vTempi)
+TNotes ReadNotes(const std::string& sText, double dTempo)
 {
     if (std::error_code error; IsMidiFile(sText) || std::filesystem::exists(sText, error))
-        return ReadMidiFile(sText, vTempi);
+        return ReadMidiFile(sText, dTempo);
     std::vector<TTimedEvent> vEvents;
     for (const std::string& sNote : Split(sText, ',')) {
         const std::vector<std::string> vParts = Split(sNote, ':');
@@ -66,5 +66,5 @@ std::vector<TTimedEvent> ReadNotes(const std::string& sText, std::vector<TTempo>
     if (vEvents.empty())
         throw TUsageError("no notes given");
     Sort(vEvents);
-    return vEvents;
+    return { std::move(vEvents), {}, {} };
 }

@@ -16,6 +16,20 @@ struct TTempo
     double m_dTime, m_dBeat, m_dTempo;
 };
 
+// From this quarter note of the song on; the bytes are those of MIDI files
+struct TSignature
+{
+    double m_dBeat;
+    uint8_t m_aBytes[4];
+};
+
+struct TNotes
+{
+    std::vector<TTimedEvent> m_vEvents;
+    std::vector<TTempo> m_vTempi; // from the start on; empty when the notes bring none
+    std::vector<TSignature> m_vSignatures;
+};
+
 // As a user names them: a MIDI file, or "C3:0.0:0.5:100,E3:0.5:0.5:90" with note (C3 is 60, or a number), start and
-// length in seconds, velocity. A file brings its tempi from the start on. Throws TFailure or TUsageError.
-std::vector<TTimedEvent> ReadNotes(const std::string& sText, std::vector<TTempo>& vTempi);
+// length in seconds, velocity. A tempo holds over those of a file; 0: none. Throws TFailure or TUsageError.
+TNotes ReadNotes(const std::string& sText, double dTempo);

@@ -28,8 +28,9 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
 
     if (pSideChain)
         pSideChain->ArrangeFor(hosted.PlugIn().GetInputBusFormat(1));
-    const double dLastNote = PlayNotes(arguments, arguments.Plain()[0], hosted);
-    ApplySettings(arguments, hosted);
+    const TNotes notes = PlayNotes(arguments, arguments.Plain()[0], hosted);
+    const double dLastNote = notes.m_vEvents.empty() ? 0.0 : notes.m_vEvents.back().m_dTime;
+    ApplySettings(arguments, hosted, { nullptr, pSideChain.get(), 0 });
     constexpr double kRingsOut = 2.0, kLongest = 36000.0; // after the last event, unless told otherwise
     const double dSeconds = arguments.Number("seconds", dLastNote + kRingsOut, 0.001, kLongest);
     if (dSeconds > kLongest)
@@ -39,7 +40,7 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     const CHostedPlugIn::TSong song = { nullptr, pSideChain.get(), std::lround(dSeconds * setup.m_dRate) };
     if (eType == kPlugInMidiEffect) {
         hosted.Play(song, nullptr);
-        WriteMidiFile(sOut, hosted.SentEvents(), hosted.Tempi(), dSeconds);
+        WriteMidiFile(sOut, hosted.SentEvents(), hosted.Tempi(), notes.m_vSignatures, dSeconds);
     } else {
         CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
         hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });

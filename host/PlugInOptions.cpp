@@ -12,11 +12,13 @@
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include <cstdio>
+#include <filesystem>
 
 char const kPlayingHelp[] =
     "--set KEY=VALUE[@SECONDS]  sets a parameter before the sound begins, or then; as often as needed, in this order\n"
     "--settings FILE            loads a setting first; --save-settings FILE saves one afterwards\n"
     "--file PATH                answers a plug-in that asks for a file, or is the script that it runs\n"
+    "--project FOLDER           where the plug-in keeps files that belong to the song\n"
     "--side-chain SC.wav        what the side chain hears\n"
     "--io ID                    one of the layouts that 'vxhost show PLUGIN' lists, when the fitting one is not "
     "wanted\n"
@@ -28,7 +30,7 @@ char const kPlayingHelp[] =
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn)
 {
     for (char const* p : { "plugin=", "set=*", "settings=", "save-settings=", "file=*",
-                           "side-chain=", "io=", "block=", "tempo=", "quality=", "time" })
+                           "project=", "side-chain=", "io=", "block=", "tempo=", "quality=", "time" })
         vOwn.push_back(p);
     return vOwn;
 }
@@ -80,15 +82,14 @@ void CheckTimes(const CArguments& arguments, double dSeconds)
                               " seconds");
 }
 
-static void Set(const std::string& sSetting, CHostedPlugIn& hosted)
+static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
 {
     const TSetting setting(sSetting);
     const std::string sValue = setting.m_sValue;
     const long lIndex = FindParameter(hosted.PlugIn(), setting.m_sKey, sValue);
     if (!setting.m_bTimed) {
         SetParameter(hosted, lIndex, sValue, kSourceUser);
-        hosted.Idle(); // it may bring other parameters
-        hosted.FinishTasks();
+        hosted.Prepare(song); // it may bring other parameters
         return;
     }
     if (setting.m_dTime < 0.0)
@@ -113,15 +114,25 @@ static void GiveScript(CHostedPlugIn& hosted)
         vFiles.pop_front();
 }
 
-void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted)
+void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
 {
+    if (arguments.Has("project")) {
+        const std::filesystem::path folder = std::filesystem::absolute(arguments.Text("project"));
+        std::error_code error;
+        if (std::filesystem::create_directories(folder, error); !std::filesystem::is_directory(folder))
+            throw TFailure("can't make the folder '" + folder.string() + "'" +
+                           (error ? ": " + error.message() : std::string()));
+        hosted.Host().m_sProject = folder.string();
+    }
     for (const std::string& sFile : arguments.All("file"))
         hosted.Host().m_vFiles.push_back(sFile);
     if (arguments.Has("settings"))
         LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
     GiveScript(hosted);
+    if (arguments.Has("set"))
+        hosted.Prepare(song); // what it finds by itself would replace them
     for (const std::string& sSetting : arguments.All("set"))
-        Set(sSetting, hosted);
+        Set(sSetting, hosted, song);
     hosted.PlugIn().Reset(); // the sound starts with these values
 }
 
@@ -143,15 +154,14 @@ void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dR
         PrintTime(hosted, dRate, arguments.Plain()[1] == "-" ? stderr : stdout);
 }
 
-double PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted)
+TNotes PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted)
 {
-    std::vector<TTempo> vTempi = hosted.Tempi();
-    const std::vector<TTimedEvent> vEvents = ReadNotes(sNotes, vTempi);
-    if (!arguments.Has("tempo"))
-        hosted.SetTempi(std::move(vTempi));
-    for (const TTimedEvent& event : vEvents)
+    TNotes notes = ReadNotes(sNotes, arguments.Has("tempo") ? hosted.Tempi()[0].m_dTempo : 0.0);
+    if (!notes.m_vTempi.empty())
+        hosted.SetTempi(notes.m_vTempi);
+    for (const TTimedEvent& event : notes.m_vEvents)
         hosted.At(event);
-    return vEvents.empty() ? 0.0 : vEvents.back().m_dTime;
+    return notes;
 }
 
 void CheckSoundName(const std::string& sPath)

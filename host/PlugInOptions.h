@@ -13,11 +13,11 @@ CHostedPlugIn::TSetup SetupOf(const CArguments& arguments);             // --blo
 // --side-chain, or null; fits the set-up to it
 std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHostedPlugIn::TSetup& setup);
 // --file, --settings, then each --set, now or at its time
-void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted);
+void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song);
 void CheckTimes(const CArguments& arguments, double dSeconds);                        // refuses a --set after the end
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate); // --save-settings and --time
 
-// The notes go to the plug-in, with their file's tempo unless --tempo says otherwise. Answers when the last one ends.
-double PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted);
+// The notes go to the plug-in, with their file's tempo unless --tempo says otherwise
+TNotes PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted);
 // Refuses the name of a file that holds no WAV sound
 void CheckSoundName(const std::string& sPath);

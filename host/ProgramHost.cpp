@@ -1,7 +1,6 @@
 #include "ProgramHost.h"
 #include "Errors.h"
 #include "loops/RAMPlayer.h"
-#include "platform/FilePathStorage.h"
 #include "platform/MainLoop.h"
 #include <filesystem>
 
@@ -48,6 +47,8 @@ void CProgramHost::FileIsMissing(const std::string& sPath)
     m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
 }
 
+CFileRef* CProgramHost::GetProjectFile() { return m_sProject.empty() ? nullptr : new CFileRef(m_sProject.c_str()); }
+
 // The program has time to read it all
 CAudioDataProvider* CProgramHost::OpenDiskStream(CFileRef const& file)
 {
@@ -64,8 +65,10 @@ int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* p
     if (!file.IsFile() && file.HasPathText())
         file = CFilePathStorage(CFileRef(file.PathText()), file.PathText());
     const std::string sWanted = file.GetPath() ? file.GetPath() : "";
+    if (const auto it = m_Found.find(sWanted); !file.IsFile() && it != m_Found.end())
+        file = it->second;
     if (!file.IsFile() && iMode & kMayAsk && OpenFileDialog(0, 0, nullptr, nullptr, nullptr, &file))
-        file = CFilePathStorage(file, file.GetPath());
+        m_Found[sWanted] = file = CFilePathStorage(file, file.GetPath());
     if (file.IsFile())
         return 0;
     if (!(iMode & kQuiet))

@@ -1,8 +1,10 @@
 #pragma once
+#include "platform/FilePathStorage.h"
 #include "platform/Host.h"
 #include <atomic>
 #include <deque>
 #include <functional>
+#include <map>
 #include <string>
 
 // What the program offers its plug-in
@@ -15,6 +17,7 @@ public:
                         CFileRef* pInOut) override;
     bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
     bool CheckFile(char const* pPath) override;
+    CFileRef* GetProjectFile() override;
     CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
     int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
@@ -22,12 +25,14 @@ public:
     void CheckAnswers() const; // and for files that nothing asked for
 
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
+    std::string m_sProject;           // the folder for what belongs to the song; none at first
     std::function<void(long lParameter)> m_onChange; // a parameter has a new position
     std::function<void()> m_onSongWanted;            // the plug-in wants to hear the whole song before this returns
 
 private:
     void FileIsMissing(const std::string& sPath);
 
+    std::map<std::string, CFilePathStorage> m_Found; // by the place where a setting says it is
     std::string m_sProblem;
     std::atomic<int> m_iNotice{ 0 };
 };

@@ -30,17 +30,17 @@ static void Render(const std::vector<std::string>& vWords)
     input.ArrangeFor(hosted.PlugIn().GetInputBusFormat(0));
     if (pSideChain)
         pSideChain->ArrangeFor(hosted.PlugIn().GetInputBusFormat(1));
-    ApplySettings(arguments, hosted);
+    const long lTail = std::lround(dTail * input.Rate());
+    const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
+    ApplySettings(arguments, hosted, song);
     if (arguments.Has("notes"))
         PlayNotes(arguments, arguments.Text("notes"), hosted);
 
     if (hosted.NumOutputs() == 0)
         throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
-    const long lTail = std::lround(dTail * input.Rate());
     if (input.Frames() > 0) // a stream may not know
         CheckTimes(arguments, (double(input.Frames()) + double(lTail)) / input.Rate());
     CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail, hosted.OutputLayout());
-    const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     for (long i = 1; i < lRepeat; ++i) { // only to be timed
         song.Rewind();

@@ -75,7 +75,8 @@ static void Separate(const std::vector<std::string>& vWords)
 }
 
 const TCommand kSeparateCommand = { "separate",
-                                    "IN.wav FOLDER\n"
-                                    "                      writes what makes up a mix: centre, percussion, bass, left, "
-                                    "right, ambience",
-                                    Separate };
+                                    "IN.wav FOLDER",
+                                    Separate,
+                                    "Writes what makes up a mix into the folder, a file each: centre, percussion, "
+                                    "bass, left, right and\n"
+                                    "ambience (.wav).\n" };

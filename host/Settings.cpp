@@ -2,7 +2,12 @@
 #include "Errors.h"
 #include "ResultFile.h"
 #include "framework/PlugInShell.h"
+#include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
+#include <cstdio>
+#include <filesystem>
+#include <map>
+#include <set>
 
 void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
 {
@@ -19,7 +24,18 @@ void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
         throw TFailure(sPath + " is no setting of this plug-in (status " + std::to_string(lStatus) + ")");
 }
 
-void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
+static std::set<std::string> FilesOf(CPlugInShell& plugIn)
+{
+    std::vector<CFileRef> vFiles;
+    plugIn.GetUsedFiles(vFiles);
+    std::set<std::string> paths;
+    for (const CFileRef& file : vFiles)
+        if (file.IsValid() && file.Exists())
+            paths.insert(file.GetPath());
+    return paths;
+}
+
+static void Save(CPlugInShell& plugIn, const std::string& sPath)
 {
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     std::string sBlob(size_t(std::max(0L, plugIn.GetSettings(nullptr, pDictionary.Get()))), '\0');
@@ -35,4 +51,17 @@ void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
     if (!pData)
         throw TFailure("this plug-in's setting can't be written to a file");
     WriteWholeFile(sPath, std::string(static_cast<char const*>(pData->Bytes()), size_t(pData->Length())));
+}
+
+void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
+{
+    const std::set<std::string> before = FilesOf(plugIn);
+    Save(plugIn, sPath);
+    std::map<std::string, int> written; // by folder
+    for (const std::string& s : FilesOf(plugIn))
+        if (!before.contains(s))
+            ++written[std::filesystem::path(s).parent_path().string()];
+    for (const auto& [sFolder, iCount] : written)
+        std::fprintf(stderr, "vxhost: %s needs %d file%s that the plug-in wrote into %s\n", sPath.c_str(), iCount,
+                     iCount == 1 ? "" : "s", sFolder.c_str());
 }

@@ -6,4 +6,4 @@ class CPlugInShell;
 // A plug-in's setting in a file: the bytes it hands to a host, or, when it has more to say, a property list of both
 // parts. Throw TFailure.
 void LoadSettings(CPlugInShell& plugIn, const std::string& sPath);
-void SaveSettings(CPlugInShell& plugIn, const std::string& sPath);
+void SaveSettings(CPlugInShell& plugIn, const std::string& sPath); // says where files lie that were written with it

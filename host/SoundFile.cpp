@@ -33,6 +33,7 @@ static bool IsCutOff(const std::string& sPath)
                                              : 0;
     return uSaid > uLength && uSaid < 0x7FFF0000;
 }
+
 static void CheckLength(const std::string& sPath, const std::string& sName)
 {
     if (IsCutOff(sPath))
@@ -57,7 +58,6 @@ void CheckSound(const std::string& sPath, const std::string& sName)
     while (const sf_count_t n = sf_readf_float(pFile.get(), vPiece.data(), kPiece))
         CheckSamples(vPiece.data(), size_t(n * info.channels), sName);
 }
-
 
 CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath)), m_pFile(nullptr, sf_close)
 {

@@ -43,8 +43,8 @@ static void Stretch(const std::vector<std::string>& vWords)
 {
     static constexpr long kBlock = 512;
     const CArguments arguments(vWords, { "ratio=", "type=", "transpose=", "time" });
-    if (arguments.Plain().size() != 2 || !arguments.Has("ratio"))
-        throw TUsageError("stretch takes IN.wav OUT.wav --ratio R");
+    if (arguments.Plain().size() != 2 || !(arguments.Has("ratio") || arguments.Has("transpose")))
+        throw TUsageError("stretch takes IN.wav OUT.wav and --ratio R or --transpose SEMITONES");
     CheckSoundName(arguments.Plain()[1]);
     const double dRatio = arguments.Number("ratio", 1.0, 0.05, 20.0);
     const auto eType = CElasticAudio::eElasticAudioType(arguments.Whole("type", CElasticAudio::ePhaseVocoder, 1, 9));
@@ -94,8 +94,17 @@ static void Stretch(const std::vector<std::string>& vWords)
 }
 
 const TCommand kStretchCommand = { "stretch",
-                                   "IN.wav OUT.wav --ratio 1.25 [--type N] [--transpose SEMITONES] [--time]\n"
-                                   "                      types: 1 slices and loops, 2 tape, 3 slices, 4 grains, "
-                                   "5 all music, 6 one voice, 7 loops,\n"
-                                   "                             8 notes of one voice, 9 the same by phase vocoder",
-                                   Stretch };
+                                   "IN.wav OUT.wav [--ratio 1.25] [--transpose SEMITONES] [--type N] [--time]",
+                                   Stretch,
+                                   "Makes a sound longer or shorter at the same pitch, or higher or lower at the same "
+                                   "length.\n"
+                                   "--ratio R                  how long the result is: 2 is twice as long, 0.5 half; "
+                                   "0.05 to 20, otherwise 1\n"
+                                   "--transpose SEMITONES      how much higher it is, -36 to 36\n"
+                                   "--type N                   how it is done:\n"
+                                   "                           1 slices that are looped, 2 a tape (longer is lower), "
+                                   "3 slices, 4 grains,\n"
+                                   "                           5 for all music (otherwise this), 6 one voice, "
+                                   "7 loops, 8 notes of one voice,\n"
+                                   "                           9 the same by phase vocoder\n"
+                                   "--time                     tells how long the engine itself took\n" };

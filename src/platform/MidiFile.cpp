@@ -60,7 +60,7 @@ private:
 };
 } // namespace
 
-static void ReadTrack(CTrackReader& in, TMidiFile::TTrack& track)
+static void ReadTrack(CTrackReader& in, TMidiFile::TTrack& track, std::vector<TMidiFile::TSignature>& vSignatures)
 {
     uint8_t uStatus = 0;
     while (!in.AtEnd()) {
@@ -73,6 +73,8 @@ static void ReadTrack(CTrackReader& in, TMidiFile::TTrack& track)
                 return;
             if (uKind == 0x51 && uLength == 3)
                 track.m_vEvents.push_back({ track.m_uEnd, std::max(in.Number(3), 1u), {} });
+            else if (uKind == 0x58 && uLength == 4)
+                vSignatures.push_back({ track.m_uEnd, { in.Byte(), in.Byte(), in.Byte(), in.Byte() } });
             else
                 in.Skip(uLength);
         } else if (b == 0xF0 || b == 0xF7) {
@@ -114,7 +116,7 @@ std::string ParseMidiFile(const std::string& s, TMidiFile& midi)
         if (!bTrack || file.Fault())
             continue;
         CTrackReader in(s, uStart, uStart + uLength);
-        ReadTrack(in, midi.m_vTracks.emplace_back());
+        ReadTrack(in, midi.m_vTracks.emplace_back(), midi.m_vSignatures);
         if (in.Fault())
             return in.Fault();
     }

@@ -23,7 +23,14 @@ struct TMidiFile
         uint8_t m_uChannel, m_uNote, m_uVelocity;
     };
 
+    struct TSignature
+    {
+        uint64_t m_uTick;
+        uint8_t m_aBytes[4]; // numerator, power of two below it, ticks of a metronome's click, 32nd notes in 24 ticks
+    };
+
     uint32_t m_uTicksPerBeat = 0;
+    std::vector<TSignature> m_vSignatures; // of all tracks
     std::vector<TTrack> m_vTracks;
 
     double Beats(uint64_t uTicks) const { return double(uTicks) / double(m_uTicksPerBeat); }

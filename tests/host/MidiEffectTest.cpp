@@ -75,9 +75,9 @@ TEST_CASE("vxhost writes what a MIDI effect sends, while its parameters change a
                              "--set=Transpose=7@0.55", "--set=File=Load…", "--file=" + sFile },
                            { "plugin=", "set=*", "tempo=", "file=*" }));
 
-    std::vector<TTempo> vTempi;
-    const std::vector<TTimedEvent> vEvents = ReadMidiFile(sOut, vTempi);
-    CHECK(vTempi[0].m_dTempo == doctest::Approx(90.0).epsilon(1e-5));
+    const TNotes notes = ReadMidiFile(sOut, 0.0);
+    const std::vector<TTimedEvent>& vEvents = notes.m_vEvents;
+    CHECK(notes.m_vTempi[0].m_dTempo == doctest::Approx(90.0).epsilon(1e-5));
     const TTimedEvent aExpected[] = { { 0.0, { 0x90, 55, 77 } },
                                       { 0.5, { 0x80, 55, 64 } },
                                       { 0.6, { 0x90, 67, 77 } },
@@ -87,5 +87,37 @@ TEST_CASE("vxhost writes what a MIDI effect sends, while its parameters change a
         CAPTURE(i);
         CHECK(std::abs(vEvents[i].m_dTime - aExpected[i].m_dTime) < 1e-4);
         CHECK(std::equal(vEvents[i].m_aBytes, vEvents[i].m_aBytes + 3, aExpected[i].m_aBytes));
+    }
+}
+
+TEST_CASE("A MIDI file keeps its time signatures, and its tempi unless another one is given")
+{
+    const TFolder folder;
+    const std::string sIn = (folder.m_Path / "in.mid").string(), sOut = (folder.m_Path / "out.mid").string();
+    // Four beats at 120, then 60
+    WriteMidiFile(sIn, { { 1.0, { 0x90, 60, 100 } }, { 3.0, { 0x80, 60, 64 } } },
+                  { { 0.0, 0.0, 120.0 }, { 2.0, 4.0, 60.0 } }, { { 0.0, { 3, 2, 24, 8 } }, { 3.0, { 7, 3, 24, 8 } } },
+                  4.0);
+    TPlugInEntry entry;
+    entry.m_pFactory = []() -> CPlugInShell* { return new CShifter; };
+    const struct { char m_aTempo[12]; double m_dOn, m_dOff; size_t m_uTempi; } aCases[] = {
+        { "",           1.0, 3.0, 2 },
+        { "--tempo=60", 2.0, 5.0, 1 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aTempo);
+        std::vector<std::string> vWords = { sIn, sOut };
+        if (*c.m_aTempo)
+            vWords.push_back(c.m_aTempo);
+        Play(entry, CArguments(vWords, { "tempo=" }));
+        const TNotes notes = ReadMidiFile(sOut, 0.0);
+        CHECK(notes.m_vTempi.size() == c.m_uTempi);
+        REQUIRE(notes.m_vEvents.size() == 2);
+        CHECK(std::abs(notes.m_vEvents[0].m_dTime - c.m_dOn) < 1e-3);
+        CHECK(std::abs(notes.m_vEvents[1].m_dTime - c.m_dOff) < 1e-3);
+        REQUIRE(notes.m_vSignatures.size() == 2);
+        CHECK(notes.m_vSignatures[0].m_aBytes[0] == 3);
+        CHECK(notes.m_vSignatures[1].m_aBytes[0] == 7);
+        CHECK(std::abs(notes.m_vSignatures[1].m_dBeat - 3.0) < 1e-3);
     }
 }

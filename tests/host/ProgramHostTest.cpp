@@ -58,13 +58,20 @@ TEST_CASE("A plug-in may hear the whole song before it is played")
     CSoundReader input((folder.m_Path / "in.wav").string());
     TPlugInEntry entry;
     entry.m_pFactory = []() -> CPlugInShell* { return new CNormaliser; };
-    CHostedPlugIn hosted(entry, { .m_lChannels = 2 });
-    std::vector<float> vLeft;
-    hosted.Play({ &input, nullptr, 0 },
-                [&](float const* const* pp, long lFrames) { vLeft.insert(vLeft.end(), pp[0], pp[0] + lFrames); });
-    REQUIRE(vLeft.size() == 2000);
-    CHECK(vLeft[0] == doctest::Approx(0.2f));
-    CHECK(vLeft[1500] == doctest::Approx(1.0f));
+    for (const bool bSetBefore : { false, true }) {
+        CAPTURE(bSetBefore);
+        CHostedPlugIn hosted(entry, { .m_lChannels = 2 });
+        const CHostedPlugIn::TSong song = { &input, nullptr, 0 };
+        input.Rewind();
+        if (bSetBefore) // parameters come after what it finds by itself
+            hosted.Prepare(song);
+        std::vector<float> vLeft;
+        hosted.Play(song,
+                    [&](float const* const* pp, long lFrames) { vLeft.insert(vLeft.end(), pp[0], pp[0] + lFrames); });
+        REQUIRE(vLeft.size() == 2000);
+        CHECK(vLeft[0] == doctest::Approx(0.2f));
+        CHECK(vLeft[1500] == doctest::Approx(1.0f));
+    }
 }
 
 TEST_CASE("Files of a setting are found where it says, or where the user says")
@@ -80,6 +87,10 @@ TEST_CASE("Files of a setting are found where it says, or where the user says")
     CHECK(host.FindSampleFile(1, moved, 3, nullptr, nullptr) == 0);
     CHECK(moved == there);
     CHECK_NOTHROW(host.Check());
-    CHECK(host.FindSampleFile(1, gone, 3, nullptr, nullptr) == -43);
+    moved = gone; // a setting may name it in several places
+    CHECK(host.FindSampleFile(1, moved, 3, nullptr, nullptr) == 0);
+    CHECK(moved == there);
+    CFilePathStorage other{ CFileRef((folder.m_Path / "other.wav").c_str()) };
+    CHECK(host.FindSampleFile(1, other, 3, nullptr, nullptr) == -43);
     CHECK_THROWS_AS(host.Check(), TFailure);
 }
