@@ -29,7 +29,10 @@ static void PrintUsage(const TCommand* pOnly)
         "then.\n"
         "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, "
         "velocity).\n"
-        "--file answers a plug-in that asks for a file, as on --set \"Action Menu=Open File...\".\n"
+        "--file answers a plug-in that asks for a file:\n"
+        "  --plugin Quasar --file a.wav --set \"Source A File=Import Audio\"\n"
+        "  --plugin \"Sample Quasar\" --file a.wav --set \"Sample Commands=Load Audio...\"\n"
+        "  --plugin \"Space Jigsaw\" --file room.wav --set \"Load IR=Load IR...\"\n"
         "vxhost COMMAND --help tells what its options do.\n",
         stdout);
 }

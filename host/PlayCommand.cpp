@@ -52,8 +52,8 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
 const TCommand kPlayCommand = {
     "play",
     "NOTES OUT.wav|OUT.mid --plugin PLUGIN [--rate 48000] [--seconds N] [--side-chain SC.wav]\n"
-    "                      and render's --set, --settings, --save-settings, --file, --io, --block, --tempo, --quality, "
-    "--time",
+    "                      and render's --set, --settings, --save-settings, --file, --project, --io, --block, --tempo, "
+    "--quality, --time",
     [](const std::vector<std::string>& vWords) {
         const CArguments arguments(vWords, PlayingOptions({ "rate=", "seconds=" }));
         if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))

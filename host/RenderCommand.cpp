@@ -53,9 +53,8 @@ static void Render(const std::vector<std::string>& vWords)
 const TCommand kRenderCommand = {
     "render",
     "IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE[@SECONDS]]... [--settings FILE] [--save-settings FILE]\n"
-    "                      [--side-chain SC.wav] [--notes NOTES] [--file PATH]... [--io ID] [--block 512] [--tail "
-    "SECONDS]\n"
-    "                      [--tempo 120] [--quality N] [--time] [--repeat N]",
+    "                      [--side-chain SC.wav] [--notes NOTES] [--file PATH]... [--project FOLDER] [--io ID]\n"
+    "                      [--block 512] [--tail SECONDS] [--tempo 120] [--quality N] [--time] [--repeat N]",
     Render,
     "Sends a sound through an effect. IN.wav is any sound file, - standard input or output.\n"
     "--tail SECONDS             plays on after the input has ended, so that echoes and reverb ring out\n"
