@@ -181,6 +181,11 @@ TEST_CASE("vxhost analyses recordings")
     AddNote(vBass, 0.2, 0.6, 33, 48000.0f);
     AddNote(vBass, 0.9, 0.6, 28, 48000.0f);
     WriteBoth("bass.wav", vBass);
+    std::vector<float> vBowed =
+        Sung(3.0, 48000.0f, [](double t) { return 196.0 * std::exp2(0.025 * std::sin(35.0 * t)); });
+    for (size_t i = 0; i < vBowed.size(); ++i) // vibrato, and the level goes along
+        vBowed[i] *= float(1.0 + 0.6 * std::sin(35.0 * double(i) / 48000.0));
+    WriteBoth("bowed.wav", vBowed);
     folder.WriteWav("silence.wav", 48000, std::vector<float>(48000));
     const auto Says = [&](std::string const& sWords, std::string const& sText) {
         CAPTURE(sWords);
@@ -196,6 +201,8 @@ TEST_CASE("vxhost analyses recordings")
     Says("pitch silence.wav --json", "\"frequency\":0,\"confidence\":0}");
     Says("notes bass.wav --json", "\"note\":33,");
     Says("notes bass.wav --json", "\"note\":28,");
+    Says("notes bowed.wav --json", "\"note\":55,");
+    CHECK(folder.Read("out.txt").find("\"start\"") == folder.Read("out.txt").rfind("\"start\"")); // one note
     Says("notes silence.wav --json", "[]");
     CHECK(folder.Run("analyze colour voice.wav") == 2);
     CHECK(folder.Run("analyze tempo missing.wav") == 1);
