@@ -117,8 +117,8 @@ static void GiveScript(CHostedPlugIn& hosted)
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
 {
     if (arguments.Has("project")) {
-        const std::filesystem::path folder = std::filesystem::absolute(arguments.Text("project"));
         std::error_code error;
+        const std::filesystem::path folder = std::filesystem::absolute(arguments.Text("project"), error);
         if (std::filesystem::create_directories(folder, error); !std::filesystem::is_directory(folder))
             throw TFailure("can't make the folder '" + folder.string() + "'" +
                            (error ? ": " + error.message() : std::string()));
