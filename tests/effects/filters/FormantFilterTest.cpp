@@ -34,6 +34,22 @@ TEST_CASE("Formant filter: as many formants as wished, where the vowel has them"
     }
 }
 
+TEST_CASE("Formant filter: formants moved out of reach are as loud at every sample rate")
+{
+    const auto peak = [](float fFs) {
+        CFormantFilterFX fx(fFs, 1, 512);
+        fx.SetFreqDev(0.7f);
+        fx.SetReso(12.0f);
+        fx.SetMix(100.0f);
+        fx.Reset();
+        return Peak(Play(fx, Noise(20000)));
+    };
+    for (float fFs : { 32000.0f, 44100.0f, 48000.0f }) {
+        CAPTURE(fFs);
+        CHECK(peak(fFs) == doctest::Approx(peak(96000.0f)).epsilon(0.2));
+    }
+}
+
 TEST_CASE("Formant filter: vowels, formants and mix change without clicks, and what comes in again is silent at first")
 {
     CFormantFilterFX fx(48000.0f, 1, 512);
