@@ -138,7 +138,8 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
 
     // As loud as without it, all octaves counting the same
     double dLevel = 0.0, dWeights = 0.0;
-    for (auto k = size_t(100.0f * float(lLength) / fFs) + 1; k < size_t(10000.0f * float(lLength) / fFs); ++k)
+    const size_t uEnd = std::min(size_t(10000.0f * float(lLength) / fFs), uHalf);
+    for (auto k = size_t(100.0f * float(lLength) / fFs) + 1; k < uEnd; ++k)
         for (int i = 0; i < 2; ++i) {
             dLevel += std::log(std::abs(aavFilters[i][i][k])) / double(k);
             dWeights += 1.0 / double(k);

@@ -109,11 +109,11 @@ TEST_CASE("Headphone equalizer: the mean of all directions becomes flat")
 
 TEST_CASE("Cross-talk canceller: each ear hears its own side of the sound")
 {
-    const float fFs = 48000.0f;
-    CBinauralPanData data(fFs);
-    const long lLength = data.Measured().m_lLength;
-    for (float fAngle : { 60.0f, 120.0f }) {
+    for (const auto& [fFs, fAngle] : { std::pair(48000.0f, 60.0f), { 48000.0f, 120.0f }, { 16000.0f, 60.0f } }) {
+        CAPTURE(fFs);
         CAPTURE(fAngle);
+        CBinauralPanData data(fFs);
+        const long lLength = data.Measured().m_lLength;
         const TCrossTalkCanceller canceller = DesignCrossTalkCanceller(data, fAngle, 10);
         // Left sound through both speakers to both ears
         const auto heard = [&](EEar eEar, double dHz) {
