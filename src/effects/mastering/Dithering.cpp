@@ -73,8 +73,11 @@ int CDithering::Supported(int iBits, int iType, int iRate)
 
 int CDithering::Mode(int iBits, int iType, int iRate)
 {
-    if (const int iResult = Supported(iBits, iType, iRate))
+    if (const int iResult = Supported(iBits, iType, iRate)) {
+        if (iResult == kBadRate)
+            m_iType = 0; // no dither, rather than what was chosen before
         return iResult;
+    }
     if (iType != m_iType || iBits != m_iBits) { // errors of other words would be far too large
         m_llFeedback = 0;
         m_aErrors = {};

@@ -21,6 +21,18 @@ TEST_CASE("Dithering: what it takes")
     }
 }
 
+TEST_CASE("Dithering: none at a rate that the type doesn't take, whatever came before")
+{
+    CDithering dithering(0);
+    CHECK(dithering.Mode(16, CDithering::kPowr2, 96000) == CDithering::kFine);
+    CHECK(dithering.Mode(16, CDithering::kHighNoise, 96000) == CDithering::kBadRate);
+    int aiWords[] = { 1, 12345, -1234567 };
+    dithering.Process(aiWords, aiWords, 3, 1);
+    CHECK(aiWords[0] == 1);
+    CHECK(aiWords[1] == 12345);
+    CHECK(aiWords[2] == -1234567);
+}
+
 TEST_CASE("Dithering: another depth or type while it plays stays as quiet as it is")
 {
     for (int iFrom : { CDithering::kPowr1, CDithering::kPowr2, CDithering::kPowr3 })
