@@ -235,6 +235,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
 {
     std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
     const long lStored = long(ReadSetHeader(pBlob).count);
+    bool bNoDiversity = false;
     for (int i = 1; i < std::min(lStored, long(kNumParams)); ++i) {
         float f;
         char* const p = vBlob.data() + sizeof(tSetHeader) + 4 * i;
@@ -242,10 +243,14 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
         if (f == kMissing && GetController(i)) {
             f = GetController(i)->GetPresetValue();
             std::memcpy(p, &f, 4);
+            bNoDiversity |= i == kDiversity;
         }
     }
     if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
         return false;
+    if (bNoDiversity) // what is stored as the radius was a balancer's amount: the rule between the two sets it anew
+        GetController(kDiversity)->SetValue(GetController(kDiversity)->GetPresetValue(), CCTRLController::kModeReset,
+                                            nullptr, -1, kSourceLibrary);
     if (lStored > kSeparation || !GetController(kSeparation))
         return true;
     bool bOn = false;

@@ -128,8 +128,11 @@ void VBAP::CloseAround()
             nearest = face;
         }
     });
-    if (nearest.m_lCorners == 3)
-        AddVirtual(OnSphere(nearest.m_Center, nearest.m_Normal), &nearest);
+    if (nearest.m_lCorners != 3)
+        return;
+    const Cartesian inner = OnSphere(nearest.m_Center, -1.0 * nearest.m_Normal),
+                    outer = OnSphere(nearest.m_Center, nearest.m_Normal);
+    AddVirtual((outer - mean).Length() > (inner - mean).Length() ? outer : inner, &nearest);
 }
 
 void VBAP::MakeTriangles()

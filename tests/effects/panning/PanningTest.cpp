@@ -56,6 +56,16 @@ TEST_CASE("Amplitude panning: what is known of some speakers")
     }
 }
 
+TEST_CASE("Amplitude panning: speakers that didn't play are not missed")
+{
+    constexpr long kSurrounds = 0xc; // of 5.1.2
+    const Polar frontRight{ 30, 30 };
+    std::vector<float> vAll = GainsOf(SpeakersOf(10), frontRight);
+    CHECK(vAll[2] + vAll[3] == 0.0f);
+    vAll.erase(vAll.begin() + 2, vAll.begin() + 4);
+    CHECK(Difference(GainsOf(SpeakersOf(10, ~kSurrounds), frontRight), vAll) < 1e-4f);
+}
+
 TEST_CASE("Panning between any speakers is heard from everywhere, and hardly ever jumps")
 {
     long lRefused = 0, lJumps = 0, lSets = 0;
@@ -117,4 +127,15 @@ TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
     CHECK(surround->CtrlValue(kAngle) == -90.0f);
     CHECK(surround->CtrlValue(kSpread) == 90.0f);
     CHECK(surround->CtrlValue(kLFELevel) == -84.0f);
+
+    // A balancer has an amount instead of the radius
+    enum { kDiversity = 4 };
+    for (long lInput : { 0, 1 }) {
+        CTestPlugIn panner(NewInstanceCSurroundPanShell(), lInput ? 14 : 2);
+        CTestPlugIn balancer(NewInstanceCSurroundPanShell(), 26);
+        v = SettingOf(*balancer);
+        CHECK(panner->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        CHECK(panner->CtrlValue(kRadius) == doctest::Approx(lInput ? 0.7f : 0.3f));
+        CHECK(panner->CtrlValue(kDiversity) == doctest::Approx(lInput ? 0.3f : 0.7f));
+    }
 }
