@@ -106,7 +106,7 @@ public:
     long GetProcessDelay() override
     {
         return !IsSetUp() || CtrlValue(kCompensation) == 0.0f ? 0
-               : Mode() == kTracking                          ? long(0.05f * m_fSampleRate) // its longest window
+               : Mode() == kTracking                          ? std::max(long(0.05f * m_fSampleRate), m_pTracking->Latency())
                                                               : CPitchShift::Latency(Settings(), m_fSampleRate);
     }
     void ControlChange(long) override

@@ -103,7 +103,7 @@ TEST_CASE("Pitch shifter: one engine fades into the other when the mode changes"
 
 TEST_CASE("Pitch shifter: the tracking mode is as late as it reports, at every rate")
 {
-    for (float fFs : { 44100.0f, 96000.0f }) {
+    for (float fFs : { 32000.0f, 44100.0f, 96000.0f }) {
         CAPTURE(fFs);
         CTestPlugIn plugIn(NewInstanceCPitchShiftShell(), 0, fFs);
         plugIn->CtrlSetValue(kMode, 5.0f);
