@@ -1,4 +1,5 @@
 #include "analysis/pitch/Tuner.h"
+#include "platform/MainLoop.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -53,10 +54,18 @@ CTuner::CTuner(float fFs, long lChannels, long lMaxFrames)
 
 void CTuner::Reset()
 {
+    Forget();
+    m_Output.Jump();
+}
+
+void CTuner::Forget()
+{
     m_Period.Reset();
     m_Fine.Reset();
-    m_Output.Jump();
     m_bPitch = false;
+    m_Check.Reset();
+    m_fFrequency = 0.0f;
+    m_Shown = TShown{};
 }
 
 long CTuner::Coefficients(float fReferenceHz)
@@ -69,6 +78,11 @@ long CTuner::Coefficients(float fReferenceHz)
 
 long CTuner::OnProcess(TProcessInfo* pInfo)
 {
+    constexpr double kPause = 1.5; // seconds: the note before it is of no interest any more
+    const double dNow = MainLoop::CoarseNow();
+    if (dNow > m_dLastBlock + kPause)
+        Forget();
+    m_dLastBlock = dNow;
     const long lFrames = pInfo->m_lFrames;
     const TRamp output = m_Output.Next(lFrames);
     Vec::Clear(m_Mono.data(), Vec::TLen(lFrames));

@@ -13,6 +13,11 @@ public:
     explicit CTunerIntegrityCheck(double dHoldSeconds) : m_dHold(dHoldSeconds) {}
     void SetNewNoteAndCent(int iNote, int iCents, double dNow);
     bool NoteAndCent(int& iNote, int& iCents, double dNow); // false, and both 0: there is nothing to show
+    void Reset()
+    {
+        m_aReadings = {};
+        m_eState = kInvalid;
+    }
 
 private:
     enum EState { kStable, kHolding, kInvalid };
@@ -52,6 +57,7 @@ private:
     };
     static constexpr long kReadingFrames = 2048; // between readings
 
+    void Forget();
     void Analyze(float* pMono, long lFrames);
     void TakeReading();
 
@@ -63,6 +69,7 @@ private:
     CGlide m_Output;
     long m_lToReading = kReadingFrames;
     int64_t m_llDone = 0;
+    double m_dLastBlock = 0.0; // by the clock, seconds
     bool m_bPitch = false;
     TShared<float> m_fFrequency{ 0.0f };
     TShared<TShown> m_Shown;

@@ -1,5 +1,6 @@
 #include "analysis/pitch/Tuner.h"
 #include "Material.h"
+#include "platform/MainLoop.h"
 #include <doctest/doctest.h>
 
 // Feeds a tuner and calls look(seconds so far) after each block
@@ -53,6 +54,18 @@ TEST_CASE("Tuner: a note stays for a moment, and mains hum is none")
     });
     Listen(tuner, Sine(size_t(2.0f * kFs), 50.0f, 0.3f), 512, kFs,
            [&](double dNow) { CHECK((dNow < 0.6 || !tuner.IsValid())); });
+
+    // Gone after a reset and after a pause, also from what the first blocks then find
+    for (bool bReset : { true, false }) {
+        CAPTURE(bReset);
+        Listen(tuner, String(45, 1.0, kFs), 512, kFs, [](double) {});
+        CHECK(tuner.IsValid());
+        if (bReset)
+            tuner.Reset();
+        else
+            MainLoop::Advance(10.0);
+        Listen(tuner, std::vector<float>(size_t(kFs)), 512, kFs, [&](double) { CHECK(!tuner.IsValid()); });
+    }
 
     CHECK(tuner.Coefficients(380.0f) == -1);
     CHECK(tuner.Coefficients(442.0f) == 0);
