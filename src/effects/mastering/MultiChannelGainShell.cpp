@@ -37,6 +37,7 @@ public:
         m_pFX = std::make_unique<CMultiChannelGainFX>(GetSampleRate(), lChannels);
         m_pMeter = std::make_unique<CLevelMeterFX>(GetSampleRate(), lChannels, 512, false);
         m_pMeter->m_bRMSOn = false;
+        m_Master = CGlide(CGlide::Frames(50.0f, GetSampleRate()), 1.0f);
         DefineMeters(lChannels);
         m_vNames.clear();
         AddGain(kMaster, "Master Gain", "Master");
@@ -58,7 +59,7 @@ public:
 
     void ControllerChange(C*) override
     {
-        SetOutputGain(GainFromDb(CtrlValue(kMaster))); // behind the meters
+        m_Master.Set(GainFromDb(CtrlValue(kMaster)));
         for (int c = 0; c < int(NumInputChannels()); ++c) {
             m_pFX->SetInvert(c, CtrlValue(4 * c + kPhase) > 0.0f);
             m_pFX->SetGain(c, GainFromDb(CtrlValue(4 * c + kGain)));
@@ -70,11 +71,17 @@ public:
         m_pFX->Process(pInfo);
         TProcessInfo heard(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
         m_pMeter->Process(&heard);
+        const TRamp master = m_Master.Next(pInfo->m_lFrames); // behind the meters
+        if (!master.Is(1.0f))
+            for (long c = 0; c < NumOutputChannels(); ++c)
+                if (float* const p = pInfo->m_ppOutputs[c])
+                    master.Scale(p, p, pInfo->m_lFrames);
     }
     void OnReset() override
     {
         m_pFX->Reset();
         m_pMeter->Reset();
+        m_Master.Jump();
     }
 
     // The meters fall back when the transport stops
@@ -123,6 +130,7 @@ private:
 
     std::unique_ptr<CMultiChannelGainFX> m_pFX;
     std::unique_ptr<CLevelMeterFX> m_pMeter;
+    CGlide m_Master;
     std::vector<std::unique_ptr<std::string>> m_vNames;
     CSyncValues m_Meters{ this };
     bool m_bRuns = false;
