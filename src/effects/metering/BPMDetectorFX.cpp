@@ -1,4 +1,5 @@
 #include "effects/metering/BPMDetectorFX.h"
+#include "platform/MainLoop.h"
 
 static constexpr long kMaxFrames = 1024;
 
@@ -16,13 +17,15 @@ long CBPMDetectorFX::OnProcess(TProcessInfo* pInfo)
     m_Detector.ProcessTransient(nullptr, true);
     m_fBPM = m_Detector.GetBPM();
     m_fConfidence = 0.001f * float(m_Detector.GetConfidence());
-    m_lState = m_Detector.AudioBeatInfo() ? m_Detector.GetState() : long(CBPMDetector::kNoSignal);
+    m_lState = m_Detector.GetState();
+    if (m_Detector.AudioBeatInfo())
+        m_dLastBeat = MainLoop::CoarseNow();
     Bypass(pInfo, -1);
     return 0;
 }
 
 long CBPMDetectorFX::GetState() const
 {
-    static constexpr double kHold = 2.0; // seconds without a call: the song has stopped
-    return SecondsSinceProcess() > kHold ? long(CBPMDetector::kNoSignal) : m_lState.Get();
+    static constexpr double kHold = 2.0; // seconds without a beat, or without a call: the song has stopped
+    return MainLoop::Now() > m_dLastBeat + kHold ? long(CBPMDetector::kNoSignal) : m_lState.Get();
 }
