@@ -128,7 +128,7 @@ void CDaroVazudoShell::ControlChange(long lIndex)
         break;
     case kResetLoudness:
         if (fValue > 0.0f)
-            m_pFX->m_Loudness.ResetIntegrationAndRange();
+            m_pFX->m_Loudness.Restart();
         break;
     }
     if (lIndex >= kCustomEQ && lIndex <= kHighGain)

@@ -66,7 +66,7 @@ public:
     {
         // The restart shows at once; the meter itself begins with its next block
         if (lIndex == kRestart && CtrlValue(kRestart) > 0.0f)
-            m_pFX->ResetIntegrationAndRange();
+            m_pFX->Restart();
     }
     void EngineChange(long lIndex, float fValue) override
     {

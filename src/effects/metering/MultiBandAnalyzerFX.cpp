@@ -74,7 +74,7 @@ void CMultiBandAnalyzerFX::SetRMSMode(long lMode)
 void CMultiBandAnalyzerFX::SetRMSEnabled(bool bOn)
 {
     m_bRMS = bOn;
-    m_bGraphPending = true;
+    m_bLivePending = true;
 }
 void CMultiBandAnalyzerFX::SetPeakHoldTime(float fMilliseconds)
 {
@@ -109,11 +109,12 @@ void CMultiBandAnalyzerFX::PeakHoldReset()
         UISyncManager::SharedInstance(0)->ResetParameterBuffer(m_aPeakHold[b]);
     }
 }
-void CMultiBandAnalyzerFX::ResetGraph()
+void CMultiBandAnalyzerFX::ResetGraph(bool bHeldToo)
 {
     for (size_t b = 0; b < size_t(m_lMaxBands); ++b)
-        for (UISyncManager::TID id : { m_aPeak[b], m_aPeakHold[b], m_aRMS[b] })
-            UISyncManager::SharedInstance(0)->ResetParameterBuffer(id);
+        for (UISyncManager::TID id : { m_aPeak[b], m_aRMS[b], bHeldToo ? m_aPeakHold[b] : 0 })
+            if (id != 0)
+                UISyncManager::SharedInstance(0)->ResetParameterBuffer(id);
 }
 
 float CMultiBandAnalyzerFX::GetCenterFrequency(long lBand) const
@@ -155,6 +156,7 @@ long CMultiBandAnalyzerFX::OnProcess(TProcessInfo* pInfo)
 {
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
     const long lSources = CollectSources(pInfo), lBands = m_lBands;
+    const bool bAnew = m_bGraphPending.Take(), bLiveAnew = m_bLivePending.Take(), bPost = !bAnew && !bLiveAnew;
     for (long b = 0; b < lBands; ++b) {
         CAnalyzerBand& band = *m_apBands[b];
         if (m_lInputMode == kLoudest)
@@ -162,11 +164,12 @@ long CMultiBandAnalyzerFX::OnProcess(TProcessInfo* pInfo)
         for (long i = 0; i < lSources; ++i)
             band.SetInput(i, m_apSources[i]);
         band.Process();
-        m_afPeaks[b] = band.GetAndResetPeak();
+        if (bPost) // else the next block posts it
+            m_afPeaks[b] = band.GetAndResetPeak();
     }
     Bypass(pInfo, -1);
-    if (m_bGraphPending.Take()) {
-        ResetGraph();
+    if (!bPost) {
+        ResetGraph(bAnew);
         return pInfo->m_lFrames;
     }
     const auto post = [=](UISyncManager::TID id, float f) {

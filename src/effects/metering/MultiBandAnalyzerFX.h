@@ -43,7 +43,7 @@ private:
     static constexpr float kNoBand = -100000.0f;
 
     bool Has(long lBand) const { return lBand >= 0 && lBand < m_lBands; }
-    void ResetGraph();
+    void ResetGraph(bool bHeldToo);
     long CollectSources(TProcessInfo* pInfo);
 
     CProcData m_ProcData;
@@ -52,7 +52,7 @@ private:
     long m_lMaxBands;
     TShared<long> m_lBands;
     long m_lInputMode = kFirst;
-    TShared<bool> m_bRMS{ true }, m_bGraphPending{ false };
+    TShared<bool> m_bRMS{ true }, m_bGraphPending{ false }, m_bLivePending{ false };
     std::array<bool, kMaxChannels> m_abActive;
     CAlignedBuffer<float> m_Sum;
     float* m_apSources[kMaxChannels] = {};

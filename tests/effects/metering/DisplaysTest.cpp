@@ -54,7 +54,15 @@ TEST_CASE("Bands: a sine stands out in its own band, at its own level")
             CHECK(fx.GetPeak(lBand + 3) < (layout.m_lBands == 20 ? -10.0f : -20.0f));
         }
     }
-    CMultiBandAnalyzerFX fx(48000.0f, 2, 512, 31);
+    // A hit in the first block after a reset
+    const long lTreble = 28; // 12.7 kHz
+    CMultiBandAnalyzerFX fx(48000.0f, 2, 256, 31);
+    fx.Reset();
+    std::vector<float> vHit(512);
+    std::copy_n(Sine(100, fx.GetCenterFrequency(lTreble), 0.5f).begin(), 100, vHit.begin());
+    Play(fx, { vHit });
+    CHECK(fx.GetPeak(lTreble) == doctest::Approx(-6.0).epsilon(0.2));
+
     fx.SetNumBands(63); // more than it has
     CHECK(fx.GetNumBands() == 31);
     CHECK_THROWS_AS(CMultiBandAnalyzerFX(48000.0f, 9, 512, 31), std::invalid_argument);

@@ -1,4 +1,5 @@
 #include "Sound.h"
+#include "effects/metering/BPMDetectorFX.h"
 #include "effects/metering/CorrelationMeterFX.h"
 #include "effects/metering/LevelMeterFX.h"
 #include "effects/metering/LoudnessMeterFX.h"
@@ -10,7 +11,7 @@
 // Parameters, by the numbers that songs store
 enum : int { kCorrelation = 1 };
 enum : int { kLevelMode = 1, kLevelPeak = 8, kLevelPeakMargin = 24, kLevelRMS = 41 };
-enum : int { kLoudnessRun = 1, kLoudnessMomentary = 5, kLoudnessIntegrated = 7 };
+enum : int { kLoudnessRun = 1, kLoudnessReset, kLoudnessMomentary = 5, kLoudnessIntegrated = 7, kLoudnessRange };
 
 CPlugInShell* NewInstanceCLoudnessMeterShell();
 CPlugInShell* NewInstanceCPeakRMSMeterShell();
@@ -199,12 +200,12 @@ TEST_CASE("Correlation: alike, opposite, unrelated, and what is held")
 
 TEST_CASE("Meter plug-ins show what they measure")
 {
-    const auto run = [](CTestPlugIn& plugIn, long lBlocks) {
+    const auto run = [](CTestPlugIn& plugIn, long lBlocks, float fLevel = 0.5f) {
         for (long b = 0; b < lBlocks; ++b) {
             for (auto& v : plugIn.m_vIn)
                 for (size_t i = 0; i < 512; ++i)
-                    v[i] =
-                        0.5f * float(std::sin(2.0 * M_PI * 1000.0 / 48000.0 * double(size_t(plugIn.m_lPosition) + i)));
+                    v[i] = fLevel *
+                           float(std::sin(2.0 * M_PI * 1000.0 / 48000.0 * double(size_t(plugIn.m_lPosition) + i)));
             plugIn.Run(512);
             if (b % 5 == 4)
                 MainLoop::Advance(0.05);
@@ -221,6 +222,10 @@ TEST_CASE("Meter plug-ins show what they measure")
     run(loudness, 500);
     CHECK(loudness->CtrlValue(kLoudnessMomentary) == doctest::Approx(-6.0).epsilon(0.02));
     CHECK(loudness->CtrlValue(kLoudnessIntegrated) == doctest::Approx(-6.0).epsilon(0.02));
+    loudness->CtrlSetFaderPosition(kLoudnessReset, 1, kSourceUser);
+    run(loudness, 500, 0.01f); // nothing of the loud passage is left
+    CHECK(loudness->CtrlValue(kLoudnessIntegrated) == doctest::Approx(-40.0).epsilon(0.005));
+    CHECK(loudness->CtrlValue(kLoudnessRange) == doctest::Approx(0.0));
 
     CTestPlugIn level(NewInstanceCPeakRMSMeterShell());
     run(level, 100);
@@ -236,6 +241,30 @@ TEST_CASE("Meter plug-ins show what they measure")
     CTestPlugIn correlation(NewInstanceCCorrelationMeterShell());
     run(correlation, 200);
     CHECK(correlation->CtrlValue(kCorrelation) > 0.95f);
+}
+
+TEST_CASE("Tempo: there is a signal between beats that are far apart, and none when they have ended")
+{
+    CBPMDetectorFX fx(48000.0f, 1);
+    std::vector<float> v = Noise(size_t(2.5 * 48000.0));
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= std::exp(-float(i) / 1200.0f);
+    const auto play = [&](float fLevel) {
+        for (size_t i = 0; i < v.size(); i += 480) {
+            std::vector<float> vBlock(&v[i], &v[i] + 480);
+            for (float& f : vBlock)
+                f *= fLevel;
+            float* p = vBlock.data();
+            TProcessInfo info(0, 480, &p, &p);
+            fx.Process(&info);
+            MainLoop::Advance(0.01);
+            if (fLevel > 0.0f && i > 24000)
+                CHECK(fx.GetState() != CBPMDetector::kNoSignal);
+        }
+    };
+    for (float fLevel : { 0.8f, 0.8f, 0.8f, 0.0f, 0.0f })
+        play(fLevel);
+    CHECK(fx.GetState() == CBPMDetector::kNoSignal);
 }
 
 TEST_CASE("Loudness: a drum hit has one, too")
