@@ -249,13 +249,14 @@ TEST_CASE("Tempo: there is a signal between beats that are far apart, and none w
     std::vector<float> v = Noise(size_t(2.5 * 48000.0));
     for (size_t i = 0; i < v.size(); ++i)
         v[i] *= std::exp(-float(i) / 1200.0f);
+    long lPosition = 0;
     const auto play = [&](float fLevel) {
-        for (size_t i = 0; i < v.size(); i += 480) {
+        for (size_t i = 0; i < v.size(); i += 480, lPosition += 480) {
             std::vector<float> vBlock(&v[i], &v[i] + 480);
             for (float& f : vBlock)
                 f *= fLevel;
             float* p = vBlock.data();
-            TProcessInfo info(0, 480, &p, &p);
+            TProcessInfo info(lPosition, 480, &p, &p);
             fx.Process(&info);
             MainLoop::Advance(0.01);
             if (fLevel > 0.0f && i > 24000)
