@@ -2,6 +2,7 @@
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/filters/FIRFilter.h"
+#include "dsp/glide/Glide.h"
 #include "effects/analog/impulse/HarmonicKernels.h"
 #include "platform/FileRef.h"
 #include "platform/Worker.h"
@@ -44,7 +45,12 @@ private:
     std::vector<float*> m_vOutputs;
     std::vector<CAlignedBuffer<float>> m_vDriven; // by channel
     CAlignedBuffer<float> m_aPowers[kMaxHarmonics];
-    std::shared_ptr<TFilters> m_pFilters;
+    std::shared_ptr<TFilters> m_pFilters, m_pOld;
+    CAlignedBuffer<float> m_Old; // what those put out
+    CGlide m_New;                // the share of the new ones
+    long m_lUnheard = 0;         // frames until they come in
+    bool m_bSounds = false, m_bFades = false;
+    int m_iPowers = 0; // that any filter may still hear
     CMixNtoM m_InputMixer, m_OutputMixer;
     CSimpleDelay m_DryDelay;
     float m_fDrive = 1.0f, m_fTrim = 1.0f, m_fMix = 1.0f;
@@ -53,6 +59,7 @@ private:
     long m_lLongest = 0;                 // frames that a kernel may have there
     std::mutex m_FilterMutex;
     std::shared_ptr<TFilters> m_pLonger; // on their way to the audio thread
+    long m_lLongerFrames = 0;            // of their kernels
     TShared<bool> m_bLonger{ false };
 
     std::mutex m_FileMutex;

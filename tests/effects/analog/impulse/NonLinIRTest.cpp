@@ -11,9 +11,10 @@ static constexpr double kPositions[] = { 5000, 4400, 4000, 3700 }; // harmonics 
 static constexpr float kLevels[] = { 0.8f, 0.3f, 0.2f, 0.1f };
 
 // Every harmonic answers with a click 10 frames in, of a few frames' width so that the conversion keeps it
-static CFileRef Write(const char* pMissing = "", long lStop = kFirst + 1000, double dSecond = kPositions[0])
+static CFileRef Write(const char* pMissing = "", long lStop = kFirst + 1000, double dSecond = kPositions[0],
+                      size_t uFrames = 8000)
 {
-    std::vector<float> v(8000);
+    std::vector<float> v(uFrames);
     const auto click = [&](size_t uAt, float fLevel) {
         v[uAt + 9] += 0.25f * fLevel;
         v[uAt + 10] += 0.5f * fLevel;
@@ -84,6 +85,23 @@ TEST_CASE("Measured distortion: a sine gets the harmonics that were measured")
     ir.SetMix(0.0f);
     Run(ir, data, vTone);
     CHECK(Difference(Run(ir, data, vTone), vTone) < 1e-5f);
+}
+
+TEST_CASE("Measured distortion: a longer response takes over without a click")
+{
+    CProcData data(480, kFs, 64L);
+    CNonLinIR ir(data, 1);
+    const std::vector<float> vTone = Sine(96000, 100.0f, 0.5f);
+    ir.LoadIR(Write());
+    Wait(ir);
+    Run(ir, data, vTone);
+    for (long lFrames : { 40000, 80000 }) {
+        CAPTURE(lFrames);
+        ir.LoadIR(Write("", kFirst + lFrames, kPositions[0], size_t(kFirst + lFrames)));
+        Wait(ir);
+        const std::vector<float> vChange = Run(ir, data, vTone);
+        CHECK(LargestBend(vChange) < 2.0f * LargestBend(Run(ir, data, vTone)));
+    }
 }
 
 TEST_CASE("Measured distortion: damaged files")
