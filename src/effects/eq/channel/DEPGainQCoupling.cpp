@@ -35,11 +35,14 @@ float CDEPGainQCoupling::Value(int iWatched) const
     return p ? p->GetValue() : 0.0f;
 }
 
+float CDEPGainQCoupling::Strength(float fSwitch, float fMode) { return std::abs(fMode) * fSwitch; }
+float CDEPGainQCoupling::Asymmetry(float fMode) { return fMode >= 0.0f ? 1.0f : kCutFactor; }
+
 void CDEPGainQCoupling::ReadStrength()
 {
     const float fMode = Value(m_iMode);
-    m_fStrength = std::abs(fMode) * Value(m_iSwitch);
-    m_fAsymmetry = fMode >= 0.0f ? 1.0f : kCutFactor;
+    m_fStrength = Strength(Value(m_iSwitch), fMode);
+    m_fAsymmetry = Asymmetry(fMode);
 }
 
 float CDEPGainQCoupling::GetQScaleFromGainAndStrength(float fGain, float fStrength, float fAsymmetry)

@@ -10,6 +10,12 @@ public:
     CDEPGainQCoupling(CPlugInShell* pShell, long lSwitch, long lMode);
     void RegisterControlSet(long lGain, long lQFactor, long lRealQ); // nothing, when one is missing
 
+    // The heard Q over the Q-Factor, for the values of the gain and of the coupling's two parameters
+    static float QScale(float fGain, float fSwitch, float fMode)
+    {
+        return GetQScaleFromGainAndStrength(fGain, Strength(fSwitch, fMode), Asymmetry(fMode));
+    }
+
     // The strength is the mode's value; asymmetry is the factor for cuts
     static float GetQScaleFromGainAndStrength(float fGain, float fStrength, float fAsymmetry);
     float GetQScaleFromGain(float fGain) const
@@ -27,6 +33,8 @@ private:
         int m_iGain, m_iQFactor, m_iRealQ; // numbers of what is watched
         float m_fMinQ;
     };
+    static float Strength(float fSwitch, float fMode);
+    static float Asymmetry(float fMode);
     TSet const* FindRealQ(long lIndex) const;
     float Value(int iWatched) const;
     void ReadStrength();

@@ -73,8 +73,19 @@ long CVariEQBaseShell::OnSetup()
 
 TEQBand CVariEQBaseShell::Band(long b) const
 {
-    return { CtrlValue(EQParam(b, kEQOn)) != 0.0f, CtrlValue(EQParam(b, kEQFreq)), CtrlValue(EQParam(b, kEQGain)),
-             CtrlValue(IsEQPeak(b) ? EQRealQ(b) : EQParam(b, kEQQ)) };
+    const float fGain = CtrlValue(EQParam(b, kEQGain)), fQ = CtrlValue(EQParam(b, kEQQ));
+    return { CtrlValue(EQParam(b, kEQOn)) != 0.0f, CtrlValue(EQParam(b, kEQFreq)), fGain,
+             IsEQPeak(b) ? RealQ(b, fGain, fQ) : fQ };
+}
+
+// In the steps of the parameter that shows it, which itself may lag while gain and Q move on two threads
+float CVariEQBaseShell::RealQ(long b, float fGain, float fQ) const
+{
+    float fReal = fQ * CDEPGainQCoupling::QScale(fGain, CtrlValue(kEQGainQ), CtrlValue(kEQGainQMode));
+    C const* const pShown = GetController(EQRealQ(b));
+    if (long lPosition = 0; pShown && pShown->MapValueToFaderPos(fReal, lPosition))
+        pShown->MapFaderPosToValue(lPosition, fReal);
+    return fReal;
 }
 
 TEQBands CVariEQBaseShell::Bands() const
@@ -105,8 +116,6 @@ void CVariEQBaseShell::ControlChange(long lIndex)
     const bool bRealQ = lIndex >= kEQRealQ && lIndex < kEQHandleY;
     if (bRealQ || lIndex < kEQMasterGain) {
         const long lBand = bRealQ ? kEQPeak1 + lIndex - kEQRealQ : (lIndex - kEQBands) / 4;
-        if (IsEQPeak(lBand) && lIndex == EQParam(lBand, kEQQ)) // heard through the real Q only
-            return;
         SetBandDirty(lBand);
         if (IsLinear())
             return m_pFX->Linear()->Update([this] { return Bands(); });

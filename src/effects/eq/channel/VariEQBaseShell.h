@@ -81,6 +81,7 @@ protected:
 private:
     TEQBand Band(long lBand) const;
     TEQBands Bands() const;
+    float RealQ(long lBand, float fGain, float fQ) const; // of a peak, as it is heard
     bool IsLinear() const { return m_Model.m_eVariant == TVariEQModel::kLinear; }
     double CurveRate() const; // the sample rate of the sections that curves show
     float ShownGain() const;

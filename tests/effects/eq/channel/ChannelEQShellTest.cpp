@@ -61,6 +61,21 @@ TEST_CASE("Channel EQ: a peak narrows as it boosts, and changes of the coupling 
     CheckQs(0.253f, 0.1f);
 }
 
+TEST_CASE("Channel EQ: a peak sounds as gain and Q have it, whatever the parameter says that shows it")
+{
+    for (auto* pNew : { NewInstanceCChannelEQShell, NewInstanceCLinearEQShell }) {
+        const std::vector<TKnob> vKnobs = { { EQParam(kEQPeak1, kEQGain), 12 }, { EQParam(kEQPeak1, kEQQ), 10 } };
+        CPlayedEQ eq(pNew(), vKnobs), late(pNew(), vKnobs);
+        // As it is when gain and Q were turned on two threads at once
+        late->GetController(EQRealQ(kEQPeak1))->SetValue(0.3f, C::kModeLoad, nullptr, -1, kSourceUser);
+        REQUIRE(late->CtrlValue(EQParam(kEQPeak1, kEQQ)) == eq->CtrlValue(EQParam(kEQPeak1, kEQQ)));
+        for (CPlayedEQ* p : { &eq, &late })
+            (*p)->Reset();
+        const TSound impulse{ UnitImpulse(24000), UnitImpulse(24000) };
+        CHECK(Difference(late.Play(impulse), eq.Play(impulse)) < 1e-5f);
+    }
+}
+
 TEST_CASE("Channel EQ: settings of older versions and of its siblings")
 {
     const struct { char m_aWhat[60]; uint32_t m_uPlugIn, m_uCount; char const* m_pMark; std::vector<TKnob> m_vSaved, m_vLoaded; } aCases[] = {
