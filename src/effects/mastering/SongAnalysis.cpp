@@ -107,10 +107,10 @@ float CSongAnalysis::FindWidth()
         return 0.0f;
     float fOff = kWanted - fFound, fWidth = 0.0f;
     for (int i = 0; i < 7 && std::abs(fOff) > 0.01f; ++i) {
-        const float fNext = std::clamp(fWidth - fOff, kNarrowest, kWidest);
-        if (fNext == fWidth)
+        const float fNext = fWidth - fOff;
+        fWidth = std::clamp(fNext, kNarrowest, kWidest);
+        if (fWidth != fNext) // as far as it goes
             break;
-        fWidth = fNext;
         fOff = kWanted - Correlation(fWidth);
     }
     return fWidth < 0.0f ? std::max(0.5f * fWidth, -0.2f) : fWidth;
