@@ -15,12 +15,12 @@ static constexpr TEffectModelRow kRows[] = {
     {  8,  15,    0,  0,   0,     0,   -2,   22,   0.05f, Firm,      0,  0.0f,     0 }, // preamplifier, clean
     {  9,  20,  700,  2,   0,     0,    2,   28,   0.15f, Hard,    150,  1.0f, 17000 }, // preamplifier, coloured
 
-    { 10,  12,    0,  0,   0.67f, -26, -6,    0,   0.10f, Soft,     80,  0.6f,     0 }, // mastering: tubes, full
-    { 11,  12,    0,  0,   0.67f, -26, -9,    0,   0.05f, Soft,      0,  0.0f,     0 }, //   light
-    { 12,  12,    0,  0,   0.67f, -26, -6,    0,   0.04f, Firm,  12000,  0.8f,     0 }, // mastering: transparent, full
+    { 10,  12,    0,  0,   0.67f, -26, -1,    0,   0.25f, Soft,    100,  1.2f,     0 }, // mastering: tubes, full
+    { 11,  12,    0,  0,   0.67f, -26, -4,    0,   0.18f, Soft,    100,  0.8f,     0 }, //   light
+    { 12,  12,    0,  0,   0.67f, -26, -6,    0,   0.04f, Firm,  12000,  1.2f,     0 }, // mastering: transparent, full
     { 13,  12,    0,  0,   0.67f, -26, -10,   0,   0.02f, Firm,      0,  0.0f,     0 }, //   light
-    { 14,  12,    0,  0,   0.67f, -26, -4,    0,   0.08f, Firm,   2500,  0.5f,     0 }, // mastering: forward, full
-    { 15,  12,    0,  0,   0.67f, -26, -8,    0,   0.04f, Firm,      0,  0.0f,     0 }, //   light
+    { 14,  12,    0,  0,   0.67f, -26,  0,    0,   0.10f, Firm,   2500,  1.2f,     0 }, // mastering: forward, full
+    { 15,  12,    0,  0,   0.67f, -26, -4,    0,   0.06f, Firm,   2500,  0.8f,     0 }, //   light
 
     { 24,  60,    0,  0,   0,     0,   38,    0,   0.45f, Hard,    500,  2.0f,  6000 }, // fuzz, round
     { 25,  90,  800,  4,   0,     0,   40,    0,   0.30f, Hard,   1500,  3.0f,  7000 }, // fuzz, nasal

@@ -14,6 +14,7 @@ using namespace VAVozivuzOvuzadov;
 static constexpr int kMaxFrames = 8192, kPiece = 256;    // frames that go through the whole chain at once
 static constexpr float kMaxInput = 100.0f;               // whatever comes in, the filters stay finite
 static constexpr double kAttack = 0.003, kRelease = 0.1; // seconds
+static constexpr float kMasteringTrim = -1.2f;           // dB; music comes softer to them than the noise below
 static constexpr float kDBPerOctave = 6.0206f;           // in the sense of doubled amplitudes
 
 namespace {
@@ -273,7 +274,8 @@ std::unique_ptr<ModelData> ModelFactory::createModelData(RealtimeFXModel eModel,
     pData->loudness = GetLoudness(*pRow);
     float fLevel = 1.0f;
     if (Helpers::numConditioningValues(eModel) == 0) { // nobody else would even it out
-        fLevel = std::exp2(pData->loudness[0].dB / kDBPerOctave);
+        const float fTrim = eModel >= 10 && eModel <= 15 ? kMasteringTrim : 0.0f;
+        fLevel = std::exp2((pData->loudness[0].dB + fTrim) / kDBPerOctave);
         pData->loudness.clear();
     }
     pData->model = std::make_unique<CEffectModel>(*pRow, dRate, fLevel);

@@ -146,7 +146,7 @@ static float LoudnessOf(TSound& sound)
     return meter.GetIntegrated();
 }
 
-TEST_CASE("Finisher: each character is as loud as the others, whatever the loudness")
+TEST_CASE("Finisher: each character has a sound of its own and is as loud as the others, whatever the loudness")
 {
     TSound song(2, Noise(6 * 48000, 0.03f)); // beats above a chord
     for (size_t u = 0; u < song[0].size(); ++u) {
@@ -167,6 +167,7 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
     REQUIRE(Value(vSetting, kMode) == 4.0f);
     for (float fLoudness : { -1.0f, 0.0f, 1.0f }) {
         float fClean = 0.0f;
+        TSound before(2, std::vector<float>(song[0].size()));
         for (float fCharacter : { 0.0f, 1.0f, 2.0f, 3.0f }) {
             CAPTURE(fLoudness);
             CAPTURE(fCharacter);
@@ -178,7 +179,9 @@ TEST_CASE("Finisher: each character is as loud as the others, whatever the loudn
             const float f = LoudnessOf(mastered);
             if (fCharacter == 0.0f)
                 fClean = f;
-            CHECK(std::abs(f - fClean) < 1.0f);
+            CHECK(std::abs(f - fClean) < 1.5f); // recorded music: 0.2
+            CHECK(Difference(mastered, before) > 0.003f);
+            before = mastered;
         }
     }
 
