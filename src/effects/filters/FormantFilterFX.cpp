@@ -78,7 +78,8 @@ void CFormantFilterFX::UpdateFilters()
     const float fHighest = std::min(std::log10(m_ProcData.m_fFs * (5.0f / 24.0f) / 20.0f) / 3.0f, 1.0f);
     for (int k = 0; k < kNumFormants; ++k) {
         const float fHz = kLowest[m_iVowel] + float(k) * kSpacing[m_iVowel];
-        m_vFormants[k]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, fHighest), false);
+        m_vFormants[k]->m_Cutoff.SetValue(std::clamp(m_fOffset + std::log10(fHz / 20.0f) / 3.0f, 0.0f, fHighest),
+                                          false);
     }
 }
 

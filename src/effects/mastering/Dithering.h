@@ -13,8 +13,8 @@ public:
     explicit CDithering(int iChannel);
     virtual ~CDithering() = default;
 
-    // Kinds 1 to 3: 8 to 24 bits at 44 to 98 kHz; 4: 16 bits at 44 to 50 kHz. What is refused changes nothing. Until a
-    // mode is taken, samples pass unchanged.
+    // Kinds 1 to 3: 8 to 24 bits at 44 to 98 kHz; 4: 16 bits at 44 to 50 kHz. A rate that is refused ends the dither,
+    // other refusals change nothing. Until a mode is taken, samples pass unchanged.
     virtual int Mode(int iBits, int iType, int iRate);
     virtual void Reset();
     virtual void Process(int* pIn, int* pOut, int iFrames, int iStride); // pOut may be pIn

@@ -86,15 +86,8 @@ void CLoudnessMeter::Reset()
 
 void CLoudnessMeter::Restart()
 {
-    m_bRestartAll.Exchange(true);
-    m_fMomentary = m_fShortTerm = m_fIntegrated = kNoLoudness;
-    m_fRange = kNoLoudnessRange;
-}
-
-void CLoudnessMeter::ResetIntegrationAndRange()
-{
     m_bRestart.Exchange(true);
-    m_fIntegrated = kNoLoudness;
+    m_fMomentary = m_fShortTerm = m_fIntegrated = kNoLoudness;
     m_fRange = kNoLoudnessRange;
 }
 
@@ -102,14 +95,8 @@ void CLoudnessMeter::Process()
 {
     if (!GetUsed())
         return;
-    if (m_bRestartAll.Take())
+    if (m_bRestart.Take())
         Reset();
-    if (m_bRestart.Take()) {
-        m_Integration.Clear();
-        m_Range.Clear();
-        m_fIntegrated = kNoLoudness;
-        m_fRange = kNoLoudnessRange;
-    }
     m_Filter.Process();
     const long lFrames = m_pProcData.m_lFrames;
     for (long lDone = 0; lDone < lFrames;) {

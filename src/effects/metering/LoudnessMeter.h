@@ -21,8 +21,7 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
-    void Restart();                  // all of it, with the next block; the values at once
-    void ResetIntegrationAndRange(); // takes effect with the next block; the values at once
+    void Restart(); // all of it, with the next block; the values at once
 
     float GetMomentary() const { return m_fMomentary; } // LUFS
     float GetShortTerm() const { return m_fShortTerm; }
@@ -69,7 +68,7 @@ private:
     long m_lHeard = 0;                             // parts since the last reset, up to a whole window
     double m_dMomentary = 0.0, m_dShortTerm = 0.0; // powers
     THistogram m_Integration, m_Range;
-    TShared<bool> m_bRestart{ false }, m_bRestartAll{ false };
+    TShared<bool> m_bRestart{ false };
     TShared<float> m_fMomentary{ kNoLoudness }, m_fShortTerm{ kNoLoudness }, m_fIntegrated{ kNoLoudness },
         m_fRange{ kNoLoudnessRange };
 };

@@ -12,13 +12,6 @@ void CLoudnessMeterFX::Restart()
         UISyncManager::SharedInstance(0)->ResetParameterBuffer(id);
 }
 
-void CLoudnessMeterFX::ResetIntegrationAndRange()
-{
-    m_Meter.ResetIntegrationAndRange();
-    UISyncManager::SharedInstance(0)->ResetParameterBuffer(m_Integrated);
-    UISyncManager::SharedInstance(0)->ResetParameterBuffer(m_Range);
-}
-
 long CLoudnessMeterFX::OnProcess(TProcessInfo* pInfo)
 {
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);

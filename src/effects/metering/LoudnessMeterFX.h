@@ -15,7 +15,6 @@ public:
     // Any thread
     void SetRunning(bool bOn) { m_Meter.m_bIntegrates = m_Meter.m_bRanges = bOn; } // pausing keeps what was measured
     void Restart();                                                                // forgets what it has heard
-    void ResetIntegrationAndRange();
     CLoudnessMeter const& Meter() const { return m_Meter; }
 
     UISyncManager::TID m_Momentary = 0, m_ShortTerm = 0, m_Integrated = 0, m_Range = 0; // 0: not posted

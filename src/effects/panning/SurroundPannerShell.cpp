@@ -249,8 +249,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
     if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
         return false;
     if (bNoDiversity) // what is stored as the radius was a balancer's amount: the rule between the two sets it anew
-        GetController(kDiversity)->SetValue(GetController(kDiversity)->GetPresetValue(), CCTRLController::kModeReset,
-                                            nullptr, -1, kSourceLibrary);
+        ResetControllerToDefaultValue(kDiversity);
     if (lStored > kSeparation || !GetController(kSeparation))
         return true;
     bool bOn = false;

@@ -106,8 +106,8 @@ public:
     long GetProcessDelay() override
     {
         return !IsSetUp() || CtrlValue(kCompensation) == 0.0f ? 0
-               : Mode() == kTracking                          ? std::max(long(0.05f * m_fSampleRate), m_pTracking->Latency())
-                                                              : CPitchShift::Latency(Settings(), m_fSampleRate);
+               : Mode() == kTracking ? std::max(long(0.05f * m_fSampleRate), m_pTracking->Latency())
+                                     : CPitchShift::Latency(Settings(), m_fSampleRate);
     }
     void ControlChange(long) override
     {
