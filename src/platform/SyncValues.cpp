@@ -37,7 +37,7 @@ struct UISyncManager::TRecord
 
     TPosted m_aPosted[2];
     std::atomic<int> m_iSide{ 0 };
-    std::atomic<bool> m_bReset{ false };
+    std::atomic<bool> m_bReset{ false }, m_bOld{ false }; // the latter: what was posted came before the reset
     // The reader's
     bool m_bShown = false;
     double m_dShown = 0.0, m_dPostTime = 0.0, m_dHoldUntil = 0.0, m_dReadTime = 0.0;
@@ -184,13 +184,18 @@ void UISyncManager::SetValueAtSamplePosition(TID id, double dValue, long long, d
         return;
     if (!std::isfinite(dValue)) // a held peak would never fall again
         dValue = dValue > 0.0 ? p->m_Definition.m_dMax : p->m_Definition.m_dMin;
-    p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)].Add(dValue);
+    TPosted& posted = p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)];
+    if (p->m_bOld.load(std::memory_order_relaxed) && p->m_bOld.exchange(false, std::memory_order_acq_rel))
+        posted.m_uCount.store(0, std::memory_order_relaxed);
+    posted.Add(dValue);
 }
 
 void UISyncManager::ResetParameterBuffer(TID id)
 {
-    if (TRecord* p = id ? Find(id) : nullptr)
+    if (TRecord* p = id ? Find(id) : nullptr) {
+        p->m_bOld.store(true, std::memory_order_relaxed);
         p->m_bReset.store(true, std::memory_order_release);
+    }
 }
 
 double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
@@ -199,15 +204,17 @@ double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
     if (!p)
         return 0.0;
     const double dNow = MonotonicSeconds(), dSince = dNow - std::exchange(p->m_dReadTime, dNow);
+    const bool bReset = p->m_bReset.exchange(false, std::memory_order_acq_rel),
+               bOld = bReset && p->m_bOld.exchange(false, std::memory_order_acq_rel);
     const int iSide = p->m_iSide.load(std::memory_order_relaxed);
     p->m_iSide.store(1 - iSide, std::memory_order_release);
     TPosted& posted = p->m_aPosted[iSide];
     const unsigned uCount = posted.m_uCount.exchange(0, std::memory_order_acquire);
     const double dLatest = posted.m_dLatest, dMin = posted.m_dMin, dMax = posted.m_dMax, dSum = posted.m_dSum;
-    if (p->m_bReset.exchange(false, std::memory_order_acquire)) {
+    if (bReset)
         p->m_bShown = false;
+    if (bOld)
         return p->m_Definition.m_dInitial;
-    }
     const UIPostProcessAlg eAlg = p->m_Definition.m_eAlg;
     if (uCount > 0)
         p->m_dPostTime = dNow;

@@ -54,14 +54,23 @@ TEST_CASE("Bands: a sine stands out in its own band, at its own level")
             CHECK(fx.GetPeak(lBand + 3) < (layout.m_lBands == 20 ? -10.0f : -20.0f));
         }
     }
-    // A hit in the first block after a reset
+    // A hit in the first block after a reset is seen, and held when bars take the place of the line
     const long lTreble = 28; // 12.7 kHz
     CMultiBandAnalyzerFX fx(48000.0f, 2, 256, 31);
+    UISyncManager* const pManager = UISyncManager::SharedInstance(0);
+    CSyncValues values(&fx);
+    values.Define(0, "Held", -96.0, 24.0, -96.0, kSyncPeak, 75.0);
+    pManager->SetHoldTimeForParameterWithID(values.ID(0), 600.0);
+    fx.m_aPeakHold[lTreble] = values.ID(0);
     fx.Reset();
     std::vector<float> vHit(512);
     std::copy_n(Sine(100, fx.GetCenterFrequency(lTreble), 0.5f).begin(), 100, vHit.begin());
     Play(fx, { vHit });
     CHECK(fx.GetPeak(lTreble) == doctest::Approx(-6.0).epsilon(0.2));
+    CHECK(pManager->GetValueForNextUIScreenUpdate(values.ID(0)) == doctest::Approx(-6.0).epsilon(0.2));
+    fx.SetRMSEnabled(false);
+    Play(fx, { std::vector<float>(1024) });
+    CHECK(pManager->GetValueForNextUIScreenUpdate(values.ID(0)) == doctest::Approx(-6.0).epsilon(0.2));
 
     fx.SetNumBands(63); // more than it has
     CHECK(fx.GetNumBands() == 31);
