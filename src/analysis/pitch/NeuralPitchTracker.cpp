@@ -96,6 +96,13 @@ float CNeuralPitchTracker::HzAround(long lBin) const
     return PitchOfBin(fWeight >= 1e-7f ? fSum / fWeight : float(lBin));
 }
 
+// The autocorrelation of a Hann window by lag, in shares of the window's length; 1 at lag 0
+static float WindowCorrelation(float fLag)
+{
+    const float x = 2.0f * float(M_PI) * fLag;
+    return (1.0f - fLag) * (2.0f + std::cos(x)) / 3.0f + std::sin(x) / (2.0f * float(M_PI));
+}
+
 // The peak of the autocorrelation near the period
 float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
 {
@@ -106,14 +113,16 @@ float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
     m_Transform.MakePowers();
     m_Transform.Inverse(m_vFrame.data(), m_lFrames & ~1L);
     Vec::Scale(m_vFrame.data(), 0.25f / float(m_Transform.Size()), m_vFrame.data(), Vec::TLen(m_lFrames));
-    float const* const r = m_vFrame.data();
+    float* const r = m_vFrame.data();
     m_fEnergy = r[0];
     const float fRange = std::exp2(kTolerance / 1200.0f);
     const long lFrom = std::max(std::lround(m_fFs / (fHz * fRange)), 1L),
                lTo = std::min(std::lround(m_fFs / (fHz / fRange)), m_lFrames - 2);
     if (!(r[0] > 0.0f) || lFrom >= m_lFrames - 2)
         return -1.0f;
-    const long k = lFrom + long(Vec::MaxIndex(r + lFrom, Vec::TLen(std::max(lTo - lFrom, 1L))));
+    for (long i = lFrom - 1; i <= std::max(lTo, lFrom) + 1; ++i) // the window's slope would move the peak
+        r[i] /= std::max(WindowCorrelation(float(i) / float(m_lFrames)), 0.01f);
+    const long k = lFrom + long(Vec::MaxIndex(r + lFrom, Vec::TLen(std::max(lTo - lFrom, 0L) + 1)));
     bSure = r[0] > 1e-8f * float(m_lFrames) && r[k] > 0.05f * r[0] && r[k] > r[k - 1] && r[k] > r[k + 1];
     return m_fFs / (float(k) + ParabolaTop(r[k - 1], r[k], r[k + 1]));
 }

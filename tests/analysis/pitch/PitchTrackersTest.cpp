@@ -47,7 +47,7 @@ TEST_CASE("Pitch analysers: tones of a voice are measured within a few cents")
           3, 60 },
         { "model", [](CProcData& d) { return std::make_unique<CNeuralAnalyzer>(d, 1); }, 5, 60 },
         { "autocorrelation with the model",
-          [](CProcData& d) { return std::make_unique<CAKF_Analyzer>(d, 1, CAKF_Analyzer::kNeural); }, 5, 60 },
+          [](CProcData& d) { return std::make_unique<CAKF_Analyzer>(d, 1, CAKF_Analyzer::kNeural); }, 1, 60 },
     };
     for (TCase const& c : aCases)
         for (double dHz : { 65.4, 110.0, 196.0, 440.0, 700.0 }) {
