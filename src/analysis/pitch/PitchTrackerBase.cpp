@@ -9,9 +9,11 @@
 static float Semitones(float fFrequency) { return fFrequency > 0.0f ? 39.86313714f * std::log10(fFrequency) : -160.0f; }
 static float CentsOf(float fRatio) { return fRatio > 0.0f ? 100.0f * Semitones(fRatio) : -16000.0f; }
 
+static constexpr float kLeastHop = 256.0f; // of frames whose pitch is corrected; the histories hold a second of them
+
 CPitchTrackerBase::CPitchTrackerBase(CProcData& procData, int iChannels)
     : CGen(procData), m_vInputs(size_t(iChannels), m_pNullBuf), m_vFrames(size_t(iChannels)),
-      m_Pitches(long(procData.m_fFs / 512.0f)), m_Quantized(long(procData.m_fFs / 512.0f))
+      m_Pitches(long(procData.m_fFs / kLeastHop)), m_Quantized(long(procData.m_fFs / kLeastHop))
 {
     m_apOutputs.fill(m_pDummyBuf);
     m_auNoteFlags.fill(kAllowed);
