@@ -156,6 +156,8 @@ public:
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
         } else if (lIndex == kNeural) {
             SetProcessDelayChanged();
+        } else if (lIndex == kFollowSongKey) {
+            FollowAnew();
         }
         if (m_bSettingUp || SettingOperation()) // a setting's notes agree already
             return;
@@ -169,6 +171,7 @@ public:
     void OnSettingDidChange() override
     {
         CPlugInShell::OnSettingDidChange();
+        FollowAnew();
         KeepUserNotes();
         AllowNoRoot(CtrlValue(kRoot) == 0.0f || CtrlValue(kScale) <= float(kAllNotes));
     }
@@ -320,6 +323,9 @@ private:
         AddController(kScale, 1.0f, std::move(pMenu));
     }
 
+    // Root and scale may have become others than the song's, and its key may have changed unheard
+    void FollowAnew() { m_lSongKey = m_lFollowedKey = -1; }
+
     void Turn(long lIndex, float fValue, long lMode = C::kModeHost)
     {
         GetController(int(lIndex))->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
@@ -411,8 +417,7 @@ private:
     TShared<float> m_fRememberedRoot{ 1.0f };
     bool m_bSettingUp = true;
     TShared<bool> m_bOffline{ false };
-    TShared<long> m_lSongKey{ -1 }, m_lBlockEnd{ 0 };
-    long m_lFollowedKey = -1;
+    TShared<long> m_lSongKey{ -1 }, m_lFollowedKey{ -1 }, m_lBlockEnd{ 0 };
     double m_dLastShown = MonotonicSeconds(), m_dShownDeviation = 0.0;
 };
 } // namespace

@@ -128,3 +128,26 @@ TEST_CASE("Pitch correction: root, scale and notes agree")
     turn(kScale, 37.0f); // a single note, on the remembered root
     CHECK(notes() == "..x.........");
 }
+
+TEST_CASE("Pitch correction: takes the song's key whenever it begins to follow it")
+{
+    constexpr long kRoot = 17, kScale = 18, kFollow = 59;
+    CTestPlugIn plugIn(NewInstanceCDezodArirectionShell());
+    const auto follows = [&] { // the song is in C major
+        plugIn.Run(64);
+        plugIn->Idle();
+        return plugIn->CtrlValue(kRoot) == 1.0f && plugIn->CtrlValue(kScale) == 2.0f;
+    };
+    plugIn->CtrlSetValue(kFollow, 1.0f);
+    CHECK(follows());
+    plugIn->CtrlSetValue(kFollow, 0.0f);
+    plugIn->CtrlSetValue(kRoot, 5.0f);
+    CHECK(!follows());
+    plugIn->CtrlSetValue(kFollow, 1.0f);
+    CHECK(follows());
+    plugIn->CtrlSetValue(kRoot, 5.0f);
+    CHECK(!follows()); // chosen since
+    const std::vector<char> vSetting = SettingOf(*plugIn);
+    plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    CHECK(follows());
+}
