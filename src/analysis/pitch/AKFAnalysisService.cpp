@@ -326,9 +326,10 @@ static void MoveInto(CMultiPeakData& record, float fLow, float fHigh)
         }
 }
 
-void CAKFAnalysisService::CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords) const
+void CAKFAnalysisService::CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords)
 {
-    const std::span records(pRecords, size_t(std::max(lRecords, 0L)));
+    const bool bGiven = pRecords && lRecords > 0;
+    const std::span records(bGiven ? pRecords : m_pResults, size_t(bGiven ? lRecords : m_lNumResults));
     static constexpr float kAround = 1.059f; // a semitone
     std::vector<TSegment> segments = FindSegments(records);
     if (segments.size() < 3)
@@ -343,7 +344,40 @@ void CAKFAnalysisService::CorrectOctaveJumps(CMultiPeakData* pRecords, long lRec
     }
 }
 
+void CAKFAnalysisService::CheckSegment(CMultiPeakData* pBegin, CMultiPeakData* pEnd)
+{
+    static constexpr float kUp = 1.9f, kDown = 0.526f;
+    CMultiPeakData* pFirst = pBegin;
+    float fReference = 0.0f, fBefore = pBegin < pEnd ? LagOf(*pBegin) : 0.0f;
+    bool abSeen[2] = {}; // jumps down and up
+    for (CMultiPeakData* p = pBegin; p < pEnd; fBefore = LagOf(*p++)) {
+        const bool bUp = LagOf(*p) > kUp * fBefore;
+        if (!bUp && !(LagOf(*p) < kDown * fBefore))
+            continue;
+        if (abSeen[!bUp]) {
+            CorrectSegment(pFirst, p, fReference);
+        } else {
+            pFirst = p;
+            fReference = fBefore;
+        }
+        abSeen[bUp] = true;
+    }
+}
+
+float CAKFAnalysisService::CorrectSegment(CMultiPeakData* pBegin, CMultiPeakData* pEnd, float fLag)
+{
+    static constexpr float kAround = 0.1f, kUp = 1.9f;
+    for (CMultiPeakData* p = pBegin; p < pEnd; ++p) {
+        TCandidate &first = p->m_aCandidates[0], &second = p->m_aCandidates[1];
+        const float fStep = std::abs(kAround * fLag);
+        if (second.m_fLag <= kUp * first.m_fLag && second.m_fLag >= fLag - fStep && second.m_fLag < fLag + fStep)
+            std::swap(first, second);
+        fLag = first.m_fLag;
+    }
+    return fLag;
+}
+
 bool CAKFAnalysisService::CheckForMerge() const { return true; }
-long CAKFAnalysisService::CheckForOptimalNumFrames(long lFrames) const { return (m_lWindow / 2 + lFrames) % m_lHop; }
+long CAKFAnalysisService::CheckForOptimalNumFrames(long lFrames) { return (m_lWindow / 2 + lFrames) % m_lHop; }
 long CAKFAnalysisService::Latency() const { return m_lWindow / 2; }
 long CAKFAnalysisService::HopSize() const { return m_lHop; }

@@ -60,14 +60,18 @@ public:
     void Process(float const* pSound, CMultiPeakData* pBegin, CMultiPeakData* pEnd, long lPosition, long lFrames);
     void ProcessStreaming(float const* pSound, TRecords& records, long lPosition, long lFrames);
 
-    void CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords) const;
+    void CorrectOctaveJumps(CMultiPeakData* pRecords, long lRecords); // without any: of m_pResults
+    // A simpler way, by second candidates: between the first jump and one back; or all, beginning from a period.
+    // Answers the last period.
+    void CheckSegment(CMultiPeakData* pBegin, CMultiPeakData* pEnd);
+    float CorrectSegment(CMultiPeakData* pBegin, CMultiPeakData* pEnd, float fLag);
     // Takes clearer records of another service's longer windows, for low pitches. Its hop is a multiple of this one's.
     bool CheckForMerge() const; // always
     void Merge(CAKFAnalysisService& other);
     void MergeStreaming(CMultiPeakData* pRecords, long lRecords, CAKFAnalysisService const& other,
                         CMultiPeakData const* pOthers, long lOthers) const;
 
-    long CheckForOptimalNumFrames(long lFrames) const; // 0: a sound of this length ends with a whole hop
+    long CheckForOptimalNumFrames(long lFrames); // 0: a sound of this length ends with a whole hop
     long WindowSize() const { return m_lWindow; }
     long Latency() const;
     long HopSize() const;

@@ -195,10 +195,27 @@ TEST_CASE("Autocorrelation: short stretches an octave off return to their neighb
             records[u].m_aCandidates[0] = { bOff ? 200.5f * fFactor : 200.0f, records[u].m_fClarity };
             records[u].m_iCount = 1;
         }
-        service.CorrectOctaveJumps(records.data(), long(records.size()));
+        if (fFactor == 3.0f) { // without records: the service's own
+            service.m_pResults = records.data();
+            service.m_lNumResults = long(records.size());
+            service.CorrectOctaveJumps(nullptr, 7);
+        } else {
+            service.CorrectOctaveJumps(records.data(), long(records.size()));
+        }
         for (CMultiPeakData const& record : records)
             CHECK(record.m_aCandidates[0].m_fLag == doctest::Approx(200.0f).epsilon(0.01));
     }
+    // Second candidates take over between a jump and the one back
+    CAKFAnalysisService service(4096, 44100, 11, 1.0f);
+    CAKFAnalysisService::TRecords records(30);
+    for (size_t u = 0; u < records.size(); ++u) {
+        const bool bOff = u >= 10 && u < 20;
+        records[u].m_aCandidates[0].m_fLag = bOff ? 400.0f : 200.0f;
+        records[u].m_aCandidates[1].m_fLag = bOff ? 201.0f : 100.0f;
+    }
+    service.CheckSegment(records.data(), records.data() + records.size());
+    for (size_t u = 0; u < records.size(); ++u)
+        CHECK(records[u].m_aCandidates[0].m_fLag == (u >= 10 && u < 20 ? 201.0f : 200.0f));
 }
 
 TEST_CASE("Autocorrelation for hosts: whole sounds, pieces, clearer records of longer windows")
