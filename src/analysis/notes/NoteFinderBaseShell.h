@@ -2,6 +2,8 @@
 #include "analysis/notes/NoteFinderFX.h"
 #include "framework/PlugInShell.h"
 #include "framework/ViewDataSourceBase.h"
+#include "platform/MainLoop.h"
+#include "platform/RenderThread.h"
 
 extern char const* const VXDSPNoteFinderDataSourceEventsChangedNotification;
 extern char const* const VXDSPNoteFinderDataSourceReferenceEventsChangedNotification;
@@ -21,7 +23,7 @@ public:
     }
 
     virtual VXDSPEvents* GetAllEventsPointer() = 0;
-    virtual VXDSPEvents* GetReferenceEventsPointer() = 0; // what editors write there counts from the next start on
+    virtual VXDSPEvents* GetReferenceEventsPointer() = 0; // what editors write there counts from the next start or reset on
     virtual long long* GetFrameOffsetPointer() = 0;
     virtual TChordCallback* GetChordDetectedCallbackHandle() { return nullptr; }
     virtual void** GetChordDetectedCallbackContextHandle() { return nullptr; }
@@ -64,7 +66,19 @@ public:
         Finder().SetAnalysis(fValue != 0.0f);
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override { m_pFX->Reset(); }
+    void OnReset() override
+    {
+        m_pFX->Reset();
+        if (IsMainThread() || CRenderThread::IsOffline())
+            Finder().PublishReferences();
+        else
+            m_bTakeReferences = true; // the editor may be writing
+    }
+    void OnIdle() override
+    {
+        if (m_bTakeReferences.Take())
+            Finder().PublishReferences();
+    }
 
 protected:
     enum : int { kAnalysis = 1 };
@@ -73,6 +87,7 @@ protected:
 
 private:
     std::unique_ptr<CNoteFinderFX<TFinder>> m_pFX;
+    TShared<bool> m_bTakeReferences{ false };
 };
 
 // What an editor asks such a plug-in for; null or 0 once that has gone

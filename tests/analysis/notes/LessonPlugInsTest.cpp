@@ -7,6 +7,7 @@
 enum : int { kAnalysis = 1, kNextChord };
 
 CPlugInShell* NewInstanceCChordTrainerShell();
+CPlugInShell* NewInstanceCTUTAssessmentShell();
 
 TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
 {
@@ -43,5 +44,31 @@ TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
     CHECK(play({ 48, 52, 55 }) == 1);
     play({}); // the chord dies away
     CHECK(play({ 50, 53, 57 }) == 0);
+    pSource->Release();
+}
+
+TEST_CASE("Assessment: judges a lesson that an editor writes while the analysis is on")
+{
+    CTestPlugIn assessment(NewInstanceCTUTAssessmentShell());
+    assessment->CtrlSetValue(kAnalysis, 1.0f); // as songs store it
+    assessment.Run(512);
+    auto* const pSource = static_cast<VXDSPNoteFinderViewDataSource*>(assessment->MakeViewDataSource({}));
+    pSource->setShouldProvideData(true);
+    VXDSPEvent event;
+    event.m_u16Status = 0x90;
+    event.m_u8Data1 = 57;
+    event.m_llPosition = 24000;
+    pSource->getReferenceEventsPointer()->push_back(event);
+    assessment->Reset();
+    std::vector<float> v = Chord({ 57.0 }, 2.0, 48000.0f);
+    v.insert(v.begin(), 24000, 0.0f);
+    for (size_t u = 0; u + 512 <= v.size(); u += 512) {
+        for (auto& channel : assessment.m_vIn)
+            std::copy_n(v.begin() + long(u), 512, channel.begin());
+        assessment.Run(512);
+    }
+    VXDSPEvents const& events = *pSource->getEventsPointer();
+    CHECK(std::any_of(events.begin(), events.end(),
+                      [](VXDSPEvent const& e) { return e.m_u32Flags & VXDSPEvent::kMatched; }));
     pSource->Release();
 }
