@@ -107,8 +107,15 @@ void CPliantManipulatorConcrete::CorrectGlide(CPliantPitchEvent const& note, TCo
 {
     const size_t uFrom = FrameAt(m_vFrames, PlaceOf(note, kKey_PN_SlurStart));
     const size_t uTo = FrameAt(m_vFrames, PlaceOf(note, kKey_PN_SlurStop));
-    if (uTo <= uFrom + 1)
+    if (uTo <= uFrom)
         return;
+    if (uTo == uFrom + 1) { // nothing to bend: it goes with the neighbour that is nearer in pitch
+        const size_t uBefore = uFrom - (uFrom > 0), uBehind = std::min(uTo, corrections.size() - 1);
+        const auto distance = [&](size_t u) { return std::abs(m_vFrames[u].m_fPitch - m_vFrames[uFrom].m_fPitch); };
+        const bool bBehind = uFrom == 0 || (uTo == uBehind && distance(uBehind) < distance(uBefore));
+        corrections[uFrom].m_fOffset = corrections[bBehind ? uBehind : uBefore].m_fOffset;
+        return;
+    }
     const float fFirst = m_vFrames[uFrom].m_fPitch, fLast = m_vFrames[uTo - 1].m_fPitch;
     const float fNewFirst = fFirst + corrections[uFrom - (uFrom > 0)].m_fOffset;
     const float fNewLast = fLast + corrections[std::min(uTo, corrections.size() - 1)].m_fOffset;

@@ -118,8 +118,13 @@ void CPliantManipulatorConcrete::Identify()
 {
     CPliantPitchEvents notes;
     Identifier().IdentifyNotes(notes);
-    if (!ReplaceNotes(notes))
-        DeleteEvents(notes);
+    if (ReplaceNotes(notes))
+        return;
+    DeleteEvents(notes);
+    if (!m_vFrames.empty()) { // searched, and there are none
+        DeleteEvents(m_vNotes);
+        Recalculate();
+    }
 }
 
 void CPliantManipulatorConcrete::IdentifyNotes(float fGracePeriod, float fSearchInterval, float fSearchStep,
@@ -260,7 +265,7 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     pNew->SetValue(float(dSum / double(frames.size())));
     pNew->SetOffset(0.0f);
     const auto next = std::find_if(m_vNotes.begin(), m_vNotes.end(), [=](CPliantPitchEvent const* p) {
-        return p != pNew && p->Position() >= pNew->End();
+        return p != pNew && p->Position() > pNew->Position() && p->End() > pNew->End(); // it may reach into that one
     });
     if (next != m_vNotes.end())
         Identifier().CheckForSlur(*pNew, **next);

@@ -6,14 +6,15 @@
 static constexpr float kFs = 44100.0f;
 static constexpr long long kHop = 256;
 
-// Two notes of half a second with a vibrato, as the events of an analysis
+// Notes of half a second with a vibrato, each a tone higher, as the events of an analysis
 struct TRegion
 {
-    TRegion()
+    explicit TRegion(long lNotes = 2, double dVibrato = 0.3)
     {
-        for (long long ll = 0; ll < 44100; ll += kHop) {
+        for (long long ll = 0; ll < 22050 * lNotes; ll += kHop) {
             const double dTime = double(ll) / double(kFs);
-            const float fPitch = float((dTime < 0.5 ? 60.0 : 62.0) + 0.3 * std::sin(2.0 * M_PI * 5.0 * dTime));
+            const float fPitch =
+                float(60.0 + 2.0 * std::floor(2.0 * dTime) + dVibrato * std::sin(2.0 * M_PI * 5.0 * dTime));
             m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindPitch, fPitch));
             m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindConfidence, 0.9f));
             m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindEnergy, -20.0f));
@@ -130,6 +131,46 @@ TEST_CASE("A note that is put into another one takes the rest of it")
     CHECK(region.At(0.4).m_fPitch == doctest::Approx(fRest + 3.0f));
     CHECK(region.m_pNotes->DeleteNoteAt(10000));
     CHECK(region.At(0.4).m_fPitch == fRest);
+}
+
+TEST_CASE("A note that reaches into the next one leaves that one where it is")
+{
+    for (const double dVibrato : { 0.0, 0.3 }) {
+        TRegion region(3, dVibrato);
+        REQUIRE(region.Notes().size() == 3);
+        auto* const pFirst = static_cast<CPliantPitchEventConcrete*>(*region.Note(0));
+        const float fSecond = region.At(0.75).m_fPitch, fThird = region.At(1.25).m_fPitch;
+        pFirst->SetDuration((*region.Note(1))->Position() + 2205);
+        CHECK(region.m_pNotes->AnalyzeNote(pFirst));
+        region.m_pNotes->SetTranspose(5.0f, region.Note(0));
+        CHECK(region.At(0.25).m_fPitch > 64.5f);
+        CHECK(region.At(0.75).m_fPitch == fSecond);
+        CHECK(region.At(1.25).m_fPitch == fThird);
+    }
+}
+
+TEST_CASE("All of a note moves, also where it was cut")
+{
+    TRegion region(2, 0.0);
+    CHECK(region.m_pNotes->InsertNoteAt(10000, 0));
+    CHECK(region.m_pNotes->AnalyzeNote(*region.Note(1)));
+    region.m_pNotes->SetTranspose(3.0f);
+    for (long long ll = 100, llFrom, llTo; ll < 43000; ll += kHop)
+        CHECK(region.m_pNotes->OffsetAtPosWithValidity(double(ll), llFrom, llTo) == 3.0f);
+}
+
+TEST_CASE("No notes are left when a search finds none")
+{
+    TRegion region;
+    const CNoteIdentifier::TSettings usual = CNoteIdentifier::ChosenSettings();
+    const auto search = [&](float fConfidence) {
+        region.m_pNotes->IdentifyNotes(usual.m_fGracePeriod, usual.m_fSearchInterval, usual.m_fSearchStep, fConfidence,
+                                       true);
+        return region.Notes().size();
+    };
+    CHECK(search(0.95f) == 0);
+    CHECK(region.m_pNotes->TransposeAtRange(1000, 10) == 0.0f);
+    CHECK(search(usual.m_fConfidenceThreshold) == 2);
 }
 
 TEST_CASE("Transients outside of notes are sounds without a pitch")
