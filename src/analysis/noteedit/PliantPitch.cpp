@@ -215,10 +215,14 @@ CEAPliantPitch::TSound CEAPliantPitch::SoundAt(tMarkerRange const& range, double
 {
     float fOffset = 0.0f, fLevel = 1.0f, fFormant = 0.0f;
     range.ConcretePlianty().FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, dSource, 0.0);
+    return { m_dTranspose * std::exp2(double(fOffset) / 12.0), FormantOf(fOffset, fFormant), fLevel };
+}
+
+double CEAPliantPitch::FormantOf(float fOffset, float fFormant)
+{
     m_fShift += 0.2f * (m_fFormantShift - m_fShift); // over some grains
     const float fSemitones = m_fFormantTrack * fOffset + m_fShift + fFormant;
-    return { m_dTranspose * std::exp2(double(fOffset) / 12.0),
-             std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0), fLevel };
+    return std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0);
 }
 
 void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& sound)
@@ -260,13 +264,17 @@ void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs
         m_Source.Reset();
         m_bStarted = false;
         m_dNext = double(m_iPlayed);
+        m_fShift = m_fFormantShift;
     }
     const TGrain grain = GrainAt(double(llPosition));
-    const double dPitch = std::exp2(double(pNotes->PreviewTranspose()) / 12.0);
+    const float fTranspose = pNotes->PreviewTranspose();
+    const double dPitch = std::exp2(double(fTranspose) / 12.0);
+    float fOffset, fLevel, fFormant = 0.0f;
+    pNotes->FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, double(llPosition), 0.0);
     for (int iDone = 0, n; iDone < iFrames; iDone += n) {
         n = std::min(iFrames - iDone, int(kPiece));
         for (; m_dNext - Longest() < double(m_iPlayed + n); m_dNext += grain.m_dFall / (RateRatio() * dPitch))
-            PutGrain(grain, m_dNext, {});
+            PutGrain(grain, m_dNext, { 1.0, FormantOf(fTranspose, fFormant), 1.0f });
         for (unsigned c = 0; c < m_uChannels; ++c) // a host may listen to fewer
             m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];
         Read(m_vpOut.data(), unsigned(n));

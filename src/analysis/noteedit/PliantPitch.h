@@ -37,8 +37,8 @@ private:
     };
     struct TSound
     {
-        double m_dPitch = 1.0, m_dFormant = 1.0; // ratios
-        float m_fLevel = 1.0f;
+        double m_dPitch, m_dFormant; // ratios
+        float m_fLevel;
     };
     void OnControlChange(long lIndex) override;
     void UpdateMarks();
@@ -48,6 +48,7 @@ private:
     double SourceAt(tMarkerRange const& range, double dTime) const;
     TGrain GrainAt(double dSource) const;
     TSound SoundAt(tMarkerRange const& range, double dSource);
+    double FormantOf(float fOffset, float fFormant); // as a ratio, for the next grain
     void PutGrain(TGrain const& grain, double dTime, TSound const& sound);
     void Read(float** ppOutputs, unsigned uFrames);
     double RateRatio() const;                       // source frames for each one of the output

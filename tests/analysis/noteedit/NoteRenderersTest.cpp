@@ -100,6 +100,27 @@ TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the ot
     }
 }
 
+TEST_CASE("A note that is held in an editor has the formants that it has in the song")
+{
+    TMelody melody;
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+    const std::vector<float> vUnshifted = Play(melody, *pEngine, 90000)[0];
+    pEngine->propertySetPosition(1, 62); // "Formant Shift", +7
+    const std::vector<float> vSong = Play(melody, *pEngine, 90000)[0];
+    melody.m_pNotes->SetPitchPreviewPosAndTranspose(70000, 60.0f, 60.0f);
+    std::vector<float> vHeld(size_t(24000));
+    for (size_t u = 0; u < vHeld.size(); u += 480) {
+        float* pTo = vHeld.data() + u;
+        pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 480);
+    }
+    const double d5 = 60.0 + 12.0 * std::log2(5.0); // the fifth partial, which the formant reaches only when shifted
+    CHECK(LevelOf(vSong, 1.4, d5) > 1.5 * LevelOf(vUnshifted, 1.4, d5));
+    for (const double dPartial : { 1.0, 2.0, 3.0, 4.0, 5.0 }) {
+        const double dNote = 60.0 + 12.0 * std::log2(dPartial);
+        CHECK(LevelOf(vHeld, 0.2, dNote) == doctest::Approx(LevelOf(vSong, 1.4, dNote)).epsilon(0.1));
+    }
+}
+
 TEST_CASE("The tone of a voice and its noise have levels of their own")
 {
     TMelody melody;
