@@ -173,7 +173,7 @@ private:
     std::vector<std::unique_ptr<TWorker>> m_vWorkers;
     CBPMDetector* m_pTempo = nullptr; // the first worker's, which follows the beat for all
     long m_lTimeLock;                 // samples in which there is only one event
-    long m_lHold = 0;
+    long m_lHold;
     std::atomic<int> m_iCancelled{ 0 };
     long long m_llConsumed = 0, m_llSkipTo = 0;
 

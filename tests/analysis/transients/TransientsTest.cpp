@@ -177,3 +177,12 @@ TEST_CASE("Transient service: one long call, many short ones and a second run gi
     }
     CHECK(fBPM == doctest::Approx(100.0f).epsilon(0.001));
 }
+
+TEST_CASE("Transients: long, soft notes are no hits, also for a service that has heard nothing yet")
+{
+    VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+    CTransients notes(2, { .m_fStrength = 0.4f, .m_uLength = 800000 });
+    CHECK(!service.IsPercussive(notes));
+    service.Init();
+    CHECK(!service.IsPercussive(notes));
+}
