@@ -1,6 +1,7 @@
 #include "analysis/pitch/FindNote.h"
 #include "analysis/pitch/PitchTrackTools.h"
 #include "analysis/pitch/Tuner.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -17,15 +18,36 @@ static bool Listen(CTuner& tuner, float const* pSound, long lFrom, long lFrames)
 bool VXDSPFindNoteAndDetune(float const* pSound, long lFrames, int* piNote, float* pfCents, float fFs, float fReference)
 {
     static constexpr long kBlock = 4096;
+    static constexpr float kSoft = 2.5e-4f, kHeard = 0.1f; // -36 dB as a power; seconds behind which the tuner shows it
     CTuner tuner(fFs, 1, kBlock);
     tuner.Coefficients(fReference);
     tuner.Reset();
+    struct TReading
+    {
+        float m_fPower;
+        bool m_bShown;
+        double m_dNote;
+    };
+    std::vector<TReading> vReadings;
+    std::vector<float> vPowers;
+    float fLoudest = 0.0f;
+    for (long l = 0; l < lFrames; l += kBlock) {
+        const long lBlock = std::min(kBlock, lFrames - l);
+        const bool bShown = Listen(tuner, pSound, l, lBlock);
+        vPowers.push_back(Vec::MeanSquare(pSound + l, Vec::TLen(lBlock)));
+        const long lHeard = std::min(1 + long(kHeard * fFs) / kBlock, long(vPowers.size()));
+        const float fPower = *std::max_element(vPowers.end() - lHeard, vPowers.end());
+        vReadings.push_back({ fPower, bShown,
+                              double(tuner.Octave()) * 12.0 + double(tuner.Note()) + 24.0 + 0.01 * double(tuner.Cent()) });
+        if (bShown)
+            fLoudest = std::max(fLoudest, fPower);
+    }
     std::vector<double> vShown;
-    for (long l = 0; l < lFrames; l += kBlock)
-        if (Listen(tuner, pSound, l, std::min(kBlock, lFrames - l)))
-            vShown.push_back(double(tuner.Octave()) * 12.0 + double(tuner.Note()) + 24.0 + 0.01 * double(tuner.Cent()));
-        else if (!vShown.empty())
+    for (TReading const& reading : vReadings)
+        if (!reading.m_bShown && !vShown.empty())
             break;
+        else if (reading.m_bShown && reading.m_fPower >= kSoft * fLoudest) // the hum of a room has a pitch, too
+            vShown.push_back(reading.m_dNote);
     if (vShown.empty())
         return false;
 

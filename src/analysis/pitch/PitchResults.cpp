@@ -103,6 +103,33 @@ CPliantPitchEvents FindNotes(CPliantPitchEvents const& pitches, CPliantPitchEven
     return FindNotes(all, fFs, pOnsets);
 }
 
+// The level that a note exceeds for a quarter of its time: its neighbours reach into its first and last frames
+static float LevelOf(CPliantPitchEvent const& note, CPliantPitchEvents const& levels)
+{
+    std::vector<float> v;
+    for (CPliantPitchEvent const* p : levels)
+        if (p->Position() >= note.Position() && p->Position() < note.End())
+            v.push_back(p->Value());
+    if (v.empty())
+        return -1e6f;
+    const auto quarter = v.begin() + long(v.size() / 4);
+    std::nth_element(v.begin(), quarter, v.end(), std::greater<>());
+    return *quarter;
+}
+
+CPliantPitchEvents LoudNotes(CPliantPitchEvents const& notes, CPliantPitchEvents const& levels)
+{
+    static constexpr float kSoft = 36.0f; // dB below the loudest
+    std::vector<float> vLevels;
+    for (CPliantPitchEvent const* pNote : notes)
+        vLevels.push_back(LevelOf(*pNote, levels));
+    CPliantPitchEvents loud;
+    for (size_t u = 0; u < notes.size(); ++u)
+        if (vLevels[u] >= *std::max_element(vLevels.begin(), vLevels.end()) - kSoft)
+            loud.push_back(notes[u]);
+    return loud;
+}
+
 // ---- Files
 
 CPitchFile::CPitchFile(CFileRef const& file, float fReference, std::initializer_list<unsigned> versions)

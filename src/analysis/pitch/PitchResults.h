@@ -35,6 +35,8 @@ CPliantPitchEvents MakeFrameEvents(std::vector<TAnalysedFrame> const& vFrames, f
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, CTransients const* pOnsets);
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& pitches, CPliantPitchEvents const& confidences,
                              CPliantPitchEvents const& levels, float fFs, CTransients const* pOnsets);
+// Without those far softer than the loudest, such as the hum of a room. The notes stay whose they are.
+CPliantPitchEvents LoudNotes(CPliantPitchEvents const& notes, CPliantPitchEvents const& levels);
 
 // Shows how far the analysis of a file is
 class CAnalysisIndicator

@@ -51,10 +51,11 @@ int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch, CPliantPi
                                            float* pfConfidence, float fFs)
 {
     CPliantPitchEvents notes = FindNotes(*pPitch, *pConfidence, *pLevels, fFs, pOnsets);
-    const auto longest = std::max_element(notes.begin(), notes.end(),
+    const CPliantPitchEvents loud = LoudNotes(notes, *pLevels);
+    const auto longest = std::max_element(loud.begin(), loud.end(),
                                           [](auto const* a, auto const* b) { return a->Length() < b->Length(); });
     const std::pair<int, float> root =
-        longest != notes.end() && (*longest)->Length() > 0 ? MeasureNote(**longest, *pPitch) : std::pair(60, 0.0f);
+        longest != loud.end() && (*longest)->Length() > 0 ? MeasureNote(**longest, *pPitch) : std::pair(60, 0.0f);
     const TVoicedStatistics voiced = MeasureVoiced(notes, *pConfidence);
     DeleteEvents(notes);
 

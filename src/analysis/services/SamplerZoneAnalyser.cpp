@@ -1,5 +1,6 @@
 #include "analysis/services/SamplerZoneAnalyser.h"
 #include "analysis/notes/NoteManipulator.h"
+#include "analysis/pitch/PitchResults.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/services/AutoLoop.h"
 #include "analysis/services/LoudnessMeasure.h"
@@ -133,7 +134,8 @@ void VXDSPSamplerZoneAnalyser::TMaterial::MeasureNotes()
 {
     long long llTotal = 0, llSamePitch = 0;
     std::set<int> pitches;
-    for (CPliantPitchEvent const* pNote : m_vNotes) {
+    const CPliantPitchEvents loud = LoudNotes(m_vNotes, m_vLevels);
+    for (CPliantPitchEvent const* pNote : loud) {
         pitches.insert(RoundedPitch(*pNote));
         llTotal += pNote->Length();
         if (pNote->Length() > (m_pLongest ? m_pLongest->Length() : 0))
@@ -141,7 +143,7 @@ void VXDSPSamplerZoneAnalyser::TMaterial::MeasureNotes()
     }
     m_iPitches = int(pitches.size());
     m_iAnalysedRoot = m_pLongest ? RoundedPitch(*m_pLongest) : -1;
-    for (CPliantPitchEvent const* pNote : m_vNotes)
+    for (CPliantPitchEvent const* pNote : loud)
         if (RoundedPitch(*pNote) == m_iAnalysedRoot)
             llSamePitch += pNote->Length();
     m_bOnePitch = llTotal > 0 && double(llSamePitch) > 0.75 * double(llTotal);

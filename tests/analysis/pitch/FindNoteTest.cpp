@@ -36,6 +36,19 @@ TEST_CASE("The note of a sound: the first that holds, with its cents")
     }
 }
 
+TEST_CASE("The hum of a room doesn't name a note that is recorded in it")
+{
+    for (const double dNote : { 45.0, 69.0, 81.0 }) {
+        CAPTURE(dNote);
+        const std::vector<float> v = Sum(Stretches({ { 0.0, 1.5 }, { dNote, 1.0 }, { 0.0, 2.0 } }),
+                                         Sine(size_t(4.5f * kFs), 100.0f, 0.001f, kFs));
+        int iNote = 0;
+        float fCents = 0.0f;
+        CHECK(VXDSPFindNoteAndDetune(v.data(), long(v.size()), &iNote, &fCents, kFs, 440.0f));
+        CHECK(iNote == int(dNote));
+    }
+}
+
 TEST_CASE("A constant pitch: moved into the range, and only constant when it is there most of the time")
 {
     const struct { char const* m_pName; std::vector<std::pair<double, double>> m_vSound; int m_iLowest, m_iHighest, m_iNote, m_iResult; bool m_bConstant; } aCases[] = {

@@ -95,3 +95,16 @@ TEST_CASE("Root note: a note's semitone and cents, and whether there is any")
         CHECK(bPitched == c.m_bPitched);
     }
 }
+
+TEST_CASE("Root note: the hum of a room is longer than the note, but isn't meant")
+{
+    const auto melody = [](double t) { return t > 1.5 && t < 2.3 ? NoteHz(69.0) : 0.0; };
+    TAnalysed analysed(Sum(Sung(4.0, 48000.0f, melody), Sine(4 * 48000, 100.0f, 0.002f, 48000.0f)), 48000.0f);
+    int iNote = 0;
+    float fCents, fShare, fConfidence;
+    bool bPitched;
+    VXDSPAKFAnalysisServiceAnalyzeRootNote(&analysed.m_Pitch, &analysed.m_Confidence, &analysed.m_Levels,
+                                           &analysed.m_Onsets, false, &iNote, &fCents, &bPitched, &fShare,
+                                           &fConfidence, 48000.0f);
+    CHECK(iNote == 69);
+}
