@@ -73,6 +73,18 @@ static std::vector<float> Activations(std::vector<float> const& vSound, size_t u
     return vActivations;
 }
 
+static constexpr size_t kLeastFrames = 10; // of a track: those who read it need some
+static constexpr float kNoHz = 32.7f, kNoLevel = -360.0f;
+
+static TPitchTrack FilledUp(TPitchTrack track)
+{
+    const size_t uFrames = std::max(track.Frames(), kLeastFrames);
+    track.m_vHz.resize(uFrames, kNoHz);
+    track.m_vVoicing.resize(uFrames, 0.0f);
+    track.m_vLevels.resize(uFrames, kNoLevel);
+    return track;
+}
+
 TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
                                               std::function<bool(float)> const& fnProgress)
 {
@@ -80,6 +92,8 @@ TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
     TPitchTrack track;
     const size_t uFrames =
         vSound.size() < size_t(kInferenceFrame) ? 0 : (vSound.size() - kInferenceFrame) / kInferenceHop + 1;
+    if (uFrames == 0)
+        return FilledUp(track);
     const std::vector<float> vActivations = Activations(vSound, uFrames, fnProgress);
     if (vActivations.empty())
         return track;
@@ -103,7 +117,7 @@ TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
     MedianFilter<13>(vVoicing);
     for (size_t u = 0; u < uFrames; ++u)
         track.m_vHz[u] *= vVoicing[u];
-    return track;
+    return FilledUp(std::move(track));
 }
 
 std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound, std::vector<float>& vVoicing,
@@ -125,6 +139,11 @@ std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound,
         vHz.push_back(track.m_vHz[u]);
         vVoicing.push_back(track.m_vVoicing[u]);
         vLevels.push_back(track.m_vLevels[u]);
+    }
+    while (!vHz.empty() && vHz.size() < kLeastFrames) { // it has none when it was cancelled
+        vHz.push_back(kNoHz);
+        vVoicing.push_back(0.0f);
+        vLevels.push_back(kNoLevel);
     }
     return vHz;
 }

@@ -234,6 +234,17 @@ struct TWindow
 };
 } // namespace
 
+// One for each 128 samples, however short the hop is at low sample rates
+static std::vector<float> PeriodsOfLines(std::span<float const> periods, long lFrames, long lHop)
+{
+    const long lLineHop = std::max(lHop, 128L), lStep = lLineHop / lHop;
+    const long lLines = (lFrames + lLineHop - 1) / lLineHop + 2; // they reach as far as the windows do
+    std::vector<float> vLines;
+    for (long l = 0; l < lLines && !periods.empty(); ++l)
+        vLines.push_back(periods[std::min(size_t(l * lStep), periods.size() - 1)]);
+    return vLines;
+}
+
 // To the standard output as well. Without a file the analysis is still worth its chunks.
 static void WriteFrequencies(std::string const& sPath, std::span<float const> periods, float fFs)
 {
@@ -287,7 +298,7 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
         vPeriods.push_back(CAKFAnalysisService::PeriodOf(record));
     const std::span known =
         std::span(vPeriods).subspan(std::min(vPeriods.size(), size_t(main.m_Service.FirstRecord())));
-    WriteFrequencies(sCSVPath, known, fRate);
+    WriteFrequencies(sCSVPath, PeriodsOfLines(known, io.GetNumFrames(), main.m_Service.HopSize()), fRate);
     const auto pPeriods = ChunkOfPeriods(main.m_Service, vPeriods);
     const std::vector<TAnalysedFrame> vFrames = FramesOf(main.m_Service, main.m_Records, 0);
     indicator.Say("Identification of Notes");

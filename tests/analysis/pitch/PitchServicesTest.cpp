@@ -162,25 +162,40 @@ TEST_CASE("Streamed pitch: after leaps, too, notes begin where they do in one go
         CHECK(std::abs(vOnTheWay[i] - vInOneGo[i]) < 500);
 }
 
-TEST_CASE("Pitch as text: one frequency for each hop")
+TEST_CASE("Pitch of a buffer: however short, it has ten frames")
 {
-    const TTempSoundFile file(Sung(3.2, 44100.0f, Melody, 0.3f, 0.003f), 44100);
-    const std::string sCSV = file.m_sPath + ".csv";
+    const std::vector<float> v = Sine(2205, 440.0f, 0.3f, 44100.0f);
+    CPliantPitchEvents events;
     bool bCancelled = false;
-    CHECK(VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bCancelled, file.m_Ref, sCSV, 0.0f, 440.0f, false,
-                                                                  nullptr, true, false, nullptr, nullptr));
-    std::ifstream csv(sCSV);
-    long lLine = 0, lWrong = 0;
-    double dHz = 0.0;
-    for (char c; csv >> dHz >> c; ++lLine) {
-        const double dTime = double(lLine) * 128.0 / 44100.0, dInNote = std::fmod(dTime, 0.5);
-        if (Melody(dTime) > 0.0 && dInNote > 0.06 && dInNote < 0.4)
-            lWrong += std::abs(dHz / Melody(dTime) - 1.0) > 0.04;
+    REQUIRE(VXDSPServiceAnalyzePitchForAudioBuffer(bCancelled, v.data(), (long long)(v.size()), &events, false, nullptr,
+                                                   nullptr, 44100.0f, 440.0f));
+    CHECK(std::count_if(events.begin(), events.end(),
+                        [](auto const* p) { return p->IsKind(CPliantPitchEvent::eKindPitch); }) == 10);
+    DeleteEvents(events);
+}
+
+TEST_CASE("Pitch as text: one frequency for each 128 samples")
+{
+    for (const int iFs : { 44100, 22050 }) {
+        CAPTURE(iFs);
+        const TTempSoundFile file(Sung(3.2, float(iFs), Melody, 0.3f, 0.003f), iFs);
+        const std::string sCSV = file.m_sPath + ".csv";
+        bool bCancelled = false;
+        CHECK(VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bCancelled, file.m_Ref, sCSV, 0.0f, 440.0f, false,
+                                                                      nullptr, true, false, nullptr, nullptr));
+        std::ifstream csv(sCSV);
+        long lLine = 0, lWrong = 0;
+        double dHz = 0.0;
+        for (char c; csv >> dHz >> c; ++lLine) {
+            const double dTime = double(lLine) * 128.0 / double(iFs), dInNote = std::fmod(dTime, 0.5);
+            if (Melody(dTime) > 0.0 && dInNote > 0.06 && dInNote < 0.4)
+                lWrong += std::abs(dHz / Melody(dTime) - 1.0) > 0.04;
+        }
+        CHECK(lLine == (long(3.2 * double(iFs)) + 1024 + 127) / 128 - 6); // windows of 2048 samples reach back by 6 hops
+        CHECK(lWrong == 0);
+        CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
+        std::filesystem::remove(sCSV);
     }
-    CHECK(lLine == (long(3.2 * 44100.0) + 1024 + 127) / 128 - 6); // windows of 2048 samples reach back by 6 hops
-    CHECK(lWrong == 0);
-    CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
-    std::filesystem::remove(sCSV);
 }
 
 TEST_CASE("Autocorrelation: short stretches an octave off return to their neighbours")
