@@ -3,6 +3,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 using namespace VAVozivuzOvuzadov;
@@ -150,7 +151,9 @@ std::span<float*> MLModelProcessor::ProcessModel(std::span<float*> buffers, int 
 {
     if (buffers.size() != m_vChannels.size())
         return buffers;
+    m_bSwaps = true;
     SwapIfNeeded();
+    m_bSwaps = false;
     RunControl();
     const TRamp fadeIn = m_FadeIn.Next(iFrames), fadeOut = m_FadeOut.Next(iFrames);
     for (size_t c = 0; c < buffers.size(); ++c) {
@@ -203,6 +206,15 @@ void MLModelProcessor::WarmUp(TModels const& vModels) const
     }
 }
 
+// Nothing else begins to play until there are pending models again
+bool MLModelProcessor::Plays(TModels const* pModels)
+{
+    m_pPending = nullptr;
+    while (m_bSwaps) // the audio thread may just be taking them
+        std::this_thread::yield();
+    return pModels == m_pActive.load();
+}
+
 void MLModelProcessor::UpdateModelsOnMainThread(TModels const& vModels)
 {
     if (vModels.size() != m_vChannels.size() || (m_pAskedFor && vModels == *m_pAskedFor))
@@ -217,6 +229,10 @@ void MLModelProcessor::UpdateModelsOnMainThread(TModels const& vModels)
         WarmUp(vModels);
         m_vpReady.push_back(std::make_unique<TModels const>(vModels));
         it = m_vpReady.end() - 1;
+    } else if (!Plays(it->get())) { // what it heard last must not sound now
+        for (ModelData const* pData : vModels)
+            pData->model->Clear();
+        WarmUp(vModels);
     }
     m_pAskedFor = it->get();
     m_pPending = m_pAskedFor;

@@ -60,6 +60,7 @@ private:
     bool TakePending(TModels const* pPending);
     void RunControl();
     float* RunModel(size_t uChannel, float* pIn, int iFrames);
+    bool Plays(TModels const* pModels);
     void WarmUp(TModels const& vModels) const;
     static void Release(TModels const& vModels);
 
@@ -81,6 +82,7 @@ private:
     std::vector<std::unique_ptr<TModels const>> m_vpReady;
     TModels const* m_pAskedFor = nullptr;
     std::atomic<TModels const*> m_pPending{ nullptr }, m_pActive{ nullptr };
+    std::atomic<bool> m_bSwaps{ false }; // the audio thread looks at them
 };
 
 // The gain that keeps the loudness at a control value: on the lines through the pairs, also beyond their ends

@@ -92,6 +92,34 @@ TEST_CASE("Model manager: models change without a click, and the last one asked 
     CHECK(LargestBend(player.Play(vIn, kOdd)) < kClick);
 }
 
+TEST_CASE("Model manager: a model that is chosen again has forgotten what it played")
+{
+    for (const int iModel : { 0, 5, 10, 30 })
+        for (const bool bReset : { false, true }) {
+            CAPTURE(iModel);
+            CAPTURE(bReset);
+            const int iOther = iModel < 10 ? 3 : iModel < 16 ? 12 : 26;
+            CProcData procData(512, 48000.0f, 32L);
+            MLModelManager manager(procData, 1, 20.0f, Models({ iModel, iOther }));
+            TPlayer player{ procData, manager };
+            const std::vector<float> vSilence(24000);
+            const auto play = [&](int i, std::vector<float> const& vIn) {
+                manager.UpdateModelsOnMainThread(RealtimeFXModel(i));
+                return player.Play(vIn, kEven);
+            };
+            const float fResting = Peak(play(iModel, vSilence));
+            play(iModel, Noise(24000, 2.0f));
+            play(iOther, Noise(24000, 2.0f));
+            if (bReset) {
+                play(iModel, std::vector<float>(512));
+                manager.Reset();
+            } else {
+                player.m_lPosition += 100000; // the song jumps
+            }
+            CHECK(Peak(play(iModel, vSilence)) < fResting + 1e-3f);
+        }
+}
+
 TEST_CASE("Model manager: models are chosen, released and turned while they play")
 {
     CProcData procData(64, 48000.0f, 32L);
