@@ -23,7 +23,7 @@ public:
     }
 
     virtual VXDSPEvents* GetAllEventsPointer() = 0;
-    virtual VXDSPEvents* GetReferenceEventsPointer() = 0; // what editors write there counts from the next start or reset on
+    virtual VXDSPEvents* GetReferenceEventsPointer() = 0; // editors write; counts from the next start or reset on
     virtual long long* GetFrameOffsetPointer() = 0;
     virtual TChordCallback* GetChordDetectedCallbackHandle() { return nullptr; }
     virtual void** GetChordDetectedCallbackContextHandle() { return nullptr; }

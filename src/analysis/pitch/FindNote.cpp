@@ -18,7 +18,8 @@ static bool Listen(CTuner& tuner, float const* pSound, long lFrom, long lFrames)
 bool VXDSPFindNoteAndDetune(float const* pSound, long lFrames, int* piNote, float* pfCents, float fFs, float fReference)
 {
     static constexpr long kBlock = 4096;
-    static constexpr float kSoft = 2.5e-4f, kHeard = 0.1f; // -36 dB as a power; seconds behind which the tuner shows it
+    static constexpr float kSoft = 2.5e-4f;       // -36 dB, as a power
+    const long lHeard = 2 + long(fFs / 64000.0f); // blocks until the tuner shows what it hears
     CTuner tuner(fFs, 1, kBlock);
     tuner.Coefficients(fReference);
     tuner.Reset();
@@ -35,10 +36,9 @@ bool VXDSPFindNoteAndDetune(float const* pSound, long lFrames, int* piNote, floa
         const long lBlock = std::min(kBlock, lFrames - l);
         const bool bShown = Listen(tuner, pSound, l, lBlock);
         vPowers.push_back(Vec::MeanSquare(pSound + l, Vec::TLen(lBlock)));
-        const long lHeard = std::min(1 + long(kHeard * fFs) / kBlock, long(vPowers.size()));
-        const float fPower = *std::max_element(vPowers.end() - lHeard, vPowers.end());
-        vReadings.push_back({ fPower, bShown,
-                              double(tuner.Octave()) * 12.0 + double(tuner.Note()) + 24.0 + 0.01 * double(tuner.Cent()) });
+        const float fPower = *std::max_element(vPowers.end() - std::min(lHeard, long(vPowers.size())), vPowers.end());
+        const double dNote = double(tuner.Octave()) * 12.0 + double(tuner.Note()) + 0.01 * double(tuner.Cent());
+        vReadings.push_back({ fPower, bShown, dNote + 24.0 });
         if (bShown)
             fLoudest = std::max(fLoudest, fPower);
     }

@@ -9,6 +9,7 @@
 #include "platform/Progress.h"
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 static void Delete(CChunkData* pChunk)
 {
@@ -123,9 +124,10 @@ CPliantPitchEvents LoudNotes(CPliantPitchEvents const& notes, CPliantPitchEvents
     std::vector<float> vLevels;
     for (CPliantPitchEvent const* pNote : notes)
         vLevels.push_back(LevelOf(*pNote, levels));
+    const auto loudest = std::max_element(vLevels.begin(), vLevels.end());
     CPliantPitchEvents loud;
     for (size_t u = 0; u < notes.size(); ++u)
-        if (vLevels[u] >= *std::max_element(vLevels.begin(), vLevels.end()) - kSoft)
+        if (vLevels[u] >= *loudest - kSoft)
             loud.push_back(notes[u]);
     return loud;
 }

@@ -12,8 +12,9 @@ VXDSPTransientService::VXDSPTransientService(float fFs, long lBands, float fHold
                                              bool bBorders)
     : m_fFs(fFs), m_fHoldSeconds(fHoldSeconds), m_fHighHz(fHighHz), m_lBands(lBands), m_bNormalise(bNormalise),
       m_bBorders(bBorders), m_lTimeLock(long(fFs * 0.04f) & ~3L), m_lHold(long(fFs * fHoldSeconds)),
-      m_vBandLists(size_t(NumDetectors())), m_vLatest(size_t(NumDetectors())), m_fEnvelopeRelease(-std::expm1(-2300.0f / (fFs * 100.0f))),
-      m_lHintPrefix(long(fFs * 0.01f)), m_lHintHalfWindow(long(fFs * 0.02f))
+      m_vBandLists(size_t(NumDetectors())), m_vLatest(size_t(NumDetectors())),
+      m_fEnvelopeRelease(-std::expm1(-2300.0f / (fFs * 100.0f))), m_lHintPrefix(long(fFs * 0.01f)),
+      m_lHintHalfWindow(long(fFs * 0.02f))
 {
     m_List.m_iMaterial = CTransients::kUnknown;
 }
