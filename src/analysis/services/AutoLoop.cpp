@@ -8,7 +8,7 @@
 
 static constexpr long kWindow = 2048, kHop = 1024;
 static constexpr long kWave = 1000;            // frames that are laid on each other
-static constexpr float kScoreScale = 16.0f;    // what callers compare scores with was found for this one
+static constexpr float kScoreScale = 2.8f;     // makes 0.07 the limit of what loops well, as callers have it
 static constexpr float kLongest = 300.0f;      // seconds
 static constexpr float kLongestMatch = 240.0f; // if all bins are compared; else the shorter, the fewer
 
@@ -42,7 +42,7 @@ static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, 
             continue;
         lLast = a;
         group.Async(TaskQueue::Global(), [&, a] {
-            TMatch mine;
+            TMatch mine = from; // which stays where no pair is far enough apart
             const long lFirst = std::clamp(from.m_lEnd - lRange, lLow, lHigh),
                        lEnd = std::clamp(from.m_lEnd + lRange - 1, lLow, lHigh);
             for (long b = std::max(lFirst, a + lLeastLength); b <= lEnd; ++b) {
@@ -96,7 +96,7 @@ float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, 
             CLoopSpectra spectra(pSound + s, 1, lSpan, kWindow, kHop, fnProgress);
             const long lFrames = spectra.NumFrames(), lLeastFrames = lLeast / kHop + 1;
             if (spectra.IsComplete()) {
-                spectra.Select(0, lFrames, 0, kWindow / 2);
+                spectra.Select(0, lFrames, 0, kWindow / 2, CLoopSpectra::kFoursOrFewer);
                 const float fBins = float(spectra.NumSelected()) / float(spectra.NumBins());
                 const long lLongestMatch = std::max(long(fBins * fFs * kLongestMatch / float(kHop)) / 16 * 16, 1L);
                 const CLoopSpectra::TRange range{ 0, std::max(lFrames - lLeastFrames, 0L) };
@@ -111,7 +111,9 @@ float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, 
                     return std::min(bEnough ? lThere / kEnough * 16 : std::max(lThere / 4, 1L), lLongestMatch);
                 };
                 const CLoopSpectra::TPair best = spectra.Search(range, range, lLeastFrames, rows, fnProgress);
-                fScore = float(best.m_dScore) * kScoreScale;
+                fScore = float(best.m_dScore);
+                if (best.m_lEnd > best.m_lStart) // whatever the level
+                    fScore = kScoreScale * float(best.m_dScore / spectra.Average());
                 match.m_lStart = s + kHop * best.m_lStart;
                 match.m_lEnd = s + kHop * std::max(best.m_lEnd, best.m_lStart + 1);
             }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr double kFour = 4.0; // hosts compare scores with sums of four bins
+
 CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
                          EMatch eMatch, std::function<bool()> fnStop)
     : m_fFs(fFs), m_lLength(lFrames), m_lWindow(lWindow), m_lHop(lOverlap > 0 ? lWindow / lOverlap : 0),
@@ -15,7 +17,10 @@ void CLoopSearch::Select(long lFirst, long lEnd, float fLowHz, float fHighHz)
     const auto bin = [this](float fHz) {
         return long(std::clamp(float(m_lWindow) * fHz / m_fFs, 0.0f, float(m_lWindow)));
     };
-    m_Spectra.Select(lFirst, lEnd, std::max(bin(fLowHz), 1L), bin(fHighHz));
+    if (m_eMatch == kWholeLoop)
+        m_Spectra.Select(lFirst, lEnd, std::max(bin(fLowHz), 1L), bin(fHighHz), CLoopSpectra::kAllBins);
+    else
+        m_Spectra.Select(lFirst, lEnd, bin(fLowHz), bin(fHighHz), CLoopSpectra::kFours);
 }
 
 double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
@@ -24,17 +29,19 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
     const long lFrames = m_Spectra.NumFrames();
     if (lFrames == 0 || IsStopped())
         return CLoopSpectra::TPair().m_dScore;
+    const bool bWhole = m_eMatch == kWholeLoop;
     const long lLeast = std::max(request.m_lLeastLength / m_lHop, 1L),
-               lCompare = std::min(request.m_lCompare, request.m_lLeastLength) / m_lHop;
+               lCompare = (bWhole ? std::min(request.m_lCompare, request.m_lLeastLength) : request.m_lCompare) / m_lHop;
     const auto range = [&](long lFrom, long lTo) {
         const long lFirst = std::clamp(lFrom / m_lHop, 0L, std::max(lFrames - lLeast, 0L));
         return CLoopSpectra::TRange{ lFirst, std::clamp(lTo / m_lHop, lFirst, lFrames) };
     };
     CLoopSpectra::TRange starts = range(request.m_lStartFrom, request.m_lStartTo);
-    starts.m_lEnd = std::max(starts.m_lEnd, starts.m_lFirst + 1); // a given start is tried
+    if (bWhole)
+        starts.m_lEnd = std::max(starts.m_lEnd, starts.m_lFirst + 1); // a given start is tried
     const CLoopSpectra::TRange ends = range(request.m_lEndFrom, request.m_lEndTo);
     // Behind the ranges lies what has to be alike, as far as the match asks for all of it
-    const long lBehind = m_eMatch == kQuarterLoop ? 0 : lCompare > 0 ? lCompare : std::max(lLeast, ends.m_lEnd);
+    const long lBehind = !bWhole ? 0 : lCompare > 0 ? lCompare : std::max(lLeast, ends.m_lEnd);
     const long lLimit = std::min(std::max(starts.m_lEnd, ends.m_lEnd) + lBehind, lFrames);
     Select(std::min(starts.m_lFirst, ends.m_lFirst), lLimit, request.m_fLowHz, request.m_fHighHz);
 
@@ -43,16 +50,19 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
         if (request.m_bEndBehindStart && e < s)
             return 0;
         long n = lCompare > 0 ? lCompare : lDistance;
-        if (m_eMatch == kWholeLoop)
+        if (bWhole)
             return lLast + n <= lLimit ? n : 0;
-        n = std::min(n / 4, lLimit - 1 - lLast);
-        return n <= lDistance && n >= lLeast / 4 ? n : 0;
+        const long lPart = m_eMatch == kQuarterLoop ? 4 : 1;
+        n /= lPart;
+        if (lLast + n > lLimit)
+            n = lLimit - 1 - lLast;
+        return n <= lDistance && n >= lLeast / lPart && lLast + n < lLimit ? n : 0;
     };
     const CLoopSpectra::TPair best =
         m_Spectra.Search(starts, ends, lLeast, rows, [this](float) { return IsStopped(); });
     lStart = best.m_lStart * m_lHop;
     lEnd = best.m_lEnd * m_lHop;
-    return best.m_dScore;
+    return bWhole || lStart == lEnd ? best.m_dScore : kFour * best.m_dScore;
 }
 
 // Half waves, 48 to the loop, are laid over how strong the spectra are. Both their phase and, by some percent, the
@@ -102,7 +112,7 @@ double CLoopSearch::ContinuationScore(long lStart, long lEnd, long lCompare, flo
     if (lRows < 1)
         return 0.0;
     Select(std::min(lStart, lEnd), std::max(lStart, lEnd) + lRows, fLowHz, fHighHz);
-    return 4.0 * m_Spectra.Score(lStart, lEnd, lRows); // hosts compare it with sums of four bins
+    return kFour * m_Spectra.Score(lStart, lEnd, lRows);
 }
 
 VXDSPLoopSearch::VXDSPLoopSearch(float fFs, float, float, int iWindow, int iOverlap)

@@ -6,7 +6,9 @@
 class CLoopSearch
 {
 public:
-    enum EMatch { kWholeLoop, kQuarterLoop }; // how much has to be alike: the latter also finds loops near the end
+    // How much has to be alike: all of the loop; or as much of it, or of its first quarter, as the sound has behind it,
+    // but no less than of the shortest loop
+    enum EMatch { kWholeLoop, kLoopOrRest, kQuarterLoop };
 
     struct TRequest
     {

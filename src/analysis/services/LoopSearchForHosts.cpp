@@ -81,7 +81,7 @@ CLoopSearchV1::CLoopSearchV1(float fFs, float const* pSound, int iFrames, int iS
 
 CLoopSearchV2::CLoopSearchV2(float fFs, float const* pSound, int iFrames, int iStride, float, float, int iWindow,
                              int iOverlap, int iQuarter, int volatile* piStop)
-    : CLoopSearchAnalysis(iQuarter ? CLoopSearch::kQuarterLoop : CLoopSearch::kWholeLoop, false, piStop)
+    : CLoopSearchAnalysis(iQuarter ? CLoopSearch::kQuarterLoop : CLoopSearch::kLoopOrRest, false, piStop)
 {
     if (pSound)
         Analyze(pSound, iFrames, iStride, fFs, iWindow, iOverlap);

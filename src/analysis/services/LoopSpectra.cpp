@@ -47,7 +47,7 @@ CLoopSpectra::CLoopSpectra(const float* pSound, long lStride, long lFrames, long
     m_bComplete = !bStopped;
 }
 
-void CLoopSpectra::Select(long lFirst, long lEnd, long lLowBin, long lHighBin)
+void CLoopSpectra::Select(long lFirst, long lEnd, long lLowBin, long lHighBin, EBins eBins)
 {
     lFirst = std::clamp(lFirst, 0L, m_lFrames);
     lEnd = std::clamp(lEnd, lFirst, m_lFrames);
@@ -59,13 +59,14 @@ void CLoopSpectra::Select(long lFirst, long lEnd, long lLowBin, long lHighBin)
         for (size_t b = 0; b < uBand; ++b)
             vMeans[b] += double(m_vMagnitudes[size_t(f * m_lBins + lLowBin) + b]) / double(lEnd - lFirst);
 
-    const double dAverage = Vec::Mean(vMeans.data(), uBand);
+    m_dAverage = Vec::Mean(vMeans.data(), uBand);
     std::vector<size_t> vSelected;
     for (size_t b = 0; b < uBand; ++b)
-        if (vMeans[b] >= dAverage && vMeans[b] > 0.0)
+        if (vMeans[b] >= m_dAverage && vMeans[b] > 0.0)
             vSelected.push_back(b);
-    vSelected.resize(vSelected.size() / 4 * 4);
-    m_lSelected = long(vSelected.size());
+    const size_t uFours = vSelected.size() / 4 * 4;
+    m_lSelected = long(eBins == kAllBins ? uFours + 4 : eBins == kFours ? uFours : std::max<size_t>(uFours, 4));
+    vSelected.resize(std::min(vSelected.size(), size_t(m_lSelected)));
     m_vRows.assign(size_t(m_lFrames * m_lSelected), 0.0f);
     m_vEnergies.assign(size_t(m_lFrames), 0.0);
     for (long f = lFirst; f < lEnd; ++f) {

@@ -15,9 +15,13 @@ public:
     long NumBins() const { return m_lBins; }
     bool IsComplete() const { return m_bComplete; } // false: it was stopped
 
-    // Which frames and bins are compared: of those bins the ones above the average, and the stronger the more
-    void Select(long lFirst, long lEnd, long lLowBin, long lHighBin);
+    // Which frames and bins are compared: of those bins the ones above the average, and the stronger the more. Scores
+    // are known by how many bins there are to a frame: all of them and zeros up to the next multiple of four, or only a
+    // multiple of four, which may be none, or else the few that there are.
+    enum EBins { kAllBins, kFours, kFoursOrFewer };
+    void Select(long lFirst, long lEnd, long lLowBin, long lHighBin, EBins eBins);
     long NumSelected() const { return m_lSelected; }
+    double Average() const { return m_dAverage; } // of all those bins; scores grow with it
 
     struct TPair
     {
@@ -42,6 +46,7 @@ private:
 
     long m_lFrames, m_lBins, m_lSelected = 0; // the last one a multiple of 4
     bool m_bComplete = true;
+    double m_dAverage = 0.0;
     std::vector<float> m_vMagnitudes, m_vRows; // frame by frame: all bins; the selected ones, weighted
     std::vector<double> m_vEnergies;
 };

@@ -61,6 +61,26 @@ TEST_CASE("Loop search: finds an end for a given start, and the same loop whatev
     CHECK(llNarrow == llLength);
 }
 
+TEST_CASE("Loop search: loops longer than half of the sound, and sounds of few bins")
+{
+    std::vector<float> v = Noise(176400, 0.5f);
+    constexpr int kPeriod = 215 * 512;
+    std::copy(v.begin(), v.end() - kPeriod, v.begin() + kPeriod);
+    int iStart = -1, iEnd = -1;
+    CLoopSearchV2 rest(kFs, v.data(), int(v.size()), 1, 0.0f, 0.0f, 2048, 4, 0, nullptr);
+    const auto search = [&](auto& version, float fLowHz, float fHighHz) {
+        return version.VXDSPChooseLoopPoints9WithPreProcessedAnalysis(0, int(v.size()), 0, int(v.size()), 0, 44100,
+                                                                      true, &iStart, &iEnd, true, fLowHz, fHighHz);
+    };
+    CHECK(search(rest, 0.0f, 1e6f) == 0.0);
+    CHECK(iEnd - iStart == kPeriod);
+
+    v = Sine(176400, kFs / 512.0f, 0.5f, kFs);
+    CLoopSearchV0 older(kFs, v.data(), int(v.size()), 0.0f, 0.0f, 2048, 4, false);
+    CHECK(search(older, 60.0f, 150.0f) < 1e-3);
+    CHECK(iEnd - iStart >= 44100 - 512);
+}
+
 TEST_CASE("Loop search: the beats of a loop lie where its spectra are strong")
 {
     // 48 clicks to a loop of 4 s: hops of a twelfth of a click, so phases are exact to 0.1
@@ -150,8 +170,14 @@ TEST_CASE("Automatic loops: the score tells what loops well")
     const auto score = [&](std::vector<float> v) {
         return ZAZA7AutoLoopLowRes(v.data(), 1, int(v.size()), kFs, 0.3f, 0, int(v.size()), iStart, iEnd, nullptr);
     };
-    CHECK(score(Sine(150000, 221.3f, 0.5f, kFs)) < 0.07f);
-    CHECK(score(Vibrato(3.5)) > 0.07f);
+    for (const float fLevel : { 1.0f, 0.01f }) {
+        CAPTURE(fLevel);
+        std::vector<float> vGliding(150000);
+        for (size_t i = 0; i < vGliding.size(); ++i)
+            vGliding[i] = fLevel * float(std::sin(0.02 * double(i) + 2e-7 * double(i) * double(i)));
+        CHECK(score(Sine(150000, 221.3f, 0.5f * fLevel, kFs)) < 0.07f);
+        CHECK(score(vGliding) > 0.07f);
+    }
 }
 
 TEST_CASE("Automatic loops: short buffers and cancelling")
@@ -164,6 +190,11 @@ TEST_CASE("Automatic loops: short buffers and cancelling")
         CHECK(iEnd <= iFrames);
     }
     int iStart, iEnd;
+    for (const int iSpan : { 600, 1000, 1500 }) { // there is a loop, somewhere behind the start
+        ZAZA7AutoLoopLowRes(vNoise.data(), 1, 2000 + iSpan, kFs, 1.0f / 3.0f, 1000, 1000 + iSpan, iStart, iEnd,
+                            nullptr);
+        CHECK(iEnd - iStart >= iSpan / 8);
+    }
     ZAZA7AutoLoopLowRes(vNoise.data(), 1, 100000, kFs, 0.3f, 0, 100000, iStart, iEnd, [](float) { return true; });
     CHECK(iStart == iEnd);
 }
