@@ -26,6 +26,7 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     // behind the limit
     long FindRise(long lFrom, long lLimit, bool bOrRests) const;
     long FirstLevelFrom(long lPosition, size_t uFrom = 0) const;
+    float Softness() const; // dB by which what counts as loud or silent is lower than in a loud recording
 
     AudioFileInfo m_Info;
     float m_fFs = 0.0f;
@@ -264,10 +265,20 @@ long VXDSPSamplerZoneAnalyser::TMaterial::FirstLevelFrom(long lPosition, size_t 
     return long(u);
 }
 
+float VXDSPSamplerZoneAnalyser::TMaterial::Softness() const
+{
+    static constexpr float kUsualPeak = -10.0f; // dB
+    float fLoudest = -INFINITY;
+    for (CPliantPitchEvent const* p : m_vLevels)
+        if (p->Position() >= m_lZoneStart && p->Position() < m_lZoneEnd)
+            fLoudest = std::max(fLoudest, p->Value());
+    return std::isfinite(fLoudest) ? std::max(kUsualPeak - fLoudest, 0.0f) : 0.0f;
+}
+
 // Moves both ends to quiet places, if that takes them far enough
 void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
 {
-    static constexpr float kLoud = -30.0f, kSilent = -60.0f; // dB
+    const float fSoftness = material.Softness(), fLoud = -30.0f - fSoftness, fSilent = -60.0f - fSoftness; // dB
     const CPliantPitchEvents& levels = material.m_vLevels;
     const long lLast = long(levels.size()) - 1;
     const auto position = [&](long l) { return long(levels[l]->Position()); };
@@ -276,16 +287,16 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
     // The attack: what is loud first, and the quietest place in the tenth of a second before, rather a late one
     long lStart = material.m_lZoneStart, lEnd = material.m_lZoneEnd;
     long e = material.FirstLevelFrom(lStart);
-    if (level(e) > kLoud)
-        while (e > 0 && position(e) > material.m_lReadStart && level(e) >= kLoud)
+    if (level(e) > fLoud)
+        while (e > 0 && position(e) > material.m_lReadStart && level(e) >= fLoud)
             --e;
     else
-        while (e < lLast && position(e) < material.m_lReadEnd && level(e) <= kLoud)
+        while (e < lLast && position(e) < material.m_lReadEnd && level(e) <= fLoud)
             ++e;
     const long lAttack = position(e), lLow = std::max(material.m_lReadStart, lAttack - long(0.1f * material.m_fFs));
     long lBest = lAttack, l = e;
     float fBest = INFINITY;
-    for (; l > 0 && position(l) > lLow && level(l) > kSilent; --l) {
+    for (; l > 0 && position(l) > lLow && level(l) > fSilent; --l) {
         const float fScore = level(l) + 30.0f * (1.0f - float(position(l) - lLow) / float(lAttack - lLow));
         if (fScore < fBest) {
             fBest = fScore;
@@ -294,21 +305,22 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
     }
     long lCandidate = lBest >= material.m_lReadEnd ? lStart : std::max(lBest, lLow);
     if (lCandidate > lStart + 1) // what lies before the given start is quiet enough as it is
-        lCandidate = material.FindRise(lCandidate, lStart + 1, false);
+        if (const long lRise = material.FindRise(lCandidate, lStart + 1, false); lRise >= 0)
+            lCandidate = lRise; // else it is quiet there, on one side of 0
     if (lCandidate >= 600 && float(std::abs(lStart - lCandidate)) >= 0.002f * material.m_fFs)
         lStart = lCandidate;
 
     // The end: where it falls silent, or was loud last
     long f = material.FirstLevelFrom(lEnd, size_t(l));
-    if (level(f) > kSilent) {
+    if (level(f) > fSilent) {
         for (long i = f; i <= lLast && position(i) < material.m_lReadEnd; ++i)
-            if (level(i) < kSilent) {
+            if (level(i) < fSilent) {
                 f = i;
                 break;
             }
     } else {
         for (long i = f; i >= 0 && position(i) > lStart; --i)
-            if (level(i) > kSilent || i == 0) {
+            if (level(i) > fSilent || i == 0) {
                 f = i;
                 break;
             }
@@ -325,7 +337,7 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
 
 void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLoop)
 {
-    static constexpr float kSustained = -24.0f; // dB
+    const float fSustained = -24.0f - material.Softness(); // dB
     AudioFileInfo const& info = material.m_Info;
     long long llLoopStart = info.m_llLoopStart, llLoopLength = info.m_llLoopLength;
     if (info.m_fBeats > 0.0f && llLoopLength == 0) {
@@ -351,7 +363,7 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLo
     // One note: somewhere in what it sustains
     long lSustained = long(material.m_vLevels[material.m_uLevelAtEnd]->Position());
     for (size_t u = material.m_uLevelAtEnd; u > 0 && material.m_vLevels[u]->Position() > m_iStart; --u)
-        if (material.m_vLevels[u]->Value() > kSustained) {
+        if (material.m_vLevels[u]->Value() > fSustained) {
             lSustained = long(material.m_vLevels[u]->Position());
             break;
         }

@@ -53,17 +53,29 @@ TEST_CASE("Sampler zones: a start within the attack moves back to before it")
     CHECK(iStart > 22050 - 4410);
 }
 
-TEST_CASE("Sampler zones: digital silence before a note is left out")
+TEST_CASE("Sampler zones: silence before a note is left out, and nothing of a soft one")
 {
-    std::vector<float> vNote = OneNote(57.0);
-    std::fill_n(vNote.begin(), 22050, 0.0f);
-    TTempSoundFile file(vNote, long(kFs));
-    VXDSPSamplerZoneAnalyser zone;
-    REQUIRE(zone.AnalyseZone(file.m_Ref, VXDSPSamplerZoneAnalyser::kAnalysedOrFile, true, 0.4f, 0, 0, 0.0f, 0.0f));
-    int iStart, iEnd;
-    zone.GetSampleStartAndEnd(iStart, iEnd);
-    CHECK(iStart <= 22150);
-    CHECK(iStart > 22050 - 4410);
+    const struct
+    {
+        float m_fSilence, m_fLevel;
+    } aCases[] = { { 0.0f, 1.0f }, { 1.0f / 32768.0f, 1.0f }, { -0.001f, 1.0f }, { 0.0f, 0.01f } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_fSilence);
+        CAPTURE(c.m_fLevel);
+        std::vector<float> vNote = OneNote(57.0);
+        for (float& f : vNote)
+            f *= c.m_fLevel;
+        std::fill_n(vNote.begin(), 22050, c.m_fSilence);
+        TTempSoundFile file(vNote, long(kFs));
+        VXDSPSamplerZoneAnalyser zone;
+        REQUIRE(zone.AnalyseZone(file.m_Ref, VXDSPSamplerZoneAnalyser::kAnalysedOrFile, true, 0.4f, 0, 0, 0.0f, 0.0f));
+        int iStart, iEnd;
+        zone.GetSampleStartAndEnd(iStart, iEnd);
+        CHECK(iStart <= 22150);
+        CHECK(iStart > 22050 - 4410);
+        CHECK(iEnd > 198000);
+        CHECK(zone.GetLoopOn());
+    }
 }
 
 TEST_CASE("Sampler zones: what isn't one")
