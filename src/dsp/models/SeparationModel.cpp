@@ -8,8 +8,10 @@
 
 static constexpr long kFrames = CSeparationModel::kFrames, kBins = CSeparationModel::kBins;
 static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
-static constexpr long kMedian = 17, kAround = kMedian / 2; // values that a median looks at
 static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
+static constexpr float kSidesBegin = 80.0f; // Hz: what lies lower comes from the middle
+// Values that a median looks at. Among the lowest bins, below 300 Hz, a drum is as narrow as a note but shorter.
+static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 25, kLowSpread = 3;
 
 __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
 {
@@ -68,8 +70,9 @@ static bool Transform(MLArray const& input, TSpectra& spectra)
 }
 
 // The median of the values around each; behind both ends the last one goes on
-static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
+template <long kMedian> static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
 {
+    constexpr long kAround = kMedian / 2;
     const auto at = [=](long i) { return pIn[std::clamp(i, 0L, lCount - 1) * lStride]; };
     float aSorted[kMedian];
     for (long i = 0; i < kMedian; ++i)
@@ -107,15 +110,16 @@ static void MakeMasks(TSpectra const& spectra, float const* pLasting, float cons
         const float fSpread = pSpread[i] * pSpread[i], fLasting = pLasting[i] * pLasting[i];
         const float fPercussion = fSpread / (fLasting + fSpread + 1e-20f);
         const float fLow = std::clamp((kBassGone - float(i) * kBinWidth) / (kBassGone - kBassEnd), 0.0f, 1.0f);
-        const float fBass = (1.0f - fPercussion) * fLow, fRest = (1.0f - fPercussion) * (1.0f - fLow);
-        const float fCentre = fRest * fAlike * fAlike * fAlike * fAlike;
+        const float fToSide = float(i) * kBinWidth > kSidesBegin ? (1.0f - fPercussion) * std::abs(fSide) : 0.0f;
+        const float fInside = 1.0f - fPercussion - fToSide, fBass = fInside * fLow, fRest = fInside * (1.0f - fLow);
+        const float fCentre = fRest * fAlike * fAlike;
         const auto set = [=](EStem eStem, float f) { pMasks[long(eStem) * kBins + i] = f; };
         set(EStem::Bass, fBass);
         set(EStem::Percussion, fPercussion);
         set(EStem::Centre, fCentre);
-        set(EStem::Left, (fRest - fCentre) * std::max(-fSide, 0.0f));
-        set(EStem::Right, (fRest - fCentre) * std::max(fSide, 0.0f));
-        set(EStem::Ambience, (fRest - fCentre) * (1.0f - std::abs(fSide)));
+        set(EStem::Left, fSide < 0.0f ? fToSide : 0.0f);
+        set(EStem::Right, fSide < 0.0f ? 0.0f : fToSide);
+        set(EStem::Ambience, fRest - fCentre);
     }
 }
 
@@ -135,13 +139,17 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
                     std::sqrt(spectra.m_aRe[1][i] * spectra.m_aRe[1][i] + spectra.m_aIm[1][i] * spectra.m_aIm[1][i]);
     InParts(kBins, [&](long lFirst, long lEnd) {
         for (long i = lFirst; i < lEnd; ++i)
-            SlidingMedian(&vLevel[i], kBins, &vLasting[i], kFrames);
+            (i < kLowBins ? SlidingMedian<kLowFrames> : SlidingMedian<kMedian>)(&vLevel[i], kBins, &vLasting[i],
+                                                                                kFrames);
     });
     InParts(kFrames, [&](long lFirst, long lEnd) {
         std::vector<float> vMasks(size_t(kStems * kBins));
         for (long t = lFirst; t < lEnd; ++t) {
             const size_t u = size_t(t * kBins);
-            SlidingMedian(&vLevel[u], 1, &vSpread[u], kBins);
+            SlidingMedian<kMedian>(&vLevel[u], 1, &vSpread[u], kBins);
+            float aLow[kLowBins + 1]; // the last one lacks its neighbour
+            SlidingMedian<kLowSpread>(&vLevel[u], 1, aLow, kLowBins + 1);
+            std::copy_n(aLow, kLowBins, &vSpread[u]);
             MakeMasks(spectra, &vLasting[u], &vSpread[u], t, vMasks.data());
             for (long s = 0; s < kStems; ++s)
                 for (long c = 0; c < 2; ++c)
