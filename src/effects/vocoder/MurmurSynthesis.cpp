@@ -4,7 +4,8 @@
 #include <cmath>
 #include <tuple>
 
-static constexpr float kGlide = 0.004f; // seconds
+static constexpr float kGlide = 0.004f;      // seconds
+static constexpr float kFullRate = 44100.0f; // Hz: from here on all bands are heard, if need be lower than they are
 
 CMurmurSynthesis::CMurmurSynthesis(float fFs, long lControlBlock)
     : m_fFs(fFs), m_lControlBlock(lControlBlock), m_vCarrier(size_t(lControlBlock)), m_vLeft(size_t(lControlBlock)),
@@ -129,12 +130,19 @@ void CMurmurSynthesis::AimGroup(TGroup& group, float fPart, float fRatio)
     group.m_End = group.m_Reached;
     const float fHalfTurn = float(M_PI) / m_fFs;
     const TFloat8 lowest = Splat8(20.0f * fHalfTurn), highest = Splat8(std::min(20000.0f, 0.45f * m_fFs) * fHalfTurn);
+    TFloat8 held = Splat8(1.0f);
     for (const auto& [eCoeff, eDamping] : { std::pair(kCoeff1, kDamping1), { kCoeff2, kDamping2 } }) {
         // What lies between two settings below this is stable too
         const TFloat8 d = group.m_End[eDamping], limit = 0.85f * (2.0f - d + 0.207f * d * d);
         const TFloat8 c = TwiceSine(Clamp8(fRatio * group.m_Reached[eCoeff], lowest, highest));
         group.m_End[eCoeff] = c < limit ? c : limit;
+        if (m_fFs < kFullRate) { // what it can't hold would ring together at its end, so it fades within 5 %
+            const TFloat8 share = Clamp8(21.0f - 20.0f * c / limit, TFloat8{}, Splat8(1.0f));
+            held *= eCoeff == kCoeff1 ? share : 1.0f - group.m_End[kSecond] * (1.0f - share);
+        }
     }
+    group.m_End[kLeft] *= held;
+    group.m_End[kRight] *= held;
 }
 
 void CMurmurSynthesis::Aim(float fShift)

@@ -1,4 +1,5 @@
 #include "effects/vocoder/Murmur.h"
+#include "effects/vocoder/MurmurFB.h"
 #include "framework/TestHost.h"
 #include "Sound.h"
 #include <doctest/doctest.h>
@@ -258,6 +259,35 @@ TEST_CASE("Vocoder: root and scale switch the notes, and a note switched by hand
     loaded->CtrlSetValue(kRoot, 3.0f);
     REQUIRE(loaded->SetSettings(vByHand.data(), long(vByHand.size()), 0, nullptr) == 0);
     CHECK(Save(loaded) == vByHand);
+}
+
+TEST_CASE("Filterbank: low sample rates are no louder")
+{
+    const auto level = [](float fFs, bool bHighPass) {
+        CMurmurFB fx(fFs, 1, 2, nullptr, 512);
+        CMurmurFB::TSettings s;
+        for (auto& set : s.m_aSets)
+            for (float& f : set.m_aLevels)
+                f = 1.0f;
+        s.m_Bands.m_bHighPass = bHighPass;
+        fx.Set(s);
+        fx.Reset();
+        std::vector<float> vIn = Noise(8192), vLeft(512), vRight(512);
+        double dSum = 0.0;
+        for (long i = 0; i < 8192; i += 512) {
+            float *apIn[] = { &vIn[size_t(i)] }, *apOut[] = { vLeft.data(), vRight.data() };
+            TProcessInfo info(i, 512, apIn, apOut);
+            fx.Process(&info);
+            for (size_t k = 0; k < vLeft.size(); ++k) // low bands lie on one side
+                dSum += double(vLeft[k] * vLeft[k] + vRight[k] * vRight[k]);
+        }
+        return 10.0 * std::log10(dSum);
+    };
+    for (const bool bHighPass : { false, true })
+        for (const float fFs : { 8000.0f, 22050.0f, 32000.0f }) {
+            CAPTURE(fFs);
+            CHECK(level(fFs, bHighPass) < level(44100.0f, bHighPass) + 5.0);
+        }
 }
 
 TEST_CASE("Filterbank: another number of bands keeps the shape of the levels")
