@@ -267,8 +267,9 @@ bool QuasarPreset::isModBiPolar(int iType, int iIndex) const
 
 void QuasarPreset::getMidiCtrlBiPolar(bool* pFlags) const
 {
+    constexpr int kFirst = 71, kLast = 78; // stored is one less
     for (int i = 0; i < 4; ++i)
-        pFlags[i] = MIDICtrlBipolar && MIDICtrl[i] >= 71 && MIDICtrl[i] <= 78;
+        pFlags[i] = MIDICtrlBipolar && MIDICtrl[i] + 1 >= kFirst && MIDICtrl[i] + 1 <= kLast;
 }
 
 bool QuasarPreset::isEffectParmAControlSignal(QuasarParamID id)

@@ -498,7 +498,8 @@ float QuasarPreset::getFloatParamValue(QuasarParamID id)
 static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParameterInfo const& info)
 {
     bool bOn;
-    const int iFilter = preset.getFilterTypeForParam(preset.getParamIDResolvingCurrSource(id, true), bOn);
+    id = preset.getParamIDResolvingCurrSource(id, true);
+    const int iFilter = preset.getFilterTypeForParam(id, bOn);
     const bool bTuned = (iFilter >= 27 && iFilter <= 29) || iFilter == 31 || iFilter == 36; // combs, FM, ring modulator
     if (bTuned)
         return 0.5f;
