@@ -21,8 +21,8 @@ long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
         m_LearnHandler.Clear();
     if (m_iLearnSlot != -1 && uKind == 0xB0 && iFirst >= 1) {
         m_dLearnStart = MonotonicSeconds();
-        if (m_LearnHandler.registerCtrl(MidiCtrlType(iFirst), uint8_t(iSecond)))
-            m_iLearned = iFirst;
+        if (int iNone = -1; m_LearnHandler.registerCtrl(MidiCtrlType(iFirst), uint8_t(iSecond)))
+            m_iLearned.compare_exchange_strong(iNone, iFirst); // the first one, until the next Idle takes it
     }
     m_Stream.AddEvent(pEvent->m_lTime, { 0, 0.01f * float(pEvent->m_iDetune), uKind, uint8_t(pEvent->Channel()),
                                          uint8_t(iFirst), uint8_t(iSecond) });

@@ -181,6 +181,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
         if (lPosition == kLearn) {
             m_dLearnStart = MonotonicSeconds();
             m_bLearnBegins = true;
+            m_iLearned = -1; // of an earlier try
             m_iLearnSlot = int(id) - kMIDICtrlA;
         } else if (lPosition == kOff || In(lPosition, kFirst, 122)) {
             m_pPreset->setParamInt(int(id), int(std::max(lPosition - 4, 0L)), true, kSourceLibrary);

@@ -93,7 +93,9 @@ TEST_CASE("Quasar: controllers are learned once they have moved far enough, and 
         quasar.Controller(74, i);
     quasar.m_Shell.Idle();
     CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == kLearn);
-    quasar.Controller(74, 60);
+    for (const int iController : { 74, 75 }) // both hands on an XY pad: the first one counts
+        for (const int i : { 10, 60 })
+            quasar.Controller(iController, i);
     quasar.m_Shell.Idle();
     CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == 77);
 
