@@ -42,7 +42,11 @@ void QuasarPreset::purgeUnusedAssets()
 
 void QuasarPreset::clearToInitialState()
 {
-    clear({ .m_bPerformOctave = true, .m_bDefaultGroups = true, .m_bRefresh = true, .m_bQuality = true });
+    clear({ .m_bPerformOctave = true,
+            .m_bSearch = true,
+            .m_bDefaultGroups = true,
+            .m_bRefresh = true,
+            .m_bQuality = true });
 }
 
 } // namespace QuasarSharedLib2

@@ -110,7 +110,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
             source.EfxRot = preset.m_CopiedSource.iRouting;
             source.VAWideUnison = preset.m_CopiedSource.bWideUnison;
         }
-        preset.updatePerformModulationCache();
         if (!preset.m_sCopiedSourceFile.empty())
             preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);
         break;
@@ -269,6 +268,7 @@ void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem)
         RunSourceCommand(preset, id - kS1SourceFile, iItem);
     else
         RunModuleCommand(preset, id, iItem);
+    preset.updatePerformModulationCache();
     preset.getShellInterface()->notifyParameterListChanged(-1);
 }
 }

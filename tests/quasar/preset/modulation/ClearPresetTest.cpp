@@ -26,6 +26,7 @@ TEST_CASE("Quasar preset: a new sound, and the way back to it")
         CHECK(preset.sources[2].End.m_fValue == 1.0f);
         CHECK(preset.mainFilters[0].Cut.m_fSmoothing == 0.0f);
         CHECK(preset.lfos[0].presetName.empty());
+        CHECK(preset.SrchText.empty());
         CHECK(preset.MIDICtrl[0] == 1 + 10 * i); // asked for only
 
         preset.setModulatorType(kAmp, -1, -1, -1, kModLfo, 3, -1);
@@ -37,6 +38,7 @@ TEST_CASE("Quasar preset: a new sound, and the way back to it")
         preset.sources[2].End.m_fValue = preset.mainFilters[0].Cut.m_fSmoothing = 0.3f;
         preset.lfos[0].presetName = "Slow.lfo";
         preset.MIDICtrl[0] = 11;
+        preset.SrchText = "bass";
         preset.setMsegEnv(15, Envelope(2));
         preset.clearToInitialState();
         CHECK(preset.SltType[1][1] == kEffectNone);
