@@ -109,7 +109,7 @@ TValueForm filterKnobForm(int iType, EFilterKnob eKnob, bool bNotes)
         case kBitcrusher:
         case kMech:
         case kTube: return { kShowPercent };
-        case kCompressor: return { kShowDB };
+        case kCompressor: return { kShowThreshold };
         default: return { kShowHz };
         }
     case kResonanceKnob:
@@ -124,7 +124,7 @@ char const* filterKnobUnit(int iType, EFilterKnob eKnob, bool bNotes)
 {
     switch (filterKnobForm(iType, eKnob, bNotes).m_eKind) {
     case kShowHzOrNote: return bNotes ? "" : "Hz";
-    case kShowDB: return "dB";
+    case kShowThreshold: return "dB";
     case kShowRangeLog:
     case kShowOctaves: return "";
     case kShowPercent: return eKnob == kCutoffKnob ? "%" : nullptr;

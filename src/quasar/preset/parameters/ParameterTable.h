@@ -17,8 +17,8 @@ enum ParamType : uint16_t {
 // How a value reads; the texts are in ValueTexts.h. Ranges belong to effects, kShowHzOrNote to knobs of some filters
 // clang-format off
 enum ParamDisplay : uint16_t {
-    kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowZoneDB,
-    kShowDistortionGain, kShowAmplifierGain, kShowCompressorGain, kShowThreshold, kShowWaveshaperGain, kShowTime,
+    kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowLevelDB,
+    kShowZoneDB, kShowDistortionGain, kShowAmplifierGain, kShowCompressorGain, kShowThreshold, kShowWaveshaperGain, kShowTime,
     kShowTimeMs, kShowGrainSize, kShowDuration, kShowBeats, kShowTempo, kShowNote, kShowHz, kShowOctaves,
     kShowCoarseTune, kShowCoarseTuneFine, kShowFormantShift, kShowSync, kShowRate, kShowArpRate, kShowArpLength,
     kShowGlide, kShowRemixRate, kShowDelayTime, kShowPhaserRate, kShowWait, kShowPhase, kShowSpeed, kShowFormantSize,

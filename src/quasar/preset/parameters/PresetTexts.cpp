@@ -11,21 +11,24 @@ namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
 
+// Of the LFO or AHDSR that a time or rate belongs to; envelope followers have none
+static bool IsSynced(QuasarPreset& preset, QuasarParamID id)
+{
+    id = preset.getParamIDResolvingCurrMod(id);
+    if (id >= kLfo1Rate && id <= kLfo16Attck)
+        return preset.lfos[(id - kLfo1Rate) % kQuasarModulators].Sync;
+    if (id >= kAhd1Attck && id <= kAhd16Relse)
+        return preset.ahdsrs[(id - kAhd1Attck) % kQuasarModulators].Sync;
+    return false;
+}
+
 TValueForm paramValueForm(QuasarPreset& preset, int id)
 {
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
     TValueForm form = { pRecord ? pRecord->displayKind : kShowByType };
-    const auto isSyncOn = [&](bool aliasOfLfo) {
-        return aliasOfLfo ? preset.getBoolParamValue(kLfoSync) : preset.getBoolParamValue(kAhdSync);
-    };
     switch (form.m_eKind) {
     case kShowTime:
-        if (id >= kAhdAttck && id <= kAhdRelse)
-            form.m_bSync = isSyncOn(false);
-        else if (id == kLfoDelay || id == kLfoAttck)
-            form.m_bSync = isSyncOn(true);
-        break;
-    case kShowRate: form.m_bSync = id == kLfoRate && isSyncOn(true); break;
+    case kShowRate: form.m_bSync = IsSynced(preset, QuasarParamID(id)); break;
     case kShowArpRate: {
         const int iArp = id == kArpRate ? preset.ArpSourc.Get() : id - kSAArpRat;
         form.m_bSync = iArp >= 0 && iArp < kQuasarArps && preset.arps[iArp].Sync;
@@ -65,8 +68,8 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
     if (form.m_eKind == kShowDelayTime || form.m_eKind == kShowPhaserRate) {
         static_assert(int(kFxDelSync) == int(kFxPhaSync));
         form.m_bSync = preset.effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
-        if (!form.m_bSync)
-            pUnit = form.m_eKind == kShowDelayTime ? "sec" : "Hz";
+        if (!form.m_bSync && form.m_eKind == kShowPhaserRate)
+            pUnit = "Hz";
     }
     const TFilterKnob knob = effectFilterKnobOf(iEffect, place.m_iPlace);
     bool bOn;
@@ -424,9 +427,7 @@ void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText
         }
         const TQuasarEffectPlace place = QuasarEffectPlaceOf(idTarget);
         if (place.m_bParam && SltType[place.m_iRack][place.m_iSlot] == kEffectDelay && place.m_iPlace <= kFxDelRRate) {
-            const bool bSync = effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
-            sText = displayDelaySec(x, bSync);
-            sUnit = bSync ? "" : "sec";
+            sText = displayDelaySec(x, effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f);
             return;
         }
     }

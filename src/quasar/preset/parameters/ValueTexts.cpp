@@ -92,7 +92,9 @@ float convertStretchToParam(float fStretch) { return findParam(stretchForParam, 
 
 float convertFormantSizeToParam(float fSize) { return findParam(formantSizeForParam, fSize, 0.00001f); }
 
-float convertAmpEffectParamToGain(float fValue, bool bLegacy) { return bLegacy ? fValue : 2 * fValue; }
+static float Cubed(float f) { return f * f * f; }
+
+float convertAmpEffectParamToGain(float fValue, bool bLegacy) { return bLegacy ? fValue : Cubed(2 * fValue); }
 
 int numPartialsForParam(float fValue)
 {
@@ -169,10 +171,7 @@ static std::string DecibelText(float fDB, float fZero, char const* pLow, char co
 
 static float Decibels(float fGain) { return fGain > 0 ? 20 * std::log10(fGain) : -139; }
 
-static std::string GainText(float fCubeRoot)
-{
-    return DecibelText(Decibels(fCubeRoot * fCubeRoot * fCubeRoot), 0.00001f, "%.4g", "%.3g");
-}
+static std::string GainText(float fGain) { return DecibelText(Decibels(fGain), 0.00001f, "%.4g", "%.3g"); }
 
 std::string displayMinMaxInt(float fValue, int iMin, int iMax)
 {
@@ -235,7 +234,7 @@ std::string displayDelaySec(float fValue, bool bSync)
     if (bSync)
         return displaySyncRate(Whole(22 * fValue) + 3);
     const float fBeats = DelayBeatsFor(fValue);
-    return formatString("%.2f", fBeats ? 0.5f * fBeats : 0.5f); // at 120 beats a minute
+    return formatString("%.4f", fBeats ? fBeats : 1);
 }
 
 std::string displayAdditiveRippleGroup(float fValue)
@@ -279,10 +278,12 @@ std::string displayValue(TValueForm const& form, float v)
     case kShowDB: return displayDB(v);
     case kShowZoneDB: return displayDB(3.981072f * v * v * v);
     case kShowDistortionGain: return DecibelText(Decibels(4 * v * v * v), 0.001f, "%.3g", "%.2g");
+    case kShowLevelDB: return GainText(v);
     case kShowAmplifierGain: return GainText(convertAmpEffectParamToGain(v, form.m_bOldAmplifier));
     case kShowCompressorGain: return DecibelText(-12 + v * 36, 0.00001f, "%.4g", "%.3g");
     case kShowThreshold: return DecibelText(-40 + v * 40, 0.00001f, "%.4g", "%.3g");
-    case kShowWaveshaperGain: return GainText(v < 1 / 3.0f ? 0.25f + 2.25f * v : 1 + (v - 1 / 3.0f) * 7 * 1.5000001f);
+    case kShowWaveshaperGain:
+        return GainText(Cubed(v < 1 / 3.0f ? 0.25f + 2.25f * v : 1 + (v - 1 / 3.0f) * 7 * 1.5000001f));
     case kShowTime: return displayTime(v, form.m_bSync);
     case kShowTimeMs:
         return fSpan ? formatString("%d", Whole((form.m_fMin + timeForParam(v) * fSpan / 20) * 1000 + 0.5f)) : "";
@@ -336,6 +337,8 @@ std::string displayValue(TValueForm const& form, float v)
 bool readNumber(std::string const& sText, float& fNumber) { return ParseNumber(sText.c_str(), fNumber); }
 
 static float CubeRootOfDB(float fDB) { return std::pow(10.0f, fDB / 60); }
+
+static float LevelOfDB(float fDB) { return fDB < -138 ? 0 : Clamp01(std::pow(10.0f, fDB / 20)); }
 
 float convertDB(float fDB) { return fDB > -0.001f && fDB <= 0 ? 1.0f : fDB < -138 ? 0.0f : CubeRootOfDB(fDB); }
 
@@ -399,6 +402,7 @@ static float ConvertWord(TValueForm const& form, std::string const& sText)
 {
     switch (form.m_eKind) {
     case kShowDB:
+    case kShowLevelDB:
     case kShowZoneDB:
     case kShowDistortionGain:
     case kShowAmplifierGain: return sText == kMinusInfinity ? 0 : -1;
@@ -448,8 +452,9 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowDB: return convertDB(x);
     case kShowZoneDB: return std::cbrt(convertDB(x) / 3.981072f);
     case kShowDistortionGain: return std::cbrt(0.25f * std::pow(10.0f, std::fmin(x, 12.0f) / 20));
+    case kShowLevelDB: return LevelOfDB(x);
     case kShowAmplifierGain:
-        return x < -138 ? 0 : Clamp01(CubeRootOfDB(x) / convertAmpEffectParamToGain(1, form.m_bOldAmplifier));
+        return form.m_bOldAmplifier ? LevelOfDB(x) : x < -138 ? 0 : Clamp01(CubeRootOfDB(x) / 2);
     case kShowCompressorGain: return Clamp01((x + 12) / 36);
     case kShowThreshold: return Clamp01((x + 40) / 40);
     case kShowWaveshaperGain: {
@@ -482,7 +487,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowDelayTime: {
         int iCount;
         float const* pBeats = getRateSyncTable(kRateSyncDelay, iCount);
-        return form.m_bSync ? -1 : PlaceInRates(pBeats, iCount, 2 * x);
+        return form.m_bSync ? -1 : PlaceInRates(pBeats, iCount, x);
     }
     case kShowPhaserRate: return form.m_bSync ? -1 : x / 20;
     case kShowSpeed: return convertStretchToParam(x / 100);

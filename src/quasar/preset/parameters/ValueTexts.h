@@ -40,7 +40,7 @@ std::string displayHzBipolar(float fValue);
 std::string displayBandwidth(float fValue);
 std::string displayTime(float fValue, bool bSync);
 std::string displayRate(float fValue, bool bSync, int iFirst);
-std::string displayDelaySec(float fValue, bool bSync);
+std::string displayDelaySec(float fValue, bool bSync); // beats, as a number or as "1/4T"
 std::string displaySyncRate(int iRate); // "1/4T"; empty beyond the table
 std::string displayAdditiveRippleGroup(float fValue);
 
@@ -64,7 +64,7 @@ float convertTimeToParam(float fSeconds);
 float convertRateToParam(float fHz);
 float convertStretchToParam(float fStretch);
 float convertFormantSizeToParam(float fSize);
-float convertAmpEffectParamToGain(float fValue, bool bLegacy);
+float convertAmpEffectParamToGain(float fValue, bool bLegacy); // linear
 int numPartialsForParam(float fValue);
 float convertNumPartialsToParam(int iPartials);
 float quantizeCoarseTune(float fValue); // to semitones

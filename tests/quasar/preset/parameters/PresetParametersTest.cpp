@@ -158,6 +158,28 @@ TEST_CASE("Quasar preset: texts may be typed in any case, and MIDI controllers b
     }
 }
 
+TEST_CASE("Quasar preset: times and rates read as their own LFO or envelope plays them")
+{
+    Preset preset;
+    preset->LfoCur = preset->AhdCur = 1;
+    for (int i = 0; i < 2; ++i)
+        preset->lfos[i].Sync = preset->ahdsrs[i].Sync = i == 1;
+    const struct
+    {
+        QuasarParamID m_eID;
+        char const *m_pText, *m_pUnit;
+    } aCases[] = { { kLfo1Rate, "3.50", "Hz" }, { kLfo2Rate, "1/4", "" },  { kLfoRate, "1/4", "" },
+                   { kLfo1Attck, "0.37", "s" }, { kLfo2Delay, "1/4*", "" }, { kAhd1Relse, "0.37", "s" },
+                   { kAhd2Hold, "1/4*", "" },   { kAhdDecay, "1/4*", "" }, { kEf2Attck, "0.37", "s" } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_eID);
+        CHECK(preset->getParamString(c.m_eID, 0.5f, true) == c.m_pText);
+        CHECK(preset->getParamLabel(c.m_eID) == c.m_pUnit);
+        const float fTyped = preset->convertStringToValue(c.m_eID, c.m_pText);
+        CHECK(preset->getParamString(c.m_eID, fTyped, true) == c.m_pText);
+    }
+}
+
 TEST_CASE("Quasar preset: names follow what a parameter does")
 {
     Preset preset;
@@ -189,7 +211,7 @@ TEST_CASE("Quasar preset: names follow what a parameter does")
         { preset->getParamLabel(kAF1Cut), "Hz" },
         { preset->getParamLabel(kF1Drive), "" },
         { preset->getParamLabel(kPorto), "%" },
-        { preset->getParamLabel(eDelay), "sec" },
+        { preset->getParamLabel(eDelay), "" },
         { preset->getCategoryName(QuasarParamCategory(208)), "Effects D:Slot 16" },
         { preset->getCategoryName(QuasarParamCategory(209)), "" },
     };
@@ -312,6 +334,29 @@ TEST_CASE("Quasar preset: parameters that stand for others read and write these"
     preset->ArpSourc = 1;
     preset->setParamFloat(kArpRate, 0.5f, true, kSourceUser);
     CHECK(preset->arps[1].Rat[0].m_fValue == 0.5f);
+    preset->sources[2].SpEfT[0] = kSpectralSmear; // the default goes with the effect
+    CHECK(preset->getParamDefaultFloat(kSSpEP1) == preset->getParamDefaultFloat(kCSpEP1));
+}
+
+TEST_CASE("Quasar preset: controllers 71 to 78 may go both ways")
+{
+    Preset preset;
+    preset->MIDICtrlBipolar = true;
+    for (const auto& [pNumber, bBipolar] : { std::pair("70", false), { "71", true }, { "78", true }, { "79", false } }) {
+        preset->setParamFloat(kMIDICtrlA, preset->convertStringToValue(kMIDICtrlA, pNumber), true, kSourceUser);
+        CHECK_MESSAGE(preset->isModBiPolar(kModMidi, 0) == bBipolar, std::string(pNumber));
+    }
+}
+
+TEST_CASE("Quasar preset: a modulator that was cleared leaves its control free")
+{
+    Preset preset;
+    preset->clearModulation(kLfo1Rate, -1, -1, -1, true);
+    preset->setModulatorType(kLfo1Rate, -1, -1, -1, kModPerform, 7, -1);
+    REQUIRE_FALSE(preset->performModulation(7).empty());
+    preset->LfoCur = 0;
+    preset->setParamInt(kModLfoFile, 3, true, kSourceUser); // "Clear"
+    CHECK(preset->performModulation(7).empty());
 }
 
 TEST_CASE("Quasar preset: modulation slots of the target, and of the depths below it")
