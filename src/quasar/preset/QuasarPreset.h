@@ -776,7 +776,7 @@ public:
     } m_CopiedSource;
 
     // Names of parameters
-    std::string m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table
+    CSharedText m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table
 
     // Modulation
     RoutingList m_aPerformModulation[kPerformSources];       // what each control drives; changes with m_Mutex held

@@ -178,7 +178,7 @@ void SampleQuasarPreset::setLabelForPlayModeControl(int iSource)
     const int iMode = quick.PlayMode;
     std::string sLabel = std::string(iMode >= 0 && iMode < 5 ? kLabels[iMode] : "") + char('A' + iSource);
     const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
-    labels[8 + iSource].swap(sLabel);
+    labels[8 + iSource] = sLabel;
 }
 
 void SampleQuasarPreset::setDepthIndexIfNeeded()

@@ -114,6 +114,8 @@ private:
     void TurnAndLook(TRandom& random)
     {
         float f;
+        char aName[64];
+        m_Shell.CtrlGetName(kContrl1 + random(12), aName, sizeof aName); // as the user or the sound calls it
         if (const long id = Any(m_vAutomated, random); random(2))
             Turn(id, random, kSourceAutomation);
         else

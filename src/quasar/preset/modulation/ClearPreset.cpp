@@ -98,7 +98,7 @@ void QuasarPreset::clear(ClearOptions const& options)
     clearPerform(options.m_bPerformOctave, false, options.m_bSnapshotMode);
     pShell->setValueBroadcastSuppressed(bSuppressed);
     clearEffects();
-    for (std::string& sName : m_aCategoryNames)
+    for (CSharedText& sName : m_aCategoryNames)
         sName.clear();
     autoAssignMidiCtrlToLPFilters(74, 0.6f);
     updatePerformModulationCache();

@@ -128,7 +128,7 @@ void QuasarPreset::swapPerformKnobs(int idA, int idB)
     swapModulator(kModPerform, iA, kModPerform, iB);
 
     // Those of the envelope are called as they are
-    const auto label = [&](int i) { return i < 12 ? labels[i] : PAhdLbl[i - 12]; };
+    const auto label = [&](int i) { return i < 12 ? labels[i].Get() : PAhdLbl[i - 12]; };
     const std::string sA = label(iA), sB = label(iB);
     if (iA < 12)
         labels[iA] = sB;

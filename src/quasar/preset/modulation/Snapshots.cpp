@@ -12,7 +12,7 @@ void QuasarPreset::initialiseSnapshots(bool bRandomise, bool const* pControls, b
         PerformValueBlock& block = performValues[k];
         const float fValue = block.snapshot[iCurrent];
         const bool bChosen = !pControls || pControls[k];
-        const std::string& sLabel = labels[k];
+        const std::string sLabel = labels[k];
         if (pControls && sLabel.empty()) {
             if (bChosen)
                 block = {};

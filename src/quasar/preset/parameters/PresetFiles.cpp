@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/Paths.h"
@@ -83,10 +84,22 @@ static std::string* PickedName(QuasarPreset& preset, int id) // null: not a pick
     return IsPicker(id) ? moduleName(preset, fileListParamToResourceType(id)) : nullptr;
 }
 
+// Labels that hosts read while another sound loads; null: another parameter
+static CSharedText* LabelOf(QuasarPreset& preset, int id)
+{
+    return id >= kCont1Lbl && id <= kXy2yLbl  ? &preset.labels[id - kCont1Lbl]
+           : id >= kPad1Lbl && id <= kPad8Lbl ? &preset.PadLbl[id - kPad1Lbl]
+                                              : nullptr;
+}
+
 bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
 {
     if (std::string const* pName = PickedName(*this, id)) {
         *pValue = *pName;
+        return true;
+    }
+    if (CSharedText const* pLabel = LabelOf(*this, id)) {
+        *pValue = *pLabel;
         return true;
     }
     if (id == kLfoShape) {
@@ -157,7 +170,10 @@ void QuasarPreset::setStringParamValue(QuasarParamID id, std::string const& sTex
         loadFormantShape(iSource, (id - kAFmtSS1) / kQuasarSources, sText);
     else if (id == kLfoShape)
         loadLfoShape(std::clamp<int>(LfoCur, 0, kQuasarModulators - 1), sText, fPeak);
-    else if (IsPicker(id)) {
+    else if (CSharedText* pLabel = LabelOf(*this, id)) {
+        const CStoreLock lock(m_Mutex);
+        *pLabel = sText;
+    } else if (IsPicker(id)) {
         PickModule(*this, id, sText);
         if (!shell.isValueBroadcastSuppressed())
             shell.requestParameterListRefresh();

@@ -34,10 +34,12 @@ std::string QuasarPreset::getParamName(int id, bool bDisplay, bool bShort, bool 
         return {};
     if (id == kMidiMonoPitchbendRange && bShort)
         return "Mono PB Range";
-    if (bDisplay && id >= kContrl1 && id <= kXyPad2y && !labels[id - kContrl1].empty())
-        return labels[id - kContrl1];
-
     std::string sName;
+    if (bDisplay && id >= kContrl1 && id <= kXyPad2y)
+        sName = labels[id - kContrl1];
+    if (!sName.empty())
+        return sName;
+
     if (const TQuasarEffectPlace place = QuasarEffectPlaceOf(id); place.m_iRack >= 0) {
         if (bDisplay)
             sName =
@@ -259,7 +261,8 @@ std::string QuasarPreset::getCategoryName(QuasarParamCategory eCategory)
     char const* const* ppNames = getStringTable(kStringsCategories, iCount);
     if (eCategory <= kCategoryNone || eCategory >= iCount)
         return {};
-    return m_aCategoryNames[eCategory].empty() ? ppNames[eCategory] : m_aCategoryNames[eCategory];
+    const std::string sName = m_aCategoryNames[eCategory];
+    return sName.empty() ? ppNames[eCategory] : sName;
 }
 
 void QuasarPreset::setCategoryName(QuasarParamCategory eCategory, std::string const& sName)

@@ -44,6 +44,12 @@ void QuasarSettings::keep(int id, std::string& s)
     s = DefaultOf(id).m_p;
 }
 
+void QuasarSettings::keep(int id, CSharedText& s)
+{
+    QuasarSettings::getParamStorageRecord(id)->m_pStorage = &s;
+    s = DefaultOf(id).m_p;
+}
+
 // A family: one parameter after the other, one element after the other
 template <class T, int N> void QuasarSettings::keep(int idFirst, T (&a)[N])
 {

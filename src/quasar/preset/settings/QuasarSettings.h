@@ -3,6 +3,7 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/signals/ControlSignal.h"
 #include "quasar/audio/signals/Envelope.h"
+#include "quasar/preset/settings/SharedText.h"
 
 class KAZone;
 class KAZoneGroup;
@@ -343,8 +344,9 @@ public:
     TShared<float> RemixX, RemixY;
     TShared<bool> locks[kPerformSources] = {}; // `Ctl1Lock` to `RelLock`
     TShared<bool> LblAto[kPerformSources];     // the label follows what the control drives
-    std::string labels[kPerformSources];       // `Cont1Lbl` to `Xy2yLbl`
-    std::string PAhdLbl[4], PadLbl[8];
+    CSharedText labels[kPerformSources];       // `Cont1Lbl` to `Xy2yLbl`
+    CSharedText PadLbl[8];
+    std::string PAhdLbl[4];
     TShared<int> labelledSnapshot = 0; // whose label a stored one gets
     TShared<float> PerTime, RemxRate, ModWheel;
     TShared<int> PerNum, PerCur, SnapUpd, PerOctav, RmOctKey, PerModWl;
@@ -442,6 +444,7 @@ private:
     void keep(int id, TShared<int>& i);
     void keep(int id, TShared<float>& f);
     void keep(int id, std::string& s);
+    void keep(int id, CSharedText& s);
     template <class T, int N> void keep(int idFirst, T (&a)[N]);
     template <class T, int N, class Member> void keep(int idFirst, T (&a)[N], Member&& member);
     void keepPreset();

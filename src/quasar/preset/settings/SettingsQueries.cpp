@@ -262,8 +262,8 @@ QuasarParamID QuasarSettings::convertLegacyEffectParam(QuasarParamID id) const
 std::string QuasarSettings::getAllRemixPadText() const
 {
     std::string sAll;
-    for (std::string const& s : PadLbl)
-        if (s.size() >= 2)
+    for (CSharedText const& label : PadLbl)
+        if (std::string const s = label; s.size() >= 2)
             sAll += (sAll.empty() ? "" : " ") + s;
     return sAll;
 }

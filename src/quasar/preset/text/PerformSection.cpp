@@ -17,7 +17,7 @@ std::string trimLabel(std::string const& sText)
     return uFirst == sText.npos ? "" : sText.substr(uFirst, sText.find_last_not_of(kBlanks) + 1 - uFirst);
 }
 
-static void LabelLine(SectionLines& text, QuasarParamID id, std::string& sLabel)
+static void LabelLine(SectionLines& text, QuasarParamID id, CSharedText& sLabel)
 {
     std::string s = text.isLoading() ? std::string() : trimLabel(sLabel);
     text.line(id, s);
@@ -193,7 +193,7 @@ void QuasarPreset::validatePresetForSave(QuasarSaveManager& saver)
         const size_t uLength = trimLabel(s).size();
         return uLength < 2 || uLength > 31;
     };
-    const auto hasTwins = [](std::string const* p, int iCount) {
+    const auto hasTwins = [](CSharedText const* p, int iCount) {
         for (int i = 0; i < iCount; ++i)
             if (std::find(p + i + 1, p + iCount, p[i]) != p + iCount)
                 return true;

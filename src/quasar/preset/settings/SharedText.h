@@ -1,0 +1,44 @@
+#pragma once
+#include "platform/Snapshot.h"
+#include <string>
+#include <string_view>
+
+namespace QuasarSharedLib2 {
+
+// A text that any thread may read, the audio thread too, while one thread at a time changes it
+class CSharedText
+{
+public:
+    CSharedText() = default;
+    CSharedText(CSharedText const& other) { *this = other.Get(); }
+    CSharedText& operator=(CSharedText const& other) { return *this = other.Get(); }
+    CSharedText& operator=(std::string sText)
+    {
+        m_Text.Replace(std::make_unique<const std::string>(std::move(sText)));
+        return *this;
+    }
+    void clear()
+    {
+        if (!empty())
+            *this = std::string();
+    }
+
+    std::string Get() const
+    {
+        return m_Text.Read([](std::string const* p) { return p ? *p : std::string(); });
+    }
+    operator std::string() const { return Get(); }
+    bool empty() const
+    {
+        return m_Text.Read([](std::string const* p) { return !p || p->empty(); });
+    }
+    bool operator==(std::string_view s) const
+    {
+        return m_Text.Read([s](std::string const* p) { return s == (p ? std::string_view(*p) : std::string_view()); });
+    }
+    bool operator==(CSharedText const& other) const { return *this == std::string_view(other.Get()); }
+
+private:
+    TSnapshot<std::string> m_Text;
+};
+}
