@@ -1,13 +1,12 @@
 #pragma once
 #include "platform/PlugInTypes.h"
 #include <string>
-#include <utility>
 #include <vector>
 
 class CHostedPlugIn;
 class CPlugInShell;
 
-// One parameter as a person reads it
+// One parameter as a person reads it. What it shows can be set.
 struct TParameter
 {
     struct TEntry
@@ -17,9 +16,11 @@ struct TParameter
         float m_fValue;
     };
     long m_lIndex;
-    std::string m_sName, m_sShortName, m_sGroup, m_sUnit, m_sKind, m_sDefaultText;
-    float m_fMin, m_fMax, m_fValue; // the ends of the scale, the first one first, and as it stands: what can be set
+    std::string m_sName, m_sShortName, m_sGroup, m_sKind;
+    std::string m_sUnit;            // that a number alone is read in
+    std::string m_sDefaultText;     // as it stands
     std::string m_sRange;           // both ends as the parameter shows them
+    float m_fMin, m_fMax, m_fValue; // to be printed: the ends, the first one first, and as it stands
     long m_lPositions;              // the last one
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu
@@ -27,9 +28,9 @@ struct TParameter
 };
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
 
-// By index or name (Group/Name where names repeat), without regard to case. Of menus with one name, the one that has
-// the value is meant. Throws TUsageError.
+// By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
+// have the value is meant. Throws TUsageError.
 long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue);
-// The value is a number as the parameter shows it, or a text that it shows, as a menu entry. Throws TUsageError that
-// says what would be right.
+// The value is what the parameter shows, a menu entry or a number in any unit of its kind; of numbers, the nearest one
+// that it has. Throws TUsageError that says what would be right.
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

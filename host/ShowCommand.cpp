@@ -6,6 +6,7 @@
 #include "Layouts.h"
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
+#include "PlugInOptions.h"
 #include "Texts.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
@@ -62,11 +63,14 @@ static std::string Column(std::string s, long lWidth)
 
 static void Show(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "json" });
+    const CArguments arguments(vWords, { "json", "set=*", "settings=", "file=*" });
     if (arguments.Plain().size() != 1)
         throw TUsageError("show takes one plug-in, by identifier or name");
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
     CHostedPlugIn hosted(entry, {});
+    CheckTimes(arguments, 0.0);
+    ApplySettings(arguments, hosted);
+    hosted.Host().CheckAnswers();
     if (arguments.Has("json")) {
         PrintJson(entry, hosted);
         return;
@@ -82,12 +86,7 @@ static void Show(const std::vector<std::string>& vWords)
     for (const TParameter& p : ListParameters(hosted.PlugIn())) {
         if (p.m_lFlags & CCTRLController::kFlagPlaceholder)
             continue; // a heading
-        std::string sRange;
-        for (const TParameter::TEntry& e : p.m_vEntries)
-            if (!PlainText(e.m_sText).empty())
-                sRange += (sRange.empty() ? "" : " | ") + e.m_sText;
-        if (p.m_vEntries.empty())
-            sRange = p.m_sRange;
+        std::string sRange = p.m_sRange;
         constexpr size_t kLong = 100;
         if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLong)
             sRange = "(as " + std::to_string(it->second) + ")";
@@ -99,4 +98,9 @@ static void Show(const std::vector<std::string>& vWords)
     }
 }
 
-const TCommand kShowCommand = { "show", "PLUGIN [--json]", Show };
+const TCommand kShowCommand = {
+    "show", "PLUGIN [--set KEY=VALUE]... [--settings FILE] [--file PATH]... [--json]", Show,
+    "Lists a plug-in's layouts and parameters, with what they stand at and what can be set.\n"
+    "--set, --settings, --file  show it as render would play it: a choice may bring other parameters\n"
+    "--json                     for programs\n"
+};

@@ -109,6 +109,12 @@ static std::string UnitName(const std::string& s)
     return sName.substr(0, sName.find_last_not_of('.') + 1);
 }
 
+static bool IsSameUnit(const std::string& a, const std::string& b)
+{
+    constexpr size_t kWord = 3; // "1 grain", "2 grains"
+    return a == b || (a.size() >= kWord && a + "s" == b) || (b.size() >= kWord && b + "s" == a);
+}
+
 bool ReadQuantity(const std::string& sText, const std::string& sUnit, double& dValue)
 {
     const std::string s = PlainText(sText);
@@ -117,7 +123,7 @@ bool ReadQuantity(const std::string& sText, const std::string& sUnit, double& dV
     if (number.ec != std::errc() || !std::isfinite(dValue))
         return false;
     const std::string sGiven = UnitName(number.ptr), sWanted = UnitName(sUnit);
-    if (sGiven.empty() || sGiven == sWanted)
+    if (sGiven.empty() || IsSameUnit(sGiven, sWanted))
         return true;
     auto const* const pWanted = FindUnit(sWanted);
     if (sGiven == "k") {

@@ -181,14 +181,17 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
 
 bool CCTRLSyncLfo::GetUnitString(char* pBuffer, unsigned long uSize)
 {
-    return Step(std::max(GetPosition(), 0L)) <= kNotes ? CopyText(pBuffer, uSize, "")
-                                                       : CCTRLController::GetUnitString(pBuffer, uSize);
+    const long lShown = m_lShown.Exchange(-1);
+    return Step(lShown >= 0 ? lShown : std::max(GetPosition(), 0L)) <= kNotes
+               ? CopyText(pBuffer, uSize, "")
+               : CCTRLController::GetUnitString(pBuffer, uSize);
 }
 
 bool CCTRLSyncLfo::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
 {
     float fValue;
     MapFaderPosToValue(p, fValue);
+    m_lShown = p;
     if (fValue < 0.0f) {
         char const* pNote;
         ValueString(int(-fValue), pNote);

@@ -101,6 +101,12 @@ public:
     CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
                  long lFreePositions, CCTRLDelegate* pDelegate, char const* pFormat, long lDigits, bool bScaled);
     void EnableSyncPositions(bool bEnable) { m_bSyncPositions = bEnable; }
+    void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
+                          bool bFlag) override
+    {
+        m_lShown = -1;
+        CCTRLController::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
+    }
     bool GetFaderPosEnabled(long lPosition) const override;
     bool GetUnitString(char* pBuffer, unsigned long uSize) override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
@@ -117,4 +123,5 @@ private:
     float m_fMin, m_fMax;
     long m_lScale; // positions of the note values, 0 for one each
     TShared<bool> m_bSyncPositions{ true };
+    TShared<long> m_lShown{ -1 }; // whose text was asked for last: the next unit belongs to it
 };

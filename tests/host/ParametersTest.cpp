@@ -1,25 +1,56 @@
 #include "framework/PlugInShell.h"
 #include "../../host/Errors.h"
 #include "../../host/HostedPlugIn.h"
+#include "../../host/ParameterPlaces.h"
 #include "../../host/Parameters.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
+#include <set>
 
-TEST_CASE("What a parameter shows can be set")
+using C = CCTRLController;
+
+static void Move(CPlugInShell& plugIn, long lIndex, long lPosition)
 {
+    if (C* const p = plugIn.GetController(int(lIndex)))
+        p->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceUser, false);
+    else
+        plugIn.CtrlSetFaderPosition(lIndex, lPosition, kSourceUser);
+}
+
+TEST_CASE("What a parameter shows can be set, wherever it stands")
+{
+    constexpr long kPlaces = 10;
+    std::set<std::pair<long, long>> seen; // some are in the table twice
     for (const TPlugInEntry& entry : ListPlugIns(EHostKind::All)) {
-        if (!entry.m_bBuilt)
+        if (!entry.m_bBuilt || !seen.emplace(entry.m_lID, entry.m_lSubID).second)
             continue;
         CAPTURE(entry.m_sName);
         CHostedPlugIn hosted(entry, {});
-        for (const TParameter& p : ListParameters(hosted.PlugIn())) {
-            if (p.m_lFlags & (CCTRLController::kFlagPlaceholder | CCTRLController::kFlagMomentary) ||
-                p.m_sDefaultText.empty() || p.IsReadOut() || hosted.PlugIn().GetParameterPositionValue(p.m_lIndex) < 0)
+        CPlugInShell& plugIn = hosted.PlugIn();
+        const auto Shown = [&](long l) { return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All(); };
+        for (const TParameter& p : ListParameters(plugIn)) {
+            if (p.m_lFlags & (C::kFlagPlaceholder | C::kFlagMomentary) || p.IsReadOut() || p.m_lPositions == 0)
                 continue;
-            CAPTURE(p.m_lIndex);
+            const long l = p.m_lIndex, lLast = p.m_lPositions;
+            CAPTURE(l);
             CAPTURE(p.m_sName);
-            CAPTURE(p.m_sDefaultText);
-            CHECK_NOTHROW(SetParameter(hosted, p.m_lIndex, p.m_sDefaultText, kSourceUser));
+            const bool bCommands = !p.m_vEntries.empty() &&
+                                   (!plugIn.GetController(int(l)) || p.m_lFlags & (C::kFlagCommand | C::kFlagNotSaved));
+            for (long n = 0; n < (bCommands ? 1 : kPlaces); ++n) {
+                const long lPlace = bCommands ? plugIn.GetParameterPositionValue(l) : n * lLast / (kPlaces - 1),
+                           lAway = bCommands            ? lPlace
+                                   : lPlace > lLast / 2 ? 0
+                                                        : lLast;
+                for (const long lTo : { lPlace, lAway, lPlace }) // rules may keep it from coming back
+                    Move(plugIn, l, lTo);
+                const std::string sShown = Shown(l);
+                if (sShown.find_first_not_of(' ') == std::string::npos)
+                    continue;
+                CAPTURE(sShown);
+                Move(plugIn, l, lAway);
+                CHECK_NOTHROW(SetParameter(hosted, l, sShown, kSourceUser));
+                CHECK(Shown(l) == sShown);
+            }
         }
     }
 }
@@ -28,7 +59,7 @@ TEST_CASE("Values are read as people write them")
 {
     const struct
     {
-        char m_aPlugIn[24], m_aKey[20], m_aValue[24], m_aShown[12]; // shows nothing: refused
+        char m_aPlugIn[24], m_aKey[28], m_aValue[24], m_aShown[12]; // shows nothing: refused
     } aCases[] = {
         { "Compressor", "Ratio", "30:1", "30.0:1" },
         { "Compressor", "Ratio", "4:1,Threshold=-40", "" },
@@ -42,6 +73,18 @@ TEST_CASE("Values are read as people write them")
         { "Vela M", "Glide", "5000 ms", "5.0 s" },
         { "Space Jigsaw", "Length", "800 ms", "800 ms" },
         { "Tremolo", "Rate", "1/8 triplet", "1/8t" },
+        { "Tremolo", "Rate", "2 Hz", "2.02 Hz" }, // after a note value, too
+        { "Zest FX", "Master Output", "-12", "-12.0 dB" },
+        { "Zest FX", "LFO 1 Rate", "2 Hz", "" }, // in time with the song
+        { "Larkspur", "LFO Rate", "2", "" },
+        { "Sample Delay", "Left Delay", "30 ms", "" }, // in samples
+        { "VelvetVerb", "Predelay", "20 ms", "20 ms" },
+        { "Match EQ", "Channel Link", "50 %", "50 %" },
+        { "DJ EQ", "Frequency", "1 kHz", "920 Hz" },
+        { "Heirloom Clav", "Wah Env Depth", "0", "Off" },
+        { "Dudidava", "File Information/Length", "8.0", "  8.0" },
+        { "Tuner", "Note", "C", "" },
+        { "Mothwing", "Stages", "5", "" }, // kept as it is
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_aKey);

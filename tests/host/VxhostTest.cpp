@@ -29,6 +29,22 @@ TEST_CASE("vxhost sets parameters to what they show")
     CHECK(folder.Run("render in.wav out.wav --plugin 221 --set 'Slope=2'") == 0); // the menu says " 2 "
     // A scale that begins and ends in its middle
     CHECK(folder.Run("play C3:0:0.1:100 out.wav --plugin 222 --set 'LFO1 EG=-500'") == 0);
+    // A command falls back at once
+    CHECK(folder.Run("render in.wav out.wav --plugin 248 --set 704=0 --set 'CopyPasteAction=2 x delay time'") == 0);
+
+    const auto Says = [&](char const* pFile, char const* pText) {
+        CAPTURE(pText);
+        CHECK(folder.Read(pFile).find(pText) != std::string::npos);
+    };
+    CHECK(folder.Run("render in.wav out.wav --plugin 259 --set '5=30 ms'") == 2);
+    Says("err.txt", "--set \"Unit=ms\" before it allows that");
+    CHECK(folder.Run("render in.wav out.wav --plugin 288 --set 'LFO 1 Rate=2 Hz'") == 2);
+    Says("err.txt", "--set \"LFO 1 Sync=Off\" before it allows that");
+    CHECK(folder.Run("render in.wav out.wav --plugin 167 --set 'Frequency=1 kHz'") == 0);
+    Says("err.txt", "Frequency is 920 Hz, the nearest to 1 kHz");
+    // What a choice brings
+    CHECK(folder.Run("show Quasar --set 'Master Effect 1 Type=Delay'") == 0);
+    Says("out.txt", "FX M01 Delay L Feedback");
 }
 
 TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output as it was")

@@ -1,0 +1,265 @@
+#include "ParameterPlaces.h"
+#include "Arguments.h"
+#include "Parameters.h"
+#include "Texts.h"
+#include "framework/PlugInShell.h"
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <limits>
+
+static VXPlugInUserDataCpp_ParameterValue Ask(CPlugInShell& plugIn, CPlugInShell::EProperty eQuestion, long lIndex,
+                                              char const* pKey, KolxObject const* pAbout)
+{
+    VXPlugInUserDataCpp_Dictionary question;
+    question.SetValueForKey(KolxLend(KolxNumberWithLong(lIndex)), "parameterID");
+    question.SetValueForKey(KolxLend(pAbout), pKey);
+    return VXPlugInUserDataCpp_ParameterValue(plugIn.GetProperty(MakeCustomPropertyID(eQuestion, 0, question)));
+}
+
+TShown ShownAt(CPlugInShell& plugIn, long lIndex, long lPosition)
+{
+    const KolxReleaseScope scope;
+    const auto value =
+        Ask(plugIn, CPlugInShell::kPropMapPosition, lIndex, "position", KolxNumberWithLong(std::max(lPosition, 0L)));
+    if (!value.IsValid())
+        return {};
+    return { true, value.GetText() ? value.GetText()->Text() : "", value.GetUnit() ? value.GetUnit()->Text() : "",
+             value.GetValue() };
+}
+
+// Where the plug-in itself places a text, which it may read as something else; -1: nowhere
+static long Placed(CPlugInShell& plugIn, long lIndex, const std::string& sText)
+{
+    const KolxReleaseScope scope;
+    const auto value = Ask(plugIn, CPlugInShell::kPropMapText, lIndex, "string", KolxStringCreate(sText));
+    return value.IsValid() ? value.GetPosition() : -1;
+}
+
+static bool IsNoteValue(const std::string& s) // "1/8t", "2 Bars"
+{
+    const size_t u = s.find('/');
+    return s.ends_with(" Bar") || s.ends_with(" Bars") ||
+           (u != std::string::npos && u > 0 && std::isdigit((unsigned char)s[u - 1]) &&
+            std::isdigit((unsigned char)s[u + 1]));
+}
+
+// No number, whatever it stands for
+static bool IsWord(const std::string& sShown)
+{
+    double d;
+    return !IsNoteValue(sShown) && !ReadQuantity(sShown, UnitBehind(sShown), d);
+}
+
+// The number in what is shown. One without a unit, as of a menu of bars and seconds, has any unit only when it is 0.
+static bool ReadShown(const std::string& sShown, const std::string& sUnit, double& dValue)
+{
+    return ReadQuantity(sShown, sUnit, dValue) && (dValue == 0.0 || sUnit.empty() || !UnitBehind(sShown).empty());
+}
+
+// Half of what the last digit counts
+static double Rounding(const std::string& sShown, const std::string& sUnit)
+{
+    const size_t uEnd = std::min(sShown.find_first_not_of("+-0123456789."), sShown.size()), uPoint = sShown.find('.');
+    const size_t uDecimals = uPoint < uEnd ? uEnd - uPoint - 1 : 0;
+    double d;
+    return ReadQuantity("0." + std::string(uDecimals, '0') + "5" + UnitBehind(sShown), sUnit, d) ? std::abs(d) : 0.0;
+}
+
+// The unit that a number alone is in. Where there are several, as ms and s, it is the one that the plug-in reads.
+static std::string FindUnit(CPlugInShell& plugIn, const TParameter& p)
+{
+    std::vector<std::string> vShown, vUnits;
+    bool bNotes = false;
+    for (const std::string& s : { p.m_sDefaultText, ShownAt(plugIn, p.m_lIndex, p.m_lPositions).All(),
+                                  ShownAt(plugIn, p.m_lIndex, 0).All() }) {
+        const std::string sUnit = UnitBehind(s);
+        double d;
+        if (IsNoteValue(s)) {
+            bNotes = true;
+            continue;
+        }
+        if (!ReadQuantity(s, sUnit, d))
+            continue;
+        vShown.push_back(s);
+        if (std::find(vUnits.begin(), vUnits.end(), sUnit) == vUnits.end())
+            vUnits.push_back(sUnit);
+    }
+    if (vUnits.size() > 1 || bNotes)
+        for (const std::string& sShown : vShown)
+            for (const std::string& sUnit : vUnits)
+                if (double d; ReadQuantity(sShown, sUnit, d))
+                    if (const long l = Placed(plugIn, p.m_lIndex, NumberText(float(d)));
+                        l >= 0 && ShownAt(plugIn, p.m_lIndex, l).All() == sShown)
+                        return sUnit;
+    return vUnits.empty() || bNotes ? "" : vUnits[0];
+}
+
+void DescribeScale(CPlugInShell& plugIn, TParameter& p)
+{
+    const long lLast = p.m_lPositions, lMiddle = (lLast + 1) / 2;
+    const auto At = [&](long l) { return ShownAt(plugIn, p.m_lIndex, l); };
+    TShown first = At(0), last = At(lLast);
+    p.m_sUnit = FindUnit(plugIn, p);
+    p.m_fMin = first.m_fValue;
+    p.m_fMax = last.m_fValue;
+    // The first number from either end: there may be a word, as "Off" or "-inf dB"
+    const auto Number = [&](long lEnd, long lStep, double& d) {
+        long l = 0;
+        while (!ReadShown(At(lEnd + lStep * l).All(), p.m_sUnit, d) && l < lLast / 2)
+            l = 2 * l + 1;
+        return ReadShown(At(lEnd + lStep * l).All(), p.m_sUnit, d);
+    };
+    if (double dFirst, dLast, dNow; Number(0, 1, dFirst) && Number(lLast, -1, dLast)) {
+        // Some scales begin or end in their middle
+        for (long l = std::max(lMiddle - 1, 0L); l <= std::min(lMiddle + 1, lLast); ++l) {
+            const TShown shown = At(l);
+            if (double d; ReadShown(shown.All(), p.m_sUnit, d) &&
+                          d != std::clamp(d, std::min(dFirst, dLast), std::max(dFirst, dLast))) {
+                const bool bFirst = (d < dFirst) == (dFirst <= dLast);
+                (bFirst ? first : last) = shown;
+                (bFirst ? dFirst : dLast) = d;
+            }
+        }
+        // A word at an end may stand for the number beyond the others, as "Off" for 0
+        const double dLow = std::min(dFirst, dLast), dHigh = std::max(dFirst, dLast);
+        for (const bool bFirst : { true, false })
+            if (const TShown& end = bFirst ? first : last; IsWord(end.All()))
+                if (const double d = double(end.m_fValue); bFirst == (dFirst <= dLast) ? d < dLow : d > dHigh)
+                    (bFirst ? dFirst : dLast) = d;
+        p.m_fMin = float(dFirst);
+        p.m_fMax = float(dLast);
+        if (ReadShown(p.m_sDefaultText, p.m_sUnit, dNow))
+            p.m_fValue = float(dNow);
+        else
+            p.m_fValue = std::clamp(p.m_fValue, std::min(p.m_fMin, p.m_fMax), std::max(p.m_fMin, p.m_fMax));
+    }
+    p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
+}
+
+// The position that shows this very text, with or without its unit, or a menu's sub-menu
+static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
+{
+    constexpr long kFew = 1000; // can be looked through
+    const std::string sPlain = PlainText(sText);
+    for (const TParameter::TEntry& entry : p.m_vEntries)
+        if (const std::string sEntry = PlainText(entry.m_sText);
+            sEntry == sPlain || sEntry.ends_with(": " + sPlain) || sEntry.ends_with(":" + sPlain))
+            return entry.m_lPosition;
+    double d;
+    const bool bNumber = ReadNumber(sText, d); // whose unit counts
+    const auto Shows = [&](long l, const std::string& sWanted) {
+        const TShown shown = l < 0 ? TShown() : ShownAt(plugIn, p.m_lIndex, l);
+        return shown.m_bThere && (WithoutSpaces(shown.All()) == sWanted ||
+                                  (WithoutSpaces(shown.m_sText) == sWanted &&
+                                   (!bNumber || shown.m_sUnit.empty() || shown.m_sUnit == p.m_sUnit)));
+    };
+    for (const std::string& s : SameNoteValue(sText)) {
+        const std::string sWanted = WithoutSpaces(s);
+        for (const long l :
+             { Placed(plugIn, p.m_lIndex, s), plugIn.GetParameterPositionValue(p.m_lIndex), 0L, p.m_lPositions })
+            if (Shows(l, sWanted))
+                return l;
+        for (long l = 0; l <= p.m_lPositions && p.m_lPositions <= kFew && !bNumber; ++l)
+            if (Shows(l, sWanted))
+                return l;
+    }
+    return -1;
+}
+
+// A number that a menu shows in another way, or the value that stands behind an entry
+static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
+{
+    for (const TParameter::TEntry& entry : p.m_vEntries) {
+        const std::string sShown = ShownAt(plugIn, p.m_lIndex, entry.m_lPosition).All();
+        if (double dWanted, dThere; ReadQuantity(sText, UnitBehind(sShown), dWanted) &&
+                                    ReadQuantity(sShown, UnitBehind(sShown), dThere) && float(dThere) == float(dWanted))
+            return entry.m_lPosition;
+    }
+    double d;
+    if (plugIn.GetController(int(p.m_lIndex)) && ReadNumber(sText, d))
+        for (const TParameter::TEntry& entry : p.m_vEntries)
+            if (entry.m_fValue == float(d))
+                return entry.m_lPosition;
+    return -1;
+}
+
+// The position that shows the nearest number. The search begins where the plug-in places it: texts have fewer digits
+// than values, and some faders have millions of positions.
+static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
+{
+    constexpr long kLooks = 200;
+    constexpr double kFar = 0.01, kExact = 1e-6;
+    double dWanted;
+    std::string sUnit = p.m_sUnit;
+    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fMin < 0.0f; // old instruments write "s" for them
+    if (!ReadQuantity(sText, sUnit, dWanted) && !(bSemitones && ReadQuantity(sText, "semi", dWanted))) {
+        sUnit = UnitBehind(sText);
+        if (sUnit.empty() || !ReadQuantity(sText, sUnit, dWanted))
+            return {};
+    }
+
+    struct TLook
+    {
+        long m_lPosition = -1;
+        double m_dNumber = 0.0;
+        std::string m_sShown;
+    } best, lowest, highest;
+    double dBest = std::numeric_limits<double>::infinity();
+    const double dExact = kExact * std::max(std::abs(dWanted), kExact);
+    const auto Look = [&](long l) {
+        const std::string sShown = l < 0 || l > p.m_lPositions ? "" : ShownAt(plugIn, p.m_lIndex, l).All();
+        double d;
+        if (!ReadShown(sShown, sUnit, d))
+            return;
+        if (std::abs(d - dWanted) < dBest - dExact) {
+            dBest = std::abs(d - dWanted);
+            best = { l, d, sShown };
+        }
+        if (lowest.m_lPosition < 0 || d < lowest.m_dNumber)
+            lowest = { l, d, sShown };
+        if (highest.m_lPosition < 0 || d > highest.m_dNumber)
+            highest = { l, d, sShown };
+    };
+    const std::string sNumber = NumberText(float(dWanted));
+    for (const std::string& s : { sNumber + " " + sUnit, sText, sNumber })
+        Look(Placed(plugIn, p.m_lIndex, s));
+    if (dBest <= dExact)
+        return { best.m_lPosition };
+    if (const long l = Placed(plugIn, p.m_lIndex, sNumber); l >= 0) // a word may stand for it, as "Off" for 0
+        if (const TShown shown = ShownAt(plugIn, p.m_lIndex, l);
+            shown.m_fValue == float(dWanted) && IsWord(shown.All()))
+            return { l };
+
+    // All over the scale, then closer and closer around the best place
+    for (long lFrom = 0, lTo = p.m_lPositions, lStep = 0; lStep != 1;) {
+        lStep = std::max((lTo - lFrom) / kLooks, 1L);
+        for (long l = lFrom; l < lTo; l += lStep)
+            Look(l);
+        Look(lTo);
+        lFrom = std::max(best.m_lPosition - lStep, 0L);
+        lTo = std::min(best.m_lPosition + lStep, p.m_lPositions);
+    }
+    if (best.m_lPosition < 0 || dWanted < lowest.m_dNumber - Rounding(lowest.m_sShown, sUnit) - dExact ||
+        dWanted > highest.m_dNumber + Rounding(highest.m_sShown, sUnit) + dExact)
+        return {};
+    return { best.m_lPosition, dBest > kFar * std::abs(dWanted) && dBest > Rounding(best.m_sShown, sUnit) + dExact };
+}
+
+TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
+{
+    if (const long l = FindText(plugIn, p, sText); l >= 0)
+        return { l };
+    if (!p.m_vEntries.empty())
+        return { FindEntry(plugIn, p, sText) };
+    if (const TPlace place = FindNumber(plugIn, p, sText); place.m_lPosition >= 0)
+        return place;
+    // A part of what is shown, as "C3" or "60" of "C3 (60)", and "30" of "30 | 70"
+    const std::string sWanted = WithoutSpaces(sText);
+    const long l = Placed(plugIn, p.m_lIndex, sText);
+    const std::string sShown = l < 0 ? "" : WithoutSpaces(ShownAt(plugIn, p.m_lIndex, l).All());
+    return { !sWanted.empty() && (sShown.starts_with(sWanted + "(") || sShown.starts_with(sWanted + "|") ||
+                                  sShown.ends_with("(" + sWanted + ")"))
+                 ? l
+                 : -1 };
+}
