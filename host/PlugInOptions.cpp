@@ -78,8 +78,9 @@ void CheckTimes(const CArguments& arguments, double dSeconds)
 {
     for (const std::string& s : arguments.All("set"))
         if (const TSetting setting(s); setting.m_bTimed && setting.m_dTime >= dSeconds)
-            throw TUsageError("'" + s + "' is to change after the end, which is at " + NumberText(dSeconds) +
-                              " seconds");
+            throw TUsageError("'" + s + "' is to change " +
+                              (dSeconds > 0.0 ? "after the end, which is at " + NumberText(dSeconds) + " seconds"
+                                              : std::string("while something plays")));
 }
 
 static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)

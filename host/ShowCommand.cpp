@@ -63,14 +63,18 @@ static std::string Column(std::string s, long lWidth)
 
 static void Show(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "json", "set=*", "settings=", "file=*" });
+    const CArguments arguments(vWords, { "json", "set=*", "settings=", "file=*", "project=" });
     if (arguments.Plain().size() != 1)
         throw TUsageError("show takes one plug-in, by identifier or name");
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
     CHostedPlugIn hosted(entry, {});
-    CheckTimes(arguments, 0.0);
-    ApplySettings(arguments, hosted);
-    hosted.Host().CheckAnswers();
+    if (arguments.Has("set") || arguments.Has("settings") || arguments.Has("file")) {
+        CheckTimes(arguments, 0.0);
+        ApplySettings(arguments, hosted, {});
+        hosted.Prepare({});
+        hosted.Host().Check();
+        hosted.Host().CheckAnswers();
+    }
     if (arguments.Has("json")) {
         PrintJson(entry, hosted);
         return;
@@ -99,8 +103,8 @@ static void Show(const std::vector<std::string>& vWords)
 }
 
 const TCommand kShowCommand = {
-    "show", "PLUGIN [--set KEY=VALUE]... [--settings FILE] [--file PATH]... [--json]", Show,
+    "show", "PLUGIN [--set KEY=VALUE]... [--settings FILE] [--file PATH]... [--project FOLDER] [--json]", Show,
     "Lists a plug-in's layouts and parameters, with what they stand at and what can be set.\n"
-    "--set, --settings, --file  show it as render would play it: a choice may bring other parameters\n"
-    "--json                     for programs\n"
+    "--set, --settings, --file, --project  show it as render would play it: a choice may bring other parameters\n"
+    "--json                                for programs\n"
 };
