@@ -184,6 +184,18 @@ static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::stri
     return -1;
 }
 
+// Where a scale shows words alone, the number behind one counts, as of a menu's entry
+static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
+{
+    double d;
+    if (!plugIn.GetController(int(p.m_lIndex)) || IsNoteValue(p.m_sRange) || !ReadNumber(sText, d) ||
+        d != std::clamp(d, double(std::min(p.m_fMin, p.m_fMax)), double(std::max(p.m_fMin, p.m_fMax))))
+        return -1;
+    const KolxReleaseScope scope;
+    const auto value = Ask(plugIn, CPlugInShell::kPropMapValue, p.m_lIndex, "floating", KolxNumberWithFloat(float(d)));
+    return value.IsValid() ? value.GetPosition() : -1;
+}
+
 // The position that shows the nearest number. The search begins where the plug-in places it: texts have fewer digits
 // than values, and some faders have millions of positions.
 static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
@@ -240,8 +252,17 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
         lFrom = std::max(best.m_lPosition - lStep, 0L);
         lTo = std::min(best.m_lPosition + lStep, p.m_lPositions);
     }
-    if (best.m_lPosition < 0 || dWanted < lowest.m_dNumber - Rounding(lowest.m_sShown, sUnit) - dExact ||
-        dWanted > highest.m_dNumber + Rounding(highest.m_sShown, sUnit) + dExact)
+    if (best.m_lPosition < 0)
+        return { FindValue(plugIn, p, sText) };
+    // Words at the ends may reach further, as "Mute" for -96 dB or "-inf dB"
+    const bool bEndless = p.m_sRange.starts_with("-inf") || p.m_sRange.starts_with("-∞");
+    double dLow = lowest.m_dNumber, dHigh = highest.m_dNumber;
+    if (sUnit == p.m_sUnit) {
+        dLow = std::min({ dLow, double(p.m_fMin), double(p.m_fMax) });
+        dHigh = std::max({ dHigh, double(p.m_fMin), double(p.m_fMax) });
+    }
+    if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
+        dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
         return {};
     return { best.m_lPosition, dBest > kFar * std::abs(dWanted) && dBest > Rounding(best.m_sShown, sUnit) + dExact };
 }

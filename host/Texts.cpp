@@ -141,8 +141,10 @@ std::string UnitBehind(const std::string& sText)
 {
     double d;
     const size_t uEnd = sText.find_first_not_of("+-0123456789. ");
-    const bool bNumber = uEnd != std::string::npos && ReadQuantity(sText.substr(0, uEnd), "", d);
-    return bNumber && sText[uEnd] != '/' && sText[uEnd] != '^' ? sText.substr(uEnd) : "";
+    if (uEnd == std::string::npos || !ReadQuantity(sText.substr(0, uEnd), "", d) || sText[uEnd] == '/' ||
+        sText[uEnd] == '^' || sText.find(':', uEnd + 1) != std::string::npos)
+        return "";
+    return sText.substr(uEnd);
 }
 
 std::vector<std::string> SameNoteValue(const std::string& sText)
