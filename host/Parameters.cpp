@@ -124,9 +124,11 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return p;
 }
 
-bool TParameter::IsReadOut() const // other fixed ones follow from something that can change
+// Other fixed ones follow from something that can change, and menus that others lead can still be set
+bool TParameter::IsReadOut() const
 {
-    return m_lFlags & C::kFlagReadout || (m_lFlags & C::kFlagFixed && m_lFlags & C::kFlagNotSaved);
+    constexpr long kShows = C::kFlagFixed | C::kFlagNotSaved, kLedMenu = C::kFlagMenu | C::kFlagTakenOver;
+    return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && (m_lFlags & kLedMenu) != kLedMenu);
 }
 
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
@@ -166,6 +168,8 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
         std::vector<long> vFitting;
         std::copy_if(vFound.begin(), vFound.end(), std::back_inserter(vFitting),
                      [&](long i) { return FindPlace(plugIn, Describe(plugIn, i), sValue).m_lPosition >= 0; });
+        if (vFitting.size() > 1)
+            std::erase_if(vFitting, [&](long i) { return Flags(plugIn, i) & C::kFlagNotInUse; });
         if (vFitting.size() == 1)
             return vFitting[0];
         throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(vFound[0]) + " and " +
@@ -280,7 +284,7 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
         return;
     }
     try {
-        if (!p.IsReadOut())
+        if (!p.IsReadOut() && !IsKept(plugIn, lIndex))
             sWhyNot += FindObstacle(hosted, lIndex, sValue, eSource);
     } catch (const TFailure&) { // one that was tried wants more than a new value
     }

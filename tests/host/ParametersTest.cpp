@@ -78,12 +78,14 @@ TEST_CASE("Values are read as people write them")
         { "Zest FX", "LFO 1 Rate", "2 Hz", "" }, // in time with the song
         { "Larkspur", "LFO Rate", "2", "" },
         { "Sample Delay", "Left Delay", "30 ms", "" }, // in samples
+        { "Sample Delay", "Left Delay", "30", "30 samples" },
         { "VelvetVerb", "Predelay", "20 ms", "20 ms" },
         { "Match EQ", "Channel Link", "50 %", "50 %" },
         { "DJ EQ", "Frequency", "1 kHz", "920 Hz" },
         { "Heirloom Clav", "Wah Env Depth", "0", "Off" },
         { "Dudidava", "File Information/Length", "8.0", "  8.0" },
         { "Tuner", "Note", "C", "" },
+        { "Input EQ", "Input EQ Model", "Generic", "Generic" },
         { "Mothwing", "Stages", "5", "" }, // kept as it is
     };
     for (auto const& c : aCases) {
