@@ -71,19 +71,20 @@ static std::string FindUnit(CPlugInShell& plugIn, const TParameter& p)
 {
     std::vector<std::string> vShown, vUnits;
     bool bNotes = false;
-    for (const std::string& s : { p.m_sDefaultText, ShownAt(plugIn, p.m_lIndex, p.m_lPositions).All(),
-                                  ShownAt(plugIn, p.m_lIndex, 0).All() }) {
-        const std::string sUnit = UnitBehind(s);
+    for (const long l : { plugIn.GetParameterPositionValue(p.m_lIndex), p.m_lPositions, 0L }) {
+        const TShown shown = ShownAt(plugIn, p.m_lIndex, l);
+        const std::string s = shown.All();
         double d;
         if (IsNoteValue(s)) {
             bNotes = true;
             continue;
         }
-        if (!ReadQuantity(s, sUnit, d))
+        if (!ReadQuantity(s, UnitBehind(s), d))
             continue;
         vShown.push_back(s);
-        if (std::find(vUnits.begin(), vUnits.end(), sUnit) == vUnits.end())
-            vUnits.push_back(sUnit);
+        for (const std::string& sUnit : { UnitBehind(s), UnitBehind("1 " + shown.m_sUnit) }) // "k Hz" and "Hz"
+            if (std::find(vUnits.begin(), vUnits.end(), sUnit) == vUnits.end())
+                vUnits.push_back(sUnit);
     }
     if (vUnits.size() > 1 || bNotes)
         for (const std::string& sShown : vShown)

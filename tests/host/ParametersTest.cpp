@@ -85,6 +85,7 @@ TEST_CASE("Values are read as people write them")
         { "Heirloom Clav", "Wah Env Depth", "0", "Off" },
         { "Dudidava", "File Information/Length", "8.0", "  8.0" },
         { "Tuner", "Note", "C", "" },
+        { "Parameter Test", "Significant", "20000", "20.0 k Hz" },
         { "Input EQ", "Input EQ Model", "Generic", "Generic" },
         { "Mothwing", "Stages", "5", "" }, // kept as it is
     };
