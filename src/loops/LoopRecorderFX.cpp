@@ -95,10 +95,10 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kStopCommand: Stop(); break;
     case kPlayCommand:
     case kDeferredPlayCommand:
-        if (m_eMode == kLooperStopping)
-            m_eMode = kLooperPlaying;
-        else if (isStopped())
+        if (isStopped())
             Arm(eCommand == kPlayCommand ? kLooperWaitingToPlay : kLooperArmedToPlay);
+        else
+            BeginAnew(eCommand == kPlayCommand ? kLooperWaitingToPlay : kLooperArmedToPlay);
         break;
     case kRecordOnCommand:
     case kDeferredRecordCommand:
@@ -108,6 +108,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
         } else if (m_eMode != kLooperRecording) {
             m_lRecordFadeLeft = m_lShort;
             m_eMode = kLooperRecording;
+            m_eAnew = kLooperStopped;
         }
         break;
     case kRecordOffCommand:
@@ -135,9 +136,11 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kPatchStoppingCommand:
         if (m_eMode == kLooperRecording)
             CloseTake();
-        if (m_eMode == kLooperPlaying)
+        if (m_eMode == kLooperPlaying) {
             m_eMode = kLooperStopping;
-        else if (m_eMode != kLooperStopping)
+            if (std::exchange(m_eAnew, kLooperStopped) != kLooperStopped)
+                ResetCountIn();
+        } else if (m_eMode != kLooperStopping)
             Stop();
         break;
     case kClearCommand:
@@ -164,6 +167,21 @@ void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
         m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
 }
 
+// The loop sounds on until then. What is being recorded becomes a take first.
+void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
+{
+    if (m_eMode == kLooperRecording)
+        CloseTake();
+    if (m_eMode == kLooperStopping)
+        m_eMode = kLooperPlaying;
+    if (m_eMode != kLooperPlaying)
+        return;
+    ResetCountIn();
+    m_eAnew = eMode;
+    m_lCountInLeft = 0;
+    m_bCountInArmed = m_bCountIn && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay; // as the rest of its group
+}
+
 // What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.
 void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
 {
@@ -173,6 +191,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     m_bClickStop = m_bClickStop || !m_bMetronome;
     m_bSongStopped = false;
     m_eMode = eMode;
+    m_eAnew = kLooperStopped;
     ResetFadeOut();
     if (std::exchange(m_bLengthGoes, false) && m_Loop.m_Sound.IsEmpty()) {
         ForgetTakes();
@@ -277,7 +296,7 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
 {
     if (m_bCountInArmed || m_bCountingIn)
         return -1;
-    const eLooperQuantizeType eSnap = m_bCountIn && !m_bSetsConcertTempo ? kSnapBar : m_eQuantize.Get();
+    const eLooperQuantizeType eSnap = m_bCountIn ? kSnapBar : m_eQuantize.Get();
     if (!m_bHostPlaying)
         return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
     if (eSnap == kSnapOff)
@@ -299,6 +318,10 @@ long CLoopRecorderFX::FrameOfChange(long lFrames) const
             return 0;
         [[fallthrough]];
     case kLooperWaitingToPlay: return m_bPatchActive ? PointInBlock(lFrames) : -1;
+    case kLooperPlaying:
+        return m_eAnew == kLooperWaitingToPlay || (m_eAnew == kLooperArmedToPlay && m_bHostPlaying)
+                   ? PointInBlock(lFrames)
+                   : -1;
     default: return -1;
     }
 }
@@ -309,7 +332,8 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
         TurnRound();
     } else if (m_eMode == kLooperStopping) {
         Stop();
-    } else if (m_eMode == kLooperWaitingToPlay) {
+    } else if (m_eMode == kLooperWaitingToPlay || m_eMode == kLooperPlaying) {
+        TakeTail();
         Start(kLooperPlaying, lFrame);
     } else {
         if (m_Loop.m_Sound.IsEmpty() && m_eSyncMode == kSyncOff)
@@ -325,6 +349,7 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
 {
     ResetFadeOut();
     m_eMode = eMode;
+    m_eAnew = kLooperStopped;
     m_bPlayRetained = false;
     m_lSinceStart = m_lPosition = 0;
     m_dCarry = 0.0;

@@ -81,6 +81,8 @@ public:
     int ImportFile(CFileRef const& file);       // takes the loop's place; a file that is refused changes nothing
     short ExportTapeLoop(CFileRef const& file); // 0, or what went wrong; then there is no new file
     TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
+    bool HasNewerLoop() const { return m_bChanged.load(std::memory_order_acquire); } // than that: ask before it
+    uint32_t GetImportedVersion() const { return m_Imported.m_uVersion; }            // of the last file
     bool AllocateMoreBuffersIfNeccesary() { return m_Buffers.AllocateMoreBuffersIfNeccesary(m_lReserve); }
 
 private:
@@ -105,6 +107,7 @@ private:
     long FrameOfChange(long lFrames) const;
     void ChangeAt(long lFrame);
     void Arm(eLooperTransportMode eMode);
+    void BeginAnew(eLooperTransportMode eMode);
     void Start(eLooperTransportMode eMode, long lFrame);
     void Stop(eLooperTransportMode eMode = kLooperStopped);
     void CloseTake();
@@ -137,7 +140,7 @@ private:
     void FadeAway(double dSeconds);
     void ForgetTakes();
     void FullClear();
-    void Changed() { m_bChanged = true; }
+    void Changed() { m_bChanged.store(true, std::memory_order_relaxed); }
 
     // LoopRecorderSound.cpp
     static void ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames, long lChannels);
@@ -179,6 +182,7 @@ private:
     long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
     double m_dCarry = 0.0;
     double m_dTempo = 120.0;     // of its own, quarter notes a minute
+    eLooperTransportMode m_eAnew = kLooperStopped; // while it plays: how it waits to begin anew, if it does
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
@@ -193,7 +197,7 @@ private:
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 
-    bool m_bChanged = false;
+    std::atomic<bool> m_bChanged{ false }; // since the loop was published
     long m_lSincePublished = 0;
     TRecordedLoop m_Unfinished;       // as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread

@@ -206,8 +206,8 @@ void CLoopRecorderFX::TakeImport()
     m_bClearToZero = true;
     m_bHeard = true;
     Commit();
-    m_bChanged = false; // it is what the file holds
     m_Loops.Publish(m_Loop);
+    m_bChanged.store(false, std::memory_order_release); // it is what the file holds
     m_bWaveformChanged = m_bHasSound = true;
     m_iImport.store(kNoImport, std::memory_order_release);
 }

@@ -42,7 +42,8 @@ void CLoopRecorderShell::ReportFailure(CFileRef const& file)
 void CLoopRecorderShell::SaveTapeLoop()
 {
     TRecordedLoop const& loop = m_pEngine->GetNewestLoop();
-    const bool bChanged = loop.m_uVersion != m_uSavedVersion;
+    const uint32_t uVersion = loop.m_uVersion; // what is written may be newer already
+    const bool bChanged = uVersion != m_uSavedVersion;
     if (!bChanged && (m_bFileMissing || loop.m_Sound.IsEmpty() || m_TapeLoop.Exists()))
         return;
     if (!loop.m_Sound.IsEmpty()) {
@@ -61,7 +62,7 @@ void CLoopRecorderShell::SaveTapeLoop()
             CFileUtilDelete(m_TapeLoop);
         m_TapeLoop = file;
     }
-    m_uSavedVersion = loop.m_uVersion;
+    m_uSavedVersion = uVersion;
     m_bFileMissing = false;
 }
 
@@ -82,11 +83,12 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
 // The loop and its file are one from here on
 int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
 {
+    const uint32_t uBefore = m_pEngine->GetNewestLoop().m_uVersion;
     const int iResult = m_pEngine->ImportFile(file);
     m_TapeLoop = file;
     m_bNamed = true;
     m_bFileMissing = iResult != CLoopRecorderFX::kImported; // what is saved goes on naming it
-    m_uSavedVersion = m_pEngine->GetNewestLoop().m_uVersion;
+    m_uSavedVersion = m_bFileMissing ? uBefore : m_pEngine->GetImportedVersion();
     return iResult;
 }
 
@@ -96,12 +98,13 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
     if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     ReadValues(pBlob, C::kFlagNotSaved);
-    const bool bSaved = !m_bFileMissing && m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion;
-    if (CFileRef file; m_Settings.FindFile(pBlob, file) && !(bSaved && file == m_TapeLoop)) { // else it plays on
-        if (ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
-            ImportTapeLoop(file);
-        m_bBufferChanged = true;
-    }
+    const bool bSaved =
+        !m_bFileMissing && !m_pEngine->HasNewerLoop() && m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion;
+    CFileRef file;
+    const bool bFile = m_Settings.FindFile(pBlob, file);
+    if (bFile && !(bSaved && file == m_TapeLoop) && // else it plays on
+        ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
+        ImportTapeLoop(file);
     ControllerChanged();
     m_bRefresh = true;
     if (lFlags & 1) { // without its loop
@@ -109,6 +112,7 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
         Set(kRecClear, 1.0f, C::kModeHost);
     }
     OnIdle();
+    m_bBufferChanged = m_bBufferChanged || bFile; // what is recorded meanwhile is no part of the setting
     return true;
 }
 

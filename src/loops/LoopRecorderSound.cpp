@@ -219,9 +219,9 @@ void CLoopRecorderFX::Publish(long lFrames)
     m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);
     m_lSincePublished += lFrames;
     const bool bRecords = m_eMode == kLooperRecording;
-    if (!m_bChanged || m_PunchOut.m_lLeft > 0 || (bRecords && double(m_lSincePublished) < double(m_fFs)))
+    if (!m_bChanged.load(std::memory_order_relaxed) || m_PunchOut.m_lLeft > 0 ||
+        (bRecords && double(m_lSincePublished) < double(m_fFs)))
         return;
-    m_bChanged = false;
     m_lSincePublished = 0;
     m_Loop.m_lBeats = m_lLength;
     if (m_lLength == 0)
@@ -235,6 +235,7 @@ void CLoopRecorderFX::Publish(long lFrames)
     } else {
         m_Loops.Publish(m_Loop);
     }
+    m_bChanged.store(false, std::memory_order_release);
     if (m_iImport.load(std::memory_order_relaxed) == kNoImport)
         m_bHasSound = !m_Loop.m_Sound.IsEmpty();
     m_bWaveformChanged = true;

@@ -184,14 +184,21 @@ TEST_CASE("A loop keeps time with its song for an hour")
 
 TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in with the bar behind it")
 {
-    for (bool bCountIn : { false, true }) {
+    struct TCase
+    {
+        bool m_bCountIn, m_bConcertTempo; // with the latter nobody counts
+        eLooperQuantizeType m_eSnap;
+    };
+    for (const TCase& c : { TCase{ false, false, kSnapBar }, { true, false, kSnapBar }, { true, true, kSnapOff } }) {
+        const bool bCountIn = c.m_bCountIn && !c.m_bConcertTempo;
         CAPTURE(bCountIn);
         CRig rig(false);
         rig.m_Song.bPlaying = true;
         rig.m_dQuarters = 1.0;
         rig->SetSyncMode(kSyncToHost);
-        rig->SetQuantizeMode(kSnapBar);
-        rig->SetCountIn(bCountIn);
+        rig->SetQuantizeMode(c.m_eSnap);
+        rig->SetCountIn(c.m_bCountIn);
+        rig->SetShouldSetConcertTempoAfterRecord(c.m_bConcertTempo);
         const long lBar = 3 * 24000; // from here to the next one
         rig.m_Input = [&](long i) { return i >= lBar ? 0.5f : 0.0f; };
         rig->RecordOnCommand();
@@ -279,6 +286,52 @@ TEST_CASE("A loop starts with the song's next loop, or where the song is in it")
         rig.Run(24000 * 4 - 10000 + 1000);
         CHECK(Level(rig, 10000) == doctest::Approx(0.1f));
     }
+}
+
+TEST_CASE("Asked to play while it runs, a loop sounds on until its point and begins anew there, with what was recorded")
+{
+    struct TCase
+    {
+        char m_acWhat[24];
+        eLooperQuantizeType m_eSnap;
+        bool m_bCountIn, m_bStopping, m_bRecords;
+        double m_dAnew; // quarters, from beat 9.5 on
+    };
+    for (const TCase& c : { TCase{ "at once", kSnapOff, false, false, false, 9.5 },
+                            { "at the beat", kSnapBeat, false, false, false, 10.0 },
+                            { "at the bar", kSnapBar, false, false, false, 12.0 },
+                            { "instead of a stop", kSnapBar, false, true, false, 12.0 },
+                            { "counted in", kSnapBeat, true, false, false, 16.0 },
+                            { "recording", kSnapBar, false, false, true, 12.0 } })
+        for (long lBlock : { 64L, 512L }) {
+            CAPTURE(c.m_acWhat);
+            CRig rig(false);
+            rig->SetSyncMode(kSyncToHost);
+            rig.m_Song.bPlaying = true;
+            rig.m_Input = [](long i) { return 0.01f * float(i / 24000 + 1); }; // each beat has its own level
+            rig->RecordOnCommand();
+            rig.Run(8 * 24000);
+            rig->EstablishLoopLengthCommand();
+            rig->RecordOffCommand();
+            rig.m_Input = nullptr;
+            rig.Run(12000);
+            rig->SetQuantizeMode(c.m_eSnap);
+            rig->SetCountIn(c.m_bCountIn);
+            if (c.m_bRecords)
+                rig.Tell({ kRecordOnCommand });
+            rig.Run(24000 - (c.m_bRecords ? 64 : 0));
+            if (c.m_bStopping)
+                rig->SendCommand(kPatchStoppingCommand);
+            rig->PlayCommand();
+            rig.Run(12 * 24000, lBlock);
+            for (double dBeat = 9.75; dBeat < 20.0; dBeat += 0.5) {
+                const double dSince = dBeat < c.m_dAnew ? dBeat : dBeat - c.m_dAnew;
+                CAPTURE(dBeat);
+                CHECK(rig.Out(long(dBeat * 24000.0)) ==
+                      doctest::Approx(0.01f * float(long(std::fmod(dSince, 8.0)) + 1)).epsilon(0.001));
+            }
+            CHECK(rig->transportMode() == kLooperPlaying);
+        }
 }
 
 // Layers of constant value are told apart by their sum

@@ -178,6 +178,13 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(home.CountLoops() == 3);
     CHECK(a.Load(vLayered) == 0); // it is all there: the loop plays on
     CHECK(a.Play(480) == doctest::Approx(0.3f));
+    a.Turn(kRecRecord, 1.0f);
+    a.Play(12000, 0.2f);
+    CHECK(a.Load(vLayered) == 0); // a layer that no setting has goes, however short it is
+    a.Play(480);
+    a.Turn(kRecPlay, 1.0f);
+    for (int i = 0; i < 10; ++i)
+        CHECK(a.Play(4800) == doctest::Approx(0.3f).epsilon(0.01));
     const auto level = [](std::vector<char> const& vSetting) {
         CRecorder fresh;
         CHECK(fresh.Load(vSetting) == 0);
