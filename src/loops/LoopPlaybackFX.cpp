@@ -111,7 +111,7 @@ void CLoopPlaybackFX::TakeFiles()
         m_pPlaying = TakeFile(m_EngineFiles, m_Controller);
         m_Seek.m_dTarget = -1.0;
         m_Seek.m_bRelative = false;
-        m_Seek.m_Cycle = {};
+        m_Seek.m_Cycle = { .m_bOn = m_Seek.m_Cycle.m_bOn }; // its range was the old file's
     }
     if (m_Previews.HasNew() && !m_Previews.Fading())
         if (TLoopFile const* const pFile = TakeFile(m_Previews, m_Preview)) {
@@ -234,10 +234,11 @@ void CLoopPlaybackFX::Play(bool bDeferred)
     m_bPlayRetained = false;
     if (!m_pPlaying)
         return;
-    if (m_eMode == kLooperStopping) { // it goes on
+    if (m_eMode == kLooperStopping) { // it goes on, and begins again where it would have stopped
         m_Controller.CancelJump();
         m_Controller.EndFade();
         m_eMode = kLooperPlaying;
+        m_bWillJump = true;
     } else if (m_eMode == kLooperPlaying) {
         m_bWillJump = m_bWillJump || m_eSyncMode != kSyncToHost; // begins again
     } else {

@@ -138,10 +138,10 @@ __KolxData* CLoopPlaybackFXMarkers::CreateDataFromMarker() const
     return KolxPListCreateData(KolxAdopt(CreateMarkerArray()).Get(), kPListBinary);
 }
 
-char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
+static std::vector<CLoopPlaybackFXMarkers::AudioFileMarker> MarkersIn(KolxObject const* pTree)
 {
-    const auto pTree = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
-    __KolxArray const* const pArray = KolxCast<__KolxArray>(pTree.Get());
+    using AudioFileMarker = CLoopPlaybackFXMarkers::AudioFileMarker;
+    __KolxArray const* const pArray = KolxCast<__KolxArray>(pTree);
     std::vector<AudioFileMarker> vNew;
     for (long i = 0; pArray && i < pArray->Count(); ++i)
         if (auto const* p = KolxCast<__KolxDictionary>(pArray->At(i))) {
@@ -152,7 +152,20 @@ char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
             if (marker.beatPosition >= 0.0 && marker.secondsPosition >= 0.0 && marker.framePosition >= 0) // or damaged
                 vNew.push_back(std::move(marker));
         }
+    return vNew;
+}
+
+bool CLoopPlaybackFXMarkers::LieWithin(__KolxData const* pData, long long llFrames)
+{
+    const auto vMarkers = MarkersIn(ReadPList(pData->Bytes(), pData->Length()).Get());
+    return std::all_of(vMarkers.begin(), vMarkers.end(), [=](auto const& m) { return m.framePosition <= llFrames; });
+}
+
+char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
+{
+    const auto pTree = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
     {
+        std::vector<AudioFileMarker> vNew = MarkersIn(pTree.Get());
         const std::lock_guard<std::mutex> lock(m_Mutex);
         m_vMarkers = std::move(vNew);
     }

@@ -397,7 +397,8 @@ void CLoopPlayerShell::Seek(double dPosition)
     RefreshPosition(dPosition);
 }
 
-// ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long.
+// ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long. Where a player stands is rounded
+// and may lie just before a marker or bar, so it counts from a little further on.
 
 int CLoopPlayerShell::MarkerAt(TLoopFile const& file, double dPosition) const
 {
@@ -415,7 +416,8 @@ void CLoopPlayerShell::GoToPreviousMarker()
         const int i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength) : -1;
         if (!pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0) {
             const double dBars = double(Numerator());
-            return std::max(bBeats ? (std::floor(dHere / dBars) - 8.0) * dBars : std::floor(dHere) - 20.0, 0.0);
+            const double dFrom = dHere + (bPlays ? 0.0 : kAhead);
+            return std::max(bBeats ? (std::floor(dFrom / dBars) - 8.0) * dBars : std::floor(dFrom) - 20.0, 0.0);
         }
         const auto time = [&](int iMarker) { return pFile->m_pMarkers->MarkerTimeForIndex(iMarker, bBeats); };
         bAgain = bAgain || (bPlays ? m_pEngine->IsCycleActive() && long(CtrlValue(kPlayerSnap)) == kSnapMarker
@@ -439,12 +441,13 @@ void CLoopPlayerShell::GoToNextMarker()
     const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
     const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
         const int iMarkers = pFile ? pFile->m_pMarkers->GetNumberOfMarkers() : 0;
+        const double dFrom = dHere + (bPlays ? 0.0 : kAhead);
         if (iMarkers == 0) {
             const double dBars = double(Numerator());
-            const double d = bBeats ? (std::floor(dHere / dBars) + 8.0) * dBars : std::floor(dHere) + 20.0;
+            const double d = bBeats ? (std::floor(dFrom / dBars) + 8.0) * dBars : std::floor(dFrom) + 20.0;
             return d < dLength ? d : m_pEngine->IsCycleActive() ? 0.0 : -1.0;
         }
-        const int i = MarkerAt(*pFile, dHere + (bPlays ? 0.0 : kAhead));
+        const int i = MarkerAt(*pFile, dFrom);
         if (m_iLastMarker.Exchange(i) != i || !bPlays) {
             const bool bWaits = long(CtrlValue(kPlayerSnap)) == kSnapMarker;
             m_iMarkerStep = bPlays && bWaits && !m_pEngine->IsCycleActive() ? 2 : 1;

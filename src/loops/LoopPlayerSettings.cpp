@@ -9,11 +9,21 @@ static constexpr long kSoundFiles = 0x40A3;          // what dialogs offer
 
 TShared<bool> CLoopPlayerShell::m_sbWarnedAboutMultipleTempoMarkers{ false };
 
-KolxRef<__KolxData> CLoopPlayerShell::CreateMarkerData() const
+CLoopPlayerShell::TMarkers CLoopPlayerShell::GetMarkersOfFile() const
 {
     TLoopFile const* const pFile = m_pEngine->GetFile();
-    return !pFile ? m_pMissingMarkers
-                  : KolxAdopt(NumMarkers() > 0 ? pFile->m_pMarkers->CreateDataFromMarker() : nullptr);
+    if (!pFile)
+        return m_MissingMarkers;
+    return { KolxAdopt(NumMarkers() > 0 ? pFile->m_pMarkers->CreateDataFromMarker() : nullptr), pFile->m_lFrames,
+             pFile->m_dFs };
+}
+
+// A copy of the same sound keeps its markers, another one has its own
+bool CLoopPlayerShell::TMarkers::Fit(TLoopFile const& file) const
+{
+    if (m_lFrames > 0)
+        return file.m_lFrames == m_lFrames && file.m_dFs == m_dFs;
+    return m_pData && CLoopPlaybackFXMarkers::LieWithin(m_pData.Get(), file.m_lFrames);
 }
 
 long CLoopPlayerShell::OnGetSettings(void* pBuffer)
@@ -22,7 +32,7 @@ long CLoopPlayerShell::OnGetSettings(void* pBuffer)
     const CLooperSettings::TChunk aChunks[] = {
         { CLooperSettings::kFileChunk,
           KolxAdopt(bFile ? m_File.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr) },
-        { kMarkerChunk, CreateMarkerData() },
+        { kMarkerChunk, GetMarkersOfFile().m_pData },
     };
     return WriteSettings(pBuffer, bFile, aChunks);
 }
@@ -42,7 +52,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
             RefreshAfterFileLoaded(false);
         } else {
             const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay so
-            LocateFile(file, pMarkers ? pMarkers : pNone, pDictionary);
+            LocateFile(file, { pMarkers ? pMarkers : pNone }, true, pDictionary);
         }
     }
     ControllerChanged();
@@ -59,37 +69,45 @@ CAudioDataProvider* CLoopPlayerShell::OpenDiskStream(CFileRef const& file)
     return GetHost() ? GetHost()->OpenDiskStream(file) : nullptr;
 }
 
-eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData const* pMarkers)
+eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file)
 {
     const bool bFindPitch = long(CtrlValue(kPlayerMode)) == kPliantMonophonic;
     const eLooperErrorCodes eCode = m_pEngine->OpenFileCommand(file, bFindPitch, *this);
     if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi)
         return eCode;
     m_File = file;
-    m_pMissingMarkers = {};
+    m_MissingMarkers = {};
     RefreshPosition(0.0);
-    if (pMarkers) {
-        m_pEngine->GetFile()->m_pMarkers->ClearMarkers();
-        if (pMarkers->Length() > 0)
-            m_pEngine->GetFile()->m_pMarkers->MarkerFromData(pMarkers);
+    return eCode;
+}
+
+eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, TMarkers const& markers, bool bTheirs)
+{
+    const eLooperErrorCodes eCode = OpenFile(file);
+    if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi)
+        return eCode;
+    if (TLoopFile const& opened = *m_pEngine->GetFile(); bTheirs || markers.Fit(opened)) {
+        opened.m_pMarkers->ClearMarkers();
+        if (markers.m_pData && markers.m_pData->Length() > 0)
+            opened.m_pMarkers->MarkerFromData(markers.m_pData.Get());
     }
     return eCode;
 }
 
 // A file that settings name. While nobody finds it, there is silence rather than another file.
-void CLoopPlayerShell::LocateFile(CFileRef file, KolxRef<__KolxData> pMarkers, __KolxDictionary* pDictionary)
+void CLoopPlayerShell::LocateFile(CFileRef file, TMarkers const& markers, bool bTheirs, __KolxDictionary* pDictionary)
 {
     constexpr int kPlayerFile = 4;
-    eLooperErrorCodes eCode = OpenFile(file, pMarkers.Get());
+    eLooperErrorCodes eCode = OpenFile(file, markers, bTheirs);
     if (eCode == kLoopFileMissing && FindSampleFile(file, kPlayerFile, pDictionary))
-        eCode = OpenFile(file, pMarkers.Get());
+        eCode = OpenFile(file, markers, bTheirs);
     if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi) {
         m_pEngine->FreeFileIO();
         m_File = file;
-        m_pMissingMarkers = pMarkers;
+        m_MissingMarkers = markers;
     }
     if (HandleErrorReturnCode(eCode))
-        FileOpenUI("Please locate", pMarkers.Get());
+        FileOpenUI("Please locate", markers);
     RefreshAfterFileLoaded(false);
 }
 
@@ -123,7 +141,7 @@ int CLoopPlayerShell::PreviewCB(void* pShell, CFileRef* pFile, eAudioFileDialogF
     return eFlags & kStart && pFile && shell.m_pEngine->PreviewFileStart(*pFile, shell);
 }
 
-void CLoopPlayerShell::FileOpenUI(char const* pPrompt, __KolxData const* pMarkers)
+void CLoopPlayerShell::FileOpenUI(char const* pPrompt, TMarkers const& markers)
 {
     constexpr char kFolder[] = "playbackPluginDir";
     CFileRef file = m_File;
@@ -133,7 +151,7 @@ void CLoopPlayerShell::FileOpenUI(char const* pPrompt, __KolxData const* pMarker
     }
     while (GetHost() && GetHost()->OpenFileDialog(kSoundFiles, 1, pPrompt, PreviewCB, this, &file)) {
         PrefsSet(kFolder, KolxAdopt((file.IsFolder() ? file : file.Parent()).CopyFileSystemPath()).Get());
-        const eLooperErrorCodes eCode = OpenFile(file, pMarkers);
+        const eLooperErrorCodes eCode = OpenFile(file, markers, false);
         const bool bAgain = HandleErrorReturnCode(eCode);
         if (eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi)
             RefreshAfterFileLoaded(true);
@@ -147,7 +165,7 @@ void CLoopPlayerShell::RemoveFile()
 {
     m_pEngine->FreeFileIO();
     m_File.Invalidate();
-    m_pMissingMarkers = {};
+    m_MissingMarkers = {};
     RefreshPosition(0.0);
     RefreshAfterFileLoaded(true);
 }
@@ -189,17 +207,6 @@ long CLoopPlayerShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::
         m_File = vFiles[0];
         return 0;
     }
-    // A copy of the same sound keeps the markers, another one has its own
-    TLoopFile const* const pOld = m_pEngine->GetFile();
-    const KolxRef<__KolxData> pMarkers = CreateMarkerData();
-    const long lFrames = pOld ? pOld->m_lFrames : 0;
-    const double dFs = pOld ? pOld->m_dFs : 0.0;
-    LocateFile(vFiles[0], lFrames > 0 ? KolxRef<__KolxData>() : pMarkers, nullptr);
-    if (TLoopFile const* const pNew = m_pEngine->GetFile();
-        lFrames > 0 && pNew && pNew->m_lFrames == lFrames && pNew->m_dFs == dFs) {
-        pNew->m_pMarkers->ClearMarkers();
-        if (pMarkers)
-            pNew->m_pMarkers->MarkerFromData(pMarkers.Get());
-    }
+    LocateFile(vFiles[0], GetMarkersOfFile(), false, nullptr);
     return 0;
 }

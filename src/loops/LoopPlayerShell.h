@@ -158,11 +158,20 @@ private:
     void Tell(EShellNews eNews);
 
     // LoopPlayerSettings.cpp
-    eLooperErrorCodes OpenFile(CFileRef const& file, __KolxData const* pMarkers = nullptr); // or the file's own
-    void LocateFile(CFileRef file, KolxRef<__KolxData> pMarkers, __KolxDictionary* pDictionary);
-    KolxRef<__KolxData> CreateMarkerData() const;
+    struct TMarkers // with the file that they were made for, as far as that is known
+    {
+        KolxRef<__KolxData> m_pData;
+        long m_lFrames = 0;
+        double m_dFs = 0.0;
+        bool Fit(TLoopFile const& file) const;
+    };
+    eLooperErrorCodes OpenFile(CFileRef const& file);
+    eLooperErrorCodes OpenFile(CFileRef const& file, TMarkers const& markers, bool bTheirs); // else only if they fit
+    void LocateFile(CFileRef file, TMarkers const& markers, bool bTheirs, __KolxDictionary* pDictionary);
+    TMarkers GetMarkersOfFile() const;
     bool HandleErrorReturnCode(eLooperErrorCodes eCode);
-    void FileOpenUI(char const* pPrompt, __KolxData const* pMarkers = nullptr);
+    void FileOpenUI(char const* pPrompt) { FileOpenUI(pPrompt, TMarkers()); }
+    void FileOpenUI(char const* pPrompt, TMarkers const& markers);
     void RemoveFile();
     void RefreshAfterFileLoaded(bool bByUser);
     static int PreviewCB(void* pShell, CFileRef* pFile, eAudioFileDialogFlags eFlags);
@@ -179,8 +188,8 @@ private:
 
     static TShared<bool> m_sbWarnedAboutMultipleTempoMarkers; // once is enough
     std::unique_ptr<CLoopPlaybackFX> m_pEngine;
-    CFileRef m_File;                       // that settings name: it may be missing, and is named all the same
-    KolxRef<__KolxData> m_pMissingMarkers; // of a missing one
+    CFileRef m_File;           // that settings name: it may be missing, and is named all the same
+    TMarkers m_MissingMarkers; // of a missing one
 
     TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
     TSeekRecord m_Seek;

@@ -325,6 +325,72 @@ TEST_CASE("The host's song and patches start it, and it goes on after a reset")
     CHECK(Peak(player.Play(4800)) == 0.0f);
 }
 
+TEST_CASE("A patch that is selected again begins its file anew, at the point that everything waits for")
+{
+    std::vector<float> v(96000 * 4);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = 0.1f + float(i) / float(2 * v.size());
+    const TBeatFile file(v, 16);
+    for (float fSnap : { 0.0f, 2.0f }) {
+        CAPTURE(fSnap);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerSnap, fSnap);
+        player.Turn(kPlayerOnPatchChange, 1.0f);
+        player.Turn(kPlayerHost, 5.0f);
+        player.Play(96000 + 48000);
+        for (float fCommand : { 2.0f, 1.0f, 5.0f }) {
+            player.Turn(kPlayerHost, fCommand);
+            player.Play(480);
+        }
+        player.Play(48000 - 3 * 480);
+        const float fSince = fSnap == 0.0f ? 52800.0f - 480.0f : 4800.0f;
+        CHECK(player.Play(4800).back() == doctest::Approx(0.1f + fSince / 768000.0f).epsilon(0.01));
+    }
+}
+
+TEST_CASE("With a cycle every file goes round, also the next one")
+{
+    const TTempSoundFile file(std::vector<float>(24000, 0.25f)), next(std::vector<float>(24000, 0.25f));
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Play(480);
+    player.Load(next.m_Ref);
+    player.Turn(kPlayerOnPatchChange, 1.0f);
+    player.Turn(kPlayerHost, 1.0f);
+    player.Play(60000);
+    CHECK(player.Play(480).back() == doctest::Approx(0.25f));
+}
+
+TEST_CASE("Without markers it steps from where it stands by eight bars or 20 seconds")
+{
+    const TBeatFile bars(std::vector<float>(38 * 4 * 4000, 0.1f), 152, 8000);
+    const TTempSoundFile seconds(std::vector<float>(70 * 8000, 0.1f), 8000);
+    struct TCase
+    {
+        TTempSoundFile const& m_File;
+        double m_dLength, m_dBar, m_dFrom;
+        long m_lButton;
+        double m_dTo;
+    };
+    for (const TCase& c : { TCase{ bars, 152, 4, 32, kPlayerNext, 64 },
+                            { bars, 152, 4, 48, kPlayerNext, 80 },
+                            { bars, 152, 4, 48, kPlayerPrevious, 16 },
+                            { bars, 152, 4, 50, kPlayerNext, 80 },
+                            { seconds, 70, 1, 23, kPlayerNext, 43 },
+                            { seconds, 70, 1, 23, kPlayerPrevious, 3 } }) {
+        CAPTURE(c.m_dFrom);
+        CPlayer player;
+        player.Load(c.m_File.m_Ref);
+        player.Turn(kPlayerSync, c.m_dBar == 4 ? 1.0f : 0.0f);
+        player.Shell().Seek(c.m_dFrom);
+        player.Turn(c.m_lButton, 1.0f);
+        CHECK(double(player->CtrlValue(kPlayerPlace)) * c.m_dLength == doctest::Approx(c.m_dTo).epsilon(0.001));
+    }
+}
+
 TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
 {
     const TTempSoundFile file(std::vector<float>(96000, 0.25f));
@@ -791,8 +857,25 @@ TEST_CASE("Another file comes with its own markers, a copy of the same one keeps
     CHECK(sReports.find("38:2") != std::string::npos);
     player.Load(copy.m_Ref);
     CHECK(player.Shell().MarkerText(1) == "End");
+    player.Load(CFileRef((file.m_sPath + ".later.wav").c_str())); // its copy isn't there yet
+    CHECK(player.Shell().isEmpty());
+    player.Load(file.m_Ref);
+    CHECK(player.Shell().MarkerText(1) == "End");
+    const std::vector<char> vSetting = player.Save();
     player.Load(other.m_Ref);
     CHECK(player.Shell().NumMarkers() == 0);
+
+    // A setting doesn't tell how long its file is: where all markers lie in another one, that has them
+    const std::string sAway = file.m_sPath + ".away.wav";
+    std::filesystem::rename(file.m_sPath, sAway);
+    for (TTempSoundFile const* p : { &other, &copy }) {
+        CPlayer lost;
+        lost.LoadSetting(vSetting);
+        CHECK(lost.Shell().isEmpty());
+        lost.Load(p->m_Ref);
+        CHECK(lost.Shell().NumMarkers() == (p == &copy ? 2 : 0));
+    }
+    std::filesystem::remove(sAway);
 }
 
 TEST_CASE("A setting brings its file and markers back, and keeps naming a file that is missing")
