@@ -10,6 +10,7 @@
 
 namespace Chopshop {
 
+static constexpr double kSameFrame = 2.0; // frames: songs round where they are
 static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f, kSplitMs = 150.0f; // the last one until a new frequency
 
 static std::vector<float*> Pointers(std::vector<CAlignedBuffer<float>>& vBuffers)
@@ -200,7 +201,8 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
     if (!bFollows || (!before.FadesOut() && std::abs(before.Position(lNow) - m_Reader.Position(lNow)) > 1e-3)) {
         m_Leaving = before;
         m_lLeavingEnd = m_lReaderEnd;
-        m_lJoin = m_lJoinLeft = CGlide::Frames(kJoinMs, m_fFs);
+        m_bJoinsStart = !bFollows && dPassed < kSameFrame;
+        m_lJoin = m_lJoinLeft = m_bJoinsStart ? m_Declick.m_lFadeIn : CGlide::Frames(kJoinMs, m_fFs);
     }
 }
 
@@ -210,6 +212,10 @@ void ChopshopFX::FindSlice(double dPhase)
     m_lSlice = long(m_vSlices.size()) - 1;
     while (m_lSlice > 0 && m_dPhase < m_vSlices[m_lSlice].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
         --m_lSlice;
+    if (const double dEnd = EndOf(m_vSlices, size_t(m_lSlice)); (dEnd - m_dPhase) * m_Clock.Frames() < kSameFrame) {
+        m_lSlice = (m_lSlice + 1) % long(m_vSlices.size());
+        m_dPhase = m_vSlices[m_lSlice].m_dOutputTime;
+    }
 }
 
 void ChopshopFX::NextSlice(long lFrame)
@@ -282,7 +288,13 @@ void ChopshopFX::Render(long lFrom, long lFrames)
         return;
     m_Leaving.Read(m_pRecording->m_vLines, lNow, m_lLeavingEnd, lFrames, m_vpLeaving.data());
     const float fStep = 1.0f / float(m_lJoin), fShare = 1.0f - fStep * float(m_lJoinLeft);
-    for (size_t c = 0; c < m_vWet.size(); ++c)
+    const bool bFadesIn = m_Reader.FadesIn(); // by itself
+    for (size_t c = 0; c < m_vWet.size() && m_bJoinsStart; ++c)
+        for (long i = 0; i < lFrames; ++i) {
+            const float f = fShare + fStep * float(i), g = f * f * (3.0f - 2.0f * f);
+            m_vpWet[c][i] = (bFadesIn ? 1.0f : g) * m_vpWet[c][i] + (1.0f - g) * m_vpLeaving[c][i];
+        }
+    for (size_t c = 0; c < m_vWet.size() && !m_bJoinsStart; ++c)
         for (long i = 0; i < lFrames; ++i)
             m_vpWet[c][i] = m_vpLeaving[c][i] + (fShare + fStep * float(i + 1)) * (m_vpWet[c][i] - m_vpLeaving[c][i]);
     m_lJoinLeft -= lFrames;

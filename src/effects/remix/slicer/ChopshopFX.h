@@ -34,6 +34,7 @@ public:
     // The audio thread
     void TakePatterns() { m_bNews = true; }
     void SelectPattern(int iPattern);
+    int SelectedPattern() const { return m_iPattern; }
     Pattern* Turn();                   // the selected pattern, for the song to turn; null: it stays as it is
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
     void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
@@ -102,6 +103,7 @@ private:
     CSliceReader m_Reader, m_Leaving;
     long m_lReaderEnd = 0, m_lLeavingEnd = 0; // the frames at which they end
     long m_lJoin = 0, m_lJoinLeft = 0;
+    bool m_bJoinsStart = false; // of a slice, whose first hit counts
 
     CProcData m_ProcData;
     CMinimalPhaseCrossoverFilter m_Crossover;

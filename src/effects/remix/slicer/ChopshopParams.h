@@ -27,5 +27,20 @@ inline SliceHandler::Param ParamOf(long lIndex)
 }
 inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSlices + 1)); }
 
+// What a pattern has of its own, without gaps
+constexpr size_t kNumOwnParams = 3 + SliceHandler::NumParams * (kMaxSlices + 1);
+inline size_t OwnParam(long lIndex)
+{
+    return lIndex == kDeclick     ? 0
+           : lIndex == kLength    ? 1
+           : lIndex == kNumSlices ? 2
+                                  : size_t(3 + lIndex - kFirstOfSlices);
+}
+inline long IndexOfOwnParam(size_t u)
+{
+    constexpr long kOthers[] = { kDeclick, kLength, kNumSlices };
+    return u < 3 ? kOthers[u] : long(kFirstOfSlices + u - 3);
+}
+
 void AddSliceParams(ChopshopShell& shell); // all but those of patterns
 }

@@ -96,7 +96,8 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
             return false;
     }
 
-    if (pPatterns)
+    const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // as the host wants it
+    if (pPatterns && !bStays)
         LoadPatterns(*pPatterns);
     for (int i = 1; i < std::min(int(kNumSavedParams), int(std::min(header.count, 1u << 20))); ++i) {
         C* const p = GetController(i);
@@ -111,6 +112,8 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
         else
             p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
     }
+    if (bStays)
+        return true;
     m_bTurned = false;
     m_iCommand = -1;
     m_iSlot = int(CtrlValue(kSlot));
@@ -122,6 +125,8 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     ShowPattern();
     ShowLibraryChoice();
     m_uKnownTurns = m_pFX->Turns(); // these were for the patterns before
+    for (int i = 1; i < kNumPatterns; ++i)
+        ForgetSongTurns(i);
     PatternChanged();
     return true;
 }

@@ -1,6 +1,8 @@
 #include "effects/remix/slicer/ChopshopShell.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
+#include <algorithm>
+#include <bit>
 #include <cmath>
 
 using namespace Chopshop;
@@ -65,6 +67,7 @@ void ChopshopShell::OnIdle()
     if (!m_pFX)
         return;
     CatchUp();
+    ShowPasteAction(); // another instance may have copied something
     m_pFX->Update();
 }
 
@@ -87,24 +90,70 @@ void ChopshopShell::EngineChange(long lIndex, float fValue)
     case kMix: m_pFX->SetMix(fValue); break;
     case kBypassBelow: m_pFX->SetXOverFrequency(fValue); break;
     default:
-        if (m_abSongTurns[size_t(lIndex)].Take())
+        if (m_abSongTurns[size_t(lIndex)].Take()) {
+            NoteSongTurn(m_pFX->SelectedPattern(), lIndex, fValue);
             if (Pattern* const p = m_pFX->Turn())
                 TurnValue(*p, lIndex, fValue);
+        }
     }
 }
 
+// The audio thread, before the engine counts the turn: whoever knows the count finds the value
+void ChopshopShell::NoteSongTurn(int iPattern, long lIndex, float fValue)
+{
+    if (iPattern == 0) // stays as it is
+        return;
+    const uint64_t uCount = m_pFX->Turns() + 1;
+    m_aSongTurns[size_t(iPattern)][OwnParam(lIndex)].store(uCount << 32 | std::bit_cast<uint32_t>(fValue),
+                                                           std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_release);
+}
+
+// Into the patterns they were for, in their order. False when the selected one shows them already.
+bool ChopshopShell::TakeSongTurns()
+{
+    struct TTurn
+    {
+        uint64_t m_uValue;
+        int m_iPattern;
+        long m_lIndex;
+    };
+    std::atomic_thread_fence(std::memory_order_acquire);
+    std::vector<TTurn> vTurns;
+    bool bOthers = false;
+    for (int i = 1; i < kNumPatterns; ++i)
+        for (size_t u = 0; u < kNumOwnParams; ++u) {
+            std::atomic<uint64_t>& turn = m_aSongTurns[size_t(i)][u];
+            if (turn.load(std::memory_order_relaxed) == 0)
+                continue;
+            vTurns.push_back({ turn.exchange(0, std::memory_order_relaxed), i, IndexOfOwnParam(u) });
+            bOthers = bOthers || i != m_iSlot;
+        }
+    std::sort(vTurns.begin(), vTurns.end(), [](TTurn const& a, TTurn const& b) { return a.m_uValue < b.m_uValue; });
+    for (TTurn const& turn : vTurns) {
+        const float fValue = std::bit_cast<float>(uint32_t(turn.m_uValue));
+        if (!bOthers) {
+            TurnPattern(turn.m_lIndex, fValue);
+            continue;
+        }
+        Pattern& pattern = m_aPatterns[turn.m_iPattern];
+        TurnValue(pattern, turn.m_lIndex, IsOfSlice(turn.m_lIndex) ? Meant(pattern, turn.m_lIndex, fValue) : fValue);
+    }
+    return bOthers;
+}
+
 // One of a pattern's own values. Any thread that owns the pattern; nothing here allocates.
-void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue)
+void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, double dValue)
 {
     SliceHandler slices(pattern.m_vSlices);
     if (lIndex == kDeclick)
-        pattern.m_fClickReduction = fValue;
+        pattern.m_fClickReduction = float(dValue);
     else if (lIndex == kLength)
-        pattern.m_fLoopLength = fValue;
+        pattern.m_fLoopLength = float(dValue);
     else if (lIndex == kNumSlices)
-        slices.SetNumSlices(int(std::ceil(fValue)));
+        slices.SetNumSlices(int(std::ceil(dValue)));
     else
-        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), double(fValue));
+        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), dValue);
 }
 
 // The patterns belong to the main thread. Songs may switch between them and turn the selected one, which the engine
@@ -121,6 +170,8 @@ void ChopshopShell::ControlChange(long lIndex)
             m_iCommand = 100 * int(lIndex) + (lIndex == kLibrary ? 0 : int(fValue));
         return;
     }
+    if (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex)) // newer than the song's
+        m_aSongTurns[size_t(m_iSlot)][OwnParam(lIndex)].store(0, std::memory_order_relaxed);
     switch (lIndex) {
     case kSlot: return SelectSlot(int(fValue));
     case kAction:
@@ -141,11 +192,30 @@ void ChopshopShell::ControlChange(long lIndex)
         ForgetLibraryPattern();
 }
 
+// Another pattern is there now
+void ChopshopShell::ForgetSongTurns(int iPattern)
+{
+    for (std::atomic<uint64_t>& turn : m_aSongTurns[size_t(iPattern)])
+        turn.store(0, std::memory_order_relaxed);
+}
+
 void ChopshopShell::CatchUp()
 {
-    if (const int iSlot = int(CtrlValue(kSlot)); iSlot != m_iSlot)
-        SelectSlot(iSlot);
     const uint32_t uTurns = m_pFX->Turns();
+    const bool bOthers = uTurns != m_uKnownTurns && TakeSongTurns();
+    if (const int iSlot = int(CtrlValue(kSlot)); iSlot != m_iSlot || bOthers) {
+        // What the engine hasn't heard of yet is for the new pattern
+        std::vector<std::pair<long, float>> vNew;
+        for (size_t u = 0; u < kNumOwnParams; ++u)
+            if (const long l = IndexOfOwnParam(u); m_abSongTurns[size_t(l)])
+                vNew.emplace_back(l, CtrlValue(l));
+        if (iSlot != m_iSlot)
+            SelectSlot(iSlot);
+        else
+            ShowPattern();
+        for (auto const& [lIndex, fValue] : vNew)
+            TurnPattern(lIndex, fValue);
+    }
     if (m_bTurned.Take() || uTurns != m_uKnownTurns) {
         // Parameters show the pattern. One that doesn't has been turned.
         Pattern const& pattern = ActivePattern();
@@ -166,6 +236,18 @@ void ChopshopShell::CatchUp()
         Command(iCommand / 100, iCommand % 100);
 }
 
+// The position that shows where a slice is heard means exactly that
+double ChopshopShell::Meant(Pattern& pattern, long lIndex, float fValue) const
+{
+    const double dOutput = SliceHandler(pattern.m_vSlices).Value(SliceHandler::OutputTime, SliceOf(lIndex));
+    C const* const p = GetController(int(lIndex));
+    long lOutput, lPosition;
+    return ParamOf(lIndex) == SliceHandler::InputTimeStart && p->MapValueToFaderPos(float(dOutput), lOutput) &&
+                   p->MapValueToFaderPos(fValue, lPosition) && lOutput == lPosition
+               ? dOutput
+               : double(fValue);
+}
+
 void ChopshopShell::TurnPattern(long lIndex, float fValue)
 {
     Pattern& pattern = ActivePattern();
@@ -180,12 +262,7 @@ void ChopshopShell::TurnPattern(long lIndex, float fValue)
     } else {
         const SliceHandler::Param eParam = ParamOf(lIndex);
         const int iSlice = SliceOf(lIndex);
-        double dValue = double(fValue);
-        // The position that shows where the slice is heard means exactly that
-        if (const double dOutput = Slices().Value(SliceHandler::OutputTime, iSlice);
-            eParam == SliceHandler::InputTimeStart && Shows(lIndex, dOutput))
-            dValue = dOutput;
-        Slices().SetValue(eParam, iSlice, dValue);
+        Slices().SetValue(eParam, iSlice, Meant(pattern, lIndex, fValue));
         if (iSlice < Slices().NumSlices())
             Show(lIndex, Slices().Value(eParam, iSlice));
     }

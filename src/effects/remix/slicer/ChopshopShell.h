@@ -63,7 +63,11 @@ private:
     Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
     void SelectSlot(int iSlot);
     void TurnPattern(long lIndex, float fValue);
-    static void TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue);
+    static void TurnValue(Chopshop::Pattern& pattern, long lIndex, double dValue);
+    double Meant(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
+    void NoteSongTurn(int iPattern, long lIndex, float fValue);
+    bool TakeSongTurns();
+    void ForgetSongTurns(int iPattern);
     void CatchUp();
     void PatternChanged();
     void ForgetLibraryPattern();
@@ -111,7 +115,9 @@ private:
     // What other threads have asked for, or a setting has left
     TShared<bool> m_bTurned{ false };
     std::array<TShared<bool>, Chopshop::kNumParams> m_abSongTurns{}; // the engine hears of these at once
-    uint32_t m_uKnownTurns = 0;                                      // of the engine's, in our patterns
+    // What it has turned since we looked: for every pattern the newest values, each below the count of its turn; or 0
+    std::array<std::array<std::atomic<uint64_t>, Chopshop::kNumOwnParams>, Chopshop::kNumPatterns> m_aSongTurns{};
+    uint32_t m_uKnownTurns = 0; // of the engine's, in our patterns
     TShared<int> m_iCommand{ -1 };
 
     CSyncValues m_Playheads{ this };

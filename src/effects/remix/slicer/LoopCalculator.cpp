@@ -51,7 +51,8 @@ void LoopCalculator::SetRound(long lRound, long lFrame)
     FindRoundEnd(lFrame);
 }
 
-// Until its turn, and from there on, the way either gains on the time or falls behind it. It changes to an older round
+// Until its turn, from there to its end, and while it is held there, the way either gains on the time or falls behind
+// it. It changes to an older round
 // so early, and to a newer one so late, that both can be read during the fade.
 void LoopCalculator::FindRoundEnd(long lFrame)
 {
@@ -59,9 +60,10 @@ void LoopCalculator::FindRoundEnd(long lFrame)
     if (IsStraight())
         return;
     // A song that gets slower holds the last repetition for longer
-    const long lEnd = m_lEnd == kOpen ? m_lRepetitionEnd + long(m_dFrames) : m_lEnd, lTurn = Turn();
+    const long lEnd = m_lEnd == kOpen ? m_lRepetitionEnd + long(m_dFrames) : m_lEnd, lTurn = Turn(),
+               lHeld = m_lRepetition + long(m_dFrames);
     for (long lFrom = lFrame, lTo; lFrom < lEnd; lFrom = lTo) {
-        lTo = lFrom < lTurn ? std::min(lTurn, lEnd) : lEnd;
+        lTo = std::min({ lEnd, lFrom < lTurn ? lTurn : lEnd, lFrom < lHeld ? lHeld : lEnd });
         const bool bGains = Lead(lTo) > Lead(lFrom);
         const double dLimit = double(bGains ? m_lRound : m_lRound - 1) * m_dLoop + kTolerance;
         const auto hasChanged = [&](long l) {

@@ -63,7 +63,7 @@ bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
     // Where the way begins or ends, unless the neighbours lead into it
     const auto fade = [](float f) { return f * f * (3.0f - 2.0f * f); }; // without corners
     const long lPassed = x - m_Loop.Start(), lLeft = std::min(m_Loop.End(), lEnd) - x;
-    const bool bFadesIn = m_Slice.m_bFadeIn || m_Loop.Start() > 0;
+    const bool bFadesIn = FadesIn();
     // A short way that starts at its full level has no longer fade than itself. Even without one nothing is heard
     // behind the end.
     const long lFadeOut =

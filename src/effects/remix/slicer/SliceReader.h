@@ -26,6 +26,7 @@ public:
     void Read(TLines& lines, long lFrame, long lEnd, long lFrames, float* const* ppOut);
     bool IsInput(long lFrame, long lEnd, long lFrames) const; // it reads what comes in at that moment, as it is
     double Position(long lFrame) const { return double(m_lStart) + m_Loop.Position(lFrame - m_lStart); }
+    bool FadesIn() const { return m_Slice.m_bFadeIn || m_Loop.Start() > 0; }
     bool FadesOut() const { return m_Slice.m_bFadeOut; }
 
 private:

@@ -78,6 +78,10 @@ TEST_CASE("A slice reads where, how fast and how often it says")
         { "an earlier beat",                0.0f,   1.0f, 0.0f, 1, [](double x) { return x - kLength; } },
         { "a later beat, of the last loop", 0.5f,   1.0f, 0.0f, 1, [](double x) { return x + kLength - kLoop; } },
         { "half the speed",                 0.25f,  0.5f, 0.0f, 1, [](double x) { return 0.5 * x; } },
+        { "slow, then ahead of the time",   0.25f,  1.5f, -0.3f, 1, [](double x) {
+            const double k = 0.3 * std::pow(100.0, 0.3), u = x / kLength, d = 1.5 * x / (k + 1.0 - k * u);
+            return d > x ? d - kLoop : d;
+        } },
         { "twice, all from the last loop",  0.25f,  2.0f, 0.0f, 1, [](double x) { return 2.0 * x - kLoop; } },
         { "backwards, at first of the last loop", 0.5f, -1.0f, 0.0f, 1,
           [](double x) { return kLength - x - (x < 0.5 * kLength ? kLoop : 0.0); } },
@@ -246,6 +250,70 @@ TEST_CASE("What the song turns is heard at once, and people see it later")
     CHECK(Peak(chop.Play(vIn), 2400) > 0.5f);
 }
 
+TEST_CASE("What the song turns in one pattern stays there when it goes on to another one")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(4800);
+    TChopshop chop;
+    chop.Play(vIn);
+    const int iMute = ControlOf(SliceHandler::VolumeStart, 0);
+    const auto automate = [&](std::vector<std::pair<int, long>> const& vTurns) {
+        std::thread([&] {
+            for (auto const& [iIndex, lPosition] : vTurns) {
+                chop->CtrlSetFaderPosition(iIndex, lPosition, kSourceAutomation);
+                chop.Play(vIn);
+            }
+        }).join();
+        chop->Idle();
+    };
+    const auto hears = [&](float fSlot) {
+        chop.Set(kSlot, fSlot);
+        chop.Play(vIn);
+        return Peak(chop.Play(vIn)) > 0.5f;
+    };
+    automate({ { kSlot, 2 }, { iMute, 0 } });
+    CHECK(!hears(2.0f));
+    CHECK(hears(1.0f));
+    automate({ { iMute, 0 }, { kSlot, 3 }, { kNumSlices, 1 }, { kSlot, 1 } }); // and back
+    CHECK(!hears(1.0f));
+    CHECK(chop->CtrlValue(kNumSlices) == 1.0f);
+    CHECK(hears(3.0f));
+    CHECK(chop->CtrlValue(kNumSlices) == 2.0f);
+    TChopshop other;
+    REQUIRE(other.Load(chop.Settings()) == 0);
+    other.Set(kSlot, 2.0f);
+    CHECK(other->CtrlValue(iMute) == -60.0f);
+}
+
+TEST_CASE("A hit on the beat keeps its edge when the song jumps there or another pattern begins there")
+{
+    const CTestHome home("Plug-In Settings");
+    const auto hits = [](size_t uBeats) { // of 1 ms
+        std::vector<float> v(24000 * uBeats);
+        for (size_t i = 0; i < v.size(); ++i)
+            v[i] = i % 24000 < 48 ? 0.5f : 0.0f;
+        return v;
+    };
+    for (const TBlocks& vBlocks : { TBlocks{ 512 }, { 64 }, { 441 } })
+        for (bool bJumps : { true, false }) {
+            CAPTURE(bJumps);
+            TChopshop chop;
+            for (float fSlot : { 2.0f, 1.0f }) {
+                chop.Set(kSlot, fSlot);
+                REQUIRE(chop.Choose(fSlot == 1.0f ? "Swap 1 and 3" : "Reversed Beats"));
+            }
+            chop.Set(kSlot, bJumps ? 1.0f : 2.0f);
+            chop.Play(hits(bJumps ? 9 : 8), vBlocks);
+            if (bJumps)
+                chop.m_Transport.JumpTo(12.0);
+            else
+                chop.Set(kSlot, 1.0f);
+            const std::vector<float> vOut = chop.Play(hits(5), vBlocks);
+            CHECK(Peak(vOut, 0, 100) > 0.3f);
+            CHECK(Peak(vOut, 0, 100) == doctest::Approx(Peak(vOut, 4 * 24000)).epsilon(0.05));
+        }
+}
+
 TEST_CASE("The pattern follows the song through its cycle")
 {
     const CTestHome home("Plug-In Settings");
@@ -345,6 +413,9 @@ TEST_CASE("Settings bring back every pattern as it was, and damaged ones change 
     std::vector<unsigned char> vBad = vSettings;
     std::fill(vBad.begin() + lValues + 16, vBad.begin() + lValues + 40, uint8_t(7));
     CHECK(other.Load(vBad) != 0);
+    CHECK(other->CtrlValue(kMix) == 0.25f);
+    CHECK(other.Text(kSlot) == "Pattern 1");
+    CHECK(other->SetSettings(vSettings.data(), long(vSettings.size()), 64, nullptr) == 0); // values and patterns stay
     CHECK(other->CtrlValue(kMix) == 0.25f);
     CHECK(other.Text(kSlot) == "Pattern 1");
     // Before there were patterns
