@@ -1,4 +1,6 @@
 #include "effects/remix/Filter.h"
+#include <algorithm>
+#include <cmath>
 
 static constexpr float kGlideMs = 50.0f, kAnalogLowGain = 1.5848932f; // +4 dB
 
@@ -99,6 +101,11 @@ void CLiveRemixerFX_Filter::FXProcess()
         if (!bRuns)
             continue;
         Run(iSort);
+        const auto isDamaged = [=](float const* p) { return !std::isfinite(p[lFrames - 1]); };
+        if (std::any_of(m_vpFiltered.begin(), m_vpFiltered.end(), isDamaged)) { // such an input doesn't stay in there
+            Restart(iSort);
+            continue;
+        }
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
             level.Add(m_vpFiltered[c], m_Stage.Out(c), lFrames);
     }

@@ -3,15 +3,16 @@
 
 static constexpr float kIdleTime = 2.0f; // seconds of reverberation before it is held
 // The input fades in and out: a sound that begins or ends at once goes round as a click
-static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f;
+static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f, kLeavesMs = 50.0f;
 
-CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage) : CLiveRemixerFX(stage, true, 10.0f, 50.0f)
+CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage) : CLiveRemixerFX(stage, true, 10.0f, kLeavesMs)
 {
-    BuildRooms();
-    Apply(false);
+    for (TSet& set : m_aSets)
+        BuildRooms(set);
+    Forget();
 }
 
-void CLiveRemixerFX_FreezeReverb::BuildRooms()
+void CLiveRemixerFX_FreezeReverb::BuildRooms(TSet& set)
 {
     struct TSpeaker
     {
@@ -38,29 +39,29 @@ void CLiveRemixerFX_FreezeReverb::BuildRooms()
         }
         const long lChannels = long(room.m_vChannels.size());
         room.m_pReverb = std::make_unique<CJuniperVerb>(m_Stage.m_fFs, lChannels, lChannels, TRemixStage::kMaxFrames);
-        m_vRooms.push_back(std::move(room));
+        set.m_vRooms.push_back(std::move(room));
     }
 }
 
 void CLiveRemixerFX_FreezeReverb::SetMix(float f)
 {
     m_fMix = f;
-    Apply(m_bFrozen);
+    Apply();
 }
 void CLiveRemixerFX_FreezeReverb::SetReverbTime(float fSeconds)
 {
     m_fTime = fSeconds;
-    Apply(m_bFrozen);
+    Apply();
 }
 void CLiveRemixerFX_FreezeReverb::SetTone(int iTone)
 {
     if (iTone >= 0 && iTone <= 2)
         m_iTone = iTone;
-    Apply(m_bFrozen);
+    Apply();
 }
 
 // More of the mix: more reverb, then less of the sound itself, at last nothing new in the room
-void CLiveRemixerFX_FreezeReverb::Apply(bool bFrozen)
+void CLiveRemixerFX_FreezeReverb::Apply()
 {
     static constexpr float kDryX[] = { 0.0f, 0.55f, 0.66f, 1.0f }, kDry[] = { 1.0f, 1.0f, 0.0f, 0.0f };
     static constexpr float kWetX[] = { 0.0f, 0.5f, 0.66f, 1.0f }, kWet[] = { 0.0f, 0.71f, 0.9f, 1.0f };
@@ -73,10 +74,11 @@ void CLiveRemixerFX_FreezeReverb::Apply(bool bFrozen)
                                         { 5000.0f, 0.0f, 99.0f },
                                         { 10000.0f, -3.0f, 50.0f } };
 
-    m_bFrozen = bFrozen;
-    m_Input.Set(bFrozen ? CInterpolator::GetInterpolatedValue(kInputX, kInput, 4, m_fMix) : 1.0f);
+    m_fInput = CInterpolator::GetInterpolatedValue(kInputX, kInput, 4, m_fMix);
     TTone const& tone = kTones[m_iTone];
-    for (TRoom& room : m_vRooms)
+    for (TSet& set : m_aSets) {
+        const bool bFrozen = m_bFrozen && &set == &m_aSets[m_ePlayed];
+        for (TRoom& room : set.m_vRooms)
         room.m_pReverb->Coefficients({ .m_fDry = 100.0f * CInterpolator::GetInterpolatedValue(kDryX, kDry, 4, m_fMix),
                                        .m_fWet = 100.0f * CInterpolator::GetInterpolatedValue(kWetX, kWet, 4, m_fMix),
                                        .m_fPreDelay = 18.0f,
@@ -93,11 +95,12 @@ void CLiveRemixerFX_FreezeReverb::Apply(bool bFrozen)
                                        .m_fShape = 7.0f,
                                        .m_fBase = 2.0f,
                                        .m_fDiffusion = 100.0f });
+    }
 }
 
-void CLiveRemixerFX_FreezeReverb::RunRooms(long lFrames)
+void CLiveRemixerFX_FreezeReverb::RunRooms(TSet& set, long lFrames)
 {
-    for (TRoom& room : m_vRooms) {
+    for (TRoom& room : set.m_vRooms) {
         float *apIn[2], *apOut[2];
         for (size_t i = 0; i < room.m_vChannels.size(); ++i) {
             apIn[i] = m_Stage.In(room.m_vChannels[i]);
@@ -108,64 +111,72 @@ void CLiveRemixerFX_FreezeReverb::RunRooms(long lFrames)
     }
 }
 
-// Hears what still reverberates, many times as fast as it came: in equal parts until the start
-long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
+void CLiveRemixerFX_FreezeReverb::Forget()
 {
-    constexpr float kReadySeconds = 0.015f; // for each room: a twelfth of the processor's time
-    const long lNow = m_Stage.Now(),
-               lFirst = std::max(lNow - long(kIdleTime * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
-    const bool bWasOff = lNow - m_lWaited > TRemixStage::kMaxFrames;
-    m_lWaited = lNow;
-    if (m_lHeard < lFirst || bWasOff) {
-        Apply(false);
-        for (TRoom& room : m_vRooms)
+    m_bFrozen = false;
+    Apply();
+    for (TSet& set : m_aSets) {
+        for (TRoom& room : set.m_vRooms)
             room.m_pReverb->Reset();
-        m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
-        m_Input.JumpTo(0.0f);
-        m_lHeard = lFirst;
-        m_lReady = lFirst < lNow ? lNow + long(kReadySeconds * float(m_vRooms.size()) * m_Stage.m_fFs) : lNow;
-        m_bMayStart = false;
+        set.m_Input.Set(1.0f);
+        set.m_Input.Jump();
     }
-    long lStart = std::max(m_lReady, lNow);
-    if (!m_bMayStart) {
-        CLiveRemixerLFObank const& song = m_Stage.m_Song;
-        const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), lNow);
-        const long lMiddle = (sixteenth.m_lFrom + sixteenth.m_lTo) / 2;
-        m_bMayStart = lNow >= lMiddle;
-        lStart = std::max(lStart, lMiddle);
-    }
+}
 
-    const long lBlocks = (lStart - lNow) / lFrames + 1;
-    for (long lLeft = (lStart - m_lHeard) / lBlocks + 1, n; lLeft > 0 && m_lHeard < lNow; lLeft -= n) {
-        n = std::min({ lLeft, lNow - m_lHeard, TRemixStage::kMaxFrames });
-        const TRamp input = m_Input.Next(n);
-        for (long c = 0; c < m_Stage.m_lChannels; ++c) {
-            m_Stage.m_pHeard->Read(c, m_lHeard, n, m_Stage.In(c));
-            input.Scale(m_Stage.In(c), m_Stage.In(c), n);
-        }
-        RunRooms(n);
-        m_lHeard += n;
-    }
-    return lStart - lNow;
+void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, long lFrames)
+{
+    TSet& set = m_aSets[ePlace];
+    if (IsIn() && ePlace == m_ePlayed)
+        return;
+    set.m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
+    const TRamp input = set.m_Input.To(1.0f, lFrames);
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        input.Scale(ppSound[c], m_Stage.In(c), lFrames);
+    RunRooms(set, lFrames);
+}
+
+long CLiveRemixerFX_FreezeReverb::FXWaits(long)
+{
+    CLiveRemixerLFObank const& song = m_Stage.m_Song;
+    const CLiveRemixerLFObank::TPass sixteenth =
+        song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_Stage.Now());
+    return (sixteenth.m_lFrom + sixteenth.m_lTo) / 2 - m_Stage.Now();
 }
 
 void CLiveRemixerFX_FreezeReverb::FXStart()
 {
-    Apply(true);
-    m_Input.SetLength(CGlide::Frames(kInputClosesMs, m_Stage.m_fFs));
-    m_Input.JumpTo(1.0f);
+    m_ePlayed = m_Stage.m_pHeard == &m_Stage.m_Before ? kBefore : kBehind;
+    m_bFrozen = true;
+    Apply();
     m_lUntilHold = long(0.2f * m_Stage.m_fFs);
-    m_lHeard = -1; // for the next time
 }
 
 void CLiveRemixerFX_FreezeReverb::FXProcess()
 {
-    const long lFrames = m_Stage.Frames(), lOpen = std::min(m_lUntilHold, lFrames);
+    TSet& set = m_aSets[m_ePlayed];
+    const long lFrames = m_Stage.Frames();
+    if (IsLeaving()) { // soon it hears another sound, and here nothing may begin or end at once
+        if (std::exchange(m_bFrozen, false))
+            Apply();
+        set.m_Input.SetLength(CGlide::Frames(kLeavesMs, m_Stage.m_fFs));
+        set.m_Input.Set(0.0f);
+        m_lUntilHold = 0;
+    }
+    const long lOpen = std::min(m_lUntilHold, lFrames);
     m_lUntilHold -= lOpen;
+    if (lOpen > 0) {
+        const TRamp input = set.m_Input.To(1.0f, lOpen);
+        for (long c = 0; c < m_Stage.m_lChannels; ++c)
+            input.Scale(m_Stage.In(c), m_Stage.In(c), lOpen);
+    }
     if (lOpen < lFrames) {
-        const TRamp input = m_Input.Next(lFrames - lOpen);
+        if (m_bFrozen) {
+            set.m_Input.SetLength(CGlide::Frames(kInputClosesMs, m_Stage.m_fFs));
+            set.m_Input.Set(m_fInput);
+        }
+        const TRamp input = set.m_Input.Next(lFrames - lOpen);
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
             input.Scale(m_Stage.In(c) + lOpen, m_Stage.In(c) + lOpen, lFrames - lOpen);
     }
-    RunRooms(lFrames);
+    RunRooms(set, lFrames);
 }

@@ -3,8 +3,8 @@
 #include "effects/reverb/classic/JuniperVerb.h"
 #include <memory>
 
-// Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last two seconds, and
-// comes in in the second half of a sixteenth.
+// Holds the reverberation of what was just heard, from the second half of a sixteenth on. Its rooms always hear: some the
+// sound in front of the effects, the others that behind them. It plays those that have heard what comes in with it.
 class CLiveRemixerFX_FreezeReverb final : public CLiveRemixerFX
 {
 public:
@@ -14,6 +14,10 @@ public:
     void SetReverbTime(float fSeconds);
     void SetTone(int iTone); // 0 dark, 1 medium, 2 bright
 
+    enum EPlace { kBefore, kBehind };
+    void Hear(EPlace ePlace, float* const* ppSound, long lFrames); // every block
+    void Forget();
+
 private:
     // Speakers that mirror each other share a room
     struct TRoom
@@ -22,21 +26,23 @@ private:
         std::unique_ptr<CJuniperVerb> m_pReverb;
     };
 
+    struct TSet
+    {
+        std::vector<TRoom> m_vRooms;
+        CGlide m_Input;
+    };
+
     long FXWaits(long lFrames) override;
     void FXStart() override;
     void FXProcess() override;
-    void BuildRooms();
-    void Apply(bool bFrozen);
-    void RunRooms(long lFrames);
+    void BuildRooms(TSet& set);
+    void Apply();
+    void RunRooms(TSet& set, long lFrames);
 
-    std::vector<TRoom> m_vRooms;
-    float m_fMix = 0.0f, m_fTime = 1.0f;
+    TSet m_aSets[2];
+    EPlace m_ePlayed = kBefore;
+    float m_fMix = 0.0f, m_fTime = 1.0f, m_fInput = 1.0f; // the last one: what still comes in while it is held
     int m_iTone = 1;
     bool m_bFrozen = false;
-    long m_lHeard = -1;       // up to this frame; -1: the rooms are empty
-    long m_lWaited = 0;       // the first one of the last block that it waited for
-    long m_lReady = 0;        // by this one they are full
-    bool m_bMayStart = false; // the second half of a sixteenth has begun since it was wanted
-    long m_lUntilHold = 0;    // frames for which the input is still open
-    CGlide m_Input;
+    long m_lUntilHold = 0; // frames for which the input is still open
 };

@@ -82,6 +82,7 @@ void CLiveRemixer::Reset()
 {
     for (CLiveRemixerFX* p : m_apAll)
         p->Leave();
+    m_FreezeReverb.Forget();
     m_vpIn.clear();
     m_Stage.m_Song.Reset();
     m_bFresh = true;
@@ -129,7 +130,7 @@ long CLiveRemixer::BringIn(long lFrames)
     std::erase_if(m_vpIn, [](CLiveRemixerFX* p) { return p->HasLeft(); });
     const bool bWereNone = m_vpIn.empty();
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
-    for (CLiveRemixerFX* p : m_apAll)
+    for (CLiveRemixerFX* p : bWereNone ? m_apTogether : m_apAll)
         if (p->ComesIn(m_bFresh, lFrames))
             m_vpIn.push_back(p);
     m_bFresh = false;
@@ -141,9 +142,10 @@ long CLiveRemixer::BringIn(long lFrames)
 void CLiveRemixer::RunEffects(float* const* ppSound, long lFrames)
 {
     m_Stage.m_Before.Write(ppSound, lFrames);
-    if (m_vpIn.empty())
-        return;
+    m_FreezeReverb.Hear(CLiveRemixerFX_FreezeReverb::kBefore, ppSound, lFrames);
     for (CLiveRemixerFX* p : m_vpIn)
         p->Process(ppSound);
-    m_Stage.m_Behind.Write(ppSound, lFrames);
+    if (!m_vpIn.empty())
+        m_Stage.m_Behind.Write(ppSound, lFrames);
+    m_FreezeReverb.Hear(CLiveRemixerFX_FreezeReverb::kBehind, ppSound, lFrames);
 }

@@ -51,6 +51,8 @@ public:
     virtual void TickleMemory() {}
 
 protected:
+    bool IsIn() const { return m_bIn; }
+    bool IsLeaving() const { return m_bLeaves; }
     virtual long FXWaits(long lFrames) { return 0; } // frames until it is ready; the block has so many
     virtual void FXStart() = 0;
     virtual void FXProcess() = 0; // from the stage's inputs to its outputs

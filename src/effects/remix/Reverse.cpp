@@ -1,6 +1,7 @@
 #include "effects/remix/Reverse.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <cmath>
 
 CLiveRemixerFX_Reverse::CLiveRemixerFX_Reverse(TRemixStage& stage)
     : CLiveRemixerFX(stage, true), m_Memory(stage.m_lChannels, stage.m_Before.Size()),
@@ -20,6 +21,11 @@ void CLiveRemixerFX_Reverse::FXStart()
     m_Passes.Start(m_Stage.m_Song, m_dNotes, lNow);
     // Nothing was heard there yet: the next note then
     m_lStart = m_Passes.From() < m_Stage.m_pHeard->KnowsFrom() ? m_Passes.To() : m_Passes.From();
+    CLiveRemixerLFObank const& song = m_Stage.m_Song;
+    const double dPeriod = 48.0 * song.TicksOf(CLiveRemixerLFObank::kWhole), dNote = song.TicksOfNote(m_dNotes);
+    const CLiveRemixerLFObank::TPass period = song.PassAt(dPeriod, m_lStart);
+    const double dShare = double(m_lStart - period.m_lFrom) / double(period.m_lTo - period.m_lFrom);
+    m_dStartTicks = std::round(dShare * dPeriod / dNote) * dNote;
     // In a song that gets slower a pass goes on to what was before the note
     m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - long(0.25f * m_Stage.m_fFs), true);
     PlanPass();
@@ -40,7 +46,8 @@ void CLiveRemixerFX_Reverse::Turn(long lFrame)
 {
     const bool bForwards = lFrame <= m_lForwardTo;
     m_lLastBefore = bForwards ? 2 * lFrame - 1 : m_lLast;
-    m_Passes.Start(m_Stage.m_Song, m_dNotes, lFrame);
+    const double dStart = m_dStartTicks / m_Stage.m_Song.TicksOfNote(m_dNotes);
+    m_Passes.Start(m_Stage.m_Song, m_dNotes, lFrame, dStart - std::floor(dStart));
     PlanPass();
     m_lJoinLeft = bForwards && lFrame <= m_lForwardTo ? 0 : m_lJoin;
 }

@@ -2,7 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Plays a note of what is heard backwards, over and over, between two lines of the song. What is still to come when it
+// Plays a note of what is heard backwards, over and over, between two lines of the song. A longer note begins there, too:
+// its passes follow from where it ends, which may be between the song's own notes of that length. What is still to come when it
 // is switched on is heard forwards until the middle of the note, where it turns round.
 class CLiveRemixerFX_Reverse final : public CLiveRemixerFX
 {
@@ -21,7 +22,7 @@ private:
     void ReadBackwards(long c, long lFrom, long lFrames, float* pOut) const;
 
     CSoundMemory m_Memory;
-    double m_dNotes = 4.0;
+    double m_dNotes = 4.0, m_dStartTicks = 0.0; // the latter: where in the song the note began
     CSongPasses m_Passes;
     long m_lStart = 0, m_lForwardTo = 0;
     long m_lLast = 0, m_lLastBefore = 0; // the frame that sounds at a time is this less the time

@@ -172,6 +172,65 @@ TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
         }
 }
 
+TEST_CASE("Tumble FX: a reversed note that gets longer goes on from its own end")
+{
+    const std::vector<float> vIn = Noise(400000, 0.5f);
+    for (long lQuarter : { 0L, 1L, 2L, 3L })
+        for (long lLonger : { 3L, 4L }) { // quarters later
+            CAPTURE(lQuarter);
+            CAPTURE(lLonger);
+            TTumble plugIn;
+            plugIn.Set(kReverseRate, 4);
+            const long lStart = 24000 * lQuarter, lChange = lStart + 24000 * lLonger - 9000;
+            std::vector<float> v = plugIn.Play({ vIn.begin(), vIn.begin() + lChange }, kEven, lStart + 5000, kReverse);
+            plugIn.Set(kReverseRate, 2);
+            const std::vector<float> vRest = plugIn.Play({ vIn.begin() + lChange, vIn.end() }, kOdd);
+            v.insert(v.end(), vRest.begin(), vRest.end());
+            const long lPass = lStart + 4 * 24000; // two quarters each, from where the note ends
+            CHECK(Largest(size_t(lPass + 24000), v.size(), [&](size_t u) {
+                      const long t = (long(u) - lPass) % 48000;
+                      return t < 240 ? 0.0f : v[u] - vIn[size_t(lStart + 47999 - t)];
+                  }) < 1e-6f);
+        }
+}
+
+TEST_CASE("Tumble FX: effects that come in together play in an order that makes sense")
+{
+    // What is repeated has been through the filter: the repeats are all alike
+    const std::vector<float> vIn = Noise(200000, 0.5f);
+    TTumble plugIn;
+    plugIn.SetSomething();
+    plugIn.Set(kRepeatRate, 4);
+    plugIn.Set(kAutofilterRate, 6);
+    plugIn.Set(kAutofilterOn, 1);
+    plugIn.Set(kRepeaterOn, 1);
+    plugIn->Reset();
+    const std::vector<float> v = plugIn.Play(vIn, kEven);
+    CHECK(Largest(72000, 96000 - 1000, [&](size_t u) { return v[u] - v[u + 24000]; }) < 1e-3f);
+}
+
+TEST_CASE("Tumble FX: after a damaged input every effect sounds again")
+{
+    const std::vector<float> vIn = Noise(48000, 0.5f);
+    for (float fBad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
+        for (int i : { kFilterOn, kGaterOn, kFlangerOn, kPhaserOn, kBitcrusherOn, kTapeDelayOn, kTapeStopOn,
+                       kFreezeReverbOn, kAutofilterOn, kDownsamplerOn })
+            for (float fMode : { 0.0f, 1.0f }) {
+                CAPTURE(i);
+                TTumble plugIn;
+                plugIn.SetSomething();
+                plugIn.Set(kFilterMode, fMode);
+                plugIn.Set(kTapeStopRate, 0.5f);
+                plugIn.Set(i, 1);
+                plugIn.Play(vIn, kEven);
+                plugIn.Play({ fBad }, kEven);
+                plugIn.Play({ vIn.begin(), vIn.begin() + 512 }, kEven);
+                const std::vector<float> v = plugIn.Play(vIn, kEven);
+                CHECK(std::all_of(v.begin(), v.end(), [](float f) { return std::isfinite(f); }));
+                CHECK((i == kTapeStopOn || Peak(v, 24000) > 0.01f));
+            }
+}
+
 TEST_CASE("Tumble FX: a record is scratched to and fro between the song's lines")
 {
     // Half an eighth at 120 beats a minute; half way between lines
@@ -305,6 +364,21 @@ TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
         const std::vector<float> v = plugIn.Play(vIn, kEven, lAt, 33);
         CHECK(level(v, 3) > 0.001);
         CHECK(Peak(v, size_t(lAt), size_t(lAt) + 1500) > 1e-4f);
+    }
+    {
+        // Let go in a break, it goes on dying away, and is there when it is wanted again
+        TTumble plugIn;
+        plugIn.Set(kFreezeReverbMix, 1);
+        plugIn.Set(kFreezeReverbTime, 200);
+        plugIn.Play({ vIn.begin(), vIn.begin() + 96000 }, kEven);
+        plugIn.Set(kFreezeReverbOn, 1);
+        const std::vector<float> vSilence(48000), vHeld = plugIn.Play(vSilence, kEven);
+        plugIn.Set(kFreezeReverbOn, 0);
+        plugIn.Play({ vSilence.begin(), vSilence.begin() + 4800 }, kEven);
+        plugIn.Set(kFreezeReverbOn, 1);
+        const double dSofter = level(vHeld, 0) / level(plugIn.Play(vSilence, kEven), 0);
+        CHECK(dSofter > 1.2);
+        CHECK(dSofter < 3.0);
     }
     TTumble plugIn;
     plugIn.Set(kTapeDelayFeedback, 0.95f);
