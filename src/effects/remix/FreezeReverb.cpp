@@ -1,7 +1,8 @@
 #include "effects/remix/FreezeReverb.h"
 #include "framework/Interpolator.h"
+#include "platform/VectorDSP.h"
 
-static constexpr float kIdleTime = 2.0f; // seconds of reverberation before it is held
+static constexpr float kIdleTime = 2.0f; // seconds of reverberation while it isn't held
 // The input fades in and out: a sound that begins or ends at once goes round as a click
 static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f, kLeavesMs = 50.0f;
 
@@ -128,6 +129,13 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
     TSet& set = m_aSets[ePlace];
     if (IsIn() && ePlace == m_ePlayed)
         return;
+    const auto isSilent = [=](size_t c) { return Vec::MaxMagnitude(ppSound[c], Vec::TLen(lFrames)) == 0.0f; };
+    long lSilent = 0;
+    while (lSilent < m_Stage.m_lChannels && isSilent(size_t(lSilent)))
+        ++lSilent;
+    set.m_lSilent = lSilent == m_Stage.m_lChannels ? set.m_lSilent + lFrames : 0;
+    if (float(set.m_lSilent) > 3.0f * kIdleTime * m_Stage.m_fFs) // nothing is left in there
+        return;
     set.m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
     const TRamp input = set.m_Input.To(1.0f, lFrames);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
@@ -146,6 +154,7 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long)
 void CLiveRemixerFX_FreezeReverb::FXStart()
 {
     m_ePlayed = m_Stage.m_pHeard == &m_Stage.m_Before ? kBefore : kBehind;
+    m_aSets[m_ePlayed].m_lSilent = 0;
     m_bFrozen = true;
     Apply();
     m_lUntilHold = long(0.2f * m_Stage.m_fFs);

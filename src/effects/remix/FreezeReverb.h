@@ -30,6 +30,7 @@ private:
     {
         std::vector<TRoom> m_vRooms;
         CGlide m_Input;
+        long m_lSilent = 0; // frames for which nothing has come in
     };
 
     long FXWaits(long lFrames) override;

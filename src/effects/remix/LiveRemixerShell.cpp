@@ -45,6 +45,7 @@ long CLiveRemixerShell::OnSetup()
     MapSurface();
     for (int i = kReverseL; i <= kGaterGrid; ++i)
         Choose(i);
+    ShowEngine();
     return 0;
 }
 

@@ -86,6 +86,7 @@ private:
     void AddNoteMenus();
     void HideParams();
     void MapSurface();
+    void ShowEngine();
     void Choose(long lIndex);
     void TellGrid(int iEffect);
     void Tell(long lProperty, void const* pValue);

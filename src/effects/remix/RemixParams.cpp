@@ -9,6 +9,7 @@ static constexpr TParamEntry kModulationRates[] = {
     { "16 Bars" }, { "8 Bars" }, { "4 Bars" },  { "2 Bars" }, { "1/1" },    { "1/2" },  { "1/2 T" },  { "1/4" },
     { "1/4 T" },   { "1/8" },    { "1/8 T" },   { "1/16" },   { "1/16 T" }, { "1/32" }, { "1/32 T" }, { "1/64" },
 };
+static constexpr float kWholeNote = 4.0f; // of these: where the scales of pads and faders begin
 static constexpr TParamEntry kPadEffectNames[] = {
     { "Filter" }, { "Wobble" }, { "Orbit" }, { "Repeater" }, { "Reverb" }, { "Delay" },
 };
@@ -22,7 +23,7 @@ static const TParamRow kRows[] = {
     { kFilterCutoff, EParamKind::Linear, "Combi Filter Cutoff", "FltCut", "", -1, 1, 200, 0 },
     { kFilterQ, EParamKind::Linear, "Combi Filter Q", "Flt Q", "", 0, 1, 100, 0 },
     { kGaterOn, EParamKind::OnOff, "Gater On/Off", "Gater", "", 0, 0, 0, 0 },
-    { kGaterRate, EParamKind::Menu, "Gater Rate", "G Rate", "", 0, 0, 0, 1, "%f",
+    { kGaterRate, EParamKind::Menu, "Gater Rate", "G Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
     { kGaterDepth, EParamKind::Linear, "Gater Depth", "G Depth", "", 0, 1, 100, 1 },
     { kGaterPulsewidth, EParamKind::Linear, "Gater Pulsewidth", "G PW", "", 0, 1, 100, 0.5 },
@@ -31,12 +32,12 @@ static const TParamRow kRows[] = {
     { kFlangerOn, EParamKind::OnOff, "Flanger On/Off", "Flanger", "", 0, 0, 0, 0 },
     { kFlangerFrequency, EParamKind::Linear, "Flanger Frequency", "F FB", "", 0, 1, 100, 0 },
     { kFlangerDepth, EParamKind::Linear, "Flanger Depth", "F Dpt", "", -1, 1, 200, 0 },
-    { kFlangerRate, EParamKind::Menu, "Flanger Rate", "F Rate", "", 0, 0, 0, 1, "%f",
+    { kFlangerRate, EParamKind::Menu, "Flanger Rate", "F Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
     { kFlangerMix, EParamKind::Linear, "Flanger Mix", "F Mix", "", 0, 1, 100, 1 },
     { kFlangerFeedback, EParamKind::Linear, "Flanger Feedback", "F FB", "", 0, 1, 100, 0 },
     { kPhaserOn, EParamKind::OnOff, "Phaser On/Off", "Phaser", "", 0, 0, 0, 0 },
-    { kPhaserRate, EParamKind::Menu, "Phaser Rate", "Ph Rate", "", 0, 0, 0, 1, "%f",
+    { kPhaserRate, EParamKind::Menu, "Phaser Rate", "Ph Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
     { kPhaserFeedback, EParamKind::Linear, "Phaser Feedback", "Ph FB", "", 0, 1, 100, 0 },
     { kPhaserMix, EParamKind::Linear, "Phaser Mix", "Ph Mix", "", 0, 0.5, 100, 0.5 },
@@ -57,7 +58,7 @@ static const TParamRow kRows[] = {
     { kAutofilterOn, EParamKind::OnOff, "Autofilter On/Off", "AuFltr", "", 0, 0, 0, 0 },
     { kAutofilterCutoff, EParamKind::Linear, "Autofilter Cutoff", "AF Cut", "", 0, 1, 100, 0 },
     { kAutofilterQ, EParamKind::Linear, "Autofilter Q", "AF Q", "", 0, 1, 100, 0 },
-    { kAutofilterRate, EParamKind::Menu, "Autofilter Rate", "AF Rate", "", 0, 0, 0, 0, "%f",
+    { kAutofilterRate, EParamKind::Menu, "Autofilter Rate", "AF Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
     { kAutofilterDepth, EParamKind::Linear, "Autofilter Depth", "AF Dpt", "", -1, 1, 200, 0 },
     { kReverseOn, EParamKind::OnOff, "Reverse On/Off", "Reverse", "", 0, 0, 0, 0 },

@@ -5,6 +5,7 @@
 #include "platform/Bundles.h"
 #include "platform/MainLoop.h"
 #include "platform/PropertyLists.h"
+#include <cmath>
 #include <string>
 
 using namespace Tumble;
@@ -111,6 +112,41 @@ void CLiveRemixerShell::MapSurface()
         NewDependency(std::move(pTouch));
     }
     NewDependency(std::make_unique<CDEPRemixSelector>(this));
+}
+
+// To begin with, the effects as they are played stand where the engine does, and so do the pads and faders that show them
+void CLiveRemixerShell::ShowEngine()
+{
+    static constexpr struct
+    {
+        int m_iPlayed, m_iEngine, m_iSurface;
+    } kRates[] = {
+        { kPlayedFilterCutoff, kFilterCutoff, kPadLX },
+        { kPlayedWobbleRate, kAutofilterRate, 0 },
+        { kPlayedOrbitRate, kPhaserRate, 0 },
+        { kPlayedRepeaterRate, kRepeatRate, kPadRX },
+        { kPlayedDelayRate, kTapeDelayRate, 0 },
+        { kPlayedGaterRate, kGaterRate, kVertical1 },
+        { kPlayedDownsamplerFrequency, kDownsamplerFrequency, kVertical2 },
+        { kPlayedReverseRate, kReverseRate, kHorizontal1 },
+        { kPlayedScratcherRate, kScratcherRate, kHorizontal2 },
+        { kPlayedTapeStopSpeed, kTapeStopRate, kHorizontal3 },
+    };
+    for (auto const& rate : kRates) {
+        C *const pPlayed = GetController(rate.m_iPlayed), *const pEngine = GetController(rate.m_iEngine);
+        char aText[100];
+        long lPosition;
+        if (!pEngine->MapFaderPosToString(aText, sizeof aText, pEngine->GetPosition()) || !pPlayed->m_pStringMapper ||
+            !pPlayed->m_pStringMapper->MapStringToFaderPos(aText, lPosition))
+            continue;
+        const float fShare = float(lPosition) / float(pPlayed->GetMaxPosition());
+        for (C* p : { pPlayed, GetController(rate.m_iSurface) })
+            if (p) {
+                p->SetFaderPosition(std::lround(fShare * float(p->GetMaxPosition())), C::kSnap | C::kFilter, nullptr, -1,
+                                    kSourceLibrary, false);
+                p->SetPresetValue(p->GetValue());
+            }
+    }
 }
 
 // The pads' effects, grids of notes, kinds of the orbit, and the ends of the faders: the main thread's

@@ -75,7 +75,17 @@ std::vector<unsigned char> CBriskFXShell::ConvertOldSetting(void const* pBlob, l
                                                     { Of(0, kTarget), Of(0, kLaneOn) },
                                                     { Of(1, kTarget), Of(1, kLaneOn) },
                                                     { Of(2, kTarget), Of(2, kLaneOn) } };
-    return ConvertSetting(pBlob, lSize, 4, IndexOfVersion4, kTargetMenus, kNone);
+    return ConvertSetting(pBlob, lSize, kOldVersion, IndexOfVersion4, kTargetMenus, kNone);
+}
+
+bool CBriskFXShell::IsLegacySettingType(tSetHeader const& header) const
+{
+    return header.version == kOldVersion && GetPlugInIDFromSetting(&header) == uint32_t(m_ePlugInID);
+}
+
+unsigned char* CBriskFXShell::CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize)
+{
+    return CopyConvertedSetting(pBlob, lSize);
 }
 
 bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
@@ -88,7 +98,7 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const CQuiet quiet(this);
     const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     if (bDone) {
-        LoadModules(pBlob, lSize, kFilterType);
+        LoadModules(pBlob, lSize, kFilterType, false);
         CChunkReader chunks = ChunksOf(pBlob, lSize);
         for (int i = 0; i < kLanes; ++i) {
             std::string sUUID;

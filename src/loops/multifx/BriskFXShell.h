@@ -48,8 +48,8 @@ public:
     void Notify(long lCode, void const* pData) override;
 
     // Settings, also those of version 4 and presets of the predecessor
-    short GetCurrentSettingsVersion() override { return 5; }
-    bool CheckSettingVersion(short sVersion) override { return sVersion == 4 || sVersion == 5; }
+    short GetCurrentSettingsVersion() override { return kVersion; }
+    bool CheckSettingVersion(short sVersion) override { return sVersion == kVersion || sVersion == kOldVersion; }
     using CZestBriskFXBaseShell::CheckCompatibility;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
     long OnGetSettings(void* pBuffer) override;
@@ -59,7 +59,13 @@ public:
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override;
 
+    // Hosts call these by name, to bring libraries of presets up to date. The second one makes a setting of our present
+    // version, to be freed with delete[]; null: it is none of the old one.
+    bool IsLegacySettingType(tSetHeader const& header) const;
+    unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize);
+
 private:
+    static constexpr short kVersion = 5, kOldVersion = 4;
     using C = CCTRLController;
     using TPattern = KolxRef<__KolxDictionary const>;
 

@@ -72,10 +72,11 @@ CChunkReader CZestBriskFXBaseShell::ChunksOf(void const* pBlob, long lSize)
                         static_cast<unsigned long>(std::max(lEnd - lStart, 0L)), false);
 }
 
-void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilterType)
+void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilterType, bool bNumbersCameWithOrder)
 {
     CChunkReader chunks = ChunksOf(pBlob, lSize);
-    if (chunks.FindChunk(kOrderTag)) {
+    const bool bOrder = chunks.FindChunk(kOrderTag);
+    if (bOrder) {
         CModuleOrder order = m_Order;
         std::vector<int32_t> vNumbers(size_t(order.Count()));
         if (chunks.ReadStruct(vNumbers.data(), 4 * vNumbers.size()) && order.Set(std::span<int32_t const>(vNumbers))) {
@@ -84,12 +85,18 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
         }
     }
     chunks.Rewind();
-    if (chunks.FindChunk(kEndTag))
+    if (chunks.FindChunk(kEndTag) || (bNumbersCameWithOrder && !bOrder))
         return;
     for (const auto& [fOld, fNew] : { std::pair{ 17.0f, 12.0f }, { 25.0f, 19.0f }, { 26.0f, 20.0f } })
         if (CtrlValue(iFilterType) == fOld)
             return void(
                 GetController(iFilterType)->SetValue(fNew, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary));
+}
+
+unsigned char* CZestBriskFXBaseShell::CopyConvertedSetting(void const* pBlob, long lSize)
+{
+    const std::vector<unsigned char> v = ConvertOldSetting(pBlob, lSize);
+    return v.empty() ? nullptr : std::copy(v.begin(), v.end(), new unsigned char[v.size()]) - v.size();
 }
 
 bool CZestBriskFXBaseShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)

@@ -32,11 +32,14 @@ protected:
     void WriteOrderChunk(CChunkWriter& writer) const;
     static void WriteEndChunk(CChunkWriter& writer);
     static CChunkReader ChunksOf(void const* pBlob, long lSize); // of a setting that was loaded
-    // Takes the order over. Settings without an end have older numbers for three types of the filter.
-    void LoadModules(void const* pBlob, long lSize, int iFilterType);
+    // Takes the order over. Settings without an end have older numbers for three types of the filter, those of Zest FX
+    // only when they have an order.
+    void LoadModules(void const* pBlob, long lSize, int iFilterType, bool bNumbersCameWithOrder);
 
     // A setting whose parameters had other numbers as one of the present version; empty when it is none
     virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
+    // The same, to be freed with delete[]; or null
+    unsigned char* CopyConvertedSetting(void const* pBlob, long lSize);
     // Does it, with presets for what it doesn't hold; empty when it isn't of that version. newIndex: a parameter's
     // present index, below 1 for none. targets: menus whose values are indices too; iNone is the one that stands for
     // no target. Where the menu doesn't have that, its modulator is switched off.

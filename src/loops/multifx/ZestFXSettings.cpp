@@ -94,8 +94,7 @@ bool CZestFXShell::IsLegacySettingType(tSetHeader const& header) const
 
 unsigned char* CZestFXShell::CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize)
 {
-    const std::vector<unsigned char> v = ConvertOldSetting(pBlob, lSize);
-    return v.empty() ? nullptr : std::copy(v.begin(), v.end(), new unsigned char[v.size()]) - v.size();
+    return CopyConvertedSetting(pBlob, lSize);
 }
 
 float CZestFXShell::ConvertLegacyParameter(float fValue, long lIndex, bool bFirstVersion)
@@ -112,7 +111,7 @@ bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     }
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    LoadModules(pBlob, lSize, kFilterType);
+    LoadModules(pBlob, lSize, kFilterType, true);
     return true;
 }
 

@@ -418,6 +418,26 @@ TEST_CASE("Tumble FX: on mobile hosts every note value is one of its menu")
     }
 }
 
+TEST_CASE("Tumble FX: a new one shows what it plays")
+{
+    TTumble plugIn;
+    const auto text = [&](int i) {
+        char aText[100] = "";
+        CCTRLController* const p = plugIn->GetController(i);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        return std::string(aText);
+    };
+    for (auto [iPlayed, iEngine] :
+         { std::pair(int(kPlayedWobbleRate), int(kAutofilterRate)), { kPlayedOrbitRate, kPhaserRate },
+           { kPlayedRepeaterRate, kRepeatRate }, { kPlayedDelayRate, kTapeDelayRate }, { kPlayedGaterRate, kGaterRate },
+           { kPlayedDownsamplerFrequency, kDownsamplerFrequency }, { kPlayedReverseRate, kReverseRate },
+           { kPlayedScratcherRate, kScratcherRate }, { kPlayedTapeStopSpeed, kTapeStopRate } }) {
+        CAPTURE(iPlayed);
+        CHECK(text(iPlayed) == text(iEngine));
+    }
+    CHECK(plugIn->CtrlValue(kPlayedFilterCutoff) == doctest::Approx(0.5f).epsilon(0.02)); // open
+}
+
 TEST_CASE("Tumble FX: with everything off the sound passes")
 {
     TTumble plugIn;

@@ -395,6 +395,19 @@ TEST_CASE("Settings of version 4 find their parameters")
     float fCutoff = 0.0f; // asked for without a load
     CHECK(brisk->GetValueFromSetting(vSetting.data(), long(vSetting.size()), kFilterCutoff, fCutoff));
     CHECK(fCutoff == 0.25f);
+    auto& shell = static_cast<CBriskFXShell&>(*brisk); // or brought up to date without one
+    CHECK(shell.IsLegacySettingType(header));
+    const std::unique_ptr<unsigned char[]> pNew(
+        shell.CreateVersion7SettingFromLegacySetting(vSetting.data(), long(vSetting.size())));
+    REQUIRE(pNew);
+    const tSetHeader now = ReadSetHeader(pNew.get());
+    CHECK(now.version == 5);
+    CHECK(now.size == 116100);
+    CHECK(!shell.CreateVersion7SettingFromLegacySetting(pNew.get(), long(now.size)));
+    TBrisk other;
+    CHECK(other.Load({ pNew.get(), pNew.get() + now.size }) == 0);
+    CHECK(other.Get(kFilterCutoff) == 0.25f);
+    CHECK(other.Get(kFilterType) == 19.0f);
     REQUIRE(brisk.Load(vSetting) == 0);
     const std::pair<int, float> aNew[] = {
         { kFilterType, 19.0f }, // and the types had other numbers

@@ -280,7 +280,7 @@ TEST_CASE("Settings of the version before have their values under other numbers"
     CHECK(zest.Load(v) == 0);
     const std::pair<int, float> aNew[] = {
         { kDrive1, 0.75f }, { kDistortionOn, 0.0f }, { kFilterOn, 1.0f }, { kMix, 0.5f }, { kXTarget1, kDrive1 }, { kYTarget1, kNoTarget }, { kXTarget2, kNoTarget },
-        { kFilterType, 19.0f },                         // was 25 then
+        { kFilterType, 25.0f },
         { kLfo1On, 0.0f }, // it moved what is gone
         { kLfo2On, 1.0f }, { kLfo2Target, kResonance },
     };
