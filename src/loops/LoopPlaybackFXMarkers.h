@@ -34,7 +34,8 @@ public:
     __KolxArray* CreateMarkerArray() const;              // new: a dictionary for each
     __KolxData* CreateDataFromMarker() const;            // new: the same as a binary property list
     char const* MarkerFromData(__KolxData const* pData); // replaces them; answers a text for a log
-    static bool LieWithin(__KolxData const* pData, long long llFrames); // all of such data
+    // All of such data
+    static bool LieWithin(__KolxData const* pData, long long llFrames);
 
     __KolxString const* MarkerName(int iIndex) const; // -1: the title; behind the last one "[End]"; null: no name
 

@@ -397,8 +397,8 @@ void CLoopPlayerShell::Seek(double dPosition)
     RefreshPosition(dPosition);
 }
 
-// ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long. Where a player stands is rounded
-// and may lie just before a marker or bar, so it counts from a little further on.
+// ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long. Where a player stands is
+// rounded and may lie just before a marker or bar, so it counts from a little further on.
 
 int CLoopPlayerShell::MarkerAt(TLoopFile const& file, double dPosition) const
 {

@@ -148,10 +148,9 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
             Request(kStartTransport);
         break;
     case kRecPlay:
-        if (bOn && engine.isStopped())
+        if (bOn && (engine.isStopped() || bHasLength)) // one that runs begins anew
             PlayWithOrWithoutSync();
-        else if (bOn && engine.transportMode() == kLooperRecording && !bHasLength &&
-                 (engine.IsHostPlaying() || m_bLive))
+        else if (bOn && engine.transportMode() == kLooperRecording && (engine.IsHostPlaying() || m_bLive))
             CloseFirstTake();
         break;
     case kRecReverse:

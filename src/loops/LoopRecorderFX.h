@@ -181,8 +181,9 @@ private:
     // jump.
     long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
     double m_dCarry = 0.0;
-    double m_dTempo = 120.0;     // of its own, quarter notes a minute
-    eLooperTransportMode m_eAnew = kLooperStopped; // while it plays: how it waits to begin anew, if it does
+    double m_dTempo = 120.0; // of its own, quarter notes a minute
+    // While it plays: how it waits to begin anew, if it does
+    eLooperTransportMode m_eAnew = kLooperStopped;
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
     bool m_bLengthGoes = false;  // the loop was cleared while it ran

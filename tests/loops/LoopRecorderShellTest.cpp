@@ -309,6 +309,23 @@ TEST_CASE("Loopers of a group start in the same block, and stop the other groups
     CHECK(a.Play(4800) == doctest::Approx(0.1f));
     CHECK(other.Play(4800) == 0.0f);
     b.Play(4800);
+    // One of them was stopped: with the next "Play" they go together again
+    for (long lButton : { long(kRecPlay), long(kRecPlayStop) }) {
+        CAPTURE(lButton);
+        a.Turn(kRecGroup, 0.0f);
+        b.Turn(kRecStop, 1.0f);
+        a.Play(9600);
+        b.Play(9600);
+        a.Turn(kRecGroup, 1.0f);
+        b.Turn(lButton, 1.0f);
+        for (int i = 0; i < 4; ++i) {
+            a.Play(480);
+            b.Play(480);
+        }
+        CHECK(a.Shell().Engine().PlaybackPositionAsFraction() == b.Shell().Engine().PlaybackPositionAsFraction());
+        CHECK(a.Shell().Engine().PlaybackPositionAsFraction() > 0.0);
+    }
+    b.Play(4800);
     a.Play(480);
     a.Turn(kRecStop, 1.0f); // between their blocks
     b.Play(480);

@@ -6,7 +6,8 @@ static constexpr float kIdleTime = 2.0f; // seconds of reverberation while it is
 // The input fades in and out: a sound that begins or ends at once goes round as a click
 static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f, kLeavesMs = 50.0f;
 
-CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage) : CLiveRemixerFX(stage, true, 10.0f, kLeavesMs)
+CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage)
+    : CLiveRemixerFX(stage, true, 10.0f, kLeavesMs)
 {
     for (TSet& set : m_aSets)
         BuildRooms(set);
@@ -80,22 +81,23 @@ void CLiveRemixerFX_FreezeReverb::Apply()
     for (TSet& set : m_aSets) {
         const bool bFrozen = m_bFrozen && &set == &m_aSets[m_ePlayed];
         for (TRoom& room : set.m_vRooms)
-        room.m_pReverb->Coefficients({ .m_fDry = 100.0f * CInterpolator::GetInterpolatedValue(kDryX, kDry, 4, m_fMix),
-                                       .m_fWet = 100.0f * CInterpolator::GetInterpolatedValue(kWetX, kWet, 4, m_fMix),
-                                       .m_fPreDelay = 18.0f,
-                                       .m_fInitialDelay = 0.0f,
-                                       .m_fRoomSize = 20.0f,
-                                       .m_fTime = bFrozen ? m_fTime : kIdleTime,
-                                       .m_fDensity = 100.0f,
-                                       .m_fLowRatio = tone.m_fLowRatio,
-                                       .m_fCrossover = 400.0f,
-                                       .m_fLowLevel = tone.m_fLowLevel,
-                                       .m_fBalance = 50.0f,
-                                       .m_fHighCut = tone.m_fHighCut,
-                                       .m_fSpread = 100.0f,
-                                       .m_fShape = 7.0f,
-                                       .m_fBase = 2.0f,
-                                       .m_fDiffusion = 100.0f });
+            room.m_pReverb->Coefficients(
+                { .m_fDry = 100.0f * CInterpolator::GetInterpolatedValue(kDryX, kDry, 4, m_fMix),
+                  .m_fWet = 100.0f * CInterpolator::GetInterpolatedValue(kWetX, kWet, 4, m_fMix),
+                  .m_fPreDelay = 18.0f,
+                  .m_fInitialDelay = 0.0f,
+                  .m_fRoomSize = 20.0f,
+                  .m_fTime = bFrozen ? m_fTime : kIdleTime,
+                  .m_fDensity = 100.0f,
+                  .m_fLowRatio = tone.m_fLowRatio,
+                  .m_fCrossover = 400.0f,
+                  .m_fLowLevel = tone.m_fLowLevel,
+                  .m_fBalance = 50.0f,
+                  .m_fHighCut = tone.m_fHighCut,
+                  .m_fSpread = 100.0f,
+                  .m_fShape = 7.0f,
+                  .m_fBase = 2.0f,
+                  .m_fDiffusion = 100.0f });
     }
 }
 
@@ -146,8 +148,7 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
 long CLiveRemixerFX_FreezeReverb::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
-    const CLiveRemixerLFObank::TPass sixteenth =
-        song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_Stage.Now());
+    const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_Stage.Now());
     return (sixteenth.m_lFrom + sixteenth.m_lTo) / 2 - m_Stage.Now();
 }
 

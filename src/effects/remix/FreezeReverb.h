@@ -3,8 +3,8 @@
 #include "effects/reverb/classic/JuniperVerb.h"
 #include <memory>
 
-// Holds the reverberation of what was just heard, from the second half of a sixteenth on. Its rooms always hear: some the
-// sound in front of the effects, the others that behind them. It plays those that have heard what comes in with it.
+// Holds the reverberation of what was just heard, from the second half of a sixteenth on. Its rooms always hear: some
+// the sound in front of the effects, the others that behind them. It plays those that have heard what comes in with it.
 class CLiveRemixerFX_FreezeReverb final : public CLiveRemixerFX
 {
 public:

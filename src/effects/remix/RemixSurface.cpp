@@ -114,7 +114,8 @@ void CLiveRemixerShell::MapSurface()
     NewDependency(std::make_unique<CDEPRemixSelector>(this));
 }
 
-// To begin with, the effects as they are played stand where the engine does, and so do the pads and faders that show them
+// To begin with, the effects as they are played stand where the engine does, and so do the pads and faders that show
+// them
 void CLiveRemixerShell::ShowEngine()
 {
     static constexpr struct
@@ -142,8 +143,8 @@ void CLiveRemixerShell::ShowEngine()
         const float fShare = float(lPosition) / float(pPlayed->GetMaxPosition());
         for (C* p : { pPlayed, GetController(rate.m_iSurface) })
             if (p) {
-                p->SetFaderPosition(std::lround(fShare * float(p->GetMaxPosition())), C::kSnap | C::kFilter, nullptr, -1,
-                                    kSourceLibrary, false);
+                p->SetFaderPosition(std::lround(fShare * float(p->GetMaxPosition())), C::kSnap | C::kFilter, nullptr,
+                                    -1, kSourceLibrary, false);
                 p->SetPresetValue(p->GetValue());
             }
     }

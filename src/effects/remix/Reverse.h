@@ -2,9 +2,9 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Plays a note of what is heard backwards, over and over, between two lines of the song. A longer note begins there, too:
-// its passes follow from where it ends, which may be between the song's own notes of that length. What is still to come when it
-// is switched on is heard forwards until the middle of the note, where it turns round.
+// Plays a note of what is heard backwards, over and over, between two lines of the song. A longer note begins there,
+// too: its passes follow from where it ends, which may be between the song's own notes of that length. What is still to
+// come when it is switched on is heard forwards until the middle of the note, where it turns round.
 class CLiveRemixerFX_Reverse final : public CLiveRemixerFX
 {
 public:

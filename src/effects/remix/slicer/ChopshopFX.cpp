@@ -10,7 +10,8 @@
 
 namespace Chopshop {
 
-static constexpr double kSameFrame = 2.0; // frames: songs round where they are
+// In frames: songs round where they are
+static constexpr double kSameFrame = 2.0;
 static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f, kSplitMs = 150.0f; // the last one until a new frequency
 
 static std::vector<float*> Pointers(std::vector<CAlignedBuffer<float>>& vBuffers)
