@@ -314,6 +314,17 @@ TEST_CASE("A hit on the beat keeps its edge when the song jumps there or another
         }
 }
 
+TEST_CASE("A pattern that one instance copies can be pasted in another one")
+{
+    const CTestHome home("Plug-In Settings");
+    TChopshop from, to;
+    from.Set(kNumSlices, 5.0f);
+    from.Set(kAction, 11.0f);
+    to->Idle();
+    to.Set(kAction, 12.0f);
+    CHECK(to->CtrlValue(kNumSlices) == 5.0f);
+}
+
 TEST_CASE("The pattern follows the song through its cycle")
 {
     const CTestHome home("Plug-In Settings");
