@@ -159,6 +159,12 @@ public:
         return 0;
     }
     virtual void const* OnGetProperty(void const* pID); // before the set-up, the base answers
+    // Recorded automation of an older setting. False: it stays as it is
+    virtual bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                           void const* pBlob, long lSize)
+    {
+        return false;
+    }
 
     // The audio thread; after a set-up and before OnReset the main thread, while nothing plays:
     virtual void EngineChange(long lIndex, float fValue) {} // lIndex as GetController counts
@@ -280,6 +286,11 @@ public:
     long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final
     {
         return m_bSetUp ? OnSetUsedFiles(vNew, vOld, b) : 0;
+    }
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) final
+    {
+        return m_bSetUp && OnConvertLegacyAutomation(vIn, vOut, pBlob, lSize);
     }
     bool IsSettingDirty() override { return m_bDirty; }
     long GetNumEditors() const override

@@ -52,6 +52,8 @@ void const* CLoopPlayerShell::GetPropertyInfo(void const* pID)
 
 void CLoopPlayerShell::Notify(long lCode, void const* pData)
 {
+    if (!IsSetUp())
+        return CPlugInShell::Notify(lCode, pData);
     const VXPlugInUserDataCpp_Dictionary data(pData);
     const auto name = [&] { return KolxRef<__KolxString const>(data.GetString("name")); };
     const double dPosition = data.IsValid() ? double(data.GetFloat("position")) : DoubleFromKolxNumber(pData);

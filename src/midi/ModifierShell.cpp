@@ -50,8 +50,8 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
     using CMidiPlugInShell::CheckCompatibility;
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override;
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override;
 
 private:
     static constexpr long kOldScalePositions = 40;
@@ -300,8 +300,8 @@ bool CMidiModifierShell::CheckCompatibility(tSetHeader const& header, std::vecto
     return true;
 }
 
-bool CMidiModifierShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
-                                                 std::vector<TConvertAutoEvent>& vOut, void const*, long)
+bool CMidiModifierShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                   std::vector<TConvertAutoEvent>& vOut, void const*, long)
 {
     CCTRLLinear old("Scale", "Scale", "%", -200.0f, 200.0f, kOldScalePositions, this, false, "%f", 0);
     long lLast = -1;

@@ -171,8 +171,8 @@ public:
     }
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
     using CMidiPlugInShell::CheckCompatibility;
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
-                                 long) override;
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const*, long) override;
 
 private:
     enum EProperty : long { kLfoGraph = 1000, kLfoValues, kEnvValues, kLfoRate, kEnvDuration };
@@ -651,8 +651,8 @@ bool CMidiModulationShell::CheckCompatibility(tSetHeader const& header, std::vec
     return true;
 }
 
-bool CMidiModulationShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
-                                                   std::vector<TConvertAutoEvent>& vOut, void const*, long)
+bool CMidiModulationShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                     std::vector<TConvertAutoEvent>& vOut, void const*, long)
 {
     const std::unique_ptr<C> pOld = MakeController(RateRow(nullptr, 0), this);
     static_cast<CCTRLPolySync*>(pOld.get())->SetSync(Synced(kRate)->IsSynced(), false);

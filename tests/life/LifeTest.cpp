@@ -548,8 +548,15 @@ static void CallEverything(CPlugInShell& plugIn)
         plugIn.SetValueForKey(KolxLend(KolxStringCreate(pKey)), kKolxTrue);
         plugIn.GetValueForKey(KolxLend(KolxStringCreate(pKey)));
     }
-    for (long l = 0; l < 1100; l = l == 20 ? 1000 : l + 1)
+    for (long l = 0; l < 1100; l = l == 20 ? 1000 : l + 1) {
         plugIn.GetProperty(MakePropertyID(l));
+        for (void const* p : { static_cast<void const*>(nullptr), KolxLend(KolxNumberWithLong(1)) })
+            plugIn.Notify(l, p);
+    }
+    std::vector<TConvertAutoEvent> vOld(50), vNew;
+    for (long l = 0; l < 50; ++l)
+        vOld[size_t(l)].index = l;
+    plugIn.ConvertLegacyAutomation(vOld, vNew, nullptr, 0);
     if (void* const pView = plugIn.MakeEditorView(0, kChannelEditor))
         plugIn.CloseEditorView(pView);
     for (auto eType :

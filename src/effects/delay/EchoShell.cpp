@@ -131,8 +131,8 @@ public:
     }
 
     // The menu went from 11, the shortest note, down to 0
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override
     {
         if (!IsOldSetting(pBlob, lSize, kOldCount))
             return false;

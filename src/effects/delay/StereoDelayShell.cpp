@@ -209,8 +209,8 @@ public:
         return true;
     }
 
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override
     {
         if (!IsOldSetting(pBlob, lSize, kOldCount))
             return false;

@@ -136,8 +136,8 @@ public:
         UpdateTimesAfterLoad();
         return true;
     }
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override;
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override;
 
 private:
     static constexpr TTimeParams kTimeParams = { kSync, kNote, kDeviation, kTime, kHalveTime, kDoubleTime, kLength };
@@ -147,8 +147,8 @@ private:
 } // namespace
 
 // The free time was the sum of a coarse and a fine one, or groove, note and a tempo of its own
-bool CTapeDelayShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                              void const* pBlob, long lSize)
+bool CTapeDelayShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize)
 {
     if (!IsOldSetting(pBlob, lSize, kOldCount))
         return false;

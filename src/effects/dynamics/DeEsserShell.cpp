@@ -87,7 +87,7 @@ public:
             return; // nothing here depends on it
         if (lCode != kDragsReduction && lCode != kDragsThreshold)
             return CPlugInShell::Notify(lCode, pData);
-        if (KolxCast<__KolxNumber>(pData))
+        if (IsSetUp() && KolxCast<__KolxNumber>(pData))
             GetController(lCode == kDragsReduction ? kMaxReduction : kThreshold)
                 ->SetFaderPosition(LongFromKolxNumber(pData), C::kModeHost, nullptr, -1, kSourceLibrary, false);
     }

@@ -167,8 +167,8 @@ public:
         return true;
     }
 
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override
     {
         const tSetHeader header = pBlob && lSize >= long(sizeof header) ? ReadSetHeader(pBlob) : tSetHeader{};
         float fGain = 0.0f;

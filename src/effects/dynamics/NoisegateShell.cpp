@@ -116,8 +116,8 @@ public:
         return true;
     }
 
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
-                                 long) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const*, long) override
     {
         for (TConvertAutoEvent event : vIn) {
             if (event.flags & 1)

@@ -278,8 +278,8 @@ public:
         }
         return true;
     }
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override
     {
         float aRate[2] = { 1.0f, 100.0f };
         GetValueFromSetting(pBlob, lSize, kOldRateCoarse, aRate[0]);

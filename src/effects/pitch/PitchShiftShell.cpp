@@ -183,8 +183,8 @@ public:
                                            kSourceLibrary);
         return true;
     }
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
-                                 long) override
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const*, long) override
     {
         long lMode = 0, lPreset = 0;
         for (TConvertAutoEvent event : vIn) {

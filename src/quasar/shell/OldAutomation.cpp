@@ -111,8 +111,8 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     return true;
 }
 
-bool Quasar2Shell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                           void const*, long)
+bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                             void const*, long)
 {
     for (TConvertAutoEvent event : vIn) {
         if (event.flags & 1)

@@ -58,8 +58,8 @@ public:
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) override;
+    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                   void const* pBlob, long lSize) override;
 
     // The graph: from 0 to 1 on both axes, which are 20 Hz to 20 kHz and the chosen range of levels
     static float Freq2RelX(float fHz);

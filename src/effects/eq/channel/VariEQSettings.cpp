@@ -142,8 +142,8 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
     return true;
 }
 
-bool CVariEQBaseShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
-                                               std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize)
+bool CVariEQBaseShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                 std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize)
 {
     if (!CheckCompatibility(pBlob, lSize, nullptr))
         return false;
