@@ -146,9 +146,9 @@ void CSynth::RestartVoices()
             aNew[uNew++] = note;
     ResetVoices();
     for (size_t i = 0; i < uNew; ++i) // ahead of what the block left over
-        m_LeftOver.In(TEvent(m_lBlockPosition, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey,
-                             aNew[i].m_uVelocity),
-                      false);
+        m_LeftOver.In(
+            TEvent(m_lBlockPosition, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity),
+            false);
 }
 
 // The notes that wait for a voice go, and with them the voices' marks
@@ -443,6 +443,7 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
     }
     // A single voice goes on while another keyboard holds its key
     const long lKept = IsMono() && IsHeld(m_aVoice[0].m_lKey) ? UnisonSize() : 0;
+    bool bAnyOff = false;
     for (long v = 0; v < m_lNumVoices; ++v) {
         long& lAge = m_aVoice[v].m_lAge;
         if (lAge < kPedal || lAge > kOldestPedal)
@@ -453,7 +454,10 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
         }
         InUse(v) ? void(StopSpecificVoice(v, 0.0f)) : MarkStopped(v); // some have died away meanwhile
         m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+        bAnyOff = true;
     }
+    if (bAnyOff && std::none_of(m_aVoice, m_aVoice + m_lNumVoices, [](TVoice const& v) { return v.m_bActive; }))
+        m_pBackplane->LastVoiceOff();
     for (TNote& note : m_aNote)
         if (note.m_lHeld == 0)
             note.m_uPressed = 0;

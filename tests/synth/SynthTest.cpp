@@ -48,6 +48,8 @@ public:
         Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue));
     }
     void SetPitchbend(float f) override { m_fBend = f; }
+    void FirstVoiceOn(float, long) override { m_bPlayed = true; }
+    void LastVoiceOff() override { m_bPlayed = false; }
     bool SetNoteDetune(long v, float f, bool) override
     {
         Log(std::to_string(v) + "t" + std::to_string(std::lround(f)));
@@ -77,7 +79,7 @@ public:
     std::string m_sLog;
     long m_lTime = 0;
     float m_fBend = 0.0f;
-    bool m_bTimes = false, m_bFades = true, m_bLogs = true;
+    bool m_bTimes = false, m_bFades = true, m_bLogs = true, m_bPlayed = false;
 };
 
 class CTestSynth : public CSynth
@@ -219,6 +221,30 @@ TEST_CASE("A single voice goes on after the pedal while another keyboard holds i
         CHECK(synth.Run(512) == "");
         synth.Send(0, 0x81, 60, 64);
         CHECK(synth.Run(512) == "0- ");
+    }
+}
+
+TEST_CASE("The last note ends when the pedal comes up, unless a key is still held")
+{
+    for (CSynth::TKybdMode eMode : { CSynth::kPoly, CSynth::kPolyReuse, CSynth::kKeyVoices, CSynth::kMono }) {
+        CAPTURE(int(eMode));
+        CTestSynth synth(eMode, 64);
+        for (bool bHolds : { true, false }) {
+            CAPTURE(bHolds);
+            synth.Send(0, 0xB0, 64, 127);
+            for (int iKey : { 60, 64 })
+                synth.Send(0, 0x90, iKey, 100);
+            synth.Send(16, 0x80, 60, 64);
+            if (!bHolds)
+                synth.Send(16, 0x80, 64, 64);
+            synth.Run(512);
+            CHECK(synth.Log().m_bPlayed);
+            synth.Send(0, 0xB0, 64, 0);
+            synth.Run(512);
+            CHECK(synth.Log().m_bPlayed == bHolds);
+            synth.Send(0, 0x80, 64, 64);
+            synth.Run(512);
+        }
     }
 }
 
