@@ -34,6 +34,7 @@ void COrganEffects::JumpToLevels()
     for (CGen* p : std::initializer_list<CGen*>{ &m_EQ, &m_Wah, &m_Distortion, &m_Tubes })
         p->Reset();
     m_Wah.Start();
+    m_Rotary.Restart();
 }
 
 void COrganEffects::Reset()

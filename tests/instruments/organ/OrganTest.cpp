@@ -97,6 +97,7 @@ TEST_CASE("Organ: what is set in a rest holds from the first sound on")
         { "volume", kVolume, 0.0f, -100.0f },
         { "expression", kExpression, 1.0f, 0.2f },
         { "equaliser", kEQLevel, 12.0f, -12.0f },
+        { "rotor cabinet", kRotorOn, 1.0f, 0.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -107,7 +108,9 @@ TEST_CASE("Organ: what is set in a rest holds from the first sound on")
         organ->CtrlSetValue(c.m_lParam, c.m_fAfter);
         PlayNotes(organ, {}, 0.1);
         const TSound out = PlayNotes(organ, { { 0.0, 0.9, 60 } }, 1.0);
-        CHECK(Peak(out[0], 0, 1200) <= 1.2f * Peak(out[0], 24000));
+        const float fFirst = Peak(out[0], 0, 1200), fLast = Peak(out[0], 24000);
+        CHECK(fFirst <= 1.2f * fLast);
+        CHECK(fFirst >= 0.8f * fLast);
     }
 }
 

@@ -46,6 +46,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // not the input's
     void Reset() override;
+    void Restart() { m_bStarts = true; } // after silence: the rotors have turned on
     void Process() override;
     void ProcessModulation(); // the rotors turn on without any sound
     void TickleMemory();      // any thread
