@@ -347,7 +347,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     }
     case kDamp: {
         CalcWidth(2.0f * (m_fVariation + 1.0f));
-        const float f = 0.5f * Cube(fForce);
+        const float f = 0.5f * Cube(fForce) * m_fOwnRate; // as much in a second at every rate
         m_fNeighbours = (1.0f - m_fTimbre) * f;
         m_fDamping = fOpen * f;
         break;

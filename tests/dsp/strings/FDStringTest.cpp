@@ -121,8 +121,8 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
         { "a barrier holds it back", CFDExcite::kBound, 0.9f, 0.7f, 100.0f },
         { "obstacles too", CFDExcite::kDisturbBoth, 0.9f, 0.95f, 100.0f },
     };
-    const auto Play = [](long lType, float fStrength) {
-        TString string;
+    const auto Play = [](long lType, float fStrength, float fFs = 48000.0f) {
+        TString string(fFs);
         CFDExcite object(string.m_Data, nullptr);
         CFDExcite* apExciters[] = { &string.m_Exciter, &object };
         string.m_String.SetExciters(2, apExciters);
@@ -133,7 +133,7 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
         string.Start(48.0f, 1.0f);
         object.SetStart(1.0f, 48.0f, string.m_String.GetNumActiveElements());
         object.Start();
-        return string.Play(24000);
+        return string.Play(long(0.5f * fFs));
     };
     const std::vector<float> vFree = Play(CFDExcite::kNone, 0.0f);
     const double dFrequency = 440.0 * std::exp2(-21.0 / 12.0) / 48000.0;
@@ -143,6 +143,12 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
         CHECK(Peak(v, 19200) < c.m_fLevel * Peak(vFree, 19200));
         CHECK(CentsOff(v, dFrequency) - CentsOff(vFree, dFrequency) < c.m_fCents);
     }
+    double adDamped[2];
+    for (int i : { 0, 1 }) {
+        const std::vector<float> v = Play(CFDExcite::kDamp, 0.2f, i ? 96000.0f : 48000.0f);
+        adDamped[i] = std::abs(Partial(v.data() + v.size() / 2, long(v.size() / 4), i ? 0.5 * dFrequency : dFrequency));
+    }
+    CHECK(adDamped[1] / adDamped[0] == doctest::Approx(1.0).epsilon(0.1)); // as much at every rate
 }
 
 TEST_CASE("String: bounded, whatever is set and played on")
