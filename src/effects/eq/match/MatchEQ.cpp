@@ -104,6 +104,12 @@ bool CMatchEQFX::UsesModification()
     return m_Settings.m_bModification && m_bHasModification;
 }
 
+bool CMatchEQFX::IsModificationOutdated()
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    return m_bSpectrumLearned && !m_Settings.m_bModification;
+}
+
 bool CMatchEQFX::IsNonZero(float const* const* ppCurves, long lChannels, long lCount)
 {
     float fSum = 0.0f;

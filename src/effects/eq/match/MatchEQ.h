@@ -81,6 +81,7 @@ public:
     float GraphRelXToFreq(float fX) const;
     float GraphFreqToRelX(float fHz) const;
     bool UsesModification();
+    bool IsModificationOutdated(); // drawn for other spectra: it goes when the match comes back
     bool TakeModificationCleared() { return m_bModificationCleared.Take(); } // learning anew does that
 
     // Four frequencies for the ease parameters: where the current spectrum falls by fThreshold dB, with room in

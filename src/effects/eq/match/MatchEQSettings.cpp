@@ -17,8 +17,9 @@ std::vector<char> CMatchEQShell::MakeSetting()
     const long lValues = CPlugInShell::OnGetSettings(nullptr);
     long lSize = lValues;
     for (long s = 0; s < M::kNumSpectra; ++s)
-        if ((apSpectra[s] = m_pFX->GetSpecData(s, false)))
-            lSize += SpectrumRecordSize(*apSpectra[s]);
+        if (s != M::kModification || !m_pFX->IsModificationOutdated())
+            if ((apSpectra[s] = m_pFX->GetSpecData(s, false)))
+                lSize += SpectrumRecordSize(*apSpectra[s]);
     std::vector<char> v(static_cast<size_t>(lSize));
     CPlugInShell::OnGetSettings(v.data());
     tSetHeader header = ReadSetHeader(v.data());

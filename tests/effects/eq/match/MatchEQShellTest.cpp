@@ -188,6 +188,16 @@ TEST_CASE("Match EQ: a bell that was switched off with the match comes back with
     CHECK(loaded.Curve(1006, 0)[154] == 0.0f);
     loaded.Set(kMatchMatch, 1);
     CHECK(loaded.Curve(1006, 0)[154] == doctest::Approx(fWith).epsilon(0.001));
+
+    eq.Set(kMatchLearnCurrent, 1); // the bell was for another spectrum
+    eq.Play(200);
+    eq.Set(kMatchLearnCurrent, 0);
+    CPlayedMatchEQ learnt;
+    CHECK(learnt.Load(eq.Settings()));
+    for (CPlayedMatchEQ* p : { &eq, &learnt }) {
+        p->Set(kMatchMatch, 1);
+        CHECK(p->Curve(1006, 0)[154] == doctest::Approx(fWithout).epsilon(0.05));
+    }
 }
 
 TEST_CASE("Match EQ: the editor's grids, files and the clipboard")
