@@ -20,9 +20,34 @@ using S = CCTRLMIDICtrlSelect;
 
 namespace {
 enum EModulatorParam : int {
-    kLfoOn = 1, kEnvOn, kSync, kShape, kSymmetry, kRate, kEnvToRate, kEnvToAmp, kLfoSteps, kSmoothing, kLfoTrigger,
-    kEnvTrigger, kDelay, kAttack, kHold, kRelease, kEnvSteps, kLfoLevel, kLfoTo, kEnvLevel, kEnvTo, kChannel,
-    kSimilarity, kLfoOffset, kEnvOffset, kEnvSync = 27, kPhase, kNumParams
+    kLfoOn = 1,
+    kEnvOn,
+    kSync,
+    kShape,
+    kSymmetry,
+    kRate,
+    kEnvToRate,
+    kEnvToAmp,
+    kLfoSteps,
+    kSmoothing,
+    kLfoTrigger,
+    kEnvTrigger,
+    kDelay,
+    kAttack,
+    kHold,
+    kRelease,
+    kEnvSteps,
+    kLfoLevel,
+    kLfoTo,
+    kEnvLevel,
+    kEnvTo,
+    kChannel,
+    kSimilarity,
+    kLfoOffset,
+    kEnvOffset,
+    kEnvSync = 27,
+    kPhase,
+    kNumParams
 };
 enum ELfoShape : int { kTriangleShape, kSineShape, kPulseShape, kRandomShape };
 } // namespace
@@ -59,36 +84,180 @@ static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", 2, "Sing
 static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", 1, "Single" },
                                                 { "Multi (Any NoteOn)", 0, "Multi" },
                                                 { "LFO", 2, "LFO" } };
-static constexpr TParamEntry kChannels[] = {
-    { "Auto", -1 }, { "1", 1 }, { "2", 2 }, { "3", 3 }, { "4", 4 }, { "5", 5 }, { "6", 6 }, { "7", 7 }, { "8", 8 },
-    { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 }
-};
+static constexpr TParamEntry kChannels[] = { { "Auto", -1 }, { "1", 1 },   { "2", 2 },   { "3", 3 },   { "4", 4 },
+                                             { "5", 5 },     { "6", 6 },   { "7", 7 },   { "8", 8 },   { "9", 9 },
+                                             { "10", 10 },   { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 },
+                                             { "15", 15 },   { "16", 16 } };
 
 static constexpr TParamRow kParams[] = {
-    // index     kind                   name                   short              unit  min    max   positions preset format
-    { kLfoOn,      EParamKind::OnOff,     "LFO On/Off",          "LFO On",          "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch } },
-    { kEnvOn,      EParamKind::OnOff,     "ENV On/Off",          "ENV On",          "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch } },
-    { kChannel,    EParamKind::Menu,      "MIDI Channel",        "MIDI Channel",    "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .sharedMenu = kChannels } },
-    { kSync,       EParamKind::OnOff,     "Sync",                "Sync",            "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch, .path = "LFO" } },
-    { kLfoTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "LFO", .sharedMenu = kTriggers } },
-    { kEnvTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "ENV", .sharedMenu = kEnvTriggers } },
-    { kShape,      EParamKind::Menu,      "Shape",               "Shape",           "",   0,     0,    0,        0,    "%f",
-        { .path = "LFO", .menu = { { "Triangle", 0, "Tri" }, { "Sine", 1, "Sine" }, { "Pulse", 2, "Pulse" }, { "Random", 3, "Rnd" } } } },
-    { kSymmetry,   EParamKind::Linear,    "Symmetry",            "Symmetry",        "",   -1,    1,    200,      0,    "%f", { .path = "LFO" } },
-    { kSimilarity, EParamKind::Linear,    "Random Similarity",   "Similarity",      "",   0,     1,    100,      0,    "%f", { .path = "LFO" } },
-    { kEnvToRate,  EParamKind::Linear,    "ENV to LFO Rate",     "ENV to LFO Rate", "%",  -100,  100,  200,      0 },
-    { kEnvToAmp,   EParamKind::Linear,    "ENV to LFO Amp",      "ENV to LFO Amp",  "%",  -100,  100,  200,      0 },
-    { kLfoSteps,   EParamKind::TwoLinear, "Steps per LFO Cycle", "Steps",           "",   2,     100,  45,       100,  "%f", { .special = "∞", .specialValue = 100, .breakValue = 32, .breakPosition = 30 } },
-    { kSmoothing,  EParamKind::Linear,    "Smoothing",           "Smoothing",       "",   0,     1,    100,      0,    "%f", { .path = "LFO" } },
-    { kLfoLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "LFO", .finish = ShowPercent } },
-    { kPhase,      EParamKind::Linear,    "Trigger Phase",       "TrigPhase",       "",   0,     1,    100,      0,    "%f", { .flags = C::kFlagUnrestricted, .path = "LFO" } },
-    { kLfoOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "LFO", .finish = ShowPercent } },
-    { kEnvSteps,   EParamKind::Linear,    "Steps per ENV pass",  "Steps",           "",   2,     101,  99,       101,  "%f", { .special = "∞", .specialValue = 101 } },
-    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
-    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
-    { kEnvOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "ENV", .finish = ShowPercent } },
-    { kEnvLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "ENV", .finish = ShowPercent } },
-    { kEnvSync,    EParamKind::OnOff,     "Sync",                "ENV Sync",        "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch, .path = "ENV" } },
+    // index     kind                   name                   short              unit  min    max   positions preset
+    // format
+    { kLfoOn, EParamKind::OnOff, "LFO On/Off", "LFO On", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch } },
+    { kEnvOn, EParamKind::OnOff, "ENV On/Off", "ENV On", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch } },
+    { kChannel,
+      EParamKind::Menu,
+      "MIDI Channel",
+      "MIDI Channel",
+      "",
+      0,
+      0,
+      0,
+      -1,
+      "%f",
+      { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .sharedMenu = kChannels } },
+    { kSync, EParamKind::OnOff, "Sync", "Sync", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "LFO" } },
+    { kLfoTrigger,
+      EParamKind::Menu,
+      "Trigger",
+      "Trigger",
+      "",
+      0,
+      0,
+      0,
+      0,
+      "%f",
+      { .path = "LFO", .sharedMenu = kTriggers } },
+    { kEnvTrigger,
+      EParamKind::Menu,
+      "Trigger",
+      "Trigger",
+      "",
+      0,
+      0,
+      0,
+      0,
+      "%f",
+      { .path = "ENV", .sharedMenu = kEnvTriggers } },
+    { kShape,
+      EParamKind::Menu,
+      "Shape",
+      "Shape",
+      "",
+      0,
+      0,
+      0,
+      0,
+      "%f",
+      { .path = "LFO",
+        .menu = { { "Triangle", 0, "Tri" },
+                  { "Sine", 1, "Sine" },
+                  { "Pulse", 2, "Pulse" },
+                  { "Random", 3, "Rnd" } } } },
+    { kSymmetry, EParamKind::Linear, "Symmetry", "Symmetry", "", -1, 1, 200, 0, "%f", { .path = "LFO" } },
+    { kSimilarity, EParamKind::Linear, "Random Similarity", "Similarity", "", 0, 1, 100, 0, "%f", { .path = "LFO" } },
+    { kEnvToRate, EParamKind::Linear, "ENV to LFO Rate", "ENV to LFO Rate", "%", -100, 100, 200, 0 },
+    { kEnvToAmp, EParamKind::Linear, "ENV to LFO Amp", "ENV to LFO Amp", "%", -100, 100, 200, 0 },
+    { kLfoSteps,
+      EParamKind::TwoLinear,
+      "Steps per LFO Cycle",
+      "Steps",
+      "",
+      2,
+      100,
+      45,
+      100,
+      "%f",
+      { .special = "∞", .specialValue = 100, .breakValue = 32, .breakPosition = 30 } },
+    { kSmoothing, EParamKind::Linear, "Smoothing", "Smoothing", "", 0, 1, 100, 0, "%f", { .path = "LFO" } },
+    { kLfoLevel,
+      EParamKind::Linear,
+      "Output Level",
+      "Level",
+      "%",
+      0,
+      1,
+      100,
+      0.5f,
+      "%.0f",
+      { .path = "LFO", .finish = ShowPercent } },
+    { kPhase,
+      EParamKind::Linear,
+      "Trigger Phase",
+      "TrigPhase",
+      "",
+      0,
+      1,
+      100,
+      0,
+      "%f",
+      { .flags = C::kFlagUnrestricted, .path = "LFO" } },
+    { kLfoOffset,
+      EParamKind::Linear,
+      "Output Offset",
+      "Offset",
+      "%",
+      -127,
+      127,
+      254,
+      0,
+      "%.1f",
+      { .flags = C::kFlagSymmetric, .path = "LFO", .finish = ShowPercent } },
+    { kEnvSteps,
+      EParamKind::Linear,
+      "Steps per ENV pass",
+      "Steps",
+      "",
+      2,
+      101,
+      99,
+      101,
+      "%f",
+      { .special = "∞", .specialValue = 101 } },
+    { kLfoTo,
+      EParamKind::MIDICtrl,
+      "LFO To",
+      "LFO To",
+      "",
+      0,
+      0,
+      0,
+      -1,
+      "%f",
+      { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvTo,
+      EParamKind::MIDICtrl,
+      "ENV To",
+      "ENV To",
+      "",
+      0,
+      0,
+      0,
+      -1,
+      "%f",
+      { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvOffset,
+      EParamKind::Linear,
+      "Output Offset",
+      "Offset",
+      "%",
+      -127,
+      127,
+      254,
+      0,
+      "%.1f",
+      { .flags = C::kFlagSymmetric, .path = "ENV", .finish = ShowPercent } },
+    { kEnvLevel,
+      EParamKind::Linear,
+      "Output Level",
+      "Level",
+      "%",
+      0,
+      1,
+      100,
+      0.5f,
+      "%.0f",
+      { .path = "ENV", .finish = ShowPercent } },
+    { kEnvSync,
+      EParamKind::OnOff,
+      "Sync",
+      "ENV Sync",
+      "",
+      0,
+      0,
+      0,
+      0,
+      "%f",
+      { .flags = C::kFlagSwitch, .path = "ENV" } },
 };
 
 static TParamRow RateRow(tSyncEntryData const* pNotes, long lNotes)
@@ -188,7 +357,7 @@ private:
     void SetShape();
     void SetTimes(CMusicalContext const& context);
     void Trigger(long lTime);
-    float CyclesSinceTop() const;
+    float CyclesSinceTop(float fPhase) const;
     float StepValue(float fStepsPerCycle, float fFrom);
     void RunSlice(CMidiEventQueue& out, long lTime);
     void Aim(CMidiEventQueue& out, int& iTarget, int iOther, int iKind, long lTime);
@@ -210,7 +379,7 @@ private:
     long m_lNextSlice = -1;             // the time of the next value; -1: with the next block
     float m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO with the envelope's share
     int m_iLfoStep = -1;                // -1: the next one begins at once
-    float m_fSinceEnvStep = 0.0f; // frames
+    float m_fSinceEnvStep = 0.0f;       // frames
     int m_iHeld = 0, m_iChannel = 0;
     uint8_t m_uPort = 0;
     bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;
@@ -373,16 +542,16 @@ void CMidiModulationShell::Trigger(long lTime)
 }
 
 // Of a triangle or a sine; 0 to below 1. The LFO's own phase begins where the wave rises through the middle.
-float CMidiModulationShell::CyclesSinceTop() const
+float CMidiModulationShell::CyclesSinceTop(float fPhase) const
 {
-    const float f = m_pLfo->GetPhase() - 0.25f * (1.0f + CtrlValue(kSymmetry));
+    const float f = fPhase - 0.25f * (1.0f + CtrlValue(kSymmetry));
     return f - std::floor(f);
 }
 
 // The wave where the newest step has begun. The slice was run from fFrom on.
 float CMidiModulationShell::StepValue(float fStepsPerCycle, float fFrom)
 {
-    const float fTo = CyclesSinceTop(), fSlice = fTo - fFrom + (fTo < fFrom ? 1.0f : 0.0f),
+    const float fTo = CyclesSinceTop(m_pLfo->GetPhase()), fSlice = fTo - fFrom + (fTo < fFrom ? 1.0f : 0.0f),
                 fSinceStep = fTo - float(int(fTo * fStepsPerCycle)) / fStepsPerCycle;
     const long lValues = m_pProcData->m_lNumControlBlocks;
     const float fAt = fSlice > 0.0f ? std::clamp(1.0f - fSinceStep / fSlice, 0.0f, 1.0f) : 0.0f;
@@ -396,7 +565,7 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_pEnv->Process();
     else
         m_EnvOut.Clear();
-    const float fFrom = CyclesSinceTop();
+    const float fFrom = CyclesSinceTop(m_pLfo->GetPhase());
     if (m_bLfo)
         m_pLfo->Process();
 
@@ -408,7 +577,7 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
     }
     const float fLfoSteps = CtrlValue(kLfoSteps);
     const bool bSteps = IsStepped() && fLfoSteps < 100.0f;
-    const int iStep = bSteps ? int(CyclesSinceTop() * fLfoSteps) : -1;
+    const int iStep = bSteps ? int(CyclesSinceTop(m_pLfo->GetPhase()) * fLfoSteps) : -1;
     if (!m_bLfo)
         m_fLfo = 0.0f;
     else if (std::exchange(m_iLfoStep, iStep) != iStep || !bSteps)
@@ -613,10 +782,15 @@ void const* CMidiModulationShell::OnGetProperty(void const* pID)
         float af[kGraphPoints] = {};
         const bool bRandom = CtrlValue(kShape) == float(kRandomShape);
         m_pLfo->GetGraphData(af, kGraphPoints, 2.0f, 12.0f, bRandom ? 0.0f : CtrlValue(kPhase));
-        if (const int iSteps = IsStepped() && CtrlValue(kLfoSteps) < 100.0f ? int(CtrlValue(kLfoSteps)) : 256; true)
-            for (int i = 1, iHeld = std::max(kGraphPoints / iSteps / 2, 1); i < kGraphPoints; ++i)
-                if (i % iHeld != 0)
+        if (const float fSteps = CtrlValue(kLfoSteps); IsStepped() && fSteps < 100.0f) {
+            const auto stepAt = [&](int i) { // as they are heard
+                const float f = CtrlValue(kPhase) + 2.0f * float(i) / float(kGraphPoints);
+                return int(CyclesSinceTop(f) * fSteps);
+            };
+            for (int i = 1; i < kGraphPoints; ++i)
+                if (stepAt(i) == stepAt(i - 1))
                     af[i] = af[i - 1];
+        }
         return VXPlugInUserDataCpp_Data(af, sizeof af);
     }
     case kLfoValues: return list(m_LfoRecent);

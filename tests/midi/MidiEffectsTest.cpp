@@ -235,6 +235,7 @@ TEST_CASE("Modulator: knobs are moved all the time, the channel goes back, and e
 TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
 {
     constexpr int kLfoOn = 1, kEnvOn = 2, kShape = 4, kRate = 6, kEnvToAmp = 8, kSteps = 9, kLevel = 18, kLfoTo = 19;
+    constexpr long kGraphProperty = 1000;
     const struct
     {
         float m_fShape, m_fSteps, m_fRate;
@@ -281,6 +282,15 @@ TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
                 if (i > 0 && test.m_vValues[i] == test.m_vValues[i - 1]) // not sent again, or nearly the same
                     continue;
                 CHECK(std::abs(top[long(k++)] - test.m_vValues[i]) <= 1);
+            }
+            // The editor's graph of two cycles shows the same; the first top is a quarter of a cycle behind its start
+            const KolxReleaseScope scope;
+            const VXPlugInUserDataCpp_Data graph(modulator->GetProperty(MakePropertyID(kGraphProperty)));
+            const size_t uCycle = graph.GetLength() / sizeof(float) / 2;
+            for (size_t i = 0, n = test.m_vValues.size(); i < n; ++i) {
+                const float f =
+                    static_cast<float const*>(graph.GetBytes())[uCycle / 4 + (2 * i + 1) * uCycle / (2 * n)];
+                CHECK(std::abs(63.5f * (f + 1.0f) - float(test.m_vValues[i])) <= 2.0f);
             }
         }
 }
