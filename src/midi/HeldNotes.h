@@ -10,13 +10,13 @@ struct THeldNote
         : m_uStatus(event.status), m_uArticulation(event.articulation), m_uVelocity(uint8_t(event.GetData2())),
           m_uPort(event.m_uPort), m_bRealtime(event.m_bRealtime), m_iKey(event.GetData1()), m_iSent(iSent)
     {}
-    bool IsEndedBy(CMidiEvent<ZeroExtension> const& event) const
+    bool IsSameKey(CMidiEvent<ZeroExtension> const& event) const // whatever the channel and the articulation
     {
-        return IsSameKey(event) && event.articulation == m_uArticulation;
+        return event.GetData1() == m_iKey && event.m_uPort == m_uPort;
     }
-    bool IsSameKey(CMidiEvent<ZeroExtension> const& event) const // whatever the articulation
+    int DifferenceFrom(CMidiEvent<ZeroExtension> const& event) const // the channel counts more; below 4
     {
-        return event.Channel() == (m_uStatus & 0x0F) && event.GetData1() == m_iKey;
+        return 2 * (event.Channel() != (m_uStatus & 0x0F)) + (event.articulation != m_uArticulation);
     }
     // With a velocity it begins, with 0 it ends
     CMidiEvent<ZeroExtension> Event(long lTime, int iNote, int iVelocity) const
@@ -47,17 +47,22 @@ public:
         this->erase(p);
         return true;
     }
-    // The one that an event ends. The articulation may have changed since it began, and the channel where bAnyChannel
-    // allows it: then the oldest of that key, and the event ends it as it began.
+    // The one that an event ends: of that key's notes the one that differs least from it, and the oldest of these. The
+    // articulation may have changed since it began, and the channel where bAnyChannel allows it; the event ends it as it
+    // began.
     bool TakeEnded(CMidiEvent<ZeroExtension>& event, T& note, bool bAnyChannel = false)
     {
-        if (Take([&](T const& n) { return n.IsEndedBy(event); }, note))
-            return true;
-        const auto isSameKey = [&](T const& n) {
-            return n.IsSameKey(event) || (bAnyChannel && n.m_iKey == event.GetData1());
-        };
-        if (!Take(isSameKey, note))
+        T* pBest = nullptr;
+        int iLeast = bAnyChannel ? 4 : 2;
+        for (T& n : *this)
+            if (const int i = n.DifferenceFrom(event); n.IsSameKey(event) && i < iLeast) {
+                pBest = &n;
+                iLeast = i;
+            }
+        if (!pBest)
             return false;
+        note = *pBest;
+        this->erase(pBest);
         event.status = uint8_t((event.status & 0xF0) | (note.m_uStatus & 0x0F));
         event.articulation = note.m_uArticulation;
         return true;

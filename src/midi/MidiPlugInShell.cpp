@@ -145,8 +145,8 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
         THeldNote note(event, event.GetData1());
         if (IsNoteOn(event))
             m_Sounding.push_back(note);
-        else if (IsNoteOff(event))
-            m_Sounding.Take([&](auto const& n) { return n.IsSameKey(event); }, note);
+        else if (TEvent end = event; IsNoteOff(event)) // it goes out as it is
+            m_Sounding.TakeEnded(end, note);
         pInfo->m_pEventSink->MidiEvent(&event);
     }
 }

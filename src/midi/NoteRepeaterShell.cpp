@@ -57,12 +57,12 @@ private:
     bool IsInRange(int iNote) { return ::IsInRange(iNote, int(CtrlValue(kRangeMin)), int(CtrlValue(kRangeMax))); }
     double Delay(CMusicalContext const& context);
     void TakeInput(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, double dUnits);
-    bool MakeEcho(TEvent& event);
+    bool MakeEcho(TEvent& event, bool& bSounds);
 
     // Events that are still to be repeated; their time is that of the song, which goes on while it stands, and their
     // length how often they have been
     CMidiEventQueue m_Repeats{ 256 };
-    CHeldNotes<> m_Played, m_Echoes; // echoes: as which note they went, from which one
+    CHeldNotes<> m_Played, m_Echoes; // echoes: as which note they went, from which one; velocity 0: a bypass ended it
     double m_dClock = 0.0;           // at the block's start
     long m_lLast = 0;                // the newest time in the queue
     bool m_bThrough = true, m_bPlaying = false;
@@ -110,9 +110,11 @@ void CMidiNoteRepeaterShell::TakeInput(CMidiEventQueue& in, CMidiEventQueue& out
     }
 }
 
-// Makes the next echo of an event; false when there is none
-bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event)
+// Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no longer
+// sounds.
+bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, bool& bSounds)
 {
+    bSounds = true;
     if (IsNoteOn(event)) {
         if (!IsProcessing() || event.m_lLength >= long(CtrlValue(kRepeats)))
             return false;
@@ -128,6 +130,7 @@ bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event)
     if (!m_Echoes.TakeEnded(event, echo))
         return false;
     event.SetData1(echo.m_iSent);
+    bSounds = echo.m_uVelocity > 0;
     return true;
 }
 
@@ -135,14 +138,22 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
 {
     const CMusicalContext context(lPosition, lFrames, GetSampleRate());
     const double dUnits = double(context.lTempo) / 60000.0 * kSongUnitsPerQuarter / double(GetSampleRate());
-    const auto end = [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); };
+    const auto end = [&](THeldNote const& note) {
+        if (note.m_uVelocity > 0)
+            out.In(note.Event(lPosition, note.m_iSent, 0), false);
+    };
     const auto all = [](auto&) { return true; };
 
     const bool bStopped = std::exchange(m_bPlaying, context.bPlaying) && !m_bPlaying;
     if (bStopped)
         m_Repeats.Reset();
-    if (std::exchange(m_bEndEchoes, false) || bStopped || !IsProcessing())
+    if (std::exchange(m_bEndEchoes, false) || bStopped)
         m_Echoes.TakeAll(all, end);
+    if (!IsProcessing())
+        for (THeldNote& echo : m_Echoes) {
+            end(echo);
+            echo.m_uVelocity = 0;
+        }
     if (const bool bThrough = CtrlValue(kInputThrough) != 0.0f; std::exchange(m_bThrough, bThrough) && !bThrough)
         m_Played.TakeAll([this](auto const& n) { return IsInRange(n.m_iKey); }, end);
 
@@ -151,14 +162,16 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     const long lDelay = std::max(long(Delay(context)), 1L);
     while (m_Repeats.Look() != CMidiEventQueue::kNever && double(m_Repeats.Look() + lDelay) < dEnd) {
         TEvent event;
+        bool bSounds;
         m_Repeats.Out(event, true);
         const long lTime = event.m_lTime + lDelay;
-        if (!MakeEcho(event))
+        if (!MakeEcho(event, bSounds))
             continue;
         TEvent sent = event;
         sent.m_lTime = lPosition + std::max(long((double(lTime) - m_dClock) / dUnits), 0L);
         sent.m_lLength = 0;
-        out.In(sent, false);
+        if (bSounds)
+            out.In(sent, false);
         event.m_lTime = m_lLast = std::max(lTime, m_lLast);
         ++event.m_lLength;
         m_Repeats.In(event, false);

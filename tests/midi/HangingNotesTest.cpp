@@ -142,10 +142,10 @@ TEST_CASE("MIDI effects: whatever the host does while keys are held, no note out
           "new NoteOff(e).sendAfterMilliseconds(900); } }" },
     };
     CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost);
-    enum EAction { kReset, kJump, kBypass, kLoad, kOtherArticulation };
+    enum EAction { kReset, kJump, kBypass, kShortBypass, kLoad, kOtherArticulation };
     constexpr long kBlock = 4800;
     for (auto const& effect : aEffects)
-        for (EAction eAction : { kReset, kJump, kBypass, kLoad, kOtherArticulation }) {
+        for (EAction eAction : { kReset, kJump, kBypass, kShortBypass, kLoad, kOtherArticulation }) {
             CAPTURE(effect.m_sName);
             CAPTURE(int(eAction));
             std::unique_ptr<CPlugInShell> pPlugIn(effect.m_Create());
@@ -176,6 +176,13 @@ TEST_CASE("MIDI effects: whatever the host does while keys are held, no note out
                 plugIn.m_Transport.JumpTo(0.0);
             else if (eAction == kBypass)
                 plugIn->SetBypass();
+            else if (eAction == kShortBypass) { // between two echoes, and before the keys go up
+                for (int i = 0; i < 5; ++i)
+                    plugIn.Run(kBlock);
+                plugIn->SetBypass();
+                plugIn.Run(kBlock);
+                plugIn->ClrBypass();
+            }
             else if (eAction == kLoad)
                 REQUIRE(plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
             plugIn.Run(kBlock);

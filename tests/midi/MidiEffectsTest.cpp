@@ -160,9 +160,10 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
         trigger.Set(kLearn, 1.0f);
         learn(trigger, { 60, 63 });
         trigger.Play();
-        const auto key = [&](uint8_t uStatus, uint8_t uArticulation) {
+        const auto key = [&](uint8_t uStatus, uint8_t uArticulation, uint8_t uPort = 0) {
             CMidiEvent<ZeroExtension> event(trigger.m_lPosition, uStatus, 44, 100);
             event.articulation = uArticulation;
+            event.m_uPort = uPort;
             trigger->MidiEvent(&event);
             return trigger.Play();
         };
@@ -173,6 +174,10 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
         CHECK(key(0x81, 0) == "-44 -47 ");
         CHECK(key(0x82, 0) == "-44 -47 ");
         CHECK(trigger.m_vLast[0].Channel() == 0); // as it began
+        key(0x90, 0);
+        key(0x91, 0, 1); // on another keyboard
+        CHECK(key(0x81, 1, 1) == "-44 -47 ");
+        CHECK(trigger.m_vLast[0].Channel() == 1);
     }
 }
 
