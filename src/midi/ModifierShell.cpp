@@ -197,7 +197,7 @@ void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
 {
     // What was sent for one note-on ends together: it went through unchanged, and again with a change
     const auto isEnded = [&](TSentNote const& n) {
-        return n.m_iKey == event.GetData1() && (n.m_uStatus & 0x0F) == event.Channel();
+        return n.IsSameKey(event) && (n.m_uStatus & 0x0F) == event.Channel();
     };
     TEvent end = event;
     TSentNote note;
