@@ -5,7 +5,6 @@
 #include "platform/Bundles.h"
 #include "platform/MainLoop.h"
 #include "platform/PropertyLists.h"
-#include <cmath>
 #include <string>
 
 using namespace Tumble;
@@ -143,8 +142,8 @@ void CLiveRemixerShell::ShowEngine()
         const float fShare = float(lPosition) / float(pPlayed->GetMaxPosition());
         for (C* p : { pPlayed, GetController(rate.m_iSurface) })
             if (p) {
-                p->SetFaderPosition(std::lround(fShare * float(p->GetMaxPosition())), C::kSnap | C::kFilter, nullptr,
-                                    -1, kSourceLibrary, false);
+                p->SetFaderPosition(PositionOfShare(fShare, p->GetMaxPosition()), C::kSnap | C::kFilter, nullptr, -1,
+                                    kSourceLibrary, false);
                 p->SetPresetValue(p->GetValue());
             }
     }

@@ -436,6 +436,13 @@ TEST_CASE("Tumble FX: a new one shows what it plays")
         CHECK(text(iPlayed) == text(iEngine));
     }
     CHECK(plugIn->CtrlValue(kPlayedFilterCutoff) == doctest::Approx(0.5f).epsilon(0.02)); // open
+    TTumble loaded;
+    const std::vector<char> vSetting = SettingOf(*plugIn);
+    REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    for (int i : { kPadLX, kPadRX, kVertical1, kVertical2, kHorizontal1, kHorizontal2, kHorizontal3 }) {
+        CAPTURE(i);
+        CHECK(loaded->CtrlValue(i) == plugIn->CtrlValue(i));
+    }
 }
 
 TEST_CASE("Tumble FX: with everything off the sound passes")
