@@ -145,10 +145,13 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
         break;
     case kClearCommand:
     case kFadeOutCommand:
-        if (isPlaying() && m_lLength != 0)
+        if (isPlaying() && m_lLength != 0) {
+            m_eAnew = kLooperStopped; // it would end the fade at once
+            m_bCountInArmed = false;
             FadeAway(eCommand == kClearCommand ? 0.1 : double(m_fFadeTime));
-        else
+        } else {
             FullClear();
+        }
         m_bDrawBlank = false;
         break;
     case kUndoCommand: Undo(); break;
@@ -167,14 +170,14 @@ void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
         m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
 }
 
-// The loop sounds on until then. What is being recorded becomes a take first.
+// The loop sounds on until then. What is being recorded becomes a take first, and what fades out goes on doing so.
 void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
 {
     if (m_eMode == kLooperRecording)
         CloseTake();
     if (m_eMode == kLooperStopping)
         m_eMode = kLooperPlaying;
-    if (m_eMode != kLooperPlaying)
+    if (m_eMode != kLooperPlaying || isFadingOut())
         return;
     ResetCountIn();
     m_eAnew = eMode;

@@ -332,6 +332,26 @@ TEST_CASE("Asked to play while it runs, a loop sounds on until its point and beg
             }
             CHECK(rig->transportMode() == kLooperPlaying);
         }
+    // One that fades out is not cut off by it, whichever was asked first
+    for (bool bFadesFirst : { true, false }) {
+        CAPTURE(bFadesFirst);
+        CRig rig(false);
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetQuantizeMode(kSnapBar);
+        rig->SetFadeTime(4.0f);
+        rig.m_Song.bPlaying = true;
+        rig.m_Input = [](long) { return 0.4f; };
+        rig->RecordOnCommand();
+        rig.Run(4 * 24000);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        rig.Run(48000);
+        bFadesFirst ? rig->FadeOutCommand() : rig->PlayCommand();
+        rig.Run(512);
+        bFadesFirst ? rig->PlayCommand() : rig->FadeOutCommand();
+        rig.Run(2 * 48000);
+        CHECK(rig.Out(6 * 24000 + 2 * 48000) == doctest::Approx(0.1f).epsilon(0.05)); // half way
+    }
 }
 
 // Layers of constant value are told apart by their sum
