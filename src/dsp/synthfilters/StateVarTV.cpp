@@ -32,7 +32,7 @@ std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
 
 CStateVarTV::CStateVarTV(CProcData& procData, long lIterations)
     : CGen(procData), m_pTable(TableFor(procData.m_fFs * float(lIterations))), m_lIterations(lIterations),
-      m_fFMLimit(2.0f * float(std::sin(0.5 * M_PI / double(lIterations))))
+      m_fFMLimit(2.0f * float(std::sin(0.46 * M_PI / double(lIterations))))
 {}
 
 void CStateVarTV::CalcMode()
@@ -157,7 +157,7 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     float fLimit = m_fMargin * (2.0f - d + m_fStability * d * d);
     if (d > 2.0f)
         fLimit = std::min(fLimit, LimitOfWide(d));
-    if (bFM) // beyond half the rate nothing is heard, but the jumping coefficient would make the integrators swing up
+    if (bFM) // near half the rate little is heard, but the jumping coefficient would make the integrators swing up
         fLimit = std::min(fLimit, m_fFMLimit);
     const float fCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
     step.m_vCoeff = fCoeff;
