@@ -77,6 +77,8 @@ void CDS1Backplane::Reset()
             m_auRevision[d] += bAny;
         }
     TakeSamples();
+    for (TNRPNList& list : m_aNRPN)
+        list.m_lCount = 0; // the notes that they were for don't come
     for (long d = 0; d < kDrums; ++d)
         m_aFades[d].JumpTo(IsAudible(d) ? 1.0f : 0.0f);
     for (TGroup& group : m_vGroups)

@@ -717,6 +717,11 @@ TEST_CASE("Drumlin: what moves one hit leaves the next ones alone")
               drumlin.Key(36);
               drumlin.Run(512);
           } },
+        { "a controller, for a hit that never came",
+          [](TDrumlin& drumlin) {
+              drumlin.SendNRPN(1000 + Place::kPitch1, 111);
+              drumlin.Run(512);
+          } },
         { "a step, before another setting",
           [](TDrumlin& drumlin) {
               const std::vector<char> v = drumlin.Save();
