@@ -236,7 +236,7 @@ void CClavinet::SetModel(int iModel)
 {
     if (Keys().GetModel() == iModel)
         return;
-    Keys().Reset(); // what rang would go on with the new one's losses
+    RestartVoices(); // what rang would go on with the new one's losses
     ResetFX();
     Keys().SetModel(iModel);
 }

@@ -123,7 +123,7 @@ void CEPiano::SetModel(int iModel)
 {
     if (std::exchange(m_iModel, iModel) == iModel)
         return;
-    Keys().Reset(); // what rang would go on through the new equaliser
+    RestartVoices(); // what rang would go on through the new equaliser
     ResetFX();
     Keys().m_iModel = iModel;
 }

@@ -183,7 +183,7 @@ TEST_CASE("A reset ends notes and lifts the pedal, and volume, pan and expressio
     });
 }
 
-TEST_CASE("A note that begins as the number of voices changes is heard, as loud as the player has it")
+TEST_CASE("A note that begins as the number of voices or the model changes is heard, as loud as the player has it")
 {
     ForInstruments([](TFactory pFactory) {
         CInstrument probe(pFactory);
@@ -192,7 +192,7 @@ TEST_CASE("A note that begins as the number of voices changes is heard, as loud 
             if (C const* const p = probe->GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))
                 p->GetName(aName, sizeof aName);
             const std::string sParam = aName;
-            if (sParam != "Voices" && sParam != "Polyphony" && sParam != "Unison")
+            if (sParam != "Voices" && sParam != "Polyphony" && sParam != "Unison" && sParam != "Model")
                 continue;
             CAPTURE(sParam);
             const auto play = [&](bool bChanges) {
