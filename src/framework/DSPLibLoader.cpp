@@ -32,23 +32,26 @@ bool CRuntimeFeatures::m_bLiveContext, CRuntimeFeatures::m_bSupportsSwitchableMI
     CRuntimeFeatures::m_bSimplifyPlugInsForSXdeskoOS;
 bool CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix, CRuntimeFeatures::m_bConfigured;
 
-static void Configure(int iType)
+static void Configure(CDSPLibLoader::TDSPLibType eType)
 {
-    if (iType != 1 && iType != 8 && iType != 16 && iType != 32 && iType != 64)
+    using L = CDSPLibLoader;
+    const bool bMain = eType == L::kMainHost, bLive = eType == L::kLiveHost, bNoSong = eType == L::kHostWithoutSong,
+               bDesktop = eType == L::kSimpleDesktopHost, bMobile = eType == L::kSimpleMobileHost;
+    if (!bMain && !bLive && !bNoSong && !bDesktop && !bMobile)
         return;
-    CRuntimeFeatures::m_bMusicalContextIsProvided = iType != 16;
-    CRuntimeFeatures::m_bSidechainsAreSupported = iType != 16;
-    CRuntimeFeatures::m_bMustSuppressDialogs = iType == 32 || iType == 64;
-    CRuntimeFeatures::m_bLiveContext = iType == 8;
-    CRuntimeFeatures::m_bSupportsSwitchableMIDIMonoMode = iType == 1 || iType == 8 || iType == 16;
-    CRuntimeFeatures::m_bSimplifyPlugInsForSXdeskoOS = iType == 32;
-    CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = iType == 64;
-    SetSkiffleHost(iType == 32, iType == 64);
+    CRuntimeFeatures::m_bMusicalContextIsProvided = !bNoSong;
+    CRuntimeFeatures::m_bSidechainsAreSupported = !bNoSong;
+    CRuntimeFeatures::m_bMustSuppressDialogs = bDesktop || bMobile;
+    CRuntimeFeatures::m_bLiveContext = bLive;
+    CRuntimeFeatures::m_bSupportsSwitchableMIDIMonoMode = bMain || bLive || bNoSong;
+    CRuntimeFeatures::m_bSimplifyPlugInsForSXdeskoOS = bDesktop;
+    CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = bMobile;
+    SetSkiffleHost(bDesktop, bMobile);
 }
 
 void CRuntimeFeatures::ConfigureForTryout()
 {
-    Configure(1);
+    Configure(CDSPLibLoader::kMainHost);
     m_bConfigured = true;
 }
 
@@ -61,9 +64,11 @@ std::vector<CDSPLibLoader::TPlugInRow>& CDSPLibLoader::ExportedPlugs()
 long CDSPLibLoader::InitPlugInsForHost(TDSPLibType eType)
 {
     MainLoop::Claim();
-    const int iType = eType == 128 || eType == 512 ? 1 : eType == 256 ? 8 : int(eType);
-    const uint64_t uMask = eType == 512 ? 0x201 : uint64_t(unsigned(iType));
-    Configure(iType);
+    const TDSPLibType eServed = eType == kMainHostToo || eType == kMainHostWithMore ? kMainHost
+                                : eType == kLiveHostToo                             ? kLiveHost
+                                                                                    : eType;
+    const uint64_t uMask = unsigned(eType == kMainHostWithMore ? eType | kMainHost : eServed); // as the table has them
+    Configure(eServed);
     CRuntimeFeatures::m_bConfigured = true;
     ExportedPlugs().clear();
     for (TPlugInRow const& row : m_sPlugTab)

@@ -11,7 +11,16 @@ class CPlugInShell;
 class CDSPLibLoader
 {
 public:
-    enum TDSPLibType : int { kMainHost = 1, kLiveHost = 8, kSimpleDesktopHost = 32, kSimpleMobileHost = 64 };
+    enum TDSPLibType : int {
+        kMainHost = 1,
+        kLiveHost = 8,
+        kSimpleDesktopHost = 32,
+        kSimpleMobileHost = 64,
+        kHostWithoutSong = 16, // nor side chains
+        kLiveHostToo = 256,    // as kLiveHost
+        kMainHostToo = 128,
+        kMainHostWithMore = 512 // as kMainHost; the second is offered more plug-ins
+    };
     struct TPlugInRow
     {
         uint64_t m_uHosts;

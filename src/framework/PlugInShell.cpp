@@ -63,7 +63,7 @@ void CPlugInShell::SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCa
                                  char const* pSideChainDefaultItemName)
 {
     m_ePlugInID = eID;
-    m_lInfoFlags = lInfoFlags & kFlag21 ? (lInfoFlags & ~long(kHasEditor)) | kFlag6 : lInfoFlags;
+    m_lInfoFlags = lInfoFlags & kHidesParameters ? (lInfoFlags & ~long(kHasEditor)) | kNotOffered : lInfoFlags;
     m_pCategoryPath = pCategoryPath;
     m_pLegacyCategoryPath = pLegacyCategoryPath;
     m_pSideChainMenuName = pSideChainMenuName;
@@ -85,9 +85,9 @@ void CPlugInShell::GetMenuName(char* pBuffer, unsigned long uSize) const
 
 DrvPlugInType CPlugInShell::GetPlugInType() const
 {
-    return m_lInfoFlags & kInstrument                             ? kPlugInInstrument
-           : (m_lInfoFlags & kFlag19) && (m_lInfoFlags & kFlag20) ? kPlugInMidiEffect
-                                                                  : kPlugInEffect;
+    return m_lInfoFlags & kInstrument                    ? kPlugInInstrument
+           : (m_lInfoFlags & kMidiEffect) == kMidiEffect ? kPlugInMidiEffect
+                                                         : kPlugInEffect;
 }
 
 // A host that calls from the wrong thread gets away with it most of the time; a debug build doesn't let it.

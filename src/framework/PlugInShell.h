@@ -86,8 +86,18 @@ public:
         kPropExtParsVisible, kPropProject, kPropParameterTree, kPropMainParameters
     };
     enum EInfoFlags : long {
-        kHasEditor = 1 << 0, kHasSimpleEditor = 1 << 1, kFlag6 = 1 << 6, kFlag7 = 1 << 7, kInstrument = 1 << 8,
-        kFlag18 = 1 << 18, kFlag19 = 1 << 19, kFlag20 = 1 << 20, kFlag21 = 1 << 21, kNonStandardSettings = 1 << 22
+        kHasEditor = 1 << 0,
+        kHasSimpleEditor = 1 << 1,
+        kInstrument = 1 << 8,
+        kNotOffered = 1 << 6, // hosts leave it out of their menus
+        kLegacy = 1 << 7,     // for old songs
+        kFlag17 = 1 << 17,
+        kFlag18 = 1 << 18,
+        kFlag19 = 1 << 19,
+        kFlag20 = 1 << 20, // only hosts know
+        kMidiEffect = kFlag19 | kFlag20,
+        kHidesParameters = 1 << 21,
+        kNonStandardSettings = 1 << 22
     };
     // Numbers of parameters count from 0 here: one less than the controller's index
     struct EFaderRestrictions
@@ -231,9 +241,9 @@ public:
     bool IsInstrument() const override { return m_lInfoFlags & kInstrument; }
     bool GetInfoFlagBit8Or19() override { return m_lInfoFlags & (kInstrument | kFlag19); }
     bool GetInfoFlagBit20() override { return m_lInfoFlags & kFlag20; }
-    bool GetInfoFlagBit6() override { return m_lInfoFlags & kFlag6; }
-    bool GetInfoFlagBit7() override { return m_lInfoFlags & kFlag7; }
-    bool GetInfoFlagBit21() override { return m_lInfoFlags & kFlag21; }
+    bool GetInfoFlagBit6() override { return m_lInfoFlags & kNotOffered; }
+    bool GetInfoFlagBit7() override { return m_lInfoFlags & kLegacy; }
+    bool GetInfoFlagBit21() override { return m_lInfoFlags & kHidesParameters; }
     bool UsesNonPSTSettings() override { return m_lInfoFlags & kNonStandardSettings; }
     void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) override;
     bool GetNeedPermanentProcess() override { return m_bNeedPermanentProcess; }

@@ -146,7 +146,7 @@ long CPlugInShell::CtrlGetFlags(long l)
     using C = CCTRLController;
     if (!p)
         return C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved;
-    return p->GetFlags() | (m_lInfoFlags & kFlag21 ? C::kFlagHidden | C::kFlagNotInUse : 0);
+    return p->GetFlags() | (m_lInfoFlags & kHidesParameters ? C::kFlagHidden | C::kFlagNotInUse : 0);
 }
 
 static bool Highlight(CCTRLController* p, bool bOn)

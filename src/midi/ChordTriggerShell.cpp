@@ -38,7 +38,7 @@ class CMidiChordTriggerShell final : public CMidiPlugInShell
 public:
     CMidiChordTriggerShell() : CMidiPlugInShell("Chord Trigger", "ChordTrig", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(308), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(308), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }

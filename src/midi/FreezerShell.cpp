@@ -18,7 +18,7 @@ class CMidiFreezerShell final : public CMidiPlugInShell
 public:
     CMidiFreezerShell() : CMidiPlugInShell("Diduduz", "Diduduz", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(344), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(344), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -21,7 +21,7 @@ class CMidiMetronomeShell final : public CMidiPlugInShell
 public:
     CMidiMetronomeShell() : CMidiPlugInShell("Metronome", "Metronome", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(354), kFlag19 | kFlag20, "", nullptr);
+        SetPluginInfo(EPlugInID(354), kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

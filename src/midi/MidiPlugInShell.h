@@ -39,8 +39,6 @@ public:
     }
 
 protected:
-    static constexpr long kMidiEffect = kHasEditor | kFlag19 | kFlag20;
-
     bool IsProcessing() { return !GetBypass(); }
     void EndWhatSounds() { m_bEndNotes = true; } // all notes that have gone out, with the next block
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target

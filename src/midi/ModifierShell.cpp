@@ -30,7 +30,7 @@ class CMidiModifierShell final : public CMidiPlugInShell
 public:
     CMidiModifierShell() : CMidiPlugInShell("Modifier", "Modifier", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(305), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(305), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kScale }; }

@@ -134,7 +134,7 @@ class CMidiModulationShell final : public CMidiPlugInShell
 public:
     CMidiModulationShell() : CMidiPlugInShell("Modulator", "Modulator", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(309), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(309), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kShape, kRate }; }

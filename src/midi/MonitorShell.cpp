@@ -30,7 +30,7 @@ class CMidiMonitorShell final : public CMidiPlugInShell
 public:
     CMidiMonitorShell() : CMidiPlugInShell("Monitor", "Monitor", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(331), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(331), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

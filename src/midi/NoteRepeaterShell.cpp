@@ -31,7 +31,7 @@ class CMidiNoteRepeaterShell final : public CMidiPlugInShell
 public:
     CMidiNoteRepeaterShell() : CMidiPlugInShell("Note Repeater", "Note Rep", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(303), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(303), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDelay }; }

@@ -64,7 +64,7 @@ class CMidiRandomizerShell final : public CMidiPlugInShell
 public:
     CMidiRandomizerShell() : CMidiPlugInShell("Randomizer", "Random", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(304), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(304), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kAmount }; }

@@ -36,7 +36,7 @@ class CMidiTransposerShell final : public CMidiPlugInShell
 public:
     CMidiTransposerShell() : CMidiPlugInShell("Transposer", "Transp", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(290), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(290), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }

@@ -42,7 +42,7 @@ class CMidiVelocityDynamicShell final : public CMidiPlugInShell
 public:
     CMidiVelocityDynamicShell() : CMidiPlugInShell("Velocity Processor", "Velocity", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(307), kMidiEffect, "", nullptr);
+        SetPluginInfo(EPlugInID(307), kHasEditor | kMidiEffect, "", nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override

@@ -17,17 +17,20 @@ enum EventSource : int32_t {
 
 // What a report to the host says; most come with a parameter, those marked * with -1
 enum TAutoCallbackHint : int32_t {
-    kHintTouchBegins = 0, kHintTouchEnds = 1,
-    kHintChanged = 2,                                   // by the user: record it
+    kHintTouchBegins = 0,
+    kHintTouchEnds = 1,
+    kHintChanged = 2, // by the user: record it
     kHintChangedSilently = 3,
-    kHintLatency = 4,                                   // *
-    kHintRegionGate = 5,                                // *
+    kHintLatency = 4,    // *
+    kHintRegionGate = 5, // *
     kHintTakeOver = 6,
-    kHintAllMayHaveChanged = 7,                         // *
-    kHintSettingDirty = 8,                              // *
-    kHintDescriptionsChanged = 11,                      // one parameter, or all
-    kHintProcessDelay = 16,                             // *
-    kHintUndoStep = 22                                  // *
+    kHintAllMayHaveChanged = 7,    // *
+    kHintSettingDirty = 8,         // *
+    kHintDescriptionsChanged = 11, // one parameter, or all
+    kHintDropAutomation = 13,
+    kHintReadAutomation = 14, // one after the other: the parameter is another one now
+    kHintProcessDelay = 16,   // *
+    kHintUndoStep = 22        // *
 };
 
 enum DrvPlugInType : int32_t { kPlugInEffect = 0, kPlugInInstrument = 1, kPlugInMidiEffect = 2 };

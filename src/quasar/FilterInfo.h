@@ -2,6 +2,30 @@
 
 constexpr int kNumFilterTypes = 39, kNumLegacyFilterTypes = 79; // both are stored in presets
 
+// The last of the types, as their menu has them
+enum EFilterType : int {
+    kFilterBitcrusher = 26,
+    kFilterCombPM,
+    kFilterCombNeg,
+    kFilterCombPos,
+    kFilterCompressor,
+    kFilterFM,
+    kFilterFormant,
+    kFilterMech,
+    kFilterNotch,
+    kFilterPeaking,
+    kFilterRingMod,
+    kFilterTube,
+    kFilterDownsample
+};
+
+// Those that ring or sing at their cutoff, so that it is a note
+inline bool isTuned(int type)
+{
+    return type == kFilterCombPM || type == kFilterCombNeg || type == kFilterCombPos || type == kFilterFM ||
+           type == kFilterRingMod;
+}
+
 // What stands behind a filter type
 struct TFilterInfo
 {

@@ -544,6 +544,21 @@ enum QuasarEffectPlace : int {
 };
 // clang-format on
 
+// Which identifiers there are
+struct TQuasarParamRange
+{
+    int m_iFirst, m_iLast;
+    constexpr bool Has(long id) const { return id >= m_iFirst && id <= m_iLast; }
+    constexpr int Count() const { return m_iLast - m_iFirst + 1; }
+};
+constexpr TQuasarParamRange kModulatedParams{ kContrl1, kDEnd }; // hosts record these
+constexpr TQuasarParamRange kPlainParams{ kAOn, kMIDICtrlBipolar };
+constexpr TQuasarParamRange kSynthModeParams{ kQAS1SynthModeParam1, kQAS4SynthModeParam4 }; // recorded, too
+constexpr TQuasarParamRange kSampleInstrumentParams{ kQAS1SynthMode, kQAZoomSampleEnd };
+constexpr TQuasarParamRange kEditorParams{ kGuiPageCur, kGuiParamEntry }; // hosts don't know them
+constexpr TQuasarParamRange kQuasarParamRanges[] = { kModulatedParams, kPlainParams, kSynthModeParams,
+                                                     kSampleInstrumentParams, kEditorParams };
+
 // A family has its members one after the other.
 int QuasarParamSource(int id); // which of sources A to D (0 to 3) it belongs to; -1: none
 constexpr QuasarParamID operator+(QuasarParamID eFirst, int iOffset) { return QuasarParamID(int(eFirst) + iOffset); }

@@ -35,6 +35,33 @@ enum ModType : int {
     kNumModTypes
 };
 
+// Note properties, instances of kModNoteProperty
+enum NoteProperty : int {
+    kNoteVelocity,
+    kNoteKeyFollowFixed,
+    kNoteKeyFollow,
+    kNoteAftertouch,
+    kNoteSpeed,
+    kNoteHeld,
+    kNoteFlipFlop,
+    kNoteFlipFlop2,
+    kNoteStepped4,
+    kNoteStepped8,
+    kNoteStepped16,
+    kNoteRandom1, // to 4
+    kNotePitchBend = 15,
+    kNoteMax,
+    kNotePolyphony,
+    kNoteArpModA1, // two for each source
+    kNoteKeyFollowPitchFixed = 26,
+    kNoteKeyFollowPitch,
+    kNoteSteppedA2,
+    kNoteSteppedA3,
+    kNoteSteppedA4,
+    kNotePlayheadA, // one for each source
+    kNumNoteProperties = 35
+};
+
 enum LfoShapeMode : int {
     kLfoTable,
     kLfoRandomGlide,

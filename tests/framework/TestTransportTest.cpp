@@ -5,10 +5,7 @@
 class CListener final : public CPlugInShell
 {
 public:
-    CListener() : CPlugInShell("Listener", nullptr, nullptr, 0)
-    {
-        SetPluginInfo(EPlugInID(1), kFlag19 | kFlag20, "", "");
-    }
+    CListener() : CPlugInShell("Listener", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", ""); }
     tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
     long OnSetup() override { return 0; }
     void OnReset() override {}

@@ -19,10 +19,7 @@ static constexpr TParamRow kParams[] = {
 class CShifter final : public CPlugInShell
 {
 public:
-    CShifter() : CPlugInShell("Shifter", nullptr, nullptr, 0)
-    {
-        SetPluginInfo(EPlugInID(1), kFlag19 | kFlag20, "", nullptr);
-    }
+    CShifter() : CPlugInShell("Shifter", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", nullptr); }
     tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
     long OnSetup() override
     {

@@ -19,7 +19,7 @@ public:
     CNoteFinderBaseShell(char const* pName, char const* pShortName, char const* pMenuName, EPlugInID eID)
         : CPlugInShell(pName, pShortName, pMenuName, 0)
     {
-        SetPluginInfo(eID, kFlag6, s_pSpecialPath, nullptr);
+        SetPluginInfo(eID, kNotOffered, s_pSpecialPath, nullptr);
     }
 
     virtual VXDSPEvents* GetAllEventsPointer() = 0;

@@ -67,7 +67,7 @@ class CGuitarAmpShell final : public CPlugInShell
 public:
     CGuitarAmpShell() : CPlugInShell("Vozuva Rev Ozo", "VuvEzeViv", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(245), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(245), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -187,9 +187,9 @@ void CDEPTapOrdering::Offer(long lTap, bool bOffer)
     for (int i = 0; i < kTapSlots; ++i)
         if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[i]) {
             bOffer ? p->ClrFlag(C::kFlagTakenOver) : p->SetFlag(C::kFlagTakenOver);
-            for (int iHint : { 13, 14 }) // the host forgets its automation
+            for (const TAutoCallbackHint eHint : { kHintDropAutomation, kHintReadAutomation })
                 if (bWithdrawn)
-                    m_pShell->AutomationCallback(Index(lTap, i), TAutoCallbackHint(iHint), -1, kSourceLibrary);
+                    m_pShell->AutomationCallback(Index(lTap, i), eHint, -1, kSourceLibrary);
         }
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }

@@ -69,7 +69,7 @@ class CMicEnhancerShell final : public CPlugInShell
 public:
     CMicEnhancerShell() : CPlugInShell("Speech Enhancer", "Speech En", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(264), kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(264), kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

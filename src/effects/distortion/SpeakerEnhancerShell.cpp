@@ -36,7 +36,7 @@ class CSpeakerEnhancerShell final : public CPlugInShell
 public:
     CSpeakerEnhancerShell() : CPlugInShell("Speaker Enhancer", "Speaker Enhancer", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(272), kFlag6 | kHasEditor, s_pSpecialPath, nullptr);
+        SetPluginInfo(EPlugInID(272), kNotOffered | kHasEditor, s_pSpecialPath, nullptr);
     }
 
     long GetNumControllers() const override { return 2; } // both places are empty

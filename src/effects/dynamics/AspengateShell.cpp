@@ -20,7 +20,7 @@ class CAspengateShell final : public CGateBaseShell
 public:
     CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(180), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(180), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -27,7 +27,7 @@ public:
     CDeEsserLegacyShell() : CPlugInShell("DeEsser", "DeEss", nullptr, 0)
     {
         const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
-        SetPluginInfo(EPlugInID(160), bSimple ? long(kHasEditor) : kHasEditor | kFlag7,
+        SetPluginInfo(EPlugInID(160), bSimple ? long(kHasEditor) : kHasEditor | kLegacy,
                       bSimple ? s_pDynamicPath : s_pLegacyPath, nullptr);
     }
 

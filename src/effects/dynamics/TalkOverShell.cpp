@@ -26,7 +26,7 @@ class CTalkOverShell final : public CGateBaseShell
 public:
     CTalkOverShell() : CGateBaseShell("Ducker", "Ducker", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(263), kFlag7, s_pDynamicPath, nullptr);
+        SetPluginInfo(EPlugInID(263), kLegacy, s_pDynamicPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

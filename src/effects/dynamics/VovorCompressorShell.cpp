@@ -21,7 +21,7 @@ class CVovorCompressorShell final : public CPlugInShell
 public:
     CVovorCompressorShell() : CPlugInShell("Vovor Compressor", "AspComp", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(176), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(176), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

@@ -599,10 +599,13 @@ void const* CMultiMeterShell::GetSyncValueInfo(void const* pID)
                : i < 8 ? info(kNames[i], -70.0, 6.0, 1, first, 1)
                        : info(kNames[i], -1.0, 1.0, m_Pairs.m_lCount, first, 1);
     }
+    constexpr long kFirstBand = 14; // one for each band, of which editors ask the first
     switch (i) {
-    case 14: return info("AnalyzerPeak", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeak), 16);
-    case 77: return info("AnalyzerPeakHold", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeakHold), 16);
-    case 140: return info("AnalyzerRMS", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerRMS), 16);
+    case kFirstBand: return info("AnalyzerPeak", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeak), 16);
+    case kFirstBand + kAnalyzerBands:
+        return info("AnalyzerPeakHold", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeakHold), 16);
+    case kFirstBand + 2 * kAnalyzerBands:
+        return info("AnalyzerRMS", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerRMS), 16);
     default: return nullptr;
     }
 }

@@ -61,9 +61,9 @@ bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxT
     if (module.m_eAnnounced != eType) // the host forgets the old parameters, and hears of the new ones
         for (long i = 0; i < module.m_lAnnounced; ++i) {
             if (eType != -1)
-                AutomationCallback(Module(kFirstPedalParam, lModule) + i, TAutoCallbackHint(13), -1, kSourceLibrary);
+                AutomationCallback(Module(kFirstPedalParam, lModule) + i, kHintDropAutomation, -1, kSourceLibrary);
             if (bAnnounce)
-                AutomationCallback(Module(kFirstPedalParam, lModule) + i, TAutoCallbackHint(14), -1, kSourceLibrary);
+                AutomationCallback(Module(kFirstPedalParam, lModule) + i, kHintReadAutomation, -1, kSourceLibrary);
         }
     if (module.m_pPedal) {
         module.m_lAnnounced = module.m_pPedal->GetNumControllers();

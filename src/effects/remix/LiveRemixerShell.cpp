@@ -31,7 +31,8 @@ tIOConfig const* const* CLiveRemixerShell::GetIOConfigList() const { return kLay
 
 CLiveRemixerShell::CLiveRemixerShell() : CPlugInShell("Tumble FX", nullptr, "Tumble FX", 0)
 {
-    SetPluginInfo(EPlugInID(314), m_bSimplifyPlugInsForSXdeskoOS ? kFlag6 : kHasEditor, s_pMultiEffectsPath, nullptr);
+    SetPluginInfo(EPlugInID(314), m_bSimplifyPlugInsForSXdeskoOS ? kNotOffered : kHasEditor, s_pMultiEffectsPath,
+                  nullptr);
 }
 CLiveRemixerShell::~CLiveRemixerShell() { ClearDependencies(); } // they use the rows
 

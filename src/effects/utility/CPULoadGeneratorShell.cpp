@@ -24,7 +24,7 @@ public:
     {
         bool bExists = false;
         const bool bOffered = PrefsGetBool("CPULoadGenerator", bExists) && bExists;
-        SetPluginInfo(EPlugInID(316), bOffered ? 0L : long(kFlag6), s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(316), bOffered ? 0L : long(kNotOffered), s_pUtilityPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

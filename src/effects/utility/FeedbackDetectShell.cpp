@@ -23,7 +23,7 @@ class CFeedbackDetectShell final : public CMeterShell
 public:
     CFeedbackDetectShell() : CMeterShell("Feedback Detector", "FbDetect", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(270), kFlag6, s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(270), kNotOffered, s_pUtilityPath, nullptr);
     }
     ~CFeedbackDetectShell() override { UnregisterFromTimedIdle(); }
 

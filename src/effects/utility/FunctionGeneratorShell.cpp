@@ -54,7 +54,7 @@ class CFunctionGeneratorShell final : public CPlugInShell
 public:
     CFunctionGeneratorShell() : CPlugInShell("Oscillator", "Osc", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(144), kFlag6, s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(144), kNotOffered, s_pUtilityPath, nullptr);
     }
 
     tIOConfig const* const* GetIOConfigList() const override

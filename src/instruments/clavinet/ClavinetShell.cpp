@@ -159,7 +159,7 @@ public:
           m_bSimple(bSimple)
     {
         if (bSimple)
-            SetPluginInfo(EPlugInID(223), kInstrument | kFlag7, s_pLegacyPath, nullptr);
+            SetPluginInfo(EPlugInID(223), kInstrument | kLegacy, s_pLegacyPath, nullptr);
         else
             SetPluginInfo(EPlugInID(223), kHasEditor | kInstrument, s_pVintageInstPath, "");
     }

@@ -12,6 +12,27 @@ char const* const CDS1Seq::TrigMenuStr[kTrigItems] = {
     "Shift Right 1 Step", "Shift Right 1/2 Beat", "Shift Right 1 Beat", kLine, "Create & Replace Randomly",
     "Create & Replace Few ", "Create & Replace Some ", "Create & Replace Many "
 };
+namespace {
+enum ETrigItem : long {
+    kCopy,
+    kPaste,
+    kClear,
+    kAddDownbeats = 4,
+    kAddUpbeats,
+    kAlterRandomly = 7,
+    kReverse,
+    kLeftStep = 10,
+    kLeftHalfBeat,
+    kLeftBeat,
+    kRightStep = 14,
+    kRightHalfBeat,
+    kRightBeat,
+    kReplaceRandomly = 18,
+    kReplaceFew,
+    kReplaceSome,
+    kReplaceMany
+};
+} // namespace
 char const* const CDS1Seq::VelGateMenuStr[kVelGateItems] = { "Alter Vel",      "Alter Gate",     "Randomize Vel",
                                                              "Randomize Gate", "--------------", "Reset" };
 char const* const CDS1Seq::OffsetMenuStr[kOffsetItems] = { "Alter", "Randomize", "---------", "Delete" };
@@ -176,23 +197,23 @@ float const* CDS1Seq::SelectMenuAction(long lMenu, long lItem, long lRow)
         return nullptr;
     m_lRow = lRow >= 0 ? lRow : lBefore;
     switch (lItem) {
-    case 0: CopySequenceToClipboard(-1, -1, false); break;
-    case 1: PasteSequenceFromClipboard(-1, -1); break;
-    case 2: ClearSequence(-1); break;
-    case 4: AddTriggers(0, lNotes / 4); break;
-    case 5: AddTriggers(FirstUpbeat(lNotes), lNotes / 4); break;
-    case 7: RandomizeStepData(2.0f, kTriggers, true); break;
-    case 8: ReverseStepData(); break;
-    case 10: Rotate(1, false); break;
-    case 11: Rotate(3, false); break;
-    case 12: Rotate(2, false); break;
-    case 14: Rotate(1, true); break;
-    case 15: Rotate(3, true); break;
-    case 16: Rotate(2, true); break;
-    case 18: RandomizeStepData(float(Length()) / float(2 * kSteps), kTriggers, false); break;
-    case 19: FillStepData(1.0f, false); break;
-    case 20: FillStepData(2.0f, false); break;
-    case 21: FillStepData(4.0f, false); break;
+    case kCopy: CopySequenceToClipboard(-1, -1, false); break;
+    case kPaste: PasteSequenceFromClipboard(-1, -1); break;
+    case kClear: ClearSequence(-1); break;
+    case kAddDownbeats: AddTriggers(0, lNotes / 4); break;
+    case kAddUpbeats: AddTriggers(FirstUpbeat(lNotes), lNotes / 4); break;
+    case kAlterRandomly: RandomizeStepData(2.0f, kTriggers, true); break;
+    case kReverse: ReverseStepData(); break;
+    case kLeftStep: Rotate(1, false); break;
+    case kLeftHalfBeat: Rotate(3, false); break;
+    case kLeftBeat: Rotate(2, false); break;
+    case kRightStep: Rotate(1, true); break;
+    case kRightHalfBeat: Rotate(3, true); break;
+    case kRightBeat: Rotate(2, true); break;
+    case kReplaceRandomly: RandomizeStepData(float(Length()) / float(2 * kSteps), kTriggers, false); break;
+    case kReplaceFew: FillStepData(1.0f, false); break;
+    case kReplaceSome: FillStepData(2.0f, false); break;
+    case kReplaceMany: FillStepData(4.0f, false); break;
     }
     m_lRow = lBefore;
     return nullptr;

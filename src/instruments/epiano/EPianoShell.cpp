@@ -259,7 +259,7 @@ class CDfPianoShell final : public CEPianoShellBase
 public:
     CDfPianoShell() : CEPianoShellBase("Electric Piano", "EPiano", nullptr, 20)
     {
-        SetPluginInfo(EPlugInID(213), kInstrument | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(213), kInstrument | kLegacy, s_pLegacyPath, nullptr);
     }
     long OnSetup() override
     {

@@ -119,7 +119,7 @@ public:
 private:
     bool IsSpecialPosition() const // it says something else than a number there
     {
-        switch (GetIndex()) {
+        switch (GetIndex()) { // only the sampler has names for them
         case 5:
         case 63: return true;
         case 38: return GetPosition() == 9999;

@@ -11,7 +11,7 @@ using namespace Brisk;
 CBriskFXShell::CBriskFXShell()
     : CZestBriskFXBaseShell("Brisk FX", "Brisk FX", nullptr, CBriskFX::kModuleNames, kPropOrder)
 {
-    SetPluginInfo(EPlugInID(289), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kFlag6 : kHasEditor,
+    SetPluginInfo(EPlugInID(289), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : kHasEditor,
                   s_pMultiEffectsPath, nullptr);
 }
 CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // they write into texts of ours

@@ -189,7 +189,7 @@ static constexpr int kTargetMenus[] = { kLfo1Target, kLfo2Target, kEnvelopeTarge
 
 CZestFXShell::CZestFXShell() : CZestBriskFXBaseShell("Zest FX", "Zest FX", "Zest FX", kZestModules, 1000), m_Shown(this)
 {
-    SetPluginInfo(EPlugInID(288), kHasEditor | (m_bSimplifyPlugInsForSXdeskoOS ? long(kFlag6) : 0L),
+    SetPluginInfo(EPlugInID(288), kHasEditor | (m_bSimplifyPlugInsForSXdeskoOS ? long(kNotOffered) : 0L),
                   s_pMultiEffectsPath, nullptr);
 }
 

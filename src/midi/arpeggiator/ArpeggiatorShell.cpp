@@ -90,7 +90,7 @@ static constexpr int kDestinations[] = { kNoteLength,     kNoteLengthRandom, kVe
 
 CMidiArpeggiatorShell::CMidiArpeggiatorShell() : CMidiPlugInShell("Arpeggiator", "Arp", nullptr, 0)
 {
-    SetPluginInfo(EPlugInID(300), kMidiEffect, "", nullptr);
+    SetPluginInfo(EPlugInID(300), kHasEditor | kMidiEffect, "", nullptr);
     static constexpr int kFirst[] = { kRemoteRest,  kRemoteDeleteLast, kRemoteTie,   kRemoteClear,
                                       kRemoteChord, kRemotePlay,       kRemoteLatch, kRemoteStop };
     m_GridGroove.push_back({});

@@ -14,7 +14,7 @@ using CShell = CMidiGenericScriptedInstrumentShell;
 
 CShell::CMidiGenericScriptedInstrumentShell() : CMidiScriptsBaseShell("Duruvidi Vorizizuzu Zadazidudi", "Zez. Azed", 0)
 {
-    SetPluginInfo(EPlugInID(319), kFlag19 | kFlag20, "", nullptr);
+    SetPluginInfo(EPlugInID(319), kMidiEffect, "", nullptr);
     const CRebuild rebuild(*this);
     SetProcessor(std::make_unique<CMidiProcessorGenericScriptedInstrument>());
 }

@@ -19,7 +19,7 @@ public:
     explicit CMidiTranslatedScriptsShell(long lSubID)
         : CMidiScriptsBaseShell(NameOf(lSubID, "Scripted Instruments"), NameOf(lSubID, "ScriptInst"), lSubID)
     {
-        SetPluginInfo(EPlugInID(312), kFlag19 | kFlag20 | kFlag6 | (IsFixed() ? kHasEditor : 0L), "", nullptr);
+        SetPluginInfo(EPlugInID(312), kMidiEffect | kNotOffered | (IsFixed() ? kHasEditor : 0L), "", nullptr);
     }
     ~CMidiTranslatedScriptsShell() override { ClearDependencies(); }
 

@@ -1,4 +1,5 @@
 #include "quasar/AudioInterface.h"
+#include "quasar/ControlScales.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/NoteNames.h"
 #include "quasar/preset/parameters/ParameterTable.h"
@@ -245,7 +246,7 @@ std::string SampleQuasarPreset::playModeValueText(int id, float fValue, bool bMa
         if (lfos[SCur].Sync)
             return division(through(kMapLfoRateSync) + (bModulated ? 0.0f : pSignal->m_fValue.Get()));
         if (bModulated)
-            return formatString("%.2f", rateForParam(through(kMapLfoRate)));
+            return formatString("%.2f", RateOfControl(through(kMapLfoRate)));
         break;
     case kQuickArp: return division(through(kMapArpRateSync) + (bModulated ? 0.0f : pSignal->m_fValue.Get()));
     default: break;

@@ -73,14 +73,14 @@ int SampleQuasarPreset::modSourceOfSlot(ControlSignal const& signal, int iSlot)
     case kModAhdsr: return i < 2 ? 13 + i : -1;
     case kModNoteProperty:
         switch (i) {
-        case 0: return 3;
-        case 2:
-        case 27: return 4;
-        case 3: return 5;
-        case 5: return 9;
-        case 6: return 10;
-        case 11: return 11;
-        case 15: return 6;
+        case kNoteVelocity: return 3;
+        case kNoteKeyFollow:
+        case kNoteKeyFollowPitch: return 4;
+        case kNoteAftertouch: return 5;
+        case kNoteHeld: return 9;
+        case kNoteFlipFlop: return 10;
+        case kNoteRandom1: return 11;
+        case kNotePitchBend: return 6;
         default: return -1;
         }
     case kModPerform: return i == 16 ? 7 : 1;
@@ -247,7 +247,7 @@ void SampleQuasarPreset::updateModulationIDsAndArcs()
         return;
     setModulatedParamIDs();
     for (int i = 0; i < kNumModulatedParams; ++i)
-        tellProperty(1007, i);
+        tellProperty(kPropModRange, i);
 }
 
 int SampleQuasarPreset::getIndexForModulatedParam(int id) const

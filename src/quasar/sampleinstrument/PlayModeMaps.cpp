@@ -1,4 +1,5 @@
 #include "quasar/audio/samples/WarpPoints.h"
+#include "quasar/ControlScales.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
@@ -22,7 +23,7 @@ template <class F> static Envelope Steps(int iCount, F&& value)
     return map;
 }
 
-static float RateForHz(float fHz) { return findParam(rateForParam, fHz, 0.001f * std::min(fHz, 1.0f)); }
+static float RateForHz(float fHz) { return findParam(RateOfControl, fHz, 0.001f * std::min(fHz, 1.0f)); }
 static float ValueForSpeed(float fSpeed) { return findParam(stretchForParam, fSpeed, 1e-5f); }
 
 void SampleQuasarPreset::calculateClassicModMap() // up to four times the speed; as recorded in the middle
@@ -91,7 +92,7 @@ void SampleQuasarPreset::calculateLFODepthModMap()
     Envelope map(2);
     for (int i = 0; i <= kPoints; ++i) {
         const float x = float(i) / float(kPoints);
-        Add(map, x, Share(2.0f / rateForParam(fFirst + x * (fLast - fFirst)), fLength));
+        Add(map, x, Share(2.0f / RateOfControl(fFirst + x * (fLast - fFirst)), fLength));
     }
     setModMap(kMapLfoDepth - 1, map);
 }

@@ -309,12 +309,12 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
             for (int id = idFirst; id <= idLast; ++id)
                 shell.broadcastParameterInfoChange(id);
     for (int i = 0; i < kNumModulatedParams; ++i)
-        tellProperty(1007, i);
+        tellProperty(kPropModRange, i);
     for (int s = 0; s < kQuasarSources; ++s)
         saveSamplePositionOfTouchHandle(s);
     if (isPartOfSample(m_lImportStart, m_lImportEnd)) {
         setZoneSamplePositions(0, 0, m_lImportStart, m_lImportEnd);
-        tellProperty(1003);
+        tellProperty(kPropPositions);
     }
     m_lImportStart = m_lImportEnd = -1;
     if (long lStart, lEnd, lFrames; bRefreshModMaps && getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {
@@ -323,8 +323,8 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
     }
     for (int id : { kSSTempo, kZnTunFin, kQAPitchLock, kQAZoomSampleStart, kQAZoomSampleEnd })
         notify(id);
-    tellProperty(1002);
-    tellProperty(1003);
+    tellProperty(kPropSample);
+    tellProperty(kPropPositions);
     shell.broadcastParameterMenuItemsChange(kQAHorizontalSnap);
     shell.broadcastParameterMenuItemsChange(kQACurrentSample);
     notify(kQACurrentSample);

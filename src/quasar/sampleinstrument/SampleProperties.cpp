@@ -311,7 +311,6 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
         kCloseGroup,
         kHostCommand = 1018
     };
-    constexpr long kPropAll = 1;
     SampleQuasarPreset* const pPreset = Preset();
     const auto tellAll = [this] { BroadcastPropertyChange(MakePropertyID(kPropAll), nullptr, false); };
     const int iValue = IntFromKolxNumber(pData);

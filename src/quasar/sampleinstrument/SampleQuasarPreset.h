@@ -1,4 +1,5 @@
 #pragma once
+#include "quasar/QuasarProperties.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/sampleinstrument/SampleQuasarSettings.h"
 #include <atomic>

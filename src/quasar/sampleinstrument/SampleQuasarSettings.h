@@ -39,7 +39,7 @@ enum QuickSpectralEffect : int {
 
 enum QuickPlayMode : int { kQuickClassic, kQuickScrub, kQuickLoop, kQuickBow, kQuickArp };
 
-// What the sample instrument has beside the preset: parameters 15359 to 15374 and 15615 to 15688. Members are named
+// What the sample instrument has beside the preset: kSynthModeParams and kSampleInstrumentParams. Members are named
 // after their keys, without "QA"
 class SampleQuasarSettings
 {

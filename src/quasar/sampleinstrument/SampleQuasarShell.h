@@ -1,21 +1,9 @@
 #pragma once
 #include "platform/Host.h"
 #include "platform/SyncValues.h"
+#include "quasar/QuasarProperties.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include "quasar/shell/QuasarBaseShell.h"
-
-// Its own properties. All values are property lists
-enum ESampleProperty : long {
-    kPropSample = 1002,
-    kPropPositions,
-    kPropImport,
-    kPropImportNow,
-    kPropConfirmImport,
-    kPropModRange,
-    kPropSynthHelp,
-    kPropHandles,
-    kPropFilterHelp
-};
 
 // The sample instrument as a plug-in: the base with a preset of its own, recordings that come from the host, and live
 // values for the editor. What hosts and editors ask for is in SampleProperties.cpp, what they hand over in
@@ -36,7 +24,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     int DelayedParameterChangeCapacity() override { return 40; }
 
-    long GetNumControllers() const override { return 15688; }
+    long GetNumControllers() const override { return QuasarParams::kSampleInstrumentParams.m_iLast; }
     long CtrlGetRange(long id) override;
     long CtrlGetFlags(long id) override;
     void CtrlGetPath(long id, char* pBuffer, unsigned long uSize) override;

@@ -1,4 +1,6 @@
 #include "quasar/PlayingThread.h"
+#include "quasar/FilterInfo.h"
+#include "quasar/ControlScales.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/zones/QuasarZone.h"
@@ -91,14 +93,14 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
         const int s = id - kQAS1SynthMode;
         changeSynthMode(QuickSynthMode(iValue), -1, alone(s) ? s : -1);
         refreshList();
-        tellProperty(1008);
+        tellProperty(kPropSynthHelp);
         shell.broadcastParameterStateChange(id + 4);
         shell.broadcastParameterStateChange(id + 8);
     } else if (In(id, kQAS1SynthModeAdd, kQAS4SynthModeGran)) {
         static constexpr QuickSynthMode kModes[] = { kQuickAdditive, kQuickSpectral, kQuickGranular };
         const int i = id - kQAS1SynthModeAdd;
         changeSynthMode(kModes[i / 4], iValue, alone(i % 4) ? i % 4 : -1);
-        tellProperty(1008);
+        tellProperty(kPropSynthHelp);
     } else if (id == kQAPlayMode) {
         setPlayMode(iValue);
     } else if (In(id, kQAModSource1, kQAModSource4)) {
@@ -114,7 +116,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
             notify(bMain ? kF1Cut : kAF1Cut + s);
             notify(bMain ? kF1Res : kAF1Res + s);
         }
-        tellProperty(1010);
+        tellProperty(kPropFilterHelp);
     } else {
         switch (id) {
         case kQASelectedParamID:
@@ -177,8 +179,8 @@ void SampleQuasarPreset::setCurrentSource(int iSource)
     updateModulationIDsAndArcs();
     for (int i = 0; i < 4; ++i)
         getShellInterface()->broadcastParameterMenuItemsChange(kQAModSource1 + i);
-    tellProperty(1008);
-    tellProperty(1010);
+    tellProperty(kPropSynthHelp);
+    tellProperty(kPropFilterHelp);
 }
 
 // Switches
@@ -280,7 +282,7 @@ void SampleQuasarPreset::setFilterGlobalMode(bool bGlobal)
     for (int s = 0; s < kQuasarSources; ++s)
         shell.broadcastParameterInfoChange(kQAS1FilterType + s);
     refreshList();
-    tellProperty(1010);
+    tellProperty(kPropFilterHelp);
 }
 
 // The source that is edited is one that sounds
@@ -370,16 +372,10 @@ void SampleQuasarPreset::snapCutoffToNote(int id)
 {
     bool bOn;
     const int iType = FilterFreqNoteMode ? getFilterTypeForParam(id, bOn) : -1;
-    if (!((iType >= 27 && iType <= 29) || iType == 31 || iType == 36))
+    if (!isTuned(iType))
         return;
-    constexpr float kNotes = 120.0f, kFirst = 12.0f, kStretched = 128.0f; // beyond, notes lie closer
-    float fNote = (getParamFloat(id, true) + 0.001f) * kNotes + kFirst;
-    if (fNote > kStretched)
-        fNote = kStretched + (fNote - kStretched) * 1.769058f;
-    fNote = float(int(fNote));
-    if (fNote > kStretched)
-        fNote = kStretched + (fNote - kStretched) * 0.5652726f;
-    QuasarPreset::setParamFloat(id, (fNote - kFirst) / kNotes, true, kSourceLibrary);
+    const int iNote = int(NoteOfControl(getParamFloat(id, true) + 0.001f));
+    QuasarPreset::setParamFloat(id, ControlOfNote(float(iNote)), true, kSourceLibrary);
     notify(id);
 }
 
@@ -433,7 +429,7 @@ void SampleQuasarPreset::announceRange(int id)
         i = getIndexForModulatedParam(idStandsFor != kNoParam ? idStandsFor : quick.SelectedParamID.Get());
     }
     if (i >= 0)
-        tellProperty(1007, i);
+        tellProperty(kPropModRange, i);
 }
 
 void SampleQuasarPreset::postSetParam(QuasarParamID id, bool bChanged)

@@ -8,8 +8,6 @@
 // Clearing, copying and choosing whole sources, and what is the same in each of them
 namespace QuasarSharedLib2 {
 
-static constexpr long kPropertyAll = 1, kPropertyHandles = 1009;
-
 void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
 {
     const OnlyHere guard(*this);
@@ -69,7 +67,7 @@ void SampleQuasarPreset::clearCurrentSource()
     clearQuickQuasarSourceParameters(iSource);
     setDefaultConfigurationForSource(iSource);
     set(kQAPlayMode, quick.PlayMode); // connects it again
-    tellProperty(kPropertyAll);
+    tellProperty(kPropAll);
 }
 
 void SampleQuasarPreset::clearSourcesAndModulation()
@@ -78,7 +76,7 @@ void SampleQuasarPreset::clearSourcesAndModulation()
         clearSource(s, true);
         setDefaultSynthParamsForSource(s);
     }
-    tellProperty(kPropertyAll);
+    tellProperty(kPropAll);
 }
 
 // The clipboard: the source's file, and what that doesn't hold
@@ -121,7 +119,7 @@ void SampleQuasarPreset::pasteCurrentSource()
     set(kQAPlayMode, quick.PlayMode); // what came along follows the handles of the source that was copied
     followMotionCurves();
     setAllQQValuesFromSynthParams();
-    tellProperty(kPropertyAll);
+    tellProperty(kPropAll);
 }
 
 void SampleQuasarPreset::copyCurrentSourceToAll()
@@ -235,7 +233,7 @@ void SampleQuasarPreset::saveSamplePositionOfTouchHandle(int iSource)
     double dFirst = 0.0, dLast = 0.0;
     ReadEnds(*this, iSource, dFirst, dLast);
     m_adHandlePositions[iSource] = dFirst + double(getParamFloat(kContrl1 + iSource, true)) * (dLast - dFirst);
-    tellProperty(kPropertyHandles);
+    tellProperty(kPropHandles);
 }
 
 void SampleQuasarPreset::recalculateHandlePositions()

@@ -17,8 +17,8 @@ constexpr long kFinest = 10000;
 constexpr int kNoID = 0;
 
 static bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
-static bool IsMain(long id) { return In(id, 1, 3524) || In(id, 15359, 15374); } // modulated: hosts record them
-static bool IsServed(long id) { return IsMain(id) || In(id, 8192, 12313) || In(id, 15615, 15688); }
+static bool IsMain(long id) { return kModulatedParams.Has(id) || kSynthModeParams.Has(id); }
+static bool IsServed(long id) { return IsMain(id) || kPlainParams.Has(id) || kSampleInstrumentParams.Has(id); }
 static bool IsMidiCtrl(long id) { return In(id, kMIDICtrlA, kMIDICtrlD); }
 static QuasarParamID ID(long id) { return QuasarParamID(int(id)); }
 
@@ -61,7 +61,6 @@ long QuasarBaseShell::CtrlGetRange(long id)
 long QuasarBaseShell::CtrlGetFlags(long id)
 {
     using C = CCTRLController;
-    constexpr long kOwn = 0x1000; // hosts know it
     if (id > kQAZoomSampleEnd)    // the editor's own come behind
         return 0;
     long lFlags = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
@@ -77,9 +76,11 @@ long QuasarBaseShell::CtrlGetFlags(long id)
             const bool bFree = iTable & kParamMidi || (iTable & kParamLimit && m_SystemFeatures.m_zpmMode);
             lFlags = C::kFlagTakenOver | (bFree ? C::kFlagUnrestricted : 0);
             switch (info.type()) {
-            case kParamText: lFlags |= kOwn | C::kFlagMenu; break;
-            case kParamBool: lFlags |= kOwn | C::kFlagMenu | C::kFlagSwitch; break;
-            case kParamInt: lFlags |= iTable & kParamNumber ? kOwn : kOwn | C::kFlagMenu; break;
+            case kParamText: lFlags |= C::kFlagPlayedChoice | C::kFlagMenu; break;
+            case kParamBool: lFlags |= C::kFlagPlayedChoice | C::kFlagMenu | C::kFlagSwitch; break;
+            case kParamInt:
+                lFlags |= iTable & kParamNumber ? C::kFlagPlayedChoice : C::kFlagPlayedChoice | C::kFlagMenu;
+                break;
             default: break;
             }
             QuasarParamStorage const* const pRecord = StorageRecord(id);
@@ -87,7 +88,7 @@ long QuasarBaseShell::CtrlGetFlags(long id)
                 lFlags |= C::kFlagDisabled;
         }
     }
-    return lFlags | (m_lInfoFlags & kFlag21 ? C::kFlagHidden | C::kFlagNotInUse : 0);
+    return lFlags | (m_lInfoFlags & kHidesParameters ? C::kFlagHidden | C::kFlagNotInUse : 0);
 }
 
 void QuasarBaseShell::CtrlGetName(long id, char* pBuffer, unsigned long uSize)
@@ -369,15 +370,15 @@ void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::ve
         vIDs.push_back(aKey);
         vNames.push_back(sName);
     };
-    constexpr int kFirstEditor = 17454, kLastEditor = 18751;
     for (int i = 0; i < kNumQuasarParams; ++i) {
         ParameterInfoRecord const& record = g_parameterInfo[i];
         const int id = record.id, iHelp = int(record.quickHelpID);
         if (!iHelp)
             continue;
         std::string sName;
-        if (In(id, kFirstEditor, kLastEditor)) {
-            if (!In(id, 17531, 17539) && !In(id, 18621, 18699)) // one of each that repeats is enough
+        if (kEditorParams.Has(id)) {
+            if (!In(id, kGuiMod2Menu, kGuiMod10Menu) &&
+                !In(id, kGuiGroupStarts002, kGuiGroupStarts080)) // one of each that repeats is enough
                 sName = m_pPreset->getParamName(id, false, false, true);
         } else if (iHelp == id) {
             sName = m_pPreset->getParamCSDisplayName(id, -1);
@@ -387,9 +388,9 @@ void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::ve
                 !(pOther && pOther->currentSourceBaseID != kNoID))
                 sName = m_pPreset->getParamCSDisplayName(id, -1);
         }
-        const bool bEditor = In(iHelp, kFirstEditor, kLastEditor);
+        const bool bEditor = kEditorParams.Has(iHelp);
         if (!sName.empty())
-            add(bEditor ? 1 : 0, bEditor ? iHelp - kFirstEditor + 1 : iHelp, sName);
+            add(bEditor ? 1 : 0, bEditor ? iHelp - kEditorParams.m_iFirst + 1 : iHelp, sName);
     }
 
     constexpr int kAdditiveGroup = 16, kSpectralGroup = 17, kFirstRackGroup = 31, kFirstSetting = 33;
@@ -498,8 +499,8 @@ void QuasarBaseShell::broadcastPropertyChange(void const* pProperty)
 
 void QuasarBaseShell::notifyParameterMoved(int id)
 {
-    for (const int iHint : { 13, 14 }) // its automation goes elsewhere
-        AutomationCallback(id, TAutoCallbackHint(iHint), -1, kSourceLibrary);
+    for (const TAutoCallbackHint eHint : { kHintDropAutomation, kHintReadAutomation })
+        AutomationCallback(id, eHint, -1, kSourceLibrary);
 }
 
 void QuasarBaseShell::notifyAllParametersHint21() { AutomationCallback(-1, TAutoCallbackHint(21), -1, kSourceLibrary); }

@@ -123,7 +123,6 @@ bool Quasar2Shell::isCurrModDifferentFromVisibleMod(int id)
 
 void Quasar2Shell::handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh)
 {
-    constexpr int kSelectZones = 18701, kLearnRootKey = 18702; // buttons of the editor
     const int iNote = event.data1, iVelocity = event.data2;
     WithEditor([&](Quasar2EditorInterface& editor) {
         if (event.status == 0x80) {
@@ -131,12 +130,12 @@ void Quasar2Shell::handleNoteEvent(QuasarMidiEvent const& event, int iLow, int i
         } else if (event.status == 0x90 && iNote >= iLow && iNote < iHigh) {
             editor.paramDirty(kPerCur, kSourceLibrary);
             editor.paramDirty(kRemixX, kSourceLibrary);
-        } else if (event.status == 0x90 && editor.getGuiParamValue(kLearnRootKey) == 1.0f) {
+        } else if (event.status == 0x90 && editor.getGuiParamValue(kGuiZoneRootLearn) == 1.0f) {
             m_pPreset->setParamInt(kZnKey, iNote, true, kSourceLibrary);
             editor.paramDirty(kZnKey, kSourceLibrary);
-            editor.setGuiParamValue(kLearnRootKey, 0.0f);
+            editor.setGuiParamValue(kGuiZoneRootLearn, 0.0f);
         } else if (event.status == 0x90) {
-            editor.noteEvent(iNote, iVelocity, editor.getGuiParamValue(kSelectZones) == 1.0f);
+            editor.noteEvent(iNote, iVelocity, editor.getGuiParamValue(kGuiZoneSelectMIDI) == 1.0f);
         }
     });
 }

@@ -4,6 +4,7 @@
 #include "platform/ProgressManager.h"
 #include "platform/WorkerThread.h"
 #include "quasar/AudioInterface.h"
+#include "quasar/ParamIDs.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/KATree.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -64,7 +65,7 @@ public:
 
     // Sources that were alone, and digits of performance controls that texts don't have
     unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }
-    long GetNumControllers() const override { return 12313; }
+    long GetNumControllers() const override { return QuasarParams::kPlainParams.m_iLast; }
     long CtrlGetRange(long id) override;
     long CtrlGetFlags(long id) override;
     bool CtrlSetUIHighlightFlag(long) override { return false; }

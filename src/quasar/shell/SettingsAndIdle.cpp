@@ -1,6 +1,7 @@
 // Settings, properties, the files a setting uses, and the main thread's idle work
 #include "framework/BundleTools.h"
 #include "platform/Clocks.h"
+#include "quasar/QuasarProperties.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/preset/QuasarPreset.h"
@@ -64,40 +65,24 @@ long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lF
     return 0;
 }
 
-namespace {
-// Own properties. Those from 1002 on belong to the sample instrument
-enum EQuasarProperty : long {
-    kPropReducedQuality = 1000,
-    kPropZoneTime,
-    kPropFirstSettable = 1003,
-    kPropImport,
-    kPropImportNow,
-    kPropLast = 1010
-};
-} // namespace
-
 void const* QuasarBaseShell::GetPropertyInfo(void const* pID)
 {
     const long l = VXPropertyIDCpp(pID).GetMainID();
-    if (l < kPropReducedQuality || l > kPropLast || l == 1009)
+    if (l < kPropReducedQuality || l > kPropFilterHelp || l == kPropHandles)
         return CPlugInShell::GetPropertyInfo(pID);
     const bool bImport = l == kPropImport || l == kPropImportNow;
-    return VXPlugInUserDataCpp_PropertyInfo(bImport || l == kPropFirstSettable, !bImport);
+    return VXPlugInUserDataCpp_PropertyInfo(bImport || l == kPropPositions, !bImport);
 }
 
 static KolxRef<__KolxArray> BuildTree(QuasarBaseShell& shell)
 {
     VXPlugInParameterTreeCreator creator;
     char aName[64];
-    for (long i = 1; i <= shell.GetNumControllers(); ++i) {
-        for (const auto& [iLast, iNext] : { std::pair(3524, 8192), { 12313, 15359 }, { 15374, 15615 } })
-            if (i > iLast && i < iNext)
-                i = iNext;
-        if (i > shell.GetNumControllers())
-            break;
-        shell.CtrlGetName(i, aName, sizeof aName);
-        creator.AddParameter(KolxAdopt(KolxStringCreate(aName)).Get(), i, shell.CtrlGetFlags(i));
-    }
+    for (TQuasarParamRange const& range : kQuasarParamRanges)
+        for (long i = range.m_iFirst; i <= std::min<long>(range.m_iLast, shell.GetNumControllers()); ++i) {
+            shell.CtrlGetName(i, aName, sizeof aName);
+            creator.AddParameter(KolxAdopt(KolxStringCreate(aName)).Get(), i, shell.CtrlGetFlags(i));
+        }
     return KolxAdopt(__KolxArray::CreateMutableCopy(creator.ParameterTree()));
 }
 

@@ -22,7 +22,7 @@ class CAudioQuantizeShell final : public CPlugInShell
 public:
     CAudioQuantizeShell() : CPlugInShell("Zerevid Edorud", "Zerevid Edorud", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(247), kFlag6, s_pSpecialPath, nullptr);
+        SetPluginInfo(EPlugInID(247), kNotOffered, s_pSpecialPath, nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return long(GetSampleRate()); }

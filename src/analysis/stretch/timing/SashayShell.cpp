@@ -25,7 +25,7 @@ class CSashayShell final : public CPlugInShell
 public:
     CSashayShell() : CPlugInShell("Sashay", "Ravuze", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(251), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(251), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

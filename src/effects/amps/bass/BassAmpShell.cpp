@@ -85,7 +85,7 @@ class CBassAmpShell final : public CPlugInShell
 public:
     CBassAmpShell() : CPlugInShell("Bass Amp", "BassAmp", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(257), kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(257), kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -66,7 +66,7 @@ class CFatEQShell final : public CPlugInShell
 public:
     CFatEQShell() : CPlugInShell("Fat EQ", "FatEQ", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(173), kHasEditor | kFlag7, s_pLegacyEQPath, nullptr);
+        SetPluginInfo(EPlugInID(173), kHasEditor | kLegacy, s_pLegacyEQPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

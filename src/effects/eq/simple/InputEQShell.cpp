@@ -28,7 +28,7 @@ class CInputEQShell final : public CPlugInShell
 public:
     CInputEQShell() : CPlugInShell("Input EQ", "Input EQ", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(280), kFlag6, s_pEQPath, nullptr);
+        SetPluginInfo(EPlugInID(280), kNotOffered, s_pEQPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -20,7 +20,7 @@ class CPassShell final : public CPlugInShell
 public:
     explicit CPassShell(TPass const& pass) : CPlugInShell(pass.m_pName, pass.m_pShortName, nullptr, 0), m_Pass(pass)
     {
-        SetPluginInfo(EPlugInID(pass.m_lID), kFlag7, s_pLegacyEQPath, nullptr);
+        SetPluginInfo(EPlugInID(pass.m_lID), kLegacy, s_pLegacyEQPath, nullptr);
     }
 
     long GetNumControllers() const override { return long(m_Pass.m_Params.size()) + 1; }

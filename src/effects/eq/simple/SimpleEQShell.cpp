@@ -34,7 +34,7 @@ class CSimpleEQShell final : public CPlugInShell
 public:
     explicit CSimpleEQShell(TSimpleEQ const& eq) : CPlugInShell(eq.m_pName, eq.m_pShortName, nullptr, 0), m_EQ(eq)
     {
-        SetPluginInfo(EPlugInID(eq.m_lID), kFlag7, s_pLegacyEQPath, nullptr);
+        SetPluginInfo(EPlugInID(eq.m_lID), kLegacy, s_pLegacyEQPath, nullptr);
     }
 
     long GetNumControllers() const override { return long(m_EQ.m_Params.size()) + 1; }

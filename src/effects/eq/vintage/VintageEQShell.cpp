@@ -2,7 +2,7 @@
 
 CVintageEQShell::CVintageEQShell(TVintageEQ const& eq) : CPlugInShell(eq.m_pName, eq.m_pShortName, nullptr, 0), m_EQ(eq)
 {
-    SetPluginInfo(EPlugInID(eq.m_lID), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kFlag6 : long(kHasEditor),
+    SetPluginInfo(EPlugInID(eq.m_lID), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : long(kHasEditor),
                   s_pVintageEQPath, nullptr);
 }
 

@@ -64,7 +64,7 @@ public:
                             m_bSimplifyPlugInsForSXMobix ? "Reverb" : "JnVerb", kParams)
     {
         const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
-        SetPluginInfo(EPlugInID(151), bSimple ? kHasEditor : kHasEditor | kFlag7,
+        SetPluginInfo(EPlugInID(151), bSimple ? kHasEditor : kHasEditor | kLegacy,
                       bSimple ? s_pReverbPath : s_pLegacyPath, nullptr);
     }
 
@@ -159,7 +159,7 @@ class CCedarVerbShell final : public CJuniperBaseShell
 public:
     CCedarVerbShell() : CJuniperBaseShell("CedarVerb", nullptr, kParams)
     {
-        SetPluginInfo(EPlugInID(178), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(178), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

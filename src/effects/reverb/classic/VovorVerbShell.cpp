@@ -111,7 +111,7 @@ class CCloisterShell final : public CVovorBaseShell
 public:
     CCloisterShell() : CVovorBaseShell("Cloister", nullptr, nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(192), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(192), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -18,8 +18,8 @@ class CVelvetVerbShell final : public CReverbBaseShell
 public:
     CVelvetVerbShell() : CReverbBaseShell("VelvetVerb", "Velvet", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(287), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kFlag6 : kHasEditor, s_pReverbPath,
-                      nullptr);
+        SetPluginInfo(EPlugInID(287), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : kHasEditor,
+                      s_pReverbPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -21,7 +21,6 @@ std::atomic<int32_t> CMonolithShell::m_i32Instances{ 0 };
 
 CMonolithShell::CMonolithShell() : CPlugInShell("Monolith", "Monolt", "Monolith (Modeling Synth)", 0)
 {
-    constexpr long kFlag17 = 1 << 17;
     ++m_i32Instances;
     SetPluginInfo(EPlugInID(222), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
 }

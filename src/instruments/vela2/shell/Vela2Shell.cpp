@@ -16,12 +16,11 @@ CVela2Shell::CVela2Shell(long lSubID)
     : CPlugInShell(Vela2VariantOf(lSubID).m_pName, Vela2VariantOf(lSubID).m_pShortName,
                    lSubID == 0 ? "Vela2 (Synthesizer 2)" : nullptr, lSubID)
 {
-    constexpr long kFlag17 = 1 << 17;
     ++m_i32Instances;
     if (lSubID == 0)
         SetPluginInfo(EPlugInID(214), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
     else
-        SetPluginInfo(EPlugInID(214), kInstrument | kFlag7 | kFlag17, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(214), kInstrument | kLegacy | kFlag17, s_pLegacyPath, nullptr);
 }
 
 CVela2Shell::~CVela2Shell()

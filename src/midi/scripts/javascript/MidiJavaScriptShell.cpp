@@ -24,7 +24,7 @@ function HandleMIDI(event)
 CMidiJavaScriptShell::CMidiJavaScriptShell()
     : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), false, false }
 {
-    SetPluginInfo(EPlugInID(302), kFlag19 | kFlag20, "", nullptr);
+    SetPluginInfo(EPlugInID(302), kMidiEffect, "", nullptr);
 }
 
 CMidiJavaScriptShell::~CMidiJavaScriptShell()
@@ -261,8 +261,8 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
     }
     m_bLastEvaluation = script.LastEvaluationSuccessful();
     for (long i = lCount; m_bLastEvaluation && i < long(m_uPreviousCount); ++i) {
-        TellHost(kFirstScriptController + i, kDropAutomation);
-        TellHost(kFirstScriptController + i, kReadAutomation);
+        TellHost(kFirstScriptController + i, kHintDropAutomation);
+        TellHost(kFirstScriptController + i, kHintReadAutomation);
         changes.m_bReduced = true;
     }
     TellChanges(changes, bFromSetting);
@@ -278,7 +278,7 @@ void CMidiJavaScriptShell::CompareWithBefore(long lID, bool bFromSetting, TChang
     const bool bSameRange = it != m_OldParameters.end() && it->second.HasRangeOf(controller);
     const bool bWasAutomatable = it != m_OldParameters.end() && it->second.m_bAutomatable;
     const auto dropAutomation = [&] {
-        TellHost(lID, kDropAutomation);
+        TellHost(lID, kHintDropAutomation);
         changes.m_bDeleted = true;
     };
     if (bSameRange && it->second.m_lID != lID) {
@@ -294,7 +294,7 @@ void CMidiJavaScriptShell::CompareWithBefore(long lID, bool bFromSetting, TChang
         if (bFromSetting) {
             if (it == m_OldParameters.end() || bWasAutomatable)
                 dropAutomation();
-            TellHost(lID, kReadAutomation);
+            TellHost(lID, kHintReadAutomation);
         } else {
             changes.m_bAffected = changes.m_bAffected || bWasAutomatable;
         }

@@ -47,7 +47,6 @@ public:
 private:
     enum EParam : int { kGlobalHeading = 1, kScriptEditing, kScriptHeading = 19 };
     // To the host: a number means another parameter now
-    enum EIdentityHint : int { kDropAutomation = 13, kReadAutomation };
 
     void RunBlock(); // the script's thread
     void TakeSent(CMidiEventQueue& out, long lLater);
@@ -63,7 +62,7 @@ private:
     void TellChanges(TChanges const& changes, bool bFromSetting);
     void RestoreValues();
     void RebuildForScript();
-    void TellHost(long lID, int iHint) { AutomationCallback(lID, TAutoCallbackHint(iHint), -1, kSourceLibrary); }
+    void TellHost(long lID, TAutoCallbackHint eHint) { AutomationCallback(lID, eHint, -1, kSourceLibrary); }
     void BuildSetting();
 
     struct TOldParameter

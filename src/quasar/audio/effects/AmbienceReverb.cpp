@@ -4,7 +4,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/effects/Silence.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <bit>
 
@@ -43,20 +43,13 @@ void AmbienceReverb::rest()
     m_pNetwork->m_PredelayRight.Reset();
 }
 
-// Times: the first 20 % of a knob's way are nearly straight, the last ones steep; 0 to 20
-static float LongTimes(float f)
-{
-    const float f2 = f * f;
-    return 0.125f * f + 19.875f * f2 * f2 * f2;
-}
-
 void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
 {
-    const auto frequency = [&](int iParam) { return CutoffFrequency(Param(iParam, params)); };
+    const auto frequency = [&](int iParam) { return HzOfControl(Param(iParam, params)); };
     // In milliseconds. That is 1.5 to 2.5 times as long as what the parameter shows: sounds were made with these times,
     // so they stay
     const auto gateTime = [&](int iParam) {
-        return 10.0f + 1490.0f * (0.01f + 0.0745f * LongTimes(Param(iParam, params)));
+        return 10.0f + 1490.0f * (0.01f + 0.0745f * SecondsOfControl(Param(iParam, params)));
     };
     const auto decayRatio = [&](int iParam) { return 0.1f * std::exp2(5.3219281f * Param(iParam, params)); }; // to 4
     const auto shelfGain = [&](int iParam) { return -18.0f + 24.0f * Param(iParam, params); };
@@ -67,13 +60,13 @@ void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SPr
     s.m_Room.m_iPairs = int(1.0f + 63.0f * fQuality + 0.5f);
     s.m_Room.m_iSeed = int(3966889.0f * (1.0f - fVariation) + 8334647.0f * fVariation);
     s.m_Room.m_fSize = 12.0f * std::exp2(4.0f * SettingValue(kFxAcoSize));
-    s.m_fPredelay = 0.025f * LongTimes(Param(kFxAcoPreDe, params));
+    s.m_fPredelay = 0.025f * SecondsOfControl(Param(kFxAcoPreDe, params));
     s.m_fWidth = Param(kFxAcoWidth, params);
     const float fGate = Param(kFxAcoGtAm, params);
     s.m_fGate = 0.5f * fGate * fGate;
     s.m_fGateAttack = gateTime(kFxAcoGtAt);
     s.m_fGateRelease = gateTime(kFxAcoGtRel);
-    s.m_Room.m_fTime = 100.0f + 995.0f * LongTimes(Param(kFxAcoTime, params));
+    s.m_Room.m_fTime = 100.0f + 995.0f * SecondsOfControl(Param(kFxAcoTime, params));
     s.m_Room.m_fDiffusion = 10.0f * std::exp2(10.965784f * Param(kFxAcoDiffu, params)); // 10 Hz to 20 kHz
     s.m_fLowCorner = frequency(kFxAcoEqLoF);
     s.m_fLowGain = shelfGain(kFxAcoEqLoG);

@@ -1,5 +1,5 @@
 #include "quasar/audio/effects/BPFilter.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 
 namespace QuasarAudioLib2 {
 
@@ -19,8 +19,8 @@ void BPFilter::process(float* pLeft, float* pRight, int, const SProcessParams& p
 {
     enum { kLowCut, kHighCut, kLowResonance, kHighResonance };
     m_Reject.clearBandRejectBuffers();
-    process(CutoffFrequency(Param(kLowCut, params)), CutoffFrequency(Param(kHighCut, params)),
-            Param(kLowResonance, params), Param(kHighResonance, params), pLeft, pRight);
+    process(HzOfControl(Param(kLowCut, params)), HzOfControl(Param(kHighCut, params)), Param(kLowResonance, params),
+            Param(kHighResonance, params), pLeft, pRight);
 }
 
 template <class F> void BPFilter::Design(TCut& cut, float fFrequency, float fResonance, F&& make)

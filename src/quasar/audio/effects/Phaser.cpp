@@ -1,7 +1,7 @@
 #include "quasar/audio/effects/Phaser.h"
 #include "dsp/oscillators/SineTables.h"
 #include "quasar/PresetInterface.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
 #include <cmath>
@@ -39,7 +39,7 @@ void Phaser::process(float* pLeft, float* pRight, int iFrames, const SProcessPar
         s.m_dPhase = dCycles - std::floor(dCycles);
     }
     s.m_fOctaves = 4.0f * Param(kDepth, params);
-    s.m_fCentre = CutoffFrequency(Param(kFrequency, params));
+    s.m_fCentre = HzOfControl(Param(kFrequency, params));
     s.m_fFeedback = Param(kFeedback, params);
     s.m_fSpread = Param(kSpread, params);
     process(s, iFrames, pLeft, pRight);

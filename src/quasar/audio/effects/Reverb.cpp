@@ -1,7 +1,7 @@
 #include "quasar/audio/effects/Reverb.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/effects/Silence.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <bit>
 
@@ -59,8 +59,8 @@ void Reverb::process(float* pLeft, float* pRight, int, const SProcessParams& par
     s.m_fMix = Param(kFxRevMix, params);
     s.m_fDamp = Param(kFxRevDamp, params);
     s.m_fPredelay = kLongestPredelay * Param(kFxRevDelay, params);
-    s.m_fLowCut = CutoffFrequency(Param(kFxRevLoCut, params));
-    s.m_fHighCut = CutoffFrequency(Param(kFxRevHiCut, params));
+    s.m_fLowCut = HzOfControl(Param(kFxRevLoCut, params));
+    s.m_fHighCut = HzOfControl(Param(kFxRevHiCut, params));
     process(s, pLeft, pRight);
 }
 

@@ -1,5 +1,5 @@
 #include "quasar/audio/effects/ThreeBandEQ.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 
 namespace QuasarAudioLib2 {
@@ -31,7 +31,7 @@ void ThreeBandEQ::process(float* pLeft, float* pRight, int, const SProcessParams
     float aGains[kBands], aFrequencies[kBands], aBandwidths[kBands];
     for (int b = 0; b < kBands; ++b) {
         aGains[b] = 36.0f * (Param(b, params) - 0.5f);
-        aFrequencies[b] = CutoffFrequency(Param(kBands + b, params));
+        aFrequencies[b] = HzOfControl(Param(kBands + b, params));
         aBandwidths[b] = convertParamToBW(Param(2 * kBands + b, params));
     }
     process(aGains, aFrequencies, aBandwidths, kQuasarBlock, pLeft, pRight);

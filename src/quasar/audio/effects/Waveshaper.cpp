@@ -2,7 +2,7 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include "platform/Lanes.h"
 #include "quasar/ParamIDs.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/signals/Envelope.h"
 #include <algorithm>
 #include <cmath>
@@ -78,8 +78,8 @@ void Waveshaper::process(float* pLeft, float* pRight, int, const SProcessParams&
     s.m_fPostGain = gain(kFxWSPoGain);
     s.m_iPreKind = kind(kFxWSPrRoll);
     s.m_iPostKind = kind(kFxWSPoRoll);
-    s.m_fPreFrequency = CutoffFrequency(Param(kFxWSPrFreq, params));
-    s.m_fPostFrequency = CutoffFrequency(Param(kFxWSPoFreq, params));
+    s.m_fPreFrequency = HzOfControl(Param(kFxWSPrFreq, params));
+    s.m_fPostFrequency = HzOfControl(Param(kFxWSPoFreq, params));
     process(s, pLeft, pRight);
 }
 

@@ -8,33 +8,6 @@ namespace QuasarAudioLib2 {
 class QuasarAudio;
 struct ModSources;
 
-// Note properties, instances of kModNoteProperty; the preset stores these numbers
-enum NoteProperty : int {
-    kNoteVelocity,
-    kNoteKeyFollowFixed,
-    kNoteKeyFollow,
-    kNoteAftertouch,
-    kNoteSpeed,
-    kNoteHeld,
-    kNoteFlipFlop,
-    kNoteFlipFlop2,
-    kNoteStepped4,
-    kNoteStepped8,
-    kNoteStepped16,
-    kNoteRandom1, // to 4
-    kNotePitchBend = 15,
-    kNoteMax,
-    kNotePolyphony,
-    kNoteArpModA1, // two for each source
-    kNoteKeyFollowPitchFixed = 26,
-    kNoteKeyFollowPitch,
-    kNoteSteppedA2,
-    kNoteSteppedA3,
-    kNoteSteppedA4,
-    kNotePlayheadA, // one for each source
-    kNumNoteProperties = 35
-};
-
 constexpr int kNumPerformValues = 17;
 constexpr int kNumMidiModulators = 4; // "Ctrl A" to "Ctrl D"
 constexpr int kModInstances[kNumModTypes] = { 0, 16, 16, 16, 16, kNumNoteProperties, kNumPerformValues, 16, 16, 4 };

@@ -1,9 +1,9 @@
 #include "quasar/audio/filters/KACompressorFilter.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 
 namespace QuasarAudioLib2 {
 
-void KACompressorFilter::setCutoff(float note) { m_position = CutoffOfNote(note); }
+void KACompressorFilter::setCutoff(float note) { m_position = ControlOfNote(note); }
 
 void KACompressorFilter::process(float* buffer, int n)
 {

@@ -2,7 +2,7 @@
 #include "quasar/FilterInfo.h"
 #include "quasar/audio/filters/CircuitFilters.h"
 #include "quasar/audio/filters/CombFilters.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/filters/FreqModFilter.h"
 #include "quasar/audio/filters/KACompressorFilter.h"
 #include "quasar/audio/filters/KAFilterBiquad.h"
@@ -229,7 +229,7 @@ void MMFilter::SetControls(TControls controls)
     if (!m_oversample && isResonanceLimited(m_type))
         controls.m_resonance = std::min(controls.m_resonance, 0.8f);
     if (controls.m_cutoff != m_controls.m_cutoff) {
-        const float fNote = std::min(NoteOfCutoff(controls.m_cutoff), m_maxNote);
+        const float fNote = std::min(NoteOfControl(controls.m_cutoff), m_maxNote);
         slot.ForEach([=](KAFilter& model) { model.setCutoff(fNote); });
     }
     if (controls.m_resonance != m_controls.m_resonance)

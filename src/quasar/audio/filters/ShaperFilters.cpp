@@ -13,7 +13,7 @@ void KAFilterDownsample::clearHistory()
     m_first = true;
 }
 
-void KAFilterDownsample::setCutoff(float note) { m_length = 0.5f * m_sampleRate / NoteFrequency(note); }
+void KAFilterDownsample::setCutoff(float note) { m_length = 0.5f * m_sampleRate / HzOfNote(note); }
 
 void KAFilterDownsample::process(float* buffer, int n)
 {
@@ -55,10 +55,7 @@ void KAFilterTube::process(float* buffer, int n)
     Shape(buffer, n, m_gain / (m_position + 1.0f), TTubeCurve(m_position));
 }
 
-void KAFilterRingMod::setCutoff(float note)
-{
-    m_step = std::min(2048.0f * NoteFrequency(note) / m_sampleRate, 2047.0f);
-}
+void KAFilterRingMod::setCutoff(float note) { m_step = std::min(2048.0f * HzOfNote(note) / m_sampleRate, 2047.0f); }
 
 void KAFilterRingMod::process(float* buffer, int n)
 {

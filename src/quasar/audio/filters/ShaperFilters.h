@@ -1,5 +1,5 @@
 #pragma once
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/filters/KAFilter.h"
 #include <cstdint>
 
@@ -33,7 +33,7 @@ public:
     void clearHistory() override {}
     void setMode(unsigned int) override {}
     void setSampleRate(float) override {}
-    void setCutoff(float note) override { m_position = CutoffOfNote(note); }
+    void setCutoff(float note) override { m_position = ControlOfNote(note); }
     void setResonance(float resonance) override { m_mix = resonance; }
     void setDrive(float drive) override { m_gain = drive + 0.5f; }
 

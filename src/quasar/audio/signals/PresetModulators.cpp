@@ -1,20 +1,13 @@
 #include "quasar/audio/signals/PresetModulators.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
 
 namespace QuasarAudioLib2 {
 
-static float SixthPower(float f)
-{
-    const float f2 = f * f;
-    return f2 * f2 * f2;
-}
-
-float ModulatorSeconds(float fValue) { return 19.875f * SixthPower(fValue) + 0.125f * fValue; }
-
 static float Seconds(QuasarPresetInterface& preset, float fValue, bool bSynced, float fTempo)
 {
-    return bSynced ? preset.convertParamToAhdsrLfoTimeWithSync(fValue, fTempo) : ModulatorSeconds(fValue);
+    return bSynced ? preset.convertParamToAhdsrLfoTimeWithSync(fValue, fTempo) : SecondsOfControl(fValue);
 }
 
 void PresetLfo::trigger(const ModSources& sources, int i, float fTempo, bool bReport, VXRandomnessSource& random)
@@ -35,7 +28,7 @@ void PresetLfo::advance(const ModSources& sources, int i, float fTempo, const do
     const LfoShapeMode eMode = preset.getLfoShapeMode(i);
     const float fRate = m_Rate.getEndValue(sources, *preset.getLfoRate(i), bReport);
     const float fAttack = m_Attack.getEndValue(sources, *preset.getLfoAttack(i), bReport);
-    float fHz = 219.87f * SixthPower(fRate) + 0.13f * fRate;
+    float fHz = RateOfControl(fRate);
     if (bSynced) {
         const float fBeats = getRateSyncTableEntryForValue(kRateSyncAll, fRate, false, false);
         fHz = std::max(fTempo, 1.0f) / (60 * fBeats);
@@ -129,8 +122,8 @@ void PresetFollower::readParams(const ModSources& sources, int i, bool bReport)
 {
     QuasarPresetInterface& preset = sources.m_Preset;
     m_fGain = m_Gain.getEndValue(sources, *preset.getEnvFollowerGain(i), bReport);
-    m_fAttackTime = ModulatorSeconds(m_Attack.getEndValue(sources, *preset.getEnvFollowerAttack(i), bReport));
-    m_fReleaseTime = ModulatorSeconds(m_Release.getEndValue(sources, *preset.getEnvFollowerRelease(i), bReport));
+    m_fAttackTime = SecondsOfControl(m_Attack.getEndValue(sources, *preset.getEnvFollowerAttack(i), bReport));
+    m_fReleaseTime = SecondsOfControl(m_Release.getEndValue(sources, *preset.getEnvFollowerRelease(i), bReport));
 }
 
 void PresetFollower::followModulator(const ModSources& sources, int i, float* pPoints)

@@ -12,8 +12,6 @@
 
 namespace QuasarAudioLib2 {
 
-float ModulatorSeconds(float fValue); // of a knob for times, 0 to 20
-
 struct PresetLfo
 {
     void trigger(const ModSources& sources, int i, float fTempo, bool bReport, VXRandomnessSource& random);

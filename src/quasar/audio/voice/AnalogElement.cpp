@@ -1,4 +1,5 @@
 #include "quasar/PresetInterface.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
@@ -13,13 +14,6 @@ static constexpr int kPoints = kQuasarBlockPoints;
 
 static ValuePair Ends(const float* pPoints) { return { pPoints[0], pPoints[4] }; }
 static ValuePair Cube(ValuePair v) { return v * v * v; }
-
-// "Noise High Cut", "Noise Low Cut": the last note and a half are stretched up to 20 kHz
-static float CutNote(float fControl)
-{
-    const float fNote = 12.0f + 120.0f * fControl;
-    return fNote > 128.0f ? 128.0f + (fNote - 128.0f) * 1.7690580f : fNote;
-}
 
 // Four octaves up and down
 static ValuePair NoiseRate(ValuePair tune)
@@ -125,8 +119,8 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         if (sound.m_bLegacyNoiseVolume) // the control is the level
             settings.m_Gain = ValuePair{ std::cbrt(gain.m_fStart), std::cbrt(gain.m_fEnd) } * 0.25f;
         settings.m_Rate = NoiseRate(Mean(kNoiseTune));
-        settings.m_fHighCut = CutNote(Mean(kNoiseHighCut).m_fEnd);
-        settings.m_fLowCut = CutNote(Mean(kNoiseLowCut).m_fEnd);
+        settings.m_fHighCut = NoteOfControl(Mean(kNoiseHighCut).m_fEnd);
+        settings.m_fLowCut = NoteOfControl(Mean(kNoiseLowCut).m_fEnd);
         Render(gain, bAlone ? weights.m_End : parts, [&](float* pLeft, float* pRight) {
             m_Analog.processNoise(iNoise, settings, sound.m_aSources[iNoise].m_Noise, pLeft, pRight,
                                   c.m_Block.m_Random);

@@ -1,7 +1,7 @@
 #include "platform/Memory.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/VoiceShared.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
@@ -125,8 +125,8 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
     const auto Mean = [&](int iControl) {
         return renderMean(c, members, weights.m_End, SourceControl(iControl)).m_fEnd;
     };
-    settings.m_fLowCutHz = CutoffFrequency(Mean(kSpectralLowCut));
-    settings.m_fHighCutHz = std::min(CutoffFrequency(Mean(kSpectralHighCut)), 0.5f * m_fSampleRate);
+    settings.m_fLowCutHz = HzOfControl(Mean(kSpectralLowCut));
+    settings.m_fHighCutHz = std::min(HzOfControl(Mean(kSpectralHighCut)), 0.5f * m_fSampleRate);
     settings.m_fCurveShift = Mean(kSpectralCurveShift);
     for (int i = 0; i < 2; ++i) {
         settings.m_aEffects[i] = sound.m_aSources[iFirst].m_Spectral.m_aEffects[i];

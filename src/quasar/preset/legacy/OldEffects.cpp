@@ -1,6 +1,7 @@
 // Before version 75 there were 19 effects with parameters of their own, and five slots that said which of them are
 // heard. They become effects of a rack while they are read
 #include "quasar/AudioInterface.h"
+#include "quasar/ControlScales.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/parameters/FilterKnobs.h"
@@ -137,7 +138,7 @@ void OldEffect::UpdateEqualizer()
         const float v = value(iGain), fDB = 20.0f * std::log10(2.0f * v * v * v);
         value(iGain) = fDB < -18.0f ? 0.0f : limit01(std::min(fDB, 18.0f) / 36.0f + 0.5f);
     }
-    const float f1 = hzForParam(value(kFxEq3LoFrq)), f2 = hzForParam(value(kFxEq3HiFrq));
+    const float f1 = HzOfControl(value(kFxEq3LoFrq)), f2 = HzOfControl(value(kFxEq3HiFrq));
     const float fLow = std::min(f1, f2), fHigh = std::max(f1, f2);
     value(kFxEq3LoFrq) = convertHz(fLow / 2.0f);
     value(kFxEq3MiFrq) = convertHz((f1 + f2) / 2.0f);

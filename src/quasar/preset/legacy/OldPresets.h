@@ -1,4 +1,5 @@
 #pragma once
+#include "quasar/ControlScales.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include "quasar/preset/text/PresetSections.h"
@@ -25,7 +26,7 @@ int filterTypeWithoutRemoved(int iType);     // of versions 129 to 147
 // These had other knobs before version 26, under the numbers of version 7
 constexpr int kOldRingModulator = 11;
 constexpr bool isOctaveTooLow(int iType) { return iType >= 15 && iType <= 32; }
-inline float octaveHigher(float fCutoff) { return convertHz(2.0f * hzForParam(fCutoff)); }
+inline float octaveHigher(float fCutoff) { return convertHz(2.0f * HzOfControl(fCutoff)); }
 
 constexpr int kRingModulator = 36; // as filter type
 constexpr float kLastFilterType = 38.0f;

@@ -23,14 +23,11 @@ struct SlotPlace
 // f(ControlSignalCSD&, identifier) for each parameter that can be modulated
 template <class F> void forEachSignal(QuasarSettings& settings, F&& f)
 {
-    const auto walk = [&](int idFirst, int idLast) {
-        for (int id = idFirst; id <= idLast; ++id)
+    for (TQuasarParamRange const& range : { kModulatedParams, kPlainParams })
+        for (int id = range.m_iFirst; id <= range.m_iLast; ++id)
             if (getParameterInfoRecord(id)->type == kParamModulated)
                 if (void* p = settings.getParamStorageRecord(id)->m_pStorage)
                     f(*static_cast<ControlSignalCSD*>(p), id);
-    };
-    walk(1, 3524);
-    walk(8192, 12313);
 }
 
 // f(SlotPlace const&) for each slot of a signal, and for those of its depth if f answers true
@@ -57,7 +54,8 @@ template <class F> void forEachSlot(QuasarSettings& settings, F&& f)
 // Sources that follow a key's pitch have a second number for cutoffs; as sources they are the same
 inline int plainSource(int iType, int iSource)
 {
-    return iType == kModNoteProperty && (iSource == 26 || iSource == 27) ? iSource - 25 : iSource;
+    const bool bByPitch = iSource == kNoteKeyFollowPitchFixed || iSource == kNoteKeyFollowPitch;
+    return iType == kModNoteProperty && bByPitch ? iSource - kNoteKeyFollowPitchFixed + kNoteKeyFollowFixed : iSource;
 }
 
 // Takes all modulation away; the parameter stays

@@ -1,23 +1,7 @@
 #include "quasar/preset/parameters/FilterKnobs.h"
+#include "quasar/FilterInfo.h"
 
 namespace QuasarSharedLib2 {
-
-// Positions in the menu of filter types
-enum : int {
-    kBitcrusher = 26,
-    kCombPM,
-    kCombNeg,
-    kCombPos,
-    kCompressor,
-    kFM,
-    kFormant,
-    kMech,
-    kNotch,
-    kPeaking,
-    kRingMod,
-    kTube,
-    kDownsample
-};
 
 TFilterKnob filterKnobOf(int id)
 {
@@ -93,7 +77,8 @@ char const* filterKnobName(int iType, EFilterKnob eKnob)
     static constexpr char const* kUsual[] = { "Cutoff", "Res", "Drive" };
     if (eKnob < kCutoffKnob)
         return "";
-    return iType >= kBitcrusher && iType <= kDownsample ? kNames[iType - kBitcrusher][eKnob] : kUsual[eKnob];
+    return iType >= kFilterBitcrusher && iType <= kFilterDownsample ? kNames[iType - kFilterBitcrusher][eKnob]
+                                                                    : kUsual[eKnob];
 }
 
 TValueForm filterKnobForm(int iType, EFilterKnob eKnob, bool bNotes)
@@ -101,22 +86,22 @@ TValueForm filterKnobForm(int iType, EFilterKnob eKnob, bool bNotes)
     switch (eKnob) {
     case kCutoffKnob:
         switch (iType) {
-        case kCombPM:
-        case kCombNeg:
-        case kCombPos:
-        case kFM:
-        case kRingMod: return { kShowHzOrNote, 0, 0, bNotes };
-        case kBitcrusher:
-        case kMech:
-        case kTube: return { kShowPercent };
-        case kCompressor: return { kShowThreshold };
+        case kFilterCombPM:
+        case kFilterCombNeg:
+        case kFilterCombPos:
+        case kFilterFM:
+        case kFilterRingMod: return { kShowHzOrNote, 0, 0, bNotes };
+        case kFilterBitcrusher:
+        case kFilterMech:
+        case kFilterTube: return { kShowPercent };
+        case kFilterCompressor: return { kShowThreshold };
         default: return { kShowHz };
         }
     case kResonanceKnob:
-        if (iType == kCompressor)
-            return { kShowRangeLog, 1.1f, 10 };
-        return { iType == kCombPM || iType == kPeaking ? kShowBipolar : kShowPercent };
-    default: return { eKnob == kDriveKnob && iType == kPeaking ? kShowOctaves : kShowPercent };
+        if (iType == kFilterCompressor)
+            return { .m_eKind = kShowRangeLog, .m_fMin = 1.1f, .m_fMax = 10, .m_fBase = 200 };
+        return { iType == kFilterCombPM || iType == kFilterPeaking ? kShowBipolar : kShowPercent };
+    default: return { eKnob == kDriveKnob && iType == kFilterPeaking ? kShowOctaves : kShowPercent };
     }
 }
 

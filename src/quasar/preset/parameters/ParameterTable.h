@@ -81,16 +81,12 @@ extern const TParameterTable g_parameterInfo;
 // Identifiers have gaps, the table has none. -1: no parameter
 constexpr int ParameterIndex(int id)
 {
-    if (id >= 1 && id <= 3524)
-        return id - 1;
-    if (id >= 8192 && id <= 12313)
-        return id - 4668;
-    if (id >= 15359 && id <= 15374)
-        return id - 7713;
-    if (id >= 15615 && id <= 15688)
-        return id - 7953;
-    if (id >= 17454 && id <= 18751)
-        return id - 9718;
+    int iBefore = 0;
+    for (TQuasarParamRange const& range : kQuasarParamRanges) {
+        if (range.Has(id))
+            return iBefore + id - range.m_iFirst;
+        iBefore += range.Count();
+    }
     return -1;
 }
 
@@ -120,6 +116,7 @@ struct EffectParameterInfo
     uint16_t valueCount;
     float defaultValue;
     float minValue, maxValue;
+    float logBase = 0; // of kShowRangeLog
 };
 
 // Numbers the kinds of effects, without the second instances that old presets have

@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/PartialEffects.h"
+#include "quasar/ControlScales.h"
 #include <iterator>
 
 namespace QuasarSharedLib2 {
@@ -192,7 +193,7 @@ float convertEffectPlace(TEffectPlace const& place, std::string const& sText)
     case EPlaceForm::Square: return std::sqrt(std::fmax((x - place.m_fMin) / place.m_fMax, 0.0f));
     case EPlaceForm::Switch: return x != 0 ? 1.0f : 0.0f;
     case EPlaceForm::SmallSwitch: return x >= 0.5f ? 1.0f : 0.0f;
-    case EPlaceForm::BipolarHz: return findParam(hzForBipolarParam, x, 0.001f);
+    case EPlaceForm::BipolarHz: return findParam(HzOfBipolarControl, x, 0.001f);
     case EPlaceForm::Shimmer: return findParam(ShimmerHz, x, 0.0001f);
     default: return -1;
     }

@@ -61,6 +61,7 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
         return {};
     pUnit = pInfo->unit;
     TValueForm form = { pInfo->displayKind, pInfo->minValue, pInfo->maxValue };
+    form.m_fBase = pInfo->logBase;
     form.m_bOldAmplifier = preset.LegEfAmp;
     if (!place.m_bParam)
         return form;

@@ -90,10 +90,7 @@ void QuasarPreset::saveUndoStep()
     forgetUndo();
 }
 
-static bool IsHostParam(int id)
-{
-    return (id >= 1 && id <= kDEnd) || (id >= kQAS1SynthModeParam1 && id <= kQAS4SynthModeParam4);
-}
+static bool IsHostParam(int id) { return kModulatedParams.Has(id) || kSynthModeParams.Has(id); }
 
 bool QuasarPreset::beginEdit(int id)
 {

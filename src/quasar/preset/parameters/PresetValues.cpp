@@ -1,6 +1,8 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "quasar/FilterInfo.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/parameters/ParameterMenus.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
@@ -177,11 +179,7 @@ static int GetModSlotInt(QuasarPreset& preset, int id)
     case kMr1On: return pSignal->isSlotActive(iSlot);
     case kMr1Type: return pSignal->getSlotSelector(iSlot);
     case kMr1ModMp: return pSignal->getSlotOption(iSlot);
-    case kMr1Id: {
-        const int iIndex = pSignal->getSlotId(iSlot);
-        const bool bByPitch = pSignal->getSlotSelector(iSlot) == kModNoteProperty && (iIndex == 26 || iIndex == 27);
-        return bByPitch ? iIndex - 25 : iIndex; // cutoffs follow keys by their pitch; menus don't tell
-    }
+    case kMr1Id: return plainSource(pSignal->getSlotSelector(iSlot), pSignal->getSlotId(iSlot)); // as menus have it
     default: return 0;
     }
 }
@@ -500,8 +498,7 @@ static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParam
     bool bOn;
     id = preset.getParamIDResolvingCurrSource(id, true);
     const int iFilter = preset.getFilterTypeForParam(id, bOn);
-    const bool bTuned = (iFilter >= 27 && iFilter <= 29) || iFilter == 31 || iFilter == 36; // combs, FM, ring modulator
-    if (bTuned)
+    if (isTuned(iFilter))
         return 0.5f;
     if (info.effectInfo)
         return info.effectInfo->defaultValue;

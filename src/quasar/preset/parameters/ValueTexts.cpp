@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ValueTexts.h"
+#include "quasar/ControlScales.h"
 #include "quasar/StringTables.h"
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/preset/parameters/NoteNames.h"
@@ -53,28 +54,6 @@ static int IndexOf(StringTableType eTable, std::string const& sText) // -1: none
 
 // What values stand for
 
-static constexpr float kHighNote = 128, kHighStretch = 1.769058f; // above it, up to 20 kHz
-
-float noteForHzParam(float fValue)
-{
-    const float fNote = 12 + 120 * fValue;
-    return fNote > kHighNote ? kHighNote + (fNote - kHighNote) * kHighStretch : fNote;
-}
-
-float hzForParam(float fValue) { return 440 * std::exp2((noteForHzParam(fValue) - 69) / 12); }
-
-float hzForBipolarParam(float fValue)
-{
-    const float fU = 2 * fValue - 1;
-    return fU * 440 * std::exp2((std::abs(fU) * 123.07623f - 69) / 12);
-}
-
-static float Power6(float f) { return f * f * f * f * f * f; }
-
-float timeForParam(float fValue) { return 19.875f * Power6(fValue) + 0.125f * fValue; }
-
-float rateForParam(float fValue) { return 219.87f * Power6(fValue) + 0.13f * fValue; }
-
 static float UpperCurve(float fU) // 1 to 5
 {
     return 1 + 4 * (0.314f * fU + 0.686f * fU * fU * fU * fU);
@@ -84,9 +63,9 @@ float stretchForParam(float fValue) { return fValue <= 0.5f ? 2 * fValue : Upper
 
 float formantSizeForParam(float fValue) { return fValue < 0.5f ? 0.2f + 1.6f * fValue : UpperCurve(2 * fValue - 1); }
 
-float convertTimeToParam(float fSeconds) { return findParam(timeForParam, fSeconds, 0.000001f); }
+float convertTimeToParam(float fSeconds) { return findParam(SecondsOfControl, fSeconds, 0.000001f); }
 
-float convertRateToParam(float fHz) { return findParam(rateForParam, fHz, 0.001f); }
+float convertRateToParam(float fHz) { return findParam(RateOfControl, fHz, 0.001f); }
 
 float convertStretchToParam(float fStretch) { return findParam(stretchForParam, fStretch, 0.00001f); }
 
@@ -198,11 +177,11 @@ std::string displayMinMax(float fValue, float fMin, float fMax)
 
 std::string displayMidiNote(int iNote) { return midiPitchToString(iNote, true); }
 
-std::string displayHz(float fValue) { return formatString("%d", Whole(hzForParam(fValue) + 0.5f)); }
+std::string displayHz(float fValue) { return formatString("%d", Whole(HzOfControl(fValue) + 0.5f)); }
 
-std::string displayHzFloat(float fValue) { return formatString("%.2f", hzForParam(fValue)); }
+std::string displayHzFloat(float fValue) { return formatString("%.2f", HzOfControl(fValue)); }
 
-std::string displayHzBipolar(float fValue) { return formatString("%d", Whole(std::round(hzForBipolarParam(fValue)))); }
+std::string displayHzBipolar(float fValue) { return formatString("%d", Whole(std::round(HzOfBipolarControl(fValue)))); }
 
 std::string displayBandwidth(float fValue)
 {
@@ -217,7 +196,7 @@ std::string displayTime(float fValue, bool bSync)
         const int i = LongRateFor(fValue);
         return i > 22 ? "0" : TextOf(kStringsLongRates, i);
     }
-    const float fSeconds = timeForParam(fValue);
+    const float fSeconds = SecondsOfControl(fValue);
     return fSeconds < 0.00009f ? "0.0" : formatString(fSeconds >= 0.09999f ? "%.2f" : "%.4f", fSeconds);
 }
 
@@ -226,7 +205,7 @@ std::string displaySyncRate(int iRate) { return TextOf(kStringsRates, iRate); }
 std::string displayRate(float fValue, bool bSync, int iFirst)
 {
     return bSync ? displaySyncRate(Whole(float(31 - iFirst) * fValue) + iFirst)
-                 : formatString("%.2f", rateForParam(fValue));
+                 : formatString("%.2f", RateOfControl(fValue));
 }
 
 std::string displayDelaySec(float fValue, bool bSync)
@@ -265,8 +244,6 @@ static float LogPlace(float fValue, float fBase) // 0 to 1, most of it at the en
     return f > 0.999999f ? 1.0f : f;
 }
 
-static float LogBase(float fMax) { return fMax < 10 ? 400.0f : 200.0f; }
-
 std::string displayValue(TValueForm const& form, float v)
 {
     const float fSpan = form.m_fMax - form.m_fMin;
@@ -286,7 +263,7 @@ std::string displayValue(TValueForm const& form, float v)
         return GainText(Cubed(v < 1 / 3.0f ? 0.25f + 2.25f * v : 1 + (v - 1 / 3.0f) * 7 * 1.5000001f));
     case kShowTime: return displayTime(v, form.m_bSync);
     case kShowTimeMs:
-        return fSpan ? formatString("%d", Whole((form.m_fMin + timeForParam(v) * fSpan / 20) * 1000 + 0.5f)) : "";
+        return fSpan ? formatString("%d", Whole((form.m_fMin + SecondsOfControl(v) * fSpan / 20) * 1000 + 0.5f)) : "";
     case kShowGrainSize: {
         const float fMs = 2 + v * 228;
         return formatString(fMs < 100 ? "%.3g" : "%.4g", fMs);
@@ -326,8 +303,8 @@ std::string displayValue(TValueForm const& form, float v)
     case kShowMorph: return displayMinMaxInt(v, 0, 100);
     case kShowRange: return formatString("%.2g", form.m_fMin + fSpan * v);
     case kShowRangeInt: return formatString("%d", Whole(form.m_fMin + fSpan * v));
-    case kShowHzOrNote: return form.m_bSync ? displayMidiNote(Whole(noteForHzParam(v + 0.001f))) : displayHzFloat(v);
-    case kShowRangeLog: return formatString("%.2g", form.m_fMin + fSpan * LogPlace(v, LogBase(form.m_fMax)));
+    case kShowHzOrNote: return form.m_bSync ? displayMidiNote(Whole(NoteOfControl(v + 0.001f))) : displayHzFloat(v);
+    case kShowRangeLog: return formatString("%.2g", form.m_fMin + fSpan * LogPlace(v, form.m_fBase));
     default: return {};
     }
 }
@@ -342,17 +319,12 @@ static float LevelOfDB(float fDB) { return fDB < -138 ? 0 : Clamp01(std::pow(10.
 
 float convertDB(float fDB) { return fDB > -0.001f && fDB <= 0 ? 1.0f : fDB < -138 ? 0.0f : CubeRootOfDB(fDB); }
 
-static float ParamForNote(float fNote)
-{
-    return ((fNote > kHighNote ? kHighNote + (fNote - kHighNote) / kHighStretch : fNote) - 12) / 120;
-}
-
 float convertHz(float fHz)
 {
-    float fBest = Clamp01(ParamForNote(fHz > 0 ? 69 + 12 * std::log2(fHz / 440) : 0));
+    float fBest = Clamp01(ControlOfNote(fHz > 0 ? 69 + 12 * std::log2(fHz / 440) : 0));
     float fNear = fBest * 0.9999995f;
     for (int i = 0; i < 16; ++i, fNear = std::nextafter(fNear, 2.0f)) // rounding shows in the hundredths of 10 kHz
-        if (std::abs(hzForParam(fNear) - fHz) < std::abs(hzForParam(fBest) - fHz))
+        if (std::abs(HzOfControl(fNear) - fHz) < std::abs(HzOfControl(fBest) - fHz))
             fBest = Clamp01(fNear);
     return fBest;
 }
@@ -412,7 +384,7 @@ static float ConvertWord(TValueForm const& form, std::string const& sText)
         const float fNote = convertStringToMidi(sText);
         return fNote < 0 ? -1 : fNote / 127;
     }
-    case kShowHzOrNote: return form.m_bSync ? ParamForNote(convertStringToMidi(sText)) : -1;
+    case kShowHzOrNote: return form.m_bSync ? ControlOfNote(convertStringToMidi(sText)) : -1;
     case kShowTime:
         if (form.m_bSync) {
             const int i = IndexOf(kStringsLongRates, sText);
@@ -462,7 +434,8 @@ float convertValue(TValueForm const& form, std::string const& sText)
         return Clamp01(fGain < 1 ? (fGain - 0.25f) / 2.25f : (fGain - 1) / 10.500001f + 1 / 3.0f);
     }
     case kShowTime: return form.m_bSync ? -1 : convertTimeToParam(x);
-    case kShowTimeMs: return fSpan ? findParam(timeForParam, (x / 1000 - form.m_fMin) * 20 / fSpan, 0.00001f) : x / 100;
+    case kShowTimeMs:
+        return fSpan ? findParam(SecondsOfControl, (x / 1000 - form.m_fMin) * 20 / fSpan, 0.00001f) : x / 100;
     case kShowGrainSize: return (x - 2) / 228;
     case kShowDuration: return x / 64;
     case kShowBeats: return form.m_fLoopBeats > 0 ? (x - 1) / form.m_fLoopBeats : 0;
@@ -499,7 +472,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowRangeInt:
         return fSpan ? (x - std::trunc(form.m_fMin)) / (std::trunc(form.m_fMax) - std::trunc(form.m_fMin)) : -1;
     case kShowRangeLog: {
-        const float f = fSpan ? Clamp01((x - form.m_fMin) / fSpan) : 0, fBase = LogBase(form.m_fMax);
+        const float f = fSpan ? Clamp01((x - form.m_fMin) / fSpan) : 0, fBase = form.m_fBase;
         return std::log10((fBase - 1) * f + 1) / std::log10(fBase);
     }
     default: return x / 100;

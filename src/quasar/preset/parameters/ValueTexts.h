@@ -20,6 +20,7 @@ struct TValueForm
     bool m_bGlideTime = false;    // glides take a time, no matter how far they go
     bool m_bOldAmplifier = false; // as in old presets
     float m_fLoopBeats = 0;       // length of a recorded motion
+    float m_fBase = 0;            // of kShowRangeLog: how much steeper its end is
 };
 
 // Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth on except for kShowMorph
@@ -53,11 +54,6 @@ float convertAdditiveRippleGroup(std::string const& sText);
 float convertStringToMidi(std::string const& sText); // a number or a name; -1: neither
 
 // Values and what they stand for
-float noteForHzParam(float fValue); // fractional MIDI note of a frequency
-float hzForParam(float fValue);
-float hzForBipolarParam(float fValue);
-float timeForParam(float fValue);    // seconds
-float rateForParam(float fValue);    // Hz
 float stretchForParam(float fValue); // speed, 1 in the middle
 float formantSizeForParam(float fValue);
 float convertTimeToParam(float fSeconds);

@@ -1,4 +1,5 @@
 #include "quasar/preset/text/ModulatorSections.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <cmath>
 
@@ -120,7 +121,7 @@ static float SyncedTime(float f)
     static constexpr float kBeats[] = { 32,       24,    16,     12,      8,        7,         6,         5,
                                         4,        3,     2,      1.5,     1,        2 / 3.0f,  0.75f,     0.5f,
                                         1 / 3.0f, 0.25f, 0.125f, 0.0625f, 0.03125f, 0.015625f, 0.0078125f };
-    const float fSeconds = 19.875f * f * f * f * f * f * f + 0.125f * f;
+    const float fSeconds = SecondsOfControl(f);
     if (fSeconds < 0.001953125f)
         return 0;
     const auto distance = [=](float fBeats) { return std::abs(fBeats - 2 * fSeconds); }; // at 120 BPM

@@ -1,6 +1,7 @@
 // Performance controls with their snapshots, the pad that mixes these, and all their labels
 #include "platform/SystemServices.h"
 #include "quasar/preset/text/LegacyNames.h"
+#include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/text/PresetSections.h"
 #include <algorithm>
 #include <cstring>
@@ -220,7 +221,7 @@ void QuasarPreset::validatePresetForSave(QuasarSaveManager& saver)
 
 int QuasarPreset::convertControlSignalIDForSaveOrDisplay(int iType, int iID)
 {
-    return iType == kModNoteProperty && (iID == 26 || iID == 27) ? iID - 25 : iID;
+    return plainSource(iType, iID);
 }
 
 int QuasarPreset::convertControlSignalIDForLoadOrSet(int iType, int iID, bool bConvert)

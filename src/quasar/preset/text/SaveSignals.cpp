@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/text/Numbers.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include <algorithm>
@@ -41,8 +42,8 @@ void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& 
         int iID = bOn || signal.getSlotSelector(n) == kModNone ? signal.getSlotId(n) : 0;
         if (iType == kModEnvFollower && !hasFlag(kSaveFlagNewEnvFollowers))
             iID = m_pPreset->getEnvFollowerSource(std::min(iID, kQuasarModulators - 1));
-        else if (iType == kModNoteProperty && (iID == 26 || iID == 27)) // cutoffs follow keys by their pitch
-            iID -= 25;
+        else
+            iID = plainSource(iType, iID);
         for (const auto& [pKey, iValue] :
              { std::pair{ "Type", iType }, { "Id", iID }, { "ModMap", signal.getSlotOption(n) } }) {
             m_sText += sIndent;

@@ -44,8 +44,8 @@ TEST_CASE("Quasar texts: values read as they should")
         { { kShowPhaserRate, 0, 0, true }, 0.0f, "8" },
         { { kShowPhaserRate }, 0.0f, "0" },
         { { kShowPartials }, 1.0f, "600" },
-        { { kShowRangeLog, 1.1f, 10 }, 0.0f, "1.1" },
-        { { kShowRangeLog, 1.1f, 10 }, 1.0f, "10" },
+        { { .m_eKind = kShowRangeLog, .m_fMin = 1.1f, .m_fMax = 10, .m_fBase = 200 }, 0.0f, "1.1" },
+        { { .m_eKind = kShowRangeLog, .m_fMin = 1.1f, .m_fMax = 10, .m_fBase = 200 }, 1.0f, "10" },
         { { kShowRangeInt, 0, 200 }, 0.5f, "100" },
     };
     for (const auto& c : aCases) {
@@ -67,7 +67,8 @@ TEST_CASE("Quasar texts: every text that a value shows leads to a value that sho
                                       iForm > 0,
                                       iForm > 0,
                                       iForm > 0,
-                                      16 };
+                                      16,
+                                      200 };
             for (int i = 0; i <= 2000; ++i) {
                 const std::string sText = displayValue(form, float(i) / 2000);
                 if (sText.empty() || (iKind == kShowSpeed && sText == "100")) // the same as "100.0"

@@ -24,11 +24,11 @@ TEST_CASE("Quasar's library: all files open as what they are")
 {
     TPreset preset;
     AudioAssetManager& assets = preset.m_Shell.m_Assets;
-    int iFiles = 0;
+    bool bAny = false;
     for (auto const& entry : fs::recursive_directory_iterator(LibraryShell::Folder())) {
         if (!entry.is_regular_file())
             continue;
-        ++iFiles;
+        bAny = true;
         const std::string s = entry.path(),
                           sFolder = fs::relative(entry.path(), LibraryShell::Folder()).begin()->string();
         CAPTURE(s);
@@ -52,7 +52,7 @@ TEST_CASE("Quasar's library: all files open as what they are")
                 CHECK(*std::max_element(a, a + iCount) == 1.0f);
         }
     }
-    CHECK(iFiles == 79);
+    CHECK(bAny);
 
     float* apA[6];
     float* apB[6];

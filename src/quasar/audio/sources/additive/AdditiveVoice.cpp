@@ -1,5 +1,6 @@
 #include "quasar/audio/sources/additive/AdditiveVoice.h"
 #include "dsp/FastMath.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/samples/ZoneData.h"
 #include "quasar/audio/sources/SynthWaveform.h"
 #include "quasar/audio/sources/formant/FormantVoice.h"
@@ -134,10 +135,8 @@ static void MulCurve(const Envelope& curve, float fShift, int iCount, const floa
     for (int i = 0; i < iCount; ++i) {
         if (!(pLevels[i] > 0.0f) || !(pHz[i] > 0.0f))
             continue;
-        float fNote = 69.0f + 12.0f * ExactLog2(pHz[i] * (1.0f / 440.0f));
-        if (fNote > 128.0f)
-            fNote = (fNote - 128.0f) * 0.56527257f + 128.0f;
-        const float f = curve.getCurveValueAt(std::clamp((fNote - 12.0f) / 120.0f, 0.0f, 1.0f) + 0.5f - fShift, iHint);
+        const float fPlace = ControlOfNote(69.0f + 12.0f * ExactLog2(pHz[i] * (1.0f / 440.0f)));
+        const float f = curve.getCurveValueAt(std::clamp(fPlace, 0.0f, 1.0f) + 0.5f - fShift, iHint);
         pLevels[i] *= 2.0f * f * f * f;
     }
 }

@@ -1,5 +1,5 @@
 #include "quasar/audio/sources/additive/PitchEffects.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <cmath>
 
@@ -39,17 +39,10 @@ void AdditiveEffectDissStretch::getHz(bool bEnd, int iCount, const float* pDevia
     }
 }
 
-// Both ways up to 10 kHz, nearly straight around the middle
-static float BipolarHz(float fControl)
-{
-    const float f = 2.0f * fControl - 1.0f;
-    return f * NoteFrequency(std::abs(f) * 123.07623f);
-}
-
 void AdditiveEffectDissShift::parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&)
 {
     m_Ratio = Map(pParams[0], [](float f) { return SemitoneRatio(144.0f * f - 72.0f) - 1.0f; });
-    m_Hz = Map(pParams[1], BipolarHz);
+    m_Hz = Map(pParams[1], HzOfBipolarControl);
 }
 
 void AdditiveEffectDissShift::getHz(bool bEnd, int iCount, const float* pDeviations, float* pHz) const
@@ -62,7 +55,7 @@ void AdditiveEffectDissShift::getHz(bool bEnd, int iCount, const float* pDeviati
 void AdditiveEffectDissCentroid::parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&)
 {
     m_Amount = pParams[0];
-    m_TargetHz = Map(pParams[1], [](float f) { return NoteFrequency(120.0f * f + 12.0f); });
+    m_TargetHz = Map(pParams[1], [](float f) { return HzOfNote(120.0f * f + 12.0f); });
 }
 
 void AdditiveEffectDissCentroid::getHz(bool bEnd, int iCount, const float* pDeviations, float* pHz) const

@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/additive/PlaceEffects.h"
+#include "quasar/ControlScales.h"
 #include "dsp/FastMath.h"
 #include "dsp/oscillators/SineShape.h"
 #include <algorithm>
@@ -12,8 +13,7 @@ void AdditiveEffectEffAutopan::parametersChanged(const ValuePair* pParams, bool,
 {
     m_Amount = pParams[0];
     m_Ramp = pParams[1];
-    const float f = pParams[2].m_fEnd, f3 = f * f * f;
-    m_fRateHz = 219.87f * f3 * f3 + 0.13f * f;
+    m_fRateHz = RateOfControl(pParams[2].m_fEnd);
     m_fCycles = pParams[3].m_fEnd * 128.0f / 136.76556f * 12.0f; // up to 128 from note 0 to the highest
 }
 

@@ -1,7 +1,7 @@
 #include "quasar/audio/sources/additive/SpectrumEffects.h"
 #include "dsp/FastMath.h"
 #include "dsp/oscillators/SineShape.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -16,8 +16,7 @@ void AdditiveEffectEffStrum::parametersChanged(const ValuePair* pParams, bool, c
 {
     m_Amount = pParams[0];
     m_iStruck = int(64.0f * pParams[1].m_fEnd);
-    const float f = pParams[2].m_fEnd, f3 = f * f * f;
-    m_fRelease = 19.875f * f3 * f3 + 0.125f * f;
+    m_fRelease = SecondsOfControl(pParams[2].m_fEnd);
     m_fWidth = 1.0f + 8.0f * pParams[3].m_fEnd;
 }
 
@@ -75,7 +74,7 @@ void AdditiveEffectEffComb::parametersChanged(const ValuePair* pParams, bool, co
 {
     m_fAmount = pParams[0].m_fEnd;
     m_fDamp = pParams[1].m_fEnd;
-    m_fHz = CutoffFrequency(pParams[2].m_fEnd);
+    m_fHz = HzOfControl(pParams[2].m_fEnd);
     m_fFeedback = 1.8f * pParams[3].m_fEnd - 0.9f;
 }
 
@@ -99,7 +98,7 @@ void AdditiveEffectEffFilter::parametersChanged(const ValuePair* pParams, bool, 
     const float fKind = 2.0f * pParams[1].m_fEnd - 1.0f; // -1: low-pass, 1: high-pass
     m_fLowFloor = std::max(-fKind, 0.0f);
     m_fHighFloor = std::max(fKind, 0.0f);
-    m_fHz = CutoffFrequency(pParams[2].m_fEnd);
+    m_fHz = HzOfControl(pParams[2].m_fEnd);
     m_fResonance = 1.0f + 4.0f * pParams[3].m_fEnd;
 }
 

@@ -1,6 +1,6 @@
 #include "quasar/audio/sources/formant/FormantVoice.h"
 #include "dsp/spectral/LSPFormants.h"
-#include "quasar/audio/filters/CutoffScale.h"
+#include "quasar/ControlScales.h"
 #include "quasar/audio/signals/Envelope.h"
 #include <algorithm>
 #include <cmath>
@@ -227,7 +227,7 @@ void FormantVoice::moveFormants(float* pCurve, float fSemitones, float fGain, fl
 {
     if (fSemitones == 0.0f && fSize == 0.5f)
         return;
-    const float fPivot = CutoffFrequency(fCenter) / kPointHz, fScale = SizeScale(fSize);
+    const float fPivot = HzOfControl(fCenter) / kPointHz, fScale = SizeScale(fSize);
     constexpr float kLowest = 8.175799f / kPointHz; // note 0
     const float fRatio = std::exp2(-fSemitones / 12.0f);
     std::copy_n(pCurve, kFormantPoints, m_Work.m_aCopy);

@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/spectral/FrequencyEffects.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <cmath>
 
@@ -124,10 +125,7 @@ void SpectralEffectGliding::reset()
 
 void SpectralEffectGliding::parametersChanged(bool const*, float const* pParams, bool, float)
 {
-    float fNote = 12.0f + 120.0f * pParams[1];
-    if (fNote > 128.0f) // the last steps reach 20 kHz
-        fNote = 128.0f + (fNote - 128.0f) * 1.769058f;
-    m_fHighestHz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f);
+    m_fHighestHz = HzOfControl(pParams[1]);
     m_iWidth = int(pParams[2] * 49.0f + 0.5f) + 1;
     m_fShift = pParams[3];
 }
