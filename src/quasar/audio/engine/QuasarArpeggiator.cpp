@@ -131,8 +131,11 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
         takeAway(p);
     }
     m_Notes.push_back(note);
-    if (isByPitch() && (m_Place.m_iSounding >= 0 ? note.m_iNote < m_Place.m_iKey
-                                                 : m_Place.m_iKey >= 0 && orderOf(note) <= m_Place.m_iPosition))
+    if (isByPitch() && m_Place.m_bLetGo && note.m_iNote == m_Place.m_iKey) { // back while it still sounds
+        m_Place.m_iPosition = orderOf(note);
+        m_Place.m_bLetGo = false;
+    } else if (isByPitch() && (m_Place.m_iSounding >= 0 ? note.m_iNote < m_Place.m_iKey
+                                                        : m_Place.m_iKey >= 0 && orderOf(note) <= m_Place.m_iPosition))
         ++m_Place.m_iPosition; // the key whose turn it is has moved up
 }
 

@@ -178,6 +178,16 @@ TEST_CASE("Quasar arpeggiator: while keys come and go, the others have their tur
         const std::string sExpected = c.m_aNotes;
         CHECK(rig.Play(1 + int(std::count(sExpected.begin(), sExpected.end(), ' '))) == sExpected);
     }
+    ArpRig rig(kUp); // a key that comes back while it still sounds has had its turn
+    for (int iKey : { 60, 67, 71 })
+        rig.NoteOn(iKey);
+    rig.Play(1);
+    rig.RunTo(rig.m_fNow + 0.03f);
+    rig.NoteOff(67);
+    rig.Run();
+    rig.NoteOn(67);
+    rig.RunTo(0.25f);
+    CHECK(rig.Play(3) == "71 60 67");
 }
 
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
