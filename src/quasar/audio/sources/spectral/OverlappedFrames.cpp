@@ -4,6 +4,12 @@
 
 namespace QuasarAudioLib2 {
 
+static float SharpFade(int i) // from 0 to 1
+{
+    const float f = std::min(float(i) / 128.0f, 1.0f);
+    return f * f * f;
+}
+
 void OverlappedFrames::play(float const* pSamples, double dStep, int iCount, float* pOut) const
 {
     for (int i = 0; i < iCount; ++i) {
@@ -40,6 +46,13 @@ void OverlappedFrames::add(float const* pLeft, float const* pRight, float const*
     m_bAdded = true;
 }
 
+void OverlappedFrames::endOthers(float fAmount)
+{
+    for (int c = 0; c <= int(m_bStereo); ++c)
+        for (int i = m_iLastHop; i < m_iFilled; ++i)
+            m_aaSamples[c][i] *= 1.0f - fAmount * SharpFade(i - m_iLastHop);
+}
+
 void OverlappedFrames::skip()
 {
     const int iLeft = std::max(m_iFilled - m_iLastHop, 0);
@@ -66,9 +79,9 @@ struct Windows
             for (int i = 0; i < iSize; ++i)
                 m_aHann[iSize + i] = float(Hann(i, iSize));
         for (int i = 0; i < 2048; ++i) {
-            const double h = Hann(i, 2048), dFade = double(i) / 128.0, dNext = i < 512 ? 0.0 : Hann(i - 512, 2048);
+            const double h = Hann(i, 2048), dNext = i < 512 ? 0.0 : Hann(i - 512, 2048);
             const double d = i == 0 ? 0.0 : i < 512 ? 2.0 / h : i < 1024 ? (2.0 - dNext) / (h + dNext) : h;
-            m_aSharp[i] = float(i < 128 ? d * dFade * dFade * dFade : d);
+            m_aSharp[i] = float(d) * SharpFade(i);
         }
     }
     alignas(32) float m_aHann[4096] = {}, m_aSharp[2048];

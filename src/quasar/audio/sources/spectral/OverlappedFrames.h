@@ -48,6 +48,7 @@ public:
 
     // Right may be null: the left channel is on both sides
     void add(float const* pLeft, float const* pRight, float const* pWindow, float fGain, int iSize);
+    void endOthers(float fAmount); // as fast as a frame with a sharp start begins, which is added next
 
 private:
     void play(float const* pSamples, double dStep, int iCount, float* pOut) const;

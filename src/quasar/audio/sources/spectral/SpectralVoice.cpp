@@ -329,6 +329,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
             work.m_aWindow[i] = pWindow[i] + fSharp * (pSharp[i] - pWindow[i]);
         LimitStart(work, iBins, iChannels);
         pWindow = work.m_aWindow;
+        m_aSources[frame.m_iSource].m_Output.endOthers(fSharp); // a loop's last frames
     }
     m_aSources[frame.m_iSource].m_Output.add(work.m_aaSamples[0], frame.m_bStereo ? work.m_aaSamples[1] : nullptr,
                                              pWindow, fGain, 2 * iBins);

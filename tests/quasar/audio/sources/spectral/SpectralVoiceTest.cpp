@@ -140,6 +140,10 @@ TEST_CASE("Spectral voice: sharp sounds begin sharply, and all end")
     const auto v = rig.Run(0.01f);
     CHECK(Rms(v) > 5.0f * fSoft);
     CHECK(Rms(v, 240) == doctest::Approx(0.1).epsilon(0.5));
+    rig.Run(0.2f);
+    rig.m_fTime = 0.0f; // a loop: it begins again, and its end makes room
+    for (int i = 0; i < 8; ++i)
+        CHECK(Rms(rig.Run(0.01f)) < 0.16f);
     rig.Run(0.7f);
     CHECK(Rms(rig.Run(0.2f)) == 0.0f);
 
