@@ -178,8 +178,11 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
     gain = { std::clamp(gain.m_fStart, 0.0f, 1.0f), std::clamp(gain.m_fEnd, 0.0f, 1.0f) };
 
     const auto SyncRatio = [](float f) { return f != 0.0f ? ExactExp2(4.0f * f) : 1.0f; };
+    const ValuePair sync = { SyncRatio(settings.m_Sync.m_fStart), SyncRatio(settings.m_Sync.m_fEnd) };
+    const auto Limit = [](float fRatio, float fCycles) { // or the wave's first harmonic would fold back
+        return std::max(std::min(fRatio, 0.45f / fCycles), 1.0f);
+    };
     Run run;
-    run.m_Sync = { SyncRatio(settings.m_Sync.m_fStart), SyncRatio(settings.m_Sync.m_fEnd) };
     run.m_fSymmetry = std::clamp(settings.m_Symmetry.m_fEnd, 0.025f, 0.975f);
     run.m_bSymmetric =
         std::abs(run.m_fSymmetry - 0.5f) < 0.0001f && settings.m_Symmetry.m_fStart == settings.m_Symmetry.m_fEnd;
@@ -208,6 +211,7 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
 
         hz = { std::min(hz.m_fStart, fHighest), std::min(hz.m_fEnd, fHighest) };
         run.m_Cycles = hz * (1.0f / m_fSampleRate);
+        run.m_Sync = { Limit(sync.m_fStart, run.m_Cycles.m_fStart), Limit(sync.m_fEnd, run.m_Cycles.m_fEnd) };
         BandReader reader(*settings.m_pWave, run.m_Cycles.m_fStart * run.m_Sync.m_fStart, run.m_fSymmetry);
         float aValues[kFrames];
         Walk(m_aOscillators[iSource][i], run, reader, aValues);

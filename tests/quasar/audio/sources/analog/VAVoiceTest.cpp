@@ -150,7 +150,7 @@ TEST_CASE("Quasar oscillators: a new symmetry begins with the next cycle; synchr
     CHECK(Level(v, 440.0 * std::exp2(1.2)) < 1e-3);
 }
 
-TEST_CASE("Quasar oscillators: however high they are synchronised, their second harmonic doesn't fold back")
+TEST_CASE("Quasar oscillators: however high they are synchronised, their harmonics don't fold back")
 {
     const SynthWaveform saw = MakeWave(SawShape);
     VAVoice::Settings settings = Tone(1046.5f);
@@ -158,6 +158,8 @@ TEST_CASE("Quasar oscillators: however high they are synchronised, their second 
     const std::vector<float> v = Play(settings, saw, 750);
     const double dFirst = 16.0 * 1046.5;
     CHECK(Level(v, 48000.0 - 2.0 * dFirst) < 0.03 * Level(v, dFirst));
+    settings.m_Hz = { 2093.0f, 2093.0f }; // nor does the first one
+    CHECK(Level(Play(settings, saw, 750), 48000.0 - 32.0 * 1046.5) < 0.05 * Level(v, dFirst));
 }
 
 TEST_CASE("Quasar noise: plays its table in a circle, at any speed")
