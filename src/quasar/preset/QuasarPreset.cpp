@@ -1,5 +1,6 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "platform/Random.h"
+#include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
@@ -38,6 +39,12 @@ void QuasarPreset::purgeUnusedAssets()
 {
     if (AudioAssetManager* pAssets = getShellInterface()->getAudioAssetManager())
         pAssets->purgeUnusedAudioAssets(false);
+}
+
+void QuasarPreset::prepareSpectra()
+{
+    if (QuasarAudioInterface* const pAudio = getShellInterface()->getAudio())
+        pAudio->prepareSpectra(*this);
 }
 
 void QuasarPreset::clearToInitialState()

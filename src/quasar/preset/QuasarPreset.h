@@ -110,6 +110,7 @@ public:
 
     void readSystemFeatures(); // what the preset needs to know of them
     void purgeUnusedAssets();
+    void prepareSpectra(); // before somebody plays what was brought in; not on the audio thread
 
     // --- Names and menus of parameters: parameters/
     // For display, or the key; bContext: with the effect's slot, the filter and the source

@@ -37,6 +37,7 @@ void QuasarImportManager::finalise(QuasarImportError eError)
         applyToPreset();
         assetManager->addImportCacheEntry(cacheEntry);
         alignIfAskedTo();
+        preset.prepareSpectra();
         assetManager->purgeUnusedAudioAssets(false);
     }
     reportIssues();

@@ -79,9 +79,8 @@ static void OnPadLabel(TChange const& c) { c.m_Preset.labelledSnapshot = c.m_iMe
 
 static void PrepareSpectra(TChange const& c)
 {
-    if (QuasarAudioInterface* const pEngine = c.m_Shell.getAudio();
-        pEngine && c.m_bChanged && !c.IsLoading() && !CPlayingThread::Here())
-        pEngine->prepareSpectra(c.m_Preset);
+    if (c.m_bChanged && !c.IsLoading() && !CPlayingThread::Here())
+        c.m_Preset.prepareSpectra();
 }
 
 static void OnSource(TChange const& c)

@@ -1,6 +1,5 @@
 // A text becomes the preset. The order of the steps is that of the text; old ones rely on it
 #include "platform/Paths.h"
-#include "quasar/AudioInterface.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
@@ -162,8 +161,7 @@ QuasarLoadError QuasarPreset::load(QuasarLoadManager& loader, QuasarProgressBarD
     loader.forgetOldPreset();
     purgeUnusedAssets();
     QuasarSystemFeatures::pageInMemory(this, this + 1);
-    if (QuasarAudioInterface* const pAudio = getShellInterface()->getAudio())
-        pAudio->prepareSpectra(*this);
+    prepareSpectra();
     return kLoadOK;
 }
 }

@@ -80,6 +80,7 @@ static bool LoadFile(QuasarPreset& preset, std::string const& sPath, QuasarLoadM
             std::copy(vFollowers.begin(), vFollowers.end(), preset.envFollowers);
         }
         preset.updatePerformModulationCache();
+        preset.prepareSpectra();
     }
     loader.finalise(eError);
     return eError == kLoadOK;
