@@ -327,7 +327,9 @@ static constexpr TRule kRules[] = {
     { kCSCur, kCSCur, OnModTarget },
     { kLfoNum, kLfoNum, OnRefresh },
     { kLfoCur, kLfoCur, OnCurrentLfo },
+    { kLfoSync, kLfoSync, OnRefresh }, // times and rates read as others
     { kAhdNum, kAhdCur, OnRefresh },
+    { kAhdSync, kAhdSync, OnRefresh },
     { kMsgNum, kMsgCur, OnRefresh },
     { kArpCur, kArpCur, OnRefresh },
     { kArpTrig, kArpQuant, OnArp },
