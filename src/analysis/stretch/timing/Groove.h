@@ -22,6 +22,7 @@ struct TGroove
         const float fSecond = bHit ? 0.5f : 0.5f + 0.5f * m_fSwing;
         return 0.5f * m_fSwing * std::max(0.45f - 0.55f * Triangle(fPlace, fSecond), 0.0f);
     }
+    float LongestDelay() const { return 0.5f * m_fSwing; }
     float Gain(float fPlace) const
     {
         fPlace += m_bAccentSecond ? 0.5f - 0.5f * m_fSwing : 0.0f;

@@ -70,7 +70,7 @@ long CSashay::OnProcess(TProcessInfo* pInfo)
     const double dPlace = Advance(song, lPosition, lFrames, false) * dScale, dStep = m_dTicksPerSample * dScale;
     const TRamp aAccents[2] = { m_aAccents[0].Next(lFrames), m_aAccents[1].Next(lFrames) };
     float* apOther[2] = { m_vOther[0].data(), m_vOther[1].data() };
-    const bool bOther = OtherIsNeeded();
+    const bool bOther = OtherIsNeeded(dStep);
     if (bOther) { // first: the output may be the input
         TProcessInfo other(pInfo->m_lPosition, lFrames, pInfo->m_ppInputs, apOther, nullptr);
         const double dBehind = double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat));
@@ -111,7 +111,7 @@ void CSashay::Play(bool bBeat, TProcessInfo* pInfo, double dPlace, double dStep,
 }
 
 // A fade that has begun is finished, whatever is chosen meanwhile
-bool CSashay::OtherIsNeeded()
+bool CSashay::OtherIsNeeded(double dStep)
 {
     const bool bChosen = m_bBeat != m_bPlaysBeat;
     if (m_bOtherRuns && !bChosen && m_lToFill > 0)
@@ -119,6 +119,8 @@ bool CSashay::OtherIsNeeded()
     if (!m_bOtherRuns && bChosen) {
         m_bBeat ? m_Slicer.Reset() : m_Voice.Reset();
         m_lToFill = Latency(m_bBeat);
+        if (dStep > 0.0) // what the groove plays late must have been heard, too
+            m_lToFill += std::lround(std::min(double(m_Groove.LongestDelay()) / dStep, double(CBasicFX::m_fFs)));
         m_bOtherRuns = true;
     }
     return m_bOtherRuns;

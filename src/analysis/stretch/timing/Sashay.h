@@ -37,7 +37,7 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512;
-    bool OtherIsNeeded();
+    bool OtherIsNeeded(double dStep);
     void Play(bool bBeat, TProcessInfo* pInfo, double dPlace, double dStep, TRamp const* pAccents);
     void FadeToOther(TProcessInfo* pInfo, float* const* ppOther);
 

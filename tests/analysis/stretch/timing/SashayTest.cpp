@@ -103,6 +103,7 @@ TEST_CASE("Sashay: hats above a bass swing, whichever channel they are on, and c
     for (auto [lIndex, fFrom, fTo] : { std::tuple(long(kMaterial), 1.0f, 0.0f), { long(kAccent), -12.0f, 12.0f } }) {
         CAPTURE(lIndex);
         CTestPlugIn changing(NewInstanceCSashayShell(), 0);
+        changing->CtrlSetValue(kSwing, lIndex == kMaterial ? 75.0f : 50.0f);
         changing->CtrlSetValue(kMaterial, 1.0f);
         changing->CtrlSetValue(lIndex, fFrom);
         changing->Reset();
