@@ -272,13 +272,11 @@ bool FileData::IntegrityCheck()
 {
     if (!SimpleIntegrityCheck() || !IsAudioInRAM())
         return false;
-    std::vector<long> v = m_vTransients;
-    const bool bGood = !v.empty() && v.front() == 0 && v.back() <= long(m_nFrames) &&
-                       std::adjacent_find(v.begin(), v.end(), std::greater_equal<long>()) == v.end();
-    if (!v.empty() && v.back() != m_nFrames && double(v.back()) > double(m_nFrames) - kMinGapSeconds * samplerate()) {
-        v.back() = m_nFrames;
-        PutTransients(v);
-    }
+    bool bGood = false;
+    ReadTransients([&](std::vector<long> const& v) { // engines ask, too
+        bGood = !v.empty() && v.front() == 0 && v.back() <= long(m_nFrames) &&
+                std::adjacent_find(v.begin(), v.end(), std::greater_equal<long>()) == v.end();
+    });
     return bGood;
 }
 
@@ -373,9 +371,11 @@ void FileData::PreRender(double dFactor, double dFrom, double dWidth, eElasticPr
 {
     if (m_PreRenders.Find(dFrom, dWidth) || !m_PreRenders.Begin(dFactor))
         return;
+    std::vector<long> vTransients;
+    ReadTransients([&](std::vector<long> const& v) { vTransients = v; }); // engines call this
     if (eMode == PreRenderSynchronous)
-        return MakeCopy(dFactor, m_vTransients);
-    RunAside(eMode, [=, this, vTransients = m_vTransients] {
+        return MakeCopy(dFactor, vTransients);
+    RunAside(eMode, [=, this] {
         MakeCopy(dFactor, vTransients);
         if (pfnDone)
             pfnDone(pContext);
