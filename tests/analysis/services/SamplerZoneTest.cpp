@@ -78,6 +78,20 @@ TEST_CASE("Sampler zones: silence before a note is left out, and nothing of a so
     }
 }
 
+TEST_CASE("Sampler zones: the hum of a room is longer than a note, but has no say in its key")
+{
+    std::vector<float> vNote = OneNote(57.0);
+    std::fill(vNote.begin() + 66150, vNote.end(), 0.0f);
+    TTempSoundFile file(Sum(vNote, Sine(vNote.size(), 100.0f, 0.004f, kFs)), long(kFs));
+    VXDSPSamplerZoneAnalyser zone;
+    REQUIRE(zone.AnalyseZone(file.m_Ref, VXDSPSamplerZoneAnalyser::kAnalysedOrFile, true, 0.4f, 0, 0, 0.0f, 0.0f));
+    int iKey;
+    float fCents;
+    zone.GetPitchAndDetune(iKey, fCents);
+    CHECK(iKey == 57);
+    CHECK(zone.GetNumDiffPitchedNotes() == 1);
+}
+
 TEST_CASE("Sampler zones: what isn't one")
 {
     VXDSPSamplerZoneAnalyser zone;
