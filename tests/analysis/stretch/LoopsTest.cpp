@@ -4,7 +4,9 @@
 #include "analysis/stretch/FileData.h"
 #include "analysis/stretch/StretchFeeder.h"
 #include "platform/Collections.h"
+#include <atomic>
 #include <doctest/doctest.h>
+#include <thread>
 
 static constexpr long kBeat = 24000; // 120 beats a minute at 48 kHz
 
@@ -112,6 +114,26 @@ TEST_CASE("A clip that is moved plays what lies at its new place, however slowly
     CHECK(pClip->SetParent(loop.m_pFile.get()));
     CHECK(pClip->PreRenders().Size() == 0);
     CHECK(pClip->SetBias(2 * kBeat, 2 * kBeat)); // of the new file
+}
+
+TEST_CASE("Engines take a loop and play it while its transients are set")
+{
+    TLoopFile loop;
+    std::atomic<bool> bDone{ false };
+    std::thread engines([&] {
+        TSound out(1, std::vector<float>(2048));
+        while (!bDone)
+            Render(*LoopEngine(loop, CElasticAudio::eSlice), out, 0, 512);
+    });
+    for (long l = 0; l < 100000; ++l) {
+        std::vector<long> v;
+        for (long i = 0; i < l % 40; ++i)
+            v.push_back(2000 * i);
+        loop.m_pFile->SetTransientVector(v);
+    }
+    bDone = true;
+    engines.join();
+    CHECK(loop.m_pFile->IntegrityCheck());
 }
 
 TEST_CASE("Loops go on where they are when the tempo changes")
