@@ -44,6 +44,7 @@ public:
                                                  IsRenderQualityOne());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
+        SetRegionGate(long(0.5f * GetSampleRate())); // its filters ring on
         return 0;
     }
     void ControllerChange(CCTRLController*) override

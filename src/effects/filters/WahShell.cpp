@@ -139,6 +139,7 @@ public:
         AddControllers({ &depth, 1 });
         AddControllers(kOthers);
         ResetAllControllersToDefaultValue();
+        SetRegionGate(long(0.5f * GetSampleRate())); // its filters ring on
         if (m_bSimplifyPlugInsForSXMobix) {
             static constexpr long kFree[] = { kPedal - 1, kAutoWahDepth - 1 };
             static constexpr EFaderRestrictions::TPosition kFixed[] = {

@@ -109,6 +109,7 @@ public:
         GetController(int(kHighCut) + kFrequency)->SetPresetValue(4000.0f);
         NewDependency(std::make_unique<CDEPSaturationMenus>(this));
         ResetAllControllersToDefaultValue();
+        SetRegionGate(long(0.5f * GetSampleRate())); // its filters ring on
         ChooseModel();
         return 0;
     }

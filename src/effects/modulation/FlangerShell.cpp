@@ -61,6 +61,7 @@ public:
                               .m_fFeedback = CtrlValue(kFeedback),
                               .m_lPhaseMode = PhaseMode(kPhaseMode),
                               .m_lRandomSeed = long(CtrlValue(kRandomSeed)) });
+        SetRegionGate(m_pFX->RegionGate(2.0f + CtrlValue(kIntensity), CtrlValue(kFeedback), GetSampleRate()));
     }
     void OnExecute(TProcessInfo* pInfo) override
     {

@@ -1,4 +1,5 @@
 #include "effects/modulation/FrequencyShifter.h"
+#include "dsp/RingFrames.h"
 #include "dsp/Units.h"
 #include "dsp/oscillators/SineTables.h"
 #include "effects/modulation/AllpassLanes.h"
@@ -116,7 +117,9 @@ float CFrequencyShifter::GetEnvActivity() const { return SecondsSinceProcess() <
 
 long CFrequencyShifter::RegionGate() const
 {
-    return m_fDelayMix > 0.0f ? long(std::max(m_fDelaySet, 0.0f) / float(m_Oversampler.GetFactor())) : 0;
+    const float fDelay = m_fDelayMix > 0.0f ? std::max(m_fDelaySet, 0.0f) / float(m_Oversampler.GetFactor()) : 0.0f;
+    constexpr float kFiltersMs = 10.0f; // that low tones take through the allpasses
+    return m_fFeedback > 0.0f ? RingFrames(1000.0f * fDelay / m_fFs + kFiltersMs, m_fFeedback, m_fFs) : long(fDelay);
 }
 
 void CFrequencyShifter::Reset()
@@ -288,10 +291,13 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
     for (long c = 0; c < 4; ++c)
         apHigh[c] = c < 2 || m_lMode == kRingSideChain ? m_Oversampler.Up(c, c < 2 ? apMain[c] : apKeys[c - 2], lFrames)
                                                        : m_avCarrier[c - 2].data();
-    if (m_lMode <= kRingSideChain)
-        RingModulate(apHigh, apHigh + 2, lFrames);
-    else
-        Shift(apHigh, lFrames);
+    const bool bShifts = m_lMode > kRingSideChain;
+    if (!bShifts) // what rests forgets
+        std::fill(std::begin(m_avAllpass), std::end(m_avAllpass), TFloat4{});
+    if (!bShifts || m_Feedback.Is(0.0f))
+        for (TChannel& channel : m_aChannels)
+            channel.m_Band.Reset();
+    bShifts ? Shift(apHigh, lFrames) : RingModulate(apHigh, apHigh + 2, lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c)
         m_Oversampler.Down(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vLost.data(), lFrames);
     return lFrames;

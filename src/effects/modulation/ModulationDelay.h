@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/RingFrames.h"
 #include "effects/modulation/ModulationDelayBank.h"
 #include "framework/BasicFX.h"
 
@@ -21,6 +22,12 @@ public:
         float m_fLowCut = 20.0f, m_fHighCut = 20000.0f; // Hz; both off
         float m_fOutputCrossMix = 0.0f;                 // %
     };
+
+    // How long it rings on, with delay and width together in the units of the settings
+    static long RegionGate(float fLongest, float fFeedback, float fFs)
+    {
+        return RingFrames(fLongest / 4.41f, 0.01f * std::abs(fFeedback), fFs);
+    }
 
     // eFormat 0: the usual layout for so many channels; more than two that run freely then have the right-hand rates.
     // bFine: see CSingleModDelay

@@ -127,6 +127,7 @@ public:
               .m_fLowCut = bFilter ? CtrlValue(kLowCut) : 20.0f,
               .m_fHighCut = bFilter ? 1000.0f * CtrlValue(kHighCut) : 20000.0f,
               .m_fOutputCrossMix = fCross });
+        SetRegionGate(m_pFX->RegionGate(CtrlValue(kDelay) + CtrlValue(kWidth), CtrlValue(kFeedback), GetSampleRate()));
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

@@ -126,6 +126,8 @@ public:
         m_pFX->SetParameter(kUnlinkLfos, CtrlValue(kStereo) != 1.0f);
         for (int k = 0; k < 4; ++k)
             SetSyncableLfoRate(k, CtrlValue(kRates[k]));
+        SetRegionGate(RingFrames(CtrlValue(kPredelay) + CtrlValue(kWidth), 0.01f * std::abs(CtrlValue(kParamFeedback)),
+                                 GetSampleRate()));
     }
     void OnExecute(TProcessInfo* pInfo) override
     {

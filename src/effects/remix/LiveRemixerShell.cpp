@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <string>
 
 using namespace Tumble;
@@ -46,6 +47,7 @@ long CLiveRemixerShell::OnSetup()
     MapSurface();
     for (int i = kReverseL; i <= kGaterGrid; ++i)
         Choose(i);
+    SetRegionGate(std::numeric_limits<long>::max()); // what is held repeats for as long as it is held
     ShowEngine();
     return 0;
 }

@@ -1,7 +1,9 @@
 #include "loops/multifx/BriskFXShell.h"
+#include "dsp/RingFrames.h"
 #include "dsp/Units.h"
 #include "loops/multifx/DEPMenuItemState.h"
 #include "loops/multifx/DEPNormalize.h"
+#include "loops/multifx/FilterKnobs.h"
 #include "params/LinkRules.h"
 #include "platform/MainLoop.h"
 #include <limits>
@@ -122,9 +124,15 @@ void CBriskFXShell::NameAxes()
 // Echoes may go round for ever, and the lows of some rooms last twice as long as the rest
 void CBriskFXShell::ShowTail()
 {
-    const float fReverb =
-        CtrlValue(kReverbOn) != 0.0f ? 2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime)) : 0.0f;
-    SetRegionGate(CtrlValue(kDelayOn) != 0.0f ? std::numeric_limits<long>::max() : long(fReverb * GetSampleRate()));
+    const float fFs = GetSampleRate();
+    long lTail = 0;
+    if (CtrlValue(kReverbOn) != 0.0f)
+        lTail = long(2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime)) * fFs);
+    if (CtrlValue(kFilterOn) != 0.0f)
+        lTail += FilterTail(long(CtrlValue(kFilterType)), CtrlValue(kFilterResonance), fFs);
+    if (CtrlValue(kModFXOn) != 0.0f)
+        lTail += RingFrames(35.0f, CtrlValue(kModFXFeedback), fFs);
+    SetRegionGate(CtrlValue(kDelayOn) != 0.0f ? std::numeric_limits<long>::max() : lTail);
 }
 
 void CBriskFXShell::ControlChange(long lIndex)
@@ -136,7 +144,12 @@ void CBriskFXShell::ControlChange(long lIndex)
     case kYTarget2: return NameAxes();
     case kDelayOn:
     case kReverbOn:
-    case kReverbTime: return ShowTail();
+    case kReverbTime:
+    case kFilterOn:
+    case kFilterType:
+    case kFilterResonance:
+    case kModFXOn:
+    case kModFXFeedback: return ShowTail();
     default: break;
     }
     for (int i = 0; i < kLanes; ++i) {

@@ -1,4 +1,5 @@
 #include "loops/multifx/FilterKnobs.h"
+#include "dsp/RingFrames.h"
 #include "dsp/synthfilters/MMFilterCache.h"
 #include "params/CTRLMenu.h"
 
@@ -40,6 +41,17 @@ TFilterKnobs FilterKnobs(long lType)
     case eType_RingMod:
     case eType_Downsample: return { { kFrequency, kNoResonance, kNoDrive } };
     default: return { { kCutoff, kResonance, kDrive } };
+    }
+}
+
+long FilterTail(long lType, float fResonance, float fFs)
+{
+    constexpr float kLowestMs = 50.0f; // a comb at 20 Hz
+    switch (lType) {
+    case eType_Comb_PM: return RingFrames(kLowestMs, std::abs(2.0f * fResonance - 1.0f), fFs);
+    case eType_Comb_Neg:
+    case eType_Comb_Pos: return RingFrames(kLowestMs, fResonance, fFs);
+    default: return long(0.5f * fFs);
     }
 }
 

@@ -30,6 +30,7 @@ struct TFilterKnobs
     bool m_bBipolar = false; // the resonance has its middle
 };
 TFilterKnobs FilterKnobs(long lType);
+long FilterTail(long lType, float fResonance, float fFs); // frames that it rings on, wherever its cutoff goes
 
 // The texts of a cutoff or of a resonance: each type has its own range
 class CFilterKnobDisplay : public CCTRLFaderposStringMapper

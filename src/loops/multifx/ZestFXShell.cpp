@@ -273,6 +273,9 @@ void CZestFXShell::ControlChange(long lIndex)
     case kDistortionType2:
     case kDistortionType3: NameDrive(int(lIndex) + 1, long(CtrlValue(lIndex))); return NameAxes();
     case kLimiter: return SetProcessDelayChanged();
+    case kFilterType:
+    case kResonance:
+        return SetRegionGate(FilterTail(long(CtrlValue(kFilterType)), CtrlValue(kResonance), GetSampleRate()));
     case kXTarget1:
     case kXTarget2:
     case kYTarget1:

@@ -37,6 +37,7 @@ public:
             std::make_unique<CSashay>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
+        SetRegionGate(long(GetSampleRate())); // what swings comes late, in slow songs by so much
         return 0;
     }
     void ControlChange(long lIndex) override

@@ -32,6 +32,7 @@ public:
         pLimiter->Coefficients(CLimiter::eCoeffSoftKnee, 1.0f);
         pLimiter->Coefficients(CLimiter::eCoeffRelease, 36.0f);
         pLimiter->Coefficients(CLimiter::eCoeffOutputCeiling, -0.1f);
+        SetRegionGate(long(0.5f * GetSampleRate())); // the filter rings on
     }
     void ControllerChange(CCTRLController*) override
     {

@@ -1,4 +1,5 @@
 // Phase Jogger, and Duo Sweep with two phasers side by side
+#include "dsp/RingFrames.h"
 #include "effects/modulation/PhaserFX.h"
 #include "effects/modulation/SongRate.h"
 #include "effects/pedalboard/PedalStages.h"

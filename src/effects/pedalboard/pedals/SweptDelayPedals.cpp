@@ -1,4 +1,5 @@
 // Choruses, flangers and a phaser, all around a short delay that sweeps
+#include "dsp/RingFrames.h"
 #include "effects/distortion/Distortion.h"
 #include "effects/modulation/ModulationDelay.h"
 #include "effects/pedalboard/PedalStages.h"

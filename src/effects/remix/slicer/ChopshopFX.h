@@ -10,6 +10,7 @@
 #include "platform/ObjectHandOver.h"
 #include <array>
 #include <bitset>
+#include <cmath>
 #include <mutex>
 
 namespace Chopshop {
@@ -38,6 +39,10 @@ public:
     Pattern* Turn();                   // the selected pattern, for the song to turn; null: it stays as it is
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
     void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
+    long RegionGate() const            // slices reach back by up to two loops; told in whole seconds
+    {
+        return long(std::ceil(2.0 * m_Clock.Frames() / double(m_fFs)) * double(m_fFs));
+    }
     double LoopPhase() const { return m_dPhase; } // behind the last block, both as shares of the loop
     double ReadPhase() const { return m_dReadPhase; }
 

@@ -38,6 +38,7 @@ long ChopshopShell::OnSetup()
 void ChopshopShell::OnExecute(TProcessInfo* pInfo)
 {
     m_pFX->Process(pInfo);
+    SetRegionGate(m_pFX->RegionGate()); // the loop is as long as the song's tempo makes it
     const long lEnd = pInfo->m_lPosition + pInfo->m_lFrames;
     m_Playheads.Post(kPlayhead, m_pFX->LoopPhase(), lEnd);
     m_Playheads.Post(kInputPlayhead, m_pFX->ReadPhase(), lEnd);

@@ -42,7 +42,8 @@ long RoomSimulatorShell::Tail(const TRoomSettings& settings) const
     const float fTime = loops.m_bEnhance
                             ? kEnhancedTime
                             : loops.m_fReverbTime * std::max({ 1.0f, loops.m_fLowFactor, loops.m_fHighFactor });
-    return long((fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
+    constexpr float kLonger = 1.5f; // than the time says, in some rooms
+    return long((kLonger * fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
 }
 
 void RoomSimulatorShell::OnExecute(TProcessInfo* pInfo)
