@@ -250,6 +250,14 @@ static float SoftClip(float x)
 template <int kChannels> void CAutoFilter::RunFilter(TFilterRamps const& ramps, long lFrames)
 {
     const int iMode = m_Settings.m_iMode;
+    for (TChannel& s : m_aChannels) { // a filter that rests forgets
+        if (iMode >= kHP) {
+            std::fill_n(s.m_aStage, 4, 0.0f);
+            s.m_fLast = 0.0f;
+        }
+        if (iMode < kHP || iMode == kNoFilter)
+            s.m_fLow = s.m_fBand = 0.0f;
+    }
     if (iMode == kNoFilter)
         return;
     if (iMode >= kHP) { // state-variable, on a held sample

@@ -2,6 +2,7 @@
 #include "effects/mixing/MixingLayouts.h"
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
+#include <utility>
 
 namespace {
 // Settings and automation store these numbers
@@ -88,7 +89,8 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_bEqualize = CtrlValue(kEqualizer) != 0.0f;
+        if (!std::exchange(m_bEqualize, CtrlValue(kEqualizer) != 0.0f))
+            m_pEqualizer->Reset(); // it has rested
         TBinauralPan pan;
         pan.m_Plane = GetPlane();
         pan.m_fAngle = CtrlValue(kAngle);

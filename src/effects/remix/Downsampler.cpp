@@ -94,6 +94,8 @@ void CLiveRemixerFX_Downsampler::FXProcess()
     const TRamp bass = m_Bass.Next(lFrames);
     if (!bass.Is(0.0f))
         m_BassFilter.Process();
+    else
+        m_BassFilter.Reset(); // it forgets while it rests
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float* const pOut = m_Stage.Out(c);
         Vec::Mul(m_Stage.In(c), m_vImpulses.data(), pOut, Vec::TLen(lFrames));

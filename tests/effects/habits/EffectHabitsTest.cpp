@@ -4,6 +4,7 @@
 #include "framework/TestHost.h"
 #include "framework/TimedIdle.h"
 #include <doctest/doctest.h>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <random>
@@ -206,6 +207,64 @@ TEST_CASE("After the time that a host is told, an effect has died away")
             CAPTURE(dTail);
             if (fRest > fLimit) // unless it hums by itself
                 CHECK(fRest < fLimit + 2.0f * rest(false));
+        });
+}
+
+// Each switch and menu is turned away for a while, and each mix and the whole effect let the sound through
+TEST_CASE("What has rested comes back silent")
+{
+    const TNames leftOut = {
+        "Test Oscillator", "Oscillator", // never silent
+        "Tumble FX",                     // its reverb never rests, and what is held on its pads goes on
+    };
+    const auto silence = [](long) { return 0.0f; };
+    const std::vector<float> vNoise = Noise(4800, 0.25f);
+    for (unsigned uRound = 0; uRound < 4; ++uRound)
+        ForEffects(leftOut, [&](auto* pFactory) {
+            std::vector<long> vTurned = { 0 }; // stands for the bypass
+            {
+                CEffect plugIn(pFactory());
+                TurnAll(*plugIn, uRound);
+                for (long i = 1; i < std::min(plugIn->GetNumControllers(), 200L); ++i) {
+                    char acName[100] = "";
+                    plugIn->CtrlGetName(i, acName, sizeof acName);
+                    if (IsTurned(*plugIn, i) && std::strcmp(acName, "Freeze") != 0 &&
+                        (plugIn->CtrlGetFlags(i) & (C::kFlagSwitch | C::kFlagMenu) || std::strstr(acName, "Mix")))
+                        vTurned.push_back(i);
+                }
+            }
+            for (size_t k = uRound % 2; k < vTurned.size(); k += 1 + vTurned.size() / 5) {
+                const long i = vTurned[k];
+                const auto play = [&](bool bRests) { // how loud it was, at last before it came back, and then
+                    CEffect plugIn(pFactory());
+                    TurnAll(*plugIn, uRound);
+                    const long lNow = plugIn->CtrlGetFaderPosition(i), lRange = plugIn->CtrlGetRange(i),
+                               lOther = plugIn->CtrlGetFlags(i) & (C::kFlagSwitch | C::kFlagMenu)
+                                            ? (lNow + 1 + long(uRound) % std::max(lRange, 1L)) % (lRange + 1)
+                                            : 0;
+                    const auto rest = [&](bool bOn) {
+                        if (i > 0)
+                            plugIn->CtrlSetFaderPosition(i, bOn ? lOther : lNow, kSourceUser);
+                        else
+                            bOn ? plugIn->SetBypass() : plugIn->ClrBypass();
+                    };
+                    const std::vector<char> vSetting = SettingOf(*plugIn);
+                    const float fPeak = Peak(Play(plugIn, 0.1, Round(vNoise)));
+                    if (bRests)
+                        rest(true);
+                    Play(plugIn, 0.6, silence);
+                    const float fBefore = Peak(Play(plugIn, 0.4, silence));
+                    if (bRests)
+                        rest(false);
+                    const bool bSame = SettingOf(*plugIn) == vSetting; // others may have followed it
+                    return std::array{ fPeak, fBefore, bSame ? Peak(Play(plugIn, 0.2, silence)) : 0.0f };
+                };
+                const auto [fPeak, fBefore, fBack] = play(true);
+                CAPTURE(uRound);
+                CAPTURE(i);
+                if (const float fLimit = std::max(1e-3f * std::max(fPeak, 0.25f), 2.0f * fBefore); fBack > fLimit)
+                    CHECK(fBack < fLimit + 2.0f * play(false)[2]); // else it would still sound anyway
+            }
         });
 }
 

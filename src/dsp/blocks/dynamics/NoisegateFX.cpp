@@ -101,6 +101,8 @@ void CNoisegateFX::MoveKeyFilter(long lFrames)
     const bool bReject = m_bReject;
     if (!m_LowCut.IsReset() && !m_LowCut.Moves() && !m_HighCut.Moves() && m_bFilterRejects == bReject)
         return;
+    if (bReject && !m_bFilterRejects)
+        m_KeyBranch.Reset(); // it has rested
     m_bFilterRejects = bReject;
     const float fWeight = SmoothingWeight(30.0f, m_fFs / float(lFrames));
     m_LowCut.Step(fWeight);

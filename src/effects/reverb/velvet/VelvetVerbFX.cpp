@@ -235,6 +235,8 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
         m_OutputEQ.Process();
         for (long c = 0; eq.Moves() && c < 2; ++c)
             eq.Mix(m_aaOther[c], m_aaWet[c], m_aaWet[c], lFrames);
+    } else {
+        m_OutputEQ.Reset(); // it forgets while it rests
     }
     const TRamp dry = m_Dry.Next(lFrames), wet = m_Wet.Next(lFrames);
     if (m_lNumOutputs == 1) {
