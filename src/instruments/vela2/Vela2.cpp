@@ -359,11 +359,14 @@ void CVela2::ProcessAux(long lFrames, long lPosition)
 // For as long as anything may still sound
 void CVela2::ProcessFX(TProcessInfo* pInfo)
 {
-    if (GetNumVoicesInUse() > 0)
+    if (GetNumVoicesInUse() > 0) {
+        if (m_lFXLeft <= 0)
+            m_FX.BeginFromSilence();
         m_lFXLeft = m_lRegionGate;
-    else if (m_lFXLeft > 0)
+    } else if (m_lFXLeft > 0) {
         m_lFXLeft -= pInfo->m_lFrames;
-    else
+    } else {
         return;
+    }
     m_FX.Process(pInfo);
 }

@@ -73,15 +73,19 @@ void CVela2FX::Process(TProcessInfo* pInfo)
     }
 }
 
-void CVela2FX::Reset()
+void CVela2FX::Reset() { Settle({ &m_Overdrive, &m_Distortion, &m_Phaser, &m_ModDelay }); }
+
+void CVela2FX::BeginFromSilence() { Settle({ &m_Overdrive, &m_Distortion }); }
+
+// A frame of silence: from here on they glide when they are switched on
+void CVela2FX::Settle(std::initializer_list<CBasicFX*> effects)
 {
-    // A frame of silence: from here on they glide when they are switched on
     float aSilence[8] = {};
     float* apSilence[8];
     for (size_t c = 0; c < 8; ++c)
         apSilence[c] = aSilence + c;
     TProcessInfo silence(0, 1, apSilence, apSilence);
-    for (CBasicFX* p : std::initializer_list<CBasicFX*>{ &m_Overdrive, &m_Distortion, &m_Phaser, &m_ModDelay }) {
+    for (CBasicFX* p : effects) {
         p->Reset();
         p->Process(&silence);
     }

@@ -2,6 +2,7 @@
 #include "effects/distortion/Distortion.h"
 #include "effects/modulation/ModDelay.h"
 #include "effects/modulation/PhaserFX.h"
+#include <initializer_list>
 
 struct TVela2FXSettings
 {
@@ -20,11 +21,13 @@ public:
     void Set(TVela2FXSettings const& settings);
     void Process(TProcessInfo* pInfo); // in place
     void Reset();
+    void BeginFromSilence(); // what was turned meanwhile is there at once; oscillators go on
     long GetTail() const { return m_Phaser.RegionGate() + m_ModDelay.RegionGate() + long(0.1f * m_fFs); } // frames
 
 private:
     void SetDistortion();
     void SetModulation();
+    static void Settle(std::initializer_list<CBasicFX*> effects);
 
     const float m_fFs;
     COverdrive m_Overdrive;

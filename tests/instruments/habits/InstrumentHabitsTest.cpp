@@ -12,6 +12,8 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/shell/EntryPoints.h"
 #include <doctest/doctest.h>
+#include <array>
+#include <cstring>
 
 using namespace QuasarParams;
 using C = CCTRLController;
@@ -298,6 +300,83 @@ TEST_CASE("Switches and levels turned from and to 0 under a chord make no step")
             }
             CAPTURE(i);
             CHECK(fStep < 2.5f * fMusic + 1e-3f);
+        }
+    });
+}
+
+// How a note begins: levels in dB of its first four times 5 ms, and of their brightness
+static std::array<double, 8> Beginning(const TSound& sound)
+{
+    std::array<double, 8> a;
+    for (size_t w = 0; w < 4; ++w) {
+        double dLevel = 0.0, dBright = 0.0;
+        for (const auto& v : sound)
+            for (size_t i = 240 * w + 1; i < 240 * (w + 1); ++i) {
+                dLevel += double(v[i]) * double(v[i]);
+                dBright += double(v[i] - v[i - 1]) * double(v[i] - v[i - 1]);
+            }
+        a[w] = 10.0 * std::log10(dLevel / 240.0 + 1e-7);
+        a[w + 4] = 10.0 * std::log10(dBright / 240.0 + 1e-7);
+    }
+    return a;
+}
+
+// Its first 20 ms. Oscillators, LFOs and noise go on: where they make the difference, it is gone on average.
+TEST_CASE("A note's beginning takes nothing over from the note before, nor from what was turned in the rest")
+{
+    ForInstruments([](TFactory pFactory) {
+        CInstrument probe(pFactory);
+        std::vector<long> vTurned = { 0 }; // none
+        for (long i = 1; i < std::min(probe->GetNumControllers(), 1000L); ++i) {
+            char acName[64] = "";
+            probe->CtrlGetName(i, acName, sizeof acName);
+            if (probe->CtrlGetRange(i) > 0 && !(probe->CtrlGetFlags(i) & (C::kFlagHidden | C::kFlagFixed)) &&
+                !std::strstr(acName, "Rot")) // a rotor takes its time
+                vTurned.push_back(i);
+        }
+        for (size_t k = 0; k < vTurned.size(); k += 1 + vTurned.size() / 40) {
+            const long i = vTurned[k], lRange = probe->CtrlGetRange(i),
+                       lTo = (probe->CtrlGetFaderPosition(i) + std::max(lRange / 2, 1L)) % (lRange + 1);
+            float fRest = 0.0f;
+            // After a soft note or none, with the parameter turned long ago; or after a loud one that was bent
+            const auto begin = [&](bool bLoud, int iTry) {
+                SeedPlatformRandom32(1);
+                CInstrument plugIn(pFactory);
+                const auto control = [&](int iValue) {
+                    Control(plugIn, 0xE0, 0, 64 + iValue / 2);
+                    Control(plugIn, 0xD0, iValue, 0);
+                };
+                if (bLoud)
+                    control(127);
+                else if (i > 0)
+                    plugIn->CtrlSetFaderPosition(i, lTo, kSourceUser);
+                const double dLonger = 0.0203 * iTry;
+                if (bLoud || iTry > 0)
+                    PlayNotes(plugIn, { { 0.0, (bLoud ? 0.3 : 0.1) + dLonger, 60, bLoud ? 127 : 20 } }, 1.0);
+                control(0);
+                PlayNotes(plugIn, {}, 1.5);
+                if (bLoud && i > 0)
+                    plugIn->CtrlSetFaderPosition(i, lTo, kSourceUser);
+                PlayNotes(plugIn, {}, 0.5 + dLonger);
+                KeepLargest(fRest, Peak(PlayNotes(plugIn, {}, 0.02)));
+                return Beginning(PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 0.02));
+            };
+            double dGap = INFINITY;
+            std::array<double, 8> sum = {};
+            for (int iTry = 0; iTry < 24 && !(dGap < 1.5) && fRest < 1e-5f; ++iTry) {
+                const auto loud = begin(true, iTry), soft = begin(false, iTry);
+                dGap = 0.0;
+                for (size_t n = 0; n < sum.size(); ++n) {
+                    sum[n] = (iTry > 1 ? sum[n] : 0.0) + loud[n] - soft[n]; // the very first note stands alone
+                    dGap = std::max(dGap, std::abs(sum[n]) / std::max(iTry, 1));
+                }
+            }
+            char acName[64] = "";
+            probe->CtrlGetName(i, acName, sizeof acName);
+            CAPTURE(i);
+            CAPTURE(acName);
+            if (fRest < 1e-5f)
+                CHECK(dGap < 4.0);
         }
     });
 }
