@@ -406,6 +406,24 @@ template <class F> static void CheckAlike(const TSound& sound, const TSound& exp
     CHECK_MESSAGE(bRandom, DescribeDifference(sound, expected, fTolerance));
 }
 
+// As songs keep it
+struct TSetting
+{
+    explicit TSetting(CPlugInShell& plugIn) : m_vBytes(size_t(std::max(0L, plugIn.GetSettings(nullptr, nullptr))))
+    {
+        plugIn.GetSettings(m_vBytes.data(), m_pDictionary.Get());
+    }
+    KolxRef<__KolxDictionary> m_pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+    std::vector<char> m_vBytes;
+};
+
+static TSound SoundFromReset(CLife& life)
+{
+    life->Reset();
+    life.m_lPosition = 0;
+    return life.Sound(8 * kMaxFrames);
+}
+
 // In whatever order the parameters depend on each other, and whatever was played before
 TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
@@ -458,21 +476,16 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                     CHECK(ValueOf(*life.m_pPlugIn, i) == f);
                 }
             };
-            const auto soundFromReset = [](CLife& life) {
-                life.m_pPlugIn->Reset();
-                life.m_lPosition = 0;
-                return life.Sound(8 * kMaxFrames);
-            };
             load(fresh);
             load(used);
             if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kPlaysWhatItRecorded)
                 return;
-            const TSound sound = soundFromReset(fresh);
+            const TSound sound = SoundFromReset(fresh);
             for (CLife* pLife : { &saved, &used })
-                CheckAlike(soundFromReset(*pLife), sound, 1e-4f, [&] {
+                CheckAlike(SoundFromReset(*pLife), sound, 1e-4f, [&] {
                     CLife another(entry, lLayout, 48000.0f);
                     load(another);
-                    return soundFromReset(another);
+                    return SoundFromReset(another);
                 });
         });
 }
@@ -823,6 +836,69 @@ TEST_CASE("Parameters may be turned and settings loaded while blocks are process
         // All gains of a plug-in may stand at their maximum together: the compressor's then make 2e8 of this noise
         CHECK(fPeak < 1e10f);
     });
+}
+
+// As automation and people do it together, while settings come in
+TEST_CASE("However parameters were turned on two threads, a plug-in sounds like a new one with its settings")
+{
+    for (unsigned uRound = 0; uRound < Rounds(12); ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            constexpr unsigned uLeftOut = CPlugInShell::kGoesOnThroughReset | CPlugInShell::kPlaysWhatItRecorded;
+            if (entry.m_lID == 239 || entry.Create()->GetPeculiarities() & uLeftOut) // the tuner mutes for the moment
+                return;
+            CAPTURE(uRound);
+            const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+            CLife turned(entry, lLayout, 48000.0f);
+            REQUIRE(turned.m_lStatus == 0);
+            CPlugInShell& plugIn = *turned.m_pPlugIn;
+            if (plugIn.GetNumControllers() < 2)
+                return;
+            const auto load = [](CLife& life, TSetting const& setting) {
+                life->SetSettings(setting.m_vBytes.data(), long(setting.m_vBytes.size()), 0,
+                                  setting.m_pDictionary.Get());
+            };
+            CLife other(entry, lLayout, 48000.0f);
+            TurnAll(other, uRound);
+            const TSetting setting(*other.m_pPlugIn);
+            std::atomic<bool> bDone{ false };
+            std::thread audio([&] {
+                std::mt19937 random(uRound);
+                for (int i = 0; i < 100; ++i) {
+                    for (unsigned n = unsigned(random()) % 8; n > 0; --n)
+                        TurnOne(plugIn, random, kSourceAutomation);
+                    turned.Run(ESignal::Noise, 64 + long(random() % 448));
+                }
+                bDone = true;
+            });
+            std::mt19937 random(uRound + 100);
+            for (int i = 0; !bDone || i < 100; ++i) {
+                TurnOne(plugIn, random, kSourceUser);
+                if (i % 16 == 0)
+                    plugIn.Idle();
+                if (i % 64 == 63)
+                    load(turned, setting);
+            }
+            audio.join();
+            turned.CentreControls();
+            for (long i = 1; i < plugIn.GetNumControllers(); ++i)
+                if (CCTRLController* const p = plugIn.GetController(int(i)); p && std::strcmp(p->m_pName, "Freeze") == 0)
+                    plugIn.CtrlSetFaderPosition(i, 0, kSourceUser); // a sound that is held is no setting
+            for (int i = 0; i < 20; ++i) {
+                turned.Run(ESignal::Silence, kMaxFrames);
+                plugIn.Idle();
+            }
+
+            const TSetting now(plugIn);
+            if (plugIn.GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
+                load(turned, now);
+            const auto fresh = [&] {
+                CLife life(entry, lLayout, 48000.0f);
+                load(life, now);
+                return SoundFromReset(life);
+            };
+            const TSound sound = fresh();
+            CheckAlike(SoundFromReset(turned), sound, 1e-3f * std::max(1.0f, Peak(sound)), fresh);
+        });
 }
 
 TEST_CASE("A mix or a wet level that comes up from 0 begins without an edge")

@@ -119,9 +119,11 @@ private:
         const float fFramesPerMs = 0.001f * GetSampleRate(), fScale = bMs ? fFramesPerMs : 1.0f / fFramesPerMs;
         const float fTurned = CtrlValue(lTurned), fHalfStep = bMs ? 0.05f : 0.5f;
         C& other = *GetController(int(lTurned) + (bMs ? kSamplesL - kMsL : kMsL - kSamplesL));
-        if (std::abs(other.GetValue() / fScale - fTurned) > fHalfStep)
-            other.SetValue(std::min(fTurned * fScale, bMs ? 10000.0f : 250.0f), C::kSnap | C::kFilter, nullptr, -1,
-                           kSourceLibrary);
+        if (std::abs(other.GetValue() / fScale - fTurned) <= fHalfStep)
+            return;
+        other.SetValue(std::min(fTurned * fScale, bMs ? 10000.0f : 250.0f), C::kSnap | C::kFilter, nullptr, -1,
+                       kSourceLibrary);
+        ControllerChanged(); // the unit may have changed on another thread meanwhile
     }
     long Delay(int iChannel) const // whole samples
     {
