@@ -42,8 +42,8 @@ long RoomSimulatorShell::Tail(const TRoomSettings& settings) const
     const float fTime = loops.m_bEnhance
                             ? kEnhancedTime
                             : loops.m_fReverbTime * std::max({ 1.0f, loops.m_fLowFactor, loops.m_fHighFactor });
-    constexpr float kLonger = 1.5f; // than the time says, in some rooms
-    return long((kLonger * fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
+    const float fLonger = settings.m_eMode == kRoomQRS ? 1.15f : 1.4f; // than the time says, in some rooms
+    return long((fLonger * fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
 }
 
 void RoomSimulatorShell::OnExecute(TProcessInfo* pInfo)
