@@ -145,10 +145,14 @@ void CSynth::RestartVoices()
         if (m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore)
             aNew[uNew++] = note;
     ResetVoices();
-    for (size_t i = 0; i < uNew; ++i) // ahead of what the block left over
-        m_LeftOver.In(
-            TEvent(m_lBlockPosition, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity),
-            false);
+    for (size_t i = 0; i < uNew; ++i)
+        StartAgain(TEvent(0, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity));
+}
+
+void CSynth::StartAgain(TEvent noteOn)
+{
+    noteOn.m_lTime = m_lBlockPosition;
+    m_LeftOver.In(noteOn, false);
 }
 
 // The notes that wait for a voice go, and with them the voices' marks

@@ -157,6 +157,7 @@ protected:
     CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
 
     void ResetControllers();
+    void StartAgain(TEvent noteOn); // in the next block, ahead of what this one left over
     bool IsMono() const
     {
         const TKybdMode e = m_eKybdMode;

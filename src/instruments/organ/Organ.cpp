@@ -130,6 +130,7 @@ COrgan::COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple)
     : CSynth(fFs, 0, lOutputs, pHost, kFrames, kControlTime)
 {
     m_lNumVoices = 0; // the manuals have the keys
+    m_vNewKeys.reserve(128);
     SetBackplane(new COrganBackplane(m_ProcData, *this, lOutputs, bSimple));
     for (long m = 0; m < kManuals; ++m)
         m_apManuals[m] = std::make_unique<COrganManual>(*this, EManual(m), fFs, kFrames, pHost);
@@ -242,9 +243,38 @@ void COrgan::ReleaseKeys()
 {
     for (auto& pManual : m_apManuals)
         pManual->ReleaseAll();
+    m_bKeysReleased = true;
+}
+
+void COrgan::ProcessAux(long, long lPosition)
+{
+    if (lPosition != m_lWholePosition)
+        return;
+    m_vNewKeys.clear();
+    m_bKeysReleased = false;
+}
+
+void COrgan::RestartNewKeys()
+{
+    if (std::exchange(m_bKeysReleased, false))
+        for (const TEvent& event : m_vNewKeys)
+            StartAgain(event);
 }
 
 // MIDI
+
+void COrgan::NoteKey(const TEvent& event)
+{
+    if (event.Kind() == 0xB0) {
+        if (event.GetData1() == kAllSoundOff || event.GetData1() == kAllNotesOff)
+            m_vNewKeys.clear();
+        return;
+    }
+    std::erase_if(m_vNewKeys,
+                  [&](const TEvent& e) { return e.Channel() == event.Channel() && e.GetData1() == event.GetData1(); });
+    if (event.Kind() == 0x90 && event.GetData2() > 0 && m_vNewKeys.size() < m_vNewKeys.capacity())
+        m_vNewKeys.push_back(event);
+}
 
 void COrgan::SetHostParam(long lParam, float fValue)
 {
@@ -321,8 +351,6 @@ void COrgan::RouteSplit(const TEvent& event)
         return;
     }
     const long lKey = event.GetData1();
-    if (LearnSplit(lKey))
-        return;
     const EManual m = lKey >= m_lUpperSplit ? kUpper : lKey >= m_lPedalSplit ? kLower : organ::kPedal;
     Route(m, event);
     ShowActivity(m);
@@ -331,7 +359,6 @@ void COrgan::RouteSplit(const TEvent& event)
 // Controllers that let go of keys, or hold them
 bool COrgan::IsForKeys(long lController) const
 {
-    constexpr long kAllSoundOff = 120, kAllNotesOff = 123;
     return lController == kAllSoundOff || lController == kAllNotesOff ||
            (lController == kSustainPedal && !m_bSustainAsController);
 }
@@ -347,6 +374,9 @@ void COrgan::MidiAction()
     if (m_lKeyboardMode == kSplit && uKind == 0xB0 && !IsForKeys(event.GetData1()))
         return CSynth::MidiAction();
     m_MidiQueue.ClearEvent();
+    if (m_lKeyboardMode == kSplit && uKind != 0xB0 && LearnSplit(event.GetData1()))
+        return;
+    NoteKey(event);
     if (m_lKeyboardMode == kMulti) {
         RouteMulti(event);
     } else if (m_lKeyboardMode == kSplit) {

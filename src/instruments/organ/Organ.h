@@ -45,8 +45,11 @@ public:
     long GetNumActiveVoices() override;
     void ResetFX() override;
     void MidiAction() override;
+    void ProcessAux(long lFrames, long lPosition) override;
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
+    // Behind a block that faded out: keys that went down in it and that a parameter has let go start again
+    void RestartNewKeys();
     COrganBackplane& Backplane() { return static_cast<COrganBackplane&>(*m_pBackplane); }
     bool IsPlaying(organ::EManual eManual) { return m_apManuals[eManual]->GetNumActiveVoices() > 0; }
     void SetSustainAsController(bool b);
@@ -58,7 +61,7 @@ public:
     long GetChannel(long lManual) const { return m_alChannels[lManual]; } // any thread
 
 private:
-    static constexpr long kSustainPedal = 64;
+    static constexpr long kSustainPedal = 64, kAllSoundOff = 120, kAllNotesOff = 123;
 
     void TakeTuning(long lTime) override;
     void Route(organ::EManual eManual, TEvent event);
@@ -66,6 +69,7 @@ private:
     void RouteSplit(const TEvent& event);
     bool IsForKeys(long lController) const;
     bool LearnSplit(long lKey);
+    void NoteKey(const TEvent& event);
     void ReleaseKeys();
     void ShowActivity(organ::EManual eManual);
     void SetHostParam(long lParam, float fValue);
@@ -79,4 +83,6 @@ private:
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
     bool m_bMidiVolume = true;
+    std::vector<TEvent> m_vNewKeys; // that went down in the host's block at hand and still are
+    bool m_bKeysReleased = false;   // since it began
 };

@@ -88,6 +88,8 @@ void COrganShellBase::ControllerChange(CCTRLController*)
         m_pOrgan->Coefficients(kRotorSpeed, CtrlValue(kRotorSpeed));
     PushDrawbars();
     PushEffects();
+    if (IsSoftMuted())
+        m_pOrgan->RestartNewKeys();
 }
 
 void COrganShellBase::PushDrawbars()

@@ -277,6 +277,22 @@ TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwh
     }
 }
 
+TEST_CASE("Organ: a key that goes down while the keyboard and the distortion change is heard, and ends")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    organ.Run(512);
+    for (const float fMode : { 0.0f, 1.0f, 2.0f }) {
+        CAPTURE(fMode);
+        organ->CtrlSetValue(kKeyboardMode, fMode);
+        organ->CtrlSetValue(kDistType, fMode); // behind a block that fades out
+        organ.Note(organ.m_lPosition, 72, 100);
+        CHECK(Peak(PlayNotes(organ, {}, 0.3)[0], 4800) > 0.01f);
+        organ.Note(organ.m_lPosition, 72, 0);
+        CHECK(Peak(PlayNotes(organ, {}, 0.5)[0], 12000) < 1e-4f);
+    }
+}
+
 TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and those of the simple organ")
 {
     CTestPlugIn organ(NewInstanceCOrganShell()), other(NewInstanceCOrganShell()), simple(NewInstanceCOrganShell_25());
