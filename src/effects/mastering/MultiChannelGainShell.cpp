@@ -6,6 +6,7 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include "platform/Host.h"
+#include <utility>
 
 using C = CCTRLController;
 
@@ -71,6 +72,8 @@ public:
         m_pFX->Process(pInfo);
         TProcessInfo heard(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
         m_pMeter->Process(&heard);
+        if (std::exchange(m_bFresh, false))
+            m_Master.Jump();
         const TRamp master = m_Master.Next(pInfo->m_lFrames); // behind the meters
         if (!master.Is(1.0f))
             for (long c = 0; c < NumOutputChannels(); ++c)
@@ -81,7 +84,7 @@ public:
     {
         m_pFX->Reset();
         m_pMeter->Reset();
-        m_Master.Jump();
+        m_bFresh = true;
     }
 
     // The meters fall back when the transport stops
@@ -131,6 +134,7 @@ private:
     std::unique_ptr<CMultiChannelGainFX> m_pFX;
     std::unique_ptr<CLevelMeterFX> m_pMeter;
     CGlide m_Master;
+    bool m_bFresh = true; // nothing was played since the reset
     std::vector<std::unique_ptr<std::string>> m_vNames;
     CSyncValues m_Meters{ this };
     bool m_bRuns = false;
