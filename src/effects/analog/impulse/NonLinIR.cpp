@@ -157,12 +157,13 @@ void CNonLinIR::LoadIRThread()
     if (bLonger)
         m_pNewest = MakeFilters(long(uLongest));
     const float fSilence = 0.0f;
+    const float fLevel = 44100.0f / m_pProcData.m_fFs; // higher rates have more frames of the same response
     for (auto& pFilter : *m_pNewest) {
         ++pFilter->m_lUpdateLock; // all kernels at once
         for (size_t i = 0; i < kMaxHarmonics; ++i) {
             const bool bThere = i < vKernels.size() && !vKernels[i].empty();
             pFilter->SetIR(long(i), 0, bThere ? long(vKernels[i].size()) : 1, 0,
-                           bThere ? vKernels[i].data() : &fSilence, 1.0f);
+                           bThere ? vKernels[i].data() : &fSilence, fLevel);
         }
         --pFilter->m_lUpdateLock;
     }

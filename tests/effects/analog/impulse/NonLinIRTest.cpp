@@ -9,6 +9,7 @@ static constexpr float kFs = 48000.0f;
 static constexpr long kFirst = 6000;                               // where the linear response begins
 static constexpr double kPositions[] = { 5000, 4400, 4000, 3700 }; // harmonics 2, 3, 4, and the end of the list
 static constexpr float kLevels[] = { 0.8f, 0.3f, 0.2f, 0.1f };
+static constexpr float kLoudness = 44100.0f / kFs; // at every rate as loud as frame by frame at 44.1 kHz
 
 // Every harmonic answers with a click 10 frames in, of a few frames' width so that the conversion keeps it
 static CFileRef Write(const char* pMissing = "", long lStop = kFirst + 1000, double dSecond = kPositions[0],
@@ -73,7 +74,7 @@ TEST_CASE("Measured distortion: a sine gets the harmonics that were measured")
         Run(ir, data, vTone);
         const std::vector<float> vOut = Run(ir, data, vTone);
         for (int i = 0; i < 5; ++i) {
-            const float fExpected = i < iHarmonics ? kLevels[i] : 0.0f;
+            const float fExpected = i < iHarmonics ? kLoudness * kLevels[i] : 0.0f;
             CHECK(std::abs(std::abs(Partial(&vOut[8000], 16000, double(i + 1) * 300.0 / kFs)) - fExpected) < 0.005f);
         }
     }
@@ -81,10 +82,26 @@ TEST_CASE("Measured distortion: a sine gets the harmonics that were measured")
     // Twice the drive clips; it is taken back behind the device, and the dry sound is not clipped
     ir.SetDrive(2.0f);
     Run(ir, data, vTone);
-    CHECK(Peak(Run(ir, data, vTone)) == doctest::Approx(0.4).epsilon(0.02));
+    CHECK(Peak(Run(ir, data, vTone)) == doctest::Approx(0.4 * kLoudness).epsilon(0.02));
     ir.SetMix(0.0f);
     Run(ir, data, vTone);
     CHECK(Difference(Run(ir, data, vTone), vTone) < 1e-5f);
+}
+
+TEST_CASE("Measured distortion: as loud at every sample rate")
+{
+    for (const float fFs : { 44100.0f, 96000.0f }) {
+        CAPTURE(fFs);
+        CProcData data(480, fFs, 64L);
+        CNonLinIR ir(data, 1);
+        ir.SetNumHarmonics(4);
+        ir.LoadIR(Write());
+        Wait(ir);
+        const std::vector<float> vTone = Sine(96000, 300.0f, 1.0f, fFs), vOut = Run(ir, data, vTone);
+        for (int i = 0; i < 4; ++i)
+            CHECK(std::abs(std::abs(Partial(&vOut[48000], 48000, double(i + 1) * 300.0 / double(fFs))) -
+                           kLoudness * kLevels[i]) < 0.005f);
+    }
 }
 
 TEST_CASE("Measured distortion: a longer response takes over without a click")
