@@ -15,6 +15,7 @@
 #include "platform/ProgressConcentrator.h"
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 using namespace ConvReverb;
 
@@ -523,6 +524,12 @@ float CConvReverbShell::PreDelayMs() const
     return static_cast<CCTRLPolySync const*>(GetController(kPreDelay))->GetValueType(fValue) == 0
                ? fValue
                : fValue * m_fWholeNote;
+}
+
+// The pre-delay in tenths of a second: hosts needn't hear of every step
+void CConvReverbShell::UpdateTail()
+{
+    SetRegionGate(m_lResponse + long(0.1f * std::ceil(PreDelayMs() / 100.0f) * m_fSampleRate));
 }
 
 void CConvReverbShell::OnExecute(TProcessInfo* pInfo)

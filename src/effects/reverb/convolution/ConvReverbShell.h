@@ -108,7 +108,7 @@ private:
     TResponseSettings ResponseSettings() const;
     TResponseSettings::TEnvelope Envelope(int iInit, int iAttack, int iDecay, int iEnd) const;
     float PreDelayMs() const;
-    void UpdateTail() { SetRegionGate(m_lResponse + long(0.001f * PreDelayMs() * m_fSampleRate)); }
+    void UpdateTail();
     void UpdateResponse();
     void UpdateDelay();
     void TakeNews();

@@ -6,6 +6,7 @@
 #include "params/SyncControllers.h"
 #include "platform/MusicalContext.h"
 #include <array>
+#include <cmath>
 #include <limits>
 
 using namespace Velvet;
@@ -287,10 +288,11 @@ void CVelvetVerbShell::SetEngine()
     for (const auto& band : s.m_aDamping)
         fLongest = std::max(fLongest, band.m_fRatio);
     const TRoomType& room = kRoomTypes[s.m_lRoom];
+    const float fTail =
+        0.001f * s.m_fPreDelay + room.Passage(room.Sound(s.m_Macros)) + fLongest * s.m_Macros[EMacro::Decay];
+    // In tenths of a second: hosts needn't hear of every step
     SetRegionGate(s.m_bFreeze ? std::numeric_limits<long>::max()
-                              : long((0.001f * s.m_fPreDelay + room.Passage(room.Sound(s.m_Macros)) +
-                                      fLongest * s.m_Macros[EMacro::Decay]) *
-                                     m_fSampleRate));
+                              : long(0.1f * std::ceil(10.0f * fTail) * m_fSampleRate));
     if (m_fDecay.Exchange(s.m_Macros[EMacro::Decay]) != s.m_Macros[EMacro::Decay])
         m_bDecayDirty = true;
 }
