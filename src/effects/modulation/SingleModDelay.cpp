@@ -216,21 +216,29 @@ void CSingleModDelay::ModulateVolume(TRamp const& volume, long lFrames)
     float* const pOut = m_pOutput;
     const auto run = [&](long lFrom, long lTo) {
         const TRamp jump = m_VolumeJump.To(0.0f, lTo - lFrom);
-        for (long i = lFrom; i < lTo; ++i)
-            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * (pMod[i] + jump.At(i - lFrom))));
+        if (volume.Moves() || !jump.Is(0.0f))
+            for (long i = lFrom; i < lTo; ++i)
+                pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * (pMod[i] + jump.At(i - lFrom))));
+        else
+            for (long i = lFrom; i < lTo; ++i)
+                pOut[i] = pWet[i] * (1.0f - volume.m_fTo * (0.5f + 0.5f * pMod[i]));
     };
     const float fLargest = 480.0f / m_pProcData.m_fFs; // a triangle of 120 Hz moves so far in a sample
+    int iJumps = std::abs(m_fLastMod - pMod[0]) >= fLargest;
+    for (long i = 1; i < lFrames; ++i) // counted first, as most blocks have none
+        iJumps += std::abs(pMod[i - 1] - pMod[i]) >= fLargest;
     long lFrom = 0;
-    for (long i = 0; i < lFrames; ++i) {
-        const float fJump = m_fLastMod - pMod[i];
-        m_fLastMod = pMod[i];
+    for (long i = 0; i < lFrames && iJumps > 0; ++i) {
+        const float fJump = (i > 0 ? pMod[i - 1] : m_fLastMod) - pMod[i];
         if (std::abs(fJump) < fLargest)
             continue;
+        --iJumps;
         run(lFrom, i);
         lFrom = i;
         m_VolumeJump.JumpTo(m_VolumeJump.Value() + fJump);
     }
     run(lFrom, lFrames);
+    m_fLastMod = pMod[lFrames - 1];
 }
 
 void CSingleModDelay::Process()
