@@ -13,6 +13,9 @@
 #include <span>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+
 // One layout of busses that a plug-in can run with. The host names it by its identifier.
 struct tIOConfig
 {
@@ -623,3 +626,5 @@ private:
     std::vector<TReplaced> m_vReplaced;
     std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
 };
+
+#pragma GCC diagnostic pop

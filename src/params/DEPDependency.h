@@ -3,6 +3,9 @@
 #include <cstddef>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+
 class CCTRLController;
 class CPlugInShell;
 
@@ -56,3 +59,5 @@ private:
     };
     std::vector<TWatched> m_vWatched;
 };
+
+#pragma GCC diagnostic pop

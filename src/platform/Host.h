@@ -4,6 +4,9 @@
 #include <functional>
 #include <memory>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+
 class CAudioDataProvider;
 class CFilePathStorage;
 class CFileRef;
@@ -135,3 +138,5 @@ public:
 private:
     static bool Has(TAudioBusFormat e, long c) { return c >= 0 && c < NumChannelsForFormat(e); }
 };
+
+#pragma GCC diagnostic pop

@@ -7,6 +7,9 @@
 #include <mutex>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+
 // Editors and other clients of one plug-in, and what they are told
 
 // Names of properties and sync values. Borrowed results; foreign objects read as 0.
@@ -411,3 +414,5 @@ public:
     static void CloseGPlugInViewController(void* pController);
     static void SetFactory(TFactory factory); // tests, and hosts with a user interface
 };
+
+#pragma GCC diagnostic pop

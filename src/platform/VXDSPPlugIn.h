@@ -4,6 +4,9 @@
 #include "platform/SpeakerLayouts.h"
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+
 class CFileRef;
 class CHost;
 class CMidiProcessorSamplerInterface;
@@ -159,3 +162,5 @@ public:
 
     long long m_llHostField1 = -1, m_llHostField2 = -1; // the host's
 };
+
+#pragma GCC diagnostic pop
