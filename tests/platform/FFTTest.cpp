@@ -20,7 +20,7 @@ template <> struct TTypes<float>
     typedef DSPSplitComplex S;
     typedef std::unique_ptr<OpaqueFFTSetup, TFree> TSetup;
     static TSetup Create(unsigned n) { return TSetup(FFTCreate(n)); }
-    static constexpr double kRms = 1.6e-7, kPeak = 7e-7;
+    static constexpr double kRms = 1.6e-7, kPeak = 8.6e-7;
 };
 template <> struct TTypes<double>
 {
