@@ -362,6 +362,7 @@ TEST_CASE("A bounce on another thread sounds like one on the main thread, from i
     });
 }
 
+#ifndef VXDSP_DEBUG // there a set-up insists on the main thread
 TEST_CASE("Effects come and go on a second thread while the idle timer runs")
 {
     std::vector<CPlugInShell* (*)()> vFactories;
@@ -379,3 +380,4 @@ TEST_CASE("Effects come and go on a second thread while the idle timer runs")
     }
     other.join();
 }
+#endif
