@@ -456,7 +456,10 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
             lAge = 1;
             continue;
         }
-        InUse(v) ? void(StopSpecificVoice(v, 0.0f)) : MarkStopped(v); // some have died away meanwhile
+        if (InUse(v))
+            StopSpecificVoice(v, 0.0f);
+        else
+            MarkStopped(v); // it has died away meanwhile
         m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
         bAnyOff = true;
     }

@@ -70,19 +70,19 @@ static bool Transform(MLArray const& input, TSpectra& spectra)
 }
 
 // The median of the values around each; behind both ends the last one goes on
-template <long kMedian> static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
+template <long kValues> static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
 {
-    constexpr long kAround = kMedian / 2;
+    constexpr long kAround = kValues / 2;
     const auto at = [=](long i) { return pIn[std::clamp(i, 0L, lCount - 1) * lStride]; };
-    float aSorted[kMedian];
-    for (long i = 0; i < kMedian; ++i)
+    float aSorted[kValues];
+    for (long i = 0; i < kValues; ++i)
         aSorted[i] = at(i - kAround);
-    std::sort(aSorted, aSorted + kMedian);
+    std::sort(aSorted, aSorted + kValues);
     for (long i = 0; i < lCount; ++i) {
         pOut[i * lStride] = aSorted[kAround];
         const float fOld = at(i - kAround), fNew = at(i + kAround + 1);
-        long k = std::lower_bound(aSorted, aSorted + kMedian - 1, fOld) - aSorted;
-        for (; k + 1 < kMedian && aSorted[k + 1] < fNew; ++k)
+        long k = std::lower_bound(aSorted, aSorted + kValues - 1, fOld) - aSorted;
+        for (; k + 1 < kValues && aSorted[k + 1] < fNew; ++k)
             aSorted[k] = aSorted[k + 1];
         for (; k > 0 && aSorted[k - 1] > fNew; --k)
             aSorted[k] = aSorted[k - 1];

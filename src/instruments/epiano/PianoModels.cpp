@@ -116,19 +116,16 @@ static constexpr TRatios kRatios[] = {
     { { 6.2377f, 0, 0, 0 } }, { { 6.1485f, 0, 0, 0 } },
 };
 
-float Chance(int iKey)
-{
-    static const auto s_Table = [] {
-        std::array<float, 128> a{};
-        TRandomSequence random{ 14 };
-        for (float& f : a) {
-            random();
-            f = float(std::abs(int32_t(random.m_uState) % 1000)) * 0.001f;
-        }
-        return a;
-    }();
-    return s_Table[iKey];
-}
+static const std::array<float, 128> kChances = [] {
+    std::array<float, 128> a{};
+    TRandomSequence random{ 14 };
+    for (float& f : a) {
+        random();
+        f = float(std::abs(int32_t(random.m_uState) % 1000)) * 0.001f;
+    }
+    return a;
+}();
+float Chance(int iKey) { return kChances[size_t(iKey)]; }
 
 static float OverKeys(float const (&afValues)[6], int iKey)
 {

@@ -43,8 +43,9 @@ void CMonolithBackplane::SetLfoPhaseRnd(long i, float f)
 void CMonolithBackplane::SetLfoRateModSource(long i, long lSource)
 {
     float* const pBuffer = GetSourceBuffer(lSource);
+    const bool bCommon = pBuffer == Line(kCtrlA) || pBuffer == Line(kCtrlB); // others are single voices'
     if (i >= 0 && i < kCommonLfos)
-        m_aLfos[i].SetModulation(0, lSource == 2 || lSource == 3 ? pBuffer : nullptr); // others are single voices'
+        m_aLfos[i].SetModulation(0, bCommon ? pBuffer : nullptr);
     All(&V::SetLfoRateModSource, i, pBuffer);
 }
 

@@ -45,7 +45,7 @@ void CVela1::SetVoices(long lVoices)
     }
     Backplane().m_bKeyVoices = lVoices == kAllKeys;
     RestartVoices();
-    ResetControllers();
+    ResetControllers(); // here volume, pan and pedal begin anew too
 }
 
 void CVela1::ProcessAux(long lFrames, long lPosition)
