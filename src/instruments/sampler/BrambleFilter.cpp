@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <sstream>
 
 static CFileRef UserFile(char const* pName)
@@ -210,13 +211,15 @@ void CBrambleFilter::SetupBrambleFilter(float fPosition, bool)
     Colour(17, { true, m.m_fHSFreq, -fOff * (fOff < 0.0f ? m.m_fHSGainPos : m.m_fHSGainNeg), m.m_fHSQ, eBQHighShelf1 });
 
     TPickups const* const pPickups = m_Pickups.TakeNew();
-    static const std::vector<EQParam> s_vUnknown = { { true, 5000.0f, -10.0f, 0.1f, eBQHighPass },
-                                                     { true, 2000.0f, -10.0f, 0.6f, eBQLowPass } };
-    std::vector<EQParam> const& vBands = pPickups && !(*pPickups)[iPlace].empty() ? (*pPickups)[iPlace] : s_vUnknown;
+    static constexpr EQParam kUnknown[] = { { true, 5000.0f, -10.0f, 0.1f, eBQHighPass },
+                                            { true, 2000.0f, -10.0f, 0.6f, eBQLowPass } };
+    std::span<EQParam const> bands = kUnknown;
+    if (pPickups && !(*pPickups)[iPlace].empty())
+        bands = (*pPickups)[iPlace];
     const bool bPickup = m.m_fRefPUPos != 0.0f && m.m_fSimPUPos != 0.0f;
     for (int i = 0; i < kPickupBands; ++i)
         SetBand(m_Pickup, kFirstPickupBand + i,
-                bPickup && size_t(i) < vBands.size() ? vBands[i] : EQParam{ false, 1000.0f, 0.0f, 1.0f, eBQPeak });
+                bPickup && size_t(i) < bands.size() ? bands[i] : EQParam{ false, 1000.0f, 0.0f, 1.0f, eBQPeak });
     m_Position.Reset();
     m_Pickup.Reset();
 }
