@@ -1,11 +1,12 @@
 #pragma once
 #include "platform/Snapshot.h"
+#include <mutex>
 #include <string>
 #include <string_view>
 
 namespace QuasarSharedLib2 {
 
-// A text that any thread may read, the audio thread too, while one thread at a time changes it
+// A text that any thread may read, the audio thread too, while others change it
 class CSharedText
 {
 public:
@@ -14,7 +15,9 @@ public:
     CSharedText& operator=(CSharedText const& other) { return *this = other.Get(); }
     CSharedText& operator=(std::string sText)
     {
-        m_Text.Replace(std::make_unique<const std::string>(std::move(sText)));
+        auto p = std::make_unique<const std::string>(std::move(sText));
+        const std::lock_guard lock(m_Writing);
+        m_Text.Replace(std::move(p));
         return *this;
     }
     void clear()
@@ -40,5 +43,6 @@ public:
 
 private:
     TSnapshot<std::string> m_Text;
+    std::mutex m_Writing;
 };
 }
