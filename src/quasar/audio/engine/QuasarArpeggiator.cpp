@@ -344,8 +344,7 @@ const HeldNote& QuasarArpeggiator::nextNote(const EngineBlock& block) const
     if (!isByPitch())
         return m_Notes[size_t(iPosition)];
     for (const HeldNote& note : m_Notes)
-        if (std::count_if(m_Notes.begin(), m_Notes.end(),
-                          [&](const HeldNote& other) { return other.m_iNote < note.m_iNote; }) == iPosition)
+        if (orderOf(note) == iPosition)
             return note;
     return m_Notes[0];
 }

@@ -121,6 +121,11 @@ AudioAssetRef AudioAssetManager::getLFOWaveformAsset(std::string const& sPath)
 AudioAssetRef AudioAssetManager::CutSegment(AudioAssetRef const& source, int iStart, int iLength, int64_t llLoopStart,
                                             int64_t llLoopEnd)
 {
+    // What is asked for may go on behind the end
+    iLength = int(std::min<int64_t>(iLength, int64_t(source->getSample()->numFrames()) - iStart));
+    if (AudioAssetRef found =
+            findAudioAsset(source->getFilename(), source->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))
+        return found;
     const auto limit = [](int64_t ll) { return int(std::clamp<int64_t>(ll, 0, INT32_MAX)); };
     return Make(kAssetSegment, source->getFilename(), source->getFileTime(), kSound, [&](AudioAsset& asset) {
         return asset.getSample()->copySegment(*source->getSample(), iStart, iLength, limit(llLoopStart),
@@ -128,21 +133,11 @@ AudioAssetRef AudioAssetManager::CutSegment(AudioAssetRef const& source, int iSt
     });
 }
 
-// What is asked for may go on behind the end
-static int LengthIn(AudioAssetRef const& source, int iStart, int iLength)
-{
-    return int(std::min<int64_t>(iLength, int64_t(source->getSample()->numFrames()) - iStart));
-}
-
 AudioAssetRef AudioAssetManager::getSegmentSampleAsset(AudioAssetRef const& source, int iStart, int iLength,
                                                        int iLoopStart, int iLoopEnd)
 {
     if (!source || !source->getSample())
         return {};
-    iLength = LengthIn(source, iStart, iLength);
-    if (AudioAssetRef found =
-            findAudioAsset(source->getFilename(), source->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))
-        return found;
     return CutSegment(source, iStart, iLength, iLoopStart, iLoopEnd);
 }
 
@@ -157,9 +152,6 @@ AudioAssetRef AudioAssetManager::getSegmentSampleAsset(std::string const& sPath,
     const AudioAssetRef whole = getMultiSampleAsset(sPath, vWholeFiles);
     if (!whole)
         return {};
-    iLength = LengthIn(whole, iStart, iLength);
-    if (AudioAssetRef found = findAudioAsset(sPath, whole->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))
-        return found;
     const auto dRate = double(whole->getSample()->getSampleRate());
     return CutSegment(whole, iStart, iLength, iStart + int64_t(dRate * dLoopStart), iStart + int64_t(dRate * dLoopEnd));
 }
