@@ -19,7 +19,8 @@ static inline float NoteOfControl(float f)
 }
 static inline float ControlOfNote(float fNote)
 {
-    return ((fNote > kStretchedNote ? kStretchedNote + (fNote - kStretchedNote) * (1 / kNoteStretch) : fNote) - 12) / 120;
+    const float fEven = fNote > kStretchedNote ? kStretchedNote + (fNote - kStretchedNote) * (1 / kNoteStretch) : fNote;
+    return (fEven - 12) / 120;
 }
 static inline float HzOfControl(float f) { return HzOfNote(NoteOfControl(f)); }
 

@@ -60,7 +60,7 @@ public:
 
     // Sound and notes
     virtual void reset(bool bForce) = 0; // false: only after a new sample rate
-    virtual void clearNotes() = 0; // fades out; waits for the audio thread, 30 ms at most
+    virtual void clearNotes() = 0;       // fades out; waits for the audio thread, 30 ms at most
     virtual void clearFade() = 0;
     virtual void handleNoteEvent(QuasarMidiEvent const& event, int iNote, int iVelocity) = 0;
     virtual void triggerMidiNote(MidiTriggerEventMode eMode, int iNote, int iVelocity) = 0;

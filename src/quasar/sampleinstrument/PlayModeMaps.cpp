@@ -1,5 +1,5 @@
-#include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/ControlScales.h"
+#include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>

@@ -94,7 +94,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         assignEnvelopeControls();
         setFloat(kEnvAtt, 0.008f);
         setFloat(kEnvRel, 0.5f);
-        preSaveCustom(); // low keys choose snapshots
+        preSaveCustom(); // low keys choose snapshots, so all have to be this sound
         for (QuasarParamID id : { kAhd1AttcS, kAhd1DecaS, kAhd1RelsS })
             set(id + 1, kShapeLinear);
         set(kPortMode, 1);

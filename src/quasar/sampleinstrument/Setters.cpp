@@ -1,6 +1,6 @@
-#include "quasar/PlayingThread.h"
-#include "quasar/FilterInfo.h"
 #include "quasar/ControlScales.h"
+#include "quasar/FilterInfo.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/zones/QuasarZone.h"

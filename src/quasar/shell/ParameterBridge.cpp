@@ -61,7 +61,7 @@ long QuasarBaseShell::CtrlGetRange(long id)
 long QuasarBaseShell::CtrlGetFlags(long id)
 {
     using C = CCTRLController;
-    if (id > kQAZoomSampleEnd)    // the editor's own come behind
+    if (id > kQAZoomSampleEnd) // the editor's own come behind
         return 0;
     long lFlags = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
     if (m_pPreset && IsServed(id)) {

@@ -131,7 +131,7 @@ long QuasarBaseShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 }
 
 long QuasarBaseShell::OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
-                                   bool bRenameOnly)
+                                     bool bRenameOnly)
 {
     const auto paths = [](std::vector<CFileRef> const& vFiles) {
         std::vector<std::string> v;

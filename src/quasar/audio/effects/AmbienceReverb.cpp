@@ -1,10 +1,10 @@
 #include "quasar/audio/effects/AmbienceReverb.h"
 #include "dsp/FastMath.h"
 #include "framework/Smoothing.h"
+#include "quasar/ControlScales.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/effects/Silence.h"
-#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <bit>
 

@@ -1,7 +1,7 @@
 #include "quasar/audio/effects/Phaser.h"
 #include "dsp/oscillators/SineTables.h"
-#include "quasar/PresetInterface.h"
 #include "quasar/ControlScales.h"
+#include "quasar/PresetInterface.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "quasar/audio/effects/Reverb.h"
+#include "quasar/ControlScales.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/effects/Silence.h"
-#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <bit>
 

@@ -1,8 +1,8 @@
 #include "quasar/audio/effects/Waveshaper.h"
 #include "dsp/blocks/delay/DelayLine.h"
 #include "platform/Lanes.h"
-#include "quasar/ParamIDs.h"
 #include "quasar/ControlScales.h"
+#include "quasar/ParamIDs.h"
 #include "quasar/audio/signals/Envelope.h"
 #include <algorithm>
 #include <cmath>

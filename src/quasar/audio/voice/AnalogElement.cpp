@@ -1,5 +1,5 @@
-#include "quasar/PresetInterface.h"
 #include "quasar/ControlScales.h"
+#include "quasar/PresetInterface.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "platform/Memory.h"
+#include "quasar/ControlScales.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/VoiceShared.h"
-#include "quasar/ControlScales.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include "quasar/audio/zones/KAZoneInterface.h"

@@ -188,7 +188,7 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     r.fineTune = std::clamp((known().analysisPitchCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
     r.pitched = known().soundIsPitched;
     if (r.pitchLock != kPitchLockOff)
-        r.rootKey = known().additiveAnalysisPitch; // what names and files say was true before
+        r.rootKey = known().additiveAnalysisPitch; // names and files tell the pitch that the recording had
     if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
         r.rootKey = audio.getRootKey();
     if (int iVelocity, iTrailing; r.rootKey == -1)

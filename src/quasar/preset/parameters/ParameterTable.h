@@ -18,8 +18,8 @@ enum ParamType : uint16_t {
 // clang-format off
 enum ParamDisplay : uint16_t {
     kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowLevelDB,
-    kShowZoneDB, kShowDistortionGain, kShowAmplifierGain, kShowCompressorGain, kShowThreshold, kShowWaveshaperGain, kShowTime,
-    kShowTimeMs, kShowGrainSize, kShowDuration, kShowBeats, kShowTempo, kShowNote, kShowHz, kShowOctaves,
+    kShowZoneDB, kShowDistortionGain, kShowAmplifierGain, kShowCompressorGain, kShowThreshold, kShowWaveshaperGain,
+    kShowTime, kShowTimeMs, kShowGrainSize, kShowDuration, kShowBeats, kShowTempo, kShowNote, kShowHz, kShowOctaves,
     kShowCoarseTune, kShowCoarseTuneFine, kShowFormantShift, kShowSync, kShowRate, kShowArpRate, kShowArpLength,
     kShowGlide, kShowRemixRate, kShowDelayTime, kShowPhaserRate, kShowWait, kShowPhase, kShowSpeed, kShowFormantSize,
     kShowVowel, kShowPartials, kShowOscillators, kShowDepth, kShowPerform, kShowMorph, kShowFilter,

@@ -218,8 +218,8 @@ bool QuasarPreset::isParamHidden(QuasarParamID id)
     if (const int iArp = ArpOf(id); iArp >= 0 && (iArp == 0) != (ArpSourc == 0))
         return true;
 
-    if (In(id, kContrl1, kXyPad2y))
-        return false; // called as users like
+    if (In(id, kContrl1, kXyPad2y)) // called as users like
+        return false;
     const std::string sName = getParamName(id, true, false, true); // last, it takes longest
     return sName.empty() || (sName.size() > 6 && sName.find("(empty)") != std::string::npos) ||
            (!bMain && sName.find("Leg") != std::string::npos);

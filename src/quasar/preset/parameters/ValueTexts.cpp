@@ -425,8 +425,7 @@ float convertValue(TValueForm const& form, std::string const& sText)
     case kShowZoneDB: return std::cbrt(convertDB(x) / 3.981072f);
     case kShowDistortionGain: return std::cbrt(0.25f * std::pow(10.0f, std::fmin(x, 12.0f) / 20));
     case kShowLevelDB: return LevelOfDB(x);
-    case kShowAmplifierGain:
-        return form.m_bOldAmplifier ? LevelOfDB(x) : x < -138 ? 0 : Clamp01(CubeRootOfDB(x) / 2);
+    case kShowAmplifierGain: return form.m_bOldAmplifier ? LevelOfDB(x) : x < -138 ? 0 : Clamp01(CubeRootOfDB(x) / 2);
     case kShowCompressorGain: return Clamp01((x + 12) / 36);
     case kShowThreshold: return Clamp01((x + 40) / 40);
     case kShowWaveshaperGain: {

@@ -42,7 +42,7 @@ std::string displayBandwidth(float fValue);
 std::string displayTime(float fValue, bool bSync);
 std::string displayRate(float fValue, bool bSync, int iFirst);
 std::string displayDelaySec(float fValue, bool bSync); // beats, as a number or as "1/4T"
-std::string displaySyncRate(int iRate); // "1/4T"; empty beyond the table
+std::string displaySyncRate(int iRate);                // "1/4T"; empty beyond the table
 std::string displayAdditiveRippleGroup(float fValue);
 
 bool readNumber(std::string const& sText, float& fNumber); // a finite one at its beginning

@@ -219,10 +219,7 @@ void QuasarPreset::validatePresetForSave(QuasarSaveManager& saver)
 
 // --- Numbers of note properties as people see them
 
-int QuasarPreset::convertControlSignalIDForSaveOrDisplay(int iType, int iID)
-{
-    return plainSource(iType, iID);
-}
+int QuasarPreset::convertControlSignalIDForSaveOrDisplay(int iType, int iID) { return plainSource(iType, iID); }
 
 int QuasarPreset::convertControlSignalIDForLoadOrSet(int iType, int iID, bool bConvert)
 {

@@ -168,9 +168,9 @@ TEST_CASE("Quasar preset: times and rates read as their own LFO or envelope play
     {
         QuasarParamID m_eID;
         char const *m_pText, *m_pUnit;
-    } aCases[] = { { kLfo1Rate, "3.50", "Hz" }, { kLfo2Rate, "1/4", "" },  { kLfoRate, "1/4", "" },
+    } aCases[] = { { kLfo1Rate, "3.50", "Hz" }, { kLfo2Rate, "1/4", "" },   { kLfoRate, "1/4", "" },
                    { kLfo1Attck, "0.37", "s" }, { kLfo2Delay, "1/4*", "" }, { kAhd1Relse, "0.37", "s" },
-                   { kAhd2Hold, "1/4*", "" },   { kAhdDecay, "1/4*", "" }, { kEf2Attck, "0.37", "s" } };
+                   { kAhd2Hold, "1/4*", "" },   { kAhdDecay, "1/4*", "" },  { kEf2Attck, "0.37", "s" } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_eID);
         CHECK(preset->getParamString(c.m_eID, 0.5f, true) == c.m_pText);
@@ -342,7 +342,8 @@ TEST_CASE("Quasar preset: controllers 71 to 78 may go both ways")
 {
     Preset preset;
     preset->MIDICtrlBipolar = true;
-    for (const auto& [pNumber, bBipolar] : { std::pair("70", false), { "71", true }, { "78", true }, { "79", false } }) {
+    for (const auto& [pNumber, bBipolar] :
+         { std::pair("70", false), { "71", true }, { "78", true }, { "79", false } }) {
         preset->setParamFloat(kMIDICtrlA, preset->convertStringToValue(kMIDICtrlA, pNumber), true, kSourceUser);
         CHECK_MESSAGE(preset->isModBiPolar(kModMidi, 0) == bBipolar, std::string(pNumber));
     }

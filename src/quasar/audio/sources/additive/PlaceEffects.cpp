@@ -1,7 +1,7 @@
 #include "quasar/audio/sources/additive/PlaceEffects.h"
-#include "quasar/ControlScales.h"
 #include "dsp/FastMath.h"
 #include "dsp/oscillators/SineShape.h"
+#include "quasar/ControlScales.h"
 #include <algorithm>
 #include <cmath>
 
