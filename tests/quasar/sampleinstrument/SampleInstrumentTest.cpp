@@ -413,6 +413,7 @@ TEST_CASE("Sample instrument: everything may change while notes play")
         for (int i = 0; !bStop; ++i) {
             instrument.Note(instrument.m_lPosition, 48 + i % 24, i % 3 ? 100 : 0);
             instrument.Run(512);
+            std::this_thread::sleep_for(std::chrono::microseconds(200)); // as hosts pause: others get the preset
             for (float f : instrument.m_vOut[0])
                 if (!std::isfinite(f))
                     bFinite = false;
