@@ -6,6 +6,7 @@
 #include "loops/multifx/FilterKnobs.h"
 #include "params/LinkRules.h"
 #include "platform/MainLoop.h"
+#include <cmath>
 #include <limits>
 
 using namespace Brisk;
@@ -126,8 +127,10 @@ void CBriskFXShell::ShowTail()
 {
     const float fFs = GetSampleRate();
     long lTail = 0;
-    if (CtrlValue(kReverbOn) != 0.0f)
-        lTail = long(2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime)) * fFs);
+    if (CtrlValue(kReverbOn) != 0.0f) { // in tenths of a second: hosts needn't hear of every step
+        const float fSeconds = 2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime));
+        lTail = long(0.1f * std::ceil(10.0f * fSeconds) * fFs);
+    }
     if (CtrlValue(kFilterOn) != 0.0f)
         lTail += FilterTail(long(CtrlValue(kFilterType)), CtrlValue(kFilterResonance), fFs);
     if (CtrlValue(kModFXOn) != 0.0f)
