@@ -208,18 +208,21 @@ static bool IsReplaced(CPlugInShell& plugIn, const TParameter& p)
     return false;
 }
 
-// Answers why it can't be, or nothing
-static std::string TrySet(CHostedPlugIn& hosted, long l, const std::string& sValue, EventSource eSource)
+// Answers why it can't be, or nothing, and then whether the nearest value is far away
+static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std::string& sValue, EventSource eSource,
+                          bool& bFar)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
-    const TParameter p = Describe(plugIn, l);
+    const long l = p.m_lIndex;
     if (p.IsReadOut())
         return p.m_sName + " can't be set: it only shows something";
     if (IsKept(plugIn, l))
         return p.m_sName + " can't be set: the plug-in keeps it as it is";
     if (IsReplaced(plugIn, p))
         return p.m_sName + " isn't in use with the other settings";
-    const long lPosition = FindPlace(plugIn, p, sValue).m_lPosition;
+    const TPlace place = FindPlace(plugIn, p, sValue);
+    const long lPosition = place.m_lPosition;
+    bFar = place.m_bFar;
     if (lPosition < 0)
         return p.m_sName + " can't be '" + sValue + "'; it takes " + p.m_sRange;
     C* const pCtrl = plugIn.GetController(int(l));
@@ -263,7 +266,8 @@ static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::s
             if (l == lBefore)
                 continue;
             Set(l);
-            if (Exists(plugIn, lIndex) && TrySet(hosted, lIndex, sValue, eSource).empty())
+            if (bool bFar;
+                Exists(plugIn, lIndex) && TrySet(hosted, Describe(plugIn, lIndex), sValue, eSource, bFar).empty())
                 return "; --set \"" + Name(plugIn, i) + "=" + ShownNow(plugIn, i) + "\" before it allows that";
         }
         Set(lBefore);
@@ -275,8 +279,8 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     const TParameter p = Describe(plugIn, lIndex);
-    const bool bFar = FindPlace(plugIn, p, sValue).m_bFar;
-    std::string sWhyNot = TrySet(hosted, lIndex, sValue, eSource);
+    bool bFar = false;
+    std::string sWhyNot = TrySet(hosted, p, sValue, eSource, bFar);
     if (sWhyNot.empty()) {
         if (bFar)
             std::fprintf(stderr, "vxhost: %s is %s, the nearest to %s\n", p.m_sName.c_str(),
