@@ -57,6 +57,7 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
     return pSideChain;
 }
 
+namespace {
 // "KEY=VALUE", or "KEY=VALUE@SECONDS" for a change while the sound plays, as automation makes it
 struct TSetting
 {
@@ -73,6 +74,7 @@ struct TSetting
     bool m_bTimed;
     double m_dTime = 0.0;
 };
+} // namespace
 
 void CheckTimes(const CArguments& arguments, double dSeconds)
 {

@@ -406,6 +406,7 @@ template <class F> static void CheckAlike(const TSound& sound, const TSound& exp
     CHECK_MESSAGE(bRandom, DescribeDifference(sound, expected, fTolerance));
 }
 
+namespace {
 // As songs keep it
 struct TSetting
 {
@@ -413,9 +414,14 @@ struct TSetting
     {
         plugIn.GetSettings(m_vBytes.data(), m_pDictionary.Get());
     }
+    long Load(CPlugInShell& plugIn) const
+    {
+        return plugIn.SetSettings(m_vBytes.data(), long(m_vBytes.size()), 0, m_pDictionary.Get());
+    }
     KolxRef<__KolxDictionary> m_pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     std::vector<char> m_vBytes;
 };
+} // namespace
 
 static TSound SoundFromReset(CLife& life)
 {
@@ -593,23 +599,18 @@ TEST_CASE("Without a set-up no call does harm, and a setting waits for it")
 
         CLife saved(entry, lLayout, 48000.0f), late(entry, lLayout, 48000.0f);
         TurnAll(saved, 1);
-        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-        std::vector<char> vSetting(size_t(std::max(0L, saved->GetSettings(nullptr, nullptr))));
-        saved->GetSettings(vSetting.data(), pDictionary.Get());
-        const auto load = [&](CPlugInShell& plugIn) {
-            return plugIn.SetSettings(vSetting.data(), long(vSetting.size()), 0, pDictionary.Get());
-        };
+        const TSetting setting(*saved.m_pPlugIn);
         pEarly = entry.Create();
-        CHECK(load(*pEarly) == 0);
-        CHECK(SettingOf(*pEarly) == vSetting);
+        CHECK(setting.Load(*pEarly) == 0);
+        CHECK(SettingOf(*pEarly) == setting.m_vBytes);
         CLife early(std::move(pEarly), lLayout, 48000.0f);
-        load(*late.m_pPlugIn);
+        setting.Load(*late.m_pPlugIn);
         late->Reset();
         const auto play = [](CLife& life) { return life.Sound(8 * kMaxFrames); };
         const TSound sound = play(late);
         CheckAlike(play(early), sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] {
             CLife again(entry, lLayout, 48000.0f);
-            load(*again.m_pPlugIn);
+            setting.Load(*again.m_pPlugIn);
             again->Reset();
             return play(again);
         });
@@ -853,10 +854,6 @@ TEST_CASE("However parameters were turned on two threads, a plug-in sounds like 
             CPlugInShell& plugIn = *turned.m_pPlugIn;
             if (plugIn.GetNumControllers() < 2)
                 return;
-            const auto load = [](CLife& life, TSetting const& setting) {
-                life->SetSettings(setting.m_vBytes.data(), long(setting.m_vBytes.size()), 0,
-                                  setting.m_pDictionary.Get());
-            };
             CLife other(entry, lLayout, 48000.0f);
             TurnAll(other, uRound);
             const TSetting setting(*other.m_pPlugIn);
@@ -876,12 +873,13 @@ TEST_CASE("However parameters were turned on two threads, a plug-in sounds like 
                 if (i % 16 == 0)
                     plugIn.Idle();
                 if (i % 64 == 63)
-                    load(turned, setting);
+                    setting.Load(plugIn);
             }
             audio.join();
             turned.CentreControls();
             for (long i = 1; i < plugIn.GetNumControllers(); ++i)
-                if (CCTRLController* const p = plugIn.GetController(int(i)); p && std::strcmp(p->m_pName, "Freeze") == 0)
+                if (CCTRLController* const p = plugIn.GetController(int(i));
+                    p && std::strcmp(p->m_pName, "Freeze") == 0)
                     plugIn.CtrlSetFaderPosition(i, 0, kSourceUser); // a sound that is held is no setting
             for (int i = 0; i < 20; ++i) {
                 turned.Run(ESignal::Silence, kMaxFrames);
@@ -890,10 +888,10 @@ TEST_CASE("However parameters were turned on two threads, a plug-in sounds like 
 
             const TSetting now(plugIn);
             if (plugIn.GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
-                load(turned, now);
+                now.Load(plugIn);
             const auto fresh = [&] {
                 CLife life(entry, lLayout, 48000.0f);
-                load(life, now);
+                now.Load(*life.m_pPlugIn);
                 return SoundFromReset(life);
             };
             const TSound sound = fresh();

@@ -24,6 +24,7 @@ static const struct
     { "notes, spectral", CElasticAudio::ePliantPitch_PV, false, 1e-6f },
 };
 
+namespace {
 // A source that repeats for ever
 struct TLoop final : WarpMarkerProvider
 {
@@ -36,6 +37,7 @@ struct TLoop final : WarpMarkerProvider
     }
     int64_t m_iLength, m_iWarped;
 };
+} // namespace
 
 TEST_CASE("Engines: an unstretched source comes back, in any blocks and from any place")
 {

@@ -10,6 +10,7 @@
 
 static constexpr long kBeat = 24000; // 120 beats a minute at 48 kHz
 
+namespace {
 // Two seconds with a different tone on each beat
 struct TLoopFile
 {
@@ -29,6 +30,7 @@ struct TLoopFile
     std::vector<float> m_vSound;
     std::shared_ptr<FileData> m_pFile = std::make_shared<FileData>();
 };
+} // namespace
 
 static CElasticAudio::TPtr LoopEngine(TLoopFile& loop, CElasticAudio::eElasticAudioType eType)
 {

@@ -52,6 +52,7 @@ TEST_CASE("Marker checker: new ranges, and those that begin before the source")
     CHECK(checker.SetPhaseLock());
 }
 
+namespace {
 // Plays a ramp, in its own time
 struct TRamp final : CSFResamplerClient
 {
@@ -63,6 +64,7 @@ struct TRamp final : CSFResamplerClient
     }
     unsigned m_uMost = 0;
 };
+} // namespace
 
 TEST_CASE("Resampler: the client's time goes on without a gap")
 {
