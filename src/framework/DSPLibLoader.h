@@ -14,12 +14,12 @@ public:
     enum TDSPLibType : int {
         kMainHost = 1,
         kLiveHost = 8,
+        kHostWithoutSong = 16, // nor side chains
         kSimpleDesktopHost = 32,
         kSimpleMobileHost = 64,
-        kHostWithoutSong = 16, // nor side chains
-        kLiveHostToo = 256,    // as kLiveHost
-        kMainHostToo = 128,
-        kMainHostWithMore = 512 // as kMainHost; the second is offered more plug-ins
+        kMainHostToo = 128,     // as kMainHost
+        kLiveHostToo = 256,     // as kLiveHost
+        kMainHostWithMore = 512 // as kMainHost, with more plug-ins
     };
     struct TPlugInRow
     {

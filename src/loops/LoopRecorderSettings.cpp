@@ -135,7 +135,7 @@ long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef
 }
 
 long CLoopRecorderShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&,
-                                      bool bRecordOnly)
+                                        bool bRecordOnly)
 {
     constexpr long kSoundFiles = 0x4003;
     if (vFiles.empty())

@@ -48,8 +48,8 @@ public:
         return true;
     }
     // The one that an event ends: of that key's notes the one that differs least from it, and the oldest of these. The
-    // articulation may have changed since it began, and the channel where bAnyChannel allows it; the event ends it as it
-    // began.
+    // articulation may have changed since it began, and the channel where bAnyChannel allows it; the event ends it as
+    // it began.
     bool TakeEnded(CMidiEvent<ZeroExtension>& event, T& note, bool bAnyChannel = false)
     {
         T* pBest = nullptr;

@@ -210,7 +210,7 @@ private:
     long m_lNextSlice = -1;             // the time of the next value; -1: with the next block
     float m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO with the envelope's share
     int m_iLfoStep = -1;                // -1: the next one begins at once
-    float m_fSinceEnvStep = 0.0f; // frames
+    float m_fSinceEnvStep = 0.0f;       // frames
     int m_iHeld = 0, m_iChannel = 0;
     uint8_t m_uPort = 0;
     bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;

@@ -110,8 +110,8 @@ void CMidiNoteRepeaterShell::TakeInput(CMidiEventQueue& in, CMidiEventQueue& out
     }
 }
 
-// Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no longer
-// sounds.
+// Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no
+// longer sounds.
 bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, bool& bSounds)
 {
     bSounds = true;

@@ -182,8 +182,7 @@ TEST_CASE("MIDI effects: whatever the host does while keys are held, no note out
                 plugIn->SetBypass();
                 plugIn.Run(kBlock);
                 plugIn->ClrBypass();
-            }
-            else if (eAction == kLoad)
+            } else if (eAction == kLoad)
                 REQUIRE(plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
             plugIn.Run(kBlock);
             keys(false);

@@ -46,7 +46,6 @@ public:
 
 private:
     enum EParam : int { kGlobalHeading = 1, kScriptEditing, kScriptHeading = 19 };
-    // To the host: a number means another parameter now
 
     void RunBlock(); // the script's thread
     void TakeSent(CMidiEventQueue& out, long lLater);
