@@ -88,7 +88,7 @@ void const* CDynEQBaseShell::MakeCurve(float const* pValues, float fScale, float
 void const* CDynEQBaseShell::OnGetProperty(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
-    if (!m_pFX || (lMain != kDetectorCurve && lMain != kEQCurve))
+    if (lMain != kDetectorCurve && lMain != kEQCurve)
         return CPlugInShell::OnGetProperty(pID);
     for (int i = 1; i < GetNumControllers(); ++i)
         if (GetController(i))

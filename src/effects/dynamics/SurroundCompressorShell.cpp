@@ -275,7 +275,7 @@ public:
     }
     void const* OnGetProperty(void const* pID) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty || !m_pFX)
+        if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
             return CPlugInShell::OnGetProperty(pID);
         TMeterRecord record;
         const long lChannels = Channels();

@@ -405,7 +405,7 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
 void const* CDaroVazudoShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
-    if (!m_pFX || lID < kUserGraph || lID > kProgress)
+    if (lID < kUserGraph || lID > kProgress)
         return CPlugInShell::OnGetProperty(pID);
     const auto number = [](float f) -> void const* { return VXPlugInUserDataCpp_Data(&f, sizeof f); };
     const float fStatus = (Engine().GetMode() == V::kMaster ? 2.0f : 0.0f) + (m_bHostStatus ? 1.0f : 0.0f);

@@ -24,5 +24,5 @@ private:
     // What the detector says, after each block
     TShared<float> m_fBPM{ 0.0f }, m_fConfidence{ 0.0f };
     TShared<long> m_lState{ CBPMDetector::kNoSignal };
-    TShared<double> m_dLastBeat{ 0.0 }; // by the clock, seconds: until then there had been one a short while ago
+    TShared<double> m_dLastBeat{ 0.0 }; // seconds by the clock: when the detector last knew of a recent one
 };

@@ -66,8 +66,6 @@ public:
 
     void OnIdle() override
     {
-        if (!m_pFX)
-            return;
         const float fFactor = CtrlValue(kHalf) != 0.0f ? 0.5f : CtrlValue(kDouble) != 0.0f ? 2.0f : 1.0f;
         ShowChanged(kBPM, fFactor * m_pFX->GetBPM());
         ShowChanged(kConfidence, m_pFX->GetConfidence());

@@ -86,7 +86,7 @@ public:
     }
     void const* OnGetProperty(void const* pID) override
     {
-        if (VXPropertyIDCpp(pID).GetMainID() != kReadings || !m_pFX)
+        if (VXPropertyIDCpp(pID).GetMainID() != kReadings)
             return CMeterShell::OnGetProperty(pID);
         CCorrelationMeter const& meter = m_pFX->Pair(0);
         const float af[] = { meter.GetCorrelation(), meter.GetCorrHoldMin(), meter.GetCorrHoldMax(),

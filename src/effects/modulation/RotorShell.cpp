@@ -95,7 +95,7 @@ public:
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kRotorState)
             return CPlugInShell::OnGetProperty(pID);
-        const CLeslie::TRotorState state = m_pFX ? m_pFX->GetLeslie().RotorState() : CLeslie::TRotorState{};
+        const CLeslie::TRotorState state = m_pFX->GetLeslie().RotorState();
         return VXPlugInUserDataCpp_Data(&state, sizeof state);
     }
     void UserIdle() override { BroadcastPropertyChange(MakePropertyID(kRotorState), nullptr, false); }

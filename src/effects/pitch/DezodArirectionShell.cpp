@@ -222,8 +222,7 @@ public:
     {
         if (VXPropertyIDCpp(pID).GetMainID() != kNotes)
             return CPlugInShell::OnGetProperty(pID);
-        if (m_pFX)
-            ShowNotes();
+        ShowNotes();
         return VXPlugInUserDataCpp_Dictionary();
     }
     void const* GetSyncValueInfo(void const* pID) override

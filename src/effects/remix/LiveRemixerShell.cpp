@@ -52,11 +52,7 @@ long CLiveRemixerShell::OnSetup()
     return 0;
 }
 
-void CLiveRemixerShell::OnTickleMemory()
-{
-    if (m_pRemixer)
-        m_pRemixer->TickleMemory();
-}
+void CLiveRemixerShell::OnTickleMemory() { m_pRemixer->TickleMemory(); }
 
 // Menus of notes, written as "8" for eighths, "8T" for triplets, "8." for dotted ones. Their values say how many go
 // into a whole note.
@@ -143,8 +139,6 @@ void CLiveRemixerShell::HideParams()
 // The song's transport is seen on the audio thread, but its switch moves others and tells the host
 void CLiveRemixerShell::OnIdle()
 {
-    if (!m_pRemixer)
-        return;
     if (const CLiveRemixer::ETransportNews eNews = m_pRemixer->TakeTransportNews(); eNews != CLiveRemixer::kNoNews)
         GetController(kTransport)
             ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);

@@ -85,11 +85,7 @@ public:
         m_pCore->Reset();
         EndGesture();
     }
-    void OnTickleMemory() override
-    {
-        if (m_pCore)
-            m_pCore->TickleMemory();
-    }
+    void OnTickleMemory() override { m_pCore->TickleMemory(); }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     // Bands that are shifted far up end where the sample rate ends
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; }

@@ -135,8 +135,6 @@ static constexpr M::EGraph kGraphs[] = { M::kGraphLive, M::kGraphReference, M::k
 void const* CMatchEQShell::OnGetProperty(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
-    if (!m_pFX)
-        return CPlugInShell::OnGetProperty(pID);
     switch (lMain) {
     case kGridX: return KolxLendRef(MakeFreqGrid());
     case kGridY: return KolxLendRef(MakeLevelGrid());

@@ -327,8 +327,6 @@ void CMatchEQShell::ActOnSpectrum(long lSpectrum, long lAction)
 
 void CMatchEQShell::OnIdle()
 {
-    if (!m_pFX)
-        return;
     if (const bool bCanPaste = m_pClipboard->m_pSpectrum != nullptr; bCanPaste != m_bCanPaste) {
         m_bCanPaste = bCanPaste;
         m_bActionsChanged = true;

@@ -168,7 +168,7 @@ void const* ChopshopShell::GetPropertyInfo(void const* pID)
 void const* ChopshopShell::OnGetProperty(void const* pID)
 {
     const long lID = VXPropertyIDCpp(pID).GetMainID();
-    if (lID < kPropInputTime || lID > kPropOutputSound || !m_pFX)
+    if (lID < kPropInputTime || lID > kPropOutputSound)
         return CPlugInShell::OnGetProperty(pID);
     VXPlugInUserDataCpp_Array answer;
     if (lID >= kPropInputSound) {

@@ -57,16 +57,10 @@ long ChopshopShell::OnClrBypass()
     return -1;
 }
 
-void ChopshopShell::OnTickleMemory()
-{
-    if (m_pFX)
-        m_pFX->TickleMemory();
-}
+void ChopshopShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 
 void ChopshopShell::OnIdle()
 {
-    if (!m_pFX)
-        return;
     CatchUp();
     ShowPasteAction(); // another instance may have copied something
     m_pFX->Update();
@@ -193,7 +187,7 @@ void ChopshopShell::ControlChange(long lIndex)
         ForgetLibraryPattern();
 }
 
-// Another pattern is there now
+// For when another pattern takes its place
 void ChopshopShell::ForgetSongTurns(int iPattern)
 {
     for (std::atomic<uint64_t>& turn : m_aSongTurns[size_t(iPattern)])

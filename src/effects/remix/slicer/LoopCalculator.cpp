@@ -52,8 +52,7 @@ void LoopCalculator::SetRound(long lRound, long lFrame)
 }
 
 // Until its turn, from there to its end, and while it is held there, the way either gains on the time or falls behind
-// it. It changes to an older round
-// so early, and to a newer one so late, that both can be read during the fade.
+// it. It changes to an older round so early, and to a newer one so late, that both can be read during the fade.
 void LoopCalculator::FindRoundEnd(long lFrame)
 {
     m_lRoundEnd = kOpen;

@@ -127,8 +127,6 @@ void const* CConvReverbShell::GetPropertyInfo(void const* pID)
 void const* CConvReverbShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
-    if (!m_pFX)
-        return CPlugInShell::OnGetProperty(pID);
     switch (id.GetMainID()) {
     case kPropMode: return KolxLend(KolxNumberWithLong(IsSampled() ? 0 : 1));
     case kPropSoundField: // played as such

@@ -552,7 +552,7 @@ float CConvReverbShell::GetPendingTaskProgress()
 void CConvReverbShell::OnIdle()
 {
     constexpr double kStopped = 0.3; // s without a block
-    if (!m_pFX || m_bLoadsSetting || m_bEditorBusy)
+    if (m_bLoadsSetting || m_bEditorBusy)
         return;
     if (m_bModeChanged.Take())
         Act(kMode);

@@ -65,11 +65,7 @@ void RoomSimulatorShell::OnReset()
     m_pOutputMeter->Reset();
 }
 
-void RoomSimulatorShell::OnTickleMemory()
-{
-    if (m_pChain)
-        m_pChain->TickleMemory();
-}
+void RoomSimulatorShell::OnTickleMemory() { m_pChain->TickleMemory(); }
 
 void RoomSimulatorShell::ControlChange(long lIndex)
 {

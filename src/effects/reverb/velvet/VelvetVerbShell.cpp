@@ -345,25 +345,24 @@ void const* CVelvetVerbShell::GetPropertyInfo(void const* pID)
 void const* CVelvetVerbShell::OnGetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
-    if (m_pFX)
-        switch (id.GetMainID()) {
-        case kSpectrum: {
-            float const* const p = m_pFX->TakeSpectrum(m_pDampingResponse->GetFrequencies());
-            return p ? static_cast<void const*>(VXPlugInUserDataCpp_Data(p, kPoints * sizeof(float))) : nullptr;
-        }
-        case kEQCurves: return KolxLendRef(MakeCurves(*m_pEQResponse, kEQBands));
-        case kEQCurve: return KolxLendRef(MakeCurve(*m_pEQResponse, id.GetSubID()));
-        case kDampingCurves: return KolxLendRef(MakeCurves(*m_pDampingResponse, kDampingBands));
-        case kDampingCurve: return KolxLendRef(MakeCurve(*m_pDampingResponse, id.GetSubID()));
-        case kDampingLevels: {
-            long lCount = 0;
-            float* pLevels = nullptr;
-            if (!m_pDampingResponse->GetEQValues(lCount, &pLevels))
-                lCount = 0;
-            return VXPlugInUserDataCpp_Data(pLevels, size_t(lCount) * sizeof(float));
-        }
-        case kDecayTime: return KolxLend(KolxNumberWithFloat(m_fDecay));
-        }
+    switch (id.GetMainID()) {
+    case kSpectrum: {
+        float const* const p = m_pFX->TakeSpectrum(m_pDampingResponse->GetFrequencies());
+        return p ? static_cast<void const*>(VXPlugInUserDataCpp_Data(p, kPoints * sizeof(float))) : nullptr;
+    }
+    case kEQCurves: return KolxLendRef(MakeCurves(*m_pEQResponse, kEQBands));
+    case kEQCurve: return KolxLendRef(MakeCurve(*m_pEQResponse, id.GetSubID()));
+    case kDampingCurves: return KolxLendRef(MakeCurves(*m_pDampingResponse, kDampingBands));
+    case kDampingCurve: return KolxLendRef(MakeCurve(*m_pDampingResponse, id.GetSubID()));
+    case kDampingLevels: {
+        long lCount = 0;
+        float* pLevels = nullptr;
+        if (!m_pDampingResponse->GetEQValues(lCount, &pLevels))
+            lCount = 0;
+        return VXPlugInUserDataCpp_Data(pLevels, size_t(lCount) * sizeof(float));
+    }
+    case kDecayTime: return KolxLend(KolxNumberWithFloat(m_fDecay));
+    }
     return CPlugInShell::OnGetProperty(pID);
 }
 
