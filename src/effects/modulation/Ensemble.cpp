@@ -162,7 +162,7 @@ long CEnsemble::OnProcess(TProcessInfo* pInfo)
     const auto uFrames = Vec::TLen(lFrames);
     const float* const pLeft = pInfo->m_ppInputs[0];
     const float* const pRight = pInfo->m_ppInputs[m_lNumInputs - 1];
-    if (!pLeft || !pRight)
+    if (!pLeft || !pRight || lFrames == 0)
         return lFrames;
     // The outputs may be the inputs
     Vec::Copy(pLeft, m_avDry[kLeft].data(), uFrames);

@@ -210,6 +210,22 @@ TEST_CASE("After the time that a host is told, an effect has died away")
         });
 }
 
+TEST_CASE("An empty block changes nothing, be it the first one or amid the sound")
+{
+    const std::vector<float> vNoise = Noise(24000, 0.25f);
+    for (unsigned uRound : { 0u, 3u })
+        ForEffects({}, [&](auto* pFactory) {
+            CEffect plugIn(pFactory()), other(pFactory());
+            TurnAll(*plugIn, uRound);
+            TurnAll(*other, uRound);
+            CAPTURE(uRound);
+            for (int i = 0; i < 2; ++i) {
+                plugIn.Run(0);
+                CHECK(Difference(Play(plugIn, 0.1, Round(vNoise)), Play(other, 0.1, Round(vNoise))) < 1e-3f);
+            }
+        });
+}
+
 // Each switch and menu is turned away for a while, and each mix and the whole effect let the sound through
 TEST_CASE("What has rested comes back silent")
 {
