@@ -92,7 +92,7 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
                 fRelease = m_fRelease, fFast = m_fFastRelease;
     float fState = m_fState, fGain = gain(fState), fMin = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fExcess = Excess(Level(fInvThreshold * fGain * m_pSideChain[i]), fKnee, fRatio);
+        const float fExcess = Excess(Level(fInvThreshold * fGain, m_pSideChain[i]), fKnee, fRatio);
         fGain = Charge(fExcess, fState, fAttack, fRelease, fFast, gain);
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;
@@ -111,7 +111,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     float fState = 0.0f;
     if (lCount == 1) { // asked anew with every move of the threshold: where a long tone ends
         const auto excess = [&](float f) {
-            return Excess(Level(m_fInvThreshold * BelsGain(f) * pLevels[0]), m_fKnee, m_fRatioFactor);
+            return Excess(Level(m_fInvThreshold * BelsGain(f), pLevels[0]), m_fKnee, m_fRatioFactor);
         };
         float fHighest = excess(0.0f);
         for (int n = 0; n < 24; ++n) {
@@ -124,7 +124,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     for (long p = 0; p < lCount; ++p) {
         float fGain = 1.0f;
         for (long n = 10 * (p + 1); n > 0; --n)
-            fGain = Charge(Excess(Level(m_fInvThreshold * fGain * pLevels[p]), m_fKnee, m_fRatioFactor), fState,
+            fGain = Charge(Excess(Level(m_fInvThreshold * fGain, pLevels[p]), m_fKnee, m_fRatioFactor), fState,
                            fAttack, fRelease, fRelease, BelsGain);
         pGains[p] = fGain;
     }
@@ -144,7 +144,7 @@ void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)
     float fState = 0.0f, fGain = 1.0f;
     for (long p = 0; p < lCount; ++p) {
         for (int n = 0; n < 30; ++n) {
-            fState += fWeight * (Excess(Level(m_fInvThreshold * fGain * pLevels[p]), m_fKnee, m_fRatioFactor) - fState);
+            fState += fWeight * (Excess(Level(m_fInvThreshold * fGain, pLevels[p]), m_fKnee, m_fRatioFactor) - fState);
             fGain = FetGain(fState);
         }
         pGains[p] = fGain;
@@ -174,7 +174,7 @@ void CCompressorOpto::Process()
     float fEnvelope = m_fState, fResistance = m_fResistance, fExcess = m_fOldExcess, fMin = 1.0f;
     float fGain = fResistance > 0.0f ? fResistance / (fResistance + kDivider) : 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fLevel = Level(fInvThreshold * fGain * m_pSideChain[i]);
+        const float fLevel = Level(fInvThreshold * fGain, m_pSideChain[i]);
         fEnvelope +=
             fLevel > fEnvelope ? fAttack * (fLevel - fEnvelope) : -(fExcess > 0.0f ? fFast : fRelease) * fEnvelope;
         fExcess = Excess(fEnvelope, fKnee, fRatio);
@@ -205,7 +205,7 @@ void CCompressorOpto::GainRedCurve(float* pGains, float* pLevels, long lCount)
     float fEnvelope = 0.0f, fGain = 1.0f;
     for (long p = 0; p < lCount; ++p) {
         for (int n = 0; n < 30; ++n) {
-            fEnvelope += fWeight * (Level(m_fInvThreshold * fGain * pLevels[p]) - fEnvelope);
+            fEnvelope += fWeight * (Level(m_fInvThreshold * fGain, pLevels[p]) - fEnvelope);
             const float fResistance = LitResistance(Excess(fEnvelope, m_fKnee, m_fRatioFactor));
             fGain = fResistance / (fResistance + kDivider);
         }

@@ -24,11 +24,11 @@ protected:
         const float f = fLevel - kFrom, fOver = std::max(0.0f, fLevel - 1.0f), fBend = f * f * f - fKnee;
         return fRatioFactor * (fLevel > kFrom && fLevel <= kTo && fBend > fOver ? fBend : fOver);
     }
-    // A damaged input counts as a loud one
-    static float Level(float f)
+    // A damaged input counts as silence: after a loud one the gain takes long to come back
+    static float Level(float fScale, float fInput)
     {
-        f = std::abs(f);
-        return f < 1e6f ? f : 1e6f;
+        const float f = std::abs(fInput);
+        return std::min(fScale * (f < 1e30f ? f : 0.0f), 1e6f);
     }
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);

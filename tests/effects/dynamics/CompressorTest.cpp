@@ -340,6 +340,7 @@ TEST_CASE("a damaged input doesn't stay")
         CAPTURE(iType);
         auto pFX = Make(CCompressor::eCompType(iType), -20.0f, 4.0f, 0.5f);
         std::vector<float> vIn = Sine(48000, 1000.0f, 0.5f);
+        pFX->Coefficients(-1, Param::kReleaseMs, 1200.0f);
         vIn[100] = NAN;
         vIn[2000] = INFINITY;
         const std::vector<float> vOut = Run(*pFX, { vIn })[0];
