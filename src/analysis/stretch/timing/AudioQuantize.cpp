@@ -49,7 +49,7 @@ void CAudioQuantizeFX::Reset()
     m_Last = {};
     m_Segment = { .m_llStart = -m_lDelay, .m_lBefore = m_lDelay, .m_lLength = m_lDelay }; // silence
     m_lDone = m_lHabit = 0;
-    m_dPlannedUnits = 0.0;
+    m_iPlannedDivisions = 0;
     m_Delayed.Jump();
 }
 
@@ -181,13 +181,11 @@ void CAudioQuantizeFX::PlanPoints(TPoint anchor)
     m_Points.push_back({ anchor.m_llSource, target(anchor.m_llSource) });
 }
 
-// What is moved is forgotten without an intensity, and once when tempo or grid have changed
+// What is moved is forgotten without an intensity, and once when the grid has changed. Tempi may change all the time.
 bool CAudioQuantizeFX::StartsAnew()
 {
-    const bool bOther = m_dUnitsPerFrame != m_dPlannedUnits || m_iDivisions != m_iPlannedDivisions;
-    const bool bFirst = std::exchange(m_dPlannedUnits, m_dUnitsPerFrame) == 0.0;
-    m_iPlannedDivisions = m_iDivisions;
-    return m_fStrength == 0.0f || (bOther && !bFirst);
+    const int iBefore = std::exchange(m_iPlannedDivisions, m_iDivisions);
+    return m_fStrength == 0.0f || (iBefore != 0 && iBefore != m_iDivisions);
 }
 
 // Up to an onset near the next line, or to the line itself, the sound comes back to where it was played

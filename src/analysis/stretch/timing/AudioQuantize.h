@@ -71,8 +71,7 @@ private:
     TPoint m_Last{};                   // where the last segment ended
     TSegment m_Segment;
     long m_lDone = 0;
-    long m_lHabit = 0;            // how late onsets have been, on average
-    double m_dPlannedUnits = 0.0; // a frame, when the last segment began; 0: none has
-    int m_iPlannedDivisions = 0;
-    CGlide m_Delayed; // 1 while the song plays
+    long m_lHabit = 0;           // how late onsets have been, on average
+    int m_iPlannedDivisions = 0; // when the last segment began; 0: none has
+    CGlide m_Delayed;            // 1 while the song plays
 };

@@ -12,15 +12,15 @@ static constexpr double kEighth = 0.25; // seconds, at 120 beats a minute
 enum EGrid : int { kSixteenths, kEighths = 2, kQuarters };
 
 static std::vector<float> PlayAlong(const std::vector<float>& v, float fIntensity, long lBlock, bool bPlaying,
-                                    EGrid eGrid = kEighths)
+                                    EGrid eGrid = kEighths, double dWander = 0.0)
 {
     CTestPlugIn plugIn(NewInstanceCAudioQuantizeShell(), 0);
     plugIn->CtrlSetValue(kIntensity, fIntensity);
     plugIn->CtrlSetValue(kGrid, float(eGrid));
-    plugIn.m_Transport.SetTempo(120.0);
     bPlaying ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
     std::vector<float> vOut;
     for (size_t u = 0; u + size_t(lBlock) <= v.size(); u += size_t(lBlock)) {
+        plugIn.m_Transport.SetTempo(120.0 + (u / size_t(lBlock) % 2 ? dWander : -dWander));
         std::copy_n(v.begin() + long(u), lBlock, plugIn.m_vIn[0].begin());
         plugIn.Run(lBlock);
         vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].begin() + lBlock);
@@ -67,6 +67,8 @@ TEST_CASE("Loose hits move onto the grid, a second late")
     // Blocks don't matter
     const std::vector<float> vOther = PlayAlong(vLoose, 100.0f, 100, true);
     CHECK(Largest(0, size_t(7.9 * kFs), [&](size_t i) { return vOther[i] - vTight[i]; }) < 1e-4f);
+    // Nor does a tempo that never rests
+    CHECK(Looseness(PlayAlong(vLoose, 100.0f, 512, true, kEighths, 0.1), size_t(kFs) + 12000) < 9.0);
     // Without intensity, and while the song stands, nothing moves
     const std::vector<float> vAsItWas = PlayAlong(vLoose, 0.0f, 512, true);
     CHECK(Largest(size_t(kFs), size_t(7 * kFs), [&](size_t i) { return vAsItWas[i] - vLoose[i - size_t(kFs)]; }) ==
