@@ -573,6 +573,7 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     case kShaper2: m_Shaper2.Start(); break;
     case kSampler: m_Sampler.StartWithVelAndDelay(fVelocity, 0.0f); break;
     default: {
+        m_String.Reset(); // so that every hit is the same: the one before may have ended while it swung
         const long lElements = m_String.SetStart(fVelocity, 0.0f, 1.0f, 0.0f);
         m_String.Start();
         m_Exciter.SetStart(fVelocity, 0.0f, lElements);

@@ -229,6 +229,7 @@ TEST_CASE("Drumlin: a hit takes nothing from the one before")
         { "the distortion's drive", { { kEffect, 2.0f }, { kDrive, 0.9f }, { kWet, 1.0f } }, kDrive, 0.0f },
         { "the spread", { { kPanMode, 1.0f }, { kSpreadLow, 1.0f } }, kSpreadLow, 0.0f },
         { "the other oscillator, as FM", { { kOsc2, 1.0f }, { kType1, 1.0f }, { kFM1, 0.5f } }, kOsc2, 0.0f },
+        { "the string's swing", { { kOsc2, 1.0f }, { kType2, 2.0f } }, kType2, 2.0f },
     };
     for (const auto& c : aCases)
         for (const bool bReset : { false, true }) {
