@@ -229,10 +229,14 @@ void COrgan::Coefficients(long lParam, float fValue)
         Backplane().Coefficients(lParam, fValue);
         m_apManuals[organ::kPedal]->SetMono(fValue > 100.0f); // long tones would pile up
         return;
-    case kPitchbendUp: m_fBendUp = fValue; return;
+    case kPitchbendUp:
+        m_fBendUp = fValue;
+        Backplane().SetBendRange(m_fBendUp, m_fBendDown);
+        return;
     case kPitchbendDown:
         m_fBendDown = l == 13 ? 1.0f : fValue;
         Backplane().Coefficients(lParam, fValue);
+        Backplane().SetBendRange(m_fBendUp, m_fBendDown);
         return;
     default: Backplane().Coefficients(lParam, fValue); return;
     }

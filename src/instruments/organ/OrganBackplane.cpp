@@ -156,6 +156,12 @@ void COrganBackplane::SetPitchbend(float fSemitones)
     m_fBend = m_bSimple ? 0.0f : fSemitones;
 }
 
+void COrganBackplane::SetBendRange(float fUp, float fDown)
+{
+    const float fBend = float(m_alControllerRaw[kPitchBend]);
+    SetPitchbend(fBend >= 0.0f ? fBend * fUp / 8191.0f : fBend * fDown / 8192.0f);
+}
+
 void COrganBackplane::SetKeyDetune(int iRow, float fSemitones)
 {
     const float fRatio = std::exp2(fSemitones / 12.0f);

@@ -21,6 +21,7 @@ public:
     void Stop(long, float) override {}
     void Process(float** ppIn, float** ppOut) override;
     void SetPitchbend(float fSemitones) override;
+    void SetBendRange(float fUp, float fDown); // semitones; what is held of the bender follows
     void OnSetControlChange(long lController, float fValue) override;
     void SetPressure(float f) override { OnSetControlChange(kPressure, f); }
     void SetExpression(float f) override;

@@ -75,6 +75,37 @@ TEST_CASE("Organ: after a bend it is in tune again, and blocks of any length sou
     CHECK(Largest(0, 48000, [&](size_t i) { return aOut[0][0][i] - aOut[1][0][i]; }) < 0.01f * fPeak);
 }
 
+TEST_CASE("Organ: a bender that is held follows its range")
+{
+    static constexpr float kBrake = 13.0f;
+    const struct
+    {
+        long m_lParam;
+        int m_iBend;
+        float m_fBefore, m_fNow;
+        double m_dHertz;
+    } aCases[] = {
+        { kPitchbendUp, 127, 12.0f, 2.0f, 493.9 }, { kPitchbendUp, 127, 0.0f, 12.0f, 879.9 },
+        { kPitchbendDown, 0, 12.0f, 0.0f, 440.0 }, { kPitchbendDown, 0, kBrake, 12.0f, 220.0 },
+        { kPitchbendDown, 0, 12.0f, kBrake, 0.0 }, // they come to rest within many seconds
+    };
+    for (const auto& c : aCases) {
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(c.m_lParam, c.m_fBefore);
+        CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xE0, c.m_iBend, c.m_iBend);
+        organ->MidiEvent(&event);
+        PlayNotes(organ, { { 0.0, 0.5, 69 } }, 0.6);
+        organ->CtrlSetValue(c.m_lParam, c.m_fNow);
+        const TSound out = PlayNotes(organ, { { 0.0, 1.0, 69 } }, 1.0);
+        CAPTURE(c.m_fBefore);
+        CAPTURE(c.m_fNow);
+        CHECK(Peak(out) < 1.0f);
+        if (c.m_dHertz > 0.0)
+            CHECK(std::abs(CentsOff(out[0], 0.5, c.m_dHertz, 48000.0)) < 1.0);
+    }
+}
+
 TEST_CASE("Organ: the pedal clicks as loud as it is told to")
 {
     float aPeaks[2];
