@@ -48,6 +48,28 @@ TEST_CASE("Grotto: the reverb rises, falls, holds and ends as its envelope says,
     }
 }
 
+TEST_CASE("Grotto: hosts let it ring out, however short its envelope is")
+{
+    for (const float fFs : { 44100.0f, 96000.0f })
+        for (const float fSpread : { 0.0f, 100.0f, 200.0f })
+            for (const float fLength : { 10.0f, 200.0f }) {
+                CAPTURE(fFs);
+                CAPTURE(fSpread);
+                CAPTURE(fLength);
+                CGrotto::TSettings s = kGate;
+                s.m_fSpread = fSpread;
+                s.m_fPreDelay = s.m_fAttack = s.m_fDecay = s.m_fHold = s.m_fRelease = fLength;
+                CGrotto fx(fFs, 1, 1);
+                fx.Coefficients(s);
+                fx.Reset();
+                std::vector<float> v = Noise(size_t(0.2f * fFs));
+                const size_t uEnd = v.size() + size_t(CGrotto::RegionGate(s, fFs));
+                v.resize(uEnd + size_t(fFs));
+                const TSound out = Run(fx, { v }, { 512 });
+                CHECK(Peak(out[0], uEnd) < 0.002f * Peak(out[0]));
+            }
+}
+
 TEST_CASE("Grotto: while the envelope is turned the dry sound goes on, and nothing is left of the old one")
 {
     CGrotto fx(48000.0f, 2, 2);

@@ -28,9 +28,10 @@ public:
     CGrotto(float fFs, long lInputs, long lOutputs);
 
     long Coefficients(TSettings s); // values out of range are clamped and reported
+    // How long it rings, in frames: behind a short envelope that is the allpasses, the longer the further they spread
     static long RegionGate(const TSettings& s, float fFs)
     {
-        return long(0.002f * fFs * std::max(s.m_fDryDelay, s.Length()));
+        return long(0.002f * fFs * std::max({ s.m_fDryDelay, s.Length(), 0.5f * (s.Length() + 450.0f + s.m_fSpread) }));
     }
 
     void Reset() override;
