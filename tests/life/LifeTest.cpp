@@ -659,7 +659,10 @@ TEST_CASE("Every plug-in may write over its inputs and does without any channel"
                     connect(life);
                     return life.Sound(6000);
                 };
-                const TSound sound = play([](CLife&) {});
+                const TSound sound = play([](CLife& life) { // nothing is behind the layout's channels
+                    for (auto* p : { &life.m_vpIn, &life.m_vpOut })
+                        p->insert(p->end(), 2, reinterpret_cast<float*>(8));
+                });
                 const TSound inPlace = play([](CLife& life) {
                     for (size_t c = 0; c < std::min(life.m_vpOut.size(), life.m_vpIn.size()); ++c)
                         life.m_vpOut[c] = life.m_vpIn[c];

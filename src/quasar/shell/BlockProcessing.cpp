@@ -32,8 +32,9 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     EngineStream::THostBlock host = {
         pInfo->m_lPosition, iFrames, m_dSongPosition, dBeatsPerFrame, context.bPlaying, {}, {}
     };
+    const bool bInputs = pInfo->m_ppInputs && GetNumInputBusses() > 0; // the side chain; not every layout has one
     for (int c = 0; c < 2; ++c) {
-        host.m_apInputs[c] = pInfo->m_ppInputs ? pInfo->m_ppInputs[c] : nullptr;
+        host.m_apInputs[c] = bInputs ? pInfo->m_ppInputs[c] : nullptr;
         host.m_apOutputs[c] = pInfo->m_ppOutputs[c];
     }
     m_iHostFrames = m_bReducedRate ? 3 * iFrames / 4 : iFrames;
