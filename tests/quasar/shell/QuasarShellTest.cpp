@@ -227,7 +227,7 @@ TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when 
             return fPeak;
         };
         quasar.Controller(7, 20);
-        quasar.Controller(64, 127);
+        quasar.Controller(64, 64);
         const float fBefore = peak();
         if (bLoads) {
             const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
@@ -238,7 +238,7 @@ TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when 
         for (int i = 0; i < 200; ++i)
             quasar.Run(512);
         CHECK(quasar.m_Shell.GetNumUsedVoices() == 1); // the pedal is down
-        quasar.Controller(64, 0);
+        quasar.Controller(64, 63); // it needn't come back to 0
         for (int i = 0; i < 200; ++i)
             quasar.Run(512);
         CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);

@@ -152,7 +152,7 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
     case kCtrlModWheel: m_Voices.setModWheel(iRow, fUnipolar); break;
     case kCtrlVolume: m_fMidiVolume = float(iValue) / 127; break;
     case kCtrlExpression: m_fMidiExpression = float(iValue) / 127; break;
-    case kCtrlSustain: m_Voices.setSustain(block, iValue != 0, int(event.sampleOffset)); break;
+    case kCtrlSustain: m_Voices.setSustain(block, iValue >= 64, int(event.sampleOffset)); break;
     case kCtrlAllNotesOff: m_Voices.allNotesOff(block, int(event.sampleOffset)); break;
     case kCtrlAllSoundOff: m_Voices.allSoundOff(); break;
     default: break;
