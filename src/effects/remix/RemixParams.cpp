@@ -18,6 +18,8 @@ static constexpr TParamEntry kNoteGrids[] = { { "\u2669" }, { "\u2669+T" }, { "T
 // Hosts show the notes as a scale
 static void NoMenuFlag(CCTRLController& c) { c.ClrFlag(CCTRLController::kFlagMenu); }
 
+// The engine begins where the pads would put it, as the resource RemixMapping says: an effect that a song switches on
+// sounds as it does on a pad
 static const TParamRow kRows[] = {
     { kFilterOn, EParamKind::OnOff, "Combi Filter On/Off", "Filter", "", 0, 0, 0, 0 },
     { kFilterCutoff, EParamKind::Linear, "Combi Filter Cutoff", "FltCut", "", -1, 1, 200, 0 },
@@ -30,7 +32,7 @@ static const TParamRow kRows[] = {
     { kGaterNoiseLevel, EParamKind::Linear, "Gater Noise Level", "G Depth", "", 0, 1, 100, 0.5 },
     { kGaterNoiseCutoff, EParamKind::Linear, "Gater Noise Cutoff", "G Depth", "", 0, 1, 100, 0.5 },
     { kFlangerOn, EParamKind::OnOff, "Flanger On/Off", "Flanger", "", 0, 0, 0, 0 },
-    { kFlangerFrequency, EParamKind::Linear, "Flanger Frequency", "F FB", "", 0, 1, 100, 0 },
+    { kFlangerFrequency, EParamKind::Linear, "Flanger Frequency", "F FB", "", 0, 1, 100, 0.5 },
     { kFlangerDepth, EParamKind::Linear, "Flanger Depth", "F Dpt", "", -1, 1, 200, 0 },
     { kFlangerRate, EParamKind::Menu, "Flanger Rate", "F Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
@@ -47,7 +49,7 @@ static const TParamRow kRows[] = {
     { kBitcrusherQ, EParamKind::Linear, "Bitcrusher Q", "Flt Q", "", 0, 1, 100, 0, "%f", { .flags = kUnseen } },
     { kTapeDelayOn, EParamKind::OnOff, "Tape Delay On/Off", "TpDly", "", 0, 0, 0, 0 },
     { kTapeDelayFeedback, EParamKind::Linear, "Tape Delay Feedback", "Fdbck", "", 0, 1, 100, 0 },
-    { kTapeDelayLevel, EParamKind::Linear, "Tape Delay Level", "Level", "", 0, 1, 100, 0 },
+    { kTapeDelayLevel, EParamKind::Linear, "Tape Delay Level", "Level", "", 0, 1, 100, 0.7 },
     { kRepeaterOn, EParamKind::OnOff, "Repeater On/Off", "Repeat", "", 0, 0, 0, 0 },
     { kRepeatMix, EParamKind::Linear, "Repeat Mix", "RepMix", "", 0, 1, 100, 1 },
     { kTapeStopOn, EParamKind::OnOff, "Tape Stop On/Off", "TapeStop", "", 0, 0, 0, 0 },
@@ -56,8 +58,8 @@ static const TParamRow kRows[] = {
     { kFreezeReverbTime, EParamKind::Points, "Freeze Reverb Time", "FRTime", "sec", 0, 0, 0, 1, "%f",
       { .points = { { 0, 1 }, { 50, 5 }, { 75, 20 }, { 100, 200 } } } },
     { kAutofilterOn, EParamKind::OnOff, "Autofilter On/Off", "AuFltr", "", 0, 0, 0, 0 },
-    { kAutofilterCutoff, EParamKind::Linear, "Autofilter Cutoff", "AF Cut", "", 0, 1, 100, 0 },
-    { kAutofilterQ, EParamKind::Linear, "Autofilter Q", "AF Q", "", 0, 1, 100, 0 },
+    { kAutofilterCutoff, EParamKind::Linear, "Autofilter Cutoff", "AF Cut", "", 0, 1, 100, 0.4 },
+    { kAutofilterQ, EParamKind::Linear, "Autofilter Q", "AF Q", "", 0, 1, 100, 0.4 },
     { kAutofilterRate, EParamKind::Menu, "Autofilter Rate", "AF Rate", "", 0, 0, 0, kWholeNote, "%f",
       { .sharedMenu = kModulationRates, .finish = NoMenuFlag } },
     { kAutofilterDepth, EParamKind::Linear, "Autofilter Depth", "AF Dpt", "", -1, 1, 200, 0 },
@@ -77,7 +79,7 @@ static const TParamRow kRows[] = {
     { kGaterNoise, EParamKind::OnOff, "Gater Noise", "GatNoi", "", 0, 0, 0, 1 },
     { kOrbitMode, EParamKind::Menu, "Orbit Mode", "OrbMde", "", 0, 0, 0, 0, "%f",
       { .menu = { { "Phaser", 1 }, { "Phaser & Flanger", 0 }, { "Flanger", 2 } } } },
-    { kFilterDrive, EParamKind::Linear, "Filter Drive", "FltDrv", "", 0, 1, 100, 0 },
+    { kFilterDrive, EParamKind::Linear, "Filter Drive", "FltDrv", "", 0, 1, 100, 0.2 },
     { kEngineBeatRatio, EParamKind::Fix, "", "", "", 0, 0, 0, 0 },
     { kUnused1, EParamKind::Fix, "", "", "", 0, 0, 0, 0 },
     { kUnused2, EParamKind::Fix, "", "", "", 0, 0, 0, 0 },
@@ -93,7 +95,7 @@ static const TParamRow kRows[] = {
     { kEffectR, EParamKind::Menu, "FX R", "FX R", "", 0, 0, 0, 3, "%f", { .sharedMenu = kPadEffectNames } },
     { kLockR, EParamKind::OnOff, "Pad R Lock", "PRlock", "", 0, 0, 0, 0 },
     { kPadRX, EParamKind::Linear, "Pad R X", "PR X", "", 0, 1, 100, 0 },
-    { kPadRY, EParamKind::Linear, "Pad R Y", "PR Y", "", 0, 1, 100, 0 },
+    { kPadRY, EParamKind::Linear, "Pad R Y", "PR Y", "", 0, 1, 100, 1 },
     { kPadRZ, EParamKind::Linear, "Pad R Z", "PR Z", "", 0, 1, 100, 0 },
     { kVertical1, EParamKind::Linear, "VL Pos", "VL Pos", "", 0, 1, 100, 0 },
     { kVertical1Z, EParamKind::Linear, "VL Z", "VL Z", "", 0, 1, 100, 0 },
@@ -119,7 +121,7 @@ static const TParamRow kRows[] = {
     { kPlayedOrbitDepth, EParamKind::Linear, "Orbit Depth", " ", "", 0, 1, 127, 0 },
     { kPlayedOrbitOn, EParamKind::Linear, "Orbit On/Off", " ", "", 0, 1, 1, 0, "%f", { .flags = kFlagTouch } },
     { kPlayedRepeaterRate, EParamKind::Linear, "Repeater Rate", " ", "", 0, 1, 127, 0 },
-    { kPlayedRepeaterMix, EParamKind::Linear, "Repeater Mix", " ", "", 0, 1, 127, 0 },
+    { kPlayedRepeaterMix, EParamKind::Linear, "Repeater Mix", " ", "", 0, 1, 127, 1 },
     { kPlayedRepeaterOn, EParamKind::Linear, "Repeater On/Off", " ", "", 0, 1, 1, 0, "%f", { .flags = kFlagTouch } },
     { kPlayedReverbTime, EParamKind::Linear, "Reverb Time", " ", "", 0, 1, 127, 0 },
     { kPlayedReverbMix, EParamKind::Linear, "Reverb Mix", " ", "", 0, 1, 127, 0 },

@@ -436,10 +436,21 @@ TEST_CASE("Tumble FX: a new one shows what it plays")
         CHECK(text(iPlayed) == text(iEngine));
     }
     CHECK(plugIn->CtrlValue(kPlayedFilterCutoff) == doctest::Approx(0.5f).epsilon(0.02)); // open
+    // What a pad moves besides stands there already
+    TTumble turned;
+    for (int i : { kPlayedFilterCutoff, kPlayedWobbleRate, kPlayedOrbitRate, kPlayedRepeaterMix, kPlayedDelayRate }) {
+        const float f = turned->CtrlValue(i);
+        turned.Set(i, 0.7f);
+        turned.Set(i, f);
+    }
+    for (int i = kFilterQ; i < kEngineBeatRatio; ++i) {
+        CAPTURE(i);
+        CHECK(turned->CtrlValue(i) == plugIn->CtrlValue(i));
+    }
     TTumble loaded;
     const std::vector<char> vSetting = SettingOf(*plugIn);
     REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    for (int i : { kPadLX, kPadRX, kVertical1, kVertical2, kHorizontal1, kHorizontal2, kHorizontal3 }) {
+    for (int i : { kPadLX, kPadRX, kPadRY, kVertical1, kVertical2, kHorizontal1, kHorizontal2, kHorizontal3 }) {
         CAPTURE(i);
         CHECK(loaded->CtrlValue(i) == plugIn->CtrlValue(i));
     }
