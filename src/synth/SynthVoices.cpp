@@ -243,7 +243,7 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     for (size_t c = 0; c < kVoiceControllers; ++c) // it still has those of the note that it played before
         if (m_abControlSeen[c])
             m_pBackplane->SetVoiceControlChange(v, long(c), bMember ? m_aaChannelControls[uChannel & 15][c] : 0);
-    m_pBackplane->m_fHeadStart = m_fUnisonDetune > kInTune ? kHeadStart * float(i * i) : 0.0f;
+    m_pBackplane->m_fHeadStart = m_bUnisonVaries || m_fUnisonDetune > kInTune ? kHeadStart * float(i * i) : 0.0f;
     m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     if (bMember)
         m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);

@@ -14,14 +14,15 @@ TEST_CASE("Unison: first notes are as loud as later ones, after a reset too")
     {
         CPlugInShell* (*m_pNew)();
         long m_lVoices, m_lDetune;
-        float m_fVoices;
-    } aCases[] = { { NewInstanceCVela2Shell_68, Vela2Param::kVoices, Vela2Param::kAnalog, 32.0f },
-                   { NewInstanceCLarkspurShell, kUnison, kVoiceDetune, 8.0f } };
+        float m_fVoices, m_fDetune;
+    } aCases[] = { { NewInstanceCVela2Shell_68, Vela2Param::kVoices, Vela2Param::kAnalog, 32.0f, 0.3f },
+                   { NewInstanceCLarkspurShell, kUnison, kVoiceDetune, 8.0f, 0.3f },
+                   { NewInstanceCLarkspurShell, kUnison, kVoiceDetune, 8.0f, 0.0f } };
     for (auto const& c : aCases)
         for (int iKey : { 36, 57 }) {
             CTestPlugIn plugIn(c.m_pNew(), 6);
             plugIn->CtrlSetValue(c.m_lVoices, c.m_fVoices);
-            plugIn->CtrlSetValue(c.m_lDetune, 0.3f);
+            plugIn->CtrlSetValue(c.m_lDetune, c.m_fDetune);
             const auto level = [&] { // of a note, in dB
                 const TSound out = PlayNotes(plugIn, { { 0.0, 1.0, iKey } }, 1.5);
                 double d = 1e-20;

@@ -45,6 +45,7 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
 {
     m_eKybdMode = lVoices == TLarkspurSettings::kLegato ? kLegato : lVoices == TLarkspurSettings::kMono ? kMono : kPoly;
     m_lUnison = lUnison;
+    m_bUnisonVaries = CLarkspurBackplane::Varies(lUnison);
     m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
     if (GetNumVoicesInUse() > 0)
         RestartVoices();

@@ -162,10 +162,9 @@ void CLarkspurBackplane::Pan()
         m_avpVoices[v]->m_To[V::kPan] = m_afPan[v] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
 }
 
-// Large stacks sound fuller when their voices differ a little
 void CLarkspurBackplane::Deviate()
 {
-    const float f = m_Settings.m_lUnison < 4 ? 0.0f : 1.0f;
+    const float f = Varies(m_Settings.m_lUnison) ? 1.0f : 0.0f;
     uint32_t uSeed = 1;
     const auto next = [&] { return float(int32_t(uSeed = uSeed * 1664525u + 1013904223u)) * 0x1p-31f; };
     const auto drawn = [&](float fMost) {

@@ -10,6 +10,9 @@ class CLarkspurBackplane : public CSynthBackplane
 public:
     explicit CLarkspurBackplane(CProcData& procData);
 
+    // Large stacks sound fuller when their voices differ a little
+    static bool Varies(long lUnison) { return lUnison >= 4; }
+
     void Set(TLarkspurSettings const& settings);
     void SetLfoRates(float fLfo, float fVibrato); // Hz
     // Where a period of the tempo's begins; below -1: began
