@@ -48,8 +48,8 @@ public:
     void Reset() override;
     void ResetNoFX(); // leaves the effect section alone
     void ResetMIDIHandlingVoiceAllocationAndBackplane();
-    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys
-    // that went down in that block start again. Volume, pedal and the like stay where the player has them.
+    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys that
+    // went down in that block start again. Volume, pedal and the like stay where the player has them.
     void RestartVoices();
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
@@ -143,10 +143,10 @@ protected:
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
     uint64_t m_uPressed = 0, m_uPressedBefore = 0; // the latter: when the host's block began
-    std::vector<THeldNote> m_HeldNotes;            // in the order of pressing
-    bool m_abVoicePending[kMaxVoices] = {};        // a note waits for them to fade
-    TWaitingNote m_aWaiting[kMaxVoices] = {};      // which one, in the polyphonic modes
-    bool m_abVoiceExcluded[kMaxVoices] = {};       // never robbed
+    std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
+    bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
+    TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
+    bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
     // Also of keys that are not down yet: a drum pad tells its accent first
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {}, m_afKeyPressure[128] = {};
     std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{}; // of member channels

@@ -10,7 +10,7 @@ static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f,  -0.03f, 0.045f, 
 // stack would be far too loud. With this times the square of their index, they are together about as loud as unrelated
 // voices, in all partials and however many they are.
 static constexpr float kHeadStart = 0.381f;
-static constexpr float kInTune = 0.01f; // with so little unison detune they stay together for a minute
+static constexpr float kInTune = 0.01f; // so little unison detune is none: a stack would drift apart in minutes
 
 float CSynth::PitchOffset(long lKey, float fDetune) const
 {
@@ -243,8 +243,9 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     for (size_t c = 0; c < kVoiceControllers; ++c) // it still has those of the note that it played before
         if (m_abControlSeen[c])
             m_pBackplane->SetVoiceControlChange(v, long(c), bMember ? m_aaChannelControls[uChannel & 15][c] : 0);
-    m_pBackplane->m_fHeadStart = m_bUnisonVaries || m_fUnisonDetune > kInTune ? kHeadStart * float(i * i) : 0.0f;
-    m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
+    const bool bSpread = m_bUnisonVaries || m_fUnisonDetune > kInTune, bTogether = !bSpread && UnisonSize() > 1;
+    m_pBackplane->m_fHeadStart = bSpread ? kHeadStart * float(i * i) : 0.0f;
+    m_pBackplane->Start(v, fTuning, bTogether ? fPitch : fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     if (bMember)
         m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);
     else if (m_bKeyPressureSeen) // the voice has its last note's

@@ -2,6 +2,7 @@
 #include "instruments/larkspur/LarkspurParams.h"
 #include "instruments/vela2/Vela2Params.h"
 #include <doctest/doctest.h>
+#include <numeric>
 
 using namespace Larkspur;
 
@@ -43,4 +44,16 @@ TEST_CASE("Unison: first notes are as loud as later ones, after a reset too")
             CHECK(std::abs(dFirst - dLater) < 4.0);
             CHECK(std::abs(level() - dLater) < 4.0);
         }
+}
+
+TEST_CASE("Unison: with hardly any detune a stack stays together")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    plugIn->CtrlSetValue(kUnison, 1.0f); // two voices
+    plugIn->CtrlSetValue(kVoiceDetune, 0.04f);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 10.0, 96 } }, 10.0); // the higher, the sooner they would drift apart
+    const auto level = [&](size_t iFrom) {
+        return std::inner_product(&out[0][iFrom], &out[0][iFrom + 4800], &out[0][iFrom], 0.0);
+    };
+    CHECK(level(470000) == doctest::Approx(level(48000)).epsilon(0.1));
 }
