@@ -61,28 +61,32 @@ TEST_CASE("Vovor reverb: the same sound for every block length, and in place")
     CHECK(Difference(play({ 512 }), play({ 1, 33, 4096 })) < 1e-4f);
 }
 
-TEST_CASE("Vovor reverb: the second channel's delay swings with the phase, and never further than the first")
+TEST_CASE("Vovor reverb: the second channel's delay swings with the phase, and as far at every rate")
 {
-    for (float fPhase : { -180.0f, 180.0f }) {
-        CVovorVerb fx(48000.0f, 2, 2);
-        fx.SetDualMono(true);
-        fx.Coefficients(CVovorVerb::kMix, 100.0f);
-        fx.Coefficients(CVovorVerb::kRoomSize, 10.0f);
-        fx.Coefficients(CVovorVerb::kDamping, 20000.0f);
-        fx.Coefficients(CVovorVerb::kLowCut, 20.0f);
-        fx.Coefficients(CVovorVerb::kRate, 0.7f);
-        fx.Coefficients(CVovorVerb::kIntensity, 1.0f);
-        fx.Coefficients(CVovorVerb::kPhase, fPhase);
-        fx.Reset();
-        std::vector<float> v(96000);
-        for (size_t i = 0; i < v.size(); i += 4800)
-            v[i] = 1.0f;
-        const TSound out = Run(fx, { v, v });
-        for (size_t i = 4800; i + 4800 < v.size(); i += 4800) {
-            const long a = long(Loudest(out[0], i, i + 4800) - i), b = long(Loudest(out[1], i, i + 4800) - i);
-            CHECK(std::abs(a + b - (2 * 1200 + 200)) <= 4); // half a cycle apart: one is as far out as the other is in
+    for (const long lScale : { 1L, 2L, 4L })
+        for (float fPhase : { -180.0f, 180.0f }) {
+            CAPTURE(lScale);
+            CVovorVerb fx(48000.0f * float(lScale), 2, 2);
+            fx.SetDualMono(true);
+            fx.Coefficients(CVovorVerb::kMix, 100.0f);
+            fx.Coefficients(CVovorVerb::kRoomSize, 10.0f);
+            fx.Coefficients(CVovorVerb::kDamping, 20000.0f * float(lScale));
+            fx.Coefficients(CVovorVerb::kLowCut, 20.0f);
+            fx.Coefficients(CVovorVerb::kRate, 0.7f);
+            fx.Coefficients(CVovorVerb::kIntensity, 1.0f);
+            fx.Coefficients(CVovorVerb::kPhase, fPhase);
+            fx.Reset();
+            const size_t uApart = size_t(4800 * lScale);
+            std::vector<float> v(20 * uApart);
+            for (size_t i = 0; i < v.size(); i += uApart)
+                v[i] = 1.0f;
+            const TSound out = Run(fx, { v, v });
+            for (size_t i = uApart; i + uApart < v.size(); i += uApart) {
+                const long a = long(Loudest(out[0], i, i + uApart) - i), b = long(Loudest(out[1], i, i + uApart) - i);
+                // Half a cycle apart: one is as far out as the other is in
+                CHECK(std::abs(a + b - (2 * 1200 + 200) * lScale) <= 4 * lScale);
+            }
         }
-    }
 }
 
 TEST_CASE("Vovor reverb: no clicks when everything is turned, in short blocks too")

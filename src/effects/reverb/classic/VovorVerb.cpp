@@ -74,7 +74,9 @@ struct TApproach
 };
 } // namespace
 
-CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs) : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0)
+CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs)
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0),
+      m_lSwing(200 * long(std::bit_ceil(unsigned(std::ceil(fFs / 48000.0f))))) // as long at every rate, about
 {
     if (lInputs > lOutputs)
         throw std::invalid_argument("configuration issue");
@@ -102,7 +104,7 @@ long CVovorVerb::Coefficients(long lID, float fValue)
     };
     switch (lID) {
     case kRate: m_fPhaseStep = 2.0f * std::clamp(fValue / m_fFs, 0.0f, 0.5f); break;
-    case kIntensity: m_fDepth = std::clamp(fValue, 0.0f, 1.0f) * float(kSwing); break;
+    case kIntensity: m_fDepth = std::clamp(fValue, 0.0f, 1.0f) * float(m_lSwing); break;
     case kPhase: m_fPhaseOffset = fValue / 180.0f; break;
     case kMix:
         m_fDry = 1.0f - fValue * 0.01f;
@@ -143,7 +145,7 @@ void CVovorVerb::CalcDelays()
     m_bNewDelays = false;
     // Every tap lies behind the one before, and all of them in the line
     const long lLast = long(m_uMask) - kMaxChunk - 2 * kStages;
-    m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + kSwing, kSwing + 1, lLast);
+    m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + m_lSwing, m_lSwing + 1, lLast);
     m_lChunk = kMaxChunk;
     for (size_t i = 0; i < m_vChannels.size(); ++i) {
         TChannel& c = m_vChannels[i];
@@ -159,7 +161,7 @@ void CVovorVerb::CalcDelays()
         }
         for (long k = 1; k < kStages; ++k)
             c.m_aToEnd[k] = c.m_aToEnd[k - 1] + c.m_aNear[k - 1] - c.m_aFar[k];
-        m_lChunk = std::min(m_lChunk, c.m_aToEnd[kStages - 1] + m_lBase - kSwing - 1);
+        m_lChunk = std::min(m_lChunk, c.m_aToEnd[kStages - 1] + m_lBase - m_lSwing - 1);
         if (lAt + kMaxChunk > c.m_lValid)
             Forget(c, lAt + kMaxChunk);
     }
@@ -272,7 +274,7 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
     const auto ahead = [&](long k) { return std::max(n - c.m_aToEnd[k], 0L); };
     runStages([](long) { return 0L; }, ahead);
 
-    float aEnd[kMaxChunk] = {}, aNew[kSwing + 1 + kMaxChunk];
+    float aEnd[kMaxChunk] = {}, aNew[kMaxChunk];
     ReadRing(pLine, m_uMask, c.m_uPosition - size_t(c.m_aFar[0]), aEnd, n);
     float fDamping = c.m_fDamping, fLowCut = c.m_fLowCut;
     for (long i = 0; i < n; ++i) {
@@ -284,26 +286,26 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
     c.m_fDamping = fDamping;
     c.m_fLowCut = fLowCut;
 
-    float* const pNew = aNew + kSwing + 1;
-    pNew[0] = c.m_fFeedback;
+    aNew[0] = c.m_fFeedback;
     for (long i = 1; i < n; ++i)
-        pNew[i] = chunk.m_aFeedback[i - 1] * aEnd[i - 1];
+        aNew[i] = chunk.m_aFeedback[i - 1] * aEnd[i - 1];
     c.m_fFeedback = chunk.m_aFeedback[n - 1] * aEnd[n - 1];
     for (long i = 0; i < n; ++i) {
-        pNew[i] += chunk.m_aInput[i] * pIn[i] + 1e-10f; // never denormal
+        aNew[i] += chunk.m_aInput[i] * pIn[i] + 1e-10f; // never denormal
         pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * chunk.m_aFade[i] * aEnd[i];
     }
-    WriteRing(pLine, m_uMask, c.m_uPosition, pNew, n);
+    WriteRing(pLine, m_uMask, c.m_uPosition, aNew, n);
     if (chunk.m_bSwings) {
-        ReadRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), aNew, kSwing + 1);
+        const size_t uMask = m_uMask, uPosition = c.m_uPosition;
         for (long i = 0; i < n; ++i) {
             const long lBack = long(pDelays[i]);
-            const float f = pDelays[i] - float(lBack);
-            aEnd[i] = pNew[i - lBack] + f * (pNew[i - lBack - 1] - pNew[i - lBack]);
+            const size_t u = uPosition + size_t(i - lBack);
+            const float f = pDelays[i] - float(lBack), fNear = pLine[u & uMask];
+            aEnd[i] = fNear + f * (pLine[(u - 1) & uMask] - fNear);
         }
-        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), aEnd, n);
+        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(m_lSwing + 1), aEnd, n);
     } else {
-        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), pNew, n);
+        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(m_lSwing + 1), aNew, n);
     }
     runStages(ahead, [&](long) { return n; });
     c.m_uPosition += size_t(n);
@@ -322,7 +324,7 @@ void CVovorVerb::Diffuse(float* pInOut, long lFrames, long lChannel)
     for (long n; lFrames > 0; pInOut += n, lFrames -= n) {
         n = std::min(lFrames, m_lChunk);
         WriteRing(pLine, m_uMask, c.m_uPosition, pInOut, n);
-        const size_t uFrom = c.m_uPosition + kSwing; // past the modulated delay
+        const size_t uFrom = c.m_uPosition + m_lSwing; // past the modulated delay
         for (long k = kStages; k-- > 0;)
             Allpass(pLine, m_uMask, uFrom - size_t(c.m_aNear[k]), uFrom - size_t(c.m_aFar[k]), aAllpass, n);
         ReadRing(pLine, m_uMask, uFrom - size_t(c.m_aFar[0]), pInOut, n);

@@ -41,7 +41,6 @@ public:
 
 private:
     static constexpr long kStages = 4, kMaxChunk = 128;
-    static constexpr long kSwing = 200; // samples that the modulation reaches
 
     struct TChannel
     {
@@ -69,6 +68,7 @@ private:
     void ClearLoops();
     void JumpToTargets();
 
+    const long m_lSwing; // samples that the modulation reaches
     std::vector<TChannel> m_vChannels;
     size_t m_uMask;
     long m_lBase = 0;  // from the write position to the first allpass
