@@ -194,7 +194,8 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
     const long lNow = m_lNow + lFrame,
                lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L);
     const CSliceReader before = m_Reader;
-    m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow);
+    m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow,
+                   m_Tempos);
     if (!m_bPlays)
         return;
     if (bFollows)
@@ -338,7 +339,8 @@ long ChopshopFX::OnProcess(TProcessInfo* pInfo)
     m_Clock.Begin(pInfo->m_lPosition, lFrames, m_fQuarterNotes);
     if (constexpr double kSameTempo = 0.002; std::abs(m_Clock.Frames() - dLoop) > kSameTempo * dLoop)
         m_bElsewhere = true; // the slice ends at another time
-    m_dFramesPerQuarter = m_Clock.Frames() / double(m_fQuarterNotes);
+    m_dFramesPerQuarter = m_Clock.FramesPerQuarter();
+    m_Tempos.Set(m_lNow, m_Clock.FramesPerQuarter(), m_pRecording->Frames());
     m_Pictures.Begin(std::lround(m_Clock.Frames()));
     if (m_bBypassed && m_Bypass.Value() == 1.0f) { // it starts again where the song is then
         for (long c = 0; c < m_lNumOutputs; ++c)
@@ -399,6 +401,7 @@ void ChopshopFX::Reset()
             }
     m_lNow = 0;
     m_Clock = CLoopClock(m_fFs);
+    m_Tempos.Clear();
     m_bElsewhere = true;
     m_lJoinLeft = 0;
     m_bPlays = false;

@@ -101,6 +101,7 @@ private:
     bool m_bNews = true;
 
     CLoopClock m_Clock;
+    CTempoMemory m_Tempos; // of the recording
     double m_dPhase = 0.0, m_dReadPhase = 0.0;
     long m_lSlice = 0;
     bool m_bElsewhere = true; // the song or the pattern: has to look which slice it is

@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <cmath>
 
-LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade)
+LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade,
+                               CTempoMemory::CPlace const& place, long lPassed)
     : m_dFrames(dFrames), m_dLoop(dLoop), m_dOffset(std::round(slice.Offset() * dLoop)),
       m_dSpeed(double(slice.m_fInputTimeSlope)), m_Bend(slice.m_fInputTimeCurve), m_lFade(lFade),
-      m_lRepetitions(std::clamp(long(slice.m_iRepetitions), 1L, std::max(long(dFrames), 1L)))
+      m_lRepetitions(std::clamp(long(slice.m_iRepetitions), 1L, std::max(long(dFrames), 1L))), m_Place(place),
+      m_lPassed(lPassed)
 {}
 
 double LoopCalculator::Travel(double x) const
@@ -16,6 +18,15 @@ double LoopCalculator::Travel(double x) const
 double LoopCalculator::Lead(long lFrame) const
 {
     return m_dOffset + Travel(double(lFrame - m_lRepetition)) - double(lFrame);
+}
+
+// The song may have been faster or slower then. What plays straight on from the slice's start is looked for from where
+// it is, all else from there.
+double LoopCalculator::Age(long lRound) const
+{
+    const double dFrames = double(lRound) * m_dLoop;
+    const bool bPlaysOn = IsStraight() && m_lRepetition == 0;
+    return dFrames + m_Place.Excess(dFrames - m_dOffset + (bPlaysOn ? 0.0 : double(m_lPassed)));
 }
 
 long LoopCalculator::Turn() const
@@ -39,7 +50,11 @@ void LoopCalculator::Plan(long lFrame)
 
     // What is about to get ahead of the time begins a round earlier
     const long lSoon = std::min({ lFrame + m_lFade, m_lRepetitionEnd - 1, std::max(Turn(), lFrame) });
-    SetRound(long(std::ceil((std::max(Lead(lFrame), Lead(lSoon)) - kTolerance) / m_dLoop)), lFrame);
+    const double dLead = std::max(Lead(lFrame), Lead(lSoon)) - kTolerance;
+    long lRound = long(std::ceil(dLead / m_dLoop));
+    if (Age(lRound) < dLead - kTolerance) // the loop was shorter then
+        ++lRound;
+    SetRound(lRound, lFrame);
 }
 
 void LoopCalculator::NextRound() { SetRound(m_lNextRound, m_lRoundEnd + m_lFade); }
@@ -47,7 +62,7 @@ void LoopCalculator::NextRound() { SetRound(m_lNextRound, m_lRoundEnd + m_lFade)
 void LoopCalculator::SetRound(long lRound, long lFrame)
 {
     m_lRound = lRound;
-    m_dFrom = m_dOffset - std::round(double(lRound) * m_dLoop);
+    m_dFrom = m_dOffset - std::round(Age(lRound));
     FindRoundEnd(lFrame);
 }
 
@@ -64,7 +79,7 @@ void LoopCalculator::FindRoundEnd(long lFrame)
     for (long lFrom = lFrame, lTo; lFrom < lEnd; lFrom = lTo) {
         lTo = std::min({ lEnd, lFrom < lTurn ? lTurn : lEnd, lFrom < lHeld ? lHeld : lEnd });
         const bool bGains = Lead(lTo) > Lead(lFrom);
-        const double dLimit = double(bGains ? m_lRound : m_lRound - 1) * m_dLoop + kTolerance;
+        const double dLimit = Age(bGains ? m_lRound : m_lRound - 1) + kTolerance;
         const auto hasChanged = [&](long l) {
             return bGains ? Lead(std::min(l + m_lFade, lTo)) > dLimit : Lead(l) <= dLimit;
         };

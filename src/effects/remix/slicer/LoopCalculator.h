@@ -1,5 +1,6 @@
 #pragma once
 #include "effects/remix/slicer/Slice.h"
+#include "effects/remix/slicer/TempoMemory.h"
 
 // Where a slice reads in the recorded input. Frames and positions count from the slice's start. Each frame comes from
 // the present round of the loop or, while that isn't recorded yet, from the one before.
@@ -9,8 +10,10 @@ public:
     static constexpr double kTolerance = 1e-3; // frames: positions come from rounded tempos
 
     LoopCalculator() = default;
-    // The lengths of the slice and of the loop in frames, and of the fade from one round to another
-    LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade);
+    // The lengths of the slice and of the loop in frames, and of the fade from one round to another; where it starts to
+    // read, so many frames behind the slice's start
+    LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade,
+                   CTempoMemory::CPlace const& place, long lPassed);
 
     // Finds the way from this frame on, which ends with its repetition
     void Plan(long lFrame);
@@ -28,6 +31,7 @@ public:
 private:
     double Travel(double x) const;  // from the start of a repetition
     double Lead(long lFrame) const; // of position over frame, in the present round
+    double Age(long lRound) const;  // frames by which a round lies behind the present one
     long Turn() const;              // where a bent way is as fast as the time; kOpen: nowhere
     void SetRound(long lRound, long lFrame);
     void FindRoundEnd(long lFrame);
@@ -38,4 +42,6 @@ private:
     long m_lRepetition = 0, m_lRepetitionEnd = 0, m_lStart = 0, m_lEnd = -1;
     long m_lRound = 0, m_lNextRound = 0, m_lRoundEnd = kOpen; // rounds ago
     double m_dFrom = 0.0;
+    CTempoMemory::CPlace m_Place;
+    long m_lPassed = 0;
 };

@@ -4,7 +4,7 @@
 
 void CLoopClock::Begin(long lPosition, long lFrames, float fQuarterNotes)
 {
-    constexpr double kTicksPerQuarter = 15360.0, kShortest = 64.0; // the latter in frames
+    constexpr double kShortest = 64.0; // frames
     m_lJump = CSongClock::Begin(lPosition, lFrames);
     const double dLoop = std::max(double(fQuarterNotes) * kTicksPerQuarter, kShortest * m_dTicksPerSample);
     const auto phase = [&] {

@@ -20,13 +20,13 @@ TDeclick::TDeclick(float fAmount, float fFs)
 }
 
 void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-                         long lFrame)
+                         long lFrame, CTempoMemory const& tempos)
 {
     m_Slice = slice;
     m_Declick = declick;
     m_dFrames = dLength * dLoop;
     m_Volume = CVolumeEnvelope(slice, dLength);
-    m_Loop = LoopCalculator(slice, m_dFrames, dLoop, declick.m_lRoundFade);
+    m_Loop = LoopCalculator(slice, m_dFrames, dLoop, declick.m_lRoundFade, tempos.At(lFrame), lFrame - lStart);
     m_lRoundFadeLeft = 0;
     m_lStart = lStart;
     m_Loop.Plan(lFrame - lStart);

@@ -19,7 +19,7 @@ public:
 
     // The slice begins at lStart, which may have been long before the first frame that is read. It keeps its fades.
     void Start(Chopshop::Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-               long lFrame);
+               long lFrame, CTempoMemory const& tempos);
     void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
 
     // One block or less, which the recording holds already. lEnd: where the slice will end.

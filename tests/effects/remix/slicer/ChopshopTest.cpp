@@ -345,6 +345,24 @@ TEST_CASE("The pattern follows the song through its cycle")
     CHECK(vOut[uFrom + 25000] == vIn[uFrom + 25000]);
 }
 
+TEST_CASE("A slice finds its beat however long the beats since then were")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(300000);
+    TChopshop chop;
+    REQUIRE(chop.Choose("Swap 1 and 3"));
+    std::vector<long> vBeats{ 0 };
+    for (long lFrames : { 24000, 25600, 22500, 25000, 20000, 30000, 24000, 32000, 18000, 25600, 25000, 22500 }) {
+        const long lBeat = long(vBeats.size()) - 1, lFrom = vBeats.back(), lSource = lBeat % 2 ? lBeat : lBeat - 2;
+        CAPTURE(lBeat);
+        chop.m_Transport.SetTempo(2880000.0 / double(lFrames));
+        const std::vector<float> v = chop.Play({ vIn.begin() + lFrom, vIn.begin() + lFrom + lFrames });
+        if (lSource >= 0) // its neighbours fade
+            CHECK(std::equal(v.begin() + 300, v.end() - 300, vIn.begin() + vBeats[size_t(lSource)] + 300));
+        vBeats.push_back(lFrom + lFrames);
+    }
+}
+
 TEST_CASE("What lies below the split is neither cut nor muted")
 {
     const CTestHome home("Plug-In Settings");
