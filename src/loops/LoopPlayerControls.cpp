@@ -90,7 +90,7 @@ void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
     EndingAtomicOperation();
 }
 
-void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long)
+void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llAnew)
 {
     CLoopBaseFX const* const pOther = pSender->GetLoopEngine();
     if (pSender == this || !m_pEngine || !m_pEngine->IsPatchActive() || !pOther || !pOther->IsPatchActive())
@@ -103,11 +103,12 @@ void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction,
                  : bPlays          ? long(kPlayerPlay)
                  : iAction == 1040 ? long(kPlayerStopBeforeSnap)
                                    : 0L;
-        if (lIndex == 0 || (lIndex == kPlayerPlay && m_pEngine->isPlayingOrGoingToPlaySoon()) ||
-            (bRecords && !(fValue > 0.0f)))
+        // What runs begins anew only together with the recorder's loop
+        const bool bRuns = m_pEngine->isPlaying(), bGoesOn = bRuns ? llAnew == kGoesOn : m_pEngine->IsPlayRetained();
+        if (lIndex == 0 || (lIndex == kPlayerPlay && bGoesOn) || (bRecords && !(fValue > 0.0f)))
             return;
         if (bPlays && fValue != 0.0f)
-            MasterSeek(0.0);
+            MasterSeek(0.0, bRuns && llAnew == kWhereSongIs);
     }
     auto const* const pPlayer = dynamic_cast<CLoopPlayerShell const*>(pSender);
     C const* const pController = GetController(int(lIndex));

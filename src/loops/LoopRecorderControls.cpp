@@ -70,9 +70,13 @@ void CLoopRecorderShell::ControlChange(long lIndex)
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
+    // A first take that ends doesn't move
+    const EAnew eAnew = lIndex != kRecPlay || !m_pEngine->isLengthEstablished() ? kGoesOn
+                        : CtrlValue(kRecPlayFrom) == 0.0f                       ? kAtItsStart
+                                                                                : kWhereSongIs;
     ControlChangeInternal(lIndex, fValue);
     if (!SettingOperation())
-        SendGroupAction(kFromRecorder + int(lIndex), fValue, 0);
+        SendGroupAction(kFromRecorder + int(lIndex), fValue, eAnew);
     EndingAtomicOperation();
 }
 

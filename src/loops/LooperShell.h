@@ -47,6 +47,8 @@ protected:
 
     static constexpr unsigned long kShift = 0x20000; // of the keyboard: the whole group follows
     static constexpr int kFromRecorder = 1000;       // marks a recorder's numbers among those of players
+    // Told with a recorder's "Play": where its loop begins anew, and with it what runs in its group
+    enum EAnew : long long { kGoesOn, kAtItsStart, kWhereSongIs };
 
     // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
     static constexpr long kSilently = 6;

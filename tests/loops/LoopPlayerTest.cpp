@@ -4,6 +4,7 @@
 #include "framework/TestHost.h"
 #include "framework/ViewDataSourceBase.h"
 #include "loops/LoopPlayerShell.h"
+#include "loops/LoopRecorderShell.h"
 #include "loops/RAMPlayer.h"
 #include "loops/WaveformDataSource.h"
 #include "platform/AudioChunks.h"
@@ -675,6 +676,57 @@ TEST_CASE("A recorder starts the players of its group, and stops the others")
     turn(35, 1.0f);
     player.Play(4800);
     CHECK(player.Play(480).back() == 0.0f);
+}
+
+TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but the end of its first take doesn't")
+{
+    std::vector<float> v(8 * 24000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / float(v.size());
+    const TBeatFile file(v, 8);
+    const CTestHome home("Music");
+    for (const float fPlayFrom : { 0.0f, 1.0f }) { // its start, or where the song is
+        CAPTURE(fPlayFrom);
+        CPlayer player;
+        CTestPlugIn recorder(NewInstanceCLoopRecorderShell(), 0);
+        recorder.m_Transport.Play();
+        const auto turn = [&](long lIndex, float fValue) {
+            recorder->GetController(int(lIndex))
+                ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        };
+        const auto play = [&](double dBeats) {
+            for (long lFrames = long(24000.0 * dBeats); lFrames > 0; lFrames -= 480) {
+                recorder.Run(480);
+                player.Run(480);
+            }
+            return double(player.m_vOut[0][479]);
+        };
+        const auto recorded = [&] {
+            return static_cast<CLoopRecorderShell&>(*recorder).Engine().PlaybackPositionAsFraction();
+        };
+        turn(kRecHost, 1.0f); // the patch starts
+        turn(kRecSync, 1.0f);
+        turn(kRecSnap, 2.0f);
+        turn(kRecPlayFrom, fPlayFrom);
+        turn(kRecGroup, 1.0f);
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerSnap, 2.0f);
+        player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        play(3.5);
+        player.Turn(kPlayerGroup, 1.0f);
+        turn(kRecRecord, 1.0f);
+        play(8.5);
+        turn(kRecPlay, 1.0f); // eight beats from the second bar on
+        CHECK(play(0.5) == doctest::Approx(4.5 / 8.0).epsilon(0.01));
+        CHECK(recorded() == doctest::Approx(0.5 / 8.0).epsilon(0.01));
+        play(5.0);
+        turn(kRecPlay, 1.0f);
+        const double dAnew = (fPlayFrom == 0.0f ? 0.5 : 4.5) / 8.0;
+        CHECK(play(3.0) == doctest::Approx(dAnew).epsilon(0.01));
+        CHECK(recorded() == doctest::Approx(dAnew).epsilon(0.01));
+    }
 }
 
 TEST_CASE("Files that can't be played are told of, and leave the one that plays alone")
