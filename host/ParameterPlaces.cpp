@@ -138,6 +138,17 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
     p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
 }
 
+// Many buttons read the same whether they are pressed or not; what they read presses them
+static long PressedBy(CPlugInShell& plugIn, const TParameter& p, const TParameter::TEntry& entry)
+{
+    const long lNow = plugIn.GetParameterPositionValue(p.m_lIndex);
+    if (p.m_lFlags & CCTRLController::kFlagMomentary && entry.m_lPosition == lNow)
+        for (const TParameter::TEntry& other : p.m_vEntries)
+            if (other.m_lPosition != lNow && other.m_sText == entry.m_sText)
+                return other.m_lPosition;
+    return entry.m_lPosition;
+}
+
 // The position that shows this very text, with or without its unit, or a menu's sub-menu
 static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
@@ -146,7 +157,7 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
     for (const TParameter::TEntry& entry : p.m_vEntries)
         if (const std::string sEntry = PlainText(entry.m_sText);
             sEntry == sPlain || sEntry.ends_with(": " + sPlain) || sEntry.ends_with(":" + sPlain))
-            return entry.m_lPosition;
+            return PressedBy(plugIn, p, entry);
     double d;
     const bool bNumber = ReadNumber(sText, d); // whose unit counts
     const auto Shows = [&](long l, const std::string& sWanted) {

@@ -42,6 +42,9 @@ TEST_CASE("vxhost sets parameters to what they show")
     Says("err.txt", "--set \"LFO 1 Sync=Off\" before it allows that");
     CHECK(folder.Run("render in.wav out.wav --plugin 167 --set 'Frequency=1 kHz'") == 0);
     Says("err.txt", "Frequency is 920 Hz, the nearest to 1 kHz");
+    // A button that reads the same when it is pressed
+    CHECK(folder.Run("show 'Tape Delay' --set 'Halve Time=Halve'") == 0);
+    Says("out.txt", "250.0 ms");
     // What a choice brings
     CHECK(folder.Run("show Quasar --set 'Master Effect 1 Type=Delay'") == 0);
     Says("out.txt", "FX M01 Delay L Feedback");
