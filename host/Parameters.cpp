@@ -124,11 +124,13 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return p;
 }
 
-// Other fixed ones follow from something that can change, and menus that others lead can still be set
+// Other fixed ones follow from something that can change, and menus that others lead can still be set, unless the
+// plug-in itself calls them read-outs
 bool TParameter::IsReadOut() const
 {
     constexpr long kShows = C::kFlagFixed | C::kFlagNotSaved, kLedMenu = C::kFlagMenu | C::kFlagTakenOver;
-    return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && (m_lFlags & kLedMenu) != kLedMenu);
+    const bool bCanBeSet = (m_lFlags & kLedMenu) == kLedMenu && m_sGroup.find("Read-Outs") == std::string::npos;
+    return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && !bCanBeSet);
 }
 
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn)

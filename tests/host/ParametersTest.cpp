@@ -87,7 +87,8 @@ TEST_CASE("Values are read as people write them")
         { "Tuner", "Note", "C", "" },
         { "Parameter Test", "Significant", "20000", "20.0 k Hz" },
         { "Input EQ", "Input EQ Model", "Generic", "Generic" },
-        { "Mothwing", "Stages", "5", "" }, // kept as it is
+        { "Mothwing", "Stages", "5", "" },                       // kept as it is
+        { "Pedalboard", "Slot 1 Stompbox Type", "Grinder", "" }, // tells what lies there
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_aKey);
