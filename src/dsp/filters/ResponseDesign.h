@@ -18,7 +18,11 @@ public:
     float* MinimumPhase(float const* pMagnitudes);
 
 private:
-    float At(long n) const { return (n & 1 ? m_Data.im : m_Data.re)[n / 2]; } // sample n of what was transformed
+    float At(long n) const // sample n of what was transformed
+    {
+        float const* const pHalf = n & 1 ? m_Data.im : m_Data.re;
+        return pHalf[n / 2];
+    }
 
     const long m_lLength;
     CLibFFT m_FFT;
