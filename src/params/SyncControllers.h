@@ -1,6 +1,7 @@
 #pragma once
 #include "params/NoteValues.h"
 #include "params/ScaleControllers.h"
+#include <algorithm>
 #include <cmath>
 
 // Times and rates that run free or locked to the host's tempo, in note values. CDEPHandlePolySync switches them.
@@ -117,7 +118,11 @@ public:
 private:
     static constexpr long kNotes = 35;
     // Below 35 a note value, 35 DC
-    long Step(long lPosition) const { return m_lScale ? kNotes * lPosition / m_lScale : lPosition; }
+    long Step(long lPosition) const
+    {
+        const long p = std::clamp(lPosition, -1L, GetMaxPosition()); // -1 stands for no position
+        return m_lScale ? kNotes * p / m_lScale : p;
+    }
     long LastNoteEnd() const { return m_lScale ? m_lScale : kNotes; } // the first position of DC
 
     float m_fMin, m_fMax;

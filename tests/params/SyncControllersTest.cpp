@@ -4,6 +4,7 @@
 #include "platform/MusicalContext.h"
 #include <doctest/doctest.h>
 #include <cmath>
+#include <limits>
 
 static void SetTempo(double dBPM, long lNumerator, long lDenominator)
 {
@@ -138,6 +139,8 @@ TEST_CASE("LFO rate: note values, DC and free rates on one fader")
             ctrl.MapValueToFaderPos(fValue, p);
             CHECK(p == t.m_lPosition);
         }
+        CHECK(Text(ctrl, std::numeric_limits<long>::max()) == "20.00");
+        CHECK(Text(ctrl, std::numeric_limits<long>::min()) == Text(ctrl, -1));
         char aUnit[8];
         ctrl.SetFaderPosition(c.m_lDC, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
         CHECK((ctrl.GetUnitString(aUnit, sizeof aUnit) && !*aUnit));

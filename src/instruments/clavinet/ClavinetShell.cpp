@@ -334,7 +334,8 @@ bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     if (clavinet::IsForeign(pBlob))
         return false;
     std::vector<float> vValues(header.count);
-    std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
+    if (!vValues.empty())
+        std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
     if (m_bSimple && IsOtherSound(vValues))
         return false;
     vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // a shorter one lacks the last

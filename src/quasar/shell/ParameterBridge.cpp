@@ -192,7 +192,9 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
                 updateEditorGUI();
         }
     } else {
-        m_pPreset->setParamInt(int(id), paramValueAtPosition(int(id), int(lPosition)), true, kSourceLibrary);
+        constexpr long kFar = 1L << 30; // beyond any value
+        const int iPosition = int(std::clamp(lPosition, -kFar, kFar));
+        m_pPreset->setParamInt(int(id), paramValueAtPosition(int(id), iPosition), true, kSourceLibrary);
         setParamDirty(int(id), eSource);
     }
     notifyControlChanged(int(id), eSource, -1);

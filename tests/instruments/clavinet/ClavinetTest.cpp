@@ -184,6 +184,12 @@ TEST_CASE("Clavinet: a value that a setting leaves out keeps its parameter")
     CHECK(plugIn->CtrlValue(kLevel) == doctest::Approx(-6.0f));
     CHECK(plugIn->CtrlValue(kTune) == doctest::Approx(12.0f));
     CHECK(plugIn->CtrlValue(kModel) == 0.0f);
+
+    tSetHeader header; // a setting without any value
+    std::memcpy(&header, v.data(), sizeof header);
+    header.size = sizeof header;
+    header.count = 0;
+    CHECK(plugIn->SetSettings(&header, long(sizeof header), 0, nullptr) == 0);
 }
 
 TEST_CASE("Simplified clavinet: settings of another sound are refused")
