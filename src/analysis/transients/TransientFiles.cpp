@@ -228,7 +228,8 @@ short VXDSPTransientService::WriteChunk(CFileRef const& file, CTransients& list,
 
     vBody.resize(sizeof(header) + list.size() * sizeof(CTransient));
     std::memcpy(vBody.data(), &header, sizeof(header));
-    std::memcpy(vBody.data() + sizeof(header), list.data(), list.size() * sizeof(CTransient));
+    if (!list.empty())
+        std::memcpy(vBody.data() + sizeof(header), list.data(), list.size() * sizeof(CTransient));
     const CChunkData chunk{ .data = vBody.data(), .size = long(vBody.size()), .identifier = kChunkID };
     const short sStatus = CFileUtilAddData(file, chunk, kChunkName, 0, SwapTransientCallback);
     if (bOnsetFile)
