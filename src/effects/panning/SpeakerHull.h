@@ -48,12 +48,18 @@ inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int
         face.m_Center = face.m_Center + (1.0 / double(face.m_lCorners)) * points[n];
 
     const Cartesian right = points[i] - face.m_Center, up = Cross(face.m_Normal, right);
-    const auto angle = [&](int n) {
-        const Cartesian p = points[n] - face.m_Center;
-        return std::atan2(Dot(p, up), Dot(p, right));
+    struct TCorner
+    {
+        double m_dAngle;
+        int m_iPoint;
     };
-    std::sort(face.m_aiCorners.begin(), face.m_aiCorners.begin() + face.m_lCorners,
-              [&](int a, int b) { return angle(a) < angle(b); });
+    std::array<TCorner, THullFace::kMaxPoints> aCorners; // each angle is worked out once: twice, it may differ
+    const auto pEnd = std::transform(face.Corners().begin(), face.Corners().end(), aCorners.begin(), [&](int n) {
+        const Cartesian p = points[n] - face.m_Center;
+        return TCorner{ std::atan2(Dot(p, up), Dot(p, right)), n };
+    });
+    std::sort(aCorners.begin(), pEnd, [](TCorner const& a, TCorner const& b) { return a.m_dAngle < b.m_dAngle; });
+    std::transform(aCorners.begin(), pEnd, face.m_aiCorners.begin(), [](TCorner const& c) { return c.m_iPoint; });
     return true;
 }
 
