@@ -10,8 +10,8 @@ static constexpr long kFrames = CSeparationModel::kFrames, kBins = CSeparationMo
 static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
 static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
 static constexpr float kSidesBegin = 80.0f; // Hz: what lies lower comes from the middle
-// Values that a median looks at. Among the lowest bins, below 300 Hz, a drum is as narrow as a note but shorter.
-static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 25, kLowSpread = 3;
+// Values that a median looks at. Among the lowest bins, below 300 Hz, notes are as wide as drums, and only last longer.
+static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 49;
 
 __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
 {
@@ -90,8 +90,18 @@ template <long kValues> static void SlidingMedian(float const* pIn, long lStride
     }
 }
 
+// What is spread over many bins, beside what lasts; among the lowest ones what clearly exceeds the lasting level
+static float ShareOfPercussion(float fLevel, float fLasting, float fSpread, bool bLow)
+{
+    constexpr float kUsual = 1.4f; // how far a held note's power swings
+    const float fHeld = fLasting * fLasting;
+    return bLow ? std::clamp(1.0f - kUsual * fHeld / (fLevel * fLevel + 1e-20f), 0.0f, 1.0f)
+                : fSpread * fSpread / (fHeld + fSpread * fSpread + 1e-20f);
+}
+
 // One frame's shares of the stems, kBins each; they add up to 1
-static void MakeMasks(TSpectra const& spectra, float const* pLasting, float const* pSpread, long t, float* pMasks)
+static void MakeMasks(TSpectra const& spectra, float const* pLevel, float const* pLasting, float const* pSpread, long t,
+                      float* pMasks)
 {
     constexpr long kNear = 2; // frames on both sides that tell where a sound comes from
     const long lFirst = std::max(t - kNear, 0L), lEnd = std::min(t + kNear + 1, kFrames);
@@ -107,8 +117,7 @@ static void MakeMasks(TSpectra const& spectra, float const* pLasting, float cons
         }
         const float fPower = fLeft + fRight + 1e-20f;
         const float fAlike = std::clamp(2.0f * fBoth / fPower, 0.0f, 1.0f), fSide = (fRight - fLeft) / fPower;
-        const float fSpread = pSpread[i] * pSpread[i], fLasting = pLasting[i] * pLasting[i];
-        const float fPercussion = fSpread / (fLasting + fSpread + 1e-20f);
+        const float fPercussion = ShareOfPercussion(pLevel[i], pLasting[i], pSpread[i], i < kLowBins);
         const float fLow = std::clamp((kBassGone - float(i) * kBinWidth) / (kBassGone - kBassEnd), 0.0f, 1.0f);
         const float fToSide = float(i) * kBinWidth > kSidesBegin ? (1.0f - fPercussion) * std::abs(fSide) : 0.0f;
         const float fInside = 1.0f - fPercussion - fToSide, fBass = fInside * fLow, fRest = fInside * (1.0f - fLow);
@@ -147,10 +156,7 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
         for (long t = lFirst; t < lEnd; ++t) {
             const size_t u = size_t(t * kBins);
             SlidingMedian<kMedian>(&vLevel[u], 1, &vSpread[u], kBins);
-            float aLow[kLowBins + 1]; // the last one lacks its neighbour
-            SlidingMedian<kLowSpread>(&vLevel[u], 1, aLow, kLowBins + 1);
-            std::copy_n(aLow, kLowBins, &vSpread[u]);
-            MakeMasks(spectra, &vLasting[u], &vSpread[u], t, vMasks.data());
+            MakeMasks(spectra, &vLevel[u], &vLasting[u], &vSpread[u], t, vMasks.data());
             for (long s = 0; s < kStems; ++s)
                 for (long c = 0; c < 2; ++c)
                     for (auto const& [pOut, pPart] : { std::pair(real->second, &spectra.m_aRe[c][u]),
