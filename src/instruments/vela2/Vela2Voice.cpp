@@ -131,8 +131,9 @@ void CVela2Voice::SetStartPhase(float fPhase)
 
 void CVela2Voice::ResetPhases()
 {
-    if (IsOn())
-        return; // it would click
+    m_bPhasesWait = IsOn(); // it would click
+    if (m_bPhasesWait)
+        return;
     for (TOsc& osc : m_aOscs) {
         osc.m_Analog.OnSetPhase(0.0f);
         osc.m_Table.OnSetPhase(0.0f);
@@ -225,6 +226,8 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
 
     const bool bSounds = IsOn(), bLegato = lMode == kStartLegato && bSounds;
     const bool bFirst = !std::exchange(m_bPlayed, true);
+    if (m_bPhasesWait && !bSounds)
+        ResetPhases();
     Set(kPitch, fPitch, lMode == kStartRestart || bFirst);
     Set(kVelocity, fVelocity, !bLegato);
     if (!bLegato || m_fGlide > 0.0f)

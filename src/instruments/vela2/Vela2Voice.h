@@ -63,7 +63,7 @@ public:
 
     void SetWave(int iOsc, TVela2Wave const& wave); // goes on at the phase of the old one
     void SetStartPhase(float fPhase);               // of all oscillators, see COscillator
-    void ResetPhases();                             // of a silent voice
+    void ResetPhases();                             // as soon as it is silent
     void SetGlide(float fTime);                     // ms
     void SetPlace(float fPlace)                     // 0 to 1
     {
@@ -116,4 +116,5 @@ private:
     TVela2Wave m_aWaves[3];
     float m_fPlace = 0.5f, m_fMidiPan = 0.0f, m_fGlide = 0.0f, m_fGlideScale = 1.0f, m_fStartPhase = -1.0f;
     bool m_bPlayed = false, m_bSineRuns = false;
+    bool m_bPhasesWait = false; // to be reset until it is silent
 };

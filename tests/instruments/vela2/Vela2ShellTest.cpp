@@ -336,22 +336,28 @@ TEST_CASE("Vela2: a loaded sound is the same, whatever was played before")
 {
     std::vector<char> vSetting;
     {
-        CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+        CTestPlugIn plugIn(NewInstanceCVela2Shell_68(), 0);
         plugIn->CtrlSetValue(kUnison, 1.0f);
         plugIn->CtrlSetValue(kOscStart, 0.0f); // free
         vSetting = SettingOf(*plugIn);
     }
-    TSound aSounds[2];
-    for (const bool bPlayed : { false, true }) {
-        CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
-        if (bPlayed)
-            PlayNotes(plugIn, { { 0.0, 0.3, 51 }, { 0.0, 0.4, 57 }, { 0.5, 0.2, 63 } }, 3.0);
+    TSound aSounds[3];
+    for (const int iCase : { 0, 1, 2 }) { // nothing, notes that have ended, and one that still rings
+        CTestPlugIn plugIn(NewInstanceCVela2Shell_68(), 0);
+        if (iCase > 0) {
+            plugIn->CtrlSetValue(kUnison, 1.0f);
+            plugIn->CtrlSetValue(kAnalog, 0.3f);
+            PlayNotes(plugIn, { { 0.0, 0.3, 51 }, { 0.0, 0.4, 57 }, { 0.5, iCase == 1 ? 0.2 : 9.0, 63 } }, 3.0);
+        }
         plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
         PlayNotes(plugIn, {}, 0.3);
-        aSounds[bPlayed] = PlayNotes(plugIn, { { 0.0, 0.5, 48 } }, 0.3);
+        plugIn.Note(plugIn.m_lPosition, 63, 0);
+        PlayNotes(plugIn, {}, 1.0);
+        aSounds[iCase] = PlayNotes(plugIn, { { 0.0, 0.5, 48 } }, 0.3);
     }
     for (const size_t c : { 0, 1 })
-        CHECK(Peak(aSounds[1][c], 4800) == doctest::Approx(Peak(aSounds[0][c], 4800)).epsilon(0.1));
+        for (const size_t i : { 1, 2 })
+            CHECK(Peak(aSounds[i][c], 4800) / Peak(aSounds[0][c], 4800) == doctest::Approx(1.0).epsilon(0.02));
 }
 
 TEST_CASE("Vela2: controller 74 opens the filter, unless it is assigned to something else")
