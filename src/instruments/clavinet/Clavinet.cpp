@@ -129,7 +129,7 @@ float CClavinetBackplane::PressureGoal() const
 // By a piece of the strings
 void CClavinetBackplane::Glide()
 {
-    constexpr float fFrames = float(CStrings::kPiece);
+    const float fFrames = float(m_Strings.GetPiece());
     const float fRate = m_pProcData.m_fFs / fFrames, fSlow = SmoothingWeight(50.0f, fRate),
                 fFast = SmoothingWeight(10.0f, fRate);
     m_fBend += fSlow * (m_fBendGoal - m_fBend);
@@ -163,7 +163,7 @@ void CClavinetBackplane::Process(float**, float** ppOut)
     if (m_lNumOutputs == 1)
         std::fill_n(pRight, lFrames, 0.0f);
     for (long i = 0, n = 0; i < lFrames; i += n) {
-        if (m_Strings.GetPieceLeft() == CStrings::kPiece)
+        if (m_Strings.GetPieceLeft() == m_Strings.GetPiece())
             Glide();
         n = std::min(m_Strings.GetPieceLeft(), lFrames - i);
         m_Strings.Process(ppOut[0] + i, pRight + i, n);

@@ -81,7 +81,9 @@ void CTangent::Process(float* pOut, long lStride, long lFrames)
 
 CStrings::CStrings(CProcData& procData)
     : m_fFs(procData.m_fFs), m_fStep(44100.0f / procData.m_fFs),
-      m_lMask(long(std::bit_ceil(size_t(procData.m_fFs / kLowest) + 4)) - 1), m_Force(size_t(kPiece * kLanes))
+      m_lMask(long(std::bit_ceil(size_t(procData.m_fFs / kLowest) + 4)) - 1),
+      m_lPiece(64 * long(std::bit_ceil(unsigned(std::ceil(procData.m_fFs / 48000.0f))))),
+      m_Force(size_t(m_lPiece * kLanes))
 {
     for (TBank& bank : m_aBanks)
         bank.m_Line = CAlignedBuffer<float>(size_t(m_lMask + 1) * kLanes);
@@ -105,7 +107,7 @@ void CStrings::Aim(TBank& b, int l, T const& tone)
 {
     b.m_vToneGoal[l] = b.m_afTone[l] = std::max(WeightOfShare(std::clamp(tone.m_fTone, 0.0f, 1.0f), m_fStep), 0.001f);
     b.m_vHoldGoal[l] = std::clamp(tone.m_fHold, 0.0f, 1.0f);
-    b.m_afTension[l] = tone.m_fTension;
+    b.m_afTension[l] = tone.m_fTension * std::min(48000.0f / m_fFs, 1.0f); // it counts for each frame of the delay
     b.m_vLeakGoal[l] = std::pow(tone.m_fLeak, m_fStep);
     for (int p = 0; p < 2; ++p) {
         b.m_abMoved[l] = b.m_abMoved[l] || b.m_aafPlace[p][l] != tone.m_afPlace[p];
@@ -227,7 +229,7 @@ void CStrings::BeginPiece(TBank& b)
     for (int l = 0; l < kLanes; ++l)
         if (b.m_abSounds[l] && Tune(b, l, false))
             b.m_bGlides = true;
-    constexpr float fShare = 1.0f / float(kPiece);
+    const float fShare = 1.0f / float(m_lPiece);
     b.m_vToneStep = (b.m_vToneGoal - b.m_vTone) * fShare;
     b.m_vHoldStep = (b.m_vHoldGoal - b.m_vHold) * fShare;
     b.m_vLeakStep = (b.m_vLeakGoal - b.m_vLeak) * fShare;
@@ -244,7 +246,7 @@ void CStrings::EndPiece(TBank& b)
     }
     const TFloat8 vLoudest = std::exchange(b.m_vLoudest, TFloat8{});
     for (int l = 0; l < kLanes; ++l) {
-        b.m_alSilent[l] = vLoudest[l] > kSilence ? 0 : b.m_alSilent[l] + kPiece;
+        b.m_alSilent[l] = vLoudest[l] > kSilence ? 0 : b.m_alSilent[l] + m_lPiece;
         if (b.m_abSounds[l] && (b.m_vLevel[l] <= 0.0f || float(b.m_alSilent[l]) > 0.1f * m_fFs)) {
             b.m_abSounds[l] = false;
             b.m_vLevel[l] = 0.0f;
@@ -267,7 +269,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
     std::copy_n(&b.m_aavGainSteps[0][0], 4, &aavGainSteps[0][0]);
     const TFloat8 vEnvelopeWeight = Splat8(SmoothingWeight(3.0f, m_fFs)), vZero = {};
     TFloat8 vLoudest = b.m_vLoudest;
-    constexpr float fShare = 1.0f / float(kPiece);
+    const float fShare = 1.0f / float(m_lPiece);
     float fGlide = fShare * float(m_lPieceDone);
     const auto read = [](TLoop& loop, TFloat8 x) {
         loop.m_vLastOut = loop.m_vWeight * (x - loop.m_vLastOut) + loop.m_vLastIn;
@@ -343,7 +345,7 @@ bool CStrings::Strike(int iBank, long lFrames)
 
 void CStrings::Process(float* pLeft, float* pRight, long lFrames)
 {
-    const bool bBegins = m_lPieceDone == 0, bEnds = m_lPieceDone + lFrames == kPiece;
+    const bool bBegins = m_lPieceDone == 0, bEnds = m_lPieceDone + lFrames == m_lPiece;
     for (int k = 0; k < kBanks; ++k) {
         TBank& b = m_aBanks[size_t(k)];
         if (std::none_of(b.m_abSounds, b.m_abSounds + kLanes, [](bool bOn) { return bOn; }))

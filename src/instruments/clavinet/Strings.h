@@ -72,8 +72,8 @@ public:
     void Process(float* pLeft, float* pRight, long lFrames); // adds; up to the end of a piece
 
     // Frames in which a string's pitch and tone glide. They count from the last reset, whatever the host's blocks.
-    static constexpr long kPiece = 64;
-    long GetPieceLeft() const { return kPiece - m_lPieceDone; }
+    long GetPiece() const { return m_lPiece; }
+    long GetPieceLeft() const { return m_lPiece - m_lPieceDone; }
 
 private:
     static constexpr int kLanes = 8, kBanks = kStrings / kLanes;
@@ -125,7 +125,7 @@ private:
     }
 
     const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
-    const long m_lMask;
+    const long m_lMask, m_lPiece;
     long m_lNow = 0, m_lPieceDone = 0;
     std::array<TBank, kBanks> m_aBanks;
     std::array<CTangent, kStrings> m_aTangents;

@@ -36,6 +36,21 @@ TEST_CASE("Clavinet: strings are in tune, an octave down, and end with their key
             }
 }
 
+TEST_CASE("Clavinet: with more tension loud notes go as sharp at every rate")
+{
+    double dAt48 = 0.0;
+    for (const float fFs : { 48000.0f, 96000.0f, 192000.0f }) {
+        CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, fFs);
+        plugIn->CtrlSetValue(kTensionMod, 0.5f);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 1.0, 69 } }, 0.5);
+        const double dCents = CentsOff(out[0], 0.1, 220.0, double(fFs));
+        dAt48 = dAt48 > 0.0 ? dAt48 : dCents;
+        CAPTURE(fFs);
+        CHECK(dCents > 5.0);
+        CHECK(dCents == doctest::Approx(dAt48).epsilon(0.2));
+    }
+}
+
 TEST_CASE("Clavinet: every model's lowest strings sound")
 {
     for (int iModel = 0; iModel < 14; ++iModel) {
