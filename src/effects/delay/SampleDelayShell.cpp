@@ -108,6 +108,19 @@ public:
         for (int c = 0; c < NumOutputChannels(); ++c)
             m_pFX->Coefficients(c, float(Delay(c)));
     }
+    // An older setting holds samples only
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+            return false;
+        float f;
+        for (int c = 0; c < 2; ++c)
+            if (!GetValueFromSetting(pBlob, lSize, kMsL + c, f))
+                TakeAlong(kSamplesL + c);
+        return true;
+    }
+
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 

@@ -165,6 +165,19 @@ TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")
 
 TEST_CASE("Older settings of the delays keep their sound")
 {
+    // The sample delay knew no milliseconds, and before that no unit
+    for (const std::vector<float>& vStored :
+         { std::vector{ 0.0f, 480.0f, 960.0f, 0.0f }, { 0.0f, 480.0f, 960.0f, 0.0f, 1.0f } }) {
+        CTestPlugIn samples(NewInstanceCSampleDelayShell(), 2);
+        Turn(samples, 1, 4800.0f);
+        const auto vOld = Setting(*samples, vStored);
+        CHECK(samples->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
+        Turn(samples, 4, 1.0f);
+        CHECK(samples->CtrlValue(5) == 10.0f);
+        CHECK(samples->CtrlValue(6) == 20.0f);
+        CHECK(samples->CtrlValue(1) == 480.0f);
+    }
+
     // The tape delay's feedback was cubed; deviations were a groove around 50 %
     std::vector<float> v(24);
     v[4] = 50.0f;
