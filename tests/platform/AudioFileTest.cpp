@@ -301,15 +301,15 @@ TEST_CASE("Sound files: more than 4 GB")
     CHECK(io.GetNumFrames() == lFar + 100);
 }
 
-TEST_CASE("Sound files: what is no number is silence, and a full disk is told")
+TEST_CASE("Sound files: what is no number or absurd is silence, and a full disk is told")
 {
     TFile file("nan");
     CAudioFileIO io;
     io.CreateAndOpen(file.m_Ref, 0, 1, 32, 48000, kAudioFileTypeWave);
-    const float aIn[] = { 0.5f, NAN, INFINITY, 2.0f };
-    io.Write(aIn, 0, 4);
+    const float aIn[] = { 0.5f, NAN, INFINITY, -1e30f, 2.0f, -32768.0f };
+    io.Write(aIn, 0, 6);
     io.Close();
-    CHECK(ReadAll(file.m_Ref) == std::vector<float>{ 0.5f, 0.0f, 0.0f, 2.0f });
+    CHECK(ReadAll(file.m_Ref) == std::vector<float>{ 0.5f, 0.0f, 0.0f, 0.0f, 2.0f, -32768.0f });
     CHECK(io.CreateAndOpen(CFileRef("/dev/full"), 0, 1, 32, 48000, kAudioFileTypeWave) == -34);
 }
 
