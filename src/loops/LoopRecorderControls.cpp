@@ -70,10 +70,9 @@ void CLoopRecorderShell::ControlChange(long lIndex)
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
-    // A first take that ends doesn't move
-    const EAnew eAnew = lIndex != kRecPlay || !m_pEngine->isLengthEstablished() ? kGoesOn
-                        : CtrlValue(kRecPlayFrom) == 0.0f                       ? kAtItsStart
-                                                                                : kWhereSongIs;
+    // A first take that ends plays on, and a loop that fades out isn't cut off
+    const bool bAnew = lIndex == kRecPlay && m_pEngine->isLengthEstablished() && !m_pEngine->isFadingOut();
+    const EAnew eAnew = !bAnew ? kGoesOn : CtrlValue(kRecPlayFrom) == 0.0f ? kAtItsStart : kWhereSongIs;
     ControlChangeInternal(lIndex, fValue);
     if (!SettingOperation())
         SendGroupAction(kFromRecorder + int(lIndex), fValue, eAnew);
