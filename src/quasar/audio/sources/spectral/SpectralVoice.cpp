@@ -16,7 +16,8 @@ void SpectralVoice::reset(int const* pWaits)
         Source& source = m_aSources[s];
         source.m_fReadTime = source.m_fTransient = -1.0f;
         source.m_iLastFrame = -1;
-        source.m_bSharpStart = source.m_bOnset = false;
+        source.m_bSharpStart = source.m_bOnset = source.m_bLeaptBack = false;
+        source.m_fBlockEnd = 0.0f;
         source.m_fOnsetTime = -996.0f;
         source.m_fTimeOffset = 0.0f;
         source.m_iOnsetHint = 0;
@@ -52,7 +53,10 @@ void SpectralVoice::process(int iSource, SpectralSettings const& settings, float
         if (auto const* pData = settings.m_aSources[s].m_pData) {
             ++frame.m_iSources;
             frame.m_bStereo |= pRight && pData->stereo;
-            findOnset(m_aSources[s], settings.m_aSources[s], float(kQuasarBlock) / fSampleRate);
+            Source& source = m_aSources[s];
+            findOnset(source, settings.m_aSources[s], float(kQuasarBlock) / fSampleRate);
+            source.m_bLeaptBack |= settings.m_aSources[s].m_fTimeStart < source.m_fBlockEnd - kStandsStill;
+            source.m_fBlockEnd = settings.m_aSources[s].m_fTimeEnd;
         }
     m_aSources[iSource].m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
         frame.m_fWay = float(i) / float(kQuasarBlock);
@@ -110,8 +114,10 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
 float SpectralVoice::startOf(Source& source, ZoneSpectralData const& data, int iFrame) const
 {
     const int iLast = source.m_iLastFrame;
-    const bool bJumpsBack = iFrame <= 1 && iFrame != iLast && iLast != 0;
+    constexpr int kGlides = 8; // frames at most, however fast a recording is played backwards
+    const bool bJumpsBack = iFrame <= 1 && iLast > iFrame + (source.m_bLeaptBack ? 0 : kGlides);
     source.m_iLastFrame = iFrame;
+    source.m_bLeaptBack = false;
     return !source.m_bSharpStart && (iLast < 0 || bJumpsBack) && data.analysisFileFlag ? 1.0f : 0.0f;
 }
 

@@ -27,6 +27,8 @@ private:
         float m_fReadTime;   // seconds in the recording; -1: none yet
         float m_fTransient;  // how much of an onset there was; only ever falls
         int m_iLastFrame;    // -1: none yet
+        float m_fBlockEnd;   // seconds in the recording, where the last block has come to
+        bool m_bLeaptBack;   // since the last frame, as a loop does
         bool m_bSharpStart;  // the last frame began without a fade
         bool m_bOnset;       // has been reached and waits for the next frame
         float m_fOnsetTime;  // of the last one

@@ -154,6 +154,27 @@ TEST_CASE("Spectral voice: sharp sounds begin sharply, and all end")
     CHECK(Rms(rig.Run(0.1f)) == 0.0f);
 }
 
+TEST_CASE("Spectral voice: a sharp start comes back with each loop, but not where the recording turns round")
+{
+    auto vHit = Tone(kMiddleC, 0.5f);
+    for (size_t n = 0; n < vHit.size(); ++n)
+        vHit[n] *= std::exp(-float(n) / 1500.0f);
+    SpectralRig hit(Analyse(vHit));
+    hit.m_pData->analysisFileFlag = true;
+    const float fStart = Rms(hit.Run(0.04f));
+    for (const float fLoop : { 0.05f, 0.2f }) {
+        hit.Run(fLoop);
+        hit.m_fTime = 0.0f;
+        CHECK(Rms(hit.Run(0.04f)) > 0.6f * fStart); // it comes with the next frame
+    }
+
+    SpectralRig tone(Analyse(Tone(321.4f, 0.5f))); // three periods in each piece below
+    tone.m_pData->analysisFileFlag = true;
+    tone.Run(0.2f);
+    for (int i = 0; i < 42; ++i)
+        CHECK(10.0f * Rms(tone.Run(0.01f, i < 21 ? -1.0f : 1.0f)) == doctest::Approx(1.0).epsilon(0.01));
+}
+
 TEST_CASE("Spectral voice: at other pitches and with formants, sharp sounds don't begin with a bang")
 {
     std::vector<float> vBass(44100);
