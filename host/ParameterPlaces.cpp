@@ -250,7 +250,8 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
         Look(Placed(plugIn, p.m_lIndex, s));
     if (dBest <= dExact)
         return { best.m_lPosition };
-    if (const long l = Placed(plugIn, p.m_lIndex, sNumber); l >= 0) // a word may stand for it, as "Off" for 0
+    // A word may stand for it, as "Off" for 0, and so may a pair, as "0 | 100" for 100
+    if (const long l = Placed(plugIn, p.m_lIndex, sNumber); l >= 0 && sUnit == p.m_sUnit)
         if (const TShown shown = ShownAt(plugIn, p.m_lIndex, l);
             shown.m_fValue == float(dWanted) && IsWord(shown.All()))
             return { l };

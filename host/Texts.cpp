@@ -119,7 +119,11 @@ bool ReadQuantity(const std::string& sText, const std::string& sUnit, double& dV
 {
     const std::string s = PlainText(sText);
     const char* const pBegin = s.c_str() + (s[0] == '+');
-    const auto number = std::from_chars(pBegin, s.c_str() + s.size(), dValue);
+    auto number = std::from_chars(pBegin, s.c_str() + s.size(), dValue);
+    if (double dPower; number.ec == std::errc() && *number.ptr == '^') { // "10^3"
+        number = std::from_chars(number.ptr + 1, s.c_str() + s.size(), dPower);
+        dValue = std::pow(dValue, dPower);
+    }
     if (number.ec != std::errc() || !std::isfinite(dValue))
         return false;
     const std::string sGiven = UnitName(number.ptr), sWanted = UnitName(sUnit);
@@ -140,9 +144,9 @@ bool ReadQuantity(const std::string& sText, const std::string& sUnit, double& dV
 std::string UnitBehind(const std::string& sText)
 {
     double d;
-    const size_t uEnd = sText.find_first_not_of("+-0123456789. ");
+    const size_t uEnd = sText.find_first_not_of("+-0123456789.^ ");
     if (uEnd == std::string::npos || !ReadQuantity(sText.substr(0, uEnd), "", d) || sText[uEnd] == '/' ||
-        sText[uEnd] == '^' || sText.find(':', uEnd + 1) != std::string::npos)
+        sText[uEnd] == '|' || sText.find(':', uEnd + 1) != std::string::npos)
         return "";
     return sText.substr(uEnd);
 }

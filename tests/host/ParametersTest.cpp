@@ -69,6 +69,8 @@ TEST_CASE("Values are read as people write them")
         { "Channel EQ", "Low Cut Slope", "24 dB/Oct", "24 dB/Oct" },
         { "Channel EQ", "Peak  1 Frequency", "2k", "2000 Hz" },
         { "Quantec Room Simulator", "Room Size", "10^3 m³", "10^3 m³" },
+        { "Quantec Room Simulator", "Room Size", "1000", "10^3 m³" },
+        { "VelvetVerb", "Early/Late Mix", "100", "0 | 100" },
         { "Transposer", "Transpose", "2 semitones", "2 semi" },
         { "Vela M", "Glide", "5000 ms", "5.0 s" },
         { "Space Jigsaw", "Length", "800 ms", "800 ms" },
