@@ -277,7 +277,14 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
         dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
         return {};
-    return { best.m_lPosition, dBest > kFar * std::abs(dWanted) && dBest > Rounding(best.m_sShown, sUnit) + dExact };
+    const auto IsFar = [&](double d) { return std::abs(d - dWanted) > kFar * std::abs(dWanted) + dExact; };
+    const auto Reads = [&](long l) { return ShownAt(plugIn, p.m_lIndex, l).All(); };
+    // What is shown may be rounded; then places beside it read the same
+    const long l = best.m_lPosition;
+    const bool bRounded =
+        (l > 0 && Reads(l - 1) == best.m_sShown) || (l < p.m_lPositions && Reads(l + 1) == best.m_sShown);
+    return { l, IsFar(best.m_dNumber) && IsFar(double(ShownAt(plugIn, p.m_lIndex, l).m_fValue)) &&
+                    !(bRounded && dBest <= Rounding(best.m_sShown, sUnit) + dExact) };
 }
 
 TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)

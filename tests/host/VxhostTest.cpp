@@ -42,6 +42,8 @@ TEST_CASE("vxhost sets parameters to what they show")
     Says("err.txt", "--set \"LFO 1 Sync=Off\" before it allows that");
     CHECK(folder.Run("render in.wav out.wav --plugin 167 --set 'Frequency=1 kHz'") == 0);
     Says("err.txt", "Frequency is 920 Hz, the nearest to 1 kHz");
+    CHECK(folder.Run("show Reelspin --set 'Fade Time=400 ms'") == 0); // in whole seconds
+    Says("err.txt", "Fade Time is 0 s, the nearest to 400 ms");
     // A button that reads the same when it is pressed
     CHECK(folder.Run("show 'Tape Delay' --set 'Halve Time=Halve'") == 0);
     Says("out.txt", "250.0 ms");
