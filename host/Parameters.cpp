@@ -187,10 +187,12 @@ static std::string ShownNow(CPlugInShell& plugIn, long l)
     return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All();
 }
 
-// Some menu entries do something at once and fall back, mostly to one that says nothing
+// Some menu entries do something at once and fall back, mostly to one that says nothing. So does what only hosts tell a
+// plug-in.
 static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
 {
-    if (p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary))
+    constexpr long kTold = C::kFlagHidden | C::kFlagNotSaved; // and not taken over, as what hosts can't reach is
+    if (p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary) || (p.m_lFlags & (kTold | C::kFlagTakenOver)) == kTold)
         return true;
     std::string sRest = PlainText(ShownNow(plugIn, p.m_lIndex));
     std::erase_if(sRest, [](char c) { return c == '-' || c == ' '; });

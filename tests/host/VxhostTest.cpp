@@ -31,6 +31,7 @@ TEST_CASE("vxhost sets parameters to what they show")
     CHECK(folder.Run("play C3:0:0.1:100 out.wav --plugin 222 --set 'LFO1 EG=-500'") == 0);
     // A command falls back at once
     CHECK(folder.Run("render in.wav out.wav --plugin 248 --set 704=0 --set 'CopyPasteAction=2 x delay time'") == 0);
+    CHECK(folder.Run("render in.wav out.wav --plugin Reelspin --set 'Host Communication=5'") == 0);
 
     const auto Says = [&](char const* pFile, char const* pText) {
         CAPTURE(pText);
