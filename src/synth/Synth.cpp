@@ -27,6 +27,7 @@ CSynth::CSynth(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long
       m_vpOutputs(size_t(lOutputs))
 {
     m_HeldNotes.reserve(kMaxHeld);
+    m_auControlChannels.fill(255);
 }
 
 CSynth::~CSynth() = default;
@@ -54,10 +55,33 @@ void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 // Behind those that the last block left over
 int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }
 
+// Where a controller stands that nobody moves; -1: it has no place of its own
+static int RestOf(int iController)
+{
+    if (iController == kCCVolume || iController == kCCExpression)
+        return 127;
+    if (iController == kCCPan || (iController >= 70 && iController < 80)) // the latter turn the sound both ways
+        return 64;
+    const bool bBank = iController == 0, bFine = iController >= kCCFine && iController < 2 * kCCFine,
+               bData = iController == kCCDataEntry || (iController >= 96 && iController <= kCCRpn);
+    return bBank || bFine || bData ? -1 : 0;
+}
+
 void CSynth::SetBaseChannel(long lChannel)
 {
-    m_cBaseChannel = uint8_t(lChannel >= 0 && lChannel < 16 ? lChannel : 255);
-    m_pBackplane->OnMultiMonoChange(m_cBaseChannel < 16);
+    const uint8_t u = uint8_t(lChannel >= 0 && lChannel < 16 ? lChannel : 255);
+    const bool bNew = m_cBaseChannel.Exchange(u) != u;
+    m_pBackplane->OnMultiMonoChange(u < 16);
+    if (!bNew)
+        return;
+    // What all notes share goes back to rest where the channel that moved it speaks for its own notes only from now on
+    if (IsMemberChannel(m_uBendChannel))
+        HandlePitchBend(u, 0);
+    if (IsMemberChannel(m_uPressureChannel))
+        HandleChannelPressure(u, 0);
+    for (int c = 0; c < int(kVoiceControllers); ++c)
+        if (IsMemberChannel(m_auControlChannels[size_t(c)]) && RestOf(c) >= 0)
+            HandleControlChange(u, uint8_t(c), uint8_t(RestOf(c)), 0);
 }
 
 void CSynth::MidiChangedCtrl(long lIndex, float fValue)
@@ -394,9 +418,10 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
         m_pBackplane->SetControlChange(kCCSustain, float(uValue) / 127.0f);
     else if (uController == kCCSustain)
         HandleCCSustain(uChannel, uValue, lTime);
-    else if (!IsMemberChannel(uChannel))
+    else if (!IsMemberChannel(uChannel)) {
+        m_auControlChannels[uController & 127] = uChannel;
         m_pBackplane->SetControlChange(long(uController), long(uValue));
-    else if (uController < kVoiceControllers) {
+    } else if (uController < kVoiceControllers) {
         m_aaChannelControls[uChannel & 15][uController] = uValue;
         m_abControlSeen[uController] = true;
         ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoiceControlChange(v, uController, uValue); });
@@ -480,6 +505,7 @@ void CSynth::HandlePitchBend(unsigned char uChannel, int iBend)
         ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoicePitchbend(v, fBend); });
         return;
     }
+    m_uBendChannel = uChannel;
     m_pBackplane->SetControlChange(CSynthBackplane::kPitchBend, long(iBend));
     m_pBackplane->SetPitchbend(Semitones(m_fBendUp, m_fBendDown));
 }
@@ -490,7 +516,10 @@ void CSynth::HandleChannelPressure(unsigned char uChannel, unsigned char uValue)
     if (IsMemberChannel(uChannel)) {
         m_afChannelPressure[uChannel & 15] = fPressure;
         ForMemberVoices(uChannel, false, [&](long v) { m_pBackplane->SetPolyPressure(v, fPressure); });
-    } else if (!m_bPressureToVoices) {
+        return;
+    }
+    m_uPressureChannel = uChannel;
+    if (!m_bPressureToVoices) {
         m_pBackplane->SetPressure(fPressure);
         m_pBackplane->SetControlChange(CSynthBackplane::kPressure, fPressure);
     } else {

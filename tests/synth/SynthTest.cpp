@@ -371,6 +371,26 @@ TEST_CASE("Where notes have channels of their own, each begins with its channel'
     CHECK(synth.Run(512) == "0c74=100 0+60 0p0 0- 0c74=0 0+62 0p0 ");
 }
 
+TEST_CASE("A bend that all notes share goes back to rest when its channel gets notes of its own, and only then")
+{
+    const struct
+    {
+        long m_lBase, m_lNewBase; // 255: channels have no notes of their own
+        int m_iChannel;
+        float m_fBend;
+    } aCases[] = { { 0, 15, 0, 0.0f }, { 255, 0, 5, 0.0f }, { 255, 0, 0, 2.0f }, { 0, 255, 0, 2.0f } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_lNewBase);
+        CAPTURE(c.m_iChannel);
+        CTestSynth synth(CSynth::kPoly);
+        synth.SetBaseChannel(c.m_lBase);
+        synth.Send(0, 0xE0 | c.m_iChannel, 127, 127);
+        synth.Run(512);
+        synth.SetBaseChannel(c.m_lNewBase);
+        CHECK(synth.Log().m_fBend == c.m_fBend);
+    }
+}
+
 TEST_CASE("Pitch bend and numbered parameters")
 {
     CTestSynth synth(CSynth::kPoly);
