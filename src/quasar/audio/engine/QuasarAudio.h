@@ -129,6 +129,7 @@ private:
     void selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents);
     void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
     void processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event);
+    void restSharedControllers(const EngineBlock& block);
     void processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow);
     void stepMidiControllers(bool bJustReset);
     void smoothPitchBend(bool bJustReset, bool bAllRows);
@@ -192,6 +193,8 @@ private:
     std::bitset<kBendRows> m_MovingBends;
     LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
+    int m_iBaseChannel = -1;
+    int m_iBendChannel = -1, m_iPressureChannel = -1, m_iWheelChannel = -1; // who moved those of all notes
 
     // Modulators
     PresetLfo m_aLfos[kQuasarModulators];

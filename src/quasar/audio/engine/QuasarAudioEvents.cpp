@@ -3,6 +3,7 @@
 #include "quasar/audio/zones/ZoneStartManager.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // MIDI, and what the shell sends the same way. Notes and the pedal act at their frame, all else with the block
 
@@ -44,12 +45,32 @@ void QuasarAudio::resetControllers()
         FillPoints(aPoints, 0);
     m_MovingBends.reset();
     m_DroppedNotes.reset();
+    m_iBendChannel = m_iPressureChannel = m_iWheelChannel = -1;
 }
 
 // Where each channel has bends and pressure of its own, the base channel still speaks for all
 static int RowOf(const EngineBlock& block, int iChannel)
 {
     return block.m_iMidiMonoMode != 0 && iChannel != block.m_iBaseChannel ? iChannel + 1 : 0;
+}
+
+// What a channel moved for all notes goes back to rest when it gets notes of its own
+void QuasarAudio::restSharedControllers(const EngineBlock& block)
+{
+    const auto isLost = [&](int& iChannel) {
+        return iChannel >= 0 && RowOf(block, iChannel) != 0 && std::exchange(iChannel, -1) >= 0;
+    };
+    if (isLost(m_iBendChannel)) {
+        m_aBendTargets[0] = 0;
+        m_MovingBends.set(0);
+        m_Voices.setPitchbendMod(0, 0);
+    }
+    if (isLost(m_iPressureChannel)) {
+        m_Voices.setAftertouch(0, 0);
+        m_PressureRamp.SetTarget(0);
+    }
+    if (isLost(m_iWheelChannel))
+        m_Voices.setModWheel(0, 0);
 }
 
 // Before anybody reads the pad: the preset has it at the new snapshot already
@@ -64,6 +85,8 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
 {
     // Eight keys of this octave choose snapshots; the shell sees to that
     const int iOctave = block.m_Preset.getIntParamValue(kPerOctav), iFirstKey = 12 * (iOctave - 1);
+    if (std::exchange(m_iBaseChannel, block.m_iBaseChannel) != block.m_iBaseChannel)
+        restSharedControllers(block);
     for (const QuasarMidiEvent* p = pEvents; p != pEvents + iEvents; ++p) {
         const int iOffset = int(p->sampleOffset), iRow = RowOf(block, p->channel);
         switch (p->status) {
@@ -93,6 +116,8 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
         case kPressure: {
             const float fValue = std::min(float(p->data1) / 127, 1.0f);
             m_Voices.setAftertouch(iRow, fValue);
+            if (iRow == 0)
+                m_iPressureChannel = p->channel;
             m_PressureRamp.SetTarget(fValue);
             break;
         }
@@ -101,6 +126,8 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             m_aBendTargets[iRow] = 0.5f * float(iBend) / (iBend > 0 ? 8191 : 8192);
             m_MovingBends.set(size_t(iRow));
             m_Voices.setPitchbendMod(iRow, m_aBendTargets[iRow]);
+            if (iRow == 0)
+                m_iBendChannel = p->channel;
             break;
         }
         case kController: processController(block, *p, iRow); break;
@@ -149,7 +176,11 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
             pManager->controllerChanged(iController, iValue);
 
     switch (iController) {
-    case kCtrlModWheel: m_Voices.setModWheel(iRow, fUnipolar); break;
+    case kCtrlModWheel:
+        m_Voices.setModWheel(iRow, fUnipolar);
+        if (iRow == 0)
+            m_iWheelChannel = event.channel;
+        break;
     case kCtrlVolume: m_fMidiVolume = float(iValue) / 127; break;
     case kCtrlExpression: m_fMidiExpression = float(iValue) / 127; break;
     case kCtrlSustain: m_Voices.setSustain(block, iValue >= 64, int(event.sampleOffset)); break;

@@ -1,6 +1,7 @@
 #include "quasar/audio/engine/EngineRig.h"
 #include <doctest/doctest.h>
 #include <cmath>
+#include <tuple>
 
 using namespace QuasarAudioLib2;
 using doctest::Approx;
@@ -89,6 +90,21 @@ TEST_CASE("Quasar engine: what players move is there as modulator")
         probe.Send(c.m_iStatus, c.m_iData1, c.m_iData2, 0, c.m_iChannel);
         CHECK(probe.Value() == Approx(c.m_fValue).scale(1));
     }
+}
+
+TEST_CASE("Quasar engine: bend and pressure of all notes go to rest when their channel gets notes of its own")
+{
+    for (const bool bOwnNotes : { false, true })
+        for (const auto& [iSource, iStatus, fRest] :
+             { std::tuple{ int(kNotePitchBend), 0xe0, 0.5f }, { int(kNoteAftertouch), 0xd0, 0.0f } }) {
+            Probe probe(kModNoteProperty, iSource);
+            probe.m_Preset.Set(kMidiMonoMode, 0);
+            probe.Run();
+            probe.Send(iStatus, 127, 127);
+            CHECK(probe.Value() == Approx(1));
+            probe.m_Preset.Set(kMidiMonoMode, bOwnNotes ? 16 : 1);
+            CHECK(probe.Value() == Approx(bOwnNotes ? fRest : 1.0f).scale(1));
+        }
 }
 
 TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
