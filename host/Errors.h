@@ -3,7 +3,7 @@
 
 // What ends the program with one line on standard error
 
-// Could not do it: exit status 1
+// Could not do it: exit status 1. Without a text, a plug-in has told its user why
 struct TFailure : std::runtime_error
 {
     using runtime_error::runtime_error;

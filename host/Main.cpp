@@ -1,11 +1,12 @@
 #include "Commands.h"
 #include "Errors.h"
+#include "ProgramHost.h"
 #include "platform/Notifications.h"
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <exception>
+#include <sstream>
 
 static const TCommand* const kCommands[] = { &kListCommand,    &kShowCommand,    &kRenderCommand,  &kPlayCommand,
                                              &kAnalyzeCommand, &kStretchCommand, &kSeparateCommand };
@@ -40,16 +41,26 @@ static void PrintUsage(const TCommand* pOnly)
         stdout);
 }
 
+static std::string OneLine(const std::string& sText)
+{
+    std::istringstream lines(sText);
+    std::string s;
+    for (std::string sLine; std::getline(lines, sLine);)
+        if (!sLine.empty())
+            s += (s.empty() ? "" : " ") + sLine;
+    return s;
+}
+
 int main(int iCount, char** ppWords)
 {
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
-    std::atomic<bool> bWarned{ false };
-    SetAlertHandler([&](AlertRecord const& alert) { // what a plug-in tells its user
-        std::fprintf(stderr, "vxhost: %s %s\n", alert.header.c_str(), alert.message.c_str());
+    SetAlertHandler([](AlertRecord const& alert) { // what a plug-in tells its user
+        std::fprintf(stderr, "vxhost: %s\n", OneLine(alert.header + "\n" + alert.message).c_str());
         if (alert.message.find("need a project") != std::string::npos)
             std::fputs("vxhost: --project FOLDER gives it one\n", stderr);
-        bWarned = bWarned || alert.level == AlertLevel::Caution;
+        if (alert.level == AlertLevel::Caution)
+            CProgramHost::m_bWarned = true;
         return 0;
     });
     try {
@@ -74,8 +85,9 @@ int main(int iCount, char** ppWords)
         std::fprintf(stderr, "vxhost: %s\n", e.what());
         return 2;
     } catch (const std::exception& e) {
-        std::fprintf(stderr, "vxhost: %s\n", e.what());
+        if (*e.what())
+            std::fprintf(stderr, "vxhost: %s\n", e.what());
         return 1;
     }
-    return bWarned ? 1 : 0;
+    return CProgramHost::m_bWarned ? 1 : 0;
 }

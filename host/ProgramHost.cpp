@@ -17,7 +17,7 @@ long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, Eve
 
 bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut)
 {
-    if (m_vFiles.empty() || !SaveFileDialog(0, pTitle, pInOut))
+    if (!SaveFileDialog(0, pTitle, pInOut))
         return false;
     if (!pInOut->Exists())
         m_sProblem = std::string("can't read ") + pInOut->GetPath() + ": there is no such file";
@@ -80,6 +80,8 @@ void CProgramHost::Check() const
 {
     if (!m_sProblem.empty())
         throw TFailure(m_sProblem);
+    if (m_bWarned)
+        throw TFailure("");
     if (m_iNotice == 1)
         throw TFailure("the plug-in could not load an impulse response");
     if (m_iNotice == 2)

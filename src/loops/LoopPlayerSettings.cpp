@@ -1,5 +1,6 @@
 // The player's settings and its file. A file that can't be found stays named in them, with its markers.
 #include "loops/LoopPlayerShell.h"
+#include "platform/Notifications.h"
 #include "platform/Preferences.h"
 
 using C = CCTRLController;
@@ -115,6 +116,7 @@ void CLoopPlayerShell::LocateFile(CFileRef file, TMarkers const& markers, bool b
 bool CLoopPlayerShell::HandleErrorReturnCode(eLooperErrorCodes eCode)
 {
     char const* pKey = nullptr;
+    AlertLevel eLevel = AlertLevel::Caution;
     switch (eCode) {
     case kLoopFileOpened: return false;
     case kLoopFileMissing: return true;
@@ -125,10 +127,16 @@ bool CLoopPlayerShell::HandleErrorReturnCode(eLooperErrorCodes eCode)
         if (m_sbWarnedAboutMultipleTempoMarkers.Exchange(true))
             return false;
         pKey = "PlaybackTempoMarkerError";
+        eLevel = AlertLevel::Note; // it plays
         break;
     }
-    const auto text = [&](char const* pEnd) { return KolxAdopt(KolxStringCreate(std::string(pKey) + pEnd)); };
-    LocalizableAlert(text("Header").Get(), text("Message").Get(), kTextsOfLibrary);
+    const KolxReleaseScope scope;
+    const auto text = [&](char const* pEnd) {
+        const auto pFull = KolxAdopt(KolxStringCreate(std::string(pKey) + pEnd));
+        return std::string(KolxStringUTF8(LocalizedString(pFull.Get(), nullptr, kTextsOfLibrary)));
+    };
+    if (!m_bMustSuppressDialogs)
+        ShowAlert(eLevel, text("Header").c_str(), text("Message").c_str(), "OK", 10.0);
     return false;
 }
 
