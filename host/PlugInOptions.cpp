@@ -85,19 +85,34 @@ void CheckTimes(const CArguments& arguments, double dSeconds)
                                               : std::string("while something plays")));
 }
 
+// A setting that makes the plug-in ask for a file needs one. Further questions may be cancelled.
+template <class F> static void WithItsFile(CHostedPlugIn& hosted, const std::string& sSetting, F&& set)
+{
+    CProgramHost& host = hosted.Host();
+    const size_t uFiles = host.m_vFiles.size();
+    host.m_bCancelled = false;
+    set();
+    if (host.m_bCancelled && host.m_vFiles.size() == uFiles)
+        throw TFailure("'" + sSetting + "' asked for a file; --file names it");
+}
+
 static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
 {
     const TSetting setting(sSetting);
     const std::string sValue = setting.m_sValue;
     const long lIndex = FindParameter(hosted.PlugIn(), setting.m_sKey, sValue);
     if (!setting.m_bTimed) {
-        SetParameter(hosted, lIndex, sValue, kSourceUser);
-        hosted.Prepare(song); // it may bring other parameters
+        WithItsFile(hosted, sSetting, [&] {
+            SetParameter(hosted, lIndex, sValue, kSourceUser);
+            hosted.Prepare(song); // it may bring other parameters
+        });
         return;
     }
     if (setting.m_dTime < 0.0)
         throw TUsageError("'" + sSetting + "' is to change before the sound begins");
-    hosted.At(setting.m_dTime, [=, &hosted](long) { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
+    hosted.At(setting.m_dTime, [=, &hosted](long) {
+        WithItsFile(hosted, sSetting, [&] { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
+    });
 }
 
 // A plug-in that runs programs of the user's own gets the first file as its program

@@ -26,6 +26,7 @@ bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallba
 
 bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
 {
+    m_bCancelled = m_bCancelled || m_vFiles.empty();
     if (m_vFiles.empty() || !pInOut)
         return false;
     std::error_code error;

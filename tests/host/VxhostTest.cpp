@@ -115,6 +115,27 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
     CHECK(fs::is_fifo(folder.m_Path / "pipe"));
 }
 
+TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't given one")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
+    folder.WriteWav("cut.wav", 48000, std::vector<float>(2000, 0.5f), 30);
+    const std::string sPlay = "play C3:0:1:100 out.wav --plugin ", sRender = "render in.wav out.wav --plugin ";
+    for (const std::string& sWords :
+         { sPlay + "Quasar --set 'Source A File=Import Audio'", sPlay + "Quasar --set 'Source A File=Import Audio@0.5'",
+           sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...'",
+           sPlay + "Drumlin --set 'Load Sample=Load Sample'", sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'" })
+        for (char const* pFile : { " --file cut.wav", "" }) {
+            const std::string sAll = sWords + pFile;
+            CAPTURE(sAll);
+            std::ofstream(folder.m_Path / "out.wav") << "old";
+            CHECK(folder.Run(sAll) == 1);
+            const std::string sError = folder.Read("err.txt");
+            CHECK(sError.find('\n') + 1 == sError.size());
+            CHECK(folder.Read("out.wav") == "old");
+        }
+}
+
 TEST_CASE("vxhost changes parameters while the sound plays")
 {
     const TFolder folder;
