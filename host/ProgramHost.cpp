@@ -35,9 +35,27 @@ bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
     return true;
 }
 
+// A project may have moved with all that belongs to it
+std::string CProgramHost::FindInProject(const std::string& sPath) const
+{
+    namespace fs = std::filesystem;
+    const fs::path path = fs::path(sPath).lexically_normal().relative_path();
+    std::error_code error;
+    for (auto it = path.begin(); it != path.end() && !m_sProject.empty(); ++it) {
+        fs::path found = m_sProject;
+        for (auto part = it; part != path.end(); ++part)
+            found /= *part;
+        if (fs::is_regular_file(found, error))
+            return found.string();
+    }
+    return "";
+}
+
 // A plug-in asks for it in a dialog next
 bool CProgramHost::CheckFile(char const* pPath)
 {
+    if (const std::string s = FindInProject(pPath); !s.empty())
+        m_vFiles.push_front(s);
     if (m_vFiles.empty())
         FileIsMissing(pPath);
     return false;
@@ -57,7 +75,7 @@ CAudioDataProvider* CProgramHost::OpenDiskStream(CFileRef const& file)
     return pStream->numFrames() ? pStream.release() : nullptr;
 }
 
-// Where the reference says it is, or else where the next answer to a dialog says
+// Where the reference says it is, or else in the project, or where the next answer to a dialog says
 int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*)
 {
     constexpr int kMayAsk = 1, kQuiet = 4, kNotFound = -43;
@@ -68,6 +86,9 @@ int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* p
     const std::string sWanted = file.GetPath() ? file.GetPath() : "";
     if (const auto it = m_Found.find(sWanted); !file.IsFile() && it != m_Found.end())
         file = it->second;
+    if (!file.IsFile())
+        if (const std::string s = FindInProject(sWanted); !s.empty())
+            file = CFilePathStorage(CFileRef(s.c_str()), s.c_str());
     if (!file.IsFile() && iMode & kMayAsk && OpenFileDialog(0, 0, nullptr, nullptr, nullptr, &file))
         m_Found[sWanted] = file = CFilePathStorage(file, file.GetPath());
     if (file.IsFile())

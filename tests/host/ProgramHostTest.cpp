@@ -74,7 +74,7 @@ TEST_CASE("A plug-in may hear the whole song before it is played")
     }
 }
 
-TEST_CASE("Files of a setting are found where it says, or where the user says")
+TEST_CASE("Files of a setting are found where it says, in the project, or where the user says")
 {
     const TFolder folder;
     const std::string sThere = (folder.m_Path / "there.wav").string(), sGone = (folder.m_Path / "gone.wav").string();
@@ -93,4 +93,15 @@ TEST_CASE("Files of a setting are found where it says, or where the user says")
     CFilePathStorage other{ CFileRef((folder.m_Path / "other.wav").c_str()) };
     CHECK(host.FindSampleFile(1, other, 3, nullptr, nullptr) == -43);
     CHECK_THROWS_AS(host.Check(), TFailure);
+
+    CProgramHost withProject; // that was in another folder
+    withProject.m_sProject = (folder.m_Path / "song").string();
+    fs::create_directories(folder.m_Path / "song" / "Samples");
+    const std::string sMoved = (folder.m_Path / "song" / "Samples" / "there.wav").string();
+    std::ofstream(sMoved) << "sound";
+    withProject.m_vFiles = { sThere };
+    CFilePathStorage sample{ CFileRef("/old/song/Samples/there.wav") };
+    CHECK(withProject.FindSampleFile(1, sample, 3, nullptr, nullptr) == 0);
+    CHECK(sample.GetPath() == sMoved);
+    CHECK(withProject.m_vFiles.size() == 1);
 }
