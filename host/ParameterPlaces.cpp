@@ -102,8 +102,8 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
     const auto At = [&](long l) { return ShownAt(plugIn, p.m_lIndex, l); };
     TShown first = At(0), last = At(lLast);
     p.m_sUnit = FindUnit(plugIn, p);
-    p.m_fMin = first.m_fValue;
-    p.m_fMax = last.m_fValue;
+    p.m_fLowest = std::min(first.m_fValue, last.m_fValue);
+    p.m_fHighest = std::max(first.m_fValue, last.m_fValue);
     // The first number from either end: there may be a word, as "Off" or "-inf dB"
     const auto Number = [&](long lEnd, long lStep, double& d) {
         long l = 0;
@@ -128,12 +128,18 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
             if (const TShown& end = bFirst ? first : last; IsWord(end.All()))
                 if (const double d = double(end.m_fValue); bFirst == (dFirst <= dLast) ? d < dLow : d > dHigh)
                     (bFirst ? dFirst : dLast) = d;
+        p.m_fLowest = float(std::min(dFirst, dLast));
+        p.m_fHighest = float(std::max(dFirst, dLast));
+    }
+    // Numbers as they are shown, or else the values behind all three
+    p.m_fMin = first.m_fValue;
+    p.m_fMax = last.m_fValue;
+    if (double dFirst, dLast, dNow; ReadShown(first.All(), p.m_sUnit, dFirst) &&
+                                    ReadShown(last.All(), p.m_sUnit, dLast) &&
+                                    ReadShown(p.m_sDefaultText, p.m_sUnit, dNow)) {
         p.m_fMin = float(dFirst);
         p.m_fMax = float(dLast);
-        if (ReadShown(p.m_sDefaultText, p.m_sUnit, dNow))
-            p.m_fValue = float(dNow);
-        else
-            p.m_fValue = std::clamp(p.m_fValue, std::min(p.m_fMin, p.m_fMax), std::max(p.m_fMin, p.m_fMax));
+        p.m_fValue = float(dNow);
     }
     p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
 }
@@ -201,7 +207,7 @@ static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::stri
 {
     double d;
     if (!plugIn.GetController(int(p.m_lIndex)) || IsNoteValue(p.m_sRange) || !ReadNumber(sText, d) ||
-        d != std::clamp(d, double(std::min(p.m_fMin, p.m_fMax)), double(std::max(p.m_fMin, p.m_fMax))))
+        d != std::clamp(d, double(p.m_fLowest), double(p.m_fHighest)))
         return -1;
     const KolxReleaseScope scope;
     const auto value = Ask(plugIn, CPlugInShell::kPropMapValue, p.m_lIndex, "floating", KolxNumberWithFloat(float(d)));
@@ -216,7 +222,7 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     constexpr double kFar = 0.01, kExact = 1e-6;
     double dWanted;
     std::string sUnit = p.m_sUnit;
-    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fMin < 0.0f; // old instruments write "s" for them
+    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fLowest < 0.0f; // old instruments write "s" for them
     if (!ReadQuantity(sText, sUnit, dWanted) && !(bSemitones && ReadQuantity(sText, "semi", dWanted))) {
         sUnit = UnitBehind(sText);
         if (sUnit.empty() || !ReadQuantity(sText, sUnit, dWanted))
@@ -271,8 +277,8 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     const bool bEndless = p.m_sRange.starts_with("-inf") || p.m_sRange.starts_with("-∞");
     double dLow = lowest.m_dNumber, dHigh = highest.m_dNumber;
     if (sUnit == p.m_sUnit) {
-        dLow = std::min({ dLow, double(p.m_fMin), double(p.m_fMax) });
-        dHigh = std::max({ dHigh, double(p.m_fMin), double(p.m_fMax) });
+        dLow = std::min(dLow, double(p.m_fLowest));
+        dHigh = std::max(dHigh, double(p.m_fHighest));
     }
     if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
         dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
