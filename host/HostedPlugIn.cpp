@@ -151,6 +151,36 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     m_Host.CheckAnswers();
 }
 
+double CHostedPlugIn::RingsFor()
+{
+    constexpr float kHeard = 0.001f, kFalls = 0.8f; // -60 dB; from span to span
+    constexpr double kPause = 1.0, kSpan = 10.0;    // seconds; between two echoes, longer than most loops
+    const CFlushDenormals flush;
+    for (auto& v : m_vIn)
+        std::fill(v.begin(), v.end(), 0.0f);
+    double dLast = 0.0, dSpanEnd = kSpan;
+    float fPeak = 0.0f, fPeakBefore = std::numeric_limits<float>::infinity();
+    for (double dTime = 0.0; dTime < dLast + kPause;) {
+        PublishTransport();
+        Execute(m_Setup.m_lMaxFrames);
+        dTime += double(m_Setup.m_lMaxFrames) / m_Setup.m_dRate;
+        float fBlock = 0.0f;
+        for (const auto& v : m_vOut)
+            for (const float f : v)
+                fBlock = std::max(fBlock, std::abs(f));
+        if (fBlock > kHeard)
+            dLast = dTime;
+        fPeak = std::max(fPeak, fBlock);
+        if (dTime >= dSpanEnd) {
+            if (fPeak > kFalls * fPeakBefore)
+                return 0.0;
+            fPeakBefore = std::exchange(fPeak, 0.0f);
+            dSpanEnd += kSpan;
+        }
+    }
+    return dLast;
+}
+
 void CHostedPlugIn::TSong::Rewind() const
 {
     for (CSoundReader* p : { m_pInput, m_pSideChain })

@@ -60,6 +60,8 @@ public:
     // Takes each piece of the sound; without one it is only played
     using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
     void Play(const TSong& song, const TOutput& output); // latency is taken off the start
+    // How many seconds it would go on after that, while nothing more comes in; 0 for what doesn't end
+    double RingsFor();
 
     const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }

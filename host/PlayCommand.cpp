@@ -47,6 +47,8 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
         output.Finish();
     }
     FinishPlaying(arguments, hosted, setup.m_dRate);
+    if (eType != kPlugInMidiEffect && dSeconds >= dLastNote + kRingsOut) // who wants less wants it cut
+        CheckEnd(hosted, sOut, "--seconds", dSeconds);
 }
 
 const TCommand kPlayCommand = {

@@ -11,6 +11,7 @@
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
 
@@ -170,6 +171,14 @@ void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dR
         SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
     if (arguments.Has("time"))
         PrintTime(hosted, dRate, arguments.Plain()[1] == "-" ? stderr : stdout);
+}
+
+void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOption, double dSeconds)
+{
+    constexpr double kShort = 0.3; // as of filters; nobody misses that
+    if (const double d = hosted.RingsFor(); d > kShort)
+        std::fprintf(stderr, "vxhost: %s ends while the sound still rings; %s %.0f lets it ring out\n", sResult.c_str(),
+                     pOption, std::ceil(dSeconds + d));
 }
 
 TNotes PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted)

@@ -48,6 +48,8 @@ static void Render(const std::vector<std::string>& vWords)
     }
     output.Finish();
     FinishPlaying(arguments, hosted, input.Rate());
+    if (dTail > 0.0 || !arguments.Has("tail"))
+        CheckEnd(hosted, sOut, "--tail", dTail);
 }
 
 const TCommand kRenderCommand = {

@@ -151,6 +151,32 @@ TEST_CASE("vxhost changes parameters while the sound plays")
     CHECK(sample(20000) == doctest::Approx(0.01f).epsilon(0.01));
 }
 
+TEST_CASE("vxhost says when a sound ends while it still rings")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(20000, 0.5f));
+    const struct
+    {
+        char const *m_pWords, *m_pSays;
+    } aCases[] = {
+        { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10'", "--tail" },
+        { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 3", "--tail" },
+        { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 0", "" }, // as it was wanted
+        { "render in.wav out.wav --plugin Finisher", "" },                                  // filters ring a little
+        { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000", "--seconds" },
+        { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000 --seconds 1", "" },
+        { "play C3:0:1:100 out.wav --plugin Vela1", "" },
+        { "play C3:0:1:100 out.wav --plugin 253:1", "" }, // never ends
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWords);
+        CHECK(folder.Run(c.m_pWords) == 0);
+        const std::string sError = folder.Read("err.txt");
+        CHECK((sError.find("still rings") != std::string::npos) == (*c.m_pSays != '\0'));
+        CHECK(sError.find(c.m_pSays) != std::string::npos);
+    }
+}
+
 TEST_CASE("vxhost plays loops, also those of a setting")
 {
     const TFolder folder;
