@@ -22,7 +22,8 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O3")
 add_compile_options(-fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-semantic-interposition
   -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual -Wno-restrict)
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
-  add_compile_options(-Wno-unknown-warning-option)
+  # Fused within expressions only: what one loop does for each channel then rounds alike, however it is unrolled
+  add_compile_options(-Wno-unknown-warning-option -ffp-contract=on)
 endif()
 
 if(VXDSP_GROUPS)                                        # what is meant for single files, or guessed from more inlining

@@ -319,9 +319,9 @@ static TStretch Measure(float const* pNow, float const* pBefore, float const* pN
         vNext += v * Load8(pNext + i);
         vByPull -= v * v * Load8(pEase + i - 2);
     }
+    const auto sum = [](TFloat8 v) { return Vec::SumOf<float>(8, [=](size_t k) { return v[k]; }); };
     const float fEnd = pNow[1] - pNow[2];
-    TStretch s = { Vec::Sum(&vBefore[0], 8) + fEnd * pBefore[1], Vec::Sum(&vNext[0], 8) + fEnd * pNext[1],
-                   Vec::Sum(&vByPull[0], 8) };
+    TStretch s = { sum(vBefore) + fEnd * pBefore[1], sum(vNext) + fEnd * pNext[1], sum(vByPull) };
     for (; i < lElements + 2; ++i) {
         s.m_fBefore -= curve(i) * pBefore[i];
         s.m_fNext -= curve(i) * pNext[i];

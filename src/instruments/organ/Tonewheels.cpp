@@ -408,6 +408,19 @@ struct TEight
 };
 }
 
+// Each lane takes the one of v whose number, from 0 to 7, it has in vFrom
+static TFloat8 Pick(TFloat8 v, TInt8 vFrom)
+{
+#if defined(__AVX2__)
+    return __builtin_ia32_permvarsf256(v, vFrom);
+#else
+    TFloat8 vPicked = {};
+    for (int k = 0; k < 8; ++k)
+        vPicked[k] = v[vFrom[k]];
+    return vPicked;
+#endif
+}
+
 template <bool SIMPLE>
 void CTonewheels::RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* pLeakage, long lFrames)
 {
@@ -437,8 +450,8 @@ void CTonewheels::RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* p
             continue;
         }
         const TFloat8 vLeakage = Load8(pLeakage + 8 * i);
-        low.Filter(vLow + avCrosstalk[kLow] * vHigh + avLeakage[kLow] * __builtin_shuffle(vLeakage, avGroup[kLow]));
-        high.Filter(vHigh + avCrosstalk[kHigh] * vLow + avLeakage[kHigh] * __builtin_shuffle(vLeakage, avGroup[kHigh]));
+        low.Filter(vLow + avCrosstalk[kLow] * vHigh + avLeakage[kLow] * Pick(vLeakage, avGroup[kLow]));
+        high.Filter(vHigh + avCrosstalk[kHigh] * vLow + avLeakage[kHigh] * Pick(vLeakage, avGroup[kHigh]));
         pTones[kLow][i] = low.m_vLow;
         pTones[kHigh][i] = high.m_vDamping * high.m_vBand;
     }

@@ -192,8 +192,8 @@ void CVela1Backplane::AimVoices()
         // Between its new ends: what moved a cutoff may move a pitch now
         const auto [fLow, fHigh] =
             std::minmax({ At(m_ModFrom, m_aVoices[v].m_fVelocity), At(m_ModTo, m_aVoices[v].m_fVelocity) });
-        float& fMod = Group(v).m_Mod[Lane(v)];
-        fMod = std::clamp(fMod, fLow, fHigh);
+        TFloat8& vMod = Group(v).m_Mod;
+        vMod[Lane(v)] = std::clamp(float(vMod[Lane(v)]), fLow, fHigh);
     }
 }
 

@@ -77,7 +77,7 @@ bool DecodeResponse(CFileRef const& recording, CFileRef const& testSignal, CFile
         return false;
     const size_t uFrames = size_t(std::max({ coded.GetNumFrames(), test.GetNumFrames(), 16L }));
     const long lLength = long(std::bit_ceil(uFrames));
-    CLibFFT fft(unsigned(std::countr_zero(size_t(lLength))));
+    CLibFFT fft{ unsigned(std::countr_zero(size_t(lLength))) };
     const CAlignedBuffer<float> signal = ReadSpectrum(test, 0, fft, lLength);
     if (Vec::MaxMagnitude(signal.data(), signal.size()) == 0.0f)
         return false;
