@@ -140,23 +140,33 @@ struct TNote
 };
 
 // Only a new note gets brighter at once; vibrato and changes of the bow have transients, too. Compared are the levels
-// of the sound's differences on both sides.
+// of the sound's differences on both sides. A string that is plucked again rang brightly before: there the differences
+// of these tell more.
 static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
 {
-    static constexpr double kNear = 0.005, kFar = 0.025, kBrighter = 6.3; // seconds; 8 dB
+    static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015; // seconds
+    static constexpr double kBrighter = 6.3, kBrighterAgain = 4.0;          // 8 and 6 dB
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
-    const auto Energy = [&](long long llFrom, double dStart, double dEnd) {
+    const auto Energy = [&](bool bAgain, long long llFrom, double dStart, double dEnd) {
         double dEnergy = 0.0;
-        for (long long i = std::max(llFrom + std::llround(dStart * file.m_dFs), 1LL),
+        for (long long i = std::max(llFrom + std::llround(dStart * file.m_dFs), 2LL),
                        n = std::min(llFrom + std::llround(dEnd * file.m_dFs), llFrames);
-             i < n; ++i)
-            dEnergy += std::pow(double(pSound[i]) - double(pSound[i - 1]), 2.0);
+             i < n; ++i) {
+            const double d = double(pSound[i]) - double(pSound[i - 1]);
+            dEnergy += std::pow(bAgain ? d - double(pSound[i - 1]) + double(pSound[i - 2]) : d, 2.0);
+        }
         return dEnergy;
     };
+    const auto IsDuller = [&](bool bAgain, long long ll, double dFar, double dBrighter) {
+        return Energy(bAgain, ll, kNear, dFar) < dBrighter * Energy(bAgain, ll, -dFar, -kNear);
+    };
     std::erase_if(transients, [&](const CTransient& t) {
-        return Energy(t.m_llPosition, kNear, kFar) < kBrighter * Energy(t.m_llPosition, -kFar, -kNear);
+        return IsDuller(false, t.m_llPosition, kFar, kBrighter) &&
+               IsDuller(true, t.m_llPosition, kFarAgain, kBrighterAgain);
     });
+    for (CTransient& t : transients)
+        t.m_fStrength = 1.0f; // weak ones would begin no note
 }
 
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)

@@ -8,16 +8,26 @@ TEST_CASE("vxhost tells what is in a sound file")
     const TFolder folder;
     std::vector<float> v(size_t(96000));
     AddNote(v, 0.5, 1.0, 57, 48000.0f);
-    std::vector<float> vStereo;
-    for (float f : v)
-        vStereo.insert(vStereo.end(), { f, f });
-    folder.WriteWav("note.wav", 48000, vStereo);
+    const auto Twice = [](std::vector<float> const& vOne) { // left and right
+        std::vector<float> vStereo;
+        for (const float f : vOne)
+            vStereo.insert(vStereo.end(), { f, f });
+        return vStereo;
+    };
+    folder.WriteWav("note.wav", 48000, Twice(v));
     folder.WriteWav("silence.wav", 48000, std::vector<float>(48000));
     CHECK(folder.Run("analyze notes note.wav --json") == 0);
     const std::string sNotes = folder.Read("out.txt");
     CHECK(sNotes.find("[{\"start\":0.5") == 0);
     CHECK(sNotes.find("\"note\":57,") != std::string::npos);
     CHECK(sNotes.find("},") == std::string::npos);
+    // A string that is plucked again while it rings
+    std::vector<float> vRepeats(size_t(120000));
+    for (int i = 0; i < 8; ++i)
+        AddNote(vRepeats, 0.5 + 0.2 * i, 0.4, 57, 48000.0f, i % 4 ? 0.15f : 0.2f);
+    folder.WriteWav("repeats.wav", 48000, Twice(vRepeats));
+    CHECK(folder.Run("analyze notes repeats.wav --json") == 0);
+    CHECK(std::ranges::count(folder.Read("out.txt"), '{') == 8);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
     CHECK(folder.Read("out.txt") == "[]\n");
     CHECK(folder.Run("analyze loudness silence.wav --json") == 0);
