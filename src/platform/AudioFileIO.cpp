@@ -6,7 +6,6 @@
 #include "platform/SystemServices.h"
 #include <sndfile.h>
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 static constexpr long kPiece = 16384;                      // frames that are converted at once
@@ -190,12 +189,8 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
             convert(pTo + size_t(lDone) * uChannels, vPiece.data(), n * format.m_lChannels, nullptr, 1);
         }
     }
-    // Damage is silent: what is no number would stay in a filter for good, and even 16-bit integers that nobody scaled
-    // stay far below this limit
-    constexpr float kLoudest = 1e6f;
     if (m_Info.m_iSampleKind == 1 || m_pDecoder)
-        std::replace_if(
-            pTo, pTo + size_t(lDone) * uChannels, [](float f) { return !(std::abs(f) < kLoudest); }, 0.0f);
+        SilenceDamage(pTo, lDone * long(uChannels));
     std::fill(pTo + size_t(lDone) * uChannels, pTo + size_t(lFrames) * uChannels, 0.0f);
     return lDone > 0 || lFrames == 0 ? 0 : -39;
 }

@@ -97,3 +97,10 @@ TConvertFromFloat GetConvertFloatToN(int iBytes, int iKind)
 {
     return WithFormat(iBytes, iKind, [](auto sample) -> TConvertFromFloat { return &decltype(sample)::FromFloat; });
 }
+
+void SilenceDamage(float* pSamples, long lSamples)
+{
+    constexpr float kLoudest = 1e6f;
+    std::replace_if(
+        pSamples, pSamples + lSamples, [](float f) { return !(std::abs(f) < kLoudest); }, 0.0f);
+}

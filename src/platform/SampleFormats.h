@@ -10,3 +10,7 @@ TConvertToFloat GetConvertNToFloat(int iBytes, int iKind);
 // The way back, rounded and held at full scale
 using TConvertFromFloat = void (*)(void* pTo, float const* pFirst, long lFrames, float const* pSecond, long lChannels);
 TConvertFromFloat GetConvertFloatToN(int iBytes, int iKind);
+
+// What damaged files hold becomes silent: what is no number would stay in a filter for good, and what is absurdly loud
+// would be all that is heard. Even 16-bit integers that nobody scaled stay far below that.
+void SilenceDamage(float* pSamples, long lSamples);

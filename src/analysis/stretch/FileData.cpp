@@ -206,9 +206,8 @@ bool FileData::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned 
     if (sound.m_pSamples) {
         sound.m_pConvert(ppTo[0], sound.m_pSamples + uFrom * size_t(sound.m_nBytesPerFrame), long(uLeft),
                          uOwn > 1 ? ppTo[1] : nullptr, long(uFileChannels));
-        for (unsigned c = 0; c < uOwn && sound.m_bFloats; ++c) // what is no number would stay in a filter for good
-            std::replace_if(
-                ppTo[c], ppTo[c] + uLeft, [](float f) { return !std::isfinite(f); }, 0.0f);
+        for (unsigned c = 0; c < uOwn && sound.m_bFloats; ++c)
+            SilenceDamage(ppTo[c], long(uLeft));
     } else if (!sound.m_vChannels.empty()) {
         for (unsigned c = 0; c < uOwn; ++c) {
             Vec::Int16ToFloat(sound.m_vChannels[c].data() + uFrom, ppTo[c], uLeft);

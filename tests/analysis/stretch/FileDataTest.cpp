@@ -48,10 +48,10 @@ TEST_CASE("Loop files: every form of storage reads the same, both ways")
     CHECK(std::make_shared<FileData>()->ReadFromFile(CFileRef("/nowhere.wav"), nullptr) == -50);
 }
 
-TEST_CASE("Loop files: 8 bits, and samples that are no numbers, in every form of storage")
+TEST_CASE("Loop files: 8 bits, and damaged samples, in every form of storage")
 {
     const TNoiseFile file(88200);
-    for (const auto& [iBits, fSample, fRead] : { std::tuple(8, 0.25f, 0.25f), { 32, NAN, 0.0f } }) {
+    for (const auto& [iBits, fSample, fRead] : { std::tuple(8, 0.25f, 0.25f), { 32, NAN, 0.0f }, { 32, 1e30f, 0.0f } }) {
         CAudioFileIO io;
         io.CreateAndOpenChannels(file.m_File.m_Ref, 1, iBits, 44100, kAudioFileTypeWave);
         io.Write(std::vector<float>(44100, fSample).data(), 0, 44100);
