@@ -1,6 +1,6 @@
 #pragma once
+#include "dsp/oscillators/modulation/TempoMemory.h"
 #include "effects/remix/slicer/Slice.h"
-#include "effects/remix/slicer/TempoMemory.h"
 
 // Where a slice reads in the recorded input. Frames and positions count from the slice's start. Each frame comes from
 // the present round of the loop or, while that isn't recorded yet, from the one before.
