@@ -46,6 +46,7 @@ void CAudioQuantizeFX::Reset()
         std::fill(v.begin(), v.end(), 0.0f);
     m_llReceived = 0;
     m_lExpected = 0;
+    m_Tempos.Clear();
     m_Last = {};
     m_Segment = { .m_llStart = -m_lDelay, .m_lBefore = m_lDelay, .m_lLength = m_lDelay }; // silence
     m_lDone = m_lHabit = 0;
@@ -69,9 +70,11 @@ long CAudioQuantizeFX::OnProcess(TProcessInfo* pInfo)
             std::copy_n(pInfo->m_ppInputs[c], lFrames, pInfo->m_ppOutputs[c]);
         return lFrames;
     }
-    m_llBlock = m_llReceived - m_lDelay;
-    m_dUnits = double(song.lBlockStart - song.lBarStart);
-    m_dUnitsPerFrame = double(song.lTempo) / (60000.0 * double(m_fFs)) * kSongUnitsPerQuarter;
+    m_dQuarter = 60000.0 * double(m_fFs) / double(song.lTempo);
+    m_Tempos.Set(m_llReceived, m_dQuarter, m_lDelay);
+    // The context lies a second back, as if the tempo had been the same since
+    m_dBar = m_Tempos.Quarters(double(m_llReceived)) - double(m_lDelay) / m_dQuarter -
+             double(song.lBlockStart - song.lBarStart) / kSongUnitsPerQuarter;
     m_Listener.Listen(pInfo->m_ppInputs, m_vRing.size(), lFrames);
     Write(pInfo);
     Play(apOut, lFrames);
@@ -123,17 +126,16 @@ void CAudioQuantizeFX::PlayPiece(float** ppOut, long lAt, long lFrames)
 CAudioQuantizeFX::TGridLines CAudioQuantizeFX::GridLines() const
 {
     const double dAhead = double(m_lDelay) - COnsetListener::kKnownAfter * double(m_fFs);
-    double dStep = 4.0 * kSongUnitsPerQuarter / m_iDivisions, dStrength = double(m_fStrength);
-    while (dStep / m_dUnitsPerFrame * (1.0 + 0.25 * dStrength) > dAhead && dStep > 1.0) {
+    double dStep = 4.0 / m_iDivisions, dStrength = double(m_fStrength);
+    while (dStep * m_dQuarter * (1.0 + 0.25 * dStrength) > dAhead) {
         dStep *= 0.5;
         dStrength = std::min(2.0 * dStrength, 1.0);
     }
-    const double dHere = m_dUnits + double(m_Last.m_llTarget - m_llBlock) * m_dUnitsPerFrame;
-    double dNext = std::ceil(dHere / dStep) * dStep - dHere;
-    if (dNext / m_dUnitsPerFrame < 2.0 * double(m_lTolerance))
-        dNext += dStep;
-    return { double(m_Last.m_llTarget) + dNext / m_dUnitsPerFrame, dStep / m_dUnitsPerFrame,
-             0.5 * dStrength * dStep / m_dUnitsPerFrame };
+    const double dHere = double(m_Last.m_llTarget);
+    double dFirst = m_dBar + std::ceil((m_Tempos.Quarters(dHere) - m_dBar) / dStep) * dStep;
+    if (m_Tempos.Frame(dFirst) - dHere < 2.0 * double(m_lTolerance))
+        dFirst += dStep;
+    return { dFirst, dStep, 0.5 * dStrength * dStep * m_dQuarter };
 }
 
 int64_t CAudioQuantizeFX::OnsetNear(double dLine, double dReach, int64_t llAfter) const
@@ -153,7 +155,7 @@ void CAudioQuantizeFX::Plan()
     const int64_t llShift = m_Last.m_llTarget - m_Last.m_llSource;
     const double dKnown = double(m_Last.m_llTarget + m_lDelay) - COnsetListener::kKnownAfter * double(m_fFs);
     m_Listener.Forget(m_Last.m_llSource);
-    for (double dLine = grid.m_dFirst; dLine < dKnown; dLine += grid.m_dStep) {
+    for (double d = grid.m_dFirst, dLine; (dLine = m_Tempos.Frame(d)) < dKnown; d += grid.m_dStep) {
         const double dUsual = dLine + 0.6 * double(m_lHabit), dReach = std::min(grid.m_dReach, dKnown - dUsual);
         const int64_t llOnset = OnsetNear(dUsual, dReach, m_Last.m_llSource + m_lSpacing);
         if (llOnset < 0)
@@ -162,7 +164,7 @@ void CAudioQuantizeFX::Plan()
         const int64_t llLine = std::llround(dLine), llAsItIs = llOnset + llShift;
         return PlanPoints({ llOnset, std::abs(llAsItIs - llLine) < m_lTolerance ? llAsItIs : llLine });
     }
-    const int64_t llLine = std::llround(grid.m_dFirst);
+    const int64_t llLine = std::llround(m_Tempos.Frame(grid.m_dFirst));
     m_Points.push_back({ llLine - llShift, llLine });
 }
 
@@ -194,11 +196,12 @@ void CAudioQuantizeFX::PlanAnew()
     const TGridLines grid = GridLines();
     const int64_t llShift = m_Last.m_llTarget - m_Last.m_llSource;
     const int64_t llLeast = m_Last.m_llSource + std::abs(llShift) + 2 * m_lSpacing; // with room for a splice
-    double dLine = grid.m_dFirst;
-    while (llShift != 0 && dLine < double(llLeast))
-        dLine += grid.m_dStep;
+    double d = grid.m_dFirst;
+    while (llShift != 0 && m_Tempos.Frame(d) < double(llLeast))
+        d += grid.m_dStep;
+    const double dLine = m_Tempos.Frame(d);
     m_Listener.Forget(m_Last.m_llSource);
-    const int64_t llOnset = llShift != 0 ? OnsetNear(dLine, 0.5 * grid.m_dStep, llLeast) : -1;
+    const int64_t llOnset = llShift != 0 ? OnsetNear(dLine, 0.5 * grid.m_dStep * m_dQuarter, llLeast) : -1;
     const int64_t llEnd = llOnset < 0 ? std::llround(dLine) : llOnset;
     m_lHabit = 0;
     m_Points.clear();

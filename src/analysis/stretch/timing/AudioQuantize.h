@@ -1,6 +1,7 @@
 #pragma once
 #include "analysis/stretch/timing/OnsetListener.h"
 #include "dsp/glide/Glide.h"
+#include "dsp/oscillators/modulation/TempoMemory.h"
 #include "framework/BasicFX.h"
 #include <vector>
 
@@ -33,10 +34,10 @@ private:
         long m_lBefore = 0, m_lFade = 0, m_lLength = 0;
         long m_lSkip = 0; // frames of the source left out; negative: played twice
     };
-    struct TGridLines // in frames of the output
+    struct TGridLines
     {
-        double m_dFirst, m_dStep;
-        double m_dReach; // how far around a line onsets are moved to it
+        double m_dFirst, m_dStep; // quarter notes, as m_Tempos counts them
+        double m_dReach;          // frames around a line from which onsets are moved to it
     };
 
     void Write(TProcessInfo const* pInfo);
@@ -62,10 +63,11 @@ private:
     size_t m_uMask;
     std::vector<float> m_vOut[2];
 
-    int64_t m_llReceived = 0;                      // input frames since the reset
-    long m_lExpected = 0;                          // the host's position that would follow
-    double m_dUnits = 0.0, m_dUnitsPerFrame = 0.0; // of the song: where the block's output lies, and how it goes on
-    int64_t m_llBlock = 0;                         // the output's frame that belongs to it
+    int64_t m_llReceived = 0; // input frames since the reset
+    long m_lExpected = 0;     // the host's position that would follow
+    CTempoMemory m_Tempos;    // of the input
+    double m_dQuarter = 1.0;  // frames, at present
+    double m_dBar = 0.0;      // where a bar begins; quarter notes, as m_Tempos counts them
 
     TBoundedList<TPoint, 64> m_Points; // to come
     TPoint m_Last{};                   // where the last segment ended

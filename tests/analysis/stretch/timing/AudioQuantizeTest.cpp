@@ -68,7 +68,7 @@ TEST_CASE("Loose hits move onto the grid, a second late")
     const std::vector<float> vOther = PlayAlong(vLoose, 100.0f, 100, true);
     CHECK(Largest(0, size_t(7.9 * kFs), [&](size_t i) { return vOther[i] - vTight[i]; }) < 1e-4f);
     // Nor does a tempo that never rests
-    CHECK(Looseness(PlayAlong(vLoose, 100.0f, 512, true, kEighths, 0.1), size_t(kFs) + 12000) < 9.0);
+    CHECK(Looseness(PlayAlong(vLoose, 100.0f, 512, true, kEighths, 10.0), size_t(kFs) + 12000) < 9.0);
     // Without intensity, and while the song stands, nothing moves
     const std::vector<float> vAsItWas = PlayAlong(vLoose, 0.0f, 512, true);
     CHECK(Largest(size_t(kFs), size_t(7 * kFs), [&](size_t i) { return vAsItWas[i] - vLoose[i - size_t(kFs)]; }) ==
