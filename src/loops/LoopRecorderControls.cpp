@@ -70,9 +70,11 @@ void CLoopRecorderShell::ControlChange(long lIndex)
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
-    // A first take that ends plays on, and a loop that fades out isn't cut off
-    const bool bAnew = lIndex == kRecPlay && m_pEngine->isLengthEstablished() && !m_pEngine->isFadingOut();
-    const EAnew eAnew = !bAnew ? kGoesOn : CtrlValue(kRecPlayFrom) == 0.0f ? kAtItsStart : kWhereSongIs;
+    // A first take that ends plays on, a loop that fades out isn't cut off, and one that is where the song is stays
+    const bool bFromStart = CtrlValue(kRecPlayFrom) == 0.0f;
+    const bool bAnew = lIndex == kRecPlay && m_pEngine->isLengthEstablished() && !m_pEngine->isFadingOut() &&
+                       (bFromStart || !m_pEngine->IsWhereSongIs());
+    const EAnew eAnew = !bAnew ? kGoesOn : bFromStart ? kAtItsStart : kWhereSongIs;
     ControlChangeInternal(lIndex, fValue);
     if (!SettingOperation())
         SendGroupAction(kFromRecorder + int(lIndex), fValue, eAnew);

@@ -348,6 +348,14 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
     }
 }
 
+// Where the loop would stand, so many frames into the block, had it run since the song's start
+double CLoopRecorderFX::SongPosition(long lFrame) const
+{
+    const double dLoops =
+        (m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat) * 0.25 * double(m_lDenominator) / double(m_lLength);
+    return (dLoops - std::floor(dLoops)) * Cycle();
+}
+
 void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
 {
     ResetFadeOut();
@@ -358,9 +366,7 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     m_dCarry = 0.0;
     StartPass();
     if (m_bPlayFromSong && m_lLength != 0) {
-        const double dBeats =
-            (m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat) * 0.25 * double(m_lDenominator) / double(m_lLength);
-        const double dPosition = (dBeats - std::floor(dBeats)) * Cycle(), dLeft = Cycle() - dPosition;
+        const double dPosition = SongPosition(lFrame), dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {
             m_lPosition = std::min(std::lround(dPosition), m_Loop.m_lFrames - lLeft);
             m_lPassFrames = m_lPosition + lLeft;

@@ -62,6 +62,7 @@ public:
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;
     }
     bool isFadingOut() const { return m_lFadeOutLeft > 0; }
+    bool IsWhereSongIs() const { return m_bWhereSongIs; } // to play from there would change nothing
     bool IsClearedToZero() const { return m_bClearToZero; }
     long looperLength() const { return m_lLength ? m_lLength.Get() : kMaxBeats; } // beats
     double totalSeconds() const { return double(frameModulo()) / double(m_fFs); }
@@ -108,6 +109,7 @@ private:
     void ChangeAt(long lFrame);
     void Arm(eLooperTransportMode eMode);
     void BeginAnew(eLooperTransportMode eMode);
+    double SongPosition(long lFrame) const;
     void Start(eLooperTransportMode eMode, long lFrame);
     void Stop(eLooperTransportMode eMode = kLooperStopped);
     void CloseTake();
@@ -203,7 +205,7 @@ private:
     TRecordedLoop m_Unfinished;       // as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread
     TShared<bool> m_bHasSound{ false }, m_bClickStart{ false }, m_bClickStop{ false }, m_bConcertTempo{ false },
-        m_bWaveformChanged{ false }, m_bDrawBlank{ false }, m_bOutOfMemory{ false };
+        m_bWaveformChanged{ false }, m_bDrawBlank{ false }, m_bOutOfMemory{ false }, m_bWhereSongIs{ false };
     TShared<long> m_lShownPosition{ 0 }, m_lShownCycle{ 0 };
     TShared<double> m_dShownTempo{ 120.0 };
 

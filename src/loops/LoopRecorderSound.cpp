@@ -214,6 +214,8 @@ void CLoopRecorderFX::Publish(long lFrames)
         m_Fading.m_Sound.Clear();
     const bool bLoop = m_lLength != 0 && !m_Loop.m_Sound.IsEmpty();
     m_lShownPosition = m_lPosition;
+    m_bWhereSongIs = bLoop && isPlaying() &&
+                     std::abs(std::remainder(double(m_lPosition) - SongPosition(lFrames), Cycle())) < double(m_lShort);
     m_lShownCycle = bLoop ? m_Loop.m_lFrames.Get() : std::lround(FramesPerBeat() * double(looperLength()));
     m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
     m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);

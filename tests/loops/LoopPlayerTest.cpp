@@ -726,6 +726,13 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         const double dAnew = (fPlayFrom == 0.0f ? 0.5 : 4.5) / 8.0;
         CHECK(play(3.0) == doctest::Approx(dAnew).epsilon(0.01));
         CHECK(recorded() == doctest::Approx(dAnew).epsilon(0.01));
+        // A loop that is where the song is doesn't move, nor does what the player plays along with it
+        play(4.0);
+        player.Turn(kPlayerPlay, 1.0f); // from its start
+        play(4.0);
+        turn(kRecPlay, 1.0f);
+        CHECK(play(4.0) == doctest::Approx(dAnew).epsilon(0.01));
+        CHECK(recorded() == doctest::Approx(0.5 / 8.0).epsilon(0.01));
     }
 }
 
