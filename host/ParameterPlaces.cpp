@@ -301,12 +301,10 @@ TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& s
         return { FindEntry(plugIn, p, sText) };
     if (const TPlace place = FindNumber(plugIn, p, sText); place.m_lPosition >= 0)
         return place;
-    // A part of what is shown, as "C3" or "60" of "C3 (60)", and "30" of "30 | 70"
+    // A part of what is shown, as "C3" or "60" of "C3 (60)"
     const std::string sWanted = WithoutSpaces(sText);
     const long l = Placed(plugIn, p.m_lIndex, sText);
     const std::string sShown = l < 0 ? "" : WithoutSpaces(ShownAt(plugIn, p.m_lIndex, l).All());
-    return { !sWanted.empty() && (sShown.starts_with(sWanted + "(") || sShown.starts_with(sWanted + "|") ||
-                                  sShown.ends_with("(" + sWanted + ")"))
-                 ? l
-                 : -1 };
+    const bool bPart = !sWanted.empty() && (sShown.starts_with(sWanted + "(") || sShown.ends_with("(" + sWanted + ")"));
+    return { bPart ? l : -1 };
 }
