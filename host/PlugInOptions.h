@@ -16,7 +16,7 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song);
 void CheckTimes(const CArguments& arguments, double dSeconds);                        // refuses a --set after the end
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate); // --save-settings and --time
-// Says so when the result ends while its sound still rings. The option, at that value, was to let it ring out.
+// Says so when the result ends while its sound still rings. The option that helps stands at dSeconds now.
 void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOption, double dSeconds);
 
 // The notes go to the plug-in, with their file's tempo unless --tempo says otherwise
