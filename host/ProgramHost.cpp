@@ -19,9 +19,11 @@ bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallba
 {
     if (!SaveFileDialog(0, pTitle, pInOut))
         return false;
-    if (!pInOut->Exists())
-        m_sProblem = std::string("can't read ") + pInOut->GetPath() + ": there is no such file";
-    return pInOut->Exists();
+    const bool bThere = pInOut->Exists();
+    if (!bThere || pInOut->IsFolder())
+        m_sProblem =
+            std::string("can't read ") + pInOut->GetPath() + (bThere ? ": it is a folder" : ": there is no such file");
+    return m_sProblem.empty();
 }
 
 bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)

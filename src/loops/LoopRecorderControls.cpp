@@ -1,4 +1,5 @@
 // What the recorder's buttons, its host and the other loopers of its group make it do
+#include "framework/FileError.h"
 #include "loops/LoopRecorderShell.h"
 #include "platform/Clocks.h"
 #include "platform/Host.h"
@@ -279,11 +280,12 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
         return;
     }
     CFileRef file;
-    if (GetHost()->OpenFileDialog(kSoundFiles, 0, "Load audio file", nullptr, this, &file) &&
-        m_pEngine->ImportFile(file) == CLoopRecorderFX::kImported) {
-        LooperBufferChanged();
-        RefreshFaderStates();
-    }
+    if (!GetHost()->OpenFileDialog(kSoundFiles, 0, "Load audio file", nullptr, this, &file))
+        return;
+    if (m_pEngine->ImportFile(file) != CLoopRecorderFX::kImported)
+        return FileError(*this, file);
+    LooperBufferChanged();
+    RefreshFaderStates();
 }
 
 void CLoopRecorderShell::CloseFirstTake()

@@ -1,6 +1,7 @@
 // Settings: the board's parameters, then a chunk for each pedal with its own setting. Pedals of other boards' settings
 // can be taken over.
 #include "effects/pedalboard/PedalBoardShell.h"
+#include "framework/FileError.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
@@ -185,8 +186,11 @@ bool CPedalBoardShell::SettingImportFileDialog()
         return false;
     }
     const std::vector<unsigned char> vSetting = ReadSettingFile(file);
-    if (!ImportSettings(vSetting.data(), long(vSetting.size()), false))
+    if (!ImportSettings(vSetting.data(), long(vSetting.size()), false)) {
+        if (m_bImportMode)
+            FileError(*this, file);
         return false;
+    }
     m_Bank = file;
     BroadcastNotification(kImportChanged, nullptr, false);
     return true;

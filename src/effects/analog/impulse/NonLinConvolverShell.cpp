@@ -3,6 +3,7 @@
 #include "effects/analog/impulse/NonLinIR.h"
 #include "framework/Archiver.h"
 #include "framework/BasicFX.h"
+#include "framework/FileError.h"
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
@@ -62,6 +63,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
+    void OnIdle() override;
     void OnTickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }
 
@@ -74,6 +76,7 @@ private:
 
     std::unique_ptr<CNonLinConvolverFX> m_pFX;
     CFileRef m_File;
+    bool m_bLoads = false;        // as the user wants it
     std::vector<char> m_vSetting; // between the question for its size and the one for its content
 };
 } // namespace
@@ -83,8 +86,18 @@ void CNonLinConvolverShell::ControlChange(long lIndex)
     if (lIndex != kIRMode || CtrlValue(kIRMode) <= 0.0f || !IsMainThread())
         return;
     GetController(kIRMode)->SetValue(0.0f, 62, nullptr, -1, kSourceLibrary);
-    if (GetHost()->OpenFileDialog(1L << 60, 0, "Load Impulse Response", nullptr, nullptr, &m_File))
+    m_bLoads = GetHost()->OpenFileDialog(1L << 60, 0, "Load Impulse Response", nullptr, nullptr, &m_File);
+    if (m_bLoads)
         m_pFX->IR().LoadIR(m_File);
+}
+
+void CNonLinConvolverShell::OnIdle()
+{
+    if (m_bLoads && m_pFX->IR().IRLoaded()) {
+        m_bLoads = false;
+        if (!m_pFX->IR().HasIR())
+            FileError(*this, m_File);
+    }
 }
 
 void CNonLinConvolverShell::EngineChange(long lIndex, float fValue)

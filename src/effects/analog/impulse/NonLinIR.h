@@ -32,6 +32,7 @@ public:
 
     void LoadIR(const CFileRef& file); // not the audio thread; a file that does not exist changes nothing
     bool IRLoaded() const { return m_Loader.IsIdle(); }
+    bool HasIR() const { return m_iKernels > 0; }
 
 private:
     using TFilters = std::vector<std::unique_ptr<CFIRFilter>>; // by channel

@@ -1,6 +1,7 @@
 // Settings: parameters and up to three spectra, in records behind them
 #include "effects/eq/match/MatchEQShell.h"
 #include "effects/eq/match/SpectrumRecord.h"
+#include "framework/FileError.h"
 #include "framework/SettingChunks.h"
 #include "platform/Host.h"
 #include <algorithm>
@@ -126,23 +127,31 @@ bool CMatchEQShell::SpectrumFromSetting(long lSpectrum)
         !GetHost()->OpenFileDialog(0x1000, 0, "Load spectrum from setting file", nullptr, nullptr, &file))
         return false;
     std::vector<unsigned char> v = ReadWholeFile(file);
-    if (v.size() < sizeof(tSetHeader))
+    const auto load = [&] {
+        if (v.size() < sizeof(tSetHeader))
+            return false;
+        if (SwapSettingsHeader(v.data(), v.data()))
+            SwapSettingsData(v.data(), v.data(), long(v.size()));
+        const tSetHeader header = ReadSetHeader(v.data());
+        return header.size <= v.size() && sizeof header + 4 * uint64_t(header.count) <= header.size &&
+               LoadParts(v.data(), kReferencePart << lSpectrum);
+    };
+    if (!load()) {
+        FileError(*this, file);
         return false;
-    if (SwapSettingsHeader(v.data(), v.data()))
-        SwapSettingsData(v.data(), v.data(), long(v.size()));
-    const tSetHeader header = ReadSetHeader(v.data());
-    if (header.size > v.size() || sizeof header + 4 * uint64_t(header.count) > header.size)
-        return false;
-    if (!LoadParts(v.data(), kReferencePart << lSpectrum))
-        return false;
+    }
     m_SettingFile = file;
     return true;
 }
 
 void CMatchEQShell::SpectrumFromSound(long lSpectrum, CFileRef const& file, bool bDelete)
 {
-    if (!m_pFX->GenerateSpectrumFromAudioFile(lSpectrum, &file, bDelete))
+    const bool bBusy = m_pFX->IsReadingFile();
+    if (!m_pFX->GenerateSpectrumFromAudioFile(lSpectrum, &file, bDelete)) {
+        if (!bBusy)
+            FileError(*this, file);
         return;
+    }
     m_bReadsFile = m_bActionsChanged = true;
     char aName[256] = "";
     file.GetFileName(aName, sizeof aName);

@@ -1,0 +1,7 @@
+#pragma once
+
+class CFileRef;
+class CPlugInShell;
+
+// Tells the user that a file can't be read
+void FileError(CPlugInShell& plugIn, CFileRef const& file);
