@@ -96,13 +96,15 @@ void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction,
     if (pSender == this || !m_pEngine || !m_pEngine->IsPatchActive() || !pOther || !pOther->IsPatchActive())
         return;
     long lIndex = iAction;
-    if (iAction >= kFromRecorder) { // its "Count In", "Play", "Record", "Play / Stop" and "Stop Before Snap"
-        const bool bRecords = iAction == 1034, bPlays = iAction == 1029 || bRecords || iAction == 1035;
-        lIndex = iAction == 1022   ? long(kPlayerCountIn)
-                 : iAction == 1035 ? long(kPlayerSwitch)
-                 : bPlays          ? long(kPlayerPlay)
-                 : iAction == 1040 ? long(kPlayerStopBeforeSnap)
-                                   : 0L;
+    if (iAction >= kFromRecorder) {
+        const long lTheirs = iAction - kFromRecorder;
+        const bool bRecords = lTheirs == kRecRecord,
+                   bPlays = bRecords || lTheirs == kRecPlay || lTheirs == kRecPlayStop;
+        lIndex = lTheirs == kRecCountIn          ? long(kPlayerCountIn)
+                 : lTheirs == kRecPlayStop       ? long(kPlayerSwitch)
+                 : bPlays                        ? long(kPlayerPlay)
+                 : lTheirs == kRecStopBeforeSnap ? long(kPlayerStopBeforeSnap)
+                                                 : 0L;
         // What runs begins anew only together with the recorder's loop
         const bool bRuns = m_pEngine->isPlaying(), bGoesOn = bRuns ? llAnew == kGoesOn : m_pEngine->IsPlayRetained();
         if (lIndex == 0 || (lIndex == kPlayerPlay && bGoesOn) || (bRecords && !(fValue > 0.0f)))

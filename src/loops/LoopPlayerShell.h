@@ -1,23 +1,8 @@
 #pragma once
 #include "loops/LoopPlaybackFX.h"
+#include "loops/LooperParams.h"
 #include "loops/LooperShell.h"
 #include "platform/Host.h"
-
-// Saved settings and automation store these numbers
-enum ELoopPlayerParam : long {
-    kPlayerHost = 1, kPlayerPatchStopping, kPlayerActions, kPlayerMarkerCommands, kPlayerSyncTitle, kPlayerSync,
-    kPlayerSnap, kPlayerPlayFrom, kPlayerGroup, kPlayerFileTitle, kPlayerFilename, kPlayerLength, kPlayerNumerator,
-    kPlayerDenominator, kPlayerOptionsTitle, kPlayerMode, kPlayerFadeTime, kPlayerPitchCoarse, kPlayerPitchFine,
-    kPlayerCountIn, kPlayerMetronome, kPlayerCycle, kPlayerOnPatchChange, kPlayerOnPlay, kPlayerTransportTitle,
-    kPlayerSwitch, kPlayerSwitchHere, kPlayerSwitchStart, kPlayerSwitchMarker, kPlayerSwitchRelative, kPlayerPlay,
-    kPlayerStop, kPlayerReturn, kPlayerPrevious, kPlayerNext, kPlayerFadeOut, kPlayerMarkersTitle, kPlayerGotoMarker,
-    kPlayerMarkerName, kPlayerCurrentMarker, kPlayerUpcomingMarker, kPlayerStatusTitle, kPlayerTempo, kPlayerPosition,
-    kPlayerPositionInput, kPlayerPositionSeconds, kPlayerToEnd, kPlayerToEndSeconds, kPlayerFromMarker,
-    kPlayerFromMarkerSeconds, kPlayerToMarker, kPlayerToMarkerSeconds, kPlayerMarkerNear, kPlayerSeconds,
-    kPlayerBeatsOrSeconds, kPlayerRAM = 57, kPlayerEdited, kPlayerStopBeforeSnap, kPlayerPlace, kPlayerPatchStarts,
-    kPlayerPatchStops, kPlayerSelected /* not a parameter */, kPlayerTransportStarts, kPlayerPlayOnPatch,
-    kPlayerPlayOnTransport, kPlayerFix, kPlayerLargeBuffer, kPlayerNumParams = 70
-};
 
 // "Dudidava", the loop player. Transport buttons become commands of the engine and actions of its group; the idle pass
 // shows what the engine does. Positions count in beats while the file follows the song, else in seconds.

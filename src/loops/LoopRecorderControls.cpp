@@ -84,13 +84,12 @@ void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 
 void CLoopRecorderShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long)
 {
-    // A player's "Count In", "Play/Stop", "Play from Start" and "Stop Before Snap"
-    const long lIndex = iAction >= kFromRecorder ? long(iAction - kFromRecorder)
-                        : iAction == 20          ? long(kRecCountIn)
-                        : iAction == 26          ? long(fValue != 0.0f ? kRecRecord : kRecPlayStop)
-                        : iAction == 31          ? long(kRecPlay)
-                        : iAction == 59          ? long(kRecStopBeforeSnap)
-                                                 : 0L;
+    const long lIndex = iAction >= kFromRecorder           ? long(iAction - kFromRecorder)
+                        : iAction == kPlayerCountIn        ? long(kRecCountIn)
+                        : iAction == kPlayerSwitch         ? long(fValue != 0.0f ? kRecRecord : kRecPlayStop)
+                        : iAction == kPlayerPlay           ? long(kRecPlay)
+                        : iAction == kPlayerStopBeforeSnap ? long(kRecStopBeforeSnap)
+                                                           : 0L;
     CLoopBaseFX const* const pEngine = pSender->GetLoopEngine();
     if (pSender == this || !m_pEngine || !m_pEngine->IsPatchActive() || !pEngine || !pEngine->IsPatchActive() ||
         !GetController(int(lIndex)))

@@ -1,20 +1,7 @@
 #pragma once
 #include "loops/LoopRecorderFX.h"
+#include "loops/LooperParams.h"
 #include "loops/LooperShell.h"
-
-// Saved settings and automation store these numbers
-enum ELoopRecorderParam : long {
-    kRecHost = 1, kRecPatchStopping, kRecActions, kRecSyncTitle, kRecSync, kRecSnap, kRecPlayFrom, kRecGroup,
-    kRecBasicTitle, kRecPosition, kRecTime, kRecLength, kRecSeconds, kRecBeatsOrSeconds, kRecTempo, kRecNumerator,
-    kRecDenominator, kRecOptionsTitle, kRecFadeTime, kRecMonitor, kRecClick, kRecCountIn, kRecMetronome,
-    kRecOnPatchChange, kRecOnPlay, kRecClearOnStart, kRecAlwaysSeconds, kRecTransportTitle, kRecPlay, kRecReverse,
-    kRecStop, kRecUndo, kRecClear, kRecRecord, kRecPlayStop, kRecFadeOut, kRecHostPlays, kRecHasLength, kRecNoLength,
-    kRecStopBeforeSnap, kRecClearToZero, kRecWhenSelected, kRecWhenClockStarts, kRecConcertTempo, kRecSlot, kRecChannel,
-    kRecMonitorToggle,
-    // No parameters: what the host tells by kRecHost
-    kRecPatchStarts, kRecPatchStops, kRecSelected, kRecTransportStarts,
-    kRecNumParams = 54
-};
 
 // "Reelspin", the loop recorder. Transport buttons become commands of the engine and actions of its group; the idle
 // pass shows what the engine does.

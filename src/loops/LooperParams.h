@@ -1,0 +1,31 @@
+#pragma once
+
+// The parameters of loop player and loop recorder, which also tell each other by these numbers what was turned. Saved
+// settings and automation store them.
+enum ELoopPlayerParam : long {
+    kPlayerHost = 1, kPlayerPatchStopping, kPlayerActions, kPlayerMarkerCommands, kPlayerSyncTitle, kPlayerSync,
+    kPlayerSnap, kPlayerPlayFrom, kPlayerGroup, kPlayerFileTitle, kPlayerFilename, kPlayerLength, kPlayerNumerator,
+    kPlayerDenominator, kPlayerOptionsTitle, kPlayerMode, kPlayerFadeTime, kPlayerPitchCoarse, kPlayerPitchFine,
+    kPlayerCountIn, kPlayerMetronome, kPlayerCycle, kPlayerOnPatchChange, kPlayerOnPlay, kPlayerTransportTitle,
+    kPlayerSwitch, kPlayerSwitchHere, kPlayerSwitchStart, kPlayerSwitchMarker, kPlayerSwitchRelative, kPlayerPlay,
+    kPlayerStop, kPlayerReturn, kPlayerPrevious, kPlayerNext, kPlayerFadeOut, kPlayerMarkersTitle, kPlayerGotoMarker,
+    kPlayerMarkerName, kPlayerCurrentMarker, kPlayerUpcomingMarker, kPlayerStatusTitle, kPlayerTempo, kPlayerPosition,
+    kPlayerPositionInput, kPlayerPositionSeconds, kPlayerToEnd, kPlayerToEndSeconds, kPlayerFromMarker,
+    kPlayerFromMarkerSeconds, kPlayerToMarker, kPlayerToMarkerSeconds, kPlayerMarkerNear, kPlayerSeconds,
+    kPlayerBeatsOrSeconds, kPlayerRAM = 57, kPlayerEdited, kPlayerStopBeforeSnap, kPlayerPlace, kPlayerPatchStarts,
+    kPlayerPatchStops, kPlayerSelected /* not a parameter */, kPlayerTransportStarts, kPlayerPlayOnPatch,
+    kPlayerPlayOnTransport, kPlayerFix, kPlayerLargeBuffer, kPlayerNumParams = 70
+};
+
+enum ELoopRecorderParam : long {
+    kRecHost = 1, kRecPatchStopping, kRecActions, kRecSyncTitle, kRecSync, kRecSnap, kRecPlayFrom, kRecGroup,
+    kRecBasicTitle, kRecPosition, kRecTime, kRecLength, kRecSeconds, kRecBeatsOrSeconds, kRecTempo, kRecNumerator,
+    kRecDenominator, kRecOptionsTitle, kRecFadeTime, kRecMonitor, kRecClick, kRecCountIn, kRecMetronome,
+    kRecOnPatchChange, kRecOnPlay, kRecClearOnStart, kRecAlwaysSeconds, kRecTransportTitle, kRecPlay, kRecReverse,
+    kRecStop, kRecUndo, kRecClear, kRecRecord, kRecPlayStop, kRecFadeOut, kRecHostPlays, kRecHasLength, kRecNoLength,
+    kRecStopBeforeSnap, kRecClearToZero, kRecWhenSelected, kRecWhenClockStarts, kRecConcertTempo, kRecSlot, kRecChannel,
+    kRecMonitorToggle,
+    // No parameters: what the host tells by kRecHost
+    kRecPatchStarts, kRecPatchStops, kRecSelected, kRecTransportStarts,
+    kRecNumParams = 54
+};
