@@ -27,7 +27,11 @@ inline SliceHandler::Param ParamOf(long lIndex)
 }
 inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSlices + 1)); }
 
-// What a pattern has of its own, without gaps
+// What a pattern has of its own; and these without gaps
+inline bool IsOwnParam(long lIndex)
+{
+    return lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex);
+}
 constexpr size_t kNumOwnParams = 3 + SliceHandler::NumParams * (kMaxSlices + 1);
 inline size_t OwnParam(long lIndex)
 {

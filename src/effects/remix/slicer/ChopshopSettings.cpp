@@ -126,7 +126,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     ShowLibraryChoice();
     m_uKnownTurns = m_pFX->Turns(); // these were for the patterns before
     for (int i = 1; i < kNumPatterns; ++i)
-        ForgetSongTurns(i);
+        m_SongTurns.Forget(i);
     PatternChanged();
     return true;
 }

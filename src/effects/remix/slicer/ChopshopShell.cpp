@@ -2,7 +2,6 @@
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 using namespace Chopshop;
@@ -85,54 +84,27 @@ void ChopshopShell::EngineChange(long lIndex, float fValue)
     case kMix: m_pFX->SetMix(fValue); break;
     case kBypassBelow: m_pFX->SetXOverFrequency(fValue); break;
     default:
-        if (m_abSongTurns[size_t(lIndex)].Take()) {
-            NoteSongTurn(m_pFX->SelectedPattern(), lIndex, fValue);
+        if (m_SongTurns.TakeForEngine(lIndex)) {
+            m_SongTurns.FromEngine({ m_pFX->Turns() + 1, m_pFX->SelectedPattern(), lIndex, fValue });
             if (Pattern* const p = m_pFX->Turn())
                 TurnValue(*p, lIndex, fValue);
         }
     }
 }
 
-// The audio thread, before the engine counts the turn: whoever knows the count finds the value
-void ChopshopShell::NoteSongTurn(int iPattern, long lIndex, float fValue)
-{
-    if (iPattern == 0) // stays as it is
-        return;
-    const uint64_t uCount = m_pFX->Turns() + 1;
-    m_aSongTurns[size_t(iPattern)][OwnParam(lIndex)].store(uCount << 32 | std::bit_cast<uint32_t>(fValue),
-                                                           std::memory_order_relaxed);
-    std::atomic_thread_fence(std::memory_order_release);
-}
-
-// Into the patterns they were for, in their order. False when the selected one shows them already.
+// Into the patterns they were for. False when the selected one shows them already.
 bool ChopshopShell::TakeSongTurns()
 {
-    struct TTurn
-    {
-        uint64_t m_uValue;
-        int m_iPattern;
-        long m_lIndex;
-    };
-    std::atomic_thread_fence(std::memory_order_acquire);
-    std::vector<TTurn> vTurns;
-    bool bOthers = false;
-    for (int i = 1; i < kNumPatterns; ++i)
-        for (size_t u = 0; u < kNumOwnParams; ++u) {
-            std::atomic<uint64_t>& turn = m_aSongTurns[size_t(i)][u];
-            if (turn.load(std::memory_order_relaxed) == 0)
-                continue;
-            vTurns.push_back({ turn.exchange(0, std::memory_order_relaxed), i, IndexOfOwnParam(u) });
-            bOthers = bOthers || i != m_iSlot;
-        }
-    std::sort(vTurns.begin(), vTurns.end(), [](TTurn const& a, TTurn const& b) { return a.m_uValue < b.m_uValue; });
-    for (TTurn const& turn : vTurns) {
-        const float fValue = std::bit_cast<float>(uint32_t(turn.m_uValue));
+    const std::vector<CSongTurns::TTurn> vTurns = m_SongTurns.TakeFromEngine();
+    const bool bOthers =
+        std::any_of(vTurns.begin(), vTurns.end(), [&](auto const& turn) { return turn.m_iPattern != m_iSlot; });
+    for (auto const& [uCount, iPattern, lIndex, fValue] : vTurns) {
         if (!bOthers) {
-            TurnPattern(turn.m_lIndex, fValue);
+            TurnPattern(lIndex, fValue);
             continue;
         }
-        Pattern& pattern = m_aPatterns[turn.m_iPattern];
-        TurnValue(pattern, turn.m_lIndex, IsOfSlice(turn.m_lIndex) ? Meant(pattern, turn.m_lIndex, fValue) : fValue);
+        Pattern& pattern = m_aPatterns[iPattern];
+        TurnValue(pattern, lIndex, IsOfSlice(lIndex) ? Meant(pattern, lIndex, fValue) : fValue);
     }
     return bOthers;
 }
@@ -157,41 +129,29 @@ void ChopshopShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
     if (SettingOperation() || !IsMainThread()) {
-        if (!SettingOperation() &&
-            (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex)))
-            m_abSongTurns[size_t(lIndex)] = true;
+        if (!SettingOperation() && IsOwnParam(lIndex))
+            m_SongTurns.ToEngine(lIndex);
         m_bTurned = true;
         if (!SettingOperation() && lIndex >= kAction && lIndex <= kNext)
             m_iCommand = 100 * int(lIndex) + (lIndex == kLibrary ? 0 : int(fValue));
         return;
     }
-    if (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex)) // newer than the song's
-        m_aSongTurns[size_t(m_iSlot)][OwnParam(lIndex)].store(0, std::memory_order_relaxed);
     switch (lIndex) {
     case kSlot: return SelectSlot(int(fValue));
     case kAction:
     case kLibrary:
     case kPrevious:
     case kNext: return Command(lIndex, int(fValue));
-    case kDeclick:
-    case kLength:
-    case kNumSlices: TurnPattern(lIndex, fValue); break;
     case kMix:
     case kBypassBelow: break;
     default:
-        if (!IsOfSlice(lIndex))
+        if (!IsOwnParam(lIndex))
             return;
+        m_SongTurns.Forget(m_iSlot, lIndex); // this is newer
         TurnPattern(lIndex, fValue);
     }
     if (GetController(int(lIndex))->IsMouseDown())
         ForgetLibraryPattern();
-}
-
-// For when another pattern takes its place
-void ChopshopShell::ForgetSongTurns(int iPattern)
-{
-    for (std::atomic<uint64_t>& turn : m_aSongTurns[size_t(iPattern)])
-        turn.store(0, std::memory_order_relaxed);
 }
 
 void ChopshopShell::CatchUp()
@@ -202,7 +162,7 @@ void ChopshopShell::CatchUp()
         // What the engine hasn't heard of yet is for the new pattern
         std::vector<std::pair<long, float>> vNew;
         for (size_t u = 0; u < kNumOwnParams; ++u)
-            if (const long l = IndexOfOwnParam(u); m_abSongTurns[size_t(l)])
+            if (const long l = IndexOfOwnParam(u); m_SongTurns.IsOnWayToEngine(l))
                 vNew.emplace_back(l, CtrlValue(l));
         if (iSlot != m_iSlot)
             SelectSlot(iSlot);

@@ -1,6 +1,7 @@
 #pragma once
 #include "effects/remix/slicer/ChopshopFX.h"
 #include "effects/remix/slicer/ChopshopParams.h"
+#include "effects/remix/slicer/SongTurns.h"
 #include "framework/PlugInShell.h"
 #include "platform/DictionaryFile.h"
 #include "platform/SyncValues.h"
@@ -65,9 +66,7 @@ private:
     void TurnPattern(long lIndex, float fValue);
     static void TurnValue(Chopshop::Pattern& pattern, long lIndex, double dValue);
     double Meant(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
-    void NoteSongTurn(int iPattern, long lIndex, float fValue);
     bool TakeSongTurns();
-    void ForgetSongTurns(int iPattern);
     void CatchUp();
     void PatternChanged();
     void ForgetLibraryPattern();
@@ -114,9 +113,7 @@ private:
 
     // What other threads have asked for, or a setting has left
     TShared<bool> m_bTurned{ false };
-    std::array<TShared<bool>, Chopshop::kNumParams> m_abSongTurns{}; // the engine hears of these at once
-    // What it has turned since we looked: for every pattern the newest values, each below the count of its turn; or 0
-    std::array<std::array<std::atomic<uint64_t>, Chopshop::kNumOwnParams>, Chopshop::kNumPatterns> m_aSongTurns{};
+    CSongTurns m_SongTurns;
     uint32_t m_uKnownTurns = 0; // of the engine's, in our patterns
     TShared<int> m_iCommand{ -1 };
 
