@@ -55,8 +55,7 @@ void CSashay::Reset()
     m_Voice.Reset();
     m_Slicer.Reset();
     m_bPlaysBeat = m_bBeat;
-    m_bOtherRuns = false;
-    m_Other.JumpTo(0.0f);
+    m_Other.Stop();
     for (CGlide& accent : m_aAccents)
         accent.Jump();
 }
@@ -114,32 +113,26 @@ void CSashay::Play(bool bBeat, TProcessInfo* pInfo, double dPlace, double dStep,
 bool CSashay::OtherIsNeeded(double dStep)
 {
     const bool bChosen = m_bBeat != m_bPlaysBeat;
-    if (m_bOtherRuns && !bChosen && m_lToFill > 0)
-        m_bOtherRuns = false;
-    if (!m_bOtherRuns && bChosen) {
+    if (!bChosen && m_Other.Fills())
+        m_Other.Stop();
+    if (bChosen && !m_Other.Runs()) {
         m_bBeat ? m_Slicer.Reset() : m_Voice.Reset();
-        m_lToFill = Latency(m_bBeat);
+        long lToFill = Latency(m_bBeat);
         if (dStep > 0.0) // what the groove plays late must have been heard, too
-            m_lToFill += std::lround(std::min(double(m_Groove.LongestDelay()) / dStep, double(CBasicFX::m_fFs)));
-        m_bOtherRuns = true;
+            lToFill += std::lround(std::min(double(m_Groove.LongestDelay()) / dStep, double(CBasicFX::m_fFs)));
+        m_Other.Begin(lToFill);
     }
-    return m_bOtherRuns;
+    return m_Other.Runs();
 }
 
 void CSashay::FadeToOther(TProcessInfo* pInfo, float* const* ppOther)
 {
-    if (m_lToFill > 0) {
-        m_lToFill -= pInfo->m_lFrames;
-        return;
-    }
-    const TRamp other = m_Other.To(1.0f, pInfo->m_lFrames);
+    const TRamp other = m_Other.Next(pInfo->m_lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c)
         other.Mix(pInfo->m_ppOutputs[c], ppOther[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
-    if (m_Other.Moves())
+    if (m_Other.Runs())
         return;
     // While the song stands, the groove goes on from what is heard now
     m_dFreeTick -= double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat)) * m_dTicksPerSample;
     m_bPlaysBeat = !m_bPlaysBeat;
-    m_bOtherRuns = false;
-    m_Other.JumpTo(0.0f);
 }

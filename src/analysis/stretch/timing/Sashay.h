@@ -1,6 +1,7 @@
 #pragma once
 #include "analysis/stretch/timing/Groove.h"
 #include "analysis/stretch/timing/Slicer.h"
+#include "dsp/glide/TakeOver.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/pitch/VoiceShifter.h"
 
@@ -46,10 +47,7 @@ private:
     CSwungVoice m_Voice;
     CSlicer m_Slicer;
     bool m_bPlaysBeat = false; // what is heard
-    // The other engine runs only while it is about to take over: silently, until it has something to play
-    bool m_bOtherRuns = false;
-    long m_lToFill = 0;
-    CGlide m_Other;
+    CTakeOver m_Other;         // the engine that isn't heard plays only while this runs
     std::vector<float> m_vOther[2];
     CGlide m_aAccents[2]; // of the first and the second note
 };

@@ -4,7 +4,7 @@
 
 CNonLinIR::CNonLinIR(CProcData& procData, int iChannels)
     : CGen(procData), m_lChannels(iChannels), m_vOutputs(size_t(iChannels), m_pDummyBuf),
-      m_Old(size_t(procData.m_lMaxFrames)), m_New(CGlide::Frames(20.0f, procData.m_fFs), 1.0f),
+      m_Old(size_t(procData.m_lMaxFrames)), m_New(CGlide::Frames(20.0f, procData.m_fFs)),
       m_InputMixer(procData, unsigned(iChannels), unsigned(iChannels), 20.0f, false),
       m_OutputMixer(procData, 2 * unsigned(iChannels), unsigned(iChannels), 20.0f, false),
       m_DryDelay(procData, 4096, iChannels), m_Loader("CNonLinIR::Load", [this] { LoadIRThread(); })
@@ -43,7 +43,7 @@ std::shared_ptr<CNonLinIR::TFilters> CNonLinIR::MakeFilters(long lLongest)
 // The old ones play on until the new ones have heard enough to take over. They go with the next that are longer.
 void CNonLinIR::TakeLongerFilters()
 {
-    if (!m_bLonger || m_bFades)
+    if (!m_bLonger || m_New.Runs())
         return;
     const std::unique_lock lock(m_FilterMutex, std::try_to_lock);
     if (!lock.owns_lock())
@@ -55,9 +55,8 @@ void CNonLinIR::TakeLongerFilters()
         (*m_pFilters)[c]->SetOutput(0, m_vOutputs[c]);
         (*m_pOld)[c]->SetOutput(0, m_Old.data());
     }
-    m_bFades = m_bSounds;
-    m_New.JumpTo(m_bFades ? 0.0f : 1.0f);
-    m_lUnheard = std::min(m_lLongerFrames, long(m_pProcData.m_fFs));
+    if (m_bSounds)
+        m_New.Begin(std::min(m_lLongerFrames, long(m_pProcData.m_fFs)));
 }
 
 void CNonLinIR::SetInput(long lChannel, float* pBuffer)
@@ -84,7 +83,8 @@ void CNonLinIR::Reset()
     m_DryDelay.Reset();
     for (auto& pFilter : *m_pFilters)
         pFilter->Reset();
-    m_bSounds = m_bFades = false;
+    m_bSounds = false;
+    m_New.Stop();
 }
 
 void CNonLinIR::TickleMemory()
@@ -184,16 +184,13 @@ void CNonLinIR::Process()
     if (m_iKernels == 0) {
         for (float* p : m_vOutputs)
             Vec::Clear(p, uFrames);
-        m_bSounds = m_bFades = false;
+        m_bSounds = false;
+        m_New.Stop();
         return;
     }
     m_bSounds = true;
     m_iPowers = std::max(m_iPowers, m_iKernels.Get());
-    TRamp share;
-    if (m_bFades) {
-        share = m_New.To(m_lUnheard > 0 ? 0.0f : 1.0f, m_pProcData.m_lFrames);
-        m_lUnheard -= m_pProcData.m_lFrames;
-    }
+    const TRamp share = m_New.Next(m_pProcData.m_lFrames);
     m_InputMixer.Process();
     for (size_t c = 0; c < m_pFilters->size(); ++c) {
         float* const pSound = m_aPowers[0].data();
@@ -201,12 +198,11 @@ void CNonLinIR::Process()
         for (int i = 1; i < m_iPowers; ++i)
             Vec::Mul(m_aPowers[i - 1].data(), pSound, m_aPowers[i].data(), uFrames);
         (*m_pFilters)[c]->Process();
-        if (m_bFades) {
+        if (!share.Is(1.0f)) {
             (*m_pOld)[c]->Process();
             share.Mix(m_Old.data(), m_vOutputs[c], m_vOutputs[c], m_pProcData.m_lFrames);
         }
     }
-    m_bFades = m_bFades && m_New.Value() != 1.0f;
     m_DryDelay.Process();
     m_OutputMixer.Process();
 }

@@ -2,7 +2,7 @@
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/filters/FIRFilter.h"
-#include "dsp/glide/Glide.h"
+#include "dsp/glide/TakeOver.h"
 #include "effects/analog/impulse/HarmonicKernels.h"
 #include "platform/FileRef.h"
 #include "platform/Worker.h"
@@ -48,9 +48,8 @@ private:
     CAlignedBuffer<float> m_aPowers[kMaxHarmonics];
     std::shared_ptr<TFilters> m_pFilters, m_pOld;
     CAlignedBuffer<float> m_Old; // what those put out
-    CGlide m_New;                // the share of the new ones
-    long m_lUnheard = 0;         // frames until they come in
-    bool m_bSounds = false, m_bFades = false;
+    CTakeOver m_New;
+    bool m_bSounds = false;
     int m_iPowers = 0; // that any filter may still hear
     CMixNtoM m_InputMixer, m_OutputMixer;
     CSimpleDelay m_DryDelay;

@@ -37,8 +37,8 @@ CMatchEQFX::CMatchEQFX(float fFs, long lChannels, CBasicFXHost* pHost)
       m_Analyzer(m_ProcData, lChannels, GetNumGraphPoints(), m_lOrder),
       m_FFTFilter(m_ProcData, lChannels, kFFTOrder, m_lOrder - 1),
       m_FIRFilter(m_ProcData, CFIRFilter::kSeparate, lChannels, lChannels, 1L << m_lOrder),
-      m_Design(unsigned(m_lOrder - 1)), m_Incoming(CGlide::Frames(kFadeTime, fFs)),
-      m_vIncoming(size_t(kMaxFrames * lChannels))
+      m_Design(unsigned(m_lOrder - 1)), m_NewFilter(CGlide::Frames(kFadeTime, fFs)),
+      m_vOld(size_t(kMaxFrames * lChannels))
 {
     m_Analyzer.SetPeakDecay(10.0f);
     m_Analyzer.SetAverageMode(1);
@@ -264,7 +264,7 @@ void CMatchEQFX::Reset()
     m_FFTFilter.Reset();
     m_FIRFilter.Reset();
     m_lFilter = m_lPhase == kZeroLatency;
-    m_lIncoming = -1;
+    m_NewFilter.Stop();
 }
 
 // The reference comes from the side chain, where there is one
@@ -296,10 +296,9 @@ void CMatchEQFX::Filter(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames, lWanted = m_lPhase == kZeroLatency;
     CGen* const apFilters[] = { &m_FFTFilter, &m_FIRFilter };
-    if (lWanted != m_lFilter && m_lIncoming < 0) {
-        m_lIncoming = lWanted;
-        m_lWarmUp = m_lRegionGate;
-        m_Incoming.JumpTo(0.0f);
+    if (lWanted != m_lFilter && !m_NewFilter.Runs()) {
+        m_lFilter = lWanted;
+        m_NewFilter.Begin(m_lRegionGate);
         apFilters[lWanted]->Reset();
     }
     const auto Run = [&](long lFilter, auto&& output) {
@@ -309,21 +308,13 @@ void CMatchEQFX::Filter(TProcessInfo* pInfo)
         }
         apFilters[lFilter]->Process();
     };
-    const auto Incoming = [&](long c) { return &m_vIncoming[c * kMaxFrames]; };
-    if (m_lIncoming >= 0) // first: the outputs may lie on the inputs
-        Run(m_lIncoming, Incoming);
+    const auto Old = [&](long c) { return &m_vOld[c * kMaxFrames]; };
+    const TRamp share = m_NewFilter.Next(lFrames);
+    if (!share.Is(1.0f)) // first: the outputs may lie on the inputs
+        Run(1 - m_lFilter, Old);
     Run(m_lFilter, [&](long c) { return pInfo->m_ppOutputs[c]; });
-    if (m_lIncoming < 0)
-        return;
-    if (m_lWarmUp > 0) {
-        m_lWarmUp -= lFrames;
-        return;
-    }
-    const TRamp share = m_Incoming.To(1.0f, lFrames);
     for (long c = 0; c < m_lNumInputs; ++c)
-        share.Mix(pInfo->m_ppOutputs[c], Incoming(c), pInfo->m_ppOutputs[c], lFrames);
-    if (!m_Incoming.Moves())
-        m_lFilter = std::exchange(m_lIncoming, -1);
+        share.Mix(Old(c), pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
 }
 
 long CMatchEQFX::OnProcess(TProcessInfo* pInfo)

@@ -2,7 +2,7 @@
 #include "dsp/filters/FFTFilterInt.h"
 #include "dsp/filters/FIRFilter.h"
 #include "dsp/filters/ResponseDesign.h"
-#include "dsp/glide/Glide.h"
+#include "dsp/glide/TakeOver.h"
 #include "dsp/spectral/SpectrumAnalyzer.h"
 #include "effects/eq/match/FileSpectrum.h"
 #include "effects/eq/match/MatchEQGrid.h"
@@ -170,9 +170,9 @@ private:
     TShared<bool> m_abGraphChanged[kNumGraphs], m_bModificationCleared{ false };
 
     // The audio thread's
-    long m_lFilter = 0, m_lIncoming = -1, m_lWarmUp = 0; // 0 with latency, 1 without
-    CGlide m_Incoming;                                   // its share
-    std::vector<float> m_vIncoming;
+    long m_lFilter = 0; // 0 with latency, 1 without
+    CTakeOver m_NewFilter;
+    std::vector<float> m_vOld; // what the other one puts out meanwhile
     bool m_bAnalyzes = false;
 
     long m_lFileSpectrum = -1; // where the file's goes
