@@ -264,47 +264,42 @@ bool COrganBackplane::SetByModelNumber(long lNumber, long lValue)
 // What several models send, by different numbers
 void COrganBackplane::SetByCommonNumber(long lNumber, long lValue)
 {
-    static constexpr long kRotorOnNumbers[] = { 0, 9 }, kBassNumbers[] = { 10, 1027, 1840 },
-                          kMiddleNumbers[] = { 138, 1155, 2096 }, kTrebleNumbers[] = { 1283, 2352 },
-                          kSpeedNumbers[] = { 137, 1152 }, kBrakeNumbers[] = { 777, 905, 14080 },
-                          kPercVolumeNumbers[] = { 392, 2688 }, kPercDecayNumbers[] = { 264, 2816 },
-                          kReverbNumbers[] = { 266 };
-    static constexpr struct
-    {
-        long m_lNumber;
-        float m_fMost;
-    } kDrives[] = { { 304, 127 }, { 649, 63 }, { 13952, 15 } };
-    const auto is = [=](auto const& numbers) {
-        return std::find(std::begin(numbers), std::end(numbers), lNumber) != std::end(numbers);
-    };
-    const auto eq = [=, this](long lParam) { SetHostParam(lParam, float(lValue - 9) / 36.0f + 0.5f); };
     const bool bOn = lValue >= 1;
-    if (is(kRotorOnNumbers)) {
-        SetHostParam(kRotorOn, (lValue > 0) == (m_lMidiMode == kHammondXK2 || m_lMidiMode == kHammondXK3));
-    } else if (is(kBassNumbers)) {
-        eq(kEQLow);
-    } else if (is(kMiddleNumbers)) {
-        eq(kEQMid);
-    } else if (is(kTrebleNumbers)) {
-        eq(kEQHigh);
-    } else if (is(kSpeedNumbers)) {
+    const auto eq = [=, this](long lParam) { SetHostParam(lParam, float(lValue - 9) / 36.0f + 0.5f); };
+    switch (lNumber) {
+    case 0:
+    case 9: SetHostParam(kRotorOn, bOn == (m_lMidiMode == kHammondXK2 || m_lMidiMode == kHammondXK3)); break;
+    case 10:
+    case 1027:
+    case 1840: eq(kEQLow); break;
+    case 138:
+    case 1155:
+    case 2096: eq(kEQMid); break;
+    case 1283:
+    case 2352: eq(kEQHigh); break;
+    case 137:
+    case 1152:
         m_bSpeedByController = false;
         m_bRotorBrake = bOn;
         if (!m_bRotorToggle)
             SetHostParam(kRotorSpeed, m_bRotorBrake);
-    } else if (is(kBrakeNumbers)) {
-        m_bRotorToggle = lValue > 0;
+        break;
+    case 777:
+    case 905:
+    case 14080:
+        m_bRotorToggle = bOn;
         SetHostParam(kRotorSpeed, m_bRotorToggle ? 0.5f : float(m_bRotorBrake));
-    } else if (is(kPercVolumeNumbers)) {
-        SetHostParam(kPercVolume, bOn);
-    } else if (is(kPercDecayNumbers)) {
-        SetHostParam(kPercDecay, bOn);
-    } else if (is(kReverbNumbers)) {
-        SetHostParam(kReverb, float(lValue) / 127.0f);
+        break;
+    case 392:
+    case 2688: SetHostParam(kPercVolume, bOn); break;
+    case 264:
+    case 2816: SetHostParam(kPercDecay, bOn); break;
+    case 266: SetHostParam(kReverb, float(lValue) / 127.0f); break;
+    case 304: SetHostParam(kDistDrive, float(lValue) / 127.0f); break;
+    case 649: SetHostParam(kDistDrive, float(lValue) / 63.0f); break;
+    case 13952: SetHostParam(kDistDrive, float(lValue) / 15.0f); break;
+    default: break;
     }
-    for (auto const& drive : kDrives)
-        if (lNumber == drive.m_lNumber)
-            SetHostParam(kDistDrive, float(lValue) / drive.m_fMost);
 }
 
 // The rotary speaker's speed
