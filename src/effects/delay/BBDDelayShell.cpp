@@ -4,6 +4,7 @@
 #include "effects/modulation/ModulationLayouts.h"
 #include "effects/modulation/SongRate.h"
 #include "params/LinkRules.h"
+#include "params/MenuOf.h"
 #include "params/ScaleControllers.h"
 #include <limits>
 
@@ -20,6 +21,19 @@ enum EBBDDelayParam : int {
 
 static constexpr TParamEntry kHalveRight[] = { { "Halve R" }, { "Halve R" } },
                              kDoubleRight[] = { { "Double R" }, { "Double R" } };
+
+static constexpr struct
+{
+    char const* m_pName;
+    CPolyLfo::EWave m_eWave;
+} kWaves[] = { { "Sine", CPolyLfo::kSine },
+               { "Triangle", CPolyLfo::kTriangle },
+               { "Square", CPolyLfo::kBipolarSquare },
+               { "Sawtooth", CPolyLfo::kRisingRamp },
+               { "Ramp", CPolyLfo::kFallingRamp },
+               { "Random", CPolyLfo::kSampleAndHold },
+               { "Smooth Random", CPolyLfo::kSmoothRandom },
+               { "Ramp Random", CPolyLfo::kRandomRamps } };
 
 static constexpr TParamRow kParams[] = {
     { kDelayL,       EParamKind::Plain,  "-DELAY L-",                "",                         "",   0,     0,     0,    0 },
@@ -39,7 +53,7 @@ static constexpr TParamRow kParams[] = {
     { kModulation,   EParamKind::Plain,  "-MODULATION-",             "",                         "",   0,     0,     0,    0 },
     { kLfoSync,      EParamKind::OnOff,  "LFO Sync",                 "LFO Sync",                 "",   0,     0,     0,    0 },
     { kDepth,        EParamKind::Points, "Depth",                    "Depth",                    "%",  0,     0,     0,    0,    "#3.2f", { .points = { { 0, 0 }, { 100, 1 }, { 180, 5 }, { 370, 100 } } } },
-    { kWave,         EParamKind::Menu,   "Wave",                     "Wave",                     "",   0,     0,     0,    0,    "%f", { .menu = { { "Sine" }, { "Triangle" }, { "Square" }, { "Sawtooth" }, { "Ramp" }, { "Random" }, { "Smooth Random" }, { "Ramp Random" } } } },
+    { kWave,         EParamKind::Menu,   "Wave",                     "Wave",                     "",   0,     0,     0,    0,    "%f", { .sharedMenu = kMenuOf<kWaves> } },
     { kOutput,       EParamKind::Plain,  "-OUTPUT-",                 "",                         "",   0,     0,     0,    0 },
     { kDry,          EParamKind::Linear, "Dry",                      "Dry",                      "%",  0,     100,   100,  50 },
     { kWet,          EParamKind::Linear, "Wet",                      "Wet",                      "%",  0,     100,   100,  50 },
@@ -121,9 +135,6 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        using L = CPolyLfo;
-        static constexpr L::EWave kWaves[] = { L::kSine,        L::kTriangle,      L::kBipolarSquare, L::kRisingRamp,
-                                               L::kFallingRamp, L::kSampleAndHold, L::kSmoothRandom,  L::kRandomRamps };
         m_pSong->Set(*m_pRate, m_pRate->GetValue());
         m_pFX->Set({ .m_fDry = CtrlValue(kDry),
                      .m_fWet = CtrlValue(kWet),
@@ -138,7 +149,7 @@ public:
                      .m_fRate = m_pSong->IsOn() ? m_pSong->GetHertz() : CtrlValue(kRate),
                      .m_fDepth = CtrlValue(kDepth),
                      .m_fPhase = IsStereo() ? CtrlValue(kPhase) : 0.0f,
-                     .m_eWave = kWaves[std::clamp(long(CtrlValue(kWave)), 0L, long(std::size(kWaves)) - 1)],
+                     .m_eWave = kWaves[std::clamp(long(CtrlValue(kWave)), 0L, long(std::size(kWaves)) - 1)].m_eWave,
                      .m_fNoise = CtrlValue(kNoise),
                      .m_bCompander = CtrlValue(kCompander) != 0.0f,
                      .m_fCapacity = CtrlValue(kCapacity),

@@ -35,12 +35,18 @@ static constexpr auto kUsedTaps = [] {
     a.fill({ "", -1.0f });
     return a;
 }();
+static constexpr auto kGridMenu = [] {
+    std::array<TParamEntry, std::size(kGridSteps)> a{};
+    for (size_t i = 0; i < a.size(); ++i)
+        a[i] = { kGridSteps[i].m_pName, 1.0f / float(kGridSteps[i].m_iA * kGridSteps[i].m_iB) };
+    return a;
+}();
 
 static constexpr TParamRow kParams[] = {
     { kTapRecord,        EParamKind::Menu,   "Tap Record",              "TapRec",                 "",   0,   0,        0,        0,      "%f", { .sharedMenu = kTap } },
     { kLastTap,          EParamKind::Menu,   "Last Tap",                "LastTap",                "",   0,   0,        0,        0,      "%f", { .sharedMenu = kLast } },
     { kSync,             EParamKind::OnOff,  "Sync to Tempo",           "Sync",                   "",   0,   0,        0,        1,      "%f", { .flags = C::kFlagTakenOver } },
-    { kGrid,             EParamKind::Menu,   "Grid",                    "Grid",                   "",   0,   0,        0,        0.0625, "%f", { .flags = C::kFlagTakenOver, .menu = { { "1/4", 0.25f }, { "1/6", 1.0f / 6.0f }, { "1/8", 0.125f }, { "1/12", 1.0f / 12.0f }, { "1/16", 0.0625f }, { "1/24", 1.0f / 24.0f }, { "1/32", 1.0f / 32.0f }, { "1/48", 1.0f / 48.0f }, { "1/64", 1.0f / 64.0f }, { "1/96", 1.0f / 96.0f }, { "1/128", 1.0f / 128.0f } } } },
+    { kGrid,             EParamKind::Menu,   "Grid",                    "Grid",                   "",   0,   0,        0,        0.0625, "%f", { .flags = C::kFlagTakenOver, .sharedMenu = kGridMenu } },
     { kSwing,            EParamKind::Linear, "Swing",                   "Swing",                  "%",  33,  99,       66,       50 },
     { kFeedbackOn,       EParamKind::OnOff,  "Feedback Enable",         "FB Enable",              "",   0,   0,        0,        0 },
     { kFeedbackTap,      EParamKind::Menu,   "Tap",                     "Tap",                    "",   0,   0,        0,        -1,     "%f", { .prefix = "Feedback", .shortPrefix = "FB", .sharedMenu = kUsedTaps } },

@@ -3,6 +3,7 @@
 #include "effects/mastering/MLSaturationFX.h"
 #include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
+#include "params/MenuOf.h"
 #include "platform/MainLoop.h"
 
 using C = CCTRLController;
@@ -27,14 +28,22 @@ enum ESaturationParam : int {
 };
 enum EFilterParam : int { kOn, kSlope, kPosition, kFrequency, kResonance }; // of either cut
 } // namespace
-static constexpr int kStyles[] = { kStyleRetro, kStyleModern, kStyleMagnetic, kStyleSqueeze, kStylePreamp }; // by model
+
+static constexpr struct
+{
+    char const* m_pName;
+    int m_iStyle; // the parameter for its styles
+} kModels[] = { { "Retro Tube", kStyleRetro },
+                { "Modern Tube", kStyleModern },
+                { "Magnetic", kStyleMagnetic },
+                { "Squeeze", kStyleSqueeze },
+                { "Analog Preamp", kStylePreamp } };
 
 static constexpr TParamEntry kCleanOrNot[] = { { "Clean", 0 }, { "Colorful", 1 } };
 static constexpr TParamMore kStyle = { .flags = C::kFlagTakenOver, .sharedMenu = kCleanOrNot };
 static constexpr TParamRow kParams[] = {
     // index          kind                name              short      unit  min  max    positions preset format
-    { kModel,         EParamKind::Menu,   "Model",          "Model",   "",   0,   0,     0,        1,     "%f",
-        { .flags = C::kFlagTakenOver, .menu = { { "Retro Tube" }, { "Modern Tube" }, { "Magnetic" }, { "Squeeze" }, { "Analog Preamp" } } } },
+    { kModel,         EParamKind::Menu,   "Model",          "Model",   "",   0,   0,     0,        1,     "%f", { .flags = C::kFlagTakenOver, .sharedMenu = kMenuOf<kModels> } },
     { kStyleRetro,    EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f", kStyle },
     { kStylePreamp,   EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f", kStyle },
     { kStyleMagnetic, EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        1,     "%f",
@@ -69,8 +78,8 @@ public:
     }
     void UpdateRequest(long, long lPosition, long, EventSource) override
     {
-        for (int i = 0; i < 5; ++i)
-            m_pShell->SetControllerHidden(kStyles[i], i != lPosition);
+        for (int i = 0; i < int(std::size(kModels)); ++i)
+            m_pShell->SetControllerHidden(kModels[i].m_iStyle, i != lPosition);
         C* const pDrive = m_pShell->GetController(kDrive);
         pDrive->m_pName = pDrive->m_pShortName = lPosition == 3 ? "Squeeze" : "Drive";
         m_pShell->BroadcastParameterInfoChange(kDrive, nullptr, false);
@@ -154,7 +163,7 @@ private:
     static constexpr char const* kMeterNames[] = { "Peak", "Peak Mid", "Peak High" };
 
     int Type() const { return int(CtrlValue(kModel)); }
-    int Style() const { return int(CtrlValue(kStyles[Type()])); }
+    int Style() const { return int(CtrlValue(kModels[Type()].m_iStyle)); }
     void ChooseModel() // made on the main thread
     {
         if (m_bModelChanged.Exchange(false))

@@ -1,24 +1,22 @@
 #include "effects/metering/CorrelationMeterFX.h"
 #include "effects/metering/MeterShell.h"
+#include "params/MenuOf.h"
 
 namespace {
 enum ECorrelationParam : int { kCorrelation = 1, kReaction, kNumParams };
 } // namespace
 
+static constexpr struct
+{
+    char const* m_pName;
+    float m_fDecay, m_fHoldDecay, m_fHold; // in milliseconds
+} kReactions[] = { { "Slow", 1500, 1500, 3000 }, { "Medium", 400, 800, 600 }, { "Fast", 300, 400, 400 } };
+
 static constexpr TParamRow kParams[] = {
     // index        kind                name           short          unit min max positions preset format
     { kCorrelation, EParamKind::Linear, "Correlation", "Correlation", "",  -1, 1,  200, 0, "%f", { .plus = true, .flags = CCTRLController::kFlagFixed | CCTRLController::kFlagTakenOver | CCTRLController::kFlagReadout | CCTRLController::kFlagNotSaved } },
-    { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = CCTRLController::kFlagUnrestricted, .menu = { { "Slow" }, { "Medium" }, { "Fast" } } } },
+    { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = CCTRLController::kFlagUnrestricted, .sharedMenu = kMenuOf<kReactions> } },
 };
-
-namespace {
-// By reaction, in milliseconds
-struct TReaction
-{
-    float m_fDecay, m_fHoldDecay, m_fHold;
-};
-} // namespace
-static constexpr TReaction kReactions[] = { { 1500, 1500, 3000 }, { 400, 800, 600 }, { 300, 400, 400 } };
 
 namespace {
 class CCorrelationMeterShell final : public CMeterShell
@@ -60,7 +58,7 @@ public:
     {
         if (lIndex != kReaction)
             return;
-        TReaction const& reaction = kReactions[std::clamp(int(fValue + 0.5f), 0, 2)];
+        const auto& reaction = kReactions[std::clamp(int(fValue + 0.5f), 0, 2)];
         m_pFX->ForAll([&](CCorrelationMeter& meter) {
             meter.SetRMSDecay(reaction.m_fDecay);
             meter.SetHoldDecay(reaction.m_fHoldDecay);

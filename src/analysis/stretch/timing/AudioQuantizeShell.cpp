@@ -1,19 +1,23 @@
 #include "analysis/stretch/timing/AudioQuantize.h"
 #include "framework/PlugInShell.h"
+#include "params/MenuOf.h"
 
 namespace {
 // Settings and automation store these numbers
 enum EQuantizeParam : int { kVersion = 1, kIntensity, kGrid, kNumParams };
 } // namespace
 
-static constexpr TParamEntry kNotes[] = { { "1/16" }, { "1/12" }, { "1/ 8" }, { "1/ 4" } };
-static constexpr int kNoteDivisions[] = { 16, 12, 8, 4 };
+static constexpr struct
+{
+    char const* m_pName;
+    int m_iDivision;
+} kNotes[] = { { "1/16", 16 }, { "1/12", 12 }, { "1/ 8", 8 }, { "1/ 4", 4 } };
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name               short           unit min max  positions preset format
     { kVersion,   EParamKind::Plain,  "ET Version 1.84", nullptr,        "",  0,  0,   0,   0,   "",   { .flags = CCTRLController::kFlagsInternal } },
     { kIntensity, EParamKind::Linear, "Intensity",       "Intens",       "%", 0,  100, 100, 100, "%f", { .flags = CCTRLController::kFlagTakenOver } },
-    { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kNotes } },
+    { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kMenuOf<kNotes> } },
 };
 
 namespace {
@@ -37,7 +41,7 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_pFX->SetGrid(CtrlValue(kIntensity), kNoteDivisions[std::clamp(int(CtrlValue(kGrid)), 0, 3)]);
+        m_pFX->SetGrid(CtrlValue(kIntensity), kNotes[std::clamp(int(CtrlValue(kGrid)), 0, 3)].m_iDivision);
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

@@ -1,24 +1,33 @@
 // Ziredi Dud: the reverb of a spring
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "effects/reverb/spring/SpringReverb.h"
+#include "params/MenuOf.h"
 
 namespace {
 enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
 } // namespace
 
+static constexpr struct
+{
+    char const *m_pName, *m_pTag;
+} kStyles[] = { { "Boutique", "mcsp" },
+                { "Simple", "sisp" },
+                { "Vintage", "visp" },
+                { "Bright", "brsp" },
+                { "Resonant", "resp" } };
+static constexpr struct
+{
+    char const* m_pName;
+    float m_fPart, m_fFade; // of the response
+} kTimes[] = { { "Short", 0.33f, 0.8f }, { "Medium", 0.67f, 0.65f }, { "Long", 1.0f, 0.5f } };
+
 static constexpr TParamRow kParams[] = {
     // index  kind                name     short    unit min   max  positions preset format
-    { kStyle, EParamKind::Menu,   "Style", "Style", "",  0,    0,   0,        0,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Boutique" }, { "Simple" }, { "Vintage" }, { "Bright" }, { "Resonant" } } } },
-    { kTime,  EParamKind::Menu,   "Time",  "Time",  "",  0,    0,   0,        1,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Short" }, { "Medium" }, { "Long" } } } },
+    { kStyle, EParamKind::Menu,   "Style", "Style", "",  0,    0,   0,        0,     "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kMenuOf<kStyles> } },
+    { kTime,  EParamKind::Menu,   "Time",  "Time",  "",  0,    0,   0,        1,     "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kMenuOf<kTimes> } },
     { kTone,  EParamKind::Linear, "Tone",  "Tone",  "",  -100, 100, 200,      0 },
     { kMix,   EParamKind::Linear, "Mix",   "Mix",   "",  0,    100, 100,      50,    "%f", { .plus = true } },
 };
-
-static constexpr char kStyles[][5] = { "mcsp", "sisp", "visp", "brsp", "resp" };
-static constexpr struct
-{
-    float m_fPart, m_fFade; // of the response
-} kTimes[] = { { 0.33f, 0.8f }, { 0.67f, 0.65f }, { 1.0f, 0.5f } };
 
 namespace {
 class CStompBoxSpringBox final : public CStompBoxBaseShell
@@ -34,7 +43,7 @@ public:
         m_pSpring = std::make_unique<CSpringReverb>(*m_pData, NumOutputChannels(),
                                                     long(std::size(kStyles) * std::size(kTimes)), IsRenderQualityOne());
         std::vector<CSpringReverb::TSpring> vSprings;
-        for (char const* p : kStyles)
+        for (const auto& [pName, p] : kStyles)
             for (const auto& time : kTimes)
                 vSprings.push_back({ { p[0], p[1], p[2], p[3] }, time.m_fPart, time.m_fFade });
         m_pSpring->LoadSprings("Pedal", vSprings);
