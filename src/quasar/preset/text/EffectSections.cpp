@@ -219,7 +219,7 @@ bool EffectText::Read(QuasarLoadManager& loader)
         iFirst = 1;
     }
     if (std::string_view sKey, sValue;
-        m_eType == kEffectConvolution && loader.getText().isParam(sKey, sValue) && sKey == "CRMix") {
+        m_eType == kEffectConvolution && loader.getText().expectParam(sKey, sValue) && sKey == "CRMix") {
         ReadParam(loader, kFxCRWet, "CRMix");
         iFirst = 1;
     }
@@ -277,7 +277,7 @@ bool EffectText::ReadCurvesAndFiles(QuasarLoadManager& loader)
 {
     if (m_eType != kEffectConvolution && m_eType != kEffectWaveshaper)
         return true;
-    if (loader.getText().isAtEnd())
+    if (!loader.getText().expectMore())
         return false;
     if (m_eType == kEffectConvolution) {
         m_Curve.setNumValuesPerPoint(1);
@@ -287,7 +287,7 @@ bool EffectText::ReadCurvesAndFiles(QuasarLoadManager& loader)
         m_Curve.setNumValuesPerPoint(2);
         m_bCurve = ReadWaveshaperEnv(loader, m_Curve);
     }
-    return m_bCurve || !loader.getText().isAtEnd();
+    return m_bCurve || loader.getText().expectMore();
 }
 
 void EffectText::Store(QuasarPreset& preset) const

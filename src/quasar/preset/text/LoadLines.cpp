@@ -79,7 +79,7 @@ std::string QuasarLoadManager::getNextCSNameInPreset()
 {
     std::string_view sKey, sValue;
     float f;
-    if (m_pText->isParam(sKey, sValue) && takeNumber(sValue, f))
+    if (m_pText->expectParam(sKey, sValue) && takeNumber(sValue, f))
         return std::string(sKey);
     m_pText->getNextLine();
     return {};
@@ -90,7 +90,7 @@ bool QuasarLoadManager::takeValue(QuasarParamID id, std::string_view sKey, std::
     if (sKey.empty())
         sKey = getParamName(id);
     std::string_view sFound;
-    while (m_pText->isParam(sFound, sValue)) {
+    while (m_pText->expectParam(sFound, sValue)) {
         if (paramNameMatches(sKey, sFound)) {
             m_pText->getNextLine();
             return true;

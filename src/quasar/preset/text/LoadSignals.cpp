@@ -105,10 +105,10 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
     int iBipolarAftertouch = -1;
     int iSlot = 0;
     std::string_view sKey, sValue;
-    for (int n = 0; n < iSlots && m_pText->isParam(sKey, sValue) && sKey == "Type"; ++n) {
+    for (int n = 0; n < iSlots && m_pText->expectParam(sKey, sValue) && sKey == "Type"; ++n) {
         const auto readInt = [&](std::string_view sExpected) {
             int i = 0;
-            if (!m_pText->isParam(sKey, sValue) || sKey != sExpected || !takeNumber(sValue, i))
+            if (!m_pText->expectParam(sKey, sValue) || sKey != sExpected || !takeNumber(sValue, i))
                 m_pText->missValues();
             m_pText->getNextLine();
             return i;
@@ -116,7 +116,7 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
         int iType = readInt("Type"), iID = readInt("Id");
         const int iModMap = std::clamp(readInt("ModMap"), 0, kQuasarModMaps);
         TSignalLine depth{ 0.5f }; // none
-        if (!m_pText->isParam(sKey, sValue) || sKey != "Depth" || !depth.Parse(sValue))
+        if (!m_pText->expectParam(sKey, sValue) || sKey != "Depth" || !depth.Parse(sValue))
             m_pText->missValues();
         m_pText->getNextLine();
 
@@ -174,7 +174,7 @@ static bool ReadCurve(QuasarSettingsLoader& text, int iMaxRows, std::vector<T>& 
 {
     std::string_view sKey, sValue;
     int iPoints = 0, iRows = 0;
-    if (text.isParam(sKey, sValue) && takeNumber(sValue, iPoints))
+    if (text.expectParam(sKey, sValue) && takeNumber(sValue, iPoints))
         takeNumber(sValue, iRows);
     else
         text.missValues();
@@ -231,7 +231,7 @@ bool QuasarLoadManager::readWarpPoints(WarpPoints& points)
 template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCount, Set&& set)
 {
     std::string_view sKey, sValue;
-    bool bMore = text.isParam(sKey, sValue);
+    bool bMore = text.expectParam(sKey, sValue);
     for (int i = 0; i < iCount; ++i) {
         float f = 0;
         bMore = bMore && takeNumber(sValue, f);
@@ -242,10 +242,10 @@ template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCoun
     text.getNextLine();
 }
 
-static bool IsAtLengths(QuasarSettingsLoader const& text)
+static bool IsAtLengths(QuasarSettingsLoader& text)
 {
     std::string_view sKey, sValue;
-    return !text.isAtEnd() && text.isParam(sKey, sValue) && sKey == "Length";
+    return text.expectMore() && text.expectParam(sKey, sValue) && sKey == "Length";
 }
 
 void QuasarLoadManager::readStepSeqData(SequencerSettings& seq)

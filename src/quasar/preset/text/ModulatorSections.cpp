@@ -24,9 +24,9 @@ bool modulatorSection(SectionLines& text, LfoSettings& lfo)
         lfo.LegRG = bOldGlide;
         lfo.LegRGS = bOldRestart;
     }
-    if (!bOldGlide && text.hasMore())
+    if (!bOldGlide && text.expectMore())
         text.line(kLegLfoRG, lfo.LegRG);
-    if (!bOldRestart && text.hasMore())
+    if (!bOldRestart && text.expectMore())
         text.line(kLegLfRGS, lfo.LegRGS);
     return true;
 }

@@ -300,10 +300,10 @@ bool QuasarPreset::saveEffect(int iRack, int iSlot, std::string const& sPath, bo
 }
 
 // Old files have the parameters only
-static bool IsOldEffect(QuasarSettingsLoader const& text, EffectType eType)
+static bool IsOldEffect(QuasarSettingsLoader& text, EffectType eType)
 {
     std::string_view sKey, sValue;
-    if (!text.isParam(sKey, sValue))
+    if (!text.expectParam(sKey, sValue))
         return false;
     switch (primaryEffectType(eType)) {
     case kEffectDelay: return sKey == "DelLRate";

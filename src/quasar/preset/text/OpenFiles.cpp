@@ -68,7 +68,7 @@ void QuasarLoadManager::openFiles()
     m_pText->rewind();
     std::string_view sKey, sValue;
     while (m_pText->getNextLine()) {
-        if (!m_pText->isParam(sKey, sValue) || sValue.empty())
+        if (!m_pText->expectParam(sKey, sValue) || sValue.empty())
             continue;
         if (sKey == "ZnFile") {
             openZone();

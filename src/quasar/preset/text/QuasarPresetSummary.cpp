@@ -138,7 +138,7 @@ template <class Line> static void TakeRawSection(QuasarSettingsLoader& text, std
     std::string_view sKey, sValue;
     while (text.getNextLine() && !text.isEmptyLine()) {
         sRaw.append(text.getLine()) += '\n';
-        if (text.isParam(sKey, sValue))
+        if (text.expectParam(sKey, sValue))
             line(sKey, sValue);
     }
 }
@@ -186,7 +186,7 @@ bool QuasarPresetSummary::load(QuasarSettingsLoader& text)
             case kSectionArp: TakeRawSection(text, arpText, takeArp); break;
             default: break;
             }
-        } else if (text.isParam(sKey, sValue)) {
+        } else if (text.expectParam(sKey, sValue)) {
             if (bTagging && sKey == "Name")
                 category.second = sValue;
             else if (bTagging && sKey == "Category")

@@ -127,20 +127,21 @@ static bool IsKeyChar(char c, bool bFirst)
            (!bFirst && ((c >= '0' && c <= '9') || c == '-'));
 }
 
-bool QuasarSettingsLoader::isAtEnd() const
+bool QuasarSettingsLoader::expectMore()
 {
     if (!isEmptyLine() || m_sData.find_first_not_of(" \t\r\n", m_uCursor) != m_sData.npos)
-        return false;
-    // Who asks could use more. Without a line break there may have been some
+        return true;
+    // Without a line break there may have been more
     const size_t uLast = m_sData.find_last_not_of(" \t");
     m_bBrokeOff |= uLast != m_sData.npos && m_sData[uLast] != '\n';
-    return true;
+    return false;
 }
 
-bool QuasarSettingsLoader::isParam(std::string_view& sKey, std::string_view& sValue) const
+bool QuasarSettingsLoader::expectParam(std::string_view& sKey, std::string_view& sValue)
 {
     sKey = sValue = {};
-    m_bBrokeOff |= isAtEnd();
+    if (!expectMore())
+        m_bBrokeOff = true;
     m_bLeftLastLine = m_bWithinLine; // until it is taken
     size_t u = 0;
     while (u < m_sContent.size() && IsKeyChar(m_sContent[u], u == 0))
@@ -178,7 +179,8 @@ void QuasarSettingsLoader::identifyHeaderAndVersion()
     if (!IsPresetHeader(m_eHeader))
         return;
     int iVersion;
-    if (getNextLine() && isParam(sKey, sValue) && sKey == "Version" && takeNumber(sValue, iVersion) && iVersion >= 0) {
+    if (getNextLine() && expectParam(sKey, sValue) && sKey == "Version" && takeNumber(sValue, iVersion) &&
+        iVersion >= 0) {
         m_iVersion = iVersion;
         getNextLine();
     }

@@ -26,15 +26,16 @@ public:
     size_t getLineNumber() const { return m_uLineNumber; } // counts from 1
     bool hasLine() const { return m_uLength > 0; }
     bool isEmptyLine() const { return m_sContent.empty(); }
-    bool isAtEnd() const;                                      // nothing but blanks from here on
     std::string_view getLine() const { return m_sLine; }       // with blanks around it
     std::string_view getContent() const { return m_sContent; } // without
-    bool isParam(std::string_view& sKey, std::string_view& sValue) const;
     bool isSection(std::string_view& sName) const;
-    // A value was expected behind the end, or the last line isn't what was expected: what was read isn't all. A last
-    // line with its values may do without a line break
+
+    // What should come next. When the text ends before it, or its last line is something else, the text broke off: what
+    // was read isn't all. A last line with its values may do without a line break
+    bool expectMore();                                                  // false: nothing but blanks from here on
+    bool expectParam(std::string_view& sKey, std::string_view& sValue); // in the current line
+    void missValues() { m_bBrokeOff |= m_bWithinLine; }                 // the line had fewer than it should
     bool brokeOff() const { return m_bBrokeOff || m_bLeftLastLine; }
-    void missValues() const { m_bBrokeOff |= m_bWithinLine; } // the line had fewer than it should
 
     void rewind();               // to the first line of the text
     void skipHeaderAndVersion(); // after a rewind
@@ -56,7 +57,7 @@ private:
     size_t m_uChunkEnd = 0;
     size_t m_uLineNumber = 0;
     bool m_bWithinLine = false; // the text ends in the current line
-    mutable bool m_bBrokeOff = false, m_bLeftLastLine = false;
+    bool m_bBrokeOff = false, m_bLeftLastLine = false;
     std::string_view m_sLine, m_sContent;
     EChunk m_eChunk = kNoChunk;
     bool m_bError = false;

@@ -25,7 +25,7 @@ public:
     QuasarLoadManager* loader() const { return m_pLoader; }
     QuasarSaveManager* saver() const { return m_pSaver; } // null while loading
     bool hasSince(int iVersion) const { return !m_pLoader || m_pLoader->getVersion() >= iVersion; }
-    bool hasMore() const { return !m_pLoader || !m_pLoader->getText().isAtEnd(); }
+    bool expectMore() { return !m_pLoader || m_pLoader->getText().expectMore(); }
     bool hadBefore(int iVersion) const { return m_pLoader && m_pLoader->getVersion() < iVersion; } // never written
 
     bool section(QVR_SECTION_ID eID); // false: the text has none here

@@ -49,7 +49,7 @@ TEST_CASE("Preset text: lines")
         CAPTURE(c.m_pLine);
         QuasarSettingsLoader text(c.m_pLine, std::string_view(c.m_pLine).size());
         std::string_view sKey, sValue;
-        CHECK(text.isParam(sKey, sValue) == (*c.m_pKey != 0));
+        CHECK(text.expectParam(sKey, sValue) == (*c.m_pKey != 0));
         CHECK(sKey == c.m_pKey);
         CHECK(sValue == c.m_pValue);
         CHECK(!text.getNextLine());
