@@ -89,8 +89,7 @@ public:
     void OnIdle() override
     {
         CMidiPlugInShell::OnIdle();
-        if (m_pLearn)
-            m_pLearn->HandleIdle();
+        m_pLearn->HandleIdle();
     }
     void OnReset() override
     {

@@ -200,11 +200,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bMono) override { Put(bMono ? kMonoBendRange : kBendRange, float(iRange)); }
-    void OnIdle() override
-    {
-        if (m_pLearn)
-            m_pLearn->HandleIdle();
-    }
+    void OnIdle() override { m_pLearn->HandleIdle(); }
 
 private:
     void Put(int iIndex, float fValue)

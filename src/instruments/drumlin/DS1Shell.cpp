@@ -245,11 +245,7 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
     m_pEngine->Process(&info);
 }
 
-void CDS1Shell::OnTickleMemory()
-{
-    if (m_pEngine)
-        m_pEngine->TickleMemory();
-}
+void CDS1Shell::OnTickleMemory() { m_pEngine->TickleMemory(); }
 
 // The main thread, now and then
 

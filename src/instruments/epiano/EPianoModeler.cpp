@@ -221,8 +221,6 @@ void CRhodesShell::EngineChange(long lIndex, float f)
 
 void CRhodesShell::OnIdle()
 {
-    if (!m_pPiano)
-        return;
     Follow();
     // Also the same key again: its values or the breakpoint may have changed since
     if (const int iKey = m_pPiano->Keys().m_iLastKey.Exchange(-1); iKey >= 0 && CtrlValue(kFollow) != 0.0f)

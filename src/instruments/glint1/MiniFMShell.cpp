@@ -174,11 +174,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void OnIdle() override
-    {
-        if (m_pLearn)
-            m_pLearn->HandleIdle();
-    }
+    void OnIdle() override { m_pLearn->HandleIdle(); }
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {

@@ -419,8 +419,6 @@ void CLarkspurShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 
 void CLarkspurShell::OnIdle()
 {
-    if (!m_pLearn) // not set up
-        return;
     m_pLearn->HandleIdle();
     WatchFinding();
     DeleteOldTables();

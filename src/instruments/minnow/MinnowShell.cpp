@@ -66,11 +66,7 @@ void CMinnowShell::MakeFolders()
     }
 }
 
-void CMinnowShell::OnTickleMemory()
-{
-    if (m_pSynth)
-        m_pSynth->TickleMemory();
-}
+void CMinnowShell::OnTickleMemory() { m_pSynth->TickleMemory(); }
 
 void CMinnowShell::OnIdle()
 {

@@ -219,8 +219,6 @@ long COrganShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 void COrganShell::OnIdle()
 {
     COrganShellBase::OnIdle();
-    if (!m_pLearn)
-        return;
     m_pLearn->HandleIdle();
     const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed(); // pedals and wheels may have changed it
     if (std::exchange(m_lShownSpeed, lSpeed) != lSpeed && CtrlValue(kRotorSpeed) != float(lSpeed))

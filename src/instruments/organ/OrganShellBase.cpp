@@ -22,8 +22,7 @@ void COrganShellBase::Put(long lParam, float fValue, long lMode)
 void COrganShellBase::OnTickleMemory()
 {
     m_bTickled = true;
-    if (m_pOrgan)
-        m_pOrgan->TickleMemory();
+    m_pOrgan->TickleMemory();
 }
 
 void COrganShellBase::OnIdle()

@@ -168,8 +168,6 @@ long CTestOscShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 
 void CTestOscShell::OnIdle()
 {
-    if (!m_pFX)
-        return;
     if (const float fHertz = m_fPlayed.Exchange(0.0f); fHertz != 0.0f)
         CtrlSetValue(O::kFrequency, fHertz);
     if (m_pFX->TakeSweepEnd())

@@ -301,8 +301,7 @@ void CZadivavavOvezaShell::EditOffsets(long lIndex)
 
 void CZadivavavOvezaShell::OnIdle()
 {
-    if (m_pLearn)
-        m_pLearn->HandleIdle();
+    m_pLearn->HandleIdle();
     if (m_bWriteOffsets.Take() && !m_pData->WriteOffsets(CFileRef(m_Kind.m_pFile)))
         LocalizableAlert(KolxAdopt(KolxStringCreate("The attributes could not be written.")).Get(),
                          KolxAdopt(KolxStringCreate(m_Kind.m_pFile)).Get(), kTextsAsTheyAre);

@@ -168,8 +168,6 @@ void CMidiArpeggiatorShell::AddRules()
 
 void CMidiArpeggiatorShell::OnIdle()
 {
-    if (!m_pMIDICtrlLearn)
-        return;
     DoTasks();
     if (m_pGrooveToSave && !m_sNameToSave.empty()) {
         const KolxRef<__KolxDictionary const> pGroove = std::exchange(m_pGrooveToSave, {});

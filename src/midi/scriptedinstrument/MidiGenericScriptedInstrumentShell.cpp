@@ -125,8 +125,6 @@ void CShell::ExtParsVisibilityChange(bool bVisible)
 
 void CShell::OnIdle()
 {
-    if (!m_pMIDILearn)
-        return;
     IdleRules();
     long lIndex = kFirstScriptController;
     for (GSIVariable& v : GetInstrument().variables)

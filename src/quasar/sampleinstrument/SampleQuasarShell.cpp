@@ -57,8 +57,7 @@ void SampleQuasarShell::OnReset()
 void SampleQuasarShell::OnIdle()
 {
     QuasarBaseShell::OnIdle();
-    if (isSetUp())
-        Preset()->catchUp();
+    Preset()->catchUp();
 }
 
 // What is drawn

@@ -152,8 +152,6 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
 
 void QuasarBaseShell::OnIdle()
 {
-    if (!m_bReady)
-        return;
     if (m_bMoved.exchange(false))
         for (int i = 0; i < int(std::size(m_auMoved)); ++i)
             for (uint64_t u = m_auMoved[i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1)

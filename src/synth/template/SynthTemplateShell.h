@@ -24,11 +24,7 @@ public:
     // Phases do; notes keep to a grid that begins with the block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     void OnReset() override { m_pSynth->Reset(); }
-    void OnTickleMemory() override
-    {
-        if (m_pSynth)
-            m_pSynth->TickleMemory();
-    }
+    void OnTickleMemory() override { m_pSynth->TickleMemory(); }
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {
         return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;

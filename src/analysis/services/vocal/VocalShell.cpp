@@ -177,8 +177,6 @@ void CZaziVedShell::AnalyzeAndApply()
 
 void CZaziVedShell::OnIdle()
 {
-    if (!m_pFX)
-        return;
     const bool bStale = m_bStale.Take();
     if (Mode() == E::kCapture)
         TellProperty(kOverview);

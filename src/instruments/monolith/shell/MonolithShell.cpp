@@ -232,8 +232,6 @@ void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 
 void CMonolithShell::OnIdle()
 {
-    if (!m_pMIDICtrlLearn) // not set up
-        return;
     TellTail(); // synchronised echoes follow the tempo
     if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
         Set(kBendDown, -1.0f); // linked

@@ -241,11 +241,7 @@ void CVela2Shell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
     Set(kBendUp, float(iRange));
 }
 
-void CVela2Shell::OnTickleMemory()
-{
-    if (m_pSynth)
-        m_pSynth->TickleMemory();
-}
+void CVela2Shell::OnTickleMemory() { m_pSynth->TickleMemory(); }
 
 void CVela2Shell::OnIdle()
 {

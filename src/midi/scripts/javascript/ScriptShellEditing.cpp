@@ -150,19 +150,17 @@ void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
 void CMidiJavaScriptShell::OnIdle()
 {
     TellDelay();
-    CJavaScriptMidiProcessor* const p = Script();
-    if (!p)
-        return;
+    CJavaScriptMidiProcessor& script = *Script();
     IdleRules();
     const double dStart = RealMonotonicSeconds();
     const bool bMayRebuild = dStart >= m_dNextRebuild;
-    if (!(bMayRebuild && p->m_bReconfigured) && !m_sCommand && !p->WantsIdle())
+    if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle())
         return;
     constexpr int kMostMissed = 10;
     if (!TryLock() && (++m_iMissedIdles < kMostMissed || !LockWithin(0.2)))
         return;
     m_iMissedIdles = 0;
-    const bool bReconfigured = bMayRebuild && p->m_bReconfigured.Take();
+    const bool bReconfigured = bMayRebuild && script.m_bReconfigured.Take();
     if (bReconfigured) {
         RebuildForScript();
         constexpr double kShare = 0.05; // of the time, for a script that asks again and again
@@ -172,11 +170,11 @@ void CMidiJavaScriptShell::OnIdle()
     if (m_sCommand) {
         const std::string sCommand = std::move(*m_sCommand);
         m_sCommand.reset();
-        p->EvaluateCommand(sCommand);
+        script.EvaluateCommand(sCommand);
     }
-    p->Idle();
-    const bool bNewErrorLine = m_pEditor && p->ErrorLineNeedsUpdate();
-    const long lErrorLine = p->ErrorLine();
+    script.Idle();
+    const bool bNewErrorLine = m_pEditor && script.ErrorLineNeedsUpdate();
+    const long lErrorLine = script.ErrorLine();
     Unlock();
     if (bReconfigured)
         TellHost(-1, kHintDescriptionsChanged);
