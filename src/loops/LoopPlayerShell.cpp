@@ -299,8 +299,6 @@ void CLoopPlayerShell::UpdatePitchFaders()
 
 void CLoopPlayerShell::OnIdle()
 {
-    if (!m_pEngine)
-        return;
     CLoopPlaybackFX& engine = *m_pEngine;
     engine.KeepReady();
     if (m_bPitchWanted.Take() && engine.GetFile())

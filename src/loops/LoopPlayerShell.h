@@ -55,11 +55,7 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void OnIdle() override;
-    void OnTickleMemory() override
-    {
-        if (m_pEngine)
-            m_pEngine->TickleMemory();
-    }
+    void OnTickleMemory() override { m_pEngine->TickleMemory(); }
 
     void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long) override;
     CLoopBaseFX* GetLoopEngine() const override { return m_pEngine.get(); }

@@ -207,11 +207,7 @@ void CBriskFXShell::OnExecute(TProcessInfo* pInfo)
     }
 }
 
-void CBriskFXShell::OnTickleMemory()
-{
-    if (m_pFX)
-        m_pFX->TickleMemory();
-}
+void CBriskFXShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 
 // What editors show while it plays
 
