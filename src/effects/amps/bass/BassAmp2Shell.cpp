@@ -16,6 +16,7 @@ using namespace BassAmp2;
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
+static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // the first entries of the speaker menu
 static constexpr float kNone = std::numeric_limits<float>::quiet_NaN(); // no value waits
 
 template <long N> CBassAmp2Shell::TDeviceValues<N>::TDeviceValues()
@@ -86,7 +87,6 @@ long CBassAmp2Shell::OnSetup()
     if (PrefsGetBool("BassAmp2GainSliders", bExists) && bExists)
         for (int i : { kPreGain, kPreampTrim, kPowerTrim, kOutTrim, kToCabinet })
             GetController(i)->ClrFlag(C::kFlagHidden);
-    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };
     for (int i = 0; i < int(std::size(kCabinets)); ++i)
         if (!IsCabinetAvailable(kCabinets[i]))
             static_cast<CCTRLMenu*>(GetController(kSpeaker))->EnableValue(float(i), false, false, false);
@@ -161,7 +161,6 @@ void CBassAmp2Shell::ControlChange(long lIndex)
 
 long CBassAmp2Shell::MapCabinetFader2Speaker(float fValue)
 {
-    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };
     return fValue > -1.0f && fValue < float(std::size(kCabinets)) ? kCabinets[long(fValue)] : 0;
 }
 static constexpr long kAmpFaders[CBassAmp2FX::kNumParams] = { kAmp,  kBright,   kGain,   -1,    kBass, kLow,

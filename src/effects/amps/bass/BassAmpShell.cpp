@@ -4,6 +4,7 @@
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
 #include "effects/amps/bass/BassAmpFX.h"
+#include "params/MenuOf.h"
 #include <cmath>
 
 namespace {
@@ -18,6 +19,24 @@ enum EBassAmpParam : int {
 };
 } // namespace
 
+// What each model sets the others to
+static constexpr signed char kKeep = -1;
+static constexpr struct
+{
+    char const* m_pName;
+    signed char m_cPreamp, m_cTone, m_cBright, m_cHFDamp, m_cLow, m_cHigh, m_cEQ, m_cSpeaker, m_cMicrophone;
+} kModels[] = {
+    { "American Basic", 3, kKeep, 0, kKeep, 0, 0, 0, 1, 1 },
+    { "American Deep", 3, kKeep, 0, kKeep, 1, 0, 0, 1, 1 },
+    { "American Scoop", 3, kKeep, 0, kKeep, 1, 1, 0, 1, 1 },
+    { "American Bright", 3, kKeep, 1, kKeep, 1, 1, 0, 1, 1 },
+    { "New American Basic", 1, kKeep, 0, kKeep, 1, kKeep, 2, 3, 1 },
+    { "New American Bright", 1, kKeep, 1, kKeep, 1, kKeep, 2, 3, 1 },
+    { "Top Class DI Warm", 6, 1, kKeep, 0, kKeep, kKeep, 3, 6, 0 },
+    { "Top Class DI Deep", 6, 2, kKeep, 0, kKeep, kKeep, 3, 6, 0 },
+    { "Top Class DI Mid", 6, 4, kKeep, 0, kKeep, kKeep, 3, 6, 0 },
+};
+
 static constexpr TParamEntry kPreamps[] = { { "Plain", 0 },      { "U5", 6 },         { "Bass400 Ch1", 1 },
                                             { "Bass400 Ch2", 2 }, { "SVT Ch1", 3 },   { "SVT Ch2", 4 },
                                             { "SVT II PRO", 5 }, { "Eden", 7 },       { "GK 200MB", 8 } };
@@ -25,7 +44,7 @@ static constexpr TParamEntry kPreamps[] = { { "Plain", 0 },      { "U5", 6 },   
 static constexpr TParamRow kParams[] = {
     // index, kind, name, short, unit, min, max, positions, preset
     { kMacroTitle,     EParamKind::Plain,  "Macro Model",              "Macro Model",              "",   0,   0,  0,   0 },
-    { kModel,          EParamKind::Menu,   "Model",                    "Model",                    "",   0,   0,  0,   0,   "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "American Basic", 0 }, { "American Deep", 1 }, { "American Scoop", 2 }, { "American Bright", 3 }, { "New American Basic", 4 }, { "New American Bright", 5 }, { "Top Class DI Warm", 6 }, { "Top Class DI Deep", 7 }, { "Top Class DI Mid", 8 } } } },
+    { kModel,          EParamKind::Menu,   "Model",                    "Model",                    "",   0,   0,  0,   0,   "%f", { .flags = CCTRLController::kFlagTakenOver, .sharedMenu = kMenuOf<kModels> } },
     { kPreampTitle,    EParamKind::Plain,  "PreAmp A",                 "PreAmp A",                 "",   0,   0,  0,   0 },
     { kPreamp,         EParamKind::Menu,   "PreAmpA Model",            "PreA Mdl",                 "",   0,   0,  0,   5,   "%f", { .softMute = true, .sharedMenu = kPreamps } },
     { kGain,           EParamKind::Linear, "Pre Gain",                 "Gain",                     "",   0,   10, 100, 5 },
@@ -143,21 +162,6 @@ long CBassAmpShell::OnSetup()
 
 void CBassAmpShell::FollowModel()
 {
-    constexpr signed char kKeep = -1;
-    static constexpr struct
-    {
-        signed char m_cPreamp, m_cTone, m_cBright, m_cHFDamp, m_cLow, m_cHigh, m_cEQ, m_cSpeaker, m_cMicrophone;
-    } kModels[] = {
-        { 3, kKeep, 0, kKeep, 0, 0, 0, 1, 1 },     // American Basic
-        { 3, kKeep, 0, kKeep, 1, 0, 0, 1, 1 },     // American Deep
-        { 3, kKeep, 0, kKeep, 1, 1, 0, 1, 1 },     // American Scoop
-        { 3, kKeep, 1, kKeep, 1, 1, 0, 1, 1 },     // American Bright
-        { 1, kKeep, 0, kKeep, 1, kKeep, 2, 3, 1 }, // New American Basic
-        { 1, kKeep, 1, kKeep, 1, kKeep, 2, 3, 1 }, // New American Bright
-        { 6, 1, kKeep, 0, kKeep, kKeep, 3, 6, 0 }, // Top Class DI Warm
-        { 6, 2, kKeep, 0, kKeep, kKeep, 3, 6, 0 }, // Top Class DI Deep
-        { 6, 4, kKeep, 0, kKeep, kKeep, 3, 6, 0 }, // Top Class DI Mid
-    };
     const auto& model = kModels[std::clamp(long(CtrlValue(kModel)), 0L, long(std::size(kModels)) - 1)];
     const std::pair<int, float> aCommon[] = { { kBalance, 0.0f }, { kCompOn, 0.0f },   { kEQOn, 1.0f },
                                               { kMaster, 5.0f },  { kMicLevel, 0.0f }, { kPreampBLevel, -60.0f } };
