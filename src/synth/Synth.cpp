@@ -75,12 +75,15 @@ void CSynth::SetBaseChannel(long lChannel)
     if (!bNew)
         return;
     // What all notes share goes back to rest where the channel that moved it speaks for its own notes only from now on
+    const auto isLost = [this](uint8_t uChannel, long lController) {
+        return IsMemberChannel(uChannel) && !m_pBackplane->MovesParameter(lController);
+    };
     if (IsMemberChannel(m_uBendChannel))
         HandlePitchBend(u, 0);
-    if (IsMemberChannel(m_uPressureChannel))
+    if (isLost(m_uPressureChannel, CSynthBackplane::kPressure))
         HandleChannelPressure(u, 0);
     for (int c = 0; c < int(kVoiceControllers); ++c)
-        if (IsMemberChannel(m_auControlChannels[size_t(c)]) && RestOf(c) >= 0)
+        if (isLost(m_auControlChannels[size_t(c)], c) && RestOf(c) >= 0)
             HandleControlChange(u, uint8_t(c), uint8_t(RestOf(c)), 0);
 }
 

@@ -11,6 +11,8 @@
 enum : int { kVoices = 2, kUnison, kMidiMonoMode = 8 };
 
 CPlugInShell* NewInstanceCSynthTemplateShell();
+CPlugInShell* NewInstanceCMonolithShell();
+CPlugInShell* NewInstanceCClavinetShell();
 
 // Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
 // fade.
@@ -388,6 +390,31 @@ TEST_CASE("A bend that all notes share goes back to rest when its channel gets n
         synth.Run(512);
         synth.SetBaseChannel(c.m_lNewBase);
         CHECK(synth.Log().m_fBend == c.m_fBend);
+    }
+}
+
+TEST_CASE("Parameters that a controller has moved stay there when its channel gets notes of its own")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lMonoMode, m_lParam;
+        int m_iController;
+    } aCases[] = { { NewInstanceCMonolithShell, 12, 323, 16 }, { NewInstanceCClavinetShell, 64, 48, 4 } };
+    for (auto const& c : aCases) {
+        CTestPlugIn plugIn(c.m_pNew(), 1);
+        const auto moved = [&] {
+            plugIn.Run(512);
+            plugIn->Idle();
+            return plugIn->CtrlValue(c.m_lParam);
+        };
+        const float fBefore = moved();
+        CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, 0xB0, c.m_iController, 100);
+        plugIn->MidiEvent(&event);
+        const float fMoved = moved();
+        CHECK(fMoved > fBefore);
+        plugIn->CtrlSetValue(c.m_lMonoMode, 15.0f);
+        CHECK(moved() == fMoved);
     }
 }
 

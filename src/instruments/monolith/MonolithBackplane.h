@@ -61,6 +61,7 @@ public:
     void SetPolyPressure(long lVoice, float f) override;
     void OnMultiMonoChange(bool bOn) override { All(&V::EnableVoiceCtrlProcessing, bOn); }
     void OnSetControlChange(long lController, float fValue) override;
+    bool MovesParameter(long lController) const override;
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
 
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
