@@ -194,7 +194,9 @@ private:
     LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
     int m_iBaseChannel = -1;
-    int m_iBendChannel = -1, m_iPressureChannel = -1, m_iWheelChannel = -1; // who moved those of all notes
+    // Who moved those of all notes
+    int m_iBendChannel = -1, m_iPressureChannel = -1, m_iWheelChannel = -1;
+    int m_aiMidiChannels[kNumMidiModulators] = { -1, -1, -1, -1 };
 
     // Modulators
     PresetLfo m_aLfos[kQuasarModulators];

@@ -46,6 +46,7 @@ void QuasarAudio::resetControllers()
     m_MovingBends.reset();
     m_DroppedNotes.reset();
     m_iBendChannel = m_iPressureChannel = m_iWheelChannel = -1;
+    std::fill_n(m_aiMidiChannels, kNumMidiModulators, -1);
 }
 
 // Where each channel has bends and pressure of its own, the base channel still speaks for all
@@ -71,6 +72,11 @@ void QuasarAudio::restSharedControllers(const EngineBlock& block)
     }
     if (isLost(m_iWheelChannel))
         m_Voices.setModWheel(0, 0);
+    for (int k = 0; k < kNumMidiModulators; ++k)
+        if (isLost(m_aiMidiChannels[k])) {
+            m_Voices.setModMidiValue(k, 0, 0);
+            m_aMidiRamps[k].SetTarget(0);
+        }
 }
 
 // Before anybody reads the pad: the preset has it at the new snapshot already
@@ -169,6 +175,8 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
             continue;
         const float fValue = block.m_Mods.m_aMidiBipolar[k] ? fBipolar : fUnipolar;
         m_Voices.setModMidiValue(k, iRow, fValue);
+        if (iRow == 0)
+            m_aiMidiChannels[k] = event.channel;
         m_aMidiRamps[k].SetTarget(fValue);
     }
     for (const auto& pManager : m_apController)

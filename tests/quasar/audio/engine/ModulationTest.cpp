@@ -92,12 +92,15 @@ TEST_CASE("Quasar engine: what players move is there as modulator")
     }
 }
 
-TEST_CASE("Quasar engine: bend and pressure of all notes go to rest when their channel gets notes of its own")
+TEST_CASE("Quasar engine: what moves all notes goes to rest when its channel gets notes of its own")
 {
     for (const bool bOwnNotes : { false, true })
-        for (const auto& [iSource, iStatus, fRest] :
-             { std::tuple{ int(kNotePitchBend), 0xe0, 0.5f }, { int(kNoteAftertouch), 0xd0, 0.0f } }) {
-            Probe probe(kModNoteProperty, iSource);
+        for (const auto& [eType, iSource, iStatus, fRest] :
+             { std::tuple{ kModNoteProperty, int(kNotePitchBend), 0xe0, 0.5f },
+               { kModNoteProperty, int(kNoteAftertouch), 0xd0, 0.0f },
+               { kModMidi, 0, 0xb0, 0.0f } }) {
+            Probe probe(eType, iSource);
+            probe.m_Preset.Set(kMIDICtrlA, 126);
             probe.m_Preset.Set(kMidiMonoMode, 0);
             probe.Run();
             probe.Send(iStatus, 127, 127);
