@@ -3,6 +3,7 @@
 #include "instruments/vela2/Vela2Params.h"
 #include <doctest/doctest.h>
 #include <numeric>
+#include <set>
 
 using namespace Larkspur;
 
@@ -56,4 +57,22 @@ TEST_CASE("Unison: with hardly any detune a stack stays together")
         return std::inner_product(&out[0][iFrom], &out[0][iFrom + 4800], &out[0][iFrom], 0.0);
     };
     CHECK(level(470000) == doctest::Approx(level(48000)).epsilon(0.1));
+}
+
+TEST_CASE("Unison: a loaded sound is as loud with every note, whatever was played before")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    plugIn->CtrlSetValue(kUnison, 1.0f); // two voices
+    const std::vector<char> vInTune = SettingOf(*plugIn);
+    plugIn->CtrlSetValue(kVoiceDetune, 0.3f);
+    for (int i = 0; i < 8; ++i)
+        PlayNotes(plugIn, { { 0.0, 0.3, 50 + i } }, 0.4);
+    REQUIRE(plugIn->SetSettings(vInTune.data(), long(vInTune.size()), 0, nullptr) == 0);
+    PlayNotes(plugIn, {}, 0.3);
+    std::set<float> levels;
+    for (int i = 0; i < 8; ++i) {
+        const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 0.3, 48 } }, 0.4)[0];
+        levels.insert(std::inner_product(&v[2400], &v[12000], &v[2400], 0.0f));
+    }
+    CHECK(*levels.rbegin() < 1.5f * *levels.begin());
 }

@@ -11,6 +11,7 @@ public:
     CLarkspur(float fFs, CBasicFXHost* pHost, long lMaxFrames);
 
     void Set(TLarkspurSettings const& settings, TLarkspurFXSettings const& effect);
+    void BeginSound() { Backplane().BeginSound(); }
     void SetWavetable(CDigiOscWavetable* pTable) { Backplane().SetWavetable(pTable); } // any thread
     float GetLfoValue(long lLfo) { return Backplane().GetLfoValue(lLfo); }             // -1 to 1
     float GetLfoRate(long lLfo) const { return m_afRates[lLfo]; }                      // Hz

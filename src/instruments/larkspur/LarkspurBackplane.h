@@ -14,6 +14,11 @@ public:
     static bool Varies(long lUnison) { return lUnison >= 4; }
 
     void Set(TLarkspurSettings const& settings);
+    void BeginSound() // one was loaded: it sounds the same, whatever was played before
+    {
+        for (auto& p : m_avpVoices)
+            p->m_bNewSound = true;
+    }
     void SetLfoRates(float fLfo, float fVibrato); // Hz
     // Where a period of the tempo's begins; below -1: began
     void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; }

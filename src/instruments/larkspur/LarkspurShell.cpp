@@ -379,6 +379,8 @@ TLarkspurSettings CLarkspurShell::Sound()
 
 void CLarkspurShell::ControllerChange(CCTRLController*)
 {
+    if (m_bLoaded.Take())
+        m_pSynth->BeginSound();
     m_pSynth->Set(Sound(), { .m_bOn = Value(kFXOn) != 0.0f,
                              .m_iType = Value(kFXType) != 0.0f,
                              .m_fIntensity = Value(kFXIntensity),

@@ -108,6 +108,7 @@ private:
         TShared<float> m_fIntensity{ 0.75f }, m_fRate{ 0.2f };
     } m_aEffects[2]; // each type's own
     TShared<bool> m_bBrightness{ true };
+    TShared<bool> m_bLoaded{ false }; // a sound that the engine has yet to hear
     TShared<bool> m_abGraphChanged[2]{ false, false };
     float m_afValues[kNumParams] = {}; // as the engine has heard them: some wait until it is muted
     int m_iFilter = 0;                 // the last one that was none of the menu's lines

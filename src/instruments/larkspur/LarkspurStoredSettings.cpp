@@ -135,6 +135,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
             SetQuietly(i + 1, 0.0f, C::kModeLoad);
     ShowAutobend();
     ShowOscillator();
+    m_bLoaded = true;
     ControllerChanged();
     return true;
 }

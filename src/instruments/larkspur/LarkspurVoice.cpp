@@ -253,9 +253,17 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     m_fWidth2 = s.m_fShape2;
     m_Osc1.SetPW(m_fWidth1);
     m_Osc2.SetPW(m_fWidth2);
+    const bool bAnew = std::exchange(m_bNewSound, false);
+    m_bInPhase |= bAnew;
     const bool bSkips = fHeadStart > 0.0f && std::exchange(m_bInPhase, false);
+    if (bAnew)
+        m_Clock.RandomizePhase(0.0f); // that of its marks, the only one it has
     for (COscillator* p :
          std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine }) {
+        if (bAnew) { // as a new one is: nearly in phase with those of other voices
+            p->OnSetPhase(0.0f);
+            p->Reset();
+        }
         if (bSkips)
             p->SkipCycles(fHeadStart);
         p->Start();

@@ -94,6 +94,7 @@ public:
     long m_lFine = 0;                         // frames of a very short attack that are still to come
     uint32_t m_uVersion = 0;                  // of the settings that it has
     bool m_bFMRuns = false;
+    bool m_bNewSound = false; // its phases begin anew with the next note from silence
 
     CPolyLfo m_Lfo, m_Vibrato;
     CADSRrcFRAttack m_Amp;
