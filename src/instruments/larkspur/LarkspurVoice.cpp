@@ -260,8 +260,9 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
         m_Clock.RandomizePhase(0.0f); // that of its marks, the only one it has
     for (COscillator* p :
          std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine }) {
-        if (bAnew) { // as a new one is: nearly in phase with those of other voices
-            p->OnSetPhase(0.0f);
+        if (bAnew) {
+            // As a new one is, nearly in phase with those of other voices. FM counts from its peak.
+            p->OnSetPhase(p == &m_FM ? -0.25f : 0.0f);
             p->Reset();
         }
         if (bSkips)
