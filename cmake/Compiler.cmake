@@ -23,7 +23,10 @@ add_compile_options(-fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-s
   -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual -Wno-restrict)
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
   # Fused within expressions only: what one loop does for each channel then rounds alike, however it is unrolled
-  add_compile_options(-Wno-unknown-warning-option -ffp-contract=on)
+  add_compile_options(-ffp-contract=on)
+  # Hints for g++ alone, what a header of the standard library says of itself, `&` without a branch, short lists
+  add_compile_options(-Wno-unknown-warning-option -Wno-unknown-pragmas -Wno-deprecated-declarations
+    -Wno-bitwise-instead-of-logical -Wno-missing-braces)
 endif()
 
 if(VXDSP_GROUPS)                                        # what is meant for single files, or guessed from more inlining

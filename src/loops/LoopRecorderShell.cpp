@@ -1,6 +1,7 @@
 #include "loops/LoopRecorderShell.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include "params/ScaleControllers.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
@@ -146,11 +147,10 @@ public:
     {
         const long n = m_Shell.Numerator();
         const bool bInside = lPosition >= 0 && lPosition <= 128;
-        std::snprintf(pBuffer, uSize,
-                      !bInside         ? ""
-                      : lPosition == 0 ? "--"
-                                       : "%d.%1d",
-                      int(lPosition / n), int(lPosition % n));
+        if (bInside && lPosition > 0)
+            std::snprintf(pBuffer, uSize, "%d.%1d", int(lPosition / n), int(lPosition % n));
+        else
+            CopyText(pBuffer, uSize, bInside ? "--" : "");
         return bInside;
     }
     bool MapStringToFaderPos(char const* pText, long& lPosition) override

@@ -473,7 +473,7 @@ void CCTRLController::SetNeutralValue(float fValue)
 
 void CCTRLController::SetFlagsDirty(long lBits)
 {
-    if (m_iChangedFlags |= int(lBits))
+    if ((m_iChangedFlags |= int(lBits)) != 0)
         m_pDelegate->SetValuesTouched(true);
 }
 

@@ -8,7 +8,7 @@
 class VXFormattedLog
 {
 public:
-    constexpr explicit VXFormattedLog(char const* pName) : m_pName(pName) {}
+    constexpr explicit VXFormattedLog(char const* pName) {}
     ~VXFormattedLog();
     VXFormattedLog(const VXFormattedLog&) = delete;
     VXFormattedLog& operator=(const VXFormattedLog&) = delete;
@@ -21,7 +21,6 @@ public:
     std::atomic<bool> m_bEnabled{ true };
 
 private:
-    char const* m_pName; // a literal
     std::atomic<bool> m_bLogging{ false };
     std::mutex m_Mutex; // of the file
     FILE* m_pFile = nullptr;

@@ -60,7 +60,7 @@ long CPickupModelingFX::OnProcess(TProcessInfo* pInfo)
                 const float* const p = m_aaStrings[kHistory - kHop + k];
                 m_aSound[k] = p[0] + p[1] + p[2] + p[3] + p[4] + p[5];
             }
-        std::copy(m_aaStrings[kHop], m_aaStrings[kHistory], m_aaStrings[0]);
+        std::copy_n(m_aaStrings[kHop], (kHistory - kHop) * kStrings, m_aaStrings[0]);
     }
     return pInfo->m_lFrames;
 }

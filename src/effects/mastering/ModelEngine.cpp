@@ -5,8 +5,8 @@ static constexpr long kMemory = 40000;                         // frames that a 
 static constexpr float kCorner = 5.0f, kSilentCorner = 200.0f; // Hz
 
 CModelEngine::CModelEngine(CProcData& procData, long lChannels, float fFadeMs, MLModelManager::TModelSet const& models)
-    : m_ProcData(procData), m_Manager(procData, lChannels, fFadeMs, models),
-      m_OffsetFilter(int(lChannels), 2, procData, false, true), m_vpBuffers(size_t(lChannels))
+    : m_Manager(procData, lChannels, fFadeMs, models), m_OffsetFilter(int(lChannels), 2, procData, false, true),
+      m_vpBuffers(size_t(lChannels))
 {
     for (int b : { 0, 1 }) {
         m_OffsetFilter.SetType(-1, b, eBQHighPass, false);

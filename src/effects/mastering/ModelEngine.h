@@ -23,7 +23,6 @@ private:
     bool WasSilentLong(float* const* ppIn, long lFrames);
     void SetCorner(float fHz);
 
-    CProcData& m_ProcData;
     MLModelManager m_Manager;
     CBiquadChain m_OffsetFilter;
     std::vector<float*> m_vpBuffers;

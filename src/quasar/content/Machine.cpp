@@ -35,7 +35,7 @@ void* QuasarSystemFeatures::allocateMemory(size_t uSize, size_t uAlignment, bool
 }
 
 // Others may write there meanwhile: what it reads doesn't matter
-[[gnu::no_sanitize("thread")]] void QuasarSystemFeatures::pageInMemory(void const* pBegin, void const* pEnd)
+__attribute__((no_sanitize("thread"))) void QuasarSystemFeatures::pageInMemory(void const* pBegin, void const* pEnd)
 {
     static std::atomic<unsigned> s_uSink{ 0 }; // so that the reads are made
     auto const* const p = static_cast<volatile unsigned char const*>(pBegin);

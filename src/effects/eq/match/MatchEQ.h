@@ -146,7 +146,7 @@ private:
     CSpectrumAnalyzer m_Analyzer;
     CFFTFilterInt m_FFTFilter;
     CFIRFilter m_FIRFilter;
-    long m_lRegionGate, m_lResponseLength;
+    long m_lRegionGate;
 
     mutable std::mutex m_Mutex; // the audio thread never takes it
     TSettings m_Settings;

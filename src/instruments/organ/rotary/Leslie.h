@@ -221,7 +221,7 @@ private:
     void SelectDrumResponse();
 
     bool IsDry() const { return !m_bOn || (m_bBrakeIsDry && m_lSpeed == kBrake); }
-    void Start();
+    void Start() override;
     void ResetSound();
     void SwitchProcess();
     void PlayTubes(bool bHornResponse);
