@@ -7,7 +7,7 @@
 static constexpr long kHeadOrder = 8, kTailOrder = 12;
 
 CSpringConvolver::CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength)
-    : m_OuterData(procData), m_pProcData(&procData), m_lSlots(lSlots), m_lMaxLength(lMaxLength)
+    : m_pProcData(&procData), m_lSlots(lSlots), m_lMaxLength(lMaxLength)
 {
     long lRatio = 1;
     while (procData.m_fFs / float(lRatio) > 40000.0f)

@@ -32,7 +32,6 @@ public:
     void TickleMemory();
 
 private:
-    CProcData& m_OuterData;
     std::unique_ptr<CProcData> m_pInnerData; // only below the outer rate, as the samplers
     CProcData* m_pProcData;                  // what the convolvers use
     std::unique_ptr<CDownSampler> m_pDown;
