@@ -6,8 +6,7 @@ using namespace MinimalPhaseCrossoverFilterTypes;
 
 CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands,
                                                            TOrder eOrder)
-    : m_fFs(procData.m_fFs), m_lChannels(lChannels),
-      m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
+    : m_fFs(procData.m_fFs), m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
       m_vFrequency(size_t(std::max(lBands - 1, 0L))), m_eOrder(eOrder)
 {
     for (long b = 0; b < lBands; ++b) {
