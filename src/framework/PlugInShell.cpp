@@ -126,8 +126,13 @@ long CPlugInShell::Setup()
 
 long CPlugInShell::TrySetup()
 {
+    constexpr float kLowestRate = 1000.0f;
     if (!m_pHost)
         return kErrNoHost;
+    if (!m_pSelectedConfig)
+        return kErrLayout;
+    if (!std::isfinite(m_fSampleRate) || m_fSampleRate < kLowestRate)
+        return kErrSampleRate;
     try {
         // What a failed try left behind would stand in the way of this one
         ClearDependencies();

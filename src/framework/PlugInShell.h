@@ -54,7 +54,8 @@ enum : long {
     kErrAlreadySetUp = -1003,
     kErrNotSetUp = -1004,
     kErrNoHost = -1005,
-    kErrSetting = -1006                                 // missing, of the wrong size or not applicable
+    kErrSetting = -1006,                                // missing, of the wrong size or not applicable
+    kErrSampleRate = -1007
 };
 
 // Base of every plug-in. What an author writes stands first; behind it the host's interface and services.

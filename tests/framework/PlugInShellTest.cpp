@@ -118,9 +118,15 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
 {
     CTestHost host;
     CTestShell shell;
-    const auto Setup = [&] { return shell.Setup(48000.0f, 64, 0, VXDSPPlugIn::kNormalQuality); };
+    const auto Setup = [&](float fFs = 48000.0f) { return shell.Setup(fFs, 64, 0, VXDSPPlugIn::kNormalQuality); };
     CHECK(Setup() == -1005);
     shell.SetHost(&host);
+    CHECK(Setup() == -1001); // no layout
+    CHECK(shell.SelectIOConfiguration(0));
+    for (float fFs : { 0.0f, 100.0f, -48000.0f, INFINITY, NAN }) {
+        CAPTURE(fFs);
+        CHECK(Setup(fFs) == -1007);
+    }
     shell.m_fnSetup = [] { return -1001L; };
     CHECK(Setup() == -1001);
     TProcessInfo block;

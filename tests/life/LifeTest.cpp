@@ -593,8 +593,8 @@ TEST_CASE("Without a set-up no call does harm, and a setting waits for it")
         CHECK(pEarly->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) != 0); // no host
         pEarly->SetHost(&host);
         CallEverything(*pEarly);
-        if (pEarly->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) != 0) // no layout
-            CallEverything(*pEarly);
+        CHECK(pEarly->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) != 0); // no layout
+        CallEverything(*pEarly);
         CHECK(entry.Create()->GetSettings(nullptr, nullptr) == 0);
 
         CLife saved(entry, lLayout, 48000.0f), late(entry, lLayout, 48000.0f);
