@@ -11,6 +11,27 @@
 #include <cstdlib>
 #include <cstring>
 
+namespace {
+// An engine is used by one thread at a time: for a block, a reset or the set-up. Whoever comes second goes without.
+class CTurn
+{
+public:
+    explicit CTurn(std::atomic<bool>& bTaken) : m_bTaken(bTaken), m_bMine(!bTaken.exchange(true)) {}
+    ~CTurn()
+    {
+        if (m_bMine)
+            m_bTaken = false;
+    }
+    CTurn(CTurn const&) = delete;
+    CTurn& operator=(CTurn const&) = delete;
+    explicit operator bool() const { return m_bMine; }
+
+private:
+    std::atomic<bool>& m_bTaken;
+    const bool m_bMine;
+};
+} // namespace
+
 char const* const CPlugInShell::s_pDelayPath = "Delay";
 char const* const CPlugInShell::s_pDistortionPath = "Distortion";
 char const* const CPlugInShell::s_pDynamicPath = "Dynamics";
@@ -149,11 +170,12 @@ long CPlugInShell::TrySetup()
                 return lStatus;
         }
         m_bDirty = false;
+        const CTurn turn(m_bInExecute); // no block comes before what waits and the reset
         m_bSetUp = true;
         if (const std::unique_ptr<TWaitingSetting> p = std::move(m_pWaitingSetting))
             SetSettings(p->m_pBlob ? p->m_pBlob->data() : nullptr, p->m_pBlob ? long(p->m_pBlob->size()) : 0,
                         p->m_lFlags, p->m_pDictionary.Get());
-        Reset();
+        Restart();
         return 0;
     } catch (...) {
         m_bSetUp = false;
@@ -222,11 +244,28 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
 {
     if (!m_bSetUp)
         return m_lSetupStatus;
-    if (m_bInExecute.load(std::memory_order_acquire))
-        return 0;
-    m_bInExecute.store(true, std::memory_order_relaxed);
     const CFlushDenormals flush;
     const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
+    if (const CTurn turn(m_bInExecute); turn)
+        PlayBlock(pInfo);
+    else
+        ClearOutputs(pInfo);
+    CatchUpReset();
+    return 0;
+}
+
+void CPlugInShell::ClearOutputs(TProcessInfo* pInfo) const
+{
+    long lChannels = 0;
+    for (long b = 0; b < m_pSelectedConfig->numOutputs; ++b)
+        lChannels += GetNumChannelsOnOutputBus(b);
+    for (long c = 0; pInfo->m_ppOutputs && c < lChannels; ++c)
+        if (pInfo->m_ppOutputs[c])
+            Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
+}
+
+void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
+{
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;
@@ -235,14 +274,10 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
         if (m_bSoftMutePending && pInfo->m_lPosition != lExpected && !SettingOperation())
             HandlePendingControls();
         RunBlock(pInfo);
-    } else if (pInfo->m_ppOutputs) {
-        for (long c = 0; c < NumOutputChannels(); ++c)
-            if (pInfo->m_ppOutputs[c])
-                Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
+    } else {
+        ClearOutputs(pInfo);
     }
     m_uBlocks.store(m_uBlocks.load(std::memory_order_relaxed) + 1, std::memory_order_release);
-    m_bInExecute.store(false, std::memory_order_release);
-    return 0;
 }
 
 // A soft-muted change comes between a block that fades out and one that fades in. While a setting is being loaded it
@@ -311,14 +346,33 @@ void CPlugInShell::HandlePendingControls()
 
 void CPlugInShell::Reset()
 {
-    if (!m_bSetUp || m_bInExecute)
+    if (!m_bSetUp)
         return;
+    m_bResetPending = true;
+    CatchUpReset();
+}
+
+// A reset that meets a block is made at its end, by the thread that plays it
+void CPlugInShell::CatchUpReset()
+{
+    while (m_bResetPending) {
+        const CTurn turn(m_bInExecute);
+        if (!turn)
+            return;
+        if (m_bResetPending)
+            Restart();
+    }
+}
+
+void CPlugInShell::Restart()
+{
     const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPrepares);
     HandlePendingControls();
     m_lLastBlockPosition = -1; // the next block follows nothing
     m_lLastBlockFrames = -1;
     SoftMuteReset(); // nor does its gain
     OnReset();
+    m_bResetPending = false; // whoever asked meanwhile has it, too
 }
 
 void CPlugInShell::SetOutputGain(float fGain)

@@ -69,8 +69,14 @@ public:
     {
         for (long c = 0; c < NumOutputChannels(); ++c)
             std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, m_fOut);
+        if (m_fnExecute)
+            m_fnExecute();
     }
-    void OnReset() override {}
+    void OnReset() override
+    {
+        if (m_fnReset)
+            m_fnReset();
+    }
     void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + " "; }
     void EngineChange(long lIndex, float fValue) override
     {
@@ -96,7 +102,7 @@ public:
     std::string Take() { return std::exchange(m_sChanges, {}); }
 
     std::function<long()> m_fnSetup;
-    std::function<void()> m_fnLoad, m_fnLoaded;
+    std::function<void()> m_fnLoad, m_fnLoaded, m_fnExecute, m_fnReset;
     float m_fOut = 1.0f;
     std::string m_sChanges;
 };
@@ -140,6 +146,29 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     CHECK(shell.CtrlValue(kLevel) == 50.0f);
     CHECK(Setup() == 0);
     CHECK(shell.CPlugInShell::Setup() == -1003);
+}
+
+TEST_CASE("A block that meets a reset is silent, and a reset that meets a block is made behind it")
+{
+    CShellRun run;
+    run.Shell().m_fnReset = [&] { run.Ends(0.0f, 0.0f); };
+    run->Reset();
+    run.Ends(1.0f, 1.0f);
+
+    int iResets = 0;
+    run.Shell().m_fnReset = [&] {
+        ++iResets;
+        run->Reset(); // is being made
+    };
+    run.Shell().m_fnExecute = [&] {
+        run->Reset();
+        CHECK(iResets == 0);
+    };
+    run.Ends(1.0f, 1.0f);
+    CHECK(iResets == 1);
+    run.Shell().m_fnExecute = nullptr;
+    run.Ends(1.0f, 1.0f);
+    CHECK(iResets == 1);
 }
 
 TEST_CASE("An engine gets the newest value of each change before the next block, and all of them at the start")

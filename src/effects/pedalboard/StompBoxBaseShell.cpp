@@ -188,10 +188,10 @@ long CStompBoxBaseShell::OnClrBypass()
 
 // Sound
 
-void CStompBoxBaseShell::Reset()
+void CStompBoxBaseShell::SoftMuteReset()
 {
-    m_lNextBlockPosition = -1;
-    CPlugInShell::Reset();
+    m_lNextBlockPosition = -1; // the next block follows nothing
+    CPlugInShell::SoftMuteReset();
 }
 
 void CStompBoxBaseShell::Follow(TProcessInfo const& info, bool bGoesOn)

@@ -76,7 +76,7 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     bool SupportsEditorViewControllers() override { return true; }
     void ControlChange(long lIndex) override; // call it from an own one; lIndex as the host counts
-    void Reset() override;
+    void SoftMuteReset() override;
 
 protected:
     static tIOConfig const* const s_aptConfigListPedalBoard[];   // 3: mono, 10: stereo
