@@ -172,9 +172,9 @@ long CPlugInShell::TrySetup()
         m_bDirty = false;
         const CTurn turn(m_bInExecute); // no block comes before what waits and the reset
         m_bSetUp = true;
-        if (const std::unique_ptr<TWaitingSetting> p = std::move(m_pWaitingSetting))
-            SetSettings(p->m_pBlob ? p->m_pBlob->data() : nullptr, p->m_pBlob ? long(p->m_pBlob->size()) : 0,
-                        p->m_lFlags, p->m_pDictionary.Get());
+        m_pWaitingSetting = nullptr;
+        for (auto const& call : std::exchange(m_vWaiting, {}))
+            call();
         Restart();
         return 0;
     } catch (...) {
@@ -215,6 +215,8 @@ void CPlugInShell::SetBypass()
     m_bBypass = true;
     BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnSetBypass();
+    if (!m_bSetUp)
+        m_vWaiting.emplace_back([this] { OnSetBypass(); });
 }
 
 void CPlugInShell::ClrBypass()
@@ -222,6 +224,8 @@ void CPlugInShell::ClrBypass()
     m_bBypass = false;
     BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnClrBypass();
+    if (!m_bSetUp)
+        m_vWaiting.emplace_back([this] { OnClrBypass(); });
 }
 
 void CPlugInShell::SetValueForKey(void const* pKey, void const* pValue)

@@ -9,6 +9,7 @@
 #include "platform/Shared.h"
 #include "platform/VXDSPPlugIn.h"
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -295,14 +296,12 @@ public:
     bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) override;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
     long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
-    // Before the set-up, a setting waits for it
+    // Before the set-up, settings, files and the bypass wait for it
     long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final
-    {
-        return m_bSetUp ? OnSetUsedFiles(vNew, vOld, b) : 0;
-    }
+    long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final;
+    // A plug-in that can tell without its parameters overrides this one, all others OnConvertLegacyAutomation
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                 void const* pBlob, long lSize) final
+                                 void const* pBlob, long lSize) override
     {
         return m_bSetUp && OnConvertLegacyAutomation(vIn, vOut, pBlob, lSize);
     }
@@ -590,14 +589,14 @@ private:
     TShared<bool> m_bValuesTouched{ false }, m_bValuesTouchedSticky{ true };
     int32_t m_aRPNMSB[16], m_aRPNLSB[16];
 
-    // Came before the set-up
+    // What came before the set-up and is done behind it, in the same order
+    std::vector<std::function<void()>> m_vWaiting;
     struct TWaitingSetting
     {
         std::unique_ptr<std::vector<char>> m_pBlob;
-        long m_lFlags;
         KolxRef<__KolxDictionary> m_pDictionary;
     };
-    std::unique_ptr<TWaitingSetting> m_pWaitingSetting;
+    std::shared_ptr<TWaitingSetting const> m_pWaitingSetting; // for GetSettings: the last whole one
 
     long m_lNumIOConfigs = -1;
     tIOConfig const* m_pSelectedConfig = nullptr;

@@ -1,5 +1,6 @@
 // Settings: a header and one float per parameter. Plug-ins with more to say append it or use the dictionary.
 #include "framework/PlugInShell.h"
+#include "platform/FileRef.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
@@ -124,11 +125,12 @@ struct TLoadScope
     bool m_bFull;
 };
 } // namespace
+static constexpr uint64_t kWhole = 0xFFFFFFEF;
 static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
 {
     constexpr long kHarmless = 1 << 3 | 1 << 4 | 1 << 7 | 1 << 9;
     if (!(lFlags & ~kHarmless) || lFlags & (1 << 0 | 1 << 8))
-        return { 0xFFFFFFEF, true };
+        return { kWhole, true };
     if (lFlags & 1 << 6)
         return { 16, true };
     if (lFlags & 1 << 5)
@@ -145,9 +147,16 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         if (pBlob && lSize < 0)
             return kErrSetting;
         char const* const p = static_cast<char const*>(pBlob);
-        m_pWaitingSetting = std::make_unique<TWaitingSetting>(
-            TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr, lFlags,
+        const auto pSetting = std::make_shared<TWaitingSetting const>(
+            TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
+        m_vWaiting.emplace_back([this, pSetting, lFlags] {
+            std::vector<char> const* const pBytes = pSetting->m_pBlob.get();
+            SetSettings(pBytes ? pBytes->data() : nullptr, pBytes ? long(pBytes->size()) : 0, lFlags,
+                        pSetting->m_pDictionary.Get());
+        });
+        if (!m_pWaitingSetting || ScopeOf(lFlags, 0).m_uMask == kWhole)
+            m_pWaitingSetting = pSetting;
         return 0;
     }
     m_bSettingChangedPending = false;
@@ -162,6 +171,14 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     if (m_bSettingChangedPending.Exchange(false))
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     return lStatus;
+}
+
+long CPlugInShell::SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
+{
+    if (m_bSetUp)
+        return OnSetUsedFiles(vNew, vOld, b);
+    m_vWaiting.emplace_back([=, this] { OnSetUsedFiles(vNew, vOld, b); });
+    return 0;
 }
 
 long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)

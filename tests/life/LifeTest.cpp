@@ -414,9 +414,9 @@ struct TSetting
     {
         plugIn.GetSettings(m_vBytes.data(), m_pDictionary.Get());
     }
-    long Load(CPlugInShell& plugIn) const
+    long Load(CPlugInShell& plugIn, long lFlags = 0) const
     {
-        return plugIn.SetSettings(m_vBytes.data(), long(m_vBytes.size()), 0, m_pDictionary.Get());
+        return plugIn.SetSettings(m_vBytes.data(), long(m_vBytes.size()), lFlags, m_pDictionary.Get());
     }
     KolxRef<__KolxDictionary> m_pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     std::vector<char> m_vBytes;
@@ -583,7 +583,7 @@ static void CallEverything(CPlugInShell& plugIn)
         KolxRelease(plugIn.MakeViewDataSource(eType));
 }
 
-TEST_CASE("Without a set-up no call does harm, and a setting waits for it")
+TEST_CASE("Without a set-up no call does harm, and settings and bypass wait for it")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {
         const long lLayout = std::min(1L, NumLayouts(entry) - 1);
@@ -597,23 +597,32 @@ TEST_CASE("Without a set-up no call does harm, and a setting waits for it")
         CallEverything(*pEarly);
         CHECK(entry.Create()->GetSettings(nullptr, nullptr) == 0);
 
-        CLife saved(entry, lLayout, 48000.0f), late(entry, lLayout, 48000.0f);
+        CLife saved(entry, lLayout, 48000.0f);
+        const TSetting part(*saved.m_pPlugIn);
         TurnAll(saved, 1);
-        const TSetting setting(*saved.m_pPlugIn);
-        pEarly = entry.Create();
-        CHECK(setting.Load(*pEarly) == 0);
-        CHECK(SettingOf(*pEarly) == setting.m_vBytes);
-        CLife early(std::move(pEarly), lLayout, 48000.0f);
-        setting.Load(*late.m_pPlugIn);
-        late->Reset();
-        const auto play = [](CLife& life) { return life.Sound(8 * kMaxFrames); };
-        const TSound sound = play(late);
-        CheckAlike(play(early), sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] {
-            CLife again(entry, lLayout, 48000.0f);
-            setting.Load(*again.m_pPlugIn);
-            again->Reset();
-            return play(again);
-        });
+        const TSetting whole(*saved.m_pPlugIn);
+        for (bool bBypass : { false, true }) {
+            CAPTURE(bBypass);
+            const auto load = [&](CPlugInShell& plugIn) {
+                constexpr long kPart = 64;
+                CHECK(whole.Load(plugIn) == 0);
+                part.Load(plugIn, kPart);
+                if (bBypass)
+                    plugIn.SetBypass();
+            };
+            const auto playLate = [&] {
+                CLife late(entry, lLayout, 48000.0f);
+                load(*late.m_pPlugIn);
+                late->Reset();
+                return late.Sound(8 * kMaxFrames);
+            };
+            pEarly = entry.Create();
+            load(*pEarly);
+            CHECK(SettingOf(*pEarly) == whole.m_vBytes);
+            CLife early(std::move(pEarly), lLayout, 48000.0f);
+            const TSound sound = playLate();
+            CheckAlike(early.Sound(8 * kMaxFrames), sound, 1e-4f * std::max(1.0f, Peak(sound)), playLate);
+        }
     });
 }
 

@@ -32,8 +32,8 @@ bool CLiveRemixerShell::CheckCompatibility(tSetHeader const& header, std::vector
     return CPlugInShell::CheckCompatibility(header);
 }
 
-bool CLiveRemixerShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
-                                                  std::vector<TConvertAutoEvent>& vOut, void const*, long)
+bool CLiveRemixerShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                std::vector<TConvertAutoEvent>& vOut, void const*, long)
 {
     for (TConvertAutoEvent event : vIn) {
         for (auto const& param : kLegacyParams)

@@ -252,8 +252,8 @@ bool CBriskFXShell::CheckCompatibility(void const* pBlob, long lSize, std::vecto
     return true;
 }
 
-bool CBriskFXShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                              void const*, long)
+bool CBriskFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                            void const*, long)
 {
     for (TConvertAutoEvent event : vIn)
         if (!(event.flags & 1) && event.index >= 0 && size_t(event.index) < std::size(kParams)) {

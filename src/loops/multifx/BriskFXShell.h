@@ -56,8 +56,8 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
-    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                   void const* pBlob, long lSize) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) override;
 
     // Hosts call these by name, to bring libraries of presets up to date. The second one makes a setting of our present
     // version, to be freed with delete[]; null: it is none of the old one.

@@ -127,8 +127,8 @@ bool CZestFXShell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     return true;
 }
 
-bool CZestFXShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                             void const* pBlob, long lSize)
+bool CZestFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                           void const* pBlob, long lSize)
 {
     const std::span<int16_t const> params = LegacyParams(LegacyPresetType(pBlob, lSize, 1024) == kFirstType);
     for (TConvertAutoEvent event : vIn)

@@ -559,7 +559,7 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     vIn[2].index = kEffectL;
     for (TConvertAutoEvent& event : vIn)
         event.position = 64;
-    CHECK(loaded->ConvertLegacyAutomation(vIn, vOut, nullptr, 0));
+    CHECK(CLiveRemixerShell().ConvertLegacyAutomation(vIn, vOut, nullptr, 0)); // hosts may ask before the set-up
     CHECK((vOut[0].index == kPlayedWobbleOn && vOut[0].position == 1)); // a switch
     CHECK((vOut[1].index == kPlayedFilterCutoff && vOut[1].position == 64));
     CHECK((vOut[2].index == kEffectL && vOut[2].position == 64));

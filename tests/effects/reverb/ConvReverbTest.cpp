@@ -413,7 +413,15 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
     CHECK(impulse(*pSecond) == doctest::Approx(0.2f).epsilon(0.01));
     CHECK(host.m_iAsked == 1);
 
-    std::filesystem::remove(host.m_sAnswer);
+    // It has moved, as a host may know before the set-up
+    const CFileRef moved((host.m_sAnswer + ".moved.wav").c_str());
+    std::filesystem::rename(host.m_sAnswer, moved.GetPath());
+    std::unique_ptr<CPlugInShell> pNew(NewInstanceCConvReverbShell());
+    CHECK(pNew->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(pNew->SetUsedFiles({ moved }, vFiles, false) == 0);
+    CTestPlugIn early(pNew.release(), 8);
+    CHECK(impulse(early) == doctest::Approx(0.2f).epsilon(0.01));
+
     for (int i = 0; i < 2; ++i)
         REQUIRE((*pThird)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(host.m_iAsked == 2);

@@ -465,7 +465,8 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     CHECK(brisk->CheckCompatibility(sOwner.data(), long(sOwner.size()), &vParams));
     CHECK(vParams.size() == 51);
     std::vector<TConvertAutoEvent> vEvents = { { .index = 10, .position = 7 }, { .index = 51 } }, vConverted;
-    CHECK(brisk->ConvertLegacyAutomation(vEvents, vConverted, sOwner.data(), long(sOwner.size())));
+    CBriskFXShell fresh; // hosts may ask before the set-up
+    CHECK(fresh.ConvertLegacyAutomation(vEvents, vConverted, sOwner.data(), long(sOwner.size())));
     REQUIRE(vConverted.size() == 1);
     CHECK(vConverted[0].index == kFilterCutoff);
     CHECK(vConverted[0].position == 7);
