@@ -254,7 +254,6 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
         PlayBlock(pInfo);
     else
         ClearOutputs(pInfo);
-    CatchUpReset();
     return 0;
 }
 
@@ -352,20 +351,8 @@ void CPlugInShell::Reset()
 {
     if (!m_bSetUp)
         return;
-    m_bResetPending = true;
-    CatchUpReset();
-}
-
-// A reset that meets a block is made at its end, by the thread that plays it
-void CPlugInShell::CatchUpReset()
-{
-    while (m_bResetPending) {
-        const CTurn turn(m_bInExecute);
-        if (!turn)
-            return;
-        if (m_bResetPending)
-            Restart();
-    }
+    if (const CTurn turn(m_bInExecute); turn)
+        Restart();
 }
 
 void CPlugInShell::Restart()
@@ -376,7 +363,6 @@ void CPlugInShell::Restart()
     m_lLastBlockFrames = -1;
     SoftMuteReset(); // nor does its gain
     OnReset();
-    m_bResetPending = false; // whoever asked meanwhile has it, too
 }
 
 void CPlugInShell::SetOutputGain(float fGain)

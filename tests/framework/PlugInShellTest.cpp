@@ -148,27 +148,20 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     CHECK(shell.CPlugInShell::Setup() == -1003);
 }
 
-TEST_CASE("A block that meets a reset is silent, and a reset that meets a block is made behind it")
+TEST_CASE("A block that meets a reset is silent, and a reset that meets a block is ignored")
 {
     CShellRun run;
-    run.Shell().m_fnReset = [&] { run.Ends(0.0f, 0.0f); };
-    run->Reset();
-    run.Ends(1.0f, 1.0f);
-
     int iResets = 0;
     run.Shell().m_fnReset = [&] {
         ++iResets;
-        run->Reset(); // is being made
+        run.Ends(0.0f, 0.0f);
     };
-    run.Shell().m_fnExecute = [&] {
-        run->Reset();
-        CHECK(iResets == 0);
-    };
+    run.Shell().m_fnExecute = [&] { run->Reset(); };
     run.Ends(1.0f, 1.0f);
+    CHECK(iResets == 0);
+    run->Reset();
     CHECK(iResets == 1);
-    run.Shell().m_fnExecute = nullptr;
     run.Ends(1.0f, 1.0f);
-    CHECK(iResets == 1);
 }
 
 TEST_CASE("An engine gets the newest value of each change before the next block, and all of them at the start")
