@@ -98,61 +98,35 @@ static std::string FindUnit(CPlugInShell& plugIn, const TParameter& p)
 
 void DescribeScale(CPlugInShell& plugIn, TParameter& p)
 {
-    const long lLast = p.m_lPositions, lMiddle = (lLast + 1) / 2;
     const auto At = [&](long l) { return ShownAt(plugIn, p.m_lIndex, l); };
+    const long lLast = p.m_lPositions, lMiddle = (lLast + 1) / 2;
     TShown first = At(0), last = At(lLast);
     p.m_sUnit = FindUnit(plugIn, p);
-    p.m_fLowest = std::min(first.m_fValue, last.m_fValue);
-    p.m_fHighest = std::max(first.m_fValue, last.m_fValue);
-    // The first number from either end: there may be a word, as "Off" or "-inf dB"
-    const auto Number = [&](long lEnd, long lStep, double& d) {
-        long l = 0;
-        while (!ReadShown(At(lEnd + lStep * l).All(), p.m_sUnit, d) && l < lLast / 2)
-            l = 2 * l + 1;
-        return ReadShown(At(lEnd + lStep * l).All(), p.m_sUnit, d);
-    };
-    if (double dFirst, dLast, dNow; Number(0, 1, dFirst) && Number(lLast, -1, dLast)) {
-        // Some scales begin or end in their middle
-        for (long l = std::max(lMiddle - 1, 0L); l <= std::min(lMiddle + 1, lLast); ++l) {
-            const TShown shown = At(l);
-            if (double d; ReadShown(shown.All(), p.m_sUnit, d) &&
-                          d != std::clamp(d, std::min(dFirst, dLast), std::max(dFirst, dLast))) {
-                const bool bFirst = (d < dFirst) == (dFirst <= dLast);
-                (bFirst ? first : last) = shown;
-                (bFirst ? dFirst : dLast) = d;
-            }
-        }
-        // A word at an end may stand for the number beyond the others, as "Off" for 0
-        const double dLow = std::min(dFirst, dLast), dHigh = std::max(dFirst, dLast);
-        for (const bool bFirst : { true, false })
-            if (const TShown& end = bFirst ? first : last; IsWord(end.All()))
-                if (const double d = double(end.m_fValue); bFirst == (dFirst <= dLast) ? d < dLow : d > dHigh)
-                    (bFirst ? dFirst : dLast) = d;
-        p.m_fLowest = float(std::min(dFirst, dLast));
-        p.m_fHighest = float(std::max(dFirst, dLast));
-    }
+    double dFirst, dLast, d;
+    // Some scales begin or end in their middle
+    for (long l = std::max(lMiddle - 1, 0L); l <= std::min(lMiddle + 1, lLast); ++l)
+        if (const TShown shown = At(l); ReadShown(first.All(), p.m_sUnit, dFirst) &&
+                                        ReadShown(last.All(), p.m_sUnit, dLast) &&
+                                        ReadShown(shown.All(), p.m_sUnit, d) &&
+                                        d != std::clamp(d, std::min(dFirst, dLast), std::max(dFirst, dLast)))
+            ((d < dFirst) == (dFirst <= dLast) ? first : last) = shown;
+    p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
+
     // Numbers as they are shown, or else the values behind all three
-    p.m_fMin = first.m_fValue;
-    p.m_fMax = last.m_fValue;
-    if (double dFirst, dLast, dNow; ReadShown(first.All(), p.m_sUnit, dFirst) &&
-                                    ReadShown(last.All(), p.m_sUnit, dLast) &&
-                                    ReadShown(p.m_sDefaultText, p.m_sUnit, dNow)) {
+    if (double dNow; ReadShown(first.All(), p.m_sUnit, dFirst) && ReadShown(last.All(), p.m_sUnit, dLast) &&
+                     ReadShown(p.m_sDefaultText, p.m_sUnit, dNow)) {
         p.m_fMin = float(dFirst);
         p.m_fMax = float(dLast);
         p.m_fValue = float(dNow);
+        return;
     }
-    p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
-}
-
-// Many buttons read the same whether they are pressed or not; what they read presses them
-static long PressedBy(CPlugInShell& plugIn, const TParameter& p, const TParameter::TEntry& entry)
-{
-    const long lNow = plugIn.GetParameterPositionValue(p.m_lIndex);
-    if (p.m_lFlags & CCTRLController::kFlagMomentary && entry.m_lPosition == lNow)
-        for (const TParameter::TEntry& other : p.m_vEntries)
-            if (other.m_lPosition != lNow && other.m_sText == entry.m_sText)
-                return other.m_lPosition;
-    return entry.m_lPosition;
+    p.m_fMin = first.m_fValue;
+    p.m_fMax = last.m_fValue;
+    for (const TShown& shown : { first, At(lMiddle), last }) // they may be in another unit, as a gain from 0 to 1
+        if (const std::string s = shown.All();
+            IsNoteValue(s) ||
+            (ReadShown(s, p.m_sUnit, d) && std::abs(d - double(shown.m_fValue)) > Rounding(s, p.m_sUnit)))
+            p.m_bInUnit = false;
 }
 
 // The position that shows this very text, with or without its unit, or a menu's sub-menu
@@ -160,10 +134,19 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
 {
     constexpr long kFew = 1000; // can be looked through
     const std::string sPlain = PlainText(sText);
+    // Many buttons read the same whether they are pressed or not; what they read presses them
+    const long lStands =
+        p.m_lFlags & CCTRLController::kFlagMomentary ? plugIn.GetParameterPositionValue(p.m_lIndex) : -1;
+    long lFound = -1;
     for (const TParameter::TEntry& entry : p.m_vEntries)
         if (const std::string sEntry = PlainText(entry.m_sText);
-            sEntry == sPlain || sEntry.ends_with(": " + sPlain) || sEntry.ends_with(":" + sPlain))
-            return PressedBy(plugIn, p, entry);
+            sEntry == sPlain || sEntry.ends_with(": " + sPlain) || sEntry.ends_with(":" + sPlain)) {
+            lFound = entry.m_lPosition;
+            if (lFound != lStands)
+                break;
+        }
+    if (lFound >= 0)
+        return lFound;
     double d;
     const bool bNumber = ReadNumber(sText, d); // whose unit counts
     const auto Shows = [&](long l, const std::string& sWanted) {
@@ -207,7 +190,7 @@ static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::stri
 {
     double d;
     if (!plugIn.GetController(int(p.m_lIndex)) || IsNoteValue(p.m_sRange) || !ReadNumber(sText, d) ||
-        d != std::clamp(d, double(p.m_fLowest), double(p.m_fHighest)))
+        d != std::clamp(d, double(std::min(p.m_fMin, p.m_fMax)), double(std::max(p.m_fMin, p.m_fMax))))
         return -1;
     const KolxReleaseScope scope;
     const auto value = Ask(plugIn, CPlugInShell::kPropMapValue, p.m_lIndex, "floating", KolxNumberWithFloat(float(d)));
@@ -222,7 +205,7 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     constexpr double kFar = 0.01, kExact = 1e-6;
     double dWanted;
     std::string sUnit = p.m_sUnit;
-    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fLowest < 0.0f; // old instruments write "s" for them
+    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fMin < 0.0f; // old instruments write "s" for them
     if (!ReadQuantity(sText, sUnit, dWanted) && !(bSemitones && ReadQuantity(sText, "semi", dWanted))) {
         sUnit = UnitBehind(sText);
         if (sUnit.empty() || !ReadQuantity(sText, sUnit, dWanted))
@@ -276,10 +259,11 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     // Words at the ends may reach further, as "Mute" for -96 dB or "-inf dB"
     const bool bEndless = p.m_sRange.starts_with("-inf") || p.m_sRange.starts_with("-∞");
     double dLow = lowest.m_dNumber, dHigh = highest.m_dNumber;
-    if (sUnit == p.m_sUnit) {
-        dLow = std::min(dLow, double(p.m_fLowest));
-        dHigh = std::max(dHigh, double(p.m_fHighest));
-    }
+    for (const long l : { 0L, p.m_lPositions })
+        if (const TShown end = ShownAt(plugIn, p.m_lIndex, l); sUnit == p.m_sUnit && IsWord(end.All())) {
+            dLow = std::min(dLow, double(end.m_fValue));
+            dHigh = std::max(dHigh, double(end.m_fValue));
+        }
     if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
         dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
         return {};

@@ -21,7 +21,7 @@ struct TParameter
     std::string m_sDefaultText;     // as it stands
     std::string m_sRange;           // both ends as the parameter shows them
     float m_fMin, m_fMax, m_fValue; // to be printed: the ends, the first one first, and as it stands
-    float m_fLowest, m_fHighest;    // number that it takes, if it is no menu
+    bool m_bInUnit = true;          // they are
     long m_lPositions;              // the last one
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu

@@ -41,7 +41,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
         bFirst = false;
         s += "{\"index\":" + std::to_string(p.m_lIndex) + ",\"name\":" + JsonText(p.m_sName) +
              ",\"short_name\":" + JsonText(p.m_sShortName) + ",\"group\":" + JsonText(p.m_sGroup) +
-             ",\"unit\":" + JsonText(p.m_sUnit) + ",\"kind\":" + JsonText(p.m_sKind) +
+             ",\"unit\":" + JsonText(p.m_bInUnit ? p.m_sUnit : "") + ",\"kind\":" + JsonText(p.m_sKind) +
              ",\"min\":" + NumberText(p.m_fMin) + ",\"max\":" + NumberText(p.m_fMax) +
              ",\"positions\":" + std::to_string(p.m_lPositions) + ",\"default\":" + NumberText(p.m_fValue) +
              ",\"default_text\":" + JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) +

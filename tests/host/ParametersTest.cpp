@@ -107,3 +107,32 @@ TEST_CASE("Values are read as people write them")
                 CHECK(p.m_sDefaultText == c.m_aShown);
     }
 }
+
+TEST_CASE("A scale is described by the numbers that it shows, or else by the values behind them")
+{
+    const struct
+    {
+        char m_aPlugIn[16], m_aKey[16];
+        float m_fMin, m_fMax, m_fValue;
+        char m_aUnit[4]; // of these; empty: in none
+    } aCases[] = {
+        { "Compressor", "Threshold", -50.0f, 0.0f, -20.0f, "dB" },
+        { "Delay Jigsaw", "Tap Level A", -100.0f, 6.0f, 0.0f, "dB" }, // begins with "Mute"
+        { "Quasar", "Volume A", 0.0f, 1.0f, 0.7943f, "" },            // "-∞ dB", and a gain behind it
+        { "Quasar", "VA Phase A", 0.0f, 1.0f, 1.0f, "" },             // "0.0 %" to "Random %"
+        { "Vela1", "Rate", -35.0f, 24.5f, 6.6f, "" },                 // "32 Bars" to "24.50 Hz"
+        { "Vela2", "LFO1 EG", -10000.0f, 10000.0f, 0.0f, "ms" },      // ends in its middle
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aKey);
+        CHostedPlugIn hosted(FindPlugIn(c.m_aPlugIn), {});
+        const long lIndex = FindParameter(hosted.PlugIn(), c.m_aKey, "");
+        for (const TParameter& p : ListParameters(hosted.PlugIn()))
+            if (p.m_lIndex == lIndex) {
+                CHECK(p.m_fMin == doctest::Approx(c.m_fMin));
+                CHECK(p.m_fMax == doctest::Approx(c.m_fMax));
+                CHECK(p.m_fValue == doctest::Approx(c.m_fValue));
+                CHECK((p.m_bInUnit ? p.m_sUnit : "") == c.m_aUnit);
+            }
+    }
+}
