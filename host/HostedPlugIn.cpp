@@ -154,7 +154,7 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
 double CHostedPlugIn::RingsFor()
 {
     constexpr float kHeard = 0.001f, kFalls = 0.8f; // -60 dB; from span to span
-    constexpr double kPause = 1.0, kSpan = 10.0;    // seconds; between two echoes, longer than most loops
+    constexpr double kPause = 3.0, kSpan = 10.0;    // seconds; between two echoes, longer than most loops
     const CFlushDenormals flush;
     for (auto& v : m_vIn)
         std::fill(v.begin(), v.end(), 0.0f);

@@ -162,6 +162,7 @@ TEST_CASE("vxhost says when a sound ends while it still rings")
         { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10'", "--tail" },
         { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 3", "--tail" },
         { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 0", "" }, // as it was wanted
+        { "render in.wav out.wav --plugin 'Tape Delay' --set Note=1/1 --tail 2.5", "--tail" }, // between two echoes
         { "render in.wav out.wav --plugin Finisher", "" },                                  // filters ring a little
         { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000", "--seconds" },
         { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000 --seconds 1", "" },
