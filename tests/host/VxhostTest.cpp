@@ -161,9 +161,9 @@ TEST_CASE("vxhost says when a sound ends while it still rings")
     } aCases[] = {
         { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10'", "--tail" },
         { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 3", "--tail" },
-        { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 0", "" }, // as it was wanted
+        { "render in.wav out.wav --plugin VelvetVerb --set 'Decay Time=10' --tail 0", "" },    // as it was wanted
         { "render in.wav out.wav --plugin 'Tape Delay' --set Note=1/1 --tail 2.5", "--tail" }, // between two echoes
-        { "render in.wav out.wav --plugin Finisher", "" },                                  // filters ring a little
+        { "render in.wav out.wav --plugin Finisher", "" },                                     // filters ring a little
         { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000", "--seconds" },
         { "play C3:0:1:100 out.wav --plugin Vela1 --set Release=5000 --seconds 1", "" },
         { "play C3:0:1:100 out.wav --plugin Vela1", "" },
@@ -329,9 +329,16 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
 
     // With as many channels the mask decides
     constexpr uint32_t kQuad = 0x33, kCentreAndBack = 0x107, kHeights = 0x503F, kFrontCentres = 0xFF;
-    const struct { uint32_t m_uMask, m_uExpected; size_t m_uChannels; } aCases[] = {
-        { kQuad, kQuad, 4 },       { 0, kQuad, 4 },                         { kCentreAndBack, kCentreAndBack, 4 },
-        { kHeights, kHeights, 8 }, { kFrontCentres, kFrontCentres, 8 },
+    const struct
+    {
+        uint32_t m_uMask, m_uExpected;
+        size_t m_uChannels;
+    } aCases[] = {
+        { kQuad, kQuad, 4 },
+        { 0, kQuad, 4 },
+        { kCentreAndBack, kCentreAndBack, 4 },
+        { kHeights, kHeights, 8 },
+        { kFrontCentres, kFrontCentres, 8 },
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_uMask);
