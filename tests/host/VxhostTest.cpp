@@ -329,16 +329,9 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
 
     // With as many channels the mask decides
     constexpr uint32_t kQuad = 0x33, kCentreAndBack = 0x107, kHeights = 0x503F, kFrontCentres = 0xFF;
-    const struct
-    {
-        uint32_t m_uMask, m_uExpected;
-        size_t m_uChannels;
-    } aCases[] = {
-        { kQuad, kQuad, 4 },
-        { 0, kQuad, 4 },
-        { kCentreAndBack, kCentreAndBack, 4 },
-        { kHeights, kHeights, 8 },
-        { kFrontCentres, kFrontCentres, 8 },
+    const struct { uint32_t m_uMask, m_uExpected; size_t m_uChannels; } aCases[] = {
+        { kQuad, kQuad, 4 },       { 0, kQuad, 4 },                         { kCentreAndBack, kCentreAndBack, 4 },
+        { kHeights, kHeights, 8 }, { kFrontCentres, kFrontCentres, 8 },
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_uMask);
