@@ -67,7 +67,7 @@ static bool Has(std::string const& sText, char const* pPart) { return sText.find
 
 struct TImpatience // scripts that hang are stopped sooner
 {
-#if defined(__SANITIZE_THREAD__) // others are slow there
+#if defined(VXDSP_DEBUG) // others are slow in checked builds
     TImpatience() { CScriptEngine::s_dPatience = 0.5; }
 #else
     TImpatience() { CScriptEngine::s_dPatience = 0.1; }
