@@ -38,7 +38,7 @@ bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
 }
 
 // A project may have moved with all that belongs to it
-std::string CProgramHost::FindInProject(const std::string& sPath) const
+std::string CProgramHost::FindInProject(const std::string& sPath)
 {
     namespace fs = std::filesystem;
     const fs::path path = fs::path(sPath).lexically_normal().relative_path();
@@ -47,8 +47,11 @@ std::string CProgramHost::FindInProject(const std::string& sPath) const
         fs::path found = m_sProject;
         for (auto part = it; part != path.end(); ++part)
             found /= *part;
-        if (fs::is_regular_file(found, error))
-            return found.string();
+        if (!fs::is_regular_file(found, error))
+            continue;
+        if (!m_vFiles.empty() && fs::equivalent(found, m_vFiles.front(), error))
+            m_vFiles.pop_front(); // the user has named it, too
+        return found.string();
     }
     return "";
 }

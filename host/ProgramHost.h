@@ -33,7 +33,7 @@ public:
 
 private:
     void FileIsMissing(const std::string& sPath);
-    std::string FindInProject(const std::string& sPath) const; // by the last parts of where it was; empty: not there
+    std::string FindInProject(const std::string& sPath); // by the last parts of where it was; empty: not there
 
     std::map<std::string, CFilePathStorage> m_Found; // by the place where a setting says it is
     std::string m_sProblem;

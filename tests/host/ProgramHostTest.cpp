@@ -104,4 +104,8 @@ TEST_CASE("Files of a setting are found where it says, in the project, or where 
     CHECK(withProject.FindSampleFile(1, sample, 3, nullptr, nullptr) == 0);
     CHECK(sample.GetPath() == sMoved);
     CHECK(withProject.m_vFiles.size() == 1);
+    withProject.m_vFiles = { sMoved }; // named, too
+    sample = CFilePathStorage(CFileRef("/old/song/Samples/there.wav"));
+    CHECK(withProject.FindSampleFile(1, sample, 3, nullptr, nullptr) == 0);
+    CHECK_NOTHROW(withProject.CheckAnswers());
 }
