@@ -124,7 +124,10 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
     for (const std::string& sWords :
          { sPlay + "Quasar --set 'Source A File=Import Audio'", sPlay + "Quasar --set 'Source A File=Import Audio@0.5'",
            sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...'",
-           sPlay + "Drumlin --set 'Load Sample=Load Sample'", sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'" })
+           sPlay + "Drumlin --set 'Load Sample=Load Sample'",
+           sPlay +
+               "Larkspur --set 'Oscillator Type=Table' --set 'Wavetable Action=Create Wavetable from Audio File ...'",
+           sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'" })
         for (char const* pFile : { " --file cut.wav", "" }) {
             const std::string sAll = sWords + pFile;
             CAPTURE(sAll);

@@ -304,6 +304,9 @@ void CLarkspurShell::ShowMessage(EMessage eMessage, int iWaves)
     pMessage->Put("title", KolxStringCreate(localized(0)));
     pMessage->Put("info", KolxStringCreate(sInfo));
     BroadcastPropertyChange(MakePropertyID(kMessage), pMessage.Get(), false);
+    if (eMessage == kNothingFound && NumPlugInUsers() == 0) // no editor shows it
+        LocalizableAlert(KolxAdopt(KolxStringCreate(localized(0))).Get(), KolxAdopt(KolxStringCreate(sInfo)).Get(),
+                         kTextsAsTheyAre);
 }
 
 // Sound files
