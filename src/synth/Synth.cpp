@@ -83,8 +83,11 @@ void CSynth::SetBaseChannel(long lChannel)
     if (isLost(m_uPressureChannel, CSynthBackplane::kPressure))
         HandleChannelPressure(u, 0);
     for (int c = 0; c < int(kVoiceControllers); ++c)
-        if (isLost(m_auControlChannels[size_t(c)], c) && RestOf(c) >= 0)
+        if (isLost(m_auControlChannels[size_t(c)], c) && RestOf(c) >= 0) {
             HandleControlChange(u, uint8_t(c), uint8_t(RestOf(c)), 0);
+            if (m_pBackplane->IsAssigned(c))
+                m_pBackplane->OnSetControlChange(c, 0.0f);
+        }
 }
 
 void CSynth::MidiChangedCtrl(long lIndex, float fValue)
