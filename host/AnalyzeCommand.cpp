@@ -141,11 +141,12 @@ struct TNote
 
 // Only a new note gets brighter at once; vibrato and changes of the bow have transients, too. Compared are the levels
 // of the sound's differences on both sides. A string that is plucked again rang brightly before: there the differences
-// of these tell more.
+// of these tell more, but a blown note still unfolds after its start, and a key that is let go clicks while the sound
+// fades.
 static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
 {
-    static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015; // seconds
-    static constexpr double kBrighter = 6.3, kBrighterAgain = 4.0;          // 8 and 6 dB
+    static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015, kUnfolds = 0.075; // seconds
+    static constexpr double kBrighter = 6.3, kBrighterAgain = 4.0;                            // 8 and 6 dB
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto Energy = [&](bool bAgain, long long llFrom, double dStart, double dEnd) {
@@ -158,15 +159,20 @@ static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
         }
         return dEnergy;
     };
-    const auto IsDuller = [&](bool bAgain, long long ll, double dFar, double dBrighter) {
-        return Energy(bAgain, ll, kNear, dFar) < dBrighter * Energy(bAgain, ll, -dFar, -kNear);
+    const auto Rises = [&](bool bAgain, long long ll, double dFar, double dTimes) {
+        return Energy(bAgain, ll, kNear, dFar) >= dTimes * Energy(bAgain, ll, -dFar, -kNear);
     };
-    std::erase_if(transients, [&](const CTransient& t) {
-        return IsDuller(false, t.m_llPosition, kFar, kBrighter) &&
-               IsDuller(true, t.m_llPosition, kFarAgain, kBrighterAgain);
-    });
-    for (CTransient& t : transients)
-        t.m_fStrength = 1.0f; // weak ones would begin no note
+    CTransients notes;
+    for (CTransient t : transients) {
+        const long long ll = t.m_llPosition;
+        const bool bUnfolds = !notes.empty() && double(ll - notes.back().m_llPosition) < kUnfolds * file.m_dFs;
+        if (Rises(false, ll, kFar, kBrighter) ||
+            (!bUnfolds && Rises(false, ll, kFar, 1.0) && Rises(true, ll, kFarAgain, kBrighterAgain))) {
+            t.m_fStrength = 1.0f; // weak ones would begin no note
+            notes.push_back(t);
+        }
+    }
+    transients = std::move(notes);
 }
 
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
