@@ -75,7 +75,7 @@ bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kClear = 1.0, kTrace = 0.001;
+    static constexpr double kTrace = 0.001;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto fFs = float(file.m_dFs);
@@ -113,5 +113,5 @@ bool IsOneVoice(const TSoundFile& file)
     const auto Are = [=](double dClear, double dWithFundamental) {
         return dClarities > dClear * dFrames && dFundamentals > dWithFundamental * dFrames;
     };
-    return dClarities > kClear * dFrames || Are(0.92, 0.8) || Are(0.84, 0.9);
+    return Are(1.0, 0.3) || Are(0.92, 0.8) || Are(0.84, 0.9);
 }

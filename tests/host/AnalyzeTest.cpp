@@ -21,13 +21,24 @@ TEST_CASE("vxhost tells what is in a sound file")
     CHECK(sNotes.find("[{\"start\":0.5") == 0);
     CHECK(sNotes.find("\"note\":57,") != std::string::npos);
     CHECK(sNotes.find("},") == std::string::npos);
+    const auto NumNotes = [&](std::vector<float> const& vSound) {
+        folder.WriteWav("notes.wav", 48000, Twice(vSound));
+        CHECK(folder.Run("analyze notes notes.wav --json") == 0);
+        return std::ranges::count(folder.Read("out.txt"), '{');
+    };
     // A string that is plucked again while it rings
     std::vector<float> vRepeats(size_t(120000));
     for (int i = 0; i < 8; ++i)
         AddNote(vRepeats, 0.5 + 0.2 * i, 0.4, 57, 48000.0f, i % 4 ? 0.15f : 0.2f);
-    folder.WriteWav("repeats.wav", 48000, Twice(vRepeats));
-    CHECK(folder.Run("analyze notes repeats.wav --json") == 0);
-    CHECK(std::ranges::count(folder.Read("out.txt"), '{') == 8);
+    CHECK(NumNotes(vRepeats) == 8);
+    // A note whose higher overtones come later, as on a trombone
+    std::vector<float> vUnfolds(size_t(96000));
+    AddNote(vUnfolds, 0.5, 1.0, 57, 48000.0f, 0.2f, 3);
+    AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, 0.1f, 20);
+    AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, -0.1f, 3);
+    CHECK(NumNotes(vUnfolds) == 1);
+    AddNote(v, 0.5, 1.0, 64, 48000.0f); // a fifth, which repeats itself as well as one voice
+    CHECK(NumNotes(v) == 2);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
     CHECK(folder.Read("out.txt") == "[]\n");
     CHECK(folder.Run("analyze loudness silence.wav --json") == 0);
