@@ -140,22 +140,23 @@ struct TNote
 };
 
 // Only a new note gets brighter at once; vibrato and changes of the bow have transients, too. Compared are the levels
-// of the sound's differences on both sides. A string that is plucked again rang brightly before: there the differences
-// of these tell more, but a blown note still unfolds after its start, and a key that is let go clicks while the sound
-// fades.
+// of the sound's differences on both sides. A string that is plucked again rang brightly before: there the third
+// differences tell more, but a blown note still unfolds after its start, and a key that is let go clicks while the
+// sound fades.
 static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
 {
     static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015, kUnfolds = 0.075; // seconds
-    static constexpr double kBrighter = 6.3, kBrighterAgain = 4.0;                            // 8 and 6 dB
+    static constexpr double kBrighter = 6.3, kBrighterAgain = 3.2;                            // 8 and 5 dB
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto Energy = [&](bool bAgain, long long llFrom, double dStart, double dEnd) {
         double dEnergy = 0.0;
-        for (long long i = std::max(llFrom + std::llround(dStart * file.m_dFs), 2LL),
+        for (long long i = std::max(llFrom + std::llround(dStart * file.m_dFs), 3LL),
                        n = std::min(llFrom + std::llround(dEnd * file.m_dFs), llFrames);
              i < n; ++i) {
             const double d = double(pSound[i]) - double(pSound[i - 1]);
-            dEnergy += std::pow(bAgain ? d - double(pSound[i - 1]) + double(pSound[i - 2]) : d, 2.0);
+            const double dThird = d - 2.0 * double(pSound[i - 1]) + 3.0 * double(pSound[i - 2]) - double(pSound[i - 3]);
+            dEnergy += std::pow(bAgain ? dThird : d, 2.0);
         }
         return dEnergy;
     };
