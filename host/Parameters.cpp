@@ -232,6 +232,10 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     C* const pCtrl = plugIn.GetController(int(l));
     if (pCtrl && pCtrl->GetPosition() == lPosition)
         return "";
+    if (pCtrl && !pCtrl->GetFaderPosEnabled(lPosition) && IsCommand(plugIn, p)) { // it would become another one
+        std::fprintf(stderr, "vxhost: '%s' has nothing to do\n", sValue.c_str());
+        return "";
+    }
     const std::string sWanted = ShownAt(plugIn, l, lPosition).All();
     const size_t uFiles = hosted.Host().m_vFiles.size();
     if (pCtrl)

@@ -137,6 +137,7 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
             CHECK(sError.find('\n') + 1 == sError.size());
             CHECK(folder.Read("out.wav") == "old");
         }
+    CHECK(folder.Run(sRender + "Reelspin --set 'Action Menu=Clear Tape Loop'") == 0); // there is none, nor a question
 }
 
 TEST_CASE("vxhost changes parameters while the sound plays")
