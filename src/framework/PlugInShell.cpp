@@ -20,7 +20,7 @@ public:
     ~CTurn()
     {
         if (m_bMine)
-            m_bTaken = false;
+            m_bTaken.store(false, std::memory_order_release);
     }
     CTurn(CTurn const&) = delete;
     CTurn& operator=(CTurn const&) = delete;
