@@ -175,6 +175,8 @@ long CPlugInShell::TrySetup()
         m_pWaitingSetting = nullptr;
         for (auto const& call : std::exchange(m_vWaiting, {}))
             call();
+        if (m_bBypass)
+            OnSetBypass();
         Restart();
         return 0;
     } catch (...) {
@@ -215,8 +217,6 @@ void CPlugInShell::SetBypass()
     m_bBypass = true;
     BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnSetBypass();
-    if (!m_bSetUp)
-        m_vWaiting.emplace_back([this] { OnSetBypass(); });
 }
 
 void CPlugInShell::ClrBypass()
@@ -224,8 +224,6 @@ void CPlugInShell::ClrBypass()
     m_bBypass = false;
     BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnClrBypass();
-    if (!m_bSetUp)
-        m_vWaiting.emplace_back([this] { OnClrBypass(); });
 }
 
 void CPlugInShell::SetValueForKey(void const* pKey, void const* pValue)

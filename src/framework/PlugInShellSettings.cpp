@@ -150,13 +150,16 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         const auto pSetting = std::make_shared<TWaitingSetting const>(
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
+        const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
+        if (bWhole)
+            m_vWaiting.clear(); // nothing of that would be left
+        if (bWhole || !m_pWaitingSetting)
+            m_pWaitingSetting = pSetting;
         m_vWaiting.emplace_back([this, pSetting, lFlags] {
             std::vector<char> const* const pBytes = pSetting->m_pBlob.get();
             SetSettings(pBytes ? pBytes->data() : nullptr, pBytes ? long(pBytes->size()) : 0, lFlags,
                         pSetting->m_pDictionary.Get());
         });
-        if (!m_pWaitingSetting || ScopeOf(lFlags, 0).m_uMask == kWhole)
-            m_pWaitingSetting = pSetting;
         return 0;
     }
     m_bSettingChangedPending = false;

@@ -299,6 +299,19 @@ TEST_CASE("A load ends with its notices, in order, whatever the reader does")
     CHECK(iLoads == 3);
 }
 
+TEST_CASE("Of the settings that wait for the set-up only those are loaded that leave something")
+{
+    const std::vector<char> vSetting = SettingOf(*CShellRun());
+    auto pShell = std::make_unique<CTestShell>();
+    int iLoads = 0;
+    pShell->m_fnLoad = [&] { ++iLoads; };
+    constexpr long kWhole = 0, kPart = 64;
+    for (long lFlags : { kWhole, kPart, kWhole, kPart })
+        CHECK(pShell->SetSettings(vSetting.data(), long(vSetting.size()), lFlags, nullptr) == 0);
+    CTestPlugIn run(pShell.release());
+    CHECK(iLoads == 2);
+}
+
 TEST_CASE("The output gain glides over one block and stays exact")
 {
     CShellRun run;
