@@ -27,7 +27,6 @@ CSynth::CSynth(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long
       m_vpOutputs(size_t(lOutputs))
 {
     m_HeldNotes.reserve(kMaxHeld);
-    m_auControlChannels.fill(255);
 }
 
 CSynth::~CSynth() = default;
@@ -55,18 +54,6 @@ void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 // Behind those that the last block left over
 int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }
 
-// Where a controller stands that nobody moves; -1: it has no place of its own
-static int RestOf(int iController)
-{
-    if (iController == kCCVolume || iController == kCCExpression)
-        return 127;
-    if (iController == kCCPan || (iController >= 70 && iController < 80)) // the latter turn the sound both ways
-        return 64;
-    const bool bBank = iController == 0, bFine = iController >= kCCFine && iController < 2 * kCCFine,
-               bData = iController == kCCDataEntry || (iController >= 96 && iController <= kCCRpn);
-    return bBank || bFine || bData ? -1 : 0;
-}
-
 void CSynth::SetBaseChannel(long lChannel)
 {
     const uint8_t u = uint8_t(lChannel >= 0 && lChannel < 16 ? lChannel : 255);
@@ -74,20 +61,13 @@ void CSynth::SetBaseChannel(long lChannel)
     m_pBackplane->OnMultiMonoChange(u < 16);
     if (!bNew)
         return;
-    // What all notes share goes back to rest where the channel that moved it speaks for its own notes only from now on
-    const auto isLost = [this](uint8_t uChannel, long lController) {
-        return IsMemberChannel(uChannel) && !m_pBackplane->MovesParameter(lController);
-    };
+    // What somebody holds for all notes would stay held: its channel speaks for its own notes only from now on
     if (IsMemberChannel(m_uBendChannel))
         HandlePitchBend(u, 0);
-    if (isLost(m_uPressureChannel, CSynthBackplane::kPressure))
+    if (IsMemberChannel(m_uPressureChannel))
         HandleChannelPressure(u, 0);
-    for (int c = 0; c < int(kVoiceControllers); ++c)
-        if (isLost(m_auControlChannels[size_t(c)], c) && RestOf(c) >= 0) {
-            HandleControlChange(u, uint8_t(c), uint8_t(RestOf(c)), 0);
-            if (m_pBackplane->IsAssigned(c))
-                m_pBackplane->OnSetControlChange(c, 0.0f);
-        }
+    if (IsMemberChannel(m_uWheelChannel))
+        HandleControlChange(u, kCCModWheel, 0, 0);
 }
 
 void CSynth::MidiChangedCtrl(long lIndex, float fValue)
@@ -425,7 +405,8 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
     else if (uController == kCCSustain)
         HandleCCSustain(uChannel, uValue, lTime);
     else if (!IsMemberChannel(uChannel)) {
-        m_auControlChannels[uController & 127] = uChannel;
+        if (uController == kCCModWheel)
+            m_uWheelChannel = uChannel;
         m_pBackplane->SetControlChange(long(uController), long(uValue));
     } else if (uController < kVoiceControllers) {
         m_aaChannelControls[uChannel & 15][uController] = uValue;

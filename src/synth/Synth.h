@@ -154,8 +154,7 @@ protected:
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
     uint8_t m_uSustainChannel = 0; // whose pedal it was
     // Who moved what all notes share; 255: nobody
-    uint8_t m_uBendChannel = 255, m_uPressureChannel = 255;
-    std::array<uint8_t, 128> m_auControlChannels;
+    uint8_t m_uBendChannel = 255, m_uPressureChannel = 255, m_uWheelChannel = 255;
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;
     TShared<long> m_lMaxVoicesInUse{ 0 };
     CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice

@@ -45,8 +45,6 @@ public:
     virtual void OnMultiMonoChange(bool bOn) {}
     virtual void SetVoicePitchbend(long lVoice, float fSemitones) {}
     virtual void OnSetControlChange(long lController, float fValue) {}
-    virtual bool MovesParameter(long lController) const { return false; } // which stays where the player has it
-    virtual bool IsAssigned(long lController) const { return false; }     // it turns something that rests at 0
     virtual void OnSetVoiceControlChange(long lVoice, long lController, float fValue) {}
     virtual void SetModWheel(float f) {}
     virtual void SetPressure(float f) {}

@@ -11,9 +11,6 @@
 enum : int { kVoices = 2, kUnison, kMidiMonoMode = 8 };
 
 CPlugInShell* NewInstanceCSynthTemplateShell();
-CPlugInShell* NewInstanceCMonolithShell();
-CPlugInShell* NewInstanceCClavinetShell();
-CPlugInShell* NewInstanceCLarkspurShell();
 
 // Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
 // fade.
@@ -392,55 +389,6 @@ TEST_CASE("A bend that all notes share goes back to rest when its channel gets n
         synth.SetBaseChannel(c.m_lNewBase);
         CHECK(synth.Log().m_fBend == c.m_fBend);
     }
-}
-
-TEST_CASE("Parameters that a controller has moved stay there when its channel gets notes of its own")
-{
-    const struct
-    {
-        CPlugInShell* (*m_pNew)();
-        long m_lParam;
-        int m_iController;
-    } aCases[] = { { NewInstanceCMonolithShell, 323, 16 }, { NewInstanceCClavinetShell, 48, 4 } };
-    for (auto const& c : aCases) {
-        CTestPlugIn plugIn(c.m_pNew(), 1);
-        const auto moved = [&] {
-            plugIn.Run(512);
-            plugIn->Idle();
-            return plugIn->CtrlValue(c.m_lParam);
-        };
-        const float fBefore = moved();
-        CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, 0xB0, c.m_iController, 100);
-        plugIn->MidiEvent(&event);
-        const float fMoved = moved();
-        CHECK(fMoved > fBefore);
-        static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget()).SetBaseChannel(15);
-        CHECK(moved() == fMoved);
-    }
-}
-
-TEST_CASE("An assigned controller of all notes rests at 0 when its channel gets notes of its own")
-{
-    enum : long { kControlX = 110, kControlXAmount = 112, kCutoff = 404 };
-    float afPeaks[2];
-    for (const bool bMoved : { false, true }) {
-        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
-        plugIn->CtrlSetValue(kControlX, 11.0f); // expression, which else rests at its top
-        plugIn->CtrlSetValue(kControlXAmount, 1.0f);
-        plugIn->CtrlSetValue(kCutoff, 0.3f);
-        CMidiEvent<ZeroExtension> event(0, 0xB0, 11, 30);
-        if (bMoved)
-            plugIn->MidiEvent(&event);
-        plugIn.Run(512);
-        static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget()).SetBaseChannel(15);
-        for (int i = 0; i < 40; ++i)
-            plugIn.Run(512);
-        plugIn.Note(plugIn.m_lPosition, 57, 100);
-        for (int i = 0; i < 20; ++i)
-            plugIn.Run(512);
-        afPeaks[bMoved] = Peak(plugIn.m_vOut);
-    }
-    CHECK(afPeaks[1] == doctest::Approx(afPeaks[0]).epsilon(0.1));
 }
 
 TEST_CASE("Pitch bend and numbered parameters")

@@ -27,7 +27,6 @@ public:
     void SetPolyPressure(long lVoice, float f) override { m_aVoices[lVoice].m_fPressure = f; }
     void SetExpression(float f) override;
     void OnSetControlChange(long lController, float fValue) override;
-    bool MovesParameter(long l) const override { return l == m_lDamperController || l == m_lWahController; }
     void Process(float** ppIn, float** ppOut) override;
 
     int GetModel() const { return m_iModel; }

@@ -55,7 +55,6 @@ public:
     void SetPressure(float f) override { m_Pressure.m_fTo = f; }
     void SetPolyPressure(long lVoice, float f) override;
     void OnSetControlChange(long lController, float fValue) override;
-    bool IsAssigned(long l) const override { return l == m_Settings.m_lFMControl || l == m_Settings.m_lVibratoControl; }
     void SetExpression(float f) override;
     void Process(float** ppIn, float** ppOut) override;
 

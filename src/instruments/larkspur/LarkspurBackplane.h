@@ -44,7 +44,6 @@ public:
     void SetModWheel(float f) override { m_Common.m_To[kWheel] = f; }
     void SetExpression(float f) override;
     void OnSetControlChange(long lController, float fValue) override;
-    bool IsAssigned(long lController) const override { return lController == m_Settings.m_lControlX; }
     void Process(float** ppIn, float** ppOut) override;
 
 private:

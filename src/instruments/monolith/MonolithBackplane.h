@@ -61,8 +61,6 @@ public:
     void SetPolyPressure(long lVoice, float f) override;
     void OnMultiMonoChange(bool bOn) override { All(&V::EnableVoiceCtrlProcessing, bOn); }
     void OnSetControlChange(long lController, float fValue) override;
-    bool MovesParameter(long lController) const override;
-    bool IsAssigned(long lController) const override { return IsUsedForCtrlAssign(lController); }
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
 
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners

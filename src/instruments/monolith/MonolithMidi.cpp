@@ -73,11 +73,6 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
         m_fExpression = fValue;
 }
 
-bool CMonolithBackplane::MovesParameter(long l) const
-{
-    return l == m_alControl[kForMorphX] || l == m_alControl[kForMorphY] || (m_bScan && l == m_alControl[kForCtrlB]);
-}
-
 void CMonolithBackplane::OnSetVoiceControlChange(long lVoice, long lController, float fValue)
 {
     for (EControl e : { kForCtrlA, kForCtrlB, kForVibrato })

@@ -111,7 +111,7 @@ private:
         return *m_avpVoices[l];
     }
     void SetVoice(long lVoice, CVela2Voice::EControl e, float f) { Voice(lVoice).Set(e, f, !Voice(lVoice).IsOn()); }
-    bool IsAssigned(long lController) const override;
+    bool IsAssigned(long lController) const;
     void StartEnv1();
     void TakeChanges(bool bSilent);
     void TakeWaves(bool bSilent);
