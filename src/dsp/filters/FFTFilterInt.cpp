@@ -2,11 +2,12 @@
 #include "dsp/filters/FFTFilter.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 CFFTFilterInt::CFFTFilterInt(CProcData& procData, long lChannels, long lFFTOrder, long lIROrder, long lBands)
     : CGen(procData), m_lChannels(std::min(lChannels, kMaxChannels)), m_lBands(lBands),
-      m_lFadeLength(std::max(long(procData.m_fFs * 0.02f), 1L)), m_vInputs(size_t(m_lChannels), m_pNullBuf),
-      m_vOutputs(size_t(m_lChannels * lBands)), m_vNew(size_t(procData.m_lMaxFrames * lBands))
+      m_vInputs(size_t(m_lChannels), m_pNullBuf), m_vOutputs(size_t(m_lChannels * lBands)),
+      m_vNew(size_t(procData.m_lMaxFrames * lBands)), m_TakeOver(CGlide::Frames(20.0f, procData.m_fFs))
 {
     for (long c = 0; c < m_lChannels; ++c)
         m_vFilters.push_back(std::make_unique<CFFTFilter>(procData, kSlots * lBands, lFFTOrder, lIROrder));
@@ -79,8 +80,8 @@ void CFFTFilterInt::Reset()
     for (auto& pFilter : m_vFilters)
         pFilter->Reset();
     if (m_lIncoming >= 0) {
-        m_lCurrent = m_lIncoming;
-        m_lIncoming = -1;
+        m_lCurrent = std::exchange(m_lIncoming, -1);
+        m_TakeOver.Stop();
         EnableSlots();
     }
     m_bJustReset = true;
@@ -100,8 +101,7 @@ void CFFTFilterInt::TakeResponse()
         m_lCurrent = lTaken;
     } else { // the first one too: it comes in from silence
         m_lIncoming = lTaken;
-        m_lWarmUp = GetLatency(); // the convolution has the past; it only lacks the block in progress
-        m_lFaded = 0;
+        m_TakeOver.Begin(GetLatency()); // the convolution has the past; it only lacks the block in progress
     }
     EnableSlots();
 }
@@ -112,8 +112,7 @@ void CFFTFilterInt::Process()
         return;
     TakeResponse();
     const long lFrames = m_pProcData.m_lFrames, lMaxFrames = m_pProcData.m_lMaxFrames;
-    const bool bFades = m_lIncoming >= 0 && m_lWarmUp <= 0;
-    const float fStep = 1.0f / float(m_lFadeLength);
+    const TRamp share = m_TakeOver.Next(lFrames);
     for (long c = 0; c < m_lChannels; ++c) {
         CFFTFilter& filter = *m_vFilters[c];
         float** ppOut = &m_vOutputs[c * m_lBands];
@@ -129,25 +128,15 @@ void CFFTFilterInt::Process()
         filter.Process();
         for (long b = 0; b < m_lBands; ++b) {
             float* pOut = ppOut[b];
-            const float* pNew = &m_vNew[b * lMaxFrames];
             if (pOut && m_lCurrent < 0)
                 Vec::Clear(pOut, (unsigned long)lFrames);
-            if (pOut && bFades)
-                for (long i = 0; i < lFrames; ++i)
-                    pOut[i] += std::min(float(m_lFaded + i + 1) * fStep, 1.0f) * (pNew[i] - pOut[i]);
+            if (pOut && m_lIncoming >= 0)
+                share.Mix(pOut, &m_vNew[b * lMaxFrames], pOut, lFrames);
         }
     }
     m_bJustReset &= lFrames < 1;
-    if (m_lIncoming < 0)
-        return;
-    if (!bFades) {
-        m_lWarmUp -= lFrames;
-        return;
-    }
-    m_lFaded += lFrames;
-    if (m_lFaded >= m_lFadeLength) {
-        m_lCurrent = m_lIncoming;
-        m_lIncoming = -1;
+    if (m_lIncoming >= 0 && !m_TakeOver.Runs()) {
+        m_lCurrent = std::exchange(m_lIncoming, -1);
         EnableSlots();
     }
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/glide/TakeOver.h"
 #include "framework/BasicFX.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
@@ -51,7 +52,7 @@ private:
     void EnableSlots();
     long Output(long lSlot, long lBand) const { return lSlot * m_lBands + lBand; }
 
-    const long m_lChannels, m_lBands, m_lFadeLength;
+    const long m_lChannels, m_lBands;
     std::vector<std::unique_ptr<CFFTFilter>> m_vFilters; // per channel
     std::vector<float*> m_vInputs, m_vOutputs;           // outputs channel by channel; null is not connected
     CAlignedBuffer<float> m_vNew;                        // per band, what is coming in
@@ -62,7 +63,7 @@ private:
 
     // The audio thread's
     long m_lCurrent = -1, m_lIncoming = -1;
-    long m_lWarmUp = 0, m_lFaded = 0; // frames until the incoming slot is filled, frames faded
+    CTakeOver m_TakeOver;
     bool m_bJustReset = true;
 };
 
