@@ -128,14 +128,14 @@ struct TLoadScope
 static constexpr uint64_t kWhole = 0xFFFFFFEF;
 static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
 {
-    constexpr long kHarmless = 1 << 3 | 1 << 4 | 1 << 7 | 1 << 9;
-    if (!(lFlags & ~kHarmless) || lFlags & (1 << 0 | 1 << 8))
+    using enum VXDSPPlugIn::ELoadFlags;
+    if (!(lFlags & ~kLoadWhole) || lFlags & (kLoadAsDefault | kLoadUpdate))
         return { kWhole, true };
-    if (lFlags & 1 << 6)
+    if (lFlags & kLoadPlayersPart)
         return { 16, true };
-    if (lFlags & 1 << 5)
+    if (lFlags & kLoadSoundAndControllers)
         return { 4, false };
-    return { lFlags & 1 << 1 ? 8 : uOldMask, false };
+    return { lFlags & kLoadSound ? 8 : uOldMask, false };
 }
 
 long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
@@ -219,11 +219,11 @@ long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __Kol
         try {
             if (OnSetSettings(pBlob, lSize, lFlags, pDictionary))
                 lStatus = 0;
-            if (lFlags & 1 << 0)
+            if (lFlags & kLoadAsDefault)
                 for (long i = 1; i < GetNumSavedControllers(); ++i)
                     if (CCTRLController* p = ControllerAt(i); p && p->m_bLoadSetsPreset)
                         p->SetPresetValue(p->GetValue());
-            if (!(lFlags & 1 << 5) && lFlags & (1 << 0 | 1 << 1) && m_bIsOnBus)
+            if (!(lFlags & kLoadSoundAndControllers) && lFlags & (kLoadAsDefault | kLoadSound) && m_bIsOnBus)
                 SetControlsForBusUsage();
         } catch (...) {
             lStatus = 1;

@@ -107,7 +107,7 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
         ImportTapeLoop(file);
     ControllerChanged();
     m_bRefresh = true;
-    if (lFlags & 1) { // without its loop
+    if (lFlags & kLoadAsDefault) { // without its loop
         m_pEngine->SetClearToZero(true);
         Set(kRecClear, 1.0f, C::kModeHost);
     }

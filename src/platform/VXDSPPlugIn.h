@@ -24,6 +24,17 @@ public:
         kControlSpread, kControlSize, kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan,
         kControlRightPan, kControlMidiMonoMode, kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
     };
+    // What SetSettings shall take from a setting. The player's part: who controls what, and what editors show.
+    enum ELoadFlags : long {
+        kLoadAsDefault = 1 << 0,           // all, and some parameters have it as their default from then on
+        kLoadSound = 1 << 1,               // all but the player's part
+        kLoadSoundAndControllers = 1 << 5, // all but what editors show
+        kLoadPlayersPart = 1 << 6,         // nothing else
+        kLoadFillsKit = 1 << 7,            // a drum kit that has no last drum gets one
+        kLoadUpdate = 1 << 8,              // all, with what the plug-in had found out
+        // Songs and steps of the undo history come with none but these: all is taken
+        kLoadWhole = 1 << 3 | 1 << 4 | kLoadFillsKit | kLoadUpdate | 1 << 9
+    };
 
     virtual ~VXDSPPlugIn() = default;
     virtual EPlugInID GetPlugInID() = 0;

@@ -604,9 +604,8 @@ TEST_CASE("Without a set-up no call does harm, and settings and bypass wait for 
         for (bool bBypass : { false, true }) {
             CAPTURE(bBypass);
             const auto load = [&](CPlugInShell& plugIn) {
-                constexpr long kPart = 64;
                 CHECK(whole.Load(plugIn) == 0);
-                part.Load(plugIn, kPart);
+                part.Load(plugIn, CPlugInShell::kLoadPlayersPart);
                 if (bBypass)
                     plugIn.SetBypass();
             };

@@ -157,12 +157,12 @@ bool CMultiTapDelayShell::OnSetSettings(void const* pBlob, long lSize, long lFla
         Set(kLegacyLevels, 1.0f, C::kModeHost);
 
     if (bHasTaps) {
-        if ((lFlags & 3) == 2)
+        if (lFlags & kLoadSound && !(lFlags & kLoadAsDefault))
             SetPosition(kAutoZoom, 1, C::kModeLoad);
         m_bZoomRestored = Position(kAutoZoom) > 0;
         m_bSettingRestored = m_bGraphRestored = true;
     }
-    if (lFlags & 1) {
+    if (lFlags & kLoadAsDefault) {
         m_Pans.m_bStereoEdited = m_Pans.m_bSurroundEdited = false;
         (IsSurround() ? m_Pans.m_bStereoValid : m_Pans.m_bSurroundValid) = false;
     }

@@ -148,7 +148,7 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         const bool bApplied = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
-        if (bApplied && (lFlags & 1 || CtrlValue(kMicModel) == kAutoSelect)) // there is one to select
+        if (bApplied && (lFlags & kLoadAsDefault || CtrlValue(kMicModel) == kAutoSelect)) // there is one to select
             GetController(kMicModel)->SetValue(kGeneric, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
         return bApplied;
     }

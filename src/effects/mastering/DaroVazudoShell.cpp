@@ -363,7 +363,6 @@ long CDaroVazudoShell::OnGetSettings(void* pBuffer)
 
 bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __KolxDictionary* pDictionary)
 {
-    constexpr long kAlsoFindings = 0x100;
     const tSetHeader header = ReadSetHeader(pBlob);
     float afValues[kNumValues + 1] = {};
     if (!CheckCompatibility(header) || header.count < kNumValues)
@@ -383,7 +382,7 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
                                      ? KolxCast<__KolxNumber>(pDictionary->Get("SettingsContext"))
                                      : nullptr;
     const long lContext = pContext ? LongFromKolxNumber(pContext) : 2;
-    if (lFlags != 0 && !(lFlags & kAlsoFindings) && (lContext == 2 || lContext == 5))
+    if (lFlags != 0 && !(lFlags & kLoadUpdate) && (lContext == 2 || lContext == 5))
         return true;
     if (afValues[kMode] != float(V::kMaster))
         return true;

@@ -140,7 +140,7 @@ bool CPedalBoardShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         EnqueueSetting(long(chunk.module), SettingIn(chunk, pChunk), false);
     });
     m_bRequested = true;
-    IdleUpdateStompBoxConfig(lFlags & 2);
+    IdleUpdateStompBoxConfig(lFlags & kLoadSound);
     for (int k = 0; k < kMacros; ++k) // their pedals are there now
         LoadController(kMacroTarget + 2 * k, vValues[size_t(kMacroTarget + 2 * k)]);
     m_bLoads = false;

@@ -337,7 +337,7 @@ bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // a shorter one lacks the last
     if (float& f = vValues[kRelease]; clavinet::HasLongRelease(pBlob) && f != clavinet::kNoValue)
         f = clavinet::ShorterRelease(int(std::lround(vValues[kModel])), f);
-    if (lFlags & 1 << 1) // the player's pedals stay, unless the velocity takes their place
+    if (lFlags & kLoadSound) // the player's pedals stay, unless the velocity takes their place
         for (const auto& [i, fOwn] :
              { std::pair(int(kDamperController), m_fDamperPedal), { int(kWahController), m_fWahPedal } })
             if (std::trunc(vValues[size_t(i)]) != float(CClavinetBackplane::kVelocity))

@@ -10,7 +10,6 @@ using B = CDS1Backplane;
 using C = CCTRLController;
 using DS1Setting::CReader;
 
-static constexpr long kMasterOnly = 1 << 6, kNewLastDrum = 1 << 7; // what the host asks for
 static constexpr long kShakerPreset = 8;
 static constexpr long kHasLastDrum = 521, kRowFlags = 283;
 static constexpr long kSpareOutput = 3;
@@ -120,7 +119,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
         ReadKit(setting, true, false, pRequest);
         return true;
     }
-    if (lFlags & kMasterOnly) {
+    if (lFlags & kLoadPlayersPart) { // the master section
         {
             const CBulk bulk(*this);
             ReadParams(setting, DS1Setting::kParams[0]);
@@ -137,7 +136,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
         const CBulk bulk(*this);
         for (DS1Setting::TSection const& section : DS1Setting::kParams)
             ReadParams(setting, section);
-        ReadKit(setting, false, lFlags & kNewLastDrum && setting.Word(kHasLastDrum) != 1.0f, pRequest);
+        ReadKit(setting, false, lFlags & kLoadFillsKit && setting.Word(kHasLastDrum) != 1.0f, pRequest);
         Set(kEnvSelect, 3.0f, kQuietly);
         EngineTakesParams();
     }

@@ -199,7 +199,7 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        if (!(lFlags & 3) && ReadSetHeader(pBlob).count <= kCtrlFMAmount)
+        if (!(lFlags & (kLoadAsDefault | kLoadSound)) && ReadSetHeader(pBlob).count <= kCtrlFMAmount)
             GetController(kCtrlFMAmount)->SetValue(1.0f, C::kModeLoad, nullptr, -1, kSourceLibrary);
         return true;
     }

@@ -117,7 +117,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
         return false;
 
     const auto stored = [=](long i) { return i < lCount ? ReadAt<float>(pBlob, kHeader + 4 * i) : kNoParameter; };
-    if (!(lFlags & 0x40) && !m_bSimplifyPlugInsForSXMobix)
+    if (!(lFlags & kLoadPlayersPart) && !m_bSimplifyPlugInsForSXMobix)
         RestoreTable(pChunks, lBytes);
     for (long i = 1; i < GetNumSavedControllers(); ++i) {
         C* const p = GetController(int(i));

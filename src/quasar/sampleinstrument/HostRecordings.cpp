@@ -88,8 +88,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
     const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
     if (lResult != 0 || !m_pPreset)
         return lResult;
-    constexpr long kWholeSettings = 0x398; // of songs, and steps of the undo history
-    m_pPreset->postSetSettings(lFlags & ~kWholeSettings && Preset()->quick.SampleLock ? sSample : "");
+    m_pPreset->postSetSettings(lFlags & ~kLoadWhole && Preset()->quick.SampleLock ? sSample : "");
     return 0;
 }
 

@@ -79,8 +79,7 @@ TEST_CASE("Bass Amp Jigsaw: old settings mix the amplifier with the DI; a partia
     Turn(amp, kAmount, 2.0f);
     const std::vector<char> vSetting = SettingOf(*amp);
     Turn(amp, kAmount, 7.0f);
-    constexpr long kNoParameters = 1 << 6;
-    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), kNoParameters, nullptr) == 0);
+    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), CPlugInShell::kLoadPlayersPart, nullptr) == 0);
     Turn(amp, kAttack, 1.0f);
     Turn(amp, kAttack, 0.0f);
     Shows(amp, { { kAmount, 7 } });

@@ -121,12 +121,12 @@ TEST_CASE("Clavinet: first settings come in the current order")
 
 TEST_CASE("Clavinet: a patch leaves the player's pedals")
 {
-    enum : long { kWahController = 47, kKeepControllers = 1 << 1 };
+    constexpr long kWahController = 47;
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
     std::vector<char> v = SettingOf(*plugIn);
     plugIn->CtrlSetValue(kWahController, 11.0f);
     plugIn->CtrlSetValue(kDamper, 0.5f);
-    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), kKeepControllers, nullptr) == 0);
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), CPlugInShell::kLoadSound, nullptr) == 0);
     CHECK(plugIn->CtrlValue(kWahController) == 11.0f);
     CHECK(plugIn->CtrlValue(kDamper) == 0.0f);
     REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);

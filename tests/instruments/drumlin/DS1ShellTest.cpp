@@ -240,7 +240,7 @@ TEST_CASE("Drumlin: older, partial and damaged settings")
 
     // The master parameters alone
     TDrumlin master;
-    REQUIRE(master.Load(v, 1 << 6) == 0);
+    REQUIRE(master.Load(v, CPlugInShell::kLoadPlayersPart) == 0);
     CHECK(master[B::kMasterLevel] == drumlin[B::kMasterLevel]);
     CHECK(master[B::kControllerA] == drumlin[B::kControllerA]);
     CHECK(master[Drum(3, Place::kLevel1)] == TDrumlin()[Drum(3, Place::kLevel1)]);

@@ -180,9 +180,9 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     third.Set(kCtrlAAssign, 2.0f);
     TSetting song(third);
     third.Set(kCtrlAAssign, 3.0f);
-    CHECK(song.Load(third, 1) == 0);
+    CHECK(song.Load(third, CPlugInShell::kLoadAsDefault) == 0);
     CHECK(third[kCtrlAAssign] == 2.0f);
-    CHECK(song.Load(other, 0x40) == 0); // what belongs to the player, and nothing of the sound
+    CHECK(song.Load(other, CPlugInShell::kLoadPlayersPart) == 0);
     CHECK(other.Values({ kCtrlAAssign, kEnv1DataMode }) == "2 2 ");
 
     other.Set(kCompare1, 0.0f); // as it was recorded

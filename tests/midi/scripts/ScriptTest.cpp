@@ -751,7 +751,7 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
     saved.View()->scriptTextView->setSource(u"// not run yet \u00E9");
     std::vector<char> v = SettingOf(*saved);
 
-    for (long lFlags : { 0L, 2L }) {
+    for (long lFlags : { 0L, long(CPlugInShell::kLoadSound) }) {
         CScripted run;
         run.m_Host2.m_pLastWindow->Close();
         REQUIRE(run->SetSettings(v.data(), long(v.size()), lFlags, nullptr) == 0);

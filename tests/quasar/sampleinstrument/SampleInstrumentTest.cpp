@@ -258,8 +258,7 @@ TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a l
         CSampleInstrument instrument;
         instrument.Load(other);
         instrument.Choose(kQASampleLock, bLocked);
-        constexpr long kSomePreset = 1;
-        REQUIRE(instrument.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), kSomePreset,
+        REQUIRE(instrument.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), CPlugInShell::kLoadAsDefault,
                                                pDictionary.Get()) == 0);
         instrument.Finish();
         SampleQuasarPreset& preset = instrument.m_Preset;

@@ -75,7 +75,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     if (!m_pSynth || !CheckCompatibility(header))
         return false;
     const long lCount = long(header.count), lValues = kHeader + 4 * lCount;
-    const bool bProject = lFlags & 1, bSound = !(lFlags & 0x40); // else what belongs to the player only
+    const bool bSound = !(lFlags & kLoadPlayersPart);
     auto const* const p = static_cast<unsigned char const*>(pBlob);
     CChunkReader chunks(p + lValues, header.size - (unsigned long)lValues, false);
     const auto stored = [=](long i) {
@@ -97,7 +97,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     // Who controls what: first whether the setting decides it
     for (int i = kFirstAssignment; i <= kLastAssignment && i < lCount; ++i)
         m_afSavedCtrlAssign[i - kFirstAssignment] = stored(i);
-    if (bProject)
+    if (lFlags & kLoadAsDefault)
         load(kAssignments, C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < GetNumSavedControllers(); ++i) // the setting is older than these
         ResetToDefault(i, C::kModeHost);

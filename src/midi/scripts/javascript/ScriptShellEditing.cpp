@@ -83,8 +83,7 @@ bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFl
             m_pEditor->setScriptString(*sText);
         m_sEditorText = sText;
     }
-    constexpr long kWithoutWindows = 1 << 1;
-    if (!(lFlags & kWithoutWindows) && reader.FindChunk(kWindowTag))
+    if (!(lFlags & kLoadSound) && reader.FindChunk(kWindowTag))
         OpenScriptInEditor(m_sScript);
     if (!CMidiScriptsBaseShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;

@@ -175,6 +175,6 @@ void QuasarPreset::updateOldPreset(PresetLoad& load)
     // The extensions tell this, if there are any
     for (SourceSettings& source : sources)
         source.LegacySpectralNoiseGain = source.On && source.SpOn && source.SpMode == 1;
-    LegMorphLinXF = bProject || !(load.loader.hasFlag(kLoadFlagHost1) || load.loader.hasFlag(kLoadFlagRandomizer));
+    LegMorphLinXF = bProject || !(load.loader.hasFlag(kLoadFlagInstance) || load.loader.hasFlag(kLoadFlagRandomizer));
 }
 }

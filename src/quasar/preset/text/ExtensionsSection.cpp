@@ -37,7 +37,7 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     const bool bZPM = text.saver() && text.saver()->getZPMMode();
     const bool bSettings = !pLoad || pLoad->takesInstanceSettings;
     const bool bWindow =
-        !pLoad || pLoad->loader.getMode() == kLoadModeHostProject || pLoad->loader.hasFlag(kLoadFlagHost1);
+        !pLoad || pLoad->loader.getMode() == kLoadModeHostProject || pLoad->loader.hasFlag(kLoadFlagInstance);
     const auto lineOr = [&](QuasarParamID id, auto& value, auto missing) {
         if (!text.lineIfThere(id, value))
             value = missing;

@@ -13,7 +13,7 @@ static constexpr char kNoAuthor[] = "Unknown Artist";
 PresetLoad::PresetLoad(QuasarLoadManager& l)
     : loader(l), version(l.getVersion()),
       restoresInstance(l.getMode() == kLoadModeHostProject || l.getPreset().getShellInterface()->isTestHost()),
-      takesInstanceSettings(l.getMode() != kLoadModePresetFile || l.hasFlag(kLoadFlagHost1) || restoresInstance)
+      takesInstanceSettings(l.getMode() != kLoadModePresetFile || l.hasFlag(kLoadFlagInstance) || restoresInstance)
 {}
 
 void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& header)
@@ -164,7 +164,7 @@ void applyHeader(PresetLoad& load)
     QuasarPreset& preset = loader.getPreset();
     PresetHeader const& header = load.header;
     preset.Name = load.version >= 1 ? header.name : "";
-    if (loader.getMode() == kLoadModePresetFile && !loader.hasFlag(kLoadFlagHost1) &&
+    if (loader.getMode() == kLoadModePresetFile && !loader.hasFlag(kLoadFlagInstance) &&
         !loader.hasFlag(kLoadFlagRandomizer))
         if (const std::string sFile = VXPathUtils::nameFromPath(loader.getDocumentPath()); !sFile.empty())
             preset.Name = sFile;
@@ -173,16 +173,16 @@ void applyHeader(PresetLoad& load)
     preset.DataLoc = header.dataLocation;
     preset.PrsetLoc = header.presetLocation;
     if (load.version >= 156 && load.version != 157 &&
-        (loader.getMode() == kLoadModeHostProject || loader.hasFlag(kLoadFlagHost1))) {
+        (loader.getMode() == kLoadModeHostProject || loader.hasFlag(kLoadFlagInstance))) {
         preset.Browse1 = header.browse1;
         preset.Browse2 = header.browse2;
         preset.GuiMode = header.guiMode;
     }
-    if (load.version >= 159 && loader.hasFlag(kLoadFlagHost1))
+    if (load.version >= 159 && loader.hasFlag(kLoadFlagInstance))
         preset.RmOctKey = header.octaveKey;
 
     // The instance keeps its quality, unless it is restored
-    if (loader.hasFlag(kLoadFlagRandomizer) || !(load.restoresInstance || loader.hasFlag(kLoadFlagHost1)))
+    if (loader.hasFlag(kLoadFlagRandomizer) || !(load.restoresInstance || loader.hasFlag(kLoadFlagInstance)))
         return;
     const bool bOldLevels = !loader.getSummary().has(QuasarPresetSummary::kMobileQualityMode);
     preset.Quality = preset.m_bMobileHost ? 0 : std::clamp(header.quality, 0, 4 - bOldLevels) + bOldLevels;
@@ -211,7 +211,7 @@ void tellDatabase(PresetLoad& load)
     pDatabase->noteLoadedPreset(&preset, sPath, bFile);
     if (bFile) {
         const bool bUnknown = loader.hasFlag(kLoadFlagRandomizer) ||
-                              (loader.hasFlag(kLoadFlagFromHost) && loader.hasFlag(kLoadFlagHost1));
+                              (loader.hasFlag(kLoadFlagFromHost) && loader.hasFlag(kLoadFlagInstance));
         if (!bUnknown && pDatabase->containsPath(preset.getShellInterface()->getSystemFeatures(), sPath))
             pDatabase->noteLoadedFromFile(&preset, sPath, loader.getSummary());
         else

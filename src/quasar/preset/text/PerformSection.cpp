@@ -87,7 +87,7 @@ static void UpdateOldValues(QuasarPreset& preset, int iVersion)
 static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapshotMode, int iOldOctave)
 {
     // An octave that is played with stays when the preset has none
-    if (!preset.PerOctav && !load.restoresInstance && !load.loader.hasFlag(kLoadFlagHost1))
+    if (!preset.PerOctav && !load.restoresInstance && !load.loader.hasFlag(kLoadFlagInstance))
         preset.PerOctav = iOldOctave;
     if (load.version < kPresetVersion)
         UpdateOldValues(preset, load.version);

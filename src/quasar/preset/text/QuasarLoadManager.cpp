@@ -1,6 +1,7 @@
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "platform/Host.h"
 #include "platform/Paths.h"
+#include "platform/VXDSPPlugIn.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -41,23 +42,17 @@ QuasarLoadMode QuasarLoadManager::settingsContextAndFlagsToLoadModeAndFlags(int 
                                                                             bool bSongLoading, std::string const& sPath,
                                                                             uint32_t& uFlags)
 {
-    static constexpr struct
-    {
-        int64_t m_iHost;
-        uint32_t m_uOwn;
-    } kFlags[] = {
-        { 0x1, kLoadFlagHost1 }, { 0x40, kLoadFlagHost40 }, { 0x20, kLoadFlagHost20 }, { 0x100, kLoadFlagUpdating }
-    };
     uFlags = kLoadFlagDataLocation | kLoadFlagFromHost;
-    for (const auto& flag : kFlags)
-        if (iHostFlags & flag.m_iHost)
-            uFlags |= flag.m_uOwn;
+    if (iHostFlags & VXDSPPlugIn::kLoadAsDefault)
+        uFlags |= kLoadFlagInstance;
+    if (iHostFlags & VXDSPPlugIn::kLoadUpdate)
+        uFlags |= kLoadFlagUpdating;
 
     if (bSongLoading || iContext == 11)
         return kLoadModeHostProject;
     if (iContext == 5)
         return VXPathUtils::filenameExtension(sPath) == "patch" ? kLoadModeHostPatch : kLoadModeHostFile;
-    return iContext == 0 && !(iHostFlags & ~int64_t(0x398)) ? kLoadModeHostProject : kLoadModePresetFile;
+    return iContext == 0 && !(iHostFlags & ~VXDSPPlugIn::kLoadWhole) ? kLoadModeHostProject : kLoadModePresetFile;
 }
 
 QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
@@ -146,7 +141,7 @@ bool QuasarLoadManager::bringBackOldPreset()
     if (m_Before.m_sText.empty())
         return false;
     QuasarSettingsLoader text(m_Before.m_sText.data(), m_Before.m_sText.size());
-    QuasarLoadManager loader("", m_pPreset, kLoadModeHostProject, kLoadFlagHost1 | kLoadFlagFromHost);
+    QuasarLoadManager loader("", m_pPreset, kLoadModeHostProject, kLoadFlagInstance | kLoadFlagFromHost);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK)
         eError = m_pPreset->load(loader, nullptr); // the rest of its end is ours

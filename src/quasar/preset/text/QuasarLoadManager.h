@@ -33,12 +33,10 @@ enum QuasarLoadMode : int {
 };
 
 enum QuasarLoadFlags : uint32_t {
-    kLoadFlagHost1 = 0x1,    // from the host's flag 0x01
-    kLoadFlagHost40 = 0x2,   // 0x40
+    kLoadFlagInstance = 0x1, // with what else belongs to the instance: its quality, keys for snapshots
     kLoadFlagFromHost = 0x4, // which knows that it loads
-    kLoadFlagHost20 = 0x8,   // 0x20
     kLoadFlagRandomizer = 0x10,
-    kLoadFlagUpdating = 0x20,        // 0x100: progress says so
+    kLoadFlagUpdating = 0x20,        // progress says so
     kLoadFlagParameters = 0x40,      // only some parameters: an undo step
     kLoadFlagDataLocation = 0x80,    // bare names of samples are looked for there first
     kLoadFlagNewEnvFollowers = 0x100 // slots name followers, though the text has none

@@ -444,7 +444,7 @@ TEST_CASE("Settings bring back every pattern as it was, and damaged ones change 
     CHECK(other.Load(vBad) != 0);
     CHECK(other->CtrlValue(kMix) == 0.25f);
     CHECK(other.Text(kSlot) == "Pattern 1");
-    CHECK(other->SetSettings(vSettings.data(), long(vSettings.size()), 64, nullptr) == 0); // values and patterns stay
+    CHECK(other->SetSettings(vSettings.data(), long(vSettings.size()), CPlugInShell::kLoadPlayersPart, nullptr) == 0);
     CHECK(other->CtrlValue(kMix) == 0.25f);
     CHECK(other.Text(kSlot) == "Pattern 1");
     // Before there were patterns

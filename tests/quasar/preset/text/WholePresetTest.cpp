@@ -24,7 +24,7 @@ std::string saved(ZoneRig& rig)
 QuasarLoadError load(ZoneRig& rig, std::string const& sText, QuasarLoadMode eMode = kLoadModeHostProject)
 {
     QuasarSettingsLoader text(sText.data(), sText.size());
-    QuasarLoadManager loader("", rig.m_p.get(), eMode, kLoadFlagHost1);
+    QuasarLoadManager loader("", rig.m_p.get(), eMode, kLoadFlagInstance);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK)
         eError = rig->load(loader, nullptr);
