@@ -24,7 +24,7 @@ class CPhaseDistortionShell final : public CPlugInShell
 public:
     CPhaseDistortionShell() : CPlugInShell("Phase Distortion", "PhaseDist", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(196), kHasEditor | 0x20000, s_pDistortionPath, nullptr);
+        SetPluginInfo(EPlugInID(196), kHasEditor | kFlag17, s_pDistortionPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -100,7 +100,7 @@ class CMBCompressorShell final : public CPlugInShell, public CTimedIdleClient
 public:
     CMBCompressorShell() : CPlugInShell("Quadrant", "Quadrnt", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(194), 0x20001, s_pDynamicPath, nullptr);
+        SetPluginInfo(EPlugInID(194), kHasEditor | kFlag17, s_pDynamicPath, nullptr);
     }
     ~CMBCompressorShell() override { UnregisterFromTimedIdle(); }
 

@@ -34,7 +34,7 @@ class CSpectralGateShell final : public CPlugInShell
 public:
     CSpectralGateShell() : CPlugInShell("Spectral Gate", "SpecGate", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(168), 0x20001, s_pFilterPath, nullptr);
+        SetPluginInfo(EPlugInID(168), kHasEditor | kFlag17, s_pFilterPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

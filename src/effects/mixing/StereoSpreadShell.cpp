@@ -37,7 +37,7 @@ class CStereoSpreadShell final : public CPlugInShell
 public:
     CStereoSpreadShell() : CPlugInShell("Stereo Spread", "Spread", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(198), kHasEditor | 0x20000, s_pImagingPath, nullptr);
+        SetPluginInfo(EPlugInID(198), kHasEditor | kFlag17, s_pImagingPath, nullptr);
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }

@@ -65,7 +65,7 @@ public:
         : CMurmurShellBasis(m_bSimplifyPlugInsForSXdeskoOS ? "Filterbank" : "Murmur 20 Filterbank",
                             m_bSimplifyPlugInsForSXdeskoOS ? "Filterbank" : "Murmur FB", nullptr, kSettingPlaces)
     {
-        SetPluginInfo(EPlugInID(221), 0x20001, s_pFilterPath, nullptr);
+        SetPluginInfo(EPlugInID(221), kHasEditor | kFlag17, s_pFilterPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -150,7 +150,7 @@ class CMurmurShell final : public CMurmurShellBasis
 public:
     CMurmurShell() : CMurmurShellBasis("Murmur 20 TrackOscillator", "Murmur TO", nullptr, kSettingPlaces)
     {
-        SetPluginInfo(EPlugInID(188), 0x20001, s_pFilterPath, nullptr);
+        SetPluginInfo(EPlugInID(188), kHasEditor | kFlag17, s_pFilterPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }

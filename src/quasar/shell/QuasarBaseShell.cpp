@@ -22,11 +22,9 @@ QuasarBaseShell::QuasarBaseShell(char const* pName, char const* pShortName, char
       m_bModDisplayValues(!GlobalIsSkiffleDesko() && !GlobalIsSkiffleMobix()),
       m_Stream(m_SystemFeatures.m_consistentMIDIEventTiming)
 {
-    constexpr long kSampleInstrumentFlag = kFlag20;
     SetPluginInfo(EPlugInID(313),
-                  kHasEditor | kInstrument | kFlag19 | kNonStandardSettings |
-                      (lPlugInSubID ? kSampleInstrumentFlag : 0),
-                  pCategory, pSubCategory);
+                  kHasEditor | kInstrument | kFlag19 | kNonStandardSettings | (lPlugInSubID ? kFlag20 : 0L), pCategory,
+                  pSubCategory);
     ++Instances(lPlugInSubID);
 }
 

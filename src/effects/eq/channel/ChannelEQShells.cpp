@@ -27,15 +27,16 @@ static constexpr TValue kTrackFixed[] = {
 static constexpr CPlugInShell::EFaderRestrictions kTrack = { std::size(kThreeBands), kThreeBands,
                                                              std::size(kTrackFixed), nullptr, kTrackFixed };
 
-static constexpr long kEditors = CPlugInShell::kHasEditor | CPlugInShell::kHasSimpleEditor;
+using enum CPlugInShell::EInfoFlags;
+static constexpr long kEditors = kHasEditor | kHasSimpleEditor;
 static constexpr TVariEQModel kChannelEQ = {
-    "Channel EQ", "Chan EQ", 236, 0x20000 | kEditors, TVariEQModel::kDesk, true, 480, 20, 20000
+    "Channel EQ", "Chan EQ", 236, kFlag17 | kEditors, TVariEQModel::kDesk, true, 480, 20, 20000
 };
 static constexpr TVariEQModel kMobileEQ = {
-    "Channel EQ", "Chan EQ", 236, 0x20000 | kEditors, TVariEQModel::kMobile, false, 480, 20, 20000
+    "Channel EQ", "Chan EQ", 236, kFlag17 | kEditors, TVariEQModel::kMobile, false, 480, 20, 20000
 };
 static constexpr TVariEQModel kLinearEQ = {
-    "Linear Phase EQ", "Linear EQ", 243, 0x20000 | CPlugInShell::kHasEditor, TVariEQModel::kLinear, true, 528, 10, 40000
+    "Linear Phase EQ", "Linear EQ", 243, kFlag17 | kHasEditor, TVariEQModel::kLinear, true, 528, 10, 40000
 };
 static constexpr TVariEQModel kTrackEQ = { "Track EQ", "Track EQ", 283, 0, TVariEQModel::kTrack, true, 480, 20, 20000 };
 
