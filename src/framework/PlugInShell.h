@@ -201,9 +201,12 @@ public:
         kIsDelay = 32,           // to be late is what it is for
         kRemembersLoudness = 64, // one loud moment may change what comes much later
         kPlaysWhatItRecorded = 128, // which is no setting
-        kLetsGoOnLoad = 256         // of what people held: no setting has that
+        kLetsGoOnLoad = 256,        // of what people held: no setting has that
+        kFollowsHost = 512          // whatever settings say
     };
     virtual unsigned GetPeculiarities() const { return 0; }
+    // The same for one parameter: settings have it, but may bring it back with another value
+    virtual bool ComesBackOtherwise(long lIndex) const { return false; }
 
     ~CPlugInShell() override;
     CPlugInShell(const CPlugInShell&) = delete;

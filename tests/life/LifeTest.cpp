@@ -29,8 +29,6 @@
 #include <thread>
 #include <vector>
 
-using namespace QuasarParams;
-
 static std::vector<TPlugInEntry> s_vPlugIns;
 
 // Far above what any plug-in should put out for a full-scale input, far below a recursion that runs away
@@ -435,11 +433,12 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
     for (unsigned uRound = 0; uRound < Rounds(25); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-            if (entry.m_lID == 239) // the tuner follows the host, and its mute is for the moment
+            const unsigned uPeculiarities = entry.Create()->GetPeculiarities();
+            if (uPeculiarities & CPlugInShell::kFollowsHost)
                 return;
             CAPTURE(uRound);
             const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-            const bool bPlays = !(entry.Create()->GetPeculiarities() & CPlugInShell::kGoesOnThroughReset);
+            const bool bPlays = !(uPeculiarities & CPlugInShell::kGoesOnThroughReset);
             CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
             REQUIRE(saved.m_lStatus == 0);
             const long lCount = saved.m_pPlugIn->GetNumControllers();
@@ -461,18 +460,13 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
             CHECK(std::count(vSettings.end() - 8, vSettings.end(), 'x') == 8); // it keeps to the size that it told
             vSettings.resize(vSettings.size() - 8);
-            if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
+            if (uPeculiarities & CPlugInShell::kLetsGoOnLoad)
                 saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
-            // Displays and buttons are not saved, a microphone that was to be found comes back as the one, a capture
-            // doesn't go on, macros rest at 0, and only songs decide whether settings bring controllers. What Quasar's
-            // editor shows and its keys for snapshots stay with the instance
             std::vector<std::pair<long, float>> vSaved; // notes may change some of them later
             for (long i = 1; i < lCount; ++i)
-                if (IsOffered(*saved.m_pPlugIn, i) && !(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) &&
-                    !(entry.m_lID == 264 && i == 5) && !(entry.m_lID == 372 && i == 1) &&
-                    !(entry.m_lID == 214 && i >= 300 && i <= 308) && !(entry.m_lID == 222 && i == 26) &&
-                    !(entry.m_lID == 313 &&
-                      (i == kEffectRack || i == kArpStepViewMode || i == kRmOctKey || i == kQAViewMode)))
+                if (IsOffered(*saved.m_pPlugIn, i) &&
+                    !(saved.m_pPlugIn->CtrlGetFlags(i) & CCTRLController::kFlagNotSaved) &&
+                    !saved.m_pPlugIn->ComesBackOtherwise(i))
                     vSaved.push_back({ i, ValueOf(*saved.m_pPlugIn, i) });
             const auto load = [&](CLife& life) {
                 REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) ==
@@ -484,7 +478,7 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             };
             load(fresh);
             load(used);
-            if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kPlaysWhatItRecorded)
+            if (uPeculiarities & CPlugInShell::kPlaysWhatItRecorded)
                 return;
             const TSound sound = SoundFromReset(fresh);
             for (CLife* pLife : { &saved, &used })
@@ -855,8 +849,9 @@ TEST_CASE("However parameters were turned on two threads, a plug-in sounds like 
 {
     for (unsigned uRound = 0; uRound < Rounds(12); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-            constexpr unsigned uLeftOut = CPlugInShell::kGoesOnThroughReset | CPlugInShell::kPlaysWhatItRecorded;
-            if (entry.m_lID == 239 || entry.Create()->GetPeculiarities() & uLeftOut) // the tuner mutes for the moment
+            constexpr unsigned uLeftOut =
+                CPlugInShell::kGoesOnThroughReset | CPlugInShell::kPlaysWhatItRecorded | CPlugInShell::kFollowsHost;
+            if (entry.Create()->GetPeculiarities() & uLeftOut)
                 return;
             CAPTURE(uRound);
             const long lLayout = std::min(1L, NumLayouts(entry) - 1);

@@ -73,6 +73,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMicModel; } // "auto select" as its choice
     long GetProcessDelay() override
     {
         return CDenoise::kFrame +

@@ -42,6 +42,7 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kNote, kDeviation, kReference }; }
+    unsigned GetPeculiarities() const override { return kFollowsHost; } // and its mute is for the moment
 
     long OnSetup() override
     {

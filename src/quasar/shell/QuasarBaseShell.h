@@ -65,6 +65,7 @@ public:
 
     // Sources that were alone, and digits of performance controls that texts don't have
     unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }
+    bool ComesBackOtherwise(long id) const override;
     long GetNumControllers() const override { return QuasarParams::kPlainParams.m_iLast; }
     long CtrlGetRange(long id) override;
     long CtrlGetFlags(long id) override;

@@ -56,6 +56,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMode; } // a capture doesn't go on
     long GetProcessDelay() override { return m_pFX && Mode() == E::kApply ? m_pFX->GetDelay() : 0; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;

@@ -22,7 +22,8 @@ public:
     long GetNumSavedControllers() const override { return kLegacySurround + 1; }
     long GetSpecialControl(TSpecialControl e) const override;
 
-    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; } // of armed recordings
+    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }                   // of armed recordings
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kAssignments; } // only defaults bring it
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;

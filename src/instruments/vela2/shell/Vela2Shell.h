@@ -20,6 +20,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override;
     long GetSpecialControl(TSpecialControl e) const override;
     unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; } // notes' grid; phases
+    bool ComesBackOtherwise(long lIndex) const override;
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;

@@ -71,6 +71,11 @@ bool CVela2Shell::CheckCompatibility(tSetHeader const& header)
            (GetPlugInSubID() == 0 || header.subType == GetPlugInSubID());
 }
 
+bool CVela2Shell::ComesBackOtherwise(long lIndex) const
+{
+    return lIndex >= kMacroCutoff && lIndex <= kMacroRelease; // they rest at 0
+}
+
 void CVela2Shell::ResetAllVela2ControllersToDefaultValue()
 {
     for (long l = kMacroCutoff; l <= kMacroRelease; ++l)
