@@ -146,7 +146,7 @@ struct TNote
 static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
 {
     static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015, kUnfolds = 0.075; // seconds
-    static constexpr double kBrighter = 6.3, kBrighterAgain = 3.2;                            // 8 and 5 dB
+    static constexpr double kBrighter = 6.3, kBrighterAgain = 4.0;                            // 8 and 6 dB
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto Energy = [&](bool bAgain, long long llFrom, double dStart, double dEnd) {
