@@ -67,7 +67,9 @@ static bool Has(std::string const& sText, char const* pPart) { return sText.find
 
 struct TImpatience // scripts that hang are stopped sooner
 {
-#if defined(VXDSP_DEBUG) // others are slow in checked builds
+#if defined(__SANITIZE_THREAD__) // others are slow in checked builds, here most of all
+    TImpatience() { CScriptEngine::s_dPatience = 2.0; }
+#elif defined(VXDSP_DEBUG)
     TImpatience() { CScriptEngine::s_dPatience = 0.5; }
 #else
     TImpatience() { CScriptEngine::s_dPatience = 0.1; }
