@@ -67,7 +67,8 @@ bool CDEPSliderGroup::IsMember(long lID) const
 
 bool CDEPSliderGroup::AddControllerWithID(int iID)
 {
-    if (iID == 0 || Used().size() >= m_vSlots.size())
+    const size_t uUsed = Used().size(); // read once: should two threads come together, both stay within the slots
+    if (iID == 0 || uUsed >= m_vSlots.size())
         return false;
     if (C* pCtrl = m_pShell->GetController(iID); pCtrl && m_bLinked) {
         if (std::ranges::find(m_vWatchedIDs, iID) == m_vWatchedIDs.end()) {
@@ -76,8 +77,8 @@ bool CDEPSliderGroup::AddControllerWithID(int iID)
         }
         pCtrl->SetFlag(kLeadsAndLed);
     }
-    m_vSlots[Used().size()] = { iID, 0.0f };
-    m_iUsed += 1;
+    m_vSlots[uUsed] = { iID, 0.0f };
+    m_iUsed = int(uUsed) + 1;
     CalcOffsets();
     return true;
 }
@@ -91,7 +92,7 @@ void CDEPSliderGroup::RemoveControllerWithID(int iID)
     if (C* pCtrl = m_pShell->GetController(iID))
         pCtrl->ClrFlag(kLeadsAndLed);
     std::copy(it + 1, used.end(), it);
-    m_iUsed -= 1;
+    m_iUsed = int(used.size()) - 1;
     CalcOffsets();
 }
 
