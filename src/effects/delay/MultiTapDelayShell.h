@@ -92,7 +92,8 @@ private:
     // Places of the taps are kept for stereo and for surround: which were turned, and which mean something
     struct TPans
     {
-        bool m_bStereoEdited = false, m_bSurroundEdited = false, m_bStereoValid = true, m_bSurroundValid = false;
+        TShared<bool> m_bStereoEdited{ false }, m_bSurroundEdited{ false }; // on any thread
+        bool m_bStereoValid = true, m_bSurroundValid = false;
     };
     TPans m_Pans;
     std::vector<long> m_vSavedTaps;

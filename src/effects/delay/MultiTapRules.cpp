@@ -143,26 +143,28 @@ void CDEPTapOrdering::FillMenus()
     static constexpr char const* kRanks[] = { "1.",  "2.",  "3.",  "4.",  "5.",  "6.",  "7.",  "8.",  "9.",
                                               "10.", "11.", "12.", "13.", "14.", "15.", "16.", "17.", "18.",
                                               "19.", "20.", "21.", "22.", "23.", "24.", "25.", "26." };
-    auto alByName = m_alTaps;
-    std::sort(alByName.begin(), alByName.begin() + m_lCount);
+    const long lCount = m_lCount;
+    std::array<long, kTaps> alByName;
+    std::copy(m_alTaps.begin(), m_alTaps.end(), alByName.begin());
+    std::sort(alByName.begin(), alByName.begin() + lCount);
     const float fDisplayed = Menu(*m_pShell, kDisplayedTap).GetValue(),
                 fFeedback = Menu(*m_pShell, kFeedbackTap).GetValue();
     for (int iMenu : { kTapByName, kTapByTime, kFeedbackTap }) {
         CCTRLMenu& menu = Menu(*m_pShell, iMenu);
         for (long i = 0; i < kTaps; ++i) {
-            const long t = iMenu == kTapByName ? alByName[i] : m_alTaps[i];
+            const long t = iMenu == kTapByName ? alByName[i] : TapAt(i);
             const char* const pNone = i > 0 ? "" : iMenu == kTapByTime ? "--" : "None";
             menu.SetSelectionName(int(i),
-                                  i >= m_lCount         ? pNone
+                                  i >= lCount           ? pNone
                                   : iMenu == kTapByTime ? kRanks[i]
                                                         : TapName(t),
-                                  nullptr, nullptr, i < m_lCount ? float(t) : -1.0f, false);
-            menu.EnableSelection(int(i), i < std::max(m_lCount, 1L), false);
+                                  nullptr, nullptr, i < lCount ? float(t) : -1.0f, false);
+            menu.EnableSelection(int(i), i < std::max(lCount, 1L), false);
         }
         const long lPreset = iMenu == kTapByName     ? alByName[0]
-                             : iMenu == kFeedbackTap ? m_alTaps[std::max(m_lCount - 1, 0L)]
-                                                     : m_alTaps[0];
-        menu.SetPresetValue(m_lCount > 0 ? float(lPreset) : -1.0f, this);
+                             : iMenu == kFeedbackTap ? TapAt(std::max(lCount - 1, 0L))
+                                                     : TapAt(0);
+        menu.SetPresetValue(lCount > 0 ? float(lPreset) : -1.0f, this);
         menu.SetValue(iMenu == kFeedbackTap ? fFeedback : fDisplayed, kQuietly, this, -1, kSourceLibrary);
         m_pShell->AutomationCallback(iMenu, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
@@ -183,7 +185,7 @@ void CDEPTapOrdering::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
 
 void CDEPTapOrdering::Offer(long lTap, bool bOffer)
 {
-    const bool bWithdrawn = std::exchange(m_abOffered[lTap], bOffer) && !bOffer;
+    const bool bWithdrawn = m_abOffered[lTap].Exchange(bOffer) && !bOffer;
     for (int i = 0; i < kTapSlots; ++i)
         if (C* const p = m_pShell->GetController(Index(lTap, i)); p && m_abVisible[i]) {
             bOffer ? p->ClrFlag(C::kFlagTakenOver) : p->SetFlag(C::kFlagTakenOver);

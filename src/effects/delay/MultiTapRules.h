@@ -43,10 +43,11 @@ private:
     void SwitchedOff(long lTap, long lMode);
     void Offer(long lTap, bool bOffer); // its parameters, to the host
 
-    long m_lCount = 0;
-    std::array<long, MultiTap::kTaps> m_alTaps{};
-    std::array<bool, MultiTap::kTapSlots> m_abVisible{}; // parameters that the layout has
-    std::array<bool, MultiTap::kTaps> m_abOffered{};     // taps that the host knows
+    // A user and automation may turn taps at once
+    TShared<long> m_lCount{ 0 };
+    std::array<TShared<long>, MultiTap::kTaps> m_alTaps{};
+    std::array<bool, MultiTap::kTapSlots> m_abVisible{};      // parameters that the layout has
+    std::array<TShared<bool>, MultiTap::kTaps> m_abOffered{}; // taps that the host knows
 };
 
 // One parameter of the tap that editors show. Without such a tap it can't be turned.
@@ -73,5 +74,5 @@ public:
 
 private:
     long m_lTarget, m_lOff, m_lOn;
-    bool m_bArmed = true;
+    TShared<bool> m_bArmed{ true };
 };
