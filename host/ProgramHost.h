@@ -26,9 +26,9 @@ public:
 
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::string m_sProject;           // the folder for what belongs to the song; none at first
-    std::function<void(long lParameter)> m_onChange; // a parameter has a new position
-    std::function<void()> m_onSongWanted;            // the plug-in wants to hear the whole song before this returns
-    bool m_bCancelled = false;                       // a file dialog, for want of an answer
+    std::function<void(long lParameter)> m_onChange;    // a parameter has a new position
+    std::function<void()> m_onSongWanted;               // the plug-in wants to hear the whole song before this returns
+    bool m_bCancelled = false;                          // a file dialog, for want of an answer
     inline static std::atomic<bool> m_bWarned{ false }; // a plug-in has told its user that something went wrong
 
 private:

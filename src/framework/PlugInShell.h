@@ -565,7 +565,7 @@ private:
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
     std::atomic<bool> m_bInExecute{ false }; // or being reset
-    std::atomic<uint32_t> m_uBlocks{ 0 }; // that have ended
+    std::atomic<uint32_t> m_uBlocks{ 0 };    // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };

@@ -42,8 +42,7 @@ class CLife : public CTestPlugIn
 public:
     CLife(const TPlugInEntry& entry, long lLayout, float fFs, long lMaxFrames = kMaxFrames)
         : CLife(entry.Create(), lLayout, fFs, lMaxFrames)
-    {
-    }
+    {}
     CLife(std::unique_ptr<CPlugInShell> pPlugIn, long lLayout, float fFs, long lMaxFrames = kMaxFrames)
         : CTestPlugIn(pPlugIn.release(), lLayout, fFs, lMaxFrames)
     {
