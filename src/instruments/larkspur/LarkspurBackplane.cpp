@@ -274,8 +274,11 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     if (const long l = m_lOldTables; l > 0) { // silent voices let go of theirs too, one in each call
         V& voice = *m_avpVoices[l - 1];
         if (!voice.IsOn())
-            for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 })
+            for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 }) {
+                const float fPhase = p->GetPhase(); // stacked voices stay in phase with each other
                 p->Process(4, 0, nullptr);
+                p->OnSetPhase(fPhase);
+            }
         m_lOldTables -= 1;
     }
 

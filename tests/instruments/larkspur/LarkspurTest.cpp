@@ -254,6 +254,29 @@ TEST_CASE("Larkspur: a filter that is modulated in its frequency rings no louder
         }
 }
 
+TEST_CASE("Larkspur: notes of stacked voices stay equally loud when a wavetable is chosen while one plays")
+{
+    SeedPlatformRandom32(1);
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    for (auto [i, f] : { std::pair(kOscType, 2.0f),
+                         { kPolyphony, 8.0f },
+                         { kUnison, 1.0f },
+                         { kVoiceDetune, 0.0f },
+                         { kAmpRelease, 20.0f } })
+        plugIn->CtrlSetValue(i, f);
+    PlayNotes(plugIn, { { 0.5, 0.15, 48 } }, 0.6);
+    plugIn->CtrlSetValue(kWavetables, 10000.0f); // the first one that came with it
+    PlayNotes(plugIn, { { -0.1, 0.15, 48 } }, 1.0);
+    float fLoudest = 0.0f, fSoftest = 1e9f;
+    for (int i = 0; i < 8; ++i) { // each has voices of its own
+        const float f =
+            std::abs(Partial(PlayNotes(plugIn, { { 0.0, 0.3, 48 } }, 0.8)[0].data() + 4800, 7200, 130.81 / 48000.0));
+        fLoudest = std::max(fLoudest, f);
+        fSoftest = std::min(fSoftest, f);
+    }
+    CHECK(fLoudest < 1.12f * fSoftest); // 1 dB
+}
+
 TEST_CASE("Larkspur: whatever is turned under a note that has come to rest is heard")
 {
     const auto play = [](long lParam, float fValue) {
