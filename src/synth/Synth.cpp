@@ -62,12 +62,14 @@ void CSynth::SetBaseChannel(long lChannel)
     if (!bNew)
         return;
     // What somebody holds for all notes would stay held: its channel speaks for its own notes only from now on
+    m_pBackplane->m_bGoesToRest = true;
     if (IsMemberChannel(m_uBendChannel))
         HandlePitchBend(u, 0);
     if (IsMemberChannel(m_uPressureChannel))
         HandleChannelPressure(u, 0);
     if (IsMemberChannel(m_uWheelChannel))
         HandleControlChange(u, kCCModWheel, 0, 0);
+    m_pBackplane->m_bGoesToRest = false;
 }
 
 void CSynth::MidiChangedCtrl(long lIndex, float fValue)

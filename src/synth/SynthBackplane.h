@@ -113,6 +113,7 @@ public:
     long m_alControllerRaw[kNumControllers] = {}; // 14 bits of those that have them
     float m_afController[kNumControllers] = {};
     bool m_b14BitControllers = true; // 32 to 63 are the fine parts of 0 to 31
+    bool m_bGoesToRest = false;      // nobody moves the controller: parameters that follow it stay
     float m_fExpressionScaling = 1.0f, m_fMidiVolumeGain = 1.0f;
 
 private:

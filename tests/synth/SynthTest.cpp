@@ -1,5 +1,7 @@
 #include "Sound.h"
 #include "framework/TestHost.h"
+#include "instruments/clavinet/ClavinetParams.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "synth/SynthBackplane.h"
 #include "synth/template/SynthTemplate.h"
 #include <doctest/doctest.h>
@@ -11,6 +13,8 @@
 enum : int { kVoices = 2, kUnison, kMidiMonoMode = 8 };
 
 CPlugInShell* NewInstanceCSynthTemplateShell();
+CPlugInShell* NewInstanceCClavinetShell();
+CPlugInShell* NewInstanceCMonolithShell();
 
 // Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
 // fade.
@@ -388,6 +392,39 @@ TEST_CASE("A bend that all notes share goes back to rest when its channel gets n
         synth.Run(512);
         synth.SetBaseChannel(c.m_lNewBase);
         CHECK(synth.Log().m_fBend == c.m_fBend);
+    }
+}
+
+TEST_CASE("A parameter that follows a controller stays when the controller's channel gets notes of its own")
+{
+    constexpr int kWheel = 1, kPressure = 130;
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lAssignment, m_lParam;
+        int m_iController;
+    } aCases[] = {
+        { NewInstanceCClavinetShell, ClavinetParam::kDamperController, ClavinetParam::kDamper, kWheel },
+        { NewInstanceCClavinetShell, ClavinetParam::kWahController, ClavinetParam::kPedal, kPressure },
+        { NewInstanceCMonolithShell, Monolith::kMorphXAssign, Monolith::kMorphX, kWheel },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_lParam);
+        CTestPlugIn plugIn(c.m_pNew(), 1);
+        plugIn->CtrlSetValue(c.m_lAssignment, float(c.m_iController));
+        const auto follow = [&] {
+            plugIn.Run(512);
+            plugIn->Idle();
+            return plugIn->CtrlValue(c.m_lParam);
+        };
+        const float fBefore = follow();
+        const bool bWheel = c.m_iController == kWheel;
+        CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, bWheel ? 0xB0 : 0xD0, bWheel ? kWheel : 100, 100);
+        plugIn->MidiEvent(&event);
+        const float fMoved = follow();
+        CHECK(fMoved != fBefore);
+        static_cast<CSynth&>(*plugIn->GetMIDIDetuneTarget()).SetBaseChannel(15);
+        CHECK(follow() == fMoved);
     }
 }
 

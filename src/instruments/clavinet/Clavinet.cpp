@@ -111,6 +111,8 @@ void CClavinetBackplane::SetControllers(long lDamper, long lWah)
 
 void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
 {
+    if (m_bGoesToRest)
+        return;
     if (lController == m_lWahController)
         m_pSynth->MidiChangedCtrl(ClavinetParam::kPedal, fValue);
     if (lController != m_lDamperController)

@@ -48,7 +48,7 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
             pSource->SetValue(fValue, false);
             All(&V::SetCtrlValue, V::TCtrl(eControl), true, fValue);
         }
-    if (m_bScan && m_alControl[kForCtrlB] == lController) {
+    if (m_bScan && m_alControl[kForCtrlB] == lController && !m_bGoesToRest) {
         SetMorphScan(fValue);
         Moved(2, kScanParam, fValue);
     }
@@ -57,7 +57,7 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
     if (m_alControl[kForEnv2] == lController)
         FollowController(1, m_EnvCtrl2, fValue);
     for (long i : { 0, 1 }) { // x and y, of the pad or of its envelope's point
-        if (m_alControl[kForMorphX + i] != lController)
+        if (m_alControl[kForMorphX + i] != lController || m_bGoesToRest)
             continue;
         const float f = 2.0f * fValue - 1.0f;
         if (m_bPointSet)
