@@ -599,7 +599,7 @@ private:
         std::unique_ptr<std::vector<char>> m_pBlob;
         KolxRef<__KolxDictionary> m_pDictionary;
     };
-    std::shared_ptr<TWaitingSetting const> m_pWaitingSetting; // for GetSettings: the last whole one
+    std::shared_ptr<TWaitingSetting const> m_pWaitingSetting; // for GetSettings: the last one with a sound
 
     long m_lNumIOConfigs = -1;
     tIOConfig const* m_pSelectedConfig = nullptr;

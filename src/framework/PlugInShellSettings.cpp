@@ -153,7 +153,10 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
         if (bWhole)
             m_vWaiting.clear(); // nothing of that would be left
-        if (bWhole || !m_pWaitingSetting)
+        // Behind a song, a preset of another plug-in will be refused
+        const bool bSound =
+            !(lFlags & kLoadPlayersPart) && (!m_pWaitingSetting || CheckCompatibility(pBlob, lSize, nullptr));
+        if (bWhole || bSound)
             m_pWaitingSetting = pSetting;
         m_vWaiting.emplace_back([this, pSetting, lFlags] {
             std::vector<char> const* const pBytes = pSetting->m_pBlob.get();

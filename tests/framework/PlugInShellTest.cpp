@@ -312,6 +312,36 @@ TEST_CASE("Of the settings that wait for the set-up only those are loaded that l
     CHECK(iLoads == 2);
 }
 
+TEST_CASE("Before the set-up, the last setting that brought a sound is saved")
+{
+    using enum VXDSPPlugIn::ELoadFlags;
+    constexpr long kSong = 0;
+    const struct
+    {
+        std::vector<long> m_vLoads;
+        bool m_bFits;   // the last one
+        float m_fSaved; // which one, from 1 on
+    } aCases[] = { { { kSong, kLoadSound }, true, 2.0f },
+                   { { kSong, kLoadSound }, false, 1.0f },
+                   { { kLoadSound, kSong }, true, 2.0f },
+                   { { kSong, kLoadSound, kLoadPlayersPart }, true, 2.0f } };
+    for (auto const& c : aCases) {
+        CShellRun run;
+        CTestShell shell;
+        for (size_t i = 0; i < c.m_vLoads.size(); ++i) {
+            run->CtrlSetValue(kLevel, float(i + 1));
+            std::vector<char> v = SettingOf(*run);
+            if (!c.m_bFits && i + 1 == c.m_vLoads.size())
+                ++v[offsetof(tSetHeader, plugInID)];
+            CHECK(shell.SetSettings(v.data(), long(v.size()), c.m_vLoads[i], nullptr) == 0);
+        }
+        const std::vector<char> vSaved = SettingOf(shell);
+        float fSaved = 0.0f;
+        CHECK(shell.GetValueFromSetting(vSaved.data(), long(vSaved.size()), kLevel, fSaved));
+        CHECK(fSaved == c.m_fSaved);
+    }
+}
+
 TEST_CASE("The output gain glides over one block and stays exact")
 {
     CShellRun run;
