@@ -143,7 +143,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     CheckThread("SetSettings");
     if (!pBlob && !pDictionary)
         return kErrSetting;
-    if (!m_bSetUp) { // nobody can tell yet whether it fits
+    if (!m_bSetUp) { // it is loaded then
         if (pBlob && lSize < 0)
             return kErrSetting;
         char const* const p = static_cast<char const*>(pBlob);
@@ -151,12 +151,10 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
-        if (bWhole)
+        const bool bFits = CheckCompatibility(pBlob, lSize, nullptr); // else it may be refused
+        if (bWhole && bFits)
             m_vWaiting.clear(); // nothing of that would be left
-        // Behind a song, a preset of another plug-in will be refused
-        const bool bSound =
-            !(lFlags & kLoadPlayersPart) && (!m_pWaitingSetting || CheckCompatibility(pBlob, lSize, nullptr));
-        if (bWhole || bSound)
+        if (bWhole || (!(lFlags & kLoadPlayersPart) && (bFits || !m_pWaitingSetting)))
             m_pWaitingSetting = pSetting;
         m_vWaiting.emplace_back([this, pSetting, lFlags] {
             std::vector<char> const* const pBytes = pSetting->m_pBlob.get();
