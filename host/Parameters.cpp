@@ -232,7 +232,8 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     C* const pCtrl = plugIn.GetController(int(l));
     if (pCtrl && pCtrl->GetPosition() == lPosition)
         return "";
-    if (pCtrl && !pCtrl->GetFaderPosEnabled(lPosition) && IsCommand(plugIn, p)) { // it would become another one
+    const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it becomes another one
+    if (!bFree && p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary | C::kFlagNotSaved)) {
         std::fprintf(stderr, "vxhost: '%s' has nothing to do\n", sValue.c_str());
         return "";
     }
@@ -243,8 +244,8 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     else
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
     hosted.Host().Check();
-    if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted || IsCommand(plugIn, p) ||
-        hosted.Host().m_vFiles.size() < uFiles) // it has loaded one
+    if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted ||
+        (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles) // it has loaded one
         return "";
     return p.m_sName + " can't be '" + sValue + "' with the other settings; it is " + ShownNow(plugIn, l);
 }

@@ -80,6 +80,8 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 350 --set Nothing=1", 2 },
                            { "render in.wav out.wav --plugin 350 --set 2=1.5", 2 },
                            { "render in.wav out.wav --plugin 32766 --set Type=Square", 2 },
+                           { "render in.wav out.wav --plugin 'Brisk FX' --set 'XY Pad X Target 1=Filter Cutoff'", 2 },
+                           { "render in.wav out.wav --plugin 288 --set 'XY Pad X Target 1=Bandpass Low Cutoff'", 2 },
                            { "render in.wav out.wav --plugin 350 --settings in.wav", 1 },
                            { "render in.wav out.wav --plugin 350 --settings .", 1 },
                            { "render in.wav out.wav --plugin 350 --block 0", 2 },
