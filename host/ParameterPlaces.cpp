@@ -135,8 +135,11 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
     constexpr long kFew = 1000; // can be looked through
     const std::string sPlain = PlainText(sText);
     // Many buttons read the same whether they are pressed or not; what they read presses them
-    const long lStands =
-        p.m_lFlags & CCTRLController::kFlagMomentary ? plugIn.GetParameterPositionValue(p.m_lIndex) : -1;
+    const bool bButton = p.m_lFlags & CCTRLController::kFlagMomentary &&
+                         std::all_of(p.m_vEntries.begin(), p.m_vEntries.end(), [&](const TParameter::TEntry& entry) {
+                             return entry.m_sText == p.m_vEntries[0].m_sText;
+                         });
+    const long lStands = bButton ? plugIn.GetParameterPositionValue(p.m_lIndex) : -1;
     long lFound = -1;
     for (const TParameter::TEntry& entry : p.m_vEntries)
         if (const std::string sEntry = PlainText(entry.m_sText);

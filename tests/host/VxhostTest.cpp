@@ -48,6 +48,9 @@ TEST_CASE("vxhost sets parameters to what they show")
     // A button that reads the same when it is pressed
     CHECK(folder.Run("show 'Tape Delay' --set 'Halve Time=Halve'") == 0);
     Says("out.txt", "250.0 ms");
+    // An edited pattern stays what it is
+    CHECK(folder.Run("show Chopshop --set 'Number of Slices=4' --set Patterns=Custom --json") == 0);
+    Says("out.txt", "\"default_text\":\"4\"");
     // What a choice brings
     CHECK(folder.Run("show Quasar --set 'Master Effect 1 Type=Delay'") == 0);
     Says("out.txt", "FX M01 Delay L Feedback");
