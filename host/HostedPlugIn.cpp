@@ -15,6 +15,8 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <tuple>
+#include <utility>
 
 CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m_pPlugIn(entry.Create()), m_Setup(setup)
 {
@@ -100,7 +102,9 @@ void CHostedPlugIn::FinishLoading()
         if (bPending) {
             for (auto& v : m_vIn)
                 std::fill(v.begin(), v.end(), 0.0f);
+            const std::pair timed(m_dNanoseconds, m_lTimedFrames); // of the song alone
             Execute(m_Setup.m_lMaxFrames);
+            std::tie(m_dNanoseconds, m_lTimedFrames) = timed;
         }
         MainLoop::Run(0.01);
         Idle();
@@ -147,6 +151,9 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     Prepare(song);
     m_Host.Check();
     PlayOnce(song, output);
+    Idle();
+    FinishLoading(); // what it has begun meanwhile may go wrong, too
+    Idle();          // then it says so
     m_Host.Check();
     m_Host.CheckAnswers();
 }

@@ -128,6 +128,7 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
     const std::string sPlay = "play C3:0:1:100 out.wav --plugin ", sRender = "render in.wav out.wav --plugin ";
     for (const std::string& sWords :
          { sPlay + "Quasar --set 'Source A File=Import Audio'", sPlay + "Quasar --set 'Source A File=Import Audio@0.5'",
+           sPlay + "Quasar --set 'Source A File=Import Audio@2.95'",
            sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...'",
            sPlay + "Drumlin --set 'Load Sample=Load Sample'",
            sPlay +
