@@ -239,13 +239,15 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     }
     const std::string sWanted = ShownAt(plugIn, l, lPosition).All();
     const size_t uFiles = hosted.Host().m_vFiles.size();
+    hosted.Host().m_bCancelled = false;
     if (pCtrl)
         pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
     else
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
     hosted.Host().Check();
     if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted ||
-        (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles) // it has loaded one
+        (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles ||
+        hosted.Host().m_bCancelled) // it has loaded one, or asked for it
         return "";
     return p.m_sName + " can't be '" + sValue + "' with the other settings; it is " + ShownNow(plugIn, l);
 }

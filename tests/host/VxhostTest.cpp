@@ -133,7 +133,8 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
            sPlay + "Drumlin --set 'Load Sample=Load Sample'",
            sPlay +
                "Larkspur --set 'Oscillator Type=Table' --set 'Wavetable Action=Create Wavetable from Audio File ...'",
-           sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'" })
+           sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'",
+           sRender + "'Space Jigsaw' --set 'IR Mode=Sampled IR'" })
         for (char const* pFile : { " --file cut.wav", "" }) {
             const std::string sAll = sWords + pFile;
             CAPTURE(sAll);
