@@ -14,6 +14,7 @@
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
+#include <utility>
 
 char const kPlayingHelp[] =
     "--set KEY=VALUE[@SECONDS]  sets a parameter before the sound begins, or then; as often as needed, in this order\n"
@@ -86,14 +87,15 @@ void CheckTimes(const CArguments& arguments, double dSeconds)
                                               : std::string("while something plays")));
 }
 
-// A setting that makes the plug-in ask for a file needs one. Further questions may be cancelled.
-template <class F> static void WithItsFile(CHostedPlugIn& hosted, const std::string& sSetting, F&& set)
+// A setting that makes the plug-in ask for a file needs one. Further questions may be cancelled, also those of a song
+// that is played again.
+template <class F> static void WithItsFile(CHostedPlugIn& hosted, const std::string& sSetting, bool bAgain, F&& set)
 {
     CProgramHost& host = hosted.Host();
     const size_t uFiles = host.m_vFiles.size();
     host.m_bCancelled = false;
     set();
-    if (host.m_bCancelled && host.m_vFiles.size() == uFiles)
+    if (!bAgain && host.m_bCancelled && host.m_vFiles.size() == uFiles)
         throw TFailure("'" + sSetting + "' asked for a file; --file names it");
 }
 
@@ -103,7 +105,7 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
     const std::string sValue = setting.m_sValue;
     const long lIndex = FindParameter(hosted.PlugIn(), setting.m_sKey, sValue);
     if (!setting.m_bTimed) {
-        WithItsFile(hosted, sSetting, [&] {
+        WithItsFile(hosted, sSetting, false, [&] {
             SetParameter(hosted, lIndex, sValue, kSourceUser);
             hosted.Prepare(song); // it may bring other parameters
         });
@@ -111,8 +113,9 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
     }
     if (setting.m_dTime < 0.0)
         throw TUsageError("'" + sSetting + "' is to change before the sound begins");
-    hosted.At(setting.m_dTime, [=, &hosted](long) {
-        WithItsFile(hosted, sSetting, [&] { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
+    hosted.At(setting.m_dTime, [=, &hosted, bAgain = false](long) mutable {
+        WithItsFile(hosted, sSetting, std::exchange(bAgain, true),
+                    [&] { SetParameter(hosted, lIndex, sValue, kSourceAutomation); });
     });
 }
 

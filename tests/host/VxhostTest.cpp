@@ -145,6 +145,7 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
             CHECK(folder.Read("out.wav") == "old");
         }
     CHECK(folder.Run(sRender + "Reelspin --set 'Action Menu=Clear Tape Loop'") == 0); // there is none, nor a question
+    CHECK(folder.Run(sRender + "'Space Jigsaw' --set 'Load IR=Load IR...@0.01' --file in.wav --repeat 2") == 0);
 }
 
 TEST_CASE("vxhost changes parameters while the sound plays")
