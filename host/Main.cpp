@@ -56,7 +56,9 @@ int main(int iCount, char** ppWords)
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
     SetAlertHandler([](AlertRecord const& alert) { // what a plug-in tells its user
-        std::fprintf(stderr, "vxhost: %s\n", OneLine(alert.header + "\n" + alert.message).c_str());
+        const bool bName = !alert.header.empty() && !std::strchr(".:!?", alert.header.back()); // or a title
+        std::fprintf(stderr, "vxhost: %s\n",
+                     OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message).c_str());
         if (alert.message.find("need a project") != std::string::npos)
             std::fputs("vxhost: --project FOLDER gives it one\n", stderr);
         if (alert.level == AlertLevel::Caution)

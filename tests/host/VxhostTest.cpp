@@ -236,6 +236,7 @@ TEST_CASE("vxhost plays a recording over the keys, and what is set next comes af
             CHECK(std::abs(float(iCycles) / (261.63f * float(1 + iOctave)) - 1.0f) < c.m_fTolerance);
         }
     CHECK(folder.Run("play C3:0:2:100 out.wav --plugin Quasar --set 'Source A File=Import Audio' --file out.txt") == 1);
+    CHECK(folder.Read("err.txt").starts_with("vxhost: Quasar: "));
 }
 
 TEST_CASE("vxhost leaves nothing half-written when it is ended")
