@@ -8,6 +8,7 @@ namespace QuasarAudioLib2 {
 static constexpr float kHopSeconds = 512.0f / kAnalysisRate; // between analysed frames, and between those of tones
 static constexpr float kFramesPerSecond = kAnalysisRate / 512.0f;
 static constexpr float kStandsStill = 0.00043537415f; // seconds a block; slower than that, frames are blended
+static constexpr int kGlides = 8; // frames at most, from one to the next, however fast a recording is played backwards
 static constexpr int kToneBins = 1024, kNoiseBins = 256;
 
 void SpectralVoice::reset(int const* pWaits)
@@ -17,7 +18,7 @@ void SpectralVoice::reset(int const* pWaits)
         source.m_fReadTime = source.m_fTransient = -1.0f;
         source.m_iLastFrame = -1;
         source.m_bSharpStart = source.m_bOnset = source.m_bLeaptBack = false;
-        source.m_fBlockEnd = 0.0f;
+        source.m_fBlockEnd = source.m_fWayBack = 0.0f;
         source.m_fOnsetTime = -996.0f;
         source.m_fTimeOffset = 0.0f;
         source.m_iOnsetHint = 0;
@@ -55,8 +56,13 @@ void SpectralVoice::process(int iSource, SpectralSettings const& settings, float
             frame.m_bStereo |= pRight && pData->stereo;
             Source& source = m_aSources[s];
             findOnset(source, settings.m_aSources[s], float(kQuasarBlock) / fSampleRate);
-            source.m_bLeaptBack |= settings.m_aSources[s].m_fTimeStart < source.m_fBlockEnd - kStandsStill;
-            source.m_fBlockEnd = settings.m_aSources[s].m_fTimeEnd;
+            const float fStart = settings.m_aSources[s].m_fTimeStart, fEnd = settings.m_aSources[s].m_fTimeEnd;
+            const bool bFellBack =
+                source.m_fWayBack > float(kGlides) * kHopSeconds && source.m_fBlockEnd < 1.5f * kHopSeconds;
+            source.m_bLeaptBack |= bFellBack || fStart < source.m_fBlockEnd - kStandsStill;
+            const bool bFast = fStart - fEnd > float(kGlides * kQuasarBlock) / fSampleRate;
+            source.m_fWayBack = bFast ? source.m_fWayBack + fStart - fEnd : 0.0f;
+            source.m_fBlockEnd = fEnd;
         }
     m_aSources[iSource].m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
         frame.m_fWay = float(i) / float(kQuasarBlock);
@@ -114,7 +120,6 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
 float SpectralVoice::startOf(Source& source, ZoneSpectralData const& data, int iFrame) const
 {
     const int iLast = source.m_iLastFrame;
-    constexpr int kGlides = 8; // frames at most, however fast a recording is played backwards
     const bool bJumpsBack = iFrame <= 1 && iLast > iFrame + (source.m_bLeaptBack ? 0 : kGlides);
     source.m_iLastFrame = iFrame;
     source.m_bLeaptBack = false;

@@ -28,6 +28,7 @@ private:
         float m_fTransient;  // how much of an onset there was; only ever falls
         int m_iLastFrame;    // -1: none yet
         float m_fBlockEnd;   // seconds in the recording, where the last block has come to
+        float m_fWayBack;    // seconds that the last blocks went back, too fast for a glide, as a smoothed jump does
         bool m_bLeaptBack;   // since the last frame, as a loop does
         bool m_bSharpStart;  // the last frame began without a fade
         bool m_bOnset;       // has been reached and waits for the next frame

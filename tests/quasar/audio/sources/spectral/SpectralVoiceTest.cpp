@@ -167,12 +167,26 @@ TEST_CASE("Spectral voice: a sharp start comes back with each loop, but not wher
         hit.m_fTime = 0.0f;
         CHECK(Rms(hit.Run(0.04f)) > 0.6f * fStart); // it comes with the next frame
     }
+    for (int i = 0; i < 9; ++i) { // a jump that takes a while, and frames fall anywhere on its way
+        hit.Run(0.2f + 0.00134f * float(i));
+        hit.Run(0.004f, -hit.m_fTime / 0.004f);
+        hit.m_fTime = 0.0f;
+        CHECK(Rms(hit.Run(0.04f)) > 0.6f * fStart);
+    }
 
     SpectralRig tone(Analyse(Tone(321.4f, 0.5f))); // three periods in each piece below
     tone.m_pData->analysisFileFlag = true;
     tone.Run(0.2f);
     for (int i = 0; i < 42; ++i)
         CHECK(10.0f * Rms(tone.Run(0.01f, i < 21 ? -1.0f : 1.0f)) == doctest::Approx(1.0).epsilon(0.01));
+
+    SpectralRig swung(Analyse(Tone(321.4f, 2.0f))); // by a sine of 3 Hz: fast, but not where it turns
+    swung.m_pData->analysisFileFlag = true;
+    swung.m_fTime = 1.75f;
+    swung.Run(0.04f);
+    for (int i = 0; i < 100; ++i)
+        CHECK(10.0f * Rms(swung.Run(0.01f, -17.9f * std::sin(0.188496f * float(i)))) ==
+              doctest::Approx(1.0).epsilon(0.04));
 }
 
 TEST_CASE("Spectral voice: at other pitches and with formants, sharp sounds don't begin with a bang")
