@@ -2,6 +2,7 @@
 #include "effects/amps/ModelEQ.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
+#include "platform/VectorDSP.h"
 
 static constexpr TParamRow kParams[] = {
     // index                      kind                name               short            unit min max positions preset
@@ -65,8 +66,10 @@ public:
     void OnExecute(TProcessInfo* pInfo) override
     {
         m_pProcData->BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
+        if (NumInputChannels() < NumOutputChannels()) // the left output may be the only input
+            Vec::Copy(pInfo->m_ppInputs[0], pInfo->m_ppOutputs[1], Vec::TLen(pInfo->m_lFrames));
         for (long c = 0; c < NumOutputChannels(); ++c) {
-            m_pEQ->SetInput(c, pInfo->m_ppInputs[std::min(c, NumInputChannels() - 1)]);
+            m_pEQ->SetInput(c, (c < NumInputChannels() ? pInfo->m_ppInputs : pInfo->m_ppOutputs)[c]);
             m_pEQ->SetOutput(c, pInfo->m_ppOutputs[c]);
         }
         m_pEQ->Process();
