@@ -7,6 +7,7 @@
 #include "SameChance.h"
 #include "Sound.h"
 #include "AllocationCount.h"
+#include "DecimalComma.h"
 #include "framework/Gen.h"
 #include "framework/SettingOf.h"
 #include "framework/TestHost.h"
@@ -308,8 +309,17 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
     });
 }
 
-TEST_CASE("What a parameter shows can be typed in again")
+static bool HasDecimalComma(const std::string& s)
 {
+    for (size_t u = s.find(','); u != s.npos; u = s.find(',', u + 1))
+        if (u > 0 && std::isdigit(uint8_t(s[u - 1])) && std::isdigit(uint8_t(s[u + 1])))
+            return true;
+    return false;
+}
+
+TEST_CASE("What a parameter shows can be typed in again, and has a decimal point in every country")
+{
+    REQUIRE(std::string(std::localeconv()->decimal_point) == ",");
     ForEachPlugIn([](const TPlugInEntry& entry) {
         CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
         CPlugInShell& plugIn = *life.m_pPlugIn;
@@ -317,8 +327,10 @@ TEST_CASE("What a parameter shows can be typed in again")
             for (long n = 0, lSteps = IsOffered(plugIn, i) ? std::min(plugIn.CtrlGetRange(i), 40L) : 0;
                  lSteps > 0 && n <= lSteps; ++n) {
                 plugIn.CtrlSetFaderPosition(i, n * plugIn.CtrlGetRange(i) / lSteps, kSourceUser);
-                char acText[100], acUnit[100], acAgain[100];
+                char acName[100], acText[100], acUnit[100], acAgain[100];
+                plugIn.CtrlGetName(i, acName, sizeof acName);
                 plugIn.CtrlGetValueString(i, acText, sizeof acText, plugIn.CtrlGetFaderPosition(i));
+                CHECK(!HasDecimalComma(std::string(acName) + " " + acText));
                 plugIn.CtrlGetUnitString(i, acUnit, sizeof acUnit);
                 if (plugIn.CtrlGetFlags(i) & CCTRLController::kFlagMenu && (!*acText || std::strcmp(acText, "-") == 0))
                     continue; // hidden entries, lines and buttons
@@ -991,6 +1003,7 @@ TEST_CASE("However fast knobs are turned, no plug-in bursts out")
 
 int main(int iCount, char** ppWords)
 {
+    UseDecimalComma();
     std::string sPlugIn;
     unsigned long uShard = 1, uShards = 1;
     for (int i = 1; i < iCount; ++i) {

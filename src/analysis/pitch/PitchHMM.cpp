@@ -4,6 +4,7 @@
 #include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <stdexcept>
 
@@ -16,9 +17,11 @@ std::vector<float> CREPEHMM::ParseCSVString(std::string const& sText, unsigned u
     for (size_t uLine = 0, uEnd; (uEnd = sText.find('\n', uLine)) != std::string::npos; uLine = uEnd + 1) {
         for (size_t u = uLine; u <= uEnd;) {
             const size_t uComma = std::min(sText.find(',', u), uEnd);
-            if (uComma == u)
-                throw std::invalid_argument("pitch table: an empty field");
-            v.push_back(std::stof(sText.substr(u, uComma - u)));
+            char const* const pField = sText.data() + std::min(sText.find_first_not_of(" \t", u), uComma);
+            float f;
+            if (std::from_chars(pField, sText.data() + uComma, f).ec != std::errc())
+                throw std::invalid_argument("pitch table: a field without a number");
+            v.push_back(f);
             u = uComma + 1;
         }
         if (sText.size() - uEnd <= 10) // a last line that is no row

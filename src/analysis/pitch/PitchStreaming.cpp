@@ -1,5 +1,6 @@
 #include "analysis/pitch/PitchStreaming.h"
 #include "analysis/pitch/AKFAnalysisService.h"
+#include "params/NumberText.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Denormals.h"
 #include "platform/FileRef.h"
@@ -249,9 +250,13 @@ static std::vector<float> PeriodsOfLines(std::span<float const> periods, long lF
 static void WriteFrequencies(std::string const& sPath, std::span<float const> periods, float fFs)
 {
     FILE* const pFile = std::fopen(sPath.c_str(), "w");
-    for (FILE* const pTo : { stdout, pFile })
-        for (size_t u = 0; pTo && u < periods.size(); ++u)
-            std::fprintf(pTo, "%g, \n", double(fFs / periods[u]));
+    for (float fPeriod : periods) {
+        char acLine[32];
+        PrintNumber(acLine, sizeof acLine, "%g, \n", double(fFs / fPeriod));
+        for (FILE* const pTo : { stdout, pFile })
+            if (pTo)
+                std::fputs(acLine, pTo);
+    }
     if (pFile)
         std::fclose(pFile);
 }

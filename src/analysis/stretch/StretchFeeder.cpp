@@ -2,6 +2,7 @@
 #include "analysis/stretch/SourceReading.h"
 #include "framework/RuntimeFeatures.h"
 #include "params/CTRLMenu.h"
+#include "params/NumberText.h"
 #include "platform/Collections.h"
 #include "platform/Convert.h"
 #include "platform/Notifications.h"
@@ -71,7 +72,7 @@ void CStretchFeeder::NewDecayController()
                                : i == kEntries - 1 ? sfDecayMax
                                                    : sfDecayMin * std::pow(10.0f, float(i) * 0.026551634f);
         char acText[16];
-        std::snprintf(acText, sizeof acText, "%1.3f", double(fSeconds));
+        PrintNumber(acText, sizeof acText, "%1.3f", double(fSeconds));
         pDecay->SetSelectionName(i,
                                  i == kHalfSecond    ? "0.5"
                                  : i == kEntries - 1 ? "inf"

@@ -1,4 +1,5 @@
 #include "analysis/transients/TransientService.h"
+#include "params/NumberText.h"
 #include "platform/AudioChunks.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
@@ -205,8 +206,11 @@ static void WriteOnsets(CFileRef const& file, CTransients const& list, float fFs
     CFileRef onsets = file;
     onsets.ReplaceExtensionBy("onset");
     if (FILE* pFile = std::fopen(onsets.GetPath(), "w")) {
-        for (CTransient const& transient : list)
-            std::fprintf(pFile, "%10.6f\n", double(float(transient.m_llPosition) * (1.0f / fFs)));
+        for (CTransient const& transient : list) {
+            char acLine[64];
+            PrintNumber(acLine, sizeof acLine, "%10.6f\n", double(float(transient.m_llPosition) * (1.0f / fFs)));
+            std::fputs(acLine, pFile);
+        }
         std::fclose(pFile);
     }
 }

@@ -3,6 +3,7 @@
 #include "framework/TimedIdle.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include <algorithm>
 
 using C = CCTRLController;
@@ -185,7 +186,9 @@ private:
         const float fHighest = std::max(pLevels[0], pLevels[1]);
         if (fHighest > -100.0f && fHighest > fHeld) {
             fHeld = fHighest;
-            Tell(lText, KolxAdopt(KolxStringFormat("%2.1f dB", double(fHighest))).Get());
+            char acText[32];
+            PrintNumber(acText, sizeof acText, "%2.1f dB", double(fHighest));
+            Tell(lText, KolxAdopt(KolxStringCreate(acText)).Get());
         }
     }
 

@@ -5,9 +5,9 @@
 #include "effects/dynamics/SideChainLayouts.h"
 #include "effects/mixing/Volume.h"
 #include "framework/TimedIdle.h"
+#include "params/NumberText.h"
 #include "params/StringMapping.h"
 #include "platform/VectorDSP.h"
-#include <cstdio>
 
 using C = CCTRLController;
 using Param = CCompressorBase;
@@ -79,7 +79,7 @@ public:
     char const* UnitString() override { return ""; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override
     {
-        std::snprintf(pBuffer, uSize, "%2.1f:1", double(fValue));
+        PrintNumber(pBuffer, uSize, "%2.1f:1", double(fValue));
     }
 };
 

@@ -1,8 +1,8 @@
 #include "effects/filters/AutoFilter.h"
 #include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
+#include "params/NumberText.h"
 #include "params/ScaleControllers.h"
-#include <cstdio>
 
 using C = CCTRLController;
 
@@ -322,8 +322,8 @@ private:
             const long lCoarse = CtrlGetFaderPosition(kOldRateCoarse) + (lMoved > 0 ? -2 : 2);
             CtrlSetFaderPosition(kOldRateCoarse, std::clamp(lCoarse, 0L, CtrlGetRange(kOldRateCoarse)), kSourceLibrary);
         }
-        std::snprintf(aText, sizeof aText, "%5.3fHz",
-                      double(0.01f * CtrlValue(kOldRateCoarse) * CtrlValue(kOldRateFine)));
+        PrintNumber(aText, sizeof aText, "%5.3fHz",
+                    double(0.01f * CtrlValue(kOldRateCoarse) * CtrlValue(kOldRateFine)));
         return KolxLend(KolxStringCreate(aText));
     }
 

@@ -2,9 +2,9 @@
 #include "effects/modulation/FrequencyShifter.h"
 #include "effects/modulation/ModulationBaseShell.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include "params/StringMappers.h"
 #include "params/SyncControllers.h"
-#include <cstdio>
 
 using C = CCTRLController;
 using FX = CFrequencyShifter;
@@ -116,7 +116,7 @@ public:
             return false;
         const float fHertz = FX::ShiftOfValue(fValue, kRange, IsExponential()), f = std::abs(fHertz);
         const int iDecimals = f >= 1000.0f ? 0 : f >= 100.0f ? 1 : f >= 10.0f ? 2 : 3;
-        std::snprintf(pBuffer, uSize, "%.*f Hz", iDecimals, double(fHertz));
+        PrintNumber(pBuffer, uSize, "%.*f Hz", iDecimals, double(fHertz));
         return true;
     }
 

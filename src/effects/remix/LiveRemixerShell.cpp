@@ -1,6 +1,7 @@
 #include "effects/remix/LiveRemixerShell.h"
 #include "framework/LayoutList.h"
 #include "params/CTRLMenu.h"
+#include "params/NumberText.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
@@ -62,7 +63,8 @@ static std::unique_ptr<CCTRLMenu> MakeNoteMenu(char const* pName, char const* pS
     auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", long(vNotes.size()), pDelegate, 0, true);
     for (size_t i = 0; i < vNotes.size(); ++i) {
         std::string const& sNote = vNotes[i];
-        const float fNotes = std::stof(sNote);
+        float fNotes;
+        ParseNumber(sNote.c_str(), fNotes);
         const float fFactor = sNote.back() == 'T' ? 1.5f : sNote.back() == '.' ? 0.6666667f : 1.0f;
         const std::string sName = fNotes < 1.0f ? std::to_string(std::lround(1.0f / fNotes)) + "/1" : "1/" + sNote;
         pMenu->SetSelectionName(int(i), sName.c_str(), nullptr, nullptr, fFactor * fNotes, false);

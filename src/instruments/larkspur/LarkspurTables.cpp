@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Host.h"
 #include "platform/Progress.h"
@@ -313,12 +314,13 @@ void CLarkspurShell::ShowMessage(EMessage eMessage, int iWaves)
 
 void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
 {
-    char acName[256] = "";
+    char acName[256] = "", acRate[32];
     file.GetFileName(acName, sizeof acName);
     const CAudioFileIO sound(file, 0);
     const long lRate = std::max(sound.GetSampleRate(), 1L), lSeconds = sound.GetNumFrames() / lRate;
-    m_pWorkTitle = KolxAdopt<__KolxString const>(KolxStringFormat(
-        "%s (%d:%d min @ %.1f kHz)", acName, int(lSeconds / 60), int(lSeconds % 60), 0.001 * double(lRate)));
+    PrintNumber(acRate, sizeof acRate, "%.1f", 0.001 * double(lRate));
+    m_pWorkTitle = KolxAdopt<__KolxString const>(
+        KolxStringFormat("%s (%d:%d min @ %s kHz)", acName, int(lSeconds / 60), int(lSeconds % 60), acRate));
     m_pFinder = std::make_unique<CSpectraFinder>(CSpectraFinder::LimitsFor(int(CtrlValue(kAnalysis))));
     m_iWork = kRunning;
     SetControllerEnabled(kWavetables, false);

@@ -1,5 +1,6 @@
 #include "instruments/sampler/BrambleFilter.h"
 #include "framework/Smoothing.h"
+#include "params/NumberText.h"
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
@@ -111,7 +112,11 @@ long CBrambleFilter::ImportCsvFile()
             sKey = vFields[0];
             vBands.clear();
         } else if (vFields.size() >= 5) {
-            const auto Number = [&](size_t i) { return Finite(std::strtod(vFields[i].c_str(), nullptr)); };
+            const auto Number = [&](size_t i) {
+                float f;
+                ParseNumber(vFields[i].c_str(), f);
+                return f;
+            };
             const long lType = long(std::clamp(Number(4), -1.0f, 100.0f));
             const bool bKnown = lType >= eBQLowPass && lType <= eBQNotch;
             vBands.push_back(

@@ -3,8 +3,8 @@
 #include "instruments/vela1/Vela1Params.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include <cmath>
-#include <cstdio>
 
 using namespace Vela1Param;
 
@@ -148,7 +148,7 @@ private:
         pMenu->SetSelectionName(1, "Sawtooth", nullptr, nullptr, 1.0f, false);
         for (int i = 2; i < 102; ++i) {
             char ac[24];
-            std::snprintf(ac, sizeof ac, "Pulse %2.1f%%", 50.0 - 0.5 * double(i - 2));
+            PrintNumber(ac, sizeof ac, "Pulse %2.1f%%", 50.0 - 0.5 * double(i - 2));
             pMenu->SetSelectionName(i, ac, nullptr, nullptr, float(i), false);
         }
         pMenu->ClrFlag(C::kFlagMenu);

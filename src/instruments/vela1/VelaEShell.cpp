@@ -1,6 +1,6 @@
 #include "instruments/vela1/VelaShell.h"
 #include "params/CTRLMenu.h"
-#include <cstdio>
+#include "params/NumberText.h"
 
 using C = CCTRLController;
 
@@ -55,7 +55,7 @@ public:
         pWaves->SetSelectionName(0, "Saw", nullptr, nullptr, 1.0f, false);
         for (int i = 1; i < 102; ++i) {
             char ac[24];
-            std::snprintf(ac, sizeof ac, i < 101 ? "PW %2.1f%%" : "PW %.0f%%", 50.0 + 0.5 * double(i - 1));
+            PrintNumber(ac, sizeof ac, i < 101 ? "PW %2.1f%%" : "PW %.0f%%", 50.0 + 0.5 * double(i - 1));
             pWaves->SetSelectionName(i, ac, nullptr, nullptr, float(i + 1), false);
         }
         pWaves->ClrFlag(C::kFlagMenu);

@@ -1,6 +1,7 @@
 // The points of the vector envelope and the parameters that show one of them
 #include "instruments/vela2/Vela2Controls.h"
 #include "instruments/vela2/Vela2Params.h"
+#include "params/NumberText.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -226,10 +227,10 @@ bool CVela2Controls::GetVecEnvTimeString(long p, char* pValue, unsigned long uVa
         std::snprintf(pValue, uValue, "---");
         std::snprintf(pUnit, uUnit, "%s", "");
     } else if (Value(kLoopRate) != 0.0f && (p == 0 || IsInLoop(p))) {
-        std::snprintf(pValue, uValue, "%0.1f", double(fTime * Value(kTimeScale) * GetInvLoopDuration()));
+        PrintNumber(pValue, uValue, "%0.1f", double(fTime * Value(kTimeScale) * GetInvLoopDuration()));
         std::snprintf(pUnit, uUnit, "%%");
     } else {
-        std::snprintf(pValue, uValue, fTime < 100.0f ? "%0.1f" : "%0.0f", double(fTime));
+        PrintNumber(pValue, uValue, fTime < 100.0f ? "%0.1f" : "%0.0f", double(fTime));
         std::snprintf(pUnit, uUnit, "ms");
     }
     return true;

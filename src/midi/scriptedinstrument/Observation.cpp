@@ -1,8 +1,8 @@
 // What modifiers observe, and conditions made of it
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
+#include "params/NumberText.h"
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 using M = GenericMapper;
 using Observation = M::Observation;
@@ -13,7 +13,7 @@ using Unit = M::Unit;
 static std::string NumberText(double d, int iDecimals)
 {
     char ac[400];
-    std::snprintf(ac, sizeof ac, "%.*f", iDecimals, d);
+    PrintNumber(ac, sizeof ac, "%.*f", iDecimals, d);
     return ac;
 }
 

@@ -1,3 +1,4 @@
+#include "DecimalComma.h"
 #include "Material.h"
 #include "analysis/pitch/AKFAnalyzer.h"
 #include "analysis/pitch/MultiPeakAKF.h"
@@ -11,6 +12,7 @@
 #include <memory>
 
 static constexpr float kFs = 48000.0f;
+static const bool s_bDecimalComma = UseDecimalComma(); // from the start: tables are read once
 
 // Runs a node over a sound in blocks and calls look(frames so far) after each
 template <class F> static void Stream(CProcData& data, CGen& node, std::vector<float> v, long lBlock, F&& look)
@@ -25,8 +27,9 @@ template <class F> static void Stream(CProcData& data, CGen& node, std::vector<f
 
 static float Cents(double a, double b) { return float(1200.0 * std::log2(a / b)); }
 
-TEST_CASE("Pitch analysers: tones of a voice are measured within a few cents")
+TEST_CASE("Pitch analysers: tones of a voice are measured within a few cents, in every country")
 {
+    REQUIRE(s_bDecimalComma);
     struct TCase
     {
         std::string m_sName;

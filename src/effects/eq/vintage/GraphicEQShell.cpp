@@ -1,7 +1,7 @@
 #include "effects/eq/vintage/VintageEQShell.h"
+#include "params/NumberText.h"
 #include "platform/MainLoop.h"
 #include <cmath>
-#include <cstdio>
 
 static constexpr int kBands = 10; // from the highest down
 namespace {
@@ -52,8 +52,8 @@ struct TBandNames
                 static constexpr float kKHz[kBands] = { 16, 8, 4, 2, 1, 0.5f, 0.25f, 0.125f, 0.063f, 0.031f };
                 const float fKHz = kKHz[i] * std::exp2(float(d - kSteps / 2) / 12.0f);
                 const bool bKHz = i < 4 || (i == 4 && fKHz >= 1.0f); // the lower ones stay in Hz
-                std::snprintf(m_aaText[d][i], sizeof m_aaText[d][i], bKHz ? "%.1fK" : "%.0f",
-                              double(bKHz ? fKHz : 1000.0f * fKHz));
+                PrintNumber(m_aaText[d][i], sizeof m_aaText[d][i], bKHz ? "%.1fK" : "%.0f",
+                            double(bKHz ? fKHz : 1000.0f * fKHz));
             }
     }
     char m_aaText[kSteps + 1][kBands][8];

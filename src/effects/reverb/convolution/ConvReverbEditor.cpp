@@ -3,6 +3,7 @@
 #include "dsp/oscillators/envelopes/BezierEnv.h"
 #include "effects/reverb/convolution/ConvReverbShell.h"
 #include "params/CTRLMenu.h"
+#include "params/NumberText.h"
 #include <algorithm>
 #include <cmath>
 
@@ -94,7 +95,7 @@ TDictionary CConvReverbShell::MakeTimeAxis() const
     const TDictionary labels = NewDictionary(), axis = NewDictionary();
     const auto add = [&](float fPlace, char const* pFormat, double dValue) {
         char aText[32];
-        std::snprintf(aText, sizeof aText, pFormat, dValue);
+        PrintNumber(aText, sizeof aText, pFormat, dValue);
         const auto pPlace = KolxAdopt(KolxNumberWithFloat(fPlace));
         pLines->Append(pPlace.Get());
         labels->Set(pPlace.Get(), KolxAdopt(KolxStringCreate(aText)).Get());

@@ -6,6 +6,7 @@
 #include "framework/LayoutList.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include "params/ScaleControllers.h"
 #include "params/SyncControllers.h"
 #include "platform/Host.h"
@@ -600,7 +601,7 @@ void CConvReverbShell::ShowProgress()
     const auto uID = (unsigned long)this;
     if (bShow && !m_bShowsProgress) {
         char aSeconds[32];
-        std::snprintf(aSeconds, sizeof aSeconds, "%.2f s", CtrlValue(kLength));
+        PrintNumber(aSeconds, sizeof aSeconds, "%.2f s", CtrlValue(kLength));
         const EResponseMode eMode = m_eMode;
         const std::string sText =
             eMode == EResponseMode::Synthesized

@@ -2,9 +2,9 @@
 #include "effects/reverb/PreDelayNotes.h"
 #include "effects/reverb/velvet/RoomTypes.h"
 #include "framework/PlugInShell.h"
+#include "params/NumberText.h"
 #include "params/StringMappers.h"
 #include <array>
-#include <cstdlib>
 #include <cstring>
 
 using namespace Velvet;
@@ -47,10 +47,8 @@ public:
     bool MapStringToFaderPos(char const* pText, long& lPosition) override // the late part alone will do
     {
         char const* const pBar = std::strchr(pText, '|');
-        char const* const pNumber = pBar ? pBar + 1 : pText;
-        char* pEnd;
-        const float fLate = std::strtof(pNumber, &pEnd);
-        return pEnd != pNumber && m_pController->MapValueToFaderPos(fLate, lPosition);
+        float fLate;
+        return ParseNumber(pBar ? pBar + 1 : pText, fLate) && m_pController->MapValueToFaderPos(fLate, lPosition);
     }
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override
     {

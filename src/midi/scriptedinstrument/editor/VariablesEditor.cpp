@@ -1,4 +1,5 @@
 #include "midi/scriptedinstrument/editor/VariablesEditor.h"
+#include "params/NumberText.h"
 
 using CDelegate = VariablesTableDelegate;
 
@@ -50,7 +51,9 @@ KolxRef<KitView> CDelegate::tableView_viewForTableColumn_row(KitTableView*, KitT
         const auto pField = field(&CDelegate::numberInitValueChanged);
         pField->squareBezel = true;
         pField->delegate = this;
-        pField->SetStringValue(std::to_string(variable.initValue.Get())); // six decimals
+        char ac[400];
+        PrintNumber(ac, sizeof ac, "%f", variable.initValue.Get());
+        pField->SetStringValue(ac);
         return pField;
     }
     if (sColumn == "currentvalue") {

@@ -2,6 +2,7 @@
 #include "midi/scripts/javascript/JavaScriptMidiProcessor.h"
 #include "midi/scripts/javascript/ScriptClasses.h"
 #include "params/CTRLMIDICtrlSelect.h"
+#include "params/NumberText.h"
 #include "platform/MusicalContext.h"
 #include <cmath>
 
@@ -143,8 +144,9 @@ struct TScriptCalls
             const auto property = [&](char const* pName) {
                 return JSObjectGetProperty(c, object, CScriptText(pName), nullptr);
             };
-            p.Trace("[TargetEvent target:" + TextOf(c, property("target")).substr(0, 47) +
-                    " value:" + std::to_string(float(NumberOf(c, property("value")))) + "]\n");
+            char acValue[64];
+            PrintNumber(acValue, sizeof acValue, "%f", double(float(NumberOf(c, property("value")))));
+            p.Trace("[TargetEvent target:" + TextOf(c, property("target")).substr(0, 47) + " value:" + acValue + "]\n");
         } else {
             p.Trace(pEvent->JSTraceStr() + "\n");
         }
