@@ -21,7 +21,7 @@ static constexpr float kLowShelfKnob[] = {
     0, 0.06f, 0.14f, 0.2f, 0.26f, 0.32f, 0.38f, 0.44f, 0.5f, 0.54f, 0.6f, 0.66f, 0.7f, 0.74f, 0.78f, 0.82f, 0.86f, 0.9f, 0.94f, 0.98f, 1
 };
 
-template <auto& aKnob> void ShowDecibels(CCTRLController& c)
+template <auto& aKnob> static void ShowDecibels(CCTRLController& c)
 {
     constexpr int kPoints = int(std::size(aKnob));
     float aDecibels[kPoints];
