@@ -30,7 +30,7 @@ struct TFolder
     {
         static const std::string s_sHost = (fs::read_symlink("/proc/self/exe").parent_path() / "vxhost").string();
         return WEXITSTATUS(std::system(
-            ("cd " + m_Path.string() + " && " + sThrough + " " + s_sHost + " " + sWords + " >out.txt 2>err.txt")
+            ("cd " + m_Path.string() + " && " + sThrough + " \"" + s_sHost + "\" " + sWords + " >out.txt 2>err.txt")
                 .c_str()));
     }
     // Stereo, 32-bit float

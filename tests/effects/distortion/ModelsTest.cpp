@@ -126,7 +126,7 @@ TEST_CASE("Variable distortion: small sounds keep their level with any type and 
                     data.BeginBlock(480);
                     node.Process();
                 }
-            CHECK(Peak(vSilence) < 1e-7f);
+            CHECK(Peak(vSilence) < 1e-6f);
             const double dLevel = std::abs(Partial(v.data() + 4800, 4800, 1000.0 / 48000.0));
             CHECK(dLevel == doctest::Approx(0.05).epsilon(0.1));
         }

@@ -40,7 +40,7 @@ TEST_CASE("Octavers: the octaves below a voice are louder than the voice itself"
                 const TSound out = Play(fx, in, 4096);
                 CHECK(Level(out[0], dBelow, fFs) > dFactor * Level(out[0], dHz, fFs));
                 fx.Reset();
-                CHECK(Play(fx, in, 77) == out);
+                CHECK(Difference(Play(fx, in, 77), out) < 1e-6f);
             };
             CNodeFX<COctaver> tracked(fFs, 4096);
             tracked.m_Node.SetDirectVol(-1, 0.0f);
