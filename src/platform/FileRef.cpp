@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <mutex>
@@ -168,7 +169,7 @@ short PosixErrorToOSErr()
 std::string SanitizeFileName(std::string s)
 {
     for (char& c : s)
-        if (c == '/' || c == ':' || (c >= 0 && c < 32) || c == 127)
+        if (c == '/' || c == ':' || static_cast<unsigned char>(c) < 32 || c == 127)
             c = '-';
     s.erase(0, std::min(s.find_first_not_of('.'), s.size()));
     char aName[256];

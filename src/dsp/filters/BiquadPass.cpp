@@ -177,7 +177,10 @@ public:
         V avIn[2][4], vZ1FromZ1 = {}, vSumFromZ1 = {}, vZ1FromSum = {}, vSumFromSum = {};
         TStates in = { m_vIn1, m_vInSum }, fromZ1 = { -m_vBack1, -m_vBackSum }, fromSum = { Splat(1.0f), V{} };
         for (int k = 0; k < 4; ++k) {
-            const auto frame = [k](V& to, V v) { to[k] = v[k], to[kLast - 3 + k] = v[kLast - 3 + k]; };
+            const auto frame = [k](V& to, V v) {
+                for (long l = k; l <= kLast; l += 4)
+                    to[l] = v[l];
+            };
             avIn[0][k] = in.m_vZ1;
             avIn[1][k] = in.m_vSum;
             frame(vZ1FromZ1, fromZ1.m_vZ1);

@@ -68,7 +68,7 @@ std::vector<char> ConvertOldSetting(void const* pBlob, int iSubType)
         { kBrilliant, 31, 4 }, { kWahRange, 37, 2 }, { kPedal, 45, 1 }, { kEnvDepth, 39, 1 }, { kDistGain, 40, 2 },
         { kModIntensity, 42, 2 }
     };
-    for (auto const [iNew, iOld, iLength] : kMoved)
+    for (auto const& [iNew, iOld, iLength] : kMoved)
         for (int i = 0; i < iLength; ++i)
             af[iNew + i] = old(iOld + i);
     af[kVelocityCurve] = old(47, 1.0f);

@@ -176,8 +176,11 @@ void CModRecorder::CalcAnchorsAndPaths()
     ClearChangeMarks();
     const long lLast = m_lSegments;
     if (m_lLength == 0)
-        for (long s = 0; s <= lLast; ++s)
-            m_aPoints[s] = { .m_lStart = std::min(s, lLast - 1) };
+        for (long s = 0; s <= lLast; ++s) {
+            TPoint point;
+            point.m_lStart = std::min(s, lLast - 1);
+            m_aPoints[s] = point;
+        }
     for (long s = 0; s < lLast; ++s) {
         TPoint &from = m_aPoints[s], &to = m_aPoints[size_t(s) + 1];
         const long a = from.m_lStart, b = to.m_lStart;

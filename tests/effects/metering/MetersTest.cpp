@@ -6,6 +6,7 @@
 #include "framework/TestHost.h"
 #include "platform/MainLoop.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 #include <utility>
 
 // Parameters, by the numbers that songs store
@@ -73,7 +74,8 @@ TEST_CASE("Loudness: signals of known loudness read as they should")
             CAPTURE(fFs);
             CAPTURE(c.m_pWhat);
             CLoudnessMeterFX fx(fFs, 2, 512, 2);
-            CLoudnessMeter const& meter = Measure(fx, fFs, c.m_vTones, { 0, 1 }, 2);
+            Measure(fx, fFs, c.m_vTones, { 0, 1 }, 2);
+            CLoudnessMeter const& meter = fx.Meter();
             const auto near = [](float f, float fExpected, float fTolerance) {
                 return std::isnan(fExpected) || std::abs(f - fExpected) <= fTolerance;
             };
@@ -271,8 +273,8 @@ TEST_CASE("Tempo: there is a signal between beats that are far apart, and none w
 TEST_CASE("Loudness: a drum hit has one, too")
 {
     CLoudnessMeterFX fx(48000.0f, 1, 512, 1);
-    const CLoudnessMeter& meter = Measure(fx, 48000.0f, { { 0.15, -10.0 }, { 0.1, -200.0 } }, { 0 }, 1);
-    CHECK(meter.GetIntegrated() == doctest::Approx(-17.3f).epsilon(0.02)); // 150 of 400 ms
+    Measure(fx, 48000.0f, { { 0.15, -10.0 }, { 0.1, -200.0 } }, { 0 }, 1);
+    CHECK(fx.Meter().GetIntegrated() == doctest::Approx(-17.3f).epsilon(0.02)); // 150 of 400 ms
 }
 
 TEST_CASE("Correlation: a pause forgets what is held, not the lowest value")

@@ -881,7 +881,7 @@ template <int D>
 bool TSegEnv<D>::DoGetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const
 {
     const TLevels aOutput = Output();
-    std::copy_n(aOutput.begin(), m_lDims, pValues);
+    std::copy_n(aOutput.begin(), std::min(m_lDims, long(D)), pValues);
     float fUpTo = 0.0f;
     for (long t = 0; t <= m_lPoint; ++t)
         fUpTo += Point(t).m_fTime * GetTimeScale(t);
