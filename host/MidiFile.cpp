@@ -5,6 +5,7 @@
 #include "platform/MidiFile.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 bool IsMidiFile(const std::string& sPath)
 {

@@ -4,6 +4,7 @@
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <map>

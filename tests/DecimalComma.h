@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <string>
 
 // Numbers of the C library have a decimal comma from then on, as in many hosts. It brings its own locale, for machines
 // without one.

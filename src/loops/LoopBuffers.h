@@ -2,6 +2,7 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <vector>

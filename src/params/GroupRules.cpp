@@ -1,6 +1,7 @@
 #include "params/GroupRules.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
+#include <new>
 
 using C = CCTRLController;
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;

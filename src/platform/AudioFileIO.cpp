@@ -7,6 +7,7 @@
 #include <sndfile.h>
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 static constexpr long kPiece = 16384;                      // frames that are converted at once
 static constexpr long kMinRate = 1000, kMaxRate = 1000000; // others are damage, and would blow up what follows

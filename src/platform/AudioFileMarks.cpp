@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <type_traits>
 
 static constexpr int64_t kMaxBody = 1 << 24;
 static constexpr size_t kRegionMark = 28; // bytes of a mark in a region of a native file

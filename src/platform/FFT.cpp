@@ -1,10 +1,12 @@
 #include "platform/FFT.h"
 #include "platform/FFTKernels.h"
 #include "platform/Hardware.h"
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <memory>
 #include <mutex>
+#include <type_traits>
 
 namespace {
 #if defined(__AVX2__)

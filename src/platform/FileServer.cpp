@@ -3,6 +3,7 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <map>
+#include <new>
 
 struct CFileServer::TFile
 {

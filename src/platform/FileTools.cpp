@@ -1,6 +1,7 @@
 #include "platform/FileTools.h"
 #include <sys/stat.h>
 #include <unistd.h>
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>

@@ -2,6 +2,7 @@
 #include "platform/Clocks.h"
 #include "platform/Shared.h"
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>

@@ -2,6 +2,7 @@
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
 #include <pthread.h>
+#include <chrono>
 
 CWorker::CWorker(std::string sName, std::function<void()> work)
     : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 TEST_CASE("What hosts and editors call by name is in the library's symbol table")

@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstring>

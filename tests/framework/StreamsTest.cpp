@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 #include <cstring>
 #include <random>
+#include <stdexcept>
 #include <string>
 
 static std::string Bytes(std::initializer_list<int> bytes)

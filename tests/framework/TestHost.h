@@ -4,6 +4,7 @@
 #include "framework/SettingOf.h"
 #include "framework/TestTransport.h"
 #include "platform/Host.h"
+#include <algorithm>
 #include <memory>
 #include <mutex>
 #include <string>

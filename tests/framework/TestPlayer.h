@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/TestHost.h"
+#include <algorithm>
 
 // Plays whole sounds through a plug-in, and keeps its settings
 class CTestPlayer : public CTestPlugIn

@@ -7,6 +7,7 @@
 #include "../../host/MidiFile.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 
 enum : long { kTranspose = 1, kFile };
 static constexpr TParamEntry kFileEntries[] = { { "None", 0.0f }, { "Load…", 1.0f } };

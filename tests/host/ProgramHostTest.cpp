@@ -8,6 +8,7 @@
 #include "../../host/PlugInCatalogue.h"
 #include "../../host/SoundFile.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 
 // Loads something while blocks come, hears the song once, thinks for a while, and then brings its peak to 1

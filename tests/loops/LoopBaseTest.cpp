@@ -3,6 +3,7 @@
 #include "loops/PlaybackGroups.h"
 #include "platform/Notifications.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <memory>
 #include <stdexcept>
 #include <string>

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 #include <functional>
 #include <memory>
+#include <tuple>
 
 namespace {
 constexpr float kFs = 48000.0f;

@@ -11,6 +11,7 @@
 #include <doctest/doctest.h>
 #include <atomic>
 #include <fstream>
+#include <iterator>
 #include <thread>
 
 namespace fs = std::filesystem;

@@ -1,6 +1,7 @@
 #include "framework/TestHost.h"
 #include "platform/Preferences.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <thread>
 
 CPlugInShell* NewInstanceCParameterTestShell();

@@ -8,6 +8,7 @@
 #include "params/SyncControllers.h"
 #include "platform/MainLoop.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 
 using C = CCTRLController;
 

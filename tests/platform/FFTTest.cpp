@@ -1,5 +1,6 @@
 #include "platform/FFT.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <complex>

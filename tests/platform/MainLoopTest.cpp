@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 
 TEST_CASE("Main loop: timers and tasks run in the order of their times, without sleeping")
 {

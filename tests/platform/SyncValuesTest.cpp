@@ -1,6 +1,7 @@
 #include "platform/MainLoop.h"
 #include "platform/SyncValues.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <thread>

@@ -1,6 +1,7 @@
 #include "platform/SystemServices.h"
 #include "platform/TaskQueue.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <atomic>
 #include <stdexcept>
 #include <thread>

@@ -3,6 +3,7 @@
 #include "platform/Worker.h"
 #include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <thread>
 
 static std::atomic<int> s_iAlive{ 0 };

@@ -3,6 +3,7 @@
 #include "platform/PropertyLists.h"
 #include "Measure.h"
 #include <doctest/doctest.h>
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <iterator>

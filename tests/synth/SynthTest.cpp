@@ -8,6 +8,7 @@
 #include <cmath>
 #include <random>
 #include <set>
+#include <tuple>
 
 // Parameters, by the numbers that songs store
 enum : int { kVoices = 2, kUnison, kMidiMonoMode = 8 };

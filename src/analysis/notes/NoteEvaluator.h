@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/notes/PitchEvent.h"
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <span>

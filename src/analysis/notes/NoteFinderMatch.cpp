@@ -1,4 +1,5 @@
 #include "analysis/notes/NoteFinderMatch.h"
+#include <iterator>
 #include <numeric>
 #include <algorithm>
 #include <cmath>

@@ -2,6 +2,7 @@
 #include "framework/Archiver.h"
 #include <algorithm>
 #include <cmath>
+#include <exception>
 
 using TConcrete = CPliantPitchEventConcrete;
 

@@ -5,6 +5,7 @@
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <cstring>
+#include <exception>
 
 char const kKey_PN_VibratoStartPosition[] = "VibratoStart";
 char const kKey_PN_VibratoStopPosition[] = "VibratoStop";

@@ -2,6 +2,7 @@
 #include "analysis/stretch/ElasticAudio.h"
 #include "analysis/stretch/WarpMarkers.h"
 #include "params/CTRLController.h"
+#include <algorithm>
 #include <memory>
 #include <vector>
 

@@ -6,6 +6,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 static constexpr short kParameterError = -50, kNoMemory = -108;
 static constexpr double kMinGapSeconds = 0.03; // between transients

@@ -4,6 +4,7 @@
 #include "platform/SampleFormats.h"
 #include "platform/Snapshot.h"
 #include "platform/TaskQueue.h"
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <shared_mutex>

@@ -1,6 +1,7 @@
 #include "analysis/stretch/PreRenders.h"
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 void CPreRenderCache::Add(TPreRender pCopy)
 {

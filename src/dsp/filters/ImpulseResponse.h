@@ -2,6 +2,7 @@
 #include "dsp/spectral/LibFFT.h"
 #include "platform/AlignedBuffer.h"
 #include <complex>
+#include <cstdint>
 #include <vector>
 
 // Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given

@@ -2,6 +2,7 @@
 #include "dsp/oscillators/NoiseGen.h"
 #include "dsp/synthfilters/StateVarTV.h"
 #include "platform/AlignedBuffer.h"
+#include <algorithm>
 
 // Something that acts on a string: strikes, plucks, bows, blows, bounces on it, weighs it down or damps it. The string
 // calls it, sample by sample.

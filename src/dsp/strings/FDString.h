@@ -4,6 +4,7 @@
 #include "dsp/strings/FDPickup.h"
 #include "framework/Interpolator.h"
 #include "platform/AlignedBuffer.h"
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <utility>

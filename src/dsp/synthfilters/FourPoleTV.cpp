@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <stdexcept>
+#include <type_traits>
 
 static constexpr float kZero = 0.3f;          // weight of a stage's old state in its output
 static constexpr float kPoleDamping = 8.826f; // times frequency over sample rate

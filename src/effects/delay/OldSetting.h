@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/PlugInShell.h"
+#include <algorithm>
 #include <cstring>
 
 // A copy of a setting in this machine's byte order, whose values can be changed before it is loaded: how plug-ins read

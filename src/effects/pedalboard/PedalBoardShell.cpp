@@ -3,6 +3,7 @@
 #include "params/ScaleControllers.h"
 #include "platform/Preferences.h"
 #include <cmath>
+#include <tuple>
 
 using C = CCTRLController;
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/pitch/PitchTrackerBase.h"
+#include <algorithm>
 
 // A note as editors show it, small enough to cross threads in one piece
 struct TPitchNote

@@ -2,6 +2,7 @@
 #include "dsp/RandomSequence.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/Shared.h"
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <vector>

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 using S = TLarkspurSettings;
 using L = CLarkspurLines;

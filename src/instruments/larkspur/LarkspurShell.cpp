@@ -10,6 +10,7 @@
 #include "synth/SynthMenus.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using namespace Larkspur;
 

@@ -1,6 +1,7 @@
 #include "instruments/larkspur/LarkspurVoice.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using S = TLarkspurSettings;
 using L = CLarkspurLines;

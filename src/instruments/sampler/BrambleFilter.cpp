@@ -6,6 +6,7 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <span>
 #include <sstream>

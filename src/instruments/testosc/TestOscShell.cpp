@@ -3,6 +3,7 @@
 #include "params/ScaleControllers.h"
 #include "platform/Preferences.h"
 #include "synth/SynthMenus.h"
+#include <cfloat>
 #include <cmath>
 
 using C = CCTRLController;

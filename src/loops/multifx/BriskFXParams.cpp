@@ -5,6 +5,7 @@
 #include "loops/multifx/ParamDisplays.h"
 #include "params/CTRLMenu.h"
 #include <array>
+#include <cstdio>
 
 using C = CCTRLController;
 

@@ -7,6 +7,7 @@
 #include "platform/SystemServices.h"
 #include <strings.h>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 
 using namespace Brisk;

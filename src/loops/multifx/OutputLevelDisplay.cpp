@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "params/NumberText.h"
 #include <strings.h>
+#include <cstdio>
 
 static constexpr float kCurve = 2.737f;
 static constexpr char const* kSilence = "-inf";

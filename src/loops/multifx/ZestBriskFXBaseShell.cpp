@@ -1,6 +1,7 @@
 #include "loops/multifx/ZestBriskFXBaseShell.h"
 #include "framework/ChunkStreams.h"
 #include "platform/Collections.h"
+#include <cstdio>
 #include <cstring>
 
 static constexpr uint32_t kOrderTag = 0x4453504F, kEndTag = 0x4449444F; // 'DSPO', 'DIDO'

@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "loops/multifx/ModuleOrder.h"
+#include <algorithm>
 #include <cmath>
 
 class CChunkReader;

@@ -1,6 +1,8 @@
 #pragma once
 #include "midi/scriptedinstrument/GenericMapper.h"
 #include "platform/Shared.h"
+#include <functional>
+#include <sstream>
 
 // A value that modifiers observe and change. Notes bring it back to its default, or to what it held.
 struct GSIVariable

@@ -2,6 +2,7 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include "midi/scripts/MidiProcessor.h"
 #include <climits>
+#include <sstream>
 
 // The sustain pedal, as it comes or upside down
 class SustainModule

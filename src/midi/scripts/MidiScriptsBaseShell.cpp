@@ -4,6 +4,7 @@
 #include "platform/Clocks.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <thread>

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/kit/View.h"
+#include <cstdlib>
 #include <functional>
 
 // A view with a value that the user changes, and an action for when it happened. The value is kept as text; as a number

@@ -1,5 +1,6 @@
 #include "platform/kit/TextView.h"
 #include <algorithm>
+#include <iterator>
 
 void KitUndoManager::Register(std::function<void()> undo)
 {

@@ -5,6 +5,7 @@
 #include "quasar/sampleinstrument/SampleImport.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
+#include <bit>
 
 // One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: whoever wants
 // another ends it first, and what it had still to do becomes part of the new one.

@@ -2,6 +2,7 @@
 #include "platform/SystemServices.h"
 #include "quasar/shell/EntryPoints.h"
 #include <algorithm>
+#include <bit>
 
 using namespace QuasarSharedLib2;
 

@@ -7,6 +7,7 @@
 #include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
+#include <bit>
 #include <climits>
 
 // What happens when a parameter is set. First the value is stored, then what it stands for follows, and in the end the

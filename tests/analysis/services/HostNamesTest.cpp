@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 TEST_CASE("Hosts find the services of the analysis by name")

@@ -15,6 +15,7 @@
 #include "framework/TestHost.h"
 #include "platform/Transients.h"
 #include <doctest/doctest.h>
+#include <iterator>
 
 CPlugInShell* NewInstanceCTransientDetectShell();
 

@@ -2,6 +2,7 @@
 #include "Stretched.h"
 #include "platform/VectorDSP.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 
 using TType = CElasticAudio::eElasticAudioType;
 static constexpr double kFs = 48000.0;

@@ -6,6 +6,7 @@
 #include "platform/Notifications.h"
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 // A stereo file of noise, 44.1 kHz
 struct TNoiseFile

@@ -7,6 +7,7 @@
 #include "dsp/blocks/mixing/Xfader.h"
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 #include <doctest/doctest.h>
 #include <functional>
 #include <vector>

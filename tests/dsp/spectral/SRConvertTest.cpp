@@ -1,5 +1,6 @@
 #include "dsp/spectral/SRConvert.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <vector>
 

@@ -7,6 +7,7 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 #include <thread>
+#include <tuple>
 
 CPlugInShell* NewInstanceCGuitarAmp2Shell();
 CPlugInShell* NewInstanceCBassAmp2Shell();

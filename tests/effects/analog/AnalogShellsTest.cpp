@@ -2,6 +2,7 @@
 #include "framework/BundleTools.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <thread>
 
 // Parameters, by the numbers that songs store

@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <random>
 #include <set>

@@ -5,6 +5,7 @@
 #include "platform/Host.h"
 #include "platform/MusicalContext.h"
 #include "platform/Notifications.h"
+#include <chrono>
 #include <cstring>
 #include <doctest/doctest.h>
 #include <fstream>

@@ -7,6 +7,7 @@
 #include "framework/TestHost.h"
 #include "platform/Host.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 #include <string>
 
 // Parameters, by the numbers that songs store

@@ -2,6 +2,7 @@
 #include "effects/modulation/ModulationDelay.h"
 #include "Knobs.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 
 using TSettings = CModulationDelay::TSettings;
 

@@ -5,6 +5,8 @@
 #include "platform/Denormals.h"
 #include "platform/SpeakerLayouts.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
+#include <string>
 
 // A sound that rises by the same in every frame: what is missing in a delayed copy tells the delay
 static constexpr float kRise = 1e-5f;

@@ -2,6 +2,7 @@
 #include "effects/pedalboard/StompBoxFactory.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 namespace {
 class CTestPedal : public CTestPlugIn

@@ -3,6 +3,7 @@
 #include "effects/pedalboard/StompBoxFactory.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 static constexpr int kPedalState = 1; // of every pedal: 1 is on
 

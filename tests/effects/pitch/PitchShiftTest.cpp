@@ -3,6 +3,7 @@
 #include "effects/pitch/PitchShift.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 // Parameters, by the numbers that songs store
 enum : int { kMix = 1, kSemitones, kMode = 11, kCompensation };

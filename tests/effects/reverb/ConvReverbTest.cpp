@@ -15,6 +15,7 @@
 #include "platform/PropertyLists.h"
 #include "platform/VectorDSP.h"
 #include <atomic>
+#include <chrono>
 #include <doctest/doctest.h>
 #include <fstream>
 #include <thread>

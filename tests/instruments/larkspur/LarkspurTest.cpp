@@ -2,6 +2,7 @@
 #include "instruments/larkspur/LarkspurParams.h"
 #include "platform/Random.h"
 #include <cstring>
+#include <tuple>
 #include <doctest/doctest.h>
 #include <numeric>
 

@@ -6,6 +6,7 @@
 #include "instruments/larkspur/WavetableStore.h"
 #include "platform/FileTools.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <fstream>
 #include <limits>
 #include <thread>

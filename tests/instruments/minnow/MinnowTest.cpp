@@ -1,6 +1,7 @@
 #include "../Player.h"
 #include "platform/Notifications.h"
 #include <atomic>
+#include <tuple>
 #include <doctest/doctest.h>
 #include <cstring>
 #include <thread>

@@ -1,5 +1,6 @@
 #include "instruments/monolith/ModRecorder.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 

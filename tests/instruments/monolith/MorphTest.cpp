@@ -1,5 +1,6 @@
 #include "instruments/monolith/2DMorph.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 
 TEST_CASE("Morph: a point counts as much as it is near")

@@ -8,6 +8,7 @@
 #include "platform/Notifications.h"
 #include "TestHome.h"
 #include <doctest/doctest.h>
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <map>

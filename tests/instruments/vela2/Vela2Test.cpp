@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/Random.h"
 #include <cstring>
+#include <tuple>
 #include <doctest/doctest.h>
 
 using namespace Vela2Param;

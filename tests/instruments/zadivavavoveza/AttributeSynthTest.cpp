@@ -3,6 +3,7 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include "TestHome.h"
 #include <doctest/doctest.h>
+#include <cstdio>
 #include <cstring>
 
 CPlugInShell* NewInstanceCZadivavavOvezaShellFFM();

@@ -4,6 +4,7 @@
 #include "loops/multifx/MultiFX.h"
 #include <doctest/doctest.h>
 #include <cstring>
+#include <tuple>
 
 using namespace Brisk;
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/TestHost.h"
 #include "midi/scriptedinstrument/editor/EditorPart.h"
+#include <cstdio>
 #include <sstream>
 
 // The plug-in, with someone who edits and plays it

@@ -1,6 +1,7 @@
 #include "platform/Bundles.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/SampleInstrument.h"
+#include <chrono>
 #include <thread>
 
 TEST_CASE("Sample instrument: each play mode moves through the recording in its own way")

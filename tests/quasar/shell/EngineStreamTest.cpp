@@ -1,5 +1,6 @@
 #include "quasar/shell/EngineStream.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <vector>

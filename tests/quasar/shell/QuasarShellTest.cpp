@@ -11,6 +11,7 @@
 #include "quasar/shell/EntryPoints.h"
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <thread>
 
 using namespace QuasarParams;

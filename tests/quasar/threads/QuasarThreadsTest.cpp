@@ -20,6 +20,7 @@
 #include "quasar/shell/QuasarBaseShell.h"
 #include <doctest/doctest.h>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <random>

@@ -1,5 +1,6 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
+#include <cmath>
 
 // Resistors, capacitors, inductors and diodes
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/spectral/UpDownSampler.h"
+#include <algorithm>
 #include <memory>
 #include <vector>
 

@@ -6,6 +6,7 @@
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
 #include <algorithm>
+#include <cstdio>
 #include <optional>
 
 using namespace Chopshop;

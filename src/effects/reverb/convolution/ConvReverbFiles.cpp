@@ -5,6 +5,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/Host.h"
 #include <algorithm>
+#include <cctype>
 
 static constexpr long kSoundFiles = 16407; // kinds for the host's dialog
 

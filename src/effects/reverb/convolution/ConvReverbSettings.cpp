@@ -5,6 +5,7 @@
 #include "platform/Host.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <mutex>
 

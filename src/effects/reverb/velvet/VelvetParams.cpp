@@ -5,6 +5,7 @@
 #include "params/NumberText.h"
 #include "params/StringMappers.h"
 #include <array>
+#include <cstdio>
 #include <cstring>
 
 using namespace Velvet;

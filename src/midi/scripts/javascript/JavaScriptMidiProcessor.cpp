@@ -7,6 +7,7 @@
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 // Seconds of processor time. The audio thread doesn't wait for a script, so a block's may be much more than the block.
 static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;

@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/EffectRacks.h"
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace QuasarAudioLib2 {

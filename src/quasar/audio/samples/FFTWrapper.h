@@ -2,6 +2,7 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/FFT.h"
 #include <complex>
+#include <type_traits>
 
 namespace QuasarAudioLib2 {
 

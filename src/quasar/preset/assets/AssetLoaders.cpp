@@ -2,6 +2,7 @@
 #include "platform/Paths.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include <algorithm>
+#include <exception>
 
 using namespace QuasarAudioLib2;
 

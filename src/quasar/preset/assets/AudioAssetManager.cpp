@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <ctime>
+#include <iterator>
 
 using namespace QuasarAudioLib2;
 

@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <cmath>
 #include <ctime>
+#include <iterator>
 
 using QuasarAudioLib2::AudioAnalyser;
 using QuasarAudioLib2::AudioFile;

@@ -9,6 +9,7 @@
 #include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <cmath>
+#include <exception>
 #include <optional>
 
 namespace QuasarSharedLib2 {

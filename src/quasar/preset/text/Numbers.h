@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 // Numbers in texts, with a point in every country
 namespace QuasarSharedLib2 {

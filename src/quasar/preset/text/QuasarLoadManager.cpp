@@ -7,6 +7,7 @@
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/ZoneAudio.h"
+#include <exception>
 
 namespace QuasarSharedLib2 {
 

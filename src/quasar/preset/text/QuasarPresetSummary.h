@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace QuasarSharedLib2 {

@@ -6,6 +6,7 @@
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 
 // Presets for small devices, with a limit for all their sounds: they share a library, use its files where they lie and

@@ -4,6 +4,7 @@
 #include "quasar/preset/text/PresetSections.h"
 #include "quasar/preset/zones/ConvolutionWaveforms.h"
 #include "quasar/preset/zones/QuasarZone.h"
+#include <tuple>
 
 namespace QuasarSharedLib2 {
 

@@ -9,6 +9,7 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include "quasar/preset/text/ShapeData.h"
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <cstdio>

@@ -5,6 +5,7 @@
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/AnalysisFilenames.h"
 #include <cmath>
+#include <exception>
 
 namespace QuasarSharedLib2 {
 

@@ -4,6 +4,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
+#include <algorithm>
 #include <cmath>
 
 namespace QuasarSharedLib2 {

@@ -1,6 +1,7 @@
 #include "Material.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <tuple>
 
 CPlugInShell* NewInstanceCSashayShell();
 

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include "effects/analog/circuit/Circuit.h"
 #include "effects/analog/circuit/Netlist.h"
+#include <cstdio>
 
 using TComplex = std::complex<double>;
 

@@ -3,6 +3,7 @@
 #include "effects/analog/tube/TubePowerAmp.h"
 #include "effects/analog/tube/TubeTables.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 
 static constexpr float kFs = 48000.0f;
 

@@ -1,6 +1,7 @@
 #include "Sound.h"
 #include "effects/analog/tube/TubeProc.h"
 #include <doctest/doctest.h>
+#include <stdexcept>
 
 static constexpr float kFs = 48000.0f;
 

@@ -2,6 +2,7 @@
 #include "effects/eq/match/MatchEQShell.h"
 #include "framework/TestHost.h"
 #include "platform/SystemServices.h"
+#include <chrono>
 #include <cstring>
 #include <doctest/doctest.h>
 #include <thread>

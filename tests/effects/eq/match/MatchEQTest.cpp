@@ -4,6 +4,7 @@
 #include "dsp/filters/BiquadChainResponse.h"
 #include "platform/Progress.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <thread>
 
 using M = CMatchEQFX;

@@ -1,4 +1,5 @@
 #include "quasar/audio/effects/SimpleLimit.h"
+#include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>
 #include <vector>

@@ -3,6 +3,7 @@
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "quasar/audio/samples/InverseFilter.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <functional>

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include "platform/AudioChunks.h"
 #include "quasar/audio/samples/AudioFile.h"
+#include <algorithm>
 #include <cmath>
 
 using namespace QuasarAudioLib2;

@@ -3,9 +3,11 @@
 #include "quasar/audio/samples/FFTWrapper.h"
 #include "quasar/audio/samples/FileIO.h"
 #include "quasar/audio/sources/SynthWaveform.h"
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <limits>
+#include <vector>
 #include <unistd.h>
 
 using namespace QuasarAudioLib2;

@@ -2,6 +2,7 @@
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/EmptyPreset.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 
 using namespace QuasarAudioLib2;

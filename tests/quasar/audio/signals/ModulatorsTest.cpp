@@ -8,6 +8,7 @@
 #include "quasar/audio/signals/StepSequencer.h"
 #include "quasar/audio/sources/SynthWaveform.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <functional>
 

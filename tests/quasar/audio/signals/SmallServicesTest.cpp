@@ -2,6 +2,7 @@
 #include "quasar/audio/signals/PitchFrequency.h"
 #include "quasar/audio/signals/SampleAnalysis.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 
 using namespace QuasarAudioLib2;

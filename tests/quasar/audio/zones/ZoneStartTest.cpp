@@ -4,6 +4,7 @@
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/audio/zones/ZoneStartManagers.h"
 #include <atomic>
+#include <stdexcept>
 #include <doctest/doctest.h>
 #include <thread>
 

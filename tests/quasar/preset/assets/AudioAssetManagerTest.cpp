@@ -4,6 +4,7 @@
 #include "quasar/preset/assets/CityHash.h"
 #include <doctest/doctest.h>
 #include <atomic>
+#include <chrono>
 #include <thread>
 
 TEST_CASE("Assets: a file is loaded once for all who use it")

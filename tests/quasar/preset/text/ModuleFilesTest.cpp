@@ -8,6 +8,7 @@
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/preset/zones/ConvolutionWaveforms.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <fstream>
 #include <random>
 

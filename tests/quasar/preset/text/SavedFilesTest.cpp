@@ -6,6 +6,7 @@
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/zones/ZoneRig.h"
 #include <doctest/doctest.h>
+#include <iterator>
 
 namespace fs = std::filesystem;
 

@@ -1,6 +1,7 @@
 #include "quasar/preset/LibraryShell.h"
 #include "quasar/preset/QuasarPreset.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>

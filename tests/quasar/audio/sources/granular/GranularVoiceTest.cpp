@@ -1,6 +1,7 @@
 #include "platform/Random.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
+#include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>
 #include <functional>
