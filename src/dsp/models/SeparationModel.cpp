@@ -11,7 +11,7 @@ static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
 static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
 static constexpr float kSidesBegin = 80.0f; // Hz: what lies lower comes from the middle
 // Values that a median looks at. Among the lowest bins, below 300 Hz, notes are as wide as drums, and only last longer.
-static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 49;
+static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 25;
 
 __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
 {

@@ -17,7 +17,8 @@ TEST_CASE("Separation model: stems add up to the mix, and each holds its own")
     float *const pLeft = pIn->Data(), *const pRight = pLeft + kSamples;
     const auto Tone = [](double dHz, long i) { return 0.2f * float(std::sin(2.0 * M_PI * dHz * double(i) / 44100.0)); };
     for (long i = 0; i < kSamples; ++i) {
-        const float fMiddle = Tone(58.1, i) + Tone(990.5, i) + (i % 22050 == 11025 ? 3.0f : 0.0f);
+        const bool bBass = i < 512000 || (i >= 543000 && i < 555000); // the last note is a short one
+        const float fMiddle = (bBass ? Tone(58.1, i) : 0.0f) + Tone(990.5, i) + (i % 22050 == 11025 ? 3.0f : 0.0f);
         pLeft[i] = fMiddle + Tone(2002.6, i) + Tone(193.8, i);
         pRight[i] = fMiddle + Tone(3999.3, i);
     }
@@ -52,6 +53,7 @@ TEST_CASE("Separation model: stems add up to the mix, and each holds its own")
         return dStem / dAll;
     };
     CHECK(Share(EStem::Bass, 58.1, 100, 1000) > 0.95); // as wide as a drum, but it lasts
+    CHECK(Share(EStem::Bass, 58.1, 1061, 1085) > 0.9);
     CHECK(Share(EStem::Centre, 990.5, 100, 1000) > 0.9);
     CHECK(Share(EStem::Left, 2002.6, 100, 1000) > 0.9);
     CHECK(Share(EStem::Left, 193.8, 100, 1000) > 0.8); // no bass
