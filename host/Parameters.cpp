@@ -189,8 +189,8 @@ static std::string ShownNow(CPlugInShell& plugIn, long l)
     return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All();
 }
 
-// Some menu entries do something at once and fall back, mostly to one that says nothing. So does what only hosts tell a
-// plug-in.
+// Some menu entries do something at once and fall back, mostly to one that says nothing; in plug-ins without controller
+// objects always. So does what only hosts tell a plug-in.
 static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
 {
     constexpr long kTold = C::kFlagHidden | C::kFlagNotSaved; // and not taken over, as what hosts can't reach is
@@ -198,8 +198,8 @@ static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
         return true;
     std::string sRest = PlainText(ShownNow(plugIn, p.m_lIndex));
     std::erase_if(sRest, [](char c) { return c == '-' || c == ' '; });
-    return !p.m_vEntries.empty() && (p.m_lFlags & C::kFlagNotSaved || !plugIn.GetController(int(p.m_lIndex)) ||
-                                     sRest.empty() || sRest == "none");
+    return !p.m_vEntries.empty() && (p.m_lFlags & C::kFlagNotSaved || sRest.empty() ||
+                                     (sRest == "none" && plugIn.GetController(int(p.m_lIndex))));
 }
 
 // Another one of its name stands for it now, as a delay in the other unit
@@ -246,6 +246,8 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
         pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
     else
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
+    if (!pCtrl && eSource == kSourceAutomation && plugIn.GetParameterPositionValue(l) != lPosition)
+        hosted.Idle(); // some of it waits for that
     hosted.Host().Check();
     if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted ||
         (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles ||

@@ -85,6 +85,7 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 32766 --set Type=Square", 2 },
                            { "render in.wav out.wav --plugin 'Brisk FX' --set 'XY Pad X Target 1=Filter Cutoff'", 2 },
                            { "render in.wav out.wav --plugin 288 --set 'XY Pad X Target 1=Bandpass Low Cutoff'", 2 },
+                           { "play C3:0:1:100 out.wav --plugin Quasar --set 'Mod 3 Type=LFO'", 2 }, // there are two
                            { "render in.wav out.wav --plugin 350 --settings in.wav", 1 },
                            { "render in.wav out.wav --plugin 350 --settings .", 1 },
                            { "render in.wav out.wav --plugin 350 --block 0", 2 },
@@ -130,6 +131,7 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
          { sPlay + "Quasar --set 'Source A File=Import Audio'", sPlay + "Quasar --set 'Source A File=Import Audio@0.5'",
            sPlay + "Quasar --set 'Source A File=Import Audio@2.95'",
            sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...'",
+           sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...@0.5'",
            sPlay + "Drumlin --set 'Load Sample=Load Sample'",
            sPlay +
                "Larkspur --set 'Oscillator Type=Table' --set 'Wavetable Action=Create Wavetable from Audio File ...'",
@@ -161,6 +163,7 @@ TEST_CASE("vxhost changes parameters while the sound plays")
     };
     CHECK(sample(11000) == doctest::Approx(0.1f).epsilon(0.01));
     CHECK(sample(20000) == doctest::Approx(0.01f).epsilon(0.01));
+    CHECK(folder.Run("play C3:0:1:100 out.wav --plugin 'Sample Quasar' --set 'Pitch Bend=12@0.5'") == 0); // when idle
 }
 
 TEST_CASE("vxhost says when a sound ends while it still rings")
