@@ -146,6 +146,8 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
                            (error ? ": " + error.message() : std::string()));
         hosted.Host().m_sProject = folder.string();
     }
+    if (arguments.Has("save-settings"))
+        CheckWritable(arguments.Text("save-settings")); // or the sound would be replaced without it
     for (const std::string& sFile : arguments.All("file"))
         hosted.Host().m_vFiles.push_back(sFile);
     if (arguments.Has("settings"))

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <deque>
+#include <filesystem>
 
 static std::atomic<char const*> s_apGuarded[64]; // place 0 stays empty
 
@@ -47,6 +48,9 @@ void CResultFile::CGuard::Set(char const* pPath)
 
 CResultFile::CResultFile(const std::string& sPath) : m_sPath(sPath), m_pFile(nullptr, std::fclose)
 {
+    std::error_code error;
+    errno = EISDIR;
+    Check(!std::filesystem::is_directory(sPath, error));
     if (sPath != "-")
         m_File.emplace(sPath);
     if (CanGoBack())
@@ -80,6 +84,12 @@ void CheckReadable(const std::string& sPath)
 {
     if (access(sPath.c_str(), R_OK) != 0)
         throw TFailure("can't read " + sPath + ": " + std::strerror(errno));
+}
+
+void CheckWritable(const std::string& sPath)
+{
+    if (CFileReplacement(sPath).IsBeside()) // a pipe's reader would take this for all
+        CResultFile file(sPath);
 }
 
 std::string ReadWholeFile(const std::string& sPath)

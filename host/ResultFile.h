@@ -38,5 +38,6 @@ private:
 
 std::string InputPath(const std::string& sPath); // "-" is standard input
 void CheckReadable(const std::string& sPath);    // throws TFailure with the reason
+void CheckWritable(const std::string& sPath);    // the same before there is something to write
 std::string ReadWholeFile(const std::string& sPath);
 void WriteWholeFile(const std::string& sPath, const std::string& sContent);

@@ -90,6 +90,8 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 350 --settings .", 1 },
                            { "render in.wav out.wav --plugin 350 --block 0", 2 },
                            { "render in.wav nowhere/out.wav --plugin 350", 1 },
+                           { "render in.wav out.wav --plugin 350 --save-settings nowhere/setting", 1 },
+                           { "render in.wav out.wav --plugin 350 --save-settings .", 1 },
                            { "render in.wav out.flac --plugin 350", 2 },
                            { "render in.wav out.wav --plugin 350 --plugin 154", 2 },
                            { "render in.wav out.wav --plugin 350 --io 9999", 2 },
