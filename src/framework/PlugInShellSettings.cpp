@@ -138,6 +138,16 @@ static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
     return { lFlags & kLoadSound ? 8 : uOldMask, false };
 }
 
+static bool IsCutOff(void const* pBlob, long lSize)
+{
+    tSetHeader header;
+    if (lSize < long(sizeof header))
+        return true;
+    CPlugInShell::SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header),
+                                     static_cast<unsigned char const*>(pBlob));
+    return header.magic1 == kMagic1 && long(header.size) > lSize; // other formats tell their size elsewhere
+}
+
 long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     CheckThread("SetSettings");
@@ -151,10 +161,10 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
-        const bool bFits = CheckCompatibility(pBlob, lSize, nullptr); // else it may be refused
+        const bool bFits = CheckCompatibility(pBlob, lSize, nullptr) && !IsCutOff(pBlob, lSize); // else it is refused
         if (bWhole && bFits)
             m_vWaiting.clear(); // nothing of that would be left
-        if (bWhole || (!(lFlags & kLoadPlayersPart) && (bFits || !m_pWaitingSetting)))
+        if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting))
             m_pWaitingSetting = pSetting;
         m_vWaiting.emplace_back([this, pSetting, lFlags] {
             std::vector<char> const* const pBytes = pSetting->m_pBlob.get();

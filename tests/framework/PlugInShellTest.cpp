@@ -317,29 +317,37 @@ TEST_CASE("Before the set-up, the last setting that brought a sound is saved")
 {
     using enum VXDSPPlugIn::ELoadFlags;
     constexpr long kSong = 0;
+    enum ELast { kFits, kForeign, kCutOff };
     const struct
     {
         std::vector<long> m_vLoads;
-        bool m_bFits;   // the last one
+        ELast m_eLast;
         float m_fSaved; // which one, from 1 on
-    } aCases[] = { { { kSong, kLoadSound }, true, 2.0f },
-                   { { kSong, kLoadSound }, false, 1.0f },
-                   { { kLoadSound, kSong }, true, 2.0f },
-                   { { kSong, kLoadSound, kLoadPlayersPart }, true, 2.0f } };
+    } aCases[] = { { { kSong, kLoadSound }, kFits, 2.0f },
+                   { { kSong, kLoadSound }, kForeign, 1.0f },
+                   { { kSong, kLoadSound }, kCutOff, 1.0f },
+                   { { kSong, kSong }, kForeign, 1.0f },
+                   { { kSong, kSong }, kCutOff, 1.0f },
+                   { { kLoadSound, kSong }, kFits, 2.0f },
+                   { { kSong, kLoadSound, kLoadPlayersPart }, kFits, 2.0f } };
     for (auto const& c : aCases) {
         CShellRun run;
-        CTestShell shell;
+        auto pShell = std::make_unique<CTestShell>();
         for (size_t i = 0; i < c.m_vLoads.size(); ++i) {
             run->CtrlSetValue(kLevel, float(i + 1));
             std::vector<char> v = SettingOf(*run);
-            if (!c.m_bFits && i + 1 == c.m_vLoads.size())
+            if (i + 1 == c.m_vLoads.size() && c.m_eLast == kForeign)
                 ++v[offsetof(tSetHeader, plugInID)];
-            CHECK(shell.SetSettings(v.data(), long(v.size()), c.m_vLoads[i], nullptr) == 0);
+            if (i + 1 == c.m_vLoads.size() && c.m_eLast == kCutOff)
+                v.pop_back();
+            CHECK(pShell->SetSettings(v.data(), long(v.size()), c.m_vLoads[i], nullptr) == 0);
         }
-        const std::vector<char> vSaved = SettingOf(shell);
+        const std::vector<char> vSaved = SettingOf(*pShell);
         float fSaved = 0.0f;
-        CHECK(shell.GetValueFromSetting(vSaved.data(), long(vSaved.size()), kLevel, fSaved));
+        CHECK(pShell->GetValueFromSetting(vSaved.data(), long(vSaved.size()), kLevel, fSaved));
         CHECK(fSaved == c.m_fSaved);
+        if (c.m_eLast != kFits) // it is what the set-up plays, too
+            CHECK(CTestPlugIn(pShell.release())->CtrlValue(kLevel) == c.m_fSaved);
     }
 }
 
