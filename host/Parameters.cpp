@@ -189,8 +189,8 @@ static std::string ShownNow(CPlugInShell& plugIn, long l)
     return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All();
 }
 
-// Some menu entries do something at once and fall back, mostly to one that says nothing; in plug-ins without controller
-// objects always. So does what only hosts tell a plug-in.
+// Some menu entries do something at once and fall back, mostly to one that says nothing. So does what only hosts tell a
+// plug-in. Plug-ins without controller objects also keep choices that show only once something else is on.
 static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
 {
     constexpr long kTold = C::kFlagHidden | C::kFlagNotSaved; // and not taken over, as what hosts can't reach is
@@ -198,8 +198,8 @@ static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
         return true;
     std::string sRest = PlainText(ShownNow(plugIn, p.m_lIndex));
     std::erase_if(sRest, [](char c) { return c == '-' || c == ' '; });
-    return !p.m_vEntries.empty() && (p.m_lFlags & C::kFlagNotSaved || sRest.empty() ||
-                                     (sRest == "none" && plugIn.GetController(int(p.m_lIndex))));
+    return !p.m_vEntries.empty() && (p.m_lFlags & C::kFlagNotSaved || !plugIn.GetController(int(p.m_lIndex)) ||
+                                     sRest.empty() || sRest == "none");
 }
 
 // Another one of its name stands for it now, as a delay in the other unit

@@ -85,7 +85,6 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 32766 --set Type=Square", 2 },
                            { "render in.wav out.wav --plugin 'Brisk FX' --set 'XY Pad X Target 1=Filter Cutoff'", 2 },
                            { "render in.wav out.wav --plugin 288 --set 'XY Pad X Target 1=Bandpass Low Cutoff'", 2 },
-                           { "play C3:0:1:100 out.wav --plugin Quasar --set 'Mod 3 Type=LFO'", 2 }, // there are two
                            { "render in.wav out.wav --plugin 350 --settings in.wav", 1 },
                            { "render in.wav out.wav --plugin 350 --settings .", 1 },
                            { "render in.wav out.wav --plugin 350 --block 0", 2 },
