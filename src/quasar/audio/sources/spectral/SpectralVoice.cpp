@@ -57,12 +57,14 @@ void SpectralVoice::process(int iSource, SpectralSettings const& settings, float
             Source& source = m_aSources[s];
             findOnset(source, settings.m_aSources[s], float(kQuasarBlock) / fSampleRate);
             const float fStart = settings.m_aSources[s].m_fTimeStart, fEnd = settings.m_aSources[s].m_fTimeEnd;
-            const bool bFellBack =
-                source.m_fWayBack > float(kGlides) * kHopSeconds && source.m_fBlockEnd < 1.5f * kHopSeconds;
-            source.m_bLeaptBack |= bFellBack || fStart < source.m_fBlockEnd - kStandsStill;
+            const auto FellBack = [&source] {
+                return source.m_fWayBack > float(kGlides) * kHopSeconds && source.m_fBlockEnd < 1.5f * kHopSeconds;
+            };
+            source.m_bLeaptBack |= FellBack() || fStart < source.m_fBlockEnd - kStandsStill;
             const bool bFast = fStart - fEnd > float(kGlides * kQuasarBlock) / fSampleRate;
             source.m_fWayBack = bFast ? source.m_fWayBack + fStart - fEnd : 0.0f;
             source.m_fBlockEnd = fEnd;
+            source.m_bLeaptBack |= FellBack(); // a frame may fall into this block, and the next one behind it
         }
     m_aSources[iSource].m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
         frame.m_fWay = float(i) / float(kQuasarBlock);
@@ -96,10 +98,12 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
     float fTime = settings.Time(fWay);
     if (fTime <= kHopSeconds && source.m_iLastFrame != 0)
         source.m_fTimeOffset = 0.0f;
-    if (source.m_bOnset) {
+    const float fBeyond = fTime - source.m_fOnsetTime;
+    const bool bJumpsThere = settings.m_fTimeEnd < settings.m_fTimeStart && fBeyond > 4.0f * kHopSeconds;
+    if (source.m_bOnset && !bJumpsThere) { // otherwise the next frame plays it
         source.m_bOnset = false;
-        if (std::abs(fTime - source.m_fOnsetTime) <= 4.0f * kHopSeconds)
-            source.m_fTimeOffset = fTime - source.m_fOnsetTime;
+        if (std::abs(fBeyond) <= 4.0f * kHopSeconds)
+            source.m_fTimeOffset = fBeyond;
     }
     fTime -= source.m_fTimeOffset;
 

@@ -2,6 +2,7 @@
 #include "Recording.h"
 #include "quasar/audio/sources/formant/FormantFilters.h"
 #include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
+#include <utility>
 
 using namespace QuasarAudioLib2;
 
@@ -158,7 +159,7 @@ TEST_CASE("Spectral voice: a sharp start comes back with each loop, but not wher
 {
     auto vHit = Tone(kMiddleC, 0.5f);
     for (size_t n = 0; n < vHit.size(); ++n)
-        vHit[n] *= std::exp(-float(n) / 1500.0f);
+        vHit[n] *= std::exp(-float(n % 11025) / 1500.0f); // and a second one
     SpectralRig hit(Analyse(vHit));
     hit.m_pData->analysisFileFlag = true;
     const float fStart = Rms(hit.Run(0.04f));
@@ -167,12 +168,16 @@ TEST_CASE("Spectral voice: a sharp start comes back with each loop, but not wher
         hit.m_fTime = 0.0f;
         CHECK(Rms(hit.Run(0.04f)) > 0.6f * fStart); // it comes with the next frame
     }
-    for (int i = 0; i < 9; ++i) { // a jump that takes a while, and frames fall anywhere on its way
-        hit.Run(0.2f + 0.00134f * float(i));
-        hit.Run(0.004f, -hit.m_fTime / 0.004f);
-        hit.m_fTime = 0.0f;
-        CHECK(Rms(hit.Run(0.04f)) > 0.6f * fStart);
-    }
+    // A jump that takes a while or a single block; frames fall anywhere on its way
+    for (const auto& [fBlocks, fSpeed] : { std::pair(3.0f, 1.0f), { 1.0f, 1.0f }, { 1.0f, 4.0f } })
+        for (int i = 0; i < 40; ++i) {
+            CAPTURE(fBlocks);
+            CAPTURE(fSpeed);
+            hit.Run(0.055f + 0.00134f * float(i % 9), fSpeed);
+            hit.Run(0.00134f * fBlocks, -750.0f * hit.m_fTime / fBlocks);
+            hit.m_fTime = 0.0f;
+            CHECK(Rms(hit.Run(0.04f, fSpeed)) > 0.6f * fStart);
+        }
 
     SpectralRig tone(Analyse(Tone(321.4f, 0.5f))); // three periods in each piece below
     tone.m_pData->analysisFileFlag = true;
