@@ -1,10 +1,12 @@
 #include "dsp/spectral/FloatMatrix.h"
 #include "platform/LinearAlgebra.h"
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -360,8 +362,12 @@ bool CFloatMatrix::WriteToCSV(char const* pPath) const
     if (!pFile)
         return false;
     for (unsigned long r = 0; r < m_uNumRows; ++r) {
-        for (unsigned long c = 0; c < m_uNumCols; ++c)
-            std::fprintf(pFile, "%f, ", m_vData[r * m_uNumCols + c]);
+        for (unsigned long c = 0; c < m_uNumCols; ++c) {
+            char ac[400]; // with a decimal point in every country
+            char* const pEnd =
+                std::to_chars(ac, std::end(ac), m_vData[r * m_uNumCols + c], std::chars_format::fixed, 6).ptr;
+            std::fprintf(pFile, "%.*s, ", int(pEnd - ac), ac);
+        }
         std::fputc('\n', pFile);
     }
     const bool bWritten = !std::ferror(pFile);

@@ -1,3 +1,4 @@
+#include "DecimalComma.h"
 #include "dsp/spectral/FloatMatrix.h"
 #include "platform/LinearAlgebra.h"
 #include <doctest/doctest.h>
@@ -62,7 +63,9 @@ TEST_CASE("Matrix: dumps")
     CHECK(text.str().substr(text.str().size() - 11) == "\t0\t...\n...\n");
 
     const char* const pPath = "matrix-test.csv";
+    REQUIRE(UseDecimalComma());
     REQUIRE(Make(2, 2, { 1, 2, 3, 4 }).WriteToCSV(pPath));
+    std::setlocale(LC_NUMERIC, "C");
     std::stringstream file;
     file << std::ifstream(pPath).rdbuf();
     std::remove(pPath);
