@@ -19,6 +19,6 @@ scripts/build "$build" all
 if [ "$build" = build-thread ]; then
   # The script engine's library isn't made for this sanitizer, which sees races in it and holds back the signals by
   # which its collector stops other threads
-  export TSAN_OPTIONS="suppressions='$PWD/scripts/thread-suppressions' ${TSAN_OPTIONS:-}" JSC_useConcurrentGC=0
+  export TSAN_OPTIONS="suppressions=\"$PWD/scripts/thread-suppressions\" ${TSAN_OPTIONS:-}" JSC_useConcurrentGC=0
 fi
 ctest --test-dir "$build" --output-on-failure -j "$(nproc)" "$@"
