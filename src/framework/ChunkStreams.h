@@ -59,7 +59,7 @@ public:
     using CChunkCursor::GetBytesLeft;
 
 private:
-    bool m_b;
+    [[maybe_unused]] bool m_b; // no reading depends on it
 };
 
 class CChunkWriter : private CChunkCursor

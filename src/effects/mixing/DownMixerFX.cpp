@@ -2,7 +2,7 @@
 #include "dsp/Units.h"
 #include <cmath>
 
-static constexpr TAudioBusFormat kQuad = 3, kLCRS = 4, k61 = 6;
+static constexpr TAudioBusFormat kLCRS = 4;
 
 static bool IsLFE(float fAngle) { return std::abs(fAngle) > 360.0f; }
 static float HalfCos(float fDegrees) { return std::cos(fDegrees * float(M_PI / 360.0)); } // of half the angle
