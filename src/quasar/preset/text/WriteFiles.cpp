@@ -43,7 +43,8 @@ static bool HaveSameContent(std::string const& sA, std::string const& sB)
     if (fs::equivalent(sA, sB, error))
         return true;
     const uintmax_t uSize = fs::file_size(sB, error);
-    return !error && VXDirEntry::findFirstIdenticalFile(sA, { { "", sB, 0, uSize } });
+    const std::vector<VXDirEntry> vOther = { { "", sB, 0, uSize } };
+    return !error && VXDirEntry::findFirstIdenticalFile(sA, vOther);
 }
 
 static bool Convert(std::string const& sSource, std::string const& sTo, AudioAsset* pAsset, bool bMono)
