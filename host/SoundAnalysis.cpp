@@ -75,7 +75,7 @@ bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kTrace = 0.001;
+    static constexpr double kTrace = 0.001, kClearly = 0.01;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto fFs = float(file.m_dFs);
@@ -94,7 +94,7 @@ bool IsOneVoice(const TSoundFile& file)
     float fLoudest = -1000.0f;
     for (CMultiPeakData const& record : records)
         fLoudest = std::max(fLoudest, record.m_fLevel);
-    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0;
+    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0, dHarmonics = 0.0;
     for (size_t i = 0; i < records.size(); ++i) {
         const long lEnd = long(i + 1) * service.HopSize();
         if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow || lEnd > llFrames)
@@ -108,10 +108,16 @@ bool IsOneVoice(const TSoundFile& file)
         }
         ++dFrames;
         dClarities += dClarity;
-        dFundamentals += ShareOfSine(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod)) > kTrace;
+        const auto Share = [&](double dHarmonic) {
+            return ShareOfSine(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod) / dHarmonic);
+        };
+        dFundamentals += Share(1.0) > kTrace;
+        // Notes at pure intervals leave out one of these, even distorted ones
+        dHarmonics += Share(7.0) > kTrace && std::min({ Share(2.0), Share(3.0), Share(5.0) }) > kClearly;
     }
-    const auto Are = [=](double dClear, double dWithFundamental) {
-        return dClarities > dClear * dFrames && dFundamentals > dWithFundamental * dFrames;
+    const auto Are = [=](double dClear, double dCount, double dShare) {
+        return dClarities > dClear * dFrames && dCount > dShare * dFrames;
     };
-    return Are(1.0, 0.3) || Are(0.92, 0.8) || Are(0.84, 0.9);
+    return Are(1.0, dFundamentals, 0.3) || Are(0.92, dFundamentals, 0.8) || Are(0.84, dFundamentals, 0.9) ||
+           Are(1.0, dHarmonics, 0.3); // low notes may hardly have a fundamental
 }

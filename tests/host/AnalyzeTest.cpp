@@ -37,6 +37,11 @@ TEST_CASE("vxhost tells what is in a sound file")
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, 0.1f, 20);
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, -0.1f, 3);
     CHECK(NumNotes(vUnfolds) == 1);
+    std::vector<float> vLow(size_t(96000)); // a bowed string without its fundamental
+    for (size_t i = 24000; i < 72000; ++i)
+        for (int k = 2; k <= 20; ++k)
+            vLow[i] += 0.1f / float(k) * float(std::sin(2.0 * M_PI * NoteHz(36) * k * double(i) / 48000.0));
+    CHECK(NumNotes(vLow) == 1);
     AddNote(v, 0.5, 1.0, 64, 48000.0f); // a fifth, which repeats itself as well as one voice
     CHECK(NumNotes(v) == 2);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
