@@ -22,7 +22,11 @@ public:
     CLoopBaseFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
 
     bool SendCommand(eLooperCommand eCommand) { return m_Commands.Send(eCommand); }
-    void PatchStartingCommand() { SendCommand(kPatchStartingCommand); }
+    void PatchStartingCommand()
+    {
+        m_bCountInAnew = false;
+        SendCommand(kPatchStartingCommand);
+    }
     void PatchStoppingCommand() { SendCommand(kPatchStoppingCommand); }
     void PlayCommand();
     void DeferredPlayCommand();
@@ -33,6 +37,7 @@ public:
     bool CommandQueueEmpty() const { return m_Commands.IsEmpty(); }
 
     void SetCountIn(bool b) { m_bCountIn = b; }
+    void SetCountInAnew(bool b) { m_bCountInAnew = b; } // before "Play": others of the group begin from standing
     void SetMetronome(bool b) { m_bMetronome = b; }
     void SetFadeTime(float fSeconds) { m_fFadeTime = fSeconds; }
     void SetGroup(long lGroup) { m_lGroup = lGroup; }
@@ -44,6 +49,7 @@ public:
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
     bool isPlaying() const { return m_eMode >= kLooperPlaying; }
+    virtual bool CanBegin() const { return m_bPatchActive && isStopped(); } // it stands, and "Play" changes that
     bool IsPatchActive() const { return m_bPatchActive; }
     bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
     long GetLoopLength() const { return m_lLength; }
@@ -66,6 +72,7 @@ protected:
     TShared<bool> m_bClearToZero{ true }; // a cleared loop has no length either
     TShared<bool> m_bPatchActive{ false }, m_bPlayRetained{ false };
     TShared<bool> m_bCountIn{ false }, m_bMetronome{ false };
+    TShared<bool> m_bCountInAnew{ false }; // what runs counts in as well before it begins anew
     TShared<float> m_fFadeTime{ 1.0f };
     TShared<long> m_lGroup{ 0 };
     TShared<eSyncMode> m_eSyncMode{ kSyncOff };

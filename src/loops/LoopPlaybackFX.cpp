@@ -203,6 +203,7 @@ void CLoopPlaybackFX::DoCommand(eLooperCommand eCommand)
     case kDeferredPlayCommand:
     case kPatchStartingCommand: Play(true); break;
     case kPatchStoppingCommand:
+        m_lCountInBeats = 0;
         if (isPlaying())
             m_eMode = kLooperStopping;
         else
@@ -245,9 +246,9 @@ void CLoopPlaybackFX::Play(bool bDeferred)
         if (m_eMode >= kLooperPlaying)
             Stop();
         m_eMode = kLooperWaitingToPlay;
-        if (m_bCountIn)
-            PrepareCountIn(bDeferred);
     }
+    if (m_bCountIn && (m_eMode == kLooperWaitingToPlay || (m_bWillJump && m_bCountInAnew)))
+        PrepareCountIn(bDeferred);
 }
 
 // A whole bar, from the next one on. A song that starts with this block begins with it.

@@ -66,6 +66,10 @@ public:
 
     // What there is, for any thread
     bool hasAudioDataToPlay() const { return m_lFileFrames > 0; }
+    bool CanBegin() const override // one that fades starts from the beginning, too
+    {
+        return m_bPatchActive && hasAudioDataToPlay() && (isStopped() || m_eMode > kLooperStopping);
+    }
     bool isPlayingOrGoingToPlaySoon() const { return m_bPlayRetained || isPlaying(); }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
     bool IsCycleActive() const { return m_bCycleActive; }

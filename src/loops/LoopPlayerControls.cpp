@@ -302,10 +302,11 @@ void CLoopPlayerShell::PlayWithOrWithoutSync()
 {
     CLoopPlaybackFX& engine = *m_pEngine;
     const bool bStands = !CMusicalContext(0, 1, GetSampleRate()).bPlaying;
+    engine.SetCountInAnew(CanAnyBegin());
     bStands ? engine.DeferredPlayCommand() : engine.PlayCommand();
     if (CtrlValue(kPlayerMetronome) != 0.0f)
         Request(kMetronomeOn);
-    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f)
+    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f && !isEmpty())
         AskForCountIn();
     m_bStartWanted = bStands;
 }

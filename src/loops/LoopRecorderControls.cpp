@@ -327,7 +327,7 @@ void CLoopRecorderShell::DoModeAction(long lMode)
 void CLoopRecorderShell::WaitForSong()
 {
     const bool bStands = !m_pEngine->IsHostPlaying();
-    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f)
+    if (bStands && m_pEngine->isStopped() && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f)
         AskForCountIn();
     if (CtrlValue(kRecMetronome) != 0.0f)
         Request(kMetronomeOn);
@@ -357,6 +357,7 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     }
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
+    engine.SetCountInAnew(CanAnyBegin());
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
     WaitForSong();
 }

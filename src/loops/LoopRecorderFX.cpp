@@ -182,7 +182,7 @@ void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
     ResetCountIn();
     m_eAnew = eMode;
     m_lCountInLeft = 0;
-    m_bCountInArmed = m_bCountIn && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay; // as the rest of its group
+    m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay;
 }
 
 // What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.
@@ -299,7 +299,9 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
 {
     if (m_bCountInArmed || m_bCountingIn)
         return -1;
-    const eLooperQuantizeType eSnap = m_bCountIn ? kSnapBar : m_eQuantize.Get();
+    // A group that begins anew without a count-in waits for "Snap To" alone, as its players do
+    const bool bAsPlayers = m_eMode == kLooperPlaying && m_lGroup != 0 && !m_bCountInFinished;
+    const eLooperQuantizeType eSnap = m_bCountIn && !bAsPlayers ? kSnapBar : m_eQuantize.Get();
     if (!m_bHostPlaying)
         return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
     if (eSnap == kSnapOff)

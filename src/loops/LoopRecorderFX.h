@@ -57,6 +57,7 @@ public:
     // What there is, for any thread
     bool isBufferEmpty() const { return !m_bHasSound; }
     bool isLengthEstablished() const { return m_lLength != 0; }
+    bool CanBegin() const override { return CLoopBaseFX::CanBegin() && (isLengthEstablished() || !m_bLive); }
     bool isRecording() const
     {
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;

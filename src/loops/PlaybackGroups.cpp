@@ -89,6 +89,18 @@ template <class F> void CPlaybackGroupProcessor::ForEach(F&& act)
     --m_iWalks;
 }
 
+bool CPlaybackGroupClient::CanAnyBegin() const
+{
+    const int iGroup = m_iGroup;
+    bool bAny = false;
+    CPlaybackGroupProcessor::Instance().ForEach([&](auto& client) {
+        if (iGroup != 0 && client.m_iGroup == iGroup)
+            if (CLoopBaseFX const* const pEngine = client.GetLoopEngine())
+                bAny = bAny || pEngine->CanBegin();
+    });
+    return bAny;
+}
+
 long CPlaybackGroupProcessor::RegisterForGroup(CPlaybackGroupClient* pClient, int iGroup)
 {
     long lMembers = 0;

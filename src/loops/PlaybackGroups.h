@@ -28,6 +28,7 @@ public:
     void LeaveGroup();                 // no action comes any more: the first thing that a destructor does
     long SendGroupAction(int iAction, float fValue, long long llArgument);      // to the whole group, or to itself
     long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // to all other groups
+    bool CanAnyBegin() const; // of its group: something stands that "Play" starts
 
 protected:
     CPlaybackGroupClient();

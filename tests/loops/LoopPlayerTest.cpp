@@ -277,6 +277,14 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
     const std::vector<float> v = player.Play(96000);
     CHECK(v[47990] == doctest::Approx(0.25f));
     CHECK(Peak(v, 48300) == 0.0f);
+
+    CPlayer empty; // nothing begins that the host could count in
+    empty.m_Transport.Stop();
+    empty.Play(480);
+    empty.Turn(kPlayerCountIn, 1.0f);
+    empty.m_FileHost.TakeReports();
+    empty.Turn(kPlayerPlay, 1.0f);
+    CHECK(empty.m_FileHost.TakeReports().find("-9997") == std::string::npos);
 }
 
 TEST_CASE("The host's song and patches start it, and it goes on after a reset")
@@ -733,6 +741,22 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         turn(kRecPlay, 1.0f);
         CHECK(play(4.0) == doctest::Approx(dAnew).epsilon(0.01));
         CHECK(recorded() == doctest::Approx(0.5 / 8.0).epsilon(0.01));
+        // What runs counts in only together with what stands
+        turn(kRecPlayFrom, 0.0f);
+        turn(kRecCountIn, 1.0f);
+        for (const auto& [bRecorderRuns, bPlayerRuns] : { std::pair(true, true), { false, true }, { true, false } }) {
+            CAPTURE(bRecorderRuns);
+            CAPTURE(bPlayerRuns);
+            if (!bRecorderRuns)
+                turn(kRecStop, 1.0f);
+            if (!bPlayerRuns)
+                player.Turn(kPlayerStop, 1.0f);
+            play(0.5);
+            turn(kRecPlay, 1.0f);
+            const double dSince = bRecorderRuns && bPlayerRuns ? 4.5 : 0.5;
+            CHECK(play(7.5) == doctest::Approx(dSince / 8.0).epsilon(0.01));
+            CHECK(recorded() == doctest::Approx(dSince / 8.0).epsilon(0.01));
+        }
     }
 }
 

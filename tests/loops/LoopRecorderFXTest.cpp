@@ -302,7 +302,7 @@ TEST_CASE("Asked to play while it runs, a loop sounds on until its point and beg
                             { "at the beat", kSnapBeat, false, false, false, 10.0 },
                             { "at the bar", kSnapBar, false, false, false, 12.0 },
                             { "instead of a stop", kSnapBar, false, true, false, 12.0 },
-                            { "counted in", kSnapBeat, true, false, false, 16.0 },
+                            { "counted in", kSnapBeat, true, false, false, 12.0 },
                             { "recording", kSnapBar, false, false, true, 12.0 } })
         for (long lBlock : { 64L, 512L }) {
             CAPTURE(c.m_acWhat);

@@ -369,6 +369,14 @@ TEST_CASE("The host is asked for its metronome, its count-in and its transport")
         CHECK(s == c.pRequests);
     }
 
+    // A loop that runs records at once
+    CRecorder loop;
+    loop.Record(0.1f, 48000);
+    loop.Turn(kRecCountIn, 1.0f);
+    loop.m_Host.TakeReports();
+    loop.Turn(kRecRecord, 1.0f);
+    CHECK(loop.m_Host.TakeReports().find("-9997") == std::string::npos);
+
     // A first take may set the song's tempo
     CRecorder stage;
     stage.Turn(kRecConcertTempo, 1.0f);
