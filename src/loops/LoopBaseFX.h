@@ -49,7 +49,10 @@ public:
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
     bool isPlaying() const { return m_eMode >= kLooperPlaying; }
-    virtual bool CanBegin() const { return m_bPatchActive && isStopped(); } // it stands, and "Play" changes that
+    virtual bool CanBegin() const // it stands, or is about to, and "Play" changes that
+    {
+        return m_bPatchActive && (isStopped() || m_Commands.Holds(kStopCommand));
+    }
     bool IsPatchActive() const { return m_bPatchActive; }
     bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
     long GetLoopLength() const { return m_lLength; }

@@ -247,8 +247,12 @@ void CLoopPlaybackFX::Play(bool bDeferred)
             Stop();
         m_eMode = kLooperWaitingToPlay;
     }
-    if (m_bCountIn && (m_eMode == kLooperWaitingToPlay || (m_bWillJump && m_bCountInAnew)))
+    if (m_bCountIn && (m_eMode == kLooperWaitingToPlay || (m_bWillJump && m_bCountInAnew))) {
         PrepareCountIn(bDeferred);
+    } else if (m_eMode == kLooperPlaying) { // what it counted in with may have gone
+        m_lCountInBeats = 0;
+        m_bCountInEnds = m_bCountInEnds || !m_bMetronome;
+    }
 }
 
 // A whole bar, from the next one on. A song that starts with this block begins with it.

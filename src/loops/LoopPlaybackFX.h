@@ -66,9 +66,11 @@ public:
 
     // What there is, for any thread
     bool hasAudioDataToPlay() const { return m_lFileFrames > 0; }
-    bool CanBegin() const override // one that fades starts from the beginning, too
+    bool CanBegin() const override // one that fades starts from the beginning, too, and one that gets a new file
     {
-        return m_bPatchActive && hasAudioDataToPlay() && (isStopped() || m_eMode > kLooperStopping);
+        return m_bPatchActive && hasAudioDataToPlay() &&
+               (CLoopBaseFX::CanBegin() || m_eMode > kLooperStopping || m_Commands.Holds(kFadeOutCommand) ||
+                m_EngineFiles.HasNew());
     }
     bool isPlayingOrGoingToPlaySoon() const { return m_bPlayRetained || isPlaying(); }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }

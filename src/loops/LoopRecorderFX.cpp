@@ -183,6 +183,7 @@ void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
     m_eAnew = eMode;
     m_lCountInLeft = 0;
     m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay;
+    m_bClickStop = m_bClickStop || (!m_bCountInArmed && !m_bMetronome); // what it counted in with may have gone
 }
 
 // What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.

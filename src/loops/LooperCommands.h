@@ -77,6 +77,15 @@ public:
         return m_uRead.load(std::memory_order_acquire) == m_uWritten.load(std::memory_order_acquire);
     }
 
+    bool Holds(eLooperCommand eCommand) const // any thread
+    {
+        const uint64_t uEnd = m_uWritten.load(std::memory_order_acquire);
+        for (uint64_t u = m_uRead.load(std::memory_order_acquire); u < uEnd; ++u)
+            if (m_aSlots[u % kSlots].load(std::memory_order_acquire) == eCommand)
+                return true;
+        return false;
+    }
+
 private:
     static constexpr uint64_t kSlots = 1024;
     std::array<std::atomic<int32_t>, kSlots> m_aSlots{}; // 0: free

@@ -17,6 +17,7 @@
 #include <fstream>
 #include <functional>
 #include <thread>
+#include <tuple>
 
 CPlugInShell* NewInstanceCLoopPlayerShell();
 CPlugInShell* NewInstanceCLoopRecorderShell();
@@ -744,19 +745,34 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         // What runs counts in only together with what stands
         turn(kRecPlayFrom, 0.0f);
         turn(kRecCountIn, 1.0f);
-        for (const auto& [bRecorderRuns, bPlayerRuns] : { std::pair(true, true), { false, true }, { true, false } }) {
+        for (const auto& [bRecorderRuns, bPlayerRuns, bAtOnce] :
+             { std::tuple(true, true, false), { false, true, false }, { true, false, false }, { true, false, true } }) {
             CAPTURE(bRecorderRuns);
             CAPTURE(bPlayerRuns);
+            CAPTURE(bAtOnce); // stopped and started in one block
             if (!bRecorderRuns)
                 turn(kRecStop, 1.0f);
             if (!bPlayerRuns)
                 player.Turn(kPlayerStop, 1.0f);
-            play(0.5);
+            if (!bAtOnce)
+                play(0.5);
             turn(kRecPlay, 1.0f);
+            if (bAtOnce)
+                play(0.5);
             const double dSince = bRecorderRuns && bPlayerRuns ? 4.5 : 0.5;
             CHECK(play(7.5) == doctest::Approx(dSince / 8.0).epsilon(0.01));
             CHECK(recorded() == doctest::Approx(dSince / 8.0).epsilon(0.01));
         }
+        // The host's click ends, too, when that goes meanwhile
+        player.Turn(kPlayerStop, 1.0f);
+        play(0.5);
+        turn(kRecPlay, 1.0f);
+        play(4.0);
+        player.Turn(kPlayerHost, 2.0f); // its patch stops
+        recorder.m_Host.TakeReports();
+        turn(kRecPlay, 1.0f);
+        play(0.5);
+        CHECK(recorder.m_Host.TakeReports().find("-9996") != std::string::npos);
     }
 }
 
