@@ -265,7 +265,7 @@ void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
         m_lCountInBeats = 2 * m_lHostNumerator - m_lLastBeat;
         m_bClockStarted = false;
     }
-    m_bCountInStarts = true;
+    m_bCountInStarts = m_bCountInStarts || !m_bMetronome; // that clicks already
 }
 
 void CLoopPlaybackFX::FadeOut()

@@ -246,15 +246,21 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
     const TBeatFile file(std::vector<float>(96000, 0.25f), 4);
     struct TCase
     {
-        float m_fSnap, m_fCountIn;
+        float m_fSnap, m_fCountIn, m_fMetronome;
         long m_lStart;
     };
-    for (const TCase& c : { TCase{ 0, 0, 4800 }, { 1, 0, 24000 }, { 2, 0, 96000 }, { 0, 1, 2 * 96000 } }) {
+    for (const TCase& c : { TCase{ 0, 0, 0, 4800 },
+                            { 1, 0, 0, 24000 },
+                            { 2, 0, 0, 96000 },
+                            { 0, 1, 0, 2 * 96000 },
+                            { 0, 1, 1, 2 * 96000 } }) {
         CAPTURE(c.m_lStart);
+        CAPTURE(c.m_fMetronome);
         CPlayer player;
         player.Load(file.m_Ref);
         player.Turn(kPlayerSnap, c.m_fSnap);
         player.Turn(kPlayerCountIn, c.m_fCountIn);
+        player.Turn(kPlayerMetronome, c.m_fMetronome);
         player.Turn(kPlayerCycle, 1.0f);
         std::vector<float> v = player.Play(4800);
         player.m_FileHost.TakeReports();
@@ -264,8 +270,9 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         CHECK(std::find_if(v.begin(), v.end(), [](float f) { return f > 0.001f; }) - v.begin() - c.m_lStart <= 16);
         CHECK(Peak(v, 0, size_t(c.m_lStart)) == 0.0f);
         const std::string sReports = player.m_FileHost.TakeReports();
-        CHECK((sReports.find("-9997:6") != std::string::npos) == (c.m_fCountIn != 0.0f)); // the host clicks meanwhile
-        CHECK((sReports.find("-9996:6") != std::string::npos) == (c.m_fCountIn != 0.0f));
+        const bool bClicks = c.m_fCountIn > c.m_fMetronome; // the host, meanwhile
+        CHECK((sReports.find("-9997:6") != std::string::npos) == bClicks);
+        CHECK((sReports.find("-9996:6") != std::string::npos) == bClicks);
     }
 
     CPlayer player;
