@@ -153,7 +153,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     CheckThread("SetSettings");
     if (!pBlob && !pDictionary)
         return kErrSetting;
-    if (!m_bSetUp) { // it is loaded then
+    if (!m_bSetUp) { // it waits for that
         if (pBlob && lSize < 0)
             return kErrSetting;
         char const* const p = static_cast<char const*>(pBlob);
