@@ -39,12 +39,12 @@ void CLoopBaseFX::SetLength(long lBeats)
 }
 
 // The first engine that sees the group done names the block, and all of them begin with the next one. A host whose
-// position stands still doesn't keep them waiting.
+// position stands still doesn't keep them waiting, nor does a song that starts with this block: they count from there.
 bool CLoopBaseFX::MayTakeCommands()
 {
     if (g_playerAndLooperRefCountToAllowCommands > 0)
         return false;
-    if (m_lGroup == 0) // nobody to wait for
+    if (m_lGroup == 0 || (m_bCountIn && m_bHostPlaying && !m_bHostWasPlaying))
         return true;
     int64_t llTime = kCommandsFromNextBlock;
     if (g_playerAndLooperTimeToAllowCommands.compare_exchange_strong(llTime, m_lBlockStart))
@@ -63,6 +63,33 @@ void CLoopBaseFX::StartWithCountIn()
     m_bCountInFinished = false;
     const double dBeat = 4.0 / double(m_lHostDenominator);
     m_dCountInTarget = m_dBlockBeat + dBeat * (double(m_lHostNumerator) - 0.5);
+}
+
+void CLoopBaseFX::StartClick()
+{
+    m_bClickStart = !m_bMetronome; // that clicks already
+    m_bClickStop = false;          // what ended in this block
+}
+
+// On which frame of this block a count-in ends, or -1. A group counts the next whole bar from "Play" on or, where that
+// comes later, from the song's start on. So all of it begin on the same bar line, whatever each did before.
+long CLoopBaseFX::FrameAfterCountIn(long lFrames)
+{
+    constexpr double kRounded = 0.001; // quarters
+    const bool bGroup = m_lGroup != 0, bBarBegins = bGroup && m_dBlockBeat - m_dBarBeat < kRounded;
+    const double dBeat = 4.0 / double(m_lHostDenominator), dBar = dBeat * double(m_lHostNumerator),
+                 dBegin = m_dBarBeat + (bBarBegins ? dBar : 2.0 * dBar), dTarget = dBegin - 0.5 * dBeat;
+    if (std::exchange(m_bCountInArmed, false) || (bGroup && m_bHostPlaying && !m_bHostWasPlaying)) {
+        m_bCountingIn = true;
+        m_dCountInTarget = dTarget;
+        StartClick();
+    }
+    m_dCountInTarget = std::min(m_dCountInTarget, dTarget); // somebody may move the song back
+    if (!m_bHostPlaying || (m_dBlockBeat <= m_dCountInTarget && m_dBlockEndBeat < m_dCountInTarget + 0.5 * dBeat))
+        return -1;
+    m_bCountingIn = false;
+    m_bCountInFinished = m_bClickStop = true;
+    return FrameOfNextPoint(dBar, lFrames, m_dBarBeat);
 }
 
 void CLoopBaseFX::AntiClickPlaybackFadeIn() { m_lFadeInLeft = m_lFadeInLength = std::max(Milliseconds(5.0), 1L); }

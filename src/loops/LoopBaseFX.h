@@ -56,11 +56,15 @@ public:
     bool IsPatchActive() const { return m_bPatchActive; }
     bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
     long GetLoopLength() const { return m_lLength; }
+    bool TakeCountInStart() { return m_bClickStart.Take(); } // the shell then asks the host to click, or to end it
+    bool TakeCountInEnd() { return m_bClickStop.Take(); }
 
 protected:
     // The audio thread
     bool MayTakeCommands();  // once a block, after TimeRefresh
     void StartWithCountIn(); // from here to half a beat before the same place in the next bar
+    void StartClick();
+    long FrameAfterCountIn(long lFrames); // follows it: once a block
     void ResetCountIn() { m_bCountInArmed = m_bCountingIn = m_bCountInFinished = false; }
     void AntiClickPlaybackFadeIn(); // from silence, over 5 ms of what the next function gets
     void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
@@ -85,6 +89,7 @@ protected:
     // Armed until the last beat of a bar, counts through the next one, and ends half a beat before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false, m_bCountInFinished = false;
     double m_dCountInTarget = 0.0; // quarters
+    TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };
     CLooperCommandRing m_Commands;
 
 private:

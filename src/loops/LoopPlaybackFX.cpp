@@ -221,7 +221,7 @@ void CLoopPlaybackFX::DoCommand(eLooperCommand eCommand)
 void CLoopPlaybackFX::Stop()
 {
     if (m_eMode != kLooperStopped)
-        m_bCountInEnds = m_bCountInEnds || !m_bMetronome;
+        m_bClickStop = true;
     m_eMode = kLooperStopped;
     m_bPlayRetained = m_bWillJump = false;
     m_lCountInBeats = 0;
@@ -251,7 +251,7 @@ void CLoopPlaybackFX::Play(bool bDeferred)
         PrepareCountIn(bDeferred);
     } else if (m_eMode == kLooperPlaying) { // what it counted in with may have gone
         m_lCountInBeats = 0;
-        m_bCountInEnds = m_bCountInEnds || !m_bMetronome;
+        m_bClickStop = true;
     }
 }
 
@@ -265,7 +265,8 @@ void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
         m_lCountInBeats = 2 * m_lHostNumerator - m_lLastBeat;
         m_bClockStarted = false;
     }
-    m_bCountInStarts = m_bCountInStarts || !m_bMetronome; // that clicks already
+    m_bCountInArmed = true;
+    StartClick();
 }
 
 void CLoopPlaybackFX::FadeOut()
@@ -325,7 +326,7 @@ long CLoopPlaybackFX::FrameOfChange()
             return -1;
         if (--m_lCountInBeats > 0) {
             if (m_lCountInBeats == 1)
-                m_bCountInEnds = m_bCountInEnds || !m_bMetronome;
+                m_bClickStop = true;
             return -1;
         }
     }
@@ -359,6 +360,8 @@ void CLoopPlaybackFX::ChangeAt(long lFrame)
         m_Controller.EndFade();
     }
     m_bWillJump = false;
+    m_lCountInBeats = 0;
+    m_bClickStop = true;
     m_dPendingSeek = -1.0;
     m_Controller.SetCycle(m_Seek.m_Cycle);
     m_Controller.Start(Target(double(lFrame)));
@@ -396,7 +399,8 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
             DoCommand(e);
 
     RenderSilence(pInfo->m_ppOutputs, lFrames);
-    const long lChange = m_pPlaying ? FrameOfChange() : -1;
+    const bool bWithGroup = m_lCountInBeats > 0 && m_lGroup != 0;
+    const long lChange = !m_pPlaying ? -1 : bWithGroup ? FrameAfterCountIn(lFrames) : FrameOfChange();
     const bool bWouldJump = m_Controller.WillJump();
     long lDone = 0;
     if (lChange >= 0) {

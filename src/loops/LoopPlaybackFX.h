@@ -59,8 +59,6 @@ public:
     void TickleMemory() override;
 
     // For the shell: whether it has happened since the last question
-    bool TakeCountInStart() { return m_bCountInStarts.Take(); }
-    bool TakeCountInEnd() { return m_bCountInEnds.Take(); }
     bool TakeStoppedAtEnd() { return m_bStoppedAtEnd.Take(); }
     bool TakeWasPlayingAtReset() { return m_bWasPlayingAtReset.Take(); }
 
@@ -126,8 +124,7 @@ private:
     bool m_bBlockBegins = false; // groups take their commands there, so that all start together
     double m_dSongBeat = 0.0;    // where the song should be now, in quarters
 
-    TShared<bool> m_bCountInStarts{ false }, m_bCountInEnds{ false }, m_bStoppedAtEnd{ false },
-        m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };
+    TShared<bool> m_bStoppedAtEnd{ false }, m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };
     TShared<long> m_lNextPlace{ 0 }; // in the file; below 0: it is ready
     TShared<double> m_dShownPosition{ 0.0 }, m_dResetPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
 };

@@ -357,7 +357,7 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     }
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
-    engine.SetCountInAnew(CanAnyBegin());
+    engine.SetCountInAnew(!engine.IsHostPlaying() || CanAnyBegin()); // the song begins, too
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
     WaitForSong();
 }

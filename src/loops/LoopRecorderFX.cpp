@@ -1,6 +1,7 @@
 // The recorder's transport: commands, the song, count-ins, and the beats and bars at which it starts and stops
 #include "loops/LoopRecorderFX.h"
 #include "dsp/FiniteSound.h"
+#include "platform/Clocks.h"
 #include <algorithm>
 #include <cmath>
 
@@ -39,12 +40,14 @@ static bool EndsSomething(eLooperCommand e)
     return e == kStopCommand || e == kRecordOffCommand || e == kPatchStoppingCommand;
 }
 
+static bool IsPlay(eLooperCommand e) { return e == kPlayCommand || e == kDeferredPlayCommand; }
+
 // For some milliseconds, while the end of a recording is being written that the command would cut off
 bool CLoopRecorderFX::MustWait(eLooperCommand e) const
 {
     if (m_bTurnsRound)
         return true;
-    const bool bLeavesLoop = EndsSomething(e) || e == kPlayCommand || e == kDeferredPlayCommand;
+    const bool bLeavesLoop = EndsSomething(e) || IsPlay(e);
     return m_PunchOut.m_lLeft > 0 && !IsTakeEnding() && (m_eMode == kLooperRecording || !bLeavesLoop);
 }
 
@@ -57,6 +60,8 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
             ReceiveCommand();
         DoCommand(ReceiveCommand());
+        while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
+            DoCommand(ReceiveCommand()); // in this block, too, as the others do that it counts in with
     }
     FollowSong();
     FollowCountIn(lFrames);
@@ -183,7 +188,7 @@ void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
     m_eAnew = eMode;
     m_lCountInLeft = 0;
     m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay;
-    m_bClickStop = m_bClickStop || (!m_bCountInArmed && !m_bMetronome); // what it counted in with may have gone
+    m_bClickStop = m_bClickStop || !m_bCountInArmed; // what it counted in with may have gone
 }
 
 // What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.
@@ -192,7 +197,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     if (m_eMode == kLooperRecording && !EndRecording())
         FullClear();
     TakeTail();
-    m_bClickStop = m_bClickStop || !m_bMetronome;
+    m_bClickStop = true;
     m_bSongStopped = false;
     m_eMode = eMode;
     m_eAnew = kLooperStopped;
@@ -259,40 +264,33 @@ void CLoopRecorderFX::FollowSong()
         Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
 }
 
-// Waits for the last beat of a bar, so that the click starts with the next one; a long block may be the last that
-// begins in time. While the song stands, it counts a bar from here on.
+// A recorder alone waits for the last beat of a bar, so that the click starts with the next one; a long block may be
+// the last that begins in time. While the song stands, it counts a bar from here on, and a group gives a song that was
+// asked to start some time to do so.
 void CLoopRecorderFX::FollowCountIn(long lFrames)
 {
     if (!m_bCountInArmed && !m_bCountingIn)
         return;
     const double dBeat = 4.0 / double(m_lHostDenominator);
     if (!m_bHostPlaying) {
+        constexpr double kPatience = 2.0; // seconds
         const double dFrames = dBeat * m_dSamplesPerBeat;
         if (std::exchange(m_bCountInArmed, false)) {
             m_lCountInLeft = std::lround(dFrames * double(m_lHostNumerator));
-            m_bClickStart = m_bClickStart || !m_bMetronome;
+            StartClick();
         }
-        m_bCountingIn = m_lCountInLeft >= lFrames;
+        const bool bSongMayStart =
+            m_lGroup != 0 && m_lLength != 0 && MonotonicSeconds() - g_lastTimeTransportStarted < kPatience;
+        m_bCountingIn = m_lCountInLeft >= lFrames || bSongMayStart;
         if (double(m_lCountInLeft) < 0.5 * dFrames && !std::exchange(m_bCountInFinished, true))
-            m_bClickStop = m_bClickStop || !m_bMetronome;
+            m_bClickStop = true;
         return;
     }
-    const double dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator), dToBar = dNextBar - m_dBlockBeat,
-                 dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5), dBlock = m_dBlockEndBeat - m_dBlockBeat;
-    if (m_bCountInArmed) {
-        if (dToBar < 0.15 * dBeat || (dToBar > 0.75 * dBeat && dToBar - dBlock >= 0.15 * dBeat))
-            return;
-        m_bCountInArmed = false;
-        m_bCountingIn = true;
-        m_dCountInTarget = dTarget;
-        m_bClickStart = m_bClickStart || !m_bMetronome;
-    }
-    m_dCountInTarget = std::min(m_dCountInTarget, dTarget);
-    if (m_dBlockBeat > m_dCountInTarget || m_dBlockEndBeat >= m_dCountInTarget + 0.5 * dBeat) { // the bar is in it
-        m_bCountingIn = false;
-        m_bCountInFinished = true;
-        m_bClickStop = m_bClickStop || !m_bMetronome;
-    }
+    const double dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator), dToBar = dNextBar - m_dBlockBeat;
+    const bool bTooEarly = dToBar > 0.75 * dBeat && dNextBar - m_dBlockEndBeat >= 0.15 * dBeat;
+    if (m_bCountInArmed && m_lGroup == 0 && (bTooEarly || dToBar < 0.15 * dBeat))
+        return;
+    FrameAfterCountIn(lFrames);
 }
 
 // The frame of the next beat, bar or loop of the song, or -1
@@ -302,7 +300,7 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
         return -1;
     // A group that begins anew without a count-in waits for "Snap To" alone, as its players do
     const bool bAsPlayers = m_eMode == kLooperPlaying && m_lGroup != 0 && !m_bCountInFinished;
-    const eLooperQuantizeType eSnap = m_bCountIn && !bAsPlayers ? kSnapBar : m_eQuantize.Get();
+    const eLooperQuantizeType eSnap = !m_bCountIn ? SnapTo() : bAsPlayers ? m_eQuantize.Get() : kSnapBar;
     if (!m_bHostPlaying)
         return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
     if (eSnap == kSnapOff)

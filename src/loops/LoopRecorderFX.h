@@ -48,8 +48,6 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // For the shell, on the audio thread after a block: whether it has happened since the last question
-    bool TakeCountInStart() { return m_bClickStart.Take(); }
-    bool TakeCountInEnd() { return m_bClickStop.Take(); }
     bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // a first take has set the tempo
     bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
     bool TakeOutOfMemory() { return m_bOutOfMemory.Take(); } // some of the recording is lost
@@ -57,7 +55,10 @@ public:
     // What there is, for any thread
     bool isBufferEmpty() const { return !m_bHasSound; }
     bool isLengthEstablished() const { return m_lLength != 0; }
-    bool CanBegin() const override { return CLoopBaseFX::CanBegin() && (isLengthEstablished() || !m_bLive); }
+    bool CanBegin() const override // a file that waits stops what there is
+    {
+        return m_iImport != kNoImport ? IsPatchActive() : CLoopBaseFX::CanBegin() && (m_lLength != 0 || !m_bLive);
+    }
     bool isRecording() const
     {
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;
@@ -121,7 +122,8 @@ private:
 
     // LoopRecorderTakes.cpp: lengths and takes
     double FramesPerBeat() const;
-    long TakeUnit() const { return m_eQuantize == kSnapBeat ? 1 : m_lNumerator.Get(); } // beats: takes are multiples
+    eLooperQuantizeType SnapTo() const { return m_eSyncMode == kSyncOff ? kSnapOff : m_eQuantize.Get(); }
+    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1 : m_lNumerator.Get(); } // beats: takes are multiples
     double Cycle() const;
     void StartPass();
     void EndPass();
@@ -205,8 +207,8 @@ private:
     long m_lSincePublished = 0;
     TRecordedLoop m_Unfinished;       // as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread
-    TShared<bool> m_bHasSound{ false }, m_bClickStart{ false }, m_bClickStop{ false }, m_bConcertTempo{ false },
-        m_bWaveformChanged{ false }, m_bDrawBlank{ false }, m_bOutOfMemory{ false }, m_bWhereSongIs{ false };
+    TShared<bool> m_bHasSound{ false }, m_bConcertTempo{ false }, m_bWaveformChanged{ false }, m_bDrawBlank{ false },
+        m_bOutOfMemory{ false }, m_bWhereSongIs{ false };
     TShared<long> m_lShownPosition{ 0 }, m_lShownCycle{ 0 };
     TShared<double> m_dShownTempo{ 120.0 };
 

@@ -221,12 +221,8 @@ void CLoopRecorderShell::EngineChange(long lIndex, float fValue)
 {
     const long n = long(fValue);
     switch (lIndex) {
-    case kRecSync:
-    case kRecSnap:
-        m_pEngine->SetSyncMode(eSyncMode(long(CtrlValue(kRecSync))));
-        m_pEngine->SetQuantizeMode(CtrlValue(kRecSync) != 0.0f ? eLooperQuantizeType(long(CtrlValue(kRecSnap)))
-                                                               : kSnapOff);
-        break;
+    case kRecSync: m_pEngine->SetSyncMode(eSyncMode(n)); break;
+    case kRecSnap: m_pEngine->SetQuantizeMode(eLooperQuantizeType(n)); break;
     case kRecPlayFrom: m_pEngine->SetPlayFromMode(n); break;
     case kRecGroup: m_pEngine->SetGroup(n); break;
     case kRecNumerator: m_pEngine->SetNumerator(n); break;

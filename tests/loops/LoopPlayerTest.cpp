@@ -749,28 +749,9 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         turn(kRecPlay, 1.0f);
         CHECK(play(4.0) == doctest::Approx(dAnew).epsilon(0.01));
         CHECK(recorded() == doctest::Approx(0.5 / 8.0).epsilon(0.01));
-        // What runs counts in only together with what stands
+        // The host's click ends, too, when what it counts in with goes meanwhile
         turn(kRecPlayFrom, 0.0f);
         turn(kRecCountIn, 1.0f);
-        for (const auto& [bRecorderRuns, bPlayerRuns, bAtOnce] :
-             { std::tuple(true, true, false), { false, true, false }, { true, false, false }, { true, false, true } }) {
-            CAPTURE(bRecorderRuns);
-            CAPTURE(bPlayerRuns);
-            CAPTURE(bAtOnce); // stopped and started in one block
-            if (!bRecorderRuns)
-                turn(kRecStop, 1.0f);
-            if (!bPlayerRuns)
-                player.Turn(kPlayerStop, 1.0f);
-            if (!bAtOnce)
-                play(0.5);
-            turn(kRecPlay, 1.0f);
-            if (bAtOnce)
-                play(0.5);
-            const double dSince = bRecorderRuns && bPlayerRuns ? 4.5 : 0.5;
-            CHECK(play(7.5) == doctest::Approx(dSince / 8.0).epsilon(0.01));
-            CHECK(recorded() == doctest::Approx(dSince / 8.0).epsilon(0.01));
-        }
-        // The host's click ends, too, when that goes meanwhile
         player.Turn(kPlayerStop, 1.0f);
         play(0.5);
         turn(kRecPlay, 1.0f);
@@ -780,6 +761,92 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         turn(kRecPlay, 1.0f);
         play(0.5);
         CHECK(recorder.m_Host.TakeReports().find("-9996") != std::string::npos);
+    }
+}
+
+TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar line")
+{
+    enum EState { kStands, kRuns, kStops, kGetsFile }; // the last two in the block of "Play"
+    constexpr long kSongRuns = -1;
+    struct TCase
+    {
+        char m_acWhat[40];
+        bool m_bPlayer; // goes with the recorder that is told; else another recorder
+        EState m_eTold, m_eOther;
+        float m_fSync;
+        double m_dTold;    // quarters
+        long m_lSongLater; // blocks until the song starts
+        double m_dBegin;
+    };
+    std::vector<float> v(8 * 24000); // tells how many beats it has played
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / float(v.size());
+    const TBeatFile file(v, 8);
+    const CTestHome home("Music");
+    for (const TCase& c : { TCase{ "just before a bar line", true, kStands, kStands, 1.0f, 3.9, kSongRuns, 8.0 },
+                            { "the one that is told runs", true, kRuns, kStands, 1.0f, 2.5, kSongRuns, 8.0 },
+                            { "the other one runs", true, kStands, kRuns, 1.0f, 2.5, kSongRuns, 8.0 },
+                            { "both run, so nobody counts", true, kRuns, kRuns, 0.0f, 2.5, kSongRuns, 3.0 },
+                            { "one stops", true, kRuns, kStops, 1.0f, 2.5, kSongRuns, 8.0 },
+                            { "one gets a file", false, kRuns, kGetsFile, 1.0f, 2.5, kSongRuns, 8.0 },
+                            { "the song starts at once", true, kStands, kStands, 1.0f, 0.0, 0, 4.0 },
+                            { "it starts in the middle of a bar", true, kStands, kStands, 1.0f, 2.5, 3, 8.0 },
+                            { "it starts more than a bar later", true, kStands, kStands, 0.0f, 0.0, 250, 4.0 },
+                            { "both run while it stands", false, kRuns, kRuns, 0.0f, 0.0, 3, 4.0 },
+                            { "one stops, and it starts", false, kStands, kStops, 0.0f, 0.0, 1, 4.0 } }) {
+        CAPTURE(c.m_acWhat);
+        CRuntimeFeatures::m_bLiveContext = true; // recorders may run without the song
+        CTestPlugIn told(NewInstanceCLoopRecorderShell(), 0),
+            other(c.m_bPlayer ? NewInstanceCLoopPlayerShell() : NewInstanceCLoopRecorderShell(), 0);
+        CRuntimeFeatures::m_bLiveContext = false;
+        CFileHost host;
+        other->SetHost(&host);
+        const auto isPlayer = [&](CTestPlugIn const& p) { return &p == &other && c.m_bPlayer; };
+        const auto turn = [&](CTestPlugIn& p, long lRecorder, long lPlayer, float fValue) {
+            p->GetController(int(isPlayer(p) ? lPlayer : lRecorder))
+                ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        };
+        const auto load = [&](CTestPlugIn& p) {
+            if (isPlayer(p))
+                p->SetUsedFiles({ file.m_Ref }, {}, false);
+            else
+                static_cast<CLoopRecorderFX*>(static_cast<CLoopRecorderShell&>(*p).GetLoopEngine())
+                    ->ImportFile(file.m_Ref);
+        };
+        const auto run = [&](double dQuarters) {
+            for (long l = std::lround(50.0 * dQuarters); l > 0; --l) {
+                told.Run(480);
+                other.Run(480);
+            }
+        };
+        const bool bSongRuns = c.m_lSongLater == kSongRuns;
+        for (CTestPlugIn* p : { &told, &other }) {
+            bSongRuns ? p->m_Transport.Play() : p->m_Transport.JumpTo(c.m_dTold);
+            turn(*p, kRecHost, kPlayerHost, 1.0f); // the patch starts
+            load(*p);
+            turn(*p, kRecSync, kPlayerSync, c.m_fSync);
+        }
+        run(1.0);
+        for (CTestPlugIn* p : { &told, &other })
+            if ((p == &told ? c.m_eTold : c.m_eOther) != kStands)
+                turn(*p, kRecPlay, kPlayerPlay, 1.0f);
+        run(bSongRuns ? c.m_dTold - 1.0 : 1.0);
+        for (CTestPlugIn* p : { &told, &other }) {
+            turn(*p, kRecSnap, kPlayerSnap, float(kSnapBeat));
+            turn(*p, kRecCountIn, kPlayerCountIn, 1.0f);
+            turn(*p, kRecGroup, kPlayerGroup, 1.0f);
+        }
+        if (c.m_eOther == kStops)
+            turn(other, kRecStop, kPlayerStop, 1.0f);
+        if (c.m_eOther == kGetsFile)
+            load(other);
+        turn(told, kRecPlay, 0, 1.0f);
+        run(0.02 * double(c.m_lSongLater));
+        told.m_Transport.Play();
+        other.m_Transport.Play();
+        run(c.m_dBegin + 0.5 - told.m_Transport.Position());
+        CHECK(8.0f * told.m_vOut[0][479] == doctest::Approx(0.5).epsilon(0.05));
+        CHECK(8.0f * other.m_vOut[0][479] == doctest::Approx(0.5).epsilon(0.05));
     }
 }
 
