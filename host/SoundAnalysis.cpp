@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -48,18 +49,28 @@ std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file)
     });
 }
 
-// Which share of a windowed sound is a sine wave of this period
-static double ShareOfSine(float const* pSound, std::vector<float> const& vWindow, double dPeriod)
+static constexpr int kHarmonics = 12; // from 0, the constant part
+
+// Which share of a windowed sound each harmonic of this period has
+static std::array<double, kHarmonics> SharesOfHarmonics(float const* pSound, std::vector<float> const& vWindow,
+                                                        double dPeriod)
 {
-    const double dTurn = 2.0 * std::cos(2.0 * M_PI / dPeriod);
-    double dNow = 0.0, dBefore = 0.0, dEnergy = 1e-20;
+    std::array<double, kHarmonics> adTurn, adNow{}, adBefore{}, adShares;
+    for (int k = 0; k < kHarmonics; ++k)
+        adTurn[k] = 2.0 * std::cos(2.0 * M_PI * double(k) / dPeriod);
+    double dEnergy = 1e-20;
     for (const float f : vWindow) {
         const double d = double(f * *pSound++);
         dEnergy += d * d;
-        const double dNext = d + dTurn * dNow - dBefore;
-        dBefore = std::exchange(dNow, dNext);
+        for (int k = 0; k < kHarmonics; ++k) {
+            const double dNext = d + adTurn[k] * adNow[k] - adBefore[k];
+            adBefore[k] = std::exchange(adNow[k], dNext);
+        }
     }
-    return 3.0 * (dNow * dNow + dBefore * dBefore - dTurn * dNow * dBefore) / (double(vWindow.size()) * dEnergy);
+    for (int k = 0; k < kHarmonics; ++k)
+        adShares[k] = 3.0 * (adNow[k] * adNow[k] + adBefore[k] * adBefore[k] - adTurn[k] * adNow[k] * adBefore[k]) /
+                      (double(vWindow.size()) * dEnergy);
+    return adShares;
 }
 
 // 1 for what repeats itself exactly. Of long periods fewer fit into a window.
@@ -75,7 +86,8 @@ bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kTrace = 0.001, kClearly = 0.01;
+    static constexpr float kHigh = 260.0f; // Hz; hardly anybody plays distorted chords that repeat themselves as fast
+    static constexpr double kTrace = 0.001, kClearly = 0.01, kDistorted = 0.08;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     const auto fFs = float(file.m_dFs);
@@ -94,7 +106,7 @@ bool IsOneVoice(const TSoundFile& file)
     float fLoudest = -1000.0f;
     for (CMultiPeakData const& record : records)
         fLoudest = std::max(fLoudest, record.m_fLevel);
-    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0, dHarmonics = 0.0;
+    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0, dSingles = 0.0, dHarmonics = 0.0;
     for (size_t i = 0; i < records.size(); ++i) {
         const long lEnd = long(i + 1) * service.HopSize();
         if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow || lEnd > llFrames)
@@ -108,16 +120,24 @@ bool IsOneVoice(const TSoundFile& file)
         }
         ++dFrames;
         dClarities += dClarity;
-        const auto Share = [&](double dHarmonic) {
-            return ShareOfSine(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod) / dHarmonic);
-        };
-        dFundamentals += Share(1.0) > kTrace;
-        // Notes at pure intervals leave out one of these, even distorted ones
-        dHarmonics += Share(7.0) > kTrace && std::min({ Share(2.0), Share(3.0), Share(5.0) }) > kClearly;
+        const auto adShares = SharesOfHarmonics(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod));
+        // Two notes a fifth apart have every second and every third of these harmonics, and both have the sixth. The
+        // others come from distortion alone, and are weak.
+        double dSingle = 0.0, dShared = 0.0;
+        for (int k = 1; k < kHarmonics; ++k)
+            (k % 2 && k % 3 ? dSingle : dShared) += adShares[k];
+        const bool bSingle = dSingle > kDistorted * dShared;
+        dSingles += bSingle || std::abs(fPeriod) * kHigh < fFs;
+        dFundamentals += adShares[1] > kTrace;
+        dHarmonics +=
+            std::max(adShares[7], adShares[11]) > std::max(kTrace, 0.5 * adShares[6]) ||
+            (bSingle && adShares[7] > kTrace && std::min({ adShares[2], adShares[3], adShares[5] }) > kClearly);
     }
     const auto Are = [=](double dClear, double dCount, double dShare) {
         return dClarities > dClear * dFrames && dCount > dShare * dFrames;
     };
-    return Are(1.0, dFundamentals, 0.3) || Are(0.92, dFundamentals, 0.8) || Are(0.84, dFundamentals, 0.9) ||
-           Are(1.0, dHarmonics, 0.3); // low notes may hardly have a fundamental
+    const bool bFundamental =
+        Are(1.0, dFundamentals, 0.3) || Are(0.92, dFundamentals, 0.8) || Are(0.84, dFundamentals, 0.9);
+    // Low notes may hardly have a fundamental
+    return (bFundamental && dSingles > 0.5 * dFrames) || Are(1.0, dHarmonics, 0.3);
 }

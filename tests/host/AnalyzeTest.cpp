@@ -44,6 +44,12 @@ TEST_CASE("vxhost tells what is in a sound file")
     CHECK(NumNotes(vLow) == 1);
     AddNote(v, 0.5, 1.0, 64, 48000.0f); // a fifth, which repeats itself as well as one voice
     CHECK(NumNotes(v) == 2);
+    std::vector<float> vDistorted(size_t(96000)); // a fifth, with a fundamental that nobody played
+    for (const double dNote : { 40.0, 47.0 })
+        AddNote(vDistorted, 0.5, 1.0, dNote, 48000.0f);
+    for (float& f : vDistorted)
+        f = 0.3f * std::tanh(10.0f * f);
+    CHECK(NumNotes(vDistorted) > 1);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
     CHECK(folder.Read("out.txt") == "[]\n");
     CHECK(folder.Run("analyze loudness silence.wav --json") == 0);
