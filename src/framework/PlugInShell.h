@@ -386,7 +386,7 @@ public:
         return OnSetSettings(pBlob, lSize, lFlags);
     }
     virtual long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
-    {
+    { // before the set-up it loads nothing, but tells whether it will
         return kErrSetting;
     }
     virtual short GetCurrentSettingsVersion() { return 1; }

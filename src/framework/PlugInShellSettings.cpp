@@ -161,9 +161,12 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
-        const bool bFits = CheckCompatibility(pBlob, lSize, nullptr) && !IsCutOff(pBlob, lSize); // else it is refused
-        if (bWhole && bFits)
-            m_vWaiting.clear(); // nothing of that would be left
+        const bool bOwn = CheckCompatibility(pBlob, lSize, nullptr) && !IsCutOff(pBlob, lSize);
+        // Other formats only the plug-in knows. Before the set-up it loads nothing, but tells whether it will
+        const bool bOther = !pBlob || (lSize >= long(sizeof(tSetHeader)) && GetPlugInIDFromSetting(pBlob) == ~0u);
+        const bool bFits = bOwn || (bOther && OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary) == 0);
+        if (bWhole && bFits && pBlob) // a dictionary alone changes what is there
+            m_vWaiting.clear();       // nothing of that would be left
         if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting))
             m_pWaitingSetting = pSetting;
         m_vWaiting.emplace_back([this, pSetting, lFlags] {

@@ -200,6 +200,8 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, aOld);
     if (lCount < 0 || fVersion != 1.0f)
         return kErrSetting;
+    if (!IsSetUp())
+        return 0; // it will load it then
 
     const CSettingOperation operation(this);
     const CQuiet quiet(this);

@@ -228,6 +228,8 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
     const std::span<int16_t const> params = LegacyParams(bFirst);
     if (lCount < 0 || lCount > long(params.size()) || !(fVersion >= 1.0f && fVersion <= 3.0f))
         return kErrSetting;
+    if (!IsSetUp())
+        return 0; // it will load it then
     float const* const pNew = values.m_afNew;
     for (size_t i = 0; i < size_t(lCount); ++i)
         values.m_afNew[i] = values.Convert(values.m_afOld[i], params[i], bFirst);

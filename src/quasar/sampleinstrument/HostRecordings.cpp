@@ -70,9 +70,16 @@ long SampleQuasarShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictiona
 long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     constexpr int kImportContext = 14;
+    const THostImport import(pDictionary);
+    const bool bImport = import.m_iContext == kImportContext;
+    if (!IsSetUp()) { // CheckCompatibility knows its own settings
+        auto const* const pText = static_cast<char const*>(pData);
+        const bool bQuasar = pText && QuasarSettingsLoader(pText, size_t(lSize)).getHeader() == kSectionQuasarPreset;
+        return (bImport ? import.m_vFiles.size() == 1 : bQuasar) ? 0 : long(kErrSetting);
+    }
     if (HasSamplerSettings(pData, lSize))
         return ImportSamplerSettings(pData, lSize);
-    if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
+    if (bImport) {
         if (import.m_vFiles.size() != 1)
             return kErrSetting;
         auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));

@@ -454,6 +454,12 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     }
     CHECK(load(s.substr(0, 200)) == kErrSetting);
     CHECK(load(s.substr(0, 6)) == kErrSetting);
+    // Before the set-up a song is saved with what it will play
+    const std::vector<char> vSong = SettingOf(*TBrisk());
+    CBriskFXShell early;
+    for (std::string const& sSetting : { std::string(vSong.begin(), vSong.end()), s, s.substr(0, 200) })
+        early.SetSettings(sSetting.data(), long(sSetting.size()), 0, nullptr);
+    CHECK(SettingOf(early) == std::vector<char>(s.begin(), s.end()));
     s[3] = 0x40; // version 2
     CHECK(load(s) == kErrSetting);
 

@@ -341,4 +341,12 @@ TEST_CASE("Presets of the predecessor find their exciter a place among the disto
          { preset(4.0f, 53, {}), preset(2.0f, 54, {}), preset(2.0f, -1, {}), preset(1.0f, 18, {}), vNoName })
         CHECK(zest.Load(v) != 0);
     CHECK(zest.Get(kMix) == doctest::Approx(0.3f)); // a refused one changes nothing
+
+    // Before the set-up a song is saved with what it will play
+    const std::vector<unsigned char> vGood = preset(2.0f, 53, { { 30, 0.6f } });
+    auto pEarly = std::make_unique<CZestFXShell>();
+    for (auto const& v : { zest.Settings(), vGood, vNoName })
+        pEarly->SetSettings(v.data(), long(v.size()), 0, nullptr);
+    CHECK(SettingOf<unsigned char>(*pEarly) == vGood);
+    CHECK(CTestPlugIn(pEarly.release())->CtrlValue(kMix) == doctest::Approx(0.6f));
 }

@@ -240,6 +240,40 @@ TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
     MainLoop::Run(0.02);
 }
 
+TEST_CASE("Sample instrument: what replaces a song's sound before the set-up is saved in its place")
+{
+    const CTestHome home("x");
+    const std::vector<char> vSong = SettingOf(CSampleInstrument().m_Shell),
+                            vQuasar = SettingOf(*CTestPlugIn(CreateQ2Instance(), 0, kFs)), vOther(400, 'x');
+    const auto import = [](std::vector<char const*> const& vPaths) {
+        const auto pFiles = KolxAdopt(__KolxArray::CreateMutable());
+        for (char const* p : vPaths)
+            pFiles->Append(KolxAdopt(__KolxURL::CreateFromPath(p, false)).Get());
+        auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        pDictionary->Put("SettingsContext", KolxNumberWithInt(14));
+        pDictionary->Set("SettingsImportFileURLs", pFiles.Get());
+        return pDictionary;
+    };
+    const struct
+    {
+        char m_aWhat[32];
+        std::vector<char> m_vSetting; // empty: a dictionary alone
+        KolxRef<__KolxDictionary> m_pDictionary;
+        std::vector<char> m_vSaved;
+    } aCases[] = { { "the synthesizer's", vQuasar, {}, vQuasar },
+                   { "a recording", {}, import({ "/a.wav" }), {} },
+                   { "two recordings", {}, import({ "/a.wav", "/b.wav" }), vSong },
+                   { "something else", vOther, {}, vSong } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const std::unique_ptr<CPlugInShell> pEarly(CreateSampleQuasarInstance());
+        pEarly->SetSettings(vSong.data(), long(vSong.size()), 0, nullptr);
+        pEarly->SetSettings(c.m_vSetting.empty() ? nullptr : c.m_vSetting.data(), long(c.m_vSetting.size()), 0,
+                            c.m_pDictionary.Get());
+        CHECK(SettingOf(*pEarly) == c.m_vSaved);
+    }
+}
+
 TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a locked recording")
 {
     const CTestHome home("x");
