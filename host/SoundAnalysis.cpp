@@ -106,7 +106,7 @@ bool IsOneVoice(const TSoundFile& file)
     float fLoudest = -1000.0f;
     for (CMultiPeakData const& record : records)
         fLoudest = std::max(fLoudest, record.m_fLevel);
-    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0, dSingles = 0.0, dHarmonics = 0.0;
+    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0, dSingles = 0.0, dDense = 0.0, dHarmonics = 0.0;
     for (size_t i = 0; i < records.size(); ++i) {
         const long lEnd = long(i + 1) * service.HopSize();
         if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow || lEnd > llFrames)
@@ -128,6 +128,9 @@ bool IsOneVoice(const TSoundFile& file)
             (k % 2 && k % 3 ? dSingle : dShared) += adShares[k];
         const bool bSingle = dSingle > kDistorted * dShared;
         dSingles += bSingle || std::abs(fPeriod) * kHigh < fFs;
+        // In low notes amps may leave little of those, too, but no gaps on either side of the sixth
+        dDense +=
+            std::max(adShares[5], adShares[7]) > kTrace && adShares[5] * adShares[7] > 0.15 * adShares[6] * adShares[6];
         dFundamentals += adShares[1] > kTrace;
         dHarmonics +=
             std::max(adShares[7], adShares[11]) > std::max(kTrace, 0.5 * adShares[6]) ||
@@ -139,5 +142,5 @@ bool IsOneVoice(const TSoundFile& file)
     const bool bFundamental =
         Are(1.0, dFundamentals, 0.3) || Are(0.92, dFundamentals, 0.8) || Are(0.84, dFundamentals, 0.9);
     // Low notes may hardly have a fundamental
-    return (bFundamental && dSingles > 0.5 * dFrames) || Are(1.0, dHarmonics, 0.3);
+    return (bFundamental && (dSingles > 0.5 * dFrames || dDense > 0.7 * dFrames)) || Are(1.0, dHarmonics, 0.3);
 }
