@@ -172,7 +172,7 @@ long CPlugInShell::TrySetup()
         m_bDirty = false;
         const CTurn turn(m_bInExecute); // no block comes before what waits and the reset
         m_bSetUp = true;
-        m_pWaitingSetting = nullptr;
+        m_pWaitingSetting = m_pWaitingDictionary = nullptr;
         for (auto const& call : std::exchange(m_vWaiting, {}))
             call();
         if (m_bBypass)

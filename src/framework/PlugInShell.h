@@ -386,8 +386,12 @@ public:
         return OnSetSettings(pBlob, lSize, lFlags);
     }
     virtual long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
-    { // before the set-up it loads nothing, but tells whether it will
+    {
         return kErrSetting;
+    }
+    virtual bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) // before the set-up
+    {
+        return false;
     }
     virtual short GetCurrentSettingsVersion() { return 1; }
     virtual void OnExtParsVisibilityChange(bool) {}
@@ -599,7 +603,8 @@ private:
         std::unique_ptr<std::vector<char>> m_pBlob;
         KolxRef<__KolxDictionary> m_pDictionary;
     };
-    std::shared_ptr<TWaitingSetting const> m_pWaitingSetting; // for GetSettings: the last one with a sound
+    // For GetSettings: the last one with a sound, and a dictionary alone that came behind it
+    std::shared_ptr<TWaitingSetting const> m_pWaitingSetting, m_pWaitingDictionary;
 
     long m_lNumIOConfigs = -1;
     tIOConfig const* m_pSelectedConfig = nullptr;

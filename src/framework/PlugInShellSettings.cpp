@@ -103,9 +103,10 @@ long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
     if (!m_bSetUp) {
         if (!m_pWaitingSetting)
             return 0;
-        if (pDictionary && m_pWaitingSetting->m_pDictionary)
-            m_pWaitingSetting->m_pDictionary->ForEach(
-                [=](void const* pKey, void const* pValue) { pDictionary->Set(pKey, pValue); });
+        for (auto const& p : { m_pWaitingSetting, m_pWaitingDictionary })
+            if (pDictionary && p && p->m_pDictionary)
+                p->m_pDictionary->ForEach(
+                    [=](void const* pKey, void const* pValue) { pDictionary->Set(pKey, pValue); });
         std::vector<char> const* const pBlob = m_pWaitingSetting->m_pBlob.get();
         if (pBuffer && pBlob)
             std::copy(pBlob->begin(), pBlob->end(), static_cast<char*>(pBuffer));
@@ -161,14 +162,16 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
-        const bool bOwn = CheckCompatibility(pBlob, lSize, nullptr) && !IsCutOff(pBlob, lSize);
-        // Other formats only the plug-in knows. Before the set-up it loads nothing, but tells whether it will
-        const bool bOther = !pBlob || (lSize >= long(sizeof(tSetHeader)) && GetPlugInIDFromSetting(pBlob) == ~0u);
-        const bool bFits = bOwn || (bOther && OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary) == 0);
-        if (bWhole && bFits && pBlob) // a dictionary alone changes what is there
-            m_vWaiting.clear();       // nothing of that would be left
-        if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting))
-            m_pWaitingSetting = pSetting;
+        const bool bKnown =
+            CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
+        const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else it is refused
+        if (bWhole && bFits && pBlob)
+            m_vWaiting.clear(); // nothing of that would be left
+        if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting)) {
+            const bool bOnTop = !pBlob && m_pWaitingSetting; // a dictionary alone leaves the rest as it is
+            m_pWaitingDictionary = bOnTop ? pSetting : nullptr;
+            m_pWaitingSetting = bOnTop ? m_pWaitingSetting : pSetting;
+        }
         m_vWaiting.emplace_back([this, pSetting, lFlags] {
             std::vector<char> const* const pBytes = pSetting->m_pBlob.get();
             SetSettings(pBytes ? pBytes->data() : nullptr, pBytes ? long(pBytes->size()) : 0, lFlags,

@@ -192,6 +192,13 @@ float CBriskFXShell::ImportLane(int iLane, TImport const& import, int iFirst, in
     return bInverted ? -1.0f : 1.0f;
 }
 
+bool CBriskFXShell::TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary*)
+{
+    TImport import;
+    float fVersion = 0.0f;
+    return ReadLegacyPreset(pBlob, lSize, fVersion, import.m_aOld) >= 0 && fVersion == 1.0f;
+}
+
 long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __KolxDictionary*)
 {
     TImport import;
@@ -200,8 +207,6 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, aOld);
     if (lCount < 0 || fVersion != 1.0f)
         return kErrSetting;
-    if (!IsSetUp())
-        return 0; // it will load it then
 
     const CSettingOperation operation(this);
     const CQuiet quiet(this);

@@ -56,6 +56,7 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) override;
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override;
 

@@ -219,17 +219,29 @@ float CZestFXShell::TLegacyValues::Convert(float f, long lParam, bool bFirst)
     }
 }
 
+// How many values it has, or -1
+long CZestFXShell::TLegacyValues::Read(void const* pBlob, long lSize, bool& bFirst)
+{
+    float fVersion = 0.0f;
+    const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, m_afOld);
+    bFirst = fVersion == 1.0f;
+    return lCount <= long(LegacyParams(bFirst).size()) && fVersion >= 1.0f && fVersion <= 3.0f ? lCount : -1;
+}
+
+bool CZestFXShell::TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary*)
+{
+    bool bFirst;
+    return TLegacyValues().Read(pBlob, lSize, bFirst) >= 0;
+}
+
 long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __KolxDictionary*)
 {
     TLegacyValues& values = m_Legacy = {};
-    float fVersion = 0.0f;
-    const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, values.m_afOld);
-    const bool bFirst = fVersion == 1.0f;
+    bool bFirst;
+    const long lCount = values.Read(pBlob, lSize, bFirst);
     const std::span<int16_t const> params = LegacyParams(bFirst);
-    if (lCount < 0 || lCount > long(params.size()) || !(fVersion >= 1.0f && fVersion <= 3.0f))
+    if (lCount < 0)
         return kErrSetting;
-    if (!IsSetUp())
-        return 0; // it will load it then
     float const* const pNew = values.m_afNew;
     for (size_t i = 0; i < size_t(lCount); ++i)
         values.m_afNew[i] = values.Convert(values.m_afOld[i], params[i], bFirst);

@@ -52,6 +52,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) override;
 
     // Hosts call these by name, to bring libraries of presets up to date
     bool IsLegacySettingType(tSetHeader const& header) const;
@@ -74,6 +75,7 @@ private:
     {
         float m_afOld[53] = {}, m_afNew[53] = {};
 
+        long Read(void const* pBlob, long lSize, bool& bFirst);
         float Convert(float f, long lParam, bool bFirst);
         float Cutoff(float f);
         float Rate(float f, bool bSynced, float fShape) const;

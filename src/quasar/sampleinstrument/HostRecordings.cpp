@@ -67,21 +67,26 @@ long SampleQuasarShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictiona
     return QuasarBaseShell::OnGetSettings(pBuffer, pDictionary);
 }
 
+static constexpr int kImportContext = 14;
+
+// Quasar's presets, and one recording
+bool SampleQuasarShell::TakesNonPSTSettings(void const* pData, long lSize, __KolxDictionary* pDictionary)
+{
+    if (const THostImport import(pDictionary); import.m_iContext == kImportContext)
+        return import.m_vFiles.size() == 1;
+    return pData &&
+           QuasarSettingsLoader(static_cast<char const*>(pData), size_t(lSize)).getHeader() == kSectionQuasarPreset;
+}
+
 long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
-    constexpr int kImportContext = 14;
-    const THostImport import(pDictionary);
-    const bool bImport = import.m_iContext == kImportContext;
-    if (!IsSetUp()) { // CheckCompatibility knows its own settings
-        auto const* const pText = static_cast<char const*>(pData);
-        const bool bQuasar = pText && QuasarSettingsLoader(pText, size_t(lSize)).getHeader() == kSectionQuasarPreset;
-        return (bImport ? import.m_vFiles.size() == 1 : bQuasar) ? 0 : long(kErrSetting);
-    }
     if (HasSamplerSettings(pData, lSize))
         return ImportSamplerSettings(pData, lSize);
-    if (bImport) {
+    if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
         if (import.m_vFiles.size() != 1)
             return kErrSetting;
+        if (CheckCompatibility(pData, lSize, nullptr)) // both were saved before the set-up
+            QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
         auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
         if (pRange && pRange->Count() >= 2) {
             m_lImportStart = LongFromKolxNumber(pRange->At(0));

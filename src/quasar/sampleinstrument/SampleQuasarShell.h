@@ -39,6 +39,7 @@ public:
     using QuasarBaseShell::OnGetSettings;
     long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    bool TakesNonPSTSettings(void const* pData, long lSize, __KolxDictionary* pDictionary) override;
 
     void handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh) override;
     void notifyControlTouched(int id) override;

@@ -169,8 +169,6 @@ __KolxData const* Quasar2Shell::SettingIn(__KolxDictionary const& wrapper)
 
 long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
-    if (!IsSetUp())
-        return kErrSetting; // CheckCompatibility knows all that it takes
     if (!pData && pDictionary)
         if (const QuasarSharedLib2::THostImport import(pDictionary); !import.m_vFiles.empty()) {
             if (m_pEditor && !m_pEditorView)

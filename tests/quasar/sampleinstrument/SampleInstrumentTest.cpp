@@ -240,7 +240,7 @@ TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
     MainLoop::Run(0.02);
 }
 
-TEST_CASE("Sample instrument: what replaces a song's sound before the set-up is saved in its place")
+TEST_CASE("Sample instrument: what comes over a song before the set-up is saved with it or in its place")
 {
     const CTestHome home("x");
     const std::vector<char> vSong = SettingOf(CSampleInstrument().m_Shell),
@@ -260,10 +260,11 @@ TEST_CASE("Sample instrument: what replaces a song's sound before the set-up is 
         std::vector<char> m_vSetting; // empty: a dictionary alone
         KolxRef<__KolxDictionary> m_pDictionary;
         std::vector<char> m_vSaved;
-    } aCases[] = { { "the synthesizer's", vQuasar, {}, vQuasar },
-                   { "a recording", {}, import({ "/a.wav" }), {} },
-                   { "two recordings", {}, import({ "/a.wav", "/b.wav" }), vSong },
-                   { "something else", vOther, {}, vSong } };
+        bool m_bImport;
+    } aCases[] = { { "the synthesizer's", vQuasar, {}, vQuasar, false },
+                   { "a recording", {}, import({ "/a.wav" }), vSong, true },
+                   { "two recordings", {}, import({ "/a.wav", "/b.wav" }), vSong, false },
+                   { "something else", vOther, {}, vSong, false } };
     for (auto const& c : aCases) {
         CAPTURE(c.m_aWhat);
         const std::unique_ptr<CPlugInShell> pEarly(CreateSampleQuasarInstance());
@@ -271,6 +272,9 @@ TEST_CASE("Sample instrument: what replaces a song's sound before the set-up is 
         pEarly->SetSettings(c.m_vSetting.empty() ? nullptr : c.m_vSetting.data(), long(c.m_vSetting.size()), 0,
                             c.m_pDictionary.Get());
         CHECK(SettingOf(*pEarly) == c.m_vSaved);
+        const auto pSaved = KolxAdopt(__KolxDictionary::CreateMutable());
+        pEarly->GetSettings(nullptr, pSaved.Get());
+        CHECK((pSaved->Get("SettingsImportFileURLs") != nullptr) == c.m_bImport);
     }
 }
 
