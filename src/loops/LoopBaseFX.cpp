@@ -39,12 +39,12 @@ void CLoopBaseFX::SetLength(long lBeats)
 }
 
 // The first engine that sees the group done names the block, and all of them begin with the next one. A host whose
-// position stands still doesn't keep them waiting, nor does a song that starts with this block: they count from there.
+// position stands still doesn't keep them waiting.
 bool CLoopBaseFX::MayTakeCommands()
 {
     if (g_playerAndLooperRefCountToAllowCommands > 0)
         return false;
-    if (m_lGroup == 0 || (m_bCountIn && m_bHostPlaying && !m_bHostWasPlaying))
+    if (m_lGroup == 0) // nobody to wait for
         return true;
     int64_t llTime = kCommandsFromNextBlock;
     if (g_playerAndLooperTimeToAllowCommands.compare_exchange_strong(llTime, m_lBlockStart))
@@ -61,8 +61,7 @@ void CLoopBaseFX::StartWithCountIn()
         return;
     m_bCountingIn = true;
     m_bCountInFinished = false;
-    const double dBeat = 4.0 / double(m_lHostDenominator);
-    m_dCountInTarget = m_dBlockBeat + dBeat * (double(m_lHostNumerator) - 0.5);
+    m_dLeftToCount = 4.0 / double(m_lHostDenominator) * (double(m_lHostNumerator) - 0.5);
 }
 
 void CLoopBaseFX::StartClick()
@@ -76,16 +75,23 @@ void CLoopBaseFX::StartClick()
 long CLoopBaseFX::FrameAfterCountIn(long lFrames)
 {
     constexpr double kRounded = 0.001; // quarters
-    const bool bGroup = m_lGroup != 0, bBarBegins = bGroup && m_dBlockBeat - m_dBarBeat < kRounded;
-    const double dBeat = 4.0 / double(m_lHostDenominator), dBar = dBeat * double(m_lHostNumerator),
-                 dBegin = m_dBarBeat + (bBarBegins ? dBar : 2.0 * dBar), dTarget = dBegin - 0.5 * dBeat;
+    const bool bGroup = m_lGroup != 0;
+    const double dBeat = 4.0 / double(m_lHostDenominator), dBar = dBeat * double(m_lHostNumerator);
     if (std::exchange(m_bCountInArmed, false) || (bGroup && m_bHostPlaying && !m_bHostWasPlaying)) {
+        // The group has waited for a new block since, some of it for several: all count from the same moment on
+        const int64_t llFrom = std::max<int64_t>(g_playerAndLooperTimeToAllowCommands, m_lSongStart);
+        const double dSince = double(m_lBlockStart - llFrom) / m_dSamplesPerBeat,
+                     dWaited = dSince > 0.0 && dSince < 0.5 * dBeat ? dSince : 0.0;
+        const bool bBarBegins = bGroup && m_dBlockBeat - dWaited - m_dBarBeat < kRounded;
         m_bCountingIn = true;
-        m_dCountInTarget = dTarget;
+        m_dLeftToCount = m_dBarBeat + (bBarBegins ? dBar : 2.0 * dBar) - 0.5 * dBeat - m_dBlockBeat;
         StartClick();
     }
-    m_dCountInTarget = std::min(m_dCountInTarget, dTarget); // somebody may move the song back
-    if (!m_bHostPlaying || (m_dBlockBeat <= m_dCountInTarget && m_dBlockEndBeat < m_dCountInTarget + 0.5 * dBeat))
+    if (!m_bHostPlaying)
+        return -1;
+    const double dBefore = m_dLeftToCount;
+    m_dLeftToCount -= m_dBlockEndBeat - m_dBlockBeat;
+    if (dBefore >= 0.0 && m_dLeftToCount > -0.5 * dBeat)
         return -1;
     m_bCountingIn = false;
     m_bCountInFinished = m_bClickStop = true;

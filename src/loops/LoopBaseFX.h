@@ -88,7 +88,7 @@ protected:
 
     // Armed until the last beat of a bar, counts through the next one, and ends half a beat before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false, m_bCountInFinished = false;
-    double m_dCountInTarget = 0.0; // quarters
+    double m_dLeftToCount = 0.0; // quarters, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };
     CLooperCommandRing m_Commands;
 

@@ -265,7 +265,8 @@ void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
         m_lCountInBeats = 2 * m_lHostNumerator - m_lLastBeat;
         m_bClockStarted = false;
     }
-    m_bCountInArmed = true;
+    ResetCountIn();
+    m_bCountInArmed = m_lGroup != 0;
     StartClick();
 }
 
@@ -399,7 +400,7 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
             DoCommand(e);
 
     RenderSilence(pInfo->m_ppOutputs, lFrames);
-    const bool bWithGroup = m_lCountInBeats > 0 && m_lGroup != 0;
+    const bool bWithGroup = m_lCountInBeats > 0 && (m_bCountInArmed || m_bCountingIn || m_bCountInFinished);
     const long lChange = !m_pPlaying ? -1 : bWithGroup ? FrameAfterCountIn(lFrames) : FrameOfChange();
     const bool bWouldJump = m_Controller.WillJump();
     long lDone = 0;

@@ -1,7 +1,6 @@
 // The recorder's transport: commands, the song, count-ins, and the beats and bars at which it starts and stops
 #include "loops/LoopRecorderFX.h"
 #include "dsp/FiniteSound.h"
-#include "platform/Clocks.h"
 #include <algorithm>
 #include <cmath>
 
@@ -250,10 +249,14 @@ void CLoopRecorderFX::FollowSong()
             FullClear();
         if (m_eMode == kLooperArmedToPlay || m_eMode == kLooperArmedToRecord) {
             Arm(m_eMode == kLooperArmedToPlay ? kLooperWaitingToPlay : kLooperWaitingToRecord);
-            m_bCountInArmed = false;
-            if (!m_bSetsConcertTempo)
+            if (m_lGroup == 0 && std::exchange(m_bCountInArmed, false))
                 StartWithCountIn();
         }
+        // A group that has only just begun without the song begins anew with it
+        const double dBar = 4.0 * double(m_lHostNumerator) / double(m_lHostDenominator);
+        if (!m_bHostWasPlaying && m_eMode == kLooperPlaying && m_eAnew == kLooperStopped && m_lGroup != 0 &&
+            m_bCountIn && m_bCountInAnew && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
+            BeginAnew(kLooperWaitingToPlay);
         return;
     }
     if (m_bHostWasPlaying && isStopped() && m_eMode != kLooperArmedToRecord)
@@ -265,23 +268,19 @@ void CLoopRecorderFX::FollowSong()
 }
 
 // A recorder alone waits for the last beat of a bar, so that the click starts with the next one; a long block may be
-// the last that begins in time. While the song stands, it counts a bar from here on, and a group gives a song that was
-// asked to start some time to do so.
+// the last that begins in time. While the song stands, it counts a bar from here on.
 void CLoopRecorderFX::FollowCountIn(long lFrames)
 {
     if (!m_bCountInArmed && !m_bCountingIn)
         return;
     const double dBeat = 4.0 / double(m_lHostDenominator);
     if (!m_bHostPlaying) {
-        constexpr double kPatience = 2.0; // seconds
         const double dFrames = dBeat * m_dSamplesPerBeat;
         if (std::exchange(m_bCountInArmed, false)) {
             m_lCountInLeft = std::lround(dFrames * double(m_lHostNumerator));
             StartClick();
         }
-        const bool bSongMayStart =
-            m_lGroup != 0 && m_lLength != 0 && MonotonicSeconds() - g_lastTimeTransportStarted < kPatience;
-        m_bCountingIn = m_lCountInLeft >= lFrames || bSongMayStart;
+        m_bCountingIn = m_lCountInLeft >= lFrames;
         if (double(m_lCountInLeft) < 0.5 * dFrames && !std::exchange(m_bCountInFinished, true))
             m_bClickStop = true;
         return;

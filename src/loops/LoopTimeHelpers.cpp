@@ -34,10 +34,12 @@ void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
     m_dBlockEndBeat = m_dBlockBeat + double(lFrames) / m_dSamplesPerBeat;
     m_dBarBeat = double(context.lBarStart) / kSongUnitsPerQuarter;
 
-    if (m_bHostPlaying && !m_bHostWasPlaying)
+    if (m_bHostPlaying && !m_bHostWasPlaying) {
+        m_lSongStart = lPosition;
         HostClockStarted(lPosition);
-    else if (!m_bHostPlaying && m_bHostWasPlaying)
+    } else if (!m_bHostPlaying && m_bHostWasPlaying) {
         HostClockStopped(lPosition);
+    }
     if (dTempo != dOldTempo)
         HostTempoDidChange(float(dOldTempo), float(dTempo));
 }

@@ -72,7 +72,7 @@ protected:
     long FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const;
 
     float m_fSampleRate;
-    long m_lBlockStart = 0;
+    long m_lBlockStart = 0, m_lSongStart = 0;         // in the latter block the song has started last
     bool m_bHostWasPlaying = false;                   // in the block before
     double m_dBlockBeat = 0.0, m_dBlockEndBeat = 0.0; // quarters
     double m_dBarBeat = 0.0;                          // where the bar began that the block starts in

@@ -777,6 +777,7 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
         double m_dTold;    // quarters
         long m_lSongLater; // blocks until the song starts
         double m_dBegin;
+        double m_dCycle = 0.0; // the song plays so many quarters again and again
     };
     std::vector<float> v(8 * 24000); // tells how many beats it has played
     for (size_t i = 0; i < v.size(); ++i)
@@ -789,6 +790,7 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
                             { "both run, so nobody counts", true, kRuns, kRuns, 0.0f, 2.5, kSongRuns, 3.0 },
                             { "one stops", true, kRuns, kStops, 1.0f, 2.5, kSongRuns, 8.0 },
                             { "one gets a file", false, kRuns, kGetsFile, 1.0f, 2.5, kSongRuns, 8.0 },
+                            { "the song cycles", true, kStands, kStands, 1.0f, 2.5, kSongRuns, 8.0, 4.0 },
                             { "the song starts at once", true, kStands, kStands, 1.0f, 0.0, 0, 4.0 },
                             { "it starts in the middle of a bar", true, kStands, kStands, 1.0f, 2.5, 3, 8.0 },
                             { "it starts more than a bar later", true, kStands, kStands, 0.0f, 0.0, 250, 4.0 },
@@ -822,6 +824,7 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
         const bool bSongRuns = c.m_lSongLater == kSongRuns;
         for (CTestPlugIn* p : { &told, &other }) {
             bSongRuns ? p->m_Transport.Play() : p->m_Transport.JumpTo(c.m_dTold);
+            p->m_Transport.SetCycle(0.0, c.m_dCycle);
             turn(*p, kRecHost, kPlayerHost, 1.0f); // the patch starts
             load(*p);
             turn(*p, kRecSync, kPlayerSync, c.m_fSync);
