@@ -162,8 +162,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
-        const bool bKnown =
-            CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
+        const bool bKnown = CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
         const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else it is refused
         if (bWhole && bFits && pBlob)
             m_vWaiting.clear(); // nothing of that would be left
