@@ -93,9 +93,11 @@ long CLoopBaseFX::FrameAfterCountIn(long lFrames)
     m_dLeftToCount -= m_dBlockEndBeat - m_dBlockBeat;
     if (dBefore >= 0.0 && m_dLeftToCount > -0.5 * dBeat)
         return -1;
-    m_bCountingIn = false;
     m_bCountInFinished = m_bClickStop = true;
-    return FrameOfNextPoint(dBar, lFrames, m_dBarBeat);
+    const bool bNoBar = m_dLeftToCount < -dBar - dBeat; // a short cycle may have none: then a beat will do
+    const long lFrame = FrameOfNextPoint(bNoBar ? dBeat : dBar, lFrames, m_dBarBeat);
+    m_bCountingIn = lFrame < 0;
+    return lFrame;
 }
 
 void CLoopBaseFX::AntiClickPlaybackFadeIn() { m_lFadeInLeft = m_lFadeInLength = std::max(Milliseconds(5.0), 1L); }

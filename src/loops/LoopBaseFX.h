@@ -86,7 +86,7 @@ protected:
     TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
     TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
 
-    // Armed until the last beat of a bar, counts through the next one, and ends half a beat before the bar line
+    // Armed until the last beat of a bar, counts through the next one, and is finished half a beat before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false, m_bCountInFinished = false;
     double m_dLeftToCount = 0.0; // quarters, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };

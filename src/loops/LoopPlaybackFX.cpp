@@ -262,7 +262,7 @@ void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
     const bool bWithSong = bDeferred && m_bClockStarted && (m_bStartWithTransport || m_bStartAtPatchChange);
     m_lCountInBeats = m_lHostNumerator + 1;
     if (m_lLastBeat >= 0 && !bBarBegins && !bWithSong) {
-        m_lCountInBeats = 2 * m_lHostNumerator - m_lLastBeat;
+        m_lCountInBeats = std::max(2 * m_lHostNumerator - m_lLastBeat, 1L); // the file's bars may be longer
         m_bClockStarted = false;
     }
     ResetCountIn();
@@ -400,7 +400,7 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
             DoCommand(e);
 
     RenderSilence(pInfo->m_ppOutputs, lFrames);
-    const bool bWithGroup = m_lCountInBeats > 0 && (m_bCountInArmed || m_bCountingIn || m_bCountInFinished);
+    const bool bWithGroup = m_lCountInBeats > 0 && (m_bCountInArmed || m_bCountingIn);
     const long lChange = !m_pPlaying ? -1 : bWithGroup ? FrameAfterCountIn(lFrames) : FrameOfChange();
     const bool bWouldJump = m_Controller.WillJump();
     long lDone = 0;

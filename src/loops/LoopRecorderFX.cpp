@@ -241,7 +241,7 @@ void CLoopRecorderFX::TurnRound()
 void CLoopRecorderFX::FollowSong()
 {
     if (m_bHostPlaying) {
-        m_bSongStopped = false;
+        const bool bGoesOn = std::exchange(m_bSongStopped, false);
         if (std::exchange(m_lCountInLeft, 0) > 0 && m_bCountingIn)
             StartWithCountIn();
         if (!m_bHostWasPlaying && m_eMode != kLooperStopped && isStopped() && !m_bLive &&
@@ -254,8 +254,8 @@ void CLoopRecorderFX::FollowSong()
         }
         // A group that has only just begun without the song begins anew with it
         const double dBar = 4.0 * double(m_lHostNumerator) / double(m_lHostDenominator);
-        if (!m_bHostWasPlaying && m_eMode == kLooperPlaying && m_eAnew == kLooperStopped && m_lGroup != 0 &&
-            m_bCountIn && m_bCountInAnew && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
+        if (!m_bHostWasPlaying && !bGoesOn && m_eMode == kLooperPlaying && m_eAnew == kLooperStopped && m_lGroup != 0 &&
+            m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
             BeginAnew(kLooperWaitingToPlay);
         return;
     }
@@ -271,6 +271,7 @@ void CLoopRecorderFX::FollowSong()
 // the last that begins in time. While the song stands, it counts a bar from here on.
 void CLoopRecorderFX::FollowCountIn(long lFrames)
 {
+    m_lAfterCountIn = -1;
     if (!m_bCountInArmed && !m_bCountingIn)
         return;
     const double dBeat = 4.0 / double(m_lHostDenominator);
@@ -289,14 +290,14 @@ void CLoopRecorderFX::FollowCountIn(long lFrames)
     const bool bTooEarly = dToBar > 0.75 * dBeat && dNextBar - m_dBlockEndBeat >= 0.15 * dBeat;
     if (m_bCountInArmed && m_lGroup == 0 && (bTooEarly || dToBar < 0.15 * dBeat))
         return;
-    FrameAfterCountIn(lFrames);
+    m_lAfterCountIn = FrameAfterCountIn(lFrames);
 }
 
 // The frame of the next beat, bar or loop of the song, or -1
 long CLoopRecorderFX::PointInBlock(long lFrames) const
 {
-    if (m_bCountInArmed || m_bCountingIn)
-        return -1;
+    if (m_bCountInArmed || m_bCountingIn || m_lAfterCountIn >= 0)
+        return m_lAfterCountIn;
     // A group that begins anew without a count-in waits for "Snap To" alone, as its players do
     const bool bAsPlayers = m_eMode == kLooperPlaying && m_lGroup != 0 && !m_bCountInFinished;
     const eLooperQuantizeType eSnap = !m_bCountIn ? SnapTo() : bAsPlayers ? m_eQuantize.Get() : kSnapBar;

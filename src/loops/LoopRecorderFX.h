@@ -191,6 +191,7 @@ private:
     eLooperTransportMode m_eAnew = kLooperStopped;
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
+    long m_lAfterCountIn = -1;   // the frame of this block on which a count-in ends
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
     bool m_bTurnsRound = false;  // as soon as what was recorded has its end
 
