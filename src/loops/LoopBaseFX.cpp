@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 TShared<int32_t> g_playerAndLooperRefCountToAllowCommands{ 0 };
 std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands{ kCommandsAnyTime };
