@@ -118,9 +118,11 @@ void CGoertzel::Process()
 {
     if (!m_lNumResonators)
         return;
-    if (m_bReset.Exchange(false))
+    if (m_bReset.Exchange(false)) {
         for (long i = 0; i < m_lNumResonators; ++i)
             m_apResonators[i]->Reset();
+        m_Outputs.Clear();
+    }
     CResonator& first = *m_apResonators[0];
     const long lFrames = std::min(first.m_lCountdown, long(m_pProcData.m_lFrames));
     if (lFrames < 1)

@@ -64,4 +64,8 @@ TEST_CASE("Goertzel bank: a sine rings its own semitone loudest")
     }
     const float* p = bank.GetOutput(0);
     CHECK(std::max_element(p, p + 127) - p == 36);
+    bank.Reset();
+    data.BeginBlock(64);
+    bank.Process();
+    CHECK(*std::max_element(p, p + 127) == 0.0f);
 }
