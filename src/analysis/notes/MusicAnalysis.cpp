@@ -67,7 +67,7 @@ void VXDSPMusicAnalysis::ResetState()
 {
     m_eState = kIdle;
     m_fGestureConfidence = 0.0f;
-    m_bArmed = false;
+    m_llTunerEnd = -1;
 }
 
 long long VXDSPMusicAnalysis::ProcessDelay() const
@@ -315,6 +315,11 @@ bool VXDSPMusicAnalysis::WatchReturn()
 bool VXDSPMusicAnalysis::WatchGesture(float* pIn, long lFrames)
 {
     static constexpr int kFrames = CMusicLevels::kFrames;
+    if (m_llTunerEnd != m_llPosition) { // it has rested: what it heard sounds no longer
+        m_pTuner->Reset();
+        m_bArmed = false;
+    }
+    m_llTunerEnd = m_llPosition + lFrames;
     m_pTuner->SetInput(0, pIn);
     m_pTuner->Process();
     if (!m_bArmed) {

@@ -77,6 +77,7 @@ private:
     CTransients m_Onsets; // of the last ten seconds
 
     int64_t m_llPosition = 0;
+    int64_t m_llTunerEnd = 0; // of what the tuner has heard; -1: it begins anew
     EState m_eState = kIdle;
     int64_t m_llStateChange = 0, m_llSafetyDelay = 0;
     float m_fStartConfidence = 0.0f, m_fGestureConfidence = 0.0f;

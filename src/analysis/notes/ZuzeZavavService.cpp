@@ -2,12 +2,12 @@
 #include "platform/AudioFileIO.h"
 #include <algorithm>
 
-VXDSPZuzeZavavService::VXDSPZuzeZavavService(float fFs) { Setup(fFs); }
+VXDSPZuzeZavavService::VXDSPZuzeZavavService(float fFs) : m_pLive(std::make_unique<TTuner>(fFs)) {}
 
 VXDSPZuzeZavavService::VXDSPZuzeZavavService(CFileRef& file)
 {
     if (CreateMonoBufferFromFile(file))
-        Setup(m_fFileFs);
+        m_pLive = std::make_unique<TTuner>(m_fFileFs);
 }
 
 float* VXDSPZuzeZavavService::CreateMonoBufferFromFile(CFileRef& file)
@@ -22,33 +22,34 @@ float* VXDSPZuzeZavavService::CreateMonoBufferFromFile(CFileRef& file)
     return m_pMono.get();
 }
 
-void VXDSPZuzeZavavService::Setup(float fFs)
+void VXDSPZuzeZavavService::Listen(TTuner& tuner, float* pMono, long long llFrames)
 {
-    m_pTuner.reset();
-    m_pProcData = std::make_unique<CProcData>(kBlock, fFs, 0.0004f);
-    m_pTuner = std::make_unique<CZuzeZavav>(*m_pProcData);
+    for (long long ll = 0; ll < llFrames; ll += kBlock) {
+        tuner.m_ProcData.BeginBlock(long(std::min<long long>(kBlock, llFrames - ll)), long(ll));
+        tuner.m_Tuner.SetInput(0, pMono + ll);
+        tuner.m_Tuner.Process();
+    }
+    std::copy_n(tuner.m_Tuner.GetTuneResultPointer(), m_afResults.size(), m_afResults.begin());
+    m_uDetected = tuner.m_Tuner.GetStringsDetected();
 }
 
 float* VXDSPZuzeZavavService::GetTuneResult(float* pMono, long long llFrames)
 {
-    if (!m_pTuner)
+    if (!m_pLive)
         return nullptr;
-    for (long long ll = 0; pMono && ll < llFrames; ll += kBlock) {
-        m_pProcData->BeginBlock(long(std::min<long long>(kBlock, llFrames - ll)), long(ll));
-        m_pTuner->SetInput(0, pMono + ll);
-        m_pTuner->Process();
-    }
-    return m_pTuner->GetTuneResultPointer();
+    if (pMono && llFrames > 0)
+        Listen(*m_pLive, pMono, llFrames);
+    return m_afResults.data();
 }
 
 float* VXDSPZuzeZavavService::GetTuneResult(CFileRef& file)
 {
     if (!CreateMonoBufferFromFile(file))
         return nullptr;
-    if (!m_pProcData || m_pProcData->m_fFs != m_fFileFs)
-        Setup(m_fFileFs);
-    return GetTuneResult(m_pMono.get(), m_llFrames);
+    TTuner tuner(m_fFileFs);
+    Listen(tuner, m_pMono.get(), m_llFrames);
+    return m_afResults.data();
 }
 
-unsigned VXDSPZuzeZavavService::GetStringsDetected() const { return m_pTuner ? m_pTuner->GetStringsDetected() : 0; }
+unsigned VXDSPZuzeZavavService::GetStringsDetected() const { return m_uDetected; }
 VXDSPZuzeZavavService::~VXDSPZuzeZavavService() = default;

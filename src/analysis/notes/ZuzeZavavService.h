@@ -13,7 +13,7 @@ public:
     ~VXDSPZuzeZavavService();
 
     // What the tuner says after this sound: one value a string, measured by expected frequency. The pointer stays the
-    // same; null without a tuner or file.
+    // same; null without a tuner or file. Each file begins anew, and sound goes on where it was before a file.
     float* GetTuneResult(float* pMono, long long llFrames);
     float* GetTuneResult(CFileRef& file);
     unsigned GetStringsDetected() const;             // bit 0: string 1
@@ -21,11 +21,18 @@ public:
 
 private:
     static constexpr long kBlock = 1024;
-    void Setup(float fFs);
+    struct TTuner
+    {
+        explicit TTuner(float fFs) : m_ProcData(kBlock, fFs, 0.0004f), m_Tuner(m_ProcData) {}
+        CProcData m_ProcData;
+        CZuzeZavav m_Tuner;
+    };
+    void Listen(TTuner& tuner, float* pMono, long long llFrames);
 
     float m_fFileFs = 0.0f; // of the file read last, and its sound
     long long m_llFrames = 0;
     std::unique_ptr<float[]> m_pMono;
-    std::unique_ptr<CProcData> m_pProcData;
-    std::unique_ptr<CZuzeZavav> m_pTuner;
+    std::unique_ptr<TTuner> m_pLive;
+    std::array<float, CZuzeZavav::kStrings> m_afResults{ 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f }; // of the latest sound
+    unsigned m_uDetected = 0;
 };

@@ -89,6 +89,46 @@ TEST_CASE("Polyphonic tuner: tells how each of six strings is tuned")
     }
 }
 
+static std::vector<float> Strum(std::vector<int> const& vNotes, float fFs = kFs)
+{
+    std::vector<float> v(size_t(6.0f * fFs));
+    for (int iNote : vNotes)
+        AddNote(v, 0.1, 4.0, iNote, fFs, 0.1f, 1);
+    return v;
+}
+
+TEST_CASE("Polyphonic tuner: a file says nothing of the one before it, or of the live sound")
+{
+    const std::vector<int> vOpen = { 64, 59, 55, 50, 45, 40 };
+    TTempSoundFile file(Strum(vOpen)), silence(std::vector<float>(48000));
+    std::vector<float> vLive = Strum(vOpen, 44100.0f);
+    VXDSPZuzeZavavService service(44100.0f);
+    float const* const p = service.GetTuneResult(file.m_Ref);
+    CHECK(std::abs(p[0] - 1.0f) < 0.001f);
+    CHECK(p[0] != 1.0f);
+    CHECK(service.GetTuneResult(silence.m_Ref) == p); // hosts keep it
+    CHECK(p[0] == 1.0f);
+    service.GetTuneResult(vLive.data(), (long long)vLive.size());
+    CHECK(std::abs(p[0] - 1.0f) < 0.001f);
+}
+
+TEST_CASE("Music analysis: all six strings ask for the tuner, three don't, even after it was left")
+{
+    VXDSPMusicAnalysis analysis(kFs, false, true, false);
+    const struct
+    {
+        std::vector<int> m_vNotes;
+        bool m_bAsks;
+    } aCases[] = { { { 64, 55, 45 }, false }, { { 64, 59, 55, 50, 45, 40 }, true }, { { 64, 55, 45 }, false } };
+    for (auto const& c : aCases) {
+        std::vector<float> v = Strum(c.m_vNotes);
+        for (size_t u = 0; u + 512 <= v.size(); u += 512)
+            analysis.Process(v.data() + u, 512);
+        CHECK((analysis.State() == VXDSPMusicAnalysis::kTuningGesture) == c.m_bAsks);
+        analysis.ResetState();
+    }
+}
+
 TEST_CASE("Music analysis: tells when music starts and stops")
 {
     std::vector<float> v = Noise(size_t(30.0f * kFs), 0.0005f);
