@@ -43,15 +43,19 @@ void CNoteFinderBlind::LoadCheck()
 
 CNoteFinderBlind::EChordResult CNoteFinderBlind::ChordAnalysis()
 {
-    static constexpr float kWindow = 1.0f; // seconds in which the notes of a chord come
-    if (!m_bChecking)
+    static constexpr float kWindow = 1.0f;    // seconds in which the notes of a chord come
+    if (!m_bChecking || References().empty()) // an editor may have taken them away
         return kNothingToCheck;
-    std::erase_if(m_Events, [](VXDSPEvent const& e) { return e.m_llLength == 1; }); // they were overtones
+    const auto forget = [this](auto&& which) {
+        std::erase_if(m_Events, which);
+        m_NoteOns.erase_if(which);
+    };
+    forget([](VXDSPEvent const& e) { return e.m_llLength == 1; }); // they were overtones
     if (m_Events.empty())
         return kNoSignal;
     const int64_t llOldest = m_pProcData.m_lPosition - GetNoteOnLatency() - int64_t(kWindow * m_pProcData.m_fFs) -
                              kHop * m_Groups.m_lAgeThreshold;
-    std::erase_if(m_Events, [=](VXDSPEvent const& e) { return e.m_llPosition < llOldest; });
+    forget([=](VXDSPEvent const& e) { return e.m_llPosition < llOldest; });
     if (m_Events.empty()) {
         m_bLastPassed = false;
         return kNoSignal;

@@ -87,14 +87,6 @@ long CNoteFinderAlgo::GetNoteOffLatency() const
            kHop * (m_Groups.m_lSecondChanceTime + m_Tracker.GetSecondChanceFrames() - 1);
 }
 
-void CNoteFinderAlgo::ClearEvents()
-{
-    m_Events.clear();
-    m_Transients.clear();
-    m_Local.clear();
-    OnClearEvents();
-}
-
 void CNoteFinderAlgo::AddEvent(VXDSPEvent const& event)
 {
     static constexpr long kKept = 1000; // of a full list: the newest
@@ -112,6 +104,14 @@ void CNoteFinderAlgo::MakeRoom()
 
 void CNoteFinderAlgo::Reset()
 {
+    m_Events.clear();
+    m_bResetPending = false;
+    BeginAnew();
+}
+
+// Forgets the sound, but not what was found in it
+void CNoteFinderAlgo::BeginAnew()
+{
     m_fTransientStrength = 0.0f;
     if (m_pTransientDetect)
         m_pTransientDetect->Reset();
@@ -119,10 +119,10 @@ void CNoteFinderAlgo::Reset()
         m_pDown->Reset();
     m_Tracker.Reset();
     m_Groups.Reset();
-    ClearEvents();
+    m_Transients.clear();
+    m_Local.clear();
     m_uLocalFirst = m_uLocalEnd = 0;
-    m_llDone = 0;
-    m_bResetPending = false;
+    m_llDone = m_llEnd = 0;
     OnReset();
 }
 
@@ -139,7 +139,13 @@ long CNoteFinderAlgo::ProcessBuffer(float* pInput)
     if (!m_bAnalysis || !pInput)
         return 0;
     m_lNewEvents = 0;
+    // Back to what may have been heard before. Small steps are corrections of a delay.
+    if (m_pProcData.m_lPosition < m_llEnd - m_llQuarterSecond) {
+        OnWoundBack(m_llEnd);
+        BeginAnew();
+    }
     const long lFrames = long(m_pProcData.m_lFrames);
+    m_llEnd = m_pProcData.m_lPosition + lFrames;
     for (long l = 0, n; l < lFrames; l += n) {
         n = std::min(kHop - long(m_llDone % kHop), lFrames - l);
         ProcessPiece(pInput + l, n, m_pProcData.m_lPosition + l);

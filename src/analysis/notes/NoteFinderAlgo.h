@@ -56,7 +56,6 @@ public:
 
     // What was found, for others to read while it grows. Its memory stays where it is until MakeRoom.
     VXDSPEvents* GetAllEventsPointer() { return &m_Events; }
-    void ClearEvents();
     void MakeRoom(); // never on the audio thread
 
     // The notes that a performer is expected to play, in order of position. One thread, which need not be the one that
@@ -71,8 +70,8 @@ protected:
 
     virtual void OnSpectrum() {} // there are new partials
     virtual void OnReset() {}
-    virtual void OnClearEvents() {}
-    virtual void OnBlock() {} // before each block
+    virtual void OnWoundBack(int64_t llEnd) {} // before the reset: what sounded until now ended there
+    virtual void OnBlock() {}                  // before each block
 
     void AddEvent(VXDSPEvent const& event);
     int64_t BirthTime() const { return m_Tracker.GetCurrentSamplePos(); } // of a partial that is new now
@@ -104,6 +103,7 @@ private:
     static constexpr size_t kRoom = 100000; // events
     static constexpr size_t kMaxTransients = 15;
 
+    void BeginAnew();
     void ProcessPiece(float* pInput, long lFrames, int64_t llPosition);
     void ProcessTransients(float* pInput);
 
@@ -113,7 +113,8 @@ private:
     CGlobalTuning m_Tuning;
     float m_fMeasuredTuning = 440.0f;
     float* m_pInput = nullptr;
-    int64_t m_llDone = 0; // frames since the last reset
+    int64_t m_llDone = 0; // frames since it began to listen
+    int64_t m_llEnd = 0;  // position behind the last block
     long m_lNewEvents = 0;
     bool m_bAnalysis = false, m_bResetPending = true;
 

@@ -34,7 +34,7 @@ void CNoteFinderBlind::OnSpectrum()
         if (pPlayed != m_Played.end())
             Continue(*p++, *pPlayed);
         else {
-            End(*p);
+            End(*p, std::max<int64_t>(HopTime() - GetNoteOffLatency(), 0));
             p = m_Active.erase(p);
         }
     }
@@ -98,29 +98,44 @@ void CNoteFinderBlind::Continue(TActiveNote& note, TPlayed const& played)
         event.m_u8Data2 = std::max<uint8_t>(Velocity(tone.m_fLevel), 1);
         event.m_fDetune = m_bPitchTracking ? m_Groups.Detune(tone.m_fHz, event.m_u8Data1) : 0.0f;
         AddEvent(event);
+        if (m_NoteOns.full())
+            m_NoteOns.erase(m_NoteOns.begin());
+        m_NoteOns.push_back(event);
         note.m_lState = kConfirmed;
     }
 }
 
-// One that only flared up, or has turned out to be an overtone, keeps a length of 1
-void CNoteFinderBlind::End(TActiveNote const& note)
+// One that only flared up, or has turned out to be an overtone, gets a length of 1
+void CNoteFinderBlind::End(TActiveNote const& note, int64_t llEnd)
 {
     if (note.m_lState != kConfirmed)
         return;
-    const int64_t llEnd = std::max<int64_t>(HopTime() - GetNoteOffLatency(), 0);
-    if (m_bNoteOffs) {
-        VXDSPEvent off = note.m_Event;
-        off.m_llPosition = llEnd;
-        off.m_u16Status = 0x80;
-        off.m_u8Data2 = 0;
-        AddEvent(off);
-        return;
+    const bool bNote = llEnd > note.m_llSeen && !WasOvertone(note);
+    const auto setLength = [&](auto& events) {
+        for (size_t i = events.size(); i-- > 0;)
+            if (events[i].m_u16Status == 0x90 && events[i].m_u8Data1 == note.m_Event.m_u8Data1) {
+                events[i].m_llLength = bNote ? llEnd - events[i].m_llPosition : 1;
+                return;
+            }
+    };
+    if (!bNote || !m_bNoteOffs) {
+        setLength(m_Events);
+        setLength(m_NoteOns);
     }
-    const auto event = std::find_if(m_Events.rbegin(), m_Events.rend(), [&](VXDSPEvent const& e) {
-        return e.m_u16Status == 0x90 && e.m_u8Data1 == note.m_Event.m_u8Data1;
-    });
-    if (event != m_Events.rend())
-        event->m_llLength = llEnd > note.m_llSeen && !WasOvertone(note) ? llEnd - event->m_llPosition : 1;
+    if (!m_bNoteOffs)
+        return;
+    VXDSPEvent off = note.m_Event;
+    off.m_llPosition = llEnd;
+    off.m_llLength = bNote ? off.m_llLength : 1;
+    off.m_u16Status = 0x80;
+    off.m_u8Data2 = 0;
+    AddEvent(off);
+}
+
+void CNoteFinderBlind::OnWoundBack(int64_t llEnd)
+{
+    for (TActiveNote const& note : m_Active)
+        End(note, llEnd);
 }
 
 // Partials show up to a quarter of a second after the onset that brought them
@@ -129,12 +144,6 @@ int64_t CNoteFinderBlind::OnsetOf(CHarmonicGroups::TGroup const& tone) const
     const int64_t llHalf = m_llQuarterSecond / 2;
     CTransient const* const p = FindTransient(tone.m_llOnset - llHalf, llHalf, llHalf, 0.3f * m_fTransientStrength);
     return p ? p->m_llPosition : tone.m_llOnset;
-}
-
-std::span<VXDSPEvent const> CNoteFinderBlind::LatestEvents() const
-{
-    static constexpr size_t kLatest = 64;
-    return std::span(m_Events).last(std::min(kLatest, m_Events.size()));
 }
 
 // High partials may show before their fundamental does, and be taken for a note until then
@@ -154,12 +163,11 @@ bool CNoteFinderBlind::WasOvertone(TActiveNote const& note) const
 bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
 {
     const int iNote = m_Groups.Note(tone.m_fHz);
-    const auto latest = LatestEvents();
     const auto isBelow = [=, this](VXDSPEvent const& e) {
         return e.m_u8Data1 < iNote && std::abs(e.m_llPosition - llOnset) < m_Groups.m_llTogether;
     };
     return tone.m_lAge > m_Groups.m_lAgeThreshold + 1 &&
-           (std::any_of(latest.begin(), latest.end(), isBelow) ||
+           (std::any_of(m_NoteOns.begin(), m_NoteOns.end(), isBelow) ||
             std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isBelow(note.m_Event); }));
 }
 
@@ -168,9 +176,8 @@ void CNoteFinderBlind::Resume(TActiveNote& note) const
 {
     if (m_bNoteOffs)
         return;
-    for (VXDSPEvent const& e : LatestEvents())
-        if (e.m_u16Status == 0x90 && e.m_u8Data1 == note.m_Event.m_u8Data1 &&
-            e.m_llPosition == note.m_Event.m_llPosition) {
+    for (VXDSPEvent const& e : m_NoteOns)
+        if (e.m_u8Data1 == note.m_Event.m_u8Data1 && e.m_llPosition == note.m_Event.m_llPosition) {
             note.m_Event = e;
             note.m_lState = kConfirmed;
         }

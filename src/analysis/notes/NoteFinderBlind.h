@@ -1,6 +1,5 @@
 #pragma once
 #include "analysis/notes/NoteFinderAlgo.h"
-#include <span>
 
 // Finds notes without knowing what is played. It can also check whether a chord was played that its references hold.
 class CNoteFinderBlind final : public CNoteFinderAlgo
@@ -34,17 +33,21 @@ private:
     static constexpr long kConfirmed = -1, kSpectraToConfirm = 5;
 
     void OnSpectrum() override;
-    void OnClearEvents() override { m_Active.clear(); }
+    void OnReset() override
+    {
+        m_Active.clear();
+        m_NoteOns.clear();
+    }
+    void OnWoundBack(int64_t llEnd) override;
     void OnBlock() override;
     void LoadCheck();
     void FindPlayed();
     void FindAlso(TBoundedList<int, 32> const& notes);
     void Continue(TActiveNote& note, TPlayed const& played);
-    void End(TActiveNote const& note);
+    void End(TActiveNote const& note, int64_t llEnd);
     void Begin();
     int64_t OnsetOf(CHarmonicGroups::TGroup const& tone) const;
     bool WasOvertone(TActiveNote const& note) const;
-    std::span<VXDSPEvent const> LatestEvents() const;
     void Resume(TActiveNote& note) const;
     bool IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const;
     uint8_t Velocity(float fLevel) const;
@@ -53,6 +56,7 @@ private:
     bool m_bNoteOns = true, m_bNoteOffs = false, m_bPitchTracking = false;
     TBoundedList<TActiveNote, 2 * CHarmonicGroups::kMaxGroups> m_Active;
     TBoundedList<TPlayed, CHarmonicGroups::kMaxGroups> m_Played;
+    TBoundedList<VXDSPEvent, 64> m_NoteOns; // the latest, as in the list of events
 
     // The chord check
     TShared<bool> m_bNextCheck{ false };

@@ -15,10 +15,6 @@ void CNoteFinderMatch::OnReset()
     m_uLevel = 0;
     m_llGroup = m_llOnset = -1;
     m_bOnset = false;
-}
-
-void CNoteFinderMatch::OnClearEvents()
-{
     for (TEvents* p : { &m_Candidates, &m_Matched, &m_Extra })
         p->clear();
 }

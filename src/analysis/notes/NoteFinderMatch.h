@@ -15,7 +15,6 @@ private:
 
     void OnSpectrum() override;
     void OnReset() override;
-    void OnClearEvents() override;
 
     void ReportMatches();
     bool FindOnset();

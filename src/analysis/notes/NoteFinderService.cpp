@@ -2,6 +2,7 @@
 #include "platform/AudioFileIO.h"
 #include <cstdio>
 #include <algorithm>
+#include <array>
 
 VXDSPNoteFinderService::VXDSPNoteFinderService(float* pMono, unsigned uFrames, float fFs, unsigned uBlock)
     : m_uBlock(std::max(uBlock, 1u)), m_pMono(pMono), m_llFrames(pMono ? uFrames : 0)
@@ -100,6 +101,8 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents() { return compileEvents(kVXPr
 
 VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
 {
+    if (m_pFinder && m_llFrames > 0) // otherwise what the caller has given is asked for
+        m_pFinder->Reset();
     for (long long ll = 0; ll < m_llFrames; ll += m_uBlock) {
         if (VXSetProgressIndicatorValue(uProgress, float(ll) / float(m_llFrames)) != 0)
             break;
@@ -109,9 +112,17 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
         return {};
     // Notes are told, and end, that much later
     std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
-    compileNextEvents(vSilence.data(), m_llFrameOffset + m_llFrames, (long long)vSilence.size());
+    compileNextEvents(vSilence.data(), m_pProcData->m_lPosition + m_pProcData->m_lFrames, (long long)vSilence.size());
     VXDSPEvents events = *m_pFinder->GetAllEventsPointer();
-    std::erase_if(events, [](VXDSPEvent const& e) { return e.m_llLength <= 1; }); // overtones that flared up
+    // Overtones that flared up go, with all that was told of them
+    std::array<bool, 256> abOvertone{}; // the latest note of this number
+    const auto isOvertone = [&](VXDSPEvent const& e) {
+        bool& bOvertone = abOvertone[e.m_u8Data1];
+        if (e.m_u16Status != 0xA0) // pitch has no length
+            bOvertone = e.m_llLength <= 1;
+        return bOvertone;
+    };
+    std::erase_if(events, isOvertone);
     return events;
 }
 

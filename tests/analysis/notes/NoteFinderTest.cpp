@@ -112,6 +112,72 @@ TEST_CASE("Note finder: notes that ring into each other begin at their own onset
     CHECK(long(events.size()) - lFound < 12);
 }
 
+TEST_CASE("Note finder: finds the same notes whatever else is asked for, and tells nothing of overtones")
+{
+    std::vector<TPlayed> vPlayed = RandomChords(10, 3);
+    for (int i = 0; i < 9; ++i) { // legato, up by an octave, a twelfth and two octaves
+        const double dTime = 16.0 + double(i);
+        const int iNote = 45 + 2 * i, aLeaps[] = { 12, 19, 24 };
+        vPlayed.push_back({ dTime, 0.5, { iNote } });
+        vPlayed.push_back({ dTime + 0.5, 0.5, { iNote + aLeaps[i % 3] } });
+    }
+    std::vector<float> v = Play(vPlayed, 26.0);
+    for (const bool bOffs : { false, true })
+        for (const bool bPitch : { false, true }) {
+            CAPTURE(bOffs);
+            CAPTURE(bPitch);
+            VXDSPNoteFinderService service(v.data(), unsigned(v.size()), kFs, 512);
+            service.setTypeOfEventsCollected(true, bOffs, bPitch);
+            std::set<int> sounding;
+            long lNotes = 0, lOffs = 0, lPitches = 0, lStrays = 0;
+            for (VXDSPEvent const& e : service.compileEvents()) {
+                lNotes += e.m_u16Status == 0x90;
+                lOffs += e.m_u16Status == 0x80;
+                lPitches += e.m_u16Status == 0xA0;
+                if (e.m_u16Status == 0x90)
+                    sounding.insert(e.m_u8Data1);
+                lStrays += !sounding.contains(e.m_u8Data1);
+                if (e.m_u16Status == 0x80)
+                    sounding.erase(e.m_u8Data1);
+            }
+            CHECK(std::abs(lNotes - 48) < 3);
+            CHECK(lOffs == (bOffs ? lNotes : 0));
+            CHECK((lPitches > 100 * lNotes) == bPitch);
+            CHECK(lStrays == 0);
+        }
+}
+
+TEST_CASE("Note finder: finds a region again that it has heard before")
+{
+    // The last note sounds on where the region ends
+    std::vector<float> v = Play({ { 0.3, 0.5, { 50 } }, { 0.8, 0.5, { 57 } }, { 1.4, 2.0, { 53 } } }, 2.6);
+    for (const bool bOffs : { false, true }) {
+        CAPTURE(bOffs);
+        VXDSPNoteFinderService service(nullptr, 0, kFs, 512);
+        service.setTypeOfEventsCollected(true, bOffs, false);
+        VXDSPEvents const& events = *service.NoteEventsPointer();
+        for (int i = 0; i < 3; ++i)
+            service.compileNextEvents(v.data(), 48000, (long long)v.size());
+        service.compileNextEvents(v.data(), 48000, 512); // the third time is over
+        const size_t uEach = events.size() / 3;
+        REQUIRE(uEach >= 3);
+        for (size_t i = 0; i < events.size(); ++i) {
+            CHECK(events[i] == events[i % uEach]);
+            CHECK(events[i].m_llLength > 1); // as overtones have
+        }
+    }
+}
+
+TEST_CASE("Note finder: a service that is asked again answers for its new settings")
+{
+    std::vector<float> v = Play({ { 0.3, 1.0, { 57 } }, { 1.5, 1.0, { 60 } } }, 3.0);
+    VXDSPNoteFinderService used(v.data(), unsigned(v.size()), kFs, 512), fresh(v.data(), unsigned(v.size()), kFs, 512);
+    CHECK(used.compileEvents().size() == 2);
+    for (VXDSPNoteFinderService* p : { &used, &fresh })
+        p->setTuning(466.16f); // a semitone up
+    CHECK(used.compileEvents() == fresh.compileEvents());
+}
+
 static VXDSPEvents References(std::vector<TPlayed> const& vPlayed)
 {
     VXDSPEvents events;
@@ -171,6 +237,11 @@ TEST_CASE("Chord check: the right chord passes once, wrong and missing notes are
         CAPTURE(s);
         CHECK(vResults == c.m_vResults);
     }
+
+    finder.CheckForNextEvents();
+    Listen(data, finder, Play({ { 0.2, 0.5, { 43 } } }, 1.0), [&] { finder.ChordAnalysis(); });
+    finder.SetAprioriEvents({}); // the editor shows no chord any more
+    Listen(data, finder, Play({ { 0.2, 1.0, { 48 } } }, 1.5), [&] { CHECK(finder.ChordAnalysis() == 0); });
 }
 
 TEST_CASE("Chord check: accepts chords of rich tones, whose overtones show first")
