@@ -187,6 +187,8 @@ private:
     bool IsStepped() const { return CtrlValue(kShape) <= float(kSineShape); }
     void SetShape();
     void SetTimes(CMusicalContext const& context);
+    void StartLfo();
+    void StartEnv();
     void Trigger(long lTime);
     float CyclesSinceTop(float fPhase) const;
     float StepValue(float fStepsPerCycle, float fFrom);
@@ -208,6 +210,7 @@ private:
     std::unique_ptr<CSegEnv> m_pEnv;
     CAlignedBuffer<float> m_LfoOut, m_EnvOut;
     long m_lNextSlice = -1;             // the time of the next value; -1: with the next block
+    long m_lLfoAhead = 0, m_lEnvAhead = 0; // frames behind that time that they were run for already
     float m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO with the envelope's share
     int m_iLfoStep = -1;                // -1: the next one begins at once
     float m_fSinceEnvStep = 0.0f;       // frames
@@ -321,11 +324,11 @@ void CMidiModulationShell::OnReset()
     CMidiPlugInShell::OnReset();
     m_pLfo->Reset();
     m_pLfo->RandomSeed();
-    m_pLfo->Start();
+    StartLfo();
     m_pEnv->Reset();
     m_lNextSlice = -1;
+    m_lEnvAhead = 0;
     m_fEnv = m_fLfo = 0.0f;
-    m_iLfoStep = -1;
     m_iHeld = 0;
 }
 
@@ -355,21 +358,35 @@ void CMidiModulationShell::SetTimes(CMusicalContext const& context)
     m_fPassMs = fSum - fDelay;
 }
 
+void CMidiModulationShell::StartLfo()
+{
+    m_pLfo->Start();
+    m_iLfoStep = -1;
+    m_lLfoAhead = 0;
+}
+
+void CMidiModulationShell::StartEnv()
+{
+    m_pEnv->Start();
+    m_fSinceEnvStep = 1e9f;
+    m_lEnvAhead = 0;
+}
+
 void CMidiModulationShell::Trigger(long lTime)
 {
     const int iLfo = int(CtrlValue(kLfoTrigger)), iEnv = int(CtrlValue(kEnvTrigger));
     const bool bLfo = m_bLfo && (iLfo == 1 || (iLfo == 2 && m_iHeld == 1)),
                bEnv = m_bEnv && (iEnv == 0 || (iEnv == 1 && m_iHeld == 1));
-    if (bLfo) {
-        m_pLfo->Start();
-        m_iLfoStep = -1;
-    }
-    if (bEnv) {
-        m_pEnv->Start();
-        m_fSinceEnvStep = 1e9f;
-    }
-    if (bLfo || bEnv)
-        m_lNextSlice = lTime; // the values begin with the note, before it is sent
+    if (!bLfo && !bEnv)
+        return;
+    // The values begin with the note, before it is sent. Both were run to the end of the slice at hand.
+    m_lLfoAhead += m_lNextSlice - lTime;
+    m_lEnvAhead += m_lNextSlice - lTime;
+    m_lNextSlice = lTime;
+    if (bLfo)
+        StartLfo();
+    if (bEnv)
+        StartEnv();
 }
 
 // Of a triangle or a sine; 0 to below 1. The LFO's own phase begins where the wave rises through the middle.
@@ -379,29 +396,37 @@ float CMidiModulationShell::CyclesSinceTop(float fPhase) const
     return f - std::floor(f);
 }
 
-// The wave where the newest step has begun. The slice was run from fFrom on.
+// The wave where the newest step has begun. The LFO was just run from fFrom on.
 float CMidiModulationShell::StepValue(float fStepsPerCycle, float fFrom)
 {
     const float fTo = CyclesSinceTop(m_pLfo->GetPhase()), fSlice = fTo - fFrom + (fTo < fFrom ? 1.0f : 0.0f),
                 fSinceStep = fTo - float(int(fTo * fStepsPerCycle)) / fStepsPerCycle;
-    const long lValues = m_pProcData->m_lNumControlBlocks;
+    const long lValues = m_pProcData->m_lNumSubBlocks;
     const float fAt = fSlice > 0.0f ? std::clamp(1.0f - fSinceStep / fSlice, 0.0f, 1.0f) : 0.0f;
     return m_LfoOut[size_t(std::min(std::lround(fAt * float(lValues)), lValues - 1))];
 }
 
 void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
 {
-    m_pProcData->BeginBlock(kSlice, lTime);
-    if (m_bEnv)
-        m_pEnv->Process();
-    else
+    // One that is ahead keeps its values until the slice reaches what is new
+    const long lEnvFrames = kSlice - std::exchange(m_lEnvAhead, 0), lLfoFrames = kSlice - std::exchange(m_lLfoAhead, 0);
+    if (!m_bEnv) {
         m_EnvOut.Clear();
+    } else if (lEnvFrames > 0) {
+        m_pProcData->BeginBlock(lEnvFrames, lTime);
+        m_pEnv->Process();
+        float* const pEnd = m_EnvOut.begin() + m_pProcData->m_lNumSubBlocks;
+        std::fill(pEnd, m_EnvOut.end(), pEnd[-1]); // the LFO may run for longer
+    }
     const float fFrom = CyclesSinceTop(m_pLfo->GetPhase());
-    if (m_bLfo)
+    const bool bRunLfo = m_bLfo && lLfoFrames > 0;
+    if (bRunLfo) {
+        m_pProcData->BeginBlock(lLfoFrames, lTime);
         m_pLfo->Process();
+    }
 
     const float fSteps = CtrlValue(kEnvSteps);
-    m_fSinceEnvStep += float(kSlice);
+    m_fSinceEnvStep += float(lEnvFrames);
     if (fSteps > 100.0f || m_fSinceEnvStep * 1000.0f >= m_fPassMs * GetSampleRate() / fSteps) {
         m_fEnv = m_bEnv ? *std::max_element(m_EnvOut.begin(), m_EnvOut.end()) : 0.0f;
         m_fSinceEnvStep = 0.0f;
@@ -413,8 +438,8 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_fLfo = 0.0f;
     else if (std::exchange(m_iLfoStep, iStep) != iStep || !bSteps)
         m_fLfo = (bSteps ? StepValue(fLfoSteps, fFrom) : m_LfoOut[0]) * (1.0f + 0.01f * m_fEnv * CtrlValue(kEnvToAmp));
-    if (m_bLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 && !m_pEnv->GetSignal())
-        m_pEnv->Start();
+    if (bRunLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 && !m_pEnv->GetSignal())
+        StartEnv();
     if (IsProcessing())
         SendAll(out, lTime);
 }
@@ -535,25 +560,29 @@ bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
 
 void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
-    const bool bActive = IsProcessing(), bLfo = CtrlValue(kLfoOn) != 0.0f && bActive,
-               bEnv = CtrlValue(kEnvOn) != 0.0f && bActive;
-    if (bLfo && !m_bLfo) {
-        m_pLfo->Start();
-        m_iLfoStep = -1;
-    }
-    if (!bEnv && m_bEnv)
+    const bool bLfo = CtrlValue(kLfoOn) != 0.0f, bEnv = CtrlValue(kEnvOn) != 0.0f;
+    if (bLfo && !m_bLfo)
+        StartLfo();
+    if (!bEnv && m_bEnv) {
         m_pEnv->Reset();
+        m_fEnv = 0.0f;
+    }
     m_bLfo = bLfo;
     m_bEnv = bEnv;
-    const auto aimOf = [this](bool bOn, int iParam) {
-        const int i = bOn ? int(CtrlValue(iParam)) : int(S::kOff);
+    const auto aim = [&](int iLfo, int iEnv) {
+        Aim(out, m_iLfoTarget, m_iEnvTarget, iLfo, lPosition);
+        Aim(out, m_iEnvTarget, m_iLfoTarget, iEnv, lPosition);
+    };
+    const int iChosen = int(CtrlValue(kChannel)), iChannel = std::max(iChosen, 1) - 1;
+    if ((std::exchange(m_bChannelChosen, iChosen >= 1) || iChosen >= 1) && iChannel != m_iChannel) {
+        aim(S::kOff, S::kOff); // the old channel gets back what it had
+        m_iChannel = iChannel;
+    }
+    const auto aimOf = [this](bool bOn, int iParam) { // bypassed, both run on
+        const int i = bOn && IsProcessing() ? int(CtrlValue(iParam)) : int(S::kOff);
         return i == S::kLearnParameter || i == S::kLearnMIDI ? int(S::kOff) : i;
     };
-    Aim(out, m_iLfoTarget, m_iEnvTarget, aimOf(bLfo, kLfoTo), lPosition);
-    Aim(out, m_iEnvTarget, m_iLfoTarget, aimOf(bEnv, kEnvTo), lPosition);
-    const int iChannel = int(CtrlValue(kChannel));
-    if (std::exchange(m_bChannelChosen, iChannel >= 1) || iChannel >= 1)
-        m_iChannel = std::max(iChannel, 1) - 1;
+    aim(aimOf(bLfo, kLfoTo), aimOf(bEnv, kEnvTo));
     SetTimes(CMusicalContext(lPosition, lFrames, GetSampleRate()));    // editors show them, whatever is on
     if (m_lNextSlice < lPosition || m_lNextSlice > lPosition + kSlice) // the host has jumped
         m_lNextSlice = lPosition;
