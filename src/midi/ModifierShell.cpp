@@ -44,6 +44,11 @@ public:
             m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
         return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
     }
+    void OnReset() override
+    {
+        CMidiPlugInShell::OnReset();
+        m_bWasReset = true;
+    }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
     long OnGetSettings(void* pBuffer) override;
@@ -57,7 +62,7 @@ private:
     static constexpr long kOldScalePositions = 40;
     struct TSentNote : THeldNote
     {
-        bool m_bChanged = false;
+        bool m_bChanged = false, m_bBeforeReset = false;
     };
 
     static bool IsOfNotes(int iKind) { return iKind == S::kNoteNumber || iKind == S::kVelocity || iKind == S::kTuning; }
@@ -74,12 +79,14 @@ private:
     CDEPFaderEventLearn* m_pFaderLearn = nullptr;
     // The audio thread's, in this block
     int m_iInput = S::kOff, m_iOutput = S::kOff;
+    int m_iSource = S::kOff; // the last input but "Off" and learning
     bool m_bActive = false, m_bThrough = false;
 
     // What the next notes get, -1: nothing. A tuning lasts until another one comes.
     int& Stored() { return m_iOutput == S::kTuning ? m_iTuning : m_iStored; }
     int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;
+    bool m_bWasReset = false; // which may have lost the ends of held notes
 };
 } // namespace
 
@@ -199,15 +206,16 @@ void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
     const auto isEnded = [&](TSentNote const& n) {
         return n.IsSameKey(event) && (n.m_uStatus & 0x0F) == event.Channel();
     };
-    TEvent end = event;
-    TSentNote note;
-    if (m_Held.Take(isEnded, note)) {
-        end.SetData1(note.m_iSent);
-        out.In(end, false);
-        if (!note.m_bChanged && m_Held.Take([&](auto const& n) { return isEnded(n) && n.m_bChanged; }, note)) {
-            end.SetData1(note.m_iSent);
-            out.In(end, false);
-        }
+    const auto end = [&](TSentNote const& n) {
+        TEvent e = event;
+        e.SetData1(n.m_iSent);
+        out.In(e, false);
+    };
+    m_Held.TakeAll([&](auto const& n) { return isEnded(n) && n.m_bBeforeReset; }, end); // maybe struck again since
+    if (TSentNote note; m_Held.Take(isEnded, note)) {
+        end(note);
+        if (!note.m_bChanged && m_Held.Take([&](auto const& n) { return isEnded(n) && n.m_bChanged; }, note))
+            end(note);
     }
     int iValue;
     if (m_bActive && m_iInput == S::kReleaseVelocity && Matches(event, iValue)) {
@@ -239,10 +247,22 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     m_bThrough = CtrlValue(kInputThrough) != 0.0f;
     m_iInput = int(CtrlValue(kInput));
     const int iOutput = m_bActive ? int(CtrlValue(kOutput)) : int(S::kOff);
-    if (iOutput != m_iOutput) { // what was moved goes back to where it does nothing
+    const auto end = [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); };
+    if (std::exchange(m_bWasReset, false)) {
+        m_Held.TakeAll([](auto const& note) { return note.m_iSent != note.m_iKey; }, end);
+        for (TSentNote& note : m_Held)
+            note.m_bBeforeReset = true;
+    }
+    bool bOtherSource = false;
+    if (m_iInput != S::kOff && m_iInput != S::kLearnMIDI) {
+        const int iBefore = std::exchange(m_iSource, m_iInput);
+        bOtherSource = iBefore != S::kOff && iBefore != m_iInput;
+    }
+    if (bOtherSource) // its tunings are gone, too
+        m_iTuning = -1;
+    if (iOutput != m_iOutput || bOtherSource) { // what was moved goes back to where it does nothing
         if (m_iOutput == S::kNoteNumber)
-            m_Held.TakeAll([](auto&) { return true; },
-                           [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); });
+            m_Held.TakeAll([](auto&) { return true; }, end);
         if (TEvent neutral; MakeNeutral(m_iOutput, lPosition, neutral))
             out.In(neutral, false);
         m_iOutput = iOutput;

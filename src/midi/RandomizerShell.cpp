@@ -94,7 +94,7 @@ public:
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        m_bNewSeed = true;
+        m_bNewSeed = m_bEndHeld = true;
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -119,6 +119,7 @@ private:
     float m_afTuning[128] = {};
     int m_iType = S::kOff; // in use
     CHeldNotes<> m_Held;   // notes that became others
+    bool m_bEndHeld = false; // a reset may have lost their ends
 };
 } // namespace
 
@@ -200,9 +201,10 @@ void CMidiRandomizerShell::Randomize(TEvent& event, int iValue)
 void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
 {
     const int iType = IsProcessing() ? int(CtrlValue(kEventType)) : int(S::kOff);
-    if (iType != m_iType) { // what was moved goes back to where it does nothing
+    if (std::exchange(m_bEndHeld, false) || iType != m_iType)
         m_Held.TakeAll([](auto&) { return true; },
                        [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); });
+    if (iType != m_iType) { // what was moved goes back to where it does nothing
         if (TEvent neutral; MakeNeutral(m_iType, lPosition, neutral))
             out.In(neutral, false);
         m_iType = iType;
