@@ -18,12 +18,13 @@ enum EChordParam : int {
 };
 } // namespace
 static constexpr int kLowest = 21, kHighest = 108; // keys of a piano
+static constexpr int kPresetLow = 36, kPresetHigh = 59;
 
 static constexpr TParamRow kParams[] = {
     // index       kind                name               short            unit  min  max  positions preset format
     { kMulti,       EParamKind::Menu,   "Single/Multi",    "Single/Multi",  "",   0,   0,   0,        0,  "%f", { .menu = { { "Single" }, { "Multi" } } } },
-    { kRangeLow,    EParamKind::Linear, "Range Low",       "Range Low",     "",   21,  108, 87,       36 },
-    { kRangeHigh,   EParamKind::Linear, "Range High",      "Range High",    "",   21,  108, 87,       59 },
+    { kRangeLow,    EParamKind::Linear, "Range Low",       "Range Low",     "",   21,  108, 87,       kPresetLow },
+    { kRangeHigh,   EParamKind::Linear, "Range High",      "Range High",    "",   21,  108, 87,       kPresetHigh },
     { kTranspose,   EParamKind::Linear, "Chord Transpose", "Transpose",     "",   -48, 48,  96,       0 },
     { kLearn,       EParamKind::OnOff,  "Learn",           "Learn",         "",   0,   0,   0,        0,  "%f", { .flags = C::kFlagSwitch | C::kFlagNotSaved } },
     { kClear,       EParamKind::OnOff,  "Clear",           "Clear",         "",   0,   0,   0,        0,  "%f", { .flags = C::kFlagSwitch | C::kFlagNotSaved | C::kFlagCommand } },
@@ -43,6 +44,10 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }
     bool SupportsEditorViewControllers() override { return true; }
+    bool ComesBackOtherwise(long lIndex) const override // while learning, they show the whole keyboard
+    {
+        return (lIndex == kRangeLow || lIndex == kRangeHigh) && CtrlValue(kLearn) != 0.0f;
+    }
     long OnSetup() override
     {
         AddControllers(kParams);
@@ -67,6 +72,8 @@ public:
 
 private:
     enum EProperty : long { kMemory = 1000, kInputKeys, kOutputKeys, kClicks, kLearnState, kShift };
+    static constexpr uint32_t kRangeTag = 0x524E4745;
+    static constexpr int kRangeRecord = 16;
     // A key that sounds, and the notes that it has started
     struct TTrigger : THeldNote
     {
@@ -97,11 +104,12 @@ private:
     void Publish() { m_Learned.Publish(m_Memory); }
     void Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged);
 
-    TShared<int> m_aRange[2][2] = { { 36, 59 }, { 36, 59 } }; // of either mode
-    TChordMemory m_Shown;                                     // the main thread's
-    THandOver<TChordMemory> m_Changed, m_Learned;             // from there, and back
-    TShared<uint32_t> m_uActions{ 0 };                        // parameters that the main thread has yet to act on
-    TShared<bool> m_bLearnEnds{ false }, m_bClearDone{ false }, m_bRemote{ false };
+    TShared<int> m_aRange[2][2] = { { kPresetLow, kPresetHigh }, { kPresetLow, kPresetHigh } }; // of either mode
+    TChordMemory m_Shown;                         // the main thread's
+    THandOver<TChordMemory> m_Changed, m_Learned; // from there, and back
+    TShared<uint32_t> m_uActions{ 0 };            // parameters that the main thread has yet to act on
+    TShared<int> m_iLearntMode{ -1 };             // in which learning has just ended; -1: it hasn't
+    TShared<bool> m_bClearDone{ false }, m_bRemote{ false };
     TShared<bool> m_bForgets{ false }; // the audio thread is to drop what has been learnt so far
     TShared<bool> m_bAbandons{ false }; // and to end the learning with that
     TShared<int> m_iLearnedKey{ -1 };
@@ -124,12 +132,12 @@ private:
 };
 } // namespace
 
-// What changes other parameters or the memory belongs to the main thread
+// What changes the memory belongs to the main thread; the mode and the range count from the next key on
 void CMidiChordTriggerShell::ControlChange(long lIndex)
 {
     if (lIndex > kRangeHigh && lIndex != kLearn && lIndex != kClear && lIndex != kClearAll)
         return;
-    if (IsMainThread())
+    if (IsMainThread() || lIndex <= kRangeHigh)
         Act(lIndex);
     else
         m_uActions |= 1u << lIndex;
@@ -236,10 +244,10 @@ void CMidiChordTriggerShell::OnIdle()
         SetParam(kLearn, CtrlValue(kLearn) != 0.0f ? 0.0f : 1.0f);
     if (m_bClearDone.Take())
         SetParam(kClear, 0.0f);
-    if (m_bLearnEnds.Take()) {
+    if (const int iMode = m_iLearntMode.Exchange(-1); iMode >= 0) {
         TakeLearned();
         SetParam(kLearn, 0.0f);
-        if (CtrlValue(kMulti) != 0.0f)
+        if (iMode == 1)
             FitRangeToMemory();
         ShowRange();
     }
@@ -296,8 +304,7 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
     if (m_bAbandons.Take()) { // what is being learnt belongs to the memory from before
         StopTried(out, lPosition);
         m_Learner.Abandon();
-        m_iLearnedKey = -1;
-        m_bLearnEnds = false;
+        m_iLearnedKey = m_iLearntMode = -1;
     }
     const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f && IsProcessing();
     if (bLearns == m_bLearns && (bMulti == m_bMulti || !bLearns)) { // what sounds knows its notes
@@ -309,7 +316,7 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
     if (m_bLearns && m_Learner.m_eState != L::kOff) {
         m_Learner.Stop();
         Publish();
-        m_bLearnEnds = true;
+        m_iLearntMode = m_bMulti;
     }
     m_Learner.Forget();
     m_bMulti = bMulti;
@@ -349,7 +356,7 @@ void CMidiChordTriggerShell::Learn(CMidiEventQueue& out, TEvent const& event, L:
     if (m_Learner.m_iKey != iKey)
         m_iLearnedKey = m_Learner.m_iKey;
     if (m_Learner.m_eState == L::kOff)
-        m_bLearnEnds = true;
+        m_iLearntMode = m_bMulti;
     Publish();
     m_iState = m_Learner.m_eState;
     m_bStateChanged = m_bMemoryChanged = true;
@@ -377,7 +384,7 @@ void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L
 void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
 {
     Follow(out, lPosition);
-    const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone;
+    const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone && IsProcessing();
     const bool bForgets = m_bForgets.Take() || bClears;
     if (bForgets && m_bLearns) { // the chord that is being learnt; its key stays chosen
         if (m_Learner.m_eState >= L::kCollects) {
@@ -429,16 +436,25 @@ long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
 {
     if (!pBuffer) // what is learned after that would not fit
         TakeLearned();
-    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lRecord = 8 + m_Shown.Size();
+    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lMemory = 8 + m_Shown.Size(),
+               lSize = lValues + lMemory + kRangeRecord;
     if (pBuffer) {
         unsigned char* const p = static_cast<unsigned char*>(pBuffer);
         CMidiPlugInShell::OnGetSettings(p);
-        SetSettingSize(p, lValues + lRecord);
-        CChunkWriter writer(p + lValues, (unsigned long)lRecord);
-        writer.WriteChunkHeader(0, int(lRecord));
+        const bool bMulti = CtrlValue(kMulti) != 0.0f;
+        for (int i : { 0, 1 }) { // whatever the parameters show
+            const float f = float(m_aRange[bMulti][i]);
+            std::memcpy(p + sizeof(tSetHeader) + 4 * (kRangeLow + i), &f, 4);
+        }
+        SetSettingSize(p, lSize);
+        CChunkWriter writer(p + lValues, (unsigned long)(lSize - lValues));
+        writer.WriteChunkHeader(0, int(lMemory));
         m_Shown.Write(writer);
+        writer.WriteChunkHeader(kRangeTag, kRangeRecord); // the other mode's
+        for (int i : m_aRange[!bMulti])
+            writer.WriteInt32(i);
     }
-    return lValues + lRecord;
+    return lSize;
 }
 
 // The range last, when its mode is there, and both of its ends before either is set
@@ -450,20 +466,31 @@ bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long l
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
     m_bAbandons = true; // before the memory, which the audio thread takes first
-    m_iLearnedKey = -1;
-    m_bLearnEnds = false;
+    m_iLearnedKey = m_iLearntMode = -1;
     if (reader.FindChunk(0))
         ChangeMemory([&](TChordMemory& memory) { memory.Read(reader); });
     if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
     for (int i : { kLearn, kClear })
         SetParam(i, 0.0f);
+    const bool bMulti = CtrlValue(kMulti) != 0.0f;
     if (header.count > kRangeHigh)
         for (int i : { 0, 1 }) {
             float f;
             std::memcpy(&f, pValues + 4 * (kRangeLow + i), 4);
-            m_aRange[CtrlValue(kMulti) != 0.0f][i] = std::clamp(ToInt32(f), kLowest, kHighest);
+            m_aRange[bMulti][i] = std::clamp(ToInt32(f), kLowest, kHighest);
         }
+    TShared<int>(&aOther)[2] = m_aRange[!bMulti];
+    unsigned char const* pBody;
+    if (int iLength; reader.FindChunk(kRangeTag, &pBody, iLength) && iLength == kRangeRecord) {
+        for (TShared<int>& i : aOther)
+            i = std::clamp(reader.ReadInt32(), kLowest, kHighest);
+    } else { // older ones have only one range
+        aOther[0] = kPresetLow;
+        aOther[1] = kPresetHigh;
+        if (!bMulti)
+            FitRangeToMemory();
+    }
     ShowRange();
     m_bOutputChanged = true;
     return true;

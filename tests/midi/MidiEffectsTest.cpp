@@ -4,7 +4,9 @@
 #include "platform/Collections.h"
 #include <doctest/doctest.h>
 #include <algorithm>
+#include <cmath>
 #include <string>
+#include <thread>
 
 CPlugInShell* NewInstanceCMidiChordTriggerShell();
 CPlugInShell* NewInstanceCMidiModifierShell();
@@ -181,6 +183,128 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
     }
 }
 
+TEST_CASE("Chord Trigger: either mode keeps its range")
+{
+    constexpr int kMulti = 1, kRangeLow = 2, kRangeHigh = 3, kLearn = 5;
+    const auto learn = [](TMidiEffect& trigger, int iKey, float fMultiAtTheEnd) { // a fifth
+        trigger.Set(kLearn, 1.0f);
+        trigger.Play();
+        for (std::vector<int> const& vKeys : { std::vector{ iKey }, { iKey, iKey + 7 } })
+            for (bool bDown : { true, false }) {
+                for (int i : vKeys)
+                    trigger.Key(i, bDown);
+                trigger.Play();
+            }
+        trigger.Set(kMulti, fMultiAtTheEnd);
+        trigger.Set(kLearn, 0.0f);
+        trigger.Play();
+        trigger.Play();
+    };
+    const auto ranges = [](TMidiEffect& trigger) { // Multi, Single
+        std::string s;
+        for (float fMulti : { 1.0f, 0.0f }) {
+            trigger.Set(kMulti, fMulti);
+            for (int i : { kRangeLow, kRangeHigh })
+                s += std::to_string(int(trigger->CtrlValue(i))) + " ";
+        }
+        return s;
+    };
+    TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
+    trigger.Set(kMulti, 1.0f);
+    SUBCASE("Another mode ends the learning")
+    {
+        learn(trigger, 72, 0.0f);
+        CHECK(ranges(trigger) == "72 83 36 59 ");
+        trigger.Set(kMulti, 1.0f);
+        trigger.Set(kRangeLow, 40.0f);
+        trigger.Set(kMulti, 0.0f);
+        learn(trigger, 60, 1.0f);
+        CHECK(ranges(trigger) == "40 83 36 59 ");
+    }
+    SUBCASE("Saved, also while learning")
+    {
+        learn(trigger, 72, 1.0f);
+        trigger.Set(kRangeLow, 30.0f);
+        trigger.Set(kMulti, 0.0f);
+        trigger.Set(kRangeHigh, 80.0f);
+        for (float fMulti : { 0.0f, 1.0f }) {
+            trigger.Set(kMulti, fMulti);
+            trigger.Set(kLearn, 1.0f);
+            std::vector<char> vSetting = SettingOf(*trigger);
+            TMidiEffect loaded(NewInstanceCMidiChordTriggerShell());
+            REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+            CHECK(ranges(loaded) == "30 83 36 80 ");
+            // Older settings end behind the chords
+            vSetting.resize(vSetting.size() - 16);
+            const uint32_t uSize = uint32_t(vSetting.size());
+            std::copy_n(reinterpret_cast<char const*>(&uSize), 4, vSetting.begin());
+            REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+            CHECK(ranges(loaded) == (fMulti ? "30 83 36 59 " : "72 83 36 80 "));
+        }
+    }
+    SUBCASE("Automated, it counts from the next key on")
+    {
+        learn(trigger, 72, 1.0f);
+        std::thread([&] {
+            trigger.Set(kMulti, 0.0f);
+            trigger.Set(kMulti, 1.0f);
+            trigger.Set(kRangeLow, 73.0f);
+        }).join();
+        trigger.Key(72);
+        trigger.Run(512);
+        CHECK(trigger.m_pEventSink->m_vEvents.size() == 1);
+        CHECK(ranges(trigger) == "73 83 36 59 ");
+    }
+}
+
+TEST_CASE("Modifier, Randomizer: notes whose ends a reset has lost don't hang, and held keys sound on")
+{
+    const auto lose = [](TMidiEffect& effect) {
+        effect.Key(60);
+        const std::string s = effect.Play();
+        effect.Key(60, false);
+        effect->Reset();
+        return s + effect.Play();
+    };
+    TMidiEffect randomizer(NewInstanceCMidiRandomizerShell()), modifier(NewInstanceCMidiModifierShell());
+    randomizer.Set(1, float(S::kNoteNumber));
+    randomizer.Set(7, 12.0f);
+    CHECK(lose(randomizer) == "72 -72 ");
+    modifier.Set(1, 1.0f);
+    modifier.Set(2, float(S::kNoteNumber));
+    CHECK(lose(modifier) == "60 "); // as far as it knows, the key is still down
+    CMidiEvent<ZeroExtension> wheel(modifier.m_lPosition, 0xB0, 1, 72);
+    modifier->MidiEvent(&wheel);
+    modifier.Key(60);
+    CHECK(modifier.Play() == "72 ");
+    modifier.Key(60, false);
+    CHECK(modifier.Play() == "-60 -72 ");
+    CHECK(lose(modifier) == "72 -72 ");
+}
+
+TEST_CASE("Modifier: another input forgets what came from the last one")
+{
+    TMidiEffect modifier(NewInstanceCMidiModifierShell());
+    for (int iOutput : { int(S::kVelocity), int(S::kTuning), int(S::kPitchBend) }) {
+        CAPTURE(iOutput);
+        modifier.Set(1, 1.0f);
+        modifier.Set(2, float(iOutput));
+        modifier.Play();
+        CMidiEvent<ZeroExtension> wheel(modifier.m_lPosition, 0xB0, 1, 20);
+        modifier->MidiEvent(&wheel);
+        modifier.Play();
+        modifier.Set(1, 11.0f);
+        modifier.Key(60);
+        modifier.Play();
+        REQUIRE(!modifier.m_vLast.empty());
+        CHECK(modifier.m_vLast.back().GetData2() == 100);
+        CHECK(modifier.m_vLast.back().m_iDetune == 0);
+        CHECK((modifier.m_vLast.front().Kind() == 0xE0) == (iOutput == S::kPitchBend)); // back to the centre
+        modifier.Key(60, false);
+        modifier.Play();
+    }
+}
+
 TEST_CASE("Modifier: a tuning outlives a bypass")
 {
     constexpr int kInput = 1, kOutput = 2;
@@ -298,6 +422,87 @@ TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
                 CHECK(std::abs(63.5f * (f + 1.0f) - float(test.m_vValues[i])) <= 2.0f);
             }
         }
+}
+
+TEST_CASE("Modulator: LFO and envelope stay in time, whatever starts the other one, and through a bypass")
+{
+    enum EParam { kLfoOn = 1, kEnvOn, kSync, kRate = 6, kLfoTrigger = 11, kEnvTrigger, kEnvSteps = 17, kLfoLevel, kLfoTo,
+                  kEnvLevel, kEnvTo };
+    enum EDisturbance { kNothing, kChords, kBypass };
+    // When the LFO has last begun to rise above the middle, and the values of the envelope with their times
+    const auto play = [&](EDisturbance eDisturbance, bool bEnvelope) {
+        TMidiEffect modulator(NewInstanceCMidiModulationShell());
+        modulator.m_pEventSink->m_vEvents.reserve(10000);
+        for (auto [i, f] : { std::pair(kSync, 1.0f), { kRate, 0.25f }, { kLfoLevel, 1.0f }, { kEnvLevel, 1.0f } })
+            modulator.Set(i, f);
+        modulator.Set(bEnvelope ? kEnvTo : kLfoTo, 1.0f);
+        modulator.Set(kEnvSteps, 4.0f);
+        modulator.Set(kLfoTrigger, bEnvelope); // with each note
+        modulator.Set(kEnvTrigger, bEnvelope); // with the first one only
+        modulator.Set(kLfoOn, 1.0f);
+        modulator.Set(kEnvOn, 1.0f);
+        modulator.Key(20);
+        std::vector<std::pair<double, int>> vValues;
+        int iLast = 0;
+        for (int i = 0; i < 400; ++i) {
+            if (i % 4 == 3 && eDisturbance == kChords)
+                for (int iKey : { 60, 64, 67, 71 })
+                    modulator.Note(modulator.m_lPosition + 100, iKey, 100);
+            if (i == 100 && eDisturbance == kBypass)
+                modulator->SetBypass();
+            if (i == 165)
+                modulator->ClrBypass();
+            modulator.Play();
+            for (auto const& event : modulator.m_vLast) {
+                if (event.Kind() != 0xB0)
+                    continue;
+                const int iValue = event.GetData2(), iBefore = std::exchange(iLast, iValue);
+                if (bEnvelope ? iValue > 1 : iBefore < 64 && iValue >= 64)
+                    vValues.push_back({ double(event.m_lTime) / 48000.0, iValue });
+            }
+        }
+        return vValues;
+    };
+    for (EDisturbance eDisturbance : { kChords, kBypass }) {
+        CAPTURE(int(eDisturbance));
+        CHECK(std::abs(play(eDisturbance, false).back().first - play(kNothing, false).back().first) < 0.01);
+    }
+    const auto vSteps = play(kNothing, true), vWithChords = play(kChords, true);
+    REQUIRE(vSteps.size() == 3);
+    REQUIRE(vWithChords.size() == 3);
+    for (size_t i = 0; i < 3; ++i) {
+        CHECK(std::abs(vWithChords[i].first - vSteps[i].first) < 0.02);
+        CHECK(std::abs(vWithChords[i].second - vSteps[i].second) <= 1);
+    }
+}
+
+TEST_CASE("Modulator: another channel leaves the old one in tune, and an envelope that was switched off is over")
+{
+    constexpr int kLfoOn = 1, kEnvOn = 2, kEnvSteps = 17, kLfoTo = 19, kEnvTo = 21, kChannel = 22;
+    TMidiEffect modulator(NewInstanceCMidiModulationShell());
+    for (auto [i, f] : { std::pair(kChannel, 1.0f), { kLfoTo, float(S::kPitchBend) }, { kLfoOn, 1.0f } })
+        modulator.Set(i, f);
+    modulator.Play();
+    modulator.Set(kChannel, 3.0f);
+    modulator.Play();
+    REQUIRE(modulator.m_vLast.size() >= 2);
+    CHECK(modulator.m_vLast[0].Channel() == 0);
+    CHECK(modulator.m_vLast[0].GetData2() == 64);
+    CHECK(modulator.m_vLast[1].Channel() == 2);
+
+    modulator.Set(kLfoOn, 0.0f);
+    for (auto [i, f] : { std::pair(kEnvTo, 1.0f), { kEnvSteps, 2.0f }, { kEnvOn, 1.0f } })
+        modulator.Set(i, f);
+    modulator.Play();
+    modulator.Key(60);
+    for (int i = 0; i < 150; ++i) // while it is up
+        modulator.Play();
+    for (float fOn : { 0.0f, 1.0f }) {
+        modulator.Set(kEnvOn, fOn);
+        modulator.Play();
+    }
+    REQUIRE(!modulator.m_vLast.empty());
+    CHECK(modulator.m_vLast.back().GetData2() == 0);
 }
 
 TEST_CASE("Modulator: what comes in on another channel is news, and so is what the other generator left there")
