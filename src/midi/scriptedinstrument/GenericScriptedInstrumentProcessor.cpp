@@ -1,4 +1,5 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrumentProcessor.h"
+#include "platform/MidiControllers.h"
 #include "platform/MusicalContext.h"
 #include "platform/Random.h"
 #include <algorithm>
@@ -12,7 +13,7 @@ using C = CMidiProcessorGenericScriptedInstrument;
 
 static constexpr double kOneShot = 100.0, kLongest = 60000.0; // milliseconds
 static constexpr double kRest = 0.15;                         // seconds after which a controller stands still
-static constexpr int kPortamentoTime = 5, kVolume = 7, kSustain = 64;
+static constexpr int kPortamentoTime = 5;
 
 // What modifiers come up with may be anything
 static double Within(double d, double dLow, double dHigh) { return d > dLow ? std::min(d, dHigh) : dLow; }
@@ -38,11 +39,16 @@ C::CMidiProcessorGenericScriptedInstrument()
 void C::Reset()
 {
     m_vNotes.clear();
+    m_Presses.clear();
     std::memset(m_aauHeld, kUp, sizeof m_aauHeld);
     std::fill(std::begin(m_aiHeld), std::end(m_aiHeld), 0);
     m_iHeld = 0;
-    std::fill(std::begin(m_aControllers), std::end(m_aControllers), TController());
-    m_aControllers[kVolume].m_iValue = 100;
+    // Bend and wheels stay where they are, as behind this instrument: nobody sends them again
+    for (TController& controller : m_aControllers)
+        controller.m_bMoving = false;
+    for (int i : { kCCVolume, kCCPan, kCCExpression, kCCSustain })
+        m_aControllers[i] = TController();
+    m_aControllers[kCCVolume].m_iValue = 100;
     m_iMoving = 0;
     resetState();
     m_bEndAll = false;
@@ -124,7 +130,8 @@ template <class F> void C::EndNotes(F const& which)
 
 C::TMoment C::MomentOf(CMidiProcessorEvent const& event) const
 {
-    TMoment moment{ event, m_aHistory[0].m_iPitch, m_aHistory[0].m_iTranslated, m_aHistory[0].m_iRange };
+    THistory const& last = m_aHistory[0];
+    TMoment moment{ event, last.m_iPitch, last.m_iTranslated, last.m_iRange, last.m_iVelocity };
     if (event.Kind() == 0x90 || event.Kind() == 0x80) {
         moment.m_iPitch = event.m_uData1 & 127;
         moment.m_iRange = instrument.state.RangeOf(moment.m_iPitch);
@@ -154,6 +161,10 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
     TMoment moment = MomentOf(event);
     const size_t uRange = size_t(moment.m_iRange + 1);
     moment.m_bOn = true;
+    moment.m_iVelocity = event.m_uData2;
+    if (m_Presses.full())
+        m_Presses.erase(m_Presses.begin());
+    m_Presses.push_back(TPress(event));
     moment.m_bInterrupts = m_iHeld > 0;
     moment.m_bInterruptsInRange = m_aiHeld[uRange] > 0;
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][moment.m_iPitch];
@@ -167,7 +178,7 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
     if (state.polyphonyMode == InstrumentState::kMonophonic)
         EndNotes([](TNote const&) { return true; });
     else if (state.polyphonyMode == InstrumentState::kMonophonicPerRange && moment.m_iRange >= 0)
-        EndNotes([&](TNote const& note) { return state.RangeOf(note.m_uInPitch) == moment.m_iRange; });
+        EndNotes([&](TNote const& note) { return state.RangeOf(note.m_Press.m_uPitch) == moment.m_iRange; });
     if (!PlayComponents(moment)) {
         CMidiProcessorEvent on = event;
         if (state.pitchRemappingMode == InstrumentState::kPlayTranslated)
@@ -189,11 +200,12 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     RestoreVariables(1);
     TMoment moment = MomentOf(event);
     moment.m_bOff = true;
-    PlayComponents(moment);
     // The same key may have been pressed again: each end belongs to the oldest press
-    const auto it = std::find_if(m_vNotes.begin(), m_vNotes.end(), [&](TNote const& note) {
-        return note.m_uInChannel == event.m_uChannel && note.m_uInPitch == event.m_uData1;
-    });
+    if (TPress press; m_Presses.Take([&](TPress const& p) { return p.IsSameKey(event); }, press))
+        moment.m_iVelocity = press.m_uVelocity;
+    PlayComponents(moment);
+    const auto it = std::find_if(m_vNotes.begin(), m_vNotes.end(),
+                                 [&](TNote const& note) { return note.m_Press.IsSameKey(event); });
     if (it != m_vNotes.end())
         EndNotes([uKey = it->m_uKey, uVelocity = event.m_uData2](TNote& note) {
             if (note.m_uKey == uKey)
@@ -207,7 +219,7 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
 
 void C::PlayController(CMidiProcessorEvent event, int iController)
 {
-    if (iController == kSustain && sustainModule.inverted)
+    if (iController == kCCSustain && sustainModule.inverted)
         event.m_uData2 = uint8_t(127 - (event.m_uData2 & 127));
     TController& controller = m_aControllers[iController];
     const int iValue = event.Value();
@@ -217,7 +229,7 @@ void C::PlayController(CMidiProcessorEvent event, int iController)
         const int iDirection = iValue > controller.m_iValue ? 1 : -1;
         moment.m_bMovementStarts = !controller.m_bMoving || iDirection != controller.m_iDirection;
         m_iMoving += !controller.m_bMoving;
-        controller = { iValue, iDirection, true, m_lTime };
+        controller = { event, iValue, iDirection, true, m_lTime };
     }
     if (!PlayComponents(moment))
         Send(event);
@@ -237,13 +249,8 @@ void C::ProcessMIDI(long lPosition, long lFrames)
             continue;
         controller.m_bMoving = false;
         --m_iMoving;
-        CMidiProcessorEvent event;
-        event.m_uStatus = i == kBend ? 0xE0 : 0xB0;
-        event.m_uChannel = 1;
-        event.m_uData1 = uint8_t(i & 127);
-        event.m_lTime = lNow;
-        event.SetValue(controller.m_iValue);
-        TMoment moment = MomentOf(event);
+        TMoment moment = MomentOf(controller.m_Event);
+        moment.m_Event.m_lTime = lNow;
         moment.m_iController = i;
         moment.m_bMovementStops = true;
         m_dLater = 1000.0 * double(std::max(lStop - lNow, 0L)) / double(m_fSampleRate);
@@ -277,7 +284,7 @@ void C::RestoreVariables(int iTrigger)
         v.previousValue = v.currentValue;
         const double d = v.updateMode == 0 ? v.initValue : v.heldValue;
         if (v.triggeredBy == iTrigger && d != v.currentValue) {
-            v.currentValue = d;
+            v.currentValue = v.heldValue = d;
             v.changed = true;
         }
     }
@@ -358,9 +365,7 @@ void C::Play(TComponent const& component, TMoment const& moment)
     const bool bPlayTranslated = instrument.state.pitchRemappingMode == InstrumentState::kPlayTranslated;
     const bool bController = moment.m_iController >= 0, bBend = component.componentType == TComponent::kPitchBend;
     double ad[M::kNumModes];
-    ad[M::kVelocity] = moment.m_bOn                    ? double(event.m_uData2)
-                       : bController && !moment.m_bOff ? Within(double(event.Value()), 1.0, 127.0)
-                                                       : double(m_aHistory[0].m_iVelocity);
+    ad[M::kVelocity] = bController ? Within(double(event.Value()), 1.0, 127.0) : double(moment.m_iVelocity);
     ad[M::kPitch] = double(bPlayTranslated ? moment.m_iTranslated : moment.m_iPitch);
     ad[M::kArticulation] = double(component.componentNumber);
     ad[M::kChannel] = double(event.m_uChannel);
@@ -423,7 +428,7 @@ void C::SendNote(CMidiProcessorEvent on, TMoment const& moment, int iComponent, 
         return Send(off, dDelay + dLength);
     if (m_vNotes.size() == kMaxNotes)
         EndNotes([uKey = m_vNotes.front().m_uKey](TNote const& note) { return note.m_uKey == uKey; });
-    m_vNotes.push_back({ m_uKeys, moment.m_Event.m_uChannel, moment.m_Event.m_uData1, iComponent, dDelay, off });
+    m_vNotes.push_back({ m_uKeys, TPress(moment.m_Event), iComponent, dDelay, off });
 }
 
 // Modifiers
@@ -510,7 +515,7 @@ double C::ValueOf(TObservation const& o, TMoment const& moment) const
         return std::find(m_vWereActive.begin(), m_vWereActive.end(), o.componentToObserve) != m_vWereActive.end();
     case O::kPreviousRange: return m_aHistory[0].m_iRange + 1;
     case O::kRangeDifference: return moment.m_iRange - m_aHistory[0].m_iRange;
-    case O::kVolume: return m_aControllers[kVolume].m_iValue;
+    case O::kVolume: return m_aControllers[kCCVolume].m_iValue;
     case O::kNumActiveRanges:
         return double(std::count_if(m_aiHeld + 1, std::end(m_aiHeld), [](int i) { return i > 0; }));
     case O::kPitchIsActive:
@@ -537,17 +542,18 @@ bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
     case N::kNot: return !holds(node.firstChild);
     default: break;
     }
-    const double dLeft = Observe(node.leftObservation, moment);
+    // Typed values are doubles and those of parameters floats: 0.3 is 0.3
+    const float fLeft = float(Observe(node.leftObservation, moment));
     if (node.comparator == N::kNoComparison || TObservation::isBooleanObservation(node.leftObservation.observationType))
-        return dLeft > 0.0;
-    const double dRight = Observe(node.rightObservation, moment);
+        return fLeft > 0.0f;
+    const float fRight = float(Observe(node.rightObservation, moment));
     switch (node.comparator) {
-    case N::kGreater: return dLeft > dRight;
-    case N::kGreaterEqual: return dLeft >= dRight;
-    case N::kEqual: return dLeft == dRight;
-    case N::kNotEqual: return dLeft != dRight;
-    case N::kLess: return dLeft < dRight;
-    default: return dLeft <= dRight;
+    case N::kGreater: return fLeft > fRight;
+    case N::kGreaterEqual: return fLeft >= fRight;
+    case N::kEqual: return fLeft == fRight;
+    case N::kNotEqual: return fLeft != fRight;
+    case N::kLess: return fLeft < fRight;
+    default: return fLeft <= fRight;
     }
 }
 

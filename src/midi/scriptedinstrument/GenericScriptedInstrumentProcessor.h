@@ -1,5 +1,6 @@
 #pragma once
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
+#include "midi/HeldNotes.h"
 #include "midi/scripts/MidiProcessor.h"
 #include <climits>
 #include <sstream>
@@ -51,6 +52,7 @@ private:
         CMidiProcessorEvent m_Event;
         int m_iPitch, m_iTranslated; // of notes; for other events the last one's
         int m_iRange;                // -1: none
+        int m_iVelocity;             // of ends that of their beginning
         bool m_bOn = false, m_bOff = false;
         bool m_bInterrupts = false, m_bInterruptsInRange = false; // other keys are down
         int m_iController = -1;
@@ -64,16 +66,29 @@ private:
         double m_dBeat = 1.0;
         long m_lTime = kNever, m_lOnTime = kNever; // any event, and the last beginning
     };
+    struct TPress // of a key
+    {
+        TPress() = default;
+        explicit TPress(CMidiProcessorEvent const& on)
+            : m_uPort(on.m_uPort), m_uChannel(on.m_uChannel), m_uPitch(on.m_uData1), m_uVelocity(on.m_uData2)
+        {}
+        bool IsSameKey(CMidiProcessorEvent const& event) const
+        {
+            return m_uPort == event.m_uPort && m_uChannel == event.m_uChannel && m_uPitch == event.m_uData1;
+        }
+        uint8_t m_uPort = 0, m_uChannel = 0, m_uPitch = 0, m_uVelocity = 0;
+    };
     struct TNote // that was sent and waits for its end
     {
         uint64_t m_uKey; // the press that began it
-        uint8_t m_uInChannel, m_uInPitch;
+        TPress m_Press;
         int m_iComponent;
         double m_dDelay; // milliseconds, for both ends
         CMidiProcessorEvent m_Off;
     };
     struct TController
     {
+        CMidiProcessorEvent m_Event; // that moved it last
         int m_iValue = 0, m_iDirection = 0;
         bool m_bMoving = false;
         long m_lTime = 0;
@@ -107,6 +122,7 @@ private:
     uint8_t m_aauHeld[16][128];                           // keys that are down: 1 + their range, or kUp
     static constexpr uint8_t kUp = 0xFF;
     int m_iHeld = 0, m_aiHeld[1 + InstrumentState::kMaxRanges]; // how many, in all and by range
+    CHeldNotes<TPress, 256> m_Presses;                          // that wait for their end
     TController m_aControllers[kBend + 1];
     int m_iMoving = 0;
     uint64_t m_uKeys = 0;

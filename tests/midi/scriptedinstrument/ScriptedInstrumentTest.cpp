@@ -100,7 +100,8 @@ TEST_CASE("Scripted instrument: what components and modifiers make of notes")
               i.Do(S::ComponentType, 1, std::string("Note Off One-Shot"));
               AddModifier(i, "Length", 1.0);
           },
-          "0:9 60,100/0 24:9 64,50/0 48:9 60,50/1 48:8 60,30/0 72:9 64,50/1 72:8 64,30/0 96:8 60,64/1 120:8 64,64/1 " },
+          "0:9 60,100/0 24:9 64,50/0 48:9 60,100/1 48:8 60,30/0 72:9 64,50/1 72:8 64,30/0 96:8 60,64/1 120:8 "
+          "64,64/1 " },
         { "with one voice a new note ends the old one", [](I& i) { i.Do(S::PolyphonyMode, nullptr, 1); },
           "0:9 60,100/0 24:8 60,64/0 24:9 64,50/0 72:8 64,30/0 " },
         { "a range has a voice of its own, and moves its notes",
@@ -137,6 +138,29 @@ TEST_CASE("Scripted instrument: controllers, and the pedal upside down")
     i.Send(0, 0xB0, 7, 110);
     CHECK(i.Play(10) == "0:B 7,110/0 ");
     CHECK(i.Play(20) == "2400:9 60,110/1 7200:8 60,64/1 "); // 150 ms after it, for 100 ms
+
+    i.Do(S::ComponentEnable, S::TComponentSwitch{ 1, 1 }, 0.0f); // now it waits for its articulation
+    i.Send(0, 0xB2, 7, 120, 1);
+    i.Play(20);
+    REQUIRE(i.m_pEventSink->m_vEvents.size() == 2);
+    CHECK(i.m_pEventSink->m_vEvents[1].Channel() == 2);
+
+    // A song that starts again finds the wheel where it is, and begins with its own volume
+    i.Do(S::ComponentEnable, S::TComponentSwitch{ 1, 1 }, 1.0f);
+    i.Do(S::ComponentTriggeredBy, 1, std::string("Note On"));
+    M& m = AddModifier(i, "Velocity", 0.0);
+    M::GenericMappingFunction* pFunction = &m.functions[0];
+    i.Do(S::FunctionType, std::string("Thru"), &pFunction);
+    i.Do(S::ObservationType, std::string("cc value"), &m.inputObservation);
+    i.Send(0, 0xB0, 1, 80);
+    i.Play();
+    i->Reset();
+    i.Play();
+    for (int iController : { 1, 7 }) {
+        i.Do(S::UnitValue, float(iController), &m.inputObservation.constantValue);
+        i.Send(0, 0x90, 60, 20);
+        CHECK(i.Play() == (iController == 1 ? "0:9 60,80/1 " : "0:9 60,100/1 "));
+    }
 }
 
 TEST_CASE("Scripted instrument: modifiers observe time as the song has it")
