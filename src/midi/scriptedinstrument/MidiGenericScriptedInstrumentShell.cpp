@@ -79,9 +79,11 @@ void CShell::WriteValue(long lIndex, double dValue)
     C* const p = GetController(int(lIndex));
     if (!p)
         return;
-    m_bOwnChange = true;
-    p->SetValue(std::clamp(float(dValue), 0.0f, 1.0f), C::kModeHost, nullptr, -1, kSourceLibrary);
-    m_bOwnChange = false;
+    const float fValue = std::clamp(float(dValue), 0.0f, 1.0f);
+    m_Writing.m_lIndex = lIndex;
+    p->MapValueToFaderPos(fValue, m_Writing.m_lPosition);
+    p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+    m_Writing.m_lIndex = 0;
 }
 
 void CShell::UpdateUserFacingControllers()
@@ -89,16 +91,22 @@ void CShell::UpdateUserFacingControllers()
     long lIndex = kFirstScriptController;
     for (GSIVariable const& v : GetInstrument().variables)
         if (v.userFacing && lIndex < GetNumControllers())
-            WriteValue(lIndex++, v.initValue);
+            WriteValue(lIndex++, v.currentValue);
 }
 
-// A variable may have a value that its parameter can't show: what the shell itself writes there doesn't come back
+// A variable may have a value that its parameter can't show: what the shell itself writes there doesn't come back. What
+// the host answers to that, with this parameter or another one, counts.
 void CShell::ControlChange(long lIndex)
 {
     const bool bMain = IsMainThread();
     C const* const p = GetController(int(lIndex));
-    if (lIndex < kFirstScriptController || !p || (bMain && m_bOwnChange))
+    if (lIndex < kFirstScriptController || !p)
         return;
+    if (bMain && m_Writing.m_lIndex) {
+        if (lIndex == m_Writing.m_lIndex && p->GetPosition() == m_Writing.m_lPosition)
+            return;
+        CMidiScriptsBaseShell::SetSettingDirty(true);
+    }
     const float fValue = p->GetValue();
     if (fValue == 0.0f && p->CheckFlag(C::kFlagMomentary)) // a button that goes back says nothing
         return;
@@ -112,7 +120,7 @@ void CShell::ControlChange(long lIndex)
 // A parameter that follows what notes do to its variable isn't a change to save
 void CShell::SetSettingDirty(bool bDirty)
 {
-    if (!bDirty || !IsMainThread() || !m_bOwnChange)
+    if (!bDirty || !IsMainThread() || !m_Writing.m_lIndex)
         CMidiScriptsBaseShell::SetSettingDirty(bDirty);
 }
 

@@ -130,5 +130,8 @@ private:
     bool m_bEditorWrapperReady = false;
     std::vector<char> m_vRetainedSettings; // of a record that others wrote
     std::vector<char> m_vSetting;          // as the host was last told its size
-    bool m_bOwnChange = false;             // the main thread's: the shell itself turns a parameter
+    struct TWriting
+    {
+        long m_lIndex = 0, m_lPosition = 0; // 0: none
+    } m_Writing;                            // the main thread's: the parameter that the shell itself turns
 };

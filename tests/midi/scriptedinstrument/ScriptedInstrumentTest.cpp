@@ -253,12 +253,60 @@ TEST_CASE("Scripted instrument: variables as parameters")
     i.Play();
     i->Idle();
     CHECK(value(21) == 0.5f);
+    i.Do(S::VariableUpdateMode, std::string("Hold Value"), 1); // goes on with what it has
+    i.Send(0, 0x90, 60, 1);
+    i.Play();
+    CHECK(i.Model().variables[1].currentValue == 0.5);
+
+    // Its parameter tells what notes observe, whatever else happens, and can be turned back
+    i.Send(0, 0x90, 64, 1);
+    i.Play();
+    i->CloseEditor(0);
+    CHECK(value(21) == 0.75f);
+    i->CtrlSetFaderPosition(21, 500, kSourceUser);
+    CHECK(i.Model().variables[1].currentValue == 0.5);
+
+    // A value that was typed is the same as the parameter's
+    SetCondition(i, m, "Variable1_1", 0.3f);
+    i.Do(S::BooleanComparator, int(M::BooleanTreeNode::kEqual), &m.booleanSentence.comparator);
+    i.Do(S::VariableInitValue, 0.3, 1);
+    i.Send(0, 0x90, 60, 1);
+    i.Play();
+    CHECK(i.Model().variables[1].currentValue == 0.75);
 
     // Whoever refers to a variable goes on to do so when others go
     i.Do(S::RemoveVariable, nullptr, 0);
     CHECK(m.getModifyModeStringForMode(m.modifyMode) == "Variable1_1");
     i.Do(S::RemoveVariable, nullptr, 0);
     CHECK(!m.enabled);
+}
+
+TEST_CASE("Scripted instrument: what the host answers to a loaded parameter is played and saved")
+{
+    struct CAnsweringHost : CTestHost
+    {
+        long NotifyAutomation(long lID, TAutoCallbackHint, long lValue, EventSource) override
+        {
+            if (lID == 20 && lValue != 800)
+                m_pPlugIn->CtrlSetFaderPosition(20, 800, kSourceAutomation);
+            return 0;
+        }
+        CPlugInShell* m_pPlugIn = nullptr;
+    } host;
+    I song, i;
+    for (int n = 0; n < 2; ++n) {
+        song.Do(S::AddVariable);
+        song.Do(S::VariableUserFacing, true, n);
+        song.Do(S::VariableInitValue, n ? 2.5 : 0.25, n);
+    }
+    host.m_pPlugIn = i.m_pPlugIn.get();
+    i->SetHost(&host);
+    const std::vector<char> vSetting = song.Setting();
+    REQUIRE(i->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(i.Model().variables[0].currentValue == doctest::Approx(0.8));
+    CHECK(i.Model().variables[0].initValue == doctest::Approx(0.8));
+    CHECK(i.Model().variables[1].initValue == 2.5);
+    i->SetHost(&i.m_Host);
 }
 
 // Commands with arguments that an editor could send, in any order
