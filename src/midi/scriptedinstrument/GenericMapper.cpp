@@ -229,6 +229,7 @@ void M::RefersToItself()
     TellNode(booleanSentence, this);
     if (importTree)
         TellNode(*importTree, this);
+    observationTypeDidChange(); // older presets know fewer units
 }
 
 void M::setComponentToModify(int iComponent, int iSlot, bool bGenerate)
@@ -237,7 +238,11 @@ void M::setComponentToModify(int iComponent, int iSlot, bool bGenerate)
         generates = true;
         firstComponentToModify = instrument.FreeComponentNumber();
     } else if (iSlot == 0) {
-        generates = false;
+        if (iComponent == firstComponentToModify)
+            return;
+        // One that waits to be generated would be silent
+        auto const* const p = instrument.FindComponent(iComponent);
+        generates = p && p->componentTriggeredBy == p->kByGenerated && !instrument.IsGenerated(iComponent);
         firstComponentToModify = iComponent;
     } else if (iSlot > 0 && size_t(iSlot) <= moreComponentsToModify.size()) {
         moreComponentsToModify[size_t(iSlot) - 1] = iComponent;

@@ -118,6 +118,7 @@ public:
         explicit Observation(GenericMapper* pMapper = nullptr) : mapper(pMapper) {}
         void setObservationType(int iType);
         void setSubsetting(Subsetting eSubsetting, double dValue);
+        void setBeatUnit(int iUnit);
         void switchPercentChanceVariable(); // the next variable instead of the constant, behind the last one the
                                             // constant
 
@@ -141,11 +142,17 @@ public:
         int observationType = kConstantValue;
         static constexpr int kLastBeatUnit = 4;
         int beatUnit = 1; // 0 half notes, 1 quarters, 2 eighths ...
+
+    private:
+        void FitRange(); // of its modifier's input, if it is that
     };
 
     struct GenericMappingFunction
     {
-        explicit GenericMappingFunction(GenericMapper* pMapper) : observation(pMapper), mapper(pMapper) {}
+        explicit GenericMappingFunction(GenericMapper* pMapper) : observation(pMapper), mapper(pMapper)
+        {
+            observation.constantValue.kind = Unit::kDecimal; // factors may be small
+        }
         // The others: of a lattice the further inputs, else what is added, subtracted or multiplied with
         double computeMappingFunction(double dInput, std::span<double const> others) const;
         static int getFunctionTypeForString(std::string const& sText);
@@ -234,8 +241,9 @@ public:
     std::string getModifyModeWithSubsetting() const;            // as menus show its own
     int getModifyModeForString(std::string const& sText) const; // with or without what menus add to it
     std::vector<std::string> getSubsettings(int iMode) const;
-    int getMapperIndexInParent() const; // -1: the instrument doesn't have it
-    static bool IsTime(int iMode);      // in milliseconds or beats
+    int getMapperIndexInParent() const;              // -1: the instrument doesn't have it
+    static bool IsTime(int iMode);                   // in milliseconds or beats
+    static bool IsBuiltIn(std::string const& sName); // menus find an observation or a mode by it
     bool Modifies(int iComponent) const;
     template <class F> void ForEachObservation(F const& f)
     {

@@ -157,7 +157,7 @@ std::string Instrument::getUniqueVariableName(std::string sName, long lRow) cons
 {
     return MakeUnique(std::move(sName), [&](std::string const& s) {
         GSIVariable const* const p = FindVariable(s);
-        return p && p - variables.data() != lRow;
+        return p ? p - variables.data() != lRow : GenericMapper::IsBuiltIn(s);
     });
 }
 

@@ -114,7 +114,7 @@ unsigned CShell::Change(GenericInstrumentSetting eSetting, void* pFirst, void* p
         auto& vModifiers = GetInstrument().modifiers;
         if (vModifiers.size() < Instrument::kMaxEntries) {
             vModifiers.push_back(std::make_unique<M>(GetInstrument()));
-            vModifiers.back()->setComponentToModify(IntAt(pSecond), 0, false);
+            vModifiers.back()->firstComponentToModify = IntAt(pSecond);
         }
         return kNothing;
     }
@@ -385,11 +385,7 @@ unsigned CShell::ChangeObservation(GenericInstrumentSetting eSetting, void* pFir
     case ObservationSubsetting: // first: TSubsetting
         o.setSubsetting(M::Subsetting(As<TSubsetting>(pFirst).m_iSubsetting), As<TSubsetting>(pFirst).m_dValue);
         break;
-    default: // ObservationBeatUnit, first: int
-        o.beatUnit = std::clamp(IntAt(pFirst), 0, M::Observation::kLastBeatUnit);
-        if (o.mapper)
-            o.mapper->observationTypeDidChange();
-        break;
+    default: o.setBeatUnit(IntAt(pFirst)); break; // ObservationBeatUnit, first: int
     }
     return kNothing;
 }

@@ -3,6 +3,7 @@
 #include "params/NumberText.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using M = GenericMapper;
 using Observation = M::Observation;
@@ -103,7 +104,7 @@ static constexpr struct
     { "variable", kOther | kNamed, Unit::kDecimal, 0.0, 1.0 },
     { "Time Diff Note On", kHistory | kBeat | kTime, Unit::kDecimal, 0.0, 1000.0 },
 };
-static constexpr double kBeatsExpected = 4.0;
+static constexpr double kBeatsExpected = 4.0; // quarters
 static auto const& RowOf(int iType)
 {
     return kTypes[iType < 0 ? 0 : iType < Observation::kNumTypes ? iType : int(Observation::kVariable)];
@@ -220,10 +221,22 @@ void Observation::setObservationType(int iType)
         constantValue = { Unit::kNote, 60.0 };
     else if (iType == kVariable)
         switchPercentChanceVariable();
-    if (mapper && this == &mapper->inputObservation)
-        mapper->FitInputRange();
+    FitRange();
     if (mapper)
         mapper->observationTypeDidChange();
+}
+
+void Observation::FitRange()
+{
+    if (mapper && this == &mapper->inputObservation)
+        mapper->FitInputRange();
+}
+
+void Observation::setBeatUnit(int iUnit)
+{
+    const int iBefore = std::exchange(beatUnit, std::clamp(iUnit, 0, kLastBeatUnit));
+    if (beatUnit != iBefore && isParameterEnabled(kParamBeatUnit))
+        FitRange();
 }
 
 void Observation::setSubsetting(M::Subsetting eSubsetting, double dValue)
@@ -232,9 +245,8 @@ void Observation::setSubsetting(M::Subsetting eSubsetting, double dValue)
                      : eSubsetting <= M::kTranslated ? untranslated
                                                      : newValue;
     const bool bFirst = (int(eSubsetting) % 2 == 0) == (dValue != 0.0);
-    if (std::exchange(bSetting, bFirst) != bFirst && FlagsOf(observationType) & kTime && mapper &&
-        this == &mapper->inputObservation)
-        mapper->FitInputRange();
+    if (std::exchange(bSetting, bFirst) != bFirst && FlagsOf(observationType) & kTime)
+        FitRange();
 }
 
 void Observation::switchPercentChanceVariable()
@@ -282,7 +294,9 @@ static Unit LowestOf(Observation const& o)
 static Unit HighestOf(Observation const& o)
 {
     auto const& row = RowOf(o.observationType);
-    return { row.m_iUnit, row.m_uFlags & kTime && !o.timeInMilliseconds ? kBeatsExpected : row.m_dHigh };
+    return { row.m_iUnit, o.isParameterEnabled(Observation::kParamBeatUnit)
+                              ? row.m_dLow + std::ldexp(kBeatsExpected, o.beatUnit - 1)
+                              : row.m_dHigh };
 }
 
 void M::FitInputRange()
@@ -294,17 +308,25 @@ void M::FitInputRange()
 static void FitComparisons(M::BooleanTreeNode& node)
 {
     if (node.nodeType == M::BooleanTreeNode::kComparison) {
-        Observation& right = node.rightObservation;
-        right.enabled = !Observation::isBooleanObservation(node.leftObservation.observationType);
+        Observation &left = node.leftObservation, &right = node.rightObservation;
+        right.enabled = !Observation::isBooleanObservation(left.observationType);
         if (right.observationType == Observation::kConstantValue)
-            right.constantValue.kind = LowestOf(node.leftObservation).kind;
+            right.constantValue.kind = LowestOf(left).kind;
+        else if (left.observationType == Observation::kConstantValue)
+            left.constantValue.kind = LowestOf(right).kind;
     }
     for (M::BooleanTreeNode* p : { node.firstChild.get(), node.secondChild.get() })
         if (p)
             FitComparisons(*p);
 }
 
-void M::observationTypeDidChange() { FitComparisons(booleanSentence); }
+void M::observationTypeDidChange()
+{
+    FitComparisons(booleanSentence);
+    for (GenericMappingFunction& function : functions)
+        if (function.observation.observationType == Observation::kConstantValue)
+            function.observation.constantValue.kind = Unit::kDecimal;
+}
 
 // Conditions
 
@@ -327,7 +349,8 @@ void M::BooleanTreeNode::changeNodeType(int iType)
         (nodeType == kComparison && pMapper && pMapper->booleanSentence.Depth() >= kMaxDepth))
         return;
     if (iType == kComparison) {
-        firstChild.reset();
+        while (const auto pFirst = std::move(firstChild))
+            *this = std::move(*pFirst);
         secondChild.reset();
     } else {
         if (!firstChild) {
@@ -427,6 +450,7 @@ void M::useConditionalAndResetSentence()
 {
     usesConditional = true;
     booleanSentence = BooleanTreeNode(this);
+    ClearImportTree();
 }
 
 void M::WrapSentence(int iType)
@@ -461,6 +485,12 @@ static constexpr struct
 };
 
 bool M::IsTime(int iMode) { return iMode == kDelay || iMode == kLength; }
+bool M::IsBuiltIn(std::string const& sName)
+{
+    const auto hasName = [&](auto const& row) { return sName == row.m_pName; };
+    return std::any_of(std::begin(kTypes), std::end(kTypes), hasName) ||
+           std::any_of(std::begin(kModes), std::end(kModes), hasName);
+}
 
 std::string M::getModifyModeStringForMode(int iMode) const
 {
@@ -515,8 +545,15 @@ void M::setModifyMode(int iMode)
 {
     if (iMode == modifyMode)
         return;
+    GenericMappingFunction& last = functions.back();
+    const auto range = [&] { return std::pair(last.outputLow.value, last.outputHigh.value); };
+    const auto before = range(), ofNewFunction = std::pair(0.0, 127.0);
+    FitOutputRange();
+    const bool bOwn = before != range() && before != ofNewFunction; // a constant, or what a file has brought
     modifyMode = iMode;
     FitOutputRange();
+    if (bOwn)
+        std::tie(last.outputLow.value, last.outputHigh.value) = before;
 }
 void M::setSubsetting(Subsetting eSubsetting, double dValue)
 {

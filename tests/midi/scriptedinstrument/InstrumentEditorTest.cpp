@@ -143,6 +143,8 @@ TEST_CASE("Instrument editor: variables")
     view.addVariable(nullptr);
     CHECK(EditText(e.Cell<KitTextField>(pTable, 0, 1), "Variable1"));
     CHECK(e.Model().variables[1].name == "Variable1_1");
+    CHECK(EditText(e.Cell<KitTextField>(pTable, 0, 0), "volume")); // menus have that already
+    CHECK(e.Model().variables[0].name == "volume_1");
     CHECK(e.Cell<KitTextField>(pTable, 5, 1)->StringValue() == "0");
     CHECK(EditText(e.Cell<KitTextField>(pTable, 2, 1), "0.5"));
     CHECK(e.Model().variables[1].initValue == 0.5);
@@ -171,6 +173,14 @@ TEST_CASE("Instrument editor: a modifier's observations, functions and targets")
     view.addVariable(nullptr);
     M& m = *e.Model().modifiers[0];
     InstrumentModifierRowView* pRow = e.Expanded(0);
+
+    // Another mode and back: a constant stays
+    m.functions[0].functionType = M::kConstant;
+    m.functions[0].outputLow.value = 100.0;
+    CHECK(Choose(pRow->modificationPopUpButton, "Delay", "beats"));
+    CHECK(Choose(pRow->modificationPopUpButton, "Velocity"));
+    CHECK(m.functions[0].outputLow.value == 100.0);
+    m.functions[0].functionType = M::kCurve;
 
     // What a menu shows first changes nothing when it is chosen
     CHECK(Choose(pRow->modificationPopUpButton, "Delay", "beats"));
@@ -203,6 +213,15 @@ TEST_CASE("Instrument editor: a modifier's observations, functions and targets")
     Drag(pCurve, { 0.0, 0.0 }, { 130.0 / 127.0 * dWidth, 2.0 * dHeight });
     CHECK(m.functions[0].table.entries == std::vector<std::pair<double, float>>{ { 5.0, 0.25f }, { 127.0, 1.0f } });
     CHECK(pCurve->Display().Marks().size() == 102);
+
+    // A factor is shown, and what is shown doesn't replace it
+    CHECK(Choose(function(0)->functionType, "Multiply Value"));
+    const auto factor = [&] { return function(0)->functionObservationVC->constantUnitValueVC->displayNumberTextField; };
+    CHECK(EditText(factor(), "0.125"));
+    CHECK(EditText(factor(), factor()->StringValue().c_str()));
+    CHECK(m.functions[0].observation.constantValue.value == 0.125);
+    CHECK(EditText(factor(), "0.5"));
+    CHECK(factor()->StringValue() == "0.50");
 
     CHECK(Choose(e.Cell<KitPopUpButton>(pRow->componentToModifyTableView, 0, 0), "Generate Input Event..."));
     CHECK(m.generates);
@@ -245,6 +264,9 @@ TEST_CASE("Instrument editor: conditions")
     CHECK(Choose(e.In<BooleanNodeViewController>(pOutline, 5)->nodeTypePopUpButton, "not"));
     CHECK(text(0) == "(input pitch (untranslated) not= C3) and (not (is note off))");
     CHECK(m.booleanSentence.secondChild->firstChild->leftObservation.observationType == O::kIsNoteOff);
+    CHECK(Choose(e.In<BooleanNodeViewController>(pOutline, 0)->nodeTypePopUpButton, "comparison"));
+    CHECK(text(0) == "input pitch (untranslated) not= C3");
+    CHECK(pOutline->NumberOfRows() == 4);
 }
 
 TEST_CASE("Instrument editor: files with commas")

@@ -125,6 +125,87 @@ TEST_CASE("Scripted instrument: what components and modifiers make of notes")
     }
 }
 
+TEST_CASE("Scripted instrument: an edit that is taken back leaves nothing behind")
+{
+    const auto setMode = [](I& i, char const* pMode) { i.Do(S::ModifyMode, std::string(pMode), 0); };
+    const struct
+    {
+        char const* m_pWhat;
+        std::function<void(I&, M&)> m_Edit;
+    } aCases[] = {
+        { "another mode, with a constant",
+          [&](I& i, M&) {
+              setMode(i, "Pitch");
+              setMode(i, "Velocity");
+          } },
+        { "another mode, with its own range",
+          [&](I& i, M&) {
+              setMode(i, "Channel");
+              i.Do(S::AddFunction, nullptr, 0);
+              setMode(i, "Detune");
+              setMode(i, "Velocity");
+              i.Do(S::RemoveFunction, 1, 0);
+          } },
+        { "a comparison that was something else",
+          [](I& i, M& m) {
+              for (int iType : { M::BooleanTreeNode::kAnd, M::BooleanTreeNode::kNot, M::BooleanTreeNode::kComparison })
+                  i.Do(S::BooleanNodeType, iType, &m.booleanSentence);
+          } },
+        { "a condition with imported values",
+          [](I& i, M& m) {
+              bool bDone;
+              const std::map<std::string, double> values;
+              i.Do(S::ImportVariableValues, S::TImport{ &values, &bDone }, 0);
+              CHECK(m.importTree);
+              i.Do(S::ModifierCondition, false, 0);
+              SetCondition(i, m, "input pitch", 62.0f);
+          } },
+        { "another component than the generated one",
+          [](I& i, M& m) {
+              for (int iComponent : { 2, 1, 2 })
+                  i.Do(S::ComponentToModify, S::TSlot{ 0, iComponent }, &m);
+          } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        I i;
+        AddPad(i);
+        M& m = AddModifier(i, "Velocity", 100.0);
+        SetCondition(i, m, "input pitch", 62.0f);
+        i.Do(S::GenerateInputEvent, nullptr, &m);
+        const std::string sText = i.Text();
+        c.m_Edit(i, m);
+        CHECK(i.Text() == sText);
+    }
+}
+
+TEST_CASE("Scripted instrument: two keyboards with the same channel")
+{
+    I i;
+    std::string s; // what comes out, as "port:kind velocity "
+    const auto play = [&](int iPort, uint8_t uStatus, int iVelocity) {
+        CMidiEvent<ZeroExtension> event(i.m_lPosition, uStatus, 60, iVelocity);
+        event.m_uPort = uint8_t(iPort);
+        i->MidiEvent(&event);
+        i.Play();
+        for (auto const& e : i.m_pEventSink->m_vEvents)
+            s += std::to_string(e.m_uPort) + (e.Kind() == 0x90 ? ":on " : ":off ") + std::to_string(e.GetData2()) + " ";
+    };
+    play(0, 0x90, 110);
+    play(1, 0x90, 20);
+    play(1, 0x80, 5);
+    play(0, 0x80, 6);
+    CHECK(s == "0:on 110 1:on 20 1:off 5 0:off 6 ");
+    AddPad(i);
+    i.Do(S::ComponentType, 1, std::string("Note On One-Shot"));
+    i.Do(S::ComponentTriggeredBy, 1, std::string("Note Off"));
+    s.clear();
+    play(0, 0x90, 110);
+    play(1, 0x90, 20);
+    play(0, 0x80, 5);
+    CHECK(s.find("0:on 110") != s.rfind("0:on 110")); // the release is as loud as its own key
+}
+
 TEST_CASE("Scripted instrument: controllers, and the pedal upside down")
 {
     I i;
@@ -190,6 +271,16 @@ TEST_CASE("Scripted instrument: modifiers observe time as the song has it")
     i.m_Transport.JumpTo(4.0 - 580.5 / 23414.634);
     i.Play();
     CHECK(observe("beat position", 100) == 1); // half a frame before the bar
+
+    // The range follows the unit: a curve rises through the whole bar
+    i.Do(S::FunctionType, std::string("Curve"), &pFunction);
+    i.Do(S::FunctionOutputHigh, 120.0, &pFunction);
+    for (int iUnit : { 0, 3, 1 }) {
+        i.Do(S::ObservationBeatUnit, iUnit, &m.inputObservation);
+        i.m_Transport.JumpTo(6.0 - 480.0 / 23414.634);
+        i.Play();
+        CHECK(observe("beat position", 0) == 60);
+    }
 }
 
 TEST_CASE("Scripted instrument: an edit while notes sound leaves none hanging, and no event is lost to it")

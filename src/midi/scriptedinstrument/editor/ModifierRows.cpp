@@ -247,8 +247,9 @@ void CRow::submenuItemClicked(KitMenuItem* pItem)
 {
     const std::string sMode = pItem->ParentItem()->title;
     const int iSubsetting = M::SubsettingForName(pItem->title);
-    TellRow(CShell::ModifyMode, sMode);
+    // The unit first: behind the mode it would replace a constant that the mode has kept
     TellRow(CShell::ModifierSubsetting, CShell::TSubsetting{ iSubsetting, 1.0 });
+    TellRow(CShell::ModifyMode, sMode);
     reloadData();
 }
 

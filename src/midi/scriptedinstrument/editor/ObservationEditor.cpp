@@ -92,6 +92,8 @@ void CUnitVC::displayOptionChanged(KitControl*)
 }
 void CUnitVC::numberTextChanged(KitControl*)
 {
+    if (displayNumberTextField->StringValue() == unitValue->getStringRepresentation()) // it may be rounded
+        return;
     Tell(CShell::UnitValue, displayNumberTextField->FloatValue(), unitValue);
     reloadData();
     if (parentObsVC)
