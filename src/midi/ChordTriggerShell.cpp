@@ -61,6 +61,11 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void OnIdle() override;
+    void OnReset() override
+    {
+        CMidiPlugInShell::OnReset();
+        m_bWasReset = true;
+    }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
     long OnGetSettings(void* pBuffer) override;
@@ -126,7 +131,7 @@ private:
     TChordMemory m_Memory;
     L m_Learner{ m_Memory };
     CHeldNotes<TTrigger, 128> m_Triggers;
-    bool m_bMulti = false, m_bLearns = false;
+    bool m_bMulti = false, m_bLearns = false, m_bWasReset = false;
     TNotes m_Tried;          // notes that sound to try what is learnt
     int m_iLearnChannel = 0; // theirs
 };
@@ -278,12 +283,15 @@ void CMidiChordTriggerShell::StopTried(CMidiEventQueue& out, long lTime)
 
 bool CMidiChordTriggerShell::Stop(CMidiEventQueue& out, TEvent event)
 {
-    TTrigger trigger;
-    if (!m_Triggers.TakeEnded(event, trigger, true)) // every key that sounds is there
-        return false;
-    for (int i : trigger.m_Notes)
-        Play(out, event, i, trigger.m_bPassed);
-    return true;
+    bool bFound = false; // every key that sounds is there
+    for (TTrigger trigger; m_Triggers.TakeEnded(event, trigger, true);) {
+        for (int i : trigger.m_Notes)
+            Play(out, event, i, trigger.m_bPassed);
+        bFound = true;
+        if (!trigger.m_bBeforeReset)
+            break;
+    }
+    return bFound;
 }
 
 void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
@@ -383,6 +391,8 @@ void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L
 
 void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
 {
+    if (std::exchange(m_bWasReset, false))
+        m_Triggers.NoteReset();
     Follow(out, lPosition);
     const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone && IsProcessing();
     const bool bForgets = m_bForgets.Take() || bClears;

@@ -31,6 +31,7 @@ struct THeldNote
 
     uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0, m_uPort = 0;
     bool m_bRealtime = false;
+    bool m_bBeforeReset = false; // which may have lost its end: the key may have been struck again since
     int m_iKey = 0, m_iSent = 0; // as it came, and as it went
 };
 
@@ -66,6 +67,11 @@ public:
         event.status = uint8_t((event.status & 0xF0) | (note.m_uStatus & 0x0F));
         event.articulation = note.m_uArticulation;
         return true;
+    }
+    void NoteReset() // whatever is held sounds on
+    {
+        for (T& n : *this)
+            n.m_bBeforeReset = true;
     }
     template <class F> void TakeAll(F&& isWanted, auto&& use)
     {

@@ -62,7 +62,7 @@ private:
     static constexpr long kOldScalePositions = 40;
     struct TSentNote : THeldNote
     {
-        bool m_bChanged = false, m_bBeforeReset = false;
+        bool m_bChanged = false;
     };
 
     static bool IsOfNotes(int iKind) { return iKind == S::kNoteNumber || iKind == S::kVelocity || iKind == S::kTuning; }
@@ -86,7 +86,7 @@ private:
     int& Stored() { return m_iOutput == S::kTuning ? m_iTuning : m_iStored; }
     int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;
-    bool m_bWasReset = false; // which may have lost the ends of held notes
+    bool m_bWasReset = false;
 };
 } // namespace
 
@@ -211,7 +211,7 @@ void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
         e.SetData1(n.m_iSent);
         out.In(e, false);
     };
-    m_Held.TakeAll([&](auto const& n) { return isEnded(n) && n.m_bBeforeReset; }, end); // maybe struck again since
+    m_Held.TakeAll([&](auto const& n) { return isEnded(n) && n.m_bBeforeReset; }, end);
     if (TSentNote note; m_Held.Take(isEnded, note)) {
         end(note);
         if (!note.m_bChanged && m_Held.Take([&](auto const& n) { return isEnded(n) && n.m_bChanged; }, note))
@@ -250,8 +250,7 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     const auto end = [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); };
     if (std::exchange(m_bWasReset, false)) {
         m_Held.TakeAll([](auto const& note) { return note.m_iSent != note.m_iKey; }, end);
-        for (TSentNote& note : m_Held)
-            note.m_bBeforeReset = true;
+        m_Held.NoteReset();
     }
     bool bOtherSource = false;
     if (m_iInput != S::kOff && m_iInput != S::kLearnMIDI) {
