@@ -1,35 +1,34 @@
 #pragma once
+#include "platform/BoundedList.h"
 #include "quasar/Types.h"
 #include <algorithm>
 
-// Where the player has bender, wheel, pedals and faders. The engine forgets it whenever it begins anew, and nobody moves
-// them again only for that. All of it belongs to the audio thread.
+// Where the player has bender, wheel, pedals and faders. The engine forgets it whenever it begins anew, and nobody
+// moves them again only for that. All of it belongs to the audio thread.
 class ControllerMemory
 {
 public:
-    static constexpr int kMost = 64;
+    static constexpr int kMost = 256; // hosts may set a dozen on each channel
 
     void Remember(QuasarMidiEvent const& event)
     {
         constexpr int kBend = 0xE0;
         if (event.status != kBend && !IsPosition(event))
             return;
-        QuasarMidiEvent* const pEnd = m_aEvents + m_iEvents;
-        QuasarMidiEvent* const p = std::find_if(m_aEvents, pEnd, [&](QuasarMidiEvent const& known) {
+        m_Events.erase_if([&](QuasarMidiEvent const& known) {
             return known.status == event.status && known.channel == event.channel &&
                    (event.status == kBend || known.data1 == event.data1);
         });
-        if (p == m_aEvents + kMost)
-            return;
-        m_iEvents += p == pEnd;
-        *p = event;
-        p->sampleOffset = 0;
+        if (m_Events.full())
+            m_Events.erase(m_Events.begin());
+        m_Events.push_back(event);
+        m_Events.back().sampleOffset = 0;
     }
     int PutBefore(QuasarMidiEvent* pEvents, int iEvents) const // that have room for them; how many
     {
-        std::move_backward(pEvents, pEvents + iEvents, pEvents + iEvents + m_iEvents);
-        std::copy_n(m_aEvents, m_iEvents, pEvents);
-        return m_iEvents;
+        std::move_backward(pEvents, pEvents + iEvents, pEvents + iEvents + m_Events.size());
+        std::copy(m_Events.begin(), m_Events.end(), pEvents);
+        return int(m_Events.size());
     }
 
 private:
@@ -39,6 +38,5 @@ private:
         return event.status == 0xB0 && i < 120 && i != 6 && i != 38 && !(i >= 96 && i <= 101);
     }
 
-    int m_iEvents = 0;
-    QuasarMidiEvent m_aEvents[kMost] = {};
+    TBoundedList<QuasarMidiEvent, kMost> m_Events; // what moved last is last: channels may share what they move
 };

@@ -9,7 +9,7 @@
 class EngineStream
 {
 public:
-    static constexpr int kMaxEvents = 2048, kRoomForMore = 72;
+    static constexpr int kMaxEvents = 2048, kRoomForMore = 264;
 
     struct TBlock
     {

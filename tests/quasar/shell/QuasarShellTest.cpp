@@ -227,6 +227,9 @@ TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when 
             quasar.Run(512);
             return fPeak;
         };
+        for (int iChannel = 0; iChannel < 16; ++iChannel) // hosts set all of them when a song opens
+            for (int iNumber = 7; iNumber < 30; ++iNumber)
+                quasar.Controller(iNumber == 29 ? 64 : iNumber, iNumber == 7 || iNumber == 11 ? 127 : 0, iChannel);
         quasar.Controller(7, 20);
         quasar.Controller(64, 64);
         const float fBefore = peak();
