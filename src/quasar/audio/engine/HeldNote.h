@@ -12,7 +12,8 @@ struct HeldNote
     float m_fPitchOffset; // semitones
     int m_iVelocity;
     int m_iChannel;
-    bool m_bHeld; // false: the pedal does
+    bool m_bHeld;             // false: the pedal does
+    float m_fPressure = 0.0f; // its own or that of all keys, whichever moved last
 };
 
 typedef TBoundedList<HeldNote, 128> HeldNotes; // the newest last

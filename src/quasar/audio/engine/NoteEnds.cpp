@@ -10,16 +10,13 @@ namespace QuasarAudioLib2 {
 
 static constexpr bool kAllSources[kQuasarSources] = { true, true, true, true };
 
-bool QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
+void QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
 {
     const int iWantedChannel = block.m_iMidiMonoMode ? iChannel : -1; // elsewhere any channel ends a note
-    bool bArpsEmpty = true;
     for (int k = 0; k < kQuasarArps; ++k) {
         m_aArpeggiators[k].processNoteOffMidiEvent(iNote, m_bSustain);
         if (m_aArpeggiators[k].notes().empty())
             releaseVoicesOfContext(block, k + 1, iOffset);
-        else
-            bArpsEmpty = false;
     }
 
     HeldNote* pOldest = nullptr;
@@ -37,7 +34,6 @@ bool QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int i
         aSources[s] =
             m_aArpeggiators[s + 1].takes(iNote) || (block.m_Preset.isSourceOn(s) && !m_aArpeggiators[0].takes(iNote));
     noteOff(block, iNote, 0, aSources, iOffset, iWantedChannel);
-    return bArpsEmpty && m_HeldNotes.empty();
 }
 
 void QuasarVoiceManager::noteOff(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
@@ -83,7 +79,7 @@ void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voi
         FillPoints(block.NoteProperty(kNoteHeld), 0.0f);
 }
 
-// The newest key that is still held gets the voice of the one that was let go. False: there is none
+// The newest key that is still down gets the voice of the one that was let go. False: there is none
 bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings,
                                           const bool* pSources, int iOffset)
 {
@@ -96,7 +92,7 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
     const float fPitch = voice.getPitch(), fAmount = settings.GlideAmount(block);
     for (size_t i = m_HeldNotes.size(); i-- > 0;) {
         const HeldNote& held = m_HeldNotes[i];
-        if (held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
+        if (!held.m_bHeld || held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
             continue;
         const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
         const NoteSteps steps = noteSteps(settings.m_iSource + 1);
@@ -107,7 +103,6 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
                             .m_fPitchOffset = held.m_fPitchOffset,
                             .m_iOriginalKey = held.m_iNote,
                             .m_iVelocity = held.m_iVelocity,
-                            .m_bHeld = held.m_bHeld,
                             .m_iOffset = iOffset,
                             .m_iChannel = held.m_iChannel };
             std::copy_n(pSources, kQuasarSources, note.m_aSources);
@@ -119,10 +114,10 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
             pTaken = &voice;
             if (!voice.setGlide(block, held.m_iNote, held.m_fPitchOffset, held.m_iNote, fGlide, held.m_iChannel))
                 continue;
-            voice.setKeyDown(held.m_bHeld);
             if (bRetrigger)
                 voice.retrigger(block, held.m_iVelocity, iOffset, steps, true, true);
         }
+        pTaken->setAftertouch(0, held.m_fPressure);
         m_aLastNotes[settings.m_iSource + 1] = held.m_iNote;
         publishNote(block, *pTaken);
         return true;

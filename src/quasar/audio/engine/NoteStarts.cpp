@@ -15,7 +15,10 @@ namespace QuasarAudioLib2 {
 
 void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset)
 {
-    block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty());
+    const bool bArpeggiated = std::any_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps],
+                                          [&](const QuasarArpeggiator& arp) { return arp.takes(note.m_iNote); });
+    if (bArpeggiated || QuasarVoice::HasZone(block.m_Preset, -1, note.m_iNote, note.m_fPitchOffset))
+        block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty()); // but not by a key switch
 
     bool bFirst = m_TransferredNotes.empty();
     for (int k = 0; k < kQuasarArps; ++k)
@@ -47,7 +50,8 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
     m_HeldNotes.erase_if([&](const HeldNote& held) {
         return !held.m_bHeld && held.m_iNote == note.m_iNote && held.m_iChannel == note.m_iChannel;
     });
-    m_HeldNotes.push_back(note);
+    if (m_HeldNotes.push_back(note))
+        m_HeldNotes.back().m_fPressure = m_fPressure;
     if (!noteOn(block, voiceNote))
         m_HeldNotes.erase_if(HasID);
 }
@@ -80,51 +84,58 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
     block.m_pKeyswitches = aKeyswitches;
 
     const int iPrevious = std::exchange(m_aLastNotes[iSource + 1], note.m_iNote);
-    const bool bLegato = std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
-        return p->isPlaying() && p->isKeyDown() && p->getContext() == note.m_iContext && p->getSource() == iSource;
-    });
+    QuasarVoice* pHeld = nullptr; // its key gives way to the new one
+    int iStay = 0;                // others don't
+    for (QuasarVoice* p : m_vUsedVoices) {
+        if (!p->isPlaying() || !p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != iSource)
+            continue;
+        if (!settings.MayTakeOver(p->getNote(), note.m_iNote))
+            ++iStay;
+        else if (!pHeld)
+            pHeld = p;
+    }
+    const bool bLegato = pHeld || iStay;
+    bool bBlocked = iStay >= settings.m_iLimit;
     float fStartPitch = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
     if (!settings.IsMono() && block.m_Preset.getLegPorta())
         fStartPitch = -1.0f; // each voice comes from its own last pitch
 
-    bool bBlocked = false, bTaken = true;
-    QuasarVoice* pHeld = settings.IsMono() ? findMonoVoice(settings, note) : nullptr;
-    if (!pHeld && settings.m_ePlayMode == kPlayLegato) {
+    if (!settings.IsMono())
+        pHeld = nullptr;
+    if (!pHeld && !bBlocked && settings.m_ePlayMode == kPlayLegato) {
         pHeld = findLegatoVoice(settings, note, bBlocked);
         if (pHeld)
             fStartPitch = pHeld->getPitch();
     }
+
+    bool bTaken = true;
+    QuasarVoice* pVoice = nullptr; // that plays it
     if (pHeld && settings.m_ePlayMode != kPlayRetrigger) {
-        bTaken = glideVoice(block, settings, note, *pHeld, fStartPitch);
-    } else if (!bBlocked) {
+        pVoice = pHeld;
+        bTaken = glideVoice(block, settings, note, *pVoice, fStartPitch);
+    } else if (bBlocked) { // it may be heard once the others are let go
+        bTaken = QuasarVoice::HasZone(block.m_Preset, iSource, note.m_iNote, note.m_fPitchOffset);
+    } else {
         const bool bFirst = m_vUsedVoices.empty();
-        if (QuasarVoice* const pVoice = allocateVoice()) {
+        pVoice = allocateVoice();
+        if (pVoice) {
             bTaken = startVoice(block, settings, note, *pVoice, fStartPitch, bLegato, bFirst);
-            if (pHeld && bTaken)
-                pHeld->kill();
-        } else {
-            const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr);
-            if (i != -1)
-                bTaken = restartVoice(block, settings, note, *m_vUsedVoices[size_t(i)], bLegato);
+        } else if (const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr); i != -1) {
+            pVoice = m_vUsedVoices[size_t(i)];
+            bTaken = restartVoice(block, settings, note, *pVoice, bLegato);
         }
     }
-    if (bTaken)
-        limitVoices(settings, note.m_iContext);
-    return bTaken;
-}
-
-// The held voice that goes over to the new note. All others of the source end, but not those that come after it
-QuasarVoice* QuasarVoiceManager::findMonoVoice(const SourceSettings& settings, const VoiceNote& note)
-{
-    for (QuasarVoice* pVoice : m_vUsedVoices) {
-        if (pVoice->getSource() != settings.m_iSource)
-            continue;
-        if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext)
-            pVoice->kill();
-        else if (settings.MayTakeOver(pVoice->getNote(), note.m_iNote))
-            return pVoice;
+    if (!pVoice || !bTaken) { // nobody hears it
+        m_aLastNotes[iSource + 1] = iPrevious;
+        block.m_Audio.sendNoteOn(iSource, note.m_iNote, note.m_iVelocity, false);
+        return bTaken;
     }
-    return nullptr;
+    if (settings.IsMono())
+        for (QuasarVoice* pOther : m_vUsedVoices)
+            if (pOther != pVoice && pOther->getSource() == iSource)
+                pOther->kill();
+    limitVoices(settings, note.m_iContext);
+    return true;
 }
 
 // The nearest held voice, if it has been there for a while. bBlocked: those that are held have priority
@@ -187,6 +198,7 @@ bool QuasarVoiceManager::glideVoice(const EngineBlock& block, const SourceSettin
     if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, fGlide, note.m_iChannel))
         return false; // it stays where it is
     voice.setKeyDown(note.m_bHeld);
+    voice.setAftertouch(0, m_fPressure); // its last key may have been pressed harder
     publishNote(block, voice);
     return true;
 }
@@ -197,6 +209,7 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
 {
     if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel))
         return false;
+    voice.restartTime(); // else it stays the oldest, and the next note takes it, too
     voice.setKeyDown(note.m_bHeld);
     voice.setAftertouch(0, m_fPressure);
     const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);

@@ -14,8 +14,11 @@ void QuasarVoiceManager::setPitchbendMod(int iRow, float fValue)
 
 void QuasarVoiceManager::setAftertouch(int iRow, float fValue)
 {
-    if (iRow == 0)
+    if (iRow == 0) {
         m_fPressure = fValue;
+        for (HeldNote& held : m_HeldNotes)
+            held.m_fPressure = fValue;
+    }
     for (const auto& pVoice : m_vVoices)
         pVoice->setAftertouch(iRow, fValue);
 }
@@ -35,6 +38,9 @@ void QuasarVoiceManager::setModMidiValue(int iController, int iRow, float fValue
 // Follows the key that was played, and leaves the notes of arpeggiators alone
 float QuasarVoiceManager::setPolytouch(float fValue, int iKey)
 {
+    for (HeldNote& held : m_HeldNotes)
+        if (held.m_iNote == iKey)
+            held.m_fPressure = fValue;
     float fLargest = 0;
     for (QuasarVoice* pVoice : m_vUsedVoices) {
         if (pVoice->getOriginalKey() == iKey && pVoice->getContext() == 0)

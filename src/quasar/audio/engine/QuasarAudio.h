@@ -87,13 +87,15 @@ public:
     const QuasarVoiceManager& getVoices() const { return m_Voices; }
 
     // For voices and their manager, on the audio thread
-    void noteStarts();                                      // the effects are heard again
-    void sendNoteOn(int iSource, int iNote, int iVelocity); // to the managers of one source, -1: of all
+    void noteStarts(); // the effects are heard again
+    // To the managers of one source, -1: of all. A note that nobody plays may still be a key switch
+    void sendNoteOn(int iSource, int iNote, int iVelocity, bool bPlayed = true);
     void sendNoteOff(int iSource, int iNote);
 
     // QuasarAudioModulators.cpp: modulators that all voices and the effects share
     void triggerGlobalMods(const EngineBlock& block); // those that notes restart
     void triggerGlobalAhdsrs(const EngineBlock& block, bool bOnlyReleased);
+    void releaseGlobalAhdsrs(const EngineBlock& block, int iOffset); // unless something still holds a note
     void advanceGlobalAhdsrs(const EngineBlock& block);
     void triggerGlobalMsegs(const EngineBlock& block);
     void advanceGlobalMsegs(const EngineBlock& block);

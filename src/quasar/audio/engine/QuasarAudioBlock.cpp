@@ -73,6 +73,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     stepMidiControllers(bJustReset);
     block.m_bSilent = isSilent();
     m_Voices.processArp(block);
+    releaseGlobalAhdsrs(block, 0); // the pedal, a latch or a message may have ended the last note
     if (!bRunning && m_Voices.usedVoices().empty())
         m_bInSong = false;
     smoothPitchBend(bJustReset, iMidiMonoMode != 0);

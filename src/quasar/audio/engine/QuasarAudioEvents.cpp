@@ -154,14 +154,9 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
 void QuasarAudio::processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event)
 {
     const int iOffset = int(event.sampleOffset);
-    const bool bLast = m_Voices.processNoteOffMidiEvent(block, event.data1, iOffset, event.channel);
+    m_Voices.processNoteOffMidiEvent(block, event.data1, iOffset, event.channel);
     m_pPreset->releaseRecordMotion();
-    if (!bLast)
-        return;
-    const int iAhdsrs = std::min(block.m_Preset.getIntParamValue(kAhdNum), kQuasarModulators);
-    for (int i = 0; i < iAhdsrs; ++i)
-        if (!m_aAhdsrs[i].m_Ahdsr.isReleased())
-            m_aAhdsrs[i].m_Ahdsr.release(float(iOffset) / m_fSampleRate);
+    releaseGlobalAhdsrs(block, iOffset);
 }
 
 void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow)

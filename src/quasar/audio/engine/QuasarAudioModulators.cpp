@@ -126,6 +126,16 @@ void QuasarAudio::triggerGlobalAhdsrs(const EngineBlock& block, bool bOnlyReleas
             m_aAhdsrs[i].m_Ahdsr.trigger(true);
 }
 
+void QuasarAudio::releaseGlobalAhdsrs(const EngineBlock& block, int iOffset)
+{
+    if (m_Voices.holdsNotes())
+        return;
+    FillPoints(block.NoteProperty(kNoteHeld), 0.0f);
+    for (PresetAhdsr& ahdsr : m_aAhdsrs)
+        if (!ahdsr.m_Ahdsr.isReleased())
+            ahdsr.m_Ahdsr.release(float(iOffset) / m_fSampleRate);
+}
+
 void QuasarAudio::triggerGlobalMsegs(const EngineBlock& block)
 {
     for (int i = 0, iCount = Count(block, kMsgNum); i < iCount; ++i)

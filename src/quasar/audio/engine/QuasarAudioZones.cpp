@@ -33,11 +33,12 @@ std::shared_ptr<KAControllerManagerInterface> QuasarAudio::getControllerManager(
     return m_apController[iSource];
 }
 
-void QuasarAudio::sendNoteOn(int iSource, int iNote, int iVelocity)
+void QuasarAudio::sendNoteOn(int iSource, int iNote, int iVelocity, bool bPlayed)
 {
     for (int s = 0; s < kQuasarSources; ++s)
         if ((iSource == -1 || iSource == s) && m_apRoundRobin[s]) {
-            m_apRoundRobin[s]->noteOn(iNote, iVelocity, m_Random);
+            if (bPlayed)
+                m_apRoundRobin[s]->noteOn(iNote, iVelocity, m_Random);
             m_apKeyswitch[s]->noteOn(iNote, iVelocity, m_Random);
             m_apController[s]->noteOn(iNote, iVelocity, m_Random);
         }

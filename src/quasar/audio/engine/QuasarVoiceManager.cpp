@@ -33,6 +33,11 @@ bool QuasarVoiceManager::hasKeys() const
                        [](const QuasarArpeggiator& arp) { return !arp.notes().empty(); });
 }
 
+bool QuasarVoiceManager::holdsNotes() const
+{
+    return hasKeys() || countVoices([](const QuasarVoice& voice) { return voice.isGateOpen(); }) > 0;
+}
+
 void QuasarVoiceManager::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset)
 {
     clearNotes(pAudio, fSampleRate, pPreset);
@@ -208,7 +213,8 @@ QuasarVoice* QuasarVoiceManager::getNewestVoicePrioritisingSource(int iSource) c
 
 bool QuasarVoiceManager::hasVoiceOnChannel(int iChannel) const
 {
-    return countVoices([=](const QuasarVoice& voice) { return voice.getChannel() == iChannel; }) > 0;
+    const auto plays = [=](const QuasarVoice& voice) { return voice.isKeyDown() && voice.getChannel() == iChannel; };
+    return countVoices(plays) > 0;
 }
 
 void QuasarVoiceManager::updateDisplayedVoices(const EngineBlock& block)

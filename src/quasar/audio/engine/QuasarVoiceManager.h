@@ -38,8 +38,8 @@ public:
 
     // Notes from outside
     void processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset);
-    // True when no key is held any more. iChannel matters only where each note has a channel of its own
-    bool processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel);
+    // iChannel matters only where each note has a channel of its own
+    void processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel);
     void setSustain(const EngineBlock& block, bool bDown, int iOffset);
     void allNotesOff(const EngineBlock& block, int iOffset);
     void allSoundOff();
@@ -104,7 +104,8 @@ public:
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
-    bool hasKeys() const; // held for voices or arpeggiators
+    bool hasKeys() const;    // held for voices or arpeggiators
+    bool holdsNotes() const; // keys, or what only the pedal still holds
     bool hasTransferredNotes() const { return !m_TransferredNotes.empty(); }
     bool isSustainDown() const { return m_bSustain; }
 
@@ -121,7 +122,6 @@ private:
 
     // NoteStarts.cpp
     bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
-    QuasarVoice* findMonoVoice(const SourceSettings& settings, const VoiceNote& note);
     QuasarVoice* findLegatoVoice(const SourceSettings& settings, const VoiceNote& note, bool& bBlocked) const;
     bool startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
                     float fStartPitch, bool bLegato, bool bFirst);

@@ -36,6 +36,7 @@ public:
                    bool bKeepLevels);
     void noteOff(const EngineBlock& block, int iOffset); // nothing when it was released before
     void kill();                                         // fades within 5 ms
+    void restartTime() { m_dTime = double(kQuasarBlock) / double(m_fSampleRate); } // 0: nothing was heard
     // To another note without a new start; false: no zone for it, nothing has changed
     bool setGlide(const EngineBlock& block, int iNote, float fPitchOffset, int iOriginalKey, float fGlideTime,
                   int iChannel);
@@ -73,6 +74,7 @@ public:
 
     // Zones
     static constexpr int kMaxActiveZones = 8;
+    static bool HasZone(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset); // -1: any source
     int getActiveGroupsWithPoly(const KAZoneGroup** ppGroups) const; // one for each zone whose group is limited
     bool hasActiveZoneWithinGroup(const KAZoneGroup* pGroup) const;
     void killVoiceZoneWithinGroup(const KAZoneGroup* pGroup);

@@ -181,11 +181,7 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
                            int iChannel)
 {
     if (iNote != m_iNote) {
-        bool bAnswers = false;
-        for (int s = 0; s < kQuasarSources && !bAnswers; ++s)
-            bAnswers = (m_iSource == -1 ? block.m_Preset.isSourceOn(s) : s == m_iSource) &&
-                       block.m_Preset.hasMatchingZone(s, iNote);
-        if (!bAnswers)
+        if (!HasZone(block.m_Preset, m_iSource, iNote, fPitchOffset))
             return false;
         if (m_pAudio) {
             m_pAudio->sendNoteOff(m_iSource, m_iNote);

@@ -29,6 +29,22 @@ static float CoarseTune(QuasarPresetInterface& preset, QuasarParamID id)
     return std::clamp(fValue, 0.0f, 1.0f);
 }
 
+static int ZoneKey(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset)
+{
+    const float fTune =
+        96.0f * (CoarseTune(preset, kTuneCrs) + CoarseTune(preset, kATunCrs + iSource) - 1.0f) + fPitchOffset;
+    return std::clamp(iNote + int(fTune + 0.5f), 0, 127);
+}
+
+bool QuasarVoice::HasZone(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if ((iSource == -1 ? preset.isSourceOn(s) : s == iSource) &&
+            preset.hasMatchingZone(s, ZoneKey(preset, s, iNote, fPitchOffset)))
+            return true;
+    return false;
+}
+
 static float XFadeGain(const KAZoneInterface& zone, int iKey, int iVelocity)
 {
     const auto Edge = [](int iInside, int iWidth) { return iInside < iWidth ? float(iInside) / float(iWidth) : 1.0f; };
@@ -55,7 +71,6 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
     stopSpectral(iFirstLayer);
     const auto eTrigger = KAZoneTrigger(
         bRelease ? int(kTriggerRelease) : kTriggerNoteStart | (m_bLegato ? kTriggerLegatoNote : kTriggerFirstNote));
-    const float fMasterTune = CoarseTune(preset, kTuneCrs);
 
     for (int s = 0; s < kQuasarSources; ++s) {
         if ((m_iSource != -1 && m_iSource != s) || !m_aTriggered[s] || !preset.isSourceOn(s) ||
@@ -73,8 +88,7 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
                     zone.m_fFadeStep = -1.0f / float(zone.m_iFadeBlocks);
             }
 
-        const float fTune = 96.0f * (fMasterTune + CoarseTune(preset, kATunCrs + s) - 1.0f) + m_fPitchOffset;
-        const int iKey = std::clamp(m_iNote + int(fTune + 0.5f), 0, 127);
+        const int iKey = ZoneKey(preset, s, m_iNote, m_fPitchOffset);
         int iLayer = iFirstLayer;
         for (int z = 0, iZones = preset.getNumZones(s); z < iZones && iLayer < kLayers; ++z) {
             std::shared_ptr<KAZoneInterface> pZone = preset.getZone(s, z);

@@ -1,18 +1,22 @@
 #include "quasar/audio/engine/EngineRig.h"
+#include "quasar/audio/zones/ZoneStartManager.h"
 #include <doctest/doctest.h>
 #include <sstream>
 
 using namespace QuasarAudioLib2;
 
-// "+60" and "-60" are keys, "+P" and "-P" the pedal. Each has 50 ms, unless "," joins it to the next
-static void Play(EngineRig<>& rig, const std::string& sKeys)
+// "+60" and "-60" are keys, "+P" and "-P" the pedal, "X" is all notes off. Each has 50 ms, unless "," joins it to the
+// next
+template <class Rig> static void Play(Rig& rig, const std::string& sKeys)
 {
     std::istringstream keys(sKeys);
     for (std::string s; keys >> s;) {
         std::istringstream chord(s);
         for (std::string sKey; std::getline(chord, sKey, ',');) {
             const bool bDown = sKey[0] == '+';
-            if (sKey[1] == 'P')
+            if (sKey[0] == 'X')
+                rig.Send(0xb0, 123, 0);
+            else if (sKey[1] == 'P')
                 rig.Pedal(bDown);
             else if (bDown)
                 rig.NoteOn(std::stoi(sKey.substr(1)));
@@ -49,6 +53,9 @@ TEST_CASE("Quasar voices: who plays what, by number of voices, play mode and pri
         { "a key struck again under the pedal", 8, kPlayAlways, kPriorityNewest, "+P +60 -60 +60 -P", { 60 } },
         { "mono under the pedal: a held key outlives it", 1, kPlayAlways, kPriorityNewest, "+P +60 +64 -64 -P", { 60 } },
         { "and ends with its key", 1, kPlayAlways, kPriorityNewest, "+P +60 +64 -64 -P -60", {} },
+        { "but what only the pedal holds doesn't come back", 1, kPlayAlways, kPriorityNewest, "+P +60 -60 +64 -64", { 64 } },
+        { "nor does it keep a held key from it", 1, kPlayRetrigger, kPriorityNewest, "+60 +P +64 -64 +67 -67 -P", { 60 } },
+        { "legato: nor there", 4, kPlayLegato, kPriorityNewest, "+P +60 +P +P +P +P +64 -60 -64", { 64 } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -93,6 +100,17 @@ TEST_CASE("Quasar voices: more notes at once than there are voices, and each of 
             }
 }
 
+TEST_CASE("Quasar voices: a chord is complete when all voices are in use")
+{
+    EngineRig rig;
+    rig.m_Preset.Set(kNmVoices, 32);
+    for (int i = 0; i < 33; ++i)
+        Play(rig, "+" + std::to_string(30 + i));
+    Play(rig, "+80,+81,+82,+83,+84");
+    const std::vector<int> vNotes = rig.Notes();
+    CHECK(std::vector<int>(vNotes.end() - 5, vNotes.end()) == std::vector<int>{ 80, 81, 82, 83, 84 });
+}
+
 TEST_CASE("Quasar voices: held notes end, too, when the instrument has become monophonic")
 {
     EngineRig rig;
@@ -120,6 +138,98 @@ TEST_CASE("Quasar voices: a note without a zone takes nobody's voice")
         CHECK(rig.m_Audio.getNumHeldNotes() == 1);
         Play(rig, "-110 -60");
         CHECK(rig.Notes().empty());
+    }
+}
+
+TEST_CASE("Quasar voices: a key that nobody hears may be a key switch, and no note glides from it")
+{
+    struct Preset : StandInPreset
+    {
+        bool hasMatchingKeyswitch(int, int iNote) const override { return iNote == 20 || iNote == 110; }
+    };
+    for (int iVoices : { 1, 2 })
+        for (int iMode : { kPlayAlways, kPlayRetrigger, kPlayLegato })
+            for (int iPriority : { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest })
+                for (int iKey : { 20, 110 }) {
+                    CAPTURE(iVoices);
+                    CAPTURE(iMode);
+                    CAPTURE(iPriority);
+                    CAPTURE(iKey);
+                    EngineRig<Preset> rig;
+                    rig.m_Preset.Set(kNmVoices, iVoices);
+                    rig.m_Preset.Set(kPlayMode, iMode);
+                    rig.m_Preset.Set(kPriority, iPriority);
+                    rig.m_Preset.Set(kPorto, 0.5f);
+                    for (const auto& pZone : rig.m_Preset.m_apZones) {
+                        pZone->m_iLoKey = 30;
+                        pZone->m_iHiKey = 100;
+                    }
+                    const std::string sKey = std::to_string(iKey);
+                    Play(rig, "+60 +" + sKey);
+                    CHECK(rig.m_Audio.getKeyswitchManager(0)->getLastKeyswitch() == iKey);
+                    CHECK(rig.Notes() == std::vector<int>{ 60 });
+                    Play(rig, "-60 -" + sKey);
+                    rig.NoteOn(64);
+                    rig.Run();
+                    const float fFrom = rig.m_Audio.getVoices().getNewestVoice()->getPitch();
+                    CHECK(std::abs(fFrom - (iMode == kPlayLegato ? 64.0f : 60.0f)) < 0.1f);
+                }
+
+    const struct { int m_iVoices, m_iMode; char m_aKeys[30]; } aCases[] = { // the highest has no voice
+        { 1, kPlayAlways, "+60 +79" },
+        { 1, kPlayRetrigger, "+60 +79" },
+        { 2, kPlayAlways, "+59 +60 +79" },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aKeys);
+        EngineRig rig;
+        rig.m_Preset.Set(kNmVoices, c.m_iVoices);
+        rig.m_Preset.Set(kPlayMode, c.m_iMode);
+        rig.m_Preset.Set(kPriority, kPriorityLowest);
+        rig.m_Preset.Set(kPorto, 0.5f);
+        Play(rig, c.m_aKeys);
+        rig.NoteOn(55);
+        rig.Run();
+        CHECK(std::abs(rig.m_Audio.getVoices().getNewestVoice()->getPitch() - 60.0f) < 0.1f);
+    }
+}
+
+TEST_CASE("Quasar voices: a held note goes over to every key that its zones play, as it is tuned")
+{
+    EngineRig rig;
+    rig.m_Preset.Set(kNmVoices, 1);
+    rig.m_Preset.Set(kTuneCrs, 0.375f); // an octave down
+    for (const auto& pZone : rig.m_Preset.m_apZones)
+        pZone->m_iHiKey = 70;
+    Play(rig, "+73 +77");
+    CHECK(rig.Notes() == std::vector<int>{ 77 });
+    Play(rig, "+90");
+    CHECK(rig.Notes() == std::vector<int>{ 77 });
+}
+
+TEST_CASE("Quasar voices: envelopes that all notes share end with the last of them, whatever ends it")
+{
+    struct Preset : StandInPreset
+    {
+        int getAhdsrTrigger(int) override { return 1; } // off
+    };
+    const struct { char m_aKeys[40]; bool m_bSounds; } aCases[] = {
+        { "+60 -60", false },
+        { "+P +60,+64 -60,-64", true },
+        { "+P +60,+64 -60,-64 -P", false },
+        { "+60 X", false },
+        { "+P +60 -60 X", true }, // the pedal still holds it
+        { "+P +60 -60 X -P", false },
+        { "+P +60 X -60 ", true },
+        { "+60 +64 -60", true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aKeys);
+        EngineRig<Preset> rig;
+        Play(rig, c.m_aKeys);
+        rig.RunSeconds(3.0f);
+        CHECK(rig.m_Audio.hasUsedVoices() == c.m_bSounds);
+        CHECK((rig.Peak(rig.m_vLeft.size() - 1000) > 0.01f) == c.m_bSounds);
     }
 }
 
@@ -170,28 +280,63 @@ TEST_CASE("Quasar voices: a key's pressure ends with its note")
     CHECK(pressure() == 1.0f);
 }
 
+TEST_CASE("Quasar voices: each key keeps its own pressure while it shares a voice")
+{
+    for (int iVoices : { 1, 4 })
+        for (int iMode : { kPlayAlways, kPlayRetrigger, kPlayLegato }) {
+            CAPTURE(iVoices);
+            CAPTURE(iMode);
+            EngineRig rig;
+            rig.m_Preset.Set(kNmVoices, iVoices);
+            rig.m_Preset.Set(kPlayMode, iMode);
+            const auto pressureOf = [&](int iNote) {
+                for (const QuasarVoice* pVoice : rig.m_Audio.getVoices().usedVoices())
+                    if (pVoice->isKeyDown() && pVoice->getNote() == iNote)
+                        return pVoice->getAftertouch(0);
+                return -1.0f;
+            };
+            Play(rig, "+52 +P +P +P +P");
+            rig.Send(0xa0, 52, 127);
+            Play(rig, "+55");
+            CHECK(pressureOf(55) == 0.0f);
+            rig.Send(0xa0, 55, 0);
+            Play(rig, "-55");
+            CHECK(pressureOf(52) == 1.0f);
+        }
+}
+
 TEST_CASE("Quasar voices: with a channel for each note, a new one doesn't come from the last one's bend")
 {
-    const auto play = [](bool bBent) {
+    const auto play = [](bool bBent, bool bAfterNote) {
         EngineRig rig;
         rig.m_Preset.Set(kPerSrcVc, 0);
         rig.m_Preset.Set(kMidiMonoMode, 1);
         rig.m_Preset.Set(kMidiMonoPitchbendRange, 48);
         rig.m_Preset.Set(kAVAPhas, 0.0f);
-        if (bBent) {
+        if (bAfterNote)
+            rig.Send(0x90, 60, 100, 0, 2);
+        if (bBent)
             rig.Send(0xe0, 0, 80, 0, 2); // an octave up
-            rig.Run(100);
-            rig.Send(0xe0, 0, 64, 0, 2);
+        rig.Run(100);
+        if (bAfterNote) {
+            rig.Send(0x80, 60, 0, 0, 2);
+            while (rig.Peak(rig.m_vLeft.size() - kQuasarBlock) > 1e-5f)
+                rig.Run();
+            REQUIRE(rig.m_Audio.hasUsedVoices()); // it still fades
         }
+        rig.Send(0xe0, 0, 64, 0, 2);
         rig.Send(0x90, 60, 100, 0, 2);
         rig.m_vLeft.clear();
         rig.m_vRight.clear();
         rig.Run(30);
         return rig.m_vLeft;
     };
-    const std::vector<float> vPlain = play(false), vBent = play(true);
-    float fWorst = 0.0f;
-    for (size_t i = 0; i < vPlain.size(); ++i)
-        fWorst = std::max(fWorst, std::abs(vPlain[i] - vBent[i]));
-    CHECK(fWorst < 1e-4f);
+    for (const bool bAfterNote : { false, true }) {
+        CAPTURE(bAfterNote);
+        const std::vector<float> vPlain = play(false, bAfterNote), vBent = play(true, bAfterNote);
+        float fWorst = 0.0f;
+        for (size_t i = 0; i < vPlain.size(); ++i)
+            fWorst = std::max(fWorst, std::abs(vPlain[i] - vBent[i]));
+        CHECK(fWorst < 1e-4f);
+    }
 }
