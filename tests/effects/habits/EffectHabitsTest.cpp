@@ -227,6 +227,37 @@ TEST_CASE("An empty block changes nothing, be it the first one or amid the sound
         });
 }
 
+TEST_CASE("Reverbs: what is set between a reset and the first sound holds from its first frame on")
+{
+    const std::vector<float> vNoise = Noise(24000, 0.25f);
+    const TNames reverbs = { "VelvetVerb", "VovorVerb", "Grotto", "JuniperVerb", "Quantec Room Simulator" };
+    ForEffects({}, [&](auto* pFactory) {
+        CEffect plugIn(pFactory());
+        if (!reverbs.contains(plugIn->GetNameText()))
+            return;
+        for (long i = 1; i < plugIn->GetNumControllers(); ++i) {
+            if (!IsTurned(*plugIn, i))
+                continue;
+            const auto play = [&](bool bBefore) { // whether it is set before the reset
+                plugIn->Reset();
+                Play(plugIn, 0.1, Round(vNoise));
+                const long lBefore = plugIn->CtrlGetFaderPosition(i), lRange = plugIn->CtrlGetRange(i);
+                if (!bBefore)
+                    plugIn->Reset();
+                plugIn->CtrlSetFaderPosition(i, (lBefore + std::max(lRange / 2, 1L)) % (lRange + 1), kSourceUser);
+                if (bBefore)
+                    plugIn->Reset();
+                plugIn.m_lPosition = 0;
+                const TSound sound = Play(plugIn, 0.03, Round(vNoise));
+                plugIn->CtrlSetFaderPosition(i, lBefore, kSourceUser);
+                return sound;
+            };
+            CAPTURE(i);
+            CHECK(Difference(play(true), play(false)) < 0.02f);
+        }
+    });
+}
+
 // Each switch and menu is turned away for a while, and each mix and the whole effect let the sound through
 TEST_CASE("What has rested comes back silent")
 {

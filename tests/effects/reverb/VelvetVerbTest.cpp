@@ -131,6 +131,37 @@ TEST_CASE("VelvetVerb: a frozen tail stays as loud as it was, and new sound does
     CHECK(level(11) == doctest::Approx(level(9)).epsilon(0.1));
 }
 
+TEST_CASE("VelvetVerb: with a long pre-delay, too, each sound is heard once, as Freeze stood when it was played")
+{
+    // A hit of 50 ms at 0.5 s, and what is set at some time around it
+    const auto level = [](double dAfter, auto&& turn) {
+        CVelvetVerbFX fx(48000.0f, 2, 2);
+        TSettings s = Defaults();
+        s.m_fPreDelay = 500.0f;
+        TSound in = { Noise(96000, 0.3f), Noise(96000, 0.3f, 2) };
+        for (auto& v : in)
+            for (size_t i = 0; i < v.size(); ++i)
+                v[i] *= i >= 24000 && i < 26400 ? 1.0f : 0.0f;
+        const TSound out = Run(fx, in, { 480, 7 }, [&](long lFrame) {
+            turn(s, double(lFrame) / 48000.0);
+            fx.Set(s);
+        });
+        return Peak(out[0], size_t(48000.0 * dAfter), out[0].size());
+    };
+    const float fPlain = level(1.5, [](TSettings&, double) {});
+    const auto freeze = [](double dFrom, double dTo) {
+        return [=](TSettings& s, double d) { s.m_bFreeze = d >= dFrom && d < dTo; };
+    };
+    CHECK(level(1.5, freeze(0.7, 9.0)) > 0.5f * fPlain);  // played just before
+    CHECK(level(0.0, freeze(0.2, 0.7)) < 1e-4f * fPlain); // played meanwhile
+    const auto delay = [](float fMs) {
+        return [=](TSettings& s, double d) { s.m_fPreDelay = d < 0.7 ? 500.0f : fMs; };
+    };
+    CHECK(level(1.5, delay(100.0f)) > 0.9f * fPlain);
+    CHECK(level(1.5, delay(900.0f)) > 0.9f * fPlain);
+    CHECK(level(1.5, delay(900.0f)) < 1.1f * fPlain); // once, not twice
+}
+
 TEST_CASE("VelvetVerb: nothing clicks when it is turned, from room to room and from quality to quality too")
 {
     const auto bend = [](auto&& turn) {

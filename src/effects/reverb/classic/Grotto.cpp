@@ -153,6 +153,7 @@ void CGrotto::Reset()
 long CGrotto::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh) {
+        Reset(); // what was set since the last one holds from the first frame on
         m_Now = m_Next;
         m_lDryDelay = m_lOldDryDelay = m_lNextDryDelay;
         m_bFresh = false;

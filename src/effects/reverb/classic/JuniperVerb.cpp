@@ -206,6 +206,8 @@ void CJuniperVerb::Reset()
 
 long CJuniperVerb::OnProcess(TProcessInfo* pInfo)
 {
+    if (m_bFresh)
+        Reset(); // what was set since the last one holds from the first frame on
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         if (!m_Fade.Moves())
             TakePlan();

@@ -207,10 +207,14 @@ void CVovorVerb::Reset()
     m_fPhase = 0.0f;
     for (TChannel& c : m_vChannels)
         c.m_fDry = m_fDry;
+    m_bFresh = true;
 }
 
 long CVovorVerb::OnProcess(TProcessInfo* pInfo)
 {
+    if (m_bFresh)
+        Reset(); // what was set since the last one holds from the first frame on
+    m_bFresh = false;
     const long lFrames = pInfo->m_lFrames;
     const bool bSilent = m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f;
     if ((bSilent && !m_bSilent) || (m_bNewDelays && (m_bSilent || m_Fade.Value() == 0.0f)))

@@ -83,5 +83,6 @@ private:
         m_Fade;
     float m_fPhase = 0.0f; // of the modulation, -1 to 1
     bool m_bNewDelays = false;
+    bool m_bFresh = true;   // nothing sounds yet
     bool m_bSilent = false; // nothing in the loops
 };

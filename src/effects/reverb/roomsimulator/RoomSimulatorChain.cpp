@@ -30,8 +30,10 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
                                std::min(long(output.m_iDrySource), m_lNumInputs - 1) == i ? output.m_fDryLevel : 0.0f);
         }
     if (bOtherUnit) {
+        const bool bFresh = m_bFresh;
         Reset();
         Unit().Restart();
+        m_bFresh = bFresh;
     }
 }
 
@@ -42,6 +44,7 @@ void RoomSimulatorChain::Reset()
     m_OutputFilter.Reset();
     m_Converter.Reset();
     m_DryMixer.Reset();
+    m_bFresh = true;
 }
 
 void RoomSimulatorChain::Filter(RoomSimulatorAntiAliasFilter& filter, long lChannels, float** ppIn, float** ppOut)
@@ -67,6 +70,9 @@ void RoomSimulatorChain::RunQRS(float** ppOut, long lFrames)
 
 long RoomSimulatorChain::OnProcess(TProcessInfo* pInfo)
 {
+    if (m_bFresh)
+        Reset(); // what was set since the last one holds from the first frame on
+    m_bFresh = false;
     const long lFrames = pInfo->m_lFrames;
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
     for (size_t c = 0; c < m_vDry.size(); ++c) // the outputs may be the inputs

@@ -26,6 +26,7 @@ private:
 
     CProcData m_ProcData;
     ERoomMode m_eMode = kRoomQRS;
+    bool m_bFresh = true; // nothing sounds yet
     RoomSimulatorFX m_QRS, m_YardStick;
     RoomSimulatorAntiAliasFilter m_InputFilter, m_OutputFilter;
     VariSamplerateConverter m_Converter;

@@ -1,7 +1,6 @@
 #include "effects/reverb/velvet/VelvetVerb.h"
 
-CVelvetVerb::CVelvetVerb(float fFs, bool bMayDouble)
-    : m_Early(fFs), m_Late(fFs, bMayDouble), m_Input(CGlide::Frames(200.0f, fFs), 1.0f)
+CVelvetVerb::CVelvetVerb(float fFs, bool bMayDouble) : m_Early(fFs), m_Late(fFs, bMayDouble)
 {
     for (CGlide* p : { &m_IntoLate, &m_EarlySame, &m_EarlyCross, &m_LateSame, &m_LateCross })
         p->SetLength(CGlide::Frames(20.0f, fFs));
@@ -22,31 +21,25 @@ void CVelvetVerb::Set(const TSettings& s)
     set(m_LateSame, m_LateCross, s.m_fLateLevel * std::clamp(2.0f * s.m_fBalance, 0.0f, 1.0f), s.m_fLateWidth);
 }
 
-void CVelvetVerb::SetFreeze(bool bFreeze)
-{
-    m_Input.Set(bFreeze ? 0.0f : 1.0f);
-    m_Late.SetFreeze(bFreeze);
-}
-
 void CVelvetVerb::Reset()
 {
     m_Early.Reset();
     m_Late.Reset();
-    for (CGlide* p : { &m_Input, &m_IntoLate, &m_EarlySame, &m_EarlyCross, &m_LateSame, &m_LateCross })
+    for (CGlide* p : { &m_IntoLate, &m_EarlySame, &m_EarlyCross, &m_LateSame, &m_LateCross })
         p->Jump();
 }
 
 void CVelvetVerb::Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
 {
-    const TRamp input = m_Input.Next(lFrames), intoLate = m_IntoLate.Next(lFrames);
+    const TRamp intoLate = m_IntoLate.Next(lFrames);
     const TRamp earlySame = m_EarlySame.Next(lFrames), earlyCross = m_EarlyCross.Next(lFrames),
                 lateSame = m_LateSame.Next(lFrames), lateCross = m_LateCross.Next(lFrames);
     float aaEarly[2][kMaxFrames], aaLate[2][kMaxFrames];
-    for (long c = 0; c < 2; ++c)
-        input.Scale(apIn[c], aaLate[c], lFrames);
-    m_Early.Process({ aaLate[0], aaLate[1] }, { aaEarly[0], aaEarly[1] }, lFrames);
-    for (long c = 0; c < 2; ++c)
+    m_Early.Process(apIn, { aaEarly[0], aaEarly[1] }, lFrames);
+    for (long c = 0; c < 2; ++c) {
+        std::copy_n(apIn[c], lFrames, aaLate[c]);
         intoLate.Add(aaEarly[c], aaLate[c], lFrames);
+    }
     m_Late.Process({ aaLate[0], aaLate[1] }, { aaLate[0], aaLate[1] }, lFrames);
     const bool bMoves = earlySame.Moves() || earlyCross.Moves() || lateSame.Moves() || lateCross.Moves();
     for (long c = 0; c < 2; ++c) {

@@ -21,7 +21,7 @@ public:
     explicit CVelvetVerb(float fFs, bool bMayDouble = true);
     void Set(const TSettings& settings);
     void SetDoubleRate(bool bOn) { m_Late.SetDoubleRate(bOn); } // of the tank
-    void SetFreeze(bool bFreeze);                               // nothing comes in any more, and the tail stays
+    void SetFreeze(bool bFreeze) { m_Late.SetFreeze(bFreeze); } // the tail stays; what comes in joins it
     void Reset();
     void TickleMemory() const
     {
@@ -33,6 +33,6 @@ public:
 private:
     CEarlyReverb m_Early;
     CLateReverb m_Late;
-    CGlide m_Input, m_IntoLate;
+    CGlide m_IntoLate;
     CGlide m_EarlySame, m_EarlyCross, m_LateSame, m_LateCross; // to the same side, and to the other one
 };

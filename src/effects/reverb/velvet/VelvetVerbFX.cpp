@@ -22,9 +22,12 @@ CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
       m_OutputEQ(2, kEQBands, m_ProcData, true, false), m_SideEQ(1, 1, m_ProcData, true, false),
       m_Analyzer(m_ProcData, 2, kSpectrumPoints, 12)
 {
-    for (size_t c = 0; c < 2; ++c)
+    for (size_t c = 0; c < 2; ++c) {
         m_aInputs[c].Allocate(long(kMaxPreDelay * fFs) + kMaxFrames, c);
+        m_aPreDelays[c].Allocate(long(kMaxPreDelay * fFs), kMaxFrames);
+    }
     m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
+    m_Open.SetLength(CGlide::Frames(200.0f, fFs));
     for (CGlide* p :
          { &m_TankShare, &m_LowShare, &m_TankInput, &m_LowInput, &m_NetworkInput, &m_Dry, &m_Wet, &m_EQShare })
         p->SetLength(CGlide::Frames(20.0f, fFs));
@@ -68,6 +71,7 @@ void CVelvetVerbFX::Set(const TSettings& s)
     const TRoomType& room = RoomType(s.m_lRoom);
     const TRoomSound sound = room.Sound(s.m_Macros);
     m_TankShare.Set(room.m_bTank ? 1.0f : 0.0f);
+    m_Open.Set(room.m_bTank && s.m_bFreeze ? 0.0f : 1.0f);
     if (room.m_bTank)
         SetTank(s, room, sound);
     else
@@ -162,8 +166,10 @@ void CVelvetVerbFX::SetNetwork(const TSettings& s, const TRoomType& room, const 
 
 void CVelvetVerbFX::Reset()
 {
-    for (CReverbLine<float>& line : m_aInputs)
-        line.Begin(m_uNow);
+    for (long c = 0; c < 2; ++c) {
+        m_aInputs[c].Begin(m_uNow);
+        m_aPreDelays[c].Reset();
+    }
     m_Tank.Reset();
     m_LowTank.Reset();
     m_Network.Reset();
@@ -172,7 +178,7 @@ void CVelvetVerbFX::Reset()
     if (m_pMonoMaker)
         m_pMonoMaker->Reset();
     m_Analyzer.Reset();
-    for (CGlide* p : { &m_TankShare, &m_LowShare, &m_Dry, &m_Wet, &m_EQShare })
+    for (CGlide* p : { &m_Open, &m_TankShare, &m_LowShare, &m_Dry, &m_Wet, &m_EQShare })
         p->Jump();
     for (CGlide* p : { &m_TankInput, &m_LowInput, &m_NetworkInput })
         p->JumpTo(1.0f);
@@ -182,9 +188,11 @@ void CVelvetVerbFX::Reset()
 
 long CVelvetVerbFX::OnProcess(TProcessInfo* pInfo)
 {
-    if (m_bFresh)
+    if (m_bFresh) {
+        Reset(); // what was set since the last one holds from the first frame on
         m_OldDelays = m_Delays = m_NextDelays;
-    m_bFresh = false;
+        m_bFresh = false;
+    }
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         if (!m_DelayFade.Moves() && m_Delays != m_NextDelays) {
             m_Delays = m_NextDelays;
@@ -225,7 +233,11 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     const TPlanShare<float> share = m_DelayFade.Share<float>();
     if (m_bAnalyses)
         Analyse(share, lFrames);
-    ReadInputs(&TDelays::m_lWet, share, { m_aaIn[0], m_aaIn[1] }, lFrames);
+    const TRamp open = m_Open.Next(lFrames);
+    for (long c = 0; c < 2; ++c) {
+        open.Scale(m_aaIn[c], m_aaIn[c], lFrames);
+        m_aPreDelays[c].Process(m_aaIn[c], m_aaIn[c], m_OldDelays.m_lWet, m_Delays.m_lWet, share, lFrames);
+    }
     RunRooms({ m_aaIn[0], m_aaIn[1] }, { m_aaWet[0], m_aaWet[1] }, lFrames);
     ReadInputs(&TDelays::m_lDry, share, { m_aaIn[0], m_aaIn[1] }, lFrames);
 

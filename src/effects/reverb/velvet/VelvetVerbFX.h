@@ -3,6 +3,7 @@
 #include "effects/reverb/network/SchroederReverb.h"
 #include "effects/reverb/velvet/LowRateVerb.h"
 #include "effects/reverb/velvet/MonoMaker.h"
+#include "effects/reverb/velvet/PreDelay.h"
 #include "effects/reverb/velvet/RoomTypes.h"
 #include "framework/BasicFX.h"
 #include <memory>
@@ -45,6 +46,8 @@ public:
     {
         for (const CReverbLine<float>& line : m_aInputs)
             line.TickleMemory();
+        for (const CPreDelay& delay : m_aPreDelays)
+            delay.TickleMemory();
         m_Tank.TickleMemory();
         m_LowTank.TickleMemory();
     }
@@ -72,7 +75,9 @@ private:
     void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
 
     CProcData m_ProcData;
-    CReverbLine<float> m_aInputs[2];
+    CReverbLine<float> m_aInputs[2]; // for the dry sound and the analyser
+    CPreDelay m_aPreDelays[2];
+    CGlide m_Open; // 0 while frozen: what comes in then is never heard by the tank
     size_t m_uNow = 0;
     TDelays m_NextDelays, m_OldDelays, m_Delays;
     CPlanFade m_DelayFade;

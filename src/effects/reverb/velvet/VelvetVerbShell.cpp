@@ -277,7 +277,7 @@ void CVelvetVerbShell::SetEngine()
     s.m_fBalance = 0.01f * CtrlValue(kBalance);
     s.m_bMonoLows = CtrlValue(kMonoMaker) != 0.0f;
     s.m_fMonoHz = CtrlValue(kMonoFreq);
-    s.m_bFreeze = CtrlValue(kFreeze) != 0.0f;
+    s.m_bFreeze = CtrlValue(kFreeze) != 0.0f && kRoomTypes[s.m_lRoom].m_bTank; // automation may ask it of others, too
     s.m_eQuality = Quality();
     s.m_Swing = { long(CtrlValue(kModSource)), 0.01f * CtrlValue(kModDepth), CtrlValue(kModSpeed),
                   0.01f * CtrlValue(kModSmoothing) };
