@@ -360,6 +360,7 @@ double CLoopRecorderFX::SongPosition(long lFrame) const
 void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
 {
     ResetFadeOut();
+    m_bClickStop = true; // a long block may end the count-in unseen
     m_eMode = eMode;
     m_eAnew = kLooperStopped;
     m_bPlayRetained = false;

@@ -11,6 +11,7 @@ CDelayBaseShell::CDelayBaseShell(char const* pName, char const* pShortName, EPlu
 
 void CDelayBaseShell::AddTimeRules(TTimeParams const& p)
 {
+    m_bNewTempo.Exchange(true); // the host may have told it already
     NewDependency(
         std::make_unique<CDEPDelaySyncTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iTime, float(m_fBPM)));
     for (int iValue : { p.m_iNote, p.m_iTime })
@@ -41,6 +42,13 @@ void CDelayBaseShell::UpdateTimesAfterLoad()
 bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
 {
     return CheckCompatibility(pBlob, lSize, nullptr) && COldSetting(*this, pBlob, lSize).Header().count < lCount;
+}
+
+// What a setting shows belongs to the tempo at which it was saved
+bool CDelayBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    m_bNewTempo.Exchange(true);
+    return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
 }
 
 void CDelayBaseShell::OnIdle()

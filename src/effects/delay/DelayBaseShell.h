@@ -9,6 +9,8 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
     void OnIdle() override;
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 protected:
     CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath, long lSubID = 0);

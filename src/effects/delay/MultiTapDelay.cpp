@@ -87,6 +87,13 @@ void CMultiTapDelay::SetTap(long lTap, const TTap& set)
     m_bChoose = true;
 }
 
+void CMultiTapDelay::SwitchOff(long lTap)
+{
+    TTap set = m_vTaps[lTap]->m_Set;
+    set.m_bOn = false;
+    SetTap(lTap, set);
+}
+
 void CMultiTapDelay::SetTime(long lTap, float fMs)
 {
     m_vTaps[lTap]->m_Set.m_fTime = fMs;

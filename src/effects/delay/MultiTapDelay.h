@@ -44,6 +44,7 @@ public:
     CMultiTapDelay(float fFs, long lInputs, long lOutputs, const float* pfAngles);
 
     void SetTap(long lTap, const TTap& tap);
+    void SwitchOff(long lTap); // it fades as it sounded last
     void SetTime(long lTap, float fMs);
     void SetLevels(const TLevels& levels);
     void Reset() override;

@@ -210,7 +210,7 @@ void CMultiTapDelayShell::ControllerChange(CCTRLController*)
 {
     for (; m_uChangedTaps != 0; m_uChangedTaps &= m_uChangedTaps - 1) {
         const long t = std::countr_zero(m_uChangedTaps);
-        m_pFX->SetTap(t, ReadTap(t));
+        CtrlValue(Index(t, kUse)) > 0.0f ? m_pFX->SetTap(t, ReadTap(t)) : m_pFX->SwitchOff(t);
     }
     m_pFX->SetLevels({ .m_fDry = CtrlValue(kDry),
                        .m_fWet = CtrlValue(kWet),

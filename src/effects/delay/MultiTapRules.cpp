@@ -245,11 +245,15 @@ long CDEPTapVoiceSelect::FilterRequest(long, long lPosition, long lMode)
 
 void CDEPTapVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (ShowsTap())
+    if (ShowsTap() || lIndex == kDisplayedTap) // without a tap, too: the last one may still be held
         CDEPVoiceSelect::UpdateRequest(lIndex, lPosition, lMode, eSource);
-    else if (lIndex == kDisplayedTap)
-        if (C* const p = m_pShell->GetController(m_iProxy))
-            p->SetValue(p->GetPresetValue(), kQuietly | C::kReport, this, -1, kSourceLibrary);
+    C* const p = m_pShell->GetController(m_iProxy);
+    if (lIndex != kDisplayedTap || !p)
+        return;
+    if (!ShowsTap())
+        p->SetValue(p->GetPresetValue(), kQuietly | C::kReport, this, -1, kSourceLibrary);
+    // Other rules hear of it even if it hasn't moved
+    p->SetFaderPosition(p->GetPosition(), C::kUpdate | C::kReport | C::kAnnounce, this, -1, kSourceLibrary, false);
 }
 
 bool CDEPTapVoiceSelect::MouseRequest(long lIndex, bool bDown)

@@ -196,11 +196,12 @@ public:
         return true;
     }
 
-    using CPlugInShell::OnSetSettings;
+    using CDelayBaseShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        const bool bLoaded = ReadSetHeader(pBlob).count < kOldCount ? LoadLegacySetting(pBlob, lSize, lFlags)
-                                                                    : CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+        const bool bLoaded = ReadSetHeader(pBlob).count < kOldCount
+                                 ? LoadLegacySetting(pBlob, lSize, lFlags)
+                                 : CDelayBaseShell::OnSetSettings(pBlob, lSize, lFlags);
         if (!bLoaded)
             return false;
         UpdateTimesAfterLoad();
@@ -254,7 +255,7 @@ private:
         COldSetting values(*this, pBlob, lSize);
         for (int i : { kDeviationL, kDeviationR })
             values.Set(i, 2.0f * values.Get(i) - 100.0f);
-        if (!CPlugInShell::OnSetSettings(values.Blob(), lSize, lFlags))
+        if (!CDelayBaseShell::OnSetSettings(values.Blob(), lSize, lFlags))
             return false;
         for (const auto& [iNew, iOld] : { std::pair{ kHighCutL, kOldHighCut },
                                           { kHighCutR, kOldHighCut },

@@ -120,15 +120,15 @@ public:
         return true;
     }
 
-    using CPlugInShell::OnSetSettings;
+    using CDelayBaseShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         if (ReadSetHeader(pBlob).count >= kOldCount)
-            return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+            return CDelayBaseShell::OnSetSettings(pBlob, lSize, lFlags);
         COldSetting values(*this, pBlob, lSize);
         values.Set(kFeedback, NewFeedback(values.Get(kFeedback)));
         values.Set(kDeviation, 2.0f * values.Get(kDeviation) - 100.0f);
-        if (!CPlugInShell::OnSetSettings(values.Blob(), lSize, lFlags))
+        if (!CDelayBaseShell::OnSetSettings(values.Blob(), lSize, lFlags))
             return false;
         if (values.Get(kSync) == 0.0f && values.Has(kOldFine) && !values.Has(kTime))
             GetController(kTime)->SetValue(values.Get(kOldCoarse) + values.Get(kOldFine), C::kModeLoad, nullptr, -1,

@@ -185,6 +185,8 @@ public:
         for (int b = 0; b < 3; ++b)
             if (lIndex == Index(b, kCrossover)) {
                 push(b + 1, false);
+                if (b == 2) // nobody sees the lowest band's lower edge, so it goes back up as well
+                    push(3, true);
                 if (b > 0)
                     push(b - 1, true);
             }

@@ -2,6 +2,7 @@
 #include "effects/mixing/MixingLayouts.h"
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -110,6 +111,17 @@ public:
     {
         m_pFX->Reset();
         m_pEqualizer->Reset();
+    }
+
+    // Mono sounds have no base: the stereo ones that get this setting begin with their own
+    using CPlugInShell::OnGetSettings;
+    long OnGetSettings(void* pBuffer) override
+    {
+        const long lSize = CPlugInShell::OnGetSettings(pBuffer);
+        if (pBuffer && !GetController(kStereoBase))
+            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * kStereoBase, &kStereoParams[1].m_fPreset,
+                        4);
+        return lSize;
     }
 
 private:

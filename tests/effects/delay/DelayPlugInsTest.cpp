@@ -16,6 +16,8 @@ enum : int {
     kTapeDry = 20, kTapeWet, kTapeTime = 23, kTapeSpread
 };
 
+CPlugInShell* NewInstanceCBBDDelayShell();
+CPlugInShell* NewInstanceCMultiHeadTapeDelayShell();
 CPlugInShell* NewInstanceCStereoDelayShell();
 CPlugInShell* NewInstanceCTapeDelayShell();
 CPlugInShell* NewInstanceCEchoShell_33();
@@ -63,6 +65,40 @@ TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and
     check(4.0f, 0.0f, 500.0f);
     Turn(tape, kHalve, 1.0f);
     check(8.0f, 0.0f, 250.0f);
+}
+
+TEST_CASE("Delays show the song's tempo, whatever it was when they were made or their setting was saved")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pFactory)();
+        int m_iSync, m_iTime;
+    } aCases[] = { { NewInstanceCTapeDelayShell, 7, kTapeTime },
+                   { NewInstanceCStereoDelayShell, kStereoSync, kStereoTimeR },
+                   { NewInstanceCBBDDelayShell, 2, 3 },
+                   { NewInstanceCMultiHeadTapeDelayShell, 6, 3 } };
+    const bool bOld = std::exchange(CRuntimeFeatures::m_bMusicalContextIsProvided, true);
+    for (const auto& c : aCases) {
+        CTestPlugIn other(c.m_pFactory());
+        CAPTURE(c.m_iTime);
+        other->CtrlSetValue(c.m_iSync, 1.0f);
+        other->SetBPM(120.0f);
+        other->Idle();
+        const float fTime = other->CtrlValue(c.m_iTime);
+        const std::vector<char> vSetting = SettingOf(*other);
+
+        CPlugInShell* const pNew = c.m_pFactory();
+        pNew->SetBPM(90.0f); // hosts may tell it before the set-up
+        CTestPlugIn song(pNew);
+        song->Idle();
+        const auto check = [&] { CHECK(song->CtrlValue(c.m_iTime) == doctest::Approx(fTime / 0.75f).epsilon(0.01)); };
+        if (song->CtrlValue(c.m_iSync) != 0.0f)
+            check();
+        song->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        song->Idle();
+        check();
+    }
+    CRuntimeFeatures::m_bMusicalContextIsProvided = bOld;
 }
 
 TEST_CASE("Stereo delay: linked sides move together by hand, automation moves each alone")

@@ -288,6 +288,45 @@ TEST_CASE("A transposition shows as semitones and cents")
     delay.Turn(kCoarsePitch, -5.0f);
     delay.Turn(kFinePitch, 20.0f);
     CHECK(delay.Value(Index(0, kTranspose)) == doctest::Approx(-4.8f));
+
+    // A new tap begins where it stands, not where a deleted one stood
+    delay.Turn(kDeleteTap, 1.0f);
+    delay.Turn(kAddTap, 1.0f);
+    CHECK(delay.Value(kCoarsePitch) == 0.0f);
+    delay.Turn(kFinePitch, 1.0f);
+    CHECK(delay.Value(Index(0, kTranspose)) == doctest::Approx(0.01f));
+}
+
+TEST_CASE("The last tap goes while its knob is held: the host hears that it is let go")
+{
+    CJigsaw delay(2, { 100.0f });
+    delay->GetController(Index(kShown, kHighPass))->ChangeMouseState(true, nullptr, -1);
+    CHECK(delay->GetController(Index(0, kHighPass))->IsMouseDown());
+    delay.Turn(kDeleteTap, 1.0f);
+    CHECK(!delay->GetController(Index(0, kHighPass))->IsMouseDown());
+}
+
+TEST_CASE("A deleted tap fades as it sounded last")
+{
+    const auto loudest = [](int iSwitch, float fTo) { // of a tap that cuts nearly all of a low tone
+        CJigsaw delay(2, { 100.0f });
+        delay.Turn(kDry, -100.0f);
+        delay.Turn(Index(0, kFilterOn), 1.0f);
+        delay.Turn(Index(0, kHighPass), 8000.0f);
+        const std::vector<float> vTone = Sine(48000, 110.0f, 0.5f);
+        float f = 0.0f;
+        for (long l = 0; l + 512 < 48000; l += 512) {
+            if (l == 512 * 60)
+                delay.Turn(iSwitch, fTo);
+            for (auto& v : delay.m_vIn)
+                std::copy_n(vTone.data() + l, 512, v.data());
+            delay.Run(512);
+            if (l > 512 * 40)
+                f = std::max(f, Peak(delay.m_vOut[0]));
+        }
+        return f;
+    };
+    CHECK(loudest(kDeleteTap, 1.0f) < 1.5f * loudest(Index(0, kMute), 1.0f));
 }
 
 TEST_CASE("Taps in time with the song have names, and the host forgets those that go")

@@ -6,7 +6,7 @@
 #include <doctest/doctest.h>
 
 // Parameters, by the numbers that songs store
-enum : int { kSphere = 5, kAngle, kRadius, kAzimuth = 18, kElevation, kDistance };
+enum : int { kSphere = 5, kAngle, kRadius, kStereoBase = 14, kAzimuth = 18, kElevation, kDistance };
 
 CPlugInShell* NewInstanceCBinauralPanShell();
 CPlugInShell* NewInstanceCBinauralSurroundShell();
@@ -153,4 +153,13 @@ TEST_CASE("Binaural panner: shows where the source is, and plays at two rates si
         CHECK(panner->CtrlValue(kElevation) == c.m_fElevation);
         CHECK(panner->CtrlValue(kDistance) == doctest::Approx(c.m_fDistance).epsilon(0.02));
     }
+}
+
+TEST_CASE("Binaural panner: a track that was mono for a while is as wide as a new one")
+{
+    CTestPlugIn mono(NewInstanceCBinauralPanShell(), 0), stereo(NewInstanceCBinauralPanShell(), 1);
+    REQUIRE(mono.m_vIn.size() == 1);
+    const std::vector<char> vSetting = SettingOf(*mono);
+    stereo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    CHECK(stereo->CtrlValue(kStereoBase) == 60.0f);
 }

@@ -456,6 +456,11 @@ TEST_CASE("Space Jigsaw: at high rates the first file plays with the quality tha
             CHECK((*p)->CtrlValue(kQuality) == fQuality);
             CHECK(((*p)->CtrlValue(kPreserveLength) != 0.0f) == (fQuality > 1.0f));
         }
+        CTestPlugIn lower(NewInstanceCConvReverbShell(), 8, 48000.0f); // the song goes back to its old rate
+        lower->SetHost(&host);
+        REQUIRE(lower->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        CHECK(lower->CtrlValue(kQuality) == 1.0f);
+        CHECK(lower->CtrlValue(kPreserveLength) == 0.0f);
     }
 }
 

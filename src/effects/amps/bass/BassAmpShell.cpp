@@ -152,6 +152,7 @@ long CBassAmpShell::OnSetup()
         return kErrChannelCounts;
     m_pFX = std::make_unique<CBassAmpFX>(GetSampleRate(), NumOutputChannels(), this);
     AddControllers(kParams);
+    GetController(kMidSwitch)->ClrFlag(CCTRLController::kFlagMenu); // hosts show a fader
     ResetAllControllersToDefaultValue();
     // Parameters count from 0 here
     static constexpr long kFree[] = { kModel - 1,     kGain - 1,   kBass - 1,  kMid - 1,

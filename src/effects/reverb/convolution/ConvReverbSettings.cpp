@@ -1,6 +1,7 @@
 // The convolution reverb's settings, back to the first ones
 #include "effects/reverb/convolution/ConvReverbRecord.h"
 #include "effects/reverb/convolution/ConvReverbShell.h"
+#include "effects/reverb/convolution/ResponseRate.h"
 #include "platform/FilePathStorage.h"
 #include "platform/Host.h"
 #include "platform/SystemServices.h"
@@ -57,6 +58,13 @@ long CConvReverbShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionar
             *p = CtrlValue(i);
             *record.Waiting(i) = m_afWaiting[i];
         }
+    // What SetQualityForRate makes of High holds for this rate alone
+    if (const float fDivisor = GetSampleRate() / FullRate(GetSampleRate()); fDivisor != 1.0f)
+        for (float* const p : { record.m_afValues, record.m_afWaiting })
+            if (p[kQuality] == fDivisor && p[kPreserveLength] != 0.0f) {
+                p[kQuality] = 1.0f;
+                p[kPreserveLength] = 0.0f;
+            }
     record.m_uMode = IsSampled() ? 0 : 1;
     record.m_iSeed = m_iSeed;
     WriteFile(record, pDictionary);
