@@ -190,9 +190,15 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
 
 void C::PlayNoteOff(CMidiProcessorEvent const& event)
 {
+    // The same key may have been pressed again: each end belongs to the oldest press
+    TPress press;
+    const bool bPressed = m_Presses.Take([&](TPress const& p) { return p.IsSameKey(event); }, press);
+    const bool bHeldElsewhere = std::any_of(m_Presses.begin(), m_Presses.end(), [&](TPress const& p) {
+        return p.m_uPort != event.m_uPort && p.m_uChannel == event.m_uChannel && p.m_uPitch == event.m_uData1;
+    });
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][event.m_uData1 & 127];
     const bool bHeld = uHeld != kUp;
-    if (bHeld) {
+    if (bHeld && !bHeldElsewhere) {
         --m_iHeld;
         --m_aiHeld[uHeld];
         uHeld = kUp;
@@ -200,8 +206,7 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     RestoreVariables(1);
     TMoment moment = MomentOf(event);
     moment.m_bOff = true;
-    // The same key may have been pressed again: each end belongs to the oldest press
-    if (TPress press; m_Presses.Take([&](TPress const& p) { return p.IsSameKey(event); }, press))
+    if (bPressed)
         moment.m_iVelocity = press.m_uVelocity;
     PlayComponents(moment);
     const auto it = std::find_if(m_vNotes.begin(), m_vNotes.end(),
@@ -212,7 +217,7 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
                 note.m_Off.m_uData2 = uVelocity;
             return note.m_uKey == uKey;
         });
-    else if (!bHeld) // it began before this instrument played
+    else if (!bHeld || !bPressed) // it began before this instrument played
         Send(event);
     Remember(moment);
 }

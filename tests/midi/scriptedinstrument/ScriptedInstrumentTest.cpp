@@ -197,6 +197,13 @@ TEST_CASE("Scripted instrument: two keyboards with the same channel")
     play(0, 0x80, 6);
     CHECK(s == "0:on 110 1:on 20 1:off 5 0:off 6 ");
     AddPad(i);
+    i.Do(S::ComponentTriggeredBy, 1, std::string("Portamento"));
+    play(0, 0x90, 110);
+    play(1, 0x90, 20);
+    play(1, 0x80, 5);
+    i.Send(0, 0x90, 64, 100);
+    CHECK(i.Play() == "0:9 64,100/1 0:9 64,100/0 "); // the first key is still down
+    play(0, 0x80, 6);
     i.Do(S::ComponentType, 1, std::string("Note On One-Shot"));
     i.Do(S::ComponentTriggeredBy, 1, std::string("Note Off"));
     s.clear();
