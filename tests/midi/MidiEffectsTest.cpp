@@ -444,8 +444,19 @@ TEST_CASE("Modulator: steps begin at the wave's top and hold their value")
 
 TEST_CASE("Modulator: LFO and envelope stay in time, whatever starts the other one, and through a bypass")
 {
-    enum EParam { kLfoOn = 1, kEnvOn, kSync, kRate = 6, kLfoTrigger = 11, kEnvTrigger, kEnvSteps = 17, kLfoLevel, kLfoTo,
-                  kEnvLevel, kEnvTo };
+    enum EParam {
+        kLfoOn = 1,
+        kEnvOn,
+        kSync,
+        kRate = 6,
+        kLfoTrigger = 11,
+        kEnvTrigger,
+        kEnvSteps = 17,
+        kLfoLevel,
+        kLfoTo,
+        kEnvLevel,
+        kEnvTo
+    };
     enum EDisturbance { kNothing, kChords, kBypass };
     // When the LFO has last begun to rise above the middle, and the values of the envelope with their times
     const auto play = [&](EDisturbance eDisturbance, bool bEnvelope) {
