@@ -84,6 +84,7 @@ public:
     bool StopSpecificVoice(long lVoice, float fRelease);
     bool StopFastSpecificVoice(long lVoice);
     int UnisonStackVoice(int iVoice, int iIndex) const; // -1: none
+    bool DriftsApart() const;                           // voices that began in phase, as they are out of tune
     long UnisonSize() const;
     float GetVoiceDetune(long lVoice, int iIndex, float fKey) const;
     float GetVoiceDetuneMonophonic(int iIndex, float fKey) const;

@@ -25,6 +25,8 @@ float CSynth::Tuning(long lKey, long lTime) const
 
 // Unison
 
+bool CSynth::DriftsApart() const { return m_bUnisonVaries || m_fUnisonDetune > kInTune; }
+
 bool CSynth::InUse(long lVoice) const { return m_pBackplane->m_abVoiceInUse[lVoice]; }
 
 long CSynth::UnisonSize() const
@@ -243,7 +245,7 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     for (size_t c = 0; c < kVoiceControllers; ++c) // it still has those of the note that it played before
         if (m_abControlSeen[c])
             m_pBackplane->SetVoiceControlChange(v, long(c), bMember ? m_aaChannelControls[uChannel & 15][c] : 0);
-    const bool bSpread = m_bUnisonVaries || m_fUnisonDetune > kInTune, bTogether = !bSpread && UnisonSize() > 1;
+    const bool bSpread = DriftsApart(), bTogether = !bSpread && UnisonSize() > 1;
     m_pBackplane->m_fHeadStart = bSpread ? kHeadStart * float(i * i) : 0.0f;
     m_pBackplane->Start(v, fTuning, bTogether ? fPitch : fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     if (bMember)
