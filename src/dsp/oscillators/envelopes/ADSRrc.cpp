@@ -60,7 +60,7 @@ void CADSRrc::Start()
 }
 void CADSRrc::Stop()
 {
-    if (m_lStage != kShutdown)
+    if (m_lStage != kShutdown && m_lStage != kIdle) // what has ended stays so
         SetStage(kRelease);
 }
 void CADSRrc::Shutdown(long lSteps)
