@@ -47,6 +47,7 @@ CDEPGenericMacro::TClient* CDEPGenericMacro::FindClient(long lIndex)
 void CDEPGenericMacro::CalcReferencePos(TClient& client, long lPosition) const
 {
     const long lCentre = client.m_lCentre;
+    client.m_iSide = lPosition < lCentre ? -1 : lPosition > lCentre || lCentre == 0 ? 1 : 0;
     client.m_lReference = lCentre <= lPosition ? lPosition - long(m_fMacro * float(client.m_lHigh - lCentre))
                                                : lPosition + long(m_fMacro * float(lCentre - client.m_lLow));
 }
@@ -87,10 +88,11 @@ void CDEPGenericMacro::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
     for (TClient const& client : m_vClients) {
         const long lReference = client.m_lReference, lCentre = client.m_lCentre, lLow = client.m_lLow,
                    lHigh = client.m_lHigh;
+        const int iSide = client.m_iSide;
         C* const p = Watched(client.m_iWatched);
-        if (!p || !client.m_bActive || lReference == kUnknown || (lReference == lCentre && lCentre != 0))
+        if (!p || !client.m_bActive || iSide == 0)
             continue;
-        const long lTo = lReference > lCentre || lCentre == 0
+        const long lTo = iSide > 0
                              ? std::clamp(lReference + long(f * float(lHigh - lCentre)), lCentre, lHigh)
                              : std::clamp(lReference - long(f * float(lCentre - lLow)), lLow, lCentre);
         p->SetFaderPosition(lTo, lMode, this, lIndex, eSource, false);

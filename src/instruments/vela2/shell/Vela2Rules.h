@@ -20,12 +20,13 @@ protected:
     virtual void OnUpdateRequest(long lIndex, long lPosition) {} // one of them was moved otherwise
 
 private:
-    static constexpr long kUnknown = -100000;
     struct TClient
     {
         int m_iWatched;
-        long m_lZero;                                                       // where its value is 0
-        TShared<long> m_lCentre, m_lLow, m_lHigh, m_lReference{ kUnknown }; // the last: its place with the macro at 0
+        long m_lZero; // where its value is 0
+        TShared<long> m_lCentre, m_lLow, m_lHigh;
+        TShared<long> m_lReference{ 0 }; // its place with the macro at 0, or beyond centre and ends
+        TShared<int> m_iSide{ 0 };       // of the centre on which people have left it; 0: right there, and it stays
         TShared<bool> m_bActive{ true };
     };
     TClient* FindClient(long lIndex);
