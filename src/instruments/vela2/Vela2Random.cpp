@@ -86,13 +86,13 @@ void CVela2Controls::RandomizeParameterValues()
                     kTimeScale, kVectorMode, kPadXTarget, kPadXAmount, kPadYTarget, kPadYAmount, kEndSeg });
     };
     const auto randomizeEnvelope = [this] {
+        SetValue(kVectorMode, 3.0f); // first: without the envelope the parameters move no points
         RandomizePoints({ kOscX, kOscY, kTime, kPadX, kPadY });
-        SetValue(kVectorMode, 3.0f);
     };
     const auto randomizePad = [this](std::initializer_list<long> params, float fMode) {
-        RandomizePoints(params);
         const float fOther = 3.0f - fMode, fOld = Value(kVectorMode); // 1 the mix, 2 the pad, 3 both
         SetValue(kVectorMode, fOld == 0.0f ? fMode : fOld == fOther ? 3.0f : fOld);
+        RandomizePoints(params);
     };
     enum { // as the menu has them
         kAll, kAllButMatrix, kAllButVector, kWaves, kTables, kFilters, kEnvelopes, kLfos, kMatrix, kEffects,

@@ -51,6 +51,18 @@ TEST_CASE("Vela2: a parameter that people move under a macro stays there and goe
     CHECK(plugIn->CtrlValue(kCutoff1) == doctest::Approx(0.7f));
     plugIn->CtrlSetValue(kMacroCutoff, 0.0f);
     CHECK(plugIn->CtrlValue(kCutoff1) == doctest::Approx(0.2f)); // half the way from 0 to 1 less
+
+    // It stays on its side of the centre, or right there
+    constexpr long kVia = kAmountVia + 5 * kPerRoute;
+    for (auto [fSet, fMore, fNone] : { std::tuple(0.3f, 0.4f, 0.0f), { -0.3f, -0.4f, 0.0f }, { 0.0f, 0.0f, 0.0f } }) {
+        CAPTURE(fSet);
+        plugIn->CtrlSetValue(kMacroModDepth, 0.4f);
+        plugIn->CtrlSetValue(kVia, fSet);
+        plugIn->CtrlSetValue(kMacroModDepth, 0.5f);
+        CHECK(plugIn->CtrlValue(kVia) == doctest::Approx(fMore));
+        plugIn->CtrlSetValue(kMacroModDepth, 0.0f);
+        CHECK(plugIn->CtrlValue(kVia) == doctest::Approx(fNone));
+    }
 }
 
 TEST_CASE("Vela2: the mix of the oscillators stays in its triangle, and the levels show it")
@@ -75,8 +87,10 @@ TEST_CASE("Vela2: the mix of the oscillators stays in its triangle, and the leve
 TEST_CASE("Vela2: a matrix goes from one instance to another, whatever stood there")
 {
     enum { kClear = 1, kCopy, kPaste };
-    CTestPlugIn from(NewInstanceCVela2Shell(), 0), to(NewInstanceCVela2Shell(), 0);
+    CTestPlugIn from(NewInstanceCVela2Shell(), 1), to(NewInstanceCVela2Shell(), 0);
     for (auto [l, f] : { std::pair(long(kTarget), 19.0f),
+                         { kSource + kPerRoute, 0.0f },
+                         { kTarget + kPerRoute, 41.0f }, // only surround has it
                          { kSource, 0.0f },
                          { kVia, 15.0f },
                          { kAmount, -0.4f },
@@ -111,6 +125,12 @@ TEST_CASE("Vela2: the vector envelope is set out, evened, copied and shown to ed
     };
     CHECK(points(plugIn) == 3);
     CHECK(time(0) == "---");
+
+    plugIn->CtrlSetValue(kTime, 280.0f);
+    plugIn->CtrlSetValue(kVectorMenu, kInsert);
+    plugIn->CtrlSetValue(kVectorMenu, kAverage); // which lies between those that the knob can show
+    CHECK(time(1) == time(2));
+    CHECK(time(1) == time(3));
 
     plugIn->CtrlSetValue(kVectorMenu, kInit8);
     CHECK(points(plugIn) == 8);

@@ -90,7 +90,9 @@ void CVela2Shell::SetSegmentsToAverageTime(long lPoint)
     for (long i = lFirst; i <= lLast; ++i) {
         Set(kSelectPoint, float(i));
         Set(kTime, fAverage);
+        m_pSynth->m_atVecSegData[i].fTime = CtrlValue(kTime); // the knob may have shown it already
     }
+    m_pSynth->SetVectorData();
     if (bWayBack)
         Set(kLoopSmooth, fAverage);
     Set(kSelectPoint, float(lPoint));
@@ -209,7 +211,7 @@ void CVela2Shell::ModMatrixClipboardPaste()
         Set(kViaInvert + 2 * r, route.m_bInverted ? 1.0f : 0.0f);
         Set(kSource + l, float(route.m_iSource));
         Set(kVia + l, float(route.m_iVia));
-        Set(kTarget + l, float(route.m_iTarget));
+        Set(kTarget + l, float(route.m_iTarget), C::kModeHost & ~C::kSnap); // surround has more, which rest in stereo
         Set(kAmount + l, route.m_fAmount);
         Set(kAmountVia + l, route.m_fAmountVia);
     }
