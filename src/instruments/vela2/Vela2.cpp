@@ -71,7 +71,13 @@ void CVela2::Coefficients(long lParam, float f)
         m_bNewVoices = true;
         break;
     case kTune: m_fTune = 0.01f * f; break;
-    case kAnalog: m_fUnisonDetune = 4.0f * f; break;
+    case kAnalog: {
+        const bool bDrifted = DriftsApart();
+        m_fUnisonDetune = 4.0f * f;
+        if (bDrifted && !DriftsApart())
+            voices.ResetPhases();
+        break;
+    }
     case kBendUp:
         m_fBendRangeUp = f;
         SetBendRange();
@@ -93,7 +99,7 @@ void CVela2::Coefficients(long lParam, float f)
         break;
     case kOscStart: // free, soft, hard
         if (l != 1 && l != 2)
-            voices.ForVoices([](V& v) { v.ResetPhases(); });
+            voices.ResetPhases();
         voices.ForVoices([=](V& v) { v.SetStartPhase(l == 1 ? 0.0f : l == 2 ? -2.0f : -1.0f); });
         break;
 
@@ -118,6 +124,7 @@ void CVela2::Coefficients(long lParam, float f)
     case kLfo2Wave: voices.Lfo2().SetWave(l); break;
     case kLfo2Rate:
         m_bLfo2Synced = f < 0.0f;
+        m_dLfo2Phase = kNowhere;
         if (m_bLfo2Synced)
             m_Lfo2Sync.SetLfoRate(int(-l), 0.5f);
         else
@@ -315,8 +322,12 @@ void CVela2::SetVoices()
         Backplane().SetPan(m_lUnison, 1.0f);
     // The same again changes nothing
     const std::array voicing{ lVoices, std::clamp(m_lKeyboard, 0L, 2L), long(m_bUnison) };
-    if (std::exchange(m_Voicing, voicing) != voicing && GetNumVoicesInUse() > 0)
-        RestartVoices();
+    if (std::exchange(m_Voicing, voicing) == voicing)
+        return;
+    if (GetNumVoicesInUse() == 0)
+        return Backplane().ResetPhases();
+    RestartVoices(); // with their phases, and LFO 2
+    m_dLfo2Phase = kNowhere;
 }
 
 void CVela2::ApplyChanges()
@@ -332,18 +343,27 @@ void CVela2::ApplyChanges()
     Backplane().SetPoints(m_Points.Latest());
 }
 
+void CVela2::ResetFX()
+{
+    m_FX.Reset();
+    Backplane().ResetBrightness(); // new voices alone leave the controller where the player has it
+    m_dLfo2Phase = kNowhere;
+}
+
 // The block
 
 void CVela2::ProcessAux(long lFrames, long lPosition)
 {
-    const bool bJumped = std::exchange(m_lExpectedPosition, lPosition + lFrames) != lPosition;
-    const bool bFollows = m_bLfo2Synced && Backplane().Routes().IsRead(TVela2Lines::kLfo2),
-               bBegins = std::exchange(m_bLfo2Follows, bFollows) != bFollows;
     if (m_bLfo2Synced) {
         const long lSync = m_Lfo2Sync.GetSyncPosition(lPosition, lFrames);
+        // The song may jump without its samples doing so, as in a cycle
+        const double dStep = double(m_Lfo2Sync.m_fPhaseIncrement), dPhase = -dStep * m_Lfo2Sync.GetSyncDistance(),
+                     dAway = dPhase - m_dLfo2Phase;
+        const bool bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep; // it runs with the song
         Backplane().Lfo2().SetStep(m_Lfo2Sync.m_fPhaseIncrement);
-        if (m_Lfo2Sync.m_bSyncInBlock || bJumped || bBegins)
+        if (m_Lfo2Sync.m_bSyncInBlock || !bFollows)
             Backplane().Lfo2().SetSyncPoint(lSync, false);
+        m_dLfo2Phase = Backplane().Routes().IsRead(TVela2Lines::kLfo2) ? dPhase + dStep * double(lFrames) : kNowhere;
     }
     if (m_bLoopSynced) {
         const long lSync = m_LoopSync.GetSyncPosition(lPosition, lFrames);

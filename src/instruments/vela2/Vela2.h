@@ -3,6 +3,7 @@
 #include "instruments/vela2/Vela2Controls.h"
 #include "instruments/vela2/Vela2FX.h"
 #include "synth/Synth.h"
+#include <limits>
 
 // The large analog synthesizer: three oscillators in a triangle, two filters, a modulation matrix and a vector
 // envelope. A shell hands every parameter over three times, see the folder's README.
@@ -16,7 +17,7 @@ public:
     // Audio thread
     void Coefficients(long lParam, float fValue);
     void ApplyChanges(); // after all that have come together
-    void ResetFX() override { m_FX.Reset(); }
+    void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;
     void ProcessAux(long lFrames, long lPosition) override;
 
@@ -37,9 +38,10 @@ private:
     CVela2FX m_FX;
     TVela2FXSettings m_FXSettings;
     CLfoSync m_Lfo2Sync, m_LoopSync;
-    bool m_bLfo2Synced = false, m_bLfo2Follows = false, m_bLoopSynced = false; // the second: and is heard
-    long m_lExpectedPosition = -1; // of the next block, unless the song jumps
-    long m_lFXLeft = 0;            // frames that the effects run on without voices
+    bool m_bLfo2Synced = false, m_bLoopSynced = false;
+    static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
+    double m_dLfo2Phase = kNowhere; // in cycles, where the synced one will be as the next block begins
+    long m_lFXLeft = 0;             // frames that the effects run on without voices
     TShared<long> m_lRegionGate{ 0 };
 
     // Settings that are heard together

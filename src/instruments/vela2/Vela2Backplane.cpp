@@ -226,12 +226,12 @@ void CVela2Backplane::Rewire()
 void CVela2Backplane::Reset()
 {
     ForVoices([](V& v) { v.Reset(); });
+    ResetPhases();
     m_Lfo2.Reset();
     m_Env1.Reset();
     m_SideChain.Reset();
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
-    m_fBrightness = 0.5f;
     m_bRests = true;
 }
 
@@ -241,7 +241,7 @@ float CVela2Backplane::ValueAtStart(V const& voice, L::EControl e, float fPitch,
 {
     const auto common = [this](C::EValue eValue) { return m_Common.m_To[eValue]; };
     const auto own = [&](int i) { return m_bOwnControllers ? voice.m_OwnTo[i] : 0.0f; };
-    const float fWheel = common(C::kWheel) + own(0), fTouch = common(C::kTouch) + voice.m_To[V::kPressure];
+    const float fWheel = common(C::kWheel) + own(0), fTouch = common(C::kTouch) + (voice.IsOn() ? voice.m_To[V::kPressure] : 0.0f);
     switch (e) {
     case L::kOnes: return 1.0f;
     case L::kKeyboard: return (fPitch - 60.0f) * kKeyToMod;
@@ -606,7 +606,8 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)
         parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
-    RunOscillators(group, parts.m_bSine || bFM, bRests);
+    // Without the first oscillator it sets the phase to which others keep, heard or not
+    RunOscillators(group, parts.m_bSine || bFM || !parts.m_abOscs[0], bRests);
     if (!bRests && (resting.m_bRests = Rests(group))) {
         resting.m_Group = group;
         for (size_t i = 0; i < m_vOfGroup.size(); ++i)

@@ -41,6 +41,11 @@ public:
         m_MoreLines.TickleMemory();
     }
     void Reset() override;
+    void ResetBrightness() { m_fBrightness = 0.5f; }
+    void ResetPhases() // what begins in phase would stay apart else
+    {
+        ForVoices([](CVela2Voice& v) { v.ResetPhases(); });
+    }
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
     long Shutdown(long lVoice, long lBlocks) override { return Voice(lVoice).Shutdown(lBlocks); }

@@ -111,13 +111,14 @@ void CVela2Voice::SetWave(int i, TVela2Wave const& wave)
     }
     if (COscillator* const pNew = Tone(i); pNew && pNew != pOld)
         pNew->OnSetPhase(fPhase);
-    m_aOscs[i].m_bInPhase |= !pOld;
     m_FM.SetModulation(2, m_aWaves[1].m_eKind == TVela2Wave::kOff ? nullptr : m_Lines[L::kOsc2]);
     CPitch& master = m_aOscs[0].m_Pitch;
-    const bool bSync = m_aWaves[1].IsSynced() || m_aWaves[2].IsSynced();
-    if (bSync && !master.HasSyncOutput())
+    const bool bSync = m_aWaves[1].IsSynced() || m_aWaves[2].IsSynced(), bSyncBegins = bSync && !master.HasSyncOutput();
+    if (bSyncBegins)
         master.SetSyncPhase(Tone(0) ? Tone(0)->GetPhase() : 0.0f);
     master.SetSyncOutput(bSync ? m_Lines[L::kMarks] : nullptr);
+    if (bSyncBegins || !pOld != !Tone(i)) // what has rested stands anywhere in its cycle
+        ResetPhases();
 }
 
 void CVela2Voice::SetStartPhase(float fPhase)
@@ -140,6 +141,8 @@ void CVela2Voice::ResetPhases()
         osc.m_bInPhase = true;
     }
     m_FM.OnSetPhase(0.0f);
+    m_Sine.OnSetPhase(0.0f);
+    m_aOscs[0].m_Pitch.SetSyncPhase(0.0f);
     m_bSineRuns = false;
 }
 
@@ -257,12 +260,15 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
     for (int i = 0; i < 3; ++i) {
         TOsc& osc = m_aOscs[i];
         COscillator* const p = Tone(i) ? Tone(i) : i == 0 ? &m_Sine : nullptr; // which else keeps to oscillator 1
-        if (p && fHeadStart > 0.0f && std::exchange(osc.m_bInPhase, false))
+        if (p && fHeadStart > 0.0f && std::exchange(osc.m_bInPhase, false)) {
             p->SkipCycles(fHeadStart, osc.m_Pitch);
+            osc.m_Pitch.SkipCycles(fHeadStart); // the marks at which others begin again
+        }
         if (Tone(i))
             p->Start();
     }
-    m_aOscs[0].m_Pitch.SetSyncPhase(Tone(0) ? Tone(0)->GetPhase() : 0.0f);
+    if (Tone(0) || m_fStartPhase != -1.0f) // else it runs on, as the sine does
+        m_aOscs[0].m_Pitch.SetSyncPhase(Tone(0) ? Tone(0)->GetPhase() : 0.0f);
     m_bSineRuns = false;
     for (CGen* p : std::initializer_list<CGen*>{ &m_Filter1, &m_Filter2 })
         m_bFilterReset ? p->Start() : p->Reset();

@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/Random.h"
 #include <cstring>
+#include <numeric>
 #include <tuple>
 #include <doctest/doctest.h>
 
@@ -221,6 +222,72 @@ TEST_CASE("Vela2: a note after a chord sounds as one without")
     CHECK(Difference(after, play({})) < 1e-4f);
 }
 
+// In tune with each other, oscillators and stacked voices are only as loud as they are together in phase
+TEST_CASE("Vela2: notes are as loud after anything as when the song has just been loaded")
+{
+    const TChanges sineAndSecond = { { kOscOn, 0.0f },   { kOscOn + kOsc3, 0.0f }, { kOscX, 0.0f },
+                                     { kCutoff1, 1.0f }, { kWave + kOsc2, 0.0f },  { kSineLevel, 1.0f } };
+    TChanges synced = sineAndSecond;
+    synced[4].second = 2.0f;
+    const struct
+    {
+        char m_aWhat[40];
+        TChanges m_Song, m_Meanwhile;
+        int m_iResets = 0;
+    } aCases[] = { { "the song was stopped often", {}, {}, 200 },
+                   { "an oscillator was off", {}, { { kOscOn + kOsc2, 0.0f } } },
+                   { "one was noise", {}, { { kWave + kOsc3, 1.0f } } },
+                   { "unison was off", { { kUnison, 1.0f } }, { { kUnison, 0.0f } } },
+                   { "it was monophonic", { { kUnison, 1.0f } }, { { kKeyboardMode, 1.0f } } },
+                   { "voices drifted apart", { { kUnison, 1.0f } }, { { kAnalog, 0.5f } } },
+                   { "the sine was off", sineAndSecond, { { kSineLevel, 0.0f } } },
+                   { "the sine was off, the first one on", sineAndSecond, { { kSineLevel, 0.0f }, { kOscOn, 1.0f } } },
+                   { "the second one keeps to the sine", synced, {} },
+                   { "it didn't keep to the sine", synced, { { kWave + kOsc2, 5.0f } } } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn fresh(new CEngineShell, 0), used(new CEngineShell, 0);
+        Turn(*fresh, c.m_Song);
+        Turn(*used, c.m_Song);
+        PlayNotes(used, { { 0.0, 0.1, 48 } }, 0.5);
+        Turn(*used, c.m_Meanwhile);
+        for (int i = 0; i < 20; ++i)
+            PlayNotes(used, { { 0.0, 0.1, 40 + i }, { 0.01, 0.1, 55 + 2 * i } }, 0.3 + 0.0113 * i);
+        for (int i = 0; i < c.m_iResets; ++i) {
+            used->Reset();
+            used.Run(64);
+        }
+        PlayNotes(used, {}, 0.5);
+        for (auto [lParam, f] : c.m_Meanwhile)
+            used->CtrlSetValue(lParam, Value(*fresh, lParam));
+        const auto level = [](CTestPlugIn& plugIn, double dLength) {
+            const TSound out = PlayNotes(plugIn, { { 0.0, dLength, 48 } }, dLength + 0.5);
+            return std::inner_product(out[0].begin(), out[0].end(), out[0].begin(), 0.0) / dLength;
+        };
+        for (int i = 0; i < 6; ++i)
+            CHECK(level(used, 0.3 + 0.0137 * i) == doctest::Approx(level(fresh, 0.3 + 0.0137 * i)).epsilon(0.12));
+    }
+}
+
+TEST_CASE("Vela2: a key that is let go after its note has died away leaves nothing for the next one")
+{
+    const auto second = [](double dHeld) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 2.0f));
+        Turn(*plugIn, { { kOscStart, 1.0f }, // each note begins alike
+                        { kCutoff1, 0.3f },
+                        { kSource, 3.0f }, // slowly opened by envelope 2
+                        { kTarget, 14.0f },
+                        { kAmount, 0.5f },
+                        { kAttack, 500.0f },
+                        { kAttackSoft, 500.0f },
+                        { kSustain + kEnv3, 0.0f } });
+        PlayNotes(plugIn, { { 0.0, dHeld, 48 } }, 2.0);
+        return PlayNotes(plugIn, { { 0.0, 0.1, 48 } }, 0.1);
+    };
+    CHECK(Difference(second(1.5), second(0.01)) < 1e-4f);
+}
+
 TEST_CASE("Vela2: an LFO that follows the song is on the beat as soon as it is heard")
 {
     const TChanges quarters{ { kLfo2Rate, -14.0f } }, route{ { kTarget, 21.0f } };
@@ -238,6 +305,62 @@ TEST_CASE("Vela2: an LFO that follows the song is on the beat as soon as it is h
     const TSound all = play({ quarters[0], route[0] }, {});
     CHECK(Difference(all, play(quarters, route)) < 0.01f);
     CHECK(Difference(all, play(route, quarters)) < 0.01f);
+}
+
+TEST_CASE("Vela2: an LFO of several bars stands where the song does, whatever came before")
+{
+    const auto play = [](auto&& before) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 0.0f));
+        Turn(*plugIn, { { kOscStart, 1.0f },
+                        { kLfo2Rate, -25.0f }, // four bars
+                        { kSource, 1.0f },
+                        { kTarget, 21.0f },
+                        { kAmount, 0.5f } });
+        plugIn.m_Transport.Play();
+        PlayNotes(plugIn, { { 0.0, 0.1, 57 } }, 0.64);
+        before(plugIn);
+        while (plugIn.m_Transport.Position() < 5.0)
+            plugIn.Run(64);
+        return PlayNotes(plugIn, { { 0.0, 1.0, 57 } }, 0.5);
+    };
+    const TSound plain = play([](CTestPlugIn&) {});
+    const auto turn = [](long lParam, float fThere, float fBack) {
+        return [=](CTestPlugIn& plugIn) {
+            for (float f : { fThere, fBack }) {
+                plugIn->CtrlSetValue(lParam, f);
+                PlayNotes(plugIn, { { 0.0, 0.31, 57 } }, 0.32); // it still rings
+            }
+        };
+    };
+    CHECK(Difference(plain, play([](CTestPlugIn& plugIn) { plugIn->Reset(); })) < 0.01f);
+    CHECK(Difference(plain, play(turn(kLfo2Rate, -20.0f, -25.0f))) < 0.01f);
+    CHECK(Difference(plain, play(turn(kVoices, 7.0f, 8.0f))) < 0.01f);
+    CHECK(Difference(plain, play([](CTestPlugIn& plugIn) {
+                         plugIn.m_Transport.Stop();
+                         PlayNotes(plugIn, {}, 0.9);
+                         plugIn.m_Transport.Play();
+                     })) < 0.01f);
+    CHECK(Difference(plain, play([](CTestPlugIn& plugIn) {
+                         plugIn.m_Transport.SetCycle(0.0, 1.5);
+                         PlayNotes(plugIn, {}, 1.0);
+                         plugIn.m_Transport.SetCycle(0.0, 0.0);
+                     })) < 0.01f);
+}
+
+TEST_CASE("Vela2: new voices leave controller 74 where the player has it, until a reset")
+{
+    CTestPlugIn plugIn(new CEngineShell, 0);
+    static_cast<CEngineShell&>(*plugIn).m_pSynth->EnableFilter1CC74Modulation(true);
+    CMidiEvent<ZeroExtension> event(0, 0xB0, 74, 0);
+    plugIn->MidiEvent(&event);
+    const auto level = [&] { return Peak(PlayNotes(plugIn, { { 0.0, 9.0, 48 } }, 0.3)[0], 4800); };
+    const float fDark = level();
+    Turn(*plugIn, { { kVoices, 7.0f } });
+    PlayNotes(plugIn, {}, 0.1);
+    CHECK(level() < 2.0f * fDark);
+    plugIn->Reset();
+    CHECK(level() > 10.0f * fDark);
 }
 
 TEST_CASE("Vela2: the fifth note of a chord is panned and modulated as the first one")
@@ -387,6 +510,25 @@ TEST_CASE("Vela2: unison shares the voices, and chance leaves their number alone
             const TSound out = PlayNotes(plugIn, { { 0.0, 0.01, 50 } }, 0.02);
             CHECK(Peak(out) < 100.0f);
         }
+}
+
+TEST_CASE("Vela2: chance moves the points of a vector envelope that was off")
+{
+    for (float fGroup : { 10.0f, 11.0f, 12.0f, 15.0f, 16.0f }) {
+        CAPTURE(fGroup);
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        CVela2::TVectorSegData const* const p = static_cast<CEngineShell&>(*plugIn).m_pSynth->m_atVecSegData;
+        const auto places = [=] {
+            std::vector<float> v;
+            for (long i = 0; i < 3; ++i)
+                v.insert(v.end(), { p[i].fX, p[i].fY, p[i].fPadX, p[i].fPadY });
+            return v;
+        };
+        Turn(*plugIn, { { kVectorMode, 0.0f }, { kRandomIntensity, 100.0f }, { kRandomGroup, fGroup } });
+        const auto vBefore = places();
+        Turn(*plugIn, { { kRandomize, 1.0f } });
+        CHECK(places() != vBefore);
+    }
 }
 
 TEST_CASE("Vela2: menus of a route offer what can follow one another")
