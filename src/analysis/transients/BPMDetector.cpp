@@ -75,13 +75,16 @@ void CBPMDetector::ProcessTransient(const CTransient* pTransient, bool bAdaptive
 
 void CBPMDetector::FollowBeat(const CTransient* pLatest, long lFrames, bool bAdaptive)
 {
+    const int64_t llSwell =
+        int64_t(0.1f * m_pProcData.m_fFs); // of one onset, whose second step may lie before its first
     m_llSamplesProcessed += lFrames;
     bool bUpdated = false;
     for (CTransients& history : m_vHistories) {
         const CTransient& latest = *pLatest++;
-        if (!latest.IsFound() || (!history.empty() && latest.m_llPosition == history.back().m_llPosition))
+        const int64_t llBack = history.empty() ? -1 : history.back().m_llPosition - latest.m_llPosition;
+        if (!latest.IsFound() || (llBack >= 0 && llBack < llSwell))
             continue;
-        if (!history.empty() && latest.m_llPosition < history.back().m_llPosition) {
+        if (llBack > 0) {
             ResetHistory(); // the song was wound back
             return;
         }
@@ -293,7 +296,7 @@ float CBPMDetector::DetectTapTempo()
 
     const float fFs = m_pProcData.m_fFs;
     const int64_t llSince = m_vTapHistory.empty() ? 0 : tap.m_llPosition - m_vTapHistory.back().m_llPosition;
-    if (m_vTapHistory.empty() || llSince > int64_t(kFarthest * fFs))
+    if (m_vTapHistory.empty() || llSince > int64_t(kFarthest * fFs) || llSince < -int64_t(kClosest * fFs))
         return RestartTaps(tap);
     if (llSince <= int64_t(kClosest * fFs))
         return m_fTapBPM = 0.0f;

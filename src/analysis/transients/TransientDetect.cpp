@@ -51,6 +51,8 @@ void CTransientDetect::Reset()
     m_fWholeLevel = 0.0f;
     m_lStepDone = 0;
     m_uWrite = 0;
+    std::fill(m_vMagnitudes.begin(), m_vMagnitudes.end(), 0.0f);
+    std::fill(m_vStepPeaks.begin(), m_vStepPeaks.end(), 0.0f);
 }
 
 // ---- Settings
@@ -188,8 +190,10 @@ void CTransientDetect::SetTableParam(float fExponent)
 void CTransientDetect::Finalize()
 {
     for (long l = m_lFirst; l <= m_lLast; ++l)
-        if (TDetector& detector = m_vDetectors[l]; detector.m_Held.IsFound())
+        if (TDetector& detector = m_vDetectors[l]; detector.m_Held.IsFound()) {
             detector.m_Result = detector.m_Held;
+            Clear(detector.m_Held); // told once
+        }
 }
 
 CTransient* CTransientDetect::GetTransient(long lDetector, bool bTake)

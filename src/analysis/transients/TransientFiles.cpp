@@ -59,6 +59,9 @@ CTransients VXDSPTransientService::TransientsFromFile(CFileRef const& file, long
     const CTransients before = std::move(m_List);
     m_List = {};
     m_List.m_iMaterial = before.m_iMaterial;
+    const float fBPMBefore = std::exchange(m_fBPM, 0.0f);
+    if (m_pTempo && !IsCancelled())
+        m_pTempo->ResetHistory(); // there may be nothing to read
     CAudioFileIO io;
     if (!file.IsValid() || io.Open(file, 0) != 0)
         return m_List;
@@ -73,6 +76,7 @@ CTransients VXDSPTransientService::TransientsFromFile(CFileRef const& file, long
         VXReleaseProgressIndicator(uProgress);
         if (pbCancelled && IsCancelled()) {
             *pbCancelled = true;
+            m_fBPM = fBPMBefore;
             return m_List = before;
         }
         if (bAnalysed)

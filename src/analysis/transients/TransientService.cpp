@@ -51,8 +51,10 @@ void VXDSPTransientService::Reset()
 
 void VXDSPTransientService::SetList(CTransients& list)
 {
+    CTransients own = list; // may be the one at hand
     Init();
-    m_List = list;
+    Reset(); // the next sound is another one
+    m_List = std::move(own);
     unsigned uBins = kMaxBins;
     CreateHistogram(m_List, uBins, m_fHistogramThreshold, 0.05f);
 }

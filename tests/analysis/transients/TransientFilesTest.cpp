@@ -37,6 +37,9 @@ TEST_CASE("Transients of a file: regions count from their start, and borders are
     const TTempSoundFile tiny(std::vector<float>(1000, 0.1f));
     CHECK(Positions(later.TransientsFromFile(tiny.m_Ref, 0, 0, nullptr, nullptr, nullptr)) ==
           std::vector<long>{ 0, 999 });
+    CHECK(service.GetBPM() > 0.0f);
+    service.TransientsFromFile(file.m_Ref, 999999, 0, nullptr, nullptr, nullptr); // behind the end
+    CHECK(service.GetBPM() == 0.0f);
     CHECK(service.TransientsFromFile(CFileRef("/nowhere.wav"), 0, 0, nullptr, nullptr, nullptr).empty());
 }
 

@@ -111,6 +111,31 @@ TEST_CASE("Tempo: from 60 to 200 beats a minute, told in its octave from 70 on")
         }
 }
 
+// Each chord's bands swell in steps of their own
+TEST_CASE("Tempo: chords and lines have one, too, and the pieces in which they come change nothing")
+{
+    for (const double dBpm : { 80.0, 104.0, 126.0, 138.0 })
+        for (const std::vector<int>& vNotes : { std::vector{ 48, 55, 64 }, { 45, 52 } }) {
+            CAPTURE(dBpm);
+            CAPTURE(vNotes.size());
+            std::vector<float> v(size_t(16.0f * kFs));
+            for (int i = 0; 0.3 + 60.0 / dBpm * i < 16.0; ++i)
+                for (int iNote : vNotes)
+                    AddNote(v, 0.1 + 60.0 / dBpm * i, 66.0 / dBpm, iNote + i % 5, kFs, 0.15f);
+            VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+            service.ProcessAll(v.data(), (long long)(v.size()));
+            float fConfidence = 0.0f;
+            const double dOctaves = std::log2(double(service.GetMostConfidentBPM(fConfidence)) / dBpm);
+            CHECK(std::abs(dOctaves - std::round(dOctaves)) < 0.005);
+            CHECK(fConfidence > 0.3f);
+            const size_t uFound = service.GetList().size();
+            service.Reset();
+            service.Process(v.data(), (long long)(v.size()), nullptr);
+            service.FinalProcess();
+            CHECK(service.GetList().size() == uFound);
+        }
+}
+
 TEST_CASE("Tempo: the host's blocks change nothing")
 {
     const std::vector<float> vSound = Drums(126.0, kFs, kPatterns[3].m_Settings).m_vSound;
@@ -156,6 +181,65 @@ TEST_CASE("Taps: three in a row make a tempo, uneven ones don't")
         const CTransients taps = service.TapTempoList();
         CHECK((taps.empty() ? 0.0f : +taps.back().m_fStrength) == doctest::Approx(c.m_fBPM).epsilon(0.002));
     }
+}
+
+TEST_CASE("Taps: count again where the song was wound back")
+{
+    std::vector<float> vSound(size_t(3.0f * kFs));
+    for (const double dTap : { 0.5, 1.0, 1.5, 2.0 })
+        AddHit(vSound, dTap, kFs, 0.7f, 1000.0f, 0.2f, 0.01, 3);
+    VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+    for (const long long llPosition : { 1440000LL, 384000LL }) {
+        service.TapTempoAnalysis(llPosition, vSound.data(), (long long)(vSound.size()));
+        CHECK(service.TapTempoList().size() == 1);
+    }
+}
+
+TEST_CASE("Transient service: a list of the host's ends the sound before it, and an analysis that ends twice is the same")
+{
+    std::vector<float> v(size_t(3.0f * kFs));
+    for (int i = 0; i < 6; ++i)
+        AddHit(v, 0.2 + 0.4 * i, kFs, 0.5f, 200.0f, 0.3f, i < 5 ? 0.05 : 0.8, 3); // the last one rings
+    VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+    const auto strengths = [&] {
+        std::vector<float> vStrengths;
+        for (const CTransient& t : service.GetList())
+            vStrengths.push_back(t.m_fStrength);
+        return vStrengths;
+    };
+    service.ProcessAll(v.data(), (long long)(v.size()));
+    const std::vector<float> vFirst = strengths();
+    service.FinalProcess();
+    CHECK(strengths() == vFirst);
+    service.SetList(*service.GetListPointer());
+    CHECK(strengths() == vFirst);
+    service.Process(v.data(), (long long)(v.size()), nullptr);
+    service.FinalProcess();
+    CHECK(strengths() == vFirst);
+}
+
+TEST_CASE("Transients: a used detector cuts where a new one does")
+{
+    std::vector<float> vLoud = Noise(size_t(kFs), 0.9f), vSoft = Noise(size_t(kFs), 0.002f, 5);
+    AddNote(vSoft, 0.1, 0.5, 50.0, kFs, 0.02f);
+    CProcData data(512, kFs, 16L);
+    CTransientDetect used(data, 4, true, 0.0f, true, false), fresh(data, 4, true, 0.0f, true, false);
+    const auto cuts = [&](CTransientDetect& detector, std::vector<float>& v) {
+        std::vector<int> vCuts;
+        for (long l = 0; l + 512 <= long(v.size()); l += 512) {
+            data.BeginBlock(512, l);
+            detector.SetInput(0, v.data() + l);
+            detector.Process();
+            for (const CTransient& t : *detector.GetTransients(-1, true))
+                vCuts.push_back(t.m_iSliceOffset);
+        }
+        return vCuts;
+    };
+    cuts(used, vLoud);
+    used.Reset();
+    const std::vector<int> vFresh = cuts(fresh, vSoft);
+    CHECK(!vFresh.empty());
+    CHECK(cuts(used, vSoft) == vFresh);
 }
 
 TEST_CASE("Transient service: one long call, many short ones and a second run give the same")
