@@ -3,6 +3,7 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <unistd.h>
 #include <vector>
 
@@ -126,6 +127,15 @@ static CFileRef SideFile(CFileRef const& file, char const* pName)
     return pName && *pName && !sPath.empty() ? CFileRef((sPath + "." + pName).c_str()) : CFileRef();
 }
 
+static bool IsOlder(CFileRef const& file, CFileRef const& other)
+{
+    const auto time = [](CFileRef const& f) {
+        std::error_code error;
+        return std::filesystem::last_write_time(f.ExpandedPath(), error);
+    };
+    return time(file) < time(other);
+}
+
 short CFileUtilReadData(CFileRef const& file, CChunkData& chunk, char const* pName, TSwapChunk pSwap)
 {
     chunk.data = nullptr;
@@ -141,7 +151,7 @@ short CFileUtilReadData(CFileRef const& file, CChunkData& chunk, char const* pNa
     }
     if (llSize < 0) {
         const CFileRef side = SideFile(file, pName);
-        if (!side.IsFile() || io.OpenRead(side) != 0)
+        if (!side.IsFile() || IsOlder(side, file) || io.OpenRead(side) != 0)
             return -43;
         llFrom = 0;
         llSize = io.GetEOF();

@@ -15,7 +15,8 @@ struct CChunkData
 using TSwapChunk = void (*)(void* pBody, long lSize, unsigned char ucToFile);
 
 // The identifier decides. A file that can't carry chunks has them beside it, in a file with the name as its extension.
-// 0 is success; reading answers -43 when there is none.
+// One that is older than the sound tells of another sound, and isn't read. 0 is success; reading answers -43 when there
+// is none.
 short CFileUtilReadData(CFileRef const& file, CChunkData& chunk, char const* pName, TSwapChunk pSwap);
 short CFileUtilAddData(CFileRef const& file, CChunkData const& chunk, char const* pName, long, TSwapChunk pSwap);
 short CFileUtilRemoveData(CFileRef const& file, CChunkData const& chunk, char const* pName); // 0 also when it is absent

@@ -192,6 +192,13 @@ TEST_CASE("Sound files: what can't carry chunks has them beside it")
     CHECK(CFileUtilAddData(file.m_Ref, chunk, "side", 0, nullptr) == 0);
     CHECK(Find(file.m_Ref, FourCC("side"), "side") == "beside");
     CHECK(file.Content() == "no sound at all");
+    namespace fs = std::filesystem;
+    const std::string sSide = std::string(file.m_sPath) + ".side";
+    fs::last_write_time(file.m_sPath, fs::last_write_time(sSide) + std::chrono::seconds(1)); // another take
+    CHECK(Find(file.m_Ref, FourCC("side"), "side") == "-");
+    CHECK(CFileUtilAddData(file.m_Ref, chunk, "side", 0, nullptr) == 0);
+    fs::last_write_time(file.m_sPath, fs::last_write_time(sSide));
+    CHECK(Find(file.m_Ref, FourCC("side"), "side") == "beside");
     CHECK(CFileUtilRemoveData(file.m_Ref, chunk, "side") == 0);
     CHECK(Find(file.m_Ref, FourCC("side"), "side") == "-");
 }
