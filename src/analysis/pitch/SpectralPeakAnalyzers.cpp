@@ -18,8 +18,10 @@ int GaussFFT_Analyzer::Analysis(float& fFrequency, float* pFrame, long long)
     m_Transform.Forward(pFrame, n);
     m_Transform.MakePowers();
     float const* const p = m_Transform.m_Bins.re;
-    long lFrom = 0, lTo = long(4000.0f / fBinHz);
+    long lFrom = 0, lTo = std::min(long(4000.0f / fBinHz), lLast);
+    const float fLeast = 1e-6f * Vec::MaxValue(p, Vec::TLen(lTo)); // what is weaker leaks from louder partials
     if (m_fSearchHz > 0.0f) {
+        m_fLastHz = fLeast > 0.0f ? -1.0f : 0.0f; // until it is found
         lFrom = std::lround(0.5f * m_fSearchHz / fBinHz);
         lTo = std::lround(1.5f * m_fSearchHz / fBinHz);
     }
@@ -27,7 +29,7 @@ int GaussFFT_Analyzer::Analysis(float& fFrequency, float* pFrame, long long)
     if (lFrom >= lTo)
         return 0;
     const long b = lFrom + long(Vec::MaxIndex(p + lFrom, Vec::TLen(lTo - lFrom)));
-    if (b == 0 || !(p[b] > 0.0f) || p[b] < std::max(p[b - 1], p[b + 1])) // the edge of the search is no partial
+    if (b == 0 || !(p[b] > fLeast) || p[b] < std::max(p[b - 1], p[b + 1])) // the edge of the search is no partial
         return 0;
     const auto level = [p](long k) { return std::log(double(p[k]) + 1e-30); };
     m_fLastHz = fBinHz * float(double(b) + ParabolaTop(level(b - 1), level(b), level(b + 1)));

@@ -8,8 +8,9 @@ class GaussFFT_Analyzer : public CCepstrumAnalyzer
 public:
     GaussFFT_Analyzer(CProcData& procData, int iChannels);
     int Analysis(float& fFrequency, float* pFrame, long long llPosition) override;
-    float GetLastFrequency() const override { return m_fLastHz; }
-    void SetSearchFrequency(float fHz) // 0: anywhere
+    void OnReset() override { m_fLastHz = 0.0f; }
+    float GetLastFrequency() const override { return m_fLastHz; } // -1: none near the expected one, though it sounds
+    void SetSearchFrequency(float fHz)                            // 0: anywhere
     {
         m_fSearchHz = std::clamp(fHz, 0.0f, 0.5f * m_pProcData.m_fFs);
     }

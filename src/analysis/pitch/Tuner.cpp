@@ -119,7 +119,8 @@ void CTuner::Analyze(float* pMono, long lFrames)
 
 void CTuner::TakeReading()
 {
-    const float fHz = m_bPitch ? m_Fine.GetLastFrequency() : m_Period.GetLastFrequency();
+    const float fFine = m_bPitch ? m_Fine.GetLastFrequency() : -1.0f; // also where a tone lacks its fundamental
+    const float fHz = fFine < 0.0f ? m_Period.GetLastFrequency() : fFine;
     const double dNow = double(m_llDone) / double(m_fFs);
     m_fFrequency = fHz;
     if (m_bPitch && fHz > 0.0f) {

@@ -73,3 +73,16 @@ TEST_CASE("Tuner: a note stays for a moment, and mains hum is none")
     CHECK(ShownNote(tuner) == 69);
     CHECK(std::abs(tuner.Cent()) <= 1.0f);
 }
+
+TEST_CASE("Tuner: names a tone without a fundamental, also after another note")
+{
+    static constexpr float kFs = 48000.0f;
+    CTuner tuner(kFs, 1, 512);
+    std::vector<float> v = Sine(size_t(2.0f * kFs), 220.0f, 0.2f);
+    for (float fHz : { 330.0f, 440.0f })
+        v = Sum(v, Sine(v.size(), fHz, 0.2f));
+    Listen(tuner, String(52, 1.0, kFs), 512, kFs, [](double) {});
+    Listen(tuner, v, 512, kFs, [](double) {});
+    CHECK(ShownNote(tuner) == 45);
+    CHECK(std::abs(tuner.Cent()) <= 2.0f);
+}
