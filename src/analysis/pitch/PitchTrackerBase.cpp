@@ -181,9 +181,25 @@ void CPitchTrackerBase::SetRetuneSpeed(float fMilliseconds)
     m_fGlideWeight = 1.0f;
     const float fSeconds = std::clamp(0.001f * fMilliseconds, 0.0f, 1.0f);
     const long lLength = long(fSeconds * m_pProcData.m_fFs / float(GetHop()));
+    if (lLength > 0 && m_Pitches.GetLength() == 0)
+        FillHistories();
     m_Pitches.SetLength(lLength);
     m_Quantized.SetLength(lLength);
 }
+
+// Without a length they hear nothing. A note that is held goes on with the correction that it has.
+void CPitchTrackerBase::FillHistories()
+{
+    SetMedianFilterLength(1);
+    m_bNoteChanges = false;
+    if (m_eState == kNoPitch)
+        return;
+    for (int i = 0; i < 2; ++i) { // the second value finds them full
+        m_Pitches.Push(Semitones(m_fRaw));
+        m_Quantized.Push(m_bRatioOutput ? (1.0f + m_fTarget) * m_fRaw : m_fTarget);
+    }
+}
+
 void CPitchTrackerBase::SetMedianFilterLength(int iFrames)
 {
     m_Pitches.SetLength(iFrames);
@@ -198,6 +214,7 @@ void CPitchTrackerBase::TakeResult(bool bPitch)
     int iChanged = 0;
     m_bSilent = m_bSilent && !bPitch;
     if (m_fStrength == 0.0f) {
+        ClearHistories(); // they would hold what was sung before
         m_fTarget = m_bRatioOutput ? 0.0f : f;
     } else if (m_Pitches.GetLength() > 0) {
         m_fTarget = Smoothed(bPitch, iChanged);

@@ -96,6 +96,7 @@ private:
     void TakeResult(bool bPitch);
     float Smoothed(bool& bPitch, int& iChanged);
     void ClearHistories();
+    void FillHistories();
 
     std::vector<float*> m_vInputs;
     std::array<float*, 5> m_apOutputs;

@@ -147,6 +147,34 @@ TEST_CASE("A correction comes in over its time, and anew with each note")
     CHECK(LargestJump(vOver, 1) < 0.01f);
 }
 
+TEST_CASE("A held note stays corrected when its time is turned up from 0")
+{
+    for (const bool bRatio : { false, true }) {
+        CAPTURE(bRatio);
+        CProcData data(512, kFs, 32L);
+        CAKF_Analyzer analyser(data, 1);
+        analyser.SetQuantizeStrength(1.0f);
+        analyser.m_fDeviationThreshold = 1.0f;
+        analyser.m_bRatioOutput = bRatio;
+        std::vector<float> vOut(64);
+        analyser.SetOutput(0, vOut.data());
+        const auto sing = [&](double dNote, double dMost) {
+            const double dHz = NoteHz(dNote);
+            Stream(data, analyser, Sung(0.6, kFs, [=](double) { return dHz; }), 256, [&](long lFrames) {
+                const double dOut = bRatio ? dHz * (1.0 + double(vOut[0])) : double(vOut[0] * kFs);
+                if (lFrames > 9600)
+                    CHECK(std::abs(Cents(dOut, NoteHz(std::round(dNote)))) < dMost);
+            });
+        };
+        analyser.SetRetuneSpeed(300.0f);
+        sing(57.0, 5.0);
+        analyser.SetRetuneSpeed(0.0f);
+        sing(64.35, 3.0);
+        analyser.SetRetuneSpeed(300.0f);
+        sing(64.35, 3.0);
+    }
+}
+
 TEST_CASE("Partials: measured near the expected frequency, or anywhere")
 {
     CProcData data(512, kFs, 32L);
