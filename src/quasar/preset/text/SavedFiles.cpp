@@ -159,6 +159,8 @@ void QuasarSaveManager::computeSavedQsaFile(QuasarSavedFile& file, std::string c
     }
     if (bNewName)
         computeQsaFilename(file, sZoneName.empty() ? m_pPreset->getZoneNameForAudioAsset(file.asset) : sZoneName);
+    else if (file.asset->hasFlag(AudioAsset::kEdited)) // others may still play what was there
+        file.assetFilename = ownFilename(sOld, file.asset.get());
     file.needsSave = true;
     file.inMemory = hasFlag(kSaveFlagEmbedFiles) &&
                     (hasFlag(kSaveFlagEmbedAnalysisOnly) || isSavedFileInDataDir(file.assetFilename));
@@ -193,11 +195,12 @@ static std::string ContentLetters(AudioAsset& asset, SourceSettings const& sourc
 std::string QuasarSaveManager::ownFilename(std::string const& sPath, AudioAsset const* pAsset)
 {
     if (m_AnalysisFiles.empty())
-        for (int s = 0; s < kQuasarSources; ++s)
-            forEachZone(*m_pPreset, s, [this](QuasarZone const& zone) {
-                if (zone.getQsa())
-                    m_AnalysisFiles.emplace(zone.audioAsset->getFilename(), zone.audioAsset.get());
-            });
+        for (const bool bEdited : { false, true }) // a file belongs to the one that still is what it has
+            for (int s = 0; s < kQuasarSources; ++s)
+                forEachZone(*m_pPreset, s, [=, this](QuasarZone const& zone) {
+                    if (zone.getQsa() && zone.audioAsset->hasFlag(AudioAsset::kEdited) == bEdited)
+                        m_AnalysisFiles.emplace(zone.audioAsset->getFilename(), zone.audioAsset.get());
+                });
     const std::string sStem = VXPathUtils::deleteFilenameExtension(sPath),
                       sExtension = VXPathUtils::filenameExtension(sPath);
     std::string s = sPath;

@@ -44,8 +44,11 @@ static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, bool bOpenPar
     const auto isEmpty = [&] {
         return zone.getQsa()->pitchOffset.empty() && !zone.getQsa()->additiveData->numPartials;
     };
-    if (zone.getQsa()->version < 12)
+    if (zone.getQsa()->version < 12 && zone.getQsa()->additiveAnalysisPitch != zone.rootKey) {
+        if (zone.getQsa()->additiveAnalysisPitch != -1)
+            zone.detachQsa(); // others play it with another root key
         zone.getQsa()->additiveAnalysisPitch = zone.rootKey;
+    }
     if (!isEmpty() && (zone.getQsa()->version == 7 || bOpenPartials)) {
         zone.setDirtyQsa(true); // a copy, if others have it
         auto& data = *zone.getQsa()->additiveData;

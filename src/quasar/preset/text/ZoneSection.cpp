@@ -74,9 +74,15 @@ static void ZoneLines(SectionLines& text, QuasarZone& zone, ZoneValues& values, 
 void chooseZoneFile(QuasarSaveManager& saver, int iSource, int iZone)
 {
     QuasarPreset& preset = saver.getPreset();
-    QuasarZone const* pZone = findZone(preset, iSource, iZone);
+    QuasarZone* pZone = findZone(preset, iSource, iZone);
     if (!pZone)
         return;
+    // Files before version 12 have the pitch of the key that they are loaded with
+    if (auto const* pQsa = pZone->getQsa();
+        pQsa && pQsa->version < 12 && pQsa->additiveAnalysisPitch != pZone->rootKey) {
+        pZone->setDirtyQsa(true);
+        pZone->getQsa()->version = QuasarZone::QsaFile::kVersion;
+    }
     const bool bChanged =
         preset.getPlugInSubID() == kSampleInstrument && (pZone->pitchLockMode != kPitchLockOff || pZone->reverse);
     saver.computeSavedFile(iSource, iZone + 1, true, pZone->audioAsset, bChanged ? pZone->sourceFilename : "",

@@ -101,6 +101,58 @@ TEST_CASE("Saved analyses: a new zone doesn't take the file of one that had its 
     CHECK(second->getZoneAdditiveNumPartials(0, 1) == 9);
 }
 
+TEST_CASE("Saved analyses: sources that share one, each with what was edited in it")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr";
+    for (const int iEdited : { 0, 1 }) {
+        CAPTURE(iEdited);
+        ZoneRig first, second;
+        for (int s : { 0, 1 }) {
+            first->sources[s].On = first->sources[s].AdOn = true;
+            first->sources[s].AdMode = 1;
+        }
+        first->createEmptyAdditivePartials(0, 0, 9, 0.5f);
+        first->setAudioAsset(1, 0, first.zone(0, 0).audioAsset);
+        REQUIRE(first->save(sPath, false, false, false));
+        first->createEmptyAdditivePartials(iEdited, 0, 3, 0.5f);
+        for (int i = 0; i < 2; ++i)
+            REQUIRE(first->save(sPath, false, false, false));
+        REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+        CHECK(second->getZoneAdditiveNumPartials(iEdited, 0) == 3);
+        CHECK(second->getZoneAdditiveNumPartials(1 - iEdited, 0) == 9);
+        fs::remove_all(home.Path() + "/Pad");
+    }
+}
+
+TEST_CASE("Saved analyses: old ones, which don't tell their pitch, stay in tune with another root key")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/Pad.qvr";
+    ZoneRig first, second, third;
+    first->sources[0].AdOn = true;
+    first->sources[0].AdMode = 1;
+    first->setNumZones(0, 2, false);
+    first->createEmptyAdditivePartials(0, 0, 3, 0.5f);
+    first->setAudioAsset(0, 1, first.zone(0, 0).audioAsset);
+    first.zone(0, 0).rootKey = 60;
+    first.zone(0, 1).rootKey = 48;
+    REQUIRE(first->save(sPath, false, false, false));
+    const AudioAssetRef asset = second.m_Shell.m_Assets.getQsaAsset(first.zone(0, 0).audioAsset->getFilename(),
+                                                                    QuasarAudioLib2::QsaLoadCallbacks::Standard());
+    REQUIRE(asset);
+    asset->getQsa()->version = 11;
+    REQUIRE(second->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(second->getZoneAdditiveAnalysisPitch(0, 0) == 60);
+    CHECK(second->getZoneAdditiveAnalysisPitch(0, 1) == 48);
+    second.zone(0, 0).rootKey = 55;
+    REQUIRE(second->save(sPath, false, false, false));
+    REQUIRE(third->load(sPath, false, nullptr) == kLoadOK);
+    CHECK(third.zone(0, 0).rootKey == 55);
+    CHECK(third->getZoneAdditiveAnalysisPitch(0, 0) == 60);
+    CHECK(third->getZoneAdditiveAnalysisPitch(0, 1) == 48);
+}
+
 TEST_CASE("Saved analyses: when one can't be written, the old preset still has the others")
 {
     const CTestHome home("x");
