@@ -253,6 +253,7 @@ public:
     void removeModMap(int iModMap); // from all slots; counts from 1
     bool deleteLastModMap();
     void removeUnreferencedModulators(ModType eType);
+    int countModMapUsers(int iModMap); // slots, and sources whose partials or spectra it shapes; counts from 1
     void removeUnreferencedModMaps();
     void removeUnusedModulation();
 

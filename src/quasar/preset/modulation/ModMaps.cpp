@@ -48,10 +48,19 @@ bool QuasarPreset::deleteLastModMap()
     return true;
 }
 
-void QuasarPreset::removeUnreferencedModMaps()
+int QuasarPreset::countModMapUsers(int iModMap)
 {
     RoutingList vEntries;
-    while (MmpNum > 1 && !getModMapParams(MmpNum, vEntries))
+    int iUsers = getModMapParams(iModMap, vEntries);
+    for (int s = 0; s < kQuasarSources; ++s)
+        for (Envelope const* pVolumes : { getAdditiveEnvelope(s), getSpectralEnvelope(s) })
+            iUsers += pVolumes == &modMapCurves[iModMap - 1];
+    return iUsers;
+}
+
+void QuasarPreset::removeUnreferencedModMaps()
+{
+    while (MmpNum > 1 && !countModMapUsers(MmpNum))
         deleteLastModMap();
 }
 

@@ -107,10 +107,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
             curve.setValue(n, bBipolar ? (f - 0.5f) * fFactor + 0.5f : f * fFactor, 0);
         }
     };
-    const auto isShared = [&](int iModMap, int iUsers) {
-        RoutingList vEntries;
-        return getModMapParams(iModMap, vEntries) > iUsers;
-    };
+    const auto isShared = [&](int iModMap, int iUsers) { return countModMapUsers(iModMap) > iUsers; };
     std::vector<SlotPlace> vPlaces;
     findRoutings(eType, iSource, vPlaces);
     for (SlotPlace const& place : vPlaces) {
@@ -123,7 +120,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
             signal.setSlotDepth(s, std::clamp(fFactor * (signal.getSlotDepth(s) - 0.5f) + 0.5f, 0.0f, 1.0f));
             continue;
         }
-        // A depth that is modulated itself can't be scaled; a map can, when no other slot has it
+        // A depth that is modulated itself can't be scaled; a map can, when nothing else has it
         int iNew = iModMap - 1;
         if (iModMap == 0 && !isShared(1, 0))
             iNew = 0;

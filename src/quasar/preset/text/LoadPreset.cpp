@@ -68,10 +68,10 @@ static void CheckResynthesis(QuasarPreset& preset)
 {
     for (int s = 0; s < kQuasarSources; ++s) {
         SourceSettings& source = preset.sources[s];
-        bool bComplete = true;
+        bool bAny = preset.numZones[s] == 0; // some may be silent recordings, or samples
         for (int z = 0; z < preset.numZones[s]; ++z)
-            bComplete &= preset.getZoneAdditiveNumPartials(s, z) > 0;
-        if (bComplete || !source.AdOn || source.AdMode != 1)
+            bAny |= preset.getZoneAdditiveNumPartials(s, z) > 0;
+        if (bAny || !source.AdOn || source.AdMode != 1)
             continue;
         source.AdOn = false;
         source.AdMode = 0;

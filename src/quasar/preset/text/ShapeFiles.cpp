@@ -288,6 +288,8 @@ bool QuasarPreset::loadAdditiveAmpOption(int iSource, std::string const& sPath)
         copySignal(source.AdEP[p->m_iParam], source.AdAmp);
     }
     m_pShapes->m_aSources[iSource].m_pAdditiveCurve = nullptr;
+    if (ModMapOf(source.AdAmpS) >= 0) // or the map comes back with the song
+        source.AdAmpS = getParameterInfoRecord(kAAdAmpS)->defaultValue.m_p;
     source.AdEOn[0] = true;
     return false;
 }

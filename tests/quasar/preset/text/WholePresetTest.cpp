@@ -257,6 +257,35 @@ TEST_CASE("Whole presets: formants stay on while one recording of the source has
     }
 }
 
+TEST_CASE("Whole presets: a source plays its partials while one of its recordings has some")
+{
+    for (const int iPartials : { 7, 0 }) {
+        ZoneRig first, second;
+        first->setNumZones(1, 2, false);
+        first->sources[1].On = first->sources[1].AdOn = true;
+        first->sources[1].AdMode = 1;
+        first->createEmptyAdditivePartials(1, 0, 0, 0.5f); // a silent one
+        first->createEmptyAdditivePartials(1, 1, iPartials, 0.5f);
+        REQUIRE(load(second, saved(first)) == kLoadOK);
+        CHECK(second->sources[1].AdOn == (iPartials > 0));
+    }
+}
+
+TEST_CASE("Whole presets: a curve for the volumes of partials stays until it is switched off, and then it is")
+{
+    ZoneRig first, second;
+    first->MmpNum = 3;
+    first->sources[1].AdOn = true;
+    first->setParamString(kBAdAmpS, "Fmt 3", true, kSourceUser);
+    first->removeUnreferencedModMaps();
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    CHECK(second->MmpNum == 3);
+    CHECK(second->getAdditiveEnvelope(1) == &second->modMapCurves[2]);
+    first->setParamString(kBAdAmpS, "Off", true, kSourceUser);
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    CHECK_FALSE(second->getAdditiveEnvelope(1));
+}
+
 TEST_CASE("Whole presets: while one source is alone, all that were on are saved")
 {
     ZoneRig first, second;
