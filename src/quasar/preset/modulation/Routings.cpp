@@ -60,7 +60,7 @@ int QuasarPreset::setModulatorType(QuasarParamID id, int iIndex, int iSlot0, int
 
         pSignal->setSlotActive(iSlot, eType != kModNone);
         if (eType == kModNone || pSignal->getSlotSelector(iSlot) == kModNone)
-            pSignal->setSlotOption(iSlot, 0);
+            forgetModulator(*pSignal, iSlot);
         if (eType == kModPerform && iSource >= 0 && iSource < kPerformSources && LblAto[iSource])
             labels[iSource] = getParamName(id, false, false, true);
         pSignal->setSlotSelector(iSlot, eType);

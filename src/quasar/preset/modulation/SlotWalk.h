@@ -67,6 +67,14 @@ inline void resetSignal(ControlSignal& signal, float fValue)
     signal.m_iParamID = id;
 }
 
+// A slot loses its modulator, and with it the map and what moved the depth: the next one begins with neither
+inline void forgetModulator(ControlSignal& signal, int iSlot)
+{
+    signal.setSlotOption(iSlot, 0);
+    if (ControlSignal* pDepth = signal.getSlotSignal(iSlot))
+        resetSignal(*pDepth, pDepth->m_fValue);
+}
+
 // Value and modulation; the signal belongs to its parameter still
 inline void copySignal(ControlSignalCSD& to, ControlSignalCSD const& from)
 {

@@ -202,7 +202,7 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
     case kMr1Type: {
         pSignal->setSlotSelector(iSlot, iValue);
         if (iValue == kModNone)
-            pSignal->setSlotOption(iSlot, 0); // or the next modulator there would go through the old one's map
+            forgetModulator(*pSignal, iSlot);
         const QuasarParamID idIndex = id + 1;
         const bool bBeyond = pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex);
         setSource(bBeyond ? 0 : pSignal->getSlotId(iSlot));

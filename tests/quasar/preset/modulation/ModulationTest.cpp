@@ -73,18 +73,20 @@ TEST_CASE("Quasar modulation: cutoffs follow keys by pitch, under the same sourc
     CHECK(preset->sources[0].F[0].Res.getSlotId(0) == 2);
     CHECK(preset.Routings(kModNoteProperty, 2) == 2);
 
-    // The same from the host's parameters; and a freed slot forgets its map
+    // The same from the host's parameters; and a freed slot forgets its map, and what moved its depth
     preset->setParamInt(kCSCur, kBF1Cut, true, kSourceUser);
     for (ModType eType : { kModLfo, kModNone, kModNoteProperty }) {
         preset->setParamInt(kMr1Type, eType, true, kSourceUser);
         if (eType == kModLfo) {
             preset->setParamInt(kMr1On, 1, true, kSourceUser);
             preset->setParamInt(kMr1ModMp, 1, true, kSourceUser);
+            preset.Connect(kBF1Cut, kModMidi, 1, 1.0f, 0);
         }
     }
     preset->setParamInt(kMr1Id, 2, true, kSourceUser);
     CHECK(preset->sources[1].F[0].Cut.getSlotId(0) == 27);
     CHECK(preset->sources[1].F[0].Cut.getSlotOption(0) == 0);
+    CHECK(preset->sources[1].F[0].Cut.getSlotSignal(0)->m_uNumModulators == 0);
 }
 
 TEST_CASE("Quasar modulation: a control that goes leaves its targets where it had put them")
@@ -126,6 +128,12 @@ TEST_CASE("Quasar modulation: scaled depths, by way of a map where the depth is 
     CHECK(preset->modMapCurves[0].getCurveValueAt(1.0f) == doctest::Approx(0.5f));
     CHECK(preset->modMapCurves[1].getCurveValueAt(1.0f) == doctest::Approx(0.25f));
     CHECK(preset->sources[1].Pan.getSlotOption(0) == 2);
+
+    // So does one for a map that shapes the volumes of partials
+    preset->setAdditiveFormantModmap(1);
+    preset->applyFactorToDepthOfModulation(kModLfo, 0, 0.5f, false);
+    CHECK(preset->modMapCurves[1].getCurveValueAt(1.0f) == doctest::Approx(0.25f));
+    CHECK(preset->sources[1].Pan.getSlotOption(0) == 3);
 }
 
 TEST_CASE("Quasar modulation: a reversed control sounds the same at the other end")
