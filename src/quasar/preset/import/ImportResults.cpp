@@ -5,6 +5,7 @@
 #include "platform/MainLoop.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioAnalyser.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarImportManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
@@ -43,6 +44,27 @@ void QuasarImportManager::finalise(QuasarImportError eError)
     reportIssues();
 }
 
+// From a file, or drawn
+static bool HasSound(QuasarPreset const& preset, int iSource)
+{
+    bool bAny = false;
+    forEachZone(preset, iSource, [&](QuasarZone const& zone) {
+        AudioAsset const* const p = zone.audioAsset.get();
+        bAny |=
+            p && (!p->getFilename().empty() || p->hasFlag(AudioAsset::kEdited) || p->hasFlag(AudioAsset::kNotSaved));
+    });
+    return bAny;
+}
+
+// Recordings of this kind are heard already
+static bool Plays(QuasarPreset& preset, int iSource, TImportAnalysisType eType)
+{
+    SourceSettings const& source = preset.sources[iSource];
+    bool bFormants;
+    return ((source.AdOn && source.AdMode == 1) || source.SpOn || source.GrOn) &&
+           preset.analysisTypeForSource(iSource, bFormants) == eType;
+}
+
 void QuasarImportManager::applyToPreset()
 {
     QuasarShellInterface& shell = *preset.getShellInterface();
@@ -67,11 +89,17 @@ void QuasarImportManager::applyToPreset()
                 continue;
             if (hasFlag(kImportSwitchesOn))
                 preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
+            addsToSound[s] = hasFlag(kImportAppends) && HasSound(preset, s);
             placeZones(s, avOld[s]);
-            preset.initSourceForAnalysisType(analysisTypes[s], formantAnalysis[s], s, hasFlag(kImportBoostsSpectral),
-                                             hasFlag(kImportSwitchesOn));
-            const float fTempo = results[s].size() == 1 ? results[s][0].tempo : 0.0f;
-            preset.setParamFloat(kASSTempo + s, fTempo / 1000.0f, true, kSourceLibrary);
+            if (!addsToSound[s] || !Plays(preset, s, analysisTypes[s]))
+                preset.initSourceForAnalysisType(analysisTypes[s], formantAnalysis[s], s,
+                                                 hasFlag(kImportBoostsSpectral), hasFlag(kImportSwitchesOn));
+            else if (formantAnalysis[s])
+                preset.setParamInt(kAFmtAOn + s, 1, false, kSourceLibrary);
+            if (!addsToSound[s]) {
+                const float fTempo = results[s].size() == 1 ? results[s][0].tempo : 0.0f;
+                preset.setParamFloat(kASSTempo + s, fTempo / 1000.0f, true, kSourceLibrary);
+            }
             if (formantAnalysis[s] && bFirstFormants) // morphed formants alone may be far too loud
                 preset.setParamInt(kMorAutoGain, 1, true, kSourceLibrary);
         }
@@ -159,6 +187,18 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
     setAsset(r.analysis);
     r.analysis->setFlag(AudioAsset::kLoaded, true);
     zone.setQsaNotSavedYet(true);
+}
+
+std::shared_ptr<KAZoneGroup> QuasarImportManager::newGroupForTurns(int iSource, KAZoneTrigger eTrigger,
+                                                                   std::vector<int> const& vTurns) const
+{
+    const auto pGroup = preset.createNewGroup(iSource, eTrigger, vTurns[0], -1);
+    for (size_t i = 1; i < vTurns.size(); ++i) {
+        pGroup->setLogicOp(int(i) - 1, kStartOr);
+        pGroup->addStart(std::make_shared<KAZoneStartRoundRobin>(preset.roundRobinManagers[iSource], vTurns[i]),
+                         kStartAnd);
+    }
+    return pGroup;
 }
 
 void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld)

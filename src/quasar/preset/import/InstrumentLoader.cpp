@@ -88,7 +88,7 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
 
     // Groups that take turns are chained, and count from the first one that is met
     for (const long long llFirst : groupHandles) {
-        int iPosition = 1;
+        std::vector<InstrRegion*> vChain;
         for (long long g = llFirst; g && ask(kSamplerGroupGoesOn, g); g = ask(kSamplerGroupAfter, g)) {
             const auto it = std::find(groupHandles.begin(), groupHandles.end(), g);
             if (it == groupHandles.end())
@@ -96,9 +96,12 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
             InstrRegion& group = groups[size_t(it - groupHandles.begin())];
             if (group.seqPositionSet)
                 break;
+            vChain.push_back(&group);
             group.seqPositionSet = true;
-            group.seqPosition = iPosition++;
+            group.seqPosition = int(vChain.size());
         }
+        for (InstrRegion* const p : vChain)
+            p->seqCount = int(vChain.size());
     }
 }
 

@@ -17,7 +17,7 @@ struct InstrRegion
     int lokey = -1, hikey = -1, lovel = 0, hivel = 127; // -1: not known
     bool hikeyExplicit = false;                         // the instrument says so itself
     bool seqPositionSet = false;                        // takes turns with other groups
-    int seqPosition = 1;
+    int seqPosition = 1, seqCount = 1;                  // of so many
     bool hasKeyswitch = false;
     int keyswitch = -1;
     bool hasController = false;

@@ -79,11 +79,30 @@ void QuasarAudioFileImporter::mapRegionsByPitch(RegionTable& table)
     }
 }
 
-std::shared_ptr<KAZoneGroup> QuasarAudioFileImporter::groupFor(int iSource, int iRoundRobin) const
+std::vector<int> QuasarAudioFileImporter::turnsOf(int iSource, int iRoundRobin, int iKey, int iFirst) const
+{
+    std::vector<int> vTurns, vTaken, vFree; // the last two: at which some group has a recording there, or none
+    size_t uPlace = 0;
+    for (auto const& [iOther, keys] : regionTable[iSource]) {
+        if (iOther == 0)
+            continue;
+        if (iOther == iRoundRobin)
+            uPlace = vTaken.size();
+        (mapping == kMapByPitch || keys.count(iKey) ? vTaken : vFree).push_back(iFirst++);
+    }
+    if (iRoundRobin == 0)
+        return vTurns;
+    vTurns.push_back(vTaken[uPlace]);
+    for (size_t i = uPlace; i < vFree.size(); i += vTaken.size())
+        vTurns.push_back(vFree[i]);
+    return vTurns;
+}
+
+std::shared_ptr<KAZoneGroup> QuasarAudioFileImporter::groupFor(int iSource, int iRoundRobin,
+                                                               std::vector<int> const& vTurns) const
 {
     if (iRoundRobin > 0) {
-        const int iPosition = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition() + 1;
-        const auto pGroup = preset.createNewGroup(iSource, kTriggerNoteStart, iPosition, -1);
+        const auto pGroup = newGroupForTurns(iSource, kTriggerNoteStart, vTurns);
         pGroup->addStart(std::make_shared<KAZoneStartAlways>(), kStartAnd);
         pGroup->m_sName = "RR " + std::to_string(iRoundRobin);
         return pGroup;
@@ -103,9 +122,14 @@ void QuasarAudioFileImporter::applyResultsToSource(int iSource)
     const bool bOne = vResults.size() == 1;
     std::string sFile;
     bool bStereo = false;
-    for (auto const& [iGroup, keys] : regionTable[iSource]) {
-        const auto pGroup = hasFlag(kImportReanalyses) ? nullptr : groupFor(iSource, iGroup);
-        for (auto const& [iKey, vRegions] : keys)
+    std::map<std::vector<int>, std::shared_ptr<KAZoneGroup>> groups; // by their turns
+    const int iFirstTurn = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition() + 1;
+    for (auto const& [iGroup, keys] : regionTable[iSource])
+        for (auto const& [iKey, vRegions] : keys) {
+            const std::vector<int> vTurns = turnsOf(iSource, iGroup, iKey, iFirstTurn);
+            std::shared_ptr<KAZoneGroup>& pGroup = groups[vTurns];
+            if (!pGroup && !hasFlag(kImportReanalyses))
+                pGroup = groupFor(iSource, iGroup, vTurns);
             for (FileListRegion const& region : vRegions) {
                 AnalysisResults const& r = vResults[size_t(region.fileIndex)];
                 if (!r.missing) {
@@ -127,12 +151,13 @@ void QuasarAudioFileImporter::applyResultsToSource(int iSource)
                 pZone->hiVel = region.hiVel;
                 pZone->group = pGroup;
             }
-    }
+        }
     preset.setParamString(kAFile + iSource, sFile, false, kSourceLibrary);
     if (bOne && hasFlag(kImportAppends))
         return;
-    preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
-    if (!bOne)
+    if (bStereo || !addsToSound[iSource])
+        preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
+    if (!bOne && !addsToSound[iSource])
         for (QuasarParamID eSwitch : { kAF1On, kAF2On, kAF3On })
             preset.setParamInt(eSwitch + iSource, 0, true, kSourceLibrary);
 }

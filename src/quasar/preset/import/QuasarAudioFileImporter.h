@@ -35,7 +35,8 @@ private:
 
     void initRegionsForSource(int iSource, int iCount);
     static void mapRegionsByPitch(RegionTable& table);
-    std::shared_ptr<KAZoneGroup> groupFor(int iSource, int iRoundRobin) const;
+    std::vector<int> turnsOf(int iSource, int iRoundRobin, int iKey, int iFirst) const; // of the latter on
+    std::shared_ptr<KAZoneGroup> groupFor(int iSource, int iRoundRobin, std::vector<int> const& vTurns) const;
 
     const ImpMapping mapping;
     RegionTable regionTable[kQuasarSources];

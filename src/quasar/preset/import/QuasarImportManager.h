@@ -11,7 +11,9 @@
 
 class CFloatMatrix;
 class KAZone;
+class KAZoneGroup;
 class VXDSPTransientService;
+enum KAZoneTrigger : int;
 namespace QuasarAudioLib2 {
 class AudioAnalyser;
 }
@@ -124,6 +126,10 @@ protected:
     QuasarImportError analyseSources(int iCount);
     QuasarImportError analyseRegions(int iSource, int iCount);
     bool hasFlag(QuasarImportFlags eFlag) const { return flags & eFlag; }
+    // Notes of all keys take the source's turns one after the other. So a key that has fewer recordings than there are
+    // turns plays each of them in several
+    std::shared_ptr<KAZoneGroup> newGroupForTurns(int iSource, KAZoneTrigger eTrigger,
+                                                  std::vector<int> const& vTurns) const;
 
     QuasarPreset& preset;
     AudioAssetManager* const assetManager; // null: nothing can be imported
@@ -133,6 +139,7 @@ protected:
     std::vector<AudioAssetRef> heldSamples; // whole files that regions are cut from
     std::vector<AnalysisResults> results[kQuasarSources];
     std::vector<std::shared_ptr<QuasarZone>> zones[kQuasarSources]; // one for each result; null: its zone has gone
+    bool addsToSound[kQuasarSources] = {};                          // which goes on sounding as it does
     int copyFromSource[kQuasarSources];                             // which has the same results; -1: none
     int rootKeyOfZone(int iSource, int iRegion) const;              // of one that is analysed anew; -1: none
     TImportAnalysisType analysisTypes[kQuasarSources];

@@ -94,16 +94,30 @@ std::shared_ptr<KAZoneGroup> QuasarInstrumentImporter::plainGroup(int iSource) c
 
 std::shared_ptr<KAZoneGroup> QuasarInstrumentImporter::newGroup(int iSource, InstrRegion const& group) const
 {
-    const auto pGroup =
-        preset.createNewGroup(iSource, KAZoneTrigger(group.trigger), group.seqPositionSet ? group.seqPosition : -1,
-                              group.hasKeyswitch ? group.keyswitch : -1);
+    const int iKeyswitch = group.hasKeyswitch ? group.keyswitch : -1;
+    std::shared_ptr<KAZoneGroup> pGroup;
+    if (group.seqPositionSet) {
+        int iMost = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition(); // of what is there
+        for (InstrRegion const& r : regions)
+            iMost = std::max(iMost, r.seqPositionSet ? r.seqPosition : 0);
+        std::vector<int> vTurns = { group.seqPosition };
+        while (vTurns.back() + group.seqCount <= iMost)
+            vTurns.push_back(vTurns.back() + group.seqCount);
+        pGroup = newGroupForTurns(iSource, KAZoneTrigger(group.trigger), vTurns);
+        if (const int i = iKeyswitch + kFirstNoteKeyswitch; iKeyswitch != -1)
+            pGroup->addStart(std::make_shared<KAZoneStartKeyswitch>(preset.keyswitchManagers[iSource], i, i),
+                             kStartAnd);
+    } else
+        pGroup = preset.createNewGroup(iSource, KAZoneTrigger(group.trigger), -1, iKeyswitch);
     pGroup->m_sName = group.name;
-    if (group.hasController)
+    if (group.hasController) { // half-way between two values, since the upper bound isn't part of the range
+        const auto bound = [](float fValue) { return std::clamp(fValue / 127.0f, 0.0f, 1.0f); };
         pGroup->addStart(std::make_shared<KAZoneStartController>(
                              preset.controllerManagers[iSource],
                              KAZoneStartControllerID(group.controller + kFirstMidiController),
-                             float(group.controllerLo) / 127.0f, float(group.controllerHi) / 127.0f),
+                             bound(float(group.controllerLo) - 0.5f), bound(float(group.controllerHi) + 0.5f)),
                          kStartAnd);
+    }
     return pGroup;
 }
 
@@ -149,7 +163,10 @@ void QuasarInstrumentImporter::applyResultsToSource(int iSource)
         bStereo |= r.stereo || r.pan != 0.0f;
     }
     preset.setParamString(kAFile + iSource, files[0], false, kSourceLibrary);
-    preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
+    if (bStereo || !addsToSound[iSource])
+        preset.setParamInt(kAStereo + iSource, bStereo, true, kSourceLibrary);
+    if (addsToSound[iSource])
+        return;
     for (QuasarParamID eSwitch : { kAF1On, kAF2On, kAF3On })
         preset.setParamInt(eSwitch + iSource, 0, true, kSourceLibrary);
 }

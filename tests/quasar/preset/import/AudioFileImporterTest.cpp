@@ -1,5 +1,6 @@
 #include "platform/Paths.h"
 #include "platform/Progress.h"
+#include "platform/Random.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/import/ImportRig.h"
 #include <algorithm>
@@ -55,6 +56,19 @@ TEST_CASE("Quasar import: round robins, many on a key, and files that aren't the
     CHECK(rig.zone(0, 3).audioAsset->hasFlag(AudioAsset::kMissing));
     CHECK(rig.zone(0, 3).audioAsset->getFilename() == rig.m_sFolder + "/none C4.wav");
 
+    // Keys with fewer of them aren't silent in between
+    const std::string sHat = rig.write("Hat C4.wav", 400.0);
+    const std::vector<std::string> vKit = { "#1" + sA, "#2" + sB, "#3" + sA, "#1" + sHat, "#2" + sHat, "#1" + sB };
+    REQUIRE(rig.import(rig.settings(vKit, kImportSampler), kMapSequential) == kImportOK);
+    VXRandomnessSource random("test", 1, true);
+    for (int iNote = 0; iNote < 7; ++iNote) {
+        rig->roundRobinManagers[0]->noteOn(60, 100, random);
+        int aZones[3] = {};
+        for (int z = 0; z < rig->getNumZones(0); ++z)
+            aZones[rig.zone(0, z).loKey - 36] += rig.zone(0, z).group->matches(60, kTriggerNoteStart, 0);
+        CHECK((aZones[0] == 1 && aZones[1] == 1 && aZones[2] == 1));
+    }
+
     // Every velocity has a sample, however many there are
     for (int iCount : { 12, 23, 130 }) {
         const std::vector<std::string> vMany(size_t(iCount), sA);
@@ -73,6 +87,34 @@ TEST_CASE("Quasar import: round robins, many on a key, and files that aren't the
     CHECK(rig->getNumZones(0) == 132);
     CHECK(rig.zone(0, 131).rootKey == 37);
     CHECK(rig.zone(0, 131).group != rig.zone(0, 0).group);
+}
+
+TEST_CASE("Quasar import: what comes to a sound leaves it as it is")
+{
+    ImportRig rig;
+    const std::string sLoop = rig.write("Loop C3.wav", 220.0), sTone = rig.write("Tone C4.wav", 440.0);
+    const std::pair<QuasarParamID, float> aSetting[] = { { kASSTempo, 0.12f }, { kAStereo, 1.0f },  { kAF1On, 1.0f },
+                                                         { kAAdVol, 0.3f },    { kAAdNOsc, 0.25f }, { kASpVol, 0.4f } };
+    for (const TImportAnalysisType eType : { kImportSampler, kImportAdditive, kImportSpectral })
+        for (std::vector<std::string> const& vAdded : { std::vector{ sTone }, { sTone, sTone } }) {
+            CAPTURE(int(eType));
+            CAPTURE(vAdded.size());
+            REQUIRE(rig.import(rig.settings({ sLoop }, eType)) == kImportOK);
+            for (const auto& [id, f] : aSetting)
+                rig->setParamFloat(id, f, true, kSourceUser);
+            auto s = rig.settings(vAdded, eType);
+            s.flags |= kImportAppends;
+            REQUIRE(rig.import(s) == kImportOK);
+            CHECK(rig->getNumZones(0) == 1 + int(vAdded.size()));
+            for (const auto& [id, f] : aSetting) {
+                CAPTURE(int(id));
+                CHECK(rig->getParamFloat(id, true) == doctest::Approx(f).epsilon(0.01));
+            }
+        }
+    auto s = rig.settings({ sTone }, kImportSampler); // others can't play it
+    s.flags |= kImportAppends;
+    REQUIRE(rig.import(s) == kImportOK);
+    CHECK(rig->isSamplerOn(0));
 }
 
 TEST_CASE("Quasar import: a second import finds the analysis of the first")

@@ -1,5 +1,6 @@
 #include "platform/FileRef.h"
 #include "platform/Host.h"
+#include "platform/Random.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/import/ImportRig.h"
 #include "quasar/preset/import/QuasarInstrumentImporter.h"
@@ -373,4 +374,57 @@ TEST_CASE("Quasar instruments: one becomes a source")
     REQUIRE(rig->getNumZones(0) == 6);
     CHECK(rig.zone(0, 4).group == rig.zone(0, 5).group);
     CHECK(rig.zone(0, 4).group != rig.zone(0, 0).group);
+}
+
+TEST_CASE("Quasar instruments: a kit's recordings take turns on each key, and each place of the wheel has its layer")
+{
+    InstrumentRig rig;
+    const std::string sFile = rig.write("All.wav", 220.0);
+    const auto chain = [&](int iKey, int iTurns) {
+        for (SamplerHost::Item* pAfter = nullptr; iTurns-- > 0;) {
+            SamplerHost::Item* const p = rig.m_Host.group("Turn", { { kSamplerGroupGoesOn, 1 },
+                                                                    { kSamplerGroupAfter, SamplerHost::Handle(pAfter) },
+                                                                    { kSamplerGroupNeedsKeyswitch, iKey == 38 },
+                                                                    { kSamplerGroupKeyswitch, 24 } });
+            rig.m_Host.zone(p, sFile, { { kSamplerZoneLowKey, iKey }, { kSamplerZoneHighKey, iKey } });
+            pAfter = p;
+        }
+    };
+    chain(36, 3);
+    chain(37, 5);
+    chain(38, 2);
+    for (const auto& [iFrom, iTo] : { std::pair(0, 0), { 1, 63 }, { 64, 127 } })
+        rig.m_Host.zone(rig.m_Host.group("Wheel", { { kSamplerGroupNeedsController, 1 },
+                                                    { kSamplerGroupController, 1 },
+                                                    { kSamplerGroupLowController, iFrom },
+                                                    { kSamplerGroupHighController, iTo } }),
+                        sFile, { { kSamplerZoneLowKey, 40 }, { kSamplerZoneHighKey, 40 } });
+    rig.m_Host.m_Groups.reverse(); // the first of each chain is met first
+    auto s = rig.settings({}, kImportSampler);
+    QuasarInstrumentImporter importer(*rig.m_p, {}, rig.m_sFolder + "/Test.corvex", s, kSizeUnlimited,
+                                      InstrumentLoader::kAllKeyswitches);
+    REQUIRE(importer.import() == kImportOK);
+    importer.finalise(kImportOK);
+
+    VXRandomnessSource random("test", 1, true);
+    const auto countAt = [&](int iKey) {
+        int iCount = 0;
+        for (int z = 0; z < rig->getNumZones(0); ++z)
+            iCount += rig.zone(0, z).loKey == iKey && rig.zone(0, z).group->matches(iKey, kTriggerNoteStart, 0);
+        return iCount;
+    };
+    for (int iNote = 0; iNote < 20; ++iNote) {
+        CAPTURE(iNote);
+        rig->roundRobinManagers[0]->noteOn(60, 100, random);
+        if (iNote == 10)
+            rig->keyswitchManagers[0]->noteOn(24, 100, random);
+        CHECK(countAt(36) == 1);
+        CHECK(countAt(37) == 1);
+        CHECK(countAt(38) == (iNote >= 10)); // waits for its key
+    }
+    for (int i = 0; i < 128; ++i) {
+        CAPTURE(i);
+        rig->controllerManagers[0]->controllerChanged(1, i);
+        CHECK(countAt(40) == 1);
+    }
 }
