@@ -27,7 +27,7 @@ Envelope& QuasarAdditiveUtils::slideZoneAdditiveOverallEnvelopePoints(int iPoint
     slide(edit.pitch());
     m_viewEnvelope.slidePointsX(fFrom, fTo, fTime);
     edit.weights(-1).slidePointsX(fFrom, fTo, fTime);
-    edit->m_Markers.slidePointsX(fFrom, fTo, fTime);
+    edit->forBothMarkers([&](WarpPoints& markers) { markers.slidePointsX(fFrom, fTo, fTime); });
     getZoneAdditiveOverallEnvelope(iKind, m_viewDetail);
     edit.followEnd(fOldEnd, m_viewEnvelope.maxX());
     endInSilence(edit);
@@ -55,7 +55,7 @@ Envelope& QuasarAdditiveUtils::stretchZoneAdditiveOverallEnvelopePoints(int iLow
             stretch(edit.weights(k));
         }
         stretchWithEnds(edit.pitch());
-        stretch(edit->m_Markers);
+        edit->forBothMarkers(stretch);
         stretch(m_viewEnvelope);
         stretch(edit.weights(-1));
         getZoneAdditiveOverallEnvelope(iKind, m_viewDetail);
@@ -243,15 +243,17 @@ Envelope& QuasarAdditiveUtils::pasteZoneAdditiveOverallEnvelopePoints(int iFirst
     if (iMode == 1 || iMode == -1)
         insertWindowedRange(edit.pitch(), fBefore, fStart, fEnd, fAfter, pitch, -1, true);
     if (iMode <= 0) {
-        WarpPoints& markers = edit->m_Markers;
-        const double dStart = fStart, dEnd = fEnd, dLonger = double(fLength) - (dEnd - dStart), dLast = markers.maxX();
-        const auto stretch = [&] { markers.stretchPointsX(dStart, dEnd, dStart, dEnd + dLonger); };
-        if (dLonger < 0.0)
-            stretch();
-        if (dLonger != 0.0 && dEnd <= dLast)
-            markers.movePointsX(dEnd, dLast, dLonger, dLonger < 0.0);
-        if (dLonger > 0.0)
-            stretch();
+        const double dStart = fStart, dEnd = fEnd, dLonger = double(fLength) - (dEnd - dStart);
+        edit->forBothMarkers([&](WarpPoints& markers) {
+            const double dLast = markers.maxX();
+            const auto stretch = [&] { markers.stretchPointsX(dStart, dEnd, dStart, dEnd + dLonger); };
+            if (dLonger < 0.0)
+                stretch();
+            if (dLonger != 0.0 && dEnd <= dLast)
+                markers.movePointsX(dEnd, dLast, dLonger, dLonger < 0.0);
+            if (dLonger > 0.0)
+                stretch();
+        });
         if (!weights.empty()) {
             insertWindowedRange(edit.weights(-1), fStart, fStart, fEnd, fEnd, weights, -1, false);
             eraseConcurrentPoints(edit.weights(-1), 0, kSamePoint);

@@ -23,7 +23,7 @@ void PartialEdit::begin(QuasarZone* pZone)
     QsaFile const& qsa = *pZone->getQsa();
     std::unique_ptr<PartialDraft> pDraft(
         new PartialDraft{ *pZone, QsaFile(std::make_shared<ZoneAdditiveData>(*qsa.additiveData), qsa.spectralData),
-                          pZone->markers.times });
+                          pZone->markers.times, pZone->otherMarkers.times });
     for (QuasarAudioLib2::Envelope& partial : pDraft->m_Qsa.additiveData->partialEnvelopes)
         partial.setNumValuesPerPoint(3); // those that were never filled have another shape
     pDraft->m_Qsa.pitchOffset = qsa.pitchOffset;
@@ -59,8 +59,12 @@ PartialEdit::~PartialEdit()
         qsa.additiveData.swap(pDraft->m_Qsa.additiveData);
         exchange(qsa.pitchOffset, pDraft->m_Qsa.pitchOffset, QuasarAudioLib2::Envelope());
         exchange(zone.markers.times, pDraft->m_Markers, WarpPoints());
-        if (pDraft->m_bFitEnd)
+        exchange(zone.otherMarkers.times, pDraft->m_OtherMarkers, WarpPoints());
+        if (pDraft->m_bFitEnd) {
             FitLastMarker(preset, zone);
+            if (WarpPoints& others = zone.otherMarkers.times; !others.empty())
+                others.setX(others.getNumPoints() - 1, zone.markers.times.maxX());
+        }
     }
     zone.audioAsset->forgetAllocSize();
 }

@@ -9,9 +9,15 @@ namespace QuasarSharedLib2 {
 struct PartialDraft
 {
     QuasarZone& m_Zone;
-    QuasarAudioLib2::QsaFile m_Qsa; // partials and pitch
-    WarpPoints m_Markers;
-    bool m_bFitEnd = false; // the last marker goes to where the sound ends
+    QuasarAudioLib2::QsaFile m_Qsa;       // partials and pitch
+    WarpPoints m_Markers, m_OtherMarkers; // with the other kind of morphing, the sound is the same
+    bool m_bFitEnd = false;               // the last marker goes to where the sound ends
+
+    template <class F> void forBothMarkers(F&& f)
+    {
+        f(m_Markers);
+        f(m_OtherMarkers);
+    }
 };
 
 // An edit, with the edit mutex held. Edits call each other: the outermost one makes the copies, and when it ends the

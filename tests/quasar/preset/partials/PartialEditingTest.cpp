@@ -119,6 +119,7 @@ struct PartialRig : ZoneRig
             m_p->setZoneAdditivePartial(0, 0, k, partial);
         }
         m_p->updateZoneEndPoint(0, 0, false, false, false);
+        m_p->computeOtherWarpMarkers(0, 0, true);
     }
     Envelope& partial(int k) { return *m_p->getZoneAdditivePartial(0, 0, k); }
     float amp(int k, float fTime)
@@ -176,7 +177,8 @@ TEST_CASE("Quasar partials: edits of the whole sound keep its shares and its tim
     CHECK(rig.lastMarker() == doctest::Approx(dMarker + 0.25));
     CHECK(rig->getZonePitchOffset(0, 0)->maxX() == doctest::Approx(1.75f));
     CHECK(rig.amp(2, 1.74f) == doctest::Approx(0.2f));
-    CHECK(rig.amp(2, 2.25f) == 0.0f); // the end is silent now
+    CHECK(rig.zone(0, 0).otherMarkers.times.maxX() == doctest::Approx(dMarker + 0.25)); // for when it is morphed
+    CHECK(rig.amp(2, 2.25f) == 0.0f);                                                   // the end is silent now
 
     // A new point, and away with it
     const float fOld = rig.level(0.6f);
