@@ -2,12 +2,15 @@
 #include "platform/Collections.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/text/QuasarPresetSummary.h"
 #include "quasar/preset/text/QuasarSettingsLoader.h"
 #include "quasar/shell/Quasar2Shell.h"
 #include <cstring>
 
 using namespace QuasarParams;
+
+static constexpr long kFaderRange = 10000;
 
 // Projects of earlier releases number automated parameters without gaps. Which ones they knew depends on the release,
 // and in the first one on the preset, too.
@@ -71,7 +74,6 @@ int Quasar2Shell::convertLegacyAutomationIndex(long lIndex) const
 
 bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions)
 {
-    constexpr long kFaderRange = 10000;
     char const* pText = static_cast<char const*>(pBlob);
     if (!pText)
         return false;
@@ -93,8 +95,13 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     if (!pConversions)
         return true;
     m_iAutomation = kTodaysAutomation;
+    m_bUpWasDown = false;
     if (text.getVersion() > kPresetVersion)
         return true;
+    m_bUpWasDown = text.getVersion() < 155;
+    if (m_bUpWasDown)
+        for (const long i : { kXyPad1y, kXyPad2y, kRemixY })
+            pConversions->push_back({ i, kFaderRange });
     QuasarPresetSummary summary;
     summary.load(text);
     m_iAutomation = std::clamp(summary.presetMilestone, 0, int(kTodaysAutomation));
@@ -111,6 +118,23 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     return true;
 }
 
+// What old presets had upside down; they are loaded the right way up
+static bool IsTurned(QuasarSharedLib2::QuasarPreset& preset, long id)
+{
+    switch (id) {
+    case kXyPad1y:
+    case kXyPad2y: return QuasarSharedLib2::movesMorphingUp(preset, int(id) - kContrl1);
+    case kRemixY:
+    case kMorAllY:
+    case kMorTimeY:
+    case kMorAddY:
+    case kMorSpecY:
+    case kMorFiltY:
+    case kMorPtchY: return true;
+    default: return false;
+    }
+}
+
 bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                              void const*, long)
 {
@@ -119,13 +143,15 @@ bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn
             continue;
         if (m_iAutomation <= kOldNumbers)
             event.index = convertLegacyAutomationIndex(event.index);
-        else if (const long s = event.index - kAStrtch;
-                 m_iAutomation == kOldLoopEnds && s >= 0 && s < kQuasarSources && m_pPreset) {
+        if (const long s = event.index - kAStrtch;
+            m_iAutomation <= kOldLoopEnds && s >= 0 && s < kQuasarSources && m_pPreset) {
             // The speed was the end of some loops
             const int iLoop = m_pPreset->getSourceLoopMode(int(s));
             if (iLoop == kLoopStartEnd || iLoop == kLoopStartLength)
                 event.index = kAEnd + int(s);
         }
+        if (m_bUpWasDown && m_pPreset && IsTurned(*m_pPreset, event.index))
+            event.position = kFaderRange - event.position;
         vOut.push_back(event);
     }
     return true;

@@ -384,13 +384,20 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
     } aCases[] = {
         { "first release",
           "<quasarpreset>\nVersion = 120\n",
-          3125,
-          { { 5, 5 }, { 360, kLfo1Rate }, { 375, kLfo16Rate }, { 3146, kRemixCellNames }, { 3147, -1 }, { -1, -1 } } },
+          3128,
+          { { 5, 5 },
+            { 39, kAStrtch },
+            { 40, kBEnd },
+            { 360, kLfo1Rate },
+            { 375, kLfo16Rate },
+            { 3146, kRemixCellNames },
+            { 3147, -1 },
+            { -1, -1 } } },
         { "with voices for each source",
           "<quasarpreset>\nVersion = 120\n<master>\nPerSrcVc = 1\n",
-          3128,
+          3131,
           { { 331, kS1Porta }, { 362, kVolume } } },
-        { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3163, { { 3187, kMIDICtrlA } } },
+        { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3166, { { 3187, kMIDICtrlA } } },
         { "third release",
           "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 2\n",
           4,
@@ -413,6 +420,43 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
             CHECK(vOut[i].index == c.m_vIndices[i].second);
     }
     CHECK_FALSE(quasar.m_Shell.CheckCompatibility("<lfo>\n", 6, nullptr));
+}
+
+TEST_CASE("Quasar: old automation of pads and of morphing goes up where the preset does")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.setModulatorType(kMorAllY, -1, -1, -1, kModPerform, 11, -1); // by the second pad
+    for (const bool bTurned : { true, false }) {
+        CAPTURE(bTurned);
+        std::vector<TConvertAutoParam> vParams;
+        REQUIRE(quasar.m_Shell.CheckCompatibility(
+            bTurned ? "<quasarpreset>\nVersion = 154\n" : "<quasarpreset>\nVersion = 155\n", -1, &vParams));
+        std::vector<TConvertAutoEvent> vIn, vOut;
+        for (const long id : std::initializer_list<long>{ kRemixX, kXyPad1y, kXyPad2y, kRemixY, 332 }) {
+            const auto isIt = [=](TConvertAutoParam const& param) { return param.index == id; };
+            if (id != kRemixX && bTurned) // hosts may hand over nothing else
+                CHECK(std::any_of(vParams.begin(), vParams.end(), isIt));
+            vIn.push_back({ id, 2500 });
+        }
+        quasar.m_Shell.ConvertLegacyAutomation(vIn, vOut, nullptr, 0);
+        REQUIRE(vOut[4].index == kMorAllY);
+        for (size_t i = 0; i < vOut.size(); ++i)
+            CHECK(vOut[i].position == (i >= 2 && bTurned ? 7500 : 2500));
+    }
+}
+
+TEST_CASE("Quasar: a player's controllers stay where they are when a preset is loaded")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    const std::string sPreset = home.Path() + "/Pad.qvr";
+    REQUIRE(quasar.m_Preset.save(sPreset, false, false, false));
+    quasar.m_Preset.MIDICtrl[0] = 15;
+    quasar.m_Preset.MIDICtrl[2] = 20;
+    REQUIRE(quasar.m_Preset.load(sPreset, false, nullptr) == QuasarSharedLib2::kLoadOK);
+    CHECK(quasar.m_Preset.MIDICtrl[0] == 15);
+    CHECK(quasar.m_Preset.MIDICtrl[2] == 20);
 }
 
 TEST_CASE("Quasar: a preset file has its sounds beside it")

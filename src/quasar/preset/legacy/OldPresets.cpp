@@ -4,6 +4,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/shell/EditorFramework.h"
+#include <array>
 
 namespace QuasarSharedLib2 {
 
@@ -86,20 +87,27 @@ static void SwitchOffOldSpectra(QuasarPreset& preset)
 
 // --- Morphing
 
+static std::array<ControlSignalCSD*, 6> UpAndDown(QuasarPreset& preset)
+{
+    return { &preset.MorAllY, &preset.MorAddY, &preset.MorFiltY, &preset.MorPtchY, &preset.MorSpecY, &preset.MorTimeY };
+}
+
+bool movesMorphingUp(QuasarPreset& preset, int iControl)
+{
+    for (ControlSignalCSD const* p : UpAndDown(preset))
+        for (int n = 0; n < p->m_uMaxModulators; ++n)
+            if (p->isSlotActive(n) && p->getSlotSelector(n) == kModPerform && p->getSlotId(n) == iControl)
+                return true;
+    return false;
+}
+
 // Up was down. Pads that move something there are turned with it
 static void TurnMorphing(QuasarPreset& preset)
 {
-    constexpr int kPad1Y = 9, kPad2Y = 11;
-    bool aPads[kPerformSources] = {};
-    for (ControlSignalCSD* p :
-         { &preset.MorAllY, &preset.MorAddY, &preset.MorFiltY, &preset.MorPtchY, &preset.MorSpecY, &preset.MorTimeY }) {
+    for (ControlSignalCSD* p : UpAndDown(preset))
         p->invert();
-        for (int n = 0; n < p->m_uMaxModulators; ++n)
-            if (p->isSlotActive(n) && p->getSlotSelector(n) == kModPerform)
-                aPads[p->getSlotId(n)] = true;
-    }
-    for (const int iPad : { kPad1Y, kPad2Y })
-        if (aPads[iPad])
+    for (const int iPad : { kXyPad1y - kContrl1, kXyPad2y - kContrl1 })
+        if (movesMorphingUp(preset, iPad))
             preset.invertPerformKnob(iPad);
 }
 

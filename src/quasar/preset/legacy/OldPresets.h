@@ -11,6 +11,7 @@ namespace QuasarSharedLib2 {
 
 void updateFirstVersions(PresetLoad& load); // to version 25; not for projects, which bring their own state
 void updateOldFilters(QuasarPreset& preset, int iVersion);
+bool movesMorphingUp(QuasarPreset& preset, int iControl); // or down: a performance control, from 0 on
 
 // Sources
 void useAnalogElements(QuasarPreset& preset, int iVersion);

@@ -85,8 +85,11 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
         if (IsWholePreset(m_eMode)) {
             beginWholePreset();
             shell.setValueBroadcastSuppressed(true);
+            // These are the player's: the empty sound would take one for its filter
+            const std::vector<int> vControllers(std::begin(m_pPreset->MIDICtrl), std::end(m_pPreset->MIDICtrl));
             try {
                 m_pPreset->clear({});
+                std::copy(vControllers.begin(), vControllers.end(), m_pPreset->MIDICtrl);
             } catch (std::exception const&) {
                 return kLoadNotCleared;
             }
