@@ -193,6 +193,17 @@ void OldEffect::Store(QuasarPreset& preset, int iRack, int iSlot, CarriedModulat
         preset.effectSettings[iRack][iSlot][iPlace] = f;
 }
 
+void convertAmplifier(ControlSignalCSD& signal, bool bToOld)
+{
+    const auto place = [bToOld](float f) { return bToOld ? limit01(8.0f * f * f * f) : std::cbrt(f) / 2.0f; };
+    const float fFrom = signal.m_fValue, fTo = place(fFrom);
+    for (int n = 0; n < signal.m_uNumModulators; ++n) {
+        const float fEnd = place(limit01(fFrom + 2.0f * (signal.getSlotDepth(n) - 0.5f)));
+        signal.setSlotDepth(n, 0.5f + (fEnd - fTo) / 2.0f);
+    }
+    signal.m_fValue = fTo;
+}
+
 bool QuasarPreset::loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int iSlot)
 {
     OldFlags flags = {};
@@ -254,8 +265,13 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     std::copy(std::begin(aOn), std::end(aOn), SltOn[iRack]);
     carried.append(*this, pLfoPeaks);
     for (auto& [iSlot, effect] : vEffects) {
+        const bool bAmplifier = effect.m_eType == kEffectAmplifier;
+        if (bAmplifier)
+            beforeNewAmplifiers(iRack, iSlot);
         insertEffect(iRack, iSlot, effect.m_eType, true);
         effect.Store(*this, iRack, iSlot, carried);
+        if (bAmplifier && !LegEfAmp && !m_bLoading)
+            convertAmplifier(effectParams[iRack][iSlot][kFxAmpAmp], false);
         if (iRack == 0)
             legacyEffectSlots[effect.m_eOld] = iSlot; // old automation finds it there
     }

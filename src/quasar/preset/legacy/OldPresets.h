@@ -34,6 +34,10 @@ constexpr float kLastFilterType = 38.0f;
 inline int filterTypeOf(float fSetting) { return int(fSetting * kLastFilterType + 0.5f); } // of an effect's filter
 inline float settingOfFilterType(int iType) { return std::clamp(float(iType) / kLastFilterType, 0.0f, 1.0f); }
 
+// Amplifiers up to version 130 went up to 0 dB, in proportion. The same levels by the other law, with or without
+// modulators
+void convertAmplifier(ControlSignalCSD& signal, bool bToOld);
+
 int rateOfVersion17(int iRate); // notes that synced rates count have become more
 
 inline float limit01(float f) { return std::clamp(f, 0.0f, 1.0f); }

@@ -1,5 +1,6 @@
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 #include <numeric>
@@ -21,8 +22,19 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
         pAudio->prepareEffect(eType);
     // One hold of the mutex: the engine never runs an effect with the numbers of another
     const std::lock_guard lock(m_Mutex);
+    if (eType == kEffectAmplifier)
+        beforeNewAmplifiers(iRack, iSlot);
     insertEffect(iRack, iSlot, eType, bLegacy);
     updatePerformModulationCache();
+}
+
+void QuasarPreset::beforeNewAmplifiers(int iRack, int iSlot)
+{
+    bool bOld = false;
+    for (int r = 0; r < kQuasarRacks; ++r)
+        for (int s = 0; s < kQuasarRackSlots; ++s)
+            bOld |= SltType[r][s] == kEffectAmplifier && ((iRack >= 0 && r != iRack) || (iSlot >= 0 && s != iSlot));
+    LegEfAmp = LegEfAmp && (bOld || m_bLoading);
 }
 
 void QuasarPreset::insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy)
@@ -66,6 +78,8 @@ void QuasarPreset::setEffectParamsToDefault(int iRack, int iSlot, bool bLegacy)
         EffectParameterInfo const* pInfo = getEffectParameterInfo(iType, true, p);
         resetSignal(effectParams[iRack][iSlot][p], pInfo ? pInfo->defaultValue : 0.0f);
     }
+    if (iType == kEffectAmplifier && LegEfAmp)
+        convertAmplifier(effectParams[iRack][iSlot][kFxAmpAmp], true);
     for (int p = 0; p < kQuasarSlotParams; ++p) {
         EffectParameterInfo const* pInfo = getEffectParameterInfo(iType, false, p);
         setFloatParamValue(QuasarEffectSetting(iRack, iSlot, p), pInfo ? StoredDefault(*pInfo, bLegacy) : 0.0f);
@@ -129,6 +143,9 @@ void QuasarPreset::swapEffects(int iRack, int iSlotA, int iSlotB)
             return;
         std::swap(iTypeA, iTypeB);
         std::swap(SltOn[iRack][iSlotA], SltOn[iRack][iSlotB]);
+        for (TShared<int>& iLegacySlot : legacyEffectSlots) // old automation follows its effect
+            if (iRack == 0 && (iLegacySlot == iSlotA || iLegacySlot == iSlotB))
+                iLegacySlot = iSlotA + iSlotB - iLegacySlot;
         for (int p = 0; p < kQuasarSlotParams; ++p) {
             std::swap(effectParams[iRack][iSlotA][p], effectParams[iRack][iSlotB][p]);
             effectParams[iRack][iSlotA][p].m_iParamID = QuasarEffectParam(iRack, iSlotA, p);

@@ -43,7 +43,11 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bMod
     saver.saveIntValue("NonAutomatableParams", iSettings);
     for (int i = 0; i < iParams; ++i) {
         ControlSignalCSD& signal = preset.effectParams[iRack][iSlot][i];
-        if (pCarried) {
+        if (iType == kEffectAmplifier && preset.LegEfAmp && saver.getMode() < kSaveModePresetFile) {
+            ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal; // for other sounds
+            convertAmplifier(todays, false);
+            saver.saveControlSignal(pParams[i].key, todays, 0, bModulation);
+        } else if (pCarried) {
             ControlSignalCSD renumbered = pCarried->renumbered(signal);
             saver.saveControlSignal(pParams[i].key, renumbered, 0, bModulation);
         } else
@@ -296,6 +300,8 @@ void EffectText::Store(QuasarPreset& preset) const
         ControlSignalCSD& to = preset.effectParams[m_iRack][m_iSlot][iPlace];
         to = signal;
         to.m_iParamID = QuasarEffectParam(m_iRack, m_iSlot, iPlace);
+        if (m_eType == kEffectAmplifier && preset.LegEfAmp && !preset.m_bLoading)
+            convertAmplifier(to, true);
     }
     for (const auto& [iPlace, f] : m_vSettings)
         preset.effectSettings[m_iRack][m_iSlot][iPlace] = f;
@@ -362,6 +368,9 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     {
         const std::lock_guard lock(m_Mutex);
         const bool bOldDefaults = loader.getVersion() < 109;
+        if (std::any_of(effects.begin(), effects.end(),
+                        [](auto const& entry) { return entry.second.m_eType == kEffectAmplifier; }))
+            beforeNewAmplifiers(iRack, -1);
         ForEachSlot(iRack, [&](int r, int s) {
             if (bClearFirst || effects.count(r * kQuasarRackSlots + s))
                 insertEffect(r, s, typeAt(r, s), bOldDefaults);

@@ -29,6 +29,15 @@ TEST_CASE("Quasar effect racks: effects change places with all they have")
     preset.getConvRevEnv(2, 5, curve);
     CHECK(curve.getNumPoints() == 1);
 
+    // Automation of old songs follows them
+    preset.setEffectType(0, 1, kEffectReverb, false);
+    preset.setEffectType(0, 2, kEffectAmplifier, false);
+    preset.legacyEffectSlots[kEffectReverb] = 1;
+    preset.legacyEffectSlots[kEffectAmplifier] = 2;
+    preset.swapEffects(0, 1, 2);
+    CHECK(preset.legacyEffectSlots[kEffectReverb] == 2);
+    CHECK(preset.legacyEffectSlots[kEffectAmplifier] == 1);
+
     // A band reject needs the band-pass before it
     preset.setEffectType(2, 6, kEffectBandPass, false);
     preset.setEffectType(2, 7, kEffectBandReject, false);

@@ -307,6 +307,42 @@ TEST_CASE("Module files: effects bring their modulators along, as many as there 
     CHECK(to->lfos[15].Rate.m_iParamID == to->lfos[14].Rate.m_iParamID + 1);
 }
 
+TEST_CASE("Module files: amplifiers are as loud in another preset, whatever law theirs follow")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/rack.qvr";
+    const auto gain = [](TPreset& preset, int iSlot) {
+        const float f = preset->effectParams[1][iSlot][0].m_fValue;
+        return preset->LegEfAmp ? f : 8.0f * f * f * f;
+    };
+    for (const bool bOldFrom : { false, true })
+        for (const bool bOldTo : { false, true }) {
+            CAPTURE(bOldFrom);
+            CAPTURE(bOldTo);
+            TPreset from, to;
+            from->setEffectType(1, 0, kEffectAmplifier, false);
+            from->LegEfAmp = bOldFrom;
+            from->effectParams[1][0][0].m_fValue = 0.4f;
+            to->setEffectType(0, 0, kEffectAmplifier, false);
+            to->setEffectType(1, 3, kEffectAmplifier, false); // goes
+            to->LegEfAmp = bOldTo;
+            REQUIRE(from->saveEffects(sPath, true, true, 1));
+            REQUIRE(to->loadEffects(sPath, 1, 120.0f));
+            CHECK(to->LegEfAmp == bOldTo); // the other rack's
+            CHECK(gain(to, 0) == doctest::Approx(gain(from, 0)).epsilon(0.01));
+            to->setEffectType(1, 5, kEffectAmplifier, false);
+            CHECK(gain(to, 5) == doctest::Approx(1.0f));
+
+            // The old law goes with the last of the old ones
+            to->setEffectType(0, 0, kEffectNone, false);
+            from->effectParams[1][0][0].m_fValue = bOldFrom ? 1.0f : 0.8f;
+            REQUIRE(from->saveEffects(sPath, true, true, 1));
+            REQUIRE(to->loadEffects(sPath, 1, 120.0f));
+            CHECK_FALSE(to->LegEfAmp);
+            CHECK(gain(to, 0) == doctest::Approx(gain(from, 0)).epsilon(0.01));
+        }
+}
+
 TEST_CASE("Module files: numbers out of range are limited or refused, old texts are translated")
 {
     TPreset preset;
