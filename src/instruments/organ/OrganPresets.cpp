@@ -45,27 +45,30 @@ void COrganPresets::Show(long lManual, long lShownManual, long lPreset, long lMo
         Put(kBars[lManual] + d, float(lPreset > 0 ? Position(lShownManual, lPreset, d) : 0), lMode);
 }
 
+void COrganPresets::ShowDrawbars()
+{
+    const bool bBKeys = m_Shell.CtrlValue(kDrawbarAffects) != 0.0f;
+    Show(kUpper, kUpper, bBKeys ? kBFlat : Chosen(kUpper), kQuietly);
+    Show(kLower, bBKeys ? kUpper : kLower, bBKeys ? kB : Chosen(kLower), kQuietly);
+}
+
 void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
 {
     if (m_Shell.CtrlValue(kDrawbarAffects) != 0.0f) // both sets of drawbars are the upper manual's
-        SetPosition(kUpper, lManual == kUpper ? kBFlat : kB, lDrawbar, lPosition);
-    else if (const long lPreset = Chosen(lManual); lPreset > 0 && Position(lManual, lPreset, lDrawbar) != lPosition)
-        SetPosition(lManual, lPreset, lDrawbar, lPosition);
-    else
+        return SetPosition(kUpper, lManual == kUpper ? kBFlat : kB, lDrawbar, lPosition);
+    const long lPreset = Chosen(lManual);
+    if (lPreset == 0 || Position(lManual, lPreset, lDrawbar) == lPosition)
         return; // nobody moved it: it shows the preset that was chosen
+    SetPosition(lManual, lPreset, lDrawbar, lPosition);
     if (lManual == kUpper && m_bSimple && !m_bMorphs && !m_Shell.SettingOperation())
         KeepMorph();
 }
 
+// The preset "Morph" and the one that the fader points to are the same
 void COrganPresets::KeepMorph()
 {
-    const float fMorph = m_Shell.CtrlValue(kMorph);
-    if (fMorph <= 0.0f && Chosen(kUpper) == kMorphed)
-        Copy(kMorphed, kB);
-    else if (fMorph <= 0.0f)
-        Copy(kB, kMorphed);
-    else
-        Copy(kMorphed, long(11.5f - fMorph * m_Shell.CtrlValue(kMorphRange)));
+    const long lPlace = long(11.5f - m_Shell.CtrlValue(kMorph) * m_Shell.CtrlValue(kMorphRange));
+    Chosen(kUpper) == kMorphed ? Copy(kMorphed, lPlace) : Copy(lPlace, kMorphed);
 }
 
 void COrganPresets::Cancel(long lManual)
@@ -83,6 +86,8 @@ void COrganPresets::Save()
 {
     if (const long lTo = long(m_Shell.CtrlValue(kSaveMorphTo))) {
         Copy(Chosen(kUpper), lTo);
+        if (m_Shell.CtrlValue(kDrawbarAffects) != 0.0f)
+            ShowDrawbars(); // it may be one that they change
         m_Shell.SetAutomationReports(false); // the button returns by itself
         Put(kSaveMorphTo, 0.0f, kQuietly);
         m_Shell.SetAutomationReports(true);
@@ -107,6 +112,7 @@ void COrganPresets::Morph()
         if (const long lPreset = long(fPlace + 0.5f); m_lStep.Exchange(lPreset) != lPreset)
             Put(kUpperPreset, float(lPreset), C::kModeRule);
     } else {
+        m_lStep = 0;
         const long p = std::clamp(long(fPlace), 1L, kB - 1);
         for (long d = 0; d < kDrawbars; ++d) {
             const float a = float(Position(kUpper, p, d)), b = float(Position(kUpper, p + 1, d));
@@ -138,9 +144,7 @@ void COrganPresets::ControlChange(long lParam)
     case kDrawbarAffects:
         if (bBKeys)
             Put(kMorphMode, 1.0f);
-        Show(kUpper, kUpper, bBKeys ? kBFlat : Chosen(kUpper), kQuietly);
-        Show(kLower, bBKeys ? kUpper : kLower, bBKeys ? kB : Chosen(kLower), kQuietly);
-        return;
+        return ShowDrawbars();
     default: break;
     }
     for (const long m : { kUpper, kLower })

@@ -28,6 +28,7 @@ private:
     void KeepMorph();
     void Copy(long lFrom, long lTo); // upper manual
     void Show(long lManual, long lShownManual, long lPreset, long lMode);
+    void ShowDrawbars(); // of the presets that they change
     void Cancel(long lManual);
     void Save();
     void Morph();

@@ -131,7 +131,7 @@ long COrganShellBase::OnGetSettings(void* pBuffer)
     return sizeof s;
 }
 
-bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long)
+bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header) || lSize < kValuesAt)
@@ -146,7 +146,12 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long)
         if (p && !p->CheckFlag(C::kFlagFixed))
             values.Knows(i) ? Put(i, values[i], C::kModeHost & ~C::kSnap) : ResetControllerToDefaultValue(i);
     };
-    ForEachPosition([&](long m, long p, long d) { m_pPresets->SetPosition(m, p, d, setting.m_aPositions[m][p][d]); });
+    const auto loadPresets = [&] {
+        if (!(lFlags & kLoadPlayersPart))
+            ForEachPosition(
+                [&](long m, long p, long d) { m_pPresets->SetPosition(m, p, d, setting.m_aPositions[m][p][d]); });
+    };
+    loadPresets();
     // Some change others, and come before them
     static constexpr long kFirst[] = { kDrawbarAffects, kMorph, kSpeedControl }, kLast[] = { kPercTime, kPercLevel },
                           kViews[] = { kViewSelect, kSubViewSelect };
@@ -155,6 +160,7 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long)
     };
     for (const long i : kFirst)
         load(i);
+    loadPresets(); // the morph has moved the drawbars of its own
     for (long i = 1; i < kNumParams; ++i)
         if (!in(kFirst, i) && !in(kLast, i) && !in(kViews, i))
             load(i);
