@@ -312,6 +312,8 @@ void COrganBackplane::SetSpeedControl(long l)
                                                    { 18, 1 },         { 18, 2 },        { 19, 1 },         { 19, 2 },
                                                    { kSostenuto, 1 }, { kSostenuto, 2 }, { kSoft, 1 },      { kSoft, 2 } };
     m_SpeedControl = l >= 0 && l < std::ssize(kControls) ? kControls[l] : kControls[0];
+    m_lSpeed = m_lPlayedSpeed; // what the old one made of it stays
+    m_lPressed = -1;
     CheckControllers();
 }
 

@@ -220,9 +220,12 @@ void COrganShell::OnIdle()
 {
     COrganShellBase::OnIdle();
     m_pLearn->HandleIdle();
-    const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed(); // pedals and wheels may have changed it
+    if (m_bLoaded) // the engine hasn't heard of the new song yet
+        return;
+    // Pedals and wheels may have changed it. It is only shown: a pedal that comes up finds the speed from before.
+    const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed();
     if (std::exchange(m_lShownSpeed, lSpeed) != lSpeed && CtrlValue(kRotorSpeed) != float(lSpeed))
-        Put(kRotorSpeed, float(lSpeed));
+        Put(kRotorSpeed, float(lSpeed), CCTRLController::kModeHost & ~CCTRLController::kChange);
 }
 
 void COrganShell::OnExecute(TProcessInfo* pInfo)

@@ -43,6 +43,7 @@ protected:
     std::unique_ptr<COrgan> m_pOrgan;
     std::unique_ptr<COrganPresets> m_pPresets;
     std::unique_ptr<CHalfRateWrapperFX> m_pHalfRate;
+    TShared<bool> m_bLoaded{ false }; // a setting, since the last block
 
 private:
     enum EStale : unsigned {
@@ -60,7 +61,6 @@ private:
 
     unsigned m_uStale = kAllStale;     // of the engine's effects
     long m_alPlayed[2] = { -1, -1 };   // presets
-    TShared<bool> m_bLoaded{ false };  // a setting, since the last block
     TShared<bool> m_bTickled{ false }; // somebody else keeps the memory awake
     double m_dLastTickle = 0.0;
 };

@@ -83,8 +83,10 @@ void COrganShellBase::EngineChange(long lIndex, float fValue)
 
 void COrganShellBase::ControllerChange(CCTRLController*)
 {
-    if (m_bLoaded.Exchange(false)) // MIDI may have chosen another speed than the one that is shown
+    if (m_bLoaded) { // MIDI may have chosen another speed than the one that is shown
         m_pOrgan->Coefficients(kRotorSpeed, CtrlValue(kRotorSpeed));
+        m_bLoaded = false;
+    }
     PushDrawbars();
     PushEffects();
     if (IsSoftMuted())
