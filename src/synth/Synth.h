@@ -160,6 +160,7 @@ protected:
     TShared<long> m_lMaxVoicesInUse{ 0 };
     CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
 
+    void ResetVoices();
     void ResetControllers();
     void StartAgain(TEvent noteOn); // in the next block, ahead of what this one left over
     bool IsMono() const
@@ -179,7 +180,6 @@ protected:
 
 private:
     void DoPendingResets(bool bFX);
-    void ResetVoices();
     void MeetBlock(long lPosition);
     void RenderUpTo(long lEnd, long lFrames);
     void ClearDeferred();

@@ -102,7 +102,8 @@ void COrganManual::ReleaseAll()
 {
     for (long v = 0; v < m_lNumVoices; ++v)
         m_pBackplane->Stop(v, 0.0f);
-    ResetMIDIHandlingVoiceAllocationAndBackplane();
+    m_bSustain = false; // its pedal may belong to other keys now
+    ResetVoices();
 }
 
 void COrganManual::SetMono(bool bMono)
@@ -145,8 +146,7 @@ void COrgan::ResetFX()
     for (auto& pManual : m_apManuals)
         pManual->ResetMIDIHandlingVoiceAllocationAndBackplane();
     TakeTuning(-1);
-    for (long l : { kUpperActivity, kLowerActivity, kPedalActivity, kWrongChannelActivity })
-        SetHostParam(l, 0.0f);
+    ForgetKeys();
 }
 
 void COrgan::TakeTuning(long lTime)
@@ -181,15 +181,11 @@ void COrgan::EnableMidiVolume(bool b)
 {
     if (std::exchange(m_bMidiVolume, b) == b)
         return;
-    // All set the same gain. The last one has heard the volume: the upper manual, or the organ while keys are split.
-    const bool bSplit = m_lKeyboardMode == kSplit;
-    if (!bSplit)
-        EnableMidiVol(b);
-    for (const EManual m : { organ::kPedal, kLower, kUpper })
-        if (m_apManuals[m])
-            m_apManuals[m]->EnableMidiVol(b);
-    if (bSplit)
-        EnableMidiVol(b);
+    EnableMidiVol(b);
+    for (auto& pManual : m_apManuals)
+        if (pManual)
+            pManual->EnableMidiVol(b);
+    m_pHeardVolume->EnableMidiVol(b); // all set the same gain
 }
 
 void COrgan::Coefficients(long lParam, float fValue)
@@ -228,6 +224,7 @@ void COrgan::Coefficients(long lParam, float fValue)
     case kPedalSustain:
         Backplane().Coefficients(lParam, fValue);
         m_apManuals[organ::kPedal]->SetMono(fValue > 100.0f); // long tones would pile up
+        ShowActivity(organ::kPedal);
         return;
     case kPitchbendUp:
         m_fBendUp = fValue;
@@ -247,7 +244,16 @@ void COrgan::ReleaseKeys()
 {
     for (auto& pManual : m_apManuals)
         pManual->ReleaseAll();
+    ForgetKeys();
     m_bKeysReleased = true;
+}
+
+void COrgan::ForgetKeys()
+{
+    for (const EManual m : { kUpper, kLower })
+        ReleasePresetKeys(m);
+    for (const long l : { kUpperActivity, kLowerActivity, kPedalActivity, kWrongChannelActivity })
+        SetHostParam(l, 0.0f);
 }
 
 void COrgan::ProcessAux(long, long lPosition)
@@ -269,11 +275,10 @@ void COrgan::RestartNewKeys()
 
 void COrgan::NoteKey(const TEvent& event)
 {
-    if (event.Kind() == 0xB0) {
-        if (event.GetData1() == kAllSoundOff || event.GetData1() == kAllNotesOff)
-            m_vNewKeys.clear();
+    if (EndsKeys(event))
+        m_vNewKeys.clear();
+    if (event.Kind() == 0xB0)
         return;
-    }
     std::erase_if(m_vNewKeys,
                   [&](const TEvent& e) { return e.Channel() == event.Channel() && e.GetData1() == event.GetData1(); });
     if (event.Kind() == 0x90 && event.GetData2() > 0 && m_vNewKeys.size() < m_vNewKeys.capacity())
@@ -287,9 +292,18 @@ void COrgan::SetHostParam(long lParam, float fValue)
         p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
+static constexpr long kCancels[] = { kUpperCancel, kLowerCancel };
+
+void COrgan::ReleasePresetKeys(EManual eManual)
+{
+    m_auPresetKeys[eManual] = 0;
+    if (m_abCancel[eManual].Exchange(false))
+        SetHostParam(kCancels[eManual], 0.0f);
+}
+
 void COrgan::PressPresetKey(EManual eManual, long lKey, bool bDown)
 {
-    static constexpr long kCancels[] = { kUpperCancel, kLowerCancel }, kPresets[] = { kUpperPreset, kLowerPreset };
+    static constexpr long kPresets[] = { kUpperPreset, kLowerPreset };
     const long lPreset = lKey - (m_apManuals[kUpper]->m_lLowestKey - 12);
     if (eManual == organ::kPedal || !m_bPresetKeys || lPreset < 0 || lPreset > 11)
         return;
@@ -320,7 +334,11 @@ void COrgan::Route(EManual eManual, TEvent event)
         if (lKey < 0 || lKey > 127)
             return;
         event.SetData1(int(lKey));
+    } else if (EndsKeys(event) && eManual != organ::kPedal) {
+        ReleasePresetKeys(eManual);
     }
+    if (event.Kind() == 0xB0 && event.GetData1() == kMidiVolume)
+        m_pHeardVolume = m_apManuals[eManual].get();
     m_apManuals[eManual]->Play(event);
 }
 
@@ -361,10 +379,9 @@ void COrgan::RouteSplit(const TEvent& event)
 }
 
 // Controllers that let go of keys, or hold them
-bool COrgan::IsForKeys(long lController) const
+bool COrgan::IsForKeys(const TEvent& event) const
 {
-    return lController == kAllSoundOff || lController == kAllNotesOff ||
-           (lController == kSustainPedal && !m_bSustainAsController);
+    return EndsKeys(event) || (event.GetData1() == kSustainPedal && !m_bSustainAsController);
 }
 
 void COrgan::MidiAction()
@@ -375,11 +392,15 @@ void COrgan::MidiAction()
     const uint8_t uKind = event.Kind();
     if (uKind != 0x80 && uKind != 0x90 && uKind != 0xB0)
         return CSynth::MidiAction(); // which removes it
-    if (m_lKeyboardMode == kSplit && uKind == 0xB0 && !IsForKeys(event.GetData1()))
+    if (m_lKeyboardMode == kSplit && uKind == 0xB0 && !IsForKeys(event)) {
+        if (event.GetData1() == kMidiVolume)
+            m_pHeardVolume = this;
         return CSynth::MidiAction();
+    }
     m_MidiQueue.ClearEvent();
-    if (m_lKeyboardMode == kSplit && uKind != 0xB0 && LearnSplit(event.GetData1()))
-        return;
+    const bool bKeyDown = uKind == 0x90 && event.GetData2() > 0;
+    if (m_lKeyboardMode == kSplit && uKind != 0xB0 && LearnSplit(event.GetData1()) && bKeyDown)
+        return; // a key that comes up ends its note all the same
     NoteKey(event);
     if (m_lKeyboardMode == kMulti) {
         RouteMulti(event);

@@ -61,16 +61,22 @@ public:
     long GetChannel(long lManual) const { return m_alChannels[lManual]; } // any thread
 
 private:
-    static constexpr long kSustainPedal = 64, kAllSoundOff = 120, kAllNotesOff = 123;
+    static constexpr long kMidiVolume = 7, kSustainPedal = 64, kAllSoundOff = 120, kAllNotesOff = 123;
 
     void TakeTuning(long lTime) override;
     void Route(organ::EManual eManual, TEvent event);
     void RouteMulti(const TEvent& event);
     void RouteSplit(const TEvent& event);
-    bool IsForKeys(long lController) const;
+    static bool EndsKeys(const TEvent& event)
+    {
+        return event.Kind() == 0xB0 && (event.GetData1() == kAllSoundOff || event.GetData1() == kAllNotesOff);
+    }
+    bool IsForKeys(const TEvent& event) const;
     bool LearnSplit(long lKey);
     void NoteKey(const TEvent& event);
     void ReleaseKeys();
+    void ReleasePresetKeys(organ::EManual eManual);
+    void ForgetKeys(); // preset keys, and lights that show playing
     void ShowActivity(organ::EManual eManual);
     void SetHostParam(long lParam, float fValue);
 
@@ -83,6 +89,7 @@ private:
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
     bool m_bMidiVolume = true;
+    CSynth* m_pHeardVolume = this; // last
     std::vector<TEvent> m_vNewKeys; // that went down in the host's block at hand and still are
     bool m_bKeysReleased = false;   // since it began
 };
