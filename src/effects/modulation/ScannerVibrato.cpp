@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
@@ -115,11 +116,16 @@ void CScannerVibrato::TickleMemory()
         m_pCircuit->TickleMemory();
 }
 
-void CScannerVibrato::Reset()
+void CScannerVibrato::ClearDelay()
 {
     m_Line.Clear();
-    m_Treble.Reset();
     m_Softening.Reset();
+}
+
+void CScannerVibrato::Reset()
+{
+    ClearDelay();
+    m_Treble.Reset();
     if (m_pCircuit)
         m_pCircuit->Reset();
     m_dPhase = 0.25;
@@ -202,14 +208,25 @@ void CScannerVibrato::Process()
     if (m_aBypassGlide[0].Value() == 1.0f && m_aBypassGlide[1].Value() == 1.0f) {
         Vec::Copy(pAround, pOut, Vec::TLen(lFrames));
         m_bStarts = false;
+        m_bRests = true;
         return;
     }
+    // What stood still holds an old sound
+    const bool bRested = std::exchange(m_bRests, false);
+    const float fCircuit = m_CircuitGlide.Value();
+    if (bRested)
+        m_Treble.Reset();
     m_Treble.Process();
     const float *const pIn = m_Buffers.m_vIn.data(), *const pMoved = m_Buffers.m_vMoved.data();
     const TRamp circuit = m_CircuitGlide.To(m_bCircuit, lFrames), mix = m_MixGlide.To(Mix(), lFrames);
-    if (!circuit.Is(0.0f))
+    if (!circuit.Is(0.0f)) {
+        if (bRested || fCircuit == 0.0f)
+            m_pCircuit->Reset();
         m_pCircuit->Process();
+    }
     if (!circuit.Is(1.0f)) {
+        if (bRested || fCircuit == 1.0f)
+            ClearDelay();
         MoveByDelay(lFrames);
         mix.Mix(pIn, pMoved, m_Buffers.m_vMoved.data(), lFrames);
     }

@@ -44,6 +44,7 @@ private:
     void Sweep(long lFrames);
     void Split(long lFrames);
     void MoveByDelay(long lFrames);
+    void ClearDelay();
 
     TBuffers m_Buffers;
     CInterpolatedDelayLine m_Line;
@@ -62,5 +63,5 @@ private:
     long m_lWrite = 0;
     float m_fSweep = 0.0f, m_fDelay = 0.0f; // reached: from 0 to 1, samples
     CGlide m_MixGlide, m_FilterGlide, m_aBypassGlide[2], m_CircuitGlide;
-    bool m_bStarts = true;
+    bool m_bStarts = true, m_bRests = false; // the latter: all goes round the effect
 };

@@ -3,6 +3,7 @@
 #include "effects/analog/tube/TubeTables.h"
 #include "platform/VectorDSP.h"
 #include <stdexcept>
+#include <utility>
 
 static constexpr float kTiny = 1e-10f; // keeps recursions away from denormals
 static constexpr float kPlateGain = 1.169f;
@@ -243,20 +244,29 @@ void CTubePowerAmp::SetOutput(long lChannel, float* pBuffer)
 
 void CTubePowerAmp::Reset()
 {
+    ResetStages();
+    m_OutputMixer.Reset();
+}
+
+void CTubePowerAmp::ResetStages()
+{
     m_Oversampling.Reset();
     m_Played = Knobs();
     for (TChannel& channel : m_vChannels)
         channel.m_State = channel.m_Rest.m_State;
     m_InputMixer.Reset();
-    m_OutputMixer.Reset();
     m_InputFilter.Reset();
     m_OutputFilter.Reset();
 }
 
 void CTubePowerAmp::Process()
 {
-    if (!m_OutputMixer.ActiveForInOut(unsigned(m_lChannels), 0)) // no processed sound is heard
+    if (!m_OutputMixer.ActiveForInOut(unsigned(m_lChannels), 0)) { // no processed sound is heard
+        m_bRests = true;
         return m_OutputMixer.Process();
+    }
+    if (std::exchange(m_bRests, false))
+        ResetStages(); // they still hold what they heard last
 
     m_InputMixer.Process();
     m_InputFilter.Process();

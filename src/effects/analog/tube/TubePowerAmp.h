@@ -86,6 +86,7 @@ private:
     };
 
     void CalcDrive();
+    void ResetStages(); // all but the mix with the clean sound
     TKnobs Knobs() const
     {
         const float fBias = m_Settings.m_fBias;
@@ -107,4 +108,5 @@ private:
     float m_fMix = 1.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
     TSettings m_Settings;
     TKnobs m_Played = Knobs();
+    bool m_bRests = false;
 };

@@ -5,6 +5,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 CAirReverb::CAirReverb(CProcData& procData)
     : CGen(procData), m_aChannels{ TChannel(procData), TChannel(procData) }, m_Wet(size_t(procData.m_lMaxFrames))
@@ -51,8 +52,12 @@ void CAirReverb::AirProcess(int, int iChannels)
 {
     for (int c = std::min(iChannels, 2) - 1; c >= 0; --c) {
         TChannel& channel = m_aChannels[c];
-        if (!channel.m_Level.IsActive())
+        if (!channel.m_Level.IsActive()) {
+            channel.m_bRests = true;
             continue;
+        }
+        if (std::exchange(channel.m_bRests, false))
+            channel.m_Convolver.ResetWithSize(0); // it still holds what it heard last
         Vec::Clear(m_Wet.data(), Vec::TLen(m_pProcData.m_lFrames));
         channel.m_Convolver.Process();
         channel.m_Level.Process();

@@ -23,6 +23,7 @@ private:
         explicit TChannel(CProcData& procData) : m_Convolver(procData, 1), m_Level(procData, 1, 1, 20.0f, true) {}
         CConvolverCell m_Convolver;
         CMixNtoM m_Level;
+        bool m_bRests = false;
     };
     TChannel m_aChannels[2];
     CAlignedBuffer<float> m_Wet;
