@@ -267,6 +267,9 @@ void COrganBackplane::SetPercussion(bool bOn, EStrike eStrike)
     if (bNew) {
         m_bPercussion = bOn;
         m_Tone.SetGain(kUpper, 0, kToneLevel * (bOn ? m_fUpperLevel : 1.0f), true);
+        m_PercussionTone.Reset(); // it stood still, and would ring on
+        m_aClicks[kPercussionNoise].Reset();
+        m_fPercGain = 0.0f;
         m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
     }
     if (bOn && (eStrike == kStrike || (eStrike == kIfNew && bNew)) && m_lPercussionMode == kFirstKey &&
@@ -369,8 +372,10 @@ void COrganBackplane::Coefficients(long lParam, float f)
     case kPercussionPolyphonic:
         if (lParam == kPercTime)
             m_fPercDecay = f < 1000.0f ? SmoothingWeight(f, m_fFs) : 0.0f;
-        else
-            m_lPercussionMode = l;
+        else if ((std::exchange(m_lPercussionMode, l) == kPolyphonic) != (l == kPolyphonic)) {
+            m_fPercEnvelope = m_fPercCeiling = m_fPercGain = 0.0f; // the other kind of strikes would stand still
+            m_Wheels.EndPercussion();
+        }
         m_Wheels.SetPolyphonicPercussion(m_lPercussionMode == kPolyphonic, m_fPercDecay);
         if (m_fPercDecay == 0.0f)
             m_fPercEnvelope = m_fPercCeiling = m_fPercLevel;
@@ -433,7 +438,6 @@ void COrganBackplane::Coefficients(long lParam, float f)
         break;
     case kSpeedControl:
         SetSpeedControl(l);
-        SendSpeed(m_lSpeed);
         break;
     default: break;
     }

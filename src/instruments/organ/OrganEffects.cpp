@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 COrganEffects::COrganEffects(CProcData& procData, long lOutputs, bool bSimple)
     : m_Expression(procData), m_Wah(procData, 1), m_Rotary(procData, lOutputs, !bSimple), m_ProcData(procData),
@@ -68,6 +69,13 @@ void COrganEffects::SetDistortionType(long lType)
     m_Tubes.SetPowerStage(stage.m_eMode);
     m_Tubes.SetInterstageDrive(stage.m_fDrive);
     m_Tubes.CalcResetValues(int(lType)); // known ones are only recalled
+    m_Tubes.Reset();
+}
+
+void COrganEffects::SetChain(long lChain)
+{
+    if (std::exchange(m_lChain, lChain) != lChain)
+        JumpToLevels(); // some stood still, and would ring on
 }
 
 void COrganEffects::SetDrive(float f)
@@ -124,8 +132,10 @@ void COrganEffects::SetReverbBehind(bool b)
     const bool bMoved = b != m_bReverbBehind;
     m_bReverbBehind = b;
     ShareReverb();
-    if (bMoved)
-        (b ? m_ReverbBehind : m_ReverbBefore).Reset(); // it still holds what it heard last
+    if (bMoved) { // they still hold what they heard last
+        (b ? m_ReverbBehind : m_ReverbBefore).Reset();
+        m_Air.Reset();
+    }
 }
 
 void COrganEffects::SetCabinet(long lType)

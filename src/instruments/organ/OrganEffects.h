@@ -30,7 +30,7 @@ public:
     void SetDistortionType(long lType);
     void SetDrive(float f); // 0 to 1; 0: off
     void SetTone(float fdB);
-    void SetChain(long lChain) { m_lChain = lChain; }
+    void SetChain(long lChain);
     void SetReverb(long lMode, float fIntensity); // %
     void SetReverbBehind(bool b);
     void SetCabinet(long lType);

@@ -127,27 +127,42 @@ void CTonewheels::SetAttack(float fSlowestMs, float fFastestMs)
     m_fFastAttack = 0.001f * fFastestMs;
 }
 
+template <class F> void CTonewheels::ForTails(EManual eManual, F&& f)
+{
+    for (auto& aMoves : m_aaMoves)
+        for (const int b : { int(eManual), eManual == kUpper ? int(kPercussionBus) : int(eManual) })
+            if (aMoves[b].m_eKind == TMove::kFall)
+                f(aMoves[b].m_fStep);
+}
+
 void CTonewheels::SetRelease(EManual eManual, float fMs)
 {
-    m_aManuals[eManual].m_fRelease = 1.0f - SmoothingWeight(fMs, m_fFs);
+    const float fNew = 1.0f - SmoothingWeight(fMs, m_fFs),
+                fOld = std::exchange(m_aManuals[eManual].m_fRelease, fNew);
+    ForTails(eManual, [=](float& fStep) { fStep = fStep == fOld ? fNew : fStep; }); // those that were cut end as soon
 }
 
 void CTonewheels::CutTails(EManual eManual)
 {
     const float fFast = 1.0f - SmoothingWeight(10.0f, m_fFs);
-    for (auto& aMoves : m_aaMoves)
-        for (const int b : { int(eManual), eManual == kUpper ? int(kPercussionBus) : int(eManual) })
-            if (aMoves[b].m_eKind == TMove::kFall)
-                aMoves[b].m_fStep = std::min(aMoves[b].m_fStep, fFast);
+    ForTails(eManual, [=](float& fStep) { fStep = std::min(fStep, fFast); });
 }
 
 void CTonewheels::SetPercussionBusbar(int iBusbar)
 {
     if (m_iPercussionBusbar == iBusbar)
         return;
+    float aStrikes[kRows]; // of the held keys: they go on with the new wheels
+    for (int iRow = 0; iRow < kRows; ++iRow) {
+        const int i = PercussionWheel(iRow);
+        aStrikes[iRow] = i >= 0 && PercussionContact(m_aWheels[i]) > 0.0f ? m_aDecays[i].m_fLevel : -1.0f;
+    }
     m_iPercussionBusbar = iBusbar;
     for (int i = 0; i < kWheels; ++i)
         MoveLevel(kPercussionBus, i, PercussionContact(m_aWheels[i]), kDrawbar, 0.0f, 0);
+    for (int iRow = 0; iRow < kRows; ++iRow)
+        if (aStrikes[iRow] >= 0.0f)
+            TriggerPercussion(iRow, aStrikes[iRow]);
 }
 
 void CTonewheels::SetPolyphonicPercussion(bool b, float fDecay)
@@ -210,6 +225,12 @@ void CTonewheels::ApplyBusbars()
     }
 }
 
+int CTonewheels::PercussionWheel(int iRow) const
+{
+    const int i = kContacts[iRow][m_iPercussionBusbar].m_iWheel;
+    return i < 0 && m_iPercussionBusbar == 6 ? kContacts[iRow][7].m_iWheel : i;
+}
+
 float CTonewheels::PercussionContact(const TWheel& wheel) const
 {
     const float* const p = wheel.m_aaContacts[kUpper];
@@ -258,9 +279,8 @@ void CTonewheels::MoveLevel(EBus eBus, int i, float fTarget, EReason eReason, fl
 
 void CTonewheels::TriggerPercussion(int iRow, float fLevel)
 {
-    for (const int k : { m_iPercussionBusbar, m_iPercussionBusbar == 6 ? 7 : 5 })
-        if (const int i = kContacts[iRow][k].m_iWheel; i >= 0)
-            m_aDecays[i].m_fLevel = fLevel;
+    if (const int i = PercussionWheel(iRow); i >= 0)
+        m_aDecays[i].m_fLevel = fLevel;
 }
 
 // Sound

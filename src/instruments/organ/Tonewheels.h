@@ -31,6 +31,7 @@ public:
     void SetBusbar(organ::EManual eManual, int iBusbar, float fLevel);
     void ApplyBusbars();                            // after changes: held keys take the new levels
     void TriggerPercussion(int iRow, float fLevel); // polyphonic: of the wheel that the key reaches
+    void EndPercussion() { std::fill_n(m_aDecays, organ::kWheels, TDecay()); }
 
     void SetHertz(int iWheel, float fHz);
     void SetLevel(int iWheel, float fLevel);
@@ -97,8 +98,10 @@ private:
     void SetContact(organ::EManual eManual, int iWheel, int iBusbar, float fValue, float fVelocity, int iNumber);
     void CalcLevels(organ::EManual eManual, int iWheel, EReason eReason, float fVelocity, int iNumber);
     void MoveLevel(EBus eBus, int iWheel, float fTarget, EReason eReason, float fVelocity, int iNumber);
+    int PercussionWheel(int iRow) const; // whose tone it takes from that key; -1: none
     float PercussionContact(const TWheel& wheel) const;
     void SetWave(int iWheel);
+    template <class F> void ForTails(organ::EManual eManual, F&& f); // the levels that fall
 
     void Wobble();
     void RunMoves(long lFrames);
