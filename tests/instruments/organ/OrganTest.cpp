@@ -176,6 +176,30 @@ TEST_CASE("Organ: the MIDI volume counts again when nothing else uses its contro
     }
 }
 
+TEST_CASE("Organ: the MIDI volume stays when keys are let go")
+{
+    const std::pair<long, float> aChanges[] = {
+        { kPedalSustain, 500.0f }, { kUpperSplit, 62.0f }, { kKeyboardMode, 1.0f }, { kExtendedBass, 1.0f }
+    };
+    for (const auto& [lParam, fValue] : aChanges) {
+        CAPTURE(lParam);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ.Run(512);
+        CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, 7, 40);
+        organ->MidiEvent(&event);
+        const auto level = [&] { return Level(PlayNotes(organ, { { 0.0, 0.9, 72 } }, 1.0), 523.2511); };
+        const double dBefore = level();
+        organ->CtrlSetValue(lParam, fValue);
+        CHECK(level() == doctest::Approx(dBefore).epsilon(0.05));
+        for (const float f : { 7.0f, -1.0f }) { // another use of its controller, for a while
+            organ->CtrlSetValue(kWahController, f);
+            organ.Run(512);
+        }
+        CHECK(level() == doctest::Approx(dBefore).epsilon(0.05));
+    }
+}
+
 TEST_CASE("Organ: a reverb that moves has forgotten what it heard there before")
 {
     CTestPlugIn organ(NewInstanceCOrganShell());
@@ -188,6 +212,92 @@ TEST_CASE("Organ: a reverb that moves has forgotten what it heard there before")
         PlayNotes(organ, {}, 1.0);
     }
     CHECK(Level(PlayNotes(organ, { { 0.0, 0.1, 90 } }, 1.0), 261.6256, 0.2) < 1e-3 * dThen);
+}
+
+TEST_CASE("Organ: what stood still has forgotten what it heard")
+{
+    static constexpr std::pair<long, float> kTubes{ kDistType, 3.0f };
+    const struct
+    {
+        char m_acWhat[24];
+        std::vector<std::pair<long, float>> m_vSetting;
+        long m_lParam;
+        float m_fAway;
+    } aCases[] = {
+        { "percussion", { { kPercussionOn, 1.0f }, { kPercTime, 1000.0f } }, kPercussionOn, 0.0f },
+        { "effect chain", {}, kFXChain, 4.0f },
+        { "type of distortion", { kTubes, { kDistDrive, 0.8f } }, kDistType, 0.0f },
+        { "distortion", { kTubes, { kDistDrive, 0.8f } }, kDistDrive, 0.0f },
+        { "kind of reverb", { { kReverb, 100.0f }, { kReverbMode, 7.0f } }, kReverbMode, 0.0f },
+        { "place of the reverb",
+          { { kRotorOn, 1.0f }, { kReverb, 100.0f }, { kReverbMode, 7.0f }, { kReverbPosition, 1.0f } },
+          kReverbPosition,
+          0.0f },
+        { "vibrato", { { kVibratoUpper, 1.0f } }, kVibratoUpper, 0.0f },
+        { "vibrato's circuit", { { kVibratoUpper, 1.0f }, { kScannerMode, 1.0f } }, kScannerMode, 0.0f },
+        { "percussion for each key",
+          { { kPercussionOn, 1.0f }, { kPercTime, 500.0f } },
+          kPercussionPolyphonic,
+          1.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        for (const auto& [lParam, fValue] : c.m_vSetting)
+            organ->CtrlSetValue(lParam, fValue);
+        const float fThere = organ->CtrlValue(c.m_lParam);
+        PlayNotes(organ, {}, 0.1);
+        organ.Note(organ.m_lPosition, 36, 100);
+        CHECK(Peak(PlayNotes(organ, {}, 0.3)) > 0.1f);
+        organ->CtrlSetValue(c.m_lParam, c.m_fAway);
+        PlayNotes(organ, {}, 0.1);
+        organ.Note(organ.m_lPosition, 36, 0);
+        PlayNotes(organ, {}, 1.5);
+        organ->CtrlSetValue(c.m_lParam, fThere);
+        CHECK(Peak(PlayNotes(organ, {}, 0.3)) < 1e-5f);
+    }
+}
+
+TEST_CASE("Organ: a shorter sustain ends what rings already")
+{
+    for (const long m : { 0L, 1L, 2L }) { // manual
+        CAPTURE(m);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kKeyboardMode, 0.0f);
+        organ->CtrlSetValue(kUpperSustain + m, 5000.0f);
+        organ.Run(512);
+        organ.Note(organ.m_lPosition, 48, 100, int(m));
+        PlayNotes(organ, {}, 0.3);
+        organ.Note(organ.m_lPosition, 48, 0, int(m));
+        CHECK(Peak(PlayNotes(organ, {}, 0.2)[0], 4800) > 0.01f);
+        organ->CtrlSetValue(kUpperSustain + m, 10.0f);
+        CHECK(Peak(PlayNotes(organ, {}, 0.3)[0], 9600) < 1e-5f);
+    }
+}
+
+TEST_CASE("Organ: another percussion harmonic sounds under held keys as if it had been there before")
+{
+    for (const float fMode : { 0.0f, 1.0f }) { // mono, poly
+        CAPTURE(fMode);
+        double aLevels[2];
+        for (const bool bLate : { false, true }) {
+            CTestPlugIn organ(NewInstanceCOrganShell());
+            Bare(organ);
+            organ->CtrlSetValue(kPercussionOn, 1.0f);
+            organ->CtrlSetValue(kPercTime, 900.0f);
+            organ->CtrlSetValue(kPercussionPolyphonic, fMode);
+            organ->CtrlSetValue(kPercHarmonic, bLate ? 1.0f : 0.0f);
+            organ.Run(512);
+            organ.Note(organ.m_lPosition, 60, 100);
+            PlayNotes(organ, {}, 0.2);
+            organ->CtrlSetValue(kPercHarmonic, 0.0f);
+            aLevels[bLate] = Level(PlayNotes(organ, {}, 0.5), 523.2511, 0.1);
+        }
+        CHECK(aLevels[0] > 0.01);
+        CHECK(aLevels[1] == doctest::Approx(aLevels[0]).epsilon(0.05));
+    }
 }
 
 static std::string Drawbars(CPlugInShell& organ, long lFirst = kUpperDrawbars)
@@ -229,6 +339,35 @@ TEST_CASE("Organ: preset keys and parameters choose registrations, the morph mix
     PlayNotes(organ, { { 0.0, 0.1, 26 } }, 0.2);
     CHECK(organ->CtrlValue(kUpperPreset) == 2.0f);
     CHECK(Drawbars(*organ) == "008408004");
+}
+
+TEST_CASE("Organ: preset keys that were down when the keys were let go hold nothing")
+{
+    enum { kReset, kAllNotesOff, kTransposed };
+    for (const int iEnd : { kReset, kAllNotesOff, kTransposed })
+        for (const int iKey : { 24, 26 }) { // cancel, and a preset
+            CAPTURE(iEnd);
+            CAPTURE(iKey);
+            CTestPlugIn organ(NewInstanceCOrganShell());
+            organ->CtrlSetValue(kMidiToPresetKeys, 0.0f);
+            organ.Run(512);
+            organ.Note(organ.m_lPosition, iKey, 100);
+            organ.Run(512);
+            if (iEnd == kAllNotesOff) {
+                CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, 123, 0);
+                organ->MidiEvent(&event);
+            } else if (iEnd == kTransposed) {
+                organ->CtrlSetValue(kTransposeLower, 1.0f);
+            } else {
+                organ->Reset();
+            }
+            organ.Run(512);
+            CHECK(organ->CtrlValue(kUpperCancel) == 0.0f);
+            PlayNotes(organ, { { 0.0, 0.1, 27 } }, 0.2);
+            CHECK(organ->CtrlValue(kUpperPreset) == 3.0f);
+            organ->CtrlSetValue(kUpperCancel, 1.0f);
+            CHECK(organ->CtrlValue(kUpperPreset) == 0.0f);
+        }
 }
 
 TEST_CASE("Organ: keys find their manual by channel, or by their place")
@@ -369,6 +508,68 @@ TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and
     CHECK(other->CtrlValue(kReverbMode) == 7.0f);
 }
 
+TEST_CASE("Organ: registrations come back as they were left")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell()), other(NewInstanceCOrganShell());
+    const auto load = [&](long lFlags = 0) {
+        const std::vector<char> v = SettingOf(*organ);
+        CHECK(other->SetSettings(v.data(), long(v.size()), lFlags, nullptr) == 0);
+    };
+    const auto shows = [&](float fPreset) {
+        other->CtrlSetValue(kUpperPreset, fPreset);
+        return Drawbars(*other);
+    };
+    organ->CtrlSetValue(kMorph, 0.5f); // 004685300
+    organ->CtrlSetValue(kUpperDrawbars, 7.0f);
+    organ->CtrlSetValue(kUpperPreset, 4.0f);
+    load();
+    CHECK(Drawbars(*other) == "088800880");
+    CHECK(shows(12.0f) == "704685300");
+
+    organ->CtrlSetValue(kUpperPreset, 5.0f);
+    organ->CtrlSetValue(kDrawbarAffects, 1.0f);
+    organ->CtrlSetValue(kSaveMorphTo, 11.0f);
+    CHECK(Drawbars(*organ, kLowerDrawbars) == "608088000");
+    load();
+    other->CtrlSetValue(kDrawbarAffects, 0.0f);
+    CHECK(shows(11.0f) == "608088000");
+
+    organ->CtrlSetValue(kDrawbarAffects, 0.0f);
+    organ->CtrlSetValue(kUpperDrawbars, 1.0f);
+    organ->CtrlSetValue(kKeyboardMode, 1.0f);
+    CHECK(shows(5.0f) == "608088000");
+    load(VXDSPPlugIn::kLoadPlayersPart);
+    CHECK(other->CtrlValue(kKeyboardMode) == 1.0f);
+    CHECK(Drawbars(*other) == "608088000");
+    CHECK(shows(11.0f) == "608088000");
+    CHECK(shows(5.0f) == "608088000");
+}
+
+TEST_CASE("Organ: a pedal that comes up finds the rotors' speed from before, and a song keeps its own")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    organ->CtrlSetValue(kRotorSpeed, 1.0f); // they stand
+    organ->CtrlSetValue(kSpeedControl, 4.0f);
+    organ.Run(512);
+    const std::vector<char> song = SettingOf(*organ);
+    const auto press = [&](int iValue) {
+        CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, 64, iValue);
+        organ->MidiEvent(&event);
+        organ.Run(512);
+    };
+    press(127);
+    organ->Idle();
+    CHECK(organ->CtrlValue(kRotorSpeed) == 2.0f);
+    organ.Run(512);
+    press(0);
+    organ->Idle();
+    CHECK(organ->CtrlValue(kRotorSpeed) == 1.0f);
+    press(127);
+    organ->SetSettings(song.data(), long(song.size()), 0, nullptr);
+    organ->Idle();
+    CHECK(organ->CtrlValue(kRotorSpeed) == 1.0f);
+}
+
 TEST_CASE("Organ: rules between its parameters")
 {
     CTestPlugIn organ(NewInstanceCOrganShell());
@@ -448,6 +649,14 @@ TEST_CASE("Organ: a simple one plays what it shows, and a morph leaves its prese
     organ->CtrlSetValue(kUpperDrawbars + 8, 8.0f);
     organ->CtrlSetValue(kUpperPreset, 11.0f);
     CHECK(Drawbars(*organ).back() == '8');
+
+    organ->CtrlSetValue(kMorph, 0.2f); // it points to the preset that is edited
+    organ->CtrlSetValue(kUpperPreset, 9.0f);
+    organ->CtrlSetValue(kUpperDrawbars, 1.0f);
+    for (const float f : { 12.0f, 9.0f }) {
+        organ->CtrlSetValue(kUpperPreset, f);
+        CHECK(Drawbars(*organ) == "188800000");
+    }
 }
 
 TEST_CASE("Organ: the most wheels that may turn")
