@@ -66,7 +66,7 @@ long CLarkspurShell::OnGetSettings(void* pBuffer)
     };
     append(kMarker, nullptr, 0);
     if (!m_bSimplifyPlugInsForSXMobix) {
-        if (m_pPlayed && SelectedTables() != kDefaultTable)
+        if (m_pPlayed) // also where people choose another one just now: undo brings it back
             if (const auto pList = KolxAdopt(KolxPListCreateData(m_pPlayed.Get(), kPListBinary)))
                 append(kTable, pList->Bytes(), pList->Length());
         if (CtrlValue(kReversed) == 1.0f) {

@@ -223,8 +223,13 @@ void CLarkspurShell::DeleteOldTables()
 
 void CLarkspurShell::SetCustomTable(TTable pTable)
 {
+    auto* const pMenu = static_cast<CCTRLMenu*>(GetController(kWavetables));
+    if (!CHarmonicSpectra::AreSame(pTable.Get(), m_pCustom.Get())) { // it comes from a song, without its file's name
+        m_sSoundName.clear();
+        pMenu->SetSelectionName(0, "Custom Wavetable", "Custom Table", nullptr, kCustomTable, true);
+    }
     m_pCustom = std::move(pTable);
-    static_cast<CCTRLMenu*>(GetController(kWavetables))->EnableValue(kCustomTable, bool(m_pCustom), true, false);
+    pMenu->EnableValue(kCustomTable, bool(m_pCustom), true, false);
 }
 
 // Actions

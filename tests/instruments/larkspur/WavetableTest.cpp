@@ -133,6 +133,17 @@ TEST_CASE("Larkspur: no failure touches the user's wavetables")
     std::filesystem::remove(folder);
 }
 
+static void MakeTable(CTestPlugIn& plugIn, TTempSoundFile const& file)
+{
+    const auto pPath = KolxAdopt(KolxStringCreate(file.m_sPath));
+    plugIn->SetProperty(MakePropertyID(1003), pPath.Get());
+    for (int i = 0; i < 5000 && plugIn->CtrlValue(kWavetables) != 2.0f; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        plugIn->Idle();
+    }
+    REQUIRE(plugIn->CtrlValue(kWavetables) == 2.0f);
+}
+
 TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings keep it")
 {
     const TTempSoundFile file(Tone(218.2, 48000, 2)); // an octave and nothing above
@@ -146,13 +157,7 @@ TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings
         return std::pair(level(2) / level(1), level(3) / level(1));
     };
     CHECK(levels(plugIn).second > 0.05); // the default one is richer
-    const auto pPath = KolxAdopt(KolxStringCreate(file.m_sPath));
-    plugIn->SetProperty(MakePropertyID(1003), pPath.Get());
-    for (int i = 0; i < 5000 && plugIn->CtrlValue(kWavetables) != 2.0f; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        plugIn->Idle();
-    }
-    REQUIRE(plugIn->CtrlValue(kWavetables) == 2.0f);
+    MakeTable(plugIn, file);
 
     CTestPlugIn other(NewInstanceCLarkspurShell(), 6, 48000.0f);
     std::vector<char> vSetting = SettingOf(*plugIn);
@@ -163,4 +168,41 @@ TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings
         CHECK(fSecond == doctest::Approx(0.5).epsilon(0.02));
         CHECK(fThird < 0.001);
     }
+}
+
+TEST_CASE("Larkspur: undo and songs bring their own wavetables, and no other file's name")
+{
+    struct CUndoHost : CTestHost
+    {
+        long NotifyAutomation(long, TAutoCallbackHint eHint, long, EventSource) override
+        {
+            if (eHint == kHintUndoStep && m_pPlugIn)
+                m_vBefore = SettingOf(*m_pPlugIn);
+            return 0;
+        }
+        CPlugInShell* m_pPlugIn = nullptr;
+        std::vector<char> m_vBefore;
+    } host;
+    const TTempSoundFile file(Tone(218.2, 48000, 2)), second(Tone(218.2, 48000, 3));
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f), other(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    for (auto [p, pFile] : { std::pair(&plugIn, &file), { &other, &second } }) {
+        (*p)->CtrlSetValue(kOscType, 2.0f);
+        MakeTable(*p, *pFile);
+    }
+    const auto load = [&](std::vector<char> const& v) { plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr); };
+    const auto shown = [&] {
+        char acText[256] = "";
+        plugIn->CtrlGetValueString(kWavetables, acText, sizeof acText, plugIn->CtrlGetFaderPosition(kWavetables));
+        return std::string(acText);
+    };
+    const std::string sOwn = shown();
+    CHECK(sOwn.find(".wav") != std::string::npos);
+    host.m_pPlugIn = &*plugIn;
+    plugIn->SetHost(&host);
+    plugIn->CtrlSetValue(kWavetables, 0.0f); // the default one
+    load(host.m_vBefore);
+    CHECK(shown() == sOwn);
+    load(SettingOf(*other));
+    CHECK(shown() == "Custom Wavetable");
+    plugIn->SetHost(&plugIn.m_Host);
 }
