@@ -21,6 +21,7 @@ CLarkspur::CLarkspur(float fFs, CBasicFXHost* pHost, long lMaxFrames)
 void CLarkspur::Set(TLarkspurSettings const& s, TLarkspurFXSettings const& effect)
 {
     const TLarkspurSettings old = std::exchange(m_Settings, s);
+    const bool bDrifted = DriftsApart();
     if (s.m_lVoices != old.m_lVoices || s.m_lUnison != old.m_lUnison)
         SetVoices(s.m_lVoices, s.m_lUnison);
     m_fTranspose = s.m_fTranspose;
@@ -28,6 +29,8 @@ void CLarkspur::Set(TLarkspurSettings const& s, TLarkspurFXSettings const& effec
     m_fBendUp = m_fBendDown = s.m_fBendRange;
     m_fChannelBendRange = s.m_fChannelBendRange;
     m_fUnisonDetune = 4.0f * s.m_fDetune * s.m_fDetune;
+    if (bDrifted && !DriftsApart())
+        BeginSound();
     SetBaseChannel(s.m_lBaseChannel < 0 ? 255 : s.m_lBaseChannel);
     if (m_pHost)
         m_pHost->SetOutputGain(GainFromDb(s.m_fLevel));
@@ -49,6 +52,7 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
     m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
     if (GetNumVoicesInUse() > 0)
         RestartVoices();
+    BeginSound(); // also in silence: other voices play together
 }
 
 long CLarkspur::OnProcess(TProcessInfo* pInfo)

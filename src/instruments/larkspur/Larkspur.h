@@ -17,7 +17,11 @@ public:
     float GetLfoRate(long lLfo) const { return m_afRates[lLfo]; }                      // Hz
     long OnProcess(TProcessInfo* pInfo) override;
     void ProcessFX(TProcessInfo* pInfo) override { m_FX.Process(pInfo); }
-    void ResetFX() override { m_FX.Reset(); }
+    void ResetFX() override
+    {
+        m_FX.Reset();
+        Backplane().ResetBrightness(); // new voices alone leave the controller where the player has it
+    }
 
 private:
     static constexpr long kMaxFrames = 128; // longer blocks are cut: the voices' buffers stay in the cache

@@ -29,6 +29,14 @@ CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
 
 // The setting
 
+// Which oscillators run, as bits. The others rest, and stand anywhere in their cycles when they come back.
+static unsigned RunningOscillators(S const& s)
+{
+    const bool bNoise = s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3;
+    return unsigned(s.m_fMix < 1.0f && !bNoise) | unsigned(s.m_fMix > 0.0f) << 1 | unsigned(s.m_fSine > 0.0f) << 2 |
+           8u << s.m_iOscillator;
+}
+
 void CLarkspurBackplane::Set(S const& s)
 {
     const S old = std::exchange(m_Settings, s);
@@ -41,7 +49,11 @@ void CLarkspurBackplane::Set(S const& s)
         m_Common.m_To[kControlX] = 0.0f;
         if (s.m_lControlX == kExpression)
             SetScalingByExpression(1.0f);
+        for (long v = 0; v < kMaxVoices; ++v)
+            SetVoice(v, V::kControlX, 0.0f);
     }
+    if (RunningOscillators(s) & ~RunningOscillators(old) || s.m_fStartPhase != old.m_fStartPhase)
+        BeginSound();
     if (s.m_fSpread != old.m_fSpread || s.m_lVoices != old.m_lVoices || s.m_lUnison != old.m_lUnison)
         Pan();
     if (s.m_lUnison != old.m_lUnison || s.m_Lfo.m_bSynced != old.m_Lfo.m_bSynced ||
@@ -190,13 +202,19 @@ void CLarkspurBackplane::Reset()
     m_bTouched = true;
     for (auto& p : m_avpVoices)
         p->Reset();
+    BeginSound();
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
     m_uPlace = 0;
-    m_fBrightness = 0.5f;
-    AimCommon(); // bender, wheel and pressure stay where the player has them
-    m_Common.m_From = m_Common.m_To;
+    m_Common.m_From = m_Common.m_To; // bender, wheel and pressure stay where the player has them
     m_alSync[0] = m_alSync[1] = -1;
+}
+
+void CLarkspurBackplane::ResetBrightness()
+{
+    m_fBrightness = 0.5f;
+    AimCommon();
+    m_Common.m_From[kBrightness] = m_Common.m_To[kBrightness];
 }
 
 void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)

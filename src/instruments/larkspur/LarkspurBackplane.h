@@ -14,7 +14,7 @@ public:
     static bool Varies(long lUnison) { return lUnison >= 4; }
 
     void Set(TLarkspurSettings const& settings);
-    void BeginSound() // one was loaded: it sounds the same, whatever was played before
+    void BeginSound() // notes from here on sound the same, whatever was played before
     {
         for (auto& p : m_avpVoices)
             p->m_bNewSound = true;
@@ -32,6 +32,7 @@ public:
         m_WaitingLines.TickleMemory();
     }
     void Reset() override;
+    void ResetBrightness();
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
     long Shutdown(long lVoice, long lBlocks) override;

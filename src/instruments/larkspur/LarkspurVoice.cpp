@@ -284,7 +284,9 @@ void CLarkspurVoice::StartFMOsc()
 {
     if (std::exchange(m_bFMRuns, true))
         return;
+    if (m_Settings.m_iOscillator == S::kFM) // which counts half cycles from its peak
+        return m_FilterFM.OnSetPhase(0.5f * (m_FM.GetPhase() + 0.25f));
     const bool bNoise = m_Settings.m_iOscillator == S::kAnalog && m_Settings.m_iWave1 == 3;
     COscillator& first = m_Settings.m_iOscillator == S::kTable ? static_cast<COscillator&>(m_Table1) : m_Osc1;
-    m_FilterFM.OnSetPhase(bNoise || m_Settings.m_iOscillator == S::kFM ? 0.0f : first.GetPhase());
+    m_FilterFM.OnSetPhase(bNoise ? 0.0f : first.GetPhase());
 }

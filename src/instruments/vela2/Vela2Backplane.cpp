@@ -241,7 +241,8 @@ float CVela2Backplane::ValueAtStart(V const& voice, L::EControl e, float fPitch,
 {
     const auto common = [this](C::EValue eValue) { return m_Common.m_To[eValue]; };
     const auto own = [&](int i) { return m_bOwnControllers ? voice.m_OwnTo[i] : 0.0f; };
-    const float fWheel = common(C::kWheel) + own(0), fTouch = common(C::kTouch) + (voice.IsOn() ? voice.m_To[V::kPressure] : 0.0f);
+    const float fWheel = common(C::kWheel) + own(0),
+                fTouch = common(C::kTouch) + (voice.IsOn() ? voice.m_To[V::kPressure] : 0.0f);
     switch (e) {
     case L::kOnes: return 1.0f;
     case L::kKeyboard: return (fPitch - 60.0f) * kKeyToMod;

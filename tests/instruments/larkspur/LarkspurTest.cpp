@@ -1,4 +1,4 @@
-#include "../Player.h"
+#include "../History.h"
 #include "instruments/larkspur/LarkspurParams.h"
 #include "platform/Random.h"
 #include <cstring>
@@ -304,4 +304,77 @@ TEST_CASE("Larkspur: whatever is turned under a note that has come to rest is he
             fMost = std::max(fMost, std::abs(vAfter[i] - vBefore[i]));
         CHECK(fMost > 0.003f);
     }
+}
+
+// In tune with each other, oscillators and stacked voices are only as loud as they are together in phase
+TEST_CASE("Larkspur: notes are as loud after anything as when the song has just been loaded")
+{
+    const THistory::TChanges stack = { { kUnison, 1.0f } }, both = { { kOscMix, 0.5f } };
+    for (const THistory& history :
+         std::initializer_list<THistory>{ { "the song was stopped often", stack, {}, 200 },
+                                          { "unison was off", stack, { { kUnison, 0.0f } } },
+                                          { "it was monophonic", stack, { { kPolyphony, 1.0f } } },
+                                          { "voices drifted apart", stack, { { kVoiceDetune, 0.5f } } },
+                                          { "notes began hard", both, { { kAmpAttack, 0.1f } } },
+                                          { "only the first oscillator played", both, { { kOscMix, 0.0f } } },
+                                          { "only the second one did", both, { { kOscMix, 1.0f } } },
+                                          { "the first one was noise", both, { { kAnalogWave1, 3.0f } } },
+                                          { "it was another type", both, { { kOscType, 1.0f } } },
+                                          { "the sine was off", { { kSine, 1.0f } }, { { kSine, 0.0f } } } }) {
+        CAPTURE(history.m_aWhat);
+        CHECK(LevelChange(NewInstanceCLarkspurShell, history) < 1.2);
+    }
+}
+
+TEST_CASE("Larkspur: with FM a note is filtered as the one before")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    for (auto [i, f] : { std::pair(kOscType, 3.0f), { kFilterType, 7.0f }, { kFilterFM, -0.5f }, { kCutoff, 0.5f } })
+        plugIn->CtrlSetValue(i, f);
+    const auto level = [&] { return Peak(PlayNotes(plugIn, { { 0.0, 0.3, 48 } }, 0.8)); };
+    const float fFirst = level();
+    for (int i = 0; i < 24; ++i) // each voice three times
+        CHECK(level() == doctest::Approx(fFirst).epsilon(0.02));
+}
+
+TEST_CASE("Larkspur: controllers act as the player has them, not as an older sound or older voices did")
+{
+    const auto control = [](CTestPlugIn& plugIn, int iStatus, int iController, int iValue) {
+        CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, uint8_t(iStatus), iController, iValue);
+        plugIn->MidiEvent(&event);
+    };
+    // A slide that was up stays in no voice when another controller takes its place
+    CTestPlugIn mono(NewInstanceCLarkspurShell(), 6);
+    for (auto [i, f] : { std::pair(kMonoMode, 0.0f),
+                         { kControlX, 74.0f },
+                         { kControlXTo, 2.0f },
+                         { kControlXAmount, 0.8f },
+                         { kCutoff, 0.2f } })
+        mono->CtrlSetValue(i, f);
+    const auto note = [&] {
+        mono.Note(mono.m_lPosition, 48, 100, 1);
+        const float fLevel = Peak(PlayNotes(mono, {}, 0.3)[0], 4800);
+        mono.Note(mono.m_lPosition, 48, 0, 1);
+        PlayNotes(mono, {}, 0.5);
+        return fLevel;
+    };
+    const float fDark = note();
+    control(mono, 0xB1, 74, 127);
+    for (int i = 0; i < 8; ++i) // in every voice
+        CHECK(note() > 3.0f * fDark);
+    control(mono, 0xB1, 74, 0);
+    mono->CtrlSetValue(kControlX, 4.0f);
+    for (int i = 0; i < 8; ++i)
+        CHECK(note() < 1.1f * fDark);
+
+    // New voices leave the brightness where it is, until a reset
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    const auto level = [&] { return Peak(PlayNotes(plugIn, { { 0.0, 9.0, 48 } }, 0.3)[0], 4800); };
+    control(plugIn, 0xB0, 74, 0);
+    const float fClosed = level();
+    plugIn->CtrlSetValue(kUnison, 1.0f);
+    PlayNotes(plugIn, {}, 0.1);
+    CHECK(level() < 3.0f * fClosed);
+    plugIn->Reset();
+    CHECK(level() > 10.0f * fClosed);
 }

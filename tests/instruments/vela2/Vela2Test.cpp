@@ -1,8 +1,8 @@
+#include "../History.h"
 #include "EngineShell.h"
 #include "params/CTRLMenu.h"
 #include "platform/Random.h"
 #include <cstring>
-#include <numeric>
 #include <tuple>
 #include <doctest/doctest.h>
 
@@ -63,15 +63,15 @@ TEST_CASE("Vela2: each source and each target of the modulation matrix is heard"
 {
     // Everything that a target could need to be heard
     const TChanges rich = {
-        { kOscStart, 1.0f },         { kFilterBlend, 0.0f },       { kResonance1, 0.5f },       { kResonance2, 0.5f },
-        { kSineLevel, 0.3f },        { kFilterFM, 0.1f },          { kWave, 0.0f },             { kWave + 5, 0.0f },
-        { kWave + 10, 0.0f },        { kTable + 5, 13.0f },        { kTable + 10, 40.0f },      { kKeyboardMode, 1.0f },
-        { kAttack, 50.0f },          { kAttackSoft, 50.0f },       { kSustain, 0.5f },          { kSustain + 7, 0.5f },
-        { kEnv1Decay, 300.0f },      { kPadX, 0.5f },              { kPadY, 0.5f },             { kGlide, 50.0f },
-        { kCtrlA, 20.0f },           { kCtrlA + 1, 21.0f },        { kCtrlA + 2, 22.0f },       { kCtrlA + 3, 23.0f },
-        { kCtrlA + 4, 24.0f },       { kCtrlA + 5, 25.0f },        { kSource + 45, 0.0f },      { kTarget + 45, 14.0f },
-        { kAmount + 45, 0.2f },      { kSource + 40, 3.0f },       { kTarget + 40, 14.0f },     { kAmount + 40, 0.2f },
-        { kSource + 35, 0.0f },      { kTarget + 35, 5.0f },       { kAmount + 35, 0.12f },    { kTable, 52.0f },
+        { kOscStart, 1.0f },    { kFilterBlend, 0.0f }, { kResonance1, 0.5f },   { kResonance2, 0.5f },
+        { kSineLevel, 0.3f },   { kFilterFM, 0.1f },    { kWave, 0.0f },         { kWave + 5, 0.0f },
+        { kWave + 10, 0.0f },   { kTable + 5, 13.0f },  { kTable + 10, 40.0f },  { kKeyboardMode, 1.0f },
+        { kAttack, 50.0f },     { kAttackSoft, 50.0f }, { kSustain, 0.5f },      { kSustain + 7, 0.5f },
+        { kEnv1Decay, 300.0f }, { kPadX, 0.5f },        { kPadY, 0.5f },         { kGlide, 50.0f },
+        { kCtrlA, 20.0f },      { kCtrlA + 1, 21.0f },  { kCtrlA + 2, 22.0f },   { kCtrlA + 3, 23.0f },
+        { kCtrlA + 4, 24.0f },  { kCtrlA + 5, 25.0f },  { kSource + 45, 0.0f },  { kTarget + 45, 14.0f },
+        { kAmount + 45, 0.2f }, { kSource + 40, 3.0f }, { kTarget + 40, 14.0f }, { kAmount + 40, 0.2f },
+        { kSource + 35, 0.0f }, { kTarget + 35, 5.0f }, { kAmount + 35, 0.12f }, { kTable, 52.0f },
     };
     const auto play = [&](TChanges const& route) {
         SeedPlatformRandom32(1);
@@ -229,43 +229,19 @@ TEST_CASE("Vela2: notes are as loud after anything as when the song has just bee
                                      { kCutoff1, 1.0f }, { kWave + kOsc2, 0.0f },  { kSineLevel, 1.0f } };
     TChanges synced = sineAndSecond;
     synced[4].second = 2.0f;
-    const struct
-    {
-        char m_aWhat[40];
-        TChanges m_Song, m_Meanwhile;
-        int m_iResets = 0;
-    } aCases[] = { { "the song was stopped often", {}, {}, 200 },
-                   { "an oscillator was off", {}, { { kOscOn + kOsc2, 0.0f } } },
-                   { "one was noise", {}, { { kWave + kOsc3, 1.0f } } },
-                   { "unison was off", { { kUnison, 1.0f } }, { { kUnison, 0.0f } } },
-                   { "it was monophonic", { { kUnison, 1.0f } }, { { kKeyboardMode, 1.0f } } },
-                   { "voices drifted apart", { { kUnison, 1.0f } }, { { kAnalog, 0.5f } } },
-                   { "the sine was off", sineAndSecond, { { kSineLevel, 0.0f } } },
-                   { "the sine was off, the first one on", sineAndSecond, { { kSineLevel, 0.0f }, { kOscOn, 1.0f } } },
-                   { "the second one keeps to the sine", synced, {} },
-                   { "it didn't keep to the sine", synced, { { kWave + kOsc2, 5.0f } } } };
-    for (const auto& c : aCases) {
-        CAPTURE(c.m_aWhat);
-        CTestPlugIn fresh(new CEngineShell, 0), used(new CEngineShell, 0);
-        Turn(*fresh, c.m_Song);
-        Turn(*used, c.m_Song);
-        PlayNotes(used, { { 0.0, 0.1, 48 } }, 0.5);
-        Turn(*used, c.m_Meanwhile);
-        for (int i = 0; i < 20; ++i)
-            PlayNotes(used, { { 0.0, 0.1, 40 + i }, { 0.01, 0.1, 55 + 2 * i } }, 0.3 + 0.0113 * i);
-        for (int i = 0; i < c.m_iResets; ++i) {
-            used->Reset();
-            used.Run(64);
-        }
-        PlayNotes(used, {}, 0.5);
-        for (auto [lParam, f] : c.m_Meanwhile)
-            used->CtrlSetValue(lParam, Value(*fresh, lParam));
-        const auto level = [](CTestPlugIn& plugIn, double dLength) {
-            const TSound out = PlayNotes(plugIn, { { 0.0, dLength, 48 } }, dLength + 0.5);
-            return std::inner_product(out[0].begin(), out[0].end(), out[0].begin(), 0.0) / dLength;
-        };
-        for (int i = 0; i < 6; ++i)
-            CHECK(level(used, 0.3 + 0.0137 * i) == doctest::Approx(level(fresh, 0.3 + 0.0137 * i)).epsilon(0.12));
+    for (const THistory& history : std::initializer_list<THistory>{
+             { "the song was stopped often", {}, {}, 200 },
+             { "an oscillator was off", {}, { { kOscOn + kOsc2, 0.0f } } },
+             { "one was noise", {}, { { kWave + kOsc3, 1.0f } } },
+             { "unison was off", { { kUnison, 1.0f } }, { { kUnison, 0.0f } } },
+             { "it was monophonic", { { kUnison, 1.0f } }, { { kKeyboardMode, 1.0f } } },
+             { "voices drifted apart", { { kUnison, 1.0f } }, { { kAnalog, 0.5f } } },
+             { "the sine was off", sineAndSecond, { { kSineLevel, 0.0f } } },
+             { "the sine was off, the first one on", sineAndSecond, { { kSineLevel, 0.0f }, { kOscOn, 1.0f } } },
+             { "the second one keeps to the sine", synced, {} },
+             { "it didn't keep to the sine", synced, { { kWave + kOsc2, 5.0f } } } }) {
+        CAPTURE(history.m_aWhat);
+        CHECK(LevelChange([] { return new CEngineShell; }, history) < 0.1);
     }
 }
 

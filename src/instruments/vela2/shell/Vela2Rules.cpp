@@ -92,9 +92,8 @@ void CDEPGenericMacro::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
         C* const p = Watched(client.m_iWatched);
         if (!p || !client.m_bActive || iSide == 0)
             continue;
-        const long lTo = iSide > 0
-                             ? std::clamp(lReference + long(f * float(lHigh - lCentre)), lCentre, lHigh)
-                             : std::clamp(lReference - long(f * float(lCentre - lLow)), lLow, lCentre);
+        const long lTo = iSide > 0 ? std::clamp(lReference + long(f * float(lHigh - lCentre)), lCentre, lHigh)
+                                   : std::clamp(lReference - long(f * float(lCentre - lLow)), lLow, lCentre);
         p->SetFaderPosition(lTo, lMode, this, lIndex, eSource, false);
     }
     m_bMoves = false;
