@@ -132,9 +132,12 @@ bool IsOneVoice(const TSoundFile& file)
         dDense +=
             std::max(adShares[5], adShares[7]) > kTrace && adShares[5] * adShares[7] > 0.15 * adShares[6] * adShares[6];
         dFundamentals += adShares[1] > kTrace;
-        dHarmonics +=
-            std::max(adShares[7], adShares[11]) > std::max(kTrace, 0.5 * adShares[6]) ||
-            (bSingle && adShares[7] > kTrace && std::min({ adShares[2], adShares[3], adShares[5] }) > kClearly);
+        // In the 7th harmonic a fifth or fourth has only a little distortion, and a fourth has hardly a 2nd one
+        const double d7Or11 = std::max(adShares[7], adShares[11]);
+        dHarmonics += (adShares[2] > 0.05 * adShares[4] &&
+                       d7Or11 > std::max({ kTrace, 0.04 * adShares[3], 0.1 * adShares[4], 0.5 * adShares[6] })) ||
+                      (bSingle && adShares[7] > std::max({ kTrace, 0.1 * adShares[5], 0.1 * adShares[6] }) &&
+                       std::min({ adShares[2], adShares[3], adShares[5] }) > kClearly);
     }
     const auto Are = [=](double dClear, double dCount, double dShare) {
         return dClarities > dClear * dFrames && dCount > dShare * dFrames;

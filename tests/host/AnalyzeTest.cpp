@@ -37,11 +37,14 @@ TEST_CASE("vxhost tells what is in a sound file")
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, 0.1f, 20);
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, -0.1f, 3);
     CHECK(NumNotes(vUnfolds) == 1);
-    std::vector<float> vLow(size_t(96000)); // a bowed string without its fundamental
-    for (size_t i = 24000; i < 72000; ++i)
-        for (int k = 2; k <= 20; ++k)
-            vLow[i] += 0.1f / float(k) * float(std::sin(2.0 * M_PI * NoteHz(36) * k * double(i) / 48000.0));
-    CHECK(NumNotes(vLow) == 1);
+    for (const int iPluckedAt : { 100, 5 }) { // a string without its fundamental, bowed or plucked at a fifth of it
+        std::vector<float> vLow(size_t(96000));
+        for (size_t i = 24000; i < 72000; ++i)
+            for (int k = 2; k <= 20; ++k)
+                if (k % iPluckedAt != 0)
+                    vLow[i] += 0.1f / float(k) * float(std::sin(2.0 * M_PI * NoteHz(36) * k * double(i) / 48000.0));
+        CHECK(NumNotes(vLow) == 1);
+    }
     AddNote(v, 0.5, 1.0, 64, 48000.0f); // a fifth, which repeats itself as well as one voice
     CHECK(NumNotes(v) == 2);
     std::vector<float> vDistorted(size_t(96000)); // a fifth, with a fundamental that nobody played
@@ -50,6 +53,10 @@ TEST_CASE("vxhost tells what is in a sound file")
     for (float& f : vDistorted)
         f = 0.3f * std::tanh(10.0f * f);
     CHECK(NumNotes(vDistorted) > 1);
+    CHECK(folder.Run("play D2:0:1:100,A2:0:1:100 fifth.wav --plugin Larkspur") == 0); // a synthesizer's, too
+    CHECK(folder.Run("render fifth.wav loud.wav --plugin Distortion --set Drive=15") == 0);
+    CHECK(folder.Run("analyze notes loud.wav --json") == 0);
+    CHECK(folder.Read("out.txt").find("\"note\":50,") != std::string::npos);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
     CHECK(folder.Read("out.txt") == "[]\n");
     CHECK(folder.Run("analyze loudness silence.wav --json") == 0);
