@@ -1,7 +1,9 @@
 #include "loops/multifx/ModulationRows.h"
 #include "framework/ControlSteps.h"
+#include "platform/MusicalContext.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 static constexpr float kGlideMs = 20.0f, kLeaveMs = 10.0f;
@@ -85,6 +87,16 @@ void CModulationRows::Add(long lRow, float const* pValues)
 {
     float* const pRow = Change(lRow);
     Vec::Add(pRow, pValues, pRow, Vec::TLen(m_ProcData.m_lNumSubBlocks));
+}
+
+bool CWholeControlBlocks::SongGoesOn(const TProcessInfo& info)
+{
+    constexpr long kNear = long(kSongUnitsPerQuarter / 50.0); // a new tempo doesn't take it further
+    const CMusicalContext song(info.m_lPosition, info.m_lFrames, m_Rows.m_ProcData.m_fFs);
+    const long lStep = song.lBlockStart - std::exchange(m_lSongEnd, song.lBlockEnd),
+               lCycle = song.bCycling ? song.lCycleEnd - song.lCycleStart : 0;
+    return std::exchange(m_bPlays, song.bPlaying) == song.bPlaying &&
+           (!song.bPlaying || std::min(std::abs(lStep), std::abs(lStep + lCycle)) < kNear);
 }
 
 void CModulationAim::Add(CModulationRows& rows, float const* pValues)
@@ -171,6 +183,8 @@ void CModulationPad::Add(CModulationRows& rows)
                 target.m_Amount.Process();
                 target.m_bMoves = !target.m_Amount.Rests();
                 target.m_Aim.Add(rows, target.m_vValues.data());
+            } else if (std::exchange(target.m_bMoves, false)) {
+                target.m_Amount.Reset(); // nobody hears how it gets there
             }
 }
 

@@ -63,6 +63,8 @@ public:
     template <class FModulate, class FPlay> void Run(const TProcessInfo& info, FModulate&& modulate, FPlay&& play)
     {
         CProcData& data = m_Rows.m_ProcData;
+        if (!SongGoesOn(info)) // a step may begin where it is now, and with it a control block
+            m_lAhead = 0;
         const long lBlock = data.m_lControlBlockSize, lGoesOn = std::min<long>(m_lAhead, info.m_lFrames),
                    lNew = info.m_lFrames - lGoesOn, lPosition = info.m_lPosition + lGoesOn;
         const auto share = [&] { return 1.0f - float(m_lAhead) / float(lBlock); };
@@ -83,8 +85,12 @@ public:
     }
 
 private:
+    bool SongGoesOn(const TProcessInfo& info); // or still stands
+
     CModulationRows& m_Rows;
     long m_lAhead = 0; // frames of the last control block that are still to be played
+    bool m_bPlays = false;
+    long m_lSongEnd = 0; // of the last block, as CMusicalContext counts
 };
 
 // What a modulator aims at. Aimed elsewhere or switched off, it leaves its target within 10 ms, or that would click.

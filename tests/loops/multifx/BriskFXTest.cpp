@@ -3,7 +3,9 @@
 #include "loops/multifx/BriskFXShell.h"
 #include "loops/multifx/MultiFX.h"
 #include <doctest/doctest.h>
+#include <chrono>
 #include <cstring>
+#include <thread>
 #include <tuple>
 
 using namespace Brisk;
@@ -81,6 +83,26 @@ TEST_CASE("A step follows a new tempo")
     const std::vector<float> v = brisk.Play(std::vector<float>(24000, 0.5f));
     CHECK(v[11900] > 0.4f);
     CHECK(v[12100] < 0.01f);
+}
+
+TEST_CASE("The step on which the song starts or jumps is heard, wherever the block before ended")
+{
+    for (bool bPlaysOn : { false, true }) {
+        CAPTURE(bPlaysOn);
+        TBrisk brisk;
+        for (const auto& [iParam, fValue] : { std::pair{ int(kTarget), float(kGateAdd) }, { kRate, 1.004f },
+                                              { kHold, 1.0f }, { kLaneOn, 1.0f } })
+            brisk.Set(iParam, fValue);
+        for (int i = 1; i < 16; ++i) {
+            CAPTURE(i);
+            if (!bPlaysOn)
+                brisk.m_Transport.Stop();
+            brisk.Play(std::vector<float>(size_t(441 * i), 0.25f), { 441 });
+            brisk.m_Transport.JumpTo(4.0 * double(i % 3) + 1e-5); // between two frames
+            brisk.m_Transport.Play();
+            CHECK(brisk.Play(std::vector<float>(12000, 0.25f), { 441 })[6000] > 0.2f);
+        }
+    }
 }
 
 TEST_CASE("Blocks of any length sound the same")
@@ -354,6 +376,46 @@ TEST_CASE("Settings keep the order, and the host hears of them once")
     CHECK(other.Text(kPattern) == "Sine");
 }
 
+TEST_CASE("Whatever was played before, a loaded preset tells how long it sounds")
+{
+    TBrisk echoes, brisk;
+    echoes.Set(kDelayOn, 1.0f);
+    brisk.m_Host.m_bRecord = true;
+    CHECK(brisk.Load(echoes.Settings()) == 0);
+    CHECK(brisk.m_Host.TakeReports() == "-1:5 -1:11 ");
+}
+
+TEST_CASE("Undo after a choice of pattern brings back the steps and the choice")
+{
+    struct TUndoHost : CTestHost
+    {
+        long NotifyAutomation(long, TAutoCallbackHint eHint, long, EventSource) override
+        {
+            if (eHint == kHintUndoStep)
+                m_vStep = m_pBrisk->Settings();
+            return 0;
+        }
+        TBrisk* m_pBrisk = nullptr;
+        std::vector<unsigned char> m_vStep;
+    } host;
+    TBrisk brisk;
+    host.m_pBrisk = &brisk;
+    brisk->SetHost(&host);
+    brisk.Set(kStepValue, 0.25f);
+    for (char const* pBefore : { "Custom", "Sine" }) {
+        CAPTURE(pBefore);
+        const float fStep = brisk.Get(kStepValue);
+        CHECK(brisk.Text(kPattern) == pBefore);
+        brisk.Set(kPattern, pBefore[0] == 'C' ? 1.0f : 2.0f);
+        CHECK(brisk.Load(host.m_vStep) == 0);
+        CHECK(brisk.Text(kPattern) == pBefore);
+        CHECK(brisk.Get(kStepValue) == fStep);
+        brisk.Set(kPattern, 1.0f); // again
+        CHECK(brisk.Text(kPattern) == "Sine");
+        CHECK(brisk.Get(kStepValue) == 0.5f);
+    }
+}
+
 TEST_CASE("Echoes go on while a setting with the same types is loaded and modules before them change places")
 {
     TBrisk brisk, undisturbed;
@@ -395,6 +457,8 @@ TEST_CASE("Settings of version 4 find their parameters")
     std::memcpy(vSetting.data() + sizeof header, vOld.data(), 4 * vOld.size());
     float fCutoff = 0.0f; // asked for without a load
     CHECK(brisk->GetValueFromSetting(vSetting.data(), long(vSetting.size()), kFilterCutoff, fCutoff));
+    const std::string sOrder = brisk.Order(); // the only one that there was
+    brisk.SetOrder({ "reverb", "delay", "modfx", "tube", "exciter", "filter", "pan", "gate" });
     CHECK(fCutoff == 0.25f);
     auto& shell = static_cast<CBriskFXShell&>(*brisk); // or brought up to date without one
     CHECK(shell.IsLegacySettingType(header));
@@ -410,6 +474,7 @@ TEST_CASE("Settings of version 4 find their parameters")
     CHECK(other.Get(kFilterCutoff) == 0.25f);
     CHECK(other.Get(kFilterType) == 19.0f);
     REQUIRE(brisk.Load(vSetting) == 0);
+    CHECK(brisk.Order() == sOrder);
     const std::pair<int, float> aNew[] = {
         { kFilterType, 19.0f }, // and the types had other numbers
         { kFilterCutoff, 0.25f }, { kXTarget1, kNone }, { kNumSteps, 5.0f }, { kTarget, kFilterCutoff },
@@ -442,7 +507,10 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     const auto load = [&](std::string const& sPreset) {
         return brisk->SetSettings(sPreset.data(), long(sPreset.size()), 0, nullptr);
     };
+    const std::string sOrder = brisk.Order();
+    brisk.SetOrder({ "reverb", "delay", "modfx", "tube", "exciter", "filter", "pan", "gate" });
     REQUIRE(load(s) == 0);
+    CHECK(brisk.Order() == sOrder);
     const std::pair<int, float> aNew[] = {
         { kFilterOn, 1.0f }, { kFilterType, 37.0f }, { kFilterResonance, 0.75f }, { kLaneOn, 1.0f },
         { kNumSteps, 16.0f }, { kStepValue + 4, 0.75f }, { kStepValue + 5, 0.0f }, { Of(2, kTarget), kPan },
@@ -479,7 +547,7 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     CHECK(vConverted[0].position == 7);
 }
 
-TEST_CASE("Editors see an envelope that is turned while nothing plays")
+TEST_CASE("Editors see an envelope that is turned while nothing plays, for as long as that lasts")
 {
     TBrisk brisk;
     brisk.Set(Of(0, kAttack), 0.5f);
@@ -487,7 +555,8 @@ TEST_CASE("Editors see an envelope that is turned while nothing plays")
     int iFound = 0;
     for (UISyncManager::DefinedValue const& value : values.List())
         if (value.m_sName == "BriskFXAttack1") {
-            CHECK(values.GetValueForNextUIScreenUpdate(value.m_ID) == doctest::Approx(0.5));
+            for (int i = 0; i < 2; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(600)))
+                CHECK(values.GetValueForNextUIScreenUpdate(value.m_ID) == doctest::Approx(0.5));
             ++iFound;
         }
     CHECK(iFound > 0);

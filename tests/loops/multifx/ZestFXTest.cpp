@@ -118,6 +118,39 @@ TEST_CASE("An LFO moves filters alike in blocks of any length")
     }
 }
 
+TEST_CASE("An LFO keeps its rate while the song stands, whatever position the host tells")
+{
+    const auto play = [](bool bStands) {
+        TZest zest({ { kLfo1On, 1 }, { kLfo1Target, kOutput }, { kLfo1Depth, 0.5f }, { kLfo1Sync, 0 } });
+        zest.m_Transport.Stop();
+        std::vector<float> vOut;
+        for (int i = 0; i < 300; ++i) {
+            if (bStands)
+                zest.m_lPosition = 0;
+            const std::vector<float> v = zest.Play(std::vector<float>(100, 0.2f), { 100 });
+            vOut.insert(vOut.end(), v.begin(), v.end());
+        }
+        return vOut;
+    };
+    CHECK(Difference(play(true), play(false)) < 1e-5f);
+}
+
+TEST_CASE("The pad doesn't move what it aims at from where it was when an axis was switched off")
+{
+    const std::vector<float> vTone = Sine(48000, 110.0f, 0.2f);
+    const auto play = [&](float fBefore) {
+        TZest zest({ { kXTarget1, kOutput }, { kXDepth1, 0.5f }, { kX, fBefore }, { kOutput, 0.4f } });
+        zest.Play(vTone);
+        zest.Set(kXOn, 0);
+        zest.Play(vTone);
+        zest.Set(kX, 0.1f);
+        zest.Play(vTone);
+        zest.Set(kXOn, 1);
+        return zest.Play(vTone);
+    };
+    CHECK(Difference(play(0.9f), play(0.1f)) < 1e-5f);
+}
+
 static float LevelOf(float fOutput) { return std::pow(fOutput, 2.737f); } // the output's scale
 
 TEST_CASE("Modulators move their targets as far as their depths say")
@@ -277,7 +310,12 @@ TEST_CASE("Settings of the version before have their values under other numbers"
         Put(v, 24 + 4 * uIndex, fValue);
 
     TZest zest;
+    const std::string sOrder = zest.Order(); // the only one that there was
+    const std::vector<char const*> vOther = { "filter", "bandpass",     "dist1",      "dist2",     "modfx",
+                                              "dist3",  "bassenhancer", "compressor", "bandreject" };
+    zest.SetOrder(vOther);
     CHECK(zest.Load(v) == 0);
+    CHECK(zest.Order() == sOrder);
     const std::pair<int, float> aNew[] = {
         { kDrive1, 0.75f }, { kDistortionOn, 0.0f }, { kFilterOn, 1.0f }, { kMix, 0.5f }, { kXTarget1, kDrive1 }, { kYTarget1, kNoTarget }, { kXTarget2, kNoTarget },
         { kFilterType, 25.0f },

@@ -212,10 +212,12 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
     int64_t i64First = int64_t(std::ceil(dStart - 1e-6));
     const int64_t i64End = int64_t(std::ceil(dEnd - 1e-6));
     const bool bClose = std::abs(double(i64First) - double(m_i64LastEndTick)) <= 3.0;
-    if (bClose)
+    if (bClose) {
         i64First = m_i64LastEndTick;
-    if (!bFollows || !bClose)
+    } else { // what began since the frame before begins with this one
+        i64First = int64_t(std::ceil(dStart - m_dTicksPerSample + 1e-6));
         m_lDeferredStep = -1;
+    }
     m_i64LastEndTick = i64End;
 
     const int64_t i64Pattern = m_lNumSteps * m_lStepTicks;
