@@ -211,6 +211,7 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     const CSettingOperation operation(this);
     const CQuiet quiet(this);
     ResetAllControllersToDefaultValue(); // what the preset doesn't have
+    ResetModuleOrder();
     std::array<float, std::size(kParams)> aNew{};
     const int iHas = int(std::min(lCount, long(aNew.size())));
     for (int i = 0; i < iHas; ++i)
@@ -242,7 +243,7 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     Set(kShownLane, CtrlValue(kLaneOn) > 0.0f ? 0.0f : CtrlValue(Of(1, kLaneOn)) > 0.0f ? 1.0f : 2.0f, C::kModeLoad);
     for (int iLane = 0; iLane < kLanes; ++iLane) {
         KeepSteps(iLane);
-        ShowDeleteEntry(iLane);
+        KeepChoice(iLane);
     }
     NormalizeEnvelopes();
     return 0;

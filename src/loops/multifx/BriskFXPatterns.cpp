@@ -70,7 +70,7 @@ void CBriskFXShell::AddPatternParams()
                                                  lane.m_aDeleteText, sizeof lane.m_aDeleteText);
         lane.m_pDeleteName->RegisterStringUser(GetController(kFile + i));
         NewDependency(std::move(pName));
-        ShowDeleteEntry(i);
+        KeepChoice(i);
     }
     AddController(kEdit, 0.0f,
                   std::make_unique<CCTRLMenu>(
@@ -126,17 +126,18 @@ void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
         }
         Set(kPattern + i, fChoice < kFirstFactory ? fChoice : ChoiceOfUUID(UUIDOf(m_aLanes[i].m_pPattern)),
             C::kSnap | C::kFilter);
+        KeepChoice(i);
         if (i == iLane)
             Set(kPattern + i, ChoiceOfUUID(sNewUUID));
-        ShowDeleteEntry(i);
         AutomationCallback(kPattern + i, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
 }
 
-// Deleting is for the user's own
-void CBriskFXShell::ShowDeleteEntry(int iLane)
+// After every change of the menu. Deleting is for the user's own.
+void CBriskFXShell::KeepChoice(int iLane)
 {
-    const bool bUser = CtrlValue(kPattern + iLane) >= kFirstUser;
+    m_aLanes[iLane].m_fChoice = CtrlValue(kPattern + iLane);
+    const bool bUser = m_aLanes[iLane].m_fChoice >= kFirstUser;
     m_aLanes[iLane].m_pDeleteName->EnableStringServer(GetController(kPattern + iLane), bUser);
     static_cast<CCTRLMenu*>(GetController(kFile + iLane))->EnableValue(float(kDelete), bUser, true, false);
 }
@@ -322,7 +323,7 @@ void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
     if (const float f = CtrlValue(kPattern + iLane); f == kCustom || f >= kFirstFactory)
         Set(kPattern + iLane, ChoiceOfUUID(sUUID), C::kSnap | C::kFilter);
     m_aLanes[iLane].m_pPattern = ReadPattern(iLane, sUUID.empty() ? MakeUUID() : sUUID);
-    ShowDeleteEntry(iLane);
+    KeepChoice(iLane);
 }
 
 // What people do with them
@@ -330,7 +331,9 @@ void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
 void CBriskFXShell::ChoosePattern(int iLane)
 {
     const float fChoice = CtrlValue(kPattern + iLane);
+    Set(kPattern + iLane, m_aLanes[iLane].m_fChoice, C::kSnap | C::kFilter); // undo brings it back with its steps
     TriggerFullSettingUndoStep();
+    Set(kPattern + iLane, fChoice, C::kSnap | C::kFilter);
     TPattern pPattern = m_aLanes[iLane].m_pPattern;
     if (fChoice >= kFirstFactory)
         pPattern = TPattern((fChoice < kFirstUser ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName(iLane)));
@@ -342,7 +345,7 @@ void CBriskFXShell::ChoosePattern(int iLane)
         m_aLanes[iLane].m_pPattern = ReadPattern(iLane, UUIDOf(pPattern));
     else if (fChoice != kCustom)
         KeepSteps(iLane);
-    ShowDeleteEntry(iLane);
+    KeepChoice(iLane);
 }
 
 void CBriskFXShell::DoFileAction(int iLane, int iAction)
@@ -350,7 +353,7 @@ void CBriskFXShell::DoFileAction(int iLane, int iAction)
     const auto keepAsCustom = [=, this] {
         KeepSteps(iLane);
         Set(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
-        ShowDeleteEntry(iLane);
+        KeepChoice(iLane);
     };
     switch (iAction) {
     case kSaveAs: {
@@ -433,7 +436,7 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
     KeepSteps(iLane); // "Custom" goes back to them
     WriteSteps(iLane, vSteps, int(vSteps.size()));
     Set(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
-    ShowDeleteEntry(iLane);
+    KeepChoice(iLane);
 }
 
 // The editor's questions and answers. A name may have a place for the number of user patterns.
@@ -446,7 +449,7 @@ void CBriskFXShell::Notify(long lCode, void const* pData)
             return;
         KeepSteps(int(lLane));
         Set(kPattern + int(lLane), kCustom, C::kSnap | C::kFilter);
-        ShowDeleteEntry(int(lLane));
+        KeepChoice(int(lLane));
     } else if (lCode == kSavePattern) {
         if (!pText || !*pText || !m_pToSave)
             return;

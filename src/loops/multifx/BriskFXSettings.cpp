@@ -98,6 +98,8 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const CQuiet quiet(this);
     const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     if (bDone) {
+        if (!vConverted.empty())
+            ResetModuleOrder();
         LoadModules(pBlob, lSize, kFilterType, false);
         CChunkReader chunks = ChunksOf(pBlob, lSize);
         for (int i = 0; i < kLanes; ++i) {

@@ -236,7 +236,8 @@ static constexpr double kQuietest = -100.0, kLoudest = 12.0; // dB
 
 void CBriskFXShell::DefineSyncValues()
 {
-    const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+    UISyncManager* const pManager = UISyncManager::SharedInstance(0);
+    const UISyncManager::Session session(pManager);
     for (auto const& group : kSyncGroups) {
         const std::string sName = group.m_pDefinedName;
         if (group.m_eFirst <= kSyncOutput) {
@@ -247,9 +248,13 @@ void CBriskFXShell::DefineSyncValues()
         } else if (group.m_eFirst == kSyncCurrentStep) {
             m_SyncValues.Define(group.m_eFirst, sName.c_str(), 0.0, 1.0, 0.0, kSyncLatest);
         } else {
-            for (unsigned i = 0; i < kLanes; ++i)
+            for (unsigned i = 0; i < kLanes; ++i) {
                 m_SyncValues.Define(group.m_eFirst + i, (sName + std::to_string(i + 1)).c_str(), 0.0, 1.0, 0.0,
                                     kSyncLatest);
+                // An envelope stays as it was turned while the host doesn't process
+                pManager->SetReturnLastKnownValueForParameterWithID(m_SyncValues.ID(group.m_eFirst + i),
+                                                                    group.m_iParam != 0);
+            }
         }
     }
 }

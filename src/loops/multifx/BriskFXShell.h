@@ -86,13 +86,16 @@ private:
 
     struct CQuiet // the host hears nothing of single parameters, and then once that everything may be different
     {
-        explicit CQuiet(CBriskFXShell* p) : m_p(p) { p->SetAutomationReports(false); }
+        explicit CQuiet(CBriskFXShell* p) : m_p(p), m_lTail(p->GetRegionGate()) { p->SetAutomationReports(false); }
         ~CQuiet()
         {
             m_p->SetAutomationReports(true);
             m_p->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+            if (m_p->GetRegionGate() != m_lTail)
+                m_p->AutomationCallback(-1, kHintRegionGate, -1, kSourceLibrary);
         }
         CBriskFXShell* m_p;
+        const long m_lTail;
     };
 
     // Patterns
@@ -105,7 +108,7 @@ private:
     void AddPatternParams();
     std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
     void RefreshLibraryMenus(int iLane, std::string const& sNewUUID); // -1: none
-    void ShowDeleteEntry(int iLane);
+    void KeepChoice(int iLane);
     void ChangeLibrary(int iLane, std::string const& sName, TPattern const& pPattern); // null removes it
     static std::string UUIDOf(TPattern const& pPattern);
     std::string ChosenName(int iLane) const; // empty for the present steps
@@ -140,6 +143,7 @@ private:
         TPattern m_pPattern; // what "Custom" goes back to; its identity names the library's pattern in settings
         CDEPValueString* m_pDeleteName = nullptr;
         char m_aDeleteText[64] = "";
+        float m_fChoice = 0.0f; // of the menu, until somebody makes another one
     };
     TLane m_aLanes[Brisk::kLanes];
     TPattern m_pClipboard, m_pToSave;

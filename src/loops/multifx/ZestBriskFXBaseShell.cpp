@@ -56,6 +56,12 @@ void CZestBriskFXBaseShell::SetProperty(void const* pID, void const* pValue)
     SetSettingDirty(true);
 }
 
+void CZestBriskFXBaseShell::TakeModuleOrder(CModuleOrder const& order)
+{
+    m_Order = order;
+    BroadcastPropertyChange(MakePropertyID(m_lOrderProperty), OrderAsNames().Get(), false);
+}
+
 void CZestBriskFXBaseShell::WriteOrderChunk(CChunkWriter& writer) const
 {
     const CModuleOrder order = m_Order;
@@ -80,10 +86,8 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
     if (bOrder) {
         CModuleOrder order = m_Order;
         std::vector<int32_t> vNumbers(size_t(order.Count()));
-        if (chunks.ReadStruct(vNumbers.data(), 4 * vNumbers.size()) && order.Set(std::span<int32_t const>(vNumbers))) {
-            m_Order = order;
-            BroadcastPropertyChange(MakePropertyID(m_lOrderProperty), OrderAsNames().Get(), false);
-        }
+        if (chunks.ReadStruct(vNumbers.data(), 4 * vNumbers.size()) && order.Set(std::span<int32_t const>(vNumbers)))
+            TakeModuleOrder(order);
     }
     chunks.Rewind();
     if (chunks.FindChunk(kEndTag) || (bNumbersCameWithOrder && !bOrder))

@@ -26,6 +26,8 @@ protected:
                           std::span<char const* const> moduleNames, long lOrderProperty);
 
     CModuleOrder GetModuleOrder() const { return m_Order; } // any thread
+    // For presets from before there was a choice
+    void ResetModuleOrder() { TakeModuleOrder(CModuleOrder(int(m_ModuleNames.size()))); }
 
     // Settings end with records behind the parameters' values: the order, what a plug-in adds, and an end
     static constexpr long kEndChunkSize = 8;
@@ -57,6 +59,7 @@ protected:
     virtual void NameAxes() = 0; // whenever a target's name may be a new one
 
 private:
+    void TakeModuleOrder(CModuleOrder const& order); // and tells editors
     struct TAxisName
     {
         char m_aText[64], m_aShort[64];

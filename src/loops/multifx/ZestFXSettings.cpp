@@ -111,6 +111,8 @@ bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     }
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
+    if (!vConverted.empty())
+        ResetModuleOrder();
     LoadModules(pBlob, lSize, kFilterType, true);
     return true;
 }
@@ -247,6 +249,7 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
         values.m_afNew[i] = values.Convert(values.m_afOld[i], params[i], bFirst);
 
     ResetAllControllersToDefaultValue(); // it knows nothing of the others
+    ResetModuleOrder();
     if (lCount > 43) {                   // note values need their switch first
         SetTo(kLfo1Sync, pNew[37], C::kModeLoad);
         SetTo(kLfo2Sync, pNew[43], C::kModeLoad);
