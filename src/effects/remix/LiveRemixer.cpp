@@ -125,8 +125,10 @@ long CLiveRemixer::OnProcess(TProcessInfo* pInfo)
 long CLiveRemixer::BringIn(long lFrames)
 {
     TRemixStage& stage = m_Stage;
-    if (m_bFresh)
+    if (m_bFresh) {
         stage.m_Before.Begin(stage.Now());
+        stage.m_Behind.Begin(stage.Now());
+    }
     std::erase_if(m_vpIn, [](CLiveRemixerFX* p) { return p->HasLeft(); });
     const bool bWereNone = m_vpIn.empty();
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
@@ -134,8 +136,6 @@ long CLiveRemixer::BringIn(long lFrames)
         if (p->ComesIn(m_bFresh, lFrames))
             m_vpIn.push_back(p);
     m_bFresh = false;
-    if (bWereNone && !m_vpIn.empty())
-        stage.m_Behind.Begin(stage.Now(), stage.m_Before, stage.m_Before.KnowsFrom(), false);
     return lFrames;
 }
 
@@ -145,7 +145,6 @@ void CLiveRemixer::RunEffects(float* const* ppSound, long lFrames)
     m_FreezeReverb.Hear(CLiveRemixerFX_FreezeReverb::kBefore, ppSound, lFrames);
     for (CLiveRemixerFX* p : m_vpIn)
         p->Process(ppSound);
-    if (!m_vpIn.empty())
-        m_Stage.m_Behind.Write(ppSound, lFrames);
+    m_Stage.m_Behind.Write(ppSound, lFrames);
     m_FreezeReverb.Hear(CLiveRemixerFX_FreezeReverb::kBehind, ppSound, lFrames);
 }

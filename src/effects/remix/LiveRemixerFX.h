@@ -23,7 +23,7 @@ struct TRemixStage
     CLiveRemixerLFObank m_Song;
     std::vector<CAlignedBuffer<float>> m_vIn, m_vOut;
     std::vector<float*> m_vpIn, m_vpOut;
-    // In front of the effects, and behind them since the first one came in. An effect that comes in now has heard:
+    // In front of the effects, and behind them. An effect that comes in now has heard:
     CSoundMemory m_Before, m_Behind;
     CSoundMemory const* m_pHeard = &m_Before;
 };

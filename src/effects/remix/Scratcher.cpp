@@ -61,7 +61,15 @@ void CLiveRemixerFX_Scratcher::NextSweep(long lFrame)
     } else if (m_bEnters) {
         m_bBackwards = false;
         m_lStart = m_Passes.From();
+    } else if (!m_bBackwards) { // the needle is at the window's start, where a new length doesn't move it
+        FitWindow(lFrame);
     }
+}
+
+// As long as a sweep, as far as that has been heard
+void CLiveRemixerFX_Scratcher::FitWindow(long lFrame)
+{
+    m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() + lFrame - kNeedleLate - m_lStart);
 }
 
 void CLiveRemixerFX_Scratcher::Join(long lFrame, double dNeedle, double dSpeed)
@@ -119,7 +127,7 @@ void CLiveRemixerFX_Scratcher::FXProcess()
             ChooseStart(m_Memory);
         } else {
             Join(0, m_dNeedle, m_dSpeed);
-            m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() - kNeedleLate - m_lStart);
+            FitWindow(0);
         }
     }
 

@@ -20,6 +20,7 @@ private:
     void StartSweep();
     void ChooseStart(CSoundMemory const& memory);
     void NextSweep(long lFrame);
+    void FitWindow(long lFrame);
     void PlanNeedle(TRamp const& slope);
     void Join(long lFrame, double dNeedle, double dSpeed);
     double Position(float fSlope) const; // of the needle

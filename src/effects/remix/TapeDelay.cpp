@@ -1,4 +1,5 @@
 #include "effects/remix/TapeDelay.h"
+#include <utility>
 
 static constexpr float kFreezes = 0.9f; // above this feedback
 
@@ -21,8 +22,7 @@ void CLiveRemixerFX_TapeDelay::SetFeedback(float f)
 {
     m_fFeedback = f;
     m_Settings.m_fFeedback = 70.0f * f;
-    m_lFills = 0; // counts until the tape is full
-    m_bChanged = true;
+    m_bNewFeedback = m_bChanged = true;
 }
 
 void CLiveRemixerFX_TapeDelay::FXStart()
@@ -30,7 +30,8 @@ void CLiveRemixerFX_TapeDelay::FXStart()
     m_Tape.EraseTape();
     m_Tape.Reset();
     m_lFills = 0;
-    m_bFull = false;
+    m_Settings.m_bFreeze = false;
+    m_bChanged = true;
 }
 
 void CLiveRemixerFX_TapeDelay::FXProcess()
@@ -39,10 +40,12 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
     double dMs = 1000.0 * m_Stage.m_Song.FramesOfNote(m_dNotes) / double(m_Stage.m_fFs);
     while (dMs > kLongestMs) // stays in time
         dMs *= 0.5;
-    // Not before the tape has gone round twice. A frozen one follows a new time slowly.
-    m_bFull = m_bFull || double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
+    // Not before the tape has gone round twice. A frozen one stays so, and follows a new time slowly.
+    const bool bFull = double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
+    if (std::exchange(m_bNewFeedback, false) && !bFull)
+        m_lFills = 0;
     m_lFills += m_Stage.Frames();
-    const bool bFreeze = m_bFull && m_fFeedback > kFreezes;
+    const bool bFreeze = (bFull || m_Settings.m_bFreeze) && m_fFeedback > kFreezes;
     if (m_bChanged || float(dMs) != m_Settings.m_fTime || bFreeze != m_Settings.m_bFreeze) {
         m_bChanged = false;
         m_Settings.m_fTime = float(dMs);

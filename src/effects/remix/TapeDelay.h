@@ -21,5 +21,5 @@ private:
     double m_dNotes = 1.0;
     float m_fFeedback = 0.0f;
     long m_lFills = 0; // frames since the start, or since the feedback changed before the tape was full
-    bool m_bFull = false, m_bChanged = true;
+    bool m_bNewFeedback = false, m_bChanged = true;
 };
