@@ -46,7 +46,7 @@ long CLiveRemixerShell::OnSetup()
     ResetAllControllersToDefaultValue();
     HideParams();
     MapSurface();
-    for (int i = kReverseL; i <= kGaterGrid; ++i)
+    for (int i = kReverseL; i <= kTapeStopR; ++i)
         Choose(i);
     SetRegionGate(std::numeric_limits<long>::max()); // what is held repeats for as long as it is held
     ShowEngine();
@@ -144,9 +144,8 @@ void CLiveRemixerShell::OnIdle()
     if (const CLiveRemixer::ETransportNews eNews = m_pRemixer->TakeTransportNews(); eNews != CLiveRemixer::kNoNews)
         GetController(kTransport)
             ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
-    // Only what was turned: the ends take the rates along
     for (unsigned u = m_uChosen.Exchange(0); u; u &= u - 1)
-        Choose(kChoices[std::countr_zero(u)]);
+        TellChoice(kChoices[std::countr_zero(u)]);
 }
 
 void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
@@ -160,10 +159,11 @@ void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
 void CLiveRemixerShell::ControlChange(long lIndex)
 {
     const long lChoice = std::find(std::begin(kChoices), std::end(kChoices), lIndex) - kChoices;
-    if (lChoice == std::ssize(kChoices))
+    if (lChoice == std::ssize(kChoices) || !m_apPadRows[0]) // the set-up is under way
         return;
+    Choose(lIndex);
     if (IsMainThread())
-        Choose(lIndex);
+        TellChoice(lIndex);
     else
         m_uChosen |= 1u << lChoice;
 }

@@ -88,7 +88,8 @@ private:
     void MapSurface();
     void ShowEngine();
     void Choose(long lIndex);
-    void TellGrid(int iEffect);
+    void PlayAgain(int iRate);
+    void TellChoice(long lIndex);
     void Tell(long lProperty, void const* pValue);
     void SetQuietly(int iIndex, long lPosition);
     __KolxDictionary const* GridOf(int iSelection) const;
@@ -105,12 +106,13 @@ private:
     const KolxRef<__KolxString> m_apRateNames[3] = { KolxAdopt(KolxStringCreate("Reverse Rate")),
                                                      KolxAdopt(KolxStringCreate("Scratcher Rate")),
                                                      KolxAdopt(KolxStringCreate("TapeStop Rate")) };
-    TShared<unsigned> m_uChosen{ 0 }; // on another thread than the main one: bits, as kChoices has them
+    TShared<unsigned> m_uChosen{ 0 }; // on another thread than the main one, for users: bits, as kChoices has them
 
     TTouch m_aTouches[5] = {
         { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0; // idle calls
-    std::vector<unsigned char> m_vSettings;
+    void MakeSettings();
+    std::vector<unsigned char> m_vSettings; // until they are written
 };

@@ -49,12 +49,8 @@ bool CLiveRemixerShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& 
 }
 
 // Behind the header: an archive with the state of the pads' effects, and the values
-long CLiveRemixerShell::OnGetSettings(void* pBuffer)
+void CLiveRemixerShell::MakeSettings()
 {
-    if (pBuffer && !m_vSettings.empty()) { // as large as it was answered
-        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
-        return long(m_vSettings.size());
-    }
     std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(vPlain.data());
     CArchiver archiver(1);
@@ -72,9 +68,18 @@ long CLiveRemixerShell::OnGetSettings(void* pBuffer)
     m_vSettings.insert(m_vSettings.end(), vArchive.begin(), vArchive.end());
     const uint32_t uSize = uint32_t(m_vSettings.size());
     std::memcpy(m_vSettings.data(), &uSize, 4);
-    if (pBuffer)
+}
+
+long CLiveRemixerShell::OnGetSettings(void* pBuffer)
+{
+    if (!pBuffer || m_vSettings.empty())
+        MakeSettings();
+    const long lSize = long(m_vSettings.size());
+    if (pBuffer) {
         std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
-    return long(uSize);
+        m_vSettings.clear(); // hosts may write the next ones without asking for their size
+    }
+    return lSize;
 }
 
 // An archive knows its byte order itself
@@ -121,7 +126,8 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
                 ResetControllerToDefaultValue(i);
     }
     // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves.
-    // Touches are gone, and with them the effects that they held. The oldest settings know no touches.
+    // Touches are gone, and with them the effects that they held. The oldest settings know no touches. Whether the song
+    // plays is seen, not loaded.
     const bool bTouches = lCount > kPadEffects;
     const auto load = [&](long lFrom, long lTo) {
         for (long i = lFrom; i < std::min(lTo, lCount); ++i)
@@ -131,7 +137,6 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
     load(kOrbitMode, kOrbitMode + 1);
     load(kReverseL, kGaterGrid + 1);
     load(kReset, kReverseL);
-    load(kTransport, kNumRemixParams);
     load(1, kReset);
     ControllerChanged();
     if (void const* const pState = pDictionary ? pDictionary->Get(kTumbleFxState) : nullptr)

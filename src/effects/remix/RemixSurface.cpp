@@ -149,29 +149,45 @@ void CLiveRemixerShell::ShowEngine()
     }
 }
 
-// The pads' effects, grids of notes, kinds of the orbit, and the ends of the faders: the main thread's
+// Which of the pads' effects it changes; -1: none
+static int EffectOfChoice(long lIndex)
+{
+    return lIndex == kWobbleGrid ? 1 : lIndex == kOrbitMode ? 2 : lIndex == kRepeaterGrid ? 3 : lIndex == kDelayGrid ? 5 : -1;
+}
+
+// Grids of notes, kinds of the orbit, and the ends of the faders. They hold at once, on any thread: what the song turns
+// next relies on them.
 void CLiveRemixerShell::Choose(long lIndex)
 {
-    if (!m_apPadRows[0]) // the set-up is under way
-        return;
-    if (lIndex == kEffectL || lIndex == kEffectR)
-        return Tell(lIndex == kEffectL ? kPropGridL : kPropGridR, nullptr);
-    static constexpr struct
-    {
-        int m_iParam, m_iEffect;
-    } kChoices[] = { { kOrbitMode, 2 }, { kRepeaterGrid, 3 }, { kWobbleGrid, 1 }, { kDelayGrid, 5 } };
-    for (auto const& choice : kChoices)
-        if (choice.m_iParam == lIndex) {
-            m_apPadRows[0]->SelectAlternativeMappingForIdx(unsigned(CtrlValue(lIndex)), unsigned(choice.m_iEffect));
-            return TellGrid(choice.m_iEffect);
-        }
-    if (lIndex == kGaterGrid)
-        return m_apFaders[kVertical1Fader]->SelectAlternateMapping(int(CtrlValue(lIndex)));
+    if (const int iEffect = EffectOfChoice(lIndex); iEffect >= 0) {
+        m_apPadRows[0]->SelectAlternativeMappingForIdx(unsigned(CtrlValue(lIndex)), unsigned(iEffect));
+        PlayAgain(kPadEffects + 3 * iEffect);
+    } else if (lIndex == kGaterGrid) {
+        m_apFaders[kVertical1Fader]->SelectAlternateMapping(int(CtrlValue(lIndex)));
+        PlayAgain(kPlayedGaterRate);
+    } else if (const long l = lIndex - kReverseL; l >= 0) {
+        CDEPMultiMapping& fader = *m_apFaders[kHorizontal1Fader + l / 2];
+        __KolxString const* const pName = m_apRateNames[l / 2].Get();
+        l % 2 == 0 ? fader.SetMinForName(CtrlValue(lIndex), pName) : fader.SetMaxForName(CtrlValue(lIndex), pName);
+    }
+}
 
-    const long l = lIndex - kReverseL;
-    CDEPMultiMapping& fader = *m_apFaders[kHorizontal1Fader + l / 2];
-    __KolxString const* const pName = m_apRateNames[l / 2].Get();
-    l % 2 == 0 ? fader.SetMinForName(CtrlValue(lIndex), pName) : fader.SetMaxForName(CtrlValue(lIndex), pName);
+// A rate stays where it is, but means another note. Settings have the notes themselves.
+void CLiveRemixerShell::PlayAgain(int iRate)
+{
+    C* const p = GetController(iRate);
+    if (!SettingOperation())
+        p->SetFaderPosition(p->GetPosition(), C::kUpdate | C::kChange | C::kAnnounce, nullptr, -1, kSourceLibrary,
+                            false);
+}
+
+// Users see the grid of a pad's effect. The main thread's.
+void CLiveRemixerShell::TellChoice(long lIndex)
+{
+    const int iEffect = EffectOfChoice(lIndex);
+    for (auto [iSelection, lGrid] : { std::pair(int(kEffectL), kPropGridL), { kEffectR, kPropGridR } })
+        if (lIndex == iSelection || (iEffect >= 0 && GetController(iSelection)->GetPosition() == iEffect))
+            Tell(lGrid, nullptr);
 }
 
 void CLiveRemixerShell::Tell(long lProperty, void const* pValue)
@@ -180,13 +196,6 @@ void CLiveRemixerShell::Tell(long lProperty, void const* pValue)
         return;
     const KolxReleaseScope scope;
     BroadcastPropertyChange(MakePropertyID(lProperty), pValue, false);
-}
-
-void CLiveRemixerShell::TellGrid(int iEffect)
-{
-    for (int i : { int(kEffectL), int(kEffectR) })
-        if (GetController(i)->GetPosition() == iEffect)
-            Tell(i == kEffectL ? kPropGridL : kPropGridR, nullptr);
 }
 
 __KolxDictionary const* CLiveRemixerShell::GridOf(int iSelection) const

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <random>
 #include <thread>
+#include <tuple>
 
 using namespace Tumble;
 
@@ -21,6 +22,13 @@ struct TTumble : CTestPlugIn
         m_Transport.Play();
     }
     void Set(int iIndex, float fValue) { m_pPlugIn->CtrlSetValue(iIndex, fValue); }
+    std::string Text(int iIndex)
+    {
+        char aText[100] = "";
+        CCTRLController* const p = m_pPlugIn->GetController(iIndex);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        return aText;
+    }
     void SetSomething() // to all effects
     {
         static constexpr struct
@@ -421,12 +429,7 @@ TEST_CASE("Tumble FX: on mobile hosts every note value is one of its menu")
 TEST_CASE("Tumble FX: a new one shows what it plays")
 {
     TTumble plugIn;
-    const auto text = [&](int i) {
-        char aText[100] = "";
-        CCTRLController* const p = plugIn->GetController(i);
-        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
-        return std::string(aText);
-    };
+    const auto text = [&](int i) { return plugIn.Text(i); };
     for (auto [iPlayed, iEngine] :
          { std::pair(int(kPlayedWobbleRate), int(kAutofilterRate)), { kPlayedOrbitRate, kPhaserRate },
            { kPlayedRepeaterRate, kRepeatRate }, { kPlayedDelayRate, kTapeDelayRate }, { kPlayedGaterRate, kGaterRate },
@@ -467,12 +470,7 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
 {
     TTumble plugIn;
     const auto move = [&](int iIndex, float f) { plugIn->SetParameterPositionValue(iIndex, std::lround(100.0f * f)); };
-    const auto text = [&](int iIndex) {
-        char aText[100];
-        CCTRLController* const p = plugIn->GetController(iIndex);
-        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
-        return std::string(aText);
-    };
+    const auto text = [&](int i) { return plugIn.Text(i); };
     // The right pad starts with the repeater
     for (auto const& [f, pNote] : { std::pair(0.0f, "1/1"), std::pair(0.5f, "1/8"), std::pair(1.0f, "1/64") }) {
         move(kPadRX, f);
@@ -519,6 +517,108 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
     }
 }
 
+TEST_CASE("Tumble FX: another set of notes is heard at once, whoever chooses it")
+{
+    for (bool bSong : { false, true }) {
+        CAPTURE(bSong);
+        TTumble plugIn;
+        const auto turn = [&](auto&& f) { bSong ? std::thread(f).join() : f(); };
+        for (auto [iGrid, iPlayed, iEngine] :
+             { std::tuple(int(kRepeaterGrid), int(kPlayedRepeaterRate), int(kRepeatRate)),
+               { kWobbleGrid, kPlayedWobbleRate, kAutofilterRate }, { kDelayGrid, kPlayedDelayRate, kTapeDelayRate },
+               { kGaterGrid, kPlayedGaterRate, kGaterRate } }) {
+            CAPTURE(iGrid);
+            turn([&, i = iGrid] { plugIn.Set(i, 2); });
+            CHECK(plugIn.Text(iEngine).back() == 'T');
+            CHECK(plugIn.Text(iEngine) == plugIn.Text(iPlayed));
+            turn([&, i = iPlayed] { plugIn.Set(i, 0.9f); });
+            CHECK(plugIn.Text(iEngine) == plugIn.Text(iPlayed));
+        }
+        turn([&] { plugIn.Set(kOrbitMode, 2); });
+        CHECK(plugIn->CtrlValue(kPhaserMix) == 0.0f);
+        // A fader's new end takes the rate along, until somebody moves it
+        turn([&] {
+            plugIn.Set(kReverseR, 16);
+            plugIn.Set(kPlayedReverseRate, 0);
+        });
+        plugIn->Idle();
+        CHECK(plugIn.Text(kReverseRate) == plugIn.Text(kPlayedReverseRate));
+    }
+}
+
+TEST_CASE("Tumble FX: an effect ends with the song, also behind a preset that was saved while none played")
+{
+    TTumble plugIn;
+    const std::vector<char> vPreset = SettingOf(*plugIn);
+    plugIn.Run(64);
+    plugIn->Idle();
+    CHECK(plugIn->SetSettings(vPreset.data(), long(vPreset.size()), 0, nullptr) == 0);
+    plugIn.Set(kLockR, 1);
+    plugIn.Set(kPadRZ, 1);
+    CHECK(plugIn->CtrlValue(kRepeaterOn) == 1.0f);
+    plugIn.m_Transport.Stop();
+    plugIn.Run(64);
+    plugIn->Idle();
+    CHECK(plugIn->CtrlValue(kRepeaterOn) == 0.0f);
+}
+
+TEST_CASE("Tumble FX: what came out of effects comes back, also when none was on for a while")
+{
+    const std::vector<float> vIn = Noise(240000, 0.3f);
+    for (int iAgain : { int(kRepeaterOn), int(kReverseOn) }) {
+        CAPTURE(iAgain);
+        TTumble plugIn;
+        plugIn.Set(kRepeatRate, 1);
+        plugIn.Set(kReverseRate, 1);
+        plugIn.Set(kFilterCutoff, -0.9f);
+        plugIn.Set(kPhaserMix, 0.0f);
+        const auto play = [&](long lFrom, long lTo) {
+            return plugIn.Play({ vIn.begin() + lFrom, vIn.begin() + lTo }, kEven);
+        };
+        plugIn.Set(kFilterOn, 1);
+        play(0, 24000);
+        plugIn.Set(kFilterOn, 0);
+        play(24000, 36000);
+        plugIn.Set(kPhaserOn, 1);
+        play(36000, 60000);
+        plugIn.Set(iAgain, 1);
+        play(60000, 96000);
+        // The whole note again, or backwards
+        const std::vector<float> v = play(96000, 192000);
+        const size_t uFiltered = iAgain == kRepeaterOn ? 6000 : 96000 - 22000;
+        CHECK(Peak(v, uFiltered, uFiltered + 16000) < 0.1f);
+        CHECK(Peak(v, 40000, 56000) > 0.2f);
+    }
+}
+
+TEST_CASE("Tumble FX: longer notes count for what an effect holds, not those with which it began")
+{
+    // The record goes by as fast as it was heard
+    TTumble scratcher;
+    scratcher.Set(kScratcherSlope, 0);
+    scratcher.Set(kScratcherRate, 32);
+    scratcher.Set(kScratcherOn, 1);
+    const std::vector<float> vTone = Sine(48000 * 12, 1000.0f, 0.5f);
+    scratcher.Play({ vTone.begin(), vTone.begin() + 9600 }, kEven);
+    scratcher.Set(kScratcherRate, 1);
+    const std::vector<float> v = scratcher.Play({ vTone.begin() + 9600, vTone.end() }, kEven);
+    CHECK(std::abs(Partial(v.data() + 48000 * 9, 9600, 1000.0 / 48000.0)) > 0.4);
+
+    // A tape is full before it goes round as it is
+    TTumble tape;
+    tape.Set(kTapeDelayLevel, 1);
+    tape.Set(kTapeDelayRate, 16);
+    tape.Set(kTapeDelayOn, 1);
+    tape.Play(Noise(24000, 0.3f), kEven);
+    tape.Set(kTapeDelayRate, 1);
+    tape.Play(Noise(512, 0.3f), kEven);
+    tape.Set(kTapeDelayFeedback, 1);
+    tape.Play(Noise(48000 * 5, 0.3f), kEven);
+    const std::vector<float> vRound = tape.Play(std::vector<float>(96000), kEven);
+    for (size_t u = 0; u < 96000; u += 4800)
+        CHECK(Peak(vRound, u, u + 4800) > 0.02f);
+}
+
 TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids share")
 {
     TTumble saved, loaded;
@@ -538,6 +638,13 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     float fRatio = 0.0f;
     CHECK(loaded->GetValueFromSetting(vBlob.data(), long(vBlob.size()), kBeatRatio, fRatio));
     CHECK(fRatio == 2.0f);
+
+    for (float f : { 0.25f, 0.5f }) { // as large as it was
+        saved.Set(kFilterQ, f);
+        saved->GetSettings(vBlob.data(), nullptr);
+        CHECK(loaded->GetValueFromSetting(vBlob.data(), long(vBlob.size()), kFilterQ, fRatio));
+        CHECK(fRatio == f);
+    }
 
     // The first version has the values behind the header
     tSetHeader header = ReadSetHeader(vBlob.data());
