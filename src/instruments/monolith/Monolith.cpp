@@ -40,6 +40,7 @@ CMonolith::CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost
     m_Limiter.Coefficients(CLimiter::eCoeffSoftKnee, 1.0f);
     m_Limiter.Coefficients(CLimiter::eCoeffRelease, kLimiterReleaseMs);
     LimiterCoeffs(0.0f);
+    m_aSync[3].SetSyncPeriod(1.0f, 0.0f); // it reports the tempo with the first block, too
     Reset();
 }
 
