@@ -42,6 +42,7 @@ void CModRecorder::MarkKeyOffTime()
 
 void CModRecorder::Finish()
 {
+    m_bArmed = false; // else the next note or movement would begin another take over this one
     m_eTake.store(kReady, std::memory_order_release);
     m_bFinished = true;
 }

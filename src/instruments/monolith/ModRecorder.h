@@ -21,13 +21,9 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
-    void Reset() override // a recording begins anew; one that waits to be fetched stays
-    {
-        if (IsRecording())
-            m_lWritten = 0;
-    }
+    void Reset() override { SetRecordTrigger(false); } // what was recorded so far is kept
     void Process() override;
-    void SetRecordTrigger(bool bOn); // begins with the next block, if it is armed; ends at once
+    void SetRecordTrigger(bool bOn); // begins with the next block, if it is armed; ends at once, and disarms
     void MarkKeyOffTime();
     // Once a block: true when there are new paths. Envelopes have to get all of them at once, before they go on: the
     // old ones are written to again.

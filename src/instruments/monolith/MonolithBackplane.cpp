@@ -259,11 +259,8 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
     const bool bSounds = lRendered > 0;
     if (!bSounds) {
         if (m_lNumVoicesInUse > 0)
-            for (CModRecorder& recorder : m_aRecorders) { // one take each time that it is armed
-                StopRecording(recorder);
-                if (recorder.IsRecordingFinished())
-                    recorder.SetArmed(false);
-            }
+            for (CModRecorder& recorder : m_aRecorders)
+                recorder.SetRecordTrigger(false);
         m_lLastVoice = -1;
     }
     m_lNumVoicesInUse = lRendered;

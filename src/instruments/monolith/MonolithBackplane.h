@@ -273,7 +273,6 @@ private:
     void ProcessOutput(float** ppOut, bool bSounds);
     void ProcessDelay();
     void PublishMorphPosition();
-    void StopRecording(CModRecorder& recorder);
     void OnPedal(long lEnv, float fValue);
     void FollowController(long lEnv, CSource& source, float fValue);
     void Moved(long lSlot, long lIndex, float fValue);

@@ -144,20 +144,12 @@ bool CMonolithBackplane::PedalRecords() const
     return false;
 }
 
-void CMonolithBackplane::StopRecording(CModRecorder& recorder)
-{
-    if (!recorder.IsRecording())
-        return;
-    recorder.SetRecordTrigger(false);
-    recorder.SetArmed(false);
-}
-
 void CMonolithBackplane::FirstVoiceOn(float, long)
 {
     m_bKeyHeld = true;
     for (size_t i = 0; i < m_aRecorders.size(); ++i)
         if (m_aRecorders[i].IsRecording())
-            StopRecording(m_aRecorders[i]);
+            m_aRecorders[i].SetRecordTrigger(false);
         else if (m_alTrigger[i] == kAtNoteOn)
             m_aRecorders[i].SetRecordTrigger(true);
 }
@@ -183,7 +175,7 @@ void CMonolithBackplane::OnPedal(long lEnv, float fValue)
         return;
     CModRecorder& recorder = *GetRecorder(lEnv);
     if (recorder.IsRecording() && fValue == 0.0f)
-        StopRecording(recorder);
+        recorder.SetRecordTrigger(false);
     else if (!recorder.IsRecording() && fValue != 0.0f && m_bKeyHeld)
         recorder.SetRecordTrigger(true);
 }
