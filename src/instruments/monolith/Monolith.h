@@ -61,6 +61,7 @@ public:
     bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);
     void SetFreeEnvDataMode(long lEnv, long lRequest);
     long GetFreeEnvDataMode(long lEnv) const { return IsFreeEnv(lEnv) ? m_aEnvs[lEnv + 1].m_lDataMode.Get() : -1; }
+    long GetRunModeBefore(long lEnv) const { return m_aEnvs[lEnv + 1].m_lRunModeBefore; } // it was armed; -1: it isn't
     // Graphs: 0 and 1 control envelopes, 2 the morph envelope, 3 to 5 vibrato and LFOs, 6 the string, 7 the body. A
     // segment below 0: the whole envelope. Answers the number of points.
     long GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment);
@@ -76,6 +77,7 @@ private:
         TShared<long> m_lDataMode{ kEmpty };
         TShared<bool> m_bFollows{ false }; // its parameters are being put in place: no edits
         TShared<bool> m_bRecorded{ false };
+        TShared<bool> m_bPutInPlace{ false }; // its recording was: levels and times come with it
         TShared<float> m_afEdits[18] = {};
         TShared<bool> m_bEdits{ false };
     };
@@ -116,7 +118,6 @@ private:
     void Randomize();
     void MorphPointAutoSelect();
     void ShowCurrentMorph();
-    void AutoSelectSustainPoint(long lEnv);
     void UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull);
     template <class F> void ForEachEdit(TEnv const& env, F&& f) const;
 

@@ -317,7 +317,7 @@ bool CMonolithBackplane::SetFreeEnvRecordData(long lEnv, long lLength, long lCha
                                               bool bRefresh)
 {
     CModRecorder* const p = GetRecorder(lEnv);
-    if (!p || !p->SetOrigPath(lLength, lChannels, pData, lKeyOff, false))
+    if (!p || !p->SetOrigPath(lLength, lChannels, pData, lKeyOff, bRefresh))
         return false;
     if (bRefresh)
         FreeEnvRefresh(lEnv);

@@ -16,8 +16,6 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
     const long l = long(fValue);
     for (long lEnv = -1; lEnv <= 1; ++lEnv) {
         TEnv& env = *Env(lEnv);
-        if (lIndex == env.m_lSustainPoint)
-            Backplane().GetRecorder(lEnv)->SetSegmentsBeforeKeyOff(l);
         if (lIndex == env.m_lRunModeParam) {
             env.m_lRunMode = l;
             if (IsFreeEnv(lEnv)) { // a switch for each half of it
@@ -153,29 +151,33 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
     env.m_bFollows = false;
 }
 
-// Where the key was released
-void CMonolith::AutoSelectSustainPoint(long lEnv)
+// Cuts the recording where the key was released. Answers the point there.
+static long CutAtKeyOff(CModRecorder& recorder, long lLength, long lKeyOff)
 {
-    CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
-    const long lSegments = recorder.GetNumSegments(), lLength = recorder.GetLength(), lKeyOff = recorder.GetKeyOff();
+    const long lSegments = recorder.GetNumSegments();
     long lPoint = lSegments / 2 + 1;
     if (lLength > 0 && lKeyOff >= 0)
         lPoint = std::clamp(long(float(lKeyOff) * float(lSegments) / float(lLength) + 0.5f), 1L, lSegments - 1);
-    Set(Env(lEnv)->m_lSustainPoint, float(lPoint));
+    recorder.SetSegmentsBeforeKeyOff(lPoint);
+    return lPoint;
 }
 
 bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable)
 {
     CModRecorder* const pRecorder = Backplane().GetRecorder(lEnv);
-    if (!pRecorder || m_lSuspended > 0 || !pRecorder->IsDirty())
+    if (!pRecorder || m_lSuspended > 0)
+        return false;
+    const bool bPutInPlace = Env(lEnv)->m_bPutInPlace.Take();
+    if (!pRecorder->IsDirty())
         return false;
     const bool bFinished = pRecorder->IsRecordingFinished();
     if (bFinished) {
-        AutoSelectSustainPoint(lEnv);
+        const long lLength = pRecorder->GetLength();
+        Set(Env(lEnv)->m_lSustainPoint, float(CutAtKeyOff(*pRecorder, lLength, pRecorder->GetKeyOff())));
         SetFreeEnvDataMode(lEnv, kOrig);
         SetQuietly(lTimeMode, 0.0f);
     }
-    if (Backplane().FreeEnvRefresh(lEnv))
+    if (Backplane().FreeEnvRefresh(lEnv) && (bFinished || !bPutInPlace))
         UpdateFreeEnvControlsFromOrigData(lEnv, bFinished);
     m_abNewPaths[lEnv + 1].Exchange(true);
     if (bFinished) {
@@ -187,12 +189,16 @@ bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMo
 
 bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh)
 {
+    // Its levels and times belong to its first cut, whichever sustain point was chosen since
+    if (CModRecorder* const p = Backplane().GetRecorder(lEnv))
+        CutAtKeyOff(*p, lLength, lKeyOff);
     if (!Backplane().SetFreeEnvRecordData(lEnv, lLength, lChannels, pData, lKeyOff, bRefresh))
         return false;
     SetFreeEnvDataMode(lEnv, pData ? kOrig : kEmpty);
     TEnv& env = *Env(lEnv);
     env.m_lRunModeBefore = -1;
-    env.m_bRecorded = false;
+    env.m_bRecorded = env.m_bEdits = false;
+    env.m_bPutInPlace = true;
     m_abNewPaths[lEnv + 1].Exchange(true);
     return true;
 }

@@ -142,9 +142,7 @@ void CMonolithShell::PasteEnvelope(TEnvelope const& env)
     TCopiedEnvelope& copy = env.m_lEnv == -1 ? Clipboards().m_MorphEnv : Clipboards().m_FreeEnv;
     if (copy.m_vValues.empty())
         return;
-    // The sustain point cuts the recording; its own points can only be set in it
-    Set(env.m_lSustainPoint, copy.m_vValues[env.m_lSustainPoint - env.m_lFirst]);
-    SetRecording(env, copy.m_Recording);
+    SetRecording(env, copy.m_Recording); // first: its points can only be set in it
     ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
     SetDataMode(env, copy.m_vValues[kDataModeOffset]);
     if (env.m_lEnv >= 0) {

@@ -49,7 +49,12 @@ long CMonolithShell::OnGetSettings(void* pBuffer)
     CChunkWriter writer(m_vSetting.data() + lValues, (unsigned long)lChunks);
     for (size_t i = 0; i < std::size(kEnvelopes); ++i) {
         TEnvelope const& env = kEnvelopes[i];
-        std::memset(m_vSetting.data() + kHeader + 4 * env.m_lRecord, 0, 4); // none comes back armed
+        // None comes back armed
+        std::memset(m_vSetting.data() + kHeader + 4 * env.m_lRecord, 0, 4);
+        if (const long lBefore = m_pSynth->GetRunModeBefore(env.m_lEnv); lBefore != -1) {
+            const float fRunMode = float(lBefore);
+            std::memcpy(m_vSetting.data() + kHeader + 4 * env.m_lRunMode, &fRunMode, 4);
+        }
         TRecording const& recording = aRecordings[i];
         if (recording.m_lLength == 0)
             continue;
@@ -90,7 +95,6 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
 
     m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
     Set(kSelectedPoint, 0.0f);
-    load(kMorphSustainPoint, C::kModeHost); // it cuts the recording
     if (bSound)
         RestoreRecordings(chunks);
 

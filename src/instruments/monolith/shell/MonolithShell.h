@@ -102,12 +102,12 @@ private:
     };
     struct TEnvelope
     {
-        long m_lEnv, m_lRecord, m_lSustainPoint, m_lFirst, m_lCount, m_lChannels;
+        long m_lEnv, m_lRecord, m_lRunMode, m_lFirst, m_lCount, m_lChannels;
     };
     // In the order of their actions
-    static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphSustainPoint, kMorphEnvTimeMode, 51, 2 },
-                                                { 0, kEnv1Record, kEnv1SustainPoint, kEnv1TimeMode, 34, 1 },
-                                                { 1, kEnv2Record, kEnv2SustainPoint, kEnv2TimeMode, 34, 1 } };
+    static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphRunMode, kMorphEnvTimeMode, 51, 2 },
+                                                { 0, kEnv1Record, kEnv1RunMode, kEnv1TimeMode, 34, 1 },
+                                                { 1, kEnv2Record, kEnv2RunMode, kEnv2TimeMode, 34, 1 } };
     void AssignControllers(bool bFromSetting);
     void DoPointAction(long lAction);
     void DoEnvelopeAction(TEnvelope const& env, long lAction);
