@@ -58,8 +58,6 @@ void CFDExcite::Reset()
 
 void CFDExcite::SetStart(float fVelocity, float fKey, long lElements)
 {
-    if (!m_lUsed)
-        return;
     m_lElements = std::max(lElements, 1L);
     m_fFewer = 1.0f;
     m_fVelocity = (1.0f - m_fVeloSens) * 0.75f + m_fVeloSens * fVelocity;
@@ -84,9 +82,7 @@ void CFDExcite::SetStart(float fVelocity, float fKey, long lElements)
 
 void CFDExcite::Start()
 {
-    if (!m_lUsed)
-        return;
-    m_bTrigger = m_bActive = m_lGateMode != kKeyOff;
+    m_bTrigger = m_bActive = m_lUsed && m_lGateMode != kKeyOff; // switched on later, it waits for the next note
     m_fGate = m_bActive ? 1.0f : 0.0f;
     m_bShapeWindow = true;
     m_fPosition = m_fPositionTarget;

@@ -333,6 +333,8 @@ void CMonolithBackplane::ProcessOutput(float** ppOut, bool bSounds)
 {
     const long lFrames = m_pProcData.m_lFrames;
     const TRamp level = m_Level.To(m_fLevel, lFrames);
+    if (bSounds && m_lTail == 0)
+        m_BodyEQ.Reset(); // what was set in the pause is there from the first note on
     if (bSounds || m_lTail > 0) {
         const float fWeight = SmoothingWeight(kGainMs, m_pProcData.m_fFs);
         const bool bMoves = m_Expression.Run(m_fExpression, fWeight, m_vGain.data(), lFrames);

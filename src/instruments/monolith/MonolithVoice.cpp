@@ -242,13 +242,17 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     if (bLegato)
         return;
     m_fStruckKey = fKey;
-    if (bAttack) {
+    if (bAnew) { // they have stood still since the voice's last note
         m_VoicePressure.SetValue(0.0f, true);
-        m_VoiceBend.Reset();
+        for (CSource* p : { &m_VoicePressure, &m_VoiceBend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl })
+            p->Reset();
     }
 
-    for (long i = 0; i < 3; ++i)
+    for (long i = 0; i < 3; ++i) {
         m_aLfos[i].Start();
+        if (bAnew)
+            m_aLfos[i].Forget();
+    }
     for (CSegEnv& env : m_aCtrlEnvs) {
         env.SetStart(fVelocity, 0.0f, bAnew);
         env.Start();
@@ -264,6 +268,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
         m_AmpEnv.SetLevel(1.0f);
     } else {
         m_String.Reset();
+        m_WaveShaper.Reset();
         m_Filter.Reset();
         m_PickupMixer.SetStart(fKey, false);
         if (m_pSurroundMixer) {
@@ -441,6 +446,7 @@ void CMonolithVoice::FadeOut()
     m_lFadeLeft -= n;
     if (m_lFadeLeft == 0) {
         m_AmpEnv.Reset();
+        m_String.Reset(); // else the key that is let go would bring back the rest of it
         m_Filter.Reset();
     }
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 // Into -1 to below 1, whatever comes
 static double Wrap(double d)
@@ -489,6 +490,8 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
             break;
         const float fWeight = bSampled ? WeightForCurve(m_fFastWeight, fFirstCurve, 799.0f, 1.0f)
                                        : WeightForCurve(m_fPeriodWeight, fFirstCurve, 3.0f, 1.0f);
+        if (bSampled && lCount && !std::exchange(m_bSettled, true))
+            m_States.m_fSmooth = m_States.m_fHeld = Mod(m_pSampled, 0);
         for (long j = 0; j < lCount; ++j) {
             if (m_vCycleStarts[j])
                 bSampled ? void(m_States.m_fHeld = Mod(m_pSampled, j)) : Draw();

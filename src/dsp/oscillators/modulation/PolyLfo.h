@@ -24,6 +24,7 @@ public:
     bool Skip(); // in place of Process where nobody listens; false: it can't, since more than the phase would go on
     void SetModulation(long lIndex, float* pBuffer) override; // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
     void Start() override;
+    void Forget() { m_bSettled = false; } // squares and what wave 10 samples begin as if they had gone round for long
 
     void SetRate(float fHertz);
     void SetStep(float fCyclesPerFrame);
@@ -103,5 +104,5 @@ private:
     TShared<bool> m_bSyncRecorded{ false }, m_bNewPhase{ false }, m_bGraphDirty{ false };
     float m_fFade = 0.0f, m_fRecordedPhase = 0.0f, m_fWatched = 0.0f;
     bool m_bRecordedPhase = false, m_bRateModUsed = false, m_bNegativeConstant;
-    bool m_bSettled = true; // false: since the reset no square has been heard
+    bool m_bSettled = true; // false: nothing was heard yet that the wave could go on from
 };
