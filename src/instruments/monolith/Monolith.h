@@ -111,6 +111,7 @@ private:
     void TakeKeyScales();
 
     void CarryPartners(long lIndex, float fValue);
+    void CarryPartnersOfPoint(long lIndex);
     void ChangeRecording(long lIndex, float fValue);
     void Arm(long lEnv, bool bOn);
     void Toggle(long lEnv, long lBit, bool bOn);

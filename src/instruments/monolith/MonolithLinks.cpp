@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using C = CCTRLController;
 using namespace Monolith;
@@ -42,6 +43,7 @@ void CMonolith::SetQuietly(long lIndex, float fValue) const
 void CMonolith::ControlChange(long i, float f)
 {
     CarryPartners(i, f);
+    CarryPartnersOfPoint(i);
     ChangeRecording(i, f);
     ChangeBody(i, f);
     if (i == kRandomTrigger && f > 0.0f)
@@ -86,6 +88,19 @@ void CMonolith::CarryPartners(long lIndex, float fValue)
                 SetQuietly(lPartner, GetKeyScale(lScale) * fValue);
             }
         }
+}
+
+// The main ones show the selected point of the morph, and take its values without a word
+void CMonolith::CarryPartnersOfPoint(long lIndex)
+{
+    if (m_lSuspended > 0)
+        return; // a setting has both
+    for (auto [lMain, lValue] : { std::pair(kTensionMod, kMorphTensionMod),
+                                  { kStiffness, kMorphStiffness },
+                                  { kInnerLoss, kMorphInnerLoss },
+                                  { kMediaLoss, kMorphMediaLoss } })
+        if (const int i = MorphParam(int(Value(kSelectedPoint)), lValue); lIndex == i || lIndex == kSelectedPoint)
+            CarryPartners(lMain, Value(i));
 }
 
 // ---- The body
@@ -170,6 +185,8 @@ void CMonolith::Randomize()
     }
     for (long p = lFirst; p <= lLast; ++p) {
         Set(kSelectedPoint, float(p)); // the main parameters are its values then
+        if (long(Value(kSelectedPoint)) != p)
+            continue; // without a morph there is only the centre
         for (TMorphControl const& control : kMorphControls)
             if (C* const pParam = control.m_lGroups & lGroups ? Param(control.m_lParam) : nullptr)
                 pParam->Deviate(Value(kRandomIntensity), C::kModeRule);

@@ -93,6 +93,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
             Set(i, stored(i), lMode);
     };
 
+    FollowMidi();                    // what came before the setting must not change it
     m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
     Set(kSelectedPoint, 0.0f);
     if (bSound)
@@ -136,6 +137,8 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     }
     Set(kSelectedPoint, 0.0f, C::kModeLoad);
     EndSuspension();
+    if (lCount > kSelectedPoint && stored(kSelectedPoint) != 0.0f) // the string's values by key were that point's
+        m_pSynth->ControlChange(kSelectedPoint, 0.0f);
     ControllerChanged();
     return true;
 }

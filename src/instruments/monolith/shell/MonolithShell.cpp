@@ -230,9 +230,8 @@ void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
         m_pSynth->Coefficients(kBendDown, -1.0f);
 }
 
-void CMonolithShell::OnIdle()
+void CMonolithShell::FollowMidi()
 {
-    TellTail(); // synchronised echoes follow the tempo
     if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
         Set(kBendDown, -1.0f); // linked
         Set(kBendUp, float(i));
@@ -240,6 +239,12 @@ void CMonolithShell::OnIdle()
     if (const int i = m_iNewMonoBendRange.Exchange(-1); i >= 0)
         Set(kMonoBendRange, float(i));
     m_pSynth->FollowMidi();
+}
+
+void CMonolithShell::OnIdle()
+{
+    TellTail(); // synchronised echoes follow the tempo
+    FollowMidi();
     m_pSynth->CheckAndRefreshEnv1();
     m_pSynth->CheckAndRefreshEnv2();
     m_pSynth->CheckAndRefreshMorphEnv();

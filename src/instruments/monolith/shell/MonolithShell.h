@@ -72,6 +72,7 @@ private:
     };
 
     void TellTail();
+    void FollowMidi(); // moves the parameters that MIDI has changed
 
     // Set-up
     void CreateSynthCore();
