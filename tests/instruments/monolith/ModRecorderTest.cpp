@@ -66,8 +66,16 @@ TEST_CASE("Recorder: begins armed, and ends when disarmed or full")
     r.m_Recorder.SetRecordTrigger(true);
     r.Play(64000);
     CHECK_FALSE(r.m_Recorder.IsRecording());
+    r.m_Recorder.SetRecordTrigger(true); // the next movement doesn't record over it
+    r.Play(2560);
     CHECK(r.m_Recorder.GetLength() > 120);
     CHECK(r.m_Recorder.GetLength() <= 125);
+    r.m_Recorder.SetArmed(true);
+    r.m_Recorder.SetRecordTrigger(true);
+    r.Play(2560);
+    r.m_Recorder.Reset(); // the host stops within a recording
+    r.Play(2560);
+    CHECK(r.m_Recorder.GetLength() == 10);
 }
 
 TEST_CASE("Recorder: cuts a recording before and after the key-off; paths stray from straight lines")

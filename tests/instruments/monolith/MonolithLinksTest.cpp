@@ -87,6 +87,16 @@ TEST_CASE("Monolith's parameters: the values at low and high keys go along with 
     panel.Set(kInnerLoss, 0.0f);
     panel.Set(kInnerLossRelease, 0.7f); // of nothing there is no share
     CHECK(panel.m_pPanel->m_pSynth->GetKeyScale(8) == 1.0f);
+
+    panel.Set(kMorphRunMode, 1.0f); // and with the scene
+    panel.Set(MorphParam(0, kMorphStiffness), 0.4f);
+    panel.Set(MorphParam(1, kMorphStiffness), 0.2f);
+    panel.Set(kStiffness, 0.4f);
+    panel.Set(kStiffnessLow, 0.8f);
+    panel.Set(kSelectedPoint, 1.0f);
+    CHECK(panel.Values({ kStiffnessLow, kStiffnessHigh }) == "0.4 0.2 ");
+    panel.Set(kSelectedPoint, 0.0f);
+    CHECK(panel.Values({ kStiffnessLow, kStiffnessHigh }) == "0.8 0.4 ");
 }
 
 TEST_CASE("Monolith's parameters: another kind of body resets its knobs, another body doesn't")
@@ -134,6 +144,9 @@ TEST_CASE("Monolith's parameters: the morph pad selects its points, shows its re
     CHECK(panel[kSelectedPoint] == 0.0f);
     CHECK(panel.Offers(kSelectedPoint, 0));
     CHECK(!panel.Offers(kSelectedPoint, 4));
+    const std::string sBefore = panel.Values({ kTensionMod, kStiffness, kInnerLoss, kMediaLoss });
+    panel.Set(kRandomTrigger, 1.0f);
+    CHECK(panel.Values({ kTensionMod, kStiffness, kInnerLoss, kMediaLoss }) == sBefore);
 }
 
 TEST_CASE("Monolith's parameters: a recorded envelope is shown, edited, and compared with the recording")
@@ -204,4 +217,11 @@ TEST_CASE("Monolith's parameters: a recorded envelope is shown, edited, and comp
     CHECK(!synth.SetFreeEnvRecordData(0, 9, 2, afPath, -1, true));
     CHECK(synth.SetFreeEnvRecordData(0, 0, 1, nullptr, -1, true));
     CHECK(panel[kEnv1DataMode] == 0.0f);
+
+    std::vector<float> vPad(200);
+    for (float fPoint : { 2.0f, 7.0f }) { // a movement of the pad is cut by its key-off, wherever it is held now
+        panel.Set(kMorphSustainPoint, fPoint);
+        CHECK(synth.SetFreeEnvRecordData(-1, 100, 2, vPad.data(), 50, true));
+        CHECK(synth.Backplane().GetRecorder(-1)->GetSegmentStart(4) == 49);
+    }
 }

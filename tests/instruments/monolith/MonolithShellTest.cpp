@@ -12,7 +12,10 @@ using namespace Monolith;
 
 struct TMonolith
 {
-    explicit TMonolith(long lLayout = 0) : m_PlugIn(new CMonolithShell, lLayout) { REQUIRE(m_PlugIn.m_lStatus == 0); }
+    explicit TMonolith(long lLayout = 0, float fFs = 48000.0f) : m_PlugIn(new CMonolithShell, lLayout, fFs)
+    {
+        REQUIRE(m_PlugIn.m_lStatus == 0);
+    }
     CPlugInShell* operator->() { return &*m_PlugIn; }
     void Set(long i, float f) { m_PlugIn->CtrlSetValue(i, f); }
     float operator[](long i) { return m_PlugIn->CtrlValue(i); }
@@ -166,7 +169,8 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     CHECK(m.Values({ kEnv1DataMode, kCompare1 }) == "2 1 ");
     m.Set(kInnerLoss, 0.33f);
     m.Set(kInnerLossLow, 0.5f);
-    m.Set(kEnv1Record, 1.0f);
+    m.Set(kEnv1RunMode, 2.0f);
+    m.Set(kEnv1Record, 1.0f); // silences the envelope meanwhile
     other.Set(kInnerLoss, 0.9f);
     other.Set(kEnv2ByEnv, 1.0f);
     TSetting edited(m);
@@ -175,6 +179,7 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     for (long i : { kInnerLoss, kInnerLossLow, kEnv1Record, kEnv1DataMode, kEnv1Level2, kCompare1 })
         CHECK(other[i] == (i == kEnv1Record ? 0.0f : m[i]));
     CHECK(TSetting(other).m_v == edited.m_v);
+    CHECK(other[kEnv1RunMode] == 2.0f);
 
     TMonolith third;
     third.Set(kCtrlAAssign, 2.0f);
@@ -188,6 +193,19 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     other.Set(kCompare1, 0.0f); // as it was recorded
     CHECK(other[kEnv1DataMode] == 3.0f);
     CHECK(other.m_PlugIn->GetController(kCompare1)->CheckFlag(CCTRLController::kFlagDisabled) == false);
+
+    // A recording has the times that it was stored with at every rate, and no edits but its own
+    TMonolith slower(0, 44100.0f);
+    const float fTime = other[kEnv1Time1];
+    TSetting original(other);
+    REQUIRE(original.Load(slower) == 0);
+    CHECK(slower[kEnv1Time1] == fTime);
+    slower.Set(kCompare1, 1.0f);
+    slower.Set(kEnv1Time1, 900.0f);
+    slower.Set(kCompare1, 0.0f);
+    REQUIRE(original.Load(slower) == 0);
+    slower.Set(kCompare1, 1.0f);
+    CHECK(slower[kEnv1Time1] == fTime);
 }
 
 TEST_CASE("Monolith's older settings, and what is broken in one")
@@ -282,6 +300,86 @@ TEST_CASE("Monolith follows the bend range that a keyboard sends, at once and in
     CHECK(m.Values({ kBendUp, kBendDown }) == "2 0 "); // the audio thread leaves them alone
     m->Idle();
     CHECK(m.Values({ kBendUp, kBendDown }) == "7 -1 ");
+
+    TMonolith other;
+    TSetting setting(other); // loaded after it, but before the parameters have followed
+    send(0);
+    REQUIRE(setting.Load(m) == 0);
+    m->Idle();
+    CHECK(m.Values({ kBendUp, kBendDown }) == "2 0 ");
+}
+
+TEST_CASE("Monolith sounds as in a new instance, whatever was played before")
+{
+    using TValues = std::vector<std::pair<long, float>>;
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iStatus, m_iData; // what is pressed while the note before sounds
+        TValues m_vSound, m_vBefore = {};
+    } aCases[] = {
+        { "wheel on the strength", 0xB0, 1,
+          { { kMonoMode, 0 }, { kCtrlAOn1, 1 }, { kCtrlATarget1, 6 }, { kCtrlAAmount1, 0.5f } } },
+        { "key's pressure on the filter", 0xA2, 48,
+          { { kAssignments, 1 }, { kCtrlAAssign, 130 }, { kFilterOn, 1 }, { kCtrlAOn1, 1 }, { kCtrlATarget1, 35 },
+            { kCtrlAAmount1, 1 } } },
+        { "wheel sampled for the pitch", 0xB0, 1,
+          { { kLfo1Waveform, 10 }, { kLfo1Rate, 1 }, { kLfo1PhaseVari, 1 }, { kLfo1On1, 1 }, { kLfo1Target1, 1 },
+            { kLfo1Amount1, 0.4f } } },
+        { "another wave shape", 0xB0, 1, { { kWaveShapeOn, 1 }, { kWaveShapeInScale, 1 }, { kWaveShapeType, 2 } },
+          { { kWaveShapeType, 1 } } },
+        { "no body", 0xB0, 1, { { kEQOn, 1 }, { kEQLow, 0.5f } }, { { kEQOn, 0 } } },
+        { "a recorded movement", 0xB0, 1,
+          { { kEnv1Action, 1 }, { kEnv1RunMode, 2 }, { kEnv1On1, 1 }, { kEnv1Target1, 1 }, { kEnv1Amount1, 1 } } },
+    };
+    const auto set = [](TMonolith& m, TValues const& vValues) {
+        for (auto [lIndex, fValue] : vValues)
+            m.Set(lIndex, fValue);
+    };
+    const auto play = [](TMonolith& m, int iStatus, int iData1, int iData2) {
+        CMidiEvent<ZeroExtension> event(m.m_PlugIn.m_lPosition, uint8_t(iStatus), iData1, iData2);
+        m->MidiEvent(&event);
+        return m.m_PlugIn.Play(std::vector<float>(19200));
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TMonolith used, fresh;
+        TSetting recorded(used);
+        recorded.Insert({ TSetting::kRecording, 24 + 52, 0, 13, 7, 1 }, { 0, 1, 1, 0, 1, 1, 0, 1, 1, 0, 1, 1, 0 });
+        REQUIRE(recorded.Load(used) == 0);
+        set(used, { { kEnv1Point4, 12 }, { kEnv1Point3, 9 }, { kEnv1Point2, 6 }, { kEnv1Point1, 3 } });
+        used->Idle();
+        set(used, c.m_vSound);
+        set(used, c.m_vBefore);
+        used.Set(kAmpRelease, 50.0f);
+        play(used, 0x92, 48, 100);
+        play(used, c.m_iStatus, c.m_iData, 127);
+        for (int i = 0; i < 5; ++i) // until it is silent
+            play(used, 0x82, 48, 0);
+        play(used, 0xB0, 1, 0);
+        for (TMonolith* p : { &used, &fresh }) {
+            set(*p, c.m_vSound);
+            p->Set(kAmpRelease, 2500.0f);
+            p->m_PlugIn.Play(std::vector<float>(9600));
+        }
+        CHECK(Difference(play(used, 0x92, 48, 100), play(fresh, 0x92, 48, 100)) < 1e-4f);
+    }
+}
+
+TEST_CASE("Monolith's echoes keep the tempo of a song that was there before it")
+{
+    TransportState slow;
+    slow.lTempo = 60000;
+    SetTransportState(slow);
+    TMonolith m;
+    m.Set(kDelayOn, 1.0f); // after an eighth
+    m.Set(kAmpRelease, 10.0f);
+    m.m_PlugIn.Note(0, 60, 100);
+    m.m_PlugIn.Note(2400, 60, 0);
+    const std::vector<float> v = m.m_PlugIn.Play(std::vector<float>(48000));
+    ResetTransportState();
+    CHECK(Peak(v, 9600, 23900) < 0.01f * Peak(v));
+    CHECK(Peak(v, 23900) > 0.1f * Peak(v));
 }
 
 struct TEditor : VXPlugInUser
