@@ -32,35 +32,72 @@ public:
         return 0;
     }
 
+    void OnReset() override
+    {
+        CMidiPlugInShell::OnReset();
+        m_bEndClicks = true;
+    }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override
     {
+        EndClicks(out, lPosition);
         for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;)
             out.In(event, false);
         const CMusicalContext context(lPosition, lFrames, GetSampleRate());
         if (!context.bPlaying || lFrames < 1 || context.lBlockEnd <= context.lBlockStart)
             return;
-        // Every beat whose first frame lies in the block
+        // A beat belongs to the nearest frame. Many lie right between two, and would get lost between two blocks if
+        // rounding decided to which one they belong.
+        constexpr double kHalf = 0.5001;
         const double dBeat = 4.0 * kSongUnitsPerQuarter / double(context.lDenominator),
                      dFrame = double(context.lBlockEnd - context.lBlockStart) / double(lFrames);
-        const double dStart = double(context.lBlockStart - context.lBarStart);
-        for (long lBeat = long(std::ceil((dStart - 0.5 * dFrame) / dBeat));; ++lBeat) {
-            const long lAt = std::lround((double(lBeat) * dBeat - dStart) / dFrame);
-            if (lAt >= lFrames)
-                return;
-            if (lAt >= 0)
-                Click(out, lPosition + lAt, lBeat % context.lNumerator == 0);
-        }
+        // What the song plays from lSong on, between two times in the block
+        const auto click = [&](long lSong, double dFrom, double dTo) {
+            const double dStart = double(lSong - context.lBarStart);
+            for (long lBeat = long(std::ceil((dStart - kHalf * dFrame) / dBeat));; ++lBeat) {
+                const double dAt = dFrom + (double(lBeat) * dBeat - dStart) / dFrame + kHalf;
+                if (dAt >= dTo)
+                    return;
+                Click(out, lPosition + long(dAt), lBeat % context.lNumerator == 0);
+            }
+        };
+        const double dEnd = double(lFrames), dCycleEnd = double(context.lCycleEnd - context.lBlockStart) / dFrame;
+        const bool bCycles =
+            context.bCycling && context.lCycleEnd > context.lCycleStart && dCycleEnd > (m_bAtCycleEnd ? -kHair : kHair);
+        click(context.lBlockStart, 0.0, bCycles ? std::min(dCycleEnd, dEnd) : dEnd);
+        if (bCycles && dCycleEnd < dEnd)
+            click(context.lCycleStart, dCycleEnd, dEnd);
+        m_bAtCycleEnd = bCycles && std::abs(dCycleEnd - dEnd) <= kHair;
     }
 
 private:
+    // A reset drops the ends that are on their way; clicks that sound end at once, then, and other notes sound on
+    void EndClicks(CMidiEventQueue& out, long lPosition)
+    {
+        m_Ends.Move(lPosition - m_lNextPosition);
+        const bool bAll = std::exchange(m_bEndClicks, false);
+        for (TEvent end; m_Ends.Look() < (bAll ? CMidiEventQueue::kNever : lPosition);) {
+            m_Ends.Out(end, true);
+            if (end.m_lTime >= lPosition) {
+                end.m_lTime = lPosition;
+                out.In(end, false);
+            }
+        }
+    }
     void Click(CMidiEventQueue& out, long lTime, bool bBar)
     {
         const uint8_t uChannel = uint8_t(CtrlValue(kChannel) - 1.0f);
         const int iNote = int(CtrlValue(bBar ? kBarNote : kBeatNote)),
                   iVelocity = int(CtrlValue(bBar ? kBarVelocity : kBeatVelocity));
         out.In(TEvent(lTime, 0x90 | uChannel, iNote, iVelocity), false);
-        out.In(TEvent(lTime + long(0.1f * GetSampleRate()), 0x80 | uChannel, iNote, iVelocity), false);
+        const TEvent end(lTime + long(0.1f * GetSampleRate()), 0x80 | uChannel, iNote, iVelocity);
+        out.In(end, false);
+        m_Ends.In(end, false);
     }
+
+    static constexpr double kHair = 0.01; // frames: the host's song positions are rounded
+    CMidiEventQueue m_Ends{ 16 };         // of clicks that sound
+    bool m_bEndClicks = false;
+    bool m_bAtCycleEnd = false; // the last block went up to it; the host may still name it in place of the start
 };
 } // namespace
 
