@@ -80,8 +80,8 @@ private:
     bool m_bTold = false;                                             // the main thread's
     // The audio thread's
     CHeldNotes<TNote, 256> m_Held;
-    long m_lStart = -1;
-    bool m_bRecords = false;
+    long m_lStart = 0; // of the first event
+    bool m_bRecords = false, m_bBegun = false;
 };
 } // namespace
 
@@ -97,19 +97,24 @@ void CMidiFreezerShell::Add(TEvent const& event, long lTime, long lLength)
     m_uMade.store(u + 1, std::memory_order_release);
 }
 
-void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long, long)
+void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
 {
+    if (const long lJump = lPosition - m_lNextPosition) { // the recording goes on
+        m_lStart += lJump;
+        for (TNote& note : m_Held)
+            note.m_lTime += lJump;
+    }
     const bool bRecords = CtrlValue(kRecord) != 0.0f;
     if (bRecords && !m_bRecords) {
         m_uFirst = m_uMade.load();
         m_Held.clear();
-        m_lStart = -1;
+        m_bBegun = false;
     }
     m_bRecords = bRecords;
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
         if (!bRecords)
             continue;
-        if (m_lStart < 0)
+        if (!std::exchange(m_bBegun, true))
             m_lStart = event.m_lTime;
         if (IsNoteOn(event)) {
             m_Held.push_back(TNote{ THeldNote(event, event.GetData2()), event.m_lTime });
