@@ -87,7 +87,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     TShared<int> m_aKeys[128], m_aValues[kDisplays];
     TShared<int> m_aWheels[3] = { 64, 0, 0 }; // for the first parameters
-    TShared<bool> m_abChanged[kVelocities], m_bWheelsMoved{ false };
+    TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // displays, wheels
     CRecentValues<128> m_Velocities;
 };
 } // namespace
@@ -100,7 +100,7 @@ void CMidiMonitorShell::Show(int iKind, int iValue)
     const int iWheel = iKind == S::kPitchBend ? 0 : iKind == 1 ? 1 : iKind == 64 ? 2 : -1;
     if (iWheel >= 0) {
         m_aWheels[iWheel] = iWheel == 2 ? iValue > 63 : iValue;
-        m_bWheelsMoved = true;
+        m_abMoved[iWheel] = true;
     }
 }
 
@@ -130,8 +130,8 @@ void CMidiMonitorShell::OnIdle()
 {
     CMidiPlugInShell::OnIdle();
     m_pLearn->HandleIdle();
-    if (m_bWheelsMoved.Take())
-        for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3; ++i)
+        if (m_abMoved[i].Take())
             GetController(kPitchBend + i)->SetValue(float(m_aWheels[i]), C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 

@@ -9,8 +9,11 @@
 #include <thread>
 
 CPlugInShell* NewInstanceCMidiChordTriggerShell();
+CPlugInShell* NewInstanceCMidiFreezerShell();
+CPlugInShell* NewInstanceCMidiMetronomeShell();
 CPlugInShell* NewInstanceCMidiModifierShell();
 CPlugInShell* NewInstanceCMidiModulationShell();
+CPlugInShell* NewInstanceCMidiMonitorShell();
 CPlugInShell* NewInstanceCMidiRandomizerShell();
 
 namespace {
@@ -590,4 +593,107 @@ TEST_CASE("Randomizer: a seed's sequence goes on when another kind of event is c
         return s;
     };
     CHECK(play(true) == play(false));
+}
+
+TEST_CASE("Metronome: every beat clicks once, with the accents of the bars, also in cycles")
+{
+    constexpr int kBarNote = 91;
+    const struct
+    {
+        float m_fFs;
+        double m_dTempo, m_dCycleStart, m_dCycleEnd;
+        std::string m_sAccents; // of a cycle
+    } aCases[] = {
+        { 48000, 120, 0, 0, "1000" },     { 44100, 160, 0, 0, "1000" },  { 48000, 120, 0, 2, "10" },
+        { 48000, 130, 0, 2, "10" },       { 44100, 133.7, 1, 4, "000" }, { 48000, 97, 2, 7, "00100" },
+        { 44100, 160, 3, 10, "0100010" },
+    };
+    for (auto const& test : aCases)
+        for (long lBlock : { 64, 100, 480, 512 }) {
+            CAPTURE(test.m_dTempo);
+            CAPTURE(test.m_dCycleEnd);
+            CAPTURE(lBlock);
+            CTestPlugIn metronome(NewInstanceCMidiMetronomeShell(), 0, test.m_fFs);
+            metronome.m_Transport.SetTempo(test.m_dTempo);
+            metronome.m_Transport.SetCycle(test.m_dCycleStart, test.m_dCycleEnd);
+            metronome.m_Transport.JumpTo(test.m_dCycleStart);
+            metronome.m_Transport.Play();
+            metronome.Run(lBlock);
+            const double dBeat = 60.0 * double(test.m_fFs) / test.m_dTempo;
+            const long lStart = metronome.m_lPosition - lBlock;
+            constexpr int kBeats = 150;
+            while (double(metronome.m_lPosition - lStart) < (kBeats - 0.5) * dBeat)
+                metronome.Run(lBlock);
+            int iBeat = 0, iWrong = 0;
+            for (auto const& event : metronome.m_pEventSink->m_vEvents)
+                if (IsNoteOn(event)) {
+                    iWrong += std::abs(double(event.m_lTime - lStart) - iBeat * dBeat) > 1.0 ||
+                              (event.GetData1() == kBarNote) !=
+                                  (test.m_sAccents[size_t(iBeat) % test.m_sAccents.size()] == '1');
+                    ++iBeat;
+                }
+            CHECK(iBeat == kBeats);
+            CHECK(iWrong == 0);
+        }
+}
+
+TEST_CASE("Metronome: a reset ends the click that sounds, and nothing else")
+{
+    TMidiEffect metronome(NewInstanceCMidiMetronomeShell());
+    metronome.Key(60);
+    CHECK(metronome.Play() == "60 91 ");
+    metronome.m_Transport.Stop();
+    metronome->Reset();
+    CHECK(metronome.Play() == "-91 ");
+    metronome->Reset();
+    metronome.Key(60, false);
+    CHECK(metronome.Play(4096) == "-60 ");
+}
+
+TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
+{
+    constexpr int kRecord = 1;
+    constexpr long kRegion = 1001;
+    for (double dTo : { 0.0, 20.0 }) {
+        const KolxReleaseScope scope;
+        TMidiEffect freezer(NewInstanceCMidiFreezerShell());
+        freezer.m_Transport.JumpTo(4.0);
+        freezer.Set(kRecord, 1.0f);
+        freezer.Play();
+        freezer.Key(60);
+        freezer.Play();
+        freezer.m_Transport.JumpTo(dTo);
+        freezer.Play();
+        freezer.Key(60, false);
+        freezer.Key(64);
+        freezer.Play();
+        freezer.Key(64, false);
+        freezer.Play();
+        auto const* const pRegion = KolxCast<__KolxDictionary>(freezer->GetProperty(MakePropertyID(kRegion)));
+        REQUIRE(pRegion);
+        auto const* const pEvents = KolxCast<__KolxArray>(pRegion->Get("Events"));
+        std::string s;
+        for (long i = 0; i < pEvents->Count(); ++i)
+            for (char const* pKey : { "MB1", "Pos", "Length" })
+                s += std::to_string(IntFromKolxNumber(KolxCast<__KolxDictionary>(pEvents->At(i))->Get(pKey))) + " ";
+        CHECK(s == "60 0 1024 64 1024 512 ");
+    }
+}
+
+TEST_CASE("Monitor: each wheel moves its own display, also after loading")
+{
+    constexpr int kModWheel = 2;
+    TMidiEffect monitor(NewInstanceCMidiMonitorShell()), loaded(NewInstanceCMidiMonitorShell());
+    const auto move = [&](TMidiEffect& effect, int iController, int iValue) {
+        CMidiEvent<ZeroExtension> event(effect.m_lPosition, 0xB0, iController, iValue);
+        effect->MidiEvent(&event);
+        effect.Play();
+        effect->Idle();
+        return effect->CtrlValue(kModWheel);
+    };
+    CHECK(move(monitor, 1, 50) == 50.0f);
+    const std::vector<char> vSetting = SettingOf(*monitor);
+    REQUIRE(loaded->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(move(loaded, 64, 127) == 50.0f);
+    CHECK(move(loaded, 1, 0) == 0.0f);
 }
