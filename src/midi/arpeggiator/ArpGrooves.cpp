@@ -5,12 +5,12 @@
 #include <filesystem>
 
 static constexpr char const* kTypes[] = { "Note", "Rest", "Chord" };
+static constexpr int kSilentVelocity = 80; // what a rest has when it becomes a note
 
 KolxRef<__KolxDictionary> MakeGrooveDict(TArpGroove const& groove, int iActiveSteps, std::string const& sUUID)
 {
     const auto pSteps = KolxAdopt(__KolxArray::CreateMutable());
     for (CArpStep const& step : groove) {
-        constexpr int kSilentVelocity = 80; // what a rest has when it becomes a note
         const auto pStep = KolxAdopt(__KolxDictionary::CreateMutable());
         pStep->Put("Type", KolxStringCreate(kTypes[step.m_eType]));
         pStep->Put("Length", KolxNumberWithFloat(step.m_fLength));
@@ -55,8 +55,12 @@ static CArpStep ReadStep(__KolxDictionary const* pStep)
                 step.m_eType = CArpStep::EType(i);
     if (const double d = DoubleFromKolxNumber(pStep->Get("Length")); pStep->Get("Length") && std::isfinite(d))
         step.m_fLength = std::clamp(float(d), 0.0f, float(kMaxArpSteps));
-    if (KolxCast<__KolxNumber>(pStep->Get("Velocity")))
-        step.m_ucVelocity = uint8_t(std::clamp(IntFromKolxNumber(pStep->Get("Velocity")) & 0xFF, 1, kLoudest));
+    auto const* const pVelocity = KolxCast<__KolxNumber>(pStep->Get("Velocity"));
+    const int iVelocity = pVelocity ? IntFromKolxNumber(pVelocity) & 0xFF : 0;
+    if (step.m_eType == CArpStep::kRest && iVelocity == 0)
+        step.m_ucVelocity = kSilentVelocity;
+    else if (pVelocity)
+        step.m_ucVelocity = uint8_t(std::clamp(iVelocity, 1, kLoudest));
     return step;
 }
 

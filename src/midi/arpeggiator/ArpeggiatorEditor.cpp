@@ -5,7 +5,8 @@ using C = CCTRLController;
 
 CMidiArpeggiatorShell::TState CMidiArpeggiatorShell::State()
 {
-    m_bStateChanged = m_bStateChanged || m_State.HasNew();
+    if (m_State.HasNew())
+        m_bStateChanged = true;
     return m_State.Latest();
 }
 
@@ -106,6 +107,18 @@ KolxRef<__KolxDictionary> CMidiArpeggiatorShell::MakeRegion(bool bCollected)
         }
         std::stable_sort(vNotes.begin(), vNotes.end(),
                          [](TNote const& a, TNote const& b) { return a.m_lOn < b.m_lOn; });
+        // A note ends where its key is struck again, if only in the next round: played back, it would cut that one off
+        for (size_t i = 0, n = vNotes.size(); i < n; ++i) {
+            auto& [note, lOn, lOff] = vNotes[i];
+            for (size_t k = i + 1;; ++k) {
+                auto const& [next, lNextOn, lNextOff] = vNotes[k % n];
+                const long lNext = lNextOn + long(k / n) * lRegion;
+                if (lNext >= lOff)
+                    break;
+                if (lNext > lOn && next.m_ucNote == note.m_ucNote && next.m_ucChannel == note.m_ucChannel)
+                    lOff = lNext;
+            }
+        }
         for (TNote const& note : vNotes)
             add(note.m_Note, note.m_Note.m_ucNote, note.m_lOn, note.m_lOff - note.m_lOn);
     }
@@ -214,7 +227,7 @@ void CMidiArpeggiatorShell::UserIdle()
         return;
     const auto tell = [this](long lID) { BroadcastPropertyChange(MakePropertyID(lID), nullptr, false); };
     const TState state = State();
-    if (std::exchange(m_bStateChanged, false)) {
+    if (m_bStateChanged.Take()) {
         if (CtrlValue(kGridControl) == 0.0f)
             tell(kPropPattern);
         tell(kPropPitches);

@@ -122,12 +122,19 @@ void CMidiArpeggiatorShell::SetUserGroove(__KolxDictionary const* pGroove)
     SetUserGroove(ReadGrooveDict(pGroove).value_or(TArpGroove()), pGroove && sUUID.empty() ? MakeUUID() : sUUID);
 }
 
-void CMidiArpeggiatorShell::ActivateGroove(__KolxDictionary const* pGroove)
+void CMidiArpeggiatorShell::ActivateGroove(__KolxDictionary const* pGroove, unsigned uTasks)
 {
     SetUserGroove(pGroove);
-    SetByShell(kGridControl, 1.0f, C::kModeHost);
-    SetByShell(kPatternLength, float(std::clamp(ActiveStepsOfGroove(pGroove), 1, int(kMaxArpSteps))), C::kModeHost);
+    ShowGrid(ActiveStepsOfGroove(pGroove), uTasks);
     TellPattern();
+}
+
+void CMidiArpeggiatorShell::ShowGrid(int iSteps, unsigned uTasks)
+{
+    if (!(uTasks & kKeepGrid))
+        SetByShell(kGridControl, 1.0f, C::kModeHost);
+    if (!(uTasks & kKeepLength))
+        SetByShell(kPatternLength, float(std::clamp(iSteps, 1, int(kMaxArpSteps))), C::kModeHost);
 }
 
 void CMidiArpeggiatorShell::KeepUserGroove()
@@ -138,9 +145,20 @@ void CMidiArpeggiatorShell::KeepUserGroove()
 // Patterns allocate and write files: what another thread asks for waits for the main one
 void CMidiArpeggiatorShell::Request(unsigned uTask)
 {
+    m_uTasks &= ~(kKeepGrid | kKeepLength);
+    if (m_uTasks == kNoTask)
+        m_fLengthBefore = CtrlValue(kPatternLength);
     m_uTasks |= uTask;
     if (IsMainThread())
         DoTasks();
+}
+
+// What is automated behind a pattern counts, although the pattern comes later
+void CMidiArpeggiatorShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    if (m_uTasks != kNoTask)
+        m_uTasks |= lIndex == kGridControl ? kKeepGrid : lIndex == kPatternLength ? kKeepLength : kNoTask;
+    CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
 }
 
 void CMidiArpeggiatorShell::DoTasks()
@@ -149,11 +167,11 @@ void CMidiArpeggiatorShell::DoTasks()
     if (uTasks & (kTaskCapture | kTaskChoose | kTaskRecall))
         TriggerFullSettingUndoStep();
     if (uTasks & kTaskChoose)
-        ChoosePattern();
+        ChoosePattern(uTasks);
     if (uTasks & kTaskCapture)
-        CapturePattern();
+        CapturePattern(uTasks);
     if (uTasks & kTaskRecall) {
-        ActivateGroove(nullptr);
+        ActivateGroove(nullptr, uTasks);
         KeepUserGroove();
         ChooseCustomPattern();
     }
@@ -163,18 +181,22 @@ void CMidiArpeggiatorShell::DoTasks()
         StoreUserPattern(ChosenPatternName(), nullptr);
 }
 
-void CMidiArpeggiatorShell::ChoosePattern()
+void CMidiArpeggiatorShell::ChoosePattern(unsigned uTasks)
 {
+    // "Custom" brings back what played last and is in no library
+    const auto pPlayed = MakeGrooveDict(m_vUserGroove, int(m_fLengthBefore), m_sUserGrooveUUID);
+    if (FindPattern(pPlayed.Get()) == kCustom)
+        m_pCurrentGroove = pPlayed;
     const float fValue = CtrlValue(kPatterns);
     if (fValue == kCustom) {
         if (m_pCurrentGroove)
-            ActivateGroove(m_pCurrentGroove.Get());
+            ActivateGroove(m_pCurrentGroove.Get(), uTasks);
         m_sUserGrooveUUID.clear(); // no longer one of a library's
     } else {
         const std::string sName = ChosenPatternName();
         CGrooveLibrary const& library = fValue < float(kUserValue) ? m_FactoryGrooves : m_UserGrooves;
         if (__KolxDictionary const* p = library.Find(sName.c_str())) {
-            ActivateGroove(p);
+            ActivateGroove(p, uTasks);
             m_sSourceGrooveName = sName;
         }
     }
@@ -182,15 +204,14 @@ void CMidiArpeggiatorShell::ChoosePattern()
 }
 
 // The rhythm that was played becomes the grid's
-void CMidiArpeggiatorShell::CapturePattern()
+void CMidiArpeggiatorShell::CapturePattern(unsigned uTasks)
 {
     const TArpGroove live = LiveGroove();
     const int iSteps = CountGrooveSteps(live);
     SetUserGroove(live, "");
     m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, iSteps);
     m_sSourceGrooveName = "untitled";
-    SetByShell(kGridControl, 1.0f, C::kModeHost);
-    SetByShell(kPatternLength, float(std::max(iSteps, 1)), C::kModeHost);
+    ShowGrid(iSteps, uTasks);
     ChooseCustomPattern();
     TellPattern();
 }
@@ -258,6 +279,7 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
         std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
         return long(m_vSettings.size());
     }
+    DoTasks(); // the pattern belongs to the values
     m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
     CMidiPlugInShell::OnGetSettings(m_vSettings.data());
     for (int i = 1; i < kNumSavedParams; ++i)
@@ -281,7 +303,7 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
     int32_t aiKeys[1 + kNumRemoteKeys] = { kNumRemoteKeys };
     std::copy(m_aiRemoteKeyIDs.begin(), m_aiRemoteKeyIDs.end(), aiKeys + 1);
     add(kKeysTag, aiKeys, sizeof aiKeys);
-    if (m_bPlaybackByTransport && CtrlValue(kDudidava) != 0.0f)
+    if ((m_bPlaybackByTransport || m_bResumeSet || m_bResumes) && CtrlValue(kDudidava) != 0.0f)
         add(kTransportTag, nullptr, 0);
 
     SetSettingSize(m_vSettings.data(), long(m_vSettings.size()));
@@ -341,9 +363,9 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
             m_aiRemoteKeyIDs[i] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
         BroadcastPropertyChange(MakePropertyID(kPropRemoteKeys), nullptr, false);
     }
-    m_bPlaybackByTransport = false;
-    if (find(kTransportTag) && CtrlValue(kDudidava) != 0.0f)
-        m_bResumeSet = true;
+    m_bPlaybackByTransport = m_bResumes = false;
+    m_bResumeSet = find(kTransportTag) && CtrlValue(kDudidava) != 0.0f;
+    m_uTasks = kNoTask; // they were meant for the song before
     ControllerChanged();
     return true;
 }

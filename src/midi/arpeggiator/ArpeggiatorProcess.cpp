@@ -51,7 +51,7 @@ void CMidiArpeggiatorShell::SwitchPlayback(bool bOn)
 void CMidiArpeggiatorShell::FollowTransport(long lPosition, long lFrames)
 {
     const bool bPlaying = CMusicalContext(lPosition, lFrames, GetSampleRate()).bPlaying;
-    if (std::exchange(m_bResumes, false)) {
+    if (m_bResumes.Take()) {
         if (bPlaying)
             m_bPlaybackByTransport = true;
         else
@@ -275,7 +275,7 @@ bool CMidiArpeggiatorShell::HandleController(TEvent const& event)
         C* const p = GetController(iTarget);
         p->SetFaderPosition(long(float(iValue) * float(p->GetMaxPosition()) / 127.0f + 0.5f), C::kModeRule, nullptr, -1,
                             kSourceLibrary, false);
-        if (iTarget == kLatch && iValue != 0)
+        if (iTarget == kLatch && CtrlValue(kLatch) != 0.0f)
             m_pLatchRemote->SetLatched();
         bOurs = true;
     }

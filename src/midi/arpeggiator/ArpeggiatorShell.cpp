@@ -200,6 +200,10 @@ void CMidiArpeggiatorShell::ControlChange(long lIndex)
         if (CtrlValue(kGridControl) != 0.0f)
             Request(fValue == 0.0f ? kTaskSave : fValue == 2.0f ? kTaskDelete : fValue == 4.0f ? kTaskRecall : kNoTask);
         break;
+    case kOctaveRange:
+    case kOctavingMode:
+    case kRootNote:
+    case kScaleType: m_bStateChanged = true; break;
     case kVelocityAlteration:
         SetControllerHidden(kCrescendo, fValue == 0.0f);
         SetControllerHidden(kVelocityRandom, fValue != 0.0f);

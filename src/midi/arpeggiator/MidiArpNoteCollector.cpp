@@ -170,9 +170,8 @@ void CMidiArpNoteCollector::ApplyMode()
         RemoveReleasedNotes();
         m_iTranspose = 0;
     }
-    if (m_eMode == kAddTemporarily)
-        for (CArpMidiNote& note : m_Collected)
-            note.m_bTemporary = true;
+    for (CArpMidiNote& note : m_Collected)
+        note.m_bTemporary = m_eMode == kAddTemporarily;
     if (m_Held.empty() && (m_eMode == kOff || m_eMode == kGatedTranspose))
         m_bGateOpen = false;
 }
@@ -217,7 +216,7 @@ void CMidiArpNoteCollector::MakeGroove(TArpNotes const& collected, TArpSteps& gr
 void CMidiArpNoteCollector::MakeOrder(TArpNotes const& notes, TArpOrder& order)
 {
     order.clear();
-    if (notes.size() > kMaxArpOrder)
+    if (notes.size() < 2 || notes.size() > kMaxArpOrder)
         return;
     bool abPlayed[256] = {};
     for (CArpMidiNote const& note : notes)

@@ -33,7 +33,7 @@ public:
 
     static void MakeNotes(TArpNotes const& collected, TArpNotes& notes); // chords stay in it
     static void MakeGroove(TArpNotes const& collected, TArpSteps& groove);
-    static void MakeOrder(TArpNotes const& notes, TArpOrder& order); // empty when it would be too long
+    static void MakeOrder(TArpNotes const& notes, TArpOrder& order); // none for one note, or for too many
 
 private:
     enum EState { kCollecting, kTransposing, kPassingThrough };

@@ -41,6 +41,8 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
+    using CMidiPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     void ControlChange(long lIndex) override;
     void ControllerChange(CCTRLController*) override;
     void OnReset() override;
@@ -81,7 +83,8 @@ private:
         CMidiArpNotePlayerOffline m_Player;
     };
     enum ETask : unsigned {
-        kNoTask = 0, kTaskCapture = 1, kTaskChoose = 2, kTaskSave = 4, kTaskDelete = 8, kTaskRecall = 16
+        kNoTask = 0, kTaskCapture = 1, kTaskChoose = 2, kTaskSave = 4, kTaskDelete = 8, kTaskRecall = 16,
+        kKeepGrid = 32, kKeepLength = 64 // no tasks: these have been set since
     };
 
     void AddMenus();
@@ -95,13 +98,14 @@ private:
     std::unique_ptr<CCTRLController> MakePatternMenu();
     void Request(unsigned uTask); // any thread
     void DoTasks();
-    void ChoosePattern();
-    void CapturePattern();
+    void ChoosePattern(unsigned uTasks);
+    void CapturePattern(unsigned uTasks);
     void AskForPatternName();
     void StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove); // null deletes it
     void SetUserGroove(TArpGroove groove, std::string sUUID);
     void SetUserGroove(__KolxDictionary const* pGroove); // null: the default
-    void ActivateGroove(__KolxDictionary const* pGroove);
+    void ActivateGroove(__KolxDictionary const* pGroove, unsigned uTasks = kNoTask);
+    void ShowGrid(int iSteps, unsigned uTasks);
     void KeepUserGroove();
     void ChooseCustomPattern();
     void ShowPatternChoice();
@@ -158,14 +162,16 @@ private:
     TArpOrder m_OrderSet;
     unsigned m_uOrdersSet = 0;
     int m_iStepsTold = 0, m_iStartsTold = 0;
-    bool m_bStateChanged = false, m_bArpeggioAvailable = false, m_bCollectedNotesAvailable = false;
+    bool m_bArpeggioAvailable = false, m_bCollectedNotesAvailable = false;
 
     // Between the threads
     TShared<unsigned> m_uTasks{ 0 };
+    TShared<float> m_fLengthBefore{ 1.0f }; // the first of them
+    TShared<bool> m_bStateChanged{ false }; // what the editor shows
     THandOver<TArpSteps> m_NextGrid;
     THandOver<TNextOrder> m_NextOrder;
     THandOver<TState> m_State;
-    TShared<bool> m_bResumeSet{ false };
+    TShared<bool> m_bResumeSet{ false }, m_bResumes{ false }; // a setting was saved while the transport played
     TShared<int> m_iStepsPlayed{ 0 }, m_iStarts{ 0 }, m_iShownStep{ -1 }, m_iShownVelocity{ -1 };
 
     // The audio thread's
@@ -176,7 +182,6 @@ private:
     bool m_bPlayback = true, m_bRunning = true, m_bProcessing = true, m_bTransportWasPlaying = false;
     TShared<bool> m_bPlaybackByTransport{ false };
     bool m_bGrid = false, m_bRhythmChanged = true, m_bLockOrder = false, m_bLockChanged = false;
-    bool m_bResumes = false; // a setting was saved while the transport played
     TArpSteps m_GridGroove;
     TArpOrder m_Order;
     unsigned m_uOrdersTaken = 0;

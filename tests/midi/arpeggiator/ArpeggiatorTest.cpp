@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 #include <fstream>
 #include <map>
+#include <thread>
 
 using namespace Arpeggiator;
 
@@ -50,6 +51,12 @@ struct TArpeggiator : CTestPlugIn
         return sAll;
     }
     void Press(int iButton) { m_pPlugIn->CtrlSetValue(iButton, 1.0f); }
+    void Automate(int iKnob, float fValue)
+    {
+        long lPosition = 0;
+        m_pPlugIn->GetController(iKnob)->MapValueToFaderPos(fValue, lPosition);
+        std::thread([&] { m_pPlugIn->CtrlSetFaderPosition(iKnob, lPosition, kSourceAutomation); }).join();
+    }
     void const* Get(long lID) { return m_pPlugIn->GetProperty(MakePropertyID(lID)); }
 
     long m_lBlock;
@@ -117,6 +124,26 @@ TEST_CASE("The latch decides what a new hand does")
         arp.Chord({ 62 }, false);
         CHECK(arp.Steps(steps(test.m_pAfter)) == test.m_pAfter);
     }
+}
+
+TEST_CASE("What the latch or a lock has done before doesn't change how the next chord is played")
+{
+    TArpeggiator arp({ { kLatchMode, 4.0f }, { kNoteOrder, 5.0f } }); // add for a while, as played
+    arp.Chord({ 60, 64 });
+    for (float fLatch : { 1.0f, 0.0f }) {
+        arp->CtrlSetValue(kLatch, fLatch);
+        arp.Run(480);
+    }
+    arp.Chord({ 60, 64 }, false);
+    arp.Run(480);
+    arp.Chord({ 72 });
+    CHECK(arp.Steps(2) == "72 72");
+    arp->CtrlSetValue(kLockOrder, 1.0f); // one note has none
+    arp.Run(480);
+    arp.Chord({ 72 }, false);
+    arp.Run(480);
+    arp.Chord({ 67, 60, 64 });
+    CHECK(arp.Steps(3) == "67 60 64");
 }
 
 // Turns knobs and keys at random, at the same times for every block length
@@ -306,13 +333,32 @@ TEST_CASE("The region that is dragged away has the notes in the order that is he
     CHECK(dragged(arp) == "55 50 52");
 }
 
+TEST_CASE("The region that is dragged away has no notes that overlap others of their key")
+{
+    const KolxReleaseScope scope;
+    TArpeggiator arp({ { kNoteLength, 150.0f }, { kNoteOrder, 2.0f } }); // up and down
+    arp.Chord({ 60, 64 });
+    arp.Run(480);
+    auto const* const pRegion = KolxCast<__KolxDictionary>(arp.Get(CMidiArpeggiatorShell::kPropArpeggioRegion));
+    REQUIRE(pRegion);
+    auto const* const pEvents = KolxCast<__KolxArray>(pRegion->Get("Events"));
+    REQUIRE(pEvents->Count() == 4); // 60 64 64 60, in steps of 6667 frames
+    for (long i = 0; i < 4; ++i) {
+        const int iLength = IntFromKolxNumber(KolxCast<__KolxDictionary>(pEvents->At(i))->Get("Length"));
+        CHECK(std::abs(iLength - (i % 2 ? 6667 : 10000)) <= 1);
+    }
+}
+
 TEST_CASE("A bypass silences also what a pedal has latched for a live host")
 {
     const bool bWasLive = std::exchange(CRuntimeFeatures::m_bLiveContext, true);
     TArpeggiator arp({ { kMidiControllerA, 64.0f }, { kDestinationA, float(kLatch) } });
-    CMidiEvent<ZeroExtension> pedal(0, 0xB0, 64, 127);
-    arp->MidiEvent(&pedal);
-    arp.Run(480);
+    const auto press = [&arp](int iValue) {
+        CMidiEvent<ZeroExtension> pedal(arp.m_lPosition, 0xB0, 64, iValue);
+        arp->MidiEvent(&pedal);
+        arp.Run(480);
+    };
+    press(127);
     arp.Chord({ 60 });
     arp.Run(480);
     arp.Chord({ 60 }, false);
@@ -320,6 +366,13 @@ TEST_CASE("A bypass silences also what a pedal has latched for a live host")
     arp->SetBypass();
     CHECK(arp.Steps(2) == ". .");
     CHECK(!IsNoteOn(arp.m_pEventSink->m_vEvents.back()));
+    arp->ClrBypass();
+    for (int i : { 127, 30, 0 }) // let go slowly
+        press(i);
+    arp->SetBypass();
+    arp.Run(480);
+    arp.Chord({ 60, 64 });
+    CHECK(arp.Steps(2) == "60+64 .");
     CRuntimeFeatures::m_bLiveContext = bWasLive;
 }
 
@@ -348,6 +401,27 @@ TEST_CASE("The transport starts the arpeggiator and stops what it has started")
     arp.m_Transport.Stop();
     arp.Run(100);
     CHECK(arp->CtrlValue(kDudidava) == 1.0f);
+
+    // Saved again before it has played, a song is the same; of one that it has replaced nothing is left
+    const std::vector<unsigned char> vByHand = std::move(vSetting);
+    arp->CtrlSetValue(kDudidava, 0.0f);
+    arp.Run(100);
+    arp.m_Transport.Play();
+    arp.Run(100);
+    arp.m_Transport.Stop();
+    const std::vector<unsigned char> vByTransport = SettingOf<unsigned char>(*arp);
+    for (bool bByHand : { false, true }) {
+        CAPTURE(bByHand);
+        TArpeggiator opened, again;
+        REQUIRE(opened->SetSettings(vByTransport.data(), long(vByTransport.size()), 0, nullptr) == 0);
+        if (bByHand)
+            REQUIRE(opened->SetSettings(vByHand.data(), long(vByHand.size()), 0, nullptr) == 0);
+        const std::vector<unsigned char> vAgain = SettingOf<unsigned char>(*opened);
+        REQUIRE(again->SetSettings(vAgain.data(), long(vAgain.size()), 0, nullptr) == 0);
+        again.m_Transport.Stop();
+        again.Run(100);
+        CHECK(again->CtrlValue(kDudidava) == float(bByHand));
+    }
 }
 
 TEST_CASE("Keys of the remote range turn knobs and stay silent, whatever they do when they go up")
@@ -418,6 +492,44 @@ TEST_CASE("Patterns are chosen, saved under a name, found again by other instanc
         CHECK(!TArpeggiator()->GetController(kPatterns)->SetValueFromString("Mine", CCTRLController::kModeHost));
     }
     SetPlatformConfig(before);
+}
+
+TEST_CASE("A pattern of one's own comes back as it was left, and what is automated behind a pattern counts")
+{
+    constexpr float kCustom = 2.0f, kFactory = 10000.0f;
+    const KolxReleaseScope scope;
+    TArpeggiator arp({ { kGridControl, 1.0f } });
+    arp->SetProperty(MakePropertyID(CMidiArpeggiatorShell::kPropPattern), MakeGrooveDict(TArpGroove(8), 8).Get());
+    const std::vector<char> vOwn = SettingOf(*arp);
+    arp->CtrlSetValue(kPatternLength, 6.0f);
+    const auto length = [&arp] {
+        arp->Idle();
+        return arp->CtrlValue(kPatternLength);
+    };
+    for (float fPattern : { kFactory, kFactory + 1.0f, kFactory }) {
+        arp.Automate(kPatterns, fPattern);
+        arp.Automate(kPatternLength, 5.0f); // again, too
+        CHECK(length() == 5.0f);
+    }
+    arp.Automate(kPatterns, kCustom);
+    CHECK(length() == 6.0f);
+    arp.Automate(kPatterns, kFactory);
+    arp.Automate(kPatterns, kCustom);
+    CHECK(length() == 6.0f);
+
+    arp.Automate(kPatterns, kFactory);
+    const std::vector<char> vSaved = SettingOf(*arp);
+    TArpeggiator other;
+    REQUIRE(other->SetSettings(vSaved.data(), long(vSaved.size()), 0, nullptr) == 0);
+    CHECK(other->CtrlValue(kPatterns) == kFactory);
+    arp.Automate(kPatterns, kFactory + 1.0f);
+    REQUIRE(arp->SetSettings(vOwn.data(), long(vOwn.size()), 0, nullptr) == 0);
+    CHECK(length() == 1.0f);
+    CHECK(arp->CtrlValue(kPatterns) == kCustom);
+    arp.Automate(kPatterns, kFactory);
+    arp.Automate(kGridControl, 0.0f);
+    arp->Idle();
+    CHECK(arp->CtrlValue(kGridControl) == 0.0f);
 }
 
 TEST_CASE("A file of patterns that can't be read isn't lost when one is saved")
