@@ -207,7 +207,8 @@ float CPliantManipulatorConcrete::TransposeAtRange(long long llPosition, long lo
         return 0.0f;
     auto frame = std::lower_bound(m_vRendered.begin(), m_vRendered.end(), llPosition,
                                   [](TRendered const& f, long long ll) { return f.m_llPosition < ll; });
-    if (frame != m_vRendered.begin())
+    const bool bNone = frame == m_vRendered.end() || frame->m_llPosition >= llPosition + llLength;
+    if (bNone && frame != m_vRendered.begin())
         --frame; // it lasts until the next one
     for (; frame != m_vRendered.end() && frame->m_llPosition < llPosition + llLength; ++frame)
         if (const float f = frame->m_fTranspose; f != kNoNote)

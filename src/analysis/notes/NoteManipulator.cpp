@@ -15,7 +15,7 @@ CPliantManipulator* CPliantManipulator::Create(CPliantPitchEvents const* pEvents
 CPliantManipulatorConcrete::CPliantManipulatorConcrete(CPliantPitchEvents const* pEvents, long long llStart,
                                                        long long llEnd, float fFs, CTransients const* pOnsets,
                                                        bool bIdentify, int)
-    : m_fFs(fFs), m_llStart(llStart), m_llEnd(llEnd), m_Settings(CNoteIdentifier::ChosenSettings())
+    : m_fFs(fFs), m_llStart(llStart), m_llEnd(llEnd)
 {
     if (pOnsets)
         m_Onsets = *pOnsets;
@@ -131,12 +131,29 @@ void CPliantManipulatorConcrete::Identify()
 void CPliantManipulatorConcrete::IdentifyNotes(float fGracePeriod, float fSearchInterval, float fSearchStep,
                                                float fConfidence, bool)
 {
-    m_Settings.m_fGracePeriod = fGracePeriod;
-    m_Settings.m_fSearchInterval = fSearchInterval;
-    m_Settings.m_fSearchStep = fSearchStep;
-    m_Settings.m_fConfidenceThreshold = fConfidence;
-    CNoteIdentifier::ChooseSettings(m_Settings);
+    CNoteIdentifier::TSettings settings = CNoteIdentifier::ChosenSettings();
+    settings.m_fGracePeriod = fGracePeriod;
+    settings.m_fSearchInterval = fSearchInterval;
+    settings.m_fSearchStep = fSearchStep;
+    settings.m_fConfidenceThreshold = fConfidence;
+    CNoteIdentifier::ChooseSettings(settings);
     Identify();
+}
+
+// Notes that have come in: the glides into them and out of them are looked for anew
+void CPliantManipulatorConcrete::JoinNotes(CPliantPitchEvents added)
+{
+    SortNotes();
+    std::sort(added.begin(), added.end());
+    const auto isNew = [&](CPliantPitchEvent* p) { return std::binary_search(added.begin(), added.end(), p); };
+    for (size_t u = 0; u + 1 < m_vNotes.size(); ++u) {
+        if (!isNew(m_vNotes[u]) && !isNew(m_vNotes[u + 1]))
+            continue;
+        if (m_vFrames.empty() && !isNew(m_vNotes[u])) // its glide led past the new note
+            m_vNotes[u]->SetValueForKey(kKey_PN_HasSlur, 0LL);
+        Identifier().CheckForSlur(*m_vNotes[u], *m_vNotes[u + 1]);
+    }
+    Recalculate();
 }
 
 bool CPliantManipulatorConcrete::InsertNotes(CPliantPitchEvents& notes)
@@ -148,10 +165,10 @@ bool CPliantManipulatorConcrete::InsertNotes(CPliantPitchEvents& notes)
     const auto rest = std::stable_partition(notes.begin(), notes.end(), Fits);
     if (rest == notes.begin())
         return false;
-    m_vNotes.insert(m_vNotes.end(), notes.begin(), rest);
+    const CPliantPitchEvents added(notes.begin(), rest);
     notes.erase(notes.begin(), rest);
-    SortNotes();
-    Recalculate();
+    m_vNotes.insert(m_vNotes.end(), added.begin(), added.end());
+    JoinNotes(added);
     return true;
 }
 
@@ -163,9 +180,6 @@ bool CPliantManipulatorConcrete::ReplaceNotes(CPliantPitchEvents& notes)
         return false;
     }
     DeleteEvents(old);
-    for (size_t u = 0; u + 1 < m_vNotes.size(); ++u)
-        Identifier().CheckForSlur(*m_vNotes[u], *m_vNotes[u + 1]);
-    Recalculate();
     return true;
 }
 
@@ -182,9 +196,10 @@ bool CPliantManipulatorConcrete::InsertNoteAt(long long llPosition, long long ll
     const auto behind = std::find_if(m_vNotes.begin(), m_vNotes.end(),
                                      [=](CPliantPitchEvent const* p) { return p->Position() >= llPosition; });
     CPliantPitchEvent const* const pBefore = behind == m_vNotes.begin() ? nullptr : *(behind - 1);
-    m_vNotes.insert(behind, CPliantPitchEvent::CreateNote(llPosition, llLength, pBefore ? pBefore->Value() : 0.0f,
-                                                          pBefore ? pBefore->Offset() : 0.0f));
-    Recalculate();
+    CPliantPitchEvent* const pNote = CPliantPitchEvent::CreateNote(
+        llPosition, llLength, pBefore ? pBefore->Value() : 0.0f, pBefore ? pBefore->Offset() : 0.0f);
+    m_vNotes.insert(behind, pNote);
+    JoinNotes({ pNote });
     return true;
 }
 
@@ -199,8 +214,11 @@ bool CPliantManipulatorConcrete::DeleteNoteAt(iterator& note)
 {
     delete *note;
     note = m_vNotes.erase(note);
-    if (note != m_vNotes.begin() && note != m_vNotes.end())
-        Identifier().CheckForSlur(*note[-1], **note);
+    if (note != m_vNotes.begin()) {
+        note[-1]->SetValueForKey(kKey_PN_HasSlur, 0LL); // there may be none behind
+        if (note != m_vNotes.end())
+            Identifier().CheckForSlur(*note[-1], **note);
+    }
     Recalculate();
     return true;
 }
@@ -225,9 +243,8 @@ bool CPliantManipulatorConcrete::InsertNoteFromData(std::vector<char> const& vDa
     }
     if (!pNote || !pNote->IsKind(CPliantPitchEvent::eKindNote))
         return false;
-    m_vNotes.push_back(pNote.release());
-    SortNotes();
-    Recalculate();
+    m_vNotes.push_back(pNote.get());
+    JoinNotes({ pNote.release() });
     return true;
 }
 
@@ -273,7 +290,8 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     const auto before = std::find_if(m_vNotes.rbegin(), m_vNotes.rend(), [=](CPliantPitchEvent const* p) {
         return p != pNew && p->Position() <= pNew->Position();
     });
-    if (before != m_vNotes.rend()) // it may have led to another note
+    const bool bInList = std::find(m_vNotes.begin(), m_vNotes.end(), pNote) != m_vNotes.end(); // or only measured
+    if (bInList && before != m_vNotes.rend()) // it may have led to another note
         Identifier().CheckForSlur(**before, *pNew);
     Recalculate();
     return true;

@@ -154,7 +154,8 @@ private:
     void Edit(iterator note, std::string_view sKey, float fValue);
     void Identify();
     void SortNotes();
-    CNoteIdentifier Identifier() const { return { m_vFrames, m_fFs, m_Onsets, m_Settings }; }
+    CNoteIdentifier Identifier() const { return { m_vFrames, m_fFs, m_Onsets, CNoteIdentifier::ChosenSettings() }; }
+    void JoinNotes(CPliantPitchEvents added);
     CPliantPitchEvent* NoteAt(CPliantPitchEvents const& notes, long long llPosition) const;
 
     // Corrections of frames, anew for all notes
@@ -169,7 +170,6 @@ private:
     float m_fFs;
     long long m_llStart, m_llEnd; // of the region; both -1: everything
     CTransients m_Onsets;
-    CNoteIdentifier::TSettings m_Settings;
     float m_fTranspose = 0.0f;
     CPliantPitchEvents m_vNotes, m_vIdentifiedNotes;
     std::vector<TNoteFrame> m_vFrames;

@@ -115,6 +115,81 @@ TEST_CASE("Notes are kept when others don't fit, when a region rests, and as dat
     CHECK(region.m_pNotes->TransposeAt(region.Note(1)) == 2.0f);
 }
 
+TEST_CASE("A note that was away sounds as before, and so do those around it")
+{
+    TRegion region(3);
+    REQUIRE(region.Notes().size() == 3);
+    CPliantManipulatorConcrete& notes = *region.m_pNotes;
+    const auto glide = [&] { return notes.NoteHasSlur(*region.Note(0)); };
+    const auto curve = [&] {
+        std::vector<float> v;
+        for (double d = 0.0; d < 1.49; d += 0.005)
+            v.push_back(region.At(d).m_fPitch);
+        return v;
+    };
+    notes.SetTranspose(5.0f, region.Note(1));
+    const std::vector<float> vBefore = curve();
+    const std::vector<char> vData = notes.DataOfNote(region.Note(1));
+    const long long llPosition = (*region.Note(1))->Position();
+    REQUIRE(glide());
+    REQUIRE(region.At(0.75).m_fPitch > 66.5f);
+
+    SUBCASE("deleted, and back") { REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNoteFromData(vData))); }
+    SUBCASE("back while the region rests")
+    {
+        REQUIRE(notes.DeleteNoteAt(llPosition));
+        notes.JettisonPitchData();
+        REQUIRE(notes.InsertNoteFromData(vData));
+        notes.RestorePitchData(&region.m_Events);
+        const std::vector<float> vAfter = curve();
+        CHECK(std::equal(&vAfter[110], &vAfter[190], &vBefore[110]));
+        return;
+    }
+    SUBCASE("put in as a list")
+    {
+        CPliantPitchEvents list{ new CPliantPitchEventConcrete(
+            static_cast<CPliantPitchEventConcrete const&>(**region.Note(1))) };
+        REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNotes(list)));
+    }
+    SUBCASE("another one was measured, but never put in")
+    {
+        const std::unique_ptr<CPliantPitchEvent> pNew(CPliantPitchEvent::CreateNote(5000, 5000, 0.0f, 0.0f));
+        REQUIRE(notes.AnalyzeNote(pNew.get()));
+    }
+    SUBCASE("without a note behind there is nothing to glide to")
+    {
+        REQUIRE((notes.DeleteNoteAt((*region.Note(2))->Position()) && notes.DeleteNoteAt(llPosition)));
+        CHECK(!glide());
+        return;
+    }
+    SUBCASE("glides are looked for as it was chosen last, in whatever file")
+    {
+        TRegion other;
+        const CNoteIdentifier::TSettings usual = CNoteIdentifier::ChosenSettings();
+        other.m_pNotes->IdentifyNotes(usual.m_fGracePeriod, usual.m_fSearchInterval, usual.m_fSearchStep, 0.95f, true);
+        REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNoteFromData(vData)));
+        CHECK(!glide()); // none is that sure
+        CNoteIdentifier::ChooseSettings(usual);
+        return;
+    }
+    CHECK(glide());
+    CHECK(curve() == vBefore);
+}
+
+TEST_CASE("A range that begins with a note goes with that note")
+{
+    TRegion region(4);
+    REQUIRE(region.Notes().size() == 4);
+    const float afSemitones[] = { 0.0f, 5.0f, -3.0f, 2.0f };
+    for (size_t u = 0; u < 4; ++u)
+        region.m_pNotes->SetTranspose(afSemitones[u], region.Note(u));
+    for (size_t u = 0; u < 4; ++u) {
+        CPliantPitchEvent const& note = **region.Note(u);
+        CHECK(region.m_pNotes->TransposeAtRange(note.Position(), note.Length()) == afSemitones[u]);
+        CHECK(region.m_pNotes->TransposeAtRange(note.Position() + 1000, 10) == afSemitones[u]); // between two frames
+    }
+}
+
 TEST_CASE("A note that is put into another one takes the rest of it")
 {
     TRegion region;
