@@ -359,11 +359,12 @@ void CVela2::ProcessAux(long lFrames, long lPosition)
         // The song may jump without its samples doing so, as in a cycle
         const double dStep = double(m_Lfo2Sync.m_fPhaseIncrement), dPhase = -dStep * m_Lfo2Sync.GetSyncDistance(),
                      dAway = dPhase - m_dLfo2Phase;
-        const bool bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep; // it runs with the song
+        const bool bRuns = m_Lfo2Sync.IsRunning(), bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep;
         Backplane().Lfo2().SetStep(m_Lfo2Sync.m_fPhaseIncrement);
-        if (m_Lfo2Sync.m_bSyncInBlock || !bFollows)
+        if (m_Lfo2Sync.m_bSyncInBlock || (bRuns && !bFollows))
             Backplane().Lfo2().SetSyncPoint(lSync, false);
-        m_dLfo2Phase = Backplane().Routes().IsRead(TVela2Lines::kLfo2) ? dPhase + dStep * double(lFrames) : kNowhere;
+        const bool bHeard = Backplane().Routes().IsRead(TVela2Lines::kLfo2);
+        m_dLfo2Phase = bRuns && bHeard ? dPhase + dStep * double(lFrames) : kNowhere;
     }
     if (m_bLoopSynced) {
         const long lSync = m_LoopSync.GetSyncPosition(lPosition, lFrames);

@@ -77,6 +77,7 @@ public:
     // Frames to the next point at which the pattern starts with a bar; it may lie behind the block
     long GetSyncPosition(long lPosition, long lFrames);
     double GetSyncDistance() const { return m_dSyncDistance; } // the same as exactly as it is known
+    bool IsRunning() const { return m_bRunning; }              // the host, in the last block
 
     float m_fPhaseIncrement = 0.0f, m_fPeriodMs = 0.0f; // per step, on a scale of 2 for a cycle
     bool m_bSyncInBlock = false;                        // such a point lies in this block

@@ -19,7 +19,11 @@ public:
     long GetNumControllers() const override;
     std::vector<int> GetMostImportantParameterIDs() override;
     long GetSpecialControl(TSpecialControl e) const override;
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; } // notes' grid; phases
+    // Notes have a grid. Turned on two threads, a small instrument's control may part from what it moves, until loading.
+    unsigned GetPeculiarities() const override
+    {
+        return m_lPlugInSubID == 0 ? kOwnTimeGrid : kOwnTimeGrid | kGoesOnThroughReset;
+    }
     bool ComesBackOtherwise(long lIndex) const override;
 
     long OnSetup() override;
