@@ -8,16 +8,14 @@ namespace QuasarAudioLib2 {
 
 void QuasarLfo::trigger(float fPhase, float fDelaySeconds, LfoShapeMode eMode, VXRandomnessSource& random)
 {
-    m_dPhase = m_fStartPhase = m_fSongPhase = fPhase;
+    m_dPhase = m_fSongPhase = fPhase;
     m_fTime = 0;
     m_fDelay = fDelaySeconds;
     m_bSongWrapped = false;
     const float fFrom = random.Bipolar();
     StartSegment(fFrom, random);
-    if (eMode == kLfoRandomHold) {
+    if (eMode == kLfoRandomHold)
         m_fRandomStart = random.Bipolar();
-        m_fRandomSlope = 0;
-    }
 }
 
 float QuasarLfo::computePhaseFromPpq(double dPosition, double dCycle)
@@ -31,11 +29,8 @@ void QuasarLfo::setPhase(float fSongPhase, LfoShapeMode eMode)
 {
     m_bSongWrapped = m_fSongPhase > fSongPhase;
     m_fSongPhase = fSongPhase;
-    if (eMode == kLfoRandomGlide)
-        return;
-    m_dPhase = m_fStartPhase + fSongPhase;
-    if (m_dPhase >= 1)
-        m_dPhase -= 1;
+    if (eMode != kLfoRandomGlide)
+        m_dPhase = fSongPhase;
 }
 
 void QuasarLfo::StartSegment(float fFrom, VXRandomnessSource& random)
@@ -68,6 +63,8 @@ void QuasarLfo::advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, fl
     const float fCentre = bBipolar ? 0.0f : 0.5f;
     const float* pWave = pWaveform ? pWaveform->getFrame(0) : nullptr;
     double dPhase = m_dPhase;
+    if (eMode == kLfoRandomHold)
+        m_fRandomSlope = 0; // another shape may have left one
     if (!pPoints && eMode == kLfoTable) {
         m_dPhase = Wrapped(dPhase + (fBlockEnd < m_fDelay ? 0 : 4 * dStep));
         m_fTime += 4 * fPointSeconds;

@@ -12,7 +12,7 @@ class QuasarLfo
 public:
     void trigger(float fPhase, float fDelaySeconds, LfoShapeMode eMode, VXRandomnessSource& random);
 
-    // Where a cycle of dCycle beats is in the song, 0 to 1, and going there. The start phase is added
+    // Where a cycle of dCycle beats is in the song, 0 to 1, and going there
     static float computePhaseFromPpq(double dPosition, double dCycle);
     void setPhase(float fSongPhase, LfoShapeMode eMode);
 
@@ -26,7 +26,7 @@ private:
     double m_dPhase = 0.0; // 0 to 1
     float m_fTime = 0.0f;  // seconds since the trigger
     float m_fDelay = 0.0f; // seconds
-    float m_fStartPhase = 0.0f, m_fSongPhase = 0.0f;
+    float m_fSongPhase = 0.0f;
     float m_fRandomStart = 0.0f, m_fRandomSlope = 0.0f; // of the line that a random shape follows, over the whole cycle
     bool m_bSongWrapped = false;                        // a random glide hasn't answered yet
 };

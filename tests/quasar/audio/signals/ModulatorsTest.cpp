@@ -81,7 +81,7 @@ TEST_CASE("Quasar LFO: random shapes glide without jumps, or hold until the cycl
         }
         CHECK((fLow >= 0 && fLow < 0.1f && fHigh > 0.9f && fHigh <= 1));
     }
-    lfo.trigger(0, 0, kLfoRandomHold, random);
+    lfo.trigger(0, 0, kLfoRandomGlide, random); // another shape is chosen while it runs
     const auto vPoints =
         Points(24, [&](float* p) { lfo.advance(kRate, kLfoRandomHold, false, 0, 10, nullptr, p, random); });
     CHECK(std::count(vPoints.begin(), vPoints.end(), vPoints[0]) == 97);
