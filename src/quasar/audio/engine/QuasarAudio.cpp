@@ -102,6 +102,7 @@ void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)
 // Everything but the voices
 void QuasarAudio::clearSound()
 {
+    m_PadGlide = {}; // the next sound has a pad of its own
     for (const auto& pManager : m_apRoundRobin)
         if (pManager)
             pManager->reset();

@@ -132,6 +132,8 @@ private:
     void processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents);
     void processNoteOff(const EngineBlock& block, const QuasarMidiEvent& event);
     void restSharedControllers(const EngineBlock& block);
+    void chooseMidiModulators(const EngineBlock& block);
+    void moveMidiModulator(const EngineBlock& block, int k, int iChannel, int iValue);
     void processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow);
     void stepMidiControllers(bool bJustReset);
     void smoothPitchBend(bool bJustReset, bool bAllRows);
@@ -194,6 +196,15 @@ private:
     float m_aBendPoints[kBendRows][kQuasarBlockPoints] = {};
     std::bitset<kBendRows> m_MovingBends;
     LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
+    struct MidiModulator
+    {
+        int m_iController = -1; // that it follows; -1: none
+        bool m_bBipolar = false;
+        bool operator==(const MidiModulator&) const = default;
+    };
+    MidiModulator m_aMidiModulators[kNumMidiModulators];
+    int8_t m_aaControllers[16][128]; // where each channel has them; -1: nobody knows
+    uint8_t m_auMovers[128] = {};    // the channel that moved each one last
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
     int m_iBaseChannel = -1;
     // Who moved those of all notes

@@ -47,6 +47,7 @@ void QuasarAudio::resetControllers()
     m_DroppedNotes.reset();
     m_iBendChannel = m_iPressureChannel = m_iWheelChannel = -1;
     std::fill_n(m_aiMidiChannels, kNumMidiModulators, -1);
+    std::fill_n(m_aaControllers[0], 16 * 128, int8_t(-1));
 }
 
 // Where each channel has bends and pressure of its own, the base channel still speaks for all
@@ -79,6 +80,39 @@ void QuasarAudio::restSharedControllers(const EngineBlock& block)
         }
 }
 
+// Another controller counts from where it is, and what the old one left goes to rest
+void QuasarAudio::chooseMidiModulators(const EngineBlock& block)
+{
+    for (int k = 0; k < kNumMidiModulators; ++k) {
+        const int iChosen = block.m_Preset.getIntParamValue(kMIDICtrlA + k); // 0: none
+        const MidiModulator now{ iChosen < 1 ? -1 : iChosen + 1, block.m_Mods.m_aMidiBipolar[k] };
+        if (std::exchange(m_aMidiModulators[k], now) == now)
+            continue;
+        for (int iRow = 0; iRow < kBendRows; ++iRow)
+            m_Voices.setModMidiValue(k, iRow, 0);
+        m_aMidiRamps[k].SetTarget(0);
+        m_aiMidiChannels[k] = -1;
+        if (now.m_iController < 0 || now.m_iController > 127)
+            continue;
+        for (int i = 1; i <= 16; ++i) { // who moved it last speaks last
+            const int iChannel = (m_auMovers[now.m_iController] + i) & 15;
+            if (const int iValue = m_aaControllers[iChannel][now.m_iController]; iValue >= 0)
+                moveMidiModulator(block, k, iChannel, iValue);
+        }
+    }
+}
+
+void QuasarAudio::moveMidiModulator(const EngineBlock& block, int k, int iChannel, int iValue)
+{
+    const float fBipolar = std::clamp(float(iValue - 64) / (iValue <= 64 ? 64 : 63), -1.0f, 1.0f);
+    const float fValue = m_aMidiModulators[k].m_bBipolar ? fBipolar : std::min(float(iValue) / 127, 1.0f);
+    const int iRow = RowOf(block, iChannel);
+    m_Voices.setModMidiValue(k, iRow, fValue);
+    if (iRow == 0)
+        m_aiMidiChannels[k] = iChannel;
+    m_aMidiRamps[k].SetTarget(fValue);
+}
+
 // Before anybody reads the pad: the preset has it at the new snapshot already
 void QuasarAudio::selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents)
 {
@@ -93,6 +127,7 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
     const int iOctave = block.m_Preset.getIntParamValue(kPerOctav), iFirstKey = 12 * (iOctave - 1);
     if (std::exchange(m_iBaseChannel, block.m_iBaseChannel) != block.m_iBaseChannel)
         restSharedControllers(block);
+    chooseMidiModulators(block);
     for (const QuasarMidiEvent* p = pEvents; p != pEvents + iEvents; ++p) {
         const int iOffset = int(p->sampleOffset), iRow = RowOf(block, p->channel);
         switch (p->status) {
@@ -162,25 +197,18 @@ void QuasarAudio::processNoteOff(const EngineBlock& block, const QuasarMidiEvent
 void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEvent& event, int iRow)
 {
     const int iController = event.data1, iValue = event.data2;
-    const float fUnipolar = std::min(float(iValue) / 127, 1.0f);
-    const float fBipolar = std::clamp(float(iValue - 64) / (iValue <= 64 ? 64 : 63), -1.0f, 1.0f);
-    for (int k = 0; k < kNumMidiModulators; ++k) {
-        const int iChosen = block.m_Preset.getIntParamValue(kMIDICtrlA + k); // 0: none
-        if (iChosen < 1 || iController != iChosen + 1)
-            continue;
-        const float fValue = block.m_Mods.m_aMidiBipolar[k] ? fBipolar : fUnipolar;
-        m_Voices.setModMidiValue(k, iRow, fValue);
-        if (iRow == 0)
-            m_aiMidiChannels[k] = event.channel;
-        m_aMidiRamps[k].SetTarget(fValue);
-    }
+    m_aaControllers[event.channel & 15][iController & 127] = int8_t(iValue & 127);
+    m_auMovers[iController & 127] = event.channel;
+    for (int k = 0; k < kNumMidiModulators; ++k)
+        if (iController == m_aMidiModulators[k].m_iController)
+            moveMidiModulator(block, k, event.channel, iValue);
     for (const auto& pManager : m_apController)
         if (pManager)
             pManager->controllerChanged(iController, iValue);
 
     switch (iController) {
     case kCtrlModWheel:
-        m_Voices.setModWheel(iRow, fUnipolar);
+        m_Voices.setModWheel(iRow, std::min(float(iValue) / 127, 1.0f));
         if (iRow == 0)
             m_iWheelChannel = event.channel;
         break;

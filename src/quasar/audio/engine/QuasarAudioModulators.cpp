@@ -42,7 +42,6 @@ void QuasarAudio::resetGlobalMods(QuasarPresetInterface* pPreset)
     for (LinearRamp& ramp : m_aPerformRamps)
         ramp.SetTime(kGlideSeconds, 16 / m_fSampleRate);
     m_PerformVolume.SetTime(kGlideSeconds, kQuasarBlock / m_fSampleRate);
-    m_PadGlide = {};
     m_aPad[0] = pPreset ? pPreset->getFloatParamValue(kRemixX) : 0;
     m_aPad[1] = pPreset ? pPreset->getFloatParamValue(kRemixY) : 0;
 }

@@ -110,6 +110,26 @@ TEST_CASE("Quasar engine: what moves all notes goes to rest when its channel get
         }
 }
 
+TEST_CASE("Quasar engine: a controller that is chosen counts from where it is, and the old one no longer")
+{
+    for (const int iMonoMode : { 0, 1 }) {
+        Probe probe(kModMidi, 0);
+        probe.m_Preset.Set(kMIDICtrlA, 19);
+        probe.m_Preset.Set(kMidiMonoMode, iMonoMode);
+        probe.NoteOn(60);
+        probe.Send(0xb0, 20, 127, 0, 3);
+        probe.Send(0xb0, 30, 0, 0, 15); // as hosts do on all channels
+        probe.Send(0xb0, 30, 32, 0, 3);
+        CHECK(probe.Value() == Approx(1));
+        for (const auto& [iChosen, fValue] :
+             { std::pair{ 0, 0.0f }, { 29, 32.0f / 127 }, { 50, 0.0f }, { 19, 1.0f } }) {
+            CAPTURE(iChosen);
+            probe.m_Preset.Set(kMIDICtrlA, iChosen);
+            CHECK(probe.Value() == Approx(fValue).scale(1));
+        }
+    }
+}
+
 TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
 {
     const struct
@@ -156,6 +176,11 @@ TEST_CASE("Quasar engine: snapshots glide from where the pad is")
     CHECK(probe.Value(187) == Approx(0.69).epsilon(0.05));
     probe.Send(0xf0, 0x7d, 0); // where the preset has the pad
     CHECK(probe.Value() == Approx(0.875));
+    select(1);
+    probe.Run(20);
+    probe.m_Audio.clearNotes(&probe.m_Preset); // another sound is loaded
+    movePad(0, 0, 0.5f);
+    CHECK(probe.Value() == Approx(0.5));
 
     Probe locked(kModPerform, 1);
     locked.m_Preset.Set(kRemxRate, 0.0f);
@@ -198,9 +223,14 @@ TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices beg
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         EngineRig<Preset> rig;
-        rig.m_Preset.m_iTrigger = c.m_iTrigger;
         rig.m_Preset.Set(kLfoNum, 1);
         rig.m_Preset.Set(kLfo1Rate, 11.5f / 31); // a bar
+        rig.m_Preset.Set(kLfo1Phase, 0.3f);
+        rig.NoteOn(50); // another sound
+        rig.Run();
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        rig.m_Preset.Set(kLfo1Phase, 0.0f);
+        rig.m_Preset.m_iTrigger = c.m_iTrigger;
         ControlSignal& pan = *rig.m_Preset.getCSParamValue(kPan);
         pan.setSlotSelector(0, kModLfo);
         pan.setSlotActive(0, true);
