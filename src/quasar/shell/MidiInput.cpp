@@ -106,6 +106,7 @@ void QuasarBaseShell::AddTriggeredNote(EngineStream::TBlock& block)
     if (const int iNote = Take(m_iNoteOnWanted);
         iNote >= 0 && m_pAudio->getNumHeldNotes() == 0 && m_pAudio->getNumArpNotes() == 0) {
         m_iTriggeredNote = iNote;
+        m_iTriggeredChannel = m_iLastNoteChannel;
         m_bTriggeredSounds = true;
         uStatus = 0x90;
     } else if (m_bNoteOffWanted && m_bNoteOffWanted.exchange(false) && std::exchange(m_bTriggeredSounds, false)) {
@@ -115,12 +116,12 @@ void QuasarBaseShell::AddTriggeredNote(EngineStream::TBlock& block)
         return;
     const int iNote = m_iTriggeredNote >> 8, iVelocity = m_iTriggeredNote & 0x7F;
     if (m_pHostBlock->m_pEventSink) {
-        CMidiEvent<ZeroExtension> event(m_pHostBlock->m_lPosition, uint8_t(uStatus | m_iLastNoteChannel), iNote,
+        CMidiEvent<ZeroExtension> event(m_pHostBlock->m_lPosition, uint8_t(uStatus | m_iTriggeredChannel), iNote,
                                         iVelocity);
         m_pHostBlock->m_pEventSink->MidiEvent(&event);
     }
     block.m_pEvents[block.m_iEvents++] = {
-        0, 0.0f, uStatus, uint8_t(m_iLastNoteChannel), uint8_t(iNote), uint8_t(iVelocity)
+        0, 0.0f, uStatus, uint8_t(m_iTriggeredChannel), uint8_t(iNote), uint8_t(iVelocity)
     };
 }
 

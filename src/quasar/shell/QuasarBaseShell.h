@@ -235,7 +235,7 @@ private:
     int m_iHostFrames = 0; // of the block at hand, at the engine's rate
     int m_iFadedFrames = 0;
     TProcessInfo* m_pHostBlock = nullptr;
-    int m_iLastNoteChannel = 0;
+    int m_iLastNoteChannel = 0, m_iTriggeredChannel = 0;
     bool m_bTriggeredSounds = false;
     ControllerMemory m_Controllers;
     TShared<bool> m_bRepeatControllers{ false }; // with the next block that is rendered

@@ -8,6 +8,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/shell/EntryPoints.h"
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
@@ -323,9 +324,11 @@ TEST_CASE("Quasar: a project sounds as it was saved")
     first.m_Preset.setParamInt(kBOn, 1, false, kSourceUser);
     first.m_Preset.setParamFloat(kATunCrs, 0.6f, false, kSourceUser);
     first.m_Preset.setParamFloat(kAVASym, 0.2f, false, kSourceUser);
+    first.m_Preset.sourceZones[0][0]->coarseTune = 49.0f / 96; // up a semitone
     const auto setting = SettingOf(*first);
     REQUIRE(second->SetSettings(setting.data(), long(setting.size()), 0, nullptr) == 0);
     CHECK(Difference(Played(first), Played(second)) < 0.01f); // texts have four digits
+    CHECK(std::abs(9600 * second.m_Preset.sourceZones[0][0]->coarseTune - 4900) < 0.1f); // cents
     SetBeingTested(false);
 }
 
@@ -457,6 +460,34 @@ TEST_CASE("Quasar: a player's controllers stay where they are when a preset is l
     REQUIRE(quasar.m_Preset.load(sPreset, false, nullptr) == QuasarSharedLib2::kLoadOK);
     CHECK(quasar.m_Preset.MIDICtrl[0] == 15);
     CHECK(quasar.m_Preset.MIDICtrl[2] == 20);
+}
+
+TEST_CASE("Quasar: the wheel stays where it is when a sound is loaded")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
+    quasar.Controller(1, 127);
+    quasar.Run(512);
+    REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(quasar.m_Preset.ModWheel == 1.0f);
+}
+
+TEST_CASE("Quasar: the editor's own note ends, whatever is played meanwhile")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Shell.triggerMidiNote(kTriggerNoteOn, 60, 100);
+    quasar.Run(512);
+    CHECK(quasar.m_Shell.GetNumUsedVoices() == 1);
+    for (const int iVelocity : { 100, 0 }) {
+        quasar.Note(quasar.m_lPosition, 70, iVelocity, 3);
+        quasar.Run(512);
+    }
+    quasar.m_Shell.triggerMidiNote(kTriggerNoteOff, 60, 100);
+    for (int i = 0; i < 200; ++i)
+        quasar.Run(512);
+    CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
 }
 
 TEST_CASE("Quasar: a preset file has its sounds beside it")

@@ -76,8 +76,7 @@ void QuasarPreset::clearPerform(bool bResetOctave, bool bFold, bool bRestoreMode
     }
     std::fill(std::begin(performVolume.snapshot), std::end(performVolume.snapshot), 0.7943f);
     performVolume.current = performVolume.pending = 0.7943f;
-    setParamToDefault(kRemxRate);
-    setParamToDefault(kModWheel);
+    setParamToDefault(kRemxRate); // but the wheel is where the player has it
     setParamToDefault(kPad1Lbl, kPad1Lbl + 7);
     setParamToDefault(kPAhdLbl1, kPAhdLbl1 + 3);
 }

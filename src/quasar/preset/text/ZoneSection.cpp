@@ -46,7 +46,7 @@ static void ZoneLines(SectionLines& text, QuasarZone& zone, ZoneValues& values, 
     text.line(kZnVolume, zone.volume);
     text.line(kZnTunFin, zone.fineTune);
     if (text.hasSince(33))
-        text.line(kZnTunCrs, zone.coarseTune);
+        text.line(kZnTunCrs, zone.coarseTune, 6); // of 96 semitones
     text.line(kZnPan, zone.pan);
     if (text.hasSince(47) && text.hadBefore(77)) {
         text.line(kZnSeqPos, values.m_iPosition);
