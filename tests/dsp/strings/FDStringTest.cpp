@@ -113,6 +113,21 @@ TEST_CASE("String: exciters play a note, which rests and ends after its release"
     }
 }
 
+TEST_CASE("String: an object that is switched on waits for the next note, whatever it did before")
+{
+    TString string(48000.0f, 200, CFDExcite::kBow);
+    string.m_Exciter.SetGateMode(CFDExcite::kAlways);
+    string.Start(48.0f);
+    const float fBowed = Peak(string.Play(24000));
+    string.m_String.Reset();
+    string.m_Exciter.SetUsed(false);
+    string.Start(48.0f);
+    string.m_Exciter.SetUsed(true);
+    CHECK(Peak(string.Play(24000)) == 0.0f);
+    string.Start(48.0f);
+    CHECK(Peak(string.Play(24000)) > 0.5f * fBowed);
+}
+
 TEST_CASE("String: what lies on it changes what an impulse leaves")
 {
     const struct { char m_aWhat[24]; long m_lType; float m_fStrength, m_fLevel, m_fCents; } aCases[] = {
