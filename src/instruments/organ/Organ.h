@@ -89,7 +89,7 @@ private:
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
     bool m_bMidiVolume = true;
-    CSynth* m_pHeardVolume = this; // last
+    CSynth* m_pHeardVolume = this;  // last
     std::vector<TEvent> m_vNewKeys; // that went down in the host's block at hand and still are
     bool m_bKeysReleased = false;   // since it began
 };

@@ -21,6 +21,7 @@ public:
     bool Morphs() const { return m_bMorphs; } // it moves the drawbars now
     bool IsSimple() const { return m_bSimple; }
     long Position(long lManual, long lPreset, long lDrawbar) const { return m_aPositions[lManual][lPreset][lDrawbar]; }
+    void ForgetStep() { m_lStep = 0; } // the next move of the morph chooses a preset in any case
     void SetPosition(long lManual, long lPreset, long lDrawbar, long lPosition);
 
 private:

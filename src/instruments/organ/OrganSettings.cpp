@@ -147,9 +147,11 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             values.Knows(i) ? Put(i, values[i], C::kModeHost & ~C::kSnap) : ResetControllerToDefaultValue(i);
     };
     const auto loadPresets = [&] {
-        if (!(lFlags & kLoadPlayersPart))
-            ForEachPosition(
-                [&](long m, long p, long d) { m_pPresets->SetPosition(m, p, d, setting.m_aPositions[m][p][d]); });
+        if (lFlags & kLoadPlayersPart)
+            return;
+        ForEachPosition(
+            [&](long m, long p, long d) { m_pPresets->SetPosition(m, p, d, setting.m_aPositions[m][p][d]); });
+        m_pPresets->ForgetStep();
     };
     loadPresets();
     // Some change others, and come before them
