@@ -19,7 +19,7 @@ public:
     long GetNumControllers() const override;
     std::vector<int> GetMostImportantParameterIDs() override;
     long GetSpecialControl(TSpecialControl e) const override;
-    // Notes have a grid. Turned on two threads, a small instrument's control may part from what it moves, until loading.
+    // Notes have a grid. Two threads at once may part a small instrument's control from what it moves, until it loads.
     unsigned GetPeculiarities() const override
     {
         return m_lPlugInSubID == 0 ? kOwnTimeGrid : kOwnTimeGrid | kGoesOnThroughReset;
