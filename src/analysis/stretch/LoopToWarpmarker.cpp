@@ -38,16 +38,20 @@ void CQuillonLoopToWarpmarker::TakeStretchFactor()
         return;
     const double dFactor = m_dFactor > 0.0 ? m_dFactor : m_pFile->StretchFactorForTempo(m_dTempo);
     const double dStretch = dFactor * m_dRateRatio;
-    if (!(dStretch > 0.0) || dStretch == m_Next.m_dStretch)
+    if (!(dStretch > 0.0) || dStretch == m_dStretch)
         return;
-    m_Next = { dStretch, m_Last.WarpEnd(), m_Last.OriginalEnd() };
-    if (m_Last.IsVoid())
-        m_Part = m_Next;
+    m_dStretch = dStretch;
+    const TPart next = { dStretch, m_Last.WarpEnd(), m_Last.OriginalEnd() };
+    m_Parts.erase_if([&](TPart const& part) { return part.m_iWarp >= next.m_iWarp; });
+    if (m_Parts.full())
+        m_Parts.erase(m_Parts.begin());
+    m_Parts.push_back(next);
 }
 
 void CQuillonLoopToWarpmarker::Reset()
 {
-    m_Part = m_Next = { m_Next.m_dStretch, 0, 0 };
+    m_Parts.clear();
+    m_Parts.push_back({ m_dStretch, 0, 0 });
     m_Last = {};
 }
 
@@ -56,12 +60,14 @@ long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, doubl
     if (!m_pFile || dPosition < 0.0)
         return 0;
     const int64_t iPosition = ToInt64(dPosition);
-    if (iPosition >= m_Next.m_iWarp)
-        m_Part = m_Next;
-    const auto toWarp = [this](long lPlace) {
-        return m_Part.m_iWarp + ToInt64(std::floor(double(lPlace - m_Part.m_iOriginal) * m_Part.m_dStretch));
+    size_t uPart = m_Parts.size() - 1;
+    while (uPart > 0 && iPosition < m_Parts[uPart].m_iWarp)
+        --uPart;
+    const TPart part = m_Parts[uPart];
+    const auto toWarp = [part](long lPlace) {
+        return part.m_iWarp + ToInt64(std::floor(double(lPlace - part.m_iOriginal) * part.m_dStretch));
     };
-    const double dPlace = double(m_Part.m_iOriginal) + double(iPosition - m_Part.m_iWarp) / m_Part.m_dStretch;
+    const double dPlace = double(part.m_iOriginal) + double(iPosition - part.m_iWarp) / part.m_dStretch;
     m_pFile->ReadTransients([&](std::vector<long> const& v) {
         // Rounding may put the position just outside of the range found
         for (long i = FileData::IndexForTransientPos(v, long(ToInt64(std::floor(dPlace))), bReverse);

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/stretch/WarpMarkers.h"
+#include "platform/BoundedList.h"
 #include <memory>
 
 class FileData;
@@ -9,11 +10,12 @@ class FileData;
 class CQuillonLoopToWarpmarker : public WarpMarkerProvider
 {
 public:
+    CQuillonLoopToWarpmarker() { Reset(); }
     bool setFiledata(FileData* pFile, double dFs); // which a std::shared_ptr owns; false when it is the one at hand
     void setTempo(double dTempo);                  // beats per minute; 0: as recorded
     void SetStretchFactor(double dFactor);         // in place of the tempo
-    double TotalStretchFactor() const { return m_Next.m_dStretch; } // frames of the output for each one of the file
-    void Reset();                                                   // positions begin again
+    double TotalStretchFactor() const { return m_dStretch; } // frames of the output for each one of the file
+    void Reset();                                            // positions begin again
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
 
 private:
@@ -28,6 +30,7 @@ private:
     std::shared_ptr<FileData> m_pFile;
     double m_dTempo = 0.0, m_dFactor = 0.0; // which goes before the tempo, if it isn't 0
     double m_dRateRatio = 1.0;              // frames of the output's rate for each one of the file's
-    TPart m_Part, m_Next;
-    tMarkerRange m_Last; // that was asked for
+    double m_dStretch = 1.0;                // of the newest part
+    TBoundedList<TPart, 8> m_Parts;         // in order: engines look ahead, and then ask for what comes before
+    tMarkerRange m_Last;                    // that was asked for
 };

@@ -134,14 +134,26 @@ void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode
         m_Stream.SetHostStretchFactor(dFactor * m_LoopMap.TotalStretchFactor(), m_eMode);
 }
 
+// A change that comes where a slice begins is in time for it, though its first frames have been read
+void CStretchFeeder::ForgetAhead()
+{
+    static constexpr int64_t kAhead = 4; // which the resampler reads before it needs them
+    if (m_dNext > 0.0)
+        m_LoopMap.RangeAt(m_dNext - 1.0, m_bReversed); // the slice that is heard: a new tempo begins behind it
+    if (m_iPosition - m_iListStart <= kAhead)
+        m_iListEnd = m_iPosition;
+}
+
 void CStretchFeeder::SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode)
 {
+    ForgetAhead();
     m_LoopMap.setTempo(double(std::abs(fTempo)));
     SetTranspose(dTranspose, eMode);
 }
 
 void CStretchFeeder::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
 {
+    ForgetAhead();
     m_LoopMap.SetStretchFactor(std::abs(dFactor));
     SetTranspose(dTranspose, eMode);
 }
@@ -199,6 +211,7 @@ void CStretchFeeder::MakeList(int64_t iPosition, unsigned uFrames)
     m_uPiece = 0;
     m_iDone = 0;
     tMarkerRange range = m_Resampler.RangeAt(double(iPosition), m_bReversed);
+    m_iListStart = iPosition;
     m_iListEnd = iPosition + uFrames;
     if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
         return;

@@ -55,6 +55,7 @@ protected:
 private:
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
     void SetTranspose(double dTranspose, eElasticPreRenderMode eMode);
+    void ForgetAhead();
     void MakeList(int64_t iPosition, unsigned uFrames);
     unsigned Play(TFeederInstruction const& piece, unsigned uFrames);
     void PlayFades(TFeederInstruction const& piece, unsigned uFrames);
@@ -74,7 +75,8 @@ private:
     size_t m_uPiece = 0;                      // the one at hand
     int m_iDone = 0;                          // of it
     int64_t m_iPosition = -1, m_iListEnd = 0; // in the client's time; -1: none
-    double m_dNext = -1.0;                    // the output's position that would follow
+    int64_t m_iListStart = 0;
+    double m_dNext = -1.0; // the output's position that would follow
     float m_fGain = 1.0f;
     std::vector<float*> m_vpOut, m_vpSecond;
     std::vector<CAlignedBuffer<float>> m_vSecond;

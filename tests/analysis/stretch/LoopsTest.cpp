@@ -157,6 +157,48 @@ TEST_CASE("Loops go on where they are when the tempo changes")
         CHECK(ToneAt(then[0], i * kBeat / 2 + 100) == i);
 }
 
+TEST_CASE("A new tempo leaves the slice at hand as it is, also for engines that look ahead")
+{
+    TLoopFile loop;
+    CQuillonLoopToWarpmarker map;
+    map.setFiledata(loop.m_pFile.get(), 48000.0);
+    for (double dTempo : { 120.0, 60.0, 30.0 }) { // 30 comes before 60 was heard
+        map.setTempo(dTempo);
+        CHECK(map.RangeAt(double(kBeat + 100)).iWarpLength == long(120.0 / dTempo) * kBeat);
+        CHECK(map.RangeAt(100.0).iWarpLength == kBeat);
+    }
+    map.Reset();
+    CHECK(map.RangeAt(100.0).iWarpLength == 4 * kBeat);
+}
+
+TEST_CASE("Changes on a beat are in time for it")
+{
+    static constexpr double kOctave = 24000.0; // a rate at which tones are an octave higher
+    TLoopFile loop;
+    for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSlice, CElasticAudio::eSliceDice })
+        for (long lBlock : { 64L, 500L }) {
+            CAPTURE(eType);
+            CAPTURE(lBlock);
+            const auto pEngine = LoopEngine(loop, eType);
+            pEngine->SetTransposeAndTempo(12.0, 120.0f, PreRenderOff);
+            pEngine->reset();
+            TSound beat(1, std::vector<float>(kBeat)), then(1, std::vector<float>(4 * kBeat));
+            Render(*pEngine, beat, 0, lBlock);
+            CHECK(ToneAt(beat[0], 100, kOctave) == 0);
+            pEngine->SetTransposeAndTempo(0.0, 120.0f, PreRenderOff);
+            Render(*pEngine, beat, kBeat, lBlock);
+            CHECK(ToneAt(beat[0], 100) == 1);
+            CHECK(ToneAt(beat[0], kBeat - 2500) == 1);
+            pEngine->SetTransposeAndTempo(12.0, 120.0f, PreRenderOff);
+            Render(*pEngine, beat, 2 * kBeat, lBlock);
+            CHECK(ToneAt(beat[0], 100, kOctave) == 2);
+            pEngine->SetTransposeAndTempo(12.0, 60.0f, PreRenderOff);
+            Render(*pEngine, then, 3 * kBeat, lBlock);
+            CHECK(ToneAt(then[0], 100, kOctave) == 3);
+            CHECK(ToneAt(then[0], 2 * kBeat - 2500, kOctave) == 3);
+        }
+}
+
 TEST_CASE("Loops play backwards as they do forwards")
 {
     TLoopFile loop;
