@@ -12,6 +12,7 @@
 #include <cmath>
 
 static constexpr unsigned kMaxGrain = 24000; // an eighth of a second at 192 kHz
+static constexpr size_t kOwnMarks = 4096;
 
 CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned)
     : CEAPropertyCtrl(eType), m_uChannels(uChannels), m_Sums(uChannels, kMaxGrain + kPiece), m_vpGrain(uChannels),
@@ -23,6 +24,7 @@ CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsi
         m_vpGrain[c] = m_vGrain[c].data();
         m_vpPlayed[c] = m_vPlayed[c].data();
     }
+    m_vOwnMarks.reserve(kOwnMarks);
     m_RealTime.Reset(0);
     m_Source.SetMap(&m_RealTime);
     const auto linear = [this](char const* pName, char const* pShort, float fMin, float fMax, long lSteps, float fOff) {
@@ -60,22 +62,17 @@ void CEAPliantPitch::SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned 
 void CEAPliantPitch::SetEAPitchProvider(EAPitchProvider* pProvider)
 {
     m_pPitch = pProvider;
-    UpdateMarks();
+    m_vOwnMarks.clear();
+    if (m_pPitch)
+        m_pMarks = &m_vOwnMarks;
+    else if (m_pMarks == &m_vOwnMarks)
+        m_pMarks = nullptr;
 }
 
 void CEAPliantPitch::SetAudioDataProvider(CAudioDataProvider* pProvider)
 {
     m_Source.SetSource(pProvider);
-    UpdateMarks();
-}
-
-void CEAPliantPitch::UpdateMarks()
-{
-    CAudioDataProvider const* pSource = m_Source.Source();
-    if (!m_pPitch || !pSource)
-        return;
-    m_vOwnMarks = MakePeriodMarks(*m_pPitch, pSource->numFrames(), float(pSource->samplerate()));
-    m_pMarks = m_vOwnMarks.size() > 2 ? &m_vOwnMarks : nullptr;
+    m_vOwnMarks.clear();
 }
 
 void CEAPliantPitch::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
@@ -90,13 +87,15 @@ void CEAPliantPitch::SetTransposeAndTempo(double dTranspose, float, eElasticPreR
 
 void CEAPliantPitch::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
 {
-    m_RealTime.SetStretchFactorAtPosition(dFactor, m_iPlayed);
+    m_RealTime.SetStretchFactorAtPosition(dFactor, m_iEnd);
     SetTransposeAndTempo(dTranspose, 0.0f, eMode);
 }
 
 void CEAPliantPitch::reset()
 {
+    m_vOwnMarks.clear();
     m_bStarted = false;
+    m_iEnd = 0;
     m_llPreview = -1;
     m_RealTime.Reset(0);
     m_WarpMarkerChecker.Reset();
@@ -111,6 +110,8 @@ double CEAPliantPitch::RateRatio() const
 
 int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
+    m_iEnd = ToInt64(dPosition) + uFrames;
+    m_llPreview = -1; // a note that is held again begins anew
     if (!m_Source.Source() || !m_pMarks) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
@@ -150,7 +151,7 @@ void CEAPliantPitch::Start(double dPosition)
 }
 
 // After a jump of the map, or where a transient belongs, marks fall where they would if the source played as it is
-double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime) const
+double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
 {
     const double dStart = double(range.iWarpPos), dOriginal = double(range.iOriginalPos);
     TGrain grain = GrainAt(dOriginal);
@@ -170,8 +171,9 @@ void CEAPliantPitch::PlaceGrain()
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
     if (!range.SamePositions(m_Range)) {
         const bool bFirst = m_Range.IsVoid();
+        const bool bBegins = m_dNext < double(range.iWarpPos) + 2.0 * Longest(); // else it only has another speed
         m_Range = range;
-        if (!bFirst && range.bStartAtTransient)
+        if (!bFirst && bBegins && range.bStartAtTransient)
             m_dNext = InStep(range, m_dNext);
     }
     const double dSource = SourceAt(range, m_dNext);
@@ -183,8 +185,26 @@ void CEAPliantPitch::PlaceGrain()
     m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }
 
-CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource) const
+// Marks around a place. The provider is asked only while its sound plays: until then it may still learn of pitches, and
+// later it may be gone.
+void CEAPliantPitch::FollowPitch(double dSource)
 {
+    const double dFs = m_Source.Source()->samplerate(), dRoom = 0.1 * dFs;
+    const double dPlace = std::clamp(dSource, 0.0, double(m_Source.Source()->numFrames()));
+    std::vector<double>& v = m_vOwnMarks;
+    if (v.empty() || dPlace < std::abs(v.front()) || dPlace > std::abs(v.back()) + dRoom)
+        v.assign(1, std::max(std::floor(dPlace - dRoom), 0.0));
+    while (v.size() < 3 || std::abs(v.end()[-2]) < dPlace) {
+        if (v.size() == kOwnMarks)
+            v.erase(v.begin(), v.begin() + kOwnMarks / 2);
+        v.push_back(NextPeriodMark(*m_pPitch, v.back(), float(dFs)));
+    }
+}
+
+CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
+{
+    if (m_pPitch)
+        FollowPitch(dSource);
     std::vector<double> const& v = *m_pMarks;
     const auto place = [&](size_t i) { return std::abs(v[i]); };
     const auto next =
@@ -199,7 +219,7 @@ CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource) const
 }
 
 // No grain may bring a transient too early, or twice
-double CEAPliantPitch::SourceAt(tMarkerRange const& range, double dTime) const
+double CEAPliantPitch::SourceAt(tMarkerRange const& range, double dTime)
 {
     double dSource = range.OriginalPosForWarpPos(dTime);
     const double dPeriod = GrainAt(dSource).m_dFall;

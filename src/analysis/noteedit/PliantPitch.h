@@ -41,12 +41,12 @@ private:
         float m_fLevel;
     };
     void OnControlChange(long lIndex) override;
-    void UpdateMarks();
+    void FollowPitch(double dSource);
     void Start(double dPosition);
     void PlaceGrain();
-    double InStep(tMarkerRange const& range, double dTime) const;
-    double SourceAt(tMarkerRange const& range, double dTime) const;
-    TGrain GrainAt(double dSource) const;
+    double InStep(tMarkerRange const& range, double dTime);
+    double SourceAt(tMarkerRange const& range, double dTime);
+    TGrain GrainAt(double dSource);
     TSound SoundAt(tMarkerRange const& range, double dSource);
     double FormantOf(float fOffset, float fFormant); // as a ratio, for the next grain
     void PutGrain(TGrain const& grain, double dTime, TSound const& sound);
@@ -59,7 +59,7 @@ private:
     CRealTimeWarpMarkerProvider m_RealTime;
     EAPitchProvider const* m_pPitch = nullptr;
     std::vector<double> const* m_pMarks = nullptr;
-    std::vector<double> m_vOwnMarks;
+    std::vector<double> m_vOwnMarks; // around the present place, made with the pitch provider
     CSumBuffer m_Sums;
     std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
     std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
@@ -71,7 +71,8 @@ private:
 
     bool m_bStarted = false;
     int64_t m_iPlayed = 0;
+    int64_t m_iEnd = 0;   // of the last block, whatever an editor has let sound since
     double m_dNext = 0.0; // where the next grain's mark is to sound
     tMarkerRange m_Range;
-    long long m_llPreview = -1;
+    long long m_llPreview = -1; // the place that is held
 };

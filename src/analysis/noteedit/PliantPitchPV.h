@@ -10,7 +10,10 @@ class CEAPliantPitch_PV final : public CEAPhaseVocoder
 public:
     CEAPliantPitch_PV(eElasticAudioType eType, int iChannels, int iMaxFrames);
     void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
-    void SetTransposeAndTempo(double, float, eElasticPreRenderMode) override {}
+    void SetTransposeAndTempo(double, float fTempo, eElasticPreRenderMode eMode) override
+    {
+        CEAPhaseVocoder::SetTransposeAndTempo(0.0, fTempo, eMode); // a stretch factor that came with it
+    }
 
 private:
     enum EControl : int { kPeakScale = 5, kResidualScale };

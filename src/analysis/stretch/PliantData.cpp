@@ -2,6 +2,7 @@
 #include "analysis/stretch/ElasticAudio.h"
 #include "platform/AudioChunks.h"
 #include "platform/FileRef.h"
+#include <algorithm>
 #include <cmath>
 
 static constexpr float kShortest = 0.002f, kLongest = 0.01f; // periods where there is no pitch, in seconds
@@ -46,16 +47,11 @@ void* CElasticAudio::CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned 
     return pData.release();
 }
 
-std::vector<double> MakePeriodMarks(EAPitchProvider const& pitch, unsigned uFrames, float fFs)
+double NextPeriodMark(EAPitchProvider const& pitch, double dMark, float fFs)
 {
-    std::vector<double> vMarks = { 0.0 };
-    while (std::abs(vMarks.back()) < double(uFrames)) {
-        const double d = std::abs(vMarks.back());
-        const float fPeriod = pitch.PeriodForFrame(unsigned(d));
-        const double dNext = d + double(MarkDistance(fPeriod, fFs));
-        vMarks.push_back(fPeriod < 0.0f ? -dNext : dNext);
-    }
-    return vMarks;
+    const float fPeriod = pitch.PeriodForFrame(unsigned(std::abs(dMark)));
+    const double dNext = std::abs(dMark) + double(std::max(MarkDistance(fPeriod, fFs), 2.0f));
+    return fPeriod < 0.0f ? -dNext : dNext;
 }
 
 void CElasticAudio::DestroyPliantData(void*& pData)

@@ -10,5 +10,5 @@ struct tEAPliantData
     std::vector<double> vMarks;
 };
 
-// The same marks from whatever tells periods, for the first frames of a recording
-std::vector<double> MakePeriodMarks(EAPitchProvider const& pitch, unsigned uFrames, float fFs);
+// The mark behind another one, from whatever tells periods
+double NextPeriodMark(EAPitchProvider const& pitch, double dMark, float fFs);

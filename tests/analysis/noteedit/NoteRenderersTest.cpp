@@ -121,6 +121,70 @@ TEST_CASE("A note that is held in an editor has the formants that it has in the 
     }
 }
 
+TEST_CASE("A held note leaves no trace in the song, nor the song in a note that is held again")
+{
+    TMelody melody;
+    std::fill_n(melody.m_Source.m_Sound[0].begin(), 24000, 0.0f);
+    melody.m_pNotes->SetPitchPreviewPosAndTranspose(70000, 60.0f, 60.0f);
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+    const auto hold = [&] {
+        std::vector<float> v(size_t(24000));
+        for (size_t u = 0; u < v.size(); u += 480) {
+            float* pTo = v.data() + u;
+            pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 480);
+        }
+        return v;
+    };
+    TSound song = Play(melody, *pEngine, 12000);
+    const std::vector<float> vHeld = hold();
+    Render(*pEngine, song, 12000, 500); // a rest
+    CHECK(Peak(song) == 0.0f);
+    CHECK(Difference(hold(), vHeld) < 1e-4f);
+
+    // What was held takes no time of the song's
+    pEngine->SetWarpMarkerProvider(nullptr);
+    pEngine->reset();
+    Render(*pEngine, song, 0, 500);
+    hold();
+    pEngine->SetTransposeAndStretchfactor(0.0, 2.0, PreRenderOff);
+    song[0].resize(60000);
+    Render(*pEngine, song, 12000, 500);
+    CHECK(Peak(song[0], 0, 23000) == 0.0f); // the rest ends at 36000
+    CHECK(Peak(song[0], 24000, 30000) > 0.1f);
+}
+
+TEST_CASE("Pitches count as soon as they are known, and nobody is asked for those of another sound")
+{
+    struct TAnalysis final : EAPitchProvider
+    {
+        float PeriodForFrame(unsigned) const override
+        {
+            ++m_iAsked;
+            return m_fPeriod;
+        }
+        float m_fPeriod = 0.0f;
+        mutable int m_iAsked = 0;
+    } analysis;
+    TMelody melody;
+    const double dRecorded = LevelOf(melody.m_Source.m_Sound[0], 0.4, 57);
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+    pEngine->SetSamplerate(kFs);
+    pEngine->SetAudioDataProvider(&melody.m_Source);
+    pEngine->SetWarpMarkerProvider(&melody);
+    pEngine->SetEAPitchProvider(&analysis);
+    pEngine->SetTransposeAndTempo(4.0, 0.0f, PreRenderOff);
+    analysis.m_fPeriod = melody.PeriodForFrame(0); // it has ended
+    TSound out(1, std::vector<float>(40000));
+    pEngine->reset();
+    Render(*pEngine, out, 0, 512);
+    CHECK(LevelOf(out[0], 0.4, 61) > 0.7 * dRecorded);
+
+    analysis.m_iAsked = 0;
+    TSource next({ Sine(48000, 440.0f, 0.5f) });
+    pEngine->SetAudioDataProvider(&next);
+    CHECK(analysis.m_iAsked == 0); // it may be gone by now
+}
+
 TEST_CASE("The tone of a voice and its noise have levels of their own")
 {
     TMelody melody;

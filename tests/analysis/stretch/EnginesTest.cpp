@@ -189,6 +189,33 @@ TEST_CASE("Engines: loops repeat without a seam")
         }
 }
 
+TEST_CASE("Engines: without a time map, a new stretch factor counts from the place that is heard")
+{
+    std::vector<float> v = Sine(288000, 480.0f, 0.1f); // the level tells the place
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= float(1.0 + double(i) / kFs);
+    TSource source({ v });
+    const auto placeAt = [](const std::vector<float>& vOut, double dTime) {
+        return 10.0 * std::abs(Partial(&vOut[size_t(dTime * kFs) - 2400], 4800, 480.0 / kFs)) - 1.0;
+    };
+    for (const auto eType : { CElasticAudio::ePhaseVocoder, CElasticAudio::eMonophonic, CElasticAudio::ePliantPitch,
+                              CElasticAudio::ePliantPitch_PV })
+        for (const unsigned uBlock : { 64u, 512u }) {
+            CAPTURE(eType);
+            const auto pEngine = MakeEngine(source, { .m_eType = eType, .m_uChannels = 1, .m_fPeriod = 100.0f });
+            TSound out(1, std::vector<float>(144000));
+            Render(*pEngine, out, 0, uBlock);
+            CHECK(placeAt(out[0], 2.5) == doctest::Approx(2.5).epsilon(0.02));
+            pEngine->reset();
+            pEngine->SetTransposeAndStretchfactor(0.0, 2.0, PreRenderOff);
+            Render(*pEngine, out, 0, uBlock);
+            CHECK(placeAt(out[0], 2.5) == doctest::Approx(1.25).epsilon(0.02));
+            pEngine->SetTransposeAndStretchfactor(0.0, 1.0, PreRenderOff);
+            Render(*pEngine, out, 144000, uBlock);
+            CHECK(placeAt(out[0], 2.5) == doctest::Approx(4.0).epsilon(0.03));
+        }
+}
+
 TEST_CASE("Engines: nothing to play is silence")
 {
     TSource source({ Noise(10000, 0.4f, 1) });
