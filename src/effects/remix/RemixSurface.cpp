@@ -152,7 +152,11 @@ void CLiveRemixerShell::ShowEngine()
 // Which of the pads' effects it changes; -1: none
 static int EffectOfChoice(long lIndex)
 {
-    return lIndex == kWobbleGrid ? 1 : lIndex == kOrbitMode ? 2 : lIndex == kRepeaterGrid ? 3 : lIndex == kDelayGrid ? 5 : -1;
+    return lIndex == kWobbleGrid     ? 1
+           : lIndex == kOrbitMode    ? 2
+           : lIndex == kRepeaterGrid ? 3
+           : lIndex == kDelayGrid    ? 5
+                                     : -1;
 }
 
 // Grids of notes, kinds of the orbit, and the ends of the faders. They hold at once, on any thread: what the song turns

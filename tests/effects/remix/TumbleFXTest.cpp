@@ -525,7 +525,8 @@ TEST_CASE("Tumble FX: another set of notes is heard at once, whoever chooses it"
         const auto turn = [&](auto&& f) { bSong ? std::thread(f).join() : f(); };
         for (auto [iGrid, iPlayed, iEngine] :
              { std::tuple(int(kRepeaterGrid), int(kPlayedRepeaterRate), int(kRepeatRate)),
-               { kWobbleGrid, kPlayedWobbleRate, kAutofilterRate }, { kDelayGrid, kPlayedDelayRate, kTapeDelayRate },
+               { kWobbleGrid, kPlayedWobbleRate, kAutofilterRate },
+               { kDelayGrid, kPlayedDelayRate, kTapeDelayRate },
                { kGaterGrid, kPlayedGaterRate, kGaterRate } }) {
             CAPTURE(iGrid);
             turn([&, i = iGrid] { plugIn.Set(i, 2); });

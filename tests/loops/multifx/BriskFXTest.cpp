@@ -90,8 +90,8 @@ TEST_CASE("The step on which the song starts or jumps is heard, wherever the blo
     for (bool bPlaysOn : { false, true }) {
         CAPTURE(bPlaysOn);
         TBrisk brisk;
-        for (const auto& [iParam, fValue] : { std::pair{ int(kTarget), float(kGateAdd) }, { kRate, 1.004f },
-                                              { kHold, 1.0f }, { kLaneOn, 1.0f } })
+        for (const auto& [iParam, fValue] :
+             { std::pair{ int(kTarget), float(kGateAdd) }, { kRate, 1.004f }, { kHold, 1.0f }, { kLaneOn, 1.0f } })
             brisk.Set(iParam, fValue);
         for (int i = 1; i < 16; ++i) {
             CAPTURE(i);
