@@ -146,21 +146,23 @@ void ChopshopFX::SelectPattern(int iPattern)
     m_bNews = true;
 }
 
-Pattern* ChopshopFX::Turn()
+Pattern& ChopshopFX::Turn(int iPattern)
 {
-    if (m_iPattern == 0)
-        return nullptr;
-    Pattern& turned = m_aTurned[m_iPattern];
-    if (!m_Turned[size_t(m_iPattern)]) {
-        Pattern const& pattern = m_Patterns.TakeNew()->m_aPatterns[m_iPattern];
+    Pattern& turned = m_aTurned[iPattern];
+    if (!m_Turned[size_t(iPattern)]) {
+        Pattern const& pattern = m_Patterns.TakeNew()->m_aPatterns[iPattern];
         turned.m_vSlices = pattern.m_vSlices; // there is room for all
         turned.m_fLoopLength = pattern.m_fLoopLength;
         turned.m_fClickReduction = pattern.m_fClickReduction;
     }
-    m_Turned.set(size_t(m_iPattern));
+    m_Turned.set(size_t(iPattern));
+    return turned;
+}
+
+void ChopshopFX::HasTurned()
+{
     m_bNews = true;
     m_uTurns += 1;
-    return &turned;
 }
 
 void ChopshopFX::TakeNews()
@@ -173,6 +175,7 @@ void ChopshopFX::TakeNews()
         m_Turned.reset();
     Pattern const& pattern = (m_Turned[size_t(m_iPattern)] ? m_aTurned : known.m_aPatterns)[m_iPattern];
     m_Declick = TDeclick(pattern.m_fClickReduction, m_fFs);
+    m_Reader.SetDeclick(m_Declick);
     if (pattern.m_vSlices == m_vSlices && pattern.m_fLoopLength == m_fQuarterNotes)
         return;
     m_vSlices = pattern.m_vSlices; // there is room for all

@@ -35,8 +35,8 @@ public:
     // The audio thread
     void TakePatterns() { m_bNews = true; }
     void SelectPattern(int iPattern);
-    int SelectedPattern() const { return m_iPattern; }
-    Pattern* Turn();                   // the selected pattern, for the song to turn; null: it stays as it is
+    Pattern& Turn(int iPattern);       // for the song to turn; not number 0
+    void HasTurned();                  // behind that: counts, and plays it
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
     void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
     long RegionGate() const            // slices reach back by up to two loops; told in whole seconds

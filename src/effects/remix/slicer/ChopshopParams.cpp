@@ -110,7 +110,7 @@ void AddSliceParams(ChopshopShell& shell)
     for (int i = 0; i < kMaxSlices; ++i) {
         const int iOutput = ControlOf(SliceHandler::OutputTime, i);
         if (i + 1 < kMaxSlices)
-            shell.NewDependency(std::make_unique<CDEPDoubleSlider>(&shell, iOutput, iOutput + 1, false, 32));
+            shell.NewDependency(std::make_unique<CDEPDoubleSlider>(&shell, iOutput, iOutput + 1, false, kLeastApart));
         shell.NewDependency(
             std::make_unique<CDEPSetDefaultValueOnChange>(&shell, iOutput, ControlOf(SliceHandler::InputTimeStart, i)));
     }

@@ -27,6 +27,8 @@ inline SliceHandler::Param ParamOf(long lIndex)
 }
 inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSlices + 1)); }
 
+constexpr long kLeastApart = 32; // positions of two slices' "Output Beat"
+
 // What a pattern has of its own; and these without gaps
 inline bool IsOwnParam(long lIndex)
 {

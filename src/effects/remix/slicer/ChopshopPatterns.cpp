@@ -247,7 +247,7 @@ void ChopshopShell::PutPattern(Pattern pattern)
         pattern.m_sName = ActivePattern().m_sName;
     pattern.m_sCategory = Pattern::kNoCategory; // that is the library's
     ActivePattern() = std::move(pattern);
-    m_SongTurns.Forget(m_iSlot);
+    ForgetTurns(m_iSlot);
     ShowNames();
     ShowPattern();
     ShowLibraryChoice();

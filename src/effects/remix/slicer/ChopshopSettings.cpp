@@ -21,7 +21,7 @@ long ChopshopShell::OnGetSettings(void* pBuffer)
         return long(m_vSettings.size());
     }
     if (m_pFX)
-        CatchUp();
+        CatchUp(m_ToEngine.Count());
     m_vSettings.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(m_vSettings.data());
     constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
@@ -126,7 +126,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     ShowLibraryChoice();
     m_uKnownTurns = m_pFX->Turns(); // these were for the patterns before
     for (int i = 1; i < kNumPatterns; ++i)
-        m_SongTurns.Forget(i);
+        ForgetTurns(i);
     PatternChanged();
     return true;
 }

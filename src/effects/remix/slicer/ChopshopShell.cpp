@@ -20,6 +20,7 @@ ChopshopShell::~ChopshopShell() { ClearDependencies(); } // they write into text
 long ChopshopShell::OnSetup()
 {
     m_pFX = std::make_unique<ChopshopFX>(GetSampleRate(), NumOutputChannels());
+    m_vTurns.reserve(CSongTurns::kMost);
     OpenLibraries();
     AddSliceParams(*this);
     AddPatternParams();
@@ -60,7 +61,8 @@ void ChopshopShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 
 void ChopshopShell::OnIdle()
 {
-    CatchUp();
+    CatchUp(m_uWaiting);
+    m_uWaiting = m_ToEngine.Count();
     ShowPasteAction(); // another instance may have copied something
     m_pFX->Update();
 }
@@ -83,44 +85,105 @@ void ChopshopShell::EngineChange(long lIndex, float fValue)
     case kSlot: m_pFX->SelectPattern(int(fValue)); break;
     case kMix: m_pFX->SetMix(fValue); break;
     case kBypassBelow: m_pFX->SetXOverFrequency(fValue); break;
-    default:
-        if (m_SongTurns.TakeForEngine(lIndex)) {
-            m_SongTurns.FromEngine({ m_pFX->Turns() + 1, m_pFX->SelectedPattern(), lIndex, fValue });
-            if (Pattern* const p = m_pFX->Turn())
-                TurnValue(*p, lIndex, fValue);
-        }
+    default: break;
     }
 }
 
-// Into the patterns they were for. False when the selected one shows them already.
-bool ChopshopShell::TakeSongTurns()
+void ChopshopShell::ControllerChange(CCTRLController*)
 {
-    const std::vector<CSongTurns::TTurn> vTurns = m_SongTurns.TakeFromEngine();
-    const bool bOthers =
-        std::any_of(vTurns.begin(), vTurns.end(), [&](auto const& turn) { return turn.m_iPattern != m_iSlot; });
-    for (auto const& [uCount, iPattern, lIndex, fValue] : vTurns) {
-        if (!bOthers) {
-            TurnPattern(lIndex, fValue);
-            continue;
-        }
-        Pattern& pattern = m_aPatterns[iPattern];
-        TurnValue(pattern, lIndex, IsOfSlice(lIndex) ? Meant(pattern, lIndex, fValue) : fValue);
+    m_vTurns.clear();
+    m_ToEngine.Take(m_vTurns);
+    for (auto const& [uCount, iPattern, lIndex, fValue] : m_vTurns) {
+        Pattern& pattern = m_pFX->Turn(iPattern);
+        const int iSlices = int(pattern.m_vSlices.size());
+        TurnValue(pattern, lIndex, fValue);
+        if (lIndex != kNumSlices)
+            m_FromEngine.Add(iPattern, lIndex, fValue);
+        else if (int(pattern.m_vSlices.size()) != iSlices)
+            TellSlices(iPattern, pattern);
     }
-    return bOthers;
+    if (!m_vTurns.empty())
+        m_pFX->HasTurned(); // at last: who knows of them finds them
+}
+
+// Their number, and what is in them: the main thread may miss that there were more or fewer in between
+void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
+{
+    const SliceHandler slices(pattern.m_vSlices);
+    m_FromEngine.Add(iPattern, kNumSlices, float(slices.NumSlices()));
+    for (int g = 0; g < SliceHandler::NumParams; ++g)
+        for (int i = 0; i < slices.NumSlices(); ++i)
+            if (g != SliceHandler::OutputTime && g != SliceHandler::InputTimeStart) // they are spread evenly
+                m_FromEngine.Add(iPattern, ControlOf(g, i), float(slices.Value(SliceHandler::Param(g), i)));
 }
 
 // One of a pattern's own values. Any thread that owns the pattern; nothing here allocates.
-void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, double dValue)
+void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
 {
     SliceHandler slices(pattern.m_vSlices);
+    const int iSlices = int(std::ceil(fValue));
     if (lIndex == kDeclick)
-        pattern.m_fClickReduction = float(dValue);
+        pattern.m_fClickReduction = fValue;
     else if (lIndex == kLength)
-        pattern.m_fLoopLength = float(dValue);
-    else if (lIndex == kNumSlices)
-        slices.SetNumSlices(int(std::ceil(dValue)));
-    else
-        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), dValue);
+        pattern.m_fLoopLength = fValue;
+    else if (lIndex != kNumSlices)
+        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), Meant(pattern, lIndex, fValue));
+    else if (iSlices != slices.NumSlices()) // or they stay where they are
+        slices.SetNumSlices(iSlices);
+}
+
+// Faders are coarser than patterns: the position that shows what a slice has already, or for its input where it is
+// heard, means exactly that. A slice keeps its distance from the others, whichever pattern the faders show.
+double ChopshopShell::Meant(Pattern& pattern, long lIndex, float fValue) const
+{
+    C const* const p = GetController(int(lIndex));
+    const SliceHandler slices(pattern.m_vSlices);
+    const SliceHandler::Param eParam = ParamOf(lIndex);
+    const int i = SliceOf(lIndex);
+    const auto position = [p](double dValue) {
+        long l = 0;
+        p->MapValueToFaderPos(float(dValue), l);
+        return l;
+    };
+    long lPosition = position(double(fValue));
+    const auto shows = [&](SliceHandler::Param e) { return position(slices.Value(e, i)) == lPosition; };
+    if (eParam == SliceHandler::OutputTime && i > 0 && !shows(eParam)) {
+        const auto neighbour = [&](int n) { return position(n < slices.NumSlices() ? slices.Value(eParam, n) : 1.0); };
+        lPosition = std::min(std::max(lPosition, neighbour(i - 1) + kLeastApart), neighbour(i + 1) - kLeastApart);
+        p->MapFaderPosToValue(lPosition, fValue);
+    }
+    if (shows(eParam))
+        return slices.Value(eParam, i);
+    if (eParam == SliceHandler::InputTimeStart && shows(SliceHandler::OutputTime))
+        return slices.Value(SliceHandler::OutputTime, i);
+    return double(fValue);
+}
+
+// On any thread. The parameters may still show another pattern than the song has chosen.
+void ChopshopShell::TurnBySong(long lIndex, float fValue)
+{
+    const int iSlot = int(CtrlValue(kSlot));
+    if (iSlot == 0) // stays as it is
+        return;
+    m_ToEngine.Add(iSlot, lIndex, fValue);
+    ControllerChanged();
+}
+
+// So what is hidden, fixed or the same there counts as well
+void ChopshopShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource)
+{
+    CPlugInShell::CtrlSetFaderPosition(l, lPosition, eSource);
+    if (IsMainThread() || !IsOwnParam(l))
+        return;
+    C const* const p = GetController(int(l));
+    if (float f; p && p->MapFaderPosToValue(std::clamp(lPosition, 0L, p->GetMaxPosition()), f))
+        TurnBySong(l, f);
+}
+
+void ChopshopShell::ForgetTurns(int iPattern)
+{
+    m_ToEngine.Forget(iPattern);
+    m_FromEngine.Forget(iPattern);
 }
 
 // The patterns belong to the main thread. Songs may switch between them and turn the selected one, which the engine
@@ -128,11 +191,17 @@ void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, double dValue)
 void ChopshopShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
-    if (SettingOperation() || !IsMainThread()) {
-        if (!SettingOperation() && IsOwnParam(lIndex))
-            m_SongTurns.ToEngine(lIndex);
+    if (SettingOperation()) {
         m_bTurned = true;
-        if (!SettingOperation() && lIndex >= kAction && lIndex <= kNext)
+        return;
+    }
+    if (!IsMainThread()) {
+        if (lIndex == kSlot)
+            m_bChosen = true;
+        else if (IsOwnParam(lIndex))
+            TurnBySong(lIndex, fValue);
+        else if (lIndex >= kAction && lIndex <= kNext &&
+                 fValue != GetController(int(lIndex))->GetPresetValue()) // they go back by themselves
             m_iCommand = 100 * int(lIndex) + (lIndex == kLibrary ? 0 : int(fValue));
         return;
     }
@@ -147,31 +216,42 @@ void ChopshopShell::ControlChange(long lIndex)
     default:
         if (!IsOwnParam(lIndex))
             return;
-        m_SongTurns.Forget(m_iSlot, lIndex); // this is newer
+        for (CSongTurns* p : { &m_ToEngine, &m_FromEngine })
+            p->Forget(m_iSlot, lIndex); // this is newer
         TurnPattern(lIndex, fValue);
     }
     if (GetController(int(lIndex))->IsMouseDown())
         ForgetLibraryPattern();
 }
 
-void ChopshopShell::CatchUp()
+// With what other threads have done. What waits for the engine until uWaiting is for us: the host sends no blocks.
+void ChopshopShell::CatchUp(uint32_t uWaiting)
 {
     const uint32_t uTurns = m_pFX->Turns();
-    const bool bOthers = uTurns != m_uKnownTurns && TakeSongTurns();
-    if (const int iSlot = int(CtrlValue(kSlot)); iSlot != m_iSlot || bOthers) {
-        // What the engine hasn't heard of yet is for the new pattern
-        std::vector<std::pair<long, float>> vNew;
-        for (size_t u = 0; u < kNumOwnParams; ++u)
-            if (const long l = IndexOfOwnParam(u); m_SongTurns.IsOnWayToEngine(l))
-                vNew.emplace_back(l, CtrlValue(l));
-        if (iSlot != m_iSlot)
-            SelectSlot(iSlot);
-        else
-            ShowPattern();
-        for (auto const& [lIndex, fValue] : vNew)
+    std::vector<CSongTurns::TTurn> vTurns;
+    m_FromEngine.Take(vTurns);
+    const size_t uFromEngine = vTurns.size();
+    m_ToEngine.TakeUntil(uWaiting, vTurns);
+    const int iSlot = int(CtrlValue(kSlot));
+    const bool bAll = m_bChosen.Take() || std::any_of(vTurns.begin(), vTurns.end(), [&](auto const& turn) {
+                          return turn.m_iPattern != m_iSlot || turn.m_lIndex == kNumSlices;
+                      });
+    for (size_t i = 0; i < vTurns.size(); ++i) {
+        auto const& [uCount, iPattern, lIndex, fValue] = vTurns[i];
+        if (!bAll)
             TurnPattern(lIndex, fValue);
+        else if (lIndex == kNumSlices && i < uFromEngine) // there were others in between, perhaps
+            SliceHandler(m_aPatterns[iPattern].m_vSlices).SetNumSlices(int(fValue));
+        else
+            TurnValue(m_aPatterns[iPattern], lIndex, fValue);
     }
-    if (m_bTurned.Take() || uTurns != m_uKnownTurns) {
+    if (iSlot != m_iSlot)
+        SelectSlot(iSlot);
+    else if (bAll)
+        ShowPattern();
+
+    const bool bLeft = m_bTurned.Take();
+    if (bLeft) {
         // Parameters show the pattern. One that doesn't has been turned.
         Pattern const& pattern = ActivePattern();
         const auto take = [&](long lIndex, double dValue) {
@@ -184,6 +264,8 @@ void ChopshopShell::CatchUp()
         for (int g = 0; g < SliceHandler::NumParams; ++g)
             for (int i = 0; i < Slices().NumSlices(); ++i)
                 take(ControlOf(g, i), Slices().Value(SliceHandler::Param(g), i));
+    }
+    if (bLeft || !vTurns.empty() || uTurns != m_uKnownTurns) {
         m_uKnownTurns = uTurns;
         PatternChanged();
     }
@@ -191,36 +273,20 @@ void ChopshopShell::CatchUp()
         Command(iCommand / 100, iCommand % 100);
 }
 
-// The position that shows where a slice is heard means exactly that
-double ChopshopShell::Meant(Pattern& pattern, long lIndex, float fValue) const
-{
-    const double dOutput = SliceHandler(pattern.m_vSlices).Value(SliceHandler::OutputTime, SliceOf(lIndex));
-    C const* const p = GetController(int(lIndex));
-    long lOutput, lPosition;
-    return ParamOf(lIndex) == SliceHandler::InputTimeStart && p->MapValueToFaderPos(float(dOutput), lOutput) &&
-                   p->MapValueToFaderPos(fValue, lPosition) && lOutput == lPosition
-               ? dOutput
-               : double(fValue);
-}
-
 void ChopshopShell::TurnPattern(long lIndex, float fValue)
 {
     Pattern& pattern = ActivePattern();
     if (m_iSlot == 0) // stays as it is
         return ShowPattern();
-    if (lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices) {
-        TurnValue(pattern, lIndex, fValue);
-        if (lIndex == kLength)
-            ShowLength();
-        if (lIndex == kNumSlices)
-            ShowSlices();
-    } else {
-        const SliceHandler::Param eParam = ParamOf(lIndex);
-        const int iSlice = SliceOf(lIndex);
-        Slices().SetValue(eParam, iSlice, Meant(pattern, lIndex, fValue));
-        if (iSlice < Slices().NumSlices())
-            Show(lIndex, Slices().Value(eParam, iSlice));
-    }
+    TurnValue(pattern, lIndex, fValue);
+    if (lIndex == kDeclick || lIndex == kLength)
+        Show(lIndex, double(fValue));
+    if (lIndex == kLength)
+        ShowLength();
+    else if (lIndex == kNumSlices)
+        ShowSlices();
+    else if (IsOfSlice(lIndex) && SliceOf(lIndex) < Slices().NumSlices())
+        Show(lIndex, Slices().Value(ParamOf(lIndex), SliceOf(lIndex)));
     PatternChanged();
 }
 

@@ -34,6 +34,8 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     void OnReset() override { m_pFX->Reset(); }
     void OnExecute(TProcessInfo* pInfo) override;
     long OnSetBypass() override;
@@ -64,10 +66,12 @@ private:
     Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
     void SelectSlot(int iSlot);
     void TurnPattern(long lIndex, float fValue);
-    static void TurnValue(Chopshop::Pattern& pattern, long lIndex, double dValue);
+    void TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
     double Meant(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
-    bool TakeSongTurns();
-    void CatchUp();
+    void TurnBySong(long lIndex, float fValue);
+    void TellSlices(int iPattern, Chopshop::Pattern& pattern);
+    void ForgetTurns(int iPattern);
+    void CatchUp(uint32_t uWaiting);
     void PatternChanged();
     void ForgetLibraryPattern();
     bool Shows(long lIndex, double dValue) const;
@@ -113,8 +117,11 @@ private:
 
     // What other threads have asked for, or a setting has left
     TShared<bool> m_bTurned{ false };
-    CSongTurns m_SongTurns;
+    TShared<bool> m_bChosen{ false };        // a pattern, perhaps for a moment: the parameters may show something of it
+    CSongTurns m_ToEngine, m_FromEngine;     // the engine turns its patterns by itself, and ours follow
+    std::vector<CSongTurns::TTurn> m_vTurns; // the audio thread's
     uint32_t m_uKnownTurns = 0; // of the engine's, in our patterns
+    uint32_t m_uWaiting = 0;    // what was on its way to the engine at the last idle call
     TShared<int> m_iCommand{ -1 };
 
     CSyncValues m_Playheads{ this };

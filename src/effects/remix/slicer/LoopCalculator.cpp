@@ -21,12 +21,16 @@ double LoopCalculator::Lead(long lFrame) const
 }
 
 // The song may have been faster or slower then. What plays straight on from the slice's start is looked for from where
-// it is, all else from there.
-double LoopCalculator::Age(long lRound) const
+// it is, all else from there. What has got ahead of the time since then is that much newer.
+double LoopCalculator::Age(long lRound, long lFrame) const
 {
     const double dFrames = double(lRound) * m_dLoop;
-    const bool bPlaysOn = IsStraight() && m_lRepetition == 0;
-    return dFrames + m_Place.Excess(dFrames - m_dOffset + (bPlaysOn ? 0.0 : double(m_lPassed)));
+    double dAgo = dFrames - m_dOffset;
+    if (!IsStraight())
+        dAgo += double(m_lPassed) - Travel(double(lFrame - m_lRepetition));
+    else if (m_lRepetition != 0)
+        dAgo += double(m_lPassed);
+    return dFrames + m_Place.Excess(dAgo);
 }
 
 long LoopCalculator::Turn() const
@@ -52,7 +56,7 @@ void LoopCalculator::Plan(long lFrame)
     const long lSoon = std::min({ lFrame + m_lFade, m_lRepetitionEnd - 1, std::max(Turn(), lFrame) });
     const double dLead = std::max(Lead(lFrame), Lead(lSoon)) - kTolerance;
     long lRound = long(std::ceil(dLead / m_dLoop));
-    if (Age(lRound) < dLead - kTolerance) // the loop was shorter then
+    if (Age(lRound, lFrame) < dLead - kTolerance) // the loop was shorter then
         ++lRound;
     SetRound(lRound, lFrame);
 }
@@ -62,7 +66,7 @@ void LoopCalculator::NextRound() { SetRound(m_lNextRound, m_lRoundEnd + m_lFade)
 void LoopCalculator::SetRound(long lRound, long lFrame)
 {
     m_lRound = lRound;
-    m_dFrom = m_dOffset - std::round(Age(lRound));
+    m_dFrom = m_dOffset - std::round(Age(lRound, lFrame));
     FindRoundEnd(lFrame);
 }
 
@@ -79,7 +83,7 @@ void LoopCalculator::FindRoundEnd(long lFrame)
     for (long lFrom = lFrame, lTo; lFrom < lEnd; lFrom = lTo) {
         lTo = std::min({ lEnd, lFrom < lTurn ? lTurn : lEnd, lFrom < lHeld ? lHeld : lEnd });
         const bool bGains = Lead(lTo) > Lead(lFrom);
-        const double dLimit = Age(bGains ? m_lRound : m_lRound - 1) + kTolerance;
+        const double dLimit = Age(bGains ? m_lRound : m_lRound - 1, lFrame) + kTolerance;
         const auto hasChanged = [&](long l) {
             return bGains ? Lead(std::min(l + m_lFade, lTo)) > dLimit : Lead(l) <= dLimit;
         };

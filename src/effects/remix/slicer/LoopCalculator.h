@@ -31,7 +31,8 @@ public:
 private:
     double Travel(double x) const;  // from the start of a repetition
     double Lead(long lFrame) const; // of position over frame, in the present round
-    double Age(long lRound) const;  // frames by which a round lies behind the present one
+    // Frames by which a round lies behind the present one, for what is read at lFrame
+    double Age(long lRound, long lFrame) const;
     long Turn() const;              // where a bent way is as fast as the time; kOpen: nowhere
     void SetRound(long lRound, long lFrame);
     void FindRoundEnd(long lFrame);

@@ -23,7 +23,7 @@ void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLe
                          long lFrame, CTempoMemory const& tempos)
 {
     m_Slice = slice;
-    m_Declick = declick;
+    m_Declick = m_NextDeclick = declick;
     m_dFrames = dLength * dLoop;
     m_Volume = CVolumeEnvelope(slice, dLength);
     m_Loop = LoopCalculator(slice, m_dFrames, dLoop, declick.m_lRoundFade, tempos.At(lFrame), lFrame - lStart);
@@ -106,6 +106,7 @@ void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, flo
     for (long lDone = 0; lDone < lFrames;) {
         const long x = lFrame + lDone - m_lStart;
         if (x >= m_Loop.End()) {
+            m_Declick = m_NextDeclick;
             m_Loop.Plan(x);
             m_lRoundFadeLeft = 0;
         } else if (x >= m_Loop.RoundEnd()) {

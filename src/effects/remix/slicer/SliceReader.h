@@ -17,9 +17,10 @@ public:
     static constexpr long kMaxFrames = 512;
     using TLines = std::vector<CInterpolatedDelayLine>;
 
-    // The slice begins at lStart, which may have been long before the first frame that is read. It keeps its fades.
+    // The slice begins at lStart, which may have been long before the first frame that is read
     void Start(Chopshop::Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
                long lFrame, CTempoMemory const& tempos);
+    void SetDeclick(TDeclick const& declick) { m_NextDeclick = declick; }    // from the next repetition on
     void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
 
     // One block or less, which the recording holds already. lEnd: where the slice will end.
@@ -42,7 +43,7 @@ private:
     bool WriteGains(float* pGains, long x, long lEnd, long lFrames); // false: all are 1
 
     Chopshop::Slice m_Slice;
-    TDeclick m_Declick;
+    TDeclick m_Declick, m_NextDeclick;
     Chopshop::CVolumeEnvelope m_Volume;
     LoopCalculator m_Loop, m_LastRound; // the latter fades out
     long m_lRoundFadeLeft = 0;

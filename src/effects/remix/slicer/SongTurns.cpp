@@ -4,24 +4,30 @@
 
 using namespace Chopshop;
 
-void CSongTurns::FromEngine(TTurn const& turn)
+// Whoever then learns of it in another way finds it here
+void CSongTurns::Add(int iPattern, long lIndex, float fValue)
 {
-    m_aFromEngine[size_t(turn.m_iPattern)][OwnParam(turn.m_lIndex)] =
-        uint64_t(turn.m_uCount) << 32 | std::bit_cast<uint32_t>(turn.m_fValue);
+    m_aaTurns[size_t(iPattern)][OwnParam(lIndex)] = uint64_t(++m_uCount) << 32 | std::bit_cast<uint32_t>(fValue);
+    m_bAny.Exchange(true);
     std::atomic_thread_fence(std::memory_order_release);
 }
 
-std::vector<CSongTurns::TTurn> CSongTurns::TakeFromEngine()
+void CSongTurns::Take(std::vector<TTurn>& vTurns)
 {
     std::atomic_thread_fence(std::memory_order_acquire);
-    std::vector<TTurn> vTurns;
-    for (int i = 1; i < kNumPatterns; ++i) // number 0 stays as it is
+    if (m_bAny.Take())
+        TakeUntil(~0u, vTurns);
+}
+
+void CSongTurns::TakeUntil(uint32_t uCount, std::vector<TTurn>& vTurns)
+{
+    const auto uBefore = long(vTurns.size());
+    for (int i = 0; i < kNumPatterns; ++i)
         for (size_t u = 0; u < kNumOwnParams; ++u)
-            if (TShared<uint64_t>& turn = m_aFromEngine[size_t(i)][u]; turn != 0) {
-                const uint64_t uTaken = turn.Exchange(0);
-                const float fValue = std::bit_cast<float>(uint32_t(uTaken));
-                vTurns.push_back({ uint32_t(uTaken >> 32), i, IndexOfOwnParam(u), fValue });
-            }
-    std::sort(vTurns.begin(), vTurns.end(), [](TTurn const& a, TTurn const& b) { return a.m_uCount < b.m_uCount; });
-    return vTurns;
+            if (TShared<uint64_t>& turn = m_aaTurns[size_t(i)][u]; turn != 0 && turn >> 32 <= uCount)
+                if (const uint64_t uTaken = turn.Exchange(0)) // unless another thread was faster
+                    vTurns.push_back(
+                        { uint32_t(uTaken >> 32), i, IndexOfOwnParam(u), std::bit_cast<float>(uint32_t(uTaken)) });
+    std::sort(vTurns.begin() + uBefore, vTurns.end(),
+              [](TTurn const& a, TTurn const& b) { return a.m_uCount < b.m_uCount; });
 }

@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <random>
 #include <thread>
 
@@ -285,6 +286,96 @@ TEST_CASE("What the song turns in one pattern stays there when it goes on to ano
     CHECK(other->CtrlValue(iMute) == -60.0f);
 }
 
+TEST_CASE("A song leaves the patterns as the same turns by hand do")
+{
+    const CTestHome home("Plug-In Settings");
+    std::mt19937 random{ 1 };
+    for (int iSong = 0; iSong < 40; ++iSong) {
+        const bool bBlocks = iSong % 2; // or the song's place only moves
+        CAPTURE(iSong);
+        TChopshop song, hand;
+        for (TChopshop* p : { &song, &hand })
+            for (const auto& [fSlot, fSlices] : { std::pair(2.0f, 3.0f), { 3.0f, 7.0f }, { 1.0f, 2.0f } }) {
+                p->Set(kSlot, fSlot);
+                p->Set(kNumSlices, fSlices);
+            }
+        for (int iBar = 0; iBar < 6; ++iBar) {
+            std::vector<std::pair<int, long>> vTurns;
+            for (unsigned u = random() % 6 + 1; u > 0; --u) {
+                const int iSlice = int(random() % 7);
+                const std::pair<int, long> aTurns[] = {
+                    { kSlot, random() % 4 },
+                    { kNumSlices, random() % 8 },
+                    { kLength, random() % 12 },
+                    { ControlOf(SliceHandler::OutputTime, iSlice), random() % 1025 },
+                    { ControlOf(SliceHandler::InputTimeStart, iSlice), random() % 1025 },
+                    { ControlOf(SliceHandler::VolumeStart, iSlice), random() % 9 }
+                };
+                const auto& turn = aTurns[random() % 6];
+                if (turn.first == kSlot ||
+                    std::none_of(vTurns.begin(), vTurns.end(), [&](auto const& t) { return t.first == turn.first; }))
+                    vTurns.push_back(turn);
+            }
+            const auto turn = [&](TChopshop& chop) {
+                for (auto const& [iIndex, lPosition] : vTurns)
+                    chop->CtrlSetFaderPosition(iIndex, lPosition, kSourceAutomation);
+                if (bBlocks)
+                    chop.Run(64);
+            };
+            std::thread(turn, std::ref(song)).join();
+            turn(hand);
+            for (int i = 0; i < 2 && !bBlocks; ++i)
+                song->Idle();
+        }
+        const std::vector<float> vIn = Noise(48000);
+        CHECK(song.Play(vIn) == hand.Play(vIn));
+        song->Idle();
+        for (float fSlot : { 1.0f, 2.0f, 3.0f }) {
+            CAPTURE(fSlot);
+            song.Set(kSlot, fSlot);
+            hand.Set(kSlot, fSlot);
+            CHECK(song.Play(vIn) == hand.Play(vIn));
+            for (int i : { int(kLength), int(kNumSlices), ControlOf(SliceHandler::OutputTime, 1) })
+                CHECK(song->CtrlValue(i) == hand->CtrlValue(i));
+        }
+    }
+}
+
+TEST_CASE("Hosts that say again where everything stands change nothing")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(200000);
+    TChopshop chop;
+    chop.Set(kNumSlices, 7.0f); // no fader shows sevenths exactly
+    std::thread([&] {
+        for (int i :
+             { int(kNumSlices), ControlOf(SliceHandler::OutputTime, 1), ControlOf(SliceHandler::InputTimeStart, 2) })
+            chop->CtrlSetFaderPosition(i, chop->GetController(i)->GetPosition(), kSourceAutomation);
+    }).join();
+    CHECK(chop.Play(vIn) == vIn);
+    chop->Idle();
+    CHECK(chop.Play(vIn) == vIn);
+}
+
+TEST_CASE("Songs and hardware buttons go through the library")
+{
+    const CTestHome home("Plug-In Settings");
+    for (const auto& [iIndex, fValue] : { std::pair(int(kPrevious), 1.0f), { kAction, 9.0f } }) {
+        CAPTURE(iIndex);
+        TChopshop chop, hand;
+        const std::string sBefore = chop.Text(kLibrary);
+        std::thread([&, i = iIndex, f = fValue] {
+            chop.Set(i, f);
+            if (i == kPrevious)
+                chop.Set(i, 0.0f); // let go
+        }).join();
+        chop->Idle();
+        hand.Set(iIndex, fValue);
+        CHECK(chop.Text(kLibrary) != sBefore);
+        CHECK(chop.Text(kLibrary) == hand.Text(kLibrary));
+    }
+}
+
 TEST_CASE("A hit on the beat keeps its edge when the song jumps there or another pattern begins there")
 {
     const CTestHome home("Plug-In Settings");
@@ -361,6 +452,50 @@ TEST_CASE("A slice finds its beat however long the beats since then were")
             CHECK(std::equal(v.begin() + 300, v.end() - 300, vIn.begin() + vBeats[size_t(lSource)] + 300));
         vBeats.push_back(lFrom + lFrames);
     }
+}
+
+TEST_CASE("A fast slice stays on the beat after a new tempo")
+{
+    const CTestHome home("Plug-In Settings");
+    TChopshop chop(100.0);
+    chop.Set(SliceHandler::InputTimeSlope, 0, 8.0f);
+    std::vector<float> vOut;
+    double dNext = 0.0;
+    for (int iBeat = 0; iBeat < 24; ++iBeat) {
+        const double dBeat = 2880000.0 / (iBeat < 8 ? 100.0 : 130.0);
+        chop.m_Transport.SetTempo(2880000.0 / dBeat);
+        const auto lFrom = long(std::ceil(dNext - 1e-3)), lTo = long(std::ceil(dNext + dBeat - 1e-3));
+        std::vector<float> vHit(size_t(lTo - lFrom));
+        std::fill_n(vHit.begin(), 480, 0.5f);
+        const std::vector<float> v = chop.Play(vHit);
+        for (int i = 1; i < 8 && iBeat >= 12; ++i) {
+            CAPTURE(iBeat);
+            CAPTURE(i);
+            const auto uHit = size_t(0.125 * double(i) * dBeat);
+            CHECK(Peak(v, uHit - 100, uHit - 10) < 0.01f);
+            CHECK(Peak(v, uHit, uHit + 60) > 0.2f);
+        }
+        dNext += dBeat;
+    }
+}
+
+TEST_CASE("Fades are heard from the next repetition on")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(48000);
+    std::vector<std::vector<float>> vOut;
+    for (float fBefore : { 0.0f, 1.0f }) {
+        TChopshop chop;
+        chop.Set(kLength, 16.0f);
+        chop.Set(SliceHandler::Repetitions, 0, 8.0f);
+        chop.Set(kDeclick, fBefore);
+        chop.Play(vIn);
+        chop.Play(vIn);
+        chop.Set(kDeclick, 1.0f);
+        chop.Play(vIn);
+        vOut.push_back(chop.Play(vIn));
+    }
+    CHECK(vOut[0] == vOut[1]);
 }
 
 TEST_CASE("What lies below the split is neither cut nor muted")
