@@ -170,6 +170,73 @@ TEST_CASE("Vocal processor: a setting without an analysis leaves none")
     CHECK(Difference(vOut, std::vector<float>(vVoice.begin(), vVoice.begin() + long(vOut.size()))) < 1e-5f);
 }
 
+TEST_CASE("Vocal processor: a setting holds what was chosen last, and brings nothing of another voice")
+{
+    constexpr int kNormalizer = kFirstStage + 4, kLowCutHz = 165, kSpectrum = 6 + 62 + 10; // in floats
+    const std::vector<float> vVoice = Voice(0.1f);
+    const auto load = [](CVocal& vocal, std::vector<float> const& vSetting) {
+        REQUIRE(vocal->SetSettings(vSetting.data(), long(4 * vSetting.size()), 0, nullptr) == 0);
+    };
+    const auto play = [&](CVocal& vocal) {
+        vocal->Reset();
+        return vocal.Play(vVoice);
+    };
+    const auto save = [](CVocal& vocal) {
+        std::vector<float> v(784 / 4);
+        vocal->GetSettings(v.data(), nullptr);
+        return v;
+    };
+    CVocal first, second, third, old;
+    first.Load(vVoice);
+    first.Set(kNormalizer, 1.0f);
+    first->Idle();
+    first.Set(kCompressor1, 0.0f);
+    load(second, save(first)); // before the next idle call
+    CHECK(second->CtrlValue(kCompressor1) == 0.0f);
+    const float fLevel = Rms(play(second));
+    CHECK(fLevel == doctest::Approx(Rms(play(first))).epsilon(0.05));
+    second.Set(kCompressor1, 1.0f); // without a capture it stays as it was
+    load(third, save(second));
+    CHECK(Rms(play(third)) == doctest::Approx(fLevel).epsilon(0.001));
+    third->SetParameterFloatingValue(kLowCutHz, 40.0f);
+    third->Idle();
+    CHECK(third->CtrlValue(kMode) == 3.0f);
+
+    std::vector<float> vOld = save(first);
+    std::fill(vOld.begin() + kSpectrum, vOld.begin() + kSpectrum + 90, 0.0f);
+    load(old, vOld);
+    load(first, vOld);
+    CHECK(Difference(play(first), play(old)) < 1e-5f);
+}
+
+TEST_CASE("Vocal processor: an editor shows the balance that is heard")
+{
+    struct TEditor final : VXPlugInUser
+    {
+        void PropertyChanged(void const* pID, void const*) override
+        {
+            if (VXPropertyIDCpp(pID).GetMainID() != 1003)
+                return;
+            __KolxDictionary const* const pGraph = KolxCast<__KolxDictionary>(m_pPlugIn->GetProperty(pID));
+            __KolxData const* const pData = KolxCast<__KolxData>(pGraph->Get("y"));
+            m_fHighest = static_cast<float const*>(pData->Bytes())[799];
+        }
+        CPlugInShell* m_pPlugIn = nullptr;
+        float m_fHighest = 0.0f;
+    } editor;
+    CVocal vocal;
+    editor.m_pPlugIn = &*vocal;
+    const long long llUser = vocal->ConnectUser(&editor, true);
+    for (const float fBalance : { 0.4f, 0.25f, 0.0f }) {
+        const KolxReleaseScope scope;
+        vocal.Set(kBalance, fBalance);
+        vocal.Run(512);
+        vocal->Idle();
+        CHECK(editor.m_fHighest == doctest::Approx(18.0f * fBalance).epsilon(0.05));
+    }
+    vocal->DisconnectUser(llUser);
+}
+
 TEST_CASE("Vocal processor: the song may start and stop while a voice is analysed")
 {
     const auto analyse = [](bool bResets) {

@@ -580,6 +580,7 @@ void CZaziVedFX::KeepSpectrum()
 
 void CZaziVedFX::RestoreSpectrum()
 {
+    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 0.0f); // nothing of another voice
     const std::span<float const> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
     if (!m_abStages[kMatch] || points[points.size() / 2] == 0.0f) // older settings have none
         return;

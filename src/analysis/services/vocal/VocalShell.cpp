@@ -76,7 +76,8 @@ public:
             return CPlugInShell::SetParameterFloatingValue(lID, fValue);
         PassOnChoices();
         m_pFX->SetInternalPD(int(lID), fValue);
-        m_bStale = true;
+        if (lID == E::kReferenceId && m_pFX->HasCapture()) // the others are heard at once
+            m_bStale = true;
     }
 
     long OnGetSettings(void* pBuffer) override;
@@ -111,6 +112,7 @@ private:
 
     std::unique_ptr<CZaziVedFX> m_pFX;
     TShared<bool> m_bStale{ false };        // what was found was found with other stages or another range
+    TShared<bool> m_bTiltMoved{ false };    // in the engine, from which editors get its curve
     TShared<unsigned> m_uChosenStages{ 0 }; // that the next analysis hasn't heard of yet
 };
 } // namespace
@@ -147,8 +149,10 @@ void CZaziVedShell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex == kMode)
         m_pFX->SetMode(Mode());
-    else if (lIndex == kBalance)
+    else if (lIndex == kBalance) {
         m_pFX->SetMacro(E::kBalance, fValue);
+        m_bTiltMoved = true;
+    }
 }
 
 // What the analysis goes by, on its thread
@@ -181,6 +185,8 @@ void CZaziVedShell::OnIdle()
     const bool bStale = m_bStale.Take();
     if (Mode() == E::kCapture)
         TellProperty(kOverview);
+    if (m_bTiltMoved.Take())
+        TellProperty(kTiltToo);
     if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) ||
         (bStale && (m_pFX->HasAnalysis() || m_pFX->HasCapture())))
         AnalyzeAndApply();
@@ -190,6 +196,8 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
 {
     if (!pBuffer)
         return sizeof(TSetting);
+    if (Mode() == E::kApply && m_pFX->HasCapture() && (m_bStale.Take() || !m_pFX->HasAnalysis()))
+        AnalyzeAndApply(); // which would otherwise come when idle
     TSetting setting{};
     std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(vPlain.data());
@@ -204,6 +212,8 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
     if (bApplies) {
         const E::TTape aTape = m_pFX->GetTape();
         std::copy(aTape.begin(), aTape.end(), setting.m_afValues + kTapePlace);
+        for (int s = 0; s < E::kNumStages; ++s) // by which the tape is read; without a capture they can't be others
+            setting.m_afValues[kStages + s - 1] = m_pFX->IsHeard(E::EStage(s)) ? 1.0f : 0.0f;
     }
     std::memcpy(pBuffer, &setting, sizeof setting);
     return sizeof setting;
