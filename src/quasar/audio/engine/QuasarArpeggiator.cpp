@@ -32,6 +32,7 @@ void QuasarArpeggiator::clearState()
 int QuasarArpeggiator::choice(const EngineBlock& block, ControlSignalRenderer& renderer, const ControlSignal* pSignal,
                               int iLast)
 {
+    renderer.skipGlide(*pSignal);
     return int(renderer.getEndValue(block.m_Mods, *pSignal, true) * float(iLast) + 0.5f);
 }
 
@@ -40,6 +41,7 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
     QuasarPresetInterface& preset = block.m_Preset;
     const Status old = m_Status;
     m_Status.m_iMode = bRuns ? choice(block, m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord) : int(kArpOff);
+    m_bJustSwitched = m_eEvent == kSwitched;
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
     m_fSinceKey += kQuasarBlock / block.m_fSampleRate;
@@ -176,6 +178,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     QuasarPresetInterface& preset = block.m_Preset;
     m_iPattern = choice(block, m_PatternRenderer, preset.getArpPattern(iArp), kQuasarArpPatterns - 1);
     const auto trigger = ArpTriggerMode(preset.getArpTrigger(iArp, 0));
+    m_Renderers.m_Rate.skipGlide(*preset.getArpRate(iArp, 0));
     const float fRate = m_Renderers.m_Rate.getEndValue(block.m_Mods, *preset.getArpRate(iArp, 0), true);
     const float fSwing = m_Renderers.m_Swing.getEndValue(block.m_Mods, *preset.getArpSwing(iArp, 0), true);
     const float fLength = m_Renderers.m_Length.getEndValue(block.m_Mods, *preset.getArpLength(iArp, 0), true);
@@ -232,11 +235,14 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
         m_dUnheardBeats = 0;
         m_iUnheardBlocks = 0;
     };
+    const double dBlockBeats = kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
+    followSong(block, pattern, dBlockBeats);
+    m_bOutdated &= trigger == kTriggerOff;
     const int iHeard = std::exchange(m_iHeardPattern, m_iPattern);
     if (iHeard != m_iPattern && m_iUnheardBlocks < kUnheardBlocks)
         keepTime(iHeard);
     const int iStep = advance(m_iPattern, pattern);
-    m_dUnheardBeats += kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
+    m_dUnheardBeats += dBlockBeats;
     if (++m_iUnheardBlocks >= kUnheardBlocks)
         keepTime(m_iPattern);
 
@@ -254,6 +260,20 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     CopyPoints(m_aLanes[kLaneMod1], block.NoteProperty(iRow));
     CopyPoints(m_aLanes[kLaneMod2], block.NoteProperty(iRow + 1));
     CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
+}
+
+// The gate may be open where the song jumps to, and for a note that is still to come
+void QuasarArpeggiator::followSong(const EngineBlock& block, const StepSequencer::Pattern& pattern, double dBlockBeats)
+{
+    const double dSong = block.m_dSongPosition, dJump = dSong - std::exchange(m_dNextBeat, dSong + dBlockBeats);
+    const float fOldTempo = std::exchange(m_aTempos[0], std::exchange(m_aTempos[1], block.m_fTempo));
+    // The host's longer blocks hear of a new tempo late
+    const double dLate = std::abs(block.m_fTempo - fOldTempo) / 60.0 * block.m_iHostFrames / block.m_fSampleRate;
+    const double dNear = 2 * dBlockBeats + dLate, dStep = pattern.m_fStepBeats;
+    m_dSounding += dBlockBeats;
+    m_bOutdated = std::abs(dJump) > dNear &&
+                  std::abs(std::remainder(dJump, pattern.m_iSteps * dStep)) > dNear && // else it cycles
+                  m_dSounding > dSong - std::floor(dSong / dStep) * dStep + dNear;
 }
 
 // Notes
@@ -303,13 +323,14 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
         m_Place.m_iSounding = -1;
         return;
     }
-    m_iOctaves =
-        int(m_Renderers.m_Octave.getEndValue(block.m_Mods, *block.m_Preset.getArpOctave(iArp), true) * 3 + 1.5f);
+    m_iOctaves = choice(block, m_Renderers.m_Octave, block.m_Preset.getArpOctave(iArp), 3) + 1;
     answerEvent(iArp, block, voices);
     if (m_Notes.empty()) {
         m_Place.m_iSounding = -1;
         return;
     }
+    if (m_bJustSwitched && m_Place.m_iDirection < 0) // the keys that were held have come
+        m_Place.m_iPosition = int(m_Notes.size()) - 1;
 
     // The gate opens or closes at one of the block's points
     const float* pGate = m_aLanes[kLaneGate];
@@ -319,14 +340,21 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
     const bool bOpens = *pHighest > kSilence && pGate[0] <= kSilence;
     const bool bStaysOpen = bOpens || *pLowest > kSilence;
 
+    const auto endNotes = [&](int iOffset) {
+        if (m_Status.m_iMode == kArpChord)
+            voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
+        else
+            voices.noteOff(block, m_Place.m_iSounding, iArp + 1, pSources, iOffset);
+        m_Place.m_iSounding = -1;
+    };
+    if (m_bOutdated && m_Place.m_iSounding >= 0 && bStaysOpen) { // the same key begins again
+        endNotes(0);
+        m_iGlideFrom = -1;
+    }
     if (*pHighest > kSilence && (m_Place.m_iSounding < 0 || m_iGlideFrom >= 0))
         startNotes(iArp, block, voices, pSources, *pHighest, offset(pHighest));
     if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
-        if (m_Status.m_iMode == kArpChord)
-            voices.releaseVoicesOfContext(block, iArp + 1, offset(pLowest));
-        else
-            voices.noteOff(block, m_Place.m_iSounding, iArp + 1, pSources, offset(pLowest));
-        m_Place.m_iSounding = -1;
+        endNotes(offset(pLowest));
         goOn();
     }
 
@@ -355,8 +383,8 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     if (m_Place.m_bLetGo) // a tie leads to the next one
         goOn();
     const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
-    const float fOfKey =
-        m_Renderers.m_Velocity.getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
+    const float fOfKey = // notes are too far apart for a glide
+        ControlSignalRenderer().getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
     const auto pitch = [&](const HeldNote& held) { return std::clamp(held.m_iNote + iTranspose, 0, 127); };
     const auto start = [&](const HeldNote& held) {
         const float fVelocity = fGate * 127 * (1 - fOfKey) + fOfKey * float(held.m_iVelocity);
@@ -378,6 +406,7 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     const int iGlideFrom = m_iGlideFrom;
     m_Place.m_iKey = first.m_iNote;
     m_Place.m_iSounding = pitch(first);
+    m_dSounding = 0;
     if (m_Place.m_iSounding == iGlideFrom)
         return; // it goes on
     std::bitset<128> started;

@@ -61,6 +61,7 @@ private:
             if (gone(m_Notes[i]))
                 takeAway(&m_Notes[i]);
     }
+    void followSong(const EngineBlock& block, const StepSequencer::Pattern& pattern, double dBlockBeats);
     void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                     int iOffset);
@@ -74,8 +75,9 @@ private:
     };
     Status m_Status;
     int m_iPattern = 0;
-    Event m_eEvent = kNothing; // since the last block
-    float m_fSinceKey = 0.0f;  // seconds
+    Event m_eEvent = kNothing;    // since the last block
+    bool m_bJustSwitched = false; // with the last block
+    float m_fSinceKey = 0.0f;     // seconds
 
     // The pattern. All of them keep time
     StepSequencer m_aSequencers[kQuasarArpPatterns];
@@ -97,11 +99,15 @@ private:
     };
     Place m_Place;
     int m_iOctaves = 1;
-    int m_iGlideFrom = -1; // a tied step's pitch, which ends when the next one has begun; -1: none
+    double m_dSounding = 0.0; // beats since a note began
+    double m_dNextBeat = 0.0; // where the song should be in the next block
+    float m_aTempos[2] = {};  // of the last two blocks
+    bool m_bOutdated = false; // what sounds is from before a jump, and a step has begun since
+    int m_iGlideFrom = -1;    // a tied step's pitch, which ends when the next one has begun; -1: none
 
     struct Renderers
     {
-        ControlSignalRenderer m_Rate, m_Length, m_Swing, m_Mode, m_Octave, m_Velocity, m_Split, m_Latch;
+        ControlSignalRenderer m_Rate, m_Length, m_Swing, m_Mode, m_Octave, m_Split, m_Latch;
     };
     Renderers m_Renderers;
     ControlSignalRenderer m_PatternRenderer;

@@ -63,6 +63,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     readFollowerParams(block);
     for (int s = 0; s < kQuasarSources; ++s) {
         const ControlSignal& signal = *preset.getCSParamValue(kAIntKSw + s);
+        m_aKeyswitchRenderers[s].skipGlide(signal);
         m_aKeyswitches[s] = int(9.0f * m_aKeyswitchRenderers[s].getEndValue(mods, signal, true) + 0.5f);
     }
 

@@ -33,6 +33,13 @@ public:
     // The next block starts at the signal's value, without a glide
     void reset() { *this = {}; }
 
+    // For choices: nobody wants what lies between two of them. What modulates them moves as ever
+    void skipGlide(const ControlSignal& signal)
+    {
+        if (signal.m_fValue != m_fTarget)
+            reset();
+    }
+
     // For a signal that nobody was shown so far: the next block reports it, even when it stands still
     void reportAgain() { m_fSettled = -1.0f; }
 

@@ -11,14 +11,14 @@ struct ArpPreset : StandInPreset
 {
     ArpStep* getArpStepData(int, int iPattern) override
     {
-        return iPattern == kQuasarArpPatterns - 1 ? m_aLastPattern : m_aArpSteps;
+        return iPattern == kQuasarArpPatterns - 1 ? m_aLastPattern : iPattern ? m_aOtherPatterns : m_aArpSteps;
     }
     bool isArpCycleReset(int) override { return m_bCycleReset; }
     int getArpTrigger(int, int) override { return m_eTrigger; }
     unsigned getModulatingArpPatterns() override { return m_uModulating; }
     unsigned m_uModulating = 0;
     ArpTriggerMode m_eTrigger = kTriggerOn;
-    ArpStep m_aLastPattern[kQuasarSteps];
+    ArpStep m_aLastPattern[kQuasarSteps], m_aOtherPatterns[kQuasarSteps];
     bool m_bCycleReset = false;
 };
 
@@ -310,4 +310,59 @@ TEST_CASE("Quasar arpeggiator: waits for the next beat of a song that was starte
     CHECK(rig.Notes().empty());
     rig.RunSeconds(0.04f);
     CHECK(rig.Notes() == std::vector<int>{ 60 });
+}
+
+TEST_CASE("Quasar arpeggiator: what is chosen plays at once, and nothing that lies between")
+{
+    for (const auto& [iMode, pNotes] :
+         { std::pair{ int(kDown), "67 64 60 67" }, { kDownUp, "67 64 60 64" }, { kChord, "60,64,67 60,64,67" } }) {
+        const std::string sExpected = pNotes;
+        CAPTURE(sExpected);
+        ArpRig rig(0);
+        rig.m_Preset.m_eTrigger = kTriggerOff;
+        rig.m_bRunning = true;
+        for (int iKey : { 60, 67, 64 })
+            rig.NoteOn(iKey);
+        rig.RunTo(0.125f);
+        rig.m_Preset.Set(kArpMode, float(iMode) / 7);
+        CHECK(rig.Play(1 + int(std::count(sExpected.begin(), sExpected.end(), ' '))) == sExpected);
+    }
+
+    ArpRig rig(kDown);
+    rig.m_Preset.m_aArpSteps[1].Amp = rig.m_Preset.m_aLastPattern[1].Amp = 0;
+    rig.NoteOn(60);
+    CHECK(rig.Play(1) == "60");
+    rig.m_Preset.Set(kArpCur, 1.0f); // patterns between them have a note here
+    for (int i = 0; i < 20; ++i) {
+        rig.Run();
+        CHECK(rig.Notes().empty());
+    }
+    rig.NoteOff(60);
+    rig.Run();
+    rig.m_Preset.Set(kArpOct, 1 / 3.0f);
+    rig.m_Preset.Set(kArpKVel, 1.0f);
+    rig.NoteOn(60, 30);
+    rig.Run(2);
+    CHECK(rig.Notes() == std::vector<int>{ 72 });
+    const float* const pProperties = rig.m_Audio.getVoices().getNewestVoice()->getModValues(kModNoteProperty);
+    CHECK(pProperties[kNoteVelocity * kQuasarBlockPoints] == doctest::Approx(30 / 127.0f));
+}
+
+TEST_CASE("Quasar arpeggiator: a step begins where the song jumps to, and a cycle goes on")
+{
+    for (const bool bCycles : { false, true }) {
+        CAPTURE(bCycles);
+        ArpRig rig(kUp);
+        rig.m_Preset.m_eTrigger = kTriggerOff;
+        rig.m_bRunning = true;
+        rig.NoteOn(60);
+        rig.NoteOn(64);
+        rig.RunSeconds(0.16f); // into the second step
+        rig.m_dSong = bCycles ? rig.m_dSong - 1.0 : 8.0;
+        rig.Run(2);
+        CHECK(rig.Notes() == std::vector<int>{ 64 });
+        CHECK((rig.m_Audio.getVoices().getNewestVoice()->getTime() < 0.01f) == !bCycles);
+        rig.RunSeconds(0.125f);
+        CHECK(rig.Notes() == std::vector<int>{ 60 });
+    }
 }
