@@ -14,8 +14,10 @@
 static constexpr unsigned kMaxGrain = 24000; // an eighth of a second at 192 kHz
 static constexpr size_t kOwnMarks = 4096;
 
+CEAPliantPitch::TVoice::TVoice(unsigned uChannels) : m_Sums(uChannels, kMaxGrain + kPiece) {}
+
 CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned)
-    : CEAPropertyCtrl(eType), m_uChannels(uChannels), m_Sums(uChannels, kMaxGrain + kPiece), m_vpGrain(uChannels),
+    : CEAPropertyCtrl(eType), m_uChannels(uChannels), m_Song(uChannels), m_Held(uChannels), m_vpGrain(uChannels),
       m_vpPlayed(uChannels), m_vpOut(uChannels)
 {
     for (unsigned c = 0; c < uChannels; ++c) {
@@ -26,7 +28,7 @@ CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsi
     }
     m_vOwnMarks.reserve(kOwnMarks);
     m_RealTime.Reset(0);
-    m_Source.SetMap(&m_RealTime);
+    m_Song.m_Source.SetMap(&m_RealTime);
     const auto linear = [this](char const* pName, char const* pShort, float fMin, float fMax, long lSteps, float fOff) {
         auto p = std::make_unique<CCTRLLinear>(pName, pShort, "", fMin, fMax, lSteps, this, false, "%f", 0);
         p->m_fSpecialValue = fOff;
@@ -71,13 +73,14 @@ void CEAPliantPitch::SetEAPitchProvider(EAPitchProvider* pProvider)
 
 void CEAPliantPitch::SetAudioDataProvider(CAudioDataProvider* pProvider)
 {
-    m_Source.SetSource(pProvider);
+    m_Song.m_Source.SetSource(pProvider);
+    m_Held.m_Source.SetSource(pProvider);
     m_vOwnMarks.clear();
 }
 
 void CEAPliantPitch::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
 {
-    m_Source.SetMap(pProvider ? pProvider : &m_RealTime);
+    m_Song.m_Source.SetMap(pProvider ? pProvider : &m_RealTime);
 }
 
 void CEAPliantPitch::SetTransposeAndTempo(double dTranspose, float, eElasticPreRenderMode)
@@ -87,7 +90,7 @@ void CEAPliantPitch::SetTransposeAndTempo(double dTranspose, float, eElasticPreR
 
 void CEAPliantPitch::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
 {
-    m_RealTime.SetStretchFactorAtPosition(dFactor, m_iEnd);
+    m_RealTime.SetStretchFactorAtPosition(dFactor, m_Song.m_iPlayed);
     SetTransposeAndTempo(dTranspose, 0.0f, eMode);
 }
 
@@ -95,59 +98,57 @@ void CEAPliantPitch::reset()
 {
     m_vOwnMarks.clear();
     m_bStarted = false;
-    m_iEnd = 0;
+    m_Song.m_iPlayed = 0;
     m_llPreview = -1;
     m_RealTime.Reset(0);
     m_WarpMarkerChecker.Reset();
-    m_fShift = m_fFormantShift;
+    m_Song.m_fShift = m_fFormantShift;
 }
 
 double CEAPliantPitch::RateRatio() const
 {
-    const double dSource = m_Source.Source()->samplerate();
+    const double dSource = m_Song.m_Source.Source()->samplerate();
     return dSource > 0.0 && m_dFs > 0.0 ? dSource / m_dFs : 1.0;
 }
 
 int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
-    m_iEnd = ToInt64(dPosition) + uFrames;
-    m_llPreview = -1; // a note that is held again begins anew
-    if (!m_Source.Source() || !m_pMarks) {
+    if (!m_Song.m_Source.Source() || !m_pMarks) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
     }
-    if (!m_bStarted || m_iPlayed != ToInt64(dPosition))
+    if (!m_bStarted || m_Song.m_iPlayed != ToInt64(dPosition))
         Start(dPosition);
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         n = std::min(uFrames - uDone, kPiece);
-        while (m_dNext - Longest() < double(m_iPlayed + n))
+        while (m_Song.m_dNext - Longest() < double(m_Song.m_iPlayed + n))
             PlaceGrain();
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppOutputs[c] + uDone;
-        Read(m_vpOut.data(), n);
+        Read(m_Song, m_vpOut.data(), n);
     }
     return 0;
 }
 
-void CEAPliantPitch::Read(float** ppOutputs, unsigned uFrames)
+void CEAPliantPitch::Read(TVoice& voice, float** ppOutputs, unsigned uFrames) const
 {
-    m_Sums.Read(ppOutputs, m_uChannels, uFrames);
-    m_iPlayed += uFrames;
+    voice.m_Sums.Read(ppOutputs, m_uChannels, uFrames);
+    voice.m_iPlayed += uFrames;
 }
 
 // With the last grain that reaches into the sound
 void CEAPliantPitch::Start(double dPosition)
 {
-    m_Sums.Clear();
-    m_Source.Reset();
+    m_Song.m_Sums.Clear();
+    m_Song.m_Source.Reset();
     m_Range = {};
     m_bStarted = true;
-    m_iPlayed = ToInt64(dPosition);
-    const tMarkerRange range = m_Source.Enter(double(m_iPlayed));
-    const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_iPlayed));
-    m_dNext = double(m_iPlayed) + (GrainAt(dSource).m_dMark - dSource) / RateRatio();
-    while (m_dNext > double(m_iPlayed) && m_dNext > 0.0)
-        m_dNext -= GrainAt(dSource).m_dRise / RateRatio();
+    m_Song.m_iPlayed = ToInt64(dPosition);
+    const tMarkerRange range = m_Song.m_Source.Enter(double(m_Song.m_iPlayed));
+    const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_Song.m_iPlayed));
+    m_Song.m_dNext = double(m_Song.m_iPlayed) + (GrainAt(dSource).m_dMark - dSource) / RateRatio();
+    while (m_Song.m_dNext > double(m_Song.m_iPlayed) && m_Song.m_dNext > 0.0)
+        m_Song.m_dNext -= GrainAt(dSource).m_dRise / RateRatio();
 }
 
 // After a jump of the map, or where a transient belongs, marks fall where they would if the source played as it is
@@ -163,34 +164,35 @@ double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
 
 void CEAPliantPitch::PlaceGrain()
 {
-    tMarkerRange range = m_Source.Enter(m_dNext);
+    tMarkerRange range = m_Song.m_Source.Enter(m_Song.m_dNext);
     if (range.IsVoid()) {
-        m_dNext += 0.01 * m_dFs;
+        m_Song.m_dNext += 0.01 * m_dFs;
         return;
     }
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
     if (!range.SamePositions(m_Range)) {
         const bool bFirst = m_Range.IsVoid();
-        const bool bBegins = m_dNext < double(range.iWarpPos) + 2.0 * Longest(); // else it only has another speed
+        // Else it only has another speed now
+        const bool bBegins = m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
         m_Range = range;
         if (!bFirst && bBegins && range.bStartAtTransient)
-            m_dNext = InStep(range, m_dNext);
+            m_Song.m_dNext = InStep(range, m_Song.m_dNext);
     }
-    const double dSource = SourceAt(range, m_dNext);
+    const double dSource = SourceAt(range, m_Song.m_dNext);
     const TGrain grain = GrainAt(dSource);
     const TSound sound = SoundAt(range, dSource);
     if (dSource >= std::abs(m_pMarks->front()) - 0.5 * grain.m_dRise &&
         dSource < std::abs(m_pMarks->back()) + 0.5 * grain.m_dFall)
-        PutGrain(grain, m_dNext, sound);
-    m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
+        PutGrain(m_Song, grain, sound);
+    m_Song.m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }
 
 // Marks around a place. The provider is asked only while its sound plays: until then it may still learn of pitches, and
 // later it may be gone.
 void CEAPliantPitch::FollowPitch(double dSource)
 {
-    const double dFs = m_Source.Source()->samplerate(), dRoom = 0.1 * dFs;
-    const double dPlace = std::clamp(dSource, 0.0, double(m_Source.Source()->numFrames()));
+    const double dFs = m_Song.m_Source.Source()->samplerate(), dRoom = 0.1 * dFs;
+    const double dPlace = std::clamp(dSource, 0.0, double(m_Song.m_Source.Source()->numFrames()));
     std::vector<double>& v = m_vOwnMarks;
     if (v.empty() || dPlace < std::abs(v.front()) || dPlace > std::abs(v.back()) + dRoom)
         v.assign(1, std::max(std::floor(dPlace - dRoom), 0.0));
@@ -218,6 +220,14 @@ CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
     return { place(i), distance(i ? i - 1 : 0), distance(std::min(i, v.size() - 2)), v[i] >= 0.0 };
 }
 
+// For a note that is held, which leaves the marks to the song
+CEAPliantPitch::TGrain CEAPliantPitch::GrainFrom(double dMark) const
+{
+    const double dNext = NextPeriodMark(*m_pPitch, dMark, float(m_Song.m_Source.Source()->samplerate()));
+    const double dPeriod = std::min(std::abs(dNext) - dMark, 0.5 * double(kMaxGrain));
+    return { dMark, dPeriod, dPeriod, dNext >= 0.0 };
+}
+
 // No grain may bring a transient too early, or twice
 double CEAPliantPitch::SourceAt(tMarkerRange const& range, double dTime)
 {
@@ -235,18 +245,19 @@ CEAPliantPitch::TSound CEAPliantPitch::SoundAt(tMarkerRange const& range, double
 {
     float fOffset = 0.0f, fLevel = 1.0f, fFormant = 0.0f;
     range.ConcretePlianty().FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, dSource, 0.0);
-    return { m_dTranspose * std::exp2(double(fOffset) / 12.0), FormantOf(fOffset, fFormant), fLevel };
+    return { m_dTranspose * std::exp2(double(fOffset) / 12.0), FormantOf(m_Song, fOffset, fFormant), fLevel };
 }
 
-double CEAPliantPitch::FormantOf(float fOffset, float fFormant)
+double CEAPliantPitch::FormantOf(TVoice& voice, float fOffset, float fFormant) const
 {
-    m_fShift += 0.2f * (m_fFormantShift - m_fShift); // over some grains
-    const float fSemitones = m_fFormantTrack * fOffset + m_fShift + fFormant;
+    voice.m_fShift += 0.2f * (m_fFormantShift - voice.m_fShift); // over some grains
+    const float fSemitones = m_fFormantTrack * fOffset + voice.m_fShift + fFormant;
     return std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0);
 }
 
-void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& sound)
+void CEAPliantPitch::PutGrain(TVoice& voice, TGrain const& grain, TSound const& sound)
 {
+    const double dTime = voice.m_dNext;
     const double dFormant = grain.m_bVoiced || !m_bKeepUnvoiced ? sound.m_dFormant : 1.0;
     const double dRatio = RateRatio() * dFormant; // source frames for each one that is played
     const int64_t iFrom = ToInt64(std::ceil(dTime - std::min(grain.m_dRise / dRatio, Longest())));
@@ -255,7 +266,7 @@ void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& s
     const double dStart = grain.m_dMark + (double(iFrom) - dTime) * dRatio;
     const int64_t iRead = ToInt64(std::floor(dStart)) - 1;
     const unsigned uRead = unsigned(std::min(double(n) * dRatio, double(kMaxGrain))) + 4;
-    m_Source.Read(m_vpGrain.data(), m_uChannels, iRead, uRead);
+    voice.m_Source.Read(m_vpGrain.data(), m_uChannels, iRead, uRead);
 
     const float fRise = float(1.0 / grain.m_dRise), fFall = float(1.0 / grain.m_dFall);
     const double dFirst = dStart - double(iRead), dMark = grain.m_dMark - double(iRead);
@@ -271,32 +282,31 @@ void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& s
                       Lagrange(pIn[k - 1], pIn[k], pIn[k + 1], pIn[k + 2], float(dPlace - double(k)));
         }
     }
-    m_Sums.Sum(m_vpPlayed.data(), m_uChannels, n, int(iFrom - m_iPlayed));
+    voice.m_Sums.Sum(m_vpPlayed.data(), m_uChannels, n, int(iFrom - voice.m_iPlayed));
 }
 
 void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames)
 {
     const long long llPosition = pNotes ? pNotes->PreviewPosition() : -1;
-    if (llPosition < 0 || !m_Source.Source() || !m_pMarks)
+    if (llPosition < 0 || !m_Song.m_Source.Source() || !m_pMarks)
         return;
     if (std::exchange(m_llPreview, llPosition) != llPosition) { // a new note
-        m_Sums.Clear();
-        m_Source.Reset();
-        m_bStarted = false;
-        m_dNext = double(m_iPlayed);
-        m_fShift = m_fFormantShift;
+        m_Held.m_Sums.Clear();
+        m_Held.m_dNext = double(m_Held.m_iPlayed);
+        m_Held.m_fShift = m_fFormantShift;
     }
-    const TGrain grain = GrainAt(double(llPosition));
+    const TGrain grain = m_pPitch ? GrainFrom(double(llPosition)) : GrainAt(double(llPosition));
     const float fTranspose = pNotes->PreviewTranspose();
     const double dPitch = std::exp2(double(fTranspose) / 12.0);
     float fOffset, fLevel, fFormant = 0.0f;
     pNotes->FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, double(llPosition), 0.0);
     for (int iDone = 0, n; iDone < iFrames; iDone += n) {
         n = std::min(iFrames - iDone, int(kPiece));
-        for (; m_dNext - Longest() < double(m_iPlayed + n); m_dNext += grain.m_dFall / (RateRatio() * dPitch))
-            PutGrain(grain, m_dNext, { 1.0, FormantOf(fTranspose, fFormant), 1.0f });
+        for (double& dNext = m_Held.m_dNext; dNext - Longest() < double(m_Held.m_iPlayed + n);
+             dNext += grain.m_dFall / (RateRatio() * dPitch))
+            PutGrain(m_Held, grain, { 1.0, FormantOf(m_Held, fTranspose, fFormant), 1.0f });
         for (unsigned c = 0; c < m_uChannels; ++c) // a host may listen to fewer
             m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];
-        Read(m_vpOut.data(), unsigned(n));
+        Read(m_Held, m_vpOut.data(), unsigned(n));
     }
 }

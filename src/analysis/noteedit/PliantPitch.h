@@ -40,6 +40,16 @@ private:
         double m_dPitch, m_dFormant; // ratios
         float m_fLevel;
     };
+    // What plays: the song, or beside it a note that an editor holds
+    struct TVoice
+    {
+        explicit TVoice(unsigned uChannels);
+        CMappedSource m_Source;
+        CSumBuffer m_Sums;
+        int64_t m_iPlayed = 0;
+        double m_dNext = 0.0;  // where the next grain's mark is to sound
+        float m_fShift = 0.0f; // of formants, on its way to the one that is set
+    };
     void OnControlChange(long lIndex) override;
     void FollowPitch(double dSource);
     void Start(double dPosition);
@@ -47,32 +57,28 @@ private:
     double InStep(tMarkerRange const& range, double dTime);
     double SourceAt(tMarkerRange const& range, double dTime);
     TGrain GrainAt(double dSource);
+    TGrain GrainFrom(double dMark) const;
     TSound SoundAt(tMarkerRange const& range, double dSource);
-    double FormantOf(float fOffset, float fFormant); // as a ratio, for the next grain
-    void PutGrain(TGrain const& grain, double dTime, TSound const& sound);
-    void Read(float** ppOutputs, unsigned uFrames);
+    double FormantOf(TVoice& voice, float fOffset, float fFormant) const; // as a ratio, for the next grain
+    void PutGrain(TVoice& voice, TGrain const& grain, TSound const& sound);
+    void Read(TVoice& voice, float** ppOutputs, unsigned uFrames) const;
     double RateRatio() const;                       // source frames for each one of the output
     double Longest() const { return 0.05 * m_dFs; } // from a grain's mark to its ends, in the output
 
     const unsigned m_uChannels;
-    CMappedSource m_Source;
+    TVoice m_Song, m_Held;
     CRealTimeWarpMarkerProvider m_RealTime;
     EAPitchProvider const* m_pPitch = nullptr;
     std::vector<double> const* m_pMarks = nullptr;
     std::vector<double> m_vOwnMarks; // around the present place, made with the pitch provider
-    CSumBuffer m_Sums;
     std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
     std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
 
     double m_dFs = 44100.0, m_dTranspose = 1.0;
     TShared<float> m_fFormantTrack{ 0.0f }, m_fFormantShift{ 0.0f };
     TShared<bool> m_bKeepUnvoiced{ false };
-    float m_fShift = 0.0f; // on its way to the one that is set
 
     bool m_bStarted = false;
-    int64_t m_iPlayed = 0;
-    int64_t m_iEnd = 0;   // of the last block, whatever an editor has let sound since
-    double m_dNext = 0.0; // where the next grain's mark is to sound
     tMarkerRange m_Range;
     long long m_llPreview = -1; // the place that is held
 };

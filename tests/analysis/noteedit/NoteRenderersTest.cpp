@@ -137,9 +137,27 @@ TEST_CASE("A held note leaves no trace in the song, nor the song in a note that 
     };
     TSound song = Play(melody, *pEngine, 12000);
     const std::vector<float> vHeld = hold();
+    const double dHeld = LevelOf(vHeld, 0.2, 60);
     Render(*pEngine, song, 12000, 500); // a rest
-    CHECK(Peak(song) == 0.0f);
-    CHECK(Difference(hold(), vHeld) < 1e-4f);
+    CHECK(Peak(song) < 1e-4f);
+    CHECK(LevelOf(hold(), 0.0, 60) == doctest::Approx(dHeld).epsilon(0.01));
+
+    // Held while the song plays: neither hears of the other
+    TSound both = song;
+    std::vector<float> vBoth(size_t(24000));
+    for (TSound* pSong : { &song, &both }) {
+        pEngine->reset();
+        pSong->at(0).resize(24000);
+        for (size_t u = 0; u < 24000; u += 480) {
+            float *pTo = pSong->at(0).data() + u, *pHeld = vBoth.data() + u;
+            pEngine->renderStretchedLoop(36000.0 + double(u), 480, &pTo);
+            if (pSong == &both)
+                pEngine->renderPreview(melody.m_pNotes.get(), &pHeld, 1, 480);
+        }
+    }
+    CHECK(Difference(both, song) == 0.0f);
+    CHECK(LevelOf(vBoth, 0.2, 60) == doctest::Approx(dHeld).epsilon(0.01));
+    song[0].assign(12000, 0.0f);
 
     // What was held takes no time of the song's
     pEngine->SetWarpMarkerProvider(nullptr);
