@@ -65,7 +65,8 @@ long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, doubl
         --uPart;
     const TPart part = m_Parts[uPart];
     const auto toWarp = [part](long lPlace) {
-        return part.m_iWarp + ToInt64(std::floor(double(lPlace - part.m_iOriginal) * part.m_dStretch));
+        static constexpr double kRounding = 1e-6; // which would put a beat one frame early
+        return part.m_iWarp + ToInt64(std::floor(double(lPlace - part.m_iOriginal) * part.m_dStretch + kRounding));
     };
     const double dPlace = double(part.m_iOriginal) + double(iPosition - part.m_iWarp) / part.m_dStretch;
     m_pFile->ReadTransients([&](std::vector<long> const& v) {

@@ -173,30 +173,40 @@ TEST_CASE("A new tempo leaves the slice at hand as it is, also for engines that 
 
 TEST_CASE("Changes on a beat are in time for it")
 {
-    static constexpr double kOctave = 24000.0; // a rate at which tones are an octave higher
+    const struct
+    {
+        double m_dFs;
+        float m_fTempo;
+        long m_lBeat; // exactly
+    } aCases[] = { { 48000.0, 120.0f, 24000 }, { 44100.0, 100.0f, 26460 } };
     TLoopFile loop;
     for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSlice, CElasticAudio::eSliceDice })
-        for (long lBlock : { 64L, 500L }) {
-            CAPTURE(eType);
-            CAPTURE(lBlock);
-            const auto pEngine = LoopEngine(loop, eType);
-            pEngine->SetTransposeAndTempo(12.0, 120.0f, PreRenderOff);
-            pEngine->reset();
-            TSound beat(1, std::vector<float>(kBeat)), then(1, std::vector<float>(4 * kBeat));
-            Render(*pEngine, beat, 0, lBlock);
-            CHECK(ToneAt(beat[0], 100, kOctave) == 0);
-            pEngine->SetTransposeAndTempo(0.0, 120.0f, PreRenderOff);
-            Render(*pEngine, beat, kBeat, lBlock);
-            CHECK(ToneAt(beat[0], 100) == 1);
-            CHECK(ToneAt(beat[0], kBeat - 2500) == 1);
-            pEngine->SetTransposeAndTempo(12.0, 120.0f, PreRenderOff);
-            Render(*pEngine, beat, 2 * kBeat, lBlock);
-            CHECK(ToneAt(beat[0], 100, kOctave) == 2);
-            pEngine->SetTransposeAndTempo(12.0, 60.0f, PreRenderOff);
-            Render(*pEngine, then, 3 * kBeat, lBlock);
-            CHECK(ToneAt(then[0], 100, kOctave) == 3);
-            CHECK(ToneAt(then[0], 2 * kBeat - 2500, kOctave) == 3);
-        }
+        for (const auto& c : aCases)
+            for (const unsigned uBlock : { 64u, 500u }) {
+                CAPTURE(eType);
+                CAPTURE(c.m_dFs);
+                CAPTURE(uBlock);
+                const double dFs = c.m_dFs, dOctave = 0.5 * dFs; // a rate at which tones are an octave higher
+                const auto pEngine = LoopEngine(loop, eType);
+                pEngine->SetSamplerate(dFs);
+                pEngine->SetTransposeAndTempo(12.0, c.m_fTempo, PreRenderOff);
+                pEngine->reset();
+                TSound beat(1, std::vector<float>(size_t(c.m_lBeat)));
+                Render(*pEngine, beat, 0, uBlock);
+                CHECK(ToneAt(beat[0], 100, dOctave) == 0);
+                pEngine->SetTransposeAndTempo(0.0, c.m_fTempo, PreRenderOff);
+                Render(*pEngine, beat, c.m_lBeat, uBlock);
+                CHECK(ToneAt(beat[0], 100, dFs) == 1);
+                CHECK(ToneAt(beat[0], c.m_lBeat - 2500, dFs) == 1);
+                pEngine->SetTransposeAndTempo(12.0, c.m_fTempo, PreRenderOff);
+                Render(*pEngine, beat, 2 * c.m_lBeat, uBlock);
+                CHECK(ToneAt(beat[0], 100, dOctave) == 2);
+                pEngine->SetTransposeAndTempo(12.0, 0.5f * c.m_fTempo, PreRenderOff);
+                beat[0].resize(size_t(2 * c.m_lBeat));
+                Render(*pEngine, beat, 3 * c.m_lBeat, uBlock);
+                CHECK(ToneAt(beat[0], 100, dOctave) == 3);
+                CHECK(ToneAt(beat[0], 2 * c.m_lBeat - 2500, dOctave) == 3);
+            }
 }
 
 TEST_CASE("Loops play backwards as they do forwards")
