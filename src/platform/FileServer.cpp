@@ -2,12 +2,14 @@
 #include "platform/AudioFileIO.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <new>
 
 struct CFileServer::TFile
 {
     FileInfo m_Info;
+    std::filesystem::file_time_type m_Written;
     std::unique_ptr<float[]> m_pAudio;
     std::map<unsigned, unsigned> m_Clients; // and when each registered it
 };
@@ -38,21 +40,22 @@ unsigned CFileServer::CreateNewClientId() { return ++m_uLastClient; }
 
 CFileServer::TFile* CFileServer::Find(CFileRef const& file)
 {
-    for (auto const& pFile : m_vFiles)
-        if (pFile->m_Info.file == file)
-            return pFile.get();
-    return nullptr;
+    const auto i = std::find_if(m_vFiles.rbegin(), m_vFiles.rend(),
+                                [&](auto const& pFile) { return pFile->m_Info.file == file; });
+    return i != m_vFiles.rend() ? i->get() : nullptr;
 }
 
 int CFileServer::Register(unsigned uClient, CFileRef const* pFile)
 {
     if (!pFile || !pFile->IsFile())
         return -43;
+    std::error_code error;
+    const auto written = std::filesystem::last_write_time(pFile->ExpandedPath(), error);
     TFile* p = Find(*pFile);
-    if (!p) {
+    if (!p || p->m_Written != written) {
         if (m_vFiles.size() >= m_uMaxFiles)
             return -108;
-        auto pNew = std::make_unique<TFile>(TFile{ { *pFile, nullptr, 0.0f, 0, 0 }, nullptr, {} });
+        auto pNew = std::make_unique<TFile>(TFile{ { *pFile, nullptr, 0.0f, 0, 0 }, written, nullptr, {} });
         if (CFileUtilFileType(*pFile) != 0)
             if (const short s = Load(*pFile, pNew->m_Info, pNew->m_pAudio))
                 return s;
@@ -95,11 +98,11 @@ bool CFileServer::GetFileNameFromFirstRef(unsigned uClient, char* pName, long lS
 std::vector<unsigned> CFileServer::UpdateAudioFileInfo(CFileRef const& now, CFileRef const& before)
 {
     std::vector<unsigned> vClients;
-    TFile* const p = now.IsValid() && before.IsValid() ? Find(before) : nullptr;
-    if (p) {
-        p->m_Info.file = now;
-        for (auto const& [uClient, uWhen] : p->m_Clients)
-            vClients.push_back(uClient);
-    }
+    for (auto const& pFile : m_vFiles)
+        if (now.IsValid() && before.IsValid() && pFile->m_Info.file == before) {
+            pFile->m_Info.file = now;
+            for (auto const& [uClient, uWhen] : pFile->m_Clients)
+                vClients.push_back(uClient);
+        }
     return vClients;
 }

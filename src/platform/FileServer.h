@@ -3,8 +3,9 @@
 #include <memory>
 #include <vector>
 
-// The sample files of an instrument's voices. Each is loaded once, however many clients use it, and its audio stays
-// where it is until the last of them has let go. Main thread; the audio itself is read on the audio thread.
+// The sample files of an instrument's voices. Each is loaded once, however many clients use it, and anew for those that
+// come after it was edited. Its audio stays where it is until the last client has let go. Main thread; the audio itself
+// is read on the audio thread.
 class CFileServer
 {
 public:
@@ -31,7 +32,7 @@ public:
 
 private:
     struct TFile;
-    TFile* Find(CFileRef const& file);
+    TFile* Find(CFileRef const& file); // as it was read last
 
     std::vector<std::unique_ptr<TFile>> m_vFiles;
     size_t m_uMaxFiles;

@@ -354,6 +354,15 @@ TEST_CASE("File server: each file is loaded once and stays until its last client
     CHECK(server.GetFileInfo(&moved.m_Ref)->data == vInfo[1].data);
     server.UnRegister(uB);
     CHECK(server.GetFileInfo(&moved.m_Ref) == nullptr);
+
+    // Edited in another program: who plays the old one keeps it
+    REQUIRE(server.Register(uA, &sound.m_Ref) >= 0);
+    float const* const pOld = server.GetFileInfo(&sound.m_Ref)->data;
+    std::filesystem::last_write_time(sound.m_sPath, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
+    REQUIRE(server.Register(uB, &sound.m_Ref) >= 0);
+    CHECK(server.GetFileInfo(&sound.m_Ref)->data != pOld);
+    CHECK(server.GetFileInfoVector(uA)[0].data == pOld);
+    CHECK(std::equal(pOld, pOld + 200, Frames(100).data()));
 }
 
 TEST_CASE("Sample formats: rounded, held at full scale, in both byte orders")
