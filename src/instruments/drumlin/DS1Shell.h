@@ -84,7 +84,7 @@ public:
 private:
     static constexpr long kDrums = CDS1Backplane::kDrums, kAllPatterns = CDS1Seq::kAll, kNoPattern = -1;
     static constexpr long kRestingAction = 39;            // where "Action" stands
-    static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter
+    static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter, which only shows it
     static constexpr long kSamplePreset = 10;             // for drums that play a file
     enum EOwnProperty : long {
         kPropFirstGraph = 1000,
@@ -219,6 +219,7 @@ private:
     void UnRegister(long lDrum, bool bSecondKit);
     bool LoadSample(long lDrum, CFileRef const& file); // false, and all as it was, when it can't be read
     void SetBuiltInSound(long lDrum, long lSound);     // 0: none
+    long BuiltInSound(long lDrum) const { return long(Drums().VoiceWord(lDrum, kBuiltInSound)); }
     void RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit);
     uint32_t BuiltInDrums() const; // one bit for each that plays a built-in sample
     float SampleSeconds(long lDrum);

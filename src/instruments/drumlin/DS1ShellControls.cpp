@@ -52,6 +52,8 @@ static bool IsModSource(long lPlace)
 void CDS1Shell::DrumChange(long lIndex, float f)
 {
     const long d = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400, l = long(f);
+    if (k == kBuiltInSound)
+        return; // the menu chooses samples
     Drums().SetDS1VoiceParam(d, CDS1Voice::kFirstParam + k, f);
     m_Faders.HandleLegacyDependency(lIndex);
     if (k == Place::kTriggerMode && d == B::kKeyDrum)
@@ -109,10 +111,9 @@ void CDS1Shell::GlobalChange(long lIndex, float f)
     case B::kVoiceSelect: SetDS1Voice(l); break;
     case kAction: DoAction(l); break;
     case kSetting2:
-        if (l != 0 && !m_bDialogOpen && !m_bMustSuppressDialogs) {
-            const bool bLoaded = Setting2Dialog();
-            static_cast<CCTRLMenu*>(GetController(kKit2Show))->EnableValue(1.0f, bLoaded, true, false);
-            Set(kKit2Show, bLoaded, kQuietly);
+        if (l != 0 && !m_bDialogOpen && !m_bMustSuppressDialogs && Setting2Dialog()) {
+            static_cast<CCTRLMenu*>(GetController(kKit2Show))->EnableValue(1.0f, true, true, false);
+            Set(kKit2Show, 1.0f, kQuietly);
         }
         break;
     case kLoadSample: DoSampleAction(l); break;

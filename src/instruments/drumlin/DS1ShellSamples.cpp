@@ -24,7 +24,7 @@ void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, TSampleList v)
 void CDS1Shell::SetBuiltInSound(long lDrum, long lSound)
 {
     Set(DrumParam(lDrum, kBuiltInSound), float(lSound), kIfMoved);
-    Drums().SetDS1VoiceParam(lDrum, CDS1Voice::kFirstParam + kBuiltInSound, float(lSound)); // in bulk too
+    Drums().SetDS1VoiceParam(lDrum, CDS1Voice::kFirstParam + kBuiltInSound, float(lSound));
 }
 
 void CDS1Shell::UnRegister(long lDrum, bool bSecondKit)
@@ -60,7 +60,7 @@ uint32_t CDS1Shell::BuiltInDrums() const
 {
     uint32_t u = 0;
     for (long d = 0; d < kDrums; ++d)
-        u |= uint32_t(CtrlValue(DrumParam(d, kBuiltInSound)) >= 1.0f) << d;
+        u |= uint32_t(BuiltInSound(d) >= 1) << d;
     return u;
 }
 
@@ -100,7 +100,7 @@ bool CDS1Shell::DS1SampleMenu()
     enum EItem : int { kShowsName, kUnload = 2, kShowFile, kClearMissing };
     auto& menu = static_cast<CCTRLMenu&>(*GetController(kLoadSample));
     CDrumFiles::TDrum const& files = m_pFiles->Drum(m_lDrum);
-    const long lBuiltIn = long(CtrlValue(DrumParam(m_lDrum, kBuiltInSound))) - 1;
+    const long lBuiltIn = BuiltInSound(m_lDrum) - 1;
     const bool bBuiltIn = lBuiltIn >= 0 && lBuiltIn < long(m_pBuiltIn->GetEntries().size()),
                bFile = !files.m_vSamples.empty();
     if (bBuiltIn)
@@ -156,7 +156,7 @@ void CDS1Shell::DS1SampleFileDialog()
         return;
     const long d = m_lDrum;
     const CDrumFiles::TDrum before = m_pFiles->Drum(d);
-    const float fBuiltIn = CtrlValue(DrumParam(d, kBuiltInSound));
+    const long lBuiltIn = BuiltInSound(d);
     CFileRef file = m_LastSample;
     if (!file.IsValid())
         StandardFolder(1, 0, "Drumlin Samples", file);
@@ -174,8 +174,8 @@ void CDS1Shell::DS1SampleFileDialog()
     }
     if (bChosen)
         FileError(file);
-    if (fBuiltIn >= 1.0f) {
-        RegisterNewSampleROM(long(fBuiltIn) - 1, d, false);
+    if (lBuiltIn >= 1) {
+        RegisterNewSampleROM(lBuiltIn - 1, d, false);
     } else {
         SetSamples(d, false, before.m_vSamples);
         m_pFiles->Drum(d) = before; // with what was missing
@@ -278,7 +278,6 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
     }
     constexpr size_t kMostMissing = 2; // then the others are hardly there
     size_t uMissing = 0;
-    uint32_t uTaken = 0;
     const uint32_t uCovered = bSecondKit ? ~0u : CoveredBy(vZones);
     for (long d = 0; d < kDrums; ++d) {
         if (!(uCovered >> d & 1) || (!bSecondKit && uMissing >= kMostMissing))
@@ -298,11 +297,14 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
         }
         uMissing += drum.m_vMissing.size();
         if (!bSecondKit && drum.m_vSamples.empty()) { // it plays on, and shows what is missing if it has no samples
-            if (m_pFiles->Drum(d).m_vSamples.empty() && CtrlValue(DrumParam(d, kBuiltInSound)) < 1.0f)
+            if (m_pFiles->Drum(d).m_vSamples.empty() && BuiltInSound(d) < 1)
                 m_pFiles->Drum(d) = std::move(drum);
             continue;
         }
-        uTaken |= 1u << d;
+        if (!bSecondKit) { // first, as a pan takes its modulation along
+            Set(B::kLevel + d, 0.0f);
+            Set(B::kPanning + d, 0.0f);
+        }
         SetPresetVoice(d, kSamplePreset, bSecondKit);
         Drums().RegisterSampleInfo(d, bSecondKit, drum.m_vSamples);
         char acName[200];
@@ -316,11 +318,6 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
         m_pFiles->Drum(d, bSecondKit) = std::move(drum);
     }
     if (!bSecondKit) {
-        for (long d = 0; d < kDrums; ++d)
-            if (uTaken >> d & 1) {
-                Set(B::kLevel + d, 0.0f);
-                Set(B::kPanning + d, 0.0f);
-            }
         Set(kEnvSelect, 3.0f);
         Set(kEnvZoomFactor, 2.0f);
         SelectDrum(m_lDrum);

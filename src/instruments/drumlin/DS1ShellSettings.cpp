@@ -48,6 +48,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
         const long lFirst = DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * d;
         for (long k = 0; k < CDS1Voice::kNumParams; ++k)
             setting.SetWord(lFirst + k, CtrlValue(DrumParam(d, k)));
+        setting.SetWord(lFirst + kBuiltInSound, float(BuiltInSound(d)));
         for (long p = 0; p < CDS1Seq::kPatterns; ++p) {
             setting.SetWord(lFirst + kRowFlags + p, float(Seq().GetRowFlags(p, d)));
             Drums().UpdateDS1SeqParamsFromSteps(
@@ -265,9 +266,9 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer, __
     ReadKit(setting, true, false, pRequest);
     CopyDS1Voice(lFrom, true);
     SetClipboardVoiceName(transfer.m_sName);
-    PasteDS1Voice(lTo, kNoPattern, false);
     for (const long lFirst : { long(B::kLevel), long(B::kPanning) })
         Set(lFirst + lTo, setting.Word(lFirst + lFrom));
+    PasteDS1Voice(lTo, kNoPattern, false);
 }
 
 // Its drum becomes the first one, at the pitch that its knob has given it

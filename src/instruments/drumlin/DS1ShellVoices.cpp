@@ -169,18 +169,18 @@ void CDS1Shell::PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     TClipboard const& from = Clipboard();
     if (lDrum < 0 || lDrum >= kDrums || from.m_eFrom == TClipboard::kEmpty)
         return;
+    for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i) // first, as a pan takes its modulation along
+        Set(kMixer[i] + lDrum, B::Clipboard()[B::kVoiceWords + i]);
     UnRegister(lDrum, false);
     Drums().PasteDS1VoiceFromClipboard(lDrum, lPattern);
-    const long lBuiltIn = long(Drums().VoiceWord(lDrum, kBuiltInSound));
-    TakeWords(lDrum, lPattern < 0 ? CDS1Voice::kNumParams : B::kVoiceWords);
     if (lPattern >= 0)
         TakeRowFlags(lDrum);
+    const long lBuiltIn = BuiltInSound(lDrum);
+    TakeWords(lDrum, lPattern < 0 ? CDS1Voice::kNumParams : B::kVoiceWords);
     if (lBuiltIn >= 1)
         RegisterNewSampleROM(lBuiltIn - 1, lDrum, false);
     else
         SetSamples(lDrum, false, from.m_vSamples);
-    for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i)
-        Set(kMixer[i] + lDrum, B::Clipboard()[B::kVoiceWords + i]);
     SetVoiceName(lDrum, from.m_sName);
     SelectDrum(lDrum);
     for (long p = 0; p < CDS1Seq::kPatterns && lPattern >= 0; ++p)

@@ -353,6 +353,10 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     const std::vector<float> vTone = drumlin.Hit(0);
     const std::vector<char> v = drumlin.Save();
     CHECK(Peak(vTone) > 0.05f);
+    drumlin.Set(kMirror + Place::kSample, 3); // only the menu chooses sounds
+    REQUIRE(drumlin.Load(drumlin.Save()) == 0);
+    CHECK(drumlin.Save() == v);
+    CHECK(Difference(drumlin.Hit(0), vTone) < 1e-6f);
     drumlin.m_Host.m_Chosen = CFileRef();
     drumlin.m_Host.m_Listened = other.m_Ref;
     drumlin.Set(kLoadSample, 1);
@@ -367,6 +371,8 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     drumlin.m_Host.m_Chosen = CFileRef(sFile.c_str());
     drumlin.Set(kSetting2, 1);
     std::filesystem::remove(sFile);
+    drumlin.m_Host.m_Chosen = CFileRef();
+    drumlin.Set(kSetting2, 1);
     CHECK(drumlin[kKit2Show] == 1.0f);
     CHECK(drumlin.Save() == v);
     drumlin->SetProperty(MakePropertyID(1019), kKolxTrue); // copy from there
@@ -458,6 +464,53 @@ TEST_CASE("Drumlin: drums are copied between instances, with their samples and s
     to.Set(B::kVoiceSelect, 7);
     to.Set(kAction, 2);
     CHECK(to[kRowTrigger + 9] == 1.0f);
+}
+
+TEST_CASE("Drumlin: drums that go elsewhere keep their swing, accents and moving pan")
+{
+    TDrumlin drumlin;
+    drumlin.Set(B::kPanning + 4, -0.3f);
+    drumlin.Set(kAccentSel, 0);
+    for (const auto& [lDrum, fSwings, fAccents] : { std::tuple(7L, 1.0f, 0.0f), { 4L, 0.0f, 1.0f } }) {
+        drumlin.Set(B::kVoiceSelect, float(lDrum));
+        drumlin.Set(kSwingSel, fSwings);
+        drumlin.Set(kAccentSel, fAccents);
+    }
+    drumlin.Set(kMirror + Place::kPanFrom, 1);
+    drumlin.Set(kMirror + Place::kPanTo, 0.3f);
+    const std::vector<char> before = drumlin.Save();
+    const auto hasDrumFour = [](TDrumlin& in, long d) {
+        CHECK(in[B::kPanning + d] == doctest::Approx(-0.3f));
+        CHECK(in[Drum(d, Place::kPanTo)] == doctest::Approx(0.3f));
+    };
+    const auto exchange = [&] {
+        drumlin->SetProperty(MakePropertyID(1023), KolxAdopt(KolxNumberWithLong(1)).Get());
+        drumlin->SetProperty(MakeCompletePropertyID(1027, 7),
+                             CDrumlinUserData_VoiceDragData(long(&*drumlin.m_pShell), 4, 0, false, true));
+    };
+    exchange();
+    hasDrumFour(drumlin, 7);
+    CHECK(drumlin[kSwingSel] == 0.0f); // of drum 7, which is shown
+    CHECK(drumlin[kAccentSel] == 1.0f);
+    drumlin.Set(B::kVoiceSelect, 4);
+    CHECK(drumlin[kSwingSel] == 1.0f);
+    CHECK(drumlin[kAccentSel] == 0.0f);
+    exchange();
+    drumlin.Set(B::kVoiceSelect, 4);
+    CHECK(drumlin.Save() == before);
+
+    drumlin.Set(B::kPanning + 9, 0.5f);
+    drumlin.Set(kAction, 0);
+    drumlin.Set(B::kVoiceSelect, 9);
+    drumlin.Set(kAction, 1);
+    hasDrumFour(drumlin, 9);
+    TDrumlin to;
+    to.Set(B::kPanning, 0.5f);
+    const auto pRequest = KolxAdopt(__KolxDictionary::CreateMutable());
+    pRequest->Put("ReadVoiceDataForNoteNumber", KolxNumberWithLong(40));
+    pRequest->Put("WriteVoiceDataForNoteNumber", KolxNumberWithLong(36));
+    REQUIRE(to.Load(before, 0, pRequest.Get()) == 0);
+    hasDrumFour(to, 0);
 }
 
 TEST_CASE("Drumlin: the first kit answers to touch, and its hi-hats cut each other")
