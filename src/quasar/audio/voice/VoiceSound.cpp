@@ -35,11 +35,16 @@ NoiseTable VoiceSound::ReadNoise(QuasarPresetInterface& preset, int iSource)
 }
 
 // Signals stay where they are as long as the preset does; one without its identifier was cleared
-static void ReadControl(QuasarPresetInterface& preset, QuasarParamID id, VoiceSound::Control& control)
+static const ControlSignal& SignalOf(QuasarPresetInterface& preset, QuasarParamID id, VoiceSound::Control& control)
 {
     if (!control.m_pSignal || control.m_pSignal->m_iParamID != id)
         control.m_pSignal = preset.getCSParamValue(id);
-    const ControlSignal& signal = *control.m_pSignal;
+    return *control.m_pSignal;
+}
+
+static void ReadControl(QuasarPresetInterface& preset, QuasarParamID id, VoiceSound::Control& control)
+{
+    const ControlSignal& signal = SignalOf(preset, id, control);
     control.m_fStill = signal.m_uNumModulators ? std::numeric_limits<float>::quiet_NaN() : signal.m_fValue.Get();
 }
 
@@ -198,6 +203,21 @@ bool VoiceSound::IsCentred() const
     return m_aControls[kVoicePan].m_fStill == 0.5f;
 }
 
+// What is off may be switched on while a note sounds, and its modulators should then be where the note has them.
+// Looking at all controls in each block would take too long, and hardly ever finds anything new
+void VoiceSound::LookForModulators(QuasarPresetInterface& preset, int iControls)
+{
+    for (; iControls > 0; --iControls) {
+        const int i = m_iLookedAt, s = i / kNumSourceControls, k = i % kNumSourceControls;
+        m_Found.add(preset, s < kQuasarSources ? SignalOf(preset, kSourceParams[k] + s, m_aSources[s].m_aControls[k])
+                                               : SignalOf(preset, kVoiceParams[k], m_aControls[k]));
+        if (++m_iLookedAt == kAllControls) {
+            m_iLookedAt = 0;
+            m_OfAll = std::exchange(m_Found, {});
+        }
+    }
+}
+
 void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
 {
     const bool bNewPreset = m_pPreset != &preset;
@@ -207,7 +227,8 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
         m_uPlain = uPlain + 1;
         m_pPreset = &preset;
     }
-    m_Use.clear();
+    LookForModulators(preset, bNewPreset ? kAllControls : 8);
+    m_Use = m_OfAll;
     m_bRecordings = false;
     m_bLegacyMorph = preset.isLegacyMorph();
     bool bMorphed = false;

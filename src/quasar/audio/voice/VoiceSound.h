@@ -194,6 +194,7 @@ struct VoiceSound
 
     void Read(QuasarPresetInterface& preset, float fTempo);
     void ReadPlain(Source& source);
+    void LookForModulators(QuasarPresetInterface& preset, int iControls);
     bool IsCentred() const;
     void Forget() { m_pPreset = nullptr; } // another one may come
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
@@ -226,8 +227,12 @@ struct VoiceSound
     int m_iMaxGrains, m_iMaxTaps; // of the granular element
     bool m_bLegacyGrains;
     int m_iMaxPartials;
-    int m_aFilterSends[2];                                                // 0: "FX Main", then A to D
-    ModulatorUse m_Use;                                                   // by all controls
+    int m_aFilterSends[2]; // 0: "FX Main", then A to D
+    ModulatorUse m_Use;    // by all controls
+    // Also by those of what is off: found little by little
+    static constexpr int kAllControls = kQuasarSources * kNumSourceControls + kNumVoiceControls;
+    ModulatorUse m_OfAll, m_Found;
+    int m_iLookedAt = 0;                                                  // controls since m_Found began anew
     unsigned m_uControllers;                                              // a bit for each that is used
     int m_aBendsUp[kQuasarSources + 1], m_aBendsDown[kQuasarSources + 1]; // semitones: of all sources, then of each
     int m_iLfos, m_iAhdsrs, m_iMsegs, m_iSequencers;

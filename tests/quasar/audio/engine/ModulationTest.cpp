@@ -242,3 +242,30 @@ TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices beg
         CHECK(rig.m_Audio.getVoices().getNewestVoice()->getModValues(kModLfo)[4] == Approx(c.m_fFirst).epsilon(0.01));
     }
 }
+
+TEST_CASE("Quasar engine: what is switched on while a note sounds finds its modulators where the note has them")
+{
+    for (const auto& [idOn, idCutoff] : { std::pair{ kF1On, kF1Cut }, { kAF1On, kAF1Cut }, { kBOn, kBAmp } }) {
+        CAPTURE(idOn);
+        float aLevels[2];
+        for (const bool bLater : { false, true }) {
+            EngineRig rig;
+            rig.m_Preset.Set(kAhdNum, 2);
+            rig.m_Preset.Set(kAhd2Attck, 0.6f); // a second
+            ControlSignal& cutoff = *rig.m_Preset.getCSParamValue(idCutoff);
+            cutoff.setSlotSelector(0, kModAhdsr);
+            cutoff.setSlotId(0, 1);
+            cutoff.setSlotActive(0, true);
+            cutoff.resizeNumModulators();
+            rig.m_Preset.Set(idOn, !bLater);
+            rig.Run(1001); // until no editor watches
+            rig.NoteOn(60);
+            rig.RunSeconds(0.5f);
+            rig.m_Preset.Set(idOn, 1);
+            rig.Run(2);
+            aLevels[bLater] = rig.m_Audio.getVoices().getNewestVoice()->getModValues(kModAhdsr)[kQuasarBlockPoints];
+        }
+        CHECK(aLevels[0] > 0.2f);
+        CHECK(aLevels[1] == Approx(aLevels[0]));
+    }
+}
