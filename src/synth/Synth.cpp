@@ -366,8 +366,10 @@ void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char 
     if (bListed)
         m_HeldNotes.erase(i);
     TNote& note = m_aNote[uKey];
-    if (!bListed && note.m_lHeld <= 0)
+    if (!bListed && note.m_lHeld <= 0) {
+        m_afKeyPressure[uKey & 127] = 0.0f; // the voices may have been restarted under a pressed key
         return;
+    }
     note.m_lHeld = std::max(note.m_lHeld - 1, 0L); // 0 already when another channel has let the key go
     if (note.m_lHeld == 0 && !m_bSustain)
         note.m_uPressed = 0;
@@ -425,6 +427,7 @@ void CSynth::HandleCCAllSoundOff(long)
     ClearDeferred();
     std::fill_n(m_aNote, 128, TNote());
     std::fill_n(m_aVoice, kMaxVoices, TVoice());
+    std::fill_n(m_afKeyPressure, 128, 0.0f);
     m_HeldNotes.clear();
 }
 
@@ -443,6 +446,7 @@ void CSynth::HandleCCAllNotesOff(long lTime)
             StopSpecificVoice(v, 0.0f);
     m_lRobCounter = 0;
     std::fill_n(m_aNote, 128, TNote());
+    std::fill_n(m_afKeyPressure, 128, 0.0f);
 }
 
 void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
@@ -504,6 +508,7 @@ void CSynth::HandleChannelPressure(unsigned char uChannel, unsigned char uValue)
     const float fPressure = float(uValue) / 127.0f;
     if (IsMemberChannel(uChannel)) {
         m_afChannelPressure[uChannel & 15] = fPressure;
+        m_bKeyPressureSeen = true; // a voice that other notes take over later still has it
         ForMemberVoices(uChannel, false, [&](long v) { m_pBackplane->SetPolyPressure(v, fPressure); });
         return;
     }

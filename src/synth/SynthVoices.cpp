@@ -378,6 +378,8 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
             uChannel = m_HeldNotes.back().m_uChannel;
             uVelocity = m_HeldNotes.back().m_uVelocity;
         }
+    } else if (lMode == kStartLegato && m_DeferredQueue.Size() > 0) {
+        lMode = kStartRestart; // in place of the phrase's first note, which waits for the voice to fade
     }
     bool bRob = lTag < 0 && lMode != kStartLegato && InUse(0);
     if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey &&
@@ -394,6 +396,8 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         Defer(event, uChannel, uKey, uVelocity, fDetune, lStart, lMode);
         return true;
     }
+    if (lTag < 0)
+        m_DeferredQueue.Reset(); // so does one that finds the voice silent already
     const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
     ForStack(0, [&](long v, int i) {
         StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning,

@@ -6,6 +6,7 @@
 #include "synth/template/SynthTemplate.h"
 #include <doctest/doctest.h>
 #include <cmath>
+#include <functional>
 #include <random>
 #include <set>
 #include <tuple>
@@ -149,12 +150,18 @@ TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
         char const* m_pLog;
     };
     const TCase kCases[] = {
-        { "a free voice each, the oldest robbed after a fade", CSynth::kPoly, { 60, 62, 64, 65, 67 }, "0+60 1+62 2+64 3+65 0x 0+67 " },
+        { "a free voice each, the oldest robbed after a fade",
+          CSynth::kPoly,
+          { 60, 62, 64, 65, 67 },
+          "0+60 1+62 2+64 3+65 0x 0+67 " },
         { "the same key again, in place", CSynth::kPolyRestart, { 60, 60 }, "0+60 0+60m1 " },
         { "the same key again, after a fade", CSynth::kPolyReuse, { 60, 60 }, "0+60 0x 0+60 " },
         { "legato", CSynth::kLegato, { 60, 64, -64, -60 }, "0+60m1 0+64m2 0+60m2 0- " },
         { "mono", CSynth::kMono, { 60, 64, -64, -60 }, "0+60 0x 0+64 0- 0+60 0- " },
-        { "a note that is let go while it waits", CSynth::kPoly, { 60, 62, 64, 65, 67, -67 }, "0+60 1+62 2+64 3+65 0x 0+67 0- " },
+        { "a note that is let go while it waits",
+          CSynth::kPoly,
+          { 60, 62, 64, 65, 67, -67 },
+          "0+60 1+62 2+64 3+65 0x 0+67 0- " },
         { "key voices", CSynth::kKeyVoices, { 21, 24, 21, -24, 19 }, "0+0 3+0 0+0m3 3- " },
     };
     for (const TCase& c : kCases) {
@@ -319,6 +326,42 @@ TEST_CASE("The pressure of a key that is told before its note belongs to that no
     synth.Send(0, 0x80, 60, 64);
     synth.Send(32, 0x90, 60, 100);
     CHECK(synth.Run(512) == "0- 0+60 0p0 ");
+}
+
+TEST_CASE("A key that was pressed when everything ended begins its next note at rest")
+{
+    const std::function<void(CTestSynth&)> aEnds[] = {
+        [](CTestSynth& synth) { synth.Send(0, 0xB0, 123, 0); },
+        [](CTestSynth& synth) { synth.Send(0, 0xB0, 120, 0); },
+        [](CTestSynth& synth) { // another sound, then the key comes up
+            synth.RestartVoices();
+            synth.Send(0, 0x80, 60, 64);
+        },
+    };
+    for (auto const& end : aEnds) {
+        CTestSynth synth(CSynth::kPoly);
+        synth.Send(0, 0x90, 60, 100);
+        synth.Send(16, 0xA0, 60, 90);
+        synth.Run(512);
+        end(synth);
+        synth.Run(512);
+        synth.Send(0, 0x90, 60, 100);
+        CHECK(synth.Run(512).ends_with("p0 "));
+    }
+}
+
+TEST_CASE("Legato: of a chord the last key sounds, also while the voice still fades for the first one")
+{
+    for (long lGap : { 0L, 16L, 112L, 144L, 400L }) {
+        CAPTURE(lGap);
+        CTestSynth synth(CSynth::kLegatoRestart);
+        synth.Log().m_abVoiceInUse[0] = true; // the phrase before rings on
+        synth.Send(0, 0x90, 60, 100);
+        synth.Send(lGap, 0x90, 64, 100);
+        CHECK(synth.Run(1024).ends_with(lGap < 128 ? "x 0+64m1 " : "x 0+60m1 0+64m2 "));
+        synth.Send(0, 0x80, 64, 64);
+        CHECK(synth.Run(512) == "0+60m2 ");
+    }
 }
 
 TEST_CASE("A voice that waits for a note serves one key")
