@@ -96,8 +96,13 @@ void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
                                        P::kDriveGain,       P::kDriveTone,   P::kPhaserRate,   P::kPhaserColor,
                                        P::kPhaserStereo,    P::kTremoloRate, P::kTremoloDepth, P::kTremoloStereo,
                                        P::kChorusIntensity, P::kChorusRate };
+    if (!m_bTurnsParameters)
+        return;
     const bool bWheel = lController == kCCModWheel;
-    if (m_lMidiMode == 2 || (!bWheel && (m_lMidiMode == 0 || lController < 12 || lController > 29)))
+    // From the parameter: a song that was just loaded may allow less than the one that still fades out
+    enum { kWheelOnly, kAll, kNone };
+    const int iMode = int(m_pSynth->Host()->GetController(P::kMidiMode)->GetValue());
+    if (iMode == kNone || (!bWheel && (iMode == kWheelOnly || lController < 12 || lController > 29)))
         return;
     m_pSynth->MidiChangedCtrl(bWheel ? P::kTremoloDepth : kParams[lController - 12], fValue);
 }
@@ -121,11 +126,11 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
 
 void CEPiano::SetModel(int iModel)
 {
-    if (std::exchange(m_iModel, iModel) == iModel)
-        return;
-    RestartVoices(); // what rang would go on through the new equaliser
+    // What rang would go on through the new equaliser. Also with the same model, which comes with a loaded sound: notes
+    // on its first beat have begun with the old one.
+    RestartVoices();
     ResetFX();
-    Keys().m_iModel = iModel;
+    Keys().m_iModel = m_iModel = iModel;
 }
 
 void CEPiano::SetEqualizer(bool bOn, float fBass, float fTreble)
@@ -185,6 +190,7 @@ void CEPiano::SetPhaser(TPhaser const& phaser)
 void CEPiano::SetTremolo(float fDepth, float fRate, float fPhase)
 {
     m_UseTremolo.m_bOn = fDepth > 0.0f;
+    m_bTremoloInTime = fDepth > 0.0f && fRate < 0.0f;
     m_Tremolo.Coefficients({ .m_fDepth = fDepth,
                              .m_fRate = fRate,
                              .m_fSymmetry = 50.0f,
@@ -205,11 +211,18 @@ void CEPiano::SetChorus(float fIntensity, float fRate)
 
 void CEPiano::ResetFX()
 {
+    m_Tremolo.Reset();
+    ResetRestingFX();
+}
+
+void CEPiano::ResetRestingFX()
+{
     m_Equalizer.Reset();
     m_Overdrive.Reset();
     m_Tubes.Reset();
     m_Phaser.Reset();
-    m_Tremolo.Reset();
+    if (!m_bTremoloInTime)
+        m_Tremolo.Reset();
     m_Chorus.Reset();
     for (TUse* p : { &m_UseOverdrive, &m_UseTubes, &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
         p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // nothing sounds that they would have to come into
@@ -223,10 +236,12 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
     m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
     if (m_lSilent > long(float(kRest) * m_fFs) + n) {
         m_bRests = true;
+        if (m_bTremoloInTime) // its slow edges have begun long before the next note
+            m_Tremolo.Process(pInfo);
         return;
     }
     if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
-        ResetFX();
+        ResetRestingFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);
     float** const pp = pInfo->m_ppOutputs;
     for (long c = 0; c < 2; ++c) {

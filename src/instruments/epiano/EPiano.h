@@ -46,8 +46,8 @@ public:
     int m_iModel = 0;
     pianos::TVoicing m_Voicing;
     float m_fSpread = 1.0f, m_fWarmth = 0.5f;
-    float m_fLevel = 1.0f; // of the model; what rings keeps that of its own
-    long m_lMidiMode = 1;  // of the parameters: 0 only the tremolo by the wheel, 1 all, 2 none
+    float m_fLevel = 1.0f;          // of the model; what rings keeps that of its own
+    bool m_bTurnsParameters = true; // controllers do, as far as "MIDI Mode" lets them
 
 private:
     void SetBend(int iKey);
@@ -88,6 +88,8 @@ public:
 private:
     static constexpr long kMaxFrames = 256, kRest = 1; // frames; seconds until the effects rest
 
+    void ResetRestingFX(); // all but a tremolo in the song's time, which never rests
+
     // Whether an effect has to run: a little longer than it is on
     struct TUse
     {
@@ -115,5 +117,5 @@ private:
     CModDelay::TSettings m_ChorusSettings;
     TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
     long m_lSilent = 0; // frames
-    bool m_bRests = false;
+    bool m_bRests = false, m_bTremoloInTime = false;
 };

@@ -138,7 +138,7 @@ private:
 long CRhodesShell::OnSetup()
 {
     m_pPiano = std::make_unique<CEPiano>(GetSampleRate(), this);
-    m_pPiano->Keys().m_lMidiMode = 2;
+    m_pPiano->Keys().m_bTurnsParameters = false;
     m_pPiano->m_fBendUp = m_pPiano->m_fBendDown = 0.0f;
     AddControllers(kParams);
     ResetAllControllersToDefaultValue();

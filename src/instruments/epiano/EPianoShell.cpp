@@ -182,7 +182,6 @@ void CEPianoShellBase::EngineChange(long lIndex, float f)
     case kVolume: SetOutputGain(GainFromDb(f)); break;
     case kBendDown: m_pPiano->m_fBendDown = f; break;
     case kBendUp: m_pPiano->m_fBendUp = f; break;
-    case kMidiMode: keys.m_lMidiMode = long(f); break;
     case kBassBoost: m_pPiano->SetBassBoost(f); break;
     }
 }
