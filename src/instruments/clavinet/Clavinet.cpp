@@ -35,8 +35,7 @@ TStringTone CClavinetBackplane::Tone(TVoice const& v) const
     clavinet::TVoicing voicing = m_Voicing;
     if (!bStereo) // all of it comes from the middle
         voicing.m_fPickupStereo = voicing.m_fKeyStereo = 0.0f;
-    return clavinet::MakeString(m_iModel, v.m_fNote, voicing, v.m_bHeld, m_fDamper,
-                                bStereo ? GetGenericVoicePanOffset() : 0.0f, m_pProcData.m_fFs);
+    return clavinet::MakeString(m_iModel, v.m_fNote, voicing, v.m_bHeld, m_fDamper, v.m_fPan, m_pProcData.m_fFs);
 }
 
 bool CClavinetBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
@@ -57,6 +56,7 @@ void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float f
     SetNoteDetune(lVoice, fTuning, !bSounds || lMode != kStartLegato);
     m_abVoiceInUse[lVoice] = v.m_bHeld = true;
     v.m_fKeyGoal = v.m_fNote = fPitch;
+    v.m_fPan = m_lNumOutputs > 1 ? GetGenericVoicePanOffset() : 0.0f;
     if (lMode == kStartLegato && bSounds) {
         v.m_fKeyStep = (v.m_fKeyGoal - v.m_fKey) / (kLegatoTime * m_pProcData.m_fFs);
         m_Strings.SetTone(int(lVoice), Tone(v));
@@ -92,7 +92,8 @@ long CClavinetBackplane::Shutdown(long lVoice, long lBlocks)
 
 void CClavinetBackplane::SetExpression(float f)
 {
-    SetScalingByExpression(m_lDamperController == 11 || m_lWahController == 11 ? 1.0f : f);
+    namespace P = ClavinetParam;
+    SetScalingByExpression(IsMoved(P::kDamperController, 11) || IsMoved(P::kWahController, 11) ? 1.0f : f);
 }
 
 void CClavinetBackplane::SetControllers(long lDamper, long lWah)
@@ -109,18 +110,22 @@ void CClavinetBackplane::SetControllers(long lDamper, long lWah)
         m_fPressureGoal = 0.0f;
 }
 
+float CClavinetBackplane::Param(int iParam) const { return m_pSynth->Host()->GetController(iParam)->GetValue(); }
+
+// Both pedals count for the note that comes with them
 void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
 {
     if (m_bGoesToRest)
         return;
-    if (lController == m_lWahController)
-        m_pSynth->MidiChangedCtrl(ClavinetParam::kPedal, fValue);
-    if (lController != m_lDamperController)
-        return;
-    const float fDamper = lController == kVelocity ? 1.0f - fValue : fValue;
-    if (lController == kVelocity) // it counts for the note that comes with it
-        m_fDamperGoal = fDamper;
-    m_pSynth->MidiChangedCtrl(ClavinetParam::kDamper, fDamper);
+    namespace P = ClavinetParam;
+    if (IsMoved(P::kWahController, lController)) {
+        m_pSynth->MidiChangedCtrl(P::kPedal, fValue);
+        static_cast<CClavinet*>(m_pSynth)->Wah().SetPedalPosition(Param(P::kPedal));
+    }
+    if (IsMoved(P::kDamperController, lController)) {
+        m_pSynth->MidiChangedCtrl(P::kDamper, lController == kVelocity ? 1.0f - fValue : fValue);
+        m_fDamperGoal = Param(P::kDamper);
+    }
 }
 
 float CClavinetBackplane::PressureGoal() const

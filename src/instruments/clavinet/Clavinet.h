@@ -51,11 +51,15 @@ private:
         float m_fKey = 60.0f, m_fKeyGoal = 60.0f, m_fKeyStep = 0.0f; // semitones; a frame
         float m_fNote = 60.0f, m_fDetune = 0.0f, m_fDetuneGoal = 0.0f, m_fPressure = 0.0f;
         float m_fBend = 0.0f, m_fBendGoal = 0.0f; // of its own channel
+        float m_fPan = 0.0f;                      // the player's when it began
         bool m_bHeld = false;
     };
     float Frequency(TVoice const& voice) const;
     TStringTone Tone(TVoice const& voice) const;
     float PressureGoal() const;
+    // Parameters as they are now: those of a song that was just loaded reach the strings once the old sound has faded
+    float Param(int iParam) const;
+    bool IsMoved(int iAssignment, long lController) const { return long(Param(iAssignment)) == lController; }
     void Glide();
 
     CStrings m_Strings;

@@ -38,6 +38,8 @@ static constexpr TParamEntry kVoiceNumbers[] = {
     { "24", 24 }
 };
 
+static void Announce(C& c) { c.m_bLoadSetsPreset = true; }
+
 static constexpr TParamRow kParams[] = {
     // index    kind                 name      short     unit min max positions preset format
     { kGlobalSection, EParamKind::Plain, "Global", "Global", "", 0, 0, 0, 0 },
@@ -48,7 +50,7 @@ static constexpr TParamRow kParams[] = {
     { kStretch, EParamKind::Linear, "Stretch Tune", "Stretch", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Global" } },
     { kPressure, EParamKind::Linear, "Aftertouch->Freq", "Pres>Freq", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagSymmetric, .path = "Global" } },
     { kDamper, EParamKind::Linear, "Damper", "Damper", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Global" } },
-    { kDamperController, EParamKind::MIDICtrl, "Damper Control", "Dmp Ctrl", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagPlayedChoice, .path = "Global", .midiSet = 0x14601D, .volumeAndPan = true } },
+    { kDamperController, EParamKind::MIDICtrl, "Damper Control", "Dmp Ctrl", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagPlayedChoice, .path = "Global", .midiSet = 0x14601D, .volumeAndPan = true, .finish = Announce } },
     { kModel, EParamKind::Menu, "Model", "Model", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagPlayedChoice, .path = "Global", .softMute = true, .sharedMenu = kModels } },
     { kVelocityCurve, EParamKind::Menu, "Velo Curve", "VelCrv", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagTakenOver, .menu = { { "Fix 25%", -0.75f }, { "Fix 50%", -0.5f }, { "Fix 75%", -0.25f }, { "Fix 100%", 0 }, { "Convex 2", 0.5f }, { "Convex 1", 0.7f }, { "Linear", 1 }, { "Concave 1", 1.5f }, { "Concave 2", 2 } } } },
     { kPage, EParamKind::Menu, "Excite", "Excite", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .restriction = 0x13, .menu = { { "Main", 0 }, { "Effects", 1 }, { "Details", 2 } } } },
@@ -84,7 +86,7 @@ static constexpr TParamRow kParams[] = {
     { kEffectsSection, EParamKind::Plain, "Effects", "Effects", "", 0, 0, 0, 0 },
     { kOrder, EParamKind::Menu, "FX Order", "FxOrdr", "", 0, 0, 0, 720, "%f", { .flags = C::kFlagTakenOver | C::kFlagPlayedChoice, .path = "Effects", .softMute = true, .sharedMenu = kOrders } },
     { kWahRange, EParamKind::Linear, "Range", "Rng", "", 0.1f, 2, 19, 1, "%f", { .path = "Effects", .prefix = "Wah" } },
-    { kWahController, EParamKind::MIDICtrl, "Ctrl Num", "Ctrl", "", 0, 0, 0, 4, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "Wah", .midiSet = 0x14601D, .volumeAndPan = true } },
+    { kWahController, EParamKind::MIDICtrl, "Ctrl Num", "Ctrl", "", 0, 0, 0, 4, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "Wah", .midiSet = 0x14601D, .volumeAndPan = true, .finish = Announce } },
     { kPedal, EParamKind::Linear, "Pedal Pos", "Pos", "", 0, 1, 200, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Wah" } },
     { kCompRatio, EParamKind::TwoLinear, "Ratio", "Ra", ":1", 1, 20, 70, 1, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Comp", .breakValue = 5, .breakPosition = 40 } },
     { kDistGain, EParamKind::Linear, "Gain", "Gn", "dB", 0, 20, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Dist" } },

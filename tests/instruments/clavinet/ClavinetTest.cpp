@@ -264,3 +264,66 @@ TEST_CASE("Clavinet and electric piano: notes sound the same in blocks of any le
         }
     }
 }
+
+static void Control(CTestPlugIn& plugIn, int iController, int iValue)
+{
+    CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, 0xB0, iController, iValue);
+    plugIn->MidiEvent(&event);
+}
+
+TEST_CASE("Clavinet and electric piano: a song that is loaded keeps its knobs, whatever the one before assigned")
+{
+    enum : long { kTremoloDepth = 20, kMidiMode = 30 };
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lAssignment, m_lKnob;
+        float m_fOther, m_fKnob; // an assignment without the wheel
+    } kCases[] = { { NewInstanceCClavinetShell, kDamperController, kDamper, 11.0f, 0.6f },
+                   { NewInstanceCClavinetShell, kWahController, kPedal, 11.0f, 0.6f },
+                   { NewInstanceCMarlinShell, kMidiMode, kTremoloDepth, 2.0f, 20.0f } };
+    for (auto const& c : kCases) {
+        CAPTURE(c.m_lKnob);
+        CTestPlugIn song(c.m_pNew()), plugIn(c.m_pNew());
+        song->CtrlSetValue(c.m_lAssignment, c.m_fOther);
+        song->CtrlSetValue(c.m_lKnob, c.m_fKnob);
+        const std::vector<char> v = SettingOf(*song);
+        if (c.m_lAssignment == kWahController)
+            plugIn->CtrlSetValue(kWahController, 1.0f);
+        PlayNotes(plugIn, { { 0.0, 0.1, 57 } }, 0.2);
+        REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        Control(plugIn, 1, 127);
+        PlayNotes(plugIn, {}, 0.1);
+        CHECK(plugIn->CtrlValue(c.m_lKnob) == doctest::Approx(c.m_fKnob));
+    }
+}
+
+TEST_CASE("Clavinet: a pedal that moves with a note counts from its beginning")
+{
+    for (long lAssignment : { long(kDamperController), long(kWahController) }) {
+        const auto attack = [=](bool bUsed) {
+            CTestPlugIn plugIn(NewInstanceCClavinetShell());
+            plugIn->CtrlSetValue(kBrilliance, -1.0f); // no noise
+            plugIn->CtrlSetValue(kWahOn, 1.0f);
+            plugIn->CtrlSetValue(lAssignment, 2.0f);
+            plugIn.Run(512);
+            Control(plugIn, 2, bUsed ? 127 : 0);
+            PlayNotes(plugIn, { { 0.0, 0.1, 57 } }, 3.0);
+            Control(plugIn, 2, 0);
+            return LoudnessAt(PlayNotes(plugIn, { { 0.0, 0.2, 57, 30 } }, 0.2), 0.0, 48000.0);
+        };
+        CAPTURE(lAssignment);
+        CHECK(std::abs(attack(true) - attack(false)) < 0.1f);
+    }
+}
+
+TEST_CASE("Clavinet: a note stays where the player's pan was when it began")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell());
+    Control(plugIn, 10, 10);
+    PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.2);
+    Control(plugIn, 10, 120);
+    plugIn->CtrlSetValue(kDecay, 0.1f); // the strings take it while they sound
+    const TSound sound = PlayNotes(plugIn, {}, 0.2);
+    CHECK(Peak(sound[0]) > 2.0f * Peak(sound[1]));
+}
