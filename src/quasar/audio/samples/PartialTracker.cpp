@@ -157,8 +157,8 @@ static void Finish(ZoneAdditiveData& data, float fDuration)
         Envelope& envelope = data.partialEnvelopes[size_t(h)];
         if (envelope.empty() || envelope.getMax(0) < kSilent) {
             envelope = Envelope(3);
-            Append(envelope, 0.0f, { 0.0f, 0.0f, 0.0f }, vScratch);
-            Append(envelope, fDuration, { 0.0f, 0.0f, 0.0f }, vScratch);
+            Append(envelope, 0.0f, {}, vScratch); // in the middle, since others may be morphed with it
+            Append(envelope, fDuration, {}, vScratch);
             continue;
         }
         data.numPartials = h + 1;

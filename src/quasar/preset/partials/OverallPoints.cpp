@@ -233,8 +233,8 @@ Envelope& QuasarAdditiveUtils::pasteZoneAdditiveOverallEnvelopePoints(int iFirst
     const bool bToEnd = iLast == m_viewEnvelope.getNumPoints() - 1;
 
     Envelope silence(3);
-    silence.insert(0, 0.0f, { 0.0f, 0.0f, 0.0f });
-    silence.insert(1, fLength, { 0.0f, 0.0f, 0.0f });
+    silence.insert(0, 0.0f, { 0.0f, 0.0f, 0.5f });
+    silence.insert(1, fLength, { 0.0f, 0.0f, 0.5f });
     for (int k = 0; k < edit.count(); ++k) {
         fill(edit, k);
         insertWindowedRange(edit.partial(k), fBefore, fStart, fEnd, fAfter, k < iPasted ? partials[size_t(k)] : silence,

@@ -28,6 +28,8 @@ TEST_CASE("Quasar partials: a tone is found on either side, and as loud as one i
         CHECK(aValues[0] == doctest::Approx(1).epsilon(0.05));
         CHECK(std::abs(aValues[1]) < 0.01f);
         CHECK(aValues[2] == doctest::Approx(double(fRight)).epsilon(0.02));
+        data.partialEnvelopes[1].getValueAt(0.5f, aValues); // silent, but others may be morphed with it
+        CHECK(aValues[2] == 0.5f);
     }
 }
 
