@@ -175,9 +175,12 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
     if (!voice.isPlaying())
         return false;
 
+    publishNote(block, voice); // first: what is shared may follow the note
+    publishNoteSteps(block, note.m_iVelocity, steps);
+    publishPolyphony(block);
     QuasarAudio& audio = block.m_Audio;
-    if (bFirst) { // after silence, all that is shared starts over
-        for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer, kModEnvFollower })
+    if (bFirst) { // after silence, all that is shared starts over, except for what is still heard of the last notes
+        for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer })
             std::fill_n(block.m_ppModValues[eType], kModInstances[eType] * kQuasarBlockPoints, 0.0f);
         audio.triggerGlobalAhdsrs(block, false);
         audio.advanceGlobalAhdsrs(block);
@@ -185,9 +188,6 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
         audio.advanceGlobalMsegs(block);
     }
     audio.triggerGlobalMods(block);
-    publishNote(block, voice);
-    publishNoteSteps(block, note.m_iVelocity, steps);
-    publishPolyphony(block);
     return true;
 }
 
@@ -216,9 +216,9 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
     voice.retrigger(block, note.m_iVelocity, note.m_iOffset, steps, bLegato, true);
     if (!voice.isPlaying())
         return false;
-    block.m_Audio.triggerGlobalMods(block);
     publishNote(block, voice);
     publishNoteSteps(block, note.m_iVelocity, steps);
+    block.m_Audio.triggerGlobalMods(block);
     return true;
 }
 

@@ -115,6 +115,8 @@ void QuasarAudio::clearSound()
     m_iTailFrames = TailLimit();
     std::fill_n(m_aiQuietFrames, kQuasarRacks, TailLimit());
     m_Racks.Reset(m_fSampleRate);
+    for (int i = 0; i < kQuasarModulators; ++i)
+        resetFollower(i);
     m_AudioPreview.Stop();
     for (QuasarPreviewVoice& voice : m_aPreviewVoices)
         voice.reset(m_fSampleRate);

@@ -114,6 +114,7 @@ private:
     void advanceGlobalMods(const EngineBlock& block, bool bHeard); // all but the followers. False: they only keep time
     void advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard = true);
     void advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard = true);
+    void resetFollower(int i);
     template <class F> void forFollowersInUse(F&& call); // its number, its tap or -1
     void readFollowerParams(const EngineBlock& block);   // before the followers run
     void followModulators(const EngineBlock& block);     // followers of other modulators

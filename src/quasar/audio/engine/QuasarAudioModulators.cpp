@@ -30,12 +30,6 @@ void QuasarAudio::resetGlobalMods(QuasarPresetInterface* pPreset)
     std::fill_n(m_aAhdsrs, kQuasarModulators, PresetAhdsr());
     std::fill_n(m_aMsegs, kQuasarModulators, PresetMseg());
     std::fill_n(m_aSequencers, kQuasarModulators, PresetSequencer());
-    for (PresetFollower& follower : m_Followers) {
-        follower.m_Follower.reset();
-        follower.m_Gain.reset();
-        follower.m_Attack.reset();
-        follower.m_Release.reset();
-    }
     for (auto& aLevels : m_aTapLevels)
         FillPoints(aLevels, 0);
 
@@ -143,6 +137,16 @@ void QuasarAudio::triggerGlobalMsegs(const EngineBlock& block)
 
 // Envelope followers
 
+void QuasarAudio::resetFollower(int i)
+{
+    PresetFollower& follower = m_Followers[size_t(i)];
+    follower.m_Follower.reset();
+    follower.m_Gain.reset();
+    follower.m_Attack.reset();
+    follower.m_Release.reset();
+    FillPoints(m_apModValues[kModEnvFollower] + i * kQuasarBlockPoints, 0);
+}
+
 template <class F> void QuasarAudio::forFollowersInUse(F&& call)
 {
     for (const FollowerInUse& follower : m_FollowersInUse)
@@ -152,15 +156,20 @@ template <class F> void QuasarAudio::forFollowersInUse(F&& call)
 void QuasarAudio::readFollowerParams(const EngineBlock& block)
 {
     QuasarPresetInterface& preset = block.m_Preset;
+    const auto before = m_FollowersInUse;
     m_FollowersInUse.clear();
     for (int i = 0, iCount = Count(block, kEfNum); i < iCount; ++i)
         if (preset.isEnvFollowerInUse(i))
             m_FollowersInUse.push_back(
                 { i, preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1 });
+    for (const FollowerInUse& follower : before) // what rests doesn't come back with what it heard
+        if (std::none_of(m_FollowersInUse.begin(), m_FollowersInUse.end(),
+                         [&](const FollowerInUse& now) { return now.m_iNumber == follower.m_iNumber; }))
+            resetFollower(follower.m_iNumber);
     const int iShown = preset.getIntParamValue(kEfCur);
     forFollowersInUse([&](int i, int iTap) {
-        if (iTap < 0 || iTap >= kFirstGlobalTap) // the others are the voices'
-            m_Followers[i].readParams(block.m_Mods, i, i == iShown);
+        const bool bOfVoices = iTap >= 0 && iTap < kFirstGlobalTap; // then they show it
+        m_Followers[i].readParams(block.m_Mods, i, i == iShown && !bOfVoices);
     });
 }
 
@@ -191,8 +200,14 @@ void QuasarAudio::followVoices(const EngineBlock& block)
     forFollowersInUse([&](int i, int iTap) {
         if (iTap < 0 || iTap >= kFirstGlobalTap)
             return;
-        FillPoints(Points(block, kModEnvFollower, i), 0);
+        float* const pPoints = Points(block, kModEnvFollower, i);
+        float aLeast[kQuasarBlockPoints]; // a voice may end before its follower is at rest
+        std::copy_n(pPoints, kQuasarBlockPoints, aLeast);
+        m_Followers[i].letGo(m_fSampleRate, aLeast);
+        FillPoints(pPoints, 0);
         m_Voices.computeGlobalEnvFollowerModValues(block.m_Preset, iTap, i, block.m_ppModValues[kModEnvFollower]);
+        for (int k = 0; k < kQuasarBlockPoints; ++k)
+            pPoints[k] = std::max(pPoints[k], aLeast[k]);
     });
 }
 

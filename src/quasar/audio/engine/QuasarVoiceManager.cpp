@@ -339,7 +339,8 @@ void QuasarVoiceManager::process(const EngineBlock& block)
                                              block.m_ppModValues[kModEnvFollower]);
 }
 
-// Voices that one note has started share what their followers hear; what lies outside of voices is the same for all
+// Voices that one note has started share what their followers hear, from the one that plays it. Main filters are each
+// voice's own; what lies outside of voices is the same for all
 void QuasarVoiceManager::propagateEnvFollowerModValuesToAllVoices(QuasarPresetInterface& preset, int iCount,
                                                                   const float* pValues)
 {
@@ -348,18 +349,23 @@ void QuasarVoiceManager::propagateEnvFollowerModValuesToAllVoices(QuasarPresetIn
         if (!preset.isEnvFollowerInUse(k))
             continue;
         const int iFirst = k * kQuasarBlockPoints;
-        const bool bOutside =
-            preset.getEnvFollowerType(k) == kModEnvFollower && preset.getEnvFollowerSource(k) >= kOutsideVoices;
-        for (size_t i = 0; i < m_vUsedVoices.size(); ++i) {
-            const float* pFrom = pValues;
-            if (!bOutside) {
-                size_t j = m_vUsedVoices.size() - 1;
-                while (m_vUsedVoices[j]->getNote() != m_vUsedVoices[i]->getNote() ||
-                       m_vUsedVoices[j]->getTime() != m_vUsedVoices[i]->getTime())
-                    --j; // down to i at most
-                pFrom = m_vUsedVoices[j]->getModValues(kModEnvFollower);
+        const int iHeard = preset.getEnvFollowerType(k) == kModEnvFollower ? preset.getEnvFollowerSource(k) : -1;
+        if (iHeard >= kQuasarSources && iHeard < kOutsideVoices)
+            continue;
+        for (QuasarVoice* const pVoice : m_vUsedVoices) {
+            const float* pFrom = pValues + iFirst;
+            if (iHeard < kOutsideVoices) {
+                const auto p = std::find_if(m_vUsedVoices.rbegin(), m_vUsedVoices.rend(), [&](QuasarVoice* p) {
+                    return p->getNote() == pVoice->getNote() && p->getTime() == pVoice->getTime() &&
+                           (iHeard < 0 || p->getSource() < 0 || p->getSource() == iHeard);
+                });
+                if (p == m_vUsedVoices.rend()) {
+                    pVoice->letFollowerGo(k);
+                    continue;
+                }
+                pFrom = (*p)->getModValues(kModEnvFollower) + iFirst;
             }
-            std::copy_n(pFrom + iFirst, kQuasarBlockPoints, m_vUsedVoices[i]->getModValues(kModEnvFollower) + iFirst);
+            std::copy_n(pFrom, kQuasarBlockPoints, pVoice->getModValues(kModEnvFollower) + iFirst);
         }
     }
 }

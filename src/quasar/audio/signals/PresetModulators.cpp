@@ -2,6 +2,7 @@
 #include "quasar/ControlScales.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
+#include <cmath>
 
 namespace QuasarAudioLib2 {
 
@@ -143,5 +144,13 @@ void PresetFollower::followAudio(const float* pLeft, const float* pRight, float*
 {
     pPoints[0] = pPoints[4];
     m_Follower.processStereo64(pPoints + 1, pLeft, pRight, 5 * m_fGain, m_fAttackTime, m_fReleaseTime);
+}
+
+void PresetFollower::letGo(float fSampleRate, float* pPoints) const
+{
+    const float fFall = m_fReleaseTime > 0 ? std::exp(-2.3f * 16 / (m_fReleaseTime * fSampleRate)) : 0.0f;
+    pPoints[0] = pPoints[4];
+    for (int k = 1; k < kQuasarBlockPoints; ++k)
+        pPoints[k] = fFall * pPoints[k - 1];
 }
 }

@@ -75,6 +75,7 @@ struct PresetFollower
     void readParams(const ModSources& sources, int i, bool bReport);
     void followModulator(const ModSources& sources, int i, float* pPoints);
     void followAudio(const float* pLeft, const float* pRight, float* pPoints);
+    void letGo(float fSampleRate, float* pPoints) const; // what it followed isn't there any more
 
     EnvelopeFollowerBlock m_Follower;
     ControlSignalRenderer m_Gain, m_Attack, m_Release;

@@ -71,6 +71,10 @@ public:
     float getSignalLevel(int iMeter) const { return m_aPeaks[iMeter]; } // squared; 0, 1: main filters, 2 to 5: sources
 
     float* getModValues(ModType eType) { return m_aModValues + ModValueOffset(eType); }
+    void letFollowerGo(int i) // no voice plays what it followed
+    {
+        m_Followers[size_t(i)].letGo(m_fSampleRate, getModValues(kModEnvFollower) + i * kQuasarBlockPoints);
+    }
 
     // Zones
     static constexpr int kMaxActiveZones = 8;
@@ -253,6 +257,7 @@ private:
 
     // VoiceNotes.cpp
     void startModulators(const EngineBlock& block, bool bKeepLevels);
+    void takeModulators(const EngineBlock& block, bool bKeepLevels);
     void setNoteProperties(const EngineBlock& block);
     bool needsStereo(QuasarPresetInterface& preset) const;
 

@@ -54,9 +54,10 @@ void QuasarVoice::advanceModulators(const Context& c)
     CopyPoints(block.NoteProperty(kNotePolyphony), notePoints(kNotePolyphony));
     stepControllers(c);
 
-    // Those that no note restarts run in the engine. The editor shows all; else what nobody uses rests
+    // Those that no note restarts run in the engine. What nobody uses rests, unless an editor may route it somewhere:
+    // then all notes of a chord have to agree
     const auto Advance = [&](ModType eType, int iCount, auto&& getTrigger, auto&& advance) {
-        ForBits(m_bDisplayed ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
+        ForBits(block.m_bShown ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
             float* const pPoints = m_apModValues[eType] + i * kPoints;
             if ((preset.*getTrigger)(i) == 1)
                 CopyPoints(block.m_ppModValues[eType] + i * kPoints, pPoints);

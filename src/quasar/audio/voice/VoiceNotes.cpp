@@ -74,7 +74,7 @@ void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset
     m_bLegato = bLegato;
     m_iVelocity = iVelocity;
     activateZones(block, false);
-    std::copy_n(block.m_pModStore, kNumModValues, m_aModValues);
+    takeModulators(block, bKeepLevels);
     if (!bKeepLevels) {
         m_iDelay = iOffset;
         m_uLate = 0;
@@ -98,6 +98,21 @@ void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset
     for (int i = kNoteArpModA1; i < kNoteKeyFollowPitchFixed; ++i) // held, so a step must not stay in them
         FillPoints(notePoints(i), notePoints(i)[kQuasarBlockPoints - 1]);
     startModulators(block, bKeepLevels);
+}
+
+// From the engine, but not what its followers have heard of other notes
+void QuasarVoice::takeModulators(const EngineBlock& block, bool bKeepLevels)
+{
+    QuasarPresetInterface& preset = block.m_Preset;
+    float* const pFollowers = m_apModValues[kModEnvFollower];
+    float aOwn[kQuasarModulators * kQuasarBlockPoints] = {};
+    if (bKeepLevels)
+        std::copy_n(pFollowers, std::size(aOwn), aOwn);
+    std::copy_n(block.m_pModStore, kNumModValues, m_aModValues);
+    for (int i = 0, iCount = std::min(preset.getIntParamValue(kEfNum), kQuasarModulators); i < iCount; ++i)
+        if (preset.getEnvFollowerType(i) == kModEnvFollower &&
+            preset.getEnvFollowerSource(i) < VoiceSound::kHearsModulators)
+            CopyPoints(aOwn + i * kQuasarBlockPoints, pFollowers + i * kQuasarBlockPoints);
 }
 
 void QuasarVoice::setNoteProperties(const EngineBlock& block)

@@ -40,14 +40,15 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     SourceSet morphed;
     for (int s = 0; s < kQuasarSources; ++s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
-        if (!source.m_bOn || (m_iSource != -1 && m_iSource != s))
+        if (m_iSource != -1 && m_iSource != s)
             continue;
-        if (!source.m_bMorphed) {
-            aAlone[s] = m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn();
-            bAlone = bAlone || aAlone[s];
-            continue;
-        }
-        morphed.Add(s);
+        if (source.m_bOn && source.m_bMorphed)
+            morphed.Add(s);
+        else
+            aAlone[s] = source.m_bOn && (m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn());
+        bAlone = bAlone || aAlone[s];
+        if (!aAlone[s] && s != morphed.m_iFirst)
+            followBus(c, s, kBusSum); // silence
     }
 
     if (morphed.m_iCount)

@@ -32,6 +32,7 @@ struct ModPreset : StandInPreset
         for (int k = 0; k < 8; ++k)
             pWeights[k] = std::max(1 - std::abs(3 * fX - float(k % 4)), 0.0f) * (k < 4 ? fY : 1 - fY);
     }
+    SynthWaveform* getLfoWaveform(int) override { return getVAWaveform(0); } // falls from 1 to 0
     bool isEnvFollowerInUse(int i) override { return i == 0; }
     int getEnvFollowerType(int) override { return m_iFollowerType; }
     int getEnvFollowerSource(int) override { return m_iFollowerSource; }
@@ -206,6 +207,78 @@ TEST_CASE("Quasar engine: envelope followers hear other modulators")
     CHECK(probe.Value(3000) < 0.01f);
 }
 
+TEST_CASE("Quasar engine: followers let go of what has ended, as slowly as they are set to")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iPerSource, m_iHeard;
+        void (*m_pEnd)(Probe&);
+        bool m_bAtOnce;
+    } aCases[] = {
+        { "its source is switched off", 0, 0, [](Probe& p) { p.m_Preset.Set(kAOn, 0); }, false },
+        { "the last note ends", 0, 0, [](Probe& p) { p.NoteOff(60); }, false },
+        { "each source has its voices", 1, 0, [](Probe& p) { p.NoteOff(60); }, false },
+        { "the same, of another source", 1, 1, [](Probe& p) { p.NoteOff(60); }, false },
+        { "another sound is loaded", 0, 0, [](Probe& p) { p.m_Audio.clearNotes(&p.m_Preset); }, true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        Probe probe(kModEnvFollower, 0);
+        probe.m_Preset.m_iFollowerType = kModEnvFollower;
+        probe.m_Preset.m_iFollowerSource = c.m_iHeard;
+        probe.m_Preset.Set(kPerSrcVc, c.m_iPerSource);
+        probe.m_Preset.Set(kBOn, 1);
+        probe.m_Preset.Set(kEfNum, 1);
+        probe.m_Preset.Set(kEf1Gain, 1.0f);
+        probe.m_Preset.Set(kEf1Attck, 0.0f);
+        probe.m_Preset.Set(kEf1Relse, 0.65f); // 1.6 s
+        probe.m_Preset.Set(kAhd1Sustn, 1.0f);
+        probe.m_Preset.Set(kAhd1Relse, 0.0f);
+        probe.NoteOn(60);
+        const float fHeard = probe.Value(400);
+        CHECK(fHeard > 0.5f);
+        c.m_pEnd(probe);
+        CHECK((probe.Value(40) < 0.01f) == c.m_bAtOnce);
+        CHECK(probe.Value(4000) < 0.1f * fHeard);
+    }
+}
+
+TEST_CASE("Quasar engine: LFOs of effects begin with their own note's phase")
+{
+    Probe probe(kModLfo, 0);
+    probe.m_Preset.Set(kLfoNum, 1);
+    probe.m_Preset.Set(kLfo1Rate, 0.0f);
+    ControlSignal& phase = *probe.m_Preset.getCSParamValue(kLfo1Phase);
+    phase.m_fValue = 0.0f;
+    phase.setSlotSelector(0, kModNoteProperty);
+    phase.setSlotId(0, kNoteVelocity);
+    phase.setSlotDepth(0, 1.0f);
+    phase.setSlotActive(0, true);
+    float aValues[3];
+    for (int i = 0; i < 3; ++i) {
+        probe.NoteOn(60 + i, i == 1 ? 100 : 30);
+        aValues[i] = probe.Value(2);
+    }
+    CHECK(std::abs(aValues[1] - aValues[0]) > 0.2f);
+    CHECK(aValues[2] == Approx(aValues[0]).epsilon(0.05));
+}
+
+TEST_CASE("Quasar engine: while the editor is open, a modulator is where it should be in all notes of a chord")
+{
+    EngineRig<> rig;
+    rig.m_Preset.Set(kAhdNum, 2);
+    rig.m_Preset.Set(kAhd2Attck, 0.5f);
+    for (const int iNote : { 50, 54, 57 })
+        rig.NoteOn(iNote);
+    rig.Run(100);
+    const auto Value = [](QuasarVoice* p) { return p->getModValues(kModAhdsr)[2 * kQuasarBlockPoints - 1]; };
+    const auto& vVoices = rig.m_Audio.getVoices().usedVoices();
+    REQUIRE(vVoices.size() == 3);
+    CHECK(Value(vVoices[2]) > 0.1f);
+    CHECK(Value(vVoices[0]) == Value(vVoices[2]));
+}
+
 TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices begin with their notes")
 {
     struct Preset : StandInPreset
@@ -215,7 +288,12 @@ TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices beg
         SynthWaveform* getLfoWaveform(int) override { return getVAWaveform(0); } // falls from 1 to 0
         int m_iTrigger = 0;
     };
-    const struct { char m_aWhat[30]; int m_iTrigger; float m_fFirst; } aCases[] = {
+    const struct
+    {
+        char m_aWhat[30];
+        int m_iTrigger;
+        float m_fFirst;
+    } aCases[] = {
         { "On", 0, 1 },
         { "Off", 1, 0.75f },
         { "Voice On/Effects Off", 2, 1 },
