@@ -6,6 +6,19 @@ namespace QuasarAudioLib2 {
 
 int KAComb::PeriodInSamples() const { return std::clamp(int(m_period * m_sampleRate + 0.5f), 1, m_length); }
 
+KAComb& KAComb::operator=(const KAComb& other)
+{
+    m_sampleRate = other.m_sampleRate;
+    m_period = other.m_period;
+    m_length = other.m_length;
+    m_write = other.m_write;
+    m_blocker = other.m_blocker;
+    m_x1 = other.m_x1;
+    m_y1 = other.m_y1;
+    std::copy_n(other.m_memory.get(), m_length, m_memory.get());
+    return *this;
+}
+
 void KAComb::clearHistory()
 {
     m_write = m_length > 0 ? PeriodInSamples() % m_length : 0;

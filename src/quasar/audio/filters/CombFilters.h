@@ -27,6 +27,7 @@ class KAComb : public KAFilter
 {
 public:
     explicit KAComb(CDelayMemory& memory) : m_memory(memory) {}
+    KAComb& operator=(const KAComb& other); // each keeps its own memory
     void clearHistory() override;
     void setSampleRate(float fs) override;
     void setCutoff(float note) override;

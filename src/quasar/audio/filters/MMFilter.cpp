@@ -155,8 +155,16 @@ bool MMFilter::canJoinSides(const TMMFilterSettings& settings)
 
 void MMFilter::joinSides()
 {
-    if (CCircuitFilter* const pCircuit = m_models->Current().m_circuit)
-        pCircuit->CopyLeftState();
+    if (m_type < 0)
+        return; // it has heard nothing
+    std::visit(
+        [](auto& models) {
+            if constexpr (requires { models.CopyLeftState(); })
+                models.CopyLeftState();
+            else if constexpr (requires { models.m_right = models.m_left; })
+                models.m_right = models.m_left;
+        },
+        m_models->Current().m_models);
 }
 
 static float DriveOfModel(int model, float drive)
@@ -191,6 +199,12 @@ void MMFilter::reset(float fs)
     m_fadeIn = false;
     for (CDelayMemory& memory : m_models->m_memories)
         memory.Reserve(CDelayMemory::LengthFor(2.0f * fs));
+}
+
+void MMFilter::startWithin()
+{
+    m_type = -1;
+    m_fadeIn = true;
 }
 
 void MMFilter::SetType(const TMMFilterSettings& settings, const TControls& controls)

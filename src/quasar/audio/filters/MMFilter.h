@@ -27,13 +27,14 @@ public:
     ~MMFilter();
 
     void reset(float fs); // forgets the signal; allocates if the rate is higher than ever
+    void startWithin();   // the same in the middle of a signal: it fades in, or each echo would begin with a click
 
     void process(const TMMFilterSettings& settings, float cutoff, float resonance, float drive, float* left,
                  float* right); // right null: mono
 
-    // Of some types, a filter that was mono can go on in stereo: from then on, the right side is what the left one was
-    static bool canJoinSides(const TMMFilterSettings& settings);
+    // A filter that was mono goes on in stereo: from then on, the right side is what the left one was
     void joinSides();
+    static bool canJoinSides(const TMMFilterSettings& settings); // at once; others have to copy their memory
 
     // All filters that do the same work at a time, of voices above all, which then run side by side in lanes: the same
     // result as one after another, in a fraction of the time.

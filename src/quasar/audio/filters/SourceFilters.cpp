@@ -1,6 +1,7 @@
 #include "quasar/audio/filters/SourceFilters.h"
 #include "quasar/PresetInterface.h"
 #include <algorithm>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -81,6 +82,70 @@ void SourceFilters::processTogether(std::span<const TJob> jobs)
                     apBuffers[c][j] += fShare * aaaWork[i][c][j];
         }
     }
+}
+
+void SourceFilters::startWith(const TOrder& order, bool within)
+{
+    m_order = order;
+    for (int f = 0; within && f < kFilters; ++f)
+        m_filters[f].startWithin();
+}
+
+void SourceFilters::process(const TJob& job)
+{
+    SourceFilters& filters = *job.m_filters;
+    const TOrder from = std::exchange(filters.m_order, *job.m_settings);
+    if (job.m_right && !filters.m_stereo)
+        for (MMFilter& filter : filters.m_filters)
+            filter.joinSides();
+    filters.m_stereo = job.m_right;
+    for (int f = 0; f < kFilters; ++f)
+        if (job.m_settings->m_on[f])
+            filters.m_controls[f] = job.m_controls[f];
+    if (from == filters.m_order)
+        processTogether({ &job, 1 });
+    else
+        filters.FadeTo(job, from);
+}
+
+// Each filter's share glides from what it was, and so does the way from one after another to side by side
+void SourceFilters::FadeTo(const TJob& job, const TOrder& from)
+{
+    const TOrder& to = m_order;
+    const auto Way = [](float a, float b, int i) { return a + (b - a) * float(i) / float(kFrames); };
+    const auto Share = [](const TOrder& order, bool on) {
+        return on ? 1.0f / float(order.m_on[0] + order.m_on[1] + order.m_on[2]) : 0.0f;
+    };
+    float* const apBuffers[2] = { job.m_left, job.m_right }; // one after another
+    float aaInput[2][kFrames], aaBeside[2][kFrames], aaWork[2][kFrames];
+    const int channels = job.m_right ? 2 : 1;
+    for (int c = 0; c < channels; ++c)
+        for (int i = 0; i < kFrames; ++i) {
+            aaInput[c][i] = apBuffers[c][i];
+            aaBeside[c][i] = Way(!from.IsOn(), !to.IsOn(), i) * apBuffers[c][i];
+        }
+    for (int f = 0; f < kFilters; ++f) {
+        const bool wasOn = from.m_on[f], on = to.m_on[f];
+        if (!wasOn && !on)
+            continue;
+        if (!wasOn)
+            m_filters[f].startWithin(); // without what it heard before
+        for (int c = 0; c < channels; ++c)
+            for (int i = 0; i < kFrames; ++i)
+                aaWork[c][i] =
+                    apBuffers[c][i] + Way(from.m_parallel, to.m_parallel, i) * (aaInput[c][i] - apBuffers[c][i]);
+        const TControls& controls = m_controls[f];
+        m_filters[f].process(job.m_settings->m_filters[f], controls.m_cutoff, controls.m_resonance, controls.m_drive,
+                             aaWork[0], job.m_right ? aaWork[1] : nullptr);
+        for (int c = 0; c < channels; ++c)
+            for (int i = 0; i < kFrames; ++i) {
+                apBuffers[c][i] += Way(wasOn, on, i) * (aaWork[c][i] - apBuffers[c][i]);
+                aaBeside[c][i] += Way(Share(from, wasOn), Share(to, on), i) * aaWork[c][i];
+            }
+    }
+    for (int c = 0; c < channels; ++c)
+        for (int i = 0; i < kFrames; ++i)
+            apBuffers[c][i] += Way(from.m_parallel, to.m_parallel, i) * (aaBeside[c][i] - apBuffers[c][i]);
 }
 
 } // namespace QuasarAudioLib2

@@ -11,12 +11,16 @@ class SourceFilters
 public:
     static constexpr int kFilters = 3;
 
-    struct TSettings // of a source, the same for all voices
+    struct TOrder // which there are, and whether they lie side by side
     {
-        void Read(QuasarPresetInterface& preset, int source); // 0 to 3
         bool IsOn() const { return m_on[0] || m_on[1] || m_on[2]; }
+        bool operator==(const TOrder&) const = default;
 
         bool m_on[kFilters] = {}, m_parallel = false;
+    };
+    struct TSettings : TOrder // of a source, the same for all voices
+    {
+        void Read(QuasarPresetInterface& preset, int source); // 0 to 3
         TMMFilterSettings m_filters[kFilters];
     };
     struct TControls
@@ -35,8 +39,19 @@ public:
 
     void reset(float fs);
 
+    // The same for one source. What was switched since its last block fades, so there is another one after the last
+    // filter was switched off
+    static void process(const TJob& job);
+    void startWith(const TOrder& order, bool within); // the source begins, or comes back within a note
+
 private:
+    void FadeTo(const TJob& job, const TOrder& from);
+
     MMFilter m_filters[kFilters];
+    // Of the last block
+    TOrder m_order;
+    TControls m_controls[kFilters];
+    bool m_stereo = false;
 };
 
 } // namespace QuasarAudioLib2

@@ -182,6 +182,7 @@ private:
     {
         SourceSet m_Members;
         bool m_bMorphed = false;
+        bool m_bBegins = false; // with this block
         bool m_bStereo = false; // their sum; else only its left side is there
         ValuePair m_Level = { 1.0f, 1.0f };
         WeightPair m_Envelope, m_Pitch; // by which settings are combined
@@ -291,7 +292,8 @@ private:
     void processGroup(const Context& c, SourceGroup& group);
     bool prepareSources(const Context& c, SourceGroup& group); // false: they wait
     void finishSources(const Context& c, const SourceGroup& group);
-    void routeSum(int iRouting, ValuePair send);
+    void routeSum(const VoiceSound::Source& source, ValuePair send);
+    void routeSum(int iRouting, ValuePair send, ValuePair level);
 
     // AnalogElement.cpp
     void processAnalog(const Context& c, const SourceGroup& group);
@@ -434,5 +436,10 @@ private:
     float m_aLate[6][2][kQuasarBlock]; // what is left for the next block, for each way out
     unsigned m_uLate = 0;              // a bit for each of them that isn't silent
     float m_aPeaks[6] = {};            // squares of the louder channel: main filters, then sources
+
+    // A bit for each source. One that comes back has to begin anew, and what is switched off fades out
+    static void SetBit(unsigned& uBits, int i, bool b) { uBits = (uBits & ~(1u << i)) | unsigned(b) << i; }
+    unsigned m_uSounds = 0, m_uSounded = 0;  // in this block and in the last one
+    unsigned m_uStereo = 0, m_uFiltered = 0; // when it last played
 };
 }

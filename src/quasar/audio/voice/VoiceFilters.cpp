@@ -21,8 +21,11 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
 {
     const int iMaster = group.m_Members.m_iFirst;
     const SourceFilters::TSettings& settings = c.m_Sound.m_aSources[iMaster].m_Filters;
-    if (!settings.IsOn())
+    if (!(m_uSounded >> iMaster & 1))
+        m_aSourceFilters[iMaster].startWith(settings, !group.m_bBegins);
+    if (!settings.IsOn() && !(m_uFiltered >> iMaster & 1))
         return;
+    SetBit(m_uFiltered, iMaster, settings.IsOn());
     SourceFilters::TJob job = {
         &m_aSourceFilters[iMaster], &settings, {}, Left(kBusSum), group.m_bStereo ? Right(kBusSum) : nullptr
     };
@@ -35,7 +38,7 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
         };
         job.m_controls[f] = { control(0), control(1), control(2) };
     }
-    SourceFilters::processTogether({ &job, 1 });
+    SourceFilters::process(job);
 }
 
 void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices, int iFilter)
@@ -75,7 +78,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         if (aFades[uCount]) {
             std::copy_n(voice.Left(iBus), (voice.m_bMono ? 1 : 2) * kQuasarBlock, aaUnfiltered[uCount]);
             if (bOn)
-                voice.m_aMainFilters[iFilter].reset(voice.m_fSampleRate); // what it heard before
+                voice.m_aMainFilters[iFilter].startWithin(); // without what it heard before
         }
 
         auto& controls = aaaControls[uCount];

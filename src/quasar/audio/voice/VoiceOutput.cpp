@@ -80,18 +80,25 @@ void QuasarVoice::beforeFilter2(const Context& c)
 void QuasarVoice::sendFilters(const Context& c)
 {
     const auto Rest = [](ValuePair v) { return ValuePair{ 1.0f - v.m_fStart, 1.0f - v.m_fEnd }; };
-    const auto RackBus = [&](int i) {
-        return c.m_Sound.m_aFilterSends[i] ? kBusFxA + c.m_Sound.m_aFilterSends[i] - 1 : int(kBusSum);
+    const auto Send = [&](int i, ValuePair gain) {
+        const int iRack = c.m_Sound.m_aFilterSends[i], iOld = m_dTime > 0.0 ? c.m_Sound.m_aOldFilterSends[i] : iRack;
+        const auto To = [&](int iRack, ValuePair level) {
+            mix(i ? kBusFilter2 : kBusFilter1, iRack ? kBusFxA + iRack - 1 : int(kBusSum), gain * level);
+        };
+        if (iRack == iOld)
+            return To(iRack, { 1.0f, 1.0f });
+        To(iOld, { 1.0f, 0.0f }); // another one takes over within a block
+        To(iRack, { 0.0f, 1.0f });
     };
     const ValuePair send1 = render(c, kVoiceFilterSend1), send2 = render(c, kVoiceFilterSend2);
     const ValuePair own = Rest(m_SerialMix);
     m_uFilled &= ~(1u << kBusSum | 1u << kBusScratch1);
     if (isFilled(kBusFilter1)) {
-        mix(kBusFilter1, RackBus(0), send1 * own);
+        Send(0, send1 * own);
         mix(kBusFilter1, kBusScratch1, Rest(send1) * own);
     }
     if (isFilled(kBusFilter2)) {
-        mix(kBusFilter2, RackBus(1), send2);
+        Send(1, send2);
         mix(kBusFilter2, kBusScratch1, Rest(send2));
     }
 }

@@ -92,7 +92,9 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == 1;
     source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == 1;
     source.m_iKeyTrack = preset.getSourceKeyTrack(s);
-    source.m_iRouting = preset.getSourceEffectRouting(s);
+    const int iRouting = preset.getSourceEffectRouting(s);
+    source.m_iOldRouting = bWasOn && !bNewPreset ? source.m_iRouting : iRouting;
+    source.m_iRouting = iRouting;
     source.m_fTempo = source.HasRecording() ? 1000.0f * preset.getFloatParamValue(kASSTempo + s) : 0.0f;
 
     VoiceSound::Source::Spectral& spectral = source.m_Spectral;
@@ -141,8 +143,8 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     if (source.m_bVA) {
         source.m_pWave = preset.getVAWaveform(s);
         source.m_bWide = preset.getBoolParamValue(kAVAWideUnison + s);
-        source.m_Spread = { preset.getVATableA(s, source.m_bWide), preset.getVATableB(s, source.m_bWide),
-                            preset.getVATableC(s, source.m_bWide) };
+        source.m_Spread = { source.m_bStereo || source.m_bMorphed ? preset.getVATableA(s, source.m_bWide) : nullptr,
+                            preset.getVATableB(s, source.m_bWide), preset.getVATableC(s, source.m_bWide) };
         source.m_bCentred = !source.m_bNoise && !source.HasRecording() && !source.m_bMorphed &&
                             !source.m_Filters.IsOn() &&
                             (!source.m_Spread.m_pPans || source.m_Spread.m_pPans[0] == 0.5f);
@@ -183,8 +185,6 @@ void VoiceSound::ReadPlain(Source& source)
                          .m_Symmetry = Both(Still(kVASymmetry)),
                          .m_Sync = Both(Still(kVASync)),
                          .m_fPhase = Still(kVAPhase) };
-    if (!source.m_bStereo)
-        plain.m_Settings.m_Spread.m_pPans = nullptr;
     plain.m_fLevel = fLevel;
     plain.m_aSides[0] = fLevel * PanGain(1.0f - fPan);
     plain.m_aSides[1] = fLevel * PanGain(fPan);
@@ -216,6 +216,14 @@ void VoiceSound::LookForModulators(QuasarPresetInterface& preset, int iControls)
             m_OfAll = std::exchange(m_Found, {});
         }
     }
+}
+
+bool VoiceSound::IsPanned() const
+{
+    return m_aControls[kVoicePan].m_fStill != 0.5f ||
+           std::any_of(std::begin(m_aSources), std::end(m_aSources), [](const Source& source) {
+               return source.m_bOn && source.m_aControls[kSourcePan].m_fStill != 0.5f;
+           });
 }
 
 void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
@@ -272,6 +280,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
                                   preset.getBoolParamValue(i ? kF2Fat : kF1Fat) ? kSaturationFat : kSaturationDefault };
     }
     m_bCentred = IsCentred();
+    m_bPanned = IsPanned() && !preset.isMobixMonoVoices();
     m_bClipFilters = preset.getLegClip();
     const auto Most = [](int iLimit, int iAll) { return iLimit > 0 ? std::min(iLimit, iAll) : iAll; };
     m_iMaxPartials = Most(preset.getMobixAdditiveMaxPartials(), PartialRow::kMost);
@@ -279,7 +288,8 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
     m_iMaxTaps = Most(preset.getMobixGranularMaxTaps(), GrainCloud::kMaxTaps);
     m_bLegacyGrains = preset.getBoolParamValue(kLegGrFB);
     for (int i = 0; i < 2; ++i)
-        m_aFilterSends[i] = std::clamp(preset.getFilterEffectRouting(i), 0, kQuasarRacks - 1);
+        m_aOldFilterSends[i] =
+            std::exchange(m_aFilterSends[i], std::clamp(preset.getFilterEffectRouting(i), 0, kQuasarRacks - 1));
 
     const auto Count = [&](QuasarParamID id) { return std::min(preset.getIntParamValue(id), kQuasarModulators); };
     m_iLfos = Count(kLfoNum);

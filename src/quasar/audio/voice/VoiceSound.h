@@ -146,11 +146,11 @@ struct VoiceSound
         ValuePair m_aElementFades[kNumElements];
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
-        bool m_bResynth; // the additive element plays a recording
-        bool m_bSampler; // the granular one does, as it is
-        int m_iKeyTrack; // 0: none, 1: with bends, 2: without
-        int m_iRouting;
-        float m_fTempo; // of the recording; 0: any
+        bool m_bResynth;               // the additive element plays a recording
+        bool m_bSampler;               // the granular one does, as it is
+        int m_iKeyTrack;               // 0: none, 1: with bends, 2: without
+        int m_iRouting, m_iOldRouting; // the latter in the last block
+        float m_fTempo;                // of the recording; 0: any
         Control m_aControls[kNumSourceControls];
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;
@@ -196,6 +196,7 @@ struct VoiceSound
     void ReadPlain(Source& source);
     void LookForModulators(QuasarPresetInterface& preset, int iControls);
     bool IsCentred() const;
+    bool IsPanned() const;
     void Forget() { m_pPreset = nullptr; } // another one may come
     static NoiseTable ReadNoise(QuasarPresetInterface& preset, int iSource);
     float NoteHz(float fNote) const // 0 to 127
@@ -209,6 +210,7 @@ struct VoiceSound
     Source m_aSources[kQuasarSources];
     unsigned m_uPlain = 1;      // another number whenever a source becomes plain, or one of its controls changes
     bool m_bCentred;            // both sides of all voices are the same, unless a voice has a place of its own
+    bool m_bPanned;             // notes that need one side only leave the middle
     bool m_bRecordings = false; // some of them play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
@@ -227,8 +229,8 @@ struct VoiceSound
     int m_iMaxGrains, m_iMaxTaps; // of the granular element
     bool m_bLegacyGrains;
     int m_iMaxPartials;
-    int m_aFilterSends[2]; // 0: "FX Main", then A to D
-    ModulatorUse m_Use;    // by all controls
+    int m_aFilterSends[2] = {}, m_aOldFilterSends[2]; // 0: "FX Main", then A to D; in the last block
+    ModulatorUse m_Use;                               // by all controls
     // Also by those of what is off: found little by little
     static constexpr int kAllControls = kQuasarSources * kNumSourceControls + kNumVoiceControls;
     ModulatorUse m_OfAll, m_Found;

@@ -4,6 +4,7 @@
 #include "quasar/audio/voice/QuasarVoice.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
 #include <algorithm>
+#include <utility>
 
 // The first step of a block: modulators, then what the four sources play
 
@@ -29,7 +30,8 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     const VoiceSound& sound = c.m_Sound;
     m_pScratch = pScratch;
     m_uFilled = 0;
-    if (m_bCentred && !sound.m_bCentred)
+    m_uSounded = std::exchange(m_uSounds, 0u);
+    if (m_bMono && (m_bCentred ? !sound.m_bCentred : sound.m_bPanned))
         leaveCentre();
     std::fill_n(m_aPeaks + 2, kQuasarSources, 0.0f);
     advanceModulators(c);
@@ -117,15 +119,17 @@ void QuasarVoice::processPlain(const Context& c, int iSource, float fLevel)
     advanceZoneFades(iSource);
     meter(c, 2 + iSource, kBusSum);
     followBus(c, iSource, kBusSum);
+    m_uSounds |= 1u << iSource;
+    SetBit(m_uStereo, iSource, source.m_bStereo && !m_bMono);
     const float fSend = source.m_aControls[kSourceSend].m_fStill;
-    routeSum(source.m_iRouting, { fSend, fSend });
+    routeSum(source, { fSend, fSend });
 }
 
 void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
 {
     if (m_dTime > 0.0) // a new note has its attack, whenever the source was switched on
         level = level * c.m_Sound.m_aSources[iSource].m_Fade;
-    if (level.m_fStart == level.m_fEnd && isAtRest(c, iSource))
+    if (level.m_fStart == level.m_fEnd && isAtRest(c, iSource) && !(m_uFiltered >> iSource & 1))
         return processPlain(c, iSource, level.m_fStart * kLevelOfMany);
     SourceGroup group;
     group.m_Members.Add(iSource);
@@ -193,6 +197,8 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
         filterSources(c, group);
         finishSources(c, group);
         m_uFilled |= 1u << kBusSum;
+        m_uSounds |= 1u << iMaster;
+        SetBit(m_uStereo, iMaster, group.m_bStereo);
     }
     for (int s = 0; s < kQuasarSources; ++s)
         if (group.m_Members.m_aIn[s])
@@ -202,7 +208,7 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
     meter(c, 2 + iMaster, kBusSum);
     followBus(c, iMaster, kBusSum);
     if (bPlays)
-        routeSum(c.m_Sound.m_aSources[iMaster].m_iRouting, send);
+        routeSum(c.m_Sound.m_aSources[iMaster], send);
 }
 
 // Seconds until a source begins
@@ -234,6 +240,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
             const bool bCentred = source.m_bCentred && source.m_aControls[kVACount].m_fStill == 0.0f &&
                                   m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
             group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings && !bCentred;
+            // Oscillators go to the middle on their own; what is behind them still has two sides
+            group.m_bStereo |= !group.m_bMorphed && !source.m_bNoise && !source.HasRecording() && (m_uStereo >> s & 1);
             bRecordings |= source.HasRecording();
         }
 
@@ -246,6 +254,7 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
         const bool bStarted = zone.m_bStarted;
         const bool bWaits = bBefore && zone.m_bWaits && !bStarted; // what plays isn't stopped by a longer wait
         zone.m_bStarted = bStarted || !bWaits;
+        group.m_bBegins |= zone.m_bStarted && !bStarted;
         bAllPlay = bAllPlay && !bWaits;
         if (bRecordings && zone.m_bStarted)
             advanceRecordings(c, group, motion, iLayer, !bStarted);
@@ -333,11 +342,19 @@ void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
 }
 
 // "F1/F2", "F1/FX A", "F2/FX A" … "F2/FX D": the send is what goes to the second one
-void QuasarVoice::routeSum(int iRouting, ValuePair send)
+void QuasarVoice::routeSum(const VoiceSound::Source& source, ValuePair send)
+{
+    if (source.m_iRouting == source.m_iOldRouting || m_dTime == 0.0)
+        return routeSum(source.m_iRouting, send, { 1.0f, 1.0f });
+    routeSum(source.m_iOldRouting, send, { 1.0f, 0.0f }); // another way takes over within a block
+    routeSum(source.m_iRouting, send, { 0.0f, 1.0f });
+}
+
+void QuasarVoice::routeSum(int iRouting, ValuePair send, ValuePair level)
 {
     const int iFirst = iRouting == 0 || iRouting % 2 ? kBusFilter1 : kBusFilter2;
     const int iSecond = iRouting == 0 ? kBusFilter2 : kBusFxA + (iRouting - 1) / 2;
-    mix(kBusSum, iFirst, { 1.0f - send.m_fStart, 1.0f - send.m_fEnd });
-    mix(kBusSum, iSecond, send);
+    mix(kBusSum, iFirst, level * ValuePair{ 1.0f - send.m_fStart, 1.0f - send.m_fEnd });
+    mix(kBusSum, iSecond, level * send);
 }
 }

@@ -1,4 +1,5 @@
 #include "../engine/EngineRig.h"
+#include "quasar/FilterInfo.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include <complex>
 #include <doctest/doctest.h>
@@ -209,40 +210,136 @@ TEST_CASE("Quasar voice: in old morphs, sources have no volume, whether or not a
 
 TEST_CASE("Quasar voice: a note that leaves its place, or comes back, goes on from where it is")
 {
-    VoiceRig rig;
-    rig.m_Preset.Set(kAAmp, 0.2f); // so soft that the filter distorts nothing
-    rig.m_Preset.Set(kF1Cut, 0.7f);
-    rig.NoteOn(48);
-    rig.Run(100);
-    const auto Ratio = [&] { // of right to left, as the last block begins
-        const size_t uFirst = rig.m_vLeft.size() - kQuasarBlock;
-        float fLeft = 0.0f, fRight = 0.0f;
-        for (size_t i = uFirst; i < uFirst + 8; ++i) {
-            fLeft += std::abs(rig.m_vLeft[i]);
-            fRight += std::abs(rig.m_vRight[i]);
-        }
-        return fRight / fLeft;
-    };
-    ControlSignal& pan = *rig.m_Preset.getCSParamValue(kAPan);
-    const std::function<void()> aChanges[] = {
-        [&] { rig.m_Preset.Set(kAPan, 0.7f); },
-        [&] {
-            pan.setSlotSelector(0, kModNoteProperty);
-            pan.setSlotId(0, kNoteVelocity);
-            pan.setSlotDepth(0, 0.3f);
-            pan.setSlotActive(0, true);
-        },
-        [&] { pan.setSlotActive(0, false); },
-    };
-    float fBefore = Ratio();
-    CHECK(fBefore == doctest::Approx(1.0f));
-    for (const auto& change : aChanges) {
-        change();
-        rig.Run();
-        CHECK(Ratio() == doctest::Approx(fBefore).epsilon(0.05));
+    for (const int bStereo : { 1, 0 }) {
+        CAPTURE(bStereo);
+        VoiceRig rig;
+        rig.m_Preset.Set(kAStereo, bStereo);
+        rig.m_Preset.Set(kAAmp, 0.2f); // so soft that the filter distorts nothing
+        rig.m_Preset.Set(kF1Cut, 0.7f);
+        rig.NoteOn(48);
         rig.Run(100);
-        CHECK(std::abs(Ratio() / fBefore - 1.0f) > 0.2f);
-        fBefore = Ratio();
+        const auto Ratio = [&] { // of right to left, as the last block begins
+            const size_t uFirst = rig.m_vLeft.size() - kQuasarBlock;
+            float fLeft = 0.0f, fRight = 0.0f;
+            for (size_t i = uFirst; i < uFirst + 8; ++i) {
+                fLeft += std::abs(rig.m_vLeft[i]);
+                fRight += std::abs(rig.m_vRight[i]);
+            }
+            return fRight / fLeft;
+        };
+        ControlSignal& pan = *rig.m_Preset.getCSParamValue(kAPan);
+        const std::function<void()> aChanges[] = {
+            [&] { rig.m_Preset.Set(kAPan, 0.7f); },
+            [&] {
+                pan.setSlotSelector(0, kModNoteProperty);
+                pan.setSlotId(0, kNoteVelocity);
+                pan.setSlotDepth(0, 0.3f);
+                pan.setSlotActive(0, true);
+            },
+            [&] { pan.setSlotActive(0, false); },
+        };
+        float fBefore = Ratio();
+        CHECK(fBefore == doctest::Approx(1.0f));
+        for (const auto& change : aChanges) {
+            change();
+            rig.Run();
+            CHECK(Ratio() == doctest::Approx(fBefore).epsilon(0.05));
+            rig.Run(100);
+            CHECK(std::abs(Ratio() / fBefore - 1.0f) > 0.2f);
+            fBefore = Ratio();
+        }
+    }
+}
+
+TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
+{
+    struct SinePreset : StandInPreset
+    {
+        SynthWaveform* getVAWaveform(int) override
+        {
+            static SynthWaveform sine = [] {
+                float aCycle[SynthWaveform::kFrameSize];
+                for (size_t i = 0; i < std::size(aCycle); ++i)
+                    aCycle[i] = std::sin(6.2831853f * float(i) / float(std::size(aCycle)));
+                SynthWaveform wave;
+                wave.generate(aCycle);
+                return wave;
+            }();
+            return &sine;
+        }
+        bool isSourceFilterParallel(int) override { return getBoolParamValue(kSFiPar); }
+        float* getVATableA(int, int iWide) override { return m_aPans[iWide]; }
+        float* getVATableB(int, int) override { return m_aRatios; }
+        float* getVATableC(int, int) override { return m_aRatios; }
+        float m_aPans[2][16] = { { 0.1f, 0.9f, 0.3f, 0.7f }, { 0.5f, 0.1f, 0.9f } };
+        float m_aRatios[16] = { 1.0f, 1.01f, 0.99f, 1.02f, 0.98f };
+    };
+    const struct
+    {
+        char m_aWhat[40];
+        QuasarParamID m_eSwitch;
+        int m_iTo;
+        std::vector<std::pair<QuasarParamID, int>> m_vSettings;
+    } aCases[] = {
+        { "a filter of the source", kAF2On, 1, {} },
+        { "the first one, a comb", kAF1On, 1, { { kAF1Type, kFilterCombPos } } },
+        { "side by side", kSFiPar, 1, { { kAF1On, 1 }, { kAF2On, 1 } } },
+        { "two sides, with a filter", kAStereo, 0, { { kAF1On, 1 } } },
+        { "two sides", kAStereo, 0, {} },
+        { "another unison", kAVAWideUnison, 1, {} },
+        { "to the second filter", kSAEfxRot, 2, { { kF2On, 1 } } },
+        { "a main filter, a comb", kF1On, 1, { { kF1Type, kFilterCombPos } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        EngineRig<SinePreset> rig;
+        rig.m_Preset.Set(kOutputLimiterOn, 0);
+        rig.m_Preset.Set(kAhd1Attck, 0.0f);
+        rig.m_Preset.Set(kAhd1Sustn, 1.0f);
+        rig.m_Preset.Set(kF1On, 0);
+        rig.m_Preset.Set(kAVAPhas, 0.0f);
+        rig.m_Preset.Set(kAVANOsc, 0.2f);
+        for (const QuasarParamID eCutoff : { kAF1Cut, kAF2Cut, kF1Cut, kF2Cut })
+            rig.m_Preset.Set(eCutoff, 0.4f);
+        for (const auto& [eParam, iValue] : c.m_vSettings)
+            rig.m_Preset.Set(eParam, iValue);
+        const int iFrom = rig.m_Preset.getIntParamValue(c.m_eSwitch);
+        rig.NoteOn(57);
+        rig.Run(200);
+        for (int i = 0; i < 10; ++i) {
+            rig.m_Preset.Set(c.m_eSwitch, i % 2 ? iFrom : c.m_iTo);
+            rig.Run(21);
+        }
+        float fBend = 0.0f; // the third difference: a tone as low as this one hardly has any
+        for (const auto* p : { &rig.m_vLeft, &rig.m_vRight })
+            for (size_t i = 200 * kQuasarBlock; i < p->size(); ++i)
+                fBend = std::max(fBend, std::abs((*p)[i] - 3 * (*p)[i - 1] + 3 * (*p)[i - 2] - (*p)[i - 3]));
+        CHECK(fBend < 0.02f * rig.Peak(200 * kQuasarBlock));
+    }
+}
+
+TEST_CASE("Quasar voice: a source's filter comes back without what it heard before")
+{
+    for (const QuasarParamID eSwitch : { kAF1On, kAOn }) {
+        CAPTURE(eSwitch);
+        VoiceRig rig;
+        rig.m_Preset.Set(kBOn, 1);
+        rig.m_Preset.Set(kBAmp, 0.0f);
+        rig.m_Preset.Set(kF1On, 0);
+        rig.m_Preset.Set(kAhd1Sustn, 1.0f);
+        rig.m_Preset.Set(kAF1On, 1);
+        rig.m_Preset.Set(kAF1Type, kFilterCombPos);
+        rig.m_Preset.Set(kAF1Res, 1.0f); // rings for long
+        rig.NoteOn(57);
+        rig.Run(300);
+        rig.m_Preset.Set(kAVAVol, 0.0f);
+        rig.Run(10);
+        rig.m_Preset.Set(eSwitch, 0);
+        rig.Run(300);
+        rig.m_Preset.Set(eSwitch, 1);
+        const size_t uFrom = rig.m_vLeft.size();
+        rig.Run(100);
+        CHECK(rig.Peak(uFrom) < 1e-4f);
     }
 }
 

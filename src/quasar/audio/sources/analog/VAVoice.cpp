@@ -162,8 +162,34 @@ static float WideShare(int i, float fCount)
 void VAVoice::processOscillators(int iSource, const Settings& settings, float* pLeft, float* pRight,
                                  VXRandomnessSource& random)
 {
-    if (std::exchange(m_aFirstBlock[iSource], false))
+    const bool bFirst = std::exchange(m_aFirstBlock[iSource], false);
+    if (bFirst)
         Start(iSource, settings.m_fPhase, random);
+    Unison& unison = m_aUnisons[iSource];
+    const float* const pPans = pRight ? settings.m_Spread.m_pPans : nullptr;
+    if (!bFirst && unison.m_Spread.m_pPans == pPans && unison.m_bWide == settings.m_bWide)
+        return AddOscillators(iSource, settings, pLeft, pRight);
+    const Unison old = std::exchange(unison, { settings.m_Spread, settings.m_bWide });
+    unison.m_Spread.m_pPans = pPans;
+    if (bFirst)
+        return AddOscillators(iSource, settings, pLeft, pRight);
+
+    // Another kind takes over within a block
+    Oscillator aOscillators[kMaxUnison];
+    std::copy_n(m_aOscillators[iSource], kMaxUnison, aOscillators);
+    Settings part = settings;
+    part.m_Spread = old.m_Spread;
+    part.m_bWide = old.m_bWide;
+    part.m_Gain.m_fEnd = 0.0f;
+    AddOscillators(iSource, part, pLeft, pRight);
+    std::copy_n(aOscillators, kMaxUnison, m_aOscillators[iSource]);
+    part = settings;
+    part.m_Gain.m_fStart = 0.0f;
+    AddOscillators(iSource, part, pLeft, pRight);
+}
+
+void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft, float* pRight)
+{
     if (!settings.m_pWave || settings.m_pWave->getNumFrames() < SynthWaveform::kSynthFrames)
         return;
 

@@ -53,10 +53,17 @@ private:
     struct Run; // what one oscillator does in a block
 
     void Start(int iSource, float fPhase, VXRandomnessSource& random);
+    void AddOscillators(int iSource, const Settings& settings, float* pLeft, float* pRight);
     void Walk(Oscillator& oscillator, const Run& run, struct BandReader& reader, float* pValues) const;
 
     float m_fSampleRate = 44100.0f;
     bool m_aFirstBlock[kQuasarSources] = { true, true, true, true };
+    struct Unison // as it was in the last block; one side has no places
+    {
+        Spread m_Spread;
+        bool m_bWide = false;
+    };
+    Unison m_aUnisons[kQuasarSources];
     Oscillator m_aOscillators[kQuasarSources][kMaxUnison] = {};
     VANoise m_aNoises[kQuasarSources];
 };
