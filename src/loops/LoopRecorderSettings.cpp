@@ -98,8 +98,9 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
     if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     ReadValues(pBlob, C::kFlagNotSaved);
-    const bool bSaved =
-        !m_bFileMissing && !m_pEngine->HasNewerLoop() && m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion;
+    const bool bSaved = !m_bFileMissing && !m_pEngine->HasNewerLoop() &&
+                        m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion &&
+                        !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // the file has what was cleared
     CFileRef file;
     const bool bFile = m_Settings.FindFile(pBlob, file);
     if (bFile && !(bSaved && file == m_TapeLoop) && // else it plays on
