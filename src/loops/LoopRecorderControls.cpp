@@ -230,7 +230,7 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
         break;
     case kRecSelected: DoModeAction(long(CtrlValue(kRecWhenSelected))); break;
     case kRecTransportStarts:
-        if (!bOn && engine.transportMode() != kLooperArmedToPlay && engine.transportMode() != kLooperArmedToRecord)
+        if (!bOn && !engine.WaitsForSong())
             DoModeAction(WhenClockStarts());
         break;
     default: break;

@@ -59,6 +59,8 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
             ReceiveCommand();
         DoCommand(ReceiveCommand());
+        while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
+            DoCommand(ReceiveCommand());
         while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
             DoCommand(ReceiveCommand()); // in this block, too, as the others do that it counts in with
     }

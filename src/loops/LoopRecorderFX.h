@@ -59,6 +59,14 @@ public:
     {
         return m_iImport != kNoImport ? IsPatchActive() : CLoopBaseFX::CanBegin() && (m_lLength != 0 || !m_bLive);
     }
+    bool WaitsForSong() const // or will, once it has heard what is on its way
+    {
+        const eLooperCommand eOff = m_lLength == 0 ? kRecordOffCommand : kStopCommand; // a loop plays instead
+        const eLooperCommand e = m_Commands.Newest({ kDeferredPlayCommand, kDeferredRecordCommand, kPlayCommand,
+                                                     kRecordOnCommand, kStopCommand, kPatchStoppingCommand, eOff });
+        return e == kNoCommand ? m_eMode == kLooperArmedToPlay || m_eMode == kLooperArmedToRecord
+                               : e == kDeferredPlayCommand || e == kDeferredRecordCommand;
+    }
     bool isRecording() const
     {
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;

@@ -337,11 +337,14 @@ void CLoopRecorderShell::ShowTransport()
         if (dTempo >= 40.0 && dTempo <= 240.0)
             UpdateUsingAutomation(kRecTempo, float(dTempo));
     }
-    Show(kRecPlayStop, engine.IsPatchActive() && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
-    Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);
+    const bool bActive = engine.IsPatchActive();
+    if (!bActive || engine.CommandQueueEmpty()) { // else the buttons are ahead of it
+        Show(kRecPlayStop, bActive && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
+        Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);
+        Show(kRecFadeOut, engine.isFadingOut() ? 1.0f : 0.0f);
+    }
     if (m_bLive)
         FollowMetronomePref(kRecMetronome, kHintChangedSilently);
-    Show(kRecFadeOut, engine.isFadingOut() ? 1.0f : 0.0f);
     const auto status = [this](long lIndex, bool b, long lMode) {
         if ((CtrlValue(lIndex) != 0.0f) != b)
             Set(lIndex, b ? 1.0f : 0.0f, lMode);

@@ -2,6 +2,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <initializer_list>
 
 // What loop engines are asked for
 enum eLooperCommand : int32_t {
@@ -77,14 +78,17 @@ public:
         return m_uRead.load(std::memory_order_acquire) == m_uWritten.load(std::memory_order_acquire);
     }
 
-    bool Holds(eLooperCommand eCommand) const // any thread
+    // Any thread: the newest one of these that is on its way, or kNoCommand
+    eLooperCommand Newest(std::initializer_list<eLooperCommand> commands) const
     {
-        const uint64_t uEnd = m_uWritten.load(std::memory_order_acquire);
-        for (uint64_t u = m_uRead.load(std::memory_order_acquire); u < uEnd; ++u)
-            if (m_aSlots[u % kSlots].load(std::memory_order_acquire) == eCommand)
-                return true;
-        return false;
+        const uint64_t uFirst = m_uRead.load(std::memory_order_acquire);
+        for (uint64_t u = m_uWritten.load(std::memory_order_acquire); u > uFirst; --u)
+            for (eLooperCommand e : commands)
+                if (m_aSlots[(u - 1) % kSlots].load(std::memory_order_acquire) == e)
+                    return e;
+        return kNoCommand;
     }
+    bool Holds(eLooperCommand eCommand) const { return Newest({ eCommand }) == eCommand; }
 
 private:
     static constexpr uint64_t kSlots = 1024;

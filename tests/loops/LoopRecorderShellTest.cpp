@@ -198,6 +198,13 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(level(vA) == doctest::Approx(0.1f).epsilon(0.01));
     CHECK(level(vB) == doctest::Approx(0.4f).epsilon(0.01));
     CHECK(level(vLayered) == doctest::Approx(0.3f).epsilon(0.01));
+    b.Turn(kRecClear, 1.0f);
+    b.Play(9600);
+    CHECK(b.Save().size() == 4292);
+    CHECK(b.Load(vB) == 0); // the host takes the clear back
+    b.Turn(kRecPlay, 1.0f);
+    CHECK(b.Play(24000) == doctest::Approx(0.4f).epsilon(0.01));
+    CHECK(b.Save().size() == vB.size());
 
     std::vector<CFileRef> vFiles;
     CHECK(a->GetUsedFiles(vA.data(), vFiles) == 1);
@@ -419,6 +426,70 @@ TEST_CASE("The host's commands start and clear as the menus say, and the older s
         if (c.eMode != kLooperRecording)
             CHECK(recorder.Shell().Engine().isBufferEmpty() == c.bEmpty);
     }
+}
+
+TEST_CASE("What waits for the song begins with it, whether that starts at once or later")
+{
+    const THome home;
+    enum EThen { kNothing, kStops, kLetsGo }; // before the song starts
+    for (const bool bLoop : { true, false })
+        for (const long lButton : { kRecPlay, kRecRecord })
+            for (const EThen eThen : { kNothing, kStops, kLetsGo })
+                for (int iMenu = CLoopRecorderFX::kDoNothing; iMenu <= CLoopRecorderFX::kPlay; ++iMenu) {
+                    CAPTURE(bLoop);
+                    CAPTURE(lButton);
+                    CAPTURE(int(eThen));
+                    CAPTURE(iMenu);
+                    CRecorder atOnce(false), later(false);
+                    for (CRecorder* p : { &atOnce, &later }) {
+                        const auto pause = [&] { p->Play(p == &later ? 1440 : 0); };
+                        p->m_Transport.Play();
+                        if (bLoop)
+                            p->Record(0.3f, 96000);
+                        p->Turn(kRecStop, 1.0f);
+                        p->m_Transport.Stop();
+                        p->Play(4800);
+                        p->Turn(kRecWhenClockStarts, float(iMenu));
+                        p->Turn(lButton, 1.0f);
+                        pause();
+                        if (eThen != kNothing)
+                            p->Turn(eThen == kStops ? kRecStop : kRecRecord, eThen == kStops ? 1.0f : 0.0f);
+                        pause();
+                        p->Turn(kRecHost, 3.0f); // the song will start
+                        p->m_Transport.Play();
+                        p->Play(4800);
+                    }
+                    CHECK(atOnce.Shell().Engine().transportMode() == later.Shell().Engine().transportMode());
+                    CHECK(atOnce.Shell().Engine().isBufferEmpty() == later.Shell().Engine().isBufferEmpty());
+                    if (lButton == kRecPlay && eThen == kNothing && iMenu != CLoopRecorderFX::kClear)
+                        CHECK(atOnce.Shell().Engine().isBufferEmpty() != bLoop);
+                }
+}
+
+TEST_CASE("Buttons stay as they were pressed until the next block, and go out with the patch")
+{
+    const THome home;
+    CRecorder recorder;
+    recorder.Record(0.3f, 48000);
+    const auto press = [&](long lButton, float fValue) {
+        recorder.Turn(lButton, fValue);
+        recorder.m_Host.TakeReports();
+        for (int i = 0; i < 3; ++i) {
+            recorder.Shell().Idle();
+            CHECK(recorder->CtrlValue(int(lButton)) == fValue);
+            if (i > 0)
+                recorder.Run(480);
+        }
+        CHECK(recorder.m_Host.TakeReports().find(std::to_string(lButton) + ":") == std::string::npos);
+    };
+    press(kRecRecord, 1.0f);
+    press(kRecRecord, 0.0f);
+    press(kRecPlayStop, 0.0f);
+    press(kRecPlayStop, 1.0f);
+    press(kRecFadeOut, 1.0f);
+    recorder.Turn(kRecHost, 2.0f); // the patch stops, and nothing is processed any more
+    recorder.Shell().Idle();
+    CHECK(recorder->CtrlValue(kRecPlayStop) == 0.0f);
 }
 
 TEST_CASE("Lengths and positions read as bars and beats")
