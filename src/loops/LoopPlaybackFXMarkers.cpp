@@ -166,6 +166,8 @@ char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
     const auto pTree = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
     {
         std::vector<AudioFileMarker> vNew = MarkersIn(pTree.Get());
+        for (AudioFileMarker& marker : vNew) // the file may have got another tempo since
+            marker.beatPosition = SecondsToBeats(marker.secondsPosition);
         const std::lock_guard<std::mutex> lock(m_Mutex);
         m_vMarkers = std::move(vNew);
     }

@@ -1205,3 +1205,10 @@ TEST_CASE("Opening, editing, drawing and saving go on while it plays")
     player.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
 }
+    // Another program may have given it another tempo: markers stay where they sound
+    const TBeatFile faster(std::vector<float>(96000, 0.25f), 8);
+    std::filesystem::copy_file(faster.m_sPath, file.m_sPath);
+    CPlayer later;
+    CHECK(later.LoadSetting(vSetting) == 0);
+    CHECK(later.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(4.0));
+
