@@ -289,7 +289,8 @@ void CLoopPlaybackFX::Seek(TLoopSeek const& seek)
         m_bWillJump = isPlaying();
     } else {
         m_Seek.m_Cycle = seek.m_Cycle;
-        m_Controller.SetCycle(seek.m_Cycle);
+        if (!m_bWillJump || !seek.m_Cycle.m_bOn) // else it is that of the place to come
+            m_Controller.SetCycle(seek.m_Cycle);
     }
 }
 
@@ -380,6 +381,7 @@ void CLoopPlaybackFX::FollowController(bool bWouldJump)
         m_eMode = kLooperWaitingToPlay;
     } else if (!m_Controller.IsPlaying() || (m_eMode == kLooperFadingOut && m_Controller.IsFadedOut())) {
         m_bStoppedAtEnd = m_eMode != kLooperStopping;
+        m_bWasPlayingAtReset = false; // it has ended since
         Stop();
     } else if (m_eMode == kLooperFadingIn && !m_Controller.IsFading()) {
         m_eMode = kLooperPlaying;
@@ -420,11 +422,7 @@ void CLoopPlaybackFX::Reset()
 {
     g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
     m_bWasPlayingAtReset = m_eMode == kLooperPlaying;
-    if (m_eMode == kLooperPlaying) {
-        m_dResetPosition = m_dShownPosition;
-        return;
-    }
-    if (m_eMode == kLooperFadingOut || m_eMode == kLooperFadingIn)
+    if (m_eMode == kLooperPlaying || m_eMode == kLooperFadingOut || m_eMode == kLooperFadingIn)
         return;
     if (m_eMode != kLooperWaitingToPlay) // hosts reset when the song starts, for which it waits
         Stop();

@@ -70,11 +70,24 @@ public:
                (CLoopBaseFX::CanBegin() || m_eMode > kLooperStopping || m_Commands.Holds(kFadeOutCommand) ||
                 m_EngineFiles.HasNew());
     }
-    bool isPlayingOrGoingToPlaySoon() const { return m_bPlayRetained || isPlaying(); }
+    // These two know what is on its way to the engine
+    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop
+    {
+        const eLooperCommand e =
+            m_Commands.Newest({ kPlayCommand, kDeferredPlayCommand, kStopCommand, kPatchStoppingCommand });
+        return e == kNoCommand ? isPlaying() && m_eMode != kLooperStopping
+                               : e == kPlayCommand || e == kDeferredPlayCommand;
+    }
+    bool WaitsToPlay() const
+    {
+        const eLooperCommand e = m_Commands.Newest(
+            { kPlayCommand, kDeferredPlayCommand, kPatchStartingCommand, kStopCommand, kPatchStoppingCommand });
+        return e == kNoCommand ? m_eMode == kLooperWaitingToPlay && !m_EngineFiles.HasNew()
+                               : e != kStopCommand && e != kPatchStoppingCommand;
+    }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
     bool IsCycleActive() const { return m_bCycleActive; }
-    double PendingSeek() const { return m_dPendingSeek; }         // seconds of the file; below 0: none
-    double PositionWhenReset() const { return m_dResetPosition; } // the same
+    double PendingSeek() const { return m_dPendingSeek; } // seconds of the file; below 0: none
     double PlaybackPositionAsFraction() const
     {
         const double dSeconds = fileTotalSeconds();
@@ -126,5 +139,5 @@ private:
 
     TShared<bool> m_bStoppedAtEnd{ false }, m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };
     TShared<long> m_lNextPlace{ 0 }; // in the file; below 0: it is ready
-    TShared<double> m_dShownPosition{ 0.0 }, m_dResetPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
+    TShared<double> m_dShownPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
 };

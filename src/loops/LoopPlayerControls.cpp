@@ -183,7 +183,7 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
     case kPlayerPlayOnTransport:
         if (IsSwitch(lIndex) && (isEmpty() || !engine.IsPatchActive()))
             Set(kPlayerSwitch, fValue);
-        else if (bOn && (!engine.isPlayingOrGoingToPlaySoon() || engine.transportMode() == kLooperStopping))
+        else if (bOn && !engine.isPlayingOrGoingToPlaySoon())
             StartAt(lIndex);
         break;
     case kPlayerPlay:
@@ -233,8 +233,11 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
         break;
     case kPlayerPatchStarts:
         engine.SetPatchActive(bOn);
-        if (bOn && CtrlValue(kPlayerOnPatchChange) != 0.0f)
-            engine.PatchStartingCommand();
+        if (!bOn || CtrlValue(kPlayerOnPatchChange) == 0.0f)
+            break;
+        if (long(CtrlValue(kPlayerPlayFrom)) != kFromHere && !engine.isPlayingOrGoingToPlaySoon())
+            StartAt(kPlayerPlayOnPatch);
+        engine.PatchStartingCommand();
         break;
     case kPlayerPatchStops:
         if (!bOn)
@@ -249,15 +252,14 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
             Set(kPlayerPlayOnPatch, 1.0f, C::kModeHostText);
         break;
     case kPlayerTransportStarts:
-        if (bOn) { // after a reset the file goes on where it was
-            if (engine.TakeWasPlayingAtReset()) {
-                engine.StopCommand();
-                const double dSeconds = engine.PositionWhenReset();
-                MasterSeek(isUsingBeats() ? engine.SecondsToBeats(dSeconds) : dSeconds);
-                engine.PlayCommand();
-            }
-        } else if (CtrlValue(kPlayerOnPlay) != 0.0f) {
+        if (engine.WaitsToPlay()) // it begins with the song, and where it was told to
+            break;
+        if (!bOn && CtrlValue(kPlayerOnPlay) != 0.0f) {
             Set(kPlayerPlayOnTransport, 1.0f, C::kModeHostText);
+        } else if (bOn && engine.TakeWasPlayingAtReset()) { // it goes on where it was, or has been put
+            engine.StopCommand();
+            MasterSeek(NextPosition());
+            engine.PlayCommand();
         }
         break;
     default: break;
@@ -287,7 +289,7 @@ void CLoopPlayerShell::StartAt(long lIndex)
                        : lIndex == kPlayerSwitchMarker   ? long(kFromMarker)
                        : lIndex == kPlayerSwitchRelative ? long(kFromSong)
                                                          : long(CtrlValue(kPlayerPlayFrom));
-    const double dHere = CurrentPosition();
+    const double dHere = m_pEngine->TakeStoppedAtEnd() ? 0.0 : CurrentPosition(); // from the end on there is nothing
     MasterSeek(lFrom == kFromHere     ? dHere
                : lFrom == kFromMarker ? m_pEngine->WithFile([&](TLoopFile const* pFile) {
                      return pFile ? double(pFile->m_pMarkers->timeForPrevMarker(float(dHere + kAhead), isUsingBeats()))
@@ -314,6 +316,7 @@ void CLoopPlayerShell::PlayWithOrWithoutSync()
 void CLoopPlayerShell::StopPlaying()
 {
     m_pEngine->StopCommand();
+    m_pEngine->TakeWasPlayingAtReset();
     EnsureCountInIsTurnOff();
 }
 
@@ -322,6 +325,12 @@ void CLoopPlayerShell::StopPlaying()
 double CLoopPlayerShell::CurrentPosition() const
 {
     return (m_pEngine->isPlaying() ? m_pEngine->PlaybackPositionAsFraction() : double(m_fFraction)) * Length();
+}
+
+double CLoopPlayerShell::NextPosition() const
+{
+    const double dPending = m_pEngine->PendingSeek();
+    return dPending < 0.0 ? CurrentPosition() : isUsingBeats() ? m_pEngine->SecondsToBeats(dPending) : dPending;
 }
 
 // Below 0: only the cycle changes. It lasts from marker to marker.
@@ -333,7 +342,7 @@ void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
     m_Seek.m_bCycle = bCycle;
     TRegion region;
     if (bCycle && NumMarkers() > 0)
-        region = MarkerRegion((dPosition < 0.0 ? CurrentPosition() : dPosition) + kAhead, isUsingBeats());
+        region = MarkerRegion((dPosition < 0.0 ? NextPosition() : dPosition) + kAhead, isUsingBeats());
     m_Seek.m_dCycleStart = region.m_dStart;
     m_Seek.m_dCycleEnd = region.m_dEnd;
     SeekAs(m_Seek);
@@ -351,6 +360,10 @@ static double OnBeat(double dBeats)
 void CLoopPlayerShell::SeekAs(TSeekRecord const& record)
 {
     const double dLength = Length(), dTarget = record.m_dTarget;
+    if (dTarget >= 0.0) { // what was before no longer counts
+        m_iLastMarker = -1;
+        m_pEngine->TakeStoppedAtEnd();
+    }
     if (dLength > 0.0 && dTarget >= dLength)
         return m_pEngine->StopCommand();
     const bool bBeats = isUsingBeats();
@@ -416,8 +429,9 @@ void CLoopPlayerShell::GoToPreviousMarker()
     const double dNow = MonotonicSeconds(), dHere = CurrentPosition(), dLength = Length();
     const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
     bool bAgain = dNow - m_dLastPress.Exchange(dNow) < m_dDoubleClick;
+    int i = -1;
     const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
-        const int i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength) : -1;
+        i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength) : -1;
         if (!pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0) {
             const double dBars = double(Numerator());
             const double dFrom = dHere + (bPlays ? 0.0 : kAhead);
@@ -426,7 +440,7 @@ void CLoopPlayerShell::GoToPreviousMarker()
         const auto time = [&](int iMarker) { return pFile->m_pMarkers->MarkerTimeForIndex(iMarker, bBeats); };
         bAgain = bAgain || (bPlays ? m_pEngine->IsCycleActive() && long(CtrlValue(kPlayerSnap)) == kSnapMarker
                                    : std::abs(time(i) - dHere) <= 1e-6 * dLength);
-        const bool bMoved = m_iLastMarker.Exchange(i) != i;
+        const bool bMoved = m_iLastMarker != i || m_iMarkerStep >= 0;
         if (bMoved || !bPlays)
             m_iMarkerStep = -1;
         if (!bAgain || i <= 0)
@@ -437,12 +451,14 @@ void CLoopPlayerShell::GoToPreviousMarker()
         return time(i + iStep);
     });
     SeekAndShow(dTarget);
+    m_iLastMarker = i;
 }
 
 void CLoopPlayerShell::GoToNextMarker()
 {
     const double dHere = CurrentPosition(), dLength = Length();
     const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
+    int i = -1;
     const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
         const int iMarkers = pFile ? pFile->m_pMarkers->GetNumberOfMarkers() : 0;
         const double dFrom = dHere + (bPlays ? 0.0 : kAhead);
@@ -451,8 +467,8 @@ void CLoopPlayerShell::GoToNextMarker()
             const double d = bBeats ? (std::floor(dFrom / dBars) + 8.0) * dBars : std::floor(dFrom) + 20.0;
             return d < dLength ? d : m_pEngine->IsCycleActive() ? 0.0 : -1.0;
         }
-        const int i = MarkerAt(*pFile, dFrom);
-        if (m_iLastMarker.Exchange(i) != i || !bPlays) {
+        i = MarkerAt(*pFile, dFrom);
+        if (m_iLastMarker != i || !bPlays) {
             const bool bWaits = long(CtrlValue(kPlayerSnap)) == kSnapMarker;
             m_iMarkerStep = bPlays && bWaits && !m_pEngine->IsCycleActive() ? 2 : 1;
         } else {
@@ -463,8 +479,11 @@ void CLoopPlayerShell::GoToNextMarker()
         const double d = pFile->m_pMarkers->MarkerTimeForIndex(i + m_iMarkerStep, bBeats);
         return d + kAhead < dLength ? d : -1.0;
     });
-    if (dTarget >= 0.0)
-        return SeekAndShow(dTarget);
-    MasterSeek(-1.0);
-    m_iMarkerStep = 0;
+    if (dTarget >= 0.0) {
+        SeekAndShow(dTarget);
+    } else {
+        MasterSeek(-1.0);
+        m_iMarkerStep = 0;
+    }
+    m_iLastMarker = i;
 }

@@ -43,6 +43,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
     if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     ReadValues(pBlob, C::kFlagNotSaved | C::kFlagFixed);
+    m_pEngine->TakeWasPlayingAtReset(); // what the song would bring back is over
     if (CFileRef file; CLooperSettings::HasFile(pBlob) && m_Settings.FindFile(pBlob, file)) {
         const KolxRef<__KolxData> pMarkers = m_Settings.FindChunk(pBlob, kMarkerChunk);
         TLoopFile* const pOpen = m_pEngine->GetFile();
@@ -50,6 +51,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
             pOpen->m_pMarkers->ClearMarkers();
             if (pMarkers)
                 pOpen->m_pMarkers->MarkerFromData(pMarkers.Get());
+            MasterSeek(-1.0);
             RefreshAfterFileLoaded(false);
         } else {
             const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay so
@@ -78,6 +80,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file)
         return eCode;
     m_File = file;
     m_MissingMarkers = {};
+    m_pEngine->TakeWasPlayingAtReset();
     RefreshPosition(0.0);
     return eCode;
 }
@@ -92,6 +95,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, TMarkers cons
         if (markers.m_pData && markers.m_pData->Length() > 0)
             opened.m_pMarkers->MarkerFromData(markers.m_pData.Get());
     }
+    MasterSeek(0.0); // what waits was meant for the file before
     return eCode;
 }
 

@@ -328,7 +328,8 @@ void CLoopPlayerShell::OnIdle()
 void CLoopPlayerShell::ShowTransport()
 {
     CLoopPlaybackFX const& engine = *m_pEngine;
-    if (engine.CommandQueueEmpty()) {
+    const bool bHeard = engine.CommandQueueEmpty() || !engine.IsPatchActive(); // else the buttons are ahead of it
+    if (bHeard) {
         const bool bRuns = engine.transportMode() != kLooperStopped && engine.SecondsSinceProcess() <= 0.5;
         for (long l = kPlayerSwitch; l <= kPlayerSwitchRelative; ++l)
             Show(l, bRuns ? 1.0f : 0.0f);
@@ -337,7 +338,8 @@ void CLoopPlayerShell::ShowTransport()
     const float fTempo = CtrlValue(kPlayerSync) != 0.0f ? float(engine.HostTempo()) + 0.0005f : float(dFileTempo);
     if (std::floor(10.0f * fTempo) != std::floor(10.0f * CtrlValue(kPlayerTempo)))
         Set(kPlayerTempo, fTempo);
-    Show(kPlayerFadeOut, engine.IsFadingOut() ? 1.0f : 0.0f);
+    if (bHeard || engine.isStopped())
+        Show(kPlayerFadeOut, engine.IsFadingOut() ? 1.0f : 0.0f);
 }
 
 // A marker shows a little before it is reached
@@ -354,8 +356,8 @@ void CLoopPlayerShell::ShowMarkers()
         Tell(kCurrentMarkerChanged);
     Set(kPlayerCurrentMarker, float(i), C::kModeHost);
     int iNext = m_pEngine->IsCycleActive() ? i : i + 1;
-    if (const double dPending = m_pEngine->PendingSeek(); m_pEngine->isPlaying() && dPending >= 0.0)
-        iNext = indexAt((isUsingBeats() ? m_pEngine->SecondsToBeats(dPending) : dPending) + kAhead);
+    if (m_pEngine->isPlaying() && m_pEngine->PendingSeek() >= 0.0)
+        iNext = indexAt(NextPosition() + kAhead);
     if (iNext >= 0)
         Set(kPlayerUpcomingMarker, float(iNext), C::kModeHost);
 }

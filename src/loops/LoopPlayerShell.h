@@ -66,6 +66,7 @@ public:
     bool isUsingBeats() const { return CtrlValue(kPlayerSync) != 0.0f && m_pEngine->fileReallyHasBeats(); }
     double Length() const { return isUsingBeats() ? m_pEngine->fileTotalBeats() : m_pEngine->fileTotalSeconds(); }
     double CurrentPosition() const;
+    double NextPosition() const; // where a jump or a start leads that waits; else the same
     double SecondsOf(double dPosition) const
     {
         return isUsingBeats() ? m_pEngine->BeatsToSeconds(dPosition) : dPosition;

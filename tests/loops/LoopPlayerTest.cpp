@@ -342,6 +342,92 @@ TEST_CASE("The host's song and patches start it, and it goes on after a reset")
     CHECK(Peak(player.Play(4800)) == 0.0f);
 }
 
+TEST_CASE("The song brings a file in where it was told to last")
+{
+    std::vector<float> v(96000 * 4);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = 0.1f + float(i) / float(2 * v.size());
+    const TTempSoundFile file(v), other(v);
+    CPlayer saved;
+    saved.Load(other.m_Ref);
+    const std::vector<char> vOther = saved.Save();
+    constexpr double kSilent = -1.0;
+    const auto place = [](CPlayer& player) { // seconds
+        const float f = player.Play(480).back();
+        return f == 0.0f ? kSilent : 16.0 * (double(f) - 0.1);
+    };
+
+    // It played when the host reset it
+    struct TReset
+    {
+        char m_acWhat[32];
+        std::function<void(CPlayer&)> m_Meanwhile;
+        double m_dBegin;
+    };
+    const TReset aResets[] = {
+        { "nothing", [](CPlayer&) {}, 2.0 },
+        { "\"Stop\"", [](CPlayer& p) { p.Turn(kPlayerStop, 1.0f); }, kSilent },
+        { "another place", [](CPlayer& p) { p.Turn(kPlayerPlace, 0.5f); }, 4.0 },
+        { "\"Play from Start\"", [](CPlayer& p) { p.Turn(kPlayerPlay, 1.0f); }, 0.0 },
+        { "its setting again", [](CPlayer& p) { p.LoadSetting(p.Save()); }, kSilent },
+        { "another setting", [&](CPlayer& p) { p.LoadSetting(vOther); }, kSilent },
+        { "another file", [&](CPlayer& p) { p.Load(other.m_Ref); }, kSilent },
+    };
+    for (const TReset& c : aResets) {
+        CAPTURE(c.m_acWhat);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        player.Play(96000);
+        player->Reset();
+        player.m_Transport.Stop();
+        player.Play(480);
+        c.m_Meanwhile(player);
+        player.Play(480);
+        player.Turn(kPlayerHost, 4.0f);
+        player.m_Transport.Play();
+        CHECK(place(player) == doctest::Approx(c.m_dBegin).epsilon(0.01).scale(1.0));
+    }
+
+    // Or it would start with the song anyway, from where "Play from" says
+    for (const long lButton : { kPlayerPlay, kPlayerSwitchHere, kPlayerStop })
+        for (const float fPlayFrom : { 0.0f, 1.0f })
+            for (const long lLater : { 0, 1440 }) {
+                CAPTURE(lButton);
+                CAPTURE(fPlayFrom);
+                CAPTURE(lLater);
+                CPlayer player;
+                player.Load(file.m_Ref);
+                player.Turn(kPlayerOnPlay, 1.0f);
+                player.Turn(kPlayerPlayFrom, fPlayFrom);
+                player.m_Transport.Stop();
+                player.Turn(kPlayerPlace, 0.5f);
+                player.Play(480);
+                player.Turn(lButton, 1.0f);
+                player.Play(lLater);
+                player.Turn(kPlayerHost, 3.0f);
+                player.m_Transport.Play();
+                const bool bFromStart = lButton == kPlayerPlay || (lButton == kPlayerStop && fPlayFrom == 1.0f);
+                CHECK(place(player) == doctest::Approx(bFromStart ? 0.0 : 4.0).epsilon(0.01).scale(1.0));
+            }
+
+    // A patch as well, also when it was left a moment ago
+    for (const long lAway : { 0, 4800 }) {
+        CAPTURE(lAway);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerPlayFrom, 1.0f);
+        player.Turn(kPlayerOnPatchChange, 1.0f);
+        player.Turn(kPlayerPlace, 0.5f);
+        player.Turn(kPlayerSwitchHere, 1.0f);
+        player.Play(4800);
+        player.Turn(kPlayerHost, 2.0f);
+        player.Play(lAway);
+        player.Turn(kPlayerHost, 1.0f);
+        CHECK(place(player) == doctest::Approx(0.0).epsilon(0.01).scale(1.0));
+    }
+}
+
 TEST_CASE("A patch that is selected again begins its file anew, at the point that everything waits for")
 {
     std::vector<float> v(96000 * 4);
@@ -509,6 +595,70 @@ TEST_CASE("It plays from marker to marker, waits for them, and steps between the
         player.Turn(kPlayerNext, 1.0f);
         CHECK(at() == 3);
     }
+    SUBCASE("Steps count from the place that was chosen last")
+    {
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        CHECK(at() == 1);
+        player.Turn(kPlayerNext, 1.0f);
+        CHECK(at() == 3);
+        player.Turn(kPlayerReturn, 1.0f);
+        CHECK(at() == 1);
+        player.Turn(kPlayerNext, 1.0f);
+        CHECK(at() == 3);
+        player.Turn(kPlayerNext, 1.0f);
+        player.Turn(kPlayerPlace, 3.5f / 8.0f);
+        CHECK(at() == 4);
+        for (long lExpected : { 3, 1 }) {
+            player.Turn(kPlayerPrevious, 1.0f);
+            CHECK(at() == lExpected);
+        }
+        // Also while a step waits for its bar
+        player.Turn(kPlayerPlace, 2.5f / 8.0f);
+        at();
+        player.Turn(kPlayerSnap, 2.0f);
+        for (long lButton : { kPlayerNext, kPlayerPrevious, kPlayerPrevious })
+            player.Turn(lButton, 1.0f);
+        player.Play(96000);
+        CHECK(player->CtrlValue(kPlayerPlace) < 0.25f);
+    }
+    SUBCASE("A cycle that is switched on goes round the part that comes next, and not before it does")
+    {
+        player.Turn(kPlayerSnap, 2.0f);
+        player.Turn(kPlayerPlace, 5.0f / 8.0f);
+        player.Turn(kPlayerSwitchHere, 1.0f);
+        player.Play(24000);
+        player.Turn(kPlayerGotoMarker, 2.0f); // "Verse"
+        player.Turn(kPlayerCycle, 1.0f);
+        CHECK(at() == 6);
+        player.Play(96000 - 24000);
+        for (int i = 0; i < 5; ++i) {
+            CHECK(at() == 3);
+            player.Play(48000 - 480);
+            CHECK(at() == 4);
+            player.Play(48000 - 480);
+        }
+    }
+    SUBCASE("A setting begins at its start and cycles its own part, whatever played before")
+    {
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerMode, float(kPliantSpeed));
+        player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerOnPatchChange, 1.0f);
+        const std::vector<char> vSetting = player.Save();
+        const TTempSoundFile before(std::vector<float>(48000 * 8, 0.05f));
+        CPlayer fresh, used;
+        used.Load(before.m_Ref);
+        used.Turn(kPlayerPlace, 0.5f);
+        used.Turn(kPlayerSwitchHere, 1.0f);
+        used.Play(4800);
+        for (CPlayer* p : { &fresh, &used }) {
+            p->Turn(kPlayerHost, 2.0f);
+            p->LoadSetting(vSetting);
+            p->Turn(kPlayerHost, 1.0f);
+            for (long lExpected : { 1, 2, 1, 2 })
+                CHECK(std::lround(10.0f * p->Play(48000)[24000]) == lExpected);
+        }
+    }
     SUBCASE("It plays as if it had run since the song's start")
     {
         player.m_Transport.JumpTo(2.0 * 11.25); // quarters: 3.25 s of the second pass
@@ -571,6 +721,26 @@ TEST_CASE("A place that was asked for counts when more is asked for at once, by 
     play(0.55f);
     a.Turn(kPlayerSwitchHere, 1.0f); // it plays already
     play(0.6f);
+}
+
+TEST_CASE("A place that is chosen right behind the end of the file stays, in the whole group")
+{
+    const TTempSoundFile file(std::vector<float>(48000, 0.25f));
+    CPlayer a, b;
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(480);
+    }
+    a.Turn(kPlayerSwitchStart, 1.0f);
+    for (int i = 0; i < 110; ++i)
+        for (CPlayer* p : { &a, &b })
+            p->Run(480); // and no idle pass
+    a.Turn(kPlayerPlace, 0.5f);
+    for (CPlayer* p : { &a, &b }) {
+        p->Play(480);
+        CHECK((*p)->CtrlValue(kPlayerPlace) == doctest::Approx(0.5f));
+    }
 }
 
 TEST_CASE("A group plays along from where the song is")
@@ -1098,6 +1268,13 @@ TEST_CASE("A setting brings its file and markers back, and keeps naming a file t
     CHECK(lost.Shell().MarkerText(1) == "Verse");
     std::filesystem::remove(sMoved);
 
+    // Another program may have given it another tempo: markers stay where they sound
+    const TBeatFile faster(std::vector<float>(96000, 0.25f), 8);
+    std::filesystem::copy_file(faster.m_sPath, file.m_sPath);
+    CPlayer later;
+    CHECK(later.LoadSetting(vSetting) == 0);
+    CHECK(later.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(4.0));
+
     for (uint32_t uLength : { 0u, 7u, 0x7FFFFFFFu, 0xFFFFFFFFu }) { // damaged
         std::vector<char> v = vSetting;
         std::memcpy(v.data() + 4360, &uLength, 4);
@@ -1205,10 +1382,3 @@ TEST_CASE("Opening, editing, drawing and saving go on while it plays")
     player.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
 }
-    // Another program may have given it another tempo: markers stay where they sound
-    const TBeatFile faster(std::vector<float>(96000, 0.25f), 8);
-    std::filesystem::copy_file(faster.m_sPath, file.m_sPath);
-    CPlayer later;
-    CHECK(later.LoadSetting(vSetting) == 0);
-    CHECK(later.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(4.0));
-
