@@ -544,6 +544,8 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     UpdatePitches();
     m_abStarted[0] = m_abStarted[1] = true;
 
+    m_lPlayed = 0;
+    std::fill(std::begin(m_alRunUntil), std::end(m_alRunUntil), 0L);
     for (TLfo& lfo : m_aLfo)
         lfo.m_Lfo.Start();
     for (CBezierEnv& env : m_aEnv) {
@@ -588,6 +590,8 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
 
 void CDS1Voice::Stop()
 {
+    for (long i = 0; i < 3; ++i) // up to here it was held
+        m_aEnv[i].Skip(Rested(i, m_lPlayed));
     for (CBezierEnv& env : m_aEnv)
         env.Stop();
 }

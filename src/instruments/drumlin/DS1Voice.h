@@ -269,6 +269,8 @@ private:
                        CFilterLanes* pLanes);
     void RenderOutput(bool bStereo, bool bFade);
     void TakeController(long lIndex);
+    float Rested(long lModulator, long lUntil); // control blocks; it then runs until there
+    void RenderLfo(long lIndex);
     float ShiftOf(long eRoute) const; // by key and bend
     void RenderControls();
     void RenderSources(long lValid);
@@ -318,6 +320,10 @@ private:
     CBezierEnv m_aEnv[4];
     float m_afAttack[4] = {}, m_afSustain[4] = {}; // milliseconds
     TRoute m_aRoute[kNumRoutes];
+    // Envelopes 1 to 3 and the LFOs, in this order, rest while nothing listens to them
+    static constexpr long kNumResting = 5;
+    long m_alRunUntil[kNumResting] = {}; // frames of the note
+    long m_lPlayed = 0;                  // the same, before the block at hand
 
     // Filter, effects, output
     CStateVarTV m_aaFilter[2][2]; // stage, channel

@@ -150,6 +150,32 @@ bool CDS1Voice::IsStill() const
            std::none_of(m_aaSend[1], m_aaSend[1] + kNumSources, sendMoves);
 }
 
+float CDS1Voice::Rested(long lModulator, long lUntil)
+{
+    return float(m_lPlayed - std::exchange(m_alRunUntil[lModulator], lUntil)) / float(m_ProcData.m_lControlBlockSize);
+}
+
+void CDS1Voice::RenderLfo(long i)
+{
+    TLfo& lfo = m_aLfo[i];
+    if (!lfo.m_bOn)
+        return Vec::Clear(Line(kLfoLine + i), Vec::TLen(m_ProcData.m_lNumSubBlocks));
+    const long lFrames = m_ProcData.m_lFrames;
+    const float fRested = Rested(kNumResting - 2 + i, m_lPlayed + lFrames);
+    long lSync = -1;
+    if (lfo.m_bSynced && lfo.m_Sync.Process(m_ProcData.m_lPosition + m_lLeft, lFrames, lSync))
+        lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
+    if (fRested > 0.0f) {
+        lfo.m_Lfo.CatchUp(double(fRested));
+        // It would have met the song at the start of a period
+        if (lfo.m_bSynced && lfo.m_Sync.IsRunning() && lfo.m_Sync.GetBlockPhase() < fRested * lfo.m_Lfo.GetRate())
+            lfo.m_Lfo.SetPhase(lfo.m_Sync.GetBlockPhase());
+    }
+    if (lSync >= 0)
+        lfo.m_Lfo.SetSyncPoint(lSync, false);
+    lfo.m_Lfo.Process();
+}
+
 void CDS1Voice::RenderControls()
 {
     const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
@@ -175,25 +201,16 @@ void CDS1Voice::RenderControls()
     for (long i = 0; i < 4; ++i)
         if (uSources & (kFirstVia << i))
             TakeController(i);
-    for (long i = 0; i < 2; ++i) {
-        TLfo& lfo = m_aLfo[i];
-        if (!(uSources & (2u << i)))
-            continue;
-        if (!lfo.m_bOn) {
-            Vec::Clear(Line(kLfoLine + i), Vec::TLen(lSteps));
-            continue;
-        }
-        if (long lSync = -1; lfo.m_bSynced) {
-            if (lfo.m_Sync.Process(m_ProcData.m_lPosition + m_lLeft, lFrames, lSync))
-                lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
-            if (lSync >= 0)
-                lfo.m_Lfo.SetSyncPoint(lSync, false);
-        }
-        lfo.m_Lfo.Process();
-    }
+    for (long i = 0; i < 2; ++i)
+        if (uSources & (2u << i))
+            RenderLfo(i);
     for (long i = 0; i < 4; ++i)
-        if (uSources & (8u << i))
+        if (uSources & (8u << i)) {
+            if (i < 3)
+                m_aEnv[i].Skip(Rested(i, m_lPlayed + lFrames));
             m_aEnv[i].BezierProcess(false);
+        }
+    m_lPlayed += lFrames;
     Vec::Fill(m_fVelocity, Line(kVelocityLine), Vec::TLen(lSteps));
 
     for (unsigned u = m_uRunning; u != 0; u &= u - 1) {

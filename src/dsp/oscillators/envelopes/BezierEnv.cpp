@@ -179,6 +179,39 @@ void CBezierEnv::Process(long lCount, long, ICGen** ppEnvelopes)
         static_cast<CBezierEnv*>(ppEnvelopes[i])->BezierProcess(false);
 }
 
+// On along the decay, from where it would have held
+void CBezierEnv::Release()
+{
+    if (m_lSegment == kAttack) {
+        m_lSegment = kDecay;
+        m_t = m_fClock = 0.0f;
+    }
+    m_fClock = std::max(m_fClock, m_fSustainPlace);
+    m_lGate = kOff;
+}
+
+void CBezierEnv::Skip(float fBlocks)
+{
+    if (!(fBlocks > 0.0f))
+        return;
+    if (GetSignal() && !m_lFreeRunning && m_lGate == kReleased)
+        Release();
+    while (GetSignal()) {
+        const float fStep = m_afNoteStep[m_lSegment];
+        const bool bHolds = m_lSegment == kDecay && !m_lFreeRunning && m_lGate == kHeld;
+        const float fLeft = std::max((bHolds ? m_fSustainPlace : 1.0f) - m_fClock, 0.0f) / fStep;
+        if (bHolds || fBlocks < fLeft) {
+            m_fClock += std::min(fBlocks, fLeft) * fStep;
+            const TCubic x = CurveOf(m_lSegment).x;
+            m_t = FindX(x, m_fClock, 0.1f * fStep, m_t);
+            return;
+        }
+        fBlocks -= fLeft;
+        m_lSegment = m_lSegment == kAttack ? kDecay : kFinished;
+        m_t = m_fClock = 0.0f;
+    }
+}
+
 void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
 {
     if (!GetUsed() || !m_pOutput)
@@ -201,14 +234,9 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
     for (long j = 0; j < steps.m_lCount; ++j) {
         bool bRelease = false;
         if (GetSignal() && !m_lFreeRunning) {
-            if (m_lGate == kReleased) { // on along the decay, from where it would have held
-                if (m_lSegment == kAttack) {
-                    m_lSegment = kDecay;
-                    curve = CurveOf(kDecay);
-                    m_t = m_fClock = 0.0f;
-                }
-                m_fClock = std::max(m_fClock, m_fSustainPlace);
-                m_lGate = kOff;
+            if (m_lGate == kReleased) {
+                Release();
+                curve = CurveOf(kDecay);
                 bRelease = true;
             } else if (m_lGate == kHeld && m_lSegment == kDecay && m_fClock >= m_fSustainPlace) {
                 m_pOutput[j] = m_y = Y(m_t);

@@ -18,6 +18,7 @@ public:
     void Stop() override { m_lGate = kReleased; }
     // bOnesWhenStraight: a decay with both inner points at the same time gives ones
     virtual void BezierProcess(bool bOnesWhenStraight);
+    void Skip(float fBlocks); // in place of so many control blocks in which nobody listened; to about one of them
 
     // 0 attack, 1 decay, 2 sustain from the start of the decay, 5 and 6 decay and sustain from the start of the note;
     // milliseconds
@@ -65,6 +66,7 @@ private:
     float StepOf(float fTime) const;
     void SetSustainPlace();
     void ApplyVelocity();
+    void Release();
 
     float* m_pOutput = nullptr;
     float m_t = 0.0f, m_fClock = 0.0f, m_y = 0.0f; // on the curve, in time, what was written

@@ -242,6 +242,19 @@ bool CPolyLfo::Skip()
     return true;
 }
 
+void CPolyLfo::CatchUp(double dBlocks)
+{
+    const double dFrom = m_bNewPhase.Take() ? double(m_fNewPhase) : m_dPhase,
+                 dTo = dFrom + 2.0 * double(m_fIncrement) * dBlocks;
+    const auto cycles = [](double d) { return std::floor(0.5 * d - 0.25); }; // a sine rises through 0 there
+    if (m_lCyclesLeft != m_lCyclesUnlimited)
+        m_lCyclesLeft = std::max(m_lCyclesLeft - long(cycles(dTo) - cycles(dFrom)), 0L);
+    m_dPhase = Wrap(dTo);
+    m_fFade = m_fFadeTarget + (m_fFade - m_fFadeTarget) * std::pow(1.0f - m_fFadeWeight, float(dBlocks));
+    m_fWatched = 0.0f;
+    Forget();
+}
+
 // Four plain ones side by side, unless a cycle ends: then each is on its own
 bool CPolyLfo::ProcessLanes(long lCount, ICGen** ppNodes)
 {

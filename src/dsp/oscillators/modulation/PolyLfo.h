@@ -22,6 +22,7 @@ public:
     void Process() override; // with the limit of cycles
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     bool Skip(); // in place of Process where nobody listens; false: it can't, since more than the phase would go on
+    void CatchUp(double dBlocks); // the same for many control blocks and any wave; what has a state begins anew
     void SetModulation(long lIndex, float* pBuffer) override; // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
     void Start() override;
     void Forget() { m_bSettled = false; } // squares and what wave 10 samples begin as if they had gone round for long
