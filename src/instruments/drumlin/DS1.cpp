@@ -193,7 +193,7 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
         const bool bOneDrum = drums.PlaysOneDrum();
         if (!bOn || !bOneDrum) // also of keys that went down before one drum took them all
             m_pKeyArbiter->Handle(event);
-        if (!bOneDrum)
+        if (!bOneDrum && (bOn || !bSequencer)) // a step's note ends under the pedal, too
             return;
     }
     if (bOn)

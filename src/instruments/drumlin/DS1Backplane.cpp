@@ -79,6 +79,7 @@ void CDS1Backplane::Reset()
     TakeSamples();
     for (TNRPNList& list : m_aNRPN)
         list.m_lCount = 0; // the notes that they were for don't come
+    m_fAccent = 0.0f;
     for (long d = 0; d < kDrums; ++d)
         m_aFades[d].JumpTo(IsAudible(d) ? 1.0f : 0.0f);
     for (TGroup& group : m_vGroups)

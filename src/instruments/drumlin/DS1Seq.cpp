@@ -146,10 +146,10 @@ void CDS1Seq::GoOn()
 void CDS1Seq::Halt(bool bRewind)
 {
     m_bHalted = true;
-    m_bWaitsForTop = false;
+    m_bWaitsForTop = m_bToggled = false;
     if (!bRewind)
         return;
-    m_bToggled = m_bSongPlayed = false;
+    m_bSongPlayed = false;
     m_eBegin = kFromTheTop;
 }
 
@@ -202,7 +202,7 @@ long CDS1Seq::UpdateState(bool bPlayButton)
     case kRunning: Stop(); break;
     case kArmed:
         GoOn();
-        if (!m_Clock.IsRunning()) {
+        if (!GetTransportState().bPlaying) { // the clock may have rested since
             m_bKeys = false;
             m_lState = kRunning;
         }
@@ -235,7 +235,9 @@ long CDS1Seq::Init(long p, long lTime)
     }
     if (!m_bKeys)
         return 0;
-    m_lSelected = m_lNext = p;
+    m_lNext = p;
+    if (m_lTriggerMode != kToggleOnStep1 || !m_bToggled) // else people see the one that plays until this one comes
+        m_lSelected = p;
     switch (m_lTriggerMode) {
     case kOneShot:
     case kSustain:
@@ -283,7 +285,7 @@ void CDS1Seq::SetUpClock()
     const long p = m_lPlaying, lSteps = StepsPerNote(p), lLength = m_aPatterns[p].m_lLength;
     if (lSteps == m_lClockSteps && lLength == m_lClockLength && p == m_lClockPattern)
         return;
-    if (m_eBegin == kBegun && m_lStart != 0) // its count would jump
+    if (m_eBegin == kBegun && (m_lStart != 0 || !m_Clock.IsRunning())) // its count would jump
         m_eBegin = kGoOn;
     m_lClockPattern = p;
     m_lClockLength = lLength;

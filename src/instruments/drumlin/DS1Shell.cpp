@@ -285,6 +285,14 @@ void CDS1Shell::ShowNews()
     }
 }
 
+void CDS1Shell::ForgetNews()
+{
+    TDS1News& news = Drums().m_News;
+    news.m_uMutes = 0;
+    news.m_lPlayedDrum = news.m_lNewPattern = m_lPatternOfKey = -1;
+    m_bKeysLeft = false;
+}
+
 // Notes
 
 // Keys below the drums start and stop patterns

@@ -160,7 +160,8 @@ private:
     void MakeFirstKit();
     void AddRules();
     void NameDrumParams();
-    void ShowNews(); // of the audio thread
+    void ShowNews();   // of the audio thread
+    void ForgetNews(); // what keys chose before a song was loaded isn't part of it
     void PressPlay();
 
     // What follows from changes (DS1ShellControls.cpp)

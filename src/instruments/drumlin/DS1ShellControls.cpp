@@ -189,6 +189,7 @@ void CDS1Shell::DoAction(long lItem)
     else {
         SetPresetVoice(m_lDrum, lItem - kFirstPresetAction, false);
         SetVoiceName(m_lDrum, GetStartDrumName(lItem - kFirstPresetAction));
+        ShowStepOffsets();
         GetDS1GraphData();
         DS1SampleMenu();
         TellHostOfAll();

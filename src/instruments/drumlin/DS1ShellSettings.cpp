@@ -143,6 +143,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     }
     ShowAll(ToInt64(setting.Word(B::kVoiceSelect)));
     OnReset();
+    ForgetNews();
     BroadcastNotification(1000, nullptr, false);
     TellHostOfAll();
     return true;

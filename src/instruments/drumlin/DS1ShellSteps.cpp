@@ -248,7 +248,7 @@ void CDS1Shell::StepMenu(long lIndex, long lItem)
         lRest = CDS1Seq::kTrigItems;
         Seq().SelectMenuAction(0, lItem, lRow);
         TakeRowFlags(lRow);
-        SetAllDS1SeqStepFaders(true);
+        SetAllDS1SeqFaders(true);
         ShowStepOffsets();
         RowsChanged();
         break;

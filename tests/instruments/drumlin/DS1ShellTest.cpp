@@ -90,17 +90,21 @@ struct TDrumlin
         m_pShell->CtrlGetValueStringIntern(lIndex, acText, sizeof acText, m_pShell->CtrlGetFaderPosIntern(lIndex));
         return acText;
     }
+    void RunBlock()
+    {
+        float* apOut[2] = { m_aafOut[0], m_aafOut[1] };
+        float* apIn[2] = {};
+        m_Transport.BeginBlock(*m_pShell, m_lPosition);
+        TProcessInfo info(m_lPosition, 512, apIn, apOut);
+        m_pShell->Execute(&info);
+        m_Transport.EndBlock(512);
+        m_lPosition += 512;
+    }
     std::vector<float> Run(long lFrames)
     {
         std::vector<float> v;
         for (long lDone = 0; lDone < lFrames; lDone += 512) {
-            float* apOut[2] = { m_aafOut[0], m_aafOut[1] };
-            float* apIn[2] = {};
-            m_Transport.BeginBlock(*m_pShell, m_lPosition);
-            TProcessInfo info(m_lPosition, 512, apIn, apOut);
-            m_pShell->Execute(&info);
-            m_Transport.EndBlock(512);
-            m_lPosition += 512;
+            RunBlock();
             v.insert(v.end(), m_aafOut[0], m_aafOut[0] + 512);
             m_pShell->Idle();
         }
@@ -848,4 +852,73 @@ TEST_CASE("Drumlin: a knob that steps move as well is heard at once")
         aSounds[bTurns] = drumlin.Run(4096);
     }
     CHECK(Difference(aSounds[0], aSounds[1]) > 0.1f * Peak(aSounds[0]));
+}
+
+TEST_CASE("Drumlin: a loaded song stays as it is, whatever keys did just before")
+{
+    TDrumlin drumlin;
+    drumlin.Set(B::kSequencer, 1);
+    drumlin.Set(kPatternTrigger, 1);
+    drumlin.Set(B::kVoiceTrigMode, 1); // keys mute
+    drumlin.Run(512);
+    const std::vector<char> v = drumlin.Save();
+    for (int iKey : { 12 + 5, 36 + 3 })
+        drumlin.Key(iKey);
+    drumlin.RunBlock(); // the news wait for the next idle call
+    REQUIRE(drumlin.Load(v) == 0);
+    drumlin->Idle();
+    drumlin.Run(1024);
+    CHECK(drumlin[B::kPattern] == 0.0f);
+    CHECK(drumlin[B::kMute + 3] == 0.0f);
+}
+
+TEST_CASE("Drumlin: steps go into the pattern that is shown, until the next one comes")
+{
+    TDrumlin drumlin;
+    drumlin.Set(B::kSequencer, 1);
+    drumlin.Set(kPatternTrigger, 1);
+    drumlin.Set(B::kPatTrigMode, 3); // "Toggle on Step 1"
+    drumlin.Run(512);
+    drumlin.Key(12);
+    drumlin.Run(2048);
+    drumlin.Key(13);
+    drumlin.Run(512);
+    CHECK(drumlin[B::kPattern] == 0.0f);
+    drumlin.Set(kRowTrigger + 4, 1);
+    drumlin.Set(B::kPattern, 1);
+    CHECK(drumlin[kRowTrigger + 4] == 0.0f);
+    drumlin.Set(B::kPattern, 0);
+    CHECK(drumlin[kRowTrigger + 4] == 1.0f);
+}
+
+TEST_CASE("Drumlin: a pad that was left pressed accents no drum behind a reset")
+{
+    TDrumlin drumlin;
+    const float fPlain = Peak(drumlin.Hit(0));
+    CMidiEvent<ZeroExtension> pressure(drumlin.m_lPosition, 0xA0, 36, 127);
+    drumlin->MidiEvent(&pressure);
+    drumlin.Run(512);
+    CHECK(Peak(drumlin.Hit(0)) == doctest::Approx(fPlain).epsilon(0.01));
+}
+
+TEST_CASE("Drumlin: a preset drum shows its own places to be moved by steps")
+{
+    TDrumlin drumlin;
+    drumlin.Set(B::kSeqEditMode, 1);
+    drumlin.Set(kRowTrigger, 1);
+    drumlin.Set(kMirror + Place::kPitch1, 100);
+    drumlin.Set(kAction, 28); // "Init:Kick"
+    CHECK(drumlin[kStepOffsets + Place::kPitch1] == drumlin[kMirror + Place::kPitch1]);
+}
+
+TEST_CASE("Drumlin: pasted steps bring their swing along")
+{
+    TDrumlin drumlin;
+    drumlin.Set(kRowTrigger, 1);
+    drumlin.Set(kSwingSel, 0);
+    drumlin.Set(kTrigMenu, 0); // "Copy"
+    drumlin.Set(B::kPattern, 7);
+    CHECK(drumlin[kSwingSel] == 1.0f);
+    drumlin.Set(kTrigMenu, 1); // "Paste"
+    CHECK(drumlin[kSwingSel] == 0.0f);
 }

@@ -189,6 +189,49 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     CHECK(seq.GetPlayingPattern() == 5);
 }
 
+TEST_CASE("Drumlin: patterns of a used sequencer start and go on as those of a new one")
+{
+    TKit kit;
+    CDS1Seq& seq = kit.m_Engine.Seq();
+    const auto run = [&](double dSteps) { kit.Run(std::lround(6000.0 * dSteps), 100); };
+    kit.Play(120.0);
+    run(1.0);
+    kit.m_State.bPlaying = false;
+    run(1.0);
+    seq.SetPatternTriggerMode(2); // "Toggle"
+    for (int i = 0; i < 2; ++i) {
+        CAPTURE(i);
+        seq.SetPatternTrigger(true);
+        seq.Init(0, 0);
+        run(2.0);
+        CHECK(seq.IsPlaying());
+        seq.SetPatternTrigger(false);
+        seq.UpdateState(true); // the button stops it
+        run(1.0);
+    }
+
+    // A new length leaves it at its step
+    seq.SetLength(0, 16);
+    seq.UpdateState(true);
+    seq.Init(0, -1);
+    run(22.5);
+    CHECK(seq.GetCurrentStep() == 6);
+    seq.SetLength(0, 12);
+    run(1.0);
+    CHECK(seq.GetCurrentStep() == 7);
+    seq.UpdateState(true);
+
+    // The button asks the song as it is, not as it was when the sequencer was last on
+    kit.Play(120.0);
+    run(1.0);
+    seq.SetSeq(false);
+    kit.m_State.bPlaying = false;
+    run(1.0);
+    seq.SetSeq(true);
+    seq.SetPatternTrigger(true);
+    CHECK(seq.UpdateState(true) == CDS1Seq::kRunning);
+}
+
 TEST_CASE("Drumlin: hits sound the same wherever blocks begin")
 {
     const auto play = [](long lBlock) {
@@ -376,6 +419,24 @@ TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let t
         kit.Run(72000, 512);
     }
     CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
+    // The pedal holds played notes, but no steps
+    kit.m_Engine.SetMiniSynthKybdMode(true);
+    kit.Run(512, 512);
+    for (long s = 0; s < 8; ++s)
+        kit.Trigger(0, 24, s);
+    long alVoices[2];
+    for (const int iPedal : { 127, 0 }) {
+        CMidiEvent<ZeroExtension> event(kit.m_lPosition, 0xB0, 64, iPedal);
+        kit.m_Engine.MidiEvent(&event, false);
+        kit.Play(120.0);
+        kit.Run(48000, 512);
+        alVoices[iPedal != 0] = kit.m_Engine.GetNumVoicesInUse();
+        kit.m_State.bPlaying = false;
+        kit.Run(72000, 512);
+        CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
+    }
+    CHECK(alVoices[0] == alVoices[1]);
+    drums.SetDS1GlobalParam(B::kSequencer, 0.0f);
     // Overlapping hits of one drum all end with their keys
     kit.Set(3, kTriggerMode, 1.0f);
     kit.Set(3, Env(4, kSustains), 1.0f);
@@ -675,4 +736,57 @@ TEST_CASE("Drumlin: a drum plays the side chain, as loud as a controller says")
     }
     CHECK(afLevels[0] < 0.001f);
     CHECK(afLevels[1] > 0.3f);
+}
+
+TEST_CASE("Drumlin: modulation that is turned up in a note is where it would have been all along")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        std::vector<std::pair<int, float>> m_vSettings;
+        long m_lKeyUp;
+    } aCases[] = {
+        { "an envelope that has ended", { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.01f } }, -1 },
+        { "one in its decay", { { kPitch1 + kFrom, 3.0f }, { Env(1, kAttack), 0.002f }, { Env(1, kDecay), 0.1f } }, -1 },
+        { "one that holds",
+          { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.02f }, { Env(1, kSustain), 0.004f }, { Env(1, kSustains), 1 } },
+          -1 },
+        { "one whose key is up",
+          { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.1f }, { Env(1, kSustain), 0.02f }, { Env(1, kSustains), 1 } },
+          16000 },
+        { "an LFO", { { kPitch1 + kFrom, 1.0f }, { kRate1, 0.7f } }, -1 },
+        { "an LFO that ends", { { kPitch1 + kFrom, 1.0f }, { kRate1, 5.0f }, { kCycles1, 2.0f } }, -1 },
+        { "an LFO in time", { { kPitch1 + kFrom, 1.0f }, { kSync1, 1.0f }, { kRate1, 0.25f } }, -1 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<float> aSounds[2];
+        for (const bool bListens : { false, true }) {
+            TKit kit;
+            for (const auto& [iPlace, f] : c.m_vSettings)
+                kit.Set(0, iPlace, f);
+            kit.Set(0, kLfo1On, 1.0f);
+            kit.Set(0, Env(4, kDecay), 0.5f);
+            kit.Set(0, kPitch1, 60.0f);
+            kit.Set(0, kPitch1 + kTo, bListens ? 60.0001f : 60.0f);
+            kit.Play(120.0);
+            kit.Run(7000, 512);
+            kit.Note(7000, 36, 100);
+            if (c.m_lKeyUp > 0)
+                kit.Note(c.m_lKeyUp, 36, 0);
+            kit.Run(20000, 512);
+            kit.Set(0, kPitch1 + kTo, 72.0f);
+            kit.Run(2000, 512);
+            kit.m_Out[0].clear();
+            kit.Run(12000, 512);
+            aSounds[bListens] = kit.m_Out[0];
+        }
+        const auto pitch = [](std::vector<float> const& v) { // by its zero crossings
+            long lCount = 0;
+            for (size_t i = 1; i < v.size(); ++i)
+                lCount += v[i - 1] < 0.0f && v[i] >= 0.0f;
+            return double(lCount);
+        };
+        CHECK(std::abs(pitch(aSounds[0]) - pitch(aSounds[1])) <= 1.0);
+    }
 }
