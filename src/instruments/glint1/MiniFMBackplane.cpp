@@ -163,8 +163,8 @@ void CMiniFMBackplane::Reset()
     m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
-    for (TSmooth* p : { &m_Bend, &m_Pressure, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM,
-                        &m_Wave })
+    for (TSmooth* p :
+         { &m_Bend, &m_Pressure, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
         p->m_fValue = p->m_fTo;
     m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
 }
@@ -282,6 +282,9 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
                bPressureToVibrato = s.m_lVibratoControl == kPressureControl;
     const bool bSub = kMoves || s.m_fSub != 0.0f; // while its level still glides, too
     float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ int(bMorphs)].Played();
+    TFloat8 inUse{}; // what rests stays where its last note left it
+    for (long l = 0; l < kLanes; ++l)
+        inUse[l] = float(m_abVoiceInUse[lGroup * kLanes + l]);
     const auto row = [=](CAlignedBuffer<float> const& rows, long j) {
         return Join8(Load4(rows.data() + 4 * j), Load4(rows.data() + lRow + 4 * j));
     };
@@ -291,7 +294,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         const TCommon& common = m_vCommon[j];
         const TWeights& weights = n < lBlock ? m_LastWeights : m_Weights;
         // What moves
-        v.m_Note += weights.m_fGlide * (v.m_NoteTo - v.m_Note);
+        v.m_Note += weights.m_fGlide * inUse * (v.m_NoteTo - v.m_Note);
         v.m_Offset += weights.m_fFast * (v.m_OffsetTo - v.m_Offset);
         v.m_Pressure += weights.m_fMiddle * (v.m_PressureTo - v.m_Pressure);
         v.m_ModOffset += weights.m_fModDecay * (v.m_ModOffsetTo - v.m_ModOffset);
@@ -324,7 +327,8 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         const TFloat8 control = bPressureToFM ? pressure : Splat8(common.m_fControl);
         const TFloat8 amount =
             common.m_fIntensity + common.m_fEnvToFM * env + common.m_fControlToFM * control + common.m_fLfoToFM * lfo;
-        const TFloat8 index = 50.0f * amount * amount;
+        // So high that its phase would stand wherever it came to: it is silent
+        const TFloat8 index = stepModulator < 0.5f ? 50.0f * amount * amount : TFloat8{};
         v.m_Index = v.m_Index < 0.0f ? index : v.m_Index;
         const TFloat8 indexStep = (index - v.m_Index) * (1.0f / float(n)),
                       ampStep = (amp - v.m_Amp) * (1.0f / float(n));

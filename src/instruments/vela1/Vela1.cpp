@@ -50,6 +50,8 @@ void CVela1::SetVoices(long lVoices)
 
 void CVela1::ProcessAux(long lFrames, long lPosition)
 {
+    if (lPosition == m_lWholePosition)
+        Backplane().BeginBlock();
     const long lSync = m_LfoSync.GetSyncPosition(lPosition, lFrames);
     Backplane().SetLfoSync(m_LfoSync.m_fPhaseIncrement, m_LfoSync.m_bSyncInBlock ? lSync : -1);
 }

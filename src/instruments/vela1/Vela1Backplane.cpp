@@ -15,12 +15,15 @@ static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kLeastTime = 0.8f;       // ms: faster falls click
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
+// Where in its cycle a pulse rises, from steps of the phase that fit into it
+static TFloat8 PulseWidth(TFloat8 width, TFloat8 step) { return width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f); }
+
 // A soft curve, from -1 to 1
 static TFloat8 Bend8(TFloat8 v, float fGain) { return v * (1.5f * fGain - (0.5f * fGain) * (v * v)); }
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
     : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
-      m_Modulation(CGlide::Frames(4.0f, procData.m_fFs), 1.0f),
+      m_LfoShare(CGlide::Frames(4.0f, procData.m_fFs), 1.0f), m_EnvShare(m_LfoShare),
       m_fHighPass(-std::expm1(-float(2.0 * M_PI) * 20.0f / procData.m_fFs)),
       m_fSmooth(-std::expm1(-44.1f / procData.m_fFs)), m_fLevelGlide(SmoothingWeight(3.0f, procData.m_fFs))
 {}
@@ -139,7 +142,8 @@ void CVela1Backplane::Set(S const& s)
     m_fLfoWeight =
         s.m_iLfoWave == S::kLfoRandom ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
     m_bNewTargets = (s.m_iLfoTarget != m_iLfoTarget || s.m_iModTarget != m_iModTarget) && m_lNumVoicesInUse > 0;
-    m_Modulation.Set(m_bNewTargets ? 0.0f : 1.0f);
+    m_LfoShare.Set(m_bNewTargets ? 0.0f : 1.0f);
+    m_EnvShare.Set(m_bNewTargets && s.m_iModTarget != m_iModTarget ? 0.0f : 1.0f);
     if (m_bNewTargets)
         m_Settings.m_LfoDepth = lfoDepth;
     else
@@ -251,8 +255,10 @@ void CVela1Backplane::Reset()
     m_fBend = m_fBendTo;
     if (std::exchange(m_bNewTargets, false))
         AimModulation();
-    m_Modulation.Set(1.0f);
-    m_Modulation.Jump();
+    for (CGlide* p : { &m_LfoShare, &m_EnvShare }) {
+        p->Set(1.0f);
+        p->Jump();
+    }
     m_uLfoSeed = 1;
     for (long v = 0; v < kMaxVoices; ++v) {
         TGroup& g = Group(v);
@@ -262,6 +268,12 @@ void CVela1Backplane::Reset()
         g.m_Fade[l] = 1.0f;
         g.m_Seed[l] = uint32_t(100 * v + 1);
     }
+}
+
+void CVela1Backplane::BeginBlock()
+{
+    for (TVoice& voice : m_aVoices)
+        voice.m_bNew &= m_bNewTargets;
 }
 
 void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
@@ -300,11 +312,15 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         g.m_Phase[l] = bAnalog ? float(int32_t(g.m_Seed[l])) * 4.656613e-10f : -1.0f;
         g.m_SubStep[l] = 3;
         g.m_Sample[l] = g.m_Pulse[l] = 0.0f;
+        g.m_Threshold[l] = PulseWidth(Splat8(m_fPulseWidth), g.m_Step)[l];
+        g.m_InverseStep[l] = 1.0f / g.m_Step[l];
+        g.m_Sub[l] = m_aSubSteps[3];
         g.m_HighPass[l] = PulseMean();
         const bool bSings = m_Settings.m_fResonance > 63.0f; // without an input, but not from silence
         for (TFloat8* p : { &g.m_aStage[0], &g.m_aStage[1], &g.m_aStage[2], &g.m_aStage[3], &g.m_Feedback })
             (*p)[l] = !bSings ? 0.0f : bAnalog ? 0.03f : 0.7f;
     }
+    voice.m_bNew = true;
     g.m_Mod[l] = At(m_ModFrom, fVelocity);
     g.m_FilterTo[l] = 2.0f;
     AimEnvelopes(lVoice);
@@ -434,7 +450,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
 
     // Wheel and bender rest most of the time
     const auto follow = [=, this](float f, float fTo) { return f + m_fSmooth * (fTo - f); };
-    const TRamp way = m_ModulationWay;
+    const TRamp way = m_LfoWay;
     float fDepth = At(s.m_LfoDepth, m_fWheel);
     if (!way.Moves() && follow(m_fWheel, m_fWheelTo) == m_fWheel) {
         fDepth *= way.m_fTo;
@@ -493,7 +509,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     TGroup v = group;
     TFloat8* const pSum = m_vSum.data();
     const int iTap = m_iTap;
-    const TRamp byFilter = m_ByFilter, modulation = m_ModulationWay;
+    const TRamp byFilter = m_ByFilter, envShare = m_EnvWay;
 
     // Most of the time little moves, and what rests is worked out once
     const auto nextAmp = [&] { return Min8(v.m_Amp + v.m_AmpWeight * (v.m_AmpTo - v.m_Amp), v.m_Level); };
@@ -557,13 +573,12 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         }
         if (bModulated) [[unlikely]] {
             v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
-            env = modulation.At(i) * v.m_Mod;
+            env = envShare.At(i) * v.m_Mod;
             lfo = m_Lfo[i] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
             if (bMix)
                 mix = modulated(m_fMain, m_LfoTo.m_fMix, m_EnvTo.m_fMix);
             if (bAmp)
-                gain =
-                    level * modulated(1.0f - modulation.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
+                gain = level * modulated(1.0f - envShare.At(i) * (1.0f - m_fSteadyAmp), m_LfoTo.m_fAmp, m_EnvTo.m_fAmp);
         }
         if (bPitch || i == 0) [[unlikely]] {
             v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
@@ -577,13 +592,13 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         if (AnyLane(wraps)) [[unlikely]] {
             const TFloat8 inverse = 1.0f / step;
             v.m_Phase = wraps ? v.m_Phase - 2.0f : v.m_Phase;
-            fraction = (v.m_Phase + 1.0f) * inverse;
+            fraction = wraps ? (v.m_Phase + 1.0f) * inverse : TFloat8{};
             v.m_SubStep = wraps ? (v.m_SubStep - 1) & 3 : v.m_SubStep;
             const TFloat8 low = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[0]) : Splat8(m_aSubSteps[1]),
                           high = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[2]) : Splat8(m_aSubSteps[3]);
             v.m_Sub = wraps ? (v.m_SubStep < 2 ? low : high) : v.m_Sub;
             const TFloat8 width = modulated(m_fPulseWidth, m_LfoTo.m_fPulseWidth, m_EnvTo.m_fPulseWidth);
-            v.m_Threshold = wraps ? width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f) : v.m_Threshold;
+            v.m_Threshold = wraps ? PulseWidth(width, step) : v.m_Threshold;
             v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
         }
         const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
@@ -653,13 +668,19 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
     float const* const pInput = m_pSynth->GetNumInputs() > 0 && ppIn[0] ? ppIn[0] : CGen::m_pNullBuf;
-    if (m_bNewTargets && m_Modulation.Value() == 0.0f) {
+    if (m_bNewTargets && m_LfoShare.Value() == 0.0f &&
+        (m_Asked.m_iModTarget == m_iModTarget || m_EnvShare.Value() == 0.0f)) {
         m_bNewTargets = false;
         AimModulation();
+        for (long v = 0; v < kMaxVoices; ++v)
+            if (m_aVoices[v].m_bNew) // its envelope has hardly begun
+                Group(v).m_Mod[Lane(v)] = At(m_ModFrom, m_aVoices[v].m_fVelocity);
         AimVoices();
-        m_Modulation.Set(1.0f);
+        m_LfoShare.Set(1.0f);
+        m_EnvShare.Set(1.0f);
     }
-    m_ModulationWay = m_Modulation.Next(lFrames);
+    m_LfoWay = m_LfoShare.Next(lFrames);
+    m_EnvWay = m_EnvShare.Next(lFrames);
     MakeLfo(pInput, lFrames);
     m_ByFilter = m_AmpByFilter.Next(lFrames);
     std::fill_n(m_vSum.begin(), lFrames, TFloat8{});

@@ -67,6 +67,7 @@ public:
         m_fSyncStep = fStep;
         m_lSyncFrame = lFrame;
     }
+    void BeginBlock(); // of the host
     bool m_bMidiRemote = false, m_bKeyVoices = false;
 
     void Setup() override;
@@ -105,7 +106,8 @@ private:
     {
         float m_fPitch = 60.0f, m_fTuning = 0.0f, m_fVelocity = 0.0f; // of its note
         bool m_bGate = false, m_bPlayed = false;                      // since the reset
-        float m_fLeftStep = 0.0f, m_fLeftKeyFollow = 0.0f;            // where the glide was when it fell silent
+        bool m_bNew = false; // it began in this block, or while others wait for new destinations
+        float m_fLeftStep = 0.0f, m_fLeftKeyFollow = 0.0f; // where the glide was when it fell silent
     };
     // How much of the LFO and of the modulation envelope reaches each target
     struct TDepths
@@ -141,8 +143,8 @@ private:
 
     CGlide m_AmpByFilter; // how far the filter's envelope is the amplifier's too
     TRamp m_ByFilter;
-    CGlide m_Modulation; // how much of LFO and modulation envelope is heard: they fade while their destinations change
-    TRamp m_ModulationWay;
+    CGlide m_LfoShare, m_EnvShare; // how much of LFO and modulation envelope is heard while their destinations change
+    TRamp m_LfoWay, m_EnvWay;
     bool m_bNewTargets = false;
     int m_iLfoTarget = 0, m_iModTarget = 0; // heard
 

@@ -87,7 +87,6 @@ protected:
                  .m_fDecay = CtrlValue(kDecay),
                  .m_fSustain = 0.0f,
                  .m_fRelease = 20.0f,
-                 .m_fLevel = (CtrlValue(kOverdrive) == 0.0f ? CtrlValue(kVolume) : 0.0f) - 6.0f,
                  .m_fBendUp = CtrlValue(kPitchBendUp),
                  .m_fBendDown = CtrlValue(kPitchBendDown),
                  .m_fAnalog = 0.1f,

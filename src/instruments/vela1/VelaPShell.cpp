@@ -89,7 +89,6 @@ protected:
                  .m_fDecay = CtrlValue(kDecay),
                  .m_fSustain = CtrlValue(kSustain),
                  .m_fRelease = CtrlValue(kRelease),
-                 .m_fLevel = (CtrlValue(kOverdrive) == 0.0f ? CtrlValue(kVolume) : 0.0f) - 6.0f,
                  .m_fBendUp = CtrlValue(kBendUp),
                  .m_fBendDown = CtrlValue(kBendDown),
                  .m_fAnalog = 2.0f,

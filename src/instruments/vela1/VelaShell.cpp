@@ -1,4 +1,5 @@
 #include "instruments/vela1/VelaShell.h"
+#include "dsp/Units.h"
 #include <algorithm>
 
 CVelaShell::CVelaShell(TModel const& model, char const* pSideChainMenu, char const* pSideChainItem)
@@ -11,6 +12,7 @@ CVelaShell::CVelaShell(TModel const& model, char const* pSideChainMenu, char con
 void CVelaShell::MakeEngine()
 {
     const long lKeys = GetNumInputBusses() > 1 ? GetNumChannelsOnInputBus(1) : 0;
+    m_Volume = CGlide(CGlide::Frames(10.0f, GetSampleRate()), 1.0f);
     m_pSynth = std::make_unique<CVela1>(GetSampleRate(), lKeys, this, GetMaxFrames(), m_Model.m_eType);
 }
 
@@ -63,9 +65,9 @@ void CVelaShell::SetChorus(long lKind)
 
 void CVelaShell::SetOverdrive(float fPercent, float fVolume)
 {
-    const bool bOn = fPercent != 0.0f;
-    m_pOverdrive->SetWet(bOn);
-    m_pOverdrive->Coefficients(0.2f * fPercent, 12000.0f, bOn ? fVolume : 0.0f, 0.0f);
+    m_pOverdrive->SetWet(fPercent != 0.0f);
+    m_pOverdrive->Coefficients(0.2f * fPercent, 12000.0f, 0.0f, 0.0f);
+    m_Volume.Set(GainFromDb(fVolume));
 }
 
 void CVelaShell::OnExecute(TProcessInfo* pInfo)
@@ -74,6 +76,7 @@ void CVelaShell::OnExecute(TProcessInfo* pInfo)
     TProcessInfo fx(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
     if (m_pOverdrive)
         m_pOverdrive->Process(&fx);
+    m_Volume.Next(fx.m_lFrames).Scale(fx.m_ppInputs[0], fx.m_ppOutputs[0], fx.m_lFrames);
     if (NumOutputChannels() == 2)
         std::copy_n(pInfo->m_ppOutputs[0], pInfo->m_lFrames, pInfo->m_ppOutputs[1]);
     if (m_pChorus)
@@ -85,4 +88,5 @@ void CVelaShell::OnReset()
     for (CBasicFX* p : std::initializer_list<CBasicFX*>{ m_pSynth.get(), m_pOverdrive.get(), m_pChorus.get() })
         if (p)
             p->Reset();
+    m_Volume.Jump();
 }

@@ -36,11 +36,12 @@ protected:
     virtual TVela1Settings Sound() const = 0;
     virtual void SetEffects() {}
     void SetChorus(long lKind);                       // off, two choruses, an ensemble
-    void SetOverdrive(float fPercent, float fVolume); // the volume is heard behind it
+    void SetOverdrive(float fPercent, float fVolume); // the volume is heard behind it, be it on or off
 
     const TModel m_Model;
     std::unique_ptr<CVela1> m_pSynth;
     std::unique_ptr<CDistortion> m_pOverdrive; // where there is one
+    CGlide m_Volume;
     std::unique_ptr<CModDelay> m_pChorus;
 };
 

@@ -9,6 +9,7 @@ enum EGlint1Param : long {
     kVoices = 2,
     kTune = 5,
     kVelocity = 7,
+    kGlide = 9,
     kIntensity = 13,
     kDetune,
     kModHarmonic = 19,
@@ -115,4 +116,31 @@ TEST_CASE("Glint1: the randomizer moves the sound alone; older settings take the
     const auto vBlob = Setting(*plugIn, std::vector<float>(60));
     CHECK(plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
     CHECK(plugIn->CtrlValue(kCtrlFMAmount) == 1.0f);
+}
+
+TEST_CASE("Glint1: a voice that rests stays where its last note left the glide, while another one sounds, too")
+{
+    CTestPlugIn plugIn(NewInstanceCMiniFMShell());
+    plugIn->CtrlSetValue(kGlide, 2000.0f);
+    plugIn->CtrlSetValue(kVolRelease, 0.0f);
+    PlayNotes(plugIn, { { 0.0, 9.0, 21 }, { 0.1, 0.4, 48 }, { 0.6, 0.05, 72 } }, 2.5);
+    const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 1.0, 72 } }, 0.1)[0];
+    const auto level = [&](double dHz) { return std::abs(Partial(v.data(), 4800, dHz / 48000.0)); };
+    CHECK(level(150.0) > 3.0 * level(460.0));
+}
+
+TEST_CASE("Glint1: a high note sounds the same struck and bent up to it")
+{
+    const auto level = [](int iKey, int iBend) {
+        CTestPlugIn plugIn(NewInstanceCMiniFMShell());
+        for (auto [lParam, f] :
+             { std::pair<long, float>(kModHarmonic, 36.0f), { kIntensity, 0.5f }, { kVolSustain, 1.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        PlayNotes(plugIn, { { 0.0, 9.0, iKey } }, 0.1);
+        CMidiEvent<ZeroExtension> bend(plugIn.m_lPosition, uint8_t(0xE0), 0, iBend);
+        plugIn->MidiEvent(&bend);
+        const std::vector<float> v = PlayNotes(plugIn, {}, 1.0)[0];
+        return std::abs(Partial(v.data() + 24000, 4800, 740.0 / 48000.0));
+    };
+    CHECK(level(76, 127) / level(78, 64) == doctest::Approx(1.0).epsilon(0.05));
 }

@@ -15,7 +15,7 @@ enum EVela1Param : long {
     kAttack,
     kCutoff,
     kBlank = 14, kSubOscWave = 18,
-    kAmpMode = 22, kModEnvDestination = 25,
+    kAmpMode = 22, kModEnvDestination = 25, kLFODestination, kWheelMin = 28, kAnalog = 30,
     kVoices = 33,
     kRate = 35
 };
@@ -149,6 +149,76 @@ TEST_CASE("Vela1: an envelope that gets another target keeps within its new rang
         }
     CHECK(dAt > 330.0);
     CHECK(dAt < 450.0);
+}
+
+static double dB(float f) { return 20.0 * std::log10(double(f) + 1e-6); }
+
+TEST_CASE("Vela1: a note on the beat of a new envelope's destination has its sweep")
+{
+    const auto play = [](bool bOnTheBeat, bool bOther) {
+        CTestPlugIn plugIn(NewInstanceCVela1Shell());
+        for (auto [lParam, f] : { std::pair<long, float>(kCutoff, 20.0f),
+                                  { kModEnvTime, -500.0f },
+                                  { kModEnvVelMin, 100.0f },
+                                  { kModEnvVelMax, 100.0f },
+                                  { kAnalog, 0.0f },
+                                  { kRelease, 2000.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        plugIn->CtrlSetValue(kModEnvDestination, bOnTheBeat ? 4.0f : 3.0f);
+        if (bOther) // which still rings
+            PlayNotes(plugIn, { { 0.0, 0.1, 33 } }, 0.2);
+        plugIn->CtrlSetValue(kModEnvDestination, 3.0f);
+        return dB(Peak(PlayNotes(plugIn, { { 0.0, 0.5, 69 } }, 0.1)[0], 1920));
+    };
+    CHECK(play(true, true) > play(false, true) - 6.0);
+}
+
+TEST_CASE("Vela1: each note's first cycle is its own")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    for (auto [lParam, f] : { std::pair<long, float>(kAnalog, 0.0f),
+                              { kVoices, 0.0f },
+                              { kOscMix, 50.0f },
+                              { kRelease, 0.0f },
+                              { kAttack, 0.0f } })
+        plugIn->CtrlSetValue(lParam, f);
+    const TSound first = PlayNotes(plugIn, { { 0.0, 0.1, 33 } }, 0.3);
+    for (double dLength : { 0.1, 0.113, 0.127 }) {
+        PlayNotes(plugIn, { { 0.0, dLength, 33 } }, 0.3);
+        const TSound again = PlayNotes(plugIn, { { 0.0, 0.1, 33 } }, 0.3);
+        CHECK(Difference(again, first) < 0.01f * Peak(first[0]));
+    }
+}
+
+TEST_CASE("Vela1: another destination of the LFO leaves the envelope's swell alone")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    for (auto [lParam, f] : { std::pair<long, float>(kModEnvDestination, 5.0f),
+                              { kModEnvTime, 5000.0f },
+                              { kModEnvVelMin, 100.0f },
+                              { kModEnvVelMax, 100.0f },
+                              { kWheelMin, 0.0f } })
+        plugIn->CtrlSetValue(lParam, f);
+    const float fBefore = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.3)[0], 12000);
+    plugIn->CtrlSetValue(kLFODestination, 3.0f);
+    CHECK(Peak(PlayNotes(plugIn, {}, 0.05)[0]) < 1.5f * fBefore);
+}
+
+TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or off")
+{
+    for (auto [pFactory, lOverdrive] : { std::pair(&NewInstanceCVelaMShell, 11L), { &NewInstanceCVelaPShell, 19L } }) {
+        CAPTURE(lOverdrive);
+        CTestPlugIn plugIn(pFactory());
+        plugIn->CtrlSetValue(lOverdrive == 11 ? 12 : 21, -20.0f);
+        float fHeld = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 45 } }, 0.5)[0], 12000);
+        for (float f : { 50.0f, 0.0f }) {
+            plugIn->CtrlSetValue(lOverdrive, f);
+            const std::vector<float> v = PlayNotes(plugIn, {}, 0.5)[0];
+            const float fAfter = Peak(v, 12000);
+            CHECK(Peak(v) < 1.5f * std::max(fHeld, fAfter));
+            fHeld = fAfter;
+        }
+    }
 }
 
 TEST_CASE("Vela1: the LFO's rate of older settings becomes the new one")
