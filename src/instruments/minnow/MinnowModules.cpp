@@ -7,7 +7,6 @@
 #include "platform/Notifications.h"
 #include <algorithm>
 #include <cmath>
-#include <thread>
 
 using C = CCTRLController;
 using K = EParamKind;
@@ -81,34 +80,61 @@ void CMinnowShell::AddTargets(long m, std::span<TParamEntry const> targets)
     }
 }
 
-CMinnowShell::CBulk::CBulk(CMinnowShell& shell)
-    : CSettingOperation(&shell), m_Shell(shell), m_bOuter(!shell.m_bBulk.exchange(true))
+// Who has the drum
+
+bool CMinnowShell::TryHold()
+{
+    std::thread::id nobody;
+    return m_Holder.compare_exchange_strong(nobody, std::this_thread::get_id());
+}
+
+void CMinnowShell::Follow(uint32_t uTasks)
+{
+    m_uTasks |= uTasks;
+    DoTasks();
+}
+
+// Also those of others, who found the drum taken and are gone
+void CMinnowShell::DoTasks()
+{
+    while (m_uTasks != 0 && TryHold()) {
+        const uint32_t uTasks = m_uTasks.exchange(0);
+        if (uTasks & kChoice && IsOtherChosen()) {
+            Choose();
+            m_bTells = true;
+        }
+        for (long m = 1; m < kVolumeKnob; ++m)
+            if (uTasks >> m & 1)
+                MoveTargets(m);
+        m_Holder = std::thread::id();
+    }
+}
+
+CMinnowShell::CHold::CHold(CMinnowShell& shell) : m_Shell(shell), m_bOuter(!shell.Holds())
+{
+    while (m_bOuter && !shell.TryHold())
+        std::this_thread::yield();
+}
+CMinnowShell::CHold::~CHold()
 {
     if (!m_bOuter)
         return;
-    shell.SetAutomationReports(false);
-    shell.WaitForOthers(); // they would write into the next module
+    m_Shell.m_Holder = std::thread::id();
+    m_Shell.DoTasks();
+}
+
+CMinnowShell::CBulk::CBulk(CMinnowShell& shell) : CHold(shell), CSettingOperation(&shell)
+{
+    if (shell.m_iBulks++ == 0)
+        shell.SetAutomationReports(false);
 }
 CMinnowShell::CBulk::~CBulk()
 {
-    if (!m_bOuter)
+    if (--m_Shell.m_iBulks > 0)
         return;
-    do { // for knobs that automation has turned meanwhile
-        m_Shell.m_bBulk = true;
-        m_Shell.WaitForOthers();
-        m_Shell.m_bMissed = false;
-        for (long m = 1; m < kVolumeKnob; ++m)
-            m_Shell.MoveTargets(m);
-        m_Shell.m_bBulk = false;
-        m_Shell.WaitForOthers();
-    } while (m_Shell.m_bMissed);
+    for (long m = 1; m < kVolumeKnob; ++m)
+        m_Shell.MoveTargets(m);
     m_Shell.SetAutomationReports(true);
-}
-
-void CMinnowShell::WaitForOthers() const
-{
-    while (m_iOthers != 0)
-        std::this_thread::yield();
 }
 
 void CMinnowShell::Set(long lIndex, float fValue, long lMode)
@@ -124,14 +150,16 @@ void CMinnowShell::ControlChange(long lIndex)
     if (lIndex >= kFirstVoiceParam)
         return m_Faders.HandleLegacyDependency(lIndex);
     if (lIndex == kCategory || lIndex == kModule) {
+        if (Holds())
+            return;
         if (!IsMainThread())
-            m_bChosen = true;
-        else if (!m_bBulk)
-            Choose();
+            return Follow(kChoice);
+        Choose();
+        TellHost();
         return;
     }
     if (lIndex == kReset) {
-        if (CtrlValue(kReset) == 0.0f && !m_bBulk && IsMainThread()) {
+        if (CtrlValue(kReset) == 0.0f && !Holds() && IsMainThread()) {
             LoadKnobs(ModuleKnobs());
             TellHost();
         }
@@ -140,20 +168,9 @@ void CMinnowShell::ControlChange(long lIndex)
     const long m = (lIndex - kFirstKnob) / kKnobParams, lPlace = (lIndex - kFirstKnob) % kKnobParams;
     const bool bKnob = lPlace == 0, bRange = lPlace >= kFirstTarget && (lPlace - kFirstTarget) % kTargetParams > 0;
     if ((bKnob || bRange) && m > 0 && m < kVolumeKnob)
-        IsMainThread() ? MoveTargets(m) : MoveTargetsAside(m);
-    if (bKnob && !m_bBulk)
+        Holds() ? MoveTargets(m) : Follow(1u << m);
+    if (bKnob && !Holds())
         ShowReset();
-}
-
-// On another thread than the main one. While many parameters change there, its targets are moved when that is over.
-void CMinnowShell::MoveTargetsAside(long m)
-{
-    ++m_iOthers;
-    if (m_bBulk)
-        m_bMissed = true;
-    else
-        MoveTargets(m);
-    --m_iOthers;
 }
 
 // On their faders, so that menus move as well
@@ -200,20 +217,22 @@ void CMinnowShell::ShowCategory(long lCategory)
     m_lCategory = lCategory;
 }
 
+bool CMinnowShell::IsOtherChosen() const
+{
+    return long(CtrlValue(kCategory)) != m_lCategory || long(CtrlValue(kModule)) != m_alModules[m_lCategory];
+}
+
 void CMinnowShell::Choose()
 {
-    {
-        const CBulk bulk(*this);
-        if (const long c = long(CtrlValue(kCategory)); c != m_lCategory) { // where people have been there
-            ShowCategory(c);
-            Set(kModule, float(m_alModules[c]), kQuietly);
-        }
-        m_bNamed = true;
-        LoadModule(true);
-        if (m_bTrackingWanted && CanTrackKeys())
-            Set(kKeyTracking, 2.0f);
+    const CBulk bulk(*this);
+    if (const long c = long(CtrlValue(kCategory)); c != m_lCategory) { // where people have been there
+        ShowCategory(c);
+        Set(kModule, float(m_alModules[c]), kQuietly);
     }
-    TellHost();
+    m_bNamed = true;
+    LoadModule(true);
+    if (m_bTrackingWanted && CanTrackKeys())
+        Set(kKeyTracking, 2.0f);
 }
 
 bool CMinnowShell::SetModule(long lCategory, long lModule)
@@ -253,7 +272,6 @@ void CMinnowShell::LoadKnobs(TKnobValues const& values)
     Set(Knob(kVolumeKnob) + 1, kVolumeAttribute, kQuietly);
     for (long m = 0; m < kKnobs; ++m)
         Set(Knob(m), values[m]);
-    NameKnobs();
     ShowReset();
 }
 
@@ -279,6 +297,7 @@ void CMinnowShell::NameKnobs()
 
 void CMinnowShell::TellHost()
 {
+    NameKnobs();
     BroadcastPropertyChange(MakePropertyID(kKnobNames), nullptr, false);
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     AutomationCallback(-1, kHintAllMayHaveChanged, -1, kSourceLibrary);

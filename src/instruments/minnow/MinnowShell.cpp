@@ -70,8 +70,8 @@ void CMinnowShell::OnTickleMemory() { m_pSynth->TickleMemory(); }
 
 void CMinnowShell::OnIdle()
 {
-    if (m_bChosen.Take())
-        Choose();
+    if (m_bTells.Take())
+        TellHost();
 }
 
 void CMinnowShell::EngineChange(long lIndex, float fValue)
@@ -180,6 +180,7 @@ long CMinnowShell::OnGetSettings(void* pBuffer)
 {
     if (!pBuffer)
         return kSettingBytes;
+    const CHold hold(*this); // not half one module and half the next
     auto* const pBytes = static_cast<unsigned char*>(pBuffer);
     CPlugInShell::OnGetSettings(pBytes); // a head and all values, which have their place further on
     tSetHeader header = ReadSetHeader(pBytes);
@@ -234,7 +235,6 @@ bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
             if (bOwn && (i != kKeyTracking || CanTrackKeys()))
                 Set(i, words[i]);
         ShowReset();
-        m_bChosen = false;
     }
     TellHost();
     return true;

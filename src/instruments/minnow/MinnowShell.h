@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <optional>
+#include <thread>
 
 namespace Minnow {
 // Beside the knobs; from 1000 on those of its drum
@@ -76,17 +77,33 @@ private:
     enum ENews : long { kPreview = 1010, kIcon }; // from editors
     using TKnobValues = std::array<float, kKnobs>;
 
-    // Many parameters change: the engine hears of them together, the host when it is over. Main thread.
-    class CBulk : CSettingOperation
+    // One thread at a time moves the drum's parameters. The audio thread never waits for that: it leaves what follows
+    // from its changes as a task (Follow), which whoever has the drum then does. Who makes a CHold waits.
+    class CHold
+    {
+    public:
+        explicit CHold(CMinnowShell& shell);
+        ~CHold();
+        CHold(CHold const&) = delete;
+
+    protected:
+        CMinnowShell& m_Shell;
+
+    private:
+        const bool m_bOuter;
+    };
+    // Many parameters change: the engine hears of them together, the host when it is over
+    class CBulk : CHold, CSettingOperation
     {
     public:
         explicit CBulk(CMinnowShell& shell);
         ~CBulk();
-
-    private:
-        CMinnowShell& m_Shell;
-        const bool m_bOuter;
     };
+    static constexpr uint32_t kChoice = 1; // among tasks; the others are knobs, by their bits
+    bool Holds() const { return m_Holder == std::this_thread::get_id(); }
+    bool TryHold();
+    void Follow(uint32_t uTasks);
+    void DoTasks();
 
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHostText);
     void AddKnobs();
@@ -97,6 +114,7 @@ private:
     // Modules and their knobs (MinnowModules.cpp)
     std::span<float const> ModuleData() const { return GetDrumModule(m_lCategory, m_alModules[m_lCategory]); }
     void Choose();                                // what the menus say
+    bool IsOtherChosen() const;                   // than the one that plays
     bool SetModule(long lCategory, long lModule); // false, and nothing else, when there is none
     void ShowCategory(long lCategory);
     void LoadModule(bool bLastValues); // of its knobs
@@ -104,20 +122,19 @@ private:
     void NameKnobs();
     TKnobValues ModuleKnobs() const;
     void MoveTargets(long lKnob);
-    void MoveTargetsAside(long lKnob);
-    void WaitForOthers() const;
     void ShowReset(); // only where it would change something
-    void TellHost();
+    void TellHost();  // the knobs' names, too
 
     std::unique_ptr<CMinnow> m_pSynth;
     CDS1VoiceFaders m_Faders{ this };
-    std::atomic<bool> m_bBulk{ false }, m_bMissed{ false };          // the latter: a knob turned aside meanwhile
-    std::atomic<int> m_iOthers{ 0 };                                 // threads that move targets
-    TShared<bool> m_bChosen{ false };                                // on another thread: Idle follows
+    std::atomic<std::thread::id> m_Holder{ std::thread::id() };
+    std::atomic<uint32_t> m_uTasks{ 0 };
+    int m_iBulks = 0;                                                // of the holder, one in another
+    TShared<bool> m_bTells{ false };                                 // with Idle: of a module chosen on another thread
     TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: last chosen there
     std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as they were left
     std::optional<TKnobValues>* m_pLeft = nullptr;                   // where those of this module go
-    bool m_bNamed = false, m_bTrackingWanted = false;
+    TShared<bool> m_bNamed{ false }, m_bTrackingWanted{ false };
     TShared<int> m_iIcon{ 4096 };
     KolxRef<__KolxDictionary> m_pTrackIcon;
 };

@@ -117,6 +117,53 @@ TEST_CASE("Drum Synth: a drum chosen while automation turns knobs is that of its
     }
 }
 
+TEST_CASE("Drum Synth: a module that the song chooses on another thread plays with its first note")
+{
+    TMinnow drum, fresh;
+    drum.Hit(43);
+    std::thread([&] {
+        for (const auto& [lParam, lPosition] : { std::pair(kCategory, 1L), { kModule, 2L }, { kTone, 900L } })
+            drum->CtrlSetFaderPosition(lParam, lPosition, kSourceAutomation);
+    }).join();
+    const std::vector<float> sound = drum.Hit(43);
+    fresh.Choose(1, 2);
+    fresh->CtrlSetFaderPosition(kTone, 900, kSourceUser);
+    CHECK(sound == fresh.Hit(43));
+    drum->Idle();
+    CHECK(drum.Names() == fresh.Names());
+    CHECK(drum.Save() == fresh.Save());
+}
+
+TEST_CASE("Drum Synth: a song that is loaded on any thread stays as it is")
+{
+    TMinnow song, drum;
+    song.Choose(1, 2);
+    song.Set(kKeyTracking, 0);
+    song.Set(kFilterTracking, 0.5f);
+    song.Set(kMode, 1);
+    const std::vector<char> v = song.Save();
+    std::thread([&] { CHECK(drum.Load(v) == 0); }).join();
+    drum->Idle();
+    CHECK(drum.Save() == v);
+
+    // Also while another thread chooses modules: in the end all is of one of them
+    for (int i = 0; i < 40; ++i) {
+        CAPTURE(i);
+        std::thread automation([&] {
+            for (long k = i; k < i + 50; ++k)
+                drum->CtrlSetFaderPosition(k % 3 ? kModule : kCategory, k % 4, kSourceAutomation);
+        });
+        for (int k = 0; k < 5; ++k)
+            drum.Load(v);
+        automation.join();
+        drum->Idle();
+        TMinnow loaded;
+        loaded.Load(drum.Save());
+        for (long k = 1000; k < 1283; ++k)
+            REQUIRE(drum[k] == loaded[k]);
+    }
+}
+
 TEST_CASE("Drum Synth: settings")
 {
     TMinnow drum, fresh, used;
