@@ -292,8 +292,8 @@ private:
     void processGroup(const Context& c, SourceGroup& group);
     bool prepareSources(const Context& c, SourceGroup& group); // false: they wait
     void finishSources(const Context& c, const SourceGroup& group);
-    void routeSum(const VoiceSound::Source& source, ValuePair send);
-    void routeSum(int iRouting, ValuePair send, ValuePair level);
+    void routeSum(const VoiceSound::Source& source, ValuePair send); // the send is what goes to the second place
+    void routeSum(int iRouting, ValuePair first, ValuePair second);
 
     // AnalogElement.cpp
     void processAnalog(const Context& c, const SourceGroup& group);

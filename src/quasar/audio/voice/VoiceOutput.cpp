@@ -81,14 +81,14 @@ void QuasarVoice::sendFilters(const Context& c)
 {
     const auto Rest = [](ValuePair v) { return ValuePair{ 1.0f - v.m_fStart, 1.0f - v.m_fEnd }; };
     const auto Send = [&](int i, ValuePair gain) {
-        const int iRack = c.m_Sound.m_aFilterSends[i], iOld = m_dTime > 0.0 ? c.m_Sound.m_aOldFilterSends[i] : iRack;
-        const auto To = [&](int iRack, ValuePair level) {
-            mix(i ? kBusFilter2 : kBusFilter1, iRack ? kBusFxA + iRack - 1 : int(kBusSum), gain * level);
-        };
-        if (iRack == iOld)
-            return To(iRack, { 1.0f, 1.0f });
-        To(iOld, { 1.0f, 0.0f }); // another one takes over within a block
-        To(iRack, { 0.0f, 1.0f });
+        const int iFrom = i ? kBusFilter2 : kBusFilter1;
+        const auto Rack = [](int iRack) { return iRack ? kBusFxA + iRack - 1 : int(kBusSum); };
+        const int iRack = c.m_Sound.m_aFilterSends[i], iOld = c.m_Sound.m_aOldFilterSends[i];
+        if (iRack != iOld && m_dTime > 0.0) { // another one takes over within a block
+            mix(iFrom, Rack(iOld), gain * kFadesOut);
+            gain = gain * kFadesIn;
+        }
+        mix(iFrom, Rack(iRack), gain);
     };
     const ValuePair send1 = render(c, kVoiceFilterSend1), send2 = render(c, kVoiceFilterSend2);
     const ValuePair own = Rest(m_SerialMix);

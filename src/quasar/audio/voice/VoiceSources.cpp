@@ -341,20 +341,21 @@ void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
     MulPoints(Left(kBusSum), gains.m_aLeft, Left(kBusSum));
 }
 
-// "F1/F2", "F1/FX A", "F2/FX A" … "F2/FX D": the send is what goes to the second one
 void QuasarVoice::routeSum(const VoiceSound::Source& source, ValuePair send)
 {
-    if (source.m_iRouting == source.m_iOldRouting || m_dTime == 0.0)
-        return routeSum(source.m_iRouting, send, { 1.0f, 1.0f });
-    routeSum(source.m_iOldRouting, send, { 1.0f, 0.0f }); // another way takes over within a block
-    routeSum(source.m_iRouting, send, { 0.0f, 1.0f });
+    const ValuePair rest = { 1.0f - send.m_fStart, 1.0f - send.m_fEnd };
+    if (source.m_iRouting != source.m_iOldRouting && m_dTime > 0.0) { // another way takes over within a block
+        routeSum(source.m_iOldRouting, rest * kFadesOut, send * kFadesOut);
+        routeSum(source.m_iRouting, rest * kFadesIn, send * kFadesIn);
+    } else {
+        routeSum(source.m_iRouting, rest, send);
+    }
 }
 
-void QuasarVoice::routeSum(int iRouting, ValuePair send, ValuePair level)
+// "F1/F2", "F1/FX A", "F2/FX A" … "F2/FX D"
+void QuasarVoice::routeSum(int iRouting, ValuePair first, ValuePair second)
 {
-    const int iFirst = iRouting == 0 || iRouting % 2 ? kBusFilter1 : kBusFilter2;
-    const int iSecond = iRouting == 0 ? kBusFilter2 : kBusFxA + (iRouting - 1) / 2;
-    mix(kBusSum, iFirst, level * ValuePair{ 1.0f - send.m_fStart, 1.0f - send.m_fEnd });
-    mix(kBusSum, iSecond, level * send);
+    mix(kBusSum, iRouting == 0 || iRouting % 2 ? kBusFilter1 : kBusFilter2, first);
+    mix(kBusSum, iRouting == 0 ? kBusFilter2 : kBusFxA + (iRouting - 1) / 2, second);
 }
 }

@@ -180,11 +180,11 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
     Settings part = settings;
     part.m_Spread = old.m_Spread;
     part.m_bWide = old.m_bWide;
-    part.m_Gain.m_fEnd = 0.0f;
+    part.m_Gain = settings.m_Gain * kFadesOut;
     AddOscillators(iSource, part, pLeft, pRight);
     std::copy_n(aOscillators, kMaxUnison, m_aOscillators[iSource]);
     part = settings;
-    part.m_Gain.m_fStart = 0.0f;
+    part.m_Gain = settings.m_Gain * kFadesIn;
     AddOscillators(iSource, part, pLeft, pRight);
 }
 

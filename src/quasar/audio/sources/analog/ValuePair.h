@@ -11,4 +11,5 @@ struct ValuePair
     ValuePair operator*(float f) const { return { m_fStart * f, m_fEnd * f }; }
     bool operator==(const ValuePair&) const = default;
 };
+inline constexpr ValuePair kFadesOut = { 1.0f, 0.0f }, kFadesIn = { 0.0f, 1.0f };
 }
