@@ -71,7 +71,7 @@ void CDEPFaderEventLearn::UpdateRequest(long lIndex, long lPosition, long, Event
             continue;
         bOurs = true;
         const bool bLearned = std::exchange(entry.m_bLearning, lPosition == lLearn);
-        if (!entry.m_bLearning)
+        if (!Selector(entry)->IsLearnEntry(lPosition))
             entry.m_lBefore = lPosition;
         if (entry.m_bLearning && !bLearned)
             Tell(kLearns, entry.m_iSlot);
@@ -119,8 +119,10 @@ bool CDEPFaderEventLearn::HandleInfoDict(int iSlot, __KolxDictionary const* pDic
                                       NameInDict(pDictionary, "plugShortName", "ctrlShortName").c_str());
             pSelector->EnableValue(float(S::kLearned), true);
             Tell(kHintDescriptionsChanged, pSelector->GetIndex());
-            if (std::exchange(entry.m_bLearning, false))
+            if (std::exchange(entry.m_bLearning, false)) {
                 Choose(entry, float(S::kLearned), this);
+                entry.m_lBefore = pSelector->GetPosition();
+            }
         }
     }
     FindOutWhetherLearning();

@@ -40,9 +40,8 @@ public:
     void OnIdle() override;
     bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override
     {
-        if (m_pFaderLearn)
-            m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
-        return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
+        CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first: the host may answer to the rule at once
+        return !m_pFaderLearn || m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
     }
     void OnReset() override
     {

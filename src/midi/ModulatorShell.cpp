@@ -149,9 +149,8 @@ public:
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override
     {
-        if (m_pFaderLearn)
-            m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
-        return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
+        CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first: the host may answer to the rule at once
+        return !m_pFaderLearn || m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
     }
     void UserIdle() override;
     void const* OnGetProperty(void const* pID) override;

@@ -145,6 +145,12 @@ bool CCTRLMIDICtrlSelect::MapFaderPosToValue(long p, float& fValue) const
     return true;
 }
 
+bool CCTRLMIDICtrlSelect::IsLearnEntry(long p) const
+{
+    return Has(p) &&
+           (m_vEntries[size_t(p)].m_lNumber == kLearnParameter || m_vEntries[size_t(p)].m_lNumber == kLearnMIDI);
+}
+
 bool CCTRLMIDICtrlSelect::MapValueToFaderPos(float fValue, long& p) const
 {
     const float fEntry = fValue + 1.5f; // the nearest number, counted from 0

@@ -26,6 +26,8 @@ public:
     // Texts of the entry that a learned message without a number of its own takes; empty: "Undefined"
     void SetLearnedName(char const* pName, char const* pShortName);
 
+    bool IsLearnEntry(long lPosition) const; // of one of the two kinds
+
     bool GetFaderPosEnabled(long lPosition) const override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
     bool MapValueToFaderPos(float fValue, long& lPosition) const override;

@@ -58,7 +58,7 @@ void CDEPMIDICtrlLearn::UpdateRequest(long lIndex, long lPosition, long, EventSo
             continue;
         bOurs = true;
         entry.m_bLearning = lPosition == lLearn;
-        if (!entry.m_bLearning)
+        if (!static_cast<CCTRLMIDICtrlSelect*>(Watched(entry.m_iWatched))->IsLearnEntry(lPosition))
             entry.m_lBefore = lPosition;
     }
     if (!bOurs)

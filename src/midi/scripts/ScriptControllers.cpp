@@ -42,9 +42,8 @@ void CMidiScriptsBaseShell::MakeLearnRules()
 
 bool CMidiScriptsBaseShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary)
 {
-    if (m_pFaderLearn)
-        m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
-    return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
+    CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first: the host may answer to the rule at once
+    return !m_pFaderLearn || m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
 }
 
 void CMidiScriptsBaseShell::SetProcessor(std::unique_ptr<CMidiProcessor> pProcessor)
