@@ -341,7 +341,15 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
     shell.Remember(event);
-    shell.m_vWaiting.push_back({ event, long(dSong), bNextPass });
+    // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
+    const auto isLater = [&](TWaiting const& other) {
+        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * UnitsPerFrame(*pContext)
+                                              : other.m_bNextPass;
+    };
+    auto it = shell.m_vWaiting.end();
+    while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
+        --it;
+    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass });
 }
 
 // Sends what waits for a beat of this block. Where the cycle ends in it, the block goes on at the cycle's start, which

@@ -413,6 +413,9 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
             sSent += play();
         CAPTURE(sSent);
         CHECK(sSent.find(":91,72,") < sSent.find(":81,72,"));
+        run->Reset(); // as hosts do when the song starts, maybe with a short block
+        run.Run(16);
+        CHECK(run->GetProcessDelay() == 128);
         run.Note(run.m_lPosition + 100, 60, 100);
         run.Run(128);
     }).join();

@@ -81,7 +81,6 @@ void CMidiJavaScriptShell::OnReset()
 {
     CMidiScriptsBaseShell::OnReset();
     m_bForget = m_bAtWork;
-    m_lDelay = 0;
 }
 
 void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lLater)

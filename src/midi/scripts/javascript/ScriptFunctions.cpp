@@ -123,6 +123,8 @@ struct TScriptCalls
             p.ConsoleOutput("Error: " + sName + "() called with malformed MIDI event\n");
             return a.Undefined();
         }
+        if (eSend == kAtBeat) // which may come again, in the next pass of a cycle
+            event.m_dOriginBeat = std::nan("");
         if (event.m_uStatus >= 0x10)
             p.CMidiProcessor::Send(event, eSend == kAfterMilliseconds ? dWhen : 0.0, eSend == kAfterBeats ? dWhen : 0.0,
                                    eSend == kAfterMilliseconds ? 0.0
