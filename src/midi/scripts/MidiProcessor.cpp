@@ -41,6 +41,7 @@ void CMidiProcessor::ForgetChange(long lParameter)
 {
     if (lParameter >= 0 && size_t(lParameter) < m_vfValues.size())
         m_vuChanged[size_t(lParameter) / 64].fetch_and(~(uint64_t(1) << (lParameter & 63)), std::memory_order_relaxed);
+    m_bChanged = std::any_of(m_vuChanged.begin(), m_vuChanged.end(), [](auto const& u) { return u != 0; });
 }
 
 void CMidiProcessor::CallParameterChanged()

@@ -74,7 +74,7 @@ public:
     float GetParameterValue(long lParameter) const; // 0 for an unknown one
     void CallParameterChanged();
     bool HasChangedParameters() const { return m_bChanged; }
-    void ForgetChange(long lParameter); // the processor knows its value
+    void ForgetChange(long lParameter); // the processor knows its value. Nobody may store one meanwhile.
 
     void SetMusicalContext(CMusicalContext const* pContext) { m_pContext = pContext; } // for one block
 

@@ -116,6 +116,27 @@ TEST_CASE("Scripts change what comes in")
           { { 0xB0, 64, 127 } },
           "",
           "[ControlChange channel:1 number:64 [Sustain] value:127]" },
+        { "a target's long name is cut between letters",
+          "function HandleMIDI(e) { var t = new TargetEvent; t.value = 1;"
+          " t.target = 'Our ' + 'Gr\u00F6\u00DFe '.repeat(9); t.trace(); }",
+          { { 0xB0, 1, 1 } },
+          "",
+          "\u00DFe Gr value:1" },
+        { "parameters can be read as soon as they are made",
+          "var PluginParameters = []; function HandleMIDI(e) { PluginParameters = [61, 62].map(function(pitch) {"
+          " return { name: 'K' + pitch, maxValue: 127, defaultValue: pitch }; }); UpdatePluginParameters();"
+          " [0, 1, 'K62', 2].forEach(function(i) { e.pitch = GetParameter(i); e.send(); }); }",
+          { { 0x90, 1, 9 } },
+          "10:91,61,9 10:91,62,9 10:91,62,9 10:91,0,9 ",
+          "GetParameter() called with an argument that is neither" },
+        { "and for as long as they are there",
+          "var PluginParameters = [61, 62].map(function(pitch) {"
+          " return { name: 'K' + pitch, maxValue: 127, numberOfSteps: 127, defaultValue: pitch }; });"
+          "function HandleMIDI(e) { PluginParameters.pop(); UpdatePluginParameters();"
+          " [0, 1, 'K62'].forEach(function(i) { e.pitch = GetParameter(i); e.send(); }); }",
+          { { 0x90, 1, 9 } },
+          "10:91,61,9 10:91,62,9 10:91,62,9 ",
+          "" },
         { "what stood before the failure counts",
           "function HandleMIDI(e) { e.number = 5; e.send(); }\nfail;",
           { { 0xB0, 64, 127 } },
@@ -581,6 +602,8 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
         std::string m_sScript;
         char const *m_pValues, *m_pConsole, *m_pReports; // to the host, of automation
     } aSteps[] = {
+        { script("ABC") + "}", "- - - - ", "SyntaxError", "" },
+        { script("ABC"), "20 21 22 - ", "Script evaluated successfully!", "" },
         { script("ACB"), "20 22 21 - ", "Parameters were rearranged. This may have affected", "" },
         { script("AC"), "20 22 - - ", "Number of plugin parameters reduced.", "22:13 22:14 " },
         { script("Ac"), "20 0 - - ", "Parameters were changed.", "" },
@@ -594,6 +617,10 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
         CHECK(Has(run.Console(), step.m_pConsole));
         CHECK(Has(run.m_Host.TakeReports(), step.m_pReports));
     }
+    run.Shell().UpdateFromScript(script("AAB"), false); // two groups, say
+    run->CtrlSetFaderPosition(kFirst + 1, 30, kSourceUser);
+    run.Shell().UpdateFromScript(script("ABA"), false);
+    CHECK(values() == "0 0 30 - ");
     run->CtrlSetFaderPosition(kFirst, 50, kSourceUser);
     run.Shell().UpdateFromScript(
         script("A", "function HandleMIDI(e) { if (e instanceof Note) PluginParameters[1] = { name: 'D', maxValue: 3 };"
@@ -675,6 +702,8 @@ TEST_CASE("Targets turn what they are aimed at")
     CHECK(run.m_pEventSink->m_vEvents[0].status == 0x42);
     CHECK(run.m_pEventSink->m_vEvents[0].m_uFaderTarget == 7);
     CHECK(run.m_pEventSink->m_vEvents[0].m_fFaderValue == 0.25f);
+    run.Shell().UpdateFromScript("a typing error", false);
+    CHECK(run->GetFaderEventDict(0) == nullptr);
     run.Shell().UpdateFromScript(
         "var PluginParameters = [{ name: 'New', type: 'target' }, { name: 'To', type: 'target' }];", false);
     CHECK(run->GetFaderEventDict(0) == nullptr);
@@ -711,6 +740,13 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
         CHECK(run.View()->scriptTextView->source() == u"// not run yet \u00E9");
         CHECK(SettingOf(*run) == v);
     }
+
+    // As long as nobody opens the editor, too
+    saved.m_Host2.m_pLastWindow->Close();
+    v = SettingOf(*saved);
+    CTestPlugIn closed(new CMidiJavaScriptShell, 0);
+    REQUIRE(closed->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(SettingOf(*closed) == v);
 
     // Damaged: what is whole counts, and nothing beyond the end is read
     const size_t uChunks = 24 + 4 * 1020;

@@ -38,6 +38,9 @@ public:
     void RegisterParaNameForKey(int iParameter, std::string const& sName) { m_ParaNames.emplace(sName, iParameter); }
     int GetKeyForParaName(std::string const& sName) const; // -1: none
 
+    // What a setting holds, by parameter, for as long as the script may make parameters for it
+    std::map<long, float> m_Loaded;
+
     // The console hears nothing while nobody looks at it
     void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }
     void ConsoleOutput(std::string const& sText);

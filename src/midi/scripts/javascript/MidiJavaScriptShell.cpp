@@ -187,12 +187,15 @@ void CMidiJavaScriptShell::RunBlock()
 bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetting)
 {
     // Made aside, while the old one plays
-    std::unique_ptr<CMidiProcessor> pNew = std::make_unique<CJavaScriptMidiProcessor>(sScript, m_pLogger), pOld;
-    m_sScript = std::move(sScript);
+    auto pNew = std::make_unique<CJavaScriptMidiProcessor>(sScript, m_pLogger);
+    std::unique_ptr<CMidiProcessor> pOld;
+    const bool bSame = std::exchange(m_sScript, sScript) == sScript && !bFromSetting;
     {
         const CScriptLock lock(*this);
         const CRebuild rebuild(*this);
         DeleteControllers();
+        if (bSame) // what is still to be made is made now
+            pNew->m_Loaded = Script()->m_Loaded;
         pOld = std::move(m_pProcessor);
         SetProcessor(std::move(pNew));
         UpdateControllers(bFromSetting);
@@ -208,9 +211,8 @@ bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetti
 
 CMidiJavaScriptShell::TOldParameter CMidiJavaScriptShell::Remember(C const& c)
 {
-    TOldParameter old = {
-        c.GetMaxPosition(), std::max(c.GetPosition(), 0L), 0.0f, 0.0f, c.GetIndex(), -1, !c.CheckFlag(C::kFlagTakenOver)
-    };
+    TOldParameter old = { c.GetMaxPosition(), std::max(c.GetPosition(), 0L),   0.0f,  0.0f,
+                          c.GetIndex(),       !c.CheckFlag(C::kFlagTakenOver), false, {} };
     c.MapFaderPosToValue(0, old.m_fLow);
     c.MapFaderPosToValue(old.m_lMaxPosition, old.m_fHigh);
     return old;
@@ -223,20 +225,23 @@ bool CMidiJavaScriptShell::TOldParameter::HasRangeOf(C const& controller) const
 
 void CMidiJavaScriptShell::DeleteControllers()
 {
-    m_OldParameters.clear();
-    m_vOldTargets.clear();
-    for (long i = kFirstScriptController; i < GetNumControllers(); ++i)
-        if (C const* const p = GetController(int(i))) {
-            TOldParameter old = Remember(*p);
-            if (const auto it = m_Targets.find(i); it != m_Targets.end())
-                old.m_iFaderSlot = m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second);
-            m_OldParameters[p->m_pName] = old;
+    if (m_bLastEvaluation) // else its writer has made a mistake, and will mend it
+        m_OldParameters.clear();
+    for (auto const& [lID, key] : m_Keys) {
+        C const& controller = *GetController(int(lID));
+        TOldParameter old = Remember(controller);
+        if (const auto it = m_Targets.find(lID); it != m_Targets.end())
+            old.m_pKnob = KolxRef(GetFaderEventDict(m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second)));
+        if (const auto it = Script()->m_Loaded.find(lID - kFirstScriptController); it != Script()->m_Loaded.end()) {
+            long lLoaded;
+            old.m_bAsLoaded = controller.MapValueToFaderPos(it->second, lLoaded) && lLoaded == old.m_lPosition;
         }
-    for (int i = 0; i < GetFaderEventDictCount(); ++i)
-        m_vOldTargets.emplace_back(GetFaderEventDict(i));
+        m_OldParameters[key] = old;
+    }
     if (m_bLastEvaluation)
         m_uPreviousCount = m_OldParameters.size();
     RemoveScriptControllers();
+    m_Keys.clear();
 }
 
 void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
@@ -247,33 +252,39 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
     if (long(uAll) > lCount)
         script.ConsoleOutput("Warning: cannot create more than " + std::to_string(lCount) + " parameters\n");
     script.ClearParaNames();
-    bool bAny = false;
+    std::map<std::string, int> names;
     TChanges changes;
     for (long i = 0; i < lCount; ++i) {
         const long lID = kFirstScriptController + i;
         if (CreateAndAddController(lID)) {
-            script.RegisterParaNameForKey(int(i), GetController(int(lID))->m_pName);
-            bAny = true;
+            const std::string sName = GetController(int(lID))->m_pName;
+            script.RegisterParaNameForKey(int(i), sName);
+            m_Keys[lID] = { sName, names[sName]++ };
             if (size_t(i) < m_uPreviousCount)
                 CompareWithBefore(lID, bFromSetting, changes);
         }
     }
     m_bLastEvaluation = script.LastEvaluationSuccessful();
-    for (long i = lCount; m_bLastEvaluation && i < long(m_uPreviousCount); ++i) {
-        TellHost(kFirstScriptController + i, kHintDropAutomation);
-        TellHost(kFirstScriptController + i, kHintReadAutomation);
-        changes.m_bReduced = true;
+    if (m_bLastEvaluation && bFromSetting) {
+        for (auto const& [key, old] : m_OldParameters)
+            if (old.m_lID >= kFirstScriptController + lCount)
+                m_Awaited.emplace(key, old);
+    } else if (m_bLastEvaluation) {
+        for (long i = lCount; i < long(m_uPreviousCount); ++i) {
+            DropAutomation(kFirstScriptController + i);
+            changes.m_bReduced = true;
+        }
     }
     TellChanges(changes, bFromSetting);
     ResetAllControllersToDefaultValue();
-    SetControllerHidden(kScriptHeading, !bAny);
+    SetControllerHidden(kScriptHeading, m_Keys.empty());
     RestoreValues();
 }
 
 void CMidiJavaScriptShell::CompareWithBefore(long lID, bool bFromSetting, TChanges& changes)
 {
     C const& controller = *GetController(int(lID));
-    const auto it = m_OldParameters.find(controller.m_pName);
+    const auto it = m_OldParameters.find(m_Keys[lID]);
     const bool bSameRange = it != m_OldParameters.end() && it->second.HasRangeOf(controller);
     const bool bWasAutomatable = it != m_OldParameters.end() && it->second.m_bAutomatable;
     const auto dropAutomation = [&] {
@@ -319,26 +330,61 @@ void CMidiJavaScriptShell::TellChanges(TChanges const& c, bool bFromSetting)
         Script()->ConsoleOutput(sText + "\n");
 }
 
-// Parameters of the same name and range keep their values, and targets what they had learned
+// Parameters of the same name and range keep their values, and targets what they had learned. While the script is
+// still answering to a setting, that counts for all that nobody has turned since: it holds them in their last order.
 void CMidiJavaScriptShell::RestoreValues()
 {
+    auto const& loaded = Script()->m_Loaded;
     const bool bForget = Script()->ResetParameterDefaults();
-    for (long i = kFirstScriptController; i < GetNumControllers(); ++i) {
-        C* const p = GetController(int(i));
-        if (!p)
-            continue;
-        const auto it = m_OldParameters.find(p->m_pName);
-        TOldParameter const* const pOld =
-            !bForget && it != m_OldParameters.end() && it->second.HasRangeOf(*p) ? &it->second : nullptr;
-        if (const auto itTarget = m_Targets.find(i); itTarget != m_Targets.end())
-            SetFaderEventDict(m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(itTarget->second),
-                              pOld && pOld->m_iFaderSlot >= 0 ? m_vOldTargets[pOld->m_iFaderSlot].Get() : nullptr);
-        if (pOld)
-            p->SetFaderPosition(pOld->m_lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+    for (auto const& [lID, key] : m_Keys) {
+        C& controller = *GetController(int(lID));
+        const auto itLoaded = loaded.find(lID - kFirstScriptController);
+        const auto itOld = m_OldParameters.find(key);
+        const bool bOld = !bForget && itOld != m_OldParameters.end() && itOld->second.HasRangeOf(controller) &&
+                          (itLoaded == loaded.end() || !itOld->second.m_bAsLoaded);
+        const bool bLoaded = !bOld && itLoaded != loaded.end();
+        if (const auto it = m_Targets.find(lID); it != m_Targets.end()) {
+            const int iSlot = m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second);
+            const KolxRef pKnob(bOld ? itOld->second.m_pKnob.Get() : bLoaded ? GetFaderEventDict(iSlot) : nullptr);
+            SetFaderEventDict(iSlot, pKnob.Get());
+        }
+        if (bOld)
+            controller.SetFaderPosition(itOld->second.m_lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+        else if (bLoaded)
+            controller.SetValue(itLoaded->second, C::kModeLoad, nullptr, -1, kSourceLibrary);
     }
-    for (int i = GetFaderEventDictCount(); i < int(m_vOldTargets.size()); ++i)
-        SetFaderEventDict(i, nullptr);
-    m_vOldTargets.clear();
+    ClearSpareTargets();
+}
+
+// A setting may have knobs for targets that the script has yet to make
+int CMidiJavaScriptShell::GetFaderEventDictCount() const
+{
+    int iCount = kMaxFaderSlots;
+    for (TEvent event; iCount > CMidiScriptsBaseShell::GetFaderEventDictCount(); --iCount)
+        if (GetFaderEventPrototype(iCount - 1, &event))
+            break;
+    return iCount;
+}
+
+void CMidiJavaScriptShell::ClearSpareTargets()
+{
+    if (Script()->m_Loaded.empty())
+        for (int i = GetFaderEventDictCount(); --i >= CMidiScriptsBaseShell::GetFaderEventDictCount();)
+            SetFaderEventDict(i, nullptr);
+}
+
+// Parameters that are gone have lost it, and those that are others now
+void CMidiJavaScriptShell::TellLostAutomation()
+{
+    std::erase_if(m_Awaited, [this](auto const& missing) {
+        auto const& [key, old] = missing;
+        if (Script()->m_Loaded.contains(old.m_lID - kFirstScriptController))
+            return false; // the script may still make it
+        const auto it = m_Keys.find(old.m_lID);
+        if (it == m_Keys.end() || it->second != key || !old.HasRangeOf(*GetController(int(old.m_lID))))
+            DropAutomation(old.m_lID);
+        return true;
+    });
 }
 
 // The script has asked for it, maybe because a parameter has changed: to hear of the same one again would never end
@@ -351,10 +397,13 @@ void CMidiJavaScriptShell::RebuildForScript()
     DeleteControllers();
     script.AllocateParameterCaches();
     UpdateControllers(false);
-    for (auto const& [sName, old] : m_OldParameters)
-        if (C const* const p = GetController(int(old.m_lID));
-            bHasHeardAll && p && sName == p->m_pName && old.HasRangeOf(*p) && old.m_lPosition == p->GetPosition())
-            script.ForgetChange(old.m_lID - kFirstScriptController);
+    for (auto const& [lID, key] : m_Keys) {
+        C const& controller = *GetController(int(lID));
+        const auto it = m_OldParameters.find(key);
+        if (bHasHeardAll && it != m_OldParameters.end() && it->second.m_lID == lID &&
+            it->second.HasRangeOf(controller) && it->second.m_lPosition == controller.GetPosition())
+            script.ForgetChange(lID - kFirstScriptController);
+    }
 }
 
 CPlugInShell* NewInstanceCMidiJavaScriptShell() { return new CMidiJavaScriptShell; }

@@ -23,6 +23,7 @@ public:
         return kFirstScriptController + long(CJavaScriptMidiProcessor::kMostParameters);
     }
     bool UseExtendedControlSelection() const override { return true; }
+    int GetFaderEventDictCount() const override;
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
@@ -60,8 +61,16 @@ private:
     void CompareWithBefore(long lID, bool bFromSetting, TChanges& changes);
     void TellChanges(TChanges const& changes, bool bFromSetting);
     void RestoreValues();
+    void ClearSpareTargets();
+    void TellLostAutomation();
     void RebuildForScript();
+    void ReadLoadedValues(void const* pBlob);
     void TellHost(long lID, TAutoCallbackHint eHint) { AutomationCallback(lID, eHint, -1, kSourceLibrary); }
+    void DropAutomation(long lID)
+    {
+        TellHost(lID, kHintDropAutomation);
+        TellHost(lID, kHintReadAutomation);
+    }
     void BuildSetting();
 
     struct TOldParameter
@@ -69,13 +78,16 @@ private:
         long m_lMaxPosition, m_lPosition;
         float m_fLow, m_fHigh; // values at both ends
         long m_lID;
-        int m_iFaderSlot; // -1: none
         bool m_bAutomatable;
+        bool m_bAsLoaded;                        // nobody has turned it since the setting was loaded
+        KolxRef<__KolxDictionary const> m_pKnob; // which a target has learned
         bool HasRangeOf(CCTRLController const& controller) const;
     };
     static TOldParameter Remember(CCTRLController const& controller);
-    std::map<std::string, TOldParameter> m_OldParameters;
-    std::vector<KolxRef<__KolxDictionary const>> m_vOldTargets; // by slot
+    using TKey = std::pair<std::string, int>;      // a name, and how many parameters before it have the same
+    std::map<long, TKey> m_Keys;                   // of the parameters that there are
+    std::map<TKey, TOldParameter> m_OldParameters; // of the last script that could be evaluated, at least
+    std::map<TKey, TOldParameter> m_Awaited;       // since a setting was loaded, whose script may make them again
     size_t m_uPreviousCount = 0;
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time

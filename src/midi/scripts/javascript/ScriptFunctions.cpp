@@ -3,6 +3,7 @@
 #include "midi/scripts/javascript/ScriptClasses.h"
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/NumberText.h"
+#include "platform/Collections.h"
 #include "platform/MusicalContext.h"
 #include <cmath>
 
@@ -146,9 +147,10 @@ struct TScriptCalls
             const auto property = [&](char const* pName) {
                 return JSObjectGetProperty(c, object, CScriptText(pName), nullptr);
             };
-            char acValue[64];
+            char acTarget[48], acValue[64];
+            utf8_strlcpy(acTarget, TextOf(c, property("target")).c_str(), sizeof acTarget);
             PrintNumber(acValue, sizeof acValue, "%f", double(float(NumberOf(c, property("value")))));
-            p.Trace("[TargetEvent target:" + TextOf(c, property("target")).substr(0, 47) + " value:" + acValue + "]\n");
+            p.Trace(std::string("[TargetEvent target:") + acTarget + " value:" + acValue + "]\n");
         } else {
             p.Trace(pEvent->JSTraceStr() + "\n");
         }
@@ -187,8 +189,49 @@ struct TScriptCalls
                                 "(the parameter index).\n");
     }
 
+    // Of an entry of "PluginParameters", as the script has it now; null: there is no such entry
+    static JSValueRef PropertyOfParameter(JSContextRef c, unsigned long u, char const* pName)
+    {
+        const auto object = [c](JSValueRef value) {
+            return value && JSValueIsObject(c, value) ? JSValueToObject(c, value, nullptr) : nullptr;
+        };
+        const JSObjectRef list =
+            object(JSObjectGetProperty(c, JSContextGetGlobalObject(c), CScriptText("PluginParameters"), nullptr));
+        const JSObjectRef entry = list && u < P::kMostParameters
+                                      ? object(JSObjectGetPropertyAtIndex(c, list, unsigned(u), nullptr))
+                                      : nullptr;
+        return entry ? JSObjectGetProperty(c, entry, CScriptText(pName), nullptr) : nullptr;
+    }
+
+    // What the script has made since its parameters were built can be read at once; null: it isn't one of these
+    static JSValueRef GetNewParameter(P& p, TArguments const& a)
+    {
+        const JSContextRef c = a.m_Context;
+        if (!p.m_bReconfigured || a.m_uCount != 1)
+            return nullptr;
+        unsigned long u = 0;
+        if (JSValueIsString(c, a.m_p[0])) {
+            const std::string sName = TextOf(c, a.m_p[0]);
+            if (p.GetKeyForParaName(sName) >= 0)
+                return nullptr;
+            for (JSValueRef name; (name = PropertyOfParameter(c, u, "name")) && TextOf(c, name) != sName;)
+                ++u;
+        } else {
+            const double d = JSValueIsNumber(c, a.m_p[0]) ? std::max(NumberOf(c, a.m_p[0]) + 0.5, 0.0) : -1.0;
+            if (!(d >= double(p.m_uParameters) && d < double(P::kMostParameters)))
+                return nullptr;
+            u = (unsigned long)d;
+        }
+        const JSValueRef value = PropertyOfParameter(c, u, "defaultValue");
+        if (const auto it = p.m_Loaded.find(long(u)); value && it != p.m_Loaded.end())
+            return JSValueMakeNumber(c, it->second);
+        return !value || JSValueIsNumber(c, value) ? value : JSValueMakeNumber(c, 0.0);
+    }
+
     static JSValueRef GetParameter(P& p, TArguments const& a)
     {
+        if (const JSValueRef value = GetNewParameter(p, a))
+            return value;
         const long l = FindParameter(p, a, "GetParameter", 1);
         return l < 0 ? a.Undefined() : JSValueMakeNumber(a.m_Context, p.GetParameterValue(l));
     }

@@ -35,9 +35,9 @@ void CMidiJavaScriptShell::BuildSetting()
         KolxRef<__KolxData> m_pData;
     };
     std::vector<TChunk> vChunks = { { kScriptTag, Pack(m_sScript) } };
-    if (m_pEditor)
-        if (const auto sText = m_pEditor->getScriptString())
-            vChunks.push_back({ kEditorTextTag, Pack(*sText) });
+    const auto sShown = m_pEditor ? m_pEditor->getScriptString() : std::nullopt;
+    if (auto const& sText = sShown ? sShown : m_sEditorText)
+        vChunks.push_back({ kEditorTextTag, Pack(*sText) });
     if (m_bEditorOpen) {
         constexpr uint32_t kOpen = 1;
         vChunks.push_back({ kWindowTag, KolxAdopt(__KolxData::Create(&kOpen, 4)) });
@@ -50,7 +50,10 @@ void CMidiJavaScriptShell::BuildSetting()
         uSize += 8 + size_t(chunk.m_pData->Length());
     m_vSetting.assign(uSize, 0);
     CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
-    SetSettingSize(m_vSetting.data(), long(uSize));
+    FinishSetting(m_vSetting.data(), long(uSize));
+    for (auto const& [lParameter, fValue] : Script()->m_Loaded)
+        if (const long lID = kFirstScriptController + lParameter; !GetController(int(lID)))
+            std::memcpy(&m_vSetting[sizeof(tSetHeader) + 4 * size_t(lID)], &fValue, 4);
     CChunkWriter writer(m_vSetting.data() + uValues, uSize - uValues);
     for (TChunk const& chunk : vChunks) {
         writer.WriteChunkHeader(chunk.m_uTag, int(8 + chunk.m_pData->Length()));
@@ -85,10 +88,24 @@ bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFl
     }
     if (!(lFlags & kLoadSound) && reader.FindChunk(kWindowTag))
         OpenScriptInEditor(m_sScript);
-    if (!CMidiScriptsBaseShell::OnSetSettings(pBlob, lSize, lFlags))
-        return false;
+    ReadLoadedValues(pBlob);
+    LoadValues(pBlob);
     ReadFaderEventDictsFromSetting(pBlob);
+    TellLostAutomation();
     return true;
+}
+
+void CMidiJavaScriptShell::ReadLoadedValues(void const* pBlob)
+{
+    const CScriptLock lock(*this);
+    Script()->m_Loaded.clear();
+    const long lStored = std::min(long(ReadSetHeader(pBlob).count), GetNumSavedControllers());
+    for (long l = kFirstScriptController; l < lStored; ++l) {
+        float fValue;
+        std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof(tSetHeader) + 4 * l, 4);
+        if (fValue != kMissing)
+            Script()->m_Loaded[l - kFirstScriptController] = fValue;
+    }
 }
 
 void CMidiJavaScriptShell::OpenScriptInEditor(std::string const& sScript)
@@ -153,7 +170,8 @@ void CMidiJavaScriptShell::OnIdle()
     IdleRules();
     const double dStart = RealMonotonicSeconds();
     const bool bMayRebuild = dStart >= m_dNextRebuild;
-    if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle())
+    const bool bAnswersSetting = script.m_bStarted && (!script.m_Loaded.empty() || !m_Awaited.empty());
+    if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle() && !bAnswersSetting)
         return;
     constexpr int kMostMissed = 10;
     if (!TryLock() && (++m_iMissedIdles < kMostMissed || !LockWithin(0.2)))
@@ -172,6 +190,11 @@ void CMidiJavaScriptShell::OnIdle()
         script.EvaluateCommand(sCommand);
     }
     script.Idle();
+    if (bAnswersSetting && !script.HasChangedParameters() && !script.m_bReconfigured) { // it has
+        script.m_Loaded.clear();
+        ClearSpareTargets();
+        TellLostAutomation();
+    }
     const bool bNewErrorLine = m_pEditor && script.ErrorLineNeedsUpdate();
     const long lErrorLine = script.ErrorLine();
     Unlock();

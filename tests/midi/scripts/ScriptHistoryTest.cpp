@@ -1,0 +1,140 @@
+#include "midi/scripts/Scripted.h"
+#include <doctest/doctest.h>
+#include <chrono>
+#include <thread>
+
+// How many sliders there are is the first one's choice; what is in "tail" comes behind them. Notes play all of them.
+static constexpr char kChord[] = R"(
+    var Count = { name: "Count", minValue: 0, maxValue: 8, numberOfSteps: 8, defaultValue: 1 };
+    var PluginParameters = [Count].concat(tail);
+    function ParameterChanged(i, value) {
+        if (i > 0) return;
+        PluginParameters = [Count];
+        for (var n = 1; n <= value; ++n)
+            PluginParameters.push({ name: "Key " + n, minValue: 0, maxValue: 127, numberOfSteps: 127, defaultValue: 64 });
+        PluginParameters = PluginParameters.concat(tail);
+        UpdatePluginParameters();
+    }
+    function HandleMIDI(e) {
+        for (var n = 1; n < PluginParameters.length - tail.length; ++n) {
+            e.pitch = GetParameter(n % 2 ? n : "Key " + n);
+            e.send();
+        }
+    })";
+
+TEST_CASE("A song brings back the parameters that its script makes, with their values and targets")
+{
+    const auto values = [](CScripted& run) {
+        std::string s;
+        for (long l = kFirst; run->GetController(int(l)); ++l)
+            s += std::to_string(long(run->CtrlValue(l))) + " ";
+        return s;
+    };
+    const auto settle = [](CScripted& run) {
+        for (int i = 0; i < 6; ++i) {
+            run.Run(64);
+            run.Idle();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // a script that asks again waits for its turn
+        }
+    };
+    const auto choose = [](CScripted& run, int iParameter, float fValue) {
+        run->GetController(kFirst + iParameter)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    };
+    for (bool bTarget : { true, false }) {
+        CAPTURE(bTarget);
+        CScripted saved((bTarget ? "var tail = [{ name: 'To', type: 'target' }];" : "var tail = [];") +
+                        std::string(kChord));
+        settle(saved);
+        choose(saved, 0, 4);
+        settle(saved);
+        for (int i = 0; i < 4; ++i)
+            choose(saved, 1 + i, float(20 + 30 * i));
+        if (bTarget) {
+            saved->SetFaderEventDict(0, Knob(7).Get());
+            choose(saved, 5, 140);
+        }
+        const std::string sValues = values(saved);
+        CHECK(sValues == (bTarget ? "4 20 50 80 110 140 " : "4 20 50 80 110 "));
+        const std::vector<char> v = SettingOf(*saved);
+
+        const auto load = [&](CScripted& run) {
+            run.m_Host.TakeReports();
+            REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+            CHECK(SettingOf(*run) == v); // saved again before it has played
+            run.Sent();
+            const std::string sTime = std::to_string(run.m_lPosition);
+            run.Note(run.m_lPosition, 1, 1);
+            run.Run(64);
+            CHECK(run.Sent() == sTime + ":91,20,1 " + sTime + ":91,50,1 " + sTime + ":91,80,1 " + sTime + ":91,110,1 ");
+            settle(run);
+            CHECK(values(run) == sValues);
+            CHECK(SettingOf(*run) == v);
+            CHECK(!Has(run.m_Host.TakeReports(), ":13 ")); // automation stays
+        };
+        choose(saved, 1, 99);
+        load(saved); // the host undoes that
+        load(*std::make_unique<CScripted>());
+
+        if (bTarget)
+            continue;
+        CScripted run; // more sliders, before it has played
+        REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        choose(run, 0, 6);
+        settle(run);
+        CHECK(values(run) == "6 20 50 80 110 64 64 ");
+    }
+}
+
+TEST_CASE("Repeated notes come at their beats in every pass of a cycle")
+{
+    for (long lFrames : { 64, 500, 1024 }) { // the cycle lasts 12000 frames
+        CAPTURE(lFrames);
+        CScripted run(R"(var NeedsTimingInfo = true, kept = [], passes = 0;
+                         function HandleMIDI(e) { kept.push(e); e.send(); }
+                         function ProcessMIDI() {
+                             var info = GetTimingInfo();
+                             kept.forEach(function(e) {
+                                 var beat = e.beatPos + (e.beatPos < info.blockStartBeat ? 0.5 : 0);
+                                 if (beat >= info.blockStartBeat && beat < info.blockEndBeat && passes++ > 1)
+                                     e.sendAtBeat(e.beatPos);
+                             });
+                         })",
+                      1024);
+        run.m_Transport.SetCycle(0.0, 0.5);
+        run.m_Transport.Play();
+        while (run.m_lPosition < 36000) {
+            for (long l : { 2000, 2500 })
+                if (run.m_lPosition <= l && run.m_lPosition + lFrames > l)
+                    run.Note(l, 60, l == 2000 ? 100 : 0);
+            run.Run(lFrames);
+        }
+        CHECK(run.Sent() == "2000:91,60,100 2500:81,60,0 14000:91,60,100 14500:81,60,0 26000:91,60,100 26500:81,60,0 ");
+    }
+}
+
+TEST_CASE("What a jump leaves behind comes in the order of its beats, and what is due together as it was sent")
+{
+    CScripted run("var NeedsTimingInfo = true; function HandleMIDI() { var b = new PitchBend; b.sendAtBeat(4);"
+                  "b.value = -6000; b.sendAtBeat(3); b.value = -3000; b.sendAtBeat(3.5); }");
+    run.m_Transport.Play();
+    run.Note(0, 60, 100);
+    run.Run(512);
+    run.m_Transport.JumpTo(8.0);
+    run.Run(512);
+    CHECK(run.Sent() == "192000:E1,16,17 192000:E1,72,40 192000:E1,0,64 ");
+
+    CScripted pedal("var NeedsTimingInfo = true; function HandleMIDI() { var p = new ControlChange;"
+                    "for (var k = 0; k < 32; ++k) { var beat = 1.3 + k / 3;"
+                    " p.value = 127; p.sendAtBeat(beat); p.value = 0; p.sendAtBeat(beat + 1 / 3); } }");
+    pedal.m_Transport.SetTempo(97.0);
+    pedal.m_Transport.Play();
+    pedal.Note(0, 60, 100);
+    while (pedal.m_lPosition < 400000)
+        pedal.Run(512);
+    std::string sPedal, sExpected;
+    for (auto const& event : pedal.m_pEventSink->m_vEvents)
+        sPedal += event.GetData2() ? "+" : "-";
+    for (int i = 0; i < 32; ++i)
+        sExpected += "+-";
+    CHECK(sPedal == sExpected);
+}
