@@ -70,7 +70,7 @@ static void Follow(float& fLevel, float f, float fWeight) // up at once
 void CUnvDetector::Process()
 {
     if (!GetUsed() || m_lMode < kNoise || m_lMode > kBrightCopy) {
-        m_fShare = 0.0f;
+        m_fShare = m_fEnvelope = 0.0f; // by then the carrier is another one
         return;
     }
     float fEnvelope = m_bFixedEnvelope ? 0.5f : m_fEnvelope;
@@ -98,7 +98,7 @@ void CUnvDetector::Process()
         if (m_fShare > 0.99f && m_fSensitivity * m_fHighLevel > m_fLowLevel)
             MakeNoise(fEnvelope, i);
     }
-    m_fEnvelope = fEnvelope;
+    m_fEnvelope = m_bFixedEnvelope ? 0.0f : fEnvelope;
     if (!std::isfinite(m_fEnvelope + m_fLowLevel + m_fHighLevel + m_aBright[2].m_fW1))
         Reset(); // one bad sample must not stay
 }

@@ -325,8 +325,7 @@ bool CMurmurShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const bool bDone = CMurmurShellBasis::OnSetSettings(pBlob, lSize, lFlags);
     if (bDone) {
         OfferRoots(Value(kRootNote) == 0, true);
-        if (Value(kScale) == kOwnNotes)
-            m_uUserNotes = Notes();
+        m_uUserNotes = Notes();
     }
     m_bScaleRules = true;
     return bDone;

@@ -22,8 +22,7 @@ CMurmurSynthesis::CMurmurSynthesis(float fFs, long lControlBlock)
 void CMurmurSynthesis::Reset()
 {
     for (TGroup& group : m_aGroups)
-        for (int s = 0; s < 2; ++s)
-            group.m_aBand[s] = group.m_aLow[s] = TFloat8{};
+        group.Clear();
     for (CTwoPole& filter : m_aLowPass)
         filter.Reset();
     m_bJumps = true;
@@ -174,6 +173,8 @@ void CMurmurSynthesis::Aim(float fShift)
             m_bShapes = m_bShapes || shaped[i] > 0.0f;
         }
     }
+    for (size_t g = size_t(m_lGroups); g < m_aGroups.size(); ++g)
+        m_aGroups[g].Clear(); // it rests, and would come back with this sound
     m_bMoves = !m_bJumps;
     m_lGlideLeft = m_bJumps ? 0 : std::max(m_lGlideLeft - 1, 0L);
     m_bJumps = false;

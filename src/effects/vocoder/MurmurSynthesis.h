@@ -49,6 +49,7 @@ private:
         TValues m_Now{}, m_Step{}; // frame by frame
         TValues m_End{};           // at the control block's end
         TFloat8 m_aBand[2]{}, m_aLow[2]{};
+        void Clear() { m_aBand[0] = m_aBand[1] = m_aLow[0] = m_aLow[1] = TFloat8{}; }
     };
     template <bool kMoves, bool kShapes> void Render(TGroup& group, float const* pLevels, long lFrames);
     void PlaceBands(long lBands);

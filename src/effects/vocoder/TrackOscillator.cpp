@@ -73,7 +73,19 @@ void CTrackOscillator::Reset()
     m_fVoicing = m_Settings.m_eTracker == kPeaks ? 1.0f : 0.0f;
     m_Osc.Start();
     m_Carrier.Start();
+    m_dCycles = 0.0;
     m_FM.Reset();
+}
+
+// The timbre depends on where the modulator is in the carrier's cycles. It has played alone, or at another ratio, and
+// softly goes to where it would have been.
+void CTrackOscillator::DrawModulator()
+{
+    constexpr double kPart = 0.01, kRatioSteps = 40.0; // in each control block; to a whole ratio
+    const double dFrames = double(m_ControlBlock.m_lControlBlockSize);
+    const double dAway = double(m_Settings.m_fRatio) * m_dCycles - double(m_Osc.GetPhase());
+    m_fOscStep = std::max(m_fOscStep + float(kPart * (dAway - std::round(dAway)) / dFrames), 0.0f);
+    m_dCycles = std::fmod(m_dCycles + double(m_fCarrierStep) * dFrames, kRatioSteps);
 }
 
 float const* CTrackOscillator::Next(float* pVoice, float fBend)
@@ -91,6 +103,8 @@ float const* CTrackOscillator::Next(float* pVoice, float fBend)
     const bool bFM = m_Settings.m_fFM > 0.0f;
     m_fOscStep = bFM ? m_Settings.m_fRatio * fPitch : fPitch;
     m_fCarrierStep = std::min(fPitch, 0.5f);
+    if (bFM)
+        DrawModulator();
     m_FM.Process();
     m_Osc.Process();
     if (bFM)

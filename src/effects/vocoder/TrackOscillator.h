@@ -35,6 +35,7 @@ public:
 
 private:
     CPitchTrackerBase& Tracker() { return *m_apTrackers[m_Settings.m_eTracker]; }
+    void DrawModulator();
 
     CProcData& m_ControlBlock;
     TSettings m_Settings;
@@ -46,5 +47,6 @@ private:
     CFMOsc m_Carrier; // the oscillator modulates it
     CSource m_FM;
     CAlignedBuffer<float> m_Pitch, m_Out;
+    double m_dCycles = 0.0; // of the carrier
     float m_fOscStep = 0.0f, m_fCarrierStep = 0.0f, m_fIndex = 0.0f, m_fVoicing = 1.0f;
 };

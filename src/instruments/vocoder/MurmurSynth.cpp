@@ -53,7 +53,9 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
     }
     for (auto& pVoice : m_apVoices)
         pVoice->Set(voice);
-    m_Block.m_bFM = s.m_bFM;
+    if (std::exchange(m_Block.m_bFM, s.m_bFM) != s.m_bFM) // behind a block that faded out
+        for (auto& pVoice : m_apVoices)
+            pVoice->Align();
     m_Gain1.Set(s.m_bFM ? 1.0f : 1.0f - s.m_fMix);
     m_Gain2.Set(s.m_bFM ? 0.0f : s.m_fMix);
     m_Index.SetValue(s.m_fMix, false);

@@ -1,5 +1,6 @@
 #include "instruments/vocoder/MurmurSynthVoice.h"
 #include "instruments/vocoder/MurmurWaves.h"
+#include <cmath>
 
 CMurmurSynthVoice::CMurmurSynthVoice(CProcData& controlBlock, TMurmurSynthBlock& block)
     : m_ControlBlock(controlBlock), m_Block(block), m_Detune(controlBlock, 0), m_Glide(controlBlock, 0),
@@ -34,6 +35,7 @@ void CMurmurSynthVoice::Set(TSettings const& s)
     m_Osc2.SetSemitone(s.m_fPitch2);
     m_Osc1.SetWaveform(s.m_lWave1);
     m_Osc2.SetWaveform(s.m_lWave2);
+    m_fInterval = s.m_fPitch2 - s.m_fPitch1;
     for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Carrier })
         p->SetStartPhase(s.m_bFree ? -1.0f : 0.0f);
 }
@@ -63,6 +65,14 @@ void CMurmurSynthVoice::Start(float fPitch, float fVelocity, long lMode)
     m_Osc1.Start();
     m_Osc2.Start();
     m_Carrier.Start();
+    Align();
+}
+
+void CMurmurSynthVoice::Align()
+{
+    const bool bFM = m_Block.m_bFM;
+    if (bFM || std::abs(m_fInterval - std::round(m_fInterval)) < 0.001f) // else they beat
+        m_Osc2.OnSetPhase(std::exp2(m_fInterval / 12.0f) * (bFM ? m_Carrier.GetPhase() : m_Osc1.GetPhase()));
 }
 
 void CMurmurSynthVoice::Process()

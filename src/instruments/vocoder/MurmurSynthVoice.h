@@ -37,6 +37,9 @@ public:
     void Shutdown(long lControlBlocks) { m_Envelope.Shutdown(lControlBlocks); }
     void SetNoteDetune(float fSemitones, bool bAtOnce) { m_Detune.SetValue(fSemitones, bAtOnce); }
     bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
+    // While it is silent: oscillator 1 and the carrier rest in turn, oscillator 2 runs on. It goes to its place in
+    // their cycles, or each voice would have a timbre of its own.
+    void Align();
     void Process();
 
 private:
@@ -46,5 +49,6 @@ private:
     CADSRrc m_Envelope;
     CDigiOsc m_Osc1, m_Osc2;
     CFMOsc m_Carrier;
+    float m_fInterval = 0.0f; // from oscillator 1 to 2, semitones
     float m_fDetune = 0.0f, m_fNote = 0.0f, m_fPitch = 0.0f, m_fTarget = 0.0f, m_fLevel = 0.0f;
 };

@@ -147,6 +147,11 @@ public:
             i = i == iSet ? -1 : i;
         }
     }
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        m_iNewBendRange = -1; // the setting's counts
+        return CMurmurShellBasis::OnSetSettings(pBlob, lSize, lFlags);
+    }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }

@@ -1,3 +1,4 @@
+#include "dsp/Units.h"
 #include "effects/vocoder/Murmur.h"
 #include "effects/vocoder/MurmurFB.h"
 #include "framework/TestHost.h"
@@ -126,6 +127,65 @@ TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is se
     }
 }
 
+TEST_CASE("Vocoder: frequency modulation sounds the same whenever it is turned up")
+{
+    const auto fundamental = [](size_t uBefore) {
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kOscillator;
+        s.m_eOut = CMurmur::kCarrier;
+        s.m_Oscillator = { .m_iFixedNote = 57, .m_fRatio = 2.0f };
+        fx.Set(s);
+        fx.Reset();
+        Vocode(fx, std::vector<float>(uBefore), std::vector<float>(uBefore));
+        s.m_Oscillator.m_fFM = 0.1f;
+        fx.Set(s);
+        const std::vector<float> v = Vocode(fx, std::vector<float>(72000), std::vector<float>(72000))[0];
+        return DbFromGain(float(std::abs(Partial(v.data() + 48000, 9600, 220.0 / 48000.0))));
+    };
+    const float fExpected = fundamental(0);
+    for (const size_t uBefore : { 1000, 24700, 30100 }) {
+        CAPTURE(uBefore);
+        CHECK(std::abs(fundamental(uBefore) - fExpected) < 0.5f);
+    }
+}
+
+TEST_CASE("Vocoder: consonants that were off come back as loud as the carrier is by then")
+{
+    const std::vector<float> vVoice = Noise(48000, 0.2f), vLoud = Sine(48000, 220.0f, 0.8f),
+                             vSoft = Sine(48000, 220.0f, 0.08f);
+    const struct
+    {
+        char m_aWhat[20];
+        bool m_bFreeze;
+        CMurmur::EUnvoiced m_eUnvoiced;
+        CMurmur::ECarrier m_eBefore;
+    } aCases[] = { { "frozen", true, CMurmur::kBlend, CMurmur::kSideChain },
+                   { "switched off", false, CMurmur::kOff, CMurmur::kSideChain },
+                   { "oscillator", false, CMurmur::kBlend, CMurmur::kOscillator } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = c.m_eBefore;
+        s.m_eUnvoiced = CMurmur::kBlend;
+        s.m_fUnvoicedLevel = 100.0f;
+        fx.Set(s);
+        fx.Reset();
+        Vocode(fx, vVoice, vLoud);
+        s.m_bFreeze = c.m_bFreeze;
+        s.m_eUnvoiced = c.m_eUnvoiced;
+        fx.Set(s);
+        Vocode(fx, vVoice, vSoft);
+        s.m_bFreeze = false;
+        s.m_eUnvoiced = CMurmur::kBlend;
+        s.m_eCarrier = CMurmur::kSideChain;
+        fx.Set(s);
+        const std::vector<float> v = Vocode(fx, vVoice, vSoft)[0];
+        CHECK(Peak(v, 1200, 6000) < 1.5f * Peak(v, 24000));
+    }
+}
+
 TEST_CASE("Vocoder: the oscillator may be chosen between any two blocks")
 {
     CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
@@ -233,32 +293,37 @@ TEST_CASE("Vocoder: root and scale switch the notes, and a note switched by hand
 {
     CTestPlugIn p(NewInstanceCMurmurShell());
     enum { kC = 28, kRoot = 40, kScale };
-    const auto notes = [&] {
+    const auto notes = [](CTestPlugIn& plugIn) {
         std::string s;
         for (int i = 0; i < 12; ++i)
-            s += p->CtrlValue(kC + i) == 1.0f ? '1' : '0';
+            s += plugIn->CtrlValue(kC + i) == 1.0f ? '1' : '0';
         return s;
     };
-    CHECK(notes() == "111111111111");
+    CHECK(notes(p) == "111111111111");
     p->CtrlSetValue(kRoot, 10.0f); // A, which makes it a major scale
     CHECK(p->CtrlValue(kScale) == 2.0f);
-    CHECK(notes() == "011010101101");
+    CHECK(notes(p) == "011010101101");
     p->CtrlSetValue(kScale, 22.0f); // minor seventh
-    CHECK(notes() == "100010010100");
+    CHECK(notes(p) == "100010010100");
     p->CtrlSetValue(kC + 1, 1.0f);
     CHECK(p->CtrlValue(kScale) == 0.0f);
     CHECK(p->CtrlValue(kRoot) == 0.0f);
     const std::vector<char> vByHand = Save(p);
     p->CtrlSetValue(kScale, 20.0f); // minor, on the last root
     CHECK(p->CtrlValue(kRoot) == 10.0f);
-    CHECK(notes() == "100010000100");
+    CHECK(notes(p) == "100010000100");
     p->CtrlSetValue(kScale, 0.0f);
-    CHECK(notes() == "110010010100");
+    CHECK(notes(p) == "110010010100");
 
     CTestPlugIn loaded(NewInstanceCMurmurShell());
     loaded->CtrlSetValue(kRoot, 3.0f);
     REQUIRE(loaded->SetSettings(vByHand.data(), long(vByHand.size()), 0, nullptr) == 0);
     CHECK(Save(loaded) == vByHand);
+    CTestPlugIn fresh(NewInstanceCMurmurShell());
+    const std::vector<char> vAll = Save(fresh);
+    REQUIRE(loaded->SetSettings(vAll.data(), long(vAll.size()), 0, nullptr) == 0);
+    loaded->CtrlSetValue(kScale, 0.0f); // of this song, not of the last one
+    CHECK(notes(loaded) == "111111111111");
 }
 
 TEST_CASE("Filterbank: low sample rates are no louder")
@@ -288,6 +353,32 @@ TEST_CASE("Filterbank: low sample rates are no louder")
             CAPTURE(fFs);
             CHECK(level(fFs, bHighPass) < level(44100.0f, bHighPass) + 5.0);
         }
+}
+
+TEST_CASE("Filterbank: bands that were taken away come back without their old sound")
+{
+    CMurmurFB fx(48000.0f, 1, 2, nullptr, 512);
+    CMurmurFB::TSettings s;
+    s.m_aSets[0].m_aLevels.fill(1.0f);
+    s.m_ToShift = { .m_fRate = 1.0f, .m_fDepth = 0.3f };
+    std::vector<float> vOut[2] = { std::vector<float>(500), std::vector<float>(500) };
+    const auto play = [&](long lBands, bool bSounds, int iBlocks) {
+        s.m_Bands.m_lBands = lBands;
+        fx.Set(s);
+        float fPeak = 0.0f;
+        for (int n = 0; n < iBlocks; ++n) {
+            std::vector<float> vIn = Noise(500, bSounds ? 0.5f : 0.0f, uint32_t(n + 1));
+            float *apIn[] = { vIn.data() }, *apOut[] = { vOut[0].data(), vOut[1].data() };
+            TProcessInfo info(0, 500, apIn, apOut);
+            fx.Process(&info);
+            fPeak = std::max(fPeak, Peak(vOut[0]));
+        }
+        return fPeak;
+    };
+    CHECK(play(20, true, 50) > 0.1f);
+    play(16, true, 50);
+    play(16, false, 200);
+    CHECK(play(20, false, 50) < 1e-5f);
 }
 
 TEST_CASE("Filterbank: another number of bands keeps the shape of the levels")

@@ -1,3 +1,4 @@
+#include "dsp/Units.h"
 #include "dsp/oscillators/DigiOsc.h"
 #include "framework/TestHost.h"
 #include "instruments/vocoder/MurmurWaves.h"
@@ -9,8 +10,8 @@
 CPlugInShell* NewInstanceCMurmurSynthiShell();
 
 enum {
-    kVoices = 20, kBendRange = 23, kSynthesis = 25, kKeyboard, kDetune = 28, kSemitones = 30, kCutoff = 33,
-    kUnison = 45, kEnsemble = 48
+    kVoices = 20, kAnalog = 22, kBendRange, kSynthesis = 25, kKeyboard, kDetune = 28, kSemitones = 30, kCutoff = 33,
+    kMix = 37, kUnison = 45, kEnsemble = 48
 };
 
 TEST_CASE("Vocoder synthesizer: no two of its waves sound alike")
@@ -84,8 +85,11 @@ TEST_CASE("Vocoder synthesizer: a keyboard sets the bend range, and the paramete
         CMidiEvent<ZeroExtension> event(p.m_lPosition, uStatus, iData1, iData2);
         p->MidiEvent(&event);
     };
-    for (const auto& [iController, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 12 } })
-        send(0xB0, iController, iValue);
+    const auto setRange = [&](int iSemitones) {
+        for (const auto& [iController, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, iSemitones } })
+            send(0xB0, iController, iValue);
+    };
+    setRange(12);
     p.Note(0, 69, 100);
     send(0xE0, 127, 127); // an octave up
     std::vector<float> v;
@@ -96,6 +100,52 @@ TEST_CASE("Vocoder synthesizer: a keyboard sets the bend range, and the paramete
     const auto at = [&](double dHz) { return std::abs(Partial(v.data() + 24000, 24000, dHz / 48000.0)); };
     CHECK(at(880.0) > 20.0 * at(440.0));
     CHECK(p->CtrlValue(kBendRange) == 5.0f);
+    const std::vector<char> vSong = SettingOf(*p);
     p->Idle();
     CHECK(p->CtrlValue(kBendRange) == 12.0f);
+
+    setRange(7); // just before another song
+    REQUIRE(p->SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0);
+    p->Idle();
+    CHECK(p->CtrlValue(kBendRange) == 5.0f);
+}
+
+TEST_CASE("Vocoder synthesizer: all voices sound alike, whatever they have played before")
+{
+    CTestPlugIn p(NewInstanceCMurmurSynthiShell());
+    for (const auto& [iIndex, f] : { std::pair(int(kEnsemble), 0.0f), { kMix, 0.5f }, { kAnalog, 0.05f } })
+        p->CtrlSetValue(iIndex, f);
+    const auto play = [&](std::initializer_list<int> keys, int iVelocity) {
+        std::vector<float> v;
+        for (const int iLoudness : { iVelocity, 0 }) {
+            for (const int iKey : keys)
+                p.Note(p.m_lPosition, iKey, iLoudness);
+            for (int n = 0; n < 30; ++n) {
+                p.Run(480);
+                v.insert(v.end(), p.m_vOut[0].begin(), p.m_vOut[0].begin() + 480);
+            }
+        }
+        return v;
+    };
+    const struct
+    {
+        int m_iIndex;
+        float m_fValue;
+    } aSteps[] = { { kMix, 0.5f },    { kSynthesis, 1 }, { kSemitones, 2 }, { kSynthesis, 0 },  { kSemitones, 7 },
+                   { kSemitones, 0 }, { kDetune, 20 },   { kDetune, 0 },    { kSemitones, -12 } };
+    for (auto const& step : aSteps) {
+        CAPTURE(step.m_iIndex);
+        CAPTURE(step.m_fValue);
+        p->CtrlSetValue(step.m_iIndex, step.m_fValue);
+        play({ 50, 53, 59, 66 }, 100);
+        if (step.m_fValue == 7.0f || step.m_fValue == 20.0f)
+            continue; // on the way
+        float fLeast = 100.0f, fMost = -100.0f;
+        for (const auto& keys : { std::initializer_list<int>{ 57 }, { 100, 57 }, { 100, 101, 57 } }) { // the next voice
+            const float f = DbFromGain(float(std::abs(Partial(play(keys, 100).data() + 4800, 9600, 220.0 / 48000.0))));
+            fLeast = std::min(fLeast, f);
+            fMost = std::max(fMost, f);
+        }
+        CHECK(fMost - fLeast < 0.2f);
+    }
 }
