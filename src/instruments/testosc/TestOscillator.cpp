@@ -81,7 +81,10 @@ void CTestOscillator::Coefficients(int iParam, float fValue)
         break;
     case kSweepStart: m_dStart = double(fValue) / double(m_fFs); break;
     case kSweepEnd: m_dEnd = double(fValue) / double(m_fFs); break;
-    case kSweepTrigger: m_bRunning = bOn; break;
+    case kSweepTrigger:
+        m_bRunning = bOn;
+        m_bSweepEnded.Take(); // nobody has heard of the last end yet, and this sweep isn't over
+        break;
     case kSweepRepeat: m_bRepeat = bOn; break;
     case kLevel: m_fLevel = fValue; break;
     case kLogarithmic: m_bLogarithmic = bOn; break;
@@ -246,6 +249,8 @@ void CTestOscillator::Render(float** ppOut, long lFrames)
     const bool bEachItsOwn = m_bDecorrelated && !m_bSweep && IsNoise();
     if (!m_bSweep)
         m_fSweepFrequency = 0.0f;
+    if (m_bSweep || IsNoise() || (m_iWaveform >= kPlusInfinity && m_iWaveform <= kOne))
+        m_dStep = m_dStepTarget; // nobody hears it glide
     if (m_bSweep)
         RenderSweep(ppOut[0], lFrames);
     else if (IsNoise())

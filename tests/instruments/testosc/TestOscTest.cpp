@@ -73,6 +73,12 @@ TEST_CASE("Test Oscillator: a single sweep ends by itself and lets go of its tri
     CHECK(Peak(Play(plugIn, 3.0)) > 0.1f);
     plugIn->CtrlSetValue(O::kSweepTime, 2.0f);
     CHECK(Peak(Play(plugIn, 0.5)) == 0.0f);
+    for (const float f : { 0.0f, 1.0f }) // automated, before anybody has heard of the end
+        plugIn->CtrlSetValue(O::kSweepTrigger, f);
+    Play(plugIn, 0.1);
+    plugIn->Idle();
+    CHECK(Peak(Play(plugIn, 0.5)) > 0.1f);
+    Play(plugIn, 2.0);
     plugIn->Idle();
     CHECK(plugIn->CtrlValue(O::kSweepTrigger) == 0.0f);
 }
