@@ -40,7 +40,8 @@ void CUnisonChoirVoice::Reset()
     m_Envelope.Reset();
     m_Player.Reset();
     m_Random = { m_uSeed };
-    m_fLevel = m_fWander = m_fWanderTo = m_fScoop = 0.0f;
+    m_fLevel = m_fWander = m_fWanderTo = m_fScoop = m_fDetune = 0.0f;
+    m_fNote = 69.0f; // silent voices go on listening there
     m_lWanderLeft = 0;
 }
 
