@@ -27,24 +27,11 @@ void CZadivavavOvezaBackplane::SetPitchbend(float f)
         pVoice->SetPitchbend(f);
 }
 
-void CZadivavavOvezaBackplane::OnSetControlChange(long lController, float fValue)
-{
-    for (TTarget& target : m_aCommon)
-        if (target.m_iController == lController)
-            target.m_fValue = fValue;
-}
-
-void CZadivavavOvezaBackplane::SetController(int iTarget, int iController)
-{
-    m_aCommon[iTarget].m_iController = iController;
-    m_aCommon[iTarget].m_fValue =
-        iController >= 0 && iController < kNumControllers ? m_afController[iController] : 0.0f;
-}
-
 void CZadivavavOvezaBackplane::Engage(TTarget const& target)
 {
+    const float fValue = target.m_iController >= 0 ? m_afController[target.m_iController] : target.m_fValue;
     for (int i = 0; target.m_iAttribute >= 0 && i < m_Data.NumParameters(); ++i)
-        m_vTarget[i] += target.m_fValue * m_Data.GetOffset(target.m_iAttribute, i);
+        m_vTarget[i] += fValue * m_Data.GetOffset(target.m_iAttribute, i);
 }
 
 bool CZadivavavOvezaBackplane::FindParameters()

@@ -15,12 +15,14 @@ public:
 
     void Reset() override;
     void SetPitchbend(float f) override;
-    void OnSetControlChange(long lController, float fValue) override;
 
     // An attribute is named by its index; -1 engages none
     void SetAttribute(int iTarget, int iAttribute) { m_aCommon[iTarget].m_iAttribute = iAttribute; }
     void SetValue(int iTarget, float f) { m_aCommon[iTarget].m_fValue = f; }
-    void SetController(int iTarget, int iController);
+    void SetController(int iTarget, int iController)
+    {
+        m_aCommon[iTarget].m_iController = iController < kNumControllers ? iController : -1;
+    }
     void SetAttribute(EVoiceSource eSource, int iTarget, int iAttribute)
     {
         m_aaOwn[eSource][iTarget].m_iAttribute = iAttribute;
@@ -31,7 +33,7 @@ public:
 private:
     struct TTarget
     {
-        int m_iAttribute = -1, m_iController = -1;
+        int m_iAttribute = -1, m_iController = -1; // whose value counts, if there is one
         float m_fValue = 0.0f;
     };
     void Render() override;

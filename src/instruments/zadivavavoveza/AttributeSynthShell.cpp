@@ -374,6 +374,8 @@ bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFl
 {
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
+    if (lFlags & kLoadPlayersPart)
+        return true; // the sound stays
     unsigned char const* pBody = nullptr;
     int iLength = 0;
     CChunkReader reader = ChunksOfSetting(pBlob);

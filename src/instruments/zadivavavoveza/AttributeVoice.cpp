@@ -139,6 +139,8 @@ void CZadivavavOvezaVoiceBase::Control(long lLane)
     m_lLane = lLane;
     RunEnvelopes();
     if (m_bStart) {
+        if (m_bFromSilence) // the filter still holds the last note, at full level
+            m_Filter.Reset();
         m_Out.SetStart(60.0f, true); // also after a reset it begins at 0
         StartOscillators();
     }

@@ -82,6 +82,8 @@ protected:
     float m_fCutoff = 0.0f, m_fResonance = 0.0f; // 0 to 1
     float m_fLevel = 1.0f;
     int m_iGlide = 0;
+    bool m_bFromSilence = true; // the note starts so
+    long m_lLane = 0;
 
 private:
     static float Time(float fValue, float fLongest) // milliseconds
@@ -100,14 +102,14 @@ private:
     CSource m_Note, m_Detune, m_Bend;
     CADSRrc m_aEnvelopes[kEnvelopes];
     int m_aiEnvelopes[kEnvelopes] = {}; // their first parameters
-    long m_lEnvelopes = 0, m_lLane = 0;
+    long m_lEnvelopes = 0;
     CStateVarTV m_Filter;
     CMixer m_Out;
     float m_fVelocity = 0.0f, m_fSpread = 0.0f;
     float m_afSustain[kEnvelopes] = { -1.0f, -1.0f, -1.0f }, m_fGlide = -1.0f, m_fMaster = 1.0f; // as last set
     float m_fNote = 0.0f; // what the sources make
     bool m_bPitchMoves = true;
-    bool m_bStart = false, m_bStop = false, m_bFromSilence = true;
+    bool m_bStart = false, m_bStop = false;
 };
 
 // Name the parameters of an envelope, of which 1 is the amplitude, and of an LFO

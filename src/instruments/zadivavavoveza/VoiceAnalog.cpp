@@ -2,6 +2,7 @@
 #include "dsp/oscillators/NoiseGen.h"
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
+#include <cmath>
 
 namespace {
 // Numbers of the analog voice's parameters. Behind a modulated value stand two depths: how much the second envelope and
@@ -84,9 +85,8 @@ private:
     void ResetOscillators() override
     {
         m_Lfo.Reset();
-        for (CBlitOsc& osc : m_aOscs)
-            osc.Reset();
         std::fill_n(m_afHeard, kSounds, 0.0f);
+        m_adPhases[0] = m_adPhases[1] = 0.0;
     }
     void StartOscillators() override { m_Lfo.Start(); }
 
@@ -108,8 +108,21 @@ private:
         for (int i = 0; i < kOscs; ++i)
             m_afLevels[i] = Value(kSaw + i % 3 + kOscillator * (i / 3));
         m_afLevels[kOscs] = Value(kNoise);
+        for (int o = 0; o < 2; ++o)
+            RunOn(o);
         m_fCutoff = std::clamp(Modulated(kCutoff), 0.0f, 1.0f);
         m_fResonance = Value(kResonance);
+    }
+
+    // A wave rests while its level is 0, and comes back where its oscillator is in the cycle by then
+    void RunOn(int o)
+    {
+        double& dPhase = m_adPhases[o];
+        for (int i = 3 * o; i < 3 * o + 3; ++i)
+            if (m_afHeard[i] == 0.0f && m_afLevels[i] != 0.0f)
+                m_aOscs[i].OnSetPhase(float(dPhase));
+        dPhase += double(m_aOscs[3 * o].Step(m_lLane)) * double(m_ProcData.m_lFrames);
+        dPhase -= std::floor(dPhase);
     }
 
     void RenderOscillators(TGroup const& group) override
@@ -144,6 +157,7 @@ private:
     CPolyLfo m_Lfo;
     CBlitOsc m_aOscs[kOscs];
     CNoiseGen m_Noise;
+    double m_adPhases[2] = {}; // of the oscillators, 0 to 1
     float m_fRate = 0.0f;
     float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
 };

@@ -71,6 +71,7 @@ public:
         SetUpLfo(m_Lfo1, &m_fLfo1, ::kLfo1, m_afRate);
         SetUpLfo(m_Lfo2, &m_fLfo2, ::kLfo2, m_afRate + 1);
         m_iGlide = ::kGlide;
+        m_Osc.SetStartPhase(0.0f); // inharmonic waves have gone apart
         m_Osc.SetOutput(0, lanes.Sound(CAttributeLanes::kVoice));
         m_Osc.SetStepBuffer(lanes.Control(kStep));
         m_Osc.SetModulation(0, lanes.Control(CAttributeLanes::kPitch));
@@ -90,6 +91,8 @@ private:
     }
     void StartOscillators() override
     {
+        if (m_bFromSilence)
+            m_Osc.Start();
         m_Lfo1.Start();
         m_Lfo2.Start();
     }

@@ -17,6 +17,8 @@ enum : long {
     kXValue,
     kVelocityA = 17,
     kVelocityScalingA,
+    kMidiController = 27,
+    kMidiAttribute,
     kFirstBase = 1001,
     kWriteOffsets = 2003,
     kEditedAttribute,
@@ -115,6 +117,106 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     fm->Reset();
     SetNamed(fm, "FM Mod A to A Base", 0.5f);
     CHECK(bright(PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0)) > bright(sine) + 20.0f);
+}
+
+// In dB
+static float LevelAt(TSound const& sound, double dHz)
+{
+    return DbFromGain(float(std::abs(Partial(sound[0].data() + 12000, 9600, dHz / 48000.0))));
+}
+
+TEST_CASE("Attribute synths: a note sounds as it did at first, whatever was played and turned before")
+{
+    const CTestHome home("Desktop");
+    struct TValue
+    {
+        char const* m_pName;
+        float m_fValue;
+    };
+    const struct
+    {
+        char m_aWhat[30];
+        CPlugInShell* (*m_pNew)();
+        std::initializer_list<TValue> m_Sound, m_Meanwhile;
+        double m_dHz;
+    } aCases[] = {
+        { "a wave is away",
+          NewInstanceCZadivavavOvezaShellAnalog,
+          { { "Osc A Saw Level", 0.5f }, { "Osc B Saw Level", 0.5f } },
+          { { "Osc B Saw Level", 0.0f } },
+          220.0 },
+        { "an octave apart",
+          NewInstanceCZadivavavOvezaShellAnalog,
+          { { "Osc A Saw Level", 0.5f }, { "Osc B Saw Level", 0.5f }, { "Osc B Pitch Base", 0.5f } },
+          { { "Osc B Saw Level", 0.0f } },
+          440.0 },
+        { "noise alone",
+          NewInstanceCZadivavavOvezaShellAnalog,
+          { { "Osc A Saw Level", 0.5f }, { "Osc B Saw Level", 0.5f }, { "Noise Level", 0.0f } },
+          { { "Osc A Saw Level", 0.0f }, { "Osc B Saw Level", 0.0f }, { "Noise Level", 0.5f } },
+          220.0 },
+        { "inharmonic FM",
+          NewInstanceCZadivavavOvezaShellFFM,
+          { { "Output Level Base", 1.0f },
+            { "Output Mix AB Base", 0.5f },
+            { "FM Mod A to B Base", 0.3f },
+            { "Inharmonicity Base", 0.0f } },
+          { { "Inharmonicity Base", 0.3f } },
+          220.0 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn plugIn(c.m_pNew(), 0, 48000.0f);
+        const auto play = [&](std::initializer_list<TValue> values) {
+            for (TValue const& value : values)
+                SetNamed(plugIn, value.m_pName, value.m_fValue);
+            return LevelAt(PlayNotes(plugIn, { { 0.0, 0.4712, 57 } }, 0.6), c.m_dHz); // no whole cycles
+        };
+        SetNamed(plugIn, "Env 1 (Ampl) Sustain", 1.0f);
+        SetNamed(plugIn, "Filter Cutoff Base", 1.0f);
+        const float fExpected = play(c.m_Sound);
+        for (int i = 0; i < 3; ++i) {
+            PlayNotes(plugIn, { { 0.0, 0.1, 50 + i } }, 0.2);
+            play(c.m_Meanwhile);
+            CHECK(std::abs(play(c.m_Sound) - fExpected) < 0.3f);
+        }
+    }
+}
+
+TEST_CASE("Attribute synths: notes and songs take up their attributes from where the player is")
+{
+    const CTestHome home("Desktop");
+    {
+        CZadivavavOvezaData data(AnalogParameters(), CFileRef("~/Desktop/none"));
+        data.SetOffset(2, 21, 0.9f); // cutoff
+        REQUIRE(data.WriteOffsets(CFileRef("~/Desktop/ZadivavavOvezaAnalog.plist")));
+    }
+    CTestPlugIn plugIn(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f),
+        song(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
+    SetNamed(plugIn, "Osc A Saw Level", 0.5f);
+    SetNamed(plugIn, "Env 1 (Ampl) Sustain", 1.0f);
+    SetNamed(plugIn, "Filter Cutoff Base", 0.45f);
+    plugIn->CtrlSetValue(kVelocityA, 1002.0f);
+    plugIn->CtrlSetValue(kVelocityScalingA, 1.0f);
+    const TSound notes = PlayNotes(plugIn, { { 0.0, 0.3, 45, 127 }, { 0.5, 0.3, 45, 8 }, { 1.0, 0.3, 45, 8 } }, 1.5);
+    CHECK(Peak(notes[0], 24000, 24240) < 1.5f * Peak(notes[0], 48000, 48240)); // no trace of the loud one
+
+    plugIn->CtrlSetValue(kVelocityScalingA, 0.0f);
+    plugIn->CtrlSetValue(kMidiController, 11.0f);
+    plugIn->CtrlSetValue(kMidiAttribute, 1002.0f);
+    const auto bright = [](CTestPlugIn& p) { return LevelAt(PlayNotes(p, { { 0.0, 0.5, 57 } }, 0.6), 4400.0); };
+    const float fOpen = bright(plugIn);
+    CMidiEvent<ZeroExtension> pedal(plugIn.m_lPosition, 0xB0, 11, 0);
+    plugIn->MidiEvent(&pedal);
+    const float fClosed = bright(plugIn);
+    CHECK(fClosed < fOpen - 10.0f);
+    plugIn->Reset();
+    CHECK(bright(plugIn) == doctest::Approx(fOpen).epsilon(0.02));
+    const std::vector<char> vSong = SettingOf(*plugIn), vOther = SettingOf(*song);
+    REQUIRE(plugIn->SetSettings(vOther.data(), long(vOther.size()), VXDSPPlugIn::kLoadPlayersPart, nullptr) == 0);
+    CHECK(bright(plugIn) == doctest::Approx(fClosed).epsilon(0.02)); // without the pedal, but the same sound
+    REQUIRE(song->SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0);
+    CHECK(bright(song) == doctest::Approx(fOpen).epsilon(0.02));
 }
 
 TEST_CASE("Attribute synths: attributes are made in an editor, heard at once, and written to the user's file")
