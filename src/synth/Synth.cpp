@@ -63,12 +63,18 @@ void CSynth::SetBaseChannel(long lChannel)
         return;
     // What somebody holds for all notes would stay held: its channel speaks for its own notes only from now on
     m_pBackplane->m_bGoesToRest = true;
-    if (IsMemberChannel(m_uBendChannel))
-        HandlePitchBend(u, 0);
-    if (IsMemberChannel(m_uPressureChannel))
-        HandleChannelPressure(u, 0);
-    if (IsMemberChannel(m_uWheelChannel))
-        HandleControlChange(u, kCCModWheel, 0, 0);
+    if (IsMemberChannel(m_uBendChannel)) {
+        m_uBendChannel = u;
+        BendAll(0);
+    }
+    if (IsMemberChannel(m_uPressureChannel)) {
+        m_uPressureChannel = u;
+        PressAll(0.0f);
+    }
+    if (IsMemberChannel(m_uWheelChannel)) {
+        m_uWheelChannel = u;
+        m_pBackplane->SetControlChange(kCCModWheel, 0L);
+    }
     m_pBackplane->m_bGoesToRest = false;
 }
 
@@ -409,9 +415,13 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
     else if (uController == kCCSustain)
         HandleCCSustain(uChannel, uValue, lTime);
     else if (!IsMemberChannel(uChannel)) {
+        m_pBackplane->SetControlChange(long(uController), long(uValue));
         if (uController == kCCModWheel)
             m_uWheelChannel = uChannel;
-        m_pBackplane->SetControlChange(long(uController), long(uValue));
+        if (uController < kVoiceControllers) { // all notes keep the others, its own ones mustn't get them twice
+            uint8_t& uHeld = m_aaChannelControls[uChannel & 15][uController];
+            uHeld = uController == kCCModWheel ? uValue : std::min(uHeld, uValue);
+        }
     } else if (uController < kVoiceControllers) {
         m_aaChannelControls[uChannel & 15][uController] = uValue;
         m_abControlSeen[uController] = true;
@@ -488,31 +498,39 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
             note.m_uPressed = 0;
 }
 
+static float Semitones(int iBend, float fUp, float fDown)
+{
+    return iBend >= 0 ? float(iBend) * fUp / 8191.0f : float(iBend) * fDown / 8192.0f;
+}
+
 void CSynth::HandlePitchBend(unsigned char uChannel, int iBend)
 {
-    const auto Semitones = [=](float fUp, float fDown) {
-        return iBend >= 0 ? float(iBend) * fUp / 8191.0f : float(iBend) * fDown / 8192.0f;
-    };
-    if (IsMemberChannel(uChannel)) {
-        const float fBend = m_afChannelBend[uChannel & 15] = Semitones(m_fChannelBendRange, m_fChannelBendRange);
-        ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoicePitchbend(v, fBend); });
-        return;
-    }
+    const float fBend = m_afChannelBend[uChannel & 15] = Semitones(iBend, m_fChannelBendRange, m_fChannelBendRange);
+    if (IsMemberChannel(uChannel))
+        return ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoicePitchbend(v, fBend); });
     m_uBendChannel = uChannel;
+    BendAll(iBend);
+}
+
+void CSynth::BendAll(int iBend)
+{
     m_pBackplane->SetControlChange(CSynthBackplane::kPitchBend, long(iBend));
-    m_pBackplane->SetPitchbend(Semitones(m_fBendUp, m_fBendDown));
+    m_pBackplane->SetPitchbend(Semitones(iBend, m_fBendUp, m_fBendDown));
 }
 
 void CSynth::HandleChannelPressure(unsigned char uChannel, unsigned char uValue)
 {
-    const float fPressure = float(uValue) / 127.0f;
+    const float fPressure = m_afChannelPressure[uChannel & 15] = float(uValue) / 127.0f;
     if (IsMemberChannel(uChannel)) {
-        m_afChannelPressure[uChannel & 15] = fPressure;
         m_bKeyPressureSeen = true; // a voice that other notes take over later still has it
-        ForMemberVoices(uChannel, false, [&](long v) { m_pBackplane->SetPolyPressure(v, fPressure); });
-        return;
+        return ForMemberVoices(uChannel, false, [&](long v) { m_pBackplane->SetPolyPressure(v, fPressure); });
     }
     m_uPressureChannel = uChannel;
+    PressAll(fPressure);
+}
+
+void CSynth::PressAll(float fPressure)
+{
     if (!m_bPressureToVoices) {
         m_pBackplane->SetPressure(fPressure);
         m_pBackplane->SetControlChange(CSynthBackplane::kPressure, fPressure);

@@ -48,8 +48,8 @@ public:
     void Reset() override;
     void ResetNoFX(); // leaves the effect section alone
     void ResetMIDIHandlingVoiceAllocationAndBackplane();
-    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys that
-    // went down in that block start again. Volume, pedal and the like stay where the player has them.
+    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys
+    // that went down in that block start again. Volume, pedal and the like stay where the player has them.
     void RestartVoices();
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
@@ -144,13 +144,14 @@ protected:
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
     uint64_t m_uPressed = 0, m_uPressedBefore = 0; // the latter: when the host's block began
-    std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
-    bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
-    TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
-    bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
-    // Also of keys that are not down yet: a drum pad tells its accent first
-    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {}, m_afKeyPressure[128] = {};
-    std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{}; // of member channels
+    std::vector<THeldNote> m_HeldNotes;            // in the order of pressing
+    bool m_abVoicePending[kMaxVoices] = {};        // a note waits for them to fade
+    TWaitingNote m_aWaiting[kMaxVoices] = {};      // which one, in the polyphonic modes
+    bool m_abVoiceExcluded[kMaxVoices] = {};       // never robbed
+    // What each channel holds, also while it has no notes of its own
+    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
+    std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{};
+    float m_afKeyPressure[128] = {}; // also of keys that are not down yet: a drum pad tells its accent first
     bool m_abControlSeen[kVoiceControllers] = {}, m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
     uint8_t m_uSustainChannel = 0; // whose pedal it was
@@ -195,6 +196,8 @@ private:
     void HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime);
     void HandlePitchBend(unsigned char uChannel, int iBend);
     void HandleChannelPressure(unsigned char uChannel, unsigned char uValue);
+    void BendAll(int iBend);
+    void PressAll(float fPressure);
     void HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsigned char uValue);
     void HandleKillVoices(long lAmount);
     uint8_t ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity);

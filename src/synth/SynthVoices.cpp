@@ -242,16 +242,19 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
 {
     const bool bMember = IsMemberChannel(uChannel);
     m_pBackplane->SetVoicePitchbend(v, bMember ? m_afChannelBend[uChannel & 15] : 0.0f);
-    for (size_t c = 0; c < kVoiceControllers; ++c) // it still has those of the note that it played before
+    for (size_t c = 0; c < kVoiceControllers; ++c) { // it still has those of the note that it played before
+        const uint8_t uValue = bMember ? m_aaChannelControls[uChannel & 15][c] : 0;
+        m_abControlSeen[c] = m_abControlSeen[c] || uValue > 0;
         if (m_abControlSeen[c])
-            m_pBackplane->SetVoiceControlChange(v, long(c), bMember ? m_aaChannelControls[uChannel & 15][c] : 0);
+            m_pBackplane->SetVoiceControlChange(v, long(c), uValue);
+    }
     const bool bSpread = DriftsApart(), bTogether = !bSpread && UnisonSize() > 1;
     m_pBackplane->m_fHeadStart = bSpread ? kHeadStart * float(i * i) : 0.0f;
     m_pBackplane->Start(v, fTuning, bTogether ? fPitch : fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
-    if (bMember)
-        m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);
-    else if (m_bKeyPressureSeen) // the voice has its last note's
-        m_pBackplane->SetPolyPressure(v, m_afKeyPressure[lKey & 127]);
+    const float fPressure = bMember ? m_afChannelPressure[uChannel & 15] : m_afKeyPressure[lKey & 127];
+    m_bKeyPressureSeen = m_bKeyPressureSeen || fPressure > 0.0f;
+    if (bMember || m_bKeyPressureSeen) // the voice has its last note's
+        m_pBackplane->SetPolyPressure(v, fPressure);
     m_aVoice[v] = { lKey, uChannel, 1, true };
 }
 

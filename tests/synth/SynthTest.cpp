@@ -54,6 +54,7 @@ public:
         Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue));
     }
     void SetPitchbend(float f) override { m_fBend = f; }
+    void SetVoicePitchbend(long, float f) override { m_fVoiceBend = f; }
     void FirstVoiceOn(float, long) override { m_bPlayed = true; }
     void LastVoiceOff() override { m_bPlayed = false; }
     bool SetNoteDetune(long v, float f, bool) override
@@ -84,7 +85,7 @@ public:
     std::set<long> m_Fading;
     std::string m_sLog;
     long m_lTime = 0;
-    float m_fBend = 0.0f;
+    float m_fBend = 0.0f, m_fVoiceBend = 0.0f;
     bool m_bTimes = false, m_bFades = true, m_bLogs = true, m_bPlayed = false;
 };
 
@@ -417,6 +418,44 @@ TEST_CASE("Where notes have channels of their own, each begins with its channel'
     synth.Send(16, 0x82, 60, 64);
     synth.Send(32, 0x93, 62, 100);
     CHECK(synth.Run(512) == "0c74=100 0+60 0p0 0- 0c74=0 0+62 0p0 ");
+}
+
+TEST_CASE("What a channel holds stays with it while it has no notes of its own, and so does what it lets go")
+{
+    const struct
+    {
+        char m_aWhat[30];
+        long m_lBase;                       // meanwhile
+        int m_iBend, m_iSlide, m_iPressure; // what moves by then; -1: nothing does
+        float m_fBend;
+        char m_aNote[40];
+    } aCases[] = {
+        { "held", 255, -1, -1, -1, 48.0f, "0c74=100 0+60 0p50 " },
+        { "held by the channel itself", 2, -1, -1, -1, 48.0f, "0c74=100 0+60 0p50 " },
+        { "let go", 255, 64, 0, 0, 0.0f, "0c74=0 0+60 0p0 " },
+        { "moved for all notes", 255, 0, 120, 70, -48.0f, "0c74=100 0+60 0p70 " },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestSynth synth(CSynth::kPoly, 1);
+        synth.SetBaseChannel(0);
+        const auto move = [&](int iBend, int iSlide, int iPressure) {
+            if (iBend >= 0)
+                synth.Send(0, 0xE2, iBend == 127 ? 127 : 0, iBend);
+            if (iSlide >= 0)
+                synth.Send(0, 0xB2, 74, iSlide);
+            if (iPressure >= 0)
+                synth.Send(0, 0xD2, iPressure, 0);
+            synth.Run(512);
+        };
+        move(127, 100, 50);
+        synth.SetBaseChannel(c.m_lBase);
+        move(c.m_iBend, c.m_iSlide, c.m_iPressure);
+        synth.SetBaseChannel(0);
+        synth.Send(0, 0x92, 60, 100);
+        CHECK(synth.Run(512) == c.m_aNote);
+        CHECK(synth.Log().m_fVoiceBend == c.m_fBend);
+    }
 }
 
 TEST_CASE("A bend that all notes share goes back to rest when its channel gets notes of its own, and only then")
