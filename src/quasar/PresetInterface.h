@@ -256,6 +256,9 @@ public:
     virtual int getNumZones(int iSource) = 0;
     virtual int getCurrentZoneIndex(int iSource) = 0;
     virtual std::shared_ptr<KAZoneInterface> getZone(int iSource, int iZone) = 0;
+    // Where a zone is that had this number: the list may have changed. One that was deleted can still be asked for by
+    // the answer as long as a note has it. -1: others have taken all places
+    virtual int followZone(int iSource, int iZone, std::shared_ptr<KAZoneInterface> const& pZone) = 0;
     virtual int getZoneKey(int iSource, int iZone) = 0;
     virtual int getZoneLoKey(int iSource, int iZone) = 0;
     virtual int getZoneHiKey(int iSource, int iZone) = 0;

@@ -196,6 +196,7 @@ public:
     int getNumZones(int) override { return {}; }
     int getCurrentZoneIndex(int) override { return {}; }
     std::shared_ptr<KAZoneInterface> getZone(int, int) override { return {}; }
+    int followZone(int, int iZone, std::shared_ptr<KAZoneInterface> const&) override { return iZone; }
     int getZoneKey(int, int) override { return {}; }
     int getZoneLoKey(int, int) override { return {}; }
     int getZoneHiKey(int, int) override { return {}; }

@@ -3,6 +3,7 @@
 #include "quasar/preset/settings/QuasarSettings.h"
 #include "quasar/preset/zones/DataProviders.h"
 #include <mutex>
+#include <span>
 #include <utility>
 
 class AudioAssetRef;
@@ -362,6 +363,7 @@ public:
 
     // --- Zones of a source: zones/
     void replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vZones); // exchanges: free the old ones later
+    void keepForNotes(int iSource, std::span<std::shared_ptr<KAZone> const> zones); // that are deleted
     void setNumZones(int iSource, int iCount, bool bEqualise);
     void ensureAtLeastOneZone(int iSource);
     void clearZone(int iSource, int iZone, std::shared_ptr<KAZoneGroup> const& pGroup, bool bWholePreset);

@@ -144,7 +144,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
         if (settings.m_bResynth) {
             const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iFirst, pZones[iFirst].m_iZone);
             if (pZones[iFirst].m_eLoop == kLoopNone &&
-                (!pMarkers || pMarkers->maxX() <= double(pZones[iFirst].m_fStartTime)))
+                (!pMarkers || float(pMarkers->maxX()) <= pZones[iFirst].m_fStartTime))
                 continue; // the recording is over
             settings.m_Count = { std::min(settings.m_Count.m_fStart, float(iPartials)),
                                  std::min(settings.m_Count.m_fEnd, float(iPartials)) };

@@ -267,6 +267,7 @@ private:
     void fillZone(const EngineBlock& block, ActiveZone& active, int iSource, int iZone,
                   std::shared_ptr<KAZoneInterface> pZone, int iKey, bool bRelease);
     void clearZone(ActiveZone& zone);
+    void followZones(QuasarPresetInterface& preset);
     void advanceZoneFades(int iSource);
     template <class F> void forLiveZones(F&& call) const;
 

@@ -166,7 +166,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
         QuasarPresetInterface& preset = c.m_Block.m_Preset;
         const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iMaster, pZones[iMaster].m_iZone);
         settings.m_bOver = pZones[iMaster].m_eLoop == kLoopNone &&
-                           (!pMarkers || pMarkers->maxX() <= double(pZones[iMaster].m_fStartTime));
+                           (!pMarkers || float(pMarkers->maxX()) <= pZones[iMaster].m_fStartTime);
         spectralPitches(c, group, members, iMaster, iLayer, settings);
         settings.m_pFormants = formants(iLayer);
         settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;

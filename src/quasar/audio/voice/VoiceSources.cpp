@@ -31,6 +31,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     m_pScratch = pScratch;
     m_uFilled = 0;
     m_uSounded = std::exchange(m_uSounds, 0u);
+    followZones(block.m_Preset);
     if (m_bMono && (m_bCentred ? !sound.m_bCentred : sound.m_bPanned))
         leaveCentre();
     std::fill_n(m_aPeaks + 2, kQuasarSources, 0.0f);

@@ -5,6 +5,7 @@
 #include "quasar/audio/zones/KAZoneInterface.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // Which zones a note plays
 
@@ -128,6 +129,24 @@ void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSo
     active.m_bWaits = !bRelease;
     active.m_Place.m_dDirection = block.m_Preset.isSamplerReversed(iSource) ? -1.0 : 1.0;
     active.m_pZone = std::move(pZone);
+}
+
+// The list may have changed since the last block
+void QuasarVoice::followZones(QuasarPresetInterface& preset)
+{
+    for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
+        for (int s = 0; s < kQuasarSources; ++s) {
+            ActiveZone& zone = m_aZones[iLayer][s];
+            const int iFound = zone.IsOn() ? preset.followZone(s, zone.m_iZone, zone.m_pZone) : zone.m_iZone;
+            if (iFound == zone.m_iZone)
+                continue;
+            if (iFound != -1) {
+                zone.m_iZone = iFound;
+                zone.m_bKilled |= iFound >= preset.getNumZones(s); // it was deleted
+            } else if (auto pZone = preset.getZone(s, zone.m_iZone)) {
+                m_Shared.m_RetiredZones.Add(std::exchange(zone.m_pZone, std::move(pZone)));
+            }
+        }
 }
 
 // At the end of each block

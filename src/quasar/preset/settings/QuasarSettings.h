@@ -306,6 +306,7 @@ public:
     int getNumZones(int iSource) final { return numZones[iSource]; }
     int getCurrentZoneIndex(int iSource) final { return currentZones[iSource]; }
     std::shared_ptr<KAZoneInterface> getZone(int iSource, int iZone) final;
+    int followZone(int iSource, int iZone, std::shared_ptr<KAZoneInterface> const& pZone) final;
     // A zone that isn't there answers as a new one
     int getZoneKey(int iSource, int iZone) final;
     int getZoneLoKey(int iSource, int iZone) final;
@@ -415,6 +416,8 @@ public:
     // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
     TShared<int> numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
     std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
+    static constexpr int kFirstDeletedZone = 1 << 20;                // their numbers begin there
+    std::vector<std::weak_ptr<KAZone>> deletedZones[kQuasarSources]; // notes that have them fade out
     std::vector<std::shared_ptr<KAZoneGroup>> sourceGroups[kQuasarSources];
     std::shared_ptr<KAZoneGroup> defaultGroups[kQuasarSources];
     std::shared_ptr<KARoundRobinManagerInterface> roundRobinManagers[kQuasarSources];

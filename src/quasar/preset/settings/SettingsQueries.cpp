@@ -24,10 +24,8 @@ struct QualityLevel
     bool m_bMonoVoices;
 };
 constexpr QualityLevel kQualityLevels[] = {
-    { false, 6, true, 0, 0, 256, false, 0.5f, 0, false },
-    { false, 6, true, 4, 0, 32, true, 0.2f, 0, false },
-    { false, 8, true, 6, 0, 64, false, 0.35f, 0, false },
-    { false, 0, false, 0, 0, 256, false, 0.5f, 0, false },
+    { false, 6, true, 0, 0, 256, false, 0.5f, 0, false }, { false, 6, true, 4, 0, 32, true, 0.2f, 0, false },
+    { false, 8, true, 6, 0, 64, false, 0.35f, 0, false }, { false, 0, false, 0, 0, 256, false, 0.5f, 0, false },
     { false, 0, false, 0, 0, 0, false, 1.0f, 0, false },
 };
 
@@ -281,6 +279,20 @@ std::shared_ptr<KAZoneInterface> QuasarSettings::getZone(int iSource, int iZone)
     auto const& vZones = sourceZones[iSource];
     return size_t(iZone) < vZones.size() ? vZones[size_t(iZone)] : nullptr;
 }
+
+int QuasarSettings::followZone(int iSource, int iZone, std::shared_ptr<KAZoneInterface> const& pZone)
+{
+    auto const& vZones = sourceZones[iSource];
+    if (size_t(iZone) < vZones.size() && vZones[size_t(iZone)] == pZone)
+        return iZone;
+    if (const auto i = std::find(vZones.begin(), vZones.end(), pZone); i != vZones.end())
+        return int(i - vZones.begin());
+    auto const& vDeleted = deletedZones[iSource];
+    const auto i = std::find_if(vDeleted.begin(), vDeleted.end(),
+                                [&](auto const& p) { return !p.owner_before(pZone) && !pZone.owner_before(p); });
+    return i != vDeleted.end() ? kFirstDeletedZone + int(i - vDeleted.begin()) : -1;
+}
+
 int QuasarSettings::getZoneKey(int iSource, int iZone) { return zoneOr(iSource, iZone).rootKey; }
 int QuasarSettings::getZoneLoKey(int iSource, int iZone) { return zoneOr(iSource, iZone).loKey; }
 int QuasarSettings::getZoneHiKey(int iSource, int iZone) { return zoneOr(iSource, iZone).hiKey; }

@@ -96,7 +96,11 @@ float spectralDuration(QuasarAudioLib2::ZoneSpectralData const& data); // second
 inline QuasarZone* findZone(QuasarSettings const& settings, int iSource, int iZone)
 {
     auto const& vZones = settings.sourceZones[iSource];
-    return size_t(iZone) < vZones.size() ? static_cast<QuasarZone*>(vZones[size_t(iZone)].get()) : nullptr;
+    if (size_t(iZone) < vZones.size())
+        return static_cast<QuasarZone*>(vZones[size_t(iZone)].get());
+    auto const& vDeleted = settings.deletedZones[iSource];
+    const auto uDeleted = size_t(iZone) - size_t(QuasarSettings::kFirstDeletedZone);
+    return uDeleted < vDeleted.size() ? static_cast<QuasarZone*>(vDeleted[uDeleted].lock().get()) : nullptr;
 }
 template <class F> void forEachZone(QuasarSettings const& settings, int iSource, F&& f) // f(QuasarZone&)
 {

@@ -135,6 +135,10 @@ void QuasarPreset::clearZones(int iSource, std::shared_ptr<KAZoneGroup> const& p
 {
     const std::lock_guard edit(m_EditMutex);
     setNumZones(iSource, 1, false);
+    {
+        const std::lock_guard lock(m_Mutex);
+        deletedZones[iSource].clear(); // another sound comes, and notes go on with that
+    }
     currentZones[iSource] = 0;
     clearZone(iSource, 0, pGroup, bWholePreset);
 }

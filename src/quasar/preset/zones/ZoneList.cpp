@@ -18,6 +18,14 @@ void QuasarPreset::replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>
         currentZones[iSource] = 0;
 }
 
+// Before they leave the list
+void QuasarPreset::keepForNotes(int iSource, std::span<std::shared_ptr<KAZone> const> zones)
+{
+    const std::lock_guard lock(m_Mutex);
+    std::erase_if(deletedZones[iSource], [](auto const& p) { return p.expired(); });
+    deletedZones[iSource].insert(deletedZones[iSource].end(), zones.begin(), zones.end());
+}
+
 void QuasarPreset::setNumZones(int iSource, int iCount, bool bEqualise)
 {
     std::vector<std::shared_ptr<KAZone>> vZones; // the old ones go last
@@ -25,6 +33,8 @@ void QuasarPreset::setNumZones(int iSource, int iCount, bool bEqualise)
     auto const& vOld = sourceZones[iSource];
     const size_t uCount = size_t(std::max(iCount, 0));
     if (uCount != vOld.size()) {
+        if (uCount < vOld.size())
+            keepForNotes(iSource, std::span(vOld).subspan(uCount));
         vZones.reserve(uCount);
         vZones.assign(vOld.begin(), vOld.begin() + long(std::min(uCount, vOld.size())));
         while (vZones.size() < uCount)
@@ -58,6 +68,7 @@ void QuasarPreset::deleteZone(int iSource, int iZone)
     const std::lock_guard edit(m_EditMutex);
     if (findZone(*this, iSource, iZone)) {
         vZones = sourceZones[iSource];
+        keepForNotes(iSource, { &vZones[size_t(iZone)], 1 });
         vZones.erase(vZones.begin() + iZone);
         const bool bLast = vZones.empty();
         if (bLast)

@@ -13,6 +13,8 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <functional>
+#include <list>
 #include <thread>
 
 using namespace QuasarSharedLib2;
@@ -94,4 +96,105 @@ TEST_CASE("Quasar import: zones are heard on their own, whatever was made of the
         CHECK(*std::max_element(vOut.begin(), vOut.end()) > 0.02f);
         CHECK(shell.GetNumUsedVoices() == 0);
     }
+}
+
+namespace {
+struct CImportingQuasar : CTestPlugIn
+{
+    CImportingQuasar() : CTestPlugIn((CRuntimeFeatures::ConfigureForTryout(), CreateQ2Instance()), 0, 48000.0f) {}
+    void Import(std::vector<double> const& vKeys, TImportAnalysisType eType, LoopMode eLoop)
+    {
+        QuasarImportManager::Settings settings;
+        std::list<TTempSoundFile> files;
+        for (const double dKey : vKeys) {
+            std::vector<float> v;
+            for (int i = 0; i < 80000; ++i)
+                v.push_back(float(0.3 * std::sin(2 * M_PI * 440 / 48000 * std::exp2((dKey - 69) / 12) * i)));
+            settings.files.push_back(files.emplace_back(v).m_sPath);
+        }
+        QuasarImportManager::initImportModesForSource(0, settings, eType, false);
+        settings.flags = kImportSwitchesOn;
+        QuasarAudioFileImporter importer(m_Preset, {}, settings, kMapByPitch);
+        importer.finalise(importer.import());
+        m_Preset.setSourceLoopMode(0, eLoop);
+    }
+    void Play(double dSeconds)
+    {
+        m_v.clear();
+        for (int i = int(dSeconds * 48000 / 64); i > 0; --i) {
+            Run(64);
+            m_v.insert(m_v.end(), m_vOut[0].begin(), m_vOut[0].begin() + 64);
+        }
+    }
+    float Peak(size_t uFrom) const { return *std::max_element(m_v.begin() + long(uFrom), m_v.end()); }
+    double Key() const // what was played
+    {
+        int iCycles = 0;
+        for (size_t i = 1; i < m_v.size(); ++i)
+            iCycles += m_v[i - 1] < 0.0f && m_v[i] >= 0.0f;
+        return 69 + 12 * std::log2(double(std::max(iCycles, 1)) * 48000 / double(m_v.size()) / 440);
+    }
+    QuasarPreset& m_Preset = *static_cast<QuasarPreset*>(static_cast<Quasar2Shell&>(*m_pPlugIn).getPreset());
+    std::vector<float> m_v;
+};
+}
+
+TEST_CASE("Quasar import: a recording that isn't looped ends at its last marker, wherever that is")
+{
+    const CTestHome home("x");
+    for (const auto eType : { kImportAdditive, kImportSpectral }) {
+        CImportingQuasar quasar;
+        quasar.Import({ 60 }, eType, kLoopNone);
+        for (int i = 0; i < 8; ++i) {
+            CAPTURE(i);
+            QuasarAudioLib2::WarpPoints markers;
+            for (const double d : { 0.0, 0.3 + 0.0103 * i })
+                markers.insertEvenIfExists(d);
+            quasar.m_Preset.setZoneWarpMarkers(0, 0, markers);
+            quasar.Note(quasar.m_lPosition, 60, 100);
+            quasar.Play(1.0);
+            CHECK(quasar.Peak(0) > 0.01f);
+            CHECK(quasar.Peak(40000) < 0.0001f);
+            quasar.Note(quasar.m_lPosition, 60, 0);
+            quasar.Play(0.5);
+        }
+    }
+}
+
+TEST_CASE("Quasar import: held notes stay with their zones, whatever comes or goes in the list")
+{
+    const CTestHome home("x");
+    const auto insert = [](QuasarPreset& preset) { preset.insertZone(&*preset.sourceZones[0][0], 0); };
+    const auto copy = [](QuasarPreset& preset) { // into itself
+        for (const int iCommand : { 3, 4 })
+            preset.setParamInt(kS1SourceFile, iCommand, true, kSourceUser);
+    };
+    const struct
+    {
+        char m_aWhat[30];
+        std::function<void(QuasarPreset&)> m_Change;
+        bool m_bSounds;
+    } aCases[] = {
+        { "one before it goes", [](QuasarPreset& preset) { preset.deleteZone(0, 0); }, true },
+        { "one comes before it", insert, true },
+        { "all are pasted", copy, true },
+        { "it goes itself", [](QuasarPreset& preset) { preset.deleteZone(0, 2); }, false },
+        { "it goes with the last ones", [](QuasarPreset& preset) { preset.setNumZones(0, 2, true); }, false },
+    };
+    for (const auto& c : aCases)
+        for (const auto eType : { kImportSampler, kImportSpectral }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(int(eType));
+            CImportingQuasar quasar;
+            quasar.Import({ 48, 60, 72, 84 }, eType, kLoopContinuous);
+            quasar.Note(0, 72, 100);
+            quasar.Play(0.5);
+            const float fPeak = quasar.Peak(12000), fLast = quasar.m_v.back();
+            c.m_Change(quasar.m_Preset);
+            quasar.Play(0.5);
+            CHECK(std::abs(quasar.m_v[0] - fLast) < 0.1f * fPeak); // no click
+            CHECK(quasar.Peak(12000) == doctest::Approx(c.m_bSounds ? fPeak : 0.0f).epsilon(0.1));
+            if (c.m_bSounds)
+                CHECK(quasar.Key() == doctest::Approx(72).epsilon(0.005));
+        }
 }
