@@ -768,6 +768,8 @@ public:
     bool m_bLoading = false;        // half of another one is here. The loader will tell the host what has changed
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
+    // Each source's sound has a number: an import that was started for an earlier one isn't wanted any more
+    TShared<unsigned> m_auSounds[kQuasarSources] = {};
     int m_iLegacyArps = 1;
     int m_aOnBeforeSolo[kQuasarSources] = {};
 

@@ -100,8 +100,10 @@ void SampleQuasarPreset::pasteCurrentSource()
     if (m_sSourceClipboard.empty())
         return;
     const int s = SCur;
+    const unsigned uSound = m_auSounds[s];
     if (!loadSource(s, m_sSourceClipboard, true))
         return;
+    m_auSounds[s] = uSound; // all sources have one recording: a new one that is on its way comes here, too
     const OnlyHere guard(*this);
     const QuasarParamID idControl = getPerformControlForPlayMode(s);
     setFloat(idControl, m_SourceClipboard.control);

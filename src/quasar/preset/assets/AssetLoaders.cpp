@@ -47,10 +47,10 @@ AudioAssetRef AudioAssetManager::LoadDerived(AudioAssetType eType, AudioAssetRef
 {
     if (!source || sPath.empty())
         return {};
-    if (AudioAssetRef found = findAudioAsset(sPath, source->getFileTime(), eType, 0, 0, 0.0f))
+    const int64_t llTime = source->getFileTime(); // which everything has that is made from it
+    if (AudioAssetRef found = findAudioAsset(sPath, llTime, eType, 0, 0, 0.0f))
         return found;
-    const int64_t llTime = FileTime(sPath);
-    if (llTime == -1 || llTime < source->getFileTime())
+    if (llTime == -1 || llTime != FileTime(sPath))
         return {};
     return Make(eType, sPath, llTime, uFlags, read);
 }

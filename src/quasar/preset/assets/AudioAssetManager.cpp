@@ -69,7 +69,7 @@ AudioAssetRef AudioAssetManager::copyAudioAsset(AudioAssetRef const& asset)
     return copy;
 }
 
-AudioAssetRef AudioAssetManager::findAudioAsset(std::string const& sName, int64_t llMinFileTime, AudioAssetType eType,
+AudioAssetRef AudioAssetManager::findAudioAsset(std::string const& sName, int64_t llFileTime, AudioAssetType eType,
                                                 int a, int b, float f)
 {
     if (sName.empty())
@@ -82,7 +82,7 @@ AudioAssetRef AudioAssetManager::findAudioAsset(std::string const& sName, int64_
             return {};
         const auto fits = [&](AudioAsset* p) {
             if (p->m_eType != eType || !p->hasFlag(AudioAsset::kLoaded) ||
-                (llMinFileTime != -1 && p->m_llFileTime < llMinFileTime))
+                (llFileTime != -1 && p->m_llFileTime != llFileTime))
                 return false;
             if (eType == kAssetSegment)
                 return p->getSample()->getOrigStartSample() == a && int(p->getSample()->numFrames()) == b;

@@ -32,9 +32,9 @@ public:
 
     AudioAssetRef newAudioAsset(AudioAssetType eType);        // empty, and nobody else finds it
     AudioAssetRef copyAudioAsset(AudioAssetRef const& asset); // to be changed: not loaded, so nobody else finds it
-    // Of that name and kind, loaded, and from a file that is not older (-1: any). Segments also have to begin at a and
-    // to have b frames, noises to have the rate f.
-    AudioAssetRef findAudioAsset(std::string const& sName, int64_t llMinFileTime, AudioAssetType eType, int a, int b,
+    // Of that name and kind, loaded, and from a file of that date (-1: any), since files are exchanged for older ones,
+    // too. Segments also have to begin at a and to have b frames, noises to have the rate f.
+    AudioAssetRef findAudioAsset(std::string const& sName, int64_t llFileTime, AudioAssetType eType, int a, int b,
                                  float f);
     void setAudioAssetFilename(AudioAssetRef const& asset, std::string const& sName);
 
@@ -61,7 +61,7 @@ public:
     AudioAssetRef getImpulseResponseAsset(std::string const& sPath);
     AudioAssetRef getSynthWaveformAsset(std::string const& sPath);
     AudioAssetRef getLFOWaveformAsset(std::string const& sPath);
-    // From a file that was made from the source; an older one doesn't count
+    // From a file that was made from the source: it has the source's date
     AudioAssetRef getImportCacheQsaAsset(AudioAssetRef const& source, std::string const& sPath,
                                          QuasarAudioLib2::QsaLoadCallbacks const& callbacks);
     AudioAssetRef getDerivedSampleAsset(AudioAssetRef const& source, std::string const& sPath);

@@ -34,8 +34,7 @@ void QuasarImportManager::finalise(QuasarImportError eError)
     if (eError == kImportCancelled || job.isCancelled()) {
         if (numSourcesImported == 0)
             preset.setParamInt(kMorTimeAlign, 0, true, kSourceLibrary);
-    } else if (eError == kImportOK) {
-        applyToPreset();
+    } else if (eError == kImportOK && applyToPreset()) {
         assetManager->addImportCacheEntry(cacheEntry);
         alignIfAskedTo();
         preset.prepareSpectra();
@@ -65,8 +64,21 @@ static bool Plays(QuasarPreset& preset, int iSource, TImportAnalysisType eType)
            preset.analysisTypeForSource(iSource, bFormants) == eType;
 }
 
-void QuasarImportManager::applyToPreset()
+bool QuasarImportManager::isAwaited()
 {
+    bool bAny = numSourcesImported == 0;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (preset.m_auSounds[s] != soundNumbers[s])
+            analysisTypes[s] = kNoImport;
+        bAny |= analysisTypes[s] != kNoImport;
+    }
+    return bAny;
+}
+
+bool QuasarImportManager::applyToPreset()
+{
+    if (!isAwaited())
+        return false;
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::vector<std::shared_ptr<KAZone>> avOld[kQuasarSources]; // they go when no mutex is held any more
     for (int s = 0; s < kQuasarSources; ++s)
@@ -78,9 +90,11 @@ void QuasarImportManager::applyToPreset()
     }
 
     shell.clearNotes();
-    const bool bSuppressed = shell.isValueBroadcastSuppressed();
     {
         const QuasarPreset::FullLock lock(preset);
+        if (!isAwaited())
+            return false;
+        const bool bSuppressed = shell.isValueBroadcastSuppressed();
         shell.setValueBroadcastSuppressed(true); // or the host would be told with the mutexes held
         const bool bFirstFormants = std::none_of(std::begin(preset.sources), std::end(preset.sources),
                                                  [](SourceSettings const& source) { return bool(source.FmtAOn); });
@@ -120,6 +134,7 @@ void QuasarImportManager::applyToPreset()
         s.setSettingDirty(true);
         s.requestParameterListRefresh();
     });
+    return true;
 }
 
 // Zones

@@ -62,6 +62,7 @@ QuasarImportManager::QuasarImportManager(QuasarPreset& presetGiven, QuasarJob co
         if (analysisTypes[s] == kNoImport)
             continue;
         ++numSourcesImported;
+        soundNumbers[s] = preset.m_auSounds[s];
         for (int i = s - 1; i >= 0; --i)
             if (analysisTypes[i] == analysisTypes[s] && formantAnalysis[i] == formantAnalysis[s])
                 copyFromSource[s] = i;

@@ -184,7 +184,8 @@ private:
     void prepareZones(int iSource);
     void applyResultsToZone(int iSource, QuasarZone& zone, AnalysisResults const& r, bool bAllFour) const;
     void placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld);
-    void applyToPreset();
+    bool isAwaited();     // forgets the sources that got another sound meanwhile
+    bool applyToPreset(); // false: nobody waits for it any more
     void matchMorphedLoops();
     void alignIfAskedTo();
     void alignWarpMarkers();
@@ -196,6 +197,7 @@ private:
     std::vector<std::string> issues;
     std::vector<std::weak_ptr<KAZone>> targets[kQuasarSources]; // zones to analyse anew
     std::vector<int> targetRootKeys[kQuasarSources];
+    unsigned soundNumbers[kQuasarSources] = {}; // of what each source had at first
     std::vector<AlignRegion> alignRegions[kQuasarSources];
     bool morphed[kQuasarSources] = {}; // those that play recordings; the others only get as many markers
     int numSourcesImported = 0, numMorphedSources = 0;

@@ -11,8 +11,9 @@
 #include "quasar/preset/import/QuasarImportManager.h"
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
-#include <ctime>
+#include <filesystem>
 #include <iterator>
 
 using QuasarAudioLib2::AudioAnalyser;
@@ -265,7 +266,14 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     return !bFormants || job.step();
 }
 
-// Transformed samples and analyses
+// Transformed samples and analyses. They get the date of what they are made from: it tells whether that is still there
+
+static void SetFileTime(std::string const& sPath, int64_t llTime)
+{
+    const std::chrono::sys_seconds time{ std::chrono::seconds(llTime) };
+    std::error_code error; // on disks that can't keep it, the next import does all the work again
+    std::filesystem::last_write_time(sPath, std::chrono::file_clock::from_sys(time), error);
+}
 
 std::string QuasarImportManager::suffixForTransformedFile(PitchLockImportMode eMode, bool bReverse)
 {
@@ -316,7 +324,8 @@ AudioAssetRef QuasarImportManager::transformSample(AnalysisResults& r, std::stri
     r.error = to.saveAsFormat(sPath, kAudioFileTypeNative, 0, 0);
     if (r.error != 0)
         return {};
-    asset->setFileTime(int64_t(std::time(nullptr)));
+    asset->setFileTime(r.sample->getFileTime());
+    SetFileTime(sPath, asset->getFileTime());
     assetManager->setAudioAssetFilename(asset, sPath);
     asset->setFlag(AudioAsset::kAudio, true);
     asset->setFlag(AudioAsset::kLoaded, true);
@@ -352,9 +361,10 @@ int QuasarImportManager::updateImportCache(AnalysisResults& r)
                 assetManager->setAudioAssetFilename(r.analysis, {}); // so nobody looks for its file
                 return iStatus;
             }
+            SetFileTime(sPath, r.sample->getFileTime());
             r.analysis->setFlag(AudioAsset::kOwnsFile, true);
         }
-        r.analysis->setFileTime(int64_t(std::time(nullptr)));
+        r.analysis->setFileTime(r.sample->getFileTime());
         r.analysis->forgetAllocSize();
         r.analysis->setFlag(AudioAsset::kLoaded, true);
     }

@@ -132,6 +132,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
     const auto read = [&](QuasarLoadManager& loader) {
         const std::string sBefore = TextOfSource(*this, iSource);
         const std::vector<AudioAssetRef> vSounds = soundsOf(*this, iSource);
+        const unsigned uSound = m_auSounds[iSource];
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
             tuneToSemitones(*this);
             return true;
@@ -141,6 +142,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         if (old.initialise(text) == kLoadOK)
             loadSource(old, iSource, nullptr, false);
         bringBackSounds(*this, iSource, vSounds);
+        m_auSounds[iSource] = uSound;
         old.finalise(kLoadOK);
         return false;
     };

@@ -126,6 +126,7 @@ void QuasarLoadManager::keepOldPreset()
     m_Before.m_sPrsetLoc = m_pPreset->PrsetLoc; // saving changes these
     m_Before.m_sDataLoc = m_pPreset->DataLoc;
     m_Before.m_iPresetId = m_pPreset->PresetId;
+    std::copy(std::begin(m_pPreset->m_auSounds), std::end(m_pPreset->m_auSounds), m_Before.m_auSounds);
     QuasarSaveManager saver("", m_pPreset, kSaveModeHostProject, kSaveFlagTextOnly | kSaveFlagKeepReferences);
     if (m_pPreset->save(saver))
         m_Before.m_sText = saver.getText();
@@ -154,6 +155,7 @@ bool QuasarLoadManager::bringBackOldPreset()
     m_pPreset->PrsetLoc = m_Before.m_sPrsetLoc;
     m_pPreset->DataLoc = m_Before.m_sDataLoc;
     m_pPreset->PresetId = m_Before.m_iPresetId;
+    std::copy(std::begin(m_Before.m_auSounds), std::end(m_Before.m_auSounds), m_pPreset->m_auSounds);
     return eError == kLoadOK;
 }
 

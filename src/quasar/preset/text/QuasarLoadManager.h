@@ -150,6 +150,7 @@ private:
     {
         std::string m_sText, m_sPrsetLoc, m_sDataLoc;
         std::vector<AudioAssetRef> m_avSounds[kQuasarSources];
+        TShared<unsigned> m_auSounds[kQuasarSources];
         int m_iPresetId = 0;
         bool m_bLimiter = false, m_bThreeQuarterSR = false;
     } m_Before;

@@ -12,6 +12,7 @@ namespace QuasarSharedLib2 {
 void QuasarPreset::clearSource(int iSource, bool bWholePreset, bool bDefaultGroup, bool bClearGroups)
 {
     const FullLock lock(*this);
+    ++m_auSounds[iSource];
     const auto reset = [&](std::initializer_list<QuasarParamID> ids) {
         for (QuasarParamID id : ids)
             setParamToDefault(id + iSource);

@@ -90,6 +90,7 @@ TEST_CASE("Assets: files of the import cache go with their last asset")
         source->setFileTime(int64_t(time(nullptr)) + 100);
         CHECK_FALSE(manager.getImportCacheQsaAsset(source, sPath, {})); // older than its source
         source->setFileTime(0);
+        std::filesystem::last_write_time(sPath, std::chrono::file_clock::from_sys(std::chrono::sys_seconds()));
         asset = manager.getImportCacheQsaAsset(source, sPath, {});
         REQUIRE(asset);
         ImportCacheEntry entry(folder.string());

@@ -162,6 +162,31 @@ TEST_CASE("Quasar import: a second import finds the analysis of the first")
     }
 }
 
+TEST_CASE("Quasar import: another take of the same name is heard, also an older one")
+{
+    for (const TImportAnalysisType eType : { kImportSampler, kImportGranular, kImportSpectral, kImportAdditive })
+        for (const bool bReversed : { false, true }) {
+            CAPTURE(int(eType));
+            CAPTURE(bReversed);
+            ImportRig rig;
+            const auto import = [&](double dHz, int iDays) {
+                const std::string sPath = rig.write("Take.wav", dHz);
+                fs::last_write_time(sPath, fs::file_time_type::clock::now() + std::chrono::days(iDays));
+                auto s = rig.settings({ sPath }, eType);
+                s.flags |= bReversed ? unsigned(kImportReverses) : 0u;
+                REQUIRE(rig.import(s) == kImportOK);
+                return rig.zone(0, 0).rootKey;
+            };
+            CHECK(import(220.0, -1) == 57);
+            CHECK(import(440.0, -2) == 69);
+            CHECK(import(220.0, -1) == 57);
+            for (auto const& entry : fs::recursive_directory_iterator(rig.m_Shell.m_sProject))
+                fs::last_write_time(entry.path(), fs::file_time_type::clock::now()); // as some disks do
+            CHECK(import(220.0, -1) == 57);
+            CHECK(import(440.0, -2) == 69);
+        }
+}
+
 TEST_CASE("Quasar import: a note without a loop can be held where it is still loud; samplers repeat all of it")
 {
     ImportRig rig;
@@ -260,6 +285,17 @@ TEST_CASE("Quasar import: what changed meanwhile stays, and a cancelled one chan
     REQUIRE(rig->getNumZones(0) == 2);
     CHECK(rig.zone(0, 1).rootKey == 50);
     CHECK(rig.zone(0, 1).hiKey == 99);
+
+    s.firstZone = -1;
+    s.types[1] = kImportSampler;
+    {
+        QuasarAudioFileImporter importer(*rig.m_p, {}, s, kMapByPitch);
+        REQUIRE(importer.import() == kImportOK);
+        rig->clearSource(1, false, true, true); // which has another sound now
+        importer.finalise(kImportOK);
+    }
+    CHECK(rig->isSamplerOn(0));
+    CHECK_FALSE(rig->isSamplerOn(1));
 
     VXProgressIndicatorManager progress("Test");
     QuasarProgressBar bar(progress, nullptr, progress.newProgressIndicator("Import", 0.0f, 1));
