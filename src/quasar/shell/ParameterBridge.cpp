@@ -428,18 +428,20 @@ void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::ve
 
 // News. What happens while a block is rendered only leaves a mark.
 
-void QuasarBaseShell::sendMessage(int id)
+void QuasarBaseShell::sendMessage(int id) { MarkMoved(id, false); }
+
+void QuasarBaseShell::MarkMoved(int id, bool bByHost)
 {
     if (id < 0 || id >= kMoved)
         return;
-    m_auMoved[id / 64].fetch_or(uint64_t(1) << (id & 63), std::memory_order_release);
+    m_auMoved[bByHost][id / 64].fetch_or(uint64_t(1) << (id & 63), std::memory_order_release);
     m_bMoved = true;
 }
 
 void QuasarBaseShell::notifyControlChanged(int id, EventSource eSource, int iValue)
 {
     if (CPlayingThread::Here()) {
-        sendMessage(id);
+        MarkMoved(id, eSource == kSourceAutomation);
         return;
     }
     if (IsMain(id)) {
@@ -460,10 +462,10 @@ void QuasarBaseShell::setParamDirty(int id, EventSource)
 {
     if (id != kRemixX && id != kRemixY)
         return;
-    for (int i = kContrl1; i <= kEnvRel; ++i)
-        if (CPlayingThread::Here())
-            sendMessage(i);
-        else
+    if (CPlayingThread::Here())
+        m_bPadMoved = true;
+    else
+        for (int i = kContrl1; i <= kEnvRel; ++i)
             BroadcastParameterValueChange(i, nullptr, false);
 }
 

@@ -261,9 +261,10 @@ private:
     std::atomic<int> m_iBendRange{ -1 }; // twice, and one when it is that of notes
 
     // Told by the audio thread, for idle work
-    static constexpr int kMoved = 15689;
-    std::atomic<uint64_t> m_auMoved[kMoved / 64 + 1] = {};
-    std::atomic<bool> m_bMoved{ false };
+    static constexpr int kMoved = 15689, kMovedWords = kMoved / 64 + 1;
+    void MarkMoved(int id, bool bByHost);
+    std::atomic<uint64_t> m_auMoved[2][kMovedWords] = {}; // the second ones by the host, which doesn't record them
+    std::atomic<bool> m_bMoved{ false }, m_bPadMoved{ false };
     std::atomic<int> m_iLearned{ -1 }; // the controller
 
     // MIDI learn: which of four controllers, since when

@@ -37,11 +37,15 @@ long QuasarBaseShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary
 
 long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
-    if (m_bSuppressBroadcasts) // the preset is changing all of itself
-        return 0;
     if (!pData || lSize < 1 || lSize > INT32_MAX || !m_pPreset)
         return kErrSetting;
+    {
+        const std::lock_guard edit(m_pPreset->m_EditMutex); // an import that is being put in place ends first
+        if (m_bSuppressBroadcasts)                          // the preset is changing all of itself
+            return 0;
+    }
     m_bEditorUpdatePending = false;
+    m_iLearnSlot = -1; // the controller was for the sound before
     long lResult = 1;
     try {
         FileIO io;
@@ -55,11 +59,14 @@ long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lF
         updateEditorGUI();
     if (lResult != 0)
         return lResult;
-    for (int i = 1; i < GetNumControllers(); ++i)
-        if (!(CtrlGetFlags(i) & CCTRLController::kFlagHidden)) {
-            notifyControlChanged(i, kSourceLibrary, -1);
-            broadcastParameterInfoChange(i);
-        }
+    {
+        const CSettingOperation operation(this); // hosts record what is edited, not what is loaded
+        for (int i = 1; i < GetNumControllers(); ++i)
+            if (!(CtrlGetFlags(i) & CCTRLController::kFlagHidden)) {
+                notifyControlChanged(i, kSourceLibrary, -1);
+                broadcastParameterInfoChange(i);
+            }
+    }
     m_pPreset->postSetParam(kMidiMonoMode, true);
     SetSettingDirty(false);
     return 0;
@@ -153,9 +160,13 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
 void QuasarBaseShell::OnIdle()
 {
     if (m_bMoved.exchange(false))
-        for (int i = 0; i < int(std::size(m_auMoved)); ++i)
-            for (uint64_t u = m_auMoved[i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1)
-                notifyControlChanged(64 * i + std::countr_zero(u), kSourceLibrary, -1);
+        for (const bool bByHost : { false, true })
+            for (int i = 0; i < kMovedWords; ++i)
+                for (uint64_t u = m_auMoved[bByHost][i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1)
+                    notifyControlChanged(64 * i + std::countr_zero(u), bByHost ? kSourceAutomation : kSourceLibrary,
+                                         -1);
+    if (m_bPadMoved.exchange(false))
+        setParamDirty(QuasarParams::kRemixX, kSourceLibrary);
     if (bool bAny; m_pPreset->m_bMorphMarkersDue.exchange(false))
         m_pPreset->updateMorphingWarpMarkers(bAny);
     m_ImportThread.joinThread(true, false);
