@@ -781,7 +781,8 @@ public:
     {
         ControlSignalCSD End;
         int iRouting = 0;
-        bool bWideUnison = true;
+        bool bWideUnison = true, bLegacyNoiseGain = false;
+        float fTempo = 0.0f;
     } m_CopiedSource;
 
     // Names of parameters

@@ -84,6 +84,31 @@ TEST_CASE("Quasar: changes reach the host, those from the audio thread with the 
     CHECK(quasar.m_Host.TakeReports().find(std::to_string(kModWheel) + ":3") != std::string::npos);
 }
 
+TEST_CASE("Quasar: hosts don't record what they have moved themselves, nor what is loaded")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    const auto recorded = [&] {
+        std::string s;
+        for (const CTestHost::TReport& report : quasar.m_Host.m_vReports)
+            if (report.m_eHint == kHintChanged && report.m_eSource != kSourceAutomation)
+                s += std::to_string(report.m_lID) + " ";
+        quasar.m_Host.TakeReports();
+        return s;
+    };
+    const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
+    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 1000, kSourceUser); // the first change after a save is told otherwise
+    recorded();
+    for (const long id : { kF1Cut, kRemixX, kPerCur, kAVAOn }) // the pad moves the controls
+        quasar.m_Shell.CtrlSetFaderPosition(id, 1, kSourceAutomation);
+    quasar.m_Shell.Idle();
+    CHECK(recorded() == "");
+    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 2000, kSourceUser);
+    CHECK(recorded() == std::to_string(kF1Cut) + " ");
+    REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(recorded() == "");
+}
+
 TEST_CASE("Quasar: controllers are learned once they have moved far enough, and set bend ranges")
 {
     const CTestHome home("x");
@@ -105,6 +130,14 @@ TEST_CASE("Quasar: controllers are learned once they have moved far enough, and 
     MainLoop::Advance(21.0);
     quasar.m_Shell.Idle();
     CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == 77); // nobody moved anything
+
+    quasar.m_Shell.CtrlSetFaderPosition(kMIDICtrlB, kLearn, kSourceUser);
+    const std::vector<char> vSong = SettingOf(quasar.m_Shell);
+    REQUIRE(quasar.m_Shell.SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0);
+    for (const int i : { 10, 60 }) // in another song
+        quasar.Controller(80, i);
+    quasar.m_Shell.Idle();
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kMIDICtrlB) == 77);
 
     const auto setRange = [&] {
         for (const auto& [iNumber, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 7 } })
@@ -366,10 +399,12 @@ TEST_CASE("Quasar: a copied source is complete in its new place, and the others 
     preset.setParamFloat(kATunCrs, 0.35f, false, kSourceUser); // whole semitones, which have no end in decimals
     preset.setParamInt(kAVAWideUnison, 0, false, kSourceUser);
     preset.setParamInt(kSAEfxRot, 3, false, kSourceUser);
+    preset.setParamFloat(kASSTempo, 0.12f, false, kSourceUser);
+    preset.setParamInt(kS1LegacySpectralNoiseGain, 1, false, kSourceUser);
     preset.setParamInt(kS1SourceFile, 3, true, kSourceUser); // copy
     preset.setParamInt(kSAEfxRot + 3, 7, false, kSourceUser);
     preset.setParamInt(kS3SourceFile, 4, true, kSourceUser); // paste
-    for (const QuasarParamID id : { kAEnd, kATunCrs, kAVAWideUnison, kSAEfxRot })
+    for (const QuasarParamID id : { kAEnd, kATunCrs, kAVAWideUnison, kSAEfxRot, kASSTempo, kS1LegacySpectralNoiseGain })
         CHECK(preset.getParamFloat(id + 2, false) == preset.getParamFloat(id, false));
     CHECK(preset.sources[3].EfxRot == 7);
 }

@@ -91,7 +91,8 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
         if (preset.m_sCopiedSourceFile.empty())
             preset.m_sCopiedSourceFile = preset.getZoneAudioFilename(iSource, preset.currentZones[iSource]);
         SourceSettings const& source = preset.sources[iSource];
-        preset.m_CopiedSource = { source.End, source.EfxRot, source.VAWideUnison };
+        preset.m_CopiedSource = { source.End, source.EfxRot, source.VAWideUnison, source.LegacySpectralNoiseGain,
+                                  source.SSTempo };
         Tell(preset, preset.saveSource(iSource, preset.m_sSourceClipboard, true), kNotSaved);
         break;
     }
@@ -109,6 +110,8 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
             source.End.m_iParamID = kAEnd + iSource;
             source.EfxRot = preset.m_CopiedSource.iRouting;
             source.VAWideUnison = preset.m_CopiedSource.bWideUnison;
+            source.LegacySpectralNoiseGain = preset.m_CopiedSource.bLegacyNoiseGain;
+            source.SSTempo = preset.m_CopiedSource.fTempo;
         }
         if (!preset.m_sCopiedSourceFile.empty())
             preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);

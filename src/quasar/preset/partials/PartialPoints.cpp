@@ -217,15 +217,18 @@ bool QuasarAdditiveUtils::setPartialFromNearestNonZeroOne(int iSource, int iZone
     if (!pZone || !isPartial(iPartial))
         return false;
     ZoneAdditiveData const& data = *analysisOf(*pZone).additiveData;
-    const auto sounds = [&](int k) { return data.partialEnvelopes[size_t(k)].getMax(0) > 0.0f; };
+    const auto sounds = [&](int k) { // those behind the count were taken away
+        return k < data.numPartials && data.partialEnvelopes[size_t(k)].getMax(0) > 0.0f;
+    };
     int iFound = iPartial; // those below come first
     while (iFound >= 0 && !sounds(iFound))
         --iFound;
-    if (iFound < 0)
+    if (iFound < 0) {
         for (iFound = iPartial; iFound < data.numPartials && !sounds(iFound);)
             ++iFound;
-    if (iFound >= ZoneAdditiveData::kMaxPartials || !sounds(iFound))
-        return false;
+        if (iFound >= data.numPartials)
+            return false;
+    }
     if (iFound != iPartial)
         if (PartialEdit edit(*this, *pZone); edit)
             edit.partial(iPartial) = edit.partial(iFound);

@@ -58,7 +58,7 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bMod
         if (isEffectNonAutoParamAFilter(EffectType(iType), i))
             saver.saveIntValue(pSettings[i].key, int(std::lround(f * kLastFilterType)));
         else
-            saver.saveFloatValue(pSettings[i].key, f, 3);
+            saver.saveFloatValue(pSettings[i].key, f, 9);
     }
 }
 

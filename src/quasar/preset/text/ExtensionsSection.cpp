@@ -124,8 +124,11 @@ void oldSoundSection(SectionLines& text, QuasarPreset& preset)
     text.line(kLegModWl, bWheel);
 }
 
-static void BeWithoutExtensions(QuasarPreset& preset)
+static void BeWithoutExtensions(PresetLoad const& load)
 {
+    QuasarPreset& preset = load.loader.getPreset();
+    if (load.takesInstanceSettings) // or those of the song before would stay
+        preset.setParamToDefault(kMidiMonoMode, kMIDICtrlD);
     preset.OutputLimiterOn = HasLimiterByDefault(preset);
     SetOldDeviceLimits(preset);
     preset.MobixThreeQuarterSR = true;
@@ -138,7 +141,7 @@ void loadExtensions(PresetLoad& load)
     QuasarPreset& preset = load.loader.getPreset();
     SectionLines text(load.loader);
     if (!extensionsSection(text, preset, &load))
-        BeWithoutExtensions(preset);
+        BeWithoutExtensions(load);
     QuasarSystemFeatures const* pFeatures = preset.getShellInterface()->getSystemFeatures();
     if (preset.m_bMobileHost && !load.restoresInstance && pFeatures->m_zpmResetMobixQualitySwitchesOnLoad)
         ResetDeviceLimits(preset);

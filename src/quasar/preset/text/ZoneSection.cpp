@@ -124,9 +124,12 @@ void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone
     SectionLines text(saver, false);
     text.section(kSectionZone);
     ZoneLines(text, zone, values, preset.getPlugInSubID() == kSampleInstrument);
-    const bool bCurrent = zone.morphMarkersCurrent == preset.isSourceInMorphMode(iSource);
-    saver.saveWarpPointsParam(kZnWarpMk, (bCurrent ? zone.markers : zone.otherMarkers).times);
-    saver.saveWarpPointsParam(kZnSlceMk, (bCurrent ? zone.otherMarkers : zone.markers).times);
+    ZoneMarkers other = zone.morphMarkersCurrent ? zone.otherMarkers : zone.markers;
+    if (other.loopStart != 1 || other.loopEnd != 2) // where its loop is read
+        other.reduceToKeyMarkers();
+    const bool bMorph = preset.isSourceInMorphMode(iSource);
+    saver.saveWarpPointsParam(kZnWarpMk, (bMorph ? ofMorphing : other).times);
+    saver.saveWarpPointsParam(kZnSlceMk, (bMorph ? other : ofMorphing).times);
 }
 
 // --- Loading

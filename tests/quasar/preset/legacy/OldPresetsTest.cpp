@@ -18,6 +18,17 @@ TEST_CASE("Old presets: texts of all versions load")
     }
 }
 
+TEST_CASE("Old presets: songs open with the MIDI settings of a new instance, not with those of the song before")
+{
+    ZoneRig fresh, used;
+    used->MidiMonoMode = 16;
+    used->MIDICtrl[0] = 33;
+    for (ZoneRig* p : { &fresh, &used })
+        REQUIRE(loadOld(*p, oldText(100, {}), kLoadModeHostProject) == kLoadOK);
+    CHECK(used->MidiMonoMode == fresh->MidiMonoMode);
+    CHECK(std::equal(std::begin(used->MIDICtrl), std::end(used->MIDICtrl), std::begin(fresh->MIDICtrl)));
+}
+
 TEST_CASE("Old presets: each becomes what it is today")
 {
     const auto highestInSnapshot = [](P& p) {

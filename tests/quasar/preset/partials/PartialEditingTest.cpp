@@ -225,6 +225,12 @@ TEST_CASE("Quasar partials: edits of one leave the others alone")
     // A silent one becomes what the next lower one is
     CHECK(rig->setPartialFromNearestNonZeroOne(0, 0, 5));
     CHECK(rig.amp(5, 1.0f) == rig.amp(2, 1.0f));
+
+    // But not one that was taken away
+    rig->setZoneAdditiveNumPartials(0, 0, 1);
+    rig.partial(0).clear();
+    CHECK_FALSE(rig->setPartialFromNearestNonZeroOne(0, 0, 0));
+    CHECK_FALSE(rig->setPartialFromNearestNonZeroOne(0, 0, 2));
 }
 
 TEST_CASE("Quasar partials: stretches of a sound go from one zone to another")

@@ -211,15 +211,31 @@ TEST_CASE("Whole presets: groups and zones with their conditions")
     first.zone(1, 2).loKey = 60;
     first.zone(1, 2).loopCrossfade = 2.5f; // seconds
     first.zone(1, 1).markers.set({ 0.0, 0.5, 1.5, 2.0 }, 1, 2);
+    first.zone(1, 0).markers.set({ 0.0, 0.2, 0.5, 1.5, 2.0 }, 2, 3); // one more in front of the loop
     REQUIRE(load(second, saved(first)) == kLoadOK);
     REQUIRE(second->getNumZones(1) == 3);
     CHECK(second.zone(1, 2).loKey == 60);
     CHECK(second.zone(1, 2).loopCrossfade == 2.5f);
     CHECK(timesOf(second.zone(1, 1).markers.times) == std::vector{ 0.0, 0.5, 1.5, 2.0 });
+    ZoneMarkers const& looped = second.zone(1, 0).markers;
+    CHECK(looped.timeOf(looped.loopStart) == 0.5);
+    CHECK(looped.timeOf(looped.loopEnd) == 1.5);
     REQUIRE(second.zone(1, 2).group);
     CHECK(second.zone(1, 2).group->getNumStarts() == 3);
     CHECK(second->roundRobinManagers[1]->getMaxRoundRobinPosition() == 3);
     CHECK(difference(saved(second), saved(first)) == "");
+}
+
+TEST_CASE("Whole presets: a room comes back as it was chosen")
+{
+    ZoneRig first, second;
+    first->setEffectType(0, 3, kEffectAmbience, false);
+    TShared<float>& variation = first->effectSettings[0][3][kFxAcoVar]; // of a random network, which it seeds
+    for (const float f : { 0.123456f, 0.5004321f, 0.9876543f }) {
+        variation = f;
+        REQUIRE(load(second, saved(first)) == kLoadOK);
+        CHECK(second->effectSettings[0][3][kFxAcoVar] == f);
+    }
 }
 
 TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't be written to")
