@@ -80,8 +80,8 @@ void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voi
 }
 
 // The newest key that is still down gets the voice of the one that was let go. False: there is none
-bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings,
-                                          const bool* pSources, int iOffset)
+bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarVoice& voice,
+                                          const SourceSettings& settings, const bool* pSources, int iOffset)
 {
     const auto HasVoice = [&](int iNote) {
         return std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
@@ -89,11 +89,16 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& block, QuasarVoice&
                    p->getSource() == settings.m_iSource && p->getNote() == iNote;
         });
     };
-    const float fPitch = voice.getPitch(), fAmount = settings.GlideAmount(block);
+    const float fPitch = voice.getPitch();
     for (size_t i = m_HeldNotes.size(); i-- > 0;) {
         const HeldNote& held = m_HeldNotes[i];
         if (!held.m_bHeld || held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
             continue;
+        int aKeyswitches[kQuasarSources];
+        const float fAmount =
+            readForNote(outerBlock, settings, held.m_iNote, held.m_fPitchOffset, held.m_iVelocity, aKeyswitches);
+        EngineBlock block = outerBlock;
+        block.m_pKeyswitches = aKeyswitches;
         const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
         const NoteSteps steps = noteSteps(settings.m_iSource + 1);
         const bool bRetrigger = settings.m_ePlayMode == kPlayRetrigger;

@@ -68,18 +68,33 @@ bool QuasarVoiceManager::noteOn(const EngineBlock& block, const VoiceNote& note)
     return bTaken;
 }
 
+// What depends on the note itself: key switches, and the glide, which is answered. Effects hear of it once it sounds
+float QuasarVoiceManager::readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote,
+                                      float fPitchOffset, int iVelocity, int* pKeyswitches) const
+{
+    float* const pProperties = block.NoteProperty(0);
+    float aHeard[kNumNoteProperties * kQuasarBlockPoints];
+    std::copy_n(pProperties, std::size(aHeard), aHeard);
+    publishKey(block, iNote, fPitchOffset);
+    publishNoteSteps(block, iVelocity, noteSteps(settings.m_iSource + 1));
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const ControlSignal& signal = *block.m_Preset.getCSParamValue(kAIntKSw + s);
+        pKeyswitches[s] = int(9.0f * ControlSignalRenderer().getEndValue(block.m_Mods, signal, true) + 0.5f);
+    }
+    const float fGlide = settings.GlideAmount(block);
+    std::copy_n(aHeard, std::size(aHeard), pProperties);
+    return fGlide;
+}
+
 bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const VoiceNote& note, int iSource)
 {
-    const SourceSettings settings(outerBlock.m_Preset, iSource);
+    SourceSettings settings(outerBlock.m_Preset, iSource);
     for (int i = 0; i < 4; ++i)
         FillPoints(outerBlock.NoteProperty(kNoteRandom1 + i), outerBlock.m_Random.Uniform());
 
-    // Key switches may depend on what was just drawn
     int aKeyswitches[kQuasarSources];
-    for (int s = 0; s < kQuasarSources; ++s) {
-        const ControlSignal& signal = *outerBlock.m_Preset.getCSParamValue(kAIntKSw + s);
-        aKeyswitches[s] = int(9.0f * ControlSignalRenderer().getEndValue(outerBlock.m_Mods, signal, true) + 0.5f);
-    }
+    settings.m_fGlide =
+        readForNote(outerBlock, settings, note.m_iNote, note.m_fPitchOffset, note.m_iVelocity, aKeyswitches);
     EngineBlock block = outerBlock;
     block.m_pKeyswitches = aKeyswitches;
 
@@ -168,8 +183,7 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
 {
     const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
     const float fFrom = fStartPitch > 0.0f ? fStartPitch : voice.getPitch(), fTo = float(note.m_iNote);
-    const float fGlide =
-        settings.m_ePlayMode == kPlayLegato || fFrom == fTo ? 0.0f : settings.GlideTime(block, fFrom, fTo);
+    const float fGlide = settings.m_ePlayMode == kPlayLegato || fFrom == fTo ? 0.0f : settings.GlideTime(fFrom, fTo);
     voice.setAftertouch(0, m_fPressure); // its last key may have been pressed harder
     voice.noteOn(block, note, { settings.m_iSource, bLegato, fGlide, fStartPitch, steps });
     if (!voice.isPlaying())
@@ -194,7 +208,7 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
 bool QuasarVoiceManager::glideVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
                                     QuasarVoice& voice, float fStartPitch)
 {
-    const float fGlide = settings.GlideTime(block, fStartPitch, float(note.m_iNote));
+    const float fGlide = settings.GlideTime(fStartPitch, float(note.m_iNote));
     if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, fGlide, note.m_iChannel))
         return false; // it stays where it is
     voice.setKeyDown(note.m_bHeld);
@@ -273,9 +287,14 @@ void QuasarVoiceManager::publishNoteSteps(const EngineBlock& block, int iVelocit
 
 void QuasarVoiceManager::publishNote(const EngineBlock& block, const QuasarVoice& voice) const
 {
-    const float fTuned = TunedKeyFollow(block.m_Preset, float(voice.getNote()) + voice.getPitchOffset());
-    FillPoints(block.NoteProperty(kNoteKeyFollowFixed), KeyFollow(voice.getNote()));
-    FillPoints(block.NoteProperty(kNoteKeyFollow), KeyFollow(voice.getNote()));
+    publishKey(block, voice.getNote(), voice.getPitchOffset());
+}
+
+void QuasarVoiceManager::publishKey(const EngineBlock& block, int iNote, float fPitchOffset) const
+{
+    const float fTuned = TunedKeyFollow(block.m_Preset, float(iNote) + fPitchOffset);
+    FillPoints(block.NoteProperty(kNoteKeyFollowFixed), KeyFollow(iNote));
+    FillPoints(block.NoteProperty(kNoteKeyFollow), KeyFollow(iNote));
     FillPoints(block.NoteProperty(kNoteKeyFollowPitchFixed), fTuned);
     FillPoints(block.NoteProperty(kNoteKeyFollowPitch), fTuned);
     FillPoints(block.NoteProperty(kNoteSpeed), m_fNoteSpeed);

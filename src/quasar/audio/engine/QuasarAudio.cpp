@@ -53,10 +53,8 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
     if (pPreset)
         setupZoneStartManagers(pPreset);
     for (int s = 0; s < kQuasarSources; ++s)
-        if (m_apKeyswitch[s]) {
-            m_apKeyswitch[s]->reset();
+        if (m_apController[s]) // the key switch stays: nobody presses it again when the song goes on
             m_apController[s]->reset();
-        }
     m_Voices.reset(this, fSampleRate, pPreset);
     m_Racks.ForEach([=](KAEffect& effect) { effect.setPresetInterface(pPreset); });
     clearSound();

@@ -121,6 +121,8 @@ private:
     template <class F> int countVoices(F&& counts) const;
 
     // NoteStarts.cpp
+    float readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote, float fPitchOffset,
+                      int iVelocity, int* pKeyswitches) const;
     bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
     QuasarVoice* findLegatoVoice(const SourceSettings& settings, const VoiceNote& note, bool& bBlocked) const;
     bool startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
@@ -134,6 +136,7 @@ private:
     NoteSteps takeNoteSteps(int iSlot); // and advances them
     void publishNoteSteps(const EngineBlock& block, int iVelocity, const NoteSteps& steps) const;
     void publishNote(const EngineBlock& block, const QuasarVoice& voice) const;
+    void publishKey(const EngineBlock& block, int iNote, float fPitchOffset) const;
     void publishPolyphony(const EngineBlock& block) const;
 
     // NoteEnds.cpp

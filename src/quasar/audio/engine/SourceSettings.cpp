@@ -36,9 +36,8 @@ float QuasarVoiceManager::SourceSettings::GlideAmount(const EngineBlock& block) 
     return ControlSignalRenderer().getEndValue(block.m_Mods, glide, true);
 }
 
-float QuasarVoiceManager::SourceSettings::GlideTime(const EngineBlock& block, float fFrom, float fTo) const
+float QuasarVoiceManager::SourceSettings::GlideTime(float fFrom, float fTo) const
 {
-    const float fAmount = GlideAmount(block);
-    return m_bConstantTime ? fAmount : std::abs(fTo - fFrom) * fAmount * 0.1f;
+    return m_bConstantTime ? m_fGlide : std::abs(fTo - fFrom) * m_fGlide * 0.1f;
 }
 }

@@ -10,13 +10,14 @@ struct QuasarVoiceManager::SourceSettings
     bool IsMono() const { return m_iLimit == 1; }
     bool MayTakeOver(int iHeldNote, int iNote) const; // by priority
     float GlideAmount(const EngineBlock& block) const;
-    float GlideTime(const EngineBlock& block, float fFrom, float fTo) const; // seconds
+    float GlideTime(float fFrom, float fTo) const; // seconds
 
     int m_iSource;
     int m_iLimit; // voices, as the quality allows; at least 1
     PlayMode m_ePlayMode;
     VoicePriorityType m_ePriority;
-    bool m_bConstantTime; // of glides; else they take longer the further they go
+    bool m_bConstantTime;  // of glides; else they take longer the further they go
+    float m_fGlide = 0.0f; // 0 to 1, for the note at hand
 };
 
 int VoiceLimit(QuasarPresetInterface& preset, int iSource);

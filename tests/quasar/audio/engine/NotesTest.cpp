@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/EngineRig.h"
-#include "quasar/audio/zones/ZoneStartManager.h"
+#include "quasar/audio/zones/KAZoneGroup.h"
+#include "quasar/audio/zones/ZoneStartManagers.h"
 #include <doctest/doctest.h>
 #include <sstream>
 
@@ -338,5 +339,72 @@ TEST_CASE("Quasar voices: with a channel for each note, a new one doesn't come f
         for (size_t i = 0; i < vPlain.size(); ++i)
             fWorst = std::max(fWorst, std::abs(vPlain[i] - vBent[i]));
         CHECK(fWorst < 1e-4f);
+    }
+}
+
+static void FollowVelocity(ControlSignal& signal)
+{
+    signal.m_fValue = 0.0f;
+    signal.setSlotSelector(0, kModNoteProperty);
+    signal.setSlotId(0, kNoteVelocity);
+    signal.setSlotDepth(0, 1.0f);
+    signal.setSlotActive(0, true);
+    signal.resizeNumModulators();
+}
+
+TEST_CASE("Quasar voices: key switches follow the note that is played, and outlast a stop")
+{
+    struct Preset : StandInPreset
+    {
+        bool hasMatchingKeyswitch(int, int iNote) const override { return iNote == 20; }
+    };
+    EngineRig<Preset> rig;
+    FollowVelocity(*rig.m_Preset.getCSParamValue(kAIntKSw));
+    const auto pKeyswitches = std::static_pointer_cast<KAKeyswitchManager>(rig.m_Audio.getKeyswitchManager(0));
+    const auto onlyFor = [&](int iFrom, int iTo) {
+        const auto pGroup = std::make_shared<KAZoneGroup>(0);
+        pGroup->addStart(std::make_shared<KAZoneStartKeyswitch>(pKeyswitches, iFrom, iTo), kStartAnd);
+        rig.m_Preset.m_apZones[0]->m_pGroup = pGroup;
+    };
+    onlyFor(kFirstSourceKeyswitch + 5, kFirstSourceKeyswitch + 9);
+    for (const int iVelocity : { 20, 120, 20, 20, 120, 120 }) {
+        rig.NoteOn(60, iVelocity);
+        rig.Run();
+        CHECK(rig.Notes().size() == (iVelocity > 64));
+        rig.NoteOff(60);
+        rig.Run();
+    }
+
+    onlyFor(kFirstNoteKeyswitch + 20, kFirstNoteKeyswitch + 20);
+    Play(rig, "+60");
+    CHECK(rig.Notes().empty());
+    rig.m_Preset.m_apZones[0]->m_iLoKey = 30;
+    Play(rig, "-60 +20 -20");
+    rig.m_Audio.reset(48000.0f, &rig.m_Preset);
+    Play(rig, "+60");
+    CHECK(rig.Notes() == std::vector<int>{ 60 });
+}
+
+TEST_CASE("Quasar voices: a glide lasts as long as the note's velocity says, also on the way back")
+{
+    for (const int iMode : { kPlayAlways, kPlayRetrigger }) {
+        CAPTURE(iMode);
+        EngineRig rig;
+        rig.m_Preset.Set(kNmVoices, 1);
+        rig.m_Preset.Set(kPlayMode, iMode);
+        FollowVelocity(*rig.m_Preset.getCSParamValue(kPorto));
+        const auto pitch = [&] {
+            rig.RunSeconds(0.4f);
+            return rig.m_Audio.getVoices().getNewestVoice()->getPitch();
+        };
+        rig.NoteOn(48, 10);
+        rig.Run();
+        rig.NoteOn(72, 120);
+        CHECK(pitch() < 60.0f);
+        rig.RunSeconds(5.0f);
+        rig.NoteOff(72);
+        CHECK(pitch() == doctest::Approx(48.0f).epsilon(0.001));
+        rig.NoteOn(72, 10);
+        CHECK(pitch() == doctest::Approx(72.0f).epsilon(0.001));
     }
 }
