@@ -23,22 +23,20 @@ void AmbienceReverb::reset(float fSampleRate)
     if (!m_pNetwork || fSampleRate != m_fSampleRate) {
         m_pNetwork = std::make_unique<Network>(fSampleRate);
         m_fSampleRate = fSampleRate;
-    } else {
+    } else
         m_pNetwork->m_Worker.clear();
-        m_pNetwork->m_PredelayLeft.Reset();
-        m_pNetwork->m_PredelayRight.Reset();
-    }
-    m_bFresh = true;
     m_iSilent = 0;
     m_vPeak = m_vEnvelope = TFloat4{};
     m_LowShelf.Reset();
     m_HighShelf.Reset();
-    for (CSoftGlide* pGlide : { &m_Dry, &m_Direct, &m_Cross, &m_Gate })
-        pGlide->Reset();
+    rest();
 }
 
 void AmbienceReverb::rest()
 {
+    m_bFresh = true;
+    for (CSoftGlide* pGlide : { &m_Dry, &m_Direct, &m_Cross, &m_Gate })
+        pGlide->Reset();
     m_pNetwork->m_PredelayLeft.Reset();
     m_pNetwork->m_PredelayRight.Reset();
 }

@@ -31,7 +31,7 @@ void Amplifier::process(float fGain, int iFrames, float* pLeft, float* pRight)
 void Panner::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
-    m_fPan = 0.5f;
+    m_fPan = -1.0f;
 }
 
 void Panner::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
@@ -45,8 +45,9 @@ void Panner::process(float fPan, int iFrames, float* pLeft, float* pRight)
         constexpr float kSide = 0.70794578f, c = 2.0f - 4.0f * kSide;
         return (c * x * x + (1.0f - c) * x) / kSide;
     };
-    Glide(pLeft, iFrames, gain(1.0f - m_fPan), gain(1.0f - fPan));
-    Glide(pRight, iFrames, gain(m_fPan), gain(fPan));
+    const float fFrom = m_fPan < 0.0f ? fPan : m_fPan;
+    Glide(pLeft, iFrames, gain(1.0f - fFrom), gain(1.0f - fPan));
+    Glide(pRight, iFrames, gain(fFrom), gain(fPan));
     m_fPan = fPan;
 }
 

@@ -28,7 +28,7 @@ public:
     void process(float fPan, int iFrames, float* pLeft, float* pRight);
 
 private:
-    float m_fPan = 0.5f; // at the end of the last block
+    float m_fPan = -1.0f; // at the end of the last block; -1: there was none
 };
 
 } // namespace QuasarAudioLib2

@@ -59,11 +59,19 @@ void BPFilter::process(float fLowCut, float fHighCut, float fLowResonance, float
             apReject[c][i] -= apBuffers[c][i];
 }
 
+void BPFilter::fadeRejected(const float* pGains)
+{
+    for (int i = 0; i < kQuasarBlock; ++i) {
+        m_Reject.m_left[i] *= pGains[i];
+        m_Reject.m_right[i] *= pGains[i];
+    }
+}
+
 void BPReject::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
 {
-    const float fMix = Param(0, params);
+    m_fMix = Param(0, params);
     if (m_pFilter)
-        m_pFilter->getBandRejectMix().process(fMix, m_bAhead, iFrames, pLeft, pRight);
+        m_pFilter->getBandRejectMix().process(m_fMix, m_bAhead, iFrames, pLeft, pRight);
 }
 
 } // namespace QuasarAudioLib2

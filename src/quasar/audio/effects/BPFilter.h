@@ -14,6 +14,7 @@ public:
     void reset(float fSampleRate) override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
+    void fadeRejected(const float* pGains) override;
     // Hz; 64 frames
     void process(float fLowCut, float fHighCut, float fLowResonance, float fHighResonance, float* pLeft, float* pRight);
 
@@ -44,10 +45,12 @@ public:
         m_pFilter = static_cast<BPFilter*>(pFilter);
         m_bAhead = bComesLater;
     }
+    bool bringsBack() const override { return m_fMix > 0.0f; }
 
 private:
     BPFilter* m_pFilter = nullptr;
     bool m_bAhead = false;
+    float m_fMix = 0.0f; // of the last block
 };
 
 } // namespace QuasarAudioLib2

@@ -38,12 +38,14 @@ public:
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
 
-    // Nothing has been heard for long, and what is left inside doesn't matter: delays that are set meanwhile hold from
-    // the next sound on, without a fade
-    virtual void rest() {}
+    // Nothing has been heard for long, and what is left inside doesn't matter: all that is set meanwhile holds from the
+    // next sound on, without a fade
+    virtual void rest() { reset(m_fSampleRate); }
 
     // What only some effects need, called with the preset's mutex held. Waveforms are copied, so they come without
     virtual void setBPFilter(KAEffect*, bool /*bComesLater*/) {} // a band reject's band-pass filter; null: none
+    virtual void fadeRejected(const float* /*pGains*/) {} // what a band-pass filter has taken from the last block
+    virtual bool bringsBack() const { return false; }     // whether it added what that has taken away
     virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bAtOnce*/) {}
     virtual void setWaveform(const float* /*pLeft*/, const float* /*pRight*/, int /*iFrames*/, float /*fRate*/) {}
     virtual void updatePreRender() {}       // what was made from waveform and settings is made anew

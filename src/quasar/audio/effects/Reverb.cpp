@@ -33,8 +33,6 @@ void Reverb::reset(float fSampleRate)
     for (CFadingDelay& predelay : m_aPredelays)
         if (bNewRate)
             predelay.Prepare(long(kLongestPredelay * fSampleRate), long(kPredelayFade * fSampleRate));
-        else
-            predelay.Reset();
     for (TCut* pCut : { &m_LowCut, &m_HighCut }) {
         pCut->m_fFrequency = -1.0f;
         for (KAFilterBiquad& filter : pCut->m_aFilters)
@@ -42,12 +40,13 @@ void Reverb::reset(float fSampleRate)
     }
     m_fSampleRate = fSampleRate;
     m_uWrite = 0;
-    m_bFresh = true;
     m_iSilentFrames = 0;
+    rest();
 }
 
 void Reverb::rest()
 {
+    m_bFresh = true;
     for (CFadingDelay& predelay : m_aPredelays)
         predelay.Reset();
 }

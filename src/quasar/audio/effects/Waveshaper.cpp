@@ -17,13 +17,18 @@ void Waveshaper::reset(float fSampleRate)
     m_Curves.EndFade();
     m_bFresh = true;
     m_aLast[0] = m_aLast[1] = 0.0f;
+    m_DCBlocker = {};
+    m_fWet = 0.0f;
+    m_fWetStep = 1.0f / (0.02f * fSampleRate);
+    rest();
+}
+
+void Waveshaper::rest() // without the fade that follows a reset
+{
     m_PreGain.reset();
     m_PostGain.reset();
     m_PreFilter.reset();
     m_PostFilter.reset();
-    m_DCBlocker = {};
-    m_fWet = 0.0f;
-    m_fWetStep = 1.0f / (0.02f * fSampleRate);
 }
 
 void Waveshaper::setEnvelope(const Envelope* pEnvelope, bool bAtOnce)

@@ -23,6 +23,7 @@ public:
 
     explicit Waveshaper(float fSampleRate) { reset(fSampleRate); }
     void reset(float fSampleRate) override;
+    void rest() override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames

@@ -31,6 +31,11 @@ std::unique_ptr<KAEffect> EffectRacks::TakePrepared(EffectType eType)
 void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades)
 {
     Slot& slot = m_aSlots[iRack][iSlot];
+    // What a filter takes away comes back no longer, and that can't fade. So it goes at once, and the seam covers the
+    // step
+    const bool bStep = bFades && slot.m_eWas == Slot::kOn && IsBroughtBack(iRack, slot);
+    if (bStep)
+        BreakSeams(iRack);
     Slot old = std::exchange(slot, { pEffect ? eType : kEffectNone, std::move(pEffect) });
     slot.m_eWas = bFades ? Slot::kOff : Slot::kNew;
     if (slot.m_pEffect)
@@ -40,10 +45,13 @@ void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr
     Forget(old.m_pLeaving);
     if (!old.m_pEffect)
         return;
-    auto pRemoved = std::make_unique<Removed>(std::move(old.m_pEffect), bFades && old.m_eWas == Slot::kOn);
+    auto pRemoved = std::make_unique<Removed>(std::move(old.m_pEffect), bFades && !bStep && old.m_eWas == Slot::kOn);
+    if (old.m_eType == kEffectBandPass)
+        for (Slot& other : m_aSlots[iRack])
+            if (other.m_pLeaving) // it may be gone before a band reject that leaves, too
+                other.m_pLeaving->m_pEffect->setBPFilter(nullptr, false);
     if (pRemoved->m_bSounds) {
         pRemoved->m_pEffect->KeepValues();
-        pRemoved->m_pEffect->setBPFilter(nullptr, false); // which may be gone before
         slot.m_pLeaving = pRemoved.get();
     }
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
@@ -84,6 +92,11 @@ void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)
         if (KAEffect* const pEffect = Get(iRack, iSlot))
             pEffect->setEffectIndex(iRack * kQuasarRackSlots + iSlot);
     PairBandRejects(iRack);
+    BreakSeams(iRack);
+}
+
+void EffectRacks::BreakSeams(int iRack)
+{
     for (CSeam& seam : m_aSeams[iRack])
         seam.Break();
 }
@@ -116,6 +129,7 @@ void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* p
                 aaWet[c][i] = aaIn[c][i] = bComes ? fDone * aaDry[c][i] : aaDry[c][i];
         }
         effect.process(aaWet[0], aaWet[1], kQuasarBlock, params, fTempo, dSongPosition);
+        effect.fadeRejected(aFade);
         for (int c = 0; c < 2; ++c)
             for (int i = 0; i < kQuasarBlock; ++i)
                 apBuffers[c][i] += aFade[i] * (aaWet[c][i] - aaIn[c][i]);
@@ -139,7 +153,7 @@ void EffectRacks::FreeRemoved()
 }
 
 // The first band reject of a rack works with its first band-pass filter, the second with the second
-void EffectRacks::PairBandRejects(int iRack)
+template <class F> void EffectRacks::ForBandRejects(int iRack, F&& f)
 {
     const Slot* apFilters[kQuasarRackSlots + 1] = {};
     int iFilters = 0, iRejects = 0;
@@ -147,9 +161,24 @@ void EffectRacks::PairBandRejects(int iRack)
         if (slot.m_eType == kEffectBandPass)
             apFilters[iFilters++] = &slot;
     for (const Slot& slot : m_aSlots[iRack])
-        if (slot.m_eType == kEffectBandReject) {
-            const Slot* const pFilter = apFilters[iRejects++];
-            slot.m_pEffect->setBPFilter(pFilter ? pFilter->m_pEffect.get() : nullptr, pFilter > &slot);
-        }
+        if (slot.m_eType == kEffectBandReject)
+            f(slot, apFilters[iRejects++]);
+}
+
+void EffectRacks::PairBandRejects(int iRack)
+{
+    ForBandRejects(iRack, [](const Slot& reject, const Slot* pFilter) {
+        reject.m_pEffect->setBPFilter(pFilter ? pFilter->m_pEffect.get() : nullptr, pFilter > &reject);
+    });
+}
+
+// By the reject that works with it
+bool EffectRacks::IsBroughtBack(int iRack, const Slot& filter)
+{
+    bool bBack = false;
+    ForBandRejects(iRack, [&](const Slot& reject, const Slot* pFilter) {
+        bBack |= pFilter == &filter && reject.m_eWas == Slot::kOn && reject.m_pEffect->bringsBack();
+    });
+    return bBack;
 }
 }

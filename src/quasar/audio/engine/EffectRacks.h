@@ -59,7 +59,10 @@ private:
     };
 
     static void Forget(Removed*& pLeaving);
+    template <class F> void ForBandRejects(int iRack, F&& f); // f(reject, its filter or null)
     void PairBandRejects(int iRack);
+    bool IsBroughtBack(int iRack, const Slot& filter);
+    void BreakSeams(int iRack);
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
     CSeam m_aSeams[kQuasarRacks][2]; // left and right

@@ -11,7 +11,7 @@ class BandRejectMix
 public:
     void reset()
     {
-        m_gain = 0.0f;
+        m_gain = -1.0f;
         clearBandRejectBuffers();
     }
     void clearBandRejectBuffers()
@@ -30,7 +30,7 @@ public:
             else if (fTaken > fComes)
                 gain *= std::sqrt(fComes / fTaken);
         }
-        float g = m_gain;
+        float g = m_gain < 0.0f ? gain : m_gain;
         const float fStep = (gain - g) / float(n);
         for (int i = 0; i < n; ++i) {
             left[i] += m_left[i] * g;
@@ -46,7 +46,7 @@ public:
 private:
     static float Energy(const float* p, int n) { return std::inner_product(p, p + n, p, 0.0f); }
 
-    float m_gain = 0.0f; // of the last block
+    float m_gain = -1.0f; // of the last block; -1: there was none
 };
 
 } // namespace QuasarAudioLib2

@@ -86,3 +86,56 @@ TEST_CASE("Quasar effects: no knob clicks, however fast it is turned")
                 CHECK(fTurned < std::max(fBefore, fAfter) + 0.02f * fPeak);
             }
 }
+
+TEST_CASE("Quasar effects: the first note after a rest has what was set meanwhile")
+{
+    const CFlushDenormals flush;
+    for (int iType = 1; iType <= kEffectWaveshaper; ++iType) {
+        const EffectType eType = EffectType(iType);
+        if (!NewEffect(eType, 48000.0f))
+            continue;
+        CAPTURE(iType);
+        const auto played = [&](float fBefore) {
+            StandInPreset preset;
+            const auto pEffect = NewEffect(eType, 48000.0f);
+            pEffect->setPresetInterface(&preset);
+            pEffect->setEffectIndex(0);
+            pEffect->reset(48000.0f);
+            Envelope line(2);
+            line.insert(0.0f, { 0.0f, 0.5f });
+            line.insert(1.0f, { 1.0f, 0.5f });
+            pEffect->setEnvelope(&line, true);
+            const float* apValues[kNumModTypes] = {};
+            const bool aBipolar[kQuasarModulators] = {};
+            const ModSources mods(preset, 48000.0f, apValues, aBipolar);
+            std::vector<float> v;
+            const auto run = [&](int iBlocks, float fValue, float fLevel) {
+                for (int i = 0; i < kQuasarSlotParams; ++i)
+                    if (QuasarSharedLib2::getEffectParameterInfo(eType, true, i))
+                        preset.Set(QuasarParamID(kEffectParams + i), fValue);
+                for (int b = 0; b < iBlocks; ++b) {
+                    alignas(32) float aaScratch[2][kQuasarBlock], aaf[2][kQuasarBlock];
+                    for (int i = 0; i < kQuasarBlock; ++i)
+                        aaf[0][i] = aaf[1][i] = fLevel * std::sin(0.05f * float(kQuasarBlock * b + i));
+                    pEffect->process(aaf[0], aaf[1], kQuasarBlock, { mods, aaScratch[0], aaScratch[1] }, 120.0f, 0.0);
+                    v.insert(v.end(), aaf[0], aaf[0] + kQuasarBlock);
+                    v.insert(v.end(), aaf[1], aaf[1] + kQuasarBlock);
+                }
+            };
+            run(200, fBefore, 0.3f);
+            run(9400, fBefore, 0.0f); // 12.5 s
+            pEffect->csReset();
+            pEffect->rest();
+            v.clear();
+            run(40, 0.6f, 0.3f);
+            return v;
+        };
+        const std::vector<float> vTurned = played(0.3f), vAsBefore = played(0.6f);
+        float fPeak = 0.0f, fDifference = 0.0f;
+        for (size_t i = 0; i < vTurned.size(); ++i) {
+            fPeak = std::max(fPeak, std::abs(vAsBefore[i]));
+            fDifference = std::max(fDifference, std::abs(vTurned[i] - vAsBefore[i]));
+        }
+        CHECK(fDifference <= 0.001f * fPeak);
+    }
+}

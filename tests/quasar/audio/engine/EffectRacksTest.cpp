@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/EffectRacks.h"
 #include "quasar/StandInPreset.h"
+#include "quasar/audio/effects/NewEffect.h"
 #include "quasar/audio/signals/ControlSignalRenderer.h"
 #include <algorithm>
 #include <doctest/doctest.h>
@@ -159,4 +160,74 @@ TEST_CASE("Quasar racks: effects that change places don't click")
     }
     CHECK(fSteepest < 0.01f);
     CHECK(fLast == 1.0f); // what the other one makes of it
+}
+
+TEST_CASE("Quasar racks: a filter comes and goes without a click, whether a band reject brings back what it takes")
+{
+    enum Change { kFilterOff, kFilterOn, kFilterOnAgain, kFilterRemoved, kFilterReplaced, kRejectRemoved };
+    const struct
+    {
+        char m_aWhat[40];
+        bool m_bOn;
+        float m_fMix, m_fClick;
+    } aCases[] = {
+        { "all comes back", true, 1.0f, 0.002f },
+        { "half of it", true, 0.5f, 0.02f },
+        { "nothing", true, 0.0f, 0.002f },
+        { "the reject is off", false, 1.0f, 0.002f },
+    };
+    for (const auto& c : aCases)
+        for (const Change eChange : { kFilterOff, kFilterOn, kFilterOnAgain, kFilterRemoved, kFilterReplaced, kRejectRemoved }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(int(eChange));
+            StandInPreset preset;
+            EffectRacks racks;
+            const auto insert = [&](int iSlot, EffectType eType, bool bFades) {
+                auto pEffect = NewEffect(eType, 48000.0f);
+                if (pEffect) {
+                    pEffect->setPresetInterface(&preset);
+                    pEffect->reset(48000.0f);
+                }
+                racks.Insert(0, iSlot, eType, std::move(pEffect), bFades);
+            };
+            insert(1, kEffectBandPass, false);
+            insert(2, kEffectBandReject, false);
+            preset.Set(QuasarEffectParam(0, 1, 0), 0.6f); // far above the tone
+            preset.Set(QuasarEffectParam(0, 1, 1), 1.0f);
+            preset.Set(QuasarEffectParam(0, 2, 0), c.m_fMix);
+            bool aOn[3] = { true, eChange != kFilterOn, c.m_bOn };
+
+            const float* apValues[kNumModTypes] = {};
+            const bool aBipolar[kQuasarModulators] = {};
+            const ModSources mods(preset, 48000.0f, apValues, aBipolar);
+            float aLast[3] = {}, fSharpest = 0.0f;
+            for (int b = 0; b < 200; ++b) {
+                if (b == 50 && eChange == kFilterOnAgain)
+                    aOn[1] = false;
+                if (b == 100)
+                    switch (eChange) {
+                    case kFilterOff: aOn[1] = false; break;
+                    case kFilterOn:
+                    case kFilterOnAgain: aOn[1] = true; break;
+                    case kFilterRemoved: insert(1, kEffectNone, true); break;
+                    case kFilterReplaced: insert(1, kEffectPhaser, true); break;
+                    case kRejectRemoved: insert(2, kEffectNone, true); break;
+                    }
+                alignas(32) float aScratch[2][64], aLeft[64], aRight[64];
+                for (int i = 0; i < 64; ++i)
+                    aLeft[i] = aRight[i] = std::sin(0.03f * float(64 * b + i));
+                for (int iSlot = 0; iSlot < 3; ++iSlot)
+                    if (racks.IsUsed(0, iSlot))
+                        racks.Process(0, iSlot, aOn[iSlot], aLeft, aRight, { mods, aScratch[0], aScratch[1] }, 120.0f,
+                                      0.0);
+                racks.FinishBlock(0, aLeft, aRight);
+                for (float f : aLeft) { // the third difference
+                    for (float& fLast : aLast)
+                        f -= std::exchange(fLast, f);
+                    if (b > 90)
+                        fSharpest = std::max(fSharpest, std::abs(f));
+                }
+            }
+            CHECK(fSharpest < c.m_fClick);
+        }
 }

@@ -47,8 +47,12 @@ void ClickFreePlanner::tick(int iFrames)
 
 void ClickFreePlanner::snap()
 {
-    if (m_iFadeFrames > 0)
+    if (m_iFadeFrames > 0) {
         Rebuild(0.0f);
+    } else if (m_Worker.isChanging()) {
+        ChangeFilters(0);
+        ChangeGains(0.0f);
+    }
 }
 
 static bool IsPrime(int n)

@@ -26,7 +26,7 @@ public:
 
     void Set(const AmbienceSettings& settings);
     void tick(int iFrames); // after as many frames of the worker
-    void snap();            // a new network at once, without a fade
+    void snap();            // all that is set at once, without a fade
     const Worker::Plan& GetPlan() const { return m_Plan; }
 
 private:

@@ -16,6 +16,7 @@ public:
 
     explicit Worker(float fSampleRate); // throws std::bad_alloc
     int getCapacity() const { return m_iCapacity; }
+    bool isChanging() const { return m_iFilterFrames > 0 || m_iGainFrames > 0; }
     int getLongestGap() const { return m_iLongestGap; } // what is in the network is heard within as many frames
 
     // Lines stand in rows of eight: four even ones, then their partners
