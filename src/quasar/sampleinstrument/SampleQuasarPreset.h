@@ -409,7 +409,7 @@ private:
     bool m_aLoopSavedSourceOn[kQuasarSources] = { true, false, false, false };
     struct
     {
-        float control = 0.0f;
+        float control = 0.0f, tempo = 0.0f;
         StoredSlot modulation; // of that control
         int synthMode = 0, additive = 0, spectral = 0;
     } m_SourceClipboard;

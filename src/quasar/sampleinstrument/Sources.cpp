@@ -87,6 +87,7 @@ void SampleQuasarPreset::copyCurrentSource()
     m_SourceClipboard.control = getParamFloat(getPerformControlForPlayMode(s), true);
     storePlayModeControlModulation();
     m_SourceClipboard.modulation = m_aPlayModeModulation[getPerformControlForPlayMode(s) - kXyPad1x];
+    m_SourceClipboard.tempo = sources[s].SSTempo;
     m_SourceClipboard.synthMode = quick.SynthMode[s];
     m_SourceClipboard.additive = quick.SynthModeAdd[s];
     m_SourceClipboard.spectral = quick.SynthModeSpec[s];
@@ -105,6 +106,7 @@ void SampleQuasarPreset::pasteCurrentSource()
         return;
     m_auSounds[s] = uSound; // all sources have one recording: a new one that is on its way comes here, too
     const OnlyHere guard(*this);
+    sources[s].SSTempo = m_SourceClipboard.tempo;
     const QuasarParamID idControl = getPerformControlForPlayMode(s);
     setFloat(idControl, m_SourceClipboard.control);
     storePlayModeControlModulation();

@@ -388,10 +388,12 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
         instrument.Finish();
         preset.set(kQASelectedParamID, kAPan);
         preset.set(kQAModSource2, 1); // its height
+        preset.sources[0].SSTempo = 0.12f;
         preset.copyCurrentSource();
         preset.set(kBOn, 1);
         preset.pasteCurrentSource();
         instrument.Finish();
+        CHECK(preset.sources[1].SSTempo == 0.12f);
         preset.set(kAOn, 0);
         CHECK(preset.sources[1].Pan.getSlotId(1) == 5);
         preset.setFloat(kContrl1, 0.0f);
