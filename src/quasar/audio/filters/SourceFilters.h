@@ -42,6 +42,7 @@ public:
     // The same for one source. What was switched since its last block fades, so there is another one after the last
     // filter was switched off
     static void process(const TJob& job);
+    bool isStereo() const { return m_stereo; }        // in the last block
     void startWith(const TOrder& order, bool within); // the source begins, or comes back within a note
 
 private:

@@ -440,7 +440,7 @@ private:
 
     // A bit for each source. One that comes back has to begin anew, and what is switched off fades out
     static void SetBit(unsigned& uBits, int i, bool b) { uBits = (uBits & ~(1u << i)) | unsigned(b) << i; }
-    unsigned m_uSounds = 0, m_uSounded = 0;  // in this block and in the last one
-    unsigned m_uStereo = 0, m_uFiltered = 0; // when it last played
+    unsigned m_uSounds = 0, m_uSounded = 0; // in this block and in the last one
+    unsigned m_uFiltered = 0;               // when it last played
 };
 }

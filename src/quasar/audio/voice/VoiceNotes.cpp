@@ -33,7 +33,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_bGate = m_bPlaying = true;
     m_bKilled = false;
     m_dTime = m_fKeyBend = 0.0f;
-    m_uSounds = m_uStereo = m_uFiltered = 0;
+    m_uSounds = m_uFiltered = 0;
     if (block.m_Preset.resetPolyPB(m_iNote))
         block.m_Audio.sendParameterValueToHost(kPolPB000 + m_iNote);
     if (m_pAudio)

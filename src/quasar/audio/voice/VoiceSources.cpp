@@ -121,7 +121,6 @@ void QuasarVoice::processPlain(const Context& c, int iSource, float fLevel)
     meter(c, 2 + iSource, kBusSum);
     followBus(c, iSource, kBusSum);
     m_uSounds |= 1u << iSource;
-    SetBit(m_uStereo, iSource, source.m_bStereo && !m_bMono);
     const float fSend = source.m_aControls[kSourceSend].m_fStill;
     routeSum(source, { fSend, fSend });
 }
@@ -199,7 +198,6 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
         finishSources(c, group);
         m_uFilled |= 1u << kBusSum;
         m_uSounds |= 1u << iMaster;
-        SetBit(m_uStereo, iMaster, group.m_bStereo);
     }
     for (int s = 0; s < kQuasarSources; ++s)
         if (group.m_Members.m_aIn[s])
@@ -241,8 +239,13 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
             const bool bCentred = source.m_bCentred && source.m_aControls[kVACount].m_fStill == 0.0f &&
                                   m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
             group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings && !bCentred;
-            // Oscillators go to the middle on their own; what is behind them still has two sides
-            group.m_bStereo |= !group.m_bMorphed && !source.m_bNoise && !source.HasRecording() && (m_uStereo >> s & 1);
+            // Oscillators go to the middle on their own within a block. What is behind them still has two sides
+            if (m_dTime > 0.0 && !group.m_bStereo && !m_bMono && !group.m_bMorphed && !source.m_bNoise &&
+                !source.HasRecording()) {
+                const float* const pPans = m_Analog.lastPans(s);
+                group.m_bStereo = (pPans && (!source.m_bStereo || pPans[0] != 0.5f)) ||
+                                  ((m_uFiltered >> s & 1) && m_aSourceFilters[s].isStereo());
+            }
             bRecordings |= source.HasRecording();
         }
 

@@ -42,6 +42,9 @@ public:
         m_aNoises[iSource].process(settings, table, pLeft, pRight, random);
     }
 
+    // Of the last block; null: both sides were the same
+    const float* lastPans(int iSource) const { return m_aUnisons[iSource].m_Spread.m_pPans; }
+
     static float getGainCompensation(float fCount); // what a wide unison is too loud
 
 private:
