@@ -20,22 +20,20 @@ AudioDelay::AudioDelay(float fSampleRate)
 
 void AudioDelay::reset(float fSampleRate)
 {
-    for (CFadingDelay& line : m_aLines) {
+    for (CFadingDelay& line : m_aLines)
         if (fSampleRate != m_fSampleRate)
             line.Prepare(LongestFrames(fSampleRate), FadeFrames(fSampleRate));
-        line.Reset();
-    }
     m_fSampleRate = fSampleRate;
-    for (SwitchedFilter& filter : m_aFilters)
-        filter.reset(fSampleRate);
-    m_fMono = -1.0f;
     m_lSilentFrames = 0;
+    rest();
 }
 
 void AudioDelay::rest()
 {
     for (CFadingDelay& line : m_aLines)
         line.Reset();
+    for (SwitchedFilter& filter : m_aFilters)
+        filter.reset(m_fSampleRate);
     m_fMono = -1.0f;
 }
 

@@ -34,10 +34,7 @@ void ConvolutionReverb::reset(float fSampleRate)
         }
         Request();
     }
-    m_PredelayLeft.Reset();
-    m_PredelayRight.Reset();
-    for (SwitchedFilter& filter : m_aFilters)
-        filter.reset(fSampleRate);
+    rest();
     m_Through.reset();
     m_Convolvers.EndFade();
     if (const TConvolver* const p = m_Convolvers.Playing(); p && *p)
@@ -48,6 +45,8 @@ void ConvolutionReverb::rest()
 {
     m_PredelayLeft.Reset();
     m_PredelayRight.Reset();
+    for (SwitchedFilter& filter : m_aFilters)
+        filter.reset(m_fSampleRate);
 }
 
 void ConvolutionReverb::Request()

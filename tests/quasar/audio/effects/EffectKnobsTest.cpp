@@ -97,6 +97,10 @@ TEST_CASE("Quasar effects: the first note after a rest has what was set meanwhil
         CAPTURE(iType);
         const auto played = [&](float fBefore) {
             StandInPreset preset;
+            const bool bDelay = eType == kEffectDelay, bFilters = bDelay || eType == kEffectConvolution;
+            for (const int i :
+                 { bDelay ? int(kFxDelF1On) : int(kFxCRFlt1En), bDelay ? int(kFxDelF2On) : int(kFxCRFlt2En) })
+                preset.Set(QuasarParamID(kEffectSettings + i), int(bFilters));
             const auto pEffect = NewEffect(eType, 48000.0f);
             pEffect->setPresetInterface(&preset);
             pEffect->setEffectIndex(0);
