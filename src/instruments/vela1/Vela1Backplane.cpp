@@ -668,11 +668,11 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
     float const* const pInput = m_pSynth->GetNumInputs() > 0 && ppIn[0] ? ppIn[0] : CGen::m_pNullBuf;
-    if (m_bNewTargets && m_LfoShare.Value() == 0.0f &&
-        (m_Asked.m_iModTarget == m_iModTarget || m_EnvShare.Value() == 0.0f)) {
+    const bool bNewEnv = m_Asked.m_iModTarget != m_iModTarget;
+    if (m_bNewTargets && m_LfoShare.Value() == 0.0f && (!bNewEnv || m_EnvShare.Value() == 0.0f)) {
         m_bNewTargets = false;
         AimModulation();
-        for (long v = 0; v < kMaxVoices; ++v)
+        for (long v = 0; v < kMaxVoices && bNewEnv; ++v)
             if (m_aVoices[v].m_bNew) // its envelope has hardly begun
                 Group(v).m_Mod[Lane(v)] = At(m_ModFrom, m_aVoices[v].m_fVelocity);
         AimVoices();

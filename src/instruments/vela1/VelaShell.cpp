@@ -72,6 +72,8 @@ void CVelaShell::SetOverdrive(float fPercent, float fVolume)
 
 void CVelaShell::OnExecute(TProcessInfo* pInfo)
 {
+    if (m_pSynth->GetNumVoicesInUse() == 0) // nothing to glide in
+        m_Volume.Jump();
     m_pSynth->Process(pInfo);
     TProcessInfo fx(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);
     if (m_pOverdrive)

@@ -192,16 +192,23 @@ TEST_CASE("Vela1: each note's first cycle is its own")
 
 TEST_CASE("Vela1: another destination of the LFO leaves the envelope's swell alone")
 {
-    CTestPlugIn plugIn(NewInstanceCVela1Shell());
-    for (auto [lParam, f] : { std::pair<long, float>(kModEnvDestination, 5.0f),
-                              { kModEnvTime, 5000.0f },
-                              { kModEnvVelMin, 100.0f },
-                              { kModEnvVelMax, 100.0f },
-                              { kWheelMin, 0.0f } })
-        plugIn->CtrlSetValue(lParam, f);
-    const float fBefore = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.3)[0], 12000);
-    plugIn->CtrlSetValue(kLFODestination, 3.0f);
-    CHECK(Peak(PlayNotes(plugIn, {}, 0.05)[0]) < 1.5f * fBefore);
+    const auto play = [](double dBefore, float fDestination) {
+        CTestPlugIn plugIn(NewInstanceCVela1Shell());
+        for (auto [lParam, f] : { std::pair<long, float>(kModEnvDestination, 5.0f),
+                                  { kModEnvTime, 500.0f },
+                                  { kModEnvVelMin, 100.0f },
+                                  { kModEnvVelMax, 100.0f },
+                                  { kWheelMin, 0.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, dBefore);
+        plugIn->CtrlSetValue(kLFODestination, fDestination);
+        return PlayNotes(plugIn, {}, 0.05);
+    };
+    for (double dBefore : { 0.01, 0.3 }) { // a note that has just begun goes on, too
+        CAPTURE(dBefore);
+        const TSound plain = play(dBefore, 0.0f);
+        CHECK(Difference(play(dBefore, 3.0f), plain) < 0.01f * Peak(plain[0]));
+    }
 }
 
 TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or off")
@@ -210,7 +217,9 @@ TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or o
         CAPTURE(lOverdrive);
         CTestPlugIn plugIn(pFactory());
         plugIn->CtrlSetValue(lOverdrive == 11 ? 12 : 21, -20.0f);
-        float fHeld = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 45 } }, 0.5)[0], 12000);
+        const std::vector<float> first = PlayNotes(plugIn, { { 0.0, 9.0, 45 } }, 0.5)[0];
+        float fHeld = Peak(first, 12000);
+        CHECK(Peak(first) < 2.5f * fHeld); // the volume is there as soon as the note
         for (float f : { 50.0f, 0.0f }) {
             plugIn->CtrlSetValue(lOverdrive, f);
             const std::vector<float> v = PlayNotes(plugIn, {}, 0.5)[0];
