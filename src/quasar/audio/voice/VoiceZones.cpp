@@ -134,6 +134,7 @@ void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSo
 // The list may have changed since the last block
 void QuasarVoice::followZones(QuasarPresetInterface& preset)
 {
+    bool bDeleted = false;
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
         for (int s = 0; s < kQuasarSources; ++s) {
             ActiveZone& zone = m_aZones[iLayer][s];
@@ -142,11 +143,18 @@ void QuasarVoice::followZones(QuasarPresetInterface& preset)
                 continue;
             if (iFound != -1) {
                 zone.m_iZone = iFound;
-                zone.m_bKilled |= iFound >= preset.getNumZones(s); // it was deleted
+                if (iFound >= preset.getNumZones(s))
+                    bDeleted = zone.m_bKilled = true;
             } else if (auto pZone = preset.getZone(s, zone.m_iZone)) {
                 m_Shared.m_RetiredZones.Add(std::exchange(zone.m_pZone, std::move(pZone)));
             }
         }
+    if (!bDeleted)
+        return;
+    bool bPlays = false;
+    forLiveZones([&](int, int) { return bPlays = true; });
+    if (!bPlays) // a later key would get a voice without zones
+        kill();
 }
 
 // At the end of each block

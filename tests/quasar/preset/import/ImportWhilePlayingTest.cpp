@@ -196,5 +196,9 @@ TEST_CASE("Quasar import: held notes stay with their zones, whatever comes or go
             CHECK(quasar.Peak(12000) == doctest::Approx(c.m_bSounds ? fPeak : 0.0f).epsilon(0.1));
             if (c.m_bSounds)
                 CHECK(quasar.Key() == doctest::Approx(72).epsilon(0.005));
+            quasar.m_Preset.setParamInt(kNmVoices, 1, true, kSourceUser);
+            quasar.Note(quasar.m_lPosition, 60, 100); // over the old key
+            quasar.Play(0.5);
+            CHECK(quasar.Peak(12000) > 0.5f * fPeak);
         }
 }
