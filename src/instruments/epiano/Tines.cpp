@@ -206,6 +206,7 @@ void CTines::Shutdown(int iKey)
     for (TResonator& r : bank.m_aResonators)
         r.m_vDecay[l] = std::exp(-2300.0f / m_fFs);
     bank.m_aHammers[l].m_bActive = false;
+    m_aiModel[iKey] = kNoModel; // the next stroke takes a lane of its own
 }
 
 // The hammers' force on all keys of a bank; false when none strikes

@@ -105,7 +105,8 @@ private:
     const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
     std::array<TBank, kBanks> m_aBanks;
     std::array<int, kKeys> m_aiLane;           // -1: silent
-    std::array<int, kKeys> m_aiModel{};        // of the last stroke
+    static constexpr int kNoModel = -2;
+    std::array<int, kKeys> m_aiModel{}; // of the last stroke
     std::array<float, kKeys> m_afHz, m_afBend; // of the bar
     std::array<std::array<float, TTineTone::kNumResonators>, kKeys> m_aafRelease;
     CAlignedBuffer<float> m_Frames; // of a bank, all lanes of a frame together: the hammers' force, then the sound

@@ -889,6 +889,10 @@ TEST_CASE("Drumlin: steps go into the pattern that is shown, until the next one 
     CHECK(drumlin[kRowTrigger + 4] == 0.0f);
     drumlin.Set(B::kPattern, 0);
     CHECK(drumlin[kRowTrigger + 4] == 1.0f);
+    drumlin.Run(512);
+    drumlin.Key(13);
+    drumlin.Run(40 * 6000);
+    CHECK(drumlin[B::kPattern] == 1.0f); // it has come
 }
 
 TEST_CASE("Drumlin: a pad that was left pressed accents no drum behind a reset")
