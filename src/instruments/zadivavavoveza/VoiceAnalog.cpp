@@ -100,8 +100,11 @@ private:
         m_fRate = LfoRate(Value(kLfo));
         m_Lfo.Process();
         for (int o = 0; o < 2; ++o) {
-            Put(kPitches + o,
-                m_fPitch + 24.0f * Modulated(kPitch + kOscillator * o) + (o ? 0.25f : -0.25f) * Value(kDetune));
+            const float fPitch =
+                m_fPitch + 24.0f * Modulated(kPitch + kOscillator * o) + (o ? 0.25f : -0.25f) * Value(kDetune);
+            Put(kPitches + o, fPitch);
+            if (std::exchange(m_afPitches[o], fPitch) != fPitch)
+                m_adSteps[o] = double(m_aOscs[3 * o].Step(m_lLane)) * double(m_ProcData.m_lFrames);
             Put(kWidths + o, Modulated(kWidth + kOscillator * o));
         }
         Put(kNoiseColour, 2.0f * Value(kColour) - 1.0f);
@@ -121,7 +124,7 @@ private:
         for (int i = 3 * o; i < 3 * o + 3; ++i)
             if (m_afHeard[i] == 0.0f && m_afLevels[i] != 0.0f)
                 m_aOscs[i].OnSetPhase(float(dPhase));
-        dPhase += double(m_aOscs[3 * o].Step(m_lLane)) * double(m_ProcData.m_lFrames);
+        dPhase += m_adSteps[o];
         dPhase -= std::floor(dPhase);
     }
 
@@ -157,7 +160,8 @@ private:
     CPolyLfo m_Lfo;
     CBlitOsc m_aOscs[kOscs];
     CNoiseGen m_Noise;
-    double m_adPhases[2] = {}; // of the oscillators, 0 to 1
+    double m_adPhases[2] = {}, m_adSteps[2] = {}; // of the oscillators, in cycles; steps of a control block
+    float m_afPitches[2] = { NAN, NAN };          // that these are for
     float m_fRate = 0.0f;
     float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
 };
