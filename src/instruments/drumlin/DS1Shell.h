@@ -26,6 +26,10 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return kNumDS1Params; }
     std::vector<int> GetMostImportantParameterIDs() override { return { CDS1Backplane::kSequencer }; }
+    bool ComesBackOtherwise(long lIndex) const override // only the menu chooses sounds
+    {
+        return lIndex >= CDS1VoiceFaders::kFirst && (lIndex - CDS1VoiceFaders::kFirst) % 400 == kBuiltInSound;
+    }
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pEngine->Reset(); }
