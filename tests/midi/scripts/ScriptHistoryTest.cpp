@@ -22,38 +22,42 @@ static constexpr char kChord[] = R"(
         }
     })";
 
+static std::string Values(CScripted& run)
+{
+    std::string s;
+    for (long l = kFirst; run->GetController(int(l)); ++l)
+        s += std::to_string(long(run->CtrlValue(l))) + " ";
+    return s;
+}
+static void Settle(CScripted& run)
+{
+    for (int i = 0; i < 6; ++i) {
+        run.Run(64);
+        run.Idle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // a script that asks again waits for its turn
+    }
+}
+static void Choose(CScripted& run, int iParameter, float fValue)
+{
+    run->GetController(kFirst + iParameter)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+}
+
 TEST_CASE("A song brings back the parameters that its script makes, with their values and targets")
 {
-    const auto values = [](CScripted& run) {
-        std::string s;
-        for (long l = kFirst; run->GetController(int(l)); ++l)
-            s += std::to_string(long(run->CtrlValue(l))) + " ";
-        return s;
-    };
-    const auto settle = [](CScripted& run) {
-        for (int i = 0; i < 6; ++i) {
-            run.Run(64);
-            run.Idle();
-            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // a script that asks again waits for its turn
-        }
-    };
-    const auto choose = [](CScripted& run, int iParameter, float fValue) {
-        run->GetController(kFirst + iParameter)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
-    };
     for (bool bTarget : { true, false }) {
         CAPTURE(bTarget);
         CScripted saved((bTarget ? "var tail = [{ name: 'To', type: 'target' }];" : "var tail = [];") +
                         std::string(kChord));
-        settle(saved);
-        choose(saved, 0, 4);
-        settle(saved);
+        Settle(saved);
+        Choose(saved, 0, 4);
+        Settle(saved);
         for (int i = 0; i < 4; ++i)
-            choose(saved, 1 + i, float(20 + 30 * i));
+            Choose(saved, 1 + i, float(20 + 30 * i));
         if (bTarget) {
             saved->SetFaderEventDict(0, Knob(7).Get());
-            choose(saved, 5, 140);
+            Choose(saved, 5, 140);
         }
-        const std::string sValues = values(saved);
+        const std::string sValues = Values(saved);
         CHECK(sValues == (bTarget ? "4 20 50 80 110 140 " : "4 20 50 80 110 "));
         const std::vector<char> v = SettingOf(*saved);
 
@@ -66,12 +70,12 @@ TEST_CASE("A song brings back the parameters that its script makes, with their v
             run.Note(run.m_lPosition, 1, 1);
             run.Run(64);
             CHECK(run.Sent() == sTime + ":91,20,1 " + sTime + ":91,50,1 " + sTime + ":91,80,1 " + sTime + ":91,110,1 ");
-            settle(run);
-            CHECK(values(run) == sValues);
+            Settle(run);
+            CHECK(Values(run) == sValues);
             CHECK(SettingOf(*run) == v);
             CHECK(!Has(run.m_Host.TakeReports(), ":13 ")); // automation stays
         };
-        choose(saved, 1, 99);
+        Choose(saved, 1, 99);
         load(saved); // the host undoes that
         load(*std::make_unique<CScripted>());
 
@@ -79,10 +83,25 @@ TEST_CASE("A song brings back the parameters that its script makes, with their v
             continue;
         CScripted run; // more sliders, before it has played
         REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
-        choose(run, 0, 6);
-        settle(run);
-        CHECK(values(run) == "6 20 50 80 110 64 64 ");
+        Choose(run, 0, 6);
+        Settle(run);
+        CHECK(Values(run) == "6 20 50 80 110 64 64 ");
     }
+}
+
+TEST_CASE("What a song holds is for its own sliders, not for those that are made later in their places")
+{
+    const std::string sScript = "function Idle() { UpdatePluginParameters(); } var tail = [{ name: 'Last', minValue: 0,"
+                                " maxValue: 127, numberOfSteps: 127, defaultValue: 5 }];";
+    CScripted run(sScript + kChord);
+    Settle(run);
+    Choose(run, 2, 100);
+    const std::vector<char> v = SettingOf(*run);
+    REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    Settle(run);
+    Choose(run, 0, 3);
+    Settle(run);
+    CHECK(Values(run) == "3 64 64 64 100 ");
 }
 
 TEST_CASE("Repeated notes come at their beats in every pass of a cycle")

@@ -450,6 +450,10 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
     run.Note(run.m_lPosition + 20, 60, 0);
     run.Run(128);
     CHECK(run.Sent() == sStart + ":91,72,100 " + sEnd + ":81,72,0 ");
+    run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxFalse);
+    run->Reset(); // the song starts again
+    std::thread([&] { run.Run(16); }).join();
+    CHECK(run->GetProcessDelay() == 128);
 }
 
 TEST_CASE("A reset ends what sounds, and what the script sends in it is dropped")

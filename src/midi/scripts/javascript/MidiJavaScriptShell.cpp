@@ -108,6 +108,8 @@ void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lLater)
 void CMidiJavaScriptShell::ChooseDelay(CMidiEventQueue& out, long lFrames)
 {
     constexpr int kBlocks = 100;
+    if (m_lDelay == 0) // after a render it is what it was
+        m_lDelay = m_lLiveDelay;
     m_iShorter = lFrames < m_lDelay ? m_iShorter + 1 : 0;
     if (lFrames > m_lDelay || (m_iShorter > kBlocks && out.Size() == 0))
         m_lDelay = lFrames;

@@ -190,7 +190,8 @@ void CMidiJavaScriptShell::OnIdle()
         script.EvaluateCommand(sCommand);
     }
     script.Idle();
-    if (bAnswersSetting && !script.HasChangedParameters() && !script.m_bReconfigured) { // it has
+    // It has when it knows all values and asks for nothing; one that always asks, when that has brought nothing new
+    if (bAnswersSetting && !script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)) {
         script.m_Loaded.clear();
         ClearSpareTargets();
         TellLostAutomation();
