@@ -167,7 +167,8 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         if (bWhole && bFits && pBlob)
             m_vWaiting.clear(); // nothing of that would be left
         if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting)) {
-            const bool bOnTop = !pBlob && m_pWaitingSetting; // a dictionary alone leaves the rest as it is
+            // A dictionary alone leaves the rest as it is
+            const bool bOnTop = !pBlob && m_pWaitingSetting && m_pWaitingSetting->m_pBlob;
             m_pWaitingDictionary = bOnTop ? pSetting : nullptr;
             m_pWaitingSetting = bOnTop ? m_pWaitingSetting : pSetting;
         }

@@ -42,6 +42,7 @@ long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
         return m_pHost->SamplerInstrumentQuery(eWhat, llHandle, llItem, llArgument);
     };
     std::string sFile;
+    long lStart = -1, lEnd = -1;
     if (llHandle) {
         ask(kSamplerLoadSettings, reinterpret_cast<long long>(pData), lSize);
         for (long long llZone = ask(kSamplerFirstZone, 0); llZone && sFile.empty();
@@ -49,14 +50,14 @@ long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
             if (auto const* const pFile = reinterpret_cast<CFileRef const*>(ask(kSamplerZoneFile, llZone));
                 pFile && pFile->IsValid()) {
                 sFile = pFile->GetPath();
-                m_lImportStart = long(ask(kSamplerZoneStart, llZone));
-                m_lImportEnd = long(ask(kSamplerZoneEnd, llZone));
+                lStart = long(ask(kSamplerZoneStart, llZone));
+                lEnd = long(ask(kSamplerZoneEnd, llZone));
             }
         ask(kSamplerClose, 0);
     }
     if (sFile.empty())
         return kErrSetting;
-    Import(sFile, false);
+    Import(sFile, false, lStart, lEnd);
     return 0;
 }
 
@@ -88,13 +89,12 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
         if (CheckCompatibility(pData, lSize, nullptr)) // both were saved before the set-up
             QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
         auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
-        if (pRange && pRange->Count() >= 2) {
-            m_lImportStart = LongFromKolxNumber(pRange->At(0));
-            m_lImportEnd = LongFromKolxNumber(pRange->At(1));
-        }
-        Import(import.m_vFiles[0], false);
+        const bool bRange = pRange && pRange->Count() >= 2;
+        Import(import.m_vFiles[0], false, bRange ? LongFromKolxNumber(pRange->At(0)) : -1,
+               bRange ? LongFromKolxNumber(pRange->At(1)) : -1);
         return 0;
     }
+    m_sWaitingFile.clear(); // it was for the sound before
     // A locked recording outlives the setting that it came with
     const std::string sSample = m_pPreset ? m_pPreset->getZoneSourceSampleFilename(0, 0) : "";
     const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
@@ -106,8 +106,10 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
 
 // Recordings
 
-void SampleQuasarShell::Import(std::string const& sPath, bool bIntoProject)
+void SampleQuasarShell::Import(std::string const& sPath, bool bIntoProject, long lStart, long lEnd)
 {
+    m_lImportStart = lStart;
+    m_lImportEnd = lEnd;
     const CFileRef file(sPath.c_str());
     constexpr int kSample = 8;
     const auto done = [this, pLifeSign = std::weak_ptr<void>(m_pPreset ? m_pPreset->m_pLifeSign : nullptr)](
@@ -145,8 +147,10 @@ void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
     };
     AudioFileInfo info;
     if (GetAudioFileInfo(file, 0, &info, nullptr, 0, kGetInfo) != 0 || info.m_uSampleRate == 0 ||
-        std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds))
+        std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds)) {
+        m_lImportStart = m_lImportEnd = -1; // the next one is whole
         return;
+    }
     const std::string sPath = file.GetPath();
     if (double(info.m_llFrames) / double(info.m_uSampleRate) <= kLongest)
         return ImportNow(sPath);

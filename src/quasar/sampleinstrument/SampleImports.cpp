@@ -311,13 +311,14 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
                 shell.broadcastParameterInfoChange(id);
     for (int i = 0; i < kNumModulatedParams; ++i)
         tellProperty(kPropModRange, i);
-    for (int s = 0; s < kQuasarSources; ++s)
-        saveSamplePositionOfTouchHandle(s);
     if (isPartOfSample(m_lImportStart, m_lImportEnd)) {
-        setZoneSamplePositions(0, 0, m_lImportStart, m_lImportEnd);
+        for (int s = 0; s < kQuasarSources; ++s)
+            setZoneSamplePositions(s, 0, m_lImportStart, m_lImportEnd);
         tellProperty(kPropPositions);
     }
     m_lImportStart = m_lImportEnd = -1;
+    for (int s = 0; s < kQuasarSources; ++s)
+        saveSamplePositionOfTouchHandle(s);
     if (long lStart, lEnd, lFrames; bRefreshModMaps && getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {
         setAndNotify(kQAZoomSampleStart, 0);
         setAndNotify(kQAZoomSampleEnd, 0);

@@ -65,7 +65,7 @@ private:
     // Recordings
     bool HasSamplerSettings(void const* pData, long lSize) const;
     long ImportSamplerSettings(void const* pData, long lSize);
-    void Import(std::string const& sPath, bool bIntoProject);
+    void Import(std::string const& sPath, bool bIntoProject, long lStart = -1, long lEnd = -1);
     void ProceedWithImport(CFileRef const& file);
     void ImportNow(std::string const& sPath);
     static KolxRef<__KolxArray> ImportQuestion(std::string const& sFile); // message and file; empty: there is none
