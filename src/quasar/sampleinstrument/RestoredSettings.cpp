@@ -29,10 +29,7 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
         notify(kQARecordingPresent);
     }
     for (int s = 0; s < kQuasarSources; ++s) {
-        const SynthTargets targets = getQuickQuasarSynthIDs(s);
-        for (int k = 0; k < 4; ++k)
-            if (targets.ids[k] != kNoParam)
-                storeSynthModeValue(s, k, getParamFloat(targets.ids[k], true));
+        storeSynthModeValues(s);
         saveSamplePositionOfTouchHandle(s);
         ensureHiddenDepthForPlayModeControlIsEnabled(s);
     }

@@ -145,15 +145,19 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
     const auto isIn = [&](int s) { return import.sources >> s & 1; };
     QuasarZone const* const pFirst = findZone(*this, std::countr_zero(import.sources), 0);
     const bool bSameDirection = !pFirst || pFirst->reverse == quick.SampleReverse;
+    const bool bSameTuning = !import.fresh && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
     WarpPoints aMarkers[kQuasarSources];
     int aLoopModes[kQuasarSources];
-    float aVariations[kQuasarSources];
+    float aVariations[kQuasarSources], aTempos[kQuasarSources], aFineTunes[kQuasarSources];
     for (int s = 0; s < kQuasarSources; ++s) {
         const std::lock_guard edit(m_EditMutex);
         if (WarpPoints const* const p = getZoneWarpMarkers(s, 0))
             aMarkers[s] = *p;
         aLoopModes[s] = getSourceLoopMode(s);
         aVariations[s] = sources[s].AdPVar.m_fValue;
+        aTempos[s] = sources[s].SSTempo;
+        QuasarZone const* const pZone = findZone(*this, s, 0);
+        aFineTunes[s] = pZone ? pZone->fineTune : 0.5f;
     }
 
     m_bApplyingStoredValues = true; // what it sets is no user's choice
@@ -173,6 +177,12 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
                 else
                     reverseZoneWarpMarkers(s, 0, aMarkers[s]);
             }
+            if (!import.fresh)
+                setFloat(kASSTempo + s, aTempos[s]);
+            if (QuasarZone* const pZone = findZone(*this, s, 0); pZone && bSameTuning) {
+                const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+                pZone->fineTune = aFineTunes[s];
+            }
             if (aLoopModes[s] >= 0)
                 setSourceLoopMode(s, LoopMode(aLoopModes[s]));
         }
@@ -180,7 +190,7 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         sources[s].AdPVar.m_fValue = aVariations[s];
     }
     QuasarZone const* const pZone = findZone(*this, 0, 0);
-    if (import.keepsRootKey)
+    if (import.keepsRootKey || bSameTuning)
         set(kQARootKey, iRootKey);
     else if (pZone) { // by octaves, into the middle of the keyboard
         int iKey = pZone->rootKey;

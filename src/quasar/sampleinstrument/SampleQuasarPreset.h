@@ -152,6 +152,7 @@ public:
     void setSynthModeType(QuickSynthMode eMode, int iEffect, int iSource);
     void initStoredSynthModeValues(int iSource);
     void storeSynthModeValue(int iSource, int iKnob, float fValue);
+    void storeSynthModeValues(int iSource); // what its knobs stand for
     void setSynthModeValuesToPreviousOrDefault(int iSource);
     void setDefaultSynthParamsForSource(int iSource);
     void setDefaultSynthParamsForCurrentSource() override { setDefaultSynthParamsForSource(getCurrentSource()); }

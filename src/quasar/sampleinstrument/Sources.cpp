@@ -67,6 +67,7 @@ void SampleQuasarPreset::clearCurrentSource()
     clearQuickQuasarSourceParameters(iSource);
     setDefaultConfigurationForSource(iSource);
     set(kQAPlayMode, quick.PlayMode); // connects it again
+    setAllQQValuesFromSynthParams();
     tellProperty(kPropAll);
 }
 

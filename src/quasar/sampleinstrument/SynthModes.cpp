@@ -88,6 +88,8 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!(uChanged >> s & 1))
             continue;
+        if (!m_bRepeating && !bLoading) // else the source becomes another one
+            storeSynthModeValues(s);
         storeSynthControlModulationData(s, quick.SynthMode[s], false);
         quick.SynthMode[s] = eMode;
         if (iEffect != -1) {
@@ -205,6 +207,8 @@ void SampleQuasarPreset::setSynthModeType(QuickSynthMode eMode, int iEffect, int
             set(kAAdE1On + (4 * i + s), 0);
         set(kAFmtSOn + s, 0);
         setValue(sources[s].AdPVar, iEffect == kQuickPartialsLock ? 0.0f : 1.0f);
+        setValue(sources[s].AdSym, getParamDefaultFloat(kAAdSym + s)); // most effects have no knobs for these
+        setValue(sources[s].AdNOsc, getParamDefaultFloat(kAAdNOsc + s));
         if (iEffect < 0 || iEffect >= kNumQuickAdditive)
             return;
         const auto [iSlot, eType] = kEffects[iEffect];
@@ -265,6 +269,14 @@ void SampleQuasarPreset::storeSynthModeValue(int iSource, int iKnob, float fValu
 {
     if (float* const p = storedValue(iSource, iKnob))
         *p = fValue;
+}
+
+void SampleQuasarPreset::storeSynthModeValues(int iSource)
+{
+    const SynthTargets targets = getQuickQuasarSynthIDs(iSource);
+    for (int k = 0; k < 4; ++k)
+        if (targets.ids[k] != kNoParam)
+            storeSynthModeValue(iSource, k, getParamFloat(targets.ids[k], true));
 }
 
 void SampleQuasarPreset::setSynthModeValuesToPreviousOrDefault(int iSource)
