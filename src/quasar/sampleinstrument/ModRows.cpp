@@ -67,9 +67,7 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
         if (iValue == kWaveformY)
             setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
     }
-    if (iValue == kWaveformY) {
-        assignMotionMSEGsToWaveformYTargets();
-    }
+    assignMotionMSEGsToWaveformYTargets();
     if (iValue != 0) {
         {
             const OnlyHere guard(*this); // each source switches its own on
@@ -100,10 +98,13 @@ void SampleQuasarPreset::setSlotOn(int iSlot, bool bOn)
         QuasarPreset::setBoolParamValue(QuasarModSlotParam(kMr1On, iSlot), bOn);
     assignModmapToPlayModeControlModulation(SCur);
     assignMotionMSEGsToWaveformYTargets();
-    if (iSlot < 4) {
-        setOnForWaveformYMaxModulation(SCur, iSlot, bOn);
-        updateModulationIDsAndArcs();
-    }
+    ModRow aRows[4];
+    const int iRows = rowsOfTarget(quick.SelectedParamID, aRows);
+    for (int i = 0; i < iRows; ++i)
+        if (aRows[i].slot == iSlot) {
+            setOnForWaveformYMaxModulation(SCur, aRows[i].row, bOn);
+            updateModulationIDsAndArcs();
+        }
 }
 
 void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)

@@ -52,7 +52,6 @@ QuasarParamID SampleQuasarPreset::getModulatedParamIDForPlayModeControl()
 void SampleQuasarPreset::setPlayMode(int iMode)
 {
     storePlayModeControlModulation();
-    clearPlayModeControlModulation();
     setDefaultConfiguration();
     setLFOTriggerMode(0);
 
@@ -60,7 +59,7 @@ void SampleQuasarPreset::setPlayMode(int iMode)
         bool aEdit[kQuasarSources];
         std::copy(std::begin(quick.Edit), std::end(quick.Edit), aEdit);
         const int iCurrent = SCur;
-        for (int s = 0; s < kQuasarSources; ++s)
+        for (int s = 2; s < kQuasarSources; ++s)
             setAndNotify(kAOn + s, m_aLoopSavedSourceOn[s]);
         set(kSCur, iCurrent);
         for (int s = 0; s < kQuasarSources; ++s)
@@ -70,6 +69,8 @@ void SampleQuasarPreset::setPlayMode(int iMode)
         for (int s = 0; s < kQuasarSources; ++s)
             m_aLoopSavedSourceOn[s] = sources[s].On;
     storeQuick(kQAPlayMode, iMode);
+    for (int s = 0; s < kQuasarSources; ++s) // what it drives now may have been left with modulators
+        clearPlayModeControlModulation(s);
     routePlayMode(iMode);
     for (int s = 0; s < kQuasarSources; ++s)
         setLabelForPlayModeControl(s);
@@ -191,9 +192,7 @@ void SampleQuasarPreset::setDepthIndexIfNeeded()
 
 void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
 {
-    const bool bArp = quick.PlayMode == kQuickArp;
-    if (bArp && iSource >= 1)
-        return;
+    iSource = getPerformControlForPlayMode(iSource) - kXyPad1x; // the arpeggiator has one for all
     const int iControl = 8 + iSource;
     int j = -1;
     for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(iSource)) {
@@ -271,13 +270,15 @@ void SampleQuasarPreset::storePlayModeControlModulation()
     }
 }
 
-void SampleQuasarPreset::clearPlayModeControlModulation()
+void SampleQuasarPreset::clearPlayModeControlModulation(int iSource)
 {
-    if (isLoading())
-        return;
-    for (int s = 0; s < (quick.PlayMode == kQuickArp ? 1 : kQuasarSources); ++s)
-        for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(s))
-            disconnect(pSignal, kPlayModeModSlot);
+    for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(iSource)) {
+        for (int iSlot : { kPlayModeModSlot, kMaxSlot }) {
+            disconnect(pSignal, iSlot);
+            editSignal(pSignal, [=](ControlSignal& signal) { signal.setSlotDepth(iSlot, 0.5f); });
+        }
+        routeHeightMotion(*pSignal); // no height drives it any more
+    }
 }
 
 void SampleQuasarPreset::recallPlayModeControlModulation()

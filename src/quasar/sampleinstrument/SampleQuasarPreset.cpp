@@ -34,6 +34,10 @@ QuasarParamStorage* SampleQuasarPreset::getParamStorageRecord(int id)
 void SampleQuasarPreset::clear(ClearOptions const& options)
 {
     abandonImport();
+    for (std::atomic<uint64_t>& u : m_auLater) // it was meant for the sound before
+        u = 0;
+    m_uMoved = 0;
+    std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), StoredSlot());
     {
         const QuietEdit quiet(*this); // hundreds of parameters change, and none of it is a user's edit
         set(kLfoCur, 0);
@@ -200,11 +204,7 @@ void SampleQuasarPreset::setDefaultConfigurationForSource(int iSource)
         for (int i = 0; i < 3; ++i)
             msegs[4 * i + iSource].Trig = 0;
     }
-    for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(iSource))
-        for (int iSlot : { kPlayModeModSlot, kMaxSlot }) {
-            disconnect(pSignal, iSlot);
-            editSignal(pSignal, [=](ControlSignal& signal) { signal.setSlotDepth(iSlot, 0.5f); });
-        }
+    clearPlayModeControlModulation(iSource);
 }
 
 bool SampleQuasarPreset::sourceOffAndUnchangedFromDefault(int iSource) const

@@ -91,7 +91,7 @@ public:
     void assignModmapToPlayModeControlModulation(int iSource);
     void ensureHiddenDepthForPlayModeControlIsEnabled(int iSource);
     void storePlayModeControlModulation();
-    void clearPlayModeControlModulation();
+    void clearPlayModeControlModulation(int iSource);
     void recallPlayModeControlModulation();
     void setLabelForPlayModeControl(int iSource);
     void setDepthIndexIfNeeded();

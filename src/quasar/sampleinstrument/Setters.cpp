@@ -294,8 +294,6 @@ void SampleQuasarPreset::followSourceSwitch(int iSource, bool bOn)
     if (bOn) {
         setAndNotify(kSCur, iSource);
         selectAppropriateHandles(SCur);
-        if (quick.PlayMode == kQuickLoop && iSource < 2)
-            m_aLoopSavedSourceOn[iSource] = true;
     } else {
         if (iSource == SCur)
             for (int s = 0; s < kQuasarSources; ++s)
@@ -387,7 +385,7 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
     const bool bTarget = pTarget != std::end(targets.ids);
 
     if (isPlayModeControl(id))
-        assignModmapToPlayModeControlModulation(getPerformControlForPlayMode(id - kXyPad1x) - kXyPad1x);
+        assignModmapToPlayModeControlModulation(id - kXyPad1x);
     else if (In(id, kContrl1, kContrl4))
         saveSamplePositionOfTouchHandle(id - kContrl1);
     else if (id == kSSTempo) {

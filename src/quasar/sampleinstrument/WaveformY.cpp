@@ -17,13 +17,10 @@ static int motionSlotOf(QuasarAudioLib2::ControlSignal const& signal) { return h
 
 void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot)
 {
-    const float fAmount = 2.0f * (pSignal->getSlotDepth(iSlot) - 0.5f);
-    const int id = pSignal->m_iParamID, iMap = pSignal->getSlotOption(iSlot);
-    const bool bVolume = id >= kAAmp && id <= kDAmp;
-    const float fMiddle =
-        iMap >= 1 && isControlSignalForPlayModeControl(pSignal) ? modMapCurves[iMap - 1].getCurveValueAt(0.5f) : 0.5f;
+    // Volumes and what play modes drive begin at the lowest place
+    const bool bFromLowest = OfSources(pSignal->m_iParamID, kAAmp) || isControlSignalForPlayModeControl(pSignal);
     const float fMotion = hasSlotsForMotion(*pSignal) ? 0.0f : heightDriveOf(*pSignal).centre;
-    const float fBack = bVolume ? 0.0f : -fAmount * fMiddle + fMotion;
+    const float fBack = fMotion - (bFromLowest ? 0.0f : pSignal->getSlotDepth(iSlot) - 0.5f);
     editSignal(pSignal, [=](ControlSignal& signal) {
         signal.setSlotSelector(kMaxSlot, kModNoteProperty);
         signal.setSlotId(kMaxSlot, kMax);
@@ -33,9 +30,11 @@ void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal*
 
 int SampleQuasarPreset::slotWithActiveWaveformYModulation()
 {
-    for (int i = 0; i < 4; ++i)
-        if (quick.ModSource[i] == kWaveformY && getParamInt(QuasarModSlotParam(kMr1On, i), true))
-            return i;
+    ModRow aRows[4];
+    const int iRows = rowsOfTarget(quick.SelectedParamID, aRows); // the others show an earlier target
+    for (int i = 0; i < iRows; ++i)
+        if (quick.ModSource[aRows[i].row] == kWaveformY && getParamInt(QuasarModSlotParam(kMr1On, aRows[i].slot), true))
+            return aRows[i].row;
     return -1;
 }
 

@@ -237,4 +237,16 @@ TEST_CASE("Sample instrument: a handle's recorded height moves what the handle d
         instrument.Note(instrument.m_lPosition, 60, 0);
         instrument.Play(1.0);
     }
+    // Until something else does
+    preset.setFloat(kQARecordDepthY, 1.0f);
+    constexpr int kSlot = 5;
+    CHECK(preset.sources[0].Pan.isSlotActive(kSlot));
+    preset.set(kQAModSource1, 0);
+    CHECK_FALSE(preset.sources[0].Pan.isSlotActive(kSlot));
+    preset.set(kQAPlayMode, kQuickClassic);
+    preset.set(kQASelectedParamID, kXyPad1x); // the speed
+    preset.set(kQAModSource3, kWaveformY);
+    CHECK(preset.sources[0].Strtch.isSlotActive(kSlot));
+    preset.set(kQAPlayMode, kQuickScrub);
+    CHECK_FALSE(preset.sources[0].Strtch.isSlotActive(kSlot));
 }

@@ -1,4 +1,6 @@
 #include "platform/Bundles.h"
+#include "quasar/AudioInterface.h"
+#include "quasar/ShellInterface.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/SampleInstrument.h"
 #include <chrono>
@@ -111,9 +113,12 @@ TEST_CASE("Sample instrument: menus with an order of their own, and what follows
     CHECK_FALSE(preset.isSourceOn(2));
     preset.set(kSCur, 3);
     CHECK(preset.SCur == 1);
+    preset.set(kBOn, 1);
+    preset.set(kBOn, 0); // a choice of its own
     preset.set(kQAPlayMode, kQuickLoop);
     preset.set(kQAPlayMode, kQuickArp);
     CHECK(preset.isSourceOn(2));
+    CHECK_FALSE(preset.isSourceOn(1));
     CHECK(preset.arps[0].NStep[0] == 16);
     CHECK(preset.modMapCurves[SampleQuasarPreset::kMapArpStep + 1].getCurveValueAt(0.75f) == 1.0f); // C, the second
     CHECK(preset.modMapCurves[SampleQuasarPreset::kMapArpStep].empty());
@@ -191,6 +196,118 @@ TEST_CASE("Sample instrument: each source's control moves the modulated rate of 
     CHECK(rate(kXyPad1y, 0.1f) == fSlow);
 }
 
+TEST_CASE("Sample instrument: what modulates the arpeggiator's rate does so whatever was chosen before")
+{
+    const CTestHome home("x");
+    constexpr int kWaveformY = 1, kVelocity = 3;
+    const auto rate = [](std::vector<int> const& vModulators, int iSource = 0, bool bOtherMode = false) {
+        CSampleInstrument instrument;
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        preset.set(kQASelectedParamID, kAPan);
+        preset.set(kQAModSource1, kWaveformY); // shown in a row that the rate doesn't have
+        preset.set(kQAPlayMode, kQuickArp);
+        preset.set(kAOn + iSource, 1);
+        preset.set(kAOn, iSource == 0);
+        preset.set(kQASelectedParamID, kXyPad1x);
+        for (int iModulator : vModulators)
+            preset.set(kQAModSource3, iModulator);
+        if (bOtherMode)
+            for (int iMode : { kQuickBow, kQuickArp })
+                preset.set(kQAPlayMode, iMode);
+        QuasarAudioInterface& engine = *preset.getShellInterface()->getAudio();
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        instrument.Run(512);
+        float fCycles = 0.0f, fBefore = engine.getArpSequencerPhase(0);
+        for (int i = 0; i < 750; ++i) { // a second
+            instrument.Run(64);
+            const float fNow = engine.getArpSequencerPhase(0);
+            fCycles += fNow < fBefore ? fNow - fBefore + 1.0f : fNow - fBefore;
+            fBefore = fNow;
+        }
+        return fCycles;
+    };
+    const auto same = [](float f) { return doctest::Approx(f).epsilon(0.02); };
+    const float fOwn = rate({}), fHeight = rate({ kWaveformY }), fVelocity = rate({ kVelocity });
+    CHECK(fOwn > 0.1f);
+    CHECK(fHeight > 1.5f * fOwn); // it adds to what the control says
+    CHECK(rate({ kWaveformY, 0 }) == same(fOwn));
+    CHECK(rate({ kVelocity, kWaveformY }) == same(fHeight));
+    CHECK(rate({ kWaveformY }, 0, true) == same(fHeight));
+    CHECK(rate({ kVelocity }, 1) == same(fVelocity));
+}
+
+TEST_CASE("Sample instrument: a song takes nothing over from the one before")
+{
+    const CTestHome home("x");
+    CSampleInstrument song, used;
+    song.m_Preset.set(kQAPlayMode, kQuickArp);
+    const std::vector<char> vSong = SettingOf(song.m_Shell);
+    SampleQuasarPreset& preset = used.m_Preset;
+    preset.set(kQASelectedParamID, kXyPad1y);
+    preset.set(kQAModSource3, 3); // velocity
+    for (int iMode : { kQuickScrub, kQuickClassic })
+        preset.set(kQAPlayMode, iMode);
+    for (int id : { int(kBOn), int(kQAPlayMode), int(kQAFilterType) }) // they wait for the next idle work
+        used.m_Shell.CtrlSetFaderPosition(id, 1, kSourceAutomation);
+    REQUIRE(used.m_Shell.SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0);
+    used.m_Shell.Idle();
+    CHECK(SettingOf(used.m_Shell) == vSong);
+    preset.set(kQAPlayMode, kQuickClassic);
+    CHECK_FALSE(preset.sources[1].Strtch.isSlotActive(SampleQuasarPreset::kPlayModeModSlot));
+}
+
+TEST_CASE("Sample instrument: sources keep their tuning, tempo and knobs through other synth modes")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kBOn, 1);
+    preset.set(kSCur, 0);
+    for (int id : { kQAS1Edit, kQAS2Edit }) // together
+        preset.set(id, 1);
+    preset.setFloat(kZnTunFin, 0.75f);
+    preset.setFloat(kSSTempo, 0.09f);
+    preset.setFloat(kQAS1SynthModeParam1, 0.2f);
+    const auto choose = [&](int id, int iValue) {
+        preset.set(id, iValue);
+        instrument.Finish();
+    };
+    choose(kQAS1SynthMode, kQuickAdditive);
+    choose(kQAS1SynthModeAdd, kQuickPartials);
+    preset.setFloat(kAAdNOsc, 0.05f);
+    choose(kQAS1SynthModeAdd, kQuickHarmonic); // it has no knob for the number of partials
+    CHECK(preset.getParamFloat(kAAdNOsc, true) == preset.getParamDefaultFloat(kAAdNOsc));
+    choose(kQAS1SynthModeAdd, kQuickPartials);
+    CHECK(preset.getParamFloat(kAAdNOsc, true) == 0.05f);
+    choose(kQAS1SynthMode, kQuickGranular);
+    for (int s : { 0, 1 }) {
+        CAPTURE(s);
+        CHECK(findZone(preset, s, 0)->fineTune == 0.75f);
+        CHECK(preset.sources[s].SSTempo == 0.09f);
+        CHECK(preset.getParamFloat(kAGrSize + s, true) == 0.2f);
+    }
+    preset.clearCurrentSource();
+    CHECK(preset.quick.SynthModeParam[preset.SCur][0] == preset.getParamDefaultFloat(kAGrSize));
+}
+
+// As hosts hand them over
+static KolxRef<__KolxDictionary> ImportOf(std::vector<std::string> const& vFiles, std::vector<long> const& vRange = {})
+{
+    const auto pFiles = KolxAdopt(__KolxArray::CreateMutable()), pRange = KolxAdopt(__KolxArray::CreateMutable());
+    for (std::string const& s : vFiles)
+        pFiles->Append(KolxAdopt(__KolxURL::CreateFromPath(s.c_str(), false)).Get());
+    for (long l : vRange)
+        pRange->Append(KolxAdopt(KolxNumberWithLong(l)).Get());
+    auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+    pDictionary->Put("SettingsContext", KolxNumberWithInt(14));
+    pDictionary->Set("SettingsImportFileURLs", pFiles.Get());
+    if (!vRange.empty())
+        pDictionary->Set("SettingsImportSampleStartEnd", pRange.Get());
+    return pDictionary;
+}
+
 TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
 {
     const CTestHome home("x");
@@ -212,25 +329,21 @@ TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
     for (auto const& c : aCases) {
         CAPTURE(c.m_aWhat);
         CSampleInstrument instrument;
-        const auto pFiles = KolxAdopt(__KolxArray::CreateMutable()), pRange = KolxAdopt(__KolxArray::CreateMutable());
-        for (std::string const& s : c.m_vFiles)
-            pFiles->Append(KolxAdopt(__KolxURL::CreateFromPath(s.c_str(), false)).Get());
-        for (long l : c.m_vRange)
-            pRange->Append(KolxAdopt(KolxNumberWithLong(l)).Get());
-        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-        pDictionary->Put("SettingsContext", KolxNumberWithInt(14));
-        pDictionary->Set("SettingsImportFileURLs", pFiles.Get());
-        if (!c.m_vRange.empty())
-            pDictionary->Set("SettingsImportSampleStartEnd", pRange.Get());
-        CHECK(instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, pDictionary.Get()) == c.m_lStatus);
+        instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, ImportOf({ "/none.wav" }, { 1000, 30000 }).Get());
+        CHECK(instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, ImportOf(c.m_vFiles, c.m_vRange).Get()) ==
+              c.m_lStatus);
         instrument.Finish();
-        long lStart = -1, lEnd = -1, lFrames = -1;
-        instrument.m_Preset.getZoneSamplePositions(0, 0, lStart, lEnd, lFrames);
-        if (c.m_lStatus == 0) {
+        if (c.m_lStatus != 0) {
+            CHECK(instrument.m_Preset.getZoneSourceSampleFilename(0, 0).empty());
+            continue;
+        }
+        for (int s = 0; s < kQuasarSources; ++s) {
+            long lStart = -1, lEnd = -1, lFrames = -1;
+            instrument.m_Preset.getZoneSamplePositions(s, 0, lStart, lEnd, lFrames);
             CHECK(std::abs(lStart - c.m_lStart) <= 1);
             CHECK(std::abs(lEnd - c.m_lEnd) <= 1);
-        } else
-            CHECK(instrument.m_Preset.getZoneSourceSampleFilename(0, 0).empty());
+            CHECK(instrument.m_Preset.getHandlePosition(s) >= double(lStart - 1) / double(kFs));
+        }
     }
     { // one that is removed while it analyses
         CSampleInstrument instrument;
@@ -245,15 +358,6 @@ TEST_CASE("Sample instrument: what comes over a song before the set-up is saved 
     const CTestHome home("x");
     const std::vector<char> vSong = SettingOf(CSampleInstrument().m_Shell),
                             vQuasar = SettingOf(*CTestPlugIn(CreateQ2Instance(), 0, kFs)), vOther(400, 'x');
-    const auto import = [](std::vector<char const*> const& vPaths) {
-        const auto pFiles = KolxAdopt(__KolxArray::CreateMutable());
-        for (char const* p : vPaths)
-            pFiles->Append(KolxAdopt(__KolxURL::CreateFromPath(p, false)).Get());
-        auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-        pDictionary->Put("SettingsContext", KolxNumberWithInt(14));
-        pDictionary->Set("SettingsImportFileURLs", pFiles.Get());
-        return pDictionary;
-    };
     const struct
     {
         char m_aWhat[32];
@@ -262,8 +366,8 @@ TEST_CASE("Sample instrument: what comes over a song before the set-up is saved 
         std::vector<char> m_vSaved;
         bool m_bImport;
     } aCases[] = { { "the synthesizer's", vQuasar, {}, vQuasar, false },
-                   { "a recording", {}, import({ "/a.wav" }), vSong, true },
-                   { "two recordings", {}, import({ "/a.wav", "/b.wav" }), vSong, false },
+                   { "a recording", {}, ImportOf({ "/a.wav" }), vSong, true },
+                   { "two recordings", {}, ImportOf({ "/a.wav", "/b.wav" }), vSong, false },
                    { "something else", vOther, {}, vSong, false } };
     for (auto const& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -276,6 +380,13 @@ TEST_CASE("Sample instrument: what comes over a song before the set-up is saved 
         pEarly->GetSettings(nullptr, pSaved.Get());
         CHECK((pSaved->Get("SettingsImportFileURLs") != nullptr) == c.m_bImport);
     }
+    // Without a song below them, recordings take each other's place
+    const std::unique_ptr<CPlugInShell> pEarly(CreateSampleQuasarInstance());
+    for (std::vector<long> const& vRange : { std::vector<long>{ 12000, 30000 }, {} })
+        pEarly->SetSettings(nullptr, 0, 0, ImportOf({ "/a.wav" }, vRange).Get());
+    const auto pSaved = KolxAdopt(__KolxDictionary::CreateMutable());
+    pEarly->GetSettings(nullptr, pSaved.Get());
+    CHECK(pSaved->Get("SettingsImportSampleStartEnd") == nullptr);
 }
 
 TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a locked recording")
