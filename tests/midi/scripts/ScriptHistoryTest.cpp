@@ -92,16 +92,17 @@ TEST_CASE("A song brings back the parameters that its script makes, with their v
 TEST_CASE("What a song holds is for its own sliders, not for those that are made later in their places")
 {
     const std::string sScript = "function Idle() { UpdatePluginParameters(); } var tail = [{ name: 'Last', minValue: 0,"
-                                " maxValue: 127, numberOfSteps: 127, defaultValue: 5 }];";
+                                " maxValue: 50, numberOfSteps: 50, defaultValue: 5 }];";
     CScripted run(sScript + kChord);
     Settle(run);
-    Choose(run, 2, 100);
+    Choose(run, 2, 40);
     const std::vector<char> v = SettingOf(*run);
     REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(SettingOf(*run) == v); // though "Last" stands in the key's place, and can't show its value
     Settle(run);
     Choose(run, 0, 3);
     Settle(run);
-    CHECK(Values(run) == "3 64 64 64 100 ");
+    CHECK(Values(run) == "3 64 64 64 40 ");
 }
 
 TEST_CASE("Repeated notes come at their beats in every pass of a cycle")

@@ -225,6 +225,17 @@ bool CMidiJavaScriptShell::TOldParameter::HasRangeOf(C const& controller) const
     return m_lMaxPosition == other.m_lMaxPosition && m_fLow == other.m_fLow && m_fHigh == other.m_fHigh;
 }
 
+// Buttons and texts have no value of their own
+bool CMidiJavaScriptShell::IsAsLoaded(C const& controller) const
+{
+    auto const& loaded = Script()->m_Loaded;
+    const auto it = loaded.find(controller.GetIndex() - kFirstScriptController);
+    long lPosition;
+    return it != loaded.end() &&
+           (controller.CheckFlag(C::kFlagMomentary) || !controller.MapValueToFaderPos(it->second, lPosition) ||
+            lPosition == controller.GetPosition());
+}
+
 void CMidiJavaScriptShell::DeleteControllers()
 {
     if (m_bLastEvaluation) // else its writer has made a mistake, and will mend it
@@ -234,10 +245,7 @@ void CMidiJavaScriptShell::DeleteControllers()
         TOldParameter old = Remember(controller);
         if (const auto it = m_Targets.find(lID); it != m_Targets.end())
             old.m_pKnob = KolxRef(GetFaderEventDict(m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second)));
-        if (const auto it = Script()->m_Loaded.find(lID - kFirstScriptController); it != Script()->m_Loaded.end()) {
-            long lLoaded;
-            old.m_bAsLoaded = controller.MapValueToFaderPos(it->second, lLoaded) && lLoaded == old.m_lPosition;
-        }
+        old.m_bAsLoaded = IsAsLoaded(controller);
         m_OldParameters[key] = old;
     }
     if (m_bLastEvaluation)

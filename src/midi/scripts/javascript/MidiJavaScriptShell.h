@@ -52,6 +52,7 @@ private:
     void TakeSent(CMidiEventQueue& out, long lLater);
     void ChooseDelay(CMidiEventQueue& out, long lFrames);
     void TellDelay();
+    bool IsAsLoaded(CCTRLController const& controller) const; // nobody has turned it since the setting was loaded
     void DeleteControllers();
     void UpdateControllers(bool bFromSetting);
     struct TChanges
@@ -79,7 +80,7 @@ private:
         float m_fLow, m_fHigh; // values at both ends
         long m_lID;
         bool m_bAutomatable;
-        bool m_bAsLoaded;                        // nobody has turned it since the setting was loaded
+        bool m_bAsLoaded;
         KolxRef<__KolxDictionary const> m_pKnob; // which a target has learned
         bool HasRangeOf(CCTRLController const& controller) const;
     };

@@ -51,9 +51,12 @@ void CMidiJavaScriptShell::BuildSetting()
     m_vSetting.assign(uSize, 0);
     CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
     FinishSetting(m_vSetting.data(), long(uSize));
-    for (auto const& [lParameter, fValue] : Script()->m_Loaded)
-        if (const long lID = kFirstScriptController + lParameter; !GetController(int(lID)))
+    // Until the script has made the parameters that these belong to, others may stand in their places
+    for (auto const& [lParameter, fValue] : Script()->m_Loaded) {
+        const long lID = kFirstScriptController + lParameter;
+        if (CCTRLController const* const p = GetController(int(lID)); !p || IsAsLoaded(*p))
             std::memcpy(&m_vSetting[sizeof(tSetHeader) + 4 * size_t(lID)], &fValue, 4);
+    }
     CChunkWriter writer(m_vSetting.data() + uValues, uSize - uValues);
     for (TChunk const& chunk : vChunks) {
         writer.WriteChunkHeader(chunk.m_uTag, int(8 + chunk.m_pData->Length()));
