@@ -88,7 +88,11 @@ private:
         std::fill_n(m_afHeard, kSounds, 0.0f);
         m_adPhases[0] = m_adPhases[1] = 0.0;
     }
-    void StartOscillators() override { m_Lfo.Start(); }
+    void StartOscillators() override
+    {
+        m_Lfo.Start();
+        m_bAligns = m_bFromSilence;
+    }
 
     float Modulated(int iFirst) const
     {
@@ -111,10 +115,23 @@ private:
         for (int i = 0; i < kOscs; ++i)
             m_afLevels[i] = Value(kSaw + i % 3 + kOscillator * (i / 3));
         m_afLevels[kOscs] = Value(kNoise);
+        if (std::exchange(m_bAligns, false))
+            Align();
         for (int o = 0; o < 2; ++o)
             RunOn(o);
         m_fCutoff = std::clamp(Modulated(kCutoff), 0.0f, 1.0f);
         m_fResonance = Value(kResonance);
+    }
+
+    // Whoever has detuned the second oscillator for a while finds the sound from before again
+    void Align()
+    {
+        const float fInterval = m_afPitches[1] - m_afPitches[0];
+        if (std::abs(fInterval - std::round(fInterval)) > 0.001f)
+            return; // they beat
+        m_adPhases[1] = std::exp2(double(fInterval) / 12.0) * m_adPhases[0];
+        for (int i = 3; i < kOscs; ++i)
+            m_aOscs[i].OnSetPhase(float(m_adPhases[1] - std::floor(m_adPhases[1])));
     }
 
     // A wave rests while its level is 0, and comes back where its oscillator is in the cycle by then
@@ -162,6 +179,7 @@ private:
     CNoiseGen m_Noise;
     double m_adPhases[2] = {}, m_adSteps[2] = {}; // of the oscillators, in cycles; steps of a control block
     float m_afPitches[2] = { NAN, NAN };          // that these are for
+    bool m_bAligns = false;                       // a note starts from silence
     float m_fRate = 0.0f;
     float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
 };
