@@ -78,6 +78,12 @@ TEST_CASE("A song brings back the parameters that its script makes, with their v
         Choose(saved, 1, 99);
         load(saved); // the host undoes that
         load(*std::make_unique<CScripted>());
+        const std::string sScript = saved.Shell().GetScript();
+        for (std::string const& sText : { sScript + "}", sScript }) { // a typing error
+            saved.Shell().UpdateFromScript(sText, false);
+            Settle(saved);
+        }
+        CHECK(Values(saved) == sValues);
 
         if (bTarget)
             continue;

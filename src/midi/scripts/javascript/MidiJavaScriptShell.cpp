@@ -196,6 +196,7 @@ bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetti
         const CScriptLock lock(*this);
         const CRebuild rebuild(*this);
         DeleteControllers();
+        m_bKeepsOld = !bFromSetting;
         if (bSame) // what is still to be made is made now
             pNew->m_Loaded = Script()->m_Loaded;
         pOld = std::move(m_pProcessor);
@@ -238,7 +239,7 @@ bool CMidiJavaScriptShell::IsAsLoaded(C const& controller) const
 
 void CMidiJavaScriptShell::DeleteControllers()
 {
-    if (m_bLastEvaluation) // else its writer has made a mistake, and will mend it
+    if (m_bLastEvaluation && !m_bKeepsOld) // a mistake will be mended
         m_OldParameters.clear();
     for (auto const& [lID, key] : m_Keys) {
         C const& controller = *GetController(int(lID));
@@ -249,7 +250,7 @@ void CMidiJavaScriptShell::DeleteControllers()
         m_OldParameters[key] = old;
     }
     if (m_bLastEvaluation)
-        m_uPreviousCount = m_OldParameters.size();
+        m_uPreviousCount = m_Keys.size();
     RemoveScriptControllers();
     m_Keys.clear();
 }
@@ -404,14 +405,17 @@ void CMidiJavaScriptShell::RebuildForScript()
     script.ReadParameters();
     const CRebuild rebuild(*this);
     const bool bHasHeardAll = !script.HasChangedParameters();
+    const auto before = m_Keys;
     DeleteControllers();
     script.AllocateParameterCaches();
     UpdateControllers(false);
     for (auto const& [lID, key] : m_Keys) {
         C const& controller = *GetController(int(lID));
-        const auto it = m_OldParameters.find(key);
-        if (bHasHeardAll && it != m_OldParameters.end() && it->second.m_lID == lID &&
-            it->second.HasRangeOf(controller) && it->second.m_lPosition == controller.GetPosition())
+        const auto it = before.find(lID);
+        if (!bHasHeardAll || it == before.end() || it->second != key)
+            continue;
+        TOldParameter const& old = m_OldParameters.at(key);
+        if (old.HasRangeOf(controller) && old.m_lPosition == controller.GetPosition())
             script.ForgetChange(lID - kFirstScriptController);
     }
 }

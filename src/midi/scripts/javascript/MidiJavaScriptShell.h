@@ -90,6 +90,7 @@ private:
     std::map<TKey, TOldParameter> m_OldParameters; // of the last script that could be evaluated, at least
     std::map<TKey, TOldParameter> m_Awaited;       // since a setting was loaded, whose script may make them again
     size_t m_uPreviousCount = 0;
+    bool m_bKeepsOld = false; // a script was run that may make the old parameters again
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time
     int m_iMissedIdles = 0;      // the script was at work

@@ -173,8 +173,8 @@ void CMidiJavaScriptShell::OnIdle()
     IdleRules();
     const double dStart = RealMonotonicSeconds();
     const bool bMayRebuild = dStart >= m_dNextRebuild;
-    const bool bAnswersSetting = script.m_bStarted && (!script.m_Loaded.empty() || !m_Awaited.empty());
-    if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle() && !bAnswersSetting)
+    const bool bAnswers = script.m_bStarted && (m_bKeepsOld || !script.m_Loaded.empty() || !m_Awaited.empty());
+    if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle() && !bAnswers)
         return;
     constexpr int kMostMissed = 10;
     if (!TryLock() && (++m_iMissedIdles < kMostMissed || !LockWithin(0.2)))
@@ -194,7 +194,8 @@ void CMidiJavaScriptShell::OnIdle()
     }
     script.Idle();
     // It has when it knows all values and asks for nothing; one that always asks, when that has brought nothing new
-    if (bAnswersSetting && !script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)) {
+    if (bAnswers && !script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)) {
+        m_bKeepsOld = false;
         script.m_Loaded.clear();
         ClearSpareTargets();
         TellLostAutomation();
