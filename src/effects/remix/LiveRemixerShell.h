@@ -99,6 +99,7 @@ private:
     void ReleaseTouches();
     void SetMotionMaster(__KolxNumber const* pUser);
     void ShowGridState(__KolxDictionary const* pState);
+    void MakeSettings();
 
     std::unique_ptr<CLiveRemixer> m_pRemixer;
     std::unique_ptr<CSharedMultiMapping> m_apPadRows[3]; // X, Y, touch
@@ -113,6 +114,5 @@ private:
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0; // idle calls
-    void MakeSettings();
     std::vector<unsigned char> m_vSettings; // until they are written
 };

@@ -27,6 +27,22 @@ struct Sharpness
     float m_aLast[4] = {}, m_fPeak = 0.0f, m_fSharp = 0.0f;
 };
 
+static std::unique_ptr<KAEffect> NewEffectIn(StandInPreset& preset, EffectType eType)
+{
+    static const Envelope s_Line = [] {
+        Envelope line(2);
+        line.insert(0.0f, { 0.0f, 0.5f });
+        line.insert(1.0f, { 1.0f, 0.5f });
+        return line;
+    }();
+    auto pEffect = NewEffect(eType, 48000.0f);
+    pEffect->setPresetInterface(&preset);
+    pEffect->setEffectIndex(0);
+    pEffect->reset(48000.0f);
+    pEffect->setEnvelope(&s_Line, true);
+    return pEffect;
+}
+
 TEST_CASE("Quasar effects: no knob clicks, however fast it is turned")
 {
     const CFlushDenormals flush;
@@ -46,14 +62,7 @@ TEST_CASE("Quasar effects: no knob clicks, however fast it is turned")
                     continue;
                 CAPTURE(std::string(pInfo->key));
                 CAPTURE(fFrom);
-                const auto pEffect = NewEffect(eType, 48000.0f);
-                pEffect->setPresetInterface(&preset);
-                pEffect->setEffectIndex(0);
-                pEffect->reset(48000.0f);
-                Envelope line(2);
-                line.insert(0.0f, { 0.0f, 0.5f });
-                line.insert(1.0f, { 1.0f, 0.5f });
-                pEffect->setEnvelope(&line, true);
+                const auto pEffect = NewEffectIn(preset, eType);
 
                 const float* apValues[kNumModTypes] = {};
                 const bool aBipolar[kQuasarModulators] = {};
@@ -101,14 +110,7 @@ TEST_CASE("Quasar effects: the first note after a rest has what was set meanwhil
             for (const int i :
                  { bDelay ? int(kFxDelF1On) : int(kFxCRFlt1En), bDelay ? int(kFxDelF2On) : int(kFxCRFlt2En) })
                 preset.Set(QuasarParamID(kEffectSettings + i), int(bFilters));
-            const auto pEffect = NewEffect(eType, 48000.0f);
-            pEffect->setPresetInterface(&preset);
-            pEffect->setEffectIndex(0);
-            pEffect->reset(48000.0f);
-            Envelope line(2);
-            line.insert(0.0f, { 0.0f, 0.5f });
-            line.insert(1.0f, { 1.0f, 0.5f });
-            pEffect->setEnvelope(&line, true);
+            const auto pEffect = NewEffectIn(preset, eType);
             const float* apValues[kNumModTypes] = {};
             const bool aBipolar[kQuasarModulators] = {};
             const ModSources mods(preset, 48000.0f, apValues, aBipolar);
