@@ -197,6 +197,7 @@ bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetti
         const CRebuild rebuild(*this);
         DeleteControllers();
         m_bKeepsOld = !bFromSetting;
+        m_iRebuilds = 0;
         if (bSame) // what is still to be made is made now
             pNew->m_Loaded = Script()->m_Loaded;
         pOld = std::move(m_pProcessor);

@@ -93,6 +93,7 @@ private:
     bool m_bKeepsOld = false; // a script was run that may make the old parameters again
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time
+    int m_iRebuilds = 0;         // since the script was run
     int m_iMissedIdles = 0;      // the script was at work
 
     std::string m_sScript = "// add JavaScript code here";

@@ -183,6 +183,7 @@ void CMidiJavaScriptShell::OnIdle()
     const bool bReconfigured = bMayRebuild && script.m_bReconfigured.Take();
     if (bReconfigured) {
         RebuildForScript();
+        ++m_iRebuilds;
         constexpr double kShare = 0.05; // of the time, for a script that asks again and again
         const double dNow = RealMonotonicSeconds();
         m_dNextRebuild = dNow + (dNow - dStart) / kShare;
@@ -193,8 +194,11 @@ void CMidiJavaScriptShell::OnIdle()
         script.EvaluateCommand(sCommand);
     }
     script.Idle();
-    // It has when it knows all values and asks for nothing; one that always asks, when that has brought nothing new
-    if (bAnswers && !script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)) {
+    // It has when it knows all values and asks for nothing; one that always asks, when that has brought nothing new.
+    // Nobody waits for one that goes on renaming its parameters.
+    constexpr int kMostRebuilds = 20;
+    if (bAnswers && (m_iRebuilds > kMostRebuilds ||
+                     (!script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)))) {
         m_bKeepsOld = false;
         script.m_Loaded.clear();
         ClearSpareTargets();
