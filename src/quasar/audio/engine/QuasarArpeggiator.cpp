@@ -57,9 +57,10 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
     m_Status.m_iLatch = choice(block, m_Renderers.m_Latch, preset.getArpLatch(iArp), kLatchAdd);
     if (bSuppressEvents)
         return;
-    if (bSwitched)
-        m_eEvent = !isOn() && m_Status.m_iLatch != kLatchOff ? kUnlatched : kSwitched;
-    else if (m_Status.m_iLatch == kLatchOff && old.m_iLatch != kLatchOff)
+    const bool bLatched = m_Status.m_iLatch != kLatchOff, bWasLatched = old.m_iLatch != kLatchOff;
+    if (bSwitched) // latch and mode may go off at once
+        m_eEvent = !isOn() && (bLatched || bWasLatched) ? kUnlatched : kSwitched;
+    else if (bWasLatched && !bLatched)
         m_eEvent = kUnlatched;
     else if (m_Status.m_iSplit != old.m_iSplit)
         m_eEvent = kSplitMoved;

@@ -117,6 +117,15 @@ TEST_CASE("Quasar arpeggiator: keys that come and go, pedal, latch and split")
     CHECK(rig.Play(3) == "70 70 70");
     rig.m_Preset.Set(kArpLatch, 0.0f);
     CHECK(rig.Play(2) == ". .");
+    rig.m_Preset.Set(kArpLatch, 0.5f);
+    rig.Run();
+    rig.NoteOn(70);
+    rig.NoteOff(70);
+    CHECK(rig.Play(1) == "70");
+    rig.m_Preset.Set(kArpLatch, 0.0f); // with the arpeggiator: nobody would end the key
+    rig.m_Preset.Set(kArpMode, 0.0f);
+    CHECK(rig.Play(2) == ". .");
+    rig.m_Preset.Set(kArpMode, 1 / 7.0f);
 
     rig.m_Preset.Set(kArpSplit, 59.0f / 127); // higher keys are played as they are
     rig.Run();
