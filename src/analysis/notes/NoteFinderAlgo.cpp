@@ -106,11 +106,18 @@ void CNoteFinderAlgo::Reset()
 {
     m_Events.clear();
     m_bResetPending = false;
-    BeginAnew();
+    ForgetSound();
 }
 
-// Forgets the sound, but not what was found in it
-void CNoteFinderAlgo::BeginAnew()
+long CNoteFinderAlgo::EndSound()
+{
+    m_lNewEvents = 0;
+    OnSoundEnds(m_pProcData.m_lPosition + m_pProcData.m_lFrames);
+    ForgetSound();
+    return m_lNewEvents;
+}
+
+void CNoteFinderAlgo::ForgetSound()
 {
     m_fTransientStrength = 0.0f;
     if (m_pTransientDetect)
@@ -122,7 +129,7 @@ void CNoteFinderAlgo::BeginAnew()
     m_Transients.clear();
     m_Local.clear();
     m_uLocalFirst = m_uLocalEnd = 0;
-    m_llDone = m_llEnd = 0;
+    m_llDone = 0;
     OnReset();
 }
 
@@ -139,13 +146,7 @@ long CNoteFinderAlgo::ProcessBuffer(float* pInput)
     if (!m_bAnalysis || !pInput)
         return 0;
     m_lNewEvents = 0;
-    // Back to what may have been heard before. Small steps are corrections of a delay.
-    if (m_pProcData.m_lPosition < m_llEnd - m_llQuarterSecond) {
-        OnWoundBack(m_llEnd);
-        BeginAnew();
-    }
     const long lFrames = long(m_pProcData.m_lFrames);
-    m_llEnd = m_pProcData.m_lPosition + lFrames;
     for (long l = 0, n; l < lFrames; l += n) {
         n = std::min(kHop - long(m_llDone % kHop), lFrames - l);
         ProcessPiece(pInput + l, n, m_pProcData.m_lPosition + l);
@@ -190,6 +191,10 @@ void CNoteFinderAlgo::ProcessTransients(float* pInput)
     if (found.empty())
         return;
     std::sort(found.begin(), found.end(), [](auto const& a, auto const& b) { return a.m_llPosition < b.m_llPosition; });
+    if (!m_Transients.empty() && found.front().m_llPosition < m_Transients.back().m_llPosition - m_llQuarterSecond) {
+        m_Transients.clear();
+        OnWoundBack();
+    }
     for (CTransient const& transient : found) {
         if (!m_Transients.empty() && m_Transients.back().m_llPosition + llTogether >= transient.m_llPosition) {
             m_Transients.back().m_fStrength += transient.m_fStrength;

@@ -34,6 +34,7 @@ public:
     void Reset() override;
     void Process() override { ProcessBuffer(m_pInput); }
     long ProcessBuffer(float* pInput); // answers the number of events that came
+    long EndSound();                   // the same; another sound follows, but what was found stays
 
     void SetAnalysis(bool bOn); // off after construction
     void SetThreshold(float fDB);
@@ -70,7 +71,8 @@ protected:
 
     virtual void OnSpectrum() {} // there are new partials
     virtual void OnReset() {}
-    virtual void OnWoundBack(int64_t llEnd) {} // before the reset: what sounded until now ended there
+    virtual void OnSoundEnds(int64_t llEnd) {} // before it is forgotten
+    virtual void OnWoundBack() {}              // the song, not what is played to it
     virtual void OnBlock() {}                  // before each block
 
     void AddEvent(VXDSPEvent const& event);
@@ -103,7 +105,7 @@ private:
     static constexpr size_t kRoom = 100000; // events
     static constexpr size_t kMaxTransients = 15;
 
-    void BeginAnew();
+    void ForgetSound();
     void ProcessPiece(float* pInput, long lFrames, int64_t llPosition);
     void ProcessTransients(float* pInput);
 
@@ -114,7 +116,6 @@ private:
     float m_fMeasuredTuning = 440.0f;
     float* m_pInput = nullptr;
     int64_t m_llDone = 0; // frames since it began to listen
-    int64_t m_llEnd = 0;  // position behind the last block
     long m_lNewEvents = 0;
     bool m_bAnalysis = false, m_bResetPending = true;
 

@@ -132,7 +132,7 @@ void CNoteFinderBlind::End(TActiveNote const& note, int64_t llEnd)
     AddEvent(off);
 }
 
-void CNoteFinderBlind::OnWoundBack(int64_t llEnd)
+void CNoteFinderBlind::OnSoundEnds(int64_t llEnd)
 {
     for (TActiveNote const& note : m_Active)
         End(note, llEnd);

@@ -38,7 +38,8 @@ private:
         m_Active.clear();
         m_NoteOns.clear();
     }
-    void OnWoundBack(int64_t llEnd) override;
+    void OnSoundEnds(int64_t llEnd) override;
+    void OnWoundBack() override { m_NoteOns.clear(); }
     void OnBlock() override;
     void LoadCheck();
     void FindPlayed();

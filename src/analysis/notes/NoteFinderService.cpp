@@ -88,8 +88,12 @@ VXDSPEvents* VXDSPNoteFinderService::NoteEventsPointer()
 
 bool VXDSPNoteFinderService::compileNextEvents(float* pMono, long long llPosition, long long llFrames)
 {
-    bool bAny = false;
-    for (long long ll = 0; pMono && m_pFinder && ll < llFrames; ll += m_uBlock) {
+    if (!pMono || !m_pFinder)
+        return false;
+    // Back to what may have been heard before; a host that counts in seconds may be a few frames off
+    const long long llEnd = m_pProcData->m_lPosition + m_pProcData->m_lFrames;
+    bool bAny = llPosition < llEnd - (long long)(0.25f * m_pProcData->m_fFs) && m_pFinder->EndSound() > 0;
+    for (long long ll = 0; ll < llFrames; ll += m_uBlock) {
         m_pFinder->MakeRoom();
         m_pProcData->BeginBlock(long(std::min<long long>(m_uBlock, llFrames - ll)), long(llPosition + ll));
         bAny |= m_pFinder->ProcessBuffer(pMono + ll) > 0;

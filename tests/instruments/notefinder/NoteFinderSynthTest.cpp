@@ -77,3 +77,19 @@ TEST_CASE("Note finder: a note that lives on never needs more partials than a ne
     p->CtrlSetValue(kPartials, 3.0f);
     CHECK(p->CtrlValue(kLivingPartials) == 3.0f);
 }
+
+TEST_CASE("Note finder: hears the same when the song cycles under the playing")
+{
+    std::vector<float> avOut[2];
+    for (const bool bCycles : { false, true }) {
+        CTestPlugIn p(new CNoteFinderSynthShell, 0);
+        p->CtrlSetValue(kAnalysis, 1.0f);
+        p->CtrlSetValue(kResynthesis, 1.0f);
+        for (int i = 0; i < 3; ++i) {
+            if (bCycles)
+                p.m_lPosition = 0;
+            Play(p, { { 50 }, { 62 } }, &avOut[bCycles]); // also leaps to overtones
+        }
+    }
+    CHECK(avOut[1] == avOut[0]);
+}
