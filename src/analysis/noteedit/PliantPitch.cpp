@@ -187,20 +187,25 @@ void CEAPliantPitch::PlaceGrain()
     m_Song.m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }
 
-// Marks around a place. The provider is asked only while its sound plays: until then it may still learn of pitches, and
-// later it may be gone.
+// Marks from the source's first frame on, so that a place sounds the same wherever playing began; the latest are kept.
+// The provider is asked only while its sound plays: until then it may still learn of pitches, and later it may be gone.
 void CEAPliantPitch::FollowPitch(double dSource)
 {
-    const double dFs = m_Song.m_Source.Source()->samplerate(), dRoom = 0.1 * dFs;
     const double dPlace = std::clamp(dSource, 0.0, double(m_Song.m_Source.Source()->numFrames()));
     std::vector<double>& v = m_vOwnMarks;
-    if (v.empty() || dPlace < std::abs(v.front()) || dPlace > std::abs(v.back()) + dRoom)
-        v.assign(1, std::max(std::floor(dPlace - dRoom), 0.0));
+    if (v.empty() || dPlace < std::abs(v.front()))
+        v.assign(1, 0.0);
     while (v.size() < 3 || std::abs(v.end()[-2]) < dPlace) {
         if (v.size() == kOwnMarks)
             v.erase(v.begin(), v.begin() + kOwnMarks / 2);
-        v.push_back(NextPeriodMark(*m_pPitch, v.back(), float(dFs)));
+        v.push_back(NextMark(v.back()));
     }
+}
+
+double CEAPliantPitch::NextMark(double dMark) const
+{
+    CAudioDataProvider const& source = *m_Song.m_Source.Source();
+    return NextPeriodMark(*m_pPitch, dMark, source.numFrames(), float(source.samplerate()));
 }
 
 CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
@@ -223,7 +228,7 @@ CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
 // For a note that is held, which leaves the marks to the song
 CEAPliantPitch::TGrain CEAPliantPitch::GrainFrom(double dMark) const
 {
-    const double dNext = NextPeriodMark(*m_pPitch, dMark, float(m_Song.m_Source.Source()->samplerate()));
+    const double dNext = NextMark(dMark);
     const double dPeriod = std::min(std::abs(dNext) - dMark, 0.5 * double(kMaxGrain));
     return { dMark, dPeriod, dPeriod, dNext >= 0.0 };
 }

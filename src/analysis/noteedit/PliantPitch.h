@@ -52,6 +52,7 @@ private:
     };
     void OnControlChange(long lIndex) override;
     void FollowPitch(double dSource);
+    double NextMark(double dMark) const;
     void Start(double dPosition);
     void PlaceGrain();
     double InStep(tMarkerRange const& range, double dTime);
@@ -70,7 +71,7 @@ private:
     CRealTimeWarpMarkerProvider m_RealTime;
     EAPitchProvider const* m_pPitch = nullptr;
     std::vector<double> const* m_pMarks = nullptr;
-    std::vector<double> m_vOwnMarks; // around the present place, made with the pitch provider
+    std::vector<double> m_vOwnMarks; // up to the present place, made with the pitch provider
     std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
     std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
 

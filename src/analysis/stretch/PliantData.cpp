@@ -47,9 +47,9 @@ void* CElasticAudio::CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned 
     return pData.release();
 }
 
-double NextPeriodMark(EAPitchProvider const& pitch, double dMark, float fFs)
+double NextPeriodMark(EAPitchProvider const& pitch, double dMark, unsigned uFrames, float fFs)
 {
-    const float fPeriod = pitch.PeriodForFrame(unsigned(std::abs(dMark)));
+    const float fPeriod = pitch.PeriodForFrame(std::min(unsigned(std::abs(dMark)), std::max(uFrames, 1u) - 1));
     const double dNext = std::abs(dMark) + double(std::max(MarkDistance(fPeriod, fFs), 2.0f));
     return fPeriod < 0.0f ? -dNext : dNext;
 }

@@ -23,7 +23,11 @@ struct TMelody final : WarpMarkerProvider, EAPitchProvider
     }
     ~TMelody() override { DeleteEvents(m_Events); }
     CPliantManipulator::iterator FirstNote() { return m_pNotes->DataForKind(CPliantPitchEvent::eKindNote).begin(); }
-    float PeriodForFrame(unsigned u) const override { return float(kFs / NoteHz(u < 48000 ? 57 : 60)); }
+    float PeriodForFrame(unsigned u) const override
+    {
+        CHECK(u < m_Source.numFrames()); // there are no others
+        return float(kFs / NoteHz(u < 48000 ? 57 : 60));
+    }
     long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
     {
         if (m_iRepeats > 0) {
