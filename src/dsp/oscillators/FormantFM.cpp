@@ -141,6 +141,7 @@ void CFormantFMOsc::SetModulation(long lIndex, float* pBuffer)
 
 void CFormantFMOsc::Start()
 {
+    m_bBegins = true;
     float fPhase;
     m_bAlign = !PhaseAtStart(0.25f, fPhase);
     if (m_bAlign)
@@ -148,6 +149,19 @@ void CFormantFMOsc::Start()
     for (uint32_t& uPhase : m_Voice.m_aPhase)
         uPhase = PhaseToInt(AdvancePhase(0.5 * fPhase));
     m_Voice.m_fLastA = m_Voice.m_fLastB = 0.0f;
+}
+
+void CFormantFMOsc::Arrive(long lFrames)
+{
+    TFormantFMVoice& v = m_Voice;
+    const auto arrive = [=](auto& afValues, auto& afMoves) {
+        for (size_t i = 0; i < std::size(afValues); ++i)
+            afValues[i] += float(lFrames) * std::exchange(afMoves[i], 0.0f);
+    };
+    arrive(v.m_aAmount, v.m_aAmountMove);
+    arrive(v.m_aShapeA, v.m_aShapeAMove);
+    arrive(v.m_aShapeB, v.m_aShapeBMove);
+    std::copy(std::begin(v.m_aGainTarget), std::end(v.m_aGainTarget), v.m_aGain);
 }
 
 void CFormantFMOsc::OnSetPhase(float fPhase)
@@ -204,9 +218,11 @@ bool CFormantFMOsc::PrepareVoice(long lIndex, long lFrames)
         aInputs[2 * m_iTargets + t - 2] = m_aScale[t];
     }
     const int iInputs = 3 * m_iTargets - 2;
-    if (m_bAlign || !std::equal(aInputs, aInputs + iInputs, m_aPrepared)) {
+    if (m_bAlign || m_bBegins || !std::equal(aInputs, aInputs + iInputs, m_aPrepared)) {
         std::copy_n(aInputs, iInputs, m_aPrepared);
         PrepareBlock(aInputs[0], aMods, lFrames);
+        if (std::exchange(m_bBegins, false))
+            Arrive(lFrames);
         return m_bRests = false;
     }
     if (!std::exchange(m_bRests, true)) { // the last control block has led there

@@ -51,11 +51,13 @@ private:
     bool PrepareVoice(long lIndex, long lFrames);                   // whether nothing moves any more
     bool AreSteady(long lIndex, ICGen** ppOscs, long lCount) const; // all of them up to the next control block
     void RenderLanes(long lCount, ICGen** ppOscs);
+    void Arrive(long lFrames); // where the block's moves lead
 
     float* m_apMods[kMaxTargets];
     // What the voice was prepared from: the step, then modulation, base and scale
     float m_aPrepared[3 * kMaxTargets] = {};
     bool m_bRests = false;
+    bool m_bBegins = true; // a note does, with its own sound from the first frame on
     const int m_iTargets;
     const bool m_bLight;
 };

@@ -87,6 +87,18 @@ template <class TOsc> static void CheckFormantOsc(float fHarmonicOffset)
         CHECK(std::abs(Partial(v.data(), 48000, 440.0 / 48000.0)) == doctest::Approx(1.0).epsilon(0.01));
         CHECK(std::abs(CentsOff(v, 440.0 / 48000.0)) < 0.02);
     }
+    { // A note has its own sound from the first frame on, whatever was played before
+        TOsc osc(rig.m_Data), used(rig.m_Data);
+        SetUp(used, 1.5f, 0.3f);
+        used.Start();
+        rig.Run(used, 512);
+        for (TOsc* p : { &osc, &used }) {
+            SetUp(*p, 0.2f, 0.1f);
+            p->SetStartPhase(0.0f);
+            p->Start();
+        }
+        CHECK(Difference(rig.Run(osc, 512), rig.Run(used, 512)) < 1e-5f);
+    }
     // Four voices at once sound like one by one; the modulated phases are chaotic, so they may drift apart slowly
     for (const long lCount : { 4L, 2L }) {
         std::vector<float> vBlock(4 * 512, 7.0f), vMod(4 * 16, 0.1f);
