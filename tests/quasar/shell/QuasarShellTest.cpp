@@ -109,6 +109,31 @@ TEST_CASE("Quasar: hosts don't record what they have moved themselves, nor what 
     CHECK(recorded() == "");
 }
 
+TEST_CASE("Quasar: a rack that nothing was sent to for a while begins with what is set now")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.setEffectType(1, 0, kEffectWaveshaper, false);
+    quasar.m_Shell.CtrlSetFaderPosition(QuasarSlotOn(1, 0), 1, kSourceUser);
+    const auto play = [&](bool bThere, float fGain, int iBlocks) { // the peak
+        quasar.m_Shell.CtrlSetFaderPosition(kF1EfxRot, bThere, kSourceUser);
+        quasar.m_Preset.setParamFloat(QuasarEffectParam(1, 0, kFxWSPrGain), fGain, true, kSourceUser);
+        float fPeak = 0.0f;
+        for (; iBlocks > 0; --iBlocks) {
+            quasar.Run(512);
+            for (float f : quasar.m_vOut[0])
+                fPeak = std::max(fPeak, std::abs(f));
+        }
+        return fPeak;
+    };
+    quasar.Note(0, 60, 100);
+    const float fLoud = play(true, 1.0f, 20);
+    play(false, 1.0f, 1220); // 13 s
+    const float fPlain = play(false, 0.2f, 20);
+    CHECK(fLoud > 2.0f * fPlain);
+    CHECK(play(true, 0.2f, 20) < 1.2f * fPlain);
+}
+
 TEST_CASE("Quasar: controllers are learned once they have moved far enough, and set bend ranges")
 {
     const CTestHome home("x");

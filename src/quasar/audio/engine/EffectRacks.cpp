@@ -66,23 +66,23 @@ void EffectRacks::Forget(Removed*& pLeaving)
 
 void EffectRacks::Reset(float fSampleRate)
 {
-    StartAnew();
+    for (int iRack = 0; iRack < kQuasarRacks; ++iRack)
+        StartAnew(iRack);
     ForEach([=](KAEffect& effect) { effect.reset(fSampleRate); });
 }
 
-void EffectRacks::StartAnew()
+void EffectRacks::StartAnew(int iRack)
 {
-    for (auto& seams : m_aSeams)
-        seams[0] = seams[1] = {};
-    for (auto& rack : m_aSlots)
-        for (Slot& slot : rack) {
-            Forget(slot.m_pLeaving);
-            slot.m_eWas = Slot::kNew;
-            if (slot.m_pEffect) {
-                slot.m_pEffect->csReset();
-                slot.m_pEffect->rest();
-            }
+    for (CSeam& seam : m_aSeams[iRack])
+        seam = {};
+    for (Slot& slot : m_aSlots[iRack]) {
+        Forget(slot.m_pLeaving);
+        slot.m_eWas = Slot::kNew;
+        if (slot.m_pEffect) {
+            slot.m_pEffect->csReset();
+            slot.m_pEffect->rest();
         }
+    }
 }
 
 void EffectRacks::Swap(int iRack, int iSlotA, int iSlotB)

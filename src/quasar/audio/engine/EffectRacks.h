@@ -31,7 +31,7 @@ public:
         return m_aSlots[iRack][iSlot].m_pEffect || m_aSlots[iRack][iSlot].m_pLeaving;
     }
     void Reset(float fSampleRate);
-    void StartAnew(); // nothing was heard before, so nothing fades
+    void StartAnew(int iRack); // nothing was heard before, so nothing fades
     // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);

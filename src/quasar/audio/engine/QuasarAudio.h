@@ -87,7 +87,7 @@ public:
     const QuasarVoiceManager& getVoices() const { return m_Voices; }
 
     // For voices and their manager, on the audio thread
-    void noteStarts(); // the effects are heard again
+    void noteStarts() { m_iTailFrames = 0; } // the effects are heard again
     // To the managers of one source, -1: of all. A note that nobody plays may still be a key switch
     void sendNoteOn(int iSource, int iNote, int iVelocity, bool bPlayed = true);
     void sendNoteOff(int iSource, int iNote);

@@ -84,10 +84,16 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     followModulators(block);
     std::fill_n(m_aTapMeasured, std::size(m_aTapMeasured), false);
     const bool bSilent = isSilent(); // unless an arpeggiator has played
-    m_uActiveRacks = bSilent ? 0 : activeRacks(preset);
-    for (int iRack = 0; iRack < kQuasarRacks; ++iRack)
-        if (m_uActiveRacks >> iRack & 1)
-            ClearBlocks(Bus(iRack), 2);
+    const unsigned uWorked = std::exchange(m_uActiveRacks, bSilent ? 0 : activeRacks(preset));
+    for (int iRack = 0; iRack < kQuasarRacks; ++iRack) {
+        if (!(m_uActiveRacks >> iRack & 1))
+            continue;
+        ClearBlocks(Bus(iRack), 2);
+        if (!(uWorked >> iRack & 1)) { // nobody has heard what was turned since
+            m_aSendRenderers[iRack].reset();
+            m_Racks.StartAnew(iRack);
+        }
+    }
     m_Voices.process(block);
     stepPlayheads(block);
     followAudio(block, kTapSideChain, pSideLeft, pSideRight);
@@ -118,16 +124,6 @@ void QuasarAudio::stepPlayheads(const EngineBlock& block)
         }
         m_aPlayheads[s].StepBlock(block.NoteProperty(kNotePlayheadA + s));
     }
-}
-
-void QuasarAudio::noteStarts()
-{
-    if (m_iTailFrames >= TailLimit()) { // nobody has heard what was turned since
-        for (ControlSignalRenderer& renderer : m_aSendRenderers)
-            renderer.reset();
-        m_Racks.StartAnew();
-    }
-    m_iTailFrames = 0;
 }
 
 // A bit for each rack that works: something is sent there, or was and still echoes

@@ -115,7 +115,7 @@ TEST_CASE("Quasar racks: an effect that is switched fades")
     rig.CheckBlock(true, 0.0f, 1.0f);
 
     rig.CheckBlock(false, 1.0f, 0.0f);
-    rig.m_Racks.StartAnew(); // after silence
+    rig.m_Racks.StartAnew(2); // after silence
     rig.CheckBlock(true, 1.0f, 1.0f);
 }
 
