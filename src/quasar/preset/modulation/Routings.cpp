@@ -65,8 +65,8 @@ int QuasarPreset::setModulatorType(QuasarParamID id, int iIndex, int iSlot0, int
             labels[iSource] = getParamName(id, false, false, true);
         pSignal->setSlotSelector(iSlot, eType);
         if (iSource != -1) {
-            // Cutoffs follow keys by their pitch
-            if (eType == kModNoteProperty && (iSource == 1 || iSource == 2) && isCutoff(*this, id))
+            // Cutoffs follow keys by their pitch, but not the depths of what moves them
+            if (iSlot0 < 0 && eType == kModNoteProperty && (iSource == 1 || iSource == 2) && isCutoff(*this, id))
                 iSource += 25;
             pSignal->setSlotId(iSlot, iSource);
         }

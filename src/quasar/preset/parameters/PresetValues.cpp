@@ -192,9 +192,9 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
         return;
     QuasarShellInterface& shell = *preset.getShellInterface();
     std::unique_lock<std::recursive_mutex> lock(preset.m_Mutex); // the engine relies on indices that fit their type
-    const auto setSource = [&](int iSource) {                    // cutoffs follow keys by their pitch
+    const auto setSource = [&](int iSource) { // cutoffs follow keys by their pitch, but not the depths there
         const bool bByPitch = pSignal->getSlotSelector(iSlot) == kModNoteProperty && (iSource == 1 || iSource == 2) &&
-                              parameterInfo(preset, preset.CSCur).flags() & kParamCutoff;
+                              !preset.CSCurDep && parameterInfo(preset, preset.CSCur).flags() & kParamCutoff;
         pSignal->setSlotId(iSlot, bByPitch ? iSource + 25 : iSource);
     };
     switch (FirstModSlotParam(id)) {

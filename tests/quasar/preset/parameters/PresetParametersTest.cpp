@@ -377,6 +377,11 @@ TEST_CASE("Quasar preset: modulation slots of the target, and of the depths belo
     preset->CSCurDep = 1;
     preset->setParamInt(kMr2Type, kModLfo, true, kSourceUser);
     CHECK(cutoff.getSlotSignal(0)->getSlotSelector(1) == kModLfo);
+    preset->setParamInt(kMr1Type, kModNoteProperty, true, kSourceUser);
+    preset->setParamInt(kMr1Id, 1, true, kSourceUser);
+    preset->setModulatorType(kAF1Cut, -1, 0, -1, kModNoteProperty, 2, 2);
+    CHECK(cutoff.getSlotSignal(0)->getSlotId(0) == 1); // depths don't, nor when the song is opened again
+    CHECK(cutoff.getSlotSignal(0)->getSlotId(2) == 2);
     preset->CSCurDp2 = 1;
     CHECK(preset->getCSParamValue(kMr1Depth, false) == nullptr);
 
