@@ -43,18 +43,6 @@ void QuasarImportManager::finalise(QuasarImportError eError)
     reportIssues();
 }
 
-// From a file, or drawn
-static bool HasSound(QuasarPreset const& preset, int iSource)
-{
-    bool bAny = false;
-    forEachZone(preset, iSource, [&](QuasarZone const& zone) {
-        AudioAsset const* const p = zone.audioAsset.get();
-        bAny |=
-            p && (!p->getFilename().empty() || p->hasFlag(AudioAsset::kEdited) || p->hasFlag(AudioAsset::kNotSaved));
-    });
-    return bAny;
-}
-
 // Recordings of this kind are heard already
 static bool Plays(QuasarPreset& preset, int iSource, TImportAnalysisType eType)
 {
@@ -103,7 +91,7 @@ bool QuasarImportManager::applyToPreset()
                 continue;
             if (hasFlag(kImportSwitchesOn))
                 preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
-            addsToSound[s] = hasFlag(kImportAppends) && HasSound(preset, s);
+            addsToSound[s] = hasFlag(kImportAppends) && hasSound(preset, s);
             placeZones(s, avOld[s]);
             if (!addsToSound[s] || !Plays(preset, s, analysisTypes[s]))
                 preset.initSourceForAnalysisType(analysisTypes[s], formantAnalysis[s], s,

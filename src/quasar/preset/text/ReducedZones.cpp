@@ -94,15 +94,7 @@ std::vector<int> QuasarSaveManager::filterZPMZones(int iSource, Zones& vZones, i
 bool QuasarSaveManager::usesAudioData(int iSource) const
 {
     SourceSettings const& source = m_pPreset->sources[iSource];
-    if (!(source.AdOn && source.AdMode > 0) && !source.SpOn && !source.GrOn)
-        return false;
-    bool bAny = false;
-    forEachZone(*m_pPreset, iSource, [&](QuasarZone& zone) {
-        AudioAsset const* pAsset = zone.audioAsset.get();
-        bAny |= pAsset && (!pAsset->getFilename().empty() || pAsset->hasFlag(AudioAsset::kEdited) ||
-                           pAsset->hasFlag(AudioAsset::kNotSaved));
-    });
-    return bAny;
+    return ((source.AdOn && source.AdMode > 0) || source.SpOn || source.GrOn) && hasSound(*m_pPreset, iSource);
 }
 
 bool QuasarSaveManager::filterSourceZonesForZPM(int iSource, int iNote, Zones& vZones, std::vector<int>& vIndices)

@@ -245,4 +245,15 @@ Envelope& QuasarZone::partialWeight(int iPartial)
     return m_vPartialWeights[size_t(iPartial)];
 }
 
+bool hasSound(QuasarSettings const& settings, int iSource)
+{
+    bool bAny = false;
+    forEachZone(settings, iSource, [&](QuasarZone const& zone) {
+        AudioAsset const* const p = zone.audioAsset.get();
+        bAny |=
+            p && (!p->getFilename().empty() || p->hasFlag(AudioAsset::kEdited) || p->hasFlag(AudioAsset::kNotSaved));
+    });
+    return bAny;
+}
+
 } // namespace QuasarSharedLib2

@@ -107,5 +107,6 @@ template <class F> void forEachZone(QuasarSettings const& settings, int iSource,
     for (auto const& pZone : settings.sourceZones[iSource])
         f(static_cast<QuasarZone&>(*pZone));
 }
+bool hasSound(QuasarSettings const& settings, int iSource); // from a file, or drawn
 
 } // namespace QuasarSharedLib2
