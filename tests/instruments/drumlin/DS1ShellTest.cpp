@@ -376,7 +376,8 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     drumlin.Set(kSetting2, 1);
     std::filesystem::remove(sFile);
     drumlin.m_Host.m_Chosen = CFileRef();
-    drumlin.Set(kSetting2, 1);
+    for (float f : { 0.0f, 1.0f })
+        drumlin.Set(kSetting2, f);
     CHECK(drumlin[kKit2Show] == 1.0f);
     CHECK(drumlin.Save() == v);
     drumlin->SetProperty(MakePropertyID(1019), kKolxTrue); // copy from there
