@@ -111,6 +111,7 @@ void QuasarAudio::clearSound()
     m_Limited.SetLength(CGlide::Frames(10.0f, m_fSampleRate));
     m_iLimiterHeard = -1;
     m_iTailFrames = TailLimit();
+    m_uActiveRacks = 0;
     std::fill_n(m_aiQuietFrames, kQuasarRacks, TailLimit());
     m_Racks.Reset(m_fSampleRate);
     for (int i = 0; i < kQuasarModulators; ++i)
