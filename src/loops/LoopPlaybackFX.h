@@ -71,11 +71,11 @@ public:
                 m_EngineFiles.HasNew());
     }
     // These two know what is on its way to the engine
-    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop
+    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop, as it does for a new file
     {
         const eLooperCommand e =
             m_Commands.Newest({ kPlayCommand, kDeferredPlayCommand, kStopCommand, kPatchStoppingCommand });
-        return e == kNoCommand ? isPlaying() && m_eMode != kLooperStopping
+        return e == kNoCommand ? isPlaying() && m_eMode != kLooperStopping && !m_EngineFiles.HasNew()
                                : e == kPlayCommand || e == kDeferredPlayCommand;
     }
     bool WaitsToPlay() const

@@ -426,6 +426,17 @@ TEST_CASE("The song brings a file in where it was told to last")
         player.Turn(kPlayerHost, 1.0f);
         CHECK(place(player) == doctest::Approx(0.0).epsilon(0.01).scale(1.0));
     }
+
+    // And another setting's file where the song is, also in place of one that plays
+    saved.Turn(kPlayerPlayFrom, 3.0f);
+    saved.Turn(kPlayerOnPatchChange, 1.0f);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(96000);
+    player.LoadSetting(saved.Save());
+    player.Turn(kPlayerHost, 5.0f);
+    CHECK(place(player) == doctest::Approx(2.0).epsilon(0.01).scale(1.0));
 }
 
 TEST_CASE("A patch that is selected again begins its file anew, at the point that everything waits for")
