@@ -207,6 +207,11 @@ TEST_CASE("Vocal processor: a setting holds what was chosen last, and brings not
     load(old, vOld);
     load(first, vOld);
     CHECK(Difference(play(first), play(old)) < 1e-5f);
+
+    first.Load(vVoice);
+    first.Set(kMode, 2.0f); // "Analyze"
+    load(second, save(first));
+    CHECK(second->CtrlValue(kMode) == 3.0f);
 }
 
 TEST_CASE("Vocal processor: an editor shows the balance that is heard")

@@ -108,6 +108,7 @@ private:
     }
     void PassOnChoices();
     void AnalyzeAndApply();
+    void AnalyzeIfDue();
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
 
     std::unique_ptr<CZaziVedFX> m_pFX;
@@ -180,24 +181,29 @@ void CZaziVedShell::AnalyzeAndApply()
     SetMode(E::kApply);
 }
 
-void CZaziVedShell::OnIdle()
+void CZaziVedShell::AnalyzeIfDue()
 {
     const bool bStale = m_bStale.Take();
+    if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) ||
+        (bStale && (m_pFX->HasAnalysis() || m_pFX->HasCapture())))
+        AnalyzeAndApply();
+}
+
+void CZaziVedShell::OnIdle()
+{
     if (Mode() == E::kCapture)
         TellProperty(kOverview);
     if (m_bTiltMoved.Take())
         TellProperty(kTiltToo);
-    if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) ||
-        (bStale && (m_pFX->HasAnalysis() || m_pFX->HasCapture())))
-        AnalyzeAndApply();
+    AnalyzeIfDue();
 }
 
 long CZaziVedShell::OnGetSettings(void* pBuffer)
 {
     if (!pBuffer)
         return sizeof(TSetting);
-    if (Mode() == E::kApply && m_pFX->HasCapture() && (m_bStale.Take() || !m_pFX->HasAnalysis()))
-        AnalyzeAndApply(); // which would otherwise come when idle
+    if (m_pFX && m_pFX->HasCapture())
+        AnalyzeIfDue(); // what was chosen last would otherwise be missing
     TSetting setting{};
     std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(vPlain.data());
