@@ -22,7 +22,8 @@ private:
     struct TPart // of the output, from a position on
     {
         double m_dStretch = 1.0;
-        int64_t m_iWarp = 0, m_iOriginal = 0; // where it begins
+        double m_dWarp = 0.0; // where it begins, with parts of frames: many new tempos don't add up to a delay
+        int64_t m_iOriginal = 0;
     };
 
     void TakeStretchFactor();
@@ -33,4 +34,5 @@ private:
     double m_dStretch = 1.0;                // of the newest part
     TBoundedList<TPart, 8> m_Parts;         // in order: engines look ahead, and then ask for what comes before
     tMarkerRange m_Last;                    // that was asked for
+    double m_dLastEnd = 0.0;                // in the output
 };

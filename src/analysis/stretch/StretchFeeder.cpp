@@ -119,7 +119,7 @@ void CStretchFeeder::SetAudioDataProvider(CAudioDataProvider* pProvider)
     SetTranspose(m_dTranspose, m_eMode);
 }
 
-void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode)
+void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode, bool bSliceBegins)
 {
     m_dTranspose = dTranspose;
     m_eMode = PreRenderOverride() != PreRenderUndecided ? PreRenderOverride()
@@ -129,33 +129,41 @@ void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode
         return;
     const double dRates = m_pSource->samplerate() > 0.0 && m_dFs > 0.0 ? m_pSource->samplerate() / m_dFs : 1.0;
     const double dFactor = std::exp2(dTranspose / 12.0) * dRates;
+    if (bSliceBegins && dFactor != m_Resampler.Factor())
+        m_Resampler.EnterAnew();
     m_Resampler.setResampleFactor(dFactor, false); // from the next slice on
     if (m_Stream.File())
         m_Stream.SetHostStretchFactor(dFactor * m_LoopMap.TotalStretchFactor(), m_eMode);
 }
 
-// A change that comes where a slice begins is in time for it, though its first frames have been read
-void CStretchFeeder::ForgetAhead()
+// A change that comes where a slice begins is in time for it, though its first frames have been read, or even heard: a
+// host's blocks may begin a frame or two beside its beats. True in the latter case.
+bool CStretchFeeder::ForgetAhead()
 {
-    static constexpr int64_t kAhead = 4; // which the resampler reads before it needs them
-    if (m_dNext > 0.0)
-        m_LoopMap.RangeAt(m_dNext - 1.0, m_bReversed); // the slice that is heard: a new tempo begins behind it
+    static constexpr int64_t kAhead = 4; // which the resampler reads before it needs them, or a host is late
     if (m_iPosition - m_iListStart <= kAhead)
         m_iListEnd = m_iPosition;
+    if (m_dNext <= 0.0)
+        return false;
+    const tMarkerRange heard = m_LoopMap.RangeAt(m_dNext - 1.0, m_bReversed); // a new tempo begins behind it
+    if (heard.IsVoid() || m_dNext - double(heard.iWarpPos) > double(kAhead))
+        return false;
+    m_LoopMap.RangeAt(double(heard.iWarpPos) - 1.0, m_bReversed);
+    return true;
 }
 
 void CStretchFeeder::SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode)
 {
-    ForgetAhead();
+    const bool bSliceBegins = ForgetAhead();
     m_LoopMap.setTempo(double(std::abs(fTempo)));
-    SetTranspose(dTranspose, eMode);
+    SetTranspose(dTranspose, eMode, bSliceBegins);
 }
 
 void CStretchFeeder::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
 {
-    ForgetAhead();
+    const bool bSliceBegins = ForgetAhead();
     m_LoopMap.SetStretchFactor(std::abs(dFactor));
-    SetTranspose(dTranspose, eMode);
+    SetTranspose(dTranspose, eMode, bSliceBegins);
 }
 
 void CStretchFeeder::reset()

@@ -54,8 +54,8 @@ protected:
 
 private:
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
-    void SetTranspose(double dTranspose, eElasticPreRenderMode eMode);
-    void ForgetAhead();
+    void SetTranspose(double dTranspose, eElasticPreRenderMode eMode, bool bSliceBegins = false);
+    bool ForgetAhead();
     void MakeList(int64_t iPosition, unsigned uFrames);
     unsigned Play(TFeederInstruction const& piece, unsigned uFrames);
     void PlayFades(TFeederInstruction const& piece, unsigned uFrames);

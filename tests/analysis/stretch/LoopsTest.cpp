@@ -177,8 +177,8 @@ TEST_CASE("Changes on a beat are in time for it")
     {
         double m_dFs;
         float m_fTempo;
-        long m_lBeat; // exactly
-    } aCases[] = { { 48000.0, 120.0f, 24000 }, { 44100.0, 100.0f, 26460 } };
+        long m_lBeat; // exactly, or a frame late each time
+    } aCases[] = { { 48000.0, 120.0f, 24000 }, { 44100.0, 100.0f, 26460 }, { 48000.0, 120.0f, 24001 } };
     TLoopFile loop;
     for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSlice, CElasticAudio::eSliceDice })
         for (const auto& c : aCases)
