@@ -268,6 +268,11 @@ TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
             return &sine;
         }
         bool isSourceFilterParallel(int) override { return getBoolParamValue(kSFiPar); }
+        bool isSourceBeingMorphed(int s, bool) const override
+        {
+            auto& preset = const_cast<SinePreset&>(*this);
+            return preset.getIntParamValue(kMorAll) == 1 && preset.isSourceOn(s);
+        }
         float* getVATableA(int, int iWide) override { return m_aPans[iWide]; }
         float* getVATableB(int, int) override { return m_aRatios; }
         float* getVATableC(int, int) override { return m_aRatios; }
@@ -289,6 +294,7 @@ TEST_CASE("Quasar voice: what is switched under a held note doesn't click")
         { "another unison", kAVAWideUnison, 1, {} },
         { "to the second filter", kSAEfxRot, 2, { { kF2On, 1 } } },
         { "a main filter, a comb", kF1On, 1, { { kF1Type, kFilterCombPos } } },
+        { "at the far end of a morph", kDOn, 0, { { kMorAll, 1 }, { kMorLinMd, 2 }, { kBOn, 1 }, { kDOn, 1 } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
