@@ -14,7 +14,10 @@
 static constexpr unsigned kMaxGrain = 24000; // an eighth of a second at 192 kHz
 static constexpr size_t kOwnMarks = 4096;
 
-CEAPliantPitch::TVoice::TVoice(unsigned uChannels) : m_Sums(uChannels, kMaxGrain + kPiece) {}
+CEAPliantPitch::TVoice::TVoice(unsigned uChannels) : m_Sums(uChannels, kMaxGrain + kPiece)
+{
+    m_vMarks.reserve(kOwnMarks);
+}
 
 CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned)
     : CEAPropertyCtrl(eType), m_uChannels(uChannels), m_Song(uChannels), m_Held(uChannels), m_vpGrain(uChannels),
@@ -26,7 +29,6 @@ CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsi
         m_vpGrain[c] = m_vGrain[c].data();
         m_vpPlayed[c] = m_vPlayed[c].data();
     }
-    m_vOwnMarks.reserve(kOwnMarks);
     m_RealTime.Reset(0);
     m_Song.m_Source.SetMap(&m_RealTime);
     const auto linear = [this](char const* pName, char const* pShort, float fMin, float fMax, long lSteps, float fOff) {
@@ -64,10 +66,8 @@ void CEAPliantPitch::SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned 
 void CEAPliantPitch::SetEAPitchProvider(EAPitchProvider* pProvider)
 {
     m_pPitch = pProvider;
-    m_vOwnMarks.clear();
+    ForgetMarks();
     if (m_pPitch)
-        m_pMarks = &m_vOwnMarks;
-    else if (m_pMarks == &m_vOwnMarks)
         m_pMarks = nullptr;
 }
 
@@ -75,7 +75,13 @@ void CEAPliantPitch::SetAudioDataProvider(CAudioDataProvider* pProvider)
 {
     m_Song.m_Source.SetSource(pProvider);
     m_Held.m_Source.SetSource(pProvider);
-    m_vOwnMarks.clear();
+    ForgetMarks();
+}
+
+void CEAPliantPitch::ForgetMarks()
+{
+    m_Song.m_vMarks.clear();
+    m_Held.m_vMarks.clear();
 }
 
 void CEAPliantPitch::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
@@ -96,7 +102,7 @@ void CEAPliantPitch::SetTransposeAndStretchfactor(double dTranspose, double dFac
 
 void CEAPliantPitch::reset()
 {
-    m_vOwnMarks.clear();
+    ForgetMarks();
     m_bStarted = false;
     m_Song.m_iPlayed = 0;
     m_llPreview = -1;
@@ -113,7 +119,7 @@ double CEAPliantPitch::RateRatio() const
 
 int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
-    if (!m_Song.m_Source.Source() || !m_pMarks) {
+    if (!m_Song.m_Source.Source() || !(m_pPitch || m_pMarks)) {
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
     }
@@ -146,16 +152,16 @@ void CEAPliantPitch::Start(double dPosition)
     m_Song.m_iPlayed = ToInt64(dPosition);
     const tMarkerRange range = m_Song.m_Source.Enter(double(m_Song.m_iPlayed));
     const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_Song.m_iPlayed));
-    m_Song.m_dNext = double(m_Song.m_iPlayed) + (GrainAt(dSource).m_dMark - dSource) / RateRatio();
+    m_Song.m_dNext = double(m_Song.m_iPlayed) + (GrainAt(m_Song, dSource).m_dMark - dSource) / RateRatio();
     while (m_Song.m_dNext > double(m_Song.m_iPlayed) && m_Song.m_dNext > 0.0)
-        m_Song.m_dNext -= GrainAt(dSource).m_dRise / RateRatio();
+        m_Song.m_dNext -= GrainAt(m_Song, dSource).m_dRise / RateRatio();
 }
 
 // After a jump of the map, or where a transient belongs, marks fall where they would if the source played as it is
 double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
 {
     const double dStart = double(range.iWarpPos), dOriginal = double(range.iOriginalPos);
-    TGrain grain = GrainAt(dOriginal);
+    TGrain grain = GrainAt(m_Song, dOriginal);
     if (grain.m_dMark < dOriginal)
         grain.m_dMark += grain.m_dFall;
     const double dFirst = dStart + (grain.m_dMark - dOriginal) / RateRatio();
@@ -179,40 +185,35 @@ void CEAPliantPitch::PlaceGrain()
             m_Song.m_dNext = InStep(range, m_Song.m_dNext);
     }
     const double dSource = SourceAt(range, m_Song.m_dNext);
-    const TGrain grain = GrainAt(dSource);
+    const TGrain grain = GrainAt(m_Song, dSource);
     const TSound sound = SoundAt(range, dSource);
-    if (dSource >= std::abs(m_pMarks->front()) - 0.5 * grain.m_dRise &&
-        dSource < std::abs(m_pMarks->back()) + 0.5 * grain.m_dFall)
+    std::vector<double> const& vMarks = Marks(m_Song);
+    if (dSource >= std::abs(vMarks.front()) - 0.5 * grain.m_dRise &&
+        dSource < std::abs(vMarks.back()) + 0.5 * grain.m_dFall)
         PutGrain(m_Song, grain, sound);
     m_Song.m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }
 
 // Marks from the source's first frame on, so that a place sounds the same wherever playing began; the latest are kept.
 // The provider is asked only while its sound plays: until then it may still learn of pitches, and later it may be gone.
-void CEAPliantPitch::FollowPitch(double dSource)
+void CEAPliantPitch::FollowPitch(std::vector<double>& v, double dSource) const
 {
-    const double dPlace = std::clamp(dSource, 0.0, double(m_Song.m_Source.Source()->numFrames()));
-    std::vector<double>& v = m_vOwnMarks;
+    CAudioDataProvider const& source = *m_Song.m_Source.Source();
+    const double dPlace = std::clamp(dSource, 0.0, double(source.numFrames()));
     if (v.empty() || dPlace < std::abs(v.front()))
         v.assign(1, 0.0);
     while (v.size() < 3 || std::abs(v.end()[-2]) < dPlace) {
         if (v.size() == kOwnMarks)
             v.erase(v.begin(), v.begin() + kOwnMarks / 2);
-        v.push_back(NextMark(v.back()));
+        v.push_back(NextPeriodMark(*m_pPitch, v.back(), source.numFrames(), float(source.samplerate())));
     }
 }
 
-double CEAPliantPitch::NextMark(double dMark) const
-{
-    CAudioDataProvider const& source = *m_Song.m_Source.Source();
-    return NextPeriodMark(*m_pPitch, dMark, source.numFrames(), float(source.samplerate()));
-}
-
-CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
+CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(TVoice& voice, double dSource) const
 {
     if (m_pPitch)
-        FollowPitch(dSource);
-    std::vector<double> const& v = *m_pMarks;
+        FollowPitch(voice.m_vMarks, dSource);
+    std::vector<double> const& v = Marks(voice);
     const auto place = [&](size_t i) { return std::abs(v[i]); };
     const auto next =
         std::lower_bound(v.begin(), v.end(), dSource, [](double dMark, double d) { return std::abs(dMark) < d; });
@@ -225,19 +226,11 @@ CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource)
     return { place(i), distance(i ? i - 1 : 0), distance(std::min(i, v.size() - 2)), v[i] >= 0.0 };
 }
 
-// For a note that is held, which leaves the marks to the song
-CEAPliantPitch::TGrain CEAPliantPitch::GrainFrom(double dMark) const
-{
-    const double dNext = NextMark(dMark);
-    const double dPeriod = std::min(std::abs(dNext) - dMark, 0.5 * double(kMaxGrain));
-    return { dMark, dPeriod, dPeriod, dNext >= 0.0 };
-}
-
 // No grain may bring a transient too early, or twice
 double CEAPliantPitch::SourceAt(tMarkerRange const& range, double dTime)
 {
     double dSource = range.OriginalPosForWarpPos(dTime);
-    const double dPeriod = GrainAt(dSource).m_dFall;
+    const double dPeriod = GrainAt(m_Song, dSource).m_dFall;
     const auto within = [&](double dFrames) { return std::min(dFrames * RateRatio(), dPeriod); };
     if (range.bEndAtTransient)
         dSource = std::min(dSource, double(range.OriginalEnd()) - within(double(range.WarpEnd()) - dTime));
@@ -293,14 +286,14 @@ void CEAPliantPitch::PutGrain(TVoice& voice, TGrain const& grain, TSound const& 
 void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames)
 {
     const long long llPosition = pNotes ? pNotes->PreviewPosition() : -1;
-    if (llPosition < 0 || !m_Song.m_Source.Source() || !m_pMarks)
+    if (llPosition < 0 || !m_Song.m_Source.Source() || !(m_pPitch || m_pMarks))
         return;
     if (std::exchange(m_llPreview, llPosition) != llPosition) { // a new note
         m_Held.m_Sums.Clear();
         m_Held.m_dNext = double(m_Held.m_iPlayed);
         m_Held.m_fShift = m_fFormantShift;
     }
-    const TGrain grain = m_pPitch ? GrainFrom(double(llPosition)) : GrainAt(double(llPosition));
+    const TGrain grain = GrainAt(m_Held, double(llPosition));
     const float fTranspose = pNotes->PreviewTranspose();
     const double dPitch = std::exp2(double(fTranspose) / 12.0);
     float fOffset, fLevel, fFormant = 0.0f;

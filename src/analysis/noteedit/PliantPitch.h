@@ -46,19 +46,20 @@ private:
         explicit TVoice(unsigned uChannels);
         CMappedSource m_Source;
         CSumBuffer m_Sums;
+        std::vector<double> m_vMarks; // up to its place, made with the pitch provider
         int64_t m_iPlayed = 0;
         double m_dNext = 0.0;  // where the next grain's mark is to sound
         float m_fShift = 0.0f; // of formants, on its way to the one that is set
     };
     void OnControlChange(long lIndex) override;
-    void FollowPitch(double dSource);
-    double NextMark(double dMark) const;
+    void ForgetMarks();
+    void FollowPitch(std::vector<double>& v, double dSource) const;
+    std::vector<double> const& Marks(TVoice const& voice) const { return m_pPitch ? voice.m_vMarks : *m_pMarks; }
     void Start(double dPosition);
     void PlaceGrain();
     double InStep(tMarkerRange const& range, double dTime);
     double SourceAt(tMarkerRange const& range, double dTime);
-    TGrain GrainAt(double dSource);
-    TGrain GrainFrom(double dMark) const;
+    TGrain GrainAt(TVoice& voice, double dSource) const;
     TSound SoundAt(tMarkerRange const& range, double dSource);
     double FormantOf(TVoice& voice, float fOffset, float fFormant) const; // as a ratio, for the next grain
     void PutGrain(TVoice& voice, TGrain const& grain, TSound const& sound);
@@ -70,8 +71,7 @@ private:
     TVoice m_Song, m_Held;
     CRealTimeWarpMarkerProvider m_RealTime;
     EAPitchProvider const* m_pPitch = nullptr;
-    std::vector<double> const* m_pMarks = nullptr;
-    std::vector<double> m_vOwnMarks; // up to the present place, made with the pitch provider
+    std::vector<double> const* m_pMarks = nullptr; // those of an analysis, without a provider
     std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
     std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
 
