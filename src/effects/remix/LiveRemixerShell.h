@@ -113,6 +113,6 @@ private:
         { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
-    long m_lMotionMasterLives = 0; // idle calls
+    long m_lMotionMasterLives = 0;          // idle calls
     std::vector<unsigned char> m_vSettings; // until they are written
 };

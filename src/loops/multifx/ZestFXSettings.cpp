@@ -250,7 +250,7 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
 
     ResetAllControllersToDefaultValue(); // it knows nothing of the others
     ResetModuleOrder();
-    if (lCount > 43) {                   // note values need their switch first
+    if (lCount > 43) { // note values need their switch first
         SetTo(kLfo1Sync, pNew[37], C::kModeLoad);
         SetTo(kLfo2Sync, pNew[43], C::kModeLoad);
     }

@@ -430,11 +430,15 @@ TEST_CASE("Tumble FX: a new one shows what it plays")
 {
     TTumble plugIn;
     const auto text = [&](int i) { return plugIn.Text(i); };
-    for (auto [iPlayed, iEngine] :
-         { std::pair(int(kPlayedWobbleRate), int(kAutofilterRate)), { kPlayedOrbitRate, kPhaserRate },
-           { kPlayedRepeaterRate, kRepeatRate }, { kPlayedDelayRate, kTapeDelayRate }, { kPlayedGaterRate, kGaterRate },
-           { kPlayedDownsamplerFrequency, kDownsamplerFrequency }, { kPlayedReverseRate, kReverseRate },
-           { kPlayedScratcherRate, kScratcherRate }, { kPlayedTapeStopSpeed, kTapeStopRate } }) {
+    for (auto [iPlayed, iEngine] : { std::pair(int(kPlayedWobbleRate), int(kAutofilterRate)),
+                                     { kPlayedOrbitRate, kPhaserRate },
+                                     { kPlayedRepeaterRate, kRepeatRate },
+                                     { kPlayedDelayRate, kTapeDelayRate },
+                                     { kPlayedGaterRate, kGaterRate },
+                                     { kPlayedDownsamplerFrequency, kDownsamplerFrequency },
+                                     { kPlayedReverseRate, kReverseRate },
+                                     { kPlayedScratcherRate, kScratcherRate },
+                                     { kPlayedTapeStopSpeed, kTapeStopRate } }) {
         CAPTURE(iPlayed);
         CHECK(text(iPlayed) == text(iEngine));
     }
@@ -668,7 +672,7 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     for (TConvertAutoEvent& event : vIn)
         event.position = 64;
     CHECK(CLiveRemixerShell().ConvertLegacyAutomation(vIn, vOut, nullptr, 0)); // hosts may ask before the set-up
-    CHECK((vOut[0].index == kPlayedWobbleOn && vOut[0].position == 1)); // a switch
+    CHECK((vOut[0].index == kPlayedWobbleOn && vOut[0].position == 1));        // a switch
     CHECK((vOut[1].index == kPlayedFilterCutoff && vOut[1].position == 64));
     CHECK((vOut[2].index == kEffectL && vOut[2].position == 64));
 

@@ -120,8 +120,8 @@ private:
     TShared<bool> m_bChosen{ false };        // a pattern, perhaps for a moment: the parameters may show something of it
     CSongTurns m_ToEngine, m_FromEngine;     // the engine turns its patterns by itself, and ours follow
     std::vector<CSongTurns::TTurn> m_vTurns; // the audio thread's
-    uint32_t m_uKnownTurns = 0; // of the engine's, in our patterns
-    uint32_t m_uWaiting = 0;    // what was on its way to the engine at the last idle call
+    uint32_t m_uKnownTurns = 0;              // of the engine's, in our patterns
+    uint32_t m_uWaiting = 0;                 // what was on its way to the engine at the last idle call
     TShared<int> m_iCommand{ -1 };
 
     CSyncValues m_Playheads{ this };

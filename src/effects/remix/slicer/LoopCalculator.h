@@ -33,7 +33,7 @@ private:
     double Lead(long lFrame) const; // of position over frame, in the present round
     // Frames by which a round lies behind the present one, for what is read at lFrame
     double Age(long lRound, long lFrame) const;
-    long Turn() const;              // where a bent way is as fast as the time; kOpen: nowhere
+    long Turn() const; // where a bent way is as fast as the time; kOpen: nowhere
     void SetRound(long lRound, long lFrame);
     void FindRoundEnd(long lFrame);
 
