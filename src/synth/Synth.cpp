@@ -167,6 +167,35 @@ void CSynth::RestartVoices()
         StartAgain(TEvent(0, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity));
 }
 
+void CSynth::RestartNewNotes()
+{
+    const auto isNew = [this](THeldNote const& note) { return m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore; };
+    if (IsMono()) { // a key that others lead to goes on with their voice
+        if (!m_HeldNotes.empty() && std::all_of(m_HeldNotes.begin(), m_HeldNotes.end(), isNew))
+            RestartVoices();
+        return;
+    }
+    for (size_t i = 0; i < m_HeldNotes.size();) {
+        const THeldNote note = m_HeldNotes[i];
+        bool bWaits = false; // until a voice has faded, and begins anew in any case
+        for (long v = 0; v < m_lNumVoices; ++v)
+            bWaits = bWaits || (m_abVoicePending[v] && m_aWaiting[v].m_uKey == note.m_uKey);
+        if (bWaits || !isNew(note)) {
+            ++i;
+            continue;
+        }
+        m_HeldNotes.erase(m_HeldNotes.begin() + long(i));
+        if (--m_aNote[note.m_uKey].m_lHeld <= 0)
+            m_aNote[note.m_uKey] = TNote();
+        for (long v = 0; v < m_lNumVoices; ++v)
+            if (m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == note.m_uKey) {
+                StopFastSpecificVoice(v);
+                m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+            }
+        StartAgain(TEvent(0, uint8_t(0x90 | (note.m_uChannel & 15)), note.m_uKey, note.m_uVelocity));
+    }
+}
+
 void CSynth::StartAgain(TEvent noteOn)
 {
     noteOn.m_lTime = m_lBlockPosition;

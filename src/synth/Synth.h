@@ -51,6 +51,7 @@ public:
     // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys
     // that went down in that block start again. Volume, pedal and the like stay where the player has them.
     void RestartVoices();
+    void RestartNewNotes(); // the same, but what rang before goes on
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
     virtual long GetNumActiveVoices() { return m_lNumActiveVoices; }

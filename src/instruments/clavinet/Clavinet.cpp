@@ -86,6 +86,11 @@ long CClavinetBackplane::Shutdown(long lVoice, long lBlocks)
 {
     if (!m_Strings.Sounds(int(lVoice)))
         return 0;
+    if (lBlocks == 0) { // nothing is heard now
+        m_Strings.Silence(int(lVoice));
+        m_abVoiceInUse[lVoice] = false;
+        return 0;
+    }
     m_Strings.FadeOut(int(lVoice), lBlocks - 1); // the next note finds a string that is still
     return lBlocks;
 }
@@ -242,8 +247,8 @@ void CClavinet::SetColor(int iSwitches)
 void CClavinet::SetModel(int iModel)
 {
     if (Keys().GetModel() == iModel)
-        return;
-    RestartVoices(); // what rang would go on with the new one's losses
+        return RestartNewNotes(); // it came with a loaded sound
+    RestartVoices();              // what rang would go on with the new one's losses
     ResetFX();
     Keys().SetModel(iModel);
 }

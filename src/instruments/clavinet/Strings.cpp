@@ -184,6 +184,12 @@ void CStrings::FadeOut(int iString, long lFrames)
         std::min(b.m_vLevelStep[l], -b.m_vLevel[l] / float(std::max(lFrames, 1L))); // it may fade already
 }
 
+void CStrings::Silence(int iString)
+{
+    At(iString).m_abSounds[iString % kLanes] = false;
+    At(iString).m_vLevel[iString % kLanes] = 0.0f;
+}
+
 // Where the loop and the pickups have to read at the end of the piece; false when that is where they do
 bool CStrings::Tune(TBank& b, int l, bool bNew)
 {

@@ -68,6 +68,7 @@ public:
         m_aTangents[iString].Release(tangent, fVelocity, m_fFs);
     }
     void FadeOut(int iString, long lFrames);
+    void Silence(int iString);
     bool Sounds(int iString) const { return m_aBanks[iString / kLanes].m_abSounds[iString % kLanes]; }
     void Process(float* pLeft, float* pRight, long lFrames); // adds; up to the end of a piece
 

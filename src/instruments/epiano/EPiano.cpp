@@ -127,31 +127,10 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
 void CEPiano::SetModel(int iModel)
 {
     if (m_iModel == iModel)
-        return StrikeNewKeysAgain(); // it came with a loaded sound
-    RestartVoices();                 // what rang would go on through the new equaliser
+        return RestartNewNotes(); // it came with a loaded sound
+    RestartVoices();              // what rang would go on through the new equaliser
     ResetFX();
     Keys().m_iModel = m_iModel = iModel;
-}
-
-// Those that went down in the block that has faded out: they began with the sound before
-void CEPiano::StrikeNewKeysAgain()
-{
-    for (size_t i = 0; i < m_HeldNotes.size();) {
-        const THeldNote note = m_HeldNotes[i];
-        TNote& key = m_aNote[note.m_uKey];
-        if (key.m_uPressed <= m_uPressedBefore) {
-            ++i;
-            continue;
-        }
-        m_HeldNotes.erase(m_HeldNotes.begin() + long(i));
-        if (--key.m_lHeld <= 0)
-            key = TNote();
-        if (const long v = note.m_uKey - m_lLowestKey; v >= 0 && v < m_lNumVoices && m_aVoice[v].m_bActive) {
-            StopFastSpecificVoice(v);
-            --m_lNumActiveVoices;
-        }
-        StartAgain(TEvent(0, uint8_t(0x90 | (note.m_uChannel & 15)), note.m_uKey, note.m_uVelocity));
-    }
 }
 
 void CEPiano::SetEqualizer(bool bOn, float fBass, float fTreble)

@@ -88,7 +88,6 @@ public:
 private:
     static constexpr long kMaxFrames = 256, kRest = 1; // frames; seconds until the effects rest
 
-    void StrikeNewKeysAgain();
     void ResetRestingFX(); // all but a tremolo in the song's time, which never rests
 
     // Whether an effect has to run: a little longer than it is on

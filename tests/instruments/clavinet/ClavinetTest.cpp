@@ -298,6 +298,37 @@ TEST_CASE("Clavinet and electric piano: a song that is loaded keeps its knobs, w
     }
 }
 
+TEST_CASE("Clavinet and electric piano: a note on the first beat of a loaded sound has that sound, and others ring on")
+{
+    using TSettings = std::vector<std::pair<long, float>>;
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        TSettings m_vBefore, m_vLoaded;
+    } kCases[] = { { NewInstanceCClavinetShell, {}, { { kVelocityCurve, -0.75f }, { kTune, 30.0f } } },
+                   { NewInstanceCClavinetShell, { { kVoices, 0.0f } }, { { kVelocityCurve, -0.75f } } },
+                   { NewInstanceCMarlinShell, {}, { { 2, 20.0f }, { 4, 5.0f } } } }; // decay, bell
+    for (auto const& c : kCases) {
+        const auto level = [&](double dPause, const std::vector<TTestNote>& vBefore, const std::vector<TTestNote>& v) {
+            CTestPlugIn plugIn(c.m_pNew()), song(c.m_pNew());
+            for (const auto& [lIndex, f] : c.m_vBefore) {
+                plugIn->CtrlSetValue(lIndex, f);
+                song->CtrlSetValue(lIndex, f);
+            }
+            for (const auto& [lIndex, f] : c.m_vLoaded)
+                song->CtrlSetValue(lIndex, f);
+            PlayNotes(plugIn, vBefore, 0.2);
+            const std::vector<char> vSetting = SettingOf(*song);
+            REQUIRE(plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+            PlayNotes(plugIn, {}, dPause);
+            return LoudnessAt(PlayNotes(plugIn, v, 0.6), 0.4, 48000.0);
+        };
+        CAPTURE(&c - kCases);
+        CHECK(std::abs(level(0.0, {}, { { 0.0, 0.9, 60 } }) - level(0.1, {}, { { 0.0, 0.9, 60 } })) < 0.5f);
+        CHECK(level(0.0, { { 0.0, 9.0, 40 } }, {}) > -50.0f);
+    }
+}
+
 TEST_CASE("Clavinet: a pedal that moves with a note counts from its beginning")
 {
     for (long lAssignment : { long(kDamperController), long(kWahController) }) {

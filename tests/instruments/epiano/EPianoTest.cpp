@@ -171,23 +171,6 @@ TEST_CASE("Electric piano: low notes die away as fast at high rates")
     CHECK(fall(96000.0f) == doctest::Approx(fall(48000.0f)).epsilon(0.02));
 }
 
-TEST_CASE("Electric piano: a note on the first beat of a loaded sound has that sound")
-{
-    enum : long { kDecay = 2, kBell = 4, kTune = 10 };
-    CTestPlugIn song(NewInstanceCMarlinShell());
-    for (auto [lIndex, f] : { std::pair(long(kDecay), 20.0f), { kBell, 5.0f }, { kTune, 30.0f } })
-        song->CtrlSetValue(lIndex, f);
-    const std::vector<char> v = SettingOf(*song);
-    const auto play = [&](double dPause) {
-        CTestPlugIn plugIn(NewInstanceCMarlinShell());
-        PlayNotes(plugIn, { { 0.0, 0.1, 60 } }, 0.2);
-        REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
-        PlayNotes(plugIn, {}, dPause);
-        return PeakOf(PlayNotes(plugIn, { { 0.0, 0.9, 60 } }, 0.6), 0.5, 0.6);
-    };
-    CHECK(play(0.0) == doctest::Approx(play(0.1)).epsilon(0.1));
-}
-
 TEST_CASE("Electric piano: a tremolo in the song's time is as soft behind a long pause as behind a short one")
 {
     enum : long { kRate = 19, kDepth, kStereo, kSync = 38 };
