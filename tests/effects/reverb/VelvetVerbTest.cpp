@@ -108,27 +108,34 @@ TEST_CASE("VelvetVerb: at low quality tank rooms have nothing above 11 kHz, and 
 
 TEST_CASE("VelvetVerb: a frozen tail stays as loud as it was, and new sound doesn't reach it")
 {
-    CVelvetVerbFX fx(48000.0f, 2, 2);
-    TSettings s = Defaults();
-    fx.Set(s);
-    fx.Reset();
-    const size_t uAll = 12 * 48000;
-    TSound in = { Noise(uAll, 0.3f), Noise(uAll, 0.3f, 2) };
-    for (auto& v : in)
-        std::fill(v.begin() + 48000, v.begin() + 10 * 48000, 0.0f); // comes back for the last two seconds
-    const TSound out = Run(fx, in, { 512 }, [&](long lFrame) {
-        s.m_bFreeze = lFrame >= 40000;
+    double dShort = 0.0;
+    for (const float fPreDelay : { 8.0f, 500.0f }) {
+        CVelvetVerbFX fx(48000.0f, 2, 2);
+        TSettings s = Defaults();
+        s.m_fPreDelay = fPreDelay;
         fx.Set(s);
-    });
-    const auto level = [&](size_t uSecond) {
-        double dSum = 0.0;
-        for (size_t i = uSecond * 48000; i < (uSecond + 1) * 48000; ++i)
-            dSum += double(out[0][i]) * double(out[0][i]);
-        return std::sqrt(dSum);
-    };
-    CHECK(level(3) > 0.3 * level(0));
-    CHECK(level(9) == doctest::Approx(level(3)).epsilon(0.15));
-    CHECK(level(11) == doctest::Approx(level(9)).epsilon(0.1));
+        fx.Reset();
+        const size_t uAll = 12 * 48000;
+        TSound in = { Noise(uAll, 0.3f), Noise(uAll, 0.3f, 2) };
+        for (auto& v : in)
+            std::fill(v.begin() + 48000, v.begin() + 10 * 48000, 0.0f); // comes back for the last two seconds
+        const TSound out = Run(fx, in, { 512 }, [&](long lFrame) {
+            s.m_bFreeze = lFrame >= 40000;
+            fx.Set(s);
+        });
+        const auto level = [&](size_t uSecond) {
+            double dSum = 0.0;
+            for (size_t i = uSecond * 48000; i < (uSecond + 1) * 48000; ++i)
+                dSum += double(out[0][i]) * double(out[0][i]);
+            return std::sqrt(dSum);
+        };
+        CHECK(level(3) > 0.3 * level(0));
+        CHECK(level(9) == doctest::Approx(level(3)).epsilon(0.15));
+        CHECK(level(11) == doctest::Approx(level(9)).epsilon(0.1));
+        if (dShort == 0.0)
+            dShort = level(3);
+        CHECK(level(3) == doctest::Approx(dShort).epsilon(0.3)); // what was on its way doesn't pile up
+    }
 }
 
 TEST_CASE("VelvetVerb: with a long pre-delay, too, each sound is heard once, as Freeze stood when it was played")

@@ -28,8 +28,8 @@ CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
     }
     m_DelayFade.SetLength(CGlide::Frames(30.0f, fFs));
     m_Open.SetLength(CGlide::Frames(200.0f, fFs));
-    for (CGlide* p :
-         { &m_TankShare, &m_LowShare, &m_TankInput, &m_LowInput, &m_NetworkInput, &m_Dry, &m_Wet, &m_EQShare })
+    for (CGlide* p : { &m_Joins, &m_TankShare, &m_LowShare, &m_TankInput, &m_LowInput, &m_NetworkInput, &m_Dry, &m_Wet,
+                       &m_EQShare })
         p->SetLength(CGlide::Frames(20.0f, fFs));
     m_Network.SetDiffusion(0.0f);
     m_Network.SetPreDelay(0.0f);
@@ -80,6 +80,10 @@ void CVelvetVerbFX::Set(const TSettings& s)
     const bool bMonoLows = s.m_bMonoLows && m_pMonoMaker;
     const long lWet = WetDelay(s.m_fPreDelay, bMonoLows, s.m_lRoom, s.m_eQuality, m_fFs);
     m_NextDelays = { std::max(lWet, 0L), std::max(-lWet, 0L), std::max(lWet - long(0.02f * m_fFs), 0L) };
+    // What is still on its way would pile up in a tail that no longer decays. It joins as loud as one that does holds
+    // it.
+    const float fOnTheWay = float(m_NextDelays.m_lWet) / m_fFs, fHeld = s.m_Macros[EMacro::Decay] / 13.8f; // s
+    m_Joins.Set(room.m_bTank && s.m_bFreeze && fOnTheWay > fHeld ? std::sqrt(fHeld / fOnTheWay) : 1.0f);
     if (m_pMonoMaker)
         m_pMonoMaker->Set(bMonoLows, s.m_fMonoHz);
     const float fWider = std::max(sound.m_fLateWidth - 100.0f, 0.0f);
@@ -178,7 +182,7 @@ void CVelvetVerbFX::Reset()
     if (m_pMonoMaker)
         m_pMonoMaker->Reset();
     m_Analyzer.Reset();
-    for (CGlide* p : { &m_Open, &m_TankShare, &m_LowShare, &m_Dry, &m_Wet, &m_EQShare })
+    for (CGlide* p : { &m_Open, &m_Joins, &m_TankShare, &m_LowShare, &m_Dry, &m_Wet, &m_EQShare })
         p->Jump();
     for (CGlide* p : { &m_TankInput, &m_LowInput, &m_NetworkInput })
         p->JumpTo(1.0f);
@@ -233,10 +237,11 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     const TPlanShare<float> share = m_DelayFade.Share<float>();
     if (m_bAnalyses)
         Analyse(share, lFrames);
-    const TRamp open = m_Open.Next(lFrames);
+    const TRamp open = m_Open.Next(lFrames), joins = m_Joins.Next(lFrames);
     for (long c = 0; c < 2; ++c) {
         open.Scale(m_aaIn[c], m_aaIn[c], lFrames);
         m_aPreDelays[c].Process(m_aaIn[c], m_aaIn[c], m_OldDelays.m_lWet, m_Delays.m_lWet, share, lFrames);
+        joins.Scale(m_aaIn[c], m_aaIn[c], lFrames);
     }
     RunRooms({ m_aaIn[0], m_aaIn[1] }, { m_aaWet[0], m_aaWet[1] }, lFrames);
     ReadInputs(&TDelays::m_lDry, share, { m_aaIn[0], m_aaIn[1] }, lFrames);

@@ -77,7 +77,8 @@ private:
     CProcData m_ProcData;
     CReverbLine<float> m_aInputs[2]; // for the dry sound and the analyser
     CPreDelay m_aPreDelays[2];
-    CGlide m_Open; // 0 while frozen: what comes in then is never heard by the tank
+    CGlide m_Open;  // 0 while frozen: what comes in then is never heard by the tank
+    CGlide m_Joins; // level of what leaves the pre-delay
     size_t m_uNow = 0;
     TDelays m_NextDelays, m_OldDelays, m_Delays;
     CPlanFade m_DelayFade;
