@@ -132,9 +132,9 @@ bool IsOneVoice(const TSoundFile& file)
         dDense +=
             std::max(adShares[5], adShares[7]) > kTrace && adShares[5] * adShares[7] > 0.15 * adShares[6] * adShares[6];
         dFundamentals += adShares[1] > kTrace;
-        // In the 7th harmonic a fifth or fourth has only a little distortion, and a fourth has hardly a 2nd one
+        // In the 7th harmonic a fifth or fourth has only a little distortion, and a fourth has hardly a 2nd or 5th one
         const double d7Or11 = std::max(adShares[7], adShares[11]);
-        dHarmonics += (adShares[2] > 0.05 * adShares[4] &&
+        dHarmonics += (std::max(adShares[2], adShares[5]) > 0.05 * adShares[4] &&
                        d7Or11 > std::max({ kTrace, 0.04 * adShares[3], 0.1 * adShares[4], 0.5 * adShares[6] })) ||
                       (bSingle && adShares[7] > std::max({ kTrace, 0.1 * adShares[5], 0.1 * adShares[6] }) &&
                        std::min({ adShares[2], adShares[3], adShares[5] }) > kClearly);

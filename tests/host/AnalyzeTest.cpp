@@ -37,11 +37,11 @@ TEST_CASE("vxhost tells what is in a sound file")
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, 0.1f, 20);
     AddNote(vUnfolds, 0.56, 0.94, 57, 48000.0f, -0.1f, 3);
     CHECK(NumNotes(vUnfolds) == 1);
-    for (const int iPluckedAt : { 100, 5 }) { // a string without its fundamental, bowed or plucked at a fifth of it
+    for (const int iMissing : { 0, 2, 5 }) { // a string without its fundamental, and without another harmonic
         std::vector<float> vLow(size_t(96000));
         for (size_t i = 24000; i < 72000; ++i)
             for (int k = 2; k <= 20; ++k)
-                if (k % iPluckedAt != 0)
+                if (k != iMissing)
                     vLow[i] += 0.1f / float(k) * float(std::sin(2.0 * M_PI * NoteHz(36) * k * double(i) / 48000.0));
         CHECK(NumNotes(vLow) == 1);
     }
