@@ -143,13 +143,10 @@ bool CStretchFeeder::ForgetAhead()
     static constexpr int64_t kAhead = 4; // which the resampler reads before it needs them, or a host is late
     if (m_iPosition - m_iListStart <= kAhead)
         m_iListEnd = m_iPosition;
-    if (m_dNext <= 0.0)
-        return false;
-    const tMarkerRange heard = m_LoopMap.RangeAt(m_dNext - 1.0, m_bReversed); // a new tempo begins behind it
-    if (heard.IsVoid() || m_dNext - double(heard.iWarpPos) > double(kAhead))
-        return false;
-    m_LoopMap.RangeAt(double(heard.iWarpPos) - 1.0, m_bReversed);
-    return true;
+    const double dStart = double(m_Resampler.Range().iWarpPos); // of the slice that is heard
+    const bool bBegins = m_dNext > 0.0 && std::abs(m_dNext - dStart) <= double(kAhead);
+    m_LoopMap.RangeAt((bBegins ? dStart : m_dNext) - 1.0, m_bReversed); // a new tempo begins behind it
+    return bBegins;
 }
 
 void CStretchFeeder::SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode)
