@@ -23,8 +23,8 @@ public:
     // Client frames for each frame of the output: in effect at once, or with the next range of the map
     void setResampleFactor(double dFactor, bool bNow);
     double Factor() const { return m_dFactor; }
-    tMarkerRange const& Range() const { return m_Range; } // at hand
-    void EnterAnew() { m_Checker.Reset(); }               // it counts as the next one
+    tMarkerRange const& Range() const { return m_Range; }     // at hand
+    void EnterAnew() { m_Checker.Reset(); }                   // it counts as the next one
     void SetFollowsNotes(bool bOn) { m_bFollowsNotes = bOn; } // as at first: edits of notes transpose their ranges
     void reset();
     void resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse);
