@@ -263,6 +263,15 @@ TEST_CASE("While the song stands, a bar is counted from the button on")
         CHECK(Level(rig, 200000) == doctest::Approx(0.1f));
         CHECK(rig->frameModulo() == 96000);
     }
+    CRig fast; // half a beat is shorter than a block
+    fast.m_Song.lNumerator = 6;
+    fast.m_Song.lDenominator = 8;
+    fast.m_Song.lTempo = 240000;
+    fast->SetCountIn(true);
+    fast->RecordOnCommand();
+    fast.Run(36000 + 4096, 4096);
+    CHECK(fast->transportMode() == kLooperRecording);
+    CHECK(fast->TakeCountInEnd());
 }
 
 TEST_CASE("A loop starts with the song's next loop, or where the song is in it")
