@@ -142,9 +142,11 @@ TEST_CASE("Drum Synth: a song that is loaded on any thread stays as it is")
     song.Set(kFilterTracking, 0.5f);
     song.Set(kMode, 1);
     const std::vector<char> v = song.Save();
+#ifndef VXDSP_DEBUG // there loading insists on the main thread
     std::thread([&] { CHECK(drum.Load(v) == 0); }).join();
     drum->Idle();
     CHECK(drum.Save() == v);
+#endif
 
     // Also while another thread chooses modules: in the end all is of one of them
     for (int i = 0; i < 40; ++i) {
