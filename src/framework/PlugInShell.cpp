@@ -242,16 +242,35 @@ bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
     return All(pInfo->m_ppInputs, NumInputChannels()) && All(pInfo->m_ppOutputs, NumOutputChannels());
 }
 
+void CPlugInShell::Idle()
+{
+    if (!m_bSetUp)
+        return;
+    CatchUp();
+    OnIdle();
+}
+
+void CPlugInShell::CatchUp()
+{
+    const std::lock_guard lock(m_CatchingUp);
+    OnCatchUp();
+}
+
 long CPlugInShell::Execute(TProcessInfo* pInfo)
 {
     if (!m_bSetUp)
         return m_lSetupStatus;
+    const bool bOffline = m_bOfflineRender;
     const CFlushDenormals flush;
-    const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
+    const CRenderThread thread(bOffline ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
+    if (bOffline)
+        CatchUp(); // with what was automated for this block
     if (const CTurn turn(m_bInExecute); turn)
         PlayBlock(pInfo);
     else
         ClearOutputs(pInfo);
+    if (bOffline)
+        CatchUp(); // with what the engine has done by itself, before the next automation
     return 0;
 }
 

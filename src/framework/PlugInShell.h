@@ -11,6 +11,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -169,6 +170,10 @@ public:
 
     // What the host and editors ask now and then, once the plug-in is set up:
     virtual void OnIdle() {}
+    // The part of an idle call that the sound depends on; OnIdle behind it only tells host and editors. A bounce hardly
+    // ever calls idle, so there the thread that renders does this, too, before and behind each block. It may wait for
+    // what is made aside. A lock keeps the threads apart, which live blocks never take.
+    virtual void OnCatchUp() {}
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
     virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
@@ -264,11 +269,7 @@ public:
     long Execute(TProcessInfo* pInfo) override;
     void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
     long NotifyTuningChanged(long lTime) override;
-    void Idle() final
-    {
-        if (m_bSetUp)
-            OnIdle();
-    }
+    void Idle() final;
     void TickleMemory() final
     {
         if (m_bSetUp)
@@ -560,6 +561,7 @@ private:
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
     bool HasBus0(TProcessInfo const* pInfo) const;
     void ClearOutputs(TProcessInfo* pInfo) const;
+    void CatchUp();
     void PlayBlock(TProcessInfo* pInfo);
     void RunBlock(TProcessInfo* pInfo);
     void Restart();
@@ -568,6 +570,7 @@ private:
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
+    std::mutex m_CatchingUp;
     std::atomic<bool> m_bInExecute{ false }; // or being reset
     std::atomic<uint32_t> m_uBlocks{ 0 };    // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
