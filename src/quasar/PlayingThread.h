@@ -25,6 +25,21 @@ private:
     static inline thread_local int s_iPlaying = 0;
 };
 
+// While one lives, host and editors hear of what this thread changes with the next idle work. It isn't the user's work,
+// so it makes no undo steps either.
+class CTellingLater
+{
+public:
+    CTellingLater() { ++s_iLater; }
+    ~CTellingLater() { --s_iLater; }
+    CTellingLater(const CTellingLater&) = delete;
+    CTellingLater& operator=(const CTellingLater&) = delete;
+    static bool Here() { return s_iLater > 0 || CPlayingThread::Here(); }
+
+private:
+    static inline thread_local int s_iLater = 0;
+};
+
 // Held while values change that the engine reads, and no longer: for each block it tries the preset's mutex, and is
 // silent while somebody has it.
 class CStoreLock

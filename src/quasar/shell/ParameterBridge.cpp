@@ -440,7 +440,7 @@ void QuasarBaseShell::MarkMoved(int id, bool bByHost)
 
 void QuasarBaseShell::notifyControlChanged(int id, EventSource eSource, int iValue)
 {
-    if (CPlayingThread::Here()) {
+    if (CTellingLater::Here()) {
         MarkMoved(id, eSource == kSourceAutomation);
         return;
     }
@@ -462,7 +462,7 @@ void QuasarBaseShell::setParamDirty(int id, EventSource)
 {
     if (id != kRemixX && id != kRemixY)
         return;
-    if (CPlayingThread::Here())
+    if (CTellingLater::Here())
         m_bPadMoved = true;
     else
         for (int i = kContrl1; i <= kEnvRel; ++i)
@@ -474,7 +474,7 @@ void QuasarBaseShell::broadcastParameterInfoChange(int id)
     if (CPlayingThread::Here())
         m_bRefreshList = true;
     else if (!m_bSuppressBroadcasts)
-        BroadcastParameterInfoChange(id, nullptr, false);
+        BroadcastParameterInfoChange(id, nullptr, CTellingLater::Here());
 }
 
 void QuasarBaseShell::broadcastParameterMenuItemsChange(int id)
@@ -482,7 +482,7 @@ void QuasarBaseShell::broadcastParameterMenuItemsChange(int id)
     if (CPlayingThread::Here())
         m_bRefreshList = true;
     else
-        BroadcastParameterMenuItemsChange(id, nullptr, false);
+        BroadcastParameterMenuItemsChange(id, nullptr, CTellingLater::Here());
 }
 
 void QuasarBaseShell::broadcastParameterStateChange(int id)
@@ -490,12 +490,12 @@ void QuasarBaseShell::broadcastParameterStateChange(int id)
     if (CPlayingThread::Here())
         m_bRefreshList = true;
     else if (!m_bSuppressBroadcasts)
-        BroadcastParameterStateChange(id, nullptr, false);
+        BroadcastParameterStateChange(id, nullptr, CTellingLater::Here());
 }
 
 void QuasarBaseShell::notifyParameterListChanged(int id)
 {
-    if (CPlayingThread::Here())
+    if (CTellingLater::Here())
         m_bRefreshList = true;
     else if (!m_bSuppressBroadcasts)
         AutomationCallback(id, kHintDescriptionsChanged, -1, kSourceLibrary);
@@ -504,13 +504,19 @@ void QuasarBaseShell::notifyParameterListChanged(int id)
 void QuasarBaseShell::broadcastPropertyChange(void const* pProperty)
 {
     if (!m_bSuppressBroadcasts)
-        BroadcastPropertyChange(pProperty, nullptr, false);
+        BroadcastPropertyChange(pProperty, nullptr, CTellingLater::Here());
 }
 
 void QuasarBaseShell::notifyParameterMoved(int id)
 {
     for (const TAutoCallbackHint eHint : { kHintDropAutomation, kHintReadAutomation })
         AutomationCallback(id, eHint, -1, kSourceLibrary);
+}
+
+void QuasarBaseShell::triggerFullSettingUndoStep()
+{
+    if (!CTellingLater::Here())
+        TriggerFullSettingUndoStep();
 }
 
 void QuasarBaseShell::notifyAllParametersHint21() { AutomationCallback(-1, TAutoCallbackHint(21), -1, kSourceLibrary); }

@@ -56,6 +56,7 @@ public:
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
     long NotifyTuningChanged(long lTime) override;
     void OnIdle() override;
+    void OnCatchUp() override;
     long GetProcessDelay() override;
     long GetSpecialControl(TSpecialControl eControl) const override;
     long GetMaxNumUsedVoices(bool bReset) override { return m_pAudio ? m_pAudio->getMaxNumUsedVoices(bReset) : 0; }
@@ -158,7 +159,7 @@ public:
     bool isValueBroadcastSuppressed() override { return m_bSuppressBroadcasts; }
     void setValueBroadcastSuppressed(bool b) override { m_bSuppressBroadcasts = b; }
     void requestParameterListRefresh() override { m_bRefreshList = true; }
-    void triggerFullSettingUndoStep() override { TriggerFullSettingUndoStep(); }
+    void triggerFullSettingUndoStep() override;
     bool isCurrModDifferentFromVisibleMod(int) override { return false; }
     int countTriggeredNotes() const override { return 0; }
     void showAlert(char const* pMessage, bool bForce) const override;

@@ -157,6 +157,13 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
     return KolxStringCreate(s.empty() ? "Default" : s);
 }
 
+// What the sound depends on. In a bounce this is the thread that renders
+void QuasarBaseShell::OnCatchUp()
+{
+    if (bool bAny; m_pPreset->m_bMorphMarkersDue.exchange(false))
+        m_pPreset->updateMorphingWarpMarkers(bAny);
+}
+
 void QuasarBaseShell::OnIdle()
 {
     if (m_bMoved.exchange(false))
@@ -167,8 +174,6 @@ void QuasarBaseShell::OnIdle()
                                          -1);
     if (m_bPadMoved.exchange(false))
         setParamDirty(QuasarParams::kRemixX, kSourceLibrary);
-    if (bool bAny; m_pPreset->m_bMorphMarkersDue.exchange(false))
-        m_pPreset->updateMorphingWarpMarkers(bAny);
     m_ImportThread.joinThread(true, false);
     m_ProgressIndicators.refreshAll();
     m_pAssetManager->purgeUnusedAudioAssets(false);
