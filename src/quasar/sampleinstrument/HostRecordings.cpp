@@ -63,6 +63,7 @@ long SampleQuasarShell::ImportSamplerSettings(void const* pData, long lSize)
 
 long SampleQuasarShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary)
 {
+    const auto change = Change();
     if (!pBuffer && m_pPreset)
         Preset()->awaitNewRecording();
     return QuasarBaseShell::OnGetSettings(pBuffer, pDictionary);
@@ -81,6 +82,7 @@ bool SampleQuasarShell::TakesNonPSTSettings(void const* pData, long lSize, __Kol
 
 long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
+    const auto change = Change();
     if (HasSamplerSettings(pData, lSize))
         return ImportSamplerSettings(pData, lSize);
     if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
@@ -102,6 +104,13 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
         return lResult;
     m_pPreset->postSetSettings(lFlags & ~kLoadWhole && Preset()->quick.SampleLock ? sSample : "");
     return 0;
+}
+
+long SampleQuasarShell::OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
+                                       bool bRenameOnly)
+{
+    const auto change = Change();
+    return QuasarBaseShell::OnSetUsedFiles(vNew, vOld, bRenameOnly);
 }
 
 // Recordings
@@ -169,6 +178,7 @@ void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
 
 void SampleQuasarShell::ImportNow(std::string const& sPath)
 {
+    const auto change = Change();
     m_sWaitingFile.clear();
     const bool bRange = m_lImportStart >= 0 && m_lImportStart < m_lImportEnd;
     if (m_pPreset && CFileRef(sPath.c_str()).Exists()) {

@@ -133,4 +133,17 @@ void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
     assignModmapToPlayModeControlModulation(SCur);
 }
 
+// The audio thread, with the preset's mutex: the constant that takes the middle of a height back goes with its depth
+void SampleQuasarPreset::keepHeightInMiddle(int iSlot)
+{
+    constexpr int kWaveformY = 1;
+    ControlSignal* const pSignal = signalOf(CSCur);
+    if (!pSignal || isPlayModeControl(quick.SelectedParamID) || In(iSlot, 4, 6) ||
+        quick.ModSource[iSlot < 4 ? iSlot : iSlot - 7] != kWaveformY)
+        return;
+    setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
+    if (!OfSources(pSignal->m_iParamID, kAPos)) // these have another motion there
+        routeHeightMotion(*pSignal);
+}
+
 } // namespace QuasarSharedLib2

@@ -114,6 +114,10 @@ void SampleQuasarPreset::updateModSlotsFromCurrentCS()
 
 void SampleQuasarPreset::buildTargetsToSourceMap()
 {
+    if (CTellingLater::Here()) {
+        m_bTargetsDue = true;
+        return;
+    }
     for (int t = 0; t < kNumTargets; ++t) {
         m_avTargets[t].clear();
         const int id = getModulationTargets()[t];
@@ -277,7 +281,7 @@ void SampleQuasarPreset::assignPerformYAxisToFirstSynthParam(int iSource)
 
 void SampleQuasarPreset::checkForApplyToMultipleSources(int id, float fValue)
 {
-    if (CPlayingThread::Here() || m_bRepeating || isLoading() ||
+    if (CPlayingThread::Here() || m_bCatchingUp || m_bRepeating || isLoading() ||
         std::none_of(std::begin(quick.Edit), std::end(quick.Edit), [](bool b) { return b; }))
         return;
     static constexpr int kNumbers[] = { kXyPad1x,

@@ -66,8 +66,10 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
             import.error = kImportFailed;
         import.ended = true;
         MainQueue::Async([pImport = pJob->m_pImport, &preset = pJob->m_Preset, pLifeSign = pJob->m_pLifeSign] {
-            if (!pLifeSign.expired())
-                preset.endImport(pImport);
+            if (pLifeSign.expired())
+                return;
+            const std::lock_guard change(preset.m_ChangeMutex);
+            preset.endImport(pImport);
         });
         return 0;
     };
@@ -124,6 +126,15 @@ void SampleQuasarPreset::awaitNewRecording()
         pThread->joinThread(false, false);
     if (pImport->ended)
         endImport(pImport);
+}
+
+void SampleQuasarPreset::awaitImport()
+{
+    while (const std::shared_ptr<SampleImport> pImport = m_pImport) { // what follows one may be another
+        if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
+            pThread->joinThread(false, false);
+        endImport(pImport);
+    }
 }
 
 void SampleQuasarPreset::abandonImport()

@@ -55,7 +55,14 @@ void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSourc
         broadcastNotification(kLoopHandleMoved);
     if (IsReordered(id) && m_pPreset)
         lPosition = m_pPreset->mapParamPosToVal(QuasarParamID(id), int(lPosition));
+    const auto change = eSource == kSourceAutomation ? std::unique_lock<std::recursive_timed_mutex>() : Change();
     QuasarBaseShell::CtrlSetFaderPosition(id, lPosition, eSource);
+}
+
+void SampleQuasarShell::SetParameterFloatingValue(long id, float fValue)
+{
+    const auto change = Change();
+    QuasarBaseShell::SetParameterFloatingValue(id, fValue);
 }
 
 // Motion is recorded by itself, not as the host's automation
@@ -161,6 +168,7 @@ static KolxRef<__KolxArray> DescribeSample(SampleQuasarPreset& preset)
 
 void const* SampleQuasarShell::OnGetProperty(void const* pID)
 {
+    const auto change = Change();
     const VXPropertyIDCpp id(pID);
     const long lMain = id.GetMainID();
     SampleQuasarPreset* const pPreset = Preset();
@@ -215,6 +223,7 @@ void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
 {
     if (!pValue)
         return;
+    const auto change = Change();
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPropPositions: {
         auto const* const p = KolxCast<__KolxDictionary>(pValue);
@@ -311,6 +320,7 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
         kCloseGroup,
         kHostCommand = 1018
     };
+    const auto change = Change();
     SampleQuasarPreset* const pPreset = Preset();
     const auto tellAll = [this] { BroadcastPropertyChange(MakePropertyID(kPropAll), nullptr, false); };
     const int iValue = IntFromKolxNumber(pData);

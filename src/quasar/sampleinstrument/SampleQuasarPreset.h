@@ -70,7 +70,10 @@ public:
     void setFloatParamValue(QuasarParamID id, float fValue) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;
     void postSetParam(QuasarParamID id, bool bChanged) override;
-    void catchUp(); // main thread: what has to follow changes from the audio thread
+    void catchUp(); // what has to follow changes from the audio thread. In a bounce the thread that renders does it
+    void tellWhatFollowed(); // the main thread's part: takes that have ended, menus, commands
+    // Whoever changes or reads more than a value holds it, but for the thread that plays. Comes before the others
+    std::recursive_timed_mutex m_ChangeMutex;
 
     // --- Play modes: PlayModes.cpp. Each source has a control (9 to 12), which drives one signal, or two
     struct DrivenSignals
@@ -212,6 +215,7 @@ public:
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     void awaitNewRecording();
+    void awaitImport(); // whatever is on its way
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);
@@ -326,9 +330,9 @@ private:
     };
     struct StoredValues // of a knob, by mode and effect; -1: none
     {
-        float granular, additive[kNumQuickAdditive], spectral[kNumQuickSpectral];
+        TShared<float> granular, additive[kNumQuickAdditive], spectral[kNumQuickSpectral];
     };
-    float* storedValue(int iSource, int iKnob);
+    TShared<float>* storedValue(int iSource, int iKnob);
 
     void assignEnvelopeControls();
     void guessFromSynthesizer();
@@ -355,6 +359,7 @@ private:
     void followFloat(int id, float fValue);
     void followLater(int id);
     void followSlotDepth(int iSlot, float fValue);
+    void keepHeightInMiddle(int iSlot);
     void announceRange(int id);
     void repeatModRow(int id, float fValue);
 
@@ -427,11 +432,16 @@ private:
     bool m_bRepeating = false;        // on the other sources that are edited
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
-    // From the audio thread, for catchUp: a bit for each number that has moved; integers with their identifier in the
-    // upper half. 0: nothing
+    bool m_bCatchingUp = false; // what the song sets is meant for one source
+    bool m_bTargetsDue = false; // menus will show them anew
+    // From the audio thread, for catchUp: a bit for each number that has moved; menus, and numbers that wait for them,
+    // with their identifier in the upper half. 0: nothing
     std::atomic<uint32_t> m_uMoved{ 0 };
-    std::atomic<uint64_t> m_auLater[16] = {};
+    std::atomic<uint64_t> m_auLater[40] = {};
     bool setLater(int id, int iValue); // true: this is the audio thread
+    bool waitsForMenu(int id) const;
+    bool bringsNewMode(int idMenu, int iValue, int iSource) const;
+    void setWhatSounds(int id, int iValue);
 
     std::shared_ptr<SampleImport> m_pImport; // the one that runs
     long m_lImportStart = -1, m_lImportEnd = -1;

@@ -1,5 +1,6 @@
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include "platform/SystemServices.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/shell/EntryPoints.h"
 #include <algorithm>
 #include <bit>
@@ -55,10 +56,24 @@ void SampleQuasarShell::OnReset()
     std::fill(std::begin(m_abHeld), std::end(m_abHeld), false);
 }
 
+void SampleQuasarShell::OnCatchUp()
+{
+    QuasarBaseShell::OnCatchUp();
+    // In a bounce the main thread may be in the middle of a change, perhaps with a dialog. The next block comes soon
+    constexpr auto kPatience = std::chrono::milliseconds(200);
+    const std::unique_lock change(Preset()->m_ChangeMutex, kPatience);
+    if (!change)
+        return;
+    const CTellingLater later;
+    const KolxReleaseScope scope;
+    Preset()->catchUp();
+}
+
 void SampleQuasarShell::OnIdle()
 {
+    const auto change = Change();
     QuasarBaseShell::OnIdle();
-    Preset()->catchUp();
+    Preset()->tellWhatFollowed();
 }
 
 // What is drawn

@@ -19,6 +19,7 @@ public:
     void OnReset() override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnIdle() override;
+    void OnCatchUp() override;
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
     bool CloseEditor(long lIndex) override;
     bool SupportsEditorViewControllers() override { return true; }
@@ -30,6 +31,7 @@ public:
     void CtrlGetPath(long id, char* pBuffer, unsigned long uSize) override;
     long CtrlGetFaderPosition(long id) override;
     void CtrlSetFaderPosition(long id, long lPosition, EventSource eSource) override;
+    void SetParameterFloatingValue(long id, float fValue) override;
     void GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames) override;
     void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
@@ -39,6 +41,8 @@ public:
     using QuasarBaseShell::OnGetSettings;
     long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     long OnSetNonPSTSettings(void const* pData, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld,
+                        bool bRenameOnly) override;
     bool TakesNonPSTSettings(void const* pData, long lSize, __KolxDictionary* pDictionary) override;
 
     void handleNoteEvent(QuasarMidiEvent const& event, int iLow, int iHigh) override;
@@ -52,6 +56,11 @@ private:
     QuasarSharedLib2::SampleQuasarPreset* Preset() const // null before the set-up
     {
         return static_cast<QuasarSharedLib2::SampleQuasarPreset*>(m_pPreset.get());
+    }
+    // For whoever changes or reads the preset, but for the thread that plays
+    std::unique_lock<std::recursive_timed_mutex> Change() const
+    {
+        return m_pPreset ? std::unique_lock(Preset()->m_ChangeMutex) : std::unique_lock<std::recursive_timed_mutex>();
     }
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;

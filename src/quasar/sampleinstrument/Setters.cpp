@@ -1,3 +1,4 @@
+#include "platform/RenderThread.h"
 #include "quasar/ControlScales.h"
 #include "quasar/FilterInfo.h"
 #include "quasar/PlayingThread.h"
@@ -52,6 +53,41 @@ static constexpr int kFollowed[] = { kContrl1,  kContrl2,  kContrl3,   kContrl4,
                                      kQARecordDepthY, kQARecordDuration };
 static_assert(std::size(kFollowed) <= 32);
 
+static bool IsSlotDepth(int id) { return In(id, kMr1Depth, kM10Depth) && (id - kMr1Depth) % 5 == 0; }
+
+bool SampleQuasarPreset::bringsNewMode(int idMenu, int iValue, int iSource) const
+{
+    if (idMenu == kQAS1SynthMode + iSource)
+        return iValue != quick.SynthMode[iSource];
+    const auto chooses = [=, this](int idFirst, int iMode, TShared<int> const(&aEffects)[kQuasarSources]) {
+        return idMenu == idFirst + iSource && (quick.SynthMode[iSource] != iMode || aEffects[iSource] != iValue);
+    };
+    return chooses(kQAS1SynthModeAdd, kQuickAdditive, quick.SynthModeAdd) ||
+           chooses(kQAS1SynthModeSpec, kQuickSpectral, quick.SynthModeSpec) ||
+           chooses(kQAS1SynthModeGran, kQuickGranular, quick.SynthModeGran);
+}
+
+// Some menus bring new values for knobs. What was set for the same beat comes behind them
+bool SampleQuasarPreset::waitsForMenu(int id) const
+{
+    const bool bSynth = IsSynthParam(id);
+    if (!bSynth && !IsSlotDepth(id))
+        return false;
+    ModRow aRows[4];
+    const int iRows = bSynth ? 0 : rowsOfTarget(quick.SelectedParamID, aRows);
+    return std::any_of(std::begin(m_auLater), std::end(m_auLater), [&](std::atomic<uint64_t> const& u) {
+        const uint64_t uValue = u.load(std::memory_order_relaxed);
+        const int idMenu = int(uValue >> 32), iValue = int(uint32_t(uValue));
+        if (bSynth)
+            return bringsNewMode(idMenu, iValue, (id - kQAS1SynthModeParam1) % kQuasarSources);
+        return std::any_of(aRows, aRows + iRows, [&](ModRow const& row) {
+            const int iSlot = isPlayModeControl(quick.SelectedParamID) ? int(kHiddenDepthSlot) : row.slot;
+            return idMenu == kQAModSource1 + row.row && iValue != quick.ModSource[row.row] &&
+                   id == QuasarModSlotParam(kMr1Depth, iSlot);
+        });
+    });
+}
+
 void SampleQuasarPreset::followLater(int id)
 {
     int const* const p = std::find(std::begin(kFollowed), std::end(kFollowed), id);
@@ -61,14 +97,24 @@ void SampleQuasarPreset::followLater(int id)
 
 void SampleQuasarPreset::catchUp()
 {
-    catchUpMotion();
-    for (std::atomic<uint64_t>& u : m_auLater)
-        if (u.load(std::memory_order_relaxed) != 0) {
-            const uint64_t uValue = u.exchange(0);
-            setAndNotify(int(uValue >> 32), int(uint32_t(uValue)));
-        }
-    if (m_uMoved.load(std::memory_order_relaxed) == 0)
-        return;
+    const bool bOffline = CRenderThread::IsOffline(); // nobody listens, so the next note has what is analysed now
+    if (bOffline)
+        awaitImport();
+    m_bCatchingUp = true;
+    for (std::atomic<uint64_t>& u : m_auLater) {
+        uint64_t uValue = u.load(std::memory_order_relaxed);
+        const int id = int(uValue >> 32), iValue = int(uint32_t(uValue));
+        if (uValue == 0 || id == kQASampleCommands)
+            continue;
+        if (IsSynthParam(id) || IsSlotDepth(id))
+            setFloat(id, std::bit_cast<float>(iValue));
+        else
+            set(id, iValue);
+        notify(id);
+        u.compare_exchange_strong(uValue, 0); // not before, as knobs wait for it; it may have moved on
+        if (bOffline)
+            awaitImport();
+    }
     for (uint32_t uMoved = m_uMoved.exchange(0); uMoved != 0; uMoved &= uMoved - 1) {
         const int id = kFollowed[std::countr_zero(uMoved)];
         std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on
@@ -76,6 +122,17 @@ void SampleQuasarPreset::catchUp()
         lock.unlock();
         followFloat(id, fValue);
     }
+    m_bCatchingUp = false;
+}
+
+void SampleQuasarPreset::tellWhatFollowed()
+{
+    catchUpMotion();
+    if (std::exchange(m_bTargetsDue, false))
+        buildTargetsToSourceMap();
+    for (std::atomic<uint64_t>& u : m_auLater)
+        if (u.load(std::memory_order_relaxed) >> 32 == kQASampleCommands) // these have dialogs
+            setAndNotify(kQASampleCommands, int(uint32_t(u.exchange(0))));
 }
 
 // Integers
@@ -86,10 +143,12 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     if (id < kQAS1SynthModeParam1 && id != kPbUp && id != kSCur)
         QuasarPreset::setIntParamValue(id, iValue);
     else if (setLater(id, iValue))
-        return;
+        return setWhatSounds(id, iValue);
 
     // Together with the other sources that are edited, if it is one of them
-    const auto alone = [this](int iSource) { return isLoading() || !sources[iSource].On || !quick.Edit[iSource]; };
+    const auto alone = [this](int iSource) {
+        return isLoading() || m_bCatchingUp || !sources[iSource].On || !quick.Edit[iSource];
+    };
     if (OfSources(id, kQAS1SynthMode)) {
         const int s = id - kQAS1SynthMode;
         changeSynthMode(QuickSynthMode(iValue), -1, alone(s) ? s : -1);
@@ -162,6 +221,20 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
         }
     }
     checkForApplyToMultipleSources(id, float(iValue));
+}
+
+// The audio thread, as far as the next note depends on it
+void SampleQuasarPreset::setWhatSounds(int id, int iValue)
+{
+    if (OfSources(id, kQAS1FilterType))
+        return set(kAF1Type + (id - kQAS1FilterType), quickFilterType(iValue));
+    if (id == kQAFilterType)
+        return set(kF1Type, quickFilterType(iValue));
+    std::unique_lock<std::recursive_mutex> lock(m_Mutex, std::defer_lock);
+    if (id == kQARootKey && CPlayingThread::TryForAMoment(lock))
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (QuasarZone* const pZone = findZone(*this, s, 0))
+                pZone->rootKey = iValue;
 }
 
 void SampleQuasarPreset::setCurrentSource(int iSource)
@@ -343,9 +416,14 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
     if (!(fValue == fValue))
         return;
     fValue = std::clamp(fValue, 0.0f, 1.0f);
-    if ((id == kQARecordLoopStart && fValue > quick.RecordLoopEnd) ||
-        (id == kQARecordLoopEnd && fValue < quick.RecordLoopStart))
-        return;
+    if (CPlayingThread::Here()) {
+        if (waitsForMenu(id)) {
+            setLater(id, std::bit_cast<int>(fValue));
+            return;
+        }
+    } else if ((id == kQARecordLoopStart && fValue > quick.RecordLoopEnd) ||
+               (id == kQARecordLoopEnd && fValue < quick.RecordLoopStart))
+        return; // automation may bring them in any order
     if (id == kSSTempo)
         for (int s = 0; s < kQuasarSources; ++s)
             QuasarPreset::setParamFloat(kASSTempo + s, fValue, true, kSourceLibrary);
@@ -356,14 +434,17 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
         const int i = id - kQAS1SynthModeParam1;
         if (const int idTarget = getQuickQuasarSynthIDs(i % 4).ids[i / 4]; idTarget != kNoParam)
             setFloat(idTarget, fValue);
+        storeSynthModeValue(i % 4, i / 4, fValue); // a new mode begins with it, once it is analysed
     } else if (OfSources(id, kAF1Cut) || id == kF1Cut)
         snapCutoffToNote(id);
     if (In(id, kContrl1, kContrl8))
         notifyMotionControlMoved(id - kContrl1);
-    if (CPlayingThread::Here())
-        followLater(id);
-    else
-        followFloat(id, fValue);
+    if (!CPlayingThread::Here())
+        return followFloat(id, fValue);
+    followLater(id);
+    std::unique_lock<std::recursive_mutex> lock(m_Mutex, std::defer_lock);
+    if (IsSlotDepth(id) && CPlayingThread::TryForAMoment(lock))
+        keepHeightInMiddle((id - kMr1Depth) / 5);
 }
 
 // Filters that ring play notes
@@ -398,13 +479,14 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
                 const CStoreLock lock(m_Mutex);
                 pZone->fineTune = fValue;
             }
-    } else if (In(id, kMr1Depth, kM10Depth) && (id - kMr1Depth) % 5 == 0)
+    } else if (IsSlotDepth(id))
         followSlotDepth((id - kMr1Depth) / 5, fValue);
-    else if (id == kQARecordLoopStart)
-        setMSEGStartLoopFromParamValue(fValue);
-    else if (id == kQARecordLoopEnd)
-        setMSEGEndLoopFromParamValue(fValue);
-    else if (id == kQARecordDuration)
+    else if (id == kQARecordLoopStart || id == kQARecordLoopEnd) {
+        if (quick.RecordLoopStart <= quick.RecordLoopEnd) {
+            setMSEGStartLoopFromParamValue(quick.RecordLoopStart);
+            setMSEGEndLoopFromParamValue(quick.RecordLoopEnd);
+        }
+    } else if (id == kQARecordDuration)
         setMSEGDurationFromParamValue(fValue);
     else if (id == kQARecordDepthX)
         setDepthsOfMotionX();

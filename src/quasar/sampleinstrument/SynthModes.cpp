@@ -243,7 +243,7 @@ void SampleQuasarPreset::setSynthModeType(QuickSynthMode eMode, int iEffect, int
 
 // Values come back with the mode they were set in
 
-float* SampleQuasarPreset::storedValue(int iSource, int iKnob)
+TShared<float>* SampleQuasarPreset::storedValue(int iSource, int iKnob)
 {
     StoredValues& values = m_aStoredValues[iSource][iKnob];
     switch (quick.SynthMode[iSource]) {
@@ -267,7 +267,7 @@ void SampleQuasarPreset::initStoredSynthModeValues(int iSource)
 
 void SampleQuasarPreset::storeSynthModeValue(int iSource, int iKnob, float fValue)
 {
-    if (float* const p = storedValue(iSource, iKnob))
+    if (TShared<float>* const p = storedValue(iSource, iKnob))
         *p = fValue;
 }
 
@@ -287,8 +287,8 @@ void SampleQuasarPreset::setSynthModeValuesToPreviousOrDefault(int iSource)
         const int id = targets.ids[k];
         if (id == kNoParam)
             continue;
-        float const* const pStored = storedValue(iSource, k);
-        float fValue = pStored ? *pStored : -1.0f;
+        TShared<float> const* const pStored = storedValue(iSource, k);
+        float fValue = pStored ? pStored->Get() : -1.0f;
         if (fValue == -1.0f && id == kAAdPVar + iSource && quick.SynthMode[iSource] == kQuickAdditive)
             fValue = quick.SynthModeAdd[iSource] == kQuickPartialsLock ? 0.0f : 1.0f;
         setFloat(id, fValue == -1.0f ? getParamDefaultFloat(QuasarParamID(id)) : fValue);

@@ -2,8 +2,10 @@
 #include "platform/ContentFolders.h"
 #include "platform/FilePathStorage.h"
 #include "platform/Host.h"
+#include "platform/MainLoop.h"
 #include "platform/Notifications.h"
 #include "platform/Paths.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/shell/QuasarBaseShell.h"
 #include <algorithm>
 #include <map>
@@ -14,7 +16,10 @@ void QuasarBaseShell::showAlert(char const* pMessage, bool bForce) const
 {
     if (m_bMustSuppressDialogs || (!bForce && isTestHost()) || !pMessage || !IsValidUTF8(pMessage))
         return;
-    ShowAlert(AlertLevel::Caution, m_pName, pMessage, "OK", 10.0);
+    const auto show = [pName = m_pName, sMessage = std::string(pMessage)] {
+        ShowAlert(AlertLevel::Caution, pName, sMessage.c_str(), "OK", 10.0);
+    };
+    CTellingLater::Here() ? MainQueue::Async(show) : show();
 }
 
 int QuasarBaseShell::fileLoadDialog(std::string& sPath, eAudioFileTypeMask eTypes, std::string const& sFolder)

@@ -552,6 +552,56 @@ TEST_CASE("Sample instrument: low keys, which choose snapshots, leave a new soun
     }
 }
 
+TEST_CASE("Sample instrument: what a song sets on one beat is there with it, each value in its own source")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 1046.5));
+    for (const bool bBounce : { false, true }) {
+        CAPTURE(bBounce);
+        CSampleInstrument instrument;
+        instrument.Load(file);
+        SampleQuasarPreset& preset = instrument.m_Preset;
+        const auto automate = [&](std::initializer_list<std::pair<int, long>> changes) {
+            for (auto const& [id, lPosition] : changes)
+                instrument.m_Shell.CtrlSetFaderPosition(id, lPosition, kSourceAutomation);
+            instrument.Run(512);
+            if (bBounce)
+                return;
+            instrument.m_Shell.Idle();
+            instrument.Finish();
+        };
+        for (int s = 0; s < 3; ++s)
+            preset.set(kAOn + s, 1);
+        preset.set(kQAPlayMode, kQuickArp);
+        const KolxReleaseScope scope;
+        instrument.m_Shell.SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")),
+                                          bBounce ? kKolxTrue : kKolxFalse);
+
+        automate({ { kBOn, 0 }, { kCOn, 0 } });
+        CHECK_FALSE(preset.sources[0].Amp.isSlotActive(7)); // A plays all the time
+        automate({ { kQAPlayMode, 0 } });
+        preset.set(kQAAllSources, 1);
+        automate({ { kXyPad1x, 3000 }, { kXyPad1y, 8000 }, { kQAS1FilterType, 3 }, { kQAS1FilterType + 1, 4 } });
+        CHECK(preset.getParamFloat(kXyPad1x, true) == 0.3f);
+        CHECK(preset.getParamFloat(kXyPad1y, true) == 0.8f);
+        CHECK(preset.quick.SourceFilterType[0] == 3);
+
+        // Modes bring values of their own, behind which a knob has to wait
+        constexpr int kKnobA = kQAS1SynthModeParam2, kKnobB = kKnobA + 1, kOddEven = kAAdEP1 + 2 * kQuasarSources;
+        const float fDensity = preset.getParamFloat(kAGrDens, true);
+        automate({ { kQAS1SynthMode, kQuickAdditive },
+                   { kKnobA, 1200 },
+                   { kQAS1SynthMode + 1, kQuickAdditive },
+                   { kKnobB, 7000 } });
+        CHECK(preset.sources[0].AdOn);
+        CHECK(preset.getParamFloat(kOddEven, true) == 0.12f);
+        CHECK(preset.getParamFloat(kOddEven + 1, true) == 0.7f);
+        CHECK(preset.getParamFloat(kAGrDens, true) == fDensity);
+        automate({ { kQAS1SynthMode, kQuickAdditive }, { kKnobA, 8000 } }); // again what is there already
+        CHECK(preset.getParamFloat(kOddEven, true) == 0.8f);
+    }
+}
+
 TEST_CASE("Sample instrument: everything may change while notes play")
 {
     const CTestHome home("x");

@@ -40,10 +40,12 @@ struct TRandom
 class CBusyInstrument
 {
 public:
-    CBusyInstrument(CPlugInShell* pPlugIn, std::string const& sFolder, std::string const& sSound)
+    CBusyInstrument(CPlugInShell* pPlugIn, std::string const& sFolder, std::string const& sSound, bool bBounce)
         : m_PlugIn(pPlugIn, 0), m_Shell(static_cast<QuasarBaseShell&>(*m_PlugIn)),
           m_Preset(*static_cast<QuasarPreset*>(m_Shell.getPreset())), m_sFolder(sFolder), m_sSound(sSound)
     {
+        const KolxReleaseScope scope;
+        m_Shell.SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), bBounce ? kKolxTrue : kKolxFalse);
         m_PlugIn.m_Host.m_bRecord = false;
         m_Shell.SetBPM(120.0f);
         for (long id = 1; id < m_Shell.GetNumControllers(); ++id)
@@ -77,7 +79,13 @@ public:
         });
         TRandom random{ std::mt19937(uSeed + 2) };
         for (int i = 0; i < iSteps; ++i) {
-            Edit(random);
+            {
+                auto* const pSampler = dynamic_cast<SampleQuasarPreset*>(&m_Preset);
+                std::unique_lock<std::recursive_timed_mutex> change;
+                if (pSampler) // as its shell does
+                    change = std::unique_lock(pSampler->m_ChangeMutex);
+                Edit(random);
+            }
             m_Shell.Idle();
             MainLoop::RunOnce();
         }
@@ -395,11 +403,13 @@ TEST_CASE("Quasar plays on while everything around it is changed and looked at")
     for (int i = 0; i < 30000; ++i)
         v.push_back(0.3f * std::sin(0.0342f * float(i)));
     const TTempSoundFile file(v);
-    for (const bool bSample : { false, true }) {
-        CAPTURE(bSample);
-        CRuntimeFeatures::ConfigureForTryout();
-        CBusyInstrument instrument(bSample ? CreateSampleQuasarInstance() : CreateQ2Instance(), home.Path(),
-                                   file.m_sPath);
-        instrument.Run(Seed(), Steps());
-    }
+    for (const bool bBounce : { false, true })
+        for (const bool bSample : { false, true }) {
+            CAPTURE(bBounce);
+            CAPTURE(bSample);
+            CRuntimeFeatures::ConfigureForTryout();
+            CBusyInstrument instrument(bSample ? CreateSampleQuasarInstance() : CreateQ2Instance(), home.Path(),
+                                       file.m_sPath, bBounce);
+            instrument.Run(Seed(), Steps());
+        }
 }
