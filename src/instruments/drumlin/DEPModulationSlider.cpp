@@ -34,6 +34,28 @@ void CDEPModulationSlider::InitModViaAmnt(long lMod, long lVia)
     m_alOffset[kVia] = lVia;
 }
 
+static constexpr long kPlaces = 1024, kNoDistance = kPlaces / 2; // more than these faders have positions
+
+float CDEPModulationSlider::HiddenDistances() const
+{
+    bool bHidden = false;
+    for (int i = kMod; i < m_iFaders; ++i)
+        bHidden = bHidden || WatchedPosition(i) - WatchedPosition(kMain) != m_alOffset[i];
+    const auto place = [this](int i) { return std::clamp(m_alOffset[i] + kNoDistance, 1L, kPlaces - 1); };
+    return bHidden ? float(kPlaces * place(kMod) + place(m_iFaders - 1)) : 0.0f;
+}
+
+void CDEPModulationSlider::TakeHiddenDistances(float f)
+{
+    if (!(f >= float(kPlaces) && f < float(kPlaces * kPlaces)) || !Watched(kMain))
+        return;
+    const long alTo[kNumFaders] = { 0, long(f) / kPlaces - kNoDistance, long(f) % kPlaces - kNoDistance };
+    const long lMain = WatchedPosition(kMain), lMost = Watched(kMain)->GetMaxPosition();
+    for (int i = kMod; i < m_iFaders; ++i)
+        if (std::clamp(lMain + alTo[i], 0L, lMost) == WatchedPosition(i)) // else it isn't from there
+            m_alOffset[i] = alTo[i];
+}
+
 void CDEPModulationSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     if (lMode >= C::kModeLoad) // all come as they were

@@ -14,6 +14,9 @@ public:
     // The distances, in fader positions
     void ModViaAmnt(float& fMod, float& fVia) const;
     void InitModViaAmnt(long lMod, long lVia);
+    // Both as one number for settings; 0 where the positions tell them, as no amount is held at an end of its scale
+    float HiddenDistances() const;
+    void TakeHiddenDistances(float f); // after TakePositions
 
 private:
     enum { kMain, kMod, kVia, kNumFaders };

@@ -1,6 +1,7 @@
 #include "instruments/drumlin/DEPNoteToHertz.h"
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
+#include <algorithm>
 #include <cmath>
 
 using C = CCTRLController;
@@ -33,6 +34,14 @@ void CDEPNoteToHertz::SemiCentToHertz(float fNote, float fCents, float& fHertz, 
     fHertz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f + (fCents + Tuning(pHost)) / 1200.0f);
 }
 
+static float Nearest(C const& ctrl, float f) // that it can have
+{
+    float fFirst = f, fLast = f;
+    ctrl.MapFaderPosToValue(0, fFirst);
+    ctrl.MapFaderPosToValue(ctrl.GetMaxPosition(), fLast);
+    return std::max(std::min(f, fLast), fFirst);
+}
+
 void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     C *const pHertz = Watched(kHertz), *const pNote = Watched(kNote), *const pDetune = Watched(kDetune);
@@ -42,9 +51,14 @@ void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource e
     float fNote, fCents, fHertz;
     if (IsWatched(kHertz, lIndex)) {
         HertzToSemiCent(pHertz->GetValue(), fNote, fCents, pHost);
-        pNote->SetValue(fNote, lMode, this, lIndex, eSource);
+        const float fNearest = Nearest(*pNote, fNote), fBeyond = 100.0f * (fNote - fNearest);
+        pNote->SetValue(fNearest, lMode, this, lIndex, eSource);
         if (pDetune)
-            pDetune->SetValue(fCents, lMode, this, lIndex, eSource);
+            pDetune->SetValue(Nearest(*pDetune, fCents + fBeyond), lMode, this, lIndex, eSource);
+        if (fBeyond == 0.0f)
+            return;
+        SemiCentToHertz(pNote->GetValue(), pDetune ? pDetune->GetValue() : 0.0f, fHertz, pHost);
+        pHertz->SetValue(fHertz, lMode, this, lIndex, eSource); // as it is heard
     } else if (IsWatched(kNote, lIndex) || IsWatched(kDetune, lIndex)) {
         if (pDetune)
             fCents = pDetune->GetValue();

@@ -220,7 +220,7 @@ private:
     void SetPasteItem(bool bShown);
 
     // Samples (DS1ShellSamples.cpp)
-    void SetSamples(long lDrum, bool bSecondKit, TSampleList v);
+    void SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files); // also those that are missing
     void UnRegister(long lDrum, bool bSecondKit);
     bool LoadSample(long lDrum, CFileRef const& file); // false, and all as it was, when it can't be read
     void SetBuiltInSound(long lDrum, long lSound);     // 0: none
@@ -281,6 +281,7 @@ private:
     long m_lTempVoice = -1, m_lLinked = 0;                       // "Global Modifier2 ": 4 is one solo or mute alone
     bool m_bAuditions = false, m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
+    CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // hidden ones
     CFileRef m_LastSample, m_Auditioned, m_LastSetting, m_SecondKit;
     long m_lKitBanks = 0;
 

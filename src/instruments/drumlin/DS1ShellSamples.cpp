@@ -15,10 +15,10 @@ static constexpr long kAmpDecay = Place::Env(4, Place::kDecay);
 static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
 static constexpr long kWithPreview = 3;
 
-void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, TSampleList v)
+void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files)
 {
-    m_pFiles->Drum(lDrum, bSecondKit) = { v, {}, {}, nullptr };
-    Drums().RegisterSampleInfo(lDrum, bSecondKit, std::move(v));
+    Drums().RegisterSampleInfo(lDrum, bSecondKit, files.m_vSamples);
+    m_pFiles->Drum(lDrum, bSecondKit) = std::move(files);
 }
 
 void CDS1Shell::SetBuiltInSound(long lDrum, long lSound)
@@ -40,7 +40,7 @@ bool CDS1Shell::LoadSample(long lDrum, CFileRef const& file)
     if (v.empty())
         return false;
     UnRegister(lDrum, false);
-    SetSamples(lDrum, false, std::move(v));
+    SetSamples(lDrum, false, { std::move(v), {}, {}, nullptr });
     SetSettingDirty(true);
     return true;
 }
@@ -174,12 +174,10 @@ void CDS1Shell::DS1SampleFileDialog()
     }
     if (bChosen)
         FileError(file);
-    if (lBuiltIn >= 1) {
+    if (lBuiltIn >= 1)
         RegisterNewSampleROM(lBuiltIn - 1, d, false);
-    } else {
-        SetSamples(d, false, before.m_vSamples);
-        m_pFiles->Drum(d) = before; // with what was missing
-    }
+    else
+        SetSamples(d, false, before);
 }
 
 int CDS1Shell::PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFlags)

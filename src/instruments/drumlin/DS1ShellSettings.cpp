@@ -8,6 +8,7 @@
 
 using B = CDS1Backplane;
 using C = CCTRLController;
+using F = CDS1VoiceFaders;
 using DS1Setting::CReader;
 
 static constexpr long kShakerPreset = 8;
@@ -27,9 +28,8 @@ bool DS1SequencerActive(void const* pData, long lSize)
 bool CDS1Shell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
 {
     const CReader setting(pBlob, pBlob ? lSize : 0);
-    const long lDrum = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400;
-    const long lWord =
-        lIndex >= CDS1VoiceFaders::kFirst ? DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * lDrum + k : lIndex;
+    const long lDrum = (lIndex - F::kFirst) / 400, k = (lIndex - F::kFirst) % 400;
+    const long lWord = lIndex >= F::kFirst ? DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * lDrum + k : lIndex;
     if (!DS1Setting::IsMaker(setting.Header()) || setting.Header().plugInID != DS1Setting::kDrumlin ||
         lIndex < B::kFirstGlobal || lIndex >= kMirror || k >= CDS1Voice::kNumParams ||
         lWord >= long(setting.Words().size()))
@@ -48,6 +48,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
         const long lFirst = DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * d;
         for (long k = 0; k < CDS1Voice::kNumParams; ++k)
             setting.SetWord(lFirst + k, CtrlValue(DrumParam(d, k)));
+        std::ranges::copy(m_Faders.HiddenDistances(d), &setting.Words()[F::WordOfDistances(d)]);
         setting.SetWord(lFirst + kBuiltInSound, float(BuiltInSound(d)));
         for (long p = 0; p < CDS1Seq::kPatterns; ++p) {
             setting.SetWord(lFirst + kRowFlags + p, float(Seq().GetRowFlags(p, d)));
@@ -198,11 +199,18 @@ void CDS1Shell::ReadDrums(CReader const& setting, bool bSecondKit)
         bNamed = bNamed || !setting.Name(d).empty();
     for (long d = 0; d < kDrums; ++d) {
         SetVoiceName(d, bNamed ? setting.Name(d) : "Voice " + std::to_string(d + 1), bSecondKit);
-        float afWords[CDS1VoiceFaders::kBlock] = {};
-        CDS1VoiceFaders::SetVoiceDataFromSettingData(afWords, setting.Words(), d);
+        float afWords[F::kBlock] = {};
+        F::SetVoiceDataFromSettingData(afWords, setting.Words(), d);
         for (long k = 0; k < B::kVoiceWords; ++k)
             Drums().VoiceWord(d, k, bSecondKit) = afWords[k];
         TakeWords(d, B::kVoiceWords, bSecondKit);
+        F::TDistances distances;
+        for (long j = 0; j < F::kLinks; ++j)
+            distances[j] = setting.Word(F::WordOfDistances(d) + j);
+        if (bSecondKit)
+            m_aSecondDistances[d] = distances;
+        else
+            m_Faders.TakeHiddenDistances(d, distances);
     }
 }
 
@@ -280,8 +288,8 @@ bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
     if (lSize < kHead + 4 * kDrumModuleWords || m_bIntoSecondKit)
         return false;
     std::memcpy(vWords.data(), static_cast<char const*>(pBlob) + kHead, 4 * vWords.size());
-    float afWords[CDS1VoiceFaders::kBlock] = {};
-    if (!CDS1VoiceFaders::SetVoiceDataFromSettingData(afWords, vWords, 0))
+    float afWords[F::kBlock] = {};
+    if (!F::SetVoiceDataFromSettingData(afWords, vWords, 0))
         return false;
     {
         const CBulk bulk(*this);

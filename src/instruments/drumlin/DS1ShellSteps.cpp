@@ -186,10 +186,12 @@ void CDS1Shell::SetAllDS1SeqStepFaders(bool bAllDrums)
 void CDS1Shell::SetAllDS1SeqFaders(bool bAllDrums)
 {
     const long p = Seq().GetSelectedPattern();
-    Set(kShownAccent, Seq().GetAccentAmnt(p), kIfMoved);
-    Set(kShownSwing, Seq().GetShuffleAmnt(p), kIfMoved);
-    Set(kShownLength, float(Seq().GetLength(p)), kIfMoved);
-    Set(kShownResolution, float(Seq().GetResolution(p)), kIfMoved);
+    const bool bShown = long(CtrlValue(B::kPattern)) == p; // else a key has just chosen it, and "Pattern" follows
+    const auto set = [&](long lShown, long lFirst, float f) { Set(bShown ? lShown : lFirst + p, f, kIfMoved); };
+    set(kShownAccent, B::kSeqAccent, Seq().GetAccentAmnt(p));
+    set(kShownSwing, B::kSeqSwing, Seq().GetShuffleAmnt(p));
+    set(kShownLength, B::kSeqLength, float(Seq().GetLength(p)));
+    set(kShownResolution, B::kSeqResolution, float(Seq().GetResolution(p)));
     const long lFlags = Seq().GetRowFlags(p, m_lDrum);
     Set(kSwingSel, lFlags & CDS1Seq::kSwing ? 1.0f : 0.0f, kQuietly);
     Set(kAccentSel, lFlags & CDS1Seq::kNoAccent ? 1.0f : 0.0f, kQuietly);

@@ -17,8 +17,9 @@ struct TClipboard
 {
     enum { kEmpty, kFirstKit, kSecondKit } m_eFrom = kEmpty;
     std::string m_sName;
-    TSampleList m_vSamples;
-    uint64_t m_uPatterns = 0; // that play it
+    CDrumFiles::TDrum m_Files;                 // also those that are missing
+    CDS1VoiceFaders::TDistances m_Distances{}; // of modulation amounts, that its words don't tell
+    uint64_t m_uPatterns = 0;                  // that play it
     int m_iRevision = 0;
 };
 } // namespace
@@ -110,8 +111,10 @@ void CDS1Shell::SetPresetVoice(long lDrum, long lPreset, bool bSecondKit)
     for (size_t k = 0; k < values.size(); ++k)
         Drums().VoiceWord(lDrum, long(k), bSecondKit) = values[k];
     TakeWords(lDrum, long(values.size()), bSecondKit);
-    if (bSecondKit)
+    if (bSecondKit) {
+        m_aSecondDistances[lDrum] = {};
         return;
+    }
     if (lDrum == m_lDrum)
         ShowMirror();
     SetSettingDirty(true);
@@ -159,7 +162,8 @@ void CDS1Shell::CopyDS1Voice(long lDrum, bool bSecondKit)
         B::Clipboard()[B::kVoiceWords + i] = CtrlValue(kMixer[i] + lDrum);
     to.m_eFrom = bSecondKit ? TClipboard::kSecondKit : TClipboard::kFirstKit;
     to.m_sName = GetVoiceName(lDrum, bSecondKit);
-    to.m_vSamples = m_pFiles->Drum(lDrum, bSecondKit).m_vSamples;
+    to.m_Files = m_pFiles->Drum(lDrum, bSecondKit);
+    to.m_Distances = bSecondKit ? m_aSecondDistances[lDrum] : m_Faders.HiddenDistances(lDrum);
     to.m_uPatterns = Seq().GetAllPatternSeqFlags(lDrum, bSecondKit);
     ++to.m_iRevision;
 }
@@ -177,10 +181,11 @@ void CDS1Shell::PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer)
         TakeRowFlags(lDrum);
     const long lBuiltIn = BuiltInSound(lDrum);
     TakeWords(lDrum, lPattern < 0 ? CDS1Voice::kNumParams : B::kVoiceWords);
+    m_Faders.TakeHiddenDistances(lDrum, from.m_Distances);
     if (lBuiltIn >= 1)
         RegisterNewSampleROM(lBuiltIn - 1, lDrum, false);
     else
-        SetSamples(lDrum, false, from.m_vSamples);
+        SetSamples(lDrum, false, from.m_Files);
     SetVoiceName(lDrum, from.m_sName);
     SelectDrum(lDrum);
     for (long p = 0; p < CDS1Seq::kPatterns && lPattern >= 0; ++p)
@@ -203,13 +208,15 @@ void CDS1Shell::SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     for (size_t i = 0; i < std::size(kMixer); ++i)
         words[size_t(B::kVoiceWords) + i] = CtrlValue(kMixer[i] + lDrum);
     std::string sName = GetVoiceName(lDrum);
-    TSampleList vSamples = m_pFiles->Drum(lDrum).m_vSamples;
+    CDrumFiles::TDrum files = m_pFiles->Drum(lDrum);
+    const CDS1VoiceFaders::TDistances distances = m_Faders.HiddenDistances(lDrum);
     PasteDS1Voice(lDrum, kNoPattern, bWithMixer);
     std::copy_n(words.begin(), CDS1Voice::kNumParams, B::Clipboard());
     if (bWithMixer)
         std::copy_n(words.begin() + B::kVoiceWords, std::size(kMixer), B::Clipboard() + B::kVoiceWords);
     clipboard.m_sName = std::move(sName);
-    clipboard.m_vSamples = std::move(vSamples);
+    clipboard.m_Files = std::move(files);
+    clipboard.m_Distances = distances;
     ++clipboard.m_iRevision;
 }
 

@@ -244,3 +244,19 @@ void CDS1VoiceFaders::SetFadersFromModViaAmntData(std::span<float const> w)
         if (m_aapLinks[0][j])
             m_aapLinks[0][j]->InitModViaAmnt(whole(w[WordOfLink(j)]), whole(w[WordOfLink(j) + 1]));
 }
+
+CDS1VoiceFaders::TDistances CDS1VoiceFaders::HiddenDistances(long lVoice) const
+{
+    TDistances distances = {};
+    for (long j = 0; j < kLinks; ++j)
+        if (m_aapLinks[lVoice][j])
+            distances[j] = m_aapLinks[lVoice][j]->HiddenDistances();
+    return distances;
+}
+
+void CDS1VoiceFaders::TakeHiddenDistances(long lVoice, TDistances const& distances)
+{
+    for (long j = 0; j < kLinks; ++j)
+        if (m_aapLinks[lVoice][j])
+            m_aapLinks[lVoice][j]->TakeHiddenDistances(distances[j]);
+}

@@ -38,6 +38,11 @@ public:
     // The distances of voice 0's modulation amounts lie in the record behind its parameters
     void SetSettingDataFromModViaAmntData(std::span<float> words) const;
     void SetFadersFromModViaAmntData(std::span<float const> words);
+    // Those of any drum that its parameters don't tell. Settings of the large instrument have them before the records.
+    using TDistances = std::array<float, kLinks>;
+    TDistances HiddenDistances(long lVoice) const;
+    void TakeHiddenDistances(long lVoice, TDistances const& distances); // after TakePositions
+    static constexpr long WordOfDistances(long lVoice) { return 600 + kLinks * lVoice; }
 
     // Of parameters from 0 on; 0 where there is none
     static float Preset(long lParam);

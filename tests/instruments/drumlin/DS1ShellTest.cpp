@@ -296,6 +296,10 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     REQUIRE(without.Load(v) == 0);
     CHECK(without.Text(kLoadSample) == "Missing...");
     CHECK(without.Save() == v);
+    without.Set(kAction, 0); // copy and paste: it is the clipboard's, too
+    without.Set(B::kVoiceSelect, 5);
+    without.Set(kAction, 1);
+    CHECK(without.Text(kLoadSample) == "Missing...");
     const std::string sFolder = tone.m_sPath + "-folder"; // somebody has moved it
     std::filesystem::create_directory(sFolder);
     std::filesystem::rename(sAway, sFolder + "/" + std::filesystem::path(tone.m_sPath).filename().string());
@@ -303,8 +307,10 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     moved.m_Host.m_sFolder = sFolder;
     REQUIRE(moved.Load(without.Save()) == 0);
     CHECK(moved.Hit(0) == drumlin.Hit(0));
+    CHECK(moved.Hit(5) == drumlin.Hit(0));
     std::filesystem::remove_all(sFolder);
 
+    REQUIRE(without.Load(v) == 0);
     without.Set(Drum(0, Place::kReverse), 1.0f);
     without.Set(B::kVoiceSelect, 2);
     without.Set(kLoadSample, 4); // "Clear All Missing"
@@ -706,6 +712,55 @@ TEST_CASE("Drumlin: a pitch as a frequency, with the host's tuning")
     }
 }
 
+TEST_CASE("Drumlin: a pitch stays where notes reach, and is shown so")
+{
+    TDrumlin drumlin;
+    for (const auto& [fSet, fNote, fCents, fShown] : { std::array{ 8500.0f, 119.0f, 50.0f, 8134.0f },
+                                                       { 15.0f, 12.0f, -50.0f, 15.9f },
+                                                       { 440.0f, 69.0f, 0.0f, 440.0f } }) {
+        drumlin.Set(kMirror + Place::kHertz1, fSet);
+        CHECK(drumlin[Drum(0, Place::kPitch1)] == fNote);
+        CHECK(drumlin[Drum(0, Place::kDetune1)] == fCents);
+        CHECK(drumlin[kMirror + Place::kHertz1] == doctest::Approx(fShown));
+    }
+}
+
+TEST_CASE("Drumlin: modulation keeps its distance where the song leaves a knob at its end")
+{
+    const long lCutoff = Drum(3, Place::kCutoff), lMod = lCutoff + Place::kTo, lVia = lCutoff + Place::kViaTo;
+    TDrumlin drumlin;
+    const auto atStart = [=](TDrumlin& which, long lDrum) { // where the automation begins again
+        const long lMove = 400 * (lDrum - 3);
+        which->CtrlSetFaderPosition(lCutoff + lMove, 30, kSourceAutomation);
+        return std::array{ which[lMod + lMove], which[lVia + lMove] };
+    };
+    drumlin.Set(lCutoff, 0.3f);
+    drumlin.Set(lMod, 0.8f);
+    drumlin.Set(lVia, 0.5f);
+    const std::array afSet = { drumlin[lMod], drumlin[lVia] };
+    const std::vector<char> plain = drumlin.Save();
+    for (long l = 527; l < 1000; ++l)
+        CHECK(Word(plain, l) == 0.0f); // as ever, where positions tell all
+    drumlin->CtrlSetFaderPosition(lCutoff, 100, kSourceAutomation);
+    CHECK(drumlin[lMod] == 1.0f);
+    const std::vector<char> v = drumlin.Save();
+
+    TDrumlin loaded, copied;
+    REQUIRE(loaded.Load(v) == 0);
+    CHECK(loaded.Save() == v);
+    CHECK(atStart(loaded, 3) == afSet);
+    drumlin.Set(B::kVoiceSelect, 3);
+    drumlin.Set(kAction, 0);
+    copied->Idle();
+    copied.Set(B::kVoiceSelect, 6);
+    copied.Set(kAction, 27); // swap
+    CHECK(atStart(copied, 6) == afSet);
+    copied->CtrlSetFaderPosition(lCutoff + 1200, 100, kSourceAutomation);
+    copied.Set(kAction, 27);
+    copied.Set(kAction, 27);
+    CHECK(atStart(copied, 6) == afSet);
+}
+
 TEST_CASE("Drumlin: a way to its keys outlives it")
 {
     const TTempSoundFile tone(Sine(24000, 480.0f, 0.5f));
@@ -871,6 +926,27 @@ TEST_CASE("Drumlin: a loaded song stays as it is, whatever keys did just before"
     drumlin.Run(1024);
     CHECK(drumlin[B::kPattern] == 0.0f);
     CHECK(drumlin[B::kMute + 3] == 0.0f);
+}
+
+TEST_CASE("Drumlin: a pattern keeps its length, swing and accents when a key chooses the next one with a drum")
+{
+    TDrumlin drumlin;
+    for (const long i : { long(B::kSequencer), long(kPatternTrigger), long(kSelectsPlayed) })
+        drumlin.Set(i, 1);
+    drumlin.Set(B::kPattern, 1);
+    drumlin.Set(kShownLength, 12);
+    drumlin.Set(kShownSwing, 62);
+    drumlin.Set(B::kPattern, 0);
+    drumlin.Run(512);
+    const float fLength = drumlin[B::kSeqLength], fSwing = drumlin[B::kSeqSwing];
+    drumlin.Key(13);
+    drumlin.Key(40);
+    drumlin.Run(512);
+    CHECK(drumlin[B::kPattern] == 1.0f);
+    CHECK(drumlin[B::kVoiceSelect] == 4.0f);
+    CHECK(drumlin[B::kSeqLength] == fLength);
+    CHECK(drumlin[B::kSeqSwing] == fSwing);
+    CHECK(drumlin[B::kSeqLength + 1] == 12.0f);
 }
 
 TEST_CASE("Drumlin: steps go into the pattern that is shown, until the next one comes")
