@@ -63,6 +63,14 @@ static double UnitsPerBeat(CMusicalContext const& c) { return 4.0 * kSongUnitsPe
 // Positions are rounded: what lies a hair before a frame belongs to it
 static constexpr double kHair = 0.01; // frames
 static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + kHair)); }
+// A beat that falls between two frames comes with one of them, as the host rounds. So what lies less than half a frame
+// behind a 960th of a quarter note lies on it, and what lies less than dAhead frames before one.
+static long OnGrid(double dSong, double dAhead, CMusicalContext const& c)
+{
+    constexpr double kTick = kSongUnitsPerQuarter / 960.0;
+    const double dFrame = UnitsPerFrame(c), dGrid = std::ceil((dSong - (0.5 + kHair) * dFrame) / kTick) * kTick;
+    return std::llround(dGrid < dSong + (dAhead - kHair) * dFrame ? dGrid : dSong);
+}
 // The song jumps back to the cycle's start within the block, or right behind it
 static bool HoldsCycleEnd(CMusicalContext const& c)
 {
@@ -71,16 +79,25 @@ static bool HoldsCycleEnd(CMusicalContext const& c)
     return c.bPlaying && c.bCycling && c.lCycleEnd > c.lCycleStart && dFromStart > dHair && dFromEnd <= dHair;
 }
 
+CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, long lFrames)
+{
+    CMusicalContext context(lPosition, lFrames, GetSampleRate());
+    const long lSong = context.lBlockStart;
+    for (long* p : { &context.lBlockStart, &context.lBlockEnd })
+        *p = OnGrid(double(*p), 0.5, context);
+    return { lPosition, lFrames, context, lSong, false, false };
+}
+
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
 {
     constexpr double kMostMissed = 0.1; // seconds: what is older is nobody's business any more
-    CMusicalContext context(lPosition, lFrames, GetSampleRate());
+    TBlock block = BlockAt(lPosition, lFrames);
+    CMusicalContext& context = block.m_Context;
     // Where the cycle ends between two blocks, but for rounding, the song has gone back by now
     if (m_bWraps && lPosition == m_lNextPosition &&
-        double(std::abs(context.lCycleEnd - context.lBlockStart)) <= kHair * UnitsPerFrame(context)) {
-        context.lBlockStart -= context.lCycleEnd - context.lCycleStart;
-        context.lBlockEnd -= context.lCycleEnd - context.lCycleStart;
-    }
+        double(std::abs(context.lCycleEnd - context.lBlockStart)) <= kHair * UnitsPerFrame(context))
+        for (long* p : { &context.lBlockStart, &context.lBlockEnd, &block.m_lSong })
+            *p -= context.lCycleEnd - context.lCycleStart;
     const bool bGoesOn =
         context.bPlaying == m_bPlaying && lPosition == m_lNextPosition &&
         (!m_bPlaying || double(std::abs(context.lBlockStart - m_lNextSong)) < 2.0 * UnitsPerFrame(context));
@@ -95,9 +112,11 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     m_bPlaying = context.bPlaying;
     m_bWraps = HoldsCycleEnd(context);
     m_lNextSong = context.lBlockEnd - (m_bWraps ? context.lCycleEnd - context.lCycleStart : 0);
-    const long lAll = lPosition + lFrames - m_lUnplayed;
-    return { m_lUnplayed, lAll, lAll == lFrames ? context : CMusicalContext(m_lUnplayed, lAll, GetSampleRate()),
-             m_bJumped, m_bWrapped };
+    if (m_lUnplayed != lPosition)
+        block = BlockAt(m_lUnplayed, lPosition + lFrames - m_lUnplayed);
+    block.m_bJumped = m_bJumped;
+    block.m_bWrapped = m_bWrapped;
+    return block;
 }
 
 void CMidiScriptsBaseShell::SetPlayed(TBlock const& block)
@@ -135,8 +154,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
 {
     m_pOut = &out;
     m_lNotesEnded = CMidiEventQueue::kNever;
-    m_lEventTime = block.m_lPosition;
-    m_dBeat = BeatAt(block, block.m_lPosition);
+    GoTo(block, block.m_lPosition);
     CMidiProcessor* const p = m_pProcessor.get();
     const bool bReset = m_bResetPending.Take();
     if (bReset) {
@@ -167,6 +185,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     }
     HandleMIDILoop(in, block);
     if (p) {
+        SendEndsBeforeEvent(block);
         CallProcessorProcessMidi(block.m_lPosition, block.m_lFrames);
         p->SetMusicalContext(nullptr);
     }
@@ -191,15 +210,18 @@ void CMidiScriptsBaseShell::CallProcessorProcessMidi(long lPosition, long lFrame
 
 // What comes in
 
-double CMidiScriptsBaseShell::BeatAt(TBlock const& block, long lTime) const
+void CMidiScriptsBaseShell::GoTo(TBlock const& block, long lTime)
 {
     CMusicalContext const& c = block.m_Context;
-    double dSong = double(c.lBlockStart);
-    if (block.m_lFrames > 0)
-        dSong += double(c.lBlockEnd - c.lBlockStart) * double(lTime - block.m_lPosition) / double(block.m_lFrames);
-    if (HoldsCycleEnd(c) && dSong >= double(c.lCycleEnd))
-        dSong -= double(c.lCycleEnd - c.lCycleStart);
-    return dSong / UnitsPerBeat(c) + 1.0;
+    m_lEventTime = lTime;
+    double dSong = double(block.m_lSong);
+    if (c.bPlaying)
+        dSong += double(lTime - block.m_lPosition) * UnitsPerFrame(c);
+    long lSong = OnGrid(dSong, 1.0, c);
+    m_bBehindJump = HoldsCycleEnd(c) && lSong >= c.lCycleEnd;
+    if (m_bBehindJump)
+        lSong -= c.lCycleEnd - c.lCycleStart;
+    m_dBeat = double(lSong) / UnitsPerBeat(c) + 1.0;
 }
 
 void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& block)
@@ -215,8 +237,8 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(event);
         event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
-        m_lEventTime = event.m_lTime;
-        m_dBeat = BeatAt(block, m_lEventTime);
+        GoTo(block, event.m_lTime);
+        SendEndsBeforeEvent(block);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
         if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
             for (int i = 0; i < 2; ++i) {
@@ -331,53 +353,88 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
     const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
     const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
-    const bool bNextPass = pContext->bPlaying && pContext->bCycling &&
-                           dSong < double(pContext->lBlockStart) - kHair * UnitsPerFrame(*pContext);
+    const double dFrame = UnitsPerFrame(*pContext);
+    const double dFramesLater = (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / dFrame;
+    const bool bBehindJump = shell.m_bHandlesEvent && shell.m_bBehindJump;
+    const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
+                         dSong < double(pContext->lBlockStart) - kHair * dFrame;
+    const bool bNextPass = bBehindJump || bPassed;
     // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
     const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
                               dSong >= double(pContext->lCycleEnd);
-    if (!pContext->bPlaying || bBehindCycle || (shell.m_bHandlesEvent && dBeat <= shell.m_dBeat && !bNextPass))
-        return shell.Emit(event, (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / UnitsPerFrame(*pContext));
+    if (!pContext->bPlaying || bBehindCycle || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
+        return shell.Emit(event, dFramesLater);
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
     shell.Remember(event);
     // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
     const auto isLater = [&](TWaiting const& other) {
-        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * UnitsPerFrame(*pContext)
-                                              : other.m_bNextPass;
+        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * dFrame : other.m_bNextPass;
     };
+    const auto beginsHere = [&](TWaiting const& other) {
+        return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
+               other.m_Event.index == event.index && other.m_bNextPass == bNextPass &&
+               std::abs(double(other.m_lSong) - dSong) < dFrame;
+    };
+    const bool bEndsNote =
+        event.Kind() == 0x80 && std::none_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
     auto it = shell.m_vWaiting.end();
     while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
         --it;
-    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass });
+    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass, bEndsNote });
 }
 
-// Sends what waits for a beat of this block. Where the cycle ends in it, the block goes on at the cycle's start, which
-// is the same moment as the end; what waits behind that won't be reached.
-void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
+// Where the cycle ends in the block, that goes on at the cycle's start, which is the same moment as the end. What waits
+// behind that won't be reached, but a note's end comes with it. kNever: the block doesn't come to it.
+//
+// A beat may fall between two frames. Ends come with the first one and all else with the nearest, as hosts round: so a
+// note isn't cut off by the end of one before it.
+long CMidiScriptsBaseShell::DueTime(TWaiting const& waiting, TBlock const& block) const
 {
     CMusicalContext const& c = block.m_Context;
+    const double dFrame = UnitsPerFrame(c);
+    const auto timeOf = [&](long lSong) {
+        return block.m_lPosition +
+               WholeFrames(double(lSong - block.m_lSong) / dFrame + (waiting.m_bEndsNote ? 0.0 : 0.5));
+    };
+    long lSong = waiting.m_lSong;
     const bool bJumpsBack = HoldsCycleEnd(c);
-    const long lEnd = bJumpsBack ? c.lCycleEnd + std::lround(kHair * UnitsPerFrame(c)) : c.lBlockEnd;
+    if (bJumpsBack && !waiting.m_bNextPass) {
+        const bool bBehind = double(lSong - c.lCycleEnd) > kHair * dFrame;
+        return bBehind && waiting.m_Event.Kind() != 0x80 ? CMidiEventQueue::kNever
+                                                         : timeOf(std::min(lSong, c.lCycleEnd));
+    }
+    if (waiting.m_bNextPass)
+        lSong += c.lCycleEnd - c.lCycleStart;
+    const long lTime = timeOf(lSong);
+    const bool bComes = c.bPlaying ? lTime < block.m_lPosition + block.m_lFrames : lSong < c.lBlockStart;
+    return bComes && (bJumpsBack || !waiting.m_bNextPass) ? lTime : CMidiEventQueue::kNever;
+}
+
+// A key that is struck again is let go first
+void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
+{
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
-        double dUnits = double(waiting.m_lSong - c.lBlockStart);
-        if (waiting.m_bNextPass || waiting.m_lSong >= lEnd) {
-            if (!bJumpsBack)
-                return false;
-            const bool bEnd = !waiting.m_bNextPass && waiting.m_Event.Kind() == 0x80;
-            if (!waiting.m_bNextPass && !bEnd)
-                return waiting.m_Event.Kind() == 0x90;
-            waiting.m_bNextPass = false;
-            dUnits = double(c.lCycleEnd - c.lBlockStart);
-            if (!bEnd) {
-                dUnits += double(waiting.m_lSong - c.lCycleStart);
-                if (dUnits >= double(c.lBlockEnd - c.lBlockStart))
-                    return false;
-            }
-        }
-        waiting.m_Event.m_lTime = block.m_lPosition + WholeFrames(dUnits / UnitsPerFrame(c));
+        const long lTime = waiting.m_bEndsNote ? DueTime(waiting, block) : CMidiEventQueue::kNever;
+        if (lTime > m_lEventTime)
+            return false;
+        waiting.m_Event.m_lTime = lTime;
         m_pOut->In(waiting.m_Event, false);
         return true;
+    });
+}
+
+void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
+{
+    const bool bJumpsBack = HoldsCycleEnd(block.m_Context);
+    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
+        const long lTime = DueTime(waiting, block);
+        if (lTime != CMidiEventQueue::kNever) {
+            waiting.m_Event.m_lTime = lTime;
+            m_pOut->In(waiting.m_Event, false);
+            return true;
+        }
+        return bJumpsBack && !std::exchange(waiting.m_bNextPass, false) && waiting.m_Event.Kind() == 0x90;
     });
 }
 

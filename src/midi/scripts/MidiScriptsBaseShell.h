@@ -67,7 +67,8 @@ protected:
     struct TBlock
     {
         long m_lPosition, m_lFrames;
-        CMusicalContext m_Context;
+        CMusicalContext m_Context; // both ends lie on their beats, where these are less than half a frame away
+        long m_lSong;              // song position of the first frame
         // Before it, and since the last block that was played:
         bool m_bJumped;  // the song stopped, started or went elsewhere
         bool m_bWrapped; // it went back to the cycle's start
@@ -112,19 +113,29 @@ protected:
 
 private:
     static constexpr int kClosed = 1 << 20;
+    struct TWaiting // for its beat
+    {
+        TEvent m_Event;
+        long m_lSong;
+        bool m_bNextPass; // of the cycle
+        bool m_bEndsNote; // that has begun in an earlier frame
+    };
     static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                                 double dAtBeat);
     static void ParameterChangedCallback(void* pShell, long lParameter, float fValue);
     long FirstParameter() const { return m_pProcessor->UsesControllerIndices() ? 0 : kFirstScriptController; }
     void HandleMIDILoop(CMidiEventQueue& in, TBlock const& block);
     void HandleEvent(TEvent const& event, double dBeat);
-    double BeatAt(TBlock const& block, long lTime) const;
+    TBlock BlockAt(long lPosition, long lFrames);
+    void GoTo(TBlock const& block, long lTime);
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
     void Emit(TEvent& event, double dFramesLater);
     void Remember(TEvent const& event);
     void Flood();
     void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
+    long DueTime(TWaiting const& waiting, TBlock const& block) const;
+    void SendEndsBeforeEvent(TBlock const& block);
     void SendWhatIsDue(TBlock const& block);
 
     // A controller outlives its place: another thread may still be reading it
@@ -151,12 +162,6 @@ private:
     bool m_bJumped = false, m_bWrapped = false; // since
 
     // Under the lock
-    struct TWaiting // for its beat
-    {
-        TEvent m_Event;
-        long m_lSong;
-        bool m_bNextPass; // of the cycle
-    };
     std::vector<TWaiting> m_vWaiting;
     uint8_t m_aauSounding[16][128] = {}; // notes that were sent, without their end; each as often as it was
     uint8_t m_aauPort[16][128] = {};     // where each went last
@@ -166,6 +171,7 @@ private:
     CMusicalContext const* m_pContext = nullptr;
     long m_lEventTime = -1;
     double m_dBeat = 0.0;
+    bool m_bBehindJump = false;   // to the cycle's start, within the block
     bool m_bHandlesEvent = false; // before which nothing is sent
     bool m_bEndNotes = false;     // of a processor that has gone, and no other one has come
 };

@@ -1,0 +1,114 @@
+#include "midi/scripts/Scripted.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <map>
+
+// What an instrument with one voice for each key plays, as "key@beat+length ", in hundredths of a beat
+static std::string Played(CScripted& run, double dFramesPerBeat)
+{
+    struct TNote
+    {
+        long m_lStart, m_lEnd;
+    };
+    std::map<std::pair<long, int>, TNote> notes; // in the order of their beats
+    std::map<int, TNote*> sounding;
+    const auto beats = [&](long l) { return std::lround(100.0 * double(l) / dFramesPerBeat); };
+    for (auto const& e : run.m_pEventSink->m_vEvents) {
+        if (TNote*& p = sounding[e.GetData1()])
+            std::exchange(p, nullptr)->m_lEnd = e.m_lTime;
+        if (e.Kind() == 0x90)
+            sounding[e.GetData1()] = &(notes[{ beats(e.m_lTime), e.GetData1() }] = { e.m_lTime, e.m_lTime });
+    }
+    std::string s;
+    for (auto const& [place, note] : notes)
+        s += std::to_string(place.second) + "@" + std::to_string(place.first) + "+" +
+             std::to_string(beats(note.m_lEnd - note.m_lStart)) + " ";
+    return s;
+}
+
+TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blocks begin")
+{
+    const struct
+    {
+        char const *m_pWhat, *m_pScript;
+        double m_dCycle;
+        std::vector<std::pair<int, double>> m_vNotes; // key and beat; each lasts a beat
+        char const* m_pPlayed;
+    } aCases[] = {
+        { "ends that are sent ahead",
+          "if (on) { e.send(); new NoteOff(e).sendAfterBeats(1); }",
+          0.0,
+          { { 60, 0 }, { 60, 1 }, { 60, 2 } },
+          "60@0+100 60@100+100 60@200+100 " },
+        { "an echo where the played note ends",
+          "e.send(); e.sendAfterBeats(1);",
+          0.0,
+          { { 60, 0 }, { 62, 3 }, { 62, 4 } },
+          "60@0+100 60@100+100 62@300+100 62@400+100 62@500+100 " },
+        { "quantised notes that are in time",
+          "e.sendAtBeat(Math.ceil(e.beatPos - (on ? 0 : 0.5)) + (on ? 0 : 0.5));",
+          0.0,
+          { { 60, 0 }, { 61, 1 }, { 62, 2 }, { 63, 2.8 } },
+          "60@0+150 61@100+150 62@200+150 63@300+150 " },
+        { "notes as long as the cycle",
+          "if (on) { e.send(); new NoteOff(e).sendAtBeat(e.beatPos + 2); }",
+          2.0,
+          { { 60, 0 }, { 60, 2 }, { 60, 4 } },
+          "60@0+200 60@200+200 60@400+200 " },
+    };
+    for (auto const& c : aCases)
+        for (double dTempo : { 120.0, 90.0, 128.0, 140.0 })
+            for (long lFrames : { 480, 512 }) {
+                CAPTURE(c.m_pWhat);
+                CAPTURE(dTempo);
+                CAPTURE(lFrames);
+                CScripted run("var NeedsTimingInfo = true;"
+                              "function HandleMIDI(e) { var on = e instanceof NoteOn; " +
+                              std::string(c.m_pScript) + " }");
+                run.m_Transport.SetTempo(dTempo);
+                run.m_Transport.SetCycle(0.0, c.m_dCycle);
+                run.m_Transport.Play();
+                const double dBeat = 48000.0 * 60.0 / dTempo;
+                while (run.m_lPosition < std::lround(8.0 * dBeat) - lFrames) {
+                    for (int iVelocity : { 0, 100 })
+                        for (auto const& [iKey, dStart] : c.m_vNotes) {
+                            const long lTime = std::lround((dStart + (iVelocity ? 0.0 : 1.0)) * dBeat);
+                            if (lTime >= run.m_lPosition && lTime < run.m_lPosition + lFrames)
+                                run.Note(lTime, iKey, iVelocity);
+                        }
+                    run.Run(lFrames);
+                }
+                CHECK(Played(run, dBeat) == c.m_pPlayed);
+            }
+}
+
+TEST_CASE("Steps between the ends of blocks are played once, with the chord that begins on them")
+{
+    for (auto [dTempo, lFrames] : { std::pair{ 100.0, 480L }, { 90.0, 480L }, { 125.0, 1000L } }) {
+        CAPTURE(dTempo);
+        CScripted run(R"(var NeedsTimingInfo = true, key = 0;
+                         function HandleMIDI(e) { key = e.pitch; }
+                         function ProcessMIDI() {
+                             var info = GetTimingInfo(), step = new NoteOn;
+                             for (var b = Math.ceil(info.blockStartBeat * 4) / 4; b < info.blockEndBeat; b += 0.25) {
+                                 step.pitch = key;
+                                 step.sendAtBeat(b);
+                             }
+                         })",
+                      1000);
+        run.m_Transport.SetTempo(dTempo);
+        run.m_Transport.Play();
+        std::string sKeys, sExpected;
+        for (int iBeat = 0; iBeat < 25; ++iBeat) {
+            const long lTime = std::lround(iBeat * 48000.0 * 60.0 / dTempo);
+            while (run.m_lPosition + lFrames <= lTime)
+                run.Run(lFrames);
+            run.Note(lTime, iBeat, 100);
+            for (int i = 0; i < 4 && iBeat < 24; ++i)
+                sExpected += std::to_string(iBeat) + " ";
+        }
+        for (auto const& e : run.m_pEventSink->m_vEvents)
+            sKeys += std::to_string(e.GetData1()) + " ";
+        CHECK(sKeys == sExpected);
+    }
+}
