@@ -39,24 +39,25 @@ public:
     void HandleMIDI(CMidiProcessorEvent const& event) override
     {
         CMidiProcessorEvent e = event;
-        if (e.Kind() != 0x80 && e.Kind() != 0x90)
+        if (e.Kind() != 0x80 && e.Kind() != 0x90 && e.Kind() != 0xA0)
             return Send(e);
         const size_t uChannel = (e.m_uChannel - 1) & 15, uKey = e.m_uData1 & 127;
         uint8_t &uSent = m_aauSent[uChannel][uKey], &uDown = m_aauDown[uChannel][uKey];
+        const int iNote = e.m_uData1 + int(GetParameterValue(m_iTranspose));
+        const uint8_t uNote = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
         if (e.Kind() == 0x90) {
-            const int iNote = e.m_uData1 + int(GetParameterValue(m_iTranspose));
-            const uint8_t uNote = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
             for (; uNote != uSent && uDown > 0; --uDown) // what comes ends the new note
                 SendEnd(event, uSent);
             uSent = uNote;
             uDown += uDown < 255;
             e.m_uData2 =
                 uint8_t(std::clamp(int(float(e.m_uData2) * 0.01f * GetParameterValue(m_iVelocity) + 0.5f), 1, 127));
-        } else { // a note ends at the pitch it began with
+        } else if (e.Kind() == 0x80) {
             uDown -= uDown > 0;
         }
-        e.m_uData1 = uSent;
-        if (uSent != kSilent)
+        // A note ends at the pitch it began with, and a key's pressure goes there too, also behind its end
+        e.m_uData1 = e.Kind() == 0xA0 && uSent == kSilent && uDown == 0 ? uNote : uSent;
+        if (e.m_uData1 != kSilent)
             Send(e);
     }
 

@@ -977,6 +977,15 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     for (auto const& e : again.m_pEventSink->m_vEvents)
         s += (e.Kind() == 0x90 ? "+" : "-") + std::to_string(e.GetData1()) + " ";
     CHECK(s == "+72 -72 +60 -60 +60 -60 +61 ");
+
+    // Pressure goes where the key's note went, and before there is one where it would go
+    for (int iKey : { 60, 64 }) {
+        choose(kFirst + 100, iKey == 60 ? 2.0f : 12.0f);
+        CMidiEvent<ZeroExtension> pressure(again.m_lPosition, 0xA0, iKey, 50);
+        again->MidiEvent(&pressure);
+        again.Run(64);
+        CHECK(again.m_pEventSink->m_vEvents.back().GetData1() == (iKey == 60 ? 61 : 76));
+    }
 }
 
 TEST_CASE("Scripts and their parameters change while they are played and automated")
