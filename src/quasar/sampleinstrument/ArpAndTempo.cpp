@@ -50,6 +50,11 @@ void SampleQuasarPreset::recalculateTempoBasedInfo()
     calculateLFORateSyncModMap();
     calculateLFODepthSyncModMap();
     calculateArpRateSyncModMap();
+    if (motionRecordDataExists()) { // its length is shown in the recording's beats
+        readMotionTimes();
+        for (QuasarParamID id : { kQARecordLoopStart, kQARecordLoopEnd, kQARecordDuration })
+            notify(id);
+    }
 }
 
 float SampleQuasarPreset::getTempo()

@@ -76,8 +76,10 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
         const int iLoopEnd = limited(mseg.LoopE);
         fLoopStart = old.getX(limited(mseg.LoopS));
         fLoopEnd = old.getX(iLoopEnd);
-        // As it was heard when the take began: the handle may have moved since the last one
-        const float fMiddle = MiddleOf(old), fThen = vFrames[0].values[iKind][s];
+        // As it was heard when the take began: the handle may have moved since the last one. When it was pressed first,
+        // it isn't where it was any more
+        MotionFrame const& then = handle.covers(0.0f) ? m_pMotion->before : vFrames[0];
+        const float fMiddle = MiddleOf(old), fThen = then.values[iKind][s];
         for (int n = 0; n < old.getNumPoints(); ++n) {
             const bool bLoopEnd = iKind == kMotionY && n == iLoopEnd;
             const float f = bLoopEnd ? quick.LoopEnd[s].Get() : old.getValue(n, 0);
@@ -85,9 +87,9 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
                 vPoints.emplace_back(old.getX(n), std::clamp(bVolume ? f * fThen : f - fMiddle + fThen, 0.0f, 1.0f));
         }
     }
-    const int iLast = int(std::lround(fLength * MotionRecorder::kFramesPerSecond));
+    const int iLast = int(std::ceil(fLength * MotionRecorder::kFramesPerSecond));
     for (int n = 0; n <= iLast; ++n) {
-        const float fTime = float(n) / MotionRecorder::kFramesPerSecond;
+        const float fTime = std::min(float(n) / MotionRecorder::kFramesPerSecond, fLength);
         if (!bOver || handle.covers(fTime))
             vPoints.emplace_back(fTime, vFrames[std::min(size_t(n), vFrames.size() - 1)].values[iKind][s]);
     }
@@ -139,11 +141,14 @@ void SampleQuasarPreset::storeMotionMSEGs()
     if (vFrames.empty())
         return;
     if (quick.RecordMode == kRecordTouch) {
-        constexpr float kShortest = 4.0f / MotionRecorder::kFramesPerSecond;
+        constexpr float kRate = MotionRecorder::kFramesPerSecond, kShortest = 4.0f / kRate;
         const bool bFirstTake = !motionRecordDataExists();
-        float fLength = float(vFrames.size() - 1) / MotionRecorder::kFramesPerSecond;
-        if (const float fRelease = m_pMotion->lastRelease; bFirstTake && fRelease >= kShortest)
-            fLength = std::min(fLength, fRelease); // what fades away isn't part of it
+        float fLength = getMotionLength(); // of all takes
+        if (bFirstTake) {
+            fLength = float(vFrames.size()) / kRate;
+            if (const float fRelease = m_pMotion->lastRelease; fRelease >= kShortest)
+                fLength = std::min(fLength, std::round(fRelease * kRate) / kRate); // without what fades away
+        }
         const OnlyHere guard(*this);
         for (int i = 0; i < kMotionCurves; ++i)
             recordIntoCurve(i, vFrames, fLength, bFirstTake);

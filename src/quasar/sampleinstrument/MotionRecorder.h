@@ -62,6 +62,7 @@ struct MotionRecorder
     float beatsPerSecond = 2.0f; // of the recording that plays
     int numFrames = 0;
     std::vector<MotionFrame> frames;
+    MotionFrame before; // when it was armed
 
     Handle handles[2][kQuasarSources]; // position and height; volume
 

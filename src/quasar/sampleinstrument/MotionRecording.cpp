@@ -27,6 +27,7 @@ bool SampleQuasarPreset::armMotionRecorder(bool bArm)
         m.heldWhenArmed = getShellInterface()->countTriggeredNotes() > 0;
         const CStoreLock lock(m_Mutex);
         m.frames.swap(vFrames);
+        m.before = getMotionFrame();
         m.numFrames = 0;
         m.seconds = 0.0;
         m.time = m.lastRelease = 0.0f;
@@ -127,6 +128,17 @@ void SampleQuasarPreset::notifyMotionControlMoved(int iControl)
 
 bool SampleQuasarPreset::isRecordingMotion() { return m_pMotion->state == MotionRecorder::kRecording; }
 
+MotionFrame SampleQuasarPreset::getMotionFrame() const
+{
+    MotionFrame frame;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        frame.values[kMotionX][s] = performValues[s].current;
+        frame.values[kMotionY][s] = performValues[4 + s].current;
+        frame.values[kMotionVolume][s] = sources[s].Amp.m_fValue;
+    }
+    return frame;
+}
+
 void SampleQuasarPreset::recordMotion()
 {
     MotionRecorder& m = *m_pMotion;
@@ -142,12 +154,7 @@ void SampleQuasarPreset::recordMotion()
             m.lastRelease = fTime;
             return stopRecordMotion();
         }
-        MotionFrame frame;
-        for (int s = 0; s < kQuasarSources; ++s) {
-            frame.values[kMotionX][s] = performValues[s].current;
-            frame.values[kMotionY][s] = performValues[4 + s].current;
-            frame.values[kMotionVolume][s] = sources[s].Amp.m_fValue;
-        }
+        const MotionFrame frame = getMotionFrame();
         // Also those of the time before there were enough triggers
         while (m.numFrames < int(m.frames.size()) && m.numFrames <= fTime * MotionRecorder::kFramesPerSecond)
             m.frames[size_t(m.numFrames++)] = frame;
@@ -166,7 +173,7 @@ void SampleQuasarPreset::recordMotion()
 void SampleQuasarPreset::releaseRecordMotion()
 {
     if (QuasarAudioInterface* const pEngine = getShellInterface()->getAudio();
-        pEngine && pEngine->getNumHeldNotes() > 0)
+        pEngine && pEngine->getNumHeldNotes() + pEngine->getNumArpNotes() > 0)
         return; // others go on
     m_pMotion->lastRelease = m_pMotion->time.load();
     m_pMotion->noteHeld = false;

@@ -376,6 +376,7 @@ private:
     float getMotionLength() const; // seconds at 120 beats a minute; 0: none
     float getMotionSeconds(float fDuration);
     void catchUpMotion();
+    MotionFrame getMotionFrame() const;
     void recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength, bool bFirstTake);
     void prepareMotionCurve(int iCurve);
     void clearMotionCurve(int iCurve);

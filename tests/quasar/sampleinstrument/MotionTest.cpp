@@ -162,6 +162,63 @@ TEST_CASE("Sample instrument: a second take changes what was moved, and nothing 
     CHECK_FALSE(preset.sources[0].Amp.isSlotActive(8));
 }
 
+TEST_CASE("Sample instrument: a handle that is pressed with the take leaves the rest of its motion, and its length")
+{
+    const CTestHome home("x");
+    CMotionInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.RecordJump();
+    auto const &curve = preset.msegs[0].envelope, &other = preset.msegs[1].envelope;
+    for (const double dHeld : { 0.5, 2.5, 2.5 }) {
+        instrument.Choose(kQARecordEnable, 1);
+        preset.setFloat(kContrl1, 0.9f);
+        preset.notifyTouchedNote(true, 0);
+        instrument.PlayNote(2.5, [&](double d) {
+            if (d >= dHeld && d < dHeld + 0.01)
+                preset.notifyTouchedNote(false, 0);
+        });
+        CHECK_FALSE(preset.quick.RecordEnable);
+        CHECK(curve.getCurveValueAt(0.3f) == doctest::Approx(0.9f));
+        CHECK(curve.getCurveValueAt(0.8f) == doctest::Approx(dHeld < 1.0 ? 0.2f : 0.9f));
+        CHECK(curve.getCurveValueAt(1.5f) == doctest::Approx(dHeld < 1.0 ? 0.7f : 0.9f));
+        CHECK(curve.maxX() == other.maxX());
+    }
+}
+
+TEST_CASE("Sample instrument: a take ends with the last note, whatever ends it")
+{
+    const CTestHome home("x");
+    const struct
+    {
+        char m_aWhat[32];
+        int m_iController; // -1: the host stops
+    } aCases[] = { { "the pedal", 64 }, { "all notes off", 123 }, { "all sound off", 120 }, { "the song", -1 } };
+    for (int iMode : { kQuickClassic, kQuickArp })
+        for (auto const& c : aCases) {
+            CAPTURE(iMode);
+            CAPTURE(c.m_aWhat);
+            CMotionInstrument instrument;
+            const auto control = [&](int iController, int iValue) {
+                CMidiEvent<ZeroExtension> event(instrument.m_lPosition, 0xB0, iController, iValue);
+                instrument.m_Shell.MidiEvent(&event);
+            };
+            instrument.m_Preset.set(kQAPlayMode, iMode);
+            instrument.Choose(kQARecordEnable, 1);
+            if (c.m_iController == 64)
+                control(64, 127);
+            instrument.Note(instrument.m_lPosition, 60, 100);
+            instrument.Play(0.5);
+            if (c.m_iController == 64)
+                instrument.Note(instrument.m_lPosition, 60, 0);
+            instrument.Play(0.5);
+            CHECK(instrument.m_Preset.isRecordingMotion());
+            c.m_iController < 0 ? instrument.m_Shell.Reset() : control(c.m_iController, 0);
+            instrument.Play(1.0);
+            CHECK_FALSE(instrument.m_Preset.quick.RecordEnable);
+            CHECK(instrument.m_Preset.msegs[0].envelope.maxX() == doctest::Approx(1.0f).epsilon(0.05));
+        }
+}
+
 TEST_CASE("Sample instrument: when a take begins and ends")
 {
     const CTestHome home("x");

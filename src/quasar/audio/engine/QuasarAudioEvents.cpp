@@ -206,6 +206,7 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
         if (pManager)
             pManager->controllerChanged(iController, iValue);
 
+    const bool bKeys = m_Voices.hasKeys();
     switch (iController) {
     case kCtrlModWheel:
         m_Voices.setModWheel(iRow, std::min(float(iValue) / 127, 1.0f));
@@ -219,6 +220,8 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
     case kCtrlAllSoundOff: m_Voices.allSoundOff(); break;
     default: break;
     }
+    if (bKeys && !m_Voices.hasKeys())
+        m_pPreset->releaseRecordMotion(); // as the last key does
 }
 
 void QuasarAudio::stepMidiControllers(bool bJustReset)
