@@ -67,6 +67,7 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
         if (iValue == kWaveformY)
             setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
     }
+    renewHeightRouting();
     assignMotionMSEGsToWaveformYTargets();
     if (iValue != 0) {
         {
@@ -89,6 +90,7 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
 
 void SampleQuasarPreset::setSlotOn(int iSlot, bool bOn)
 {
+    renewHeightRouting();
     if (isPlayModeControl(quick.SelectedParamID)) {
         for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(SCur))
             if (iSlot < pSignal->m_uMaxModulators)
@@ -115,6 +117,7 @@ void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
     const DrivenSignals signals =
         bControl ? getControlSignalsForPlayModeControl(SCur) : DrivenSignals{ { signalOf(CSCur) }, 1 };
     const bool bWaveformY = quick.ModSource[iSlot < 4 ? iSlot : iSlot - 7] == 1;
+    renewHeightRouting();
     for (ControlSignal* pSignal : signals) {
         if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
             continue;

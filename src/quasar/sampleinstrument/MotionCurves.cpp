@@ -153,6 +153,7 @@ void SampleQuasarPreset::storeMotionMSEGs()
         for (int i = 0; i < kMotionCurves; ++i)
             recordIntoCurve(i, vFrames, fLength, bFirstTake);
     }
+    renewHeightRouting();
     followMotionCurves();
     readMotionTimes();
     for (QuasarParamID id : { kQARecordLoopStart, kQARecordLoopEnd, kQARecordDuration })

@@ -243,6 +243,7 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
             signal.setSlotOption(kPlayModeModSlot, iOwnMap);
             signal.setSlotDepth(kPlayModeModSlot, 1.0f);
         });
+        routeHeightMotion(*pSignal); // which goes through the same map
     }
 }
 

@@ -392,13 +392,17 @@ private:
     struct HeightDrive // how a source's height drives a signal
     {
         int curve = -1; // of its motion; -1: it doesn't
-        bool active = false;
+        int slot = 0;   // of the handle
+        bool active = false, shares = false;
         float amount = 0.0f, centre = 0.0f; // of the motion; what takes its middle back
+        int map = 0;
     };
     HeightDrive heightDriveOf(ControlSignal const& signal);
     void routeHeightMotion(ControlSignal& signal);
     template <class F> void forEachHeightTarget(F&& f);
     void readDepthOfHeightMotion();
+    void renewHeightRouting();
+    bool m_bOldHeights = false; // handle and motion add up everywhere, as they did when the song was made
     float getMotionPosition(int iCurve, float fDepth, int iControl);
     std::shared_ptr<MotionRecorder> const m_pMotion;
 

@@ -155,6 +155,8 @@ void SampleQuasarPreset::postChangeSynthMode(unsigned uChanged, unsigned uModeCh
             iFirst = iFirst < 0 ? s : iFirst;
         }
     }
+    if (!isLoading())
+        assignMotionMSEGsToWaveformYTargets();
     updatePerformModulationCache();
     if (iFirst >= 0)
         enablePitchLockControl(isSoundPitched(iFirst));
@@ -325,12 +327,13 @@ void SampleQuasarPreset::clearSynthControlModulationData(int iSource, int iMode)
 {
     for (int id : getQuickQuasarSynthIDs(iSource, iMode).ids)
         if (id != kNoParam)
-            editSignal(signalOf(id), [](ControlSignal& signal) {
+            editSignal(signalOf(id), [this](ControlSignal& signal) {
                 for (int i = 0; i < 5; ++i) {
                     signal.setSlotActive(i, false);
                     signal.setSlotSelector(i, kModNone);
                     signal.setSlotDepth(i, 0.0f);
                 }
+                routeHeightMotion(signal); // no height drives it any more
             });
 }
 

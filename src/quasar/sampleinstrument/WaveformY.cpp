@@ -59,30 +59,49 @@ SampleQuasarPreset::HeightDrive SampleQuasarPreset::heightDriveOf(ControlSignal 
         const int iFrom = signal.getSlotId(j);
         if (signal.getSlotSelector(j) != kModPerform || !OfSources(iFrom, kFirstHeight) || !hasMotion(iFrom))
             continue;
-        const float fDepth = signal.getSlotDepth(isControlSignalForPlayModeControl(&signal) ? kHiddenDepthSlot : j);
-        drive = { iFrom, signal.isSlotActive(j), 2.0f * (fDepth - 0.5f) * quick.RecordDepthY };
-        if (!OfSources(signal.m_iParamID, kAAmp))
+        const bool bControl = isControlSignalForPlayModeControl(&signal), bVolume = OfSources(signal.m_iParamID, kAAmp);
+        const float fDepth = signal.getSlotDepth(bControl ? int(kHiddenDepthSlot) : j);
+        drive = { iFrom, j, signal.isSlotActive(j), !m_bOldHeights && (bControl || bVolume) };
+        drive.amount = 2.0f * (fDepth - 0.5f) * quick.RecordDepthY;
+        if (drive.shares && bControl) {
+            drive.amount = quick.RecordDepthY;
+            drive.map = signal.getSlotOption(j);
+        } else if (!bVolume)
             drive.centre = -drive.amount * MiddleOf(msegs[iFrom].envelope);
     }
     return drive;
+}
+
+// Volumes are products, and a play mode's control has a curve: there, handle and motion don't add up. So the handle
+// leaves its share to the motion, by a constant in the slot of its own depth
+static bool HasLeftShare(QuasarAudioLib2::ControlSignal& signal, int iSlot)
+{
+    QuasarAudioLib2::ControlSignal const* const pDepth = signal.getSlotSignal(iSlot);
+    return pDepth && pDepth->getSlotSelector(0) == kModNoteProperty && pDepth->getSlotId(0) == kMax;
 }
 
 void SampleQuasarPreset::routeHeightMotion(ControlSignal& signal)
 {
     const HeightDrive drive = heightDriveOf(signal);
     const bool bBoth = hasSlotsForMotion(signal);
-    const auto route = [&](int iSlot, ModType eType, int iFrom, float fAmount) {
+    for (int j = 0; j < 4; ++j)
+        if (drive.shares && j == drive.slot)
+            connect(signal.getSlotSignal(j), 0, kModNoteProperty, kMax,
+                    0.5f - quick.RecordDepthY * (signal.getSlotDepth(j) - 0.5f));
+        else if (signal.getSlotSelector(j) != kModNone && HasLeftShare(signal, j))
+            disconnect(signal.getSlotSignal(j), 0);
+    const auto route = [&](int iSlot, ModType eType, int iFrom, float fAmount, int iModMap) {
         if (drive.curve == -1) {
             if (signal.getSlotSelector(iSlot) != kModNone)
                 disconnect(&signal, iSlot);
             return;
         }
-        connect(&signal, iSlot, eType, iFrom, 0.5f + 0.5f * fAmount);
+        connect(&signal, iSlot, eType, iFrom, 0.5f + 0.5f * fAmount, iModMap);
         switchSlot(&signal, iSlot, drive.active);
     };
-    route(motionSlotOf(signal), kModMseg, drive.curve, drive.amount);
+    route(motionSlotOf(signal), kModMseg, drive.curve, drive.amount, drive.map);
     if (bBoth)
-        return route(6, kModNoteProperty, kMax, drive.centre);
+        return route(6, kModNoteProperty, kMax, drive.centre, 0);
     for (int j = 0; j < 4; ++j)
         if (signal.getSlotSelector(j) == kModPerform && OfSources(signal.getSlotId(j), 4))
             setMaxPropertyDepthForWaveformYModulator(&signal, j);
@@ -111,9 +130,24 @@ void SampleQuasarPreset::assignMotionMSEGsToWaveformYTargets()
     forEachHeightTarget([this](ControlSignal& signal) { routeHeightMotion(signal); });
 }
 
+// After a take, and when modulators are changed by hand
+void SampleQuasarPreset::renewHeightRouting()
+{
+    if (!m_bCatchingUp)
+        m_bOldHeights = false;
+}
+
 // A preset has it only in its routings
 void SampleQuasarPreset::readDepthOfHeightMotion()
 {
+    m_bOldHeights = false;
+    bool bOld = false;
+    forEachHeightTarget([&](ControlSignal& signal) {
+        const HeightDrive drive = heightDriveOf(signal);
+        bOld |= drive.shares && signal.getSlotSelector(motionSlotOf(signal)) == kModMseg &&
+                !HasLeftShare(signal, drive.slot);
+    });
+    m_bOldHeights = bOld;
     quick.RecordDepthY = 1.0f;
     float fDepth = 1.0f;
     forEachHeightTarget([&](ControlSignal& signal) {

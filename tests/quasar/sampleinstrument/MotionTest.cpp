@@ -162,6 +162,66 @@ TEST_CASE("Sample instrument: a second take changes what was moved, and nothing 
     CHECK_FALSE(preset.sources[0].Amp.isSlotActive(8));
 }
 
+TEST_CASE("Sample instrument: recorded heights do what they did while they were played")
+{
+    const CTestHome home("x");
+    CMotionInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    constexpr int kWaveformY = 1;
+    const auto swell = [&](std::function<void(double)> const& move) { // how loud a note's two halves are
+        double aLevels[2] = {};
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        for (int i = 0; i < 200; ++i) {
+            instrument.Play(0.005, [&](double) { move(0.01 * i); });
+            for (size_t n = 0; n < 480 && i % 100 >= 30 && i % 100 < 80; ++n)
+                aLevels[i / 100] += double(instrument.m_vOut[0][n] * instrument.m_vOut[0][n]);
+        }
+        instrument.Note(instrument.m_lPosition, 60, 0);
+        instrument.Play(1.0);
+        return std::pair(10.0 * std::log10(aLevels[0]), 10.0 * std::log10(aLevels[1]));
+    };
+    preset.set(kQASelectedParamID, kAAmp);
+    preset.set(kQAModSource2, kWaveformY);
+    instrument.Choose(kQARecordEnable, 1);
+    const auto [dSoft, dLoud] = swell([&](double d) { preset.setFloat(kContrl5, d < 1.0 ? 0.3f : 0.9f); });
+    CHECK(dLoud > dSoft + 20.0);
+    const auto softer = [&, fLoud = dLoud] { return fLoud - swell([](double) {}).second; }; // than it was played
+    CHECK(std::abs(softer()) < 3.0);
+
+    // Songs from before the handle left its share to the motion go on as they were
+    auto& volume = preset.sources[0].Amp;
+    for (const bool bOld : { false, true }) {
+        CAPTURE(bOld);
+        constexpr int kSlot = 1;
+        if (bOld)
+            volume.getSlotSignal(kSlot)->clearSlot(0);
+        const std::vector<char> vSong = SettingOf(instrument.m_Shell);
+        REQUIRE(instrument.m_Shell.SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0);
+        instrument.Finish();
+        preset.set(kQAPlayMode, kQuickClassic);
+        preset.set(kQAPlayMode, kQuickScrub);
+        CHECK((volume.getSlotSignal(kSlot)->getSlotSelector(0) == kModNone) == bOld);
+        CHECK((softer() > 6.0) == bOld);
+    }
+    preset.set(kQASelectedParamID, kAAmp);
+    preset.set(kMr2On, 1); // by hand
+    CHECK(volume.getSlotSignal(1)->getSlotSelector(0) != kModNone);
+
+    // A play mode's control has a curve, and they share it
+    preset.set(kQAPlayMode, kQuickClassic);
+    preset.set(kQASelectedParamID, kXyPad1x);
+    preset.set(kQAModSource3, kWaveformY);
+    auto const& speed = preset.sources[0].Strtch;
+    for (int i = 0; i < 2; ++i) {
+        constexpr int kHandle = SampleQuasarPreset::kPlayModeModSlot, kMotion = 5;
+        CHECK(speed.getSlotOption(kMotion) == speed.getSlotOption(kHandle));
+        CHECK(speed.getSlotDepth(kMotion) == 1.0f);
+        CHECK(speed.modData()->m_aDepths[kHandle].getSlotDepth(0) == 0.0f);
+        preset.set(kQAPlayMode, kQuickBow);
+        preset.set(kQAPlayMode, kQuickClassic);
+    }
+}
+
 TEST_CASE("Sample instrument: a handle that is pressed with the take leaves the rest of its motion, and its length")
 {
     const CTestHome home("x");
@@ -294,9 +354,20 @@ TEST_CASE("Sample instrument: a handle's recorded height moves what the handle d
         instrument.Note(instrument.m_lPosition, 60, 0);
         instrument.Play(1.0);
     }
-    // Until something else does
-    preset.setFloat(kQARecordDepthY, 1.0f);
     constexpr int kSlot = 5;
+    preset.setFloat(kQARecordDepthY, 1.0f);
+
+    // The first knob has it in each effect, and none that was left
+    instrument.Choose(kQAS1SynthMode, kQuickSpectral);
+    instrument.Finish();
+    for (int iEffect : { kQuickLowHighCut, kQuickMetalize, kQuickLowHighCut }) {
+        preset.set(kQAS1SynthModeSpec, iEffect);
+        instrument.Finish();
+        CHECK(preset.sources[0].SpHp.isSlotActive(kSlot) == (iEffect == kQuickLowHighCut));
+        CHECK(preset.sources[0].SpEP[0].isSlotActive(kSlot) == (iEffect == kQuickMetalize));
+    }
+
+    // Until something else does
     CHECK(preset.sources[0].Pan.isSlotActive(kSlot));
     preset.set(kQAModSource1, 0);
     CHECK_FALSE(preset.sources[0].Pan.isSlotActive(kSlot));
