@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/Clocks.h"
 #include "platform/MusicalContext.h"
+#include "platform/RenderThread.h"
 #include "platform/SyncValues.h"
 #include "platform/Shared.h"
 
@@ -198,6 +199,11 @@ public:
     {
         if (CtrlValue(kGlobalTuning) != 0.0f && CtrlValue(kReference) != GetTuningReference())
             Turn(kReference, GetTuningReference());
+    }
+    void OnCatchUp() override
+    {
+        if (CRenderThread::IsOffline()) // where the next block begins
+            m_lSongKey = GetTransportState().lKey;
         if (const long lKey = m_lSongKey; CtrlValue(kFollowSongKey) != 0.0f && lKey >= 0 && lKey != m_lFollowedKey) {
             const long lOld = std::exchange(m_lFollowedKey, lKey);
             if (lOld < 0 || int32_t(lOld) != int32_t(lKey))

@@ -150,4 +150,11 @@ TEST_CASE("Pitch correction: takes the song's key whenever it begins to follow i
     const std::vector<char> vSetting = SettingOf(*plugIn);
     plugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
     CHECK(follows());
+
+    // In a bounce, where nobody idles, from the block on in which the song's key changes
+    plugIn->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
+    SetTransportState({ .lKey = 4 });
+    plugIn.Run(64);
+    CHECK(plugIn->CtrlValue(kRoot) == 5.0f);
+    ResetTransportState();
 }
