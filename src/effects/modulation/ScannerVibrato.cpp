@@ -6,6 +6,7 @@
 
 static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
+static constexpr float kRingsOut = 0.03f;      // seconds
 static constexpr float kFastest = 0.05f;       // samples a sample: the pitch bends no more than 5 %, whatever is turned
 static constexpr float kFastestSweep = 100.0f; // lines a second, when the rotor is put somewhere else
 
@@ -129,7 +130,7 @@ void CScannerVibrato::Reset()
     if (m_pCircuit)
         m_pCircuit->Reset();
     m_dPhase = 0.25;
-    m_lWrite = 0;
+    m_lWrite = m_lRinging = 0;
     m_bStarts = true;
 }
 
@@ -205,12 +206,14 @@ void CScannerVibrato::Process()
     Split(lFrames);
     float* const pOut = m_pOutput;
     const float* const pAround = m_Buffers.m_vAround.data();
-    if (m_aBypassGlide[0].Value() == 1.0f && m_aBypassGlide[1].Value() == 1.0f) {
+    const bool bAround = m_aBypassGlide[0].Value() == 1.0f && m_aBypassGlide[1].Value() == 1.0f;
+    if (bAround && m_lRinging <= 0) {
         Vec::Copy(pAround, pOut, Vec::TLen(lFrames));
         m_bStarts = false;
         m_bRests = true;
         return;
     }
+    m_lRinging = bAround ? m_lRinging - lFrames : long(kRingsOut * m_pProcData.m_fFs);
     // What stood still holds an old sound
     const bool bRested = std::exchange(m_bRests, false);
     const float fCircuit = m_CircuitGlide.Value();

@@ -61,7 +61,8 @@ private:
     float m_fStep;          // cycles a frame
     double m_dPhase = 0.25; // cycles
     long m_lWrite = 0;
+    long m_lRinging = 0;                    // frames that it may still sound for while all goes round it
     float m_fSweep = 0.0f, m_fDelay = 0.0f; // reached: from 0 to 1, samples
     CGlide m_MixGlide, m_FilterGlide, m_aBypassGlide[2], m_CircuitGlide;
-    bool m_bStarts = true, m_bRests = false; // the latter: all goes round the effect
+    bool m_bStarts = true, m_bRests = false; // the latter: nothing of it is heard
 };

@@ -69,6 +69,7 @@ TEST_CASE("Scanner: no click when it is switched, and the rotor is where the son
     CScannerVibFX fx(kFs, 1, 1, 512);
     CScannerVibrato& scanner = fx.GetScanner(0);
     fx.SetMode(eVibratoV3);
+    scanner.SetBypass(1, 1.0f); // all rests when the other input goes round it, too
     fx.Reset();
     const std::vector<float> out = Run(fx, { Sine(96000, 200.0f, 0.5f) }, { 480 }, [&](long lFrame) {
         const long lStep = lFrame / 4800;

@@ -245,6 +245,7 @@ void CTubePowerAmp::SetOutput(long lChannel, float* pBuffer)
 void CTubePowerAmp::Reset()
 {
     ResetStages();
+    m_InputMixer.Reset();
     m_OutputMixer.Reset();
 }
 
@@ -254,7 +255,6 @@ void CTubePowerAmp::ResetStages()
     m_Played = Knobs();
     for (TChannel& channel : m_vChannels)
         channel.m_State = channel.m_Rest.m_State;
-    m_InputMixer.Reset();
     m_InputFilter.Reset();
     m_OutputFilter.Reset();
 }
@@ -263,6 +263,7 @@ void CTubePowerAmp::Process()
 {
     if (!m_OutputMixer.ActiveForInOut(unsigned(m_lChannels), 0)) { // no processed sound is heard
         m_bRests = true;
+        m_InputMixer.SetAllLevelsToTargetLevel(); // silence, from which it glides in
         return m_OutputMixer.Process();
     }
     if (std::exchange(m_bRests, false))

@@ -86,7 +86,7 @@ private:
     };
 
     void CalcDrive();
-    void ResetStages(); // all but the mix with the clean sound
+    void ResetStages(); // all but the levels, which glide
     TKnobs Knobs() const
     {
         const float fBias = m_Settings.m_fBias;

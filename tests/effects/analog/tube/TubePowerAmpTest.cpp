@@ -138,6 +138,22 @@ TEST_CASE("Tube power amplifier: block lengths")
     CHECK(Difference(avOut[0], avOut[2]) < 1e-4f);
 }
 
+TEST_CASE("Tube power amplifier: no tick when it is mixed in again")
+{
+    CProcData data(512, kFs, 64L);
+    CTubePowerAmp amp(data, 1, 4, 7);
+    std::vector<float> vSound = Sine(9720, 100.0f, 0.2f);
+    vSound.erase(vSound.begin(), vSound.begin() + 120); // begins at its peak
+    const auto run = [&](float fMix) {
+        amp.SetMix(fMix);
+        return LargestBend(Run(amp, data, vSound));
+    };
+    run(1.0f);
+    const float fBend = run(1.0f);
+    run(0.0f);
+    CHECK(run(1.0f) < 1.5f * fBend);
+}
+
 TEST_CASE("Tube power amplifier: a bad sample does not stay")
 {
     CProcData data(512, kFs, 64L);
