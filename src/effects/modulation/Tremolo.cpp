@@ -82,6 +82,27 @@ void CTremolo::Reset()
     for (TGroup& group : m_vGroups)
         group.m_vGate = group.m_vReduction = TFloat4{};
     m_bStarts = true;
+    m_bSettles = false;
+}
+
+// Each edge begins where the one before has got to, so in a long run they repeat
+void CTremolo::Settle(double dStep)
+{
+    const double dDepth = double(m_fDepth);
+    // What is left of an edge's way behind a part of the cycle
+    const auto left = [=](float fWeight, double dPart) { return std::pow(1.0 - double(fWeight), dPart / dStep); };
+    for (TGroup& group : m_vGroups) {
+        for (int c = 0; c < 4; ++c) {
+            const float fFall = group.m_vFall[c], fRise = group.m_vRise[c];
+            const double dLoud = double(group.m_vLoudPart[c]), dPhase = m_dPhase + double(group.m_vOffset[c]),
+                         dAt = dPhase - std::floor(dPhase);
+            const double dFallen = left(fFall, dLoud), dRisen = left(fRise, 1.0 - dLoud),
+                         dStart = dDepth * (1.0 - dRisen) / std::max(1.0 - dRisen * dFallen, 1e-9);
+            group.m_vGate[c] = float(dAt <= dLoud ? dStart * left(fFall, dAt)
+                                                  : dDepth - (dDepth - dStart * dFallen) * left(fRise, dAt - dLoud));
+        }
+        group.m_vReduction = group.m_vGate;
+    }
 }
 
 long CTremolo::OnProcess(TProcessInfo* pInfo)
@@ -104,6 +125,8 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     }
     if (m_bStarts)
         m_DepthGlide.JumpTo(m_fDepth);
+    if (m_bStarts && m_bSettles && m_bSynced && dStep > 0.0)
+        Settle(dStep);
     m_bStarts = false;
     const TRamp depth = m_DepthGlide.To(m_fDepth, lFrames);
     m_dPhase -= std::floor(m_dPhase);

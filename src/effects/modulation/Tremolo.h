@@ -33,6 +33,8 @@ public:
     long Coefficients(const TSettings& settings); // kOutOfRange: something had to be clamped
     long RegionGate() const { return 1000; }      // frames
     void Reset() override;
+    // Behind a reset, where nothing has sounded: in the song's time it begins as soft as it is there in a long run
+    void StartWithSong() { m_bSettles = true; }
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
@@ -50,6 +52,7 @@ private:
     }
     void SetRate();
     void SetEdges(float fRate);
+    void Settle(double dStep);
 
     CChannelLanes m_Channels;
     CSurroundPhase m_SurroundPhase;
@@ -59,5 +62,5 @@ private:
     float m_fSoftening;    // weight of a low pass at 250 Hz, so that no edge clicks
     float m_fRate = 0.0f, m_fDepth = 0.0f, m_fSmoothing = 0.0f, m_fStart = 0.0f;
     CGlide m_DepthGlide;
-    bool m_bSynced = false, m_bStarts = true;
+    bool m_bSynced = false, m_bStarts = true, m_bSettles = false;
 };

@@ -62,7 +62,11 @@ public:
         SetRegionGate(m_pFX->RegionGate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override { m_pFX->Reset(); }
+    void OnReset() override
+    {
+        m_pFX->Reset();
+        m_pFX->StartWithSong();
+    }
 
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override

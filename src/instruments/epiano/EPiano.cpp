@@ -5,9 +5,11 @@
 #include "platform/MidiControllers.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using T = TTineTone;
 
+static constexpr float kDriveFade = 5.0f;       // ms
 static constexpr float kMeasuredHarp = 1500.0f; // Hz: where those lose their highs
 
 void CEPianoBackplane::Reset()
@@ -121,7 +123,11 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     m_Tubes.SetPowerStage(CTubePowerAmp::eV3);
     m_Tubes.SetInterstageDrive(4.0f);
     m_Tubes.CalcResetValues(1);
+    for (CGlide* p : { &m_OverdriveShare, &m_TubeShare })
+        p->SetLength(CGlide::Frames(kDriveFade, fFs));
     SetBassBoost(100.0f);
+    for (int b = 0; b < 5; ++b)
+        m_Equalizer.SetActive(-1, b, false, true); // until somebody sets it
 }
 
 void CEPiano::SetModel(int iModel)
@@ -161,11 +167,11 @@ void CEPiano::SetBassBoost(float fPercent)
 
 void CEPiano::SetDrive(EDrive eType, float fGain, float fToneHz)
 {
-    m_UseOverdrive.m_bOn = fGain > 0.0f && eType == kOverdrive;
-    m_UseTubes.m_bOn = fGain > 0.0f && eType == kTubes;
-    m_Overdrive.SetWet(m_UseOverdrive.m_bOn ? 1.0f : 0.0f);
+    m_OverdriveShare.Set(fGain > 0.0f && eType == kOverdrive);
+    m_TubeShare.Set(fGain > 0.0f && eType == kTubes);
+    if (fGain <= 0.0f)
+        return; // they go as they were
     m_Overdrive.Coefficients(fGain, fToneHz, -fGain / (0.0165f * fGain + 1.5f), 0.0f);
-    m_Tubes.SetMix(m_UseTubes.m_bOn ? 1.0f : 0.0f);
     m_Tubes.SetDrive(fGain - 10.0f);
 }
 
@@ -213,6 +219,8 @@ void CEPiano::ResetFX()
 {
     m_Tremolo.Reset();
     ResetRestingFX();
+    m_Tremolo.StartWithSong();
+    m_bSounds = false;
 }
 
 void CEPiano::ResetRestingFX()
@@ -224,7 +232,9 @@ void CEPiano::ResetRestingFX()
     if (!m_bTremoloInTime)
         m_Tremolo.Reset();
     m_Chorus.Reset();
-    for (TUse* p : { &m_UseOverdrive, &m_UseTubes, &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
+    m_OverdriveShare.Jump();
+    m_TubeShare.Jump();
+    for (TUse* p : { &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
         p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // nothing sounds that they would have to come into
     m_lSilent = 0;
     m_bRests = false;
@@ -233,7 +243,8 @@ void CEPiano::ResetRestingFX()
 void CEPiano::ProcessFX(TProcessInfo* pInfo)
 {
     const long n = pInfo->m_lFrames;
-    m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
+    const bool bSounded = std::exchange(m_bSounds, Keys().m_lNumVoicesInUse > 0);
+    m_lSilent = m_bSounds ? 0 : m_lSilent + n;
     if (m_lSilent > long(float(kRest) * m_fFs) + n) {
         m_bRests = true;
         if (m_bTremoloInTime) // its slow edges have begun long before the next note
@@ -251,6 +262,26 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         m_Tubes.SetOutput(c, pp[c]);
     }
     m_Equalizer.Process();
+    // Held notes glide into it, but so fast that new ones keep their attack
+    const auto drive = [&](CGlide& glide, auto& fx, auto&& process) {
+        const bool bRested = glide.Value() == 0.0f;
+        if (bRested && !bSounded)
+            glide.Jump();
+        const TRamp share = glide.Next(n);
+        if (share.Is(0.0f))
+            return;
+        if (bRested)
+            fx.Reset();
+        for (long c = 0; c < 2 && !share.Is(1.0f); ++c) {
+            std::copy_n(pp[c], n, m_aaDry[c]);
+            share.Scale(pp[c], pp[c], n); // tubes answer late: a step would be heard
+        }
+        process();
+        for (long c = 0; c < 2 && !share.Is(1.0f); ++c)
+            share.Mix(m_aaDry[c], pp[c], pp[c], n);
+    };
+    drive(m_OverdriveShare, m_Overdrive, [&] { m_Overdrive.Process(pInfo); });
+    drive(m_TubeShare, m_Tubes, [&] { m_Tubes.Process(); });
     // One that has rested begins anew
     const auto run = [&](TUse& use, auto& fx, auto&& process) {
         const bool bRested = !use.Runs(0, m_fFs);
@@ -260,8 +291,6 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
             fx.Reset();
         process();
     };
-    run(m_UseOverdrive, m_Overdrive, [&] { m_Overdrive.Process(pInfo); });
-    run(m_UseTubes, m_Tubes, [&] { m_Tubes.Process(); });
     if (m_PhaserSettings.m_bSynced)
         m_PhaserSync.Process(pInfo->m_lPosition, n);
     const auto follow = [&] {

@@ -115,7 +115,10 @@ private:
     TPhaser m_PhaserSettings;
     CPhaserFX::TSettings m_PhaserFXSettings;
     CModDelay::TSettings m_ChorusSettings;
-    TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
+    TUse m_UsePhaser, m_UseTremolo, m_UseChorus;
+    CGlide m_OverdriveShare, m_TubeShare;
+    float m_aaDry[2][kMaxFrames];
     long m_lSilent = 0; // frames
     bool m_bRests = false, m_bTremoloInTime = false;
+    bool m_bSounds = false; // a key did in the last block
 };

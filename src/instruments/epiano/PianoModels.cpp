@@ -183,7 +183,10 @@ TValues ValuesOf(int iModel, int iKey)
     v[kBellChance] = m.m_fLevelSpread;
     v[kDecayChance] = m.m_fDecaySpread;
     if (bMeasured) {
-        v[kThump] *= 0.05f;                                                      // this hammer pushes longer
+        const float fClearer = std::exp2(std::clamp(float(iKey - 42) / 3.5f, 0.0f, 4.7f));
+        v[kThump] *= 0.05f; // this hammer pushes longer, and hardly strikes the bell of short bars
+        v[kBell] *= fClearer;
+        v[kDamper] /= fClearer;                                                  // which the damper strikes as before
         v[kCoilGain] *= std::exp2(0.6f * float(std::max(67 - iKey, 0)) / 12.0f); // its filter takes the bass away
         v[kContact] = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
         v[kSmoothing] = 0.5f * v[kContact];

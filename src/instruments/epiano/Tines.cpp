@@ -134,7 +134,8 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         Silence(bank, l); // it has run along with its neighbours
 
     TResonator& bar = bank.m_aResonators[T::kBar];
-    if (bSounds && fVelocity > kHardStrike) { // it swings out while the new one begins
+    bool bRetires = bank.m_vFade[l] >= 1.0f;               // since a hammer that is still on its way: the bar is silent
+    if (bSounds && fVelocity > kHardStrike && !bRetires) { // it swings out while the new one begins
         TResonator& old = bank.m_Retired;
         old.m_v1[l] = bar.m_v1[l];
         old.m_v2[l] = bar.m_v2[l];
@@ -142,9 +143,11 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         old.m_vDecay[l] = bar.m_vDecay[l];
         old.m_vGain[l] = bar.m_vGain[l];
         bar.m_v1[l] = bar.m_v2[l] = 0.0f;
-        bank.m_vFade[l] = 1.0f;
+        bRetires = true;
     }
     bank.m_vFadeStep[l] = tone.m_afHz[T::kBar] / m_fFs;
+    if (bRetires) // from the hammer's arrival on
+        bank.m_vFade[l] = 1.0f + float(tone.Delay(fVelocity, m_fFs)) * bank.m_vFadeStep[l];
     for (int r = 0; r < T::kNumResonators; ++r) {
         TResonator& resonator = bank.m_aResonators[r];
         const float fOldTurn = resonator.m_vTurn[l], fOldGain = resonator.m_vGain[l];
@@ -193,7 +196,7 @@ void CTines::Stop(int iKey)
     TBank& bank = m_aBanks[iLane / kLanes];
     const bool bDamps = bank.m_vClamp[l] != 0.0f;
     bank.m_vDamped[l] = bDamps ? 1.0f : 0.0f;
-    for (int r = 0; r < (bDamps ? int(T::kNumResonators) : 1); ++r)
+    for (int r = 0; r < (bDamps ? T::kNumResonators : T::kPartials); ++r) // without it the partials ring on
         bank.m_aResonators[r].m_vDecay[l] = m_aafRelease[iKey][r];
 }
 
@@ -206,7 +209,8 @@ void CTines::Shutdown(int iKey)
     for (TResonator& r : bank.m_aResonators)
         r.m_vDecay[l] = std::exp(-2300.0f / m_fFs);
     bank.m_aHammers[l].m_bActive = false;
-    m_aiModel[iKey] = kNoModel; // the next stroke takes a lane of its own
+    bank.m_vFade[l] = std::min(bank.m_vFade[l], 1.0f); // what it would have struck again ends now
+    m_aiModel[iKey] = kNoModel;                        // the next stroke takes a lane of its own
 }
 
 // The hammers' force on all keys of a bank; false when none strikes
@@ -275,7 +279,8 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vForce = vBarForce = Load8(pFrame);
             thump.m_vLow += thump.m_vFreq * thump.m_vBand;
             thump.m_vBand += thump.m_vFreq * (vForce - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
-            vOthers = vFade * Ring(old, old.m_v1, old.m_vDecay) + thump.m_vGain * thump.m_vLow;
+            const TFloat8 vOld = vFade < 1.0f ? vFade : vZero + 1.0f;
+            vOthers = vOld * Ring(old, old.m_v1, old.m_vDecay) + thump.m_vGain * thump.m_vLow;
             vFade -= b.m_vFadeStep;
             vFade = vFade > 0.0f ? vFade : vZero;
             if constexpr (bRich) {

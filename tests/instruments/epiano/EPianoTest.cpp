@@ -122,6 +122,13 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     }
 }
 
+TEST_CASE("Electric piano modeler: high keys are heard")
+{
+    CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, 48000.0f);
+    const auto level = [&](int iKey) { return Peak(PlayNotes(plugIn, { { 0.0, 0.4, iKey } }, 0.9)); };
+    CHECK(level(96) > 0.05f * level(60));
+}
+
 TEST_CASE("Electric piano modeler: a hammer that is long when soft and short when hard has its limits")
 {
     enum : long { kSoftFall = 10, kHardFall = 11 };
@@ -171,19 +178,65 @@ TEST_CASE("Electric piano: low notes die away as fast at high rates")
     CHECK(fall(96000.0f) == doctest::Approx(fall(48000.0f)).epsilon(0.02));
 }
 
-TEST_CASE("Electric piano: a tremolo in the song's time is as soft behind a long pause as behind a short one")
+TEST_CASE("Electric piano: a tremolo in the song's time is as soft wherever the song starts, and behind any pause")
 {
     enum : long { kRate = 19, kDepth, kStereo, kSync = 38 };
-    const auto play = [](double dPause) {
+    const double dNote = 7.6; // late in the soft half of a bar
+    const auto play = [=](double dFrom, const std::vector<TTestNote>& vBefore) {
         CTestPlugIn plugIn(NewInstanceCMarlinShell());
         for (auto [lIndex, f] :
              { std::pair(long(kSync), 1.0f), { kRate, 1.0f }, { kDepth, 100.0f }, { kStereo, 0.0f } })
             plugIn->CtrlSetValue(lIndex, f);
         plugIn.m_Transport.Play();
-        const double dNote = 7.6; // late in the soft half of a bar
-        return PeakOf(PlayNotes(plugIn, { { dNote - dPause, 0.1, 60 }, { dNote, 0.3, 60 } }, 8.0), dNote, dNote + 0.1);
+        plugIn.m_Transport.JumpTo(2.0 * dFrom);
+        plugIn->Reset();
+        std::vector<TTestNote> v = vBefore;
+        v.push_back({ dNote - dFrom, 0.3, 60 });
+        return 20.0f * std::log10(PeakOf(PlayNotes(plugIn, v, 8.0 - dFrom), dNote - dFrom, dNote - dFrom + 0.1));
     };
-    const float fShort = play(1.0);
-    CHECK(fShort < 0.1f);
-    CHECK(play(3.0) == doctest::Approx(fShort).epsilon(0.05));
+    const float fShort = play(0.0, { { dNote - 1.0, 0.1, 60 } });
+    CHECK(fShort < -20.0f);
+    CHECK(std::abs(play(0.0, { { dNote - 3.0, 0.1, 60 } }) - fShort) < 0.5f);
+    CHECK(std::abs(play(dNote, {}) - fShort) < 0.5f);
+}
+
+TEST_CASE("Electric piano: a drive that comes on leaves held notes without a crack and new ones their attack")
+{
+    enum : long { kGain = 14, kDrive = 32, kMode = 39 };
+    for (const float fMode : { 0.0f, 2.0f }) {
+        CAPTURE(fMode);
+        const auto play = [=](double dAhead, bool bNewNote) {
+            CTestPlugIn plugIn(NewInstanceCMarlinShell());
+            for (auto [lIndex, f] : { std::pair(long(kMode), fMode), { kGain, 15.0f }, { kDrive, 0.0f } })
+                plugIn->CtrlSetValue(lIndex, f);
+            PlayNotes(plugIn, { { 0.0, 9.0, 48 } }, 1.0 - dAhead);
+            plugIn->CtrlSetValue(kDrive, 1.0f);
+            PlayNotes(plugIn, {}, dAhead);
+            return PlayNotes(plugIn, { { 0.0, bNewNote ? 9.0 : 0.0, 60, bNewNote ? 100 : 0 } }, 0.1);
+        };
+        CHECK(LargestJump(play(0.0, false)[0]) < 2.0f * LargestJump(play(0.5, false)[0]));
+        CHECK(PeakOf(play(0.0, true), 0.0, 0.03) > 0.9f * PeakOf(play(0.5, true), 0.0, 0.03));
+    }
+}
+
+TEST_CASE("Electric piano: a ringing key goes on until a late hammer arrives, also when two come one after the other")
+{
+    enum : long { kHardDelay = 29 };
+    CTestPlugIn plugIn(NewInstanceCMarlinShell());
+    plugIn->CtrlSetValue(kHardDelay, 20.0f);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 9.0, 60 }, { 0.5, 9.0, 60 }, { 0.51, 9.0, 60 } }, 1.0);
+    CHECK(PeakOf(out, 0.515, 0.525) > 0.8f * PeakOf(out, 0.48, 0.49));
+    CHECK(LargestBend(out[0], 23900, 25200) < 1.5f * LargestBend(out[0], 25200, 30000));
+}
+
+TEST_CASE("Electric piano: nothing hums behind a note that no damper meets")
+{
+    enum : long { kModel = 1, kDamper = 5 };
+    for (const float fModel : { 15.0f, 17.0f }) {
+        CAPTURE(fModel);
+        CTestPlugIn plugIn(NewInstanceCMarlinShell());
+        plugIn->CtrlSetValue(kModel, fModel);
+        plugIn->CtrlSetValue(kDamper, 0.0f);
+        CHECK(PeakOf(PlayNotes(plugIn, { { 0.1, 0.5, 60 } }, 1.2), 1.1, 1.2) < 1e-4f);
+    }
 }
