@@ -50,14 +50,14 @@ bool CClavinetBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOn
 void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
     TVoice& v = m_aVoices[lVoice];
-    const bool bSounds = m_Strings.Sounds(int(lVoice));
+    const bool bSlides = lMode == kStartLegato && v.m_bHeld && m_Strings.Sounds(int(lVoice));
     if (m_lNumVoicesInUse == 0)
         m_fDamper = m_fDamperGoal;
-    SetNoteDetune(lVoice, fTuning, !bSounds || lMode != kStartLegato);
+    SetNoteDetune(lVoice, fTuning, !bSlides);
     m_abVoiceInUse[lVoice] = v.m_bHeld = true;
     v.m_fKeyGoal = v.m_fNote = fPitch;
     v.m_fPan = m_lNumOutputs > 1 ? GetGenericVoicePanOffset() : 0.0f;
-    if (lMode == kStartLegato && bSounds) {
+    if (bSlides) {
         v.m_fKeyStep = (v.m_fKeyGoal - v.m_fKey) / (kLegatoTime * m_pProcData.m_fFs);
         m_Strings.SetTone(int(lVoice), Tone(v));
         return;
@@ -268,7 +268,8 @@ void CClavinet::SetModulation(EModulation e, float f)
     CPhaserFX::TSettings settings;
     settings.m_fRate1 = m_bSynced ? -1.0f : m_fRate;
     settings.m_fRate2 = 1.0f;
-    settings.m_fFeedback = f < 80.0f ? f : 80.0f + 0.5f * (f - 80.0f);
+    // Turned up fully it never dies away, which mustn't go on behind the last string
+    settings.m_fFeedback = std::min(f, 80.0f) + (m_bRingsOut ? 0.0f : 0.5f * std::max(f - 80.0f, 0.0f));
     settings.m_fSweepStart = 600.0f;
     settings.m_fSweepStop = 5000.0f;
     settings.m_fStages = 6.0f;
@@ -324,6 +325,8 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         m_bRests = true;
         return;
     }
+    if (const bool bRingsOut = float(m_lSilent) > 0.5f * m_fFs; std::exchange(m_bRingsOut, bRingsOut) != bRingsOut)
+        SetModulation(m_eModulation, m_fIntensity);
     if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
         ResetFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);

@@ -153,6 +153,25 @@ TEST_CASE("Clavinet: an effect that is switched on again has forgotten what it h
         }
 }
 
+TEST_CASE("Clavinet: the phaser ends with the phrase")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell());
+    for (auto [lIndex, f] : { std::pair(long(kModMode), 3.0f), { kModIntensity, 100.0f }, { kModOn, 1.0f } })
+        plugIn->CtrlSetValue(lIndex, f);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 0.3, 48 }, { 0.3, 0.3, 52 }, { 0.6, 0.3, 55 } }, 2.5);
+    CHECK(LoudnessAt(out, 1.9, 48000.0) < -60.0f);
+}
+
+TEST_CASE("Clavinet: a melody that is played legato from now on is struck, whatever was let go before")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell_30());
+    PlayNotes(plugIn, { { 0.0, 0.95, 60 }, { 0.0, 9.0, 64 }, { 0.0, 9.0, 67 } }, 1.0);
+    plugIn->CtrlSetValue(kVoices, 0.0f);
+    const float fNow = LoudnessAt(PlayNotes(plugIn, { { 0.0, 0.2, 72 } }, 0.2), 0.05, 48000.0);
+    CTestPlugIn fresh(NewInstanceCClavinetShell_30());
+    CHECK(fNow > LoudnessAt(PlayNotes(fresh, { { 0.0, 0.2, 72 } }, 0.2), 0.05, 48000.0) - 4.0f);
+}
+
 TEST_CASE("Clavinet: a key that is struck while its channel is bent sounds bent")
 {
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
