@@ -44,7 +44,7 @@ public:
         } else if (std::exchange(m_abDown[lVoice], true)) {
             return;
         }
-        m_Master.SetKeyDetune(int(lKey), fDetune);
+        m_Master.SetKeyDetune(m_Manual.m_eManual, int(lKey), fDetune);
         m_Master.SetKey(m_Manual.m_eManual, int(lKey), fVelocity, true);
     }
     void Stop(long lVoice, float fRelease) override
@@ -114,6 +114,12 @@ void COrganManual::SetMono(bool bMono)
     m_bMono = bMono;
     m_eKybdMode = bMono ? kLegato : kKeyVoices;
     m_lNumVoices = m_lPolyphony = bMono ? 1 : kPedalKeys;
+}
+
+void COrganManual::ShutdownAllVoices()
+{
+    CSynth::ShutdownAllVoices();
+    m_Organ.Backplane().CutTails(m_eManual); // of earlier keys, too
 }
 
 void COrganManual::OutOfRangeNoteOn(unsigned char uKey, unsigned char)
@@ -262,13 +268,22 @@ void COrgan::ProcessAux(long, long lPosition)
         return;
     m_vNewKeys.clear();
     m_bKeysReleased = false;
+    Backplane().BeginHostBlock();
 }
 
 void COrgan::RestartNewKeys()
 {
-    if (std::exchange(m_bKeysReleased, false))
+    if (!std::exchange(m_bKeysReleased, false)) {
+        bool abPedals[kManuals]; // which would hold them
+        for (long m = 0; m < kManuals; ++m)
+            abPedals[m] = m_apManuals[m]->ExchangeSustain(false);
         for (const TEvent& event : m_vNewKeys)
-            StartAgain(event);
+            Lead(TEvent(0, uint8_t(0x80 | event.Channel()), event.GetData1(), 64));
+        for (long m = 0; m < kManuals; ++m)
+            m_apManuals[m]->ExchangeSustain(abPedals[m]);
+    }
+    for (const TEvent& event : m_vNewKeys)
+        StartAgain(event);
 }
 
 // MIDI
@@ -402,6 +417,11 @@ void COrgan::MidiAction()
     if (m_lKeyboardMode == kSplit && uKind != 0xB0 && LearnSplit(event.GetData1()) && bKeyDown)
         return; // a key that comes up ends its note all the same
     NoteKey(event);
+    Lead(event);
+}
+
+void COrgan::Lead(const TEvent& event)
+{
     if (m_lKeyboardMode == kMulti) {
         RouteMulti(event);
     } else if (m_lKeyboardMode == kSplit) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "instruments/organ/OrganBackplane.h"
 #include "synth/Synth.h"
+#include <utility>
 
 // One keyboard of the organ: decides which keys are down, and renders nothing. The pedal can play one key at a time.
 class COrganManual final : public CSynth
@@ -16,8 +17,10 @@ public:
     void SetRange(long lLowestKey, long lKeys);
     void SetMono(bool bMono);
     void ReleaseAll();
+    bool ExchangeSustain(bool b) { return std::exchange(m_bSustain, b); } // without letting go
     bool IsMono() const { return m_bMono; }
     long GetNumActiveVoices() override;
+    void ShutdownAllVoices() override;
     void OutOfRangeNoteOn(unsigned char uKey, unsigned char) override;
     void OutOfRangeNoteOff(unsigned char uKey, unsigned char) override;
 
@@ -48,7 +51,7 @@ public:
     void ProcessAux(long lFrames, long lPosition) override;
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
-    // Behind a block that faded out: keys that went down in it and that a parameter has let go start again
+    // Behind a block that faded out: keys that went down in it start again, with what is set now
     void RestartNewKeys();
     COrganBackplane& Backplane() { return static_cast<COrganBackplane&>(*m_pBackplane); }
     bool IsPlaying(organ::EManual eManual) { return m_apManuals[eManual]->GetNumActiveVoices() > 0; }
@@ -64,6 +67,7 @@ private:
     static constexpr long kMidiVolume = 7, kSustainPedal = 64, kAllSoundOff = 120, kAllNotesOff = 123;
 
     void TakeTuning(long lTime) override;
+    void Lead(const TEvent& event); // to its manuals
     void Route(organ::EManual eManual, TEvent event);
     void RouteMulti(const TEvent& event);
     void RouteSplit(const TEvent& event);

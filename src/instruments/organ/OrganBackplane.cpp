@@ -71,6 +71,7 @@ COrganBackplane::COrganBackplane(CProcData& procData, COrgan& organ, long lOutpu
     m_Vibrato.SetInput(0, m_aBuses[W::kUpperBus].data());
     m_Vibrato.SetInput(1, m_aBuses[W::kLowerBus].data());
     m_Vibrato.SetOutput(0, m_aBuses[W::kUpperBus].data());
+    m_PercussionShare.SetLength(CGlide::Frames(10.0f, m_fFs));
     std::fill_n(m_aTuning, kWheels, 1.0f);
     SetLevels();
 }
@@ -121,9 +122,12 @@ void COrganBackplane::KeyPressed(EManual eManual, float fVelocity, bool bFirst)
         EndTails(eManual);
     if (m_bSimple || eManual == kPedal)
         m_aClicks[eManual].Press(fVelocity);
-    if (eManual == kUpper && m_bPercussion &&
-        (m_lPercussionMode == kEveryKey || (bFirst && m_lPercussionMode == kFirstKey)))
+    if (eManual != kUpper || (m_lPercussionMode != kEveryKey && !(bFirst && m_lPercussionMode == kFirstKey)))
+        return;
+    if (m_bPercussion)
         TriggerPercussion(fVelocity);
+    else
+        m_fMissedStrike = fVelocity;
 }
 
 void COrganBackplane::EndTails(EManual eManual)
@@ -162,12 +166,13 @@ void COrganBackplane::SetBendRange(float fUp, float fDown)
     SetPitchbend(fBend >= 0.0f ? fBend * fUp / 8191.0f : fBend * fDown / 8192.0f);
 }
 
-void COrganBackplane::SetKeyDetune(int iRow, float fSemitones)
+void COrganBackplane::SetKeyDetune(EManual eManual, int iKey, float fSemitones)
 {
     const float fRatio = std::exp2(fSemitones / 12.0f);
-    if (iRow < 0 || iRow >= kWheels || m_aTuning[iRow] == fRatio)
-        return;
-    for (int i = iRow % 12; i < kWheels; i += 12)
+    const int iWheel = iKey + (eManual == kPedal ? 12 : m_iRowOffset); // that the 8' has
+    if (iWheel < 0 || iWheel >= kWheels || std::abs(m_aTuning[iWheel] - fRatio) < 1e-6f)
+        return; // as the host's tuning has it, which may stretch the octaves
+    for (int i = iWheel % 12; i < kWheels; i += 12)
         m_aTuning[i] = fRatio;
     m_bRetune = true;
 }
@@ -267,13 +272,21 @@ void COrganBackplane::SetPercussion(bool bOn, EStrike eStrike)
     if (bNew) {
         m_bPercussion = bOn;
         m_Tone.SetGain(kUpper, 0, kToneLevel * (bOn ? m_fUpperLevel : 1.0f), true);
-        m_PercussionTone.Reset(); // it stood still, and would ring on
-        m_aClicks[kPercussionNoise].Reset();
-        m_fPercGain = 0.0f;
+    }
+    if (bNew && bOn) {
+        if (m_PercussionShare.Value() == 0.0f) { // it stood still, and would ring on
+            m_PercussionTone.Reset();
+            m_aClicks[kPercussionNoise].Reset();
+            m_fPercGain = 0.0f;
+            // Held keys have decays of their own
+            m_PercussionShare.JumpTo(m_lPercussionMode != kPolyphonic || !m_Organ.IsPlaying(kUpper));
+        }
         m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
     }
-    if (bOn && (eStrike == kStrike || (eStrike == kIfNew && bNew)) && m_lPercussionMode == kFirstKey &&
-        m_Organ.IsPlaying(kUpper))
+    if (bNew && bOn && m_fMissedStrike > 0.0f)
+        TriggerPercussion(m_fMissedStrike);
+    else if (bOn && (eStrike == kStrike || (eStrike == kIfNew && bNew)) && m_lPercussionMode == kFirstKey &&
+             m_Organ.IsPlaying(kUpper))
         TriggerPercussion(0.5f);
 }
 
@@ -481,6 +494,7 @@ void COrganBackplane::JumpToLevels()
     m_PercussionTone.Reset();
     for (CGlide& volume : m_aVolumes)
         volume.Jump();
+    m_PercussionShare.JumpTo(m_bPercussion);
     m_Effects.JumpToLevels();
 }
 
@@ -526,17 +540,19 @@ void COrganBackplane::Process(float**, float** ppOut)
         m_aVolumes[m].Next(lFrames).Scale(m_aBuses[m].data(), m_aBuses[m].data(), lFrames);
 
     float* const pPercussion = m_aBuses[W::kPercussionBus].data();
-    if (m_bPercussion) {
+    const TRamp share = m_PercussionShare.To(m_bPercussion, lFrames);
+    if (!share.Is(0.0f)) {
         if (m_lPercussionMode != kPolyphonic)
             RunPercussion(pPercussion, lFrames);
         if (m_aClicks[kPercussionNoise].IsHeard())
             m_aClicks[kPercussionNoise].Process(m_aNoise.data(), pPercussion, lFrames);
         m_PercussionTone.Process();
+        share.Scale(pPercussion, pPercussion, lFrames);
     }
     m_Vibrato.Process();
 
     float *const pMix = m_aBuses[W::kUpperBus].data(), *const pPedal = m_aBuses[W::kPedalBus].data();
-    if (m_bPercussion)
+    if (!share.Is(0.0f))
         Vec::Add(pMix, pPercussion, pMix, uFrames);
     if (!m_bPedalRoundEffects)
         Vec::Add(pMix, pPedal, pMix, uFrames);

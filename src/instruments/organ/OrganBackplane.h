@@ -32,10 +32,12 @@ public:
     void SetKey(organ::EManual eManual, int iKey, float fVelocity, bool bDown);
     void KeyPressed(organ::EManual eManual, float fVelocity, bool bFirst);
     void KeyReleased(organ::EManual eManual, float fVelocity);
-    void EndTails(organ::EManual eManual);               // with smart sustain
-    void SetKeyDetune(int iRow, float fSemitones);       // of the wheels of its pitch class
-    void SetWheelTuning(const float* pCents);            // by MIDI note
-    void SetRowOffset(int iRow) { m_iRowOffset = iRow; } // of the manuals' first key
+    void BeginHostBlock() { m_fMissedStrike = 0.0f; }
+    void EndTails(organ::EManual eManual); // with smart sustain
+    void CutTails(organ::EManual eManual) { m_Wheels.CutTails(eManual); }
+    void SetKeyDetune(organ::EManual eManual, int iKey, float fSemitones); // of the wheels of its pitch class
+    void SetWheelTuning(const float* pCents);                              // by MIDI note
+    void SetRowOffset(int iRow) { m_iRowOffset = iRow; }                   // of the manuals' first key
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
     // Levels of the drawbars, 16' first; the pedal has the first two
@@ -117,6 +119,8 @@ private:
     long m_lPercussionMode = kFirstKey;
     float m_fPercLevel = 1.0f, m_fPercVelocity = 0.0f, m_fPercDecay = 0.0f, m_fUpperLevel = 1.0f;
     float m_fPercEnvelope = 0.0f, m_fPercCeiling = 0.0f, m_fPercGain = 0.0f;
+    CGlide m_PercussionShare;     // what still sounds of it fades out when it goes off
+    float m_fMissedStrike = 0.0f; // velocity of a key of this block that found it off: a preset may come with the key
 
     long m_lHold = 0; // frames that the effects may still sound
     bool m_bRests = true;

@@ -337,7 +337,7 @@ void COrganBackplane::SetSpeedByMidi(float x)
         if (m_lSpeedBefore == kFast)
             SendSpeed(kSlow);
     } else if (x < 0.15f && m_lPressed >= 0) {
-        const bool bLong = float(m_lPressed) > m_fFs;
+        const bool bLong = float(m_lPressed) > 1.001f * m_fFs; // a second in control blocks may be a little longer
         m_lPressed = -1;
         if (bLong)
             SendSpeed(m_lSpeedBefore == kBraked ? kSlow : kBraked);

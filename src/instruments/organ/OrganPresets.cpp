@@ -3,6 +3,7 @@
 #include "instruments/organ/Organ.h"
 #include "instruments/organ/OrganParams.h"
 #include <algorithm>
+#include <cmath>
 
 using namespace organ;
 using C = CCTRLController;
@@ -64,11 +65,22 @@ void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
         KeepMorph();
 }
 
-// The preset "Morph" and the one that the fader points to are the same
+// The preset "Morph" and the one that the fader stands on are the same. What is pulled beside it takes the fader there;
+// halfway between two presets it changes neither.
 void COrganPresets::KeepMorph()
 {
-    const long lPlace = long(11.5f - m_Shell.CtrlValue(kMorph) * m_Shell.CtrlValue(kMorphRange));
-    Chosen(kUpper) == kMorphed ? Copy(kMorphed, lPlace) : Copy(lPlace, kMorphed);
+    constexpr float kStep = 0.005f, kBeside = 0.4f; // of the way to the next preset; the former is the fader's
+    const float fRange = m_Shell.CtrlValue(kMorphRange), fPlace = float(kB) - m_Shell.CtrlValue(kMorph) * fRange;
+    const long lPlace = std::lround(fPlace), lChosen = Chosen(kUpper);
+    const float fAway = std::abs(fPlace - float(lPlace));
+    if (lChosen == lPlace && fAway < kStep)
+        Copy(lPlace, kMorphed);
+    if (lChosen != kMorphed || fAway > kBeside)
+        return;
+    Copy(kMorphed, lPlace);
+    C* const p = m_Shell.GetController(kMorph);
+    p->SetFaderPosition(long(float((p->GetMaxPosition() + 1) * (kB - lPlace)) / fRange + 0.5f), kQuietly, nullptr, -1,
+                        kSourceLibrary, false);
 }
 
 void COrganPresets::Cancel(long lManual)

@@ -5,6 +5,7 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/LinkRules.h"
 #include "platform/Collections.h"
+#include "platform/MidiControllers.h"
 #include <atomic>
 #include <cstdio>
 
@@ -60,9 +61,12 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void OnIdle() override;
+    void OnCatchUp() override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool) override
     {
+        if (iRange > 13) // that one brakes
+            iRange = 12;
         Put(kPitchbendDown, float(iRange));
         Put(kPitchbendUp, float(iRange));
     }
@@ -207,19 +211,29 @@ void COrganShell::ShowCabinetControls()
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
+static bool EndsNotes(CMidiEvent<ZeroExtension> const& event)
+{
+    const int i = event.Kind() == 0xB0 ? event.GetData1() : -1;
+    return i == kCCSustain || i == kCCAllSoundOff || i == kCCAllNotesOff;
+}
+
 long COrganShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
     if (!m_pLearn)
         return -1;
     const bool bTaken = m_pLearn->HandleMidiEvent(*pEvent);
     CheckAndHandleRPN(pEvent, -1);
-    return bTaken ? 0 : COrganShellBase::MidiEvent(pEvent);
+    return bTaken && !EndsNotes(*pEvent) ? 0 : COrganShellBase::MidiEvent(pEvent);
 }
 
 void COrganShell::OnIdle()
 {
     COrganShellBase::OnIdle();
     m_pLearn->HandleIdle();
+}
+
+void COrganShell::OnCatchUp()
+{
     if (m_bLoaded) // the engine hasn't heard of the new song yet
         return;
     // Pedals and wheels may have changed it. It is only shown: a pedal that comes up finds the speed from before.

@@ -172,9 +172,6 @@ public:
     }
     void ControlChange(long lIndex) override
     {
-        if (lIndex >= kUpperDrawbars && lIndex < kUpperDrawbars + organ::kDrawbars && !m_pPresets->Morphs() &&
-            !SettingOperation())
-            SnapMorph();
         if (lIndex == kSimplePercussion && !SettingOperation()) {
             const float f = CtrlValue(lIndex);
             Put(kPercLevel, 2.0f);
@@ -182,16 +179,6 @@ public:
             Put(kPercussionOn, f != 1.0f);
         }
         COrganShellBase::ControlChange(lIndex);
-    }
-
-private:
-    // To the preset that the drawbars change now
-    void SnapMorph()
-    {
-        C* const p = GetController(kMorph);
-        const float fRange = CtrlValue(kMorphRange), fStep = float(long(fRange * p->GetValue() + 0.5f));
-        p->SetFaderPosition(long(float(p->GetMaxPosition() + 1) / fRange * fStep + 0.5f), C::kSnap | C::kFilter,
-                            nullptr, -1, kSourceLibrary, false);
     }
 };
 } // namespace

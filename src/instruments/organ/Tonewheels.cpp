@@ -175,10 +175,9 @@ void CTonewheels::SetPolyphonicPercussion(bool b, float fDecay)
 
 TContact CTonewheels::ContactOf(int iRow, int iBusbar) const
 {
-    TContact contact = kContacts[iRow][iBusbar];
-    if (m_bFirstWheelsDown && iBusbar == 0 && iRow >= 12 && iRow < 24)
-        contact.m_iWheel = iRow - 12;
-    return contact;
+    if (m_bFirstWheelsDown && iBusbar < 2 && iRow >= 12 && iRow < 24) // the octave below has the other contact
+        return iBusbar == 1 ? TContact{ iRow - 12, kContacts[iRow][0].m_fTaper } : TContact();
+    return kContacts[iRow][iBusbar];
 }
 
 void CTonewheels::SetKey(EManual eManual, int iKey, float fVelocity, bool bDown)

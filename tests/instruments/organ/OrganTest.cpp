@@ -1,5 +1,6 @@
 #include "../Player.h"
 #include "instruments/organ/OrganParams.h"
+#include "params/CTRLMIDICtrlSelect.h"
 #include "platform/Collections.h"
 #include <cstring>
 #include <doctest/doctest.h>
@@ -235,10 +236,7 @@ TEST_CASE("Organ: what stood still has forgotten what it heard")
           0.0f },
         { "vibrato", { { kVibratoUpper, 1.0f } }, kVibratoUpper, 0.0f },
         { "vibrato's circuit", { { kVibratoUpper, 1.0f }, { kScannerMode, 1.0f } }, kScannerMode, 0.0f },
-        { "percussion for each key",
-          { { kPercussionOn, 1.0f }, { kPercTime, 500.0f } },
-          kPercussionPolyphonic,
-          1.0f },
+        { "percussion for each key", { { kPercussionOn, 1.0f }, { kPercTime, 500.0f } }, kPercussionPolyphonic, 1.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_acWhat);
@@ -403,7 +401,7 @@ TEST_CASE("Organ: keys find their manual by channel, or by their place")
 
 TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwhile")
 {
-    enum { kPedalUp, kAllNotesOff, kKeyUp };
+    enum { kPedalUp, kAllNotesOff, kAllSoundOff, kKeyUp };
     const struct
     {
         char m_acWhat[48];
@@ -417,6 +415,8 @@ TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwh
         { "the manual got longer", 2, kExtendedBass, 1, kKeyUp },
         { "it plays another octave", 2, kTransposeUpper, 1, kKeyUp },
         { "the host stops all notes of a split keyboard", 1, kPage, 0, kAllNotesOff },
+        { "the host silences what rings for long", 2, kUpperSustain, 5000, kAllSoundOff },
+        { "a controller is learnt", 2, kMorphController, CCTRLMIDICtrlSelect::kLearnMIDI, kPedalUp },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_acWhat);
@@ -429,14 +429,14 @@ TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwh
             CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, iController, iValue);
             organ->MidiEvent(&event);
         };
-        if (c.m_iEnd != kAllNotesOff)
+        if (c.m_iEnd == kPedalUp || c.m_iEnd == kKeyUp)
             control(64, 127);
         organ.Note(organ.m_lPosition, 41, 100);
         CHECK(Peak(PlayNotes(organ, {}, 0.3)) > 0.01f);
         organ->CtrlSetValue(c.m_lParam, c.m_fValue);
         PlayNotes(organ, {}, 0.1);
-        if (c.m_iEnd == kAllNotesOff)
-            control(123, 0);
+        if (c.m_iEnd == kAllNotesOff || c.m_iEnd == kAllSoundOff)
+            control(c.m_iEnd == kAllNotesOff ? 123 : 120, 0);
         else
             organ.Note(organ.m_lPosition, 41, 0);
         if (c.m_iEnd == kPedalUp) {
@@ -461,6 +461,82 @@ TEST_CASE("Organ: a key that goes down while the keyboard and the distortion cha
         organ.Note(organ.m_lPosition, 72, 0);
         CHECK(Peak(PlayNotes(organ, {}, 0.5)[0], 12000) < 1e-4f);
     }
+}
+
+TEST_CASE("Organ: a note on the beat of other settings sounds with these")
+{
+    const struct
+    {
+        char m_acWhat[32];
+        std::vector<std::pair<long, float>> m_vNew;
+        int m_iPresetKey, m_iKey, m_iChannel;
+        double m_dHz;
+    } aCases[] = {
+        { "pedal that rings on", { { kFXChain, 1.0f }, { kPedalSustain, 390.0f } }, 0, 36, 2, 65.41 },
+        { "percussion of each key", { { kFXChain, 1.0f }, { kPercussionPolyphonic, 1.0f } }, 0, 60, 0, 784.0 },
+        { "preset key with percussion", {}, 35, 60, 0, 784.0 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        const auto level = [&](double dAhead) {
+            CTestPlugIn organ(NewInstanceCOrganShell());
+            Bare(organ);
+            for (const auto& [lParam, f] :
+                 { std::pair(long(kKeyboardMode), 0.0f), { kPercussionOn, 1.0f }, { kMidiToPresetKeys, 0.0f } })
+                organ->CtrlSetValue(lParam, f);
+            if (c.m_iPresetKey > 0)
+                organ->CtrlSetValue(kUpperPreset, 3.0f);
+            PlayNotes(organ, {}, 0.1);
+            for (const auto& [lParam, f] : c.m_vNew)
+                organ->CtrlSetValue(lParam, f);
+            if (c.m_iPresetKey > 0)
+                organ.Note(organ.m_lPosition, c.m_iPresetKey, 100);
+            PlayNotes(organ, {}, dAhead);
+            organ.Note(organ.m_lPosition, c.m_iKey, 100, c.m_iChannel);
+            return Level(PlayNotes(organ, {}, 0.3), c.m_dHz, 0.05);
+        };
+        CHECK(level(0.0) / level(0.1) == doctest::Approx(1.0).epsilon(0.1));
+    }
+}
+
+TEST_CASE("Organ: a bass in octaves keeps its deepest wheels")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    organ->CtrlSetValue(kUltraBass, 1.0f);
+    organ->CtrlSetValue(kExtendedBass, 1.0f);
+    const auto level = [&] { return Level(PlayNotes(organ, { { 0.0, 0.4, 24 }, { 0.0, 0.4, 36 } }, 0.5), 32.7, 0.15); };
+    const double dFirst = level();
+    for (int i = 0; i < 8; ++i)
+        level();
+    CHECK(level() / dFirst == doctest::Approx(1.0).epsilon(0.05));
+}
+
+TEST_CASE("Organ: the percussion goes off under held keys without a click")
+{
+    for (const auto& pNew : { NewInstanceCOrganShell, NewInstanceCOrganShell_25 }) {
+        CTestPlugIn organ(pNew());
+        Bare(organ);
+        organ->CtrlSetValue(kPercussionOn, 1.0f);
+        organ->CtrlSetValue(kPercTime, 1000.0f); // it never dies away
+        PlayNotes(organ, {}, 0.1);
+        for (const int iKey : { 48, 55 })
+            organ.Note(organ.m_lPosition, iKey, 100);
+        const float fBend = LargestBend(PlayNotes(organ, {}, 0.5)[0], 12000);
+        organ->CtrlSetValue(kPercussionOn, 0.0f);
+        CHECK(LargestBend(PlayNotes(organ, {}, 0.2)[0]) < 1.2f * fBend);
+    }
+}
+
+TEST_CASE("Organ: in a bounce, where nobody idles, automation finds the speed that the wheel has made")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    organ->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
+    organ.Run(512);
+    CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, 1, 127);
+    organ->MidiEvent(&event);
+    organ.Run(512);
+    CHECK(organ->CtrlValue(kRotorSpeed) == 2.0f);
 }
 
 TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and those of the simple organ")
@@ -657,6 +733,15 @@ TEST_CASE("Organ: a simple one plays what it shows, and a morph leaves its prese
         organ->CtrlSetValue(kUpperPreset, f);
         CHECK(Drawbars(*organ) == "188800000");
     }
+
+    organ->CtrlSetValue(kMorph, 0.55f); // halfway between two
+    organ->CtrlSetValue(kUpperDrawbars, 5.0f);
+    const std::string sMixture = Drawbars(*organ);
+    CHECK(presets() == sBefore);
+    organ->CtrlSetValue(kUpperPreset, 2.0f);
+    organ->CtrlSetValue(kUpperDrawbars, 5.0f);
+    organ->CtrlSetValue(kUpperPreset, 12.0f);
+    CHECK(Drawbars(*organ) == sMixture);
 }
 
 TEST_CASE("Organ: the most wheels that may turn")
