@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/MidiEvent.h"
 #include "platform/Shared.h"
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -36,6 +37,11 @@ public:
     {
         CheckReset();
         return m_vHeap.size();
+    }
+    template <class F> bool Any(F&& f) // in no order
+    {
+        CheckReset();
+        return std::any_of(m_vHeap.begin(), m_vHeap.end(), [&](TElement const& e) { return f(e.m_Event); });
     }
     void Move(long lFrames); // all events, when the host's position has jumped
     void TickleMemory();
