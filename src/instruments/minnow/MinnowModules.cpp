@@ -270,8 +270,11 @@ void CMinnowShell::LoadKnobs(TKnobValues const& values)
     for (long i = kFirstKnob; i < Knob(kKnobs); ++i)
         Set(i, data[i], kQuietly);
     Set(Knob(kVolumeKnob) + 1, kVolumeAttribute, kQuietly);
-    for (long m = 0; m < kKnobs; ++m)
+    for (long m = 0; m < kKnobs; ++m) {
+        C* const p = GetController(int(Knob(m))); // shown at once: the song may turn it together with the module
+        CtrlValue(Knob(m) + 1) == kUnused ? p->SetFlag(kHidden) : p->ClrFlag(kHidden);
         Set(Knob(m), values[m]);
+    }
     ShowReset();
 }
 
@@ -290,7 +293,6 @@ void CMinnowShell::NameKnobs()
         C* const p = GetController(int(Knob(m)));
         const float fAttribute = CtrlValue(Knob(m) + 1);
         p->m_pName = kAttributes[std::clamp(long(fAttribute) + 1, 0L, long(std::size(kAttributes)) - 1)].name;
-        fAttribute == kUnused ? p->SetFlag(kHidden) : p->ClrFlag(kHidden);
         BroadcastParameterInfoChange(Knob(m), nullptr, false);
     }
 }

@@ -122,12 +122,14 @@ TEST_CASE("Drum Synth: a module that the song chooses on another thread plays wi
     TMinnow drum, fresh;
     drum.Hit(43);
     std::thread([&] {
-        for (const auto& [lParam, lPosition] : { std::pair(kCategory, 1L), { kModule, 2L }, { kTone, 900L } })
+        for (const auto& [lParam, lPosition] :
+             { std::pair(kCategory, 2L), { kModule, 3L }, { kTone, 900L }, { kKnob2, 800L } })
             drum->CtrlSetFaderPosition(lParam, lPosition, kSourceAutomation);
     }).join();
     const std::vector<float> sound = drum.Hit(43);
-    fresh.Choose(1, 2);
+    fresh.Choose(2, 3); // the second knob was of no use before
     fresh->CtrlSetFaderPosition(kTone, 900, kSourceUser);
+    fresh->CtrlSetFaderPosition(kKnob2, 800, kSourceUser);
     CHECK(sound == fresh.Hit(43));
     drum->Idle();
     CHECK(drum.Names() == fresh.Names());
