@@ -1,5 +1,6 @@
 // Which voices play, and their way into the outputs
 #include "instruments/drumlin/DS1Backplane.h"
+#include "framework/ControlSteps.h"
 #include "framework/RuntimeFeatures.h"
 #include "params/CTRLController.h"
 #include "platform/Memory.h"
@@ -10,7 +11,7 @@
 
 static constexpr long kMostSpareSlots = 4; // of one drum
 static constexpr long kGraphPoints = 50;
-static constexpr float kFadeMs = 10.0f;
+static constexpr float kFadeMs = 10.0f, kControllerMs = 20.0f;
 static constexpr long kKeySlots = CDS1Backplane::kFirstSpareSlot - CDS1Backplane::kFirstKeySlot;
 
 CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOutputs, long lStereoGroups,
@@ -54,9 +55,10 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
     for (long k = 0; k < 4; ++k) {
         m_aControllerValues[k].Allocate(size_t(1 + m_VoiceData.m_lNumControlBlocks));
         m_Controllers.m_apValues[k] = m_aControllerValues[k].data();
-        m_aControllers[k].SetTime(20.0f);
+        m_aControllers[k].SetTime(kControllerMs);
         m_aControllers[k].SetOutput(0, m_aControllerValues[k].data() + 1);
     }
+    m_Controllers.m_fWeight = WeightOfTime(m_VoiceData, kControllerMs);
     for (CGlide& fade : m_aFades) {
         fade.SetLength(m_lFadeFrames);
         fade.JumpTo(1.0f);

@@ -148,6 +148,7 @@ void CDS1Backplane::OnSetControlChange(long lController, float fValue)
     for (long k = 0; k < 4; ++k)
         if (m_alControllers[k] == lController) {
             m_aControllers[k].SetValue(fValue, false);
+            m_Controllers.m_afTargets[k] = fValue;
             bTaken = true;
         }
     if (lController == kCCExpression && !bTaken)

@@ -545,6 +545,7 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     m_abStarted[0] = m_abStarted[1] = true;
 
     m_lPlayed = 0;
+    std::fill_n(m_afAhead, 4, 0.0f);
     std::fill(std::begin(m_alRunUntil), std::end(m_alRunUntil), 0L);
     for (TLfo& lfo : m_aLfo)
         lfo.m_Lfo.Start();

@@ -34,8 +34,9 @@ public:
     struct TControllers
     {
         float const* m_apValues[4] = {};
-        long m_lNext = 0; // frames before the second value holds
-        long m_lLast = 0; // number of the last one, which stays
+        long m_lNext = 0;                            // frames before the second value holds
+        long m_lLast = 0;                            // number of the last one, which stays
+        float m_afTargets[4] = {}, m_fWeight = 1.0f; // where they go, and how much of the way in a control block
     };
 
     // The sine table (CBiquadChain::FillResponseLUT) is for graphs alone. With a pitch offset, parameter 1007 and bends
@@ -324,6 +325,7 @@ private:
     static constexpr long kNumResting = 5;
     long m_alRunUntil[kNumResting] = {}; // frames of the note
     long m_lPlayed = 0;                  // the same, before the block at hand
+    float m_afAhead[4] = {};             // of the controllers: a hit begins where they are still going
 
     // Filter, effects, output
     CStateVarTV m_aaFilter[2][2]; // stage, channel

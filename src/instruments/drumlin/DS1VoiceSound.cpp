@@ -57,13 +57,23 @@ long CDS1Voice::FramesFor(long lFrames) const
 
 void CDS1Voice::TakeController(long lIndex)
 {
-    const long lBlock = m_ProcData.m_lControlBlockSize;
+    const long lSteps = m_ProcData.m_lNumSubBlocks, lBlock = m_ProcData.m_lControlBlockSize;
     float* const pLine = Line(kControllerLine + lIndex);
-    for (long j = 0; j < m_ProcData.m_lNumSubBlocks; ++j)
-        pLine[j] = m_pControllers
-                       ? m_pControllers->m_apValues[lIndex][std::min(
-                             (m_lLeft + (j + 1) * lBlock - m_pControllers->m_lNext) / lBlock, m_pControllers->m_lLast)]
-                       : 0.0f;
+    if (!m_pControllers)
+        return Vec::Clear(pLine, Vec::TLen(lSteps));
+    TControllers const& from = *m_pControllers;
+    const TControlSteps steps(m_ProcData);
+    float fAhead = m_afAhead[lIndex];
+    for (long j = 0; j < lSteps; ++j) {
+        const long i = (m_lLeft + (j + 1) * lBlock - from.m_lNext) / lBlock;
+        const float fValue = from.m_apValues[lIndex][std::min(i, from.m_lLast)];
+        if (m_lPlayed == 0 && j == 0)
+            fAhead = from.m_afTargets[lIndex] - fValue;
+        else if (i <= from.m_lLast) // else it stays
+            fAhead *= 1.0f - WeightOfShare(from.m_fWeight, steps.Share(j));
+        pLine[j] = fValue + fAhead;
+    }
+    m_afAhead[lIndex] = std::abs(fAhead) > 1e-6f ? fAhead : 0.0f;
 }
 
 // Amounts that have changed go their way in small steps
@@ -165,12 +175,12 @@ void CDS1Voice::RenderLfo(long i)
     long lSync = -1;
     if (lfo.m_bSynced && lfo.m_Sync.Process(m_ProcData.m_lPosition + m_lLeft, lFrames, lSync))
         lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
-    if (fRested > 0.0f) {
+    if (fRested > 0.0f)
         lfo.m_Lfo.CatchUp(double(fRested));
-        // It would have met the song at the start of a period
-        if (lfo.m_bSynced && lfo.m_Sync.IsRunning() && lfo.m_Sync.GetBlockPhase() < fRested * lfo.m_Lfo.GetRate())
-            lfo.m_Lfo.SetPhase(lfo.m_Sync.GetBlockPhase());
-    }
+    // It would have met the song at the start of a period. A hit on the beat begins with the next control block.
+    if (const float fSince = fRested + float(m_lPlayed == 0);
+        lfo.m_bSynced && lfo.m_Sync.IsRunning() && lfo.m_Sync.GetBlockPhase() < fSince * lfo.m_Lfo.GetRate())
+        lfo.m_Lfo.SetPhase(lfo.m_Sync.GetBlockPhase());
     if (lSync >= 0)
         lfo.m_Lfo.SetSyncPoint(lSync, false);
     lfo.m_Lfo.Process();

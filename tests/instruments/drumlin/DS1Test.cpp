@@ -738,6 +738,32 @@ TEST_CASE("Drumlin: a drum plays the side chain, as loud as a controller says")
     CHECK(afLevels[1] > 0.3f);
 }
 
+TEST_CASE("Drumlin: an LFO in time begins with each hit on its beat, wherever that falls between two frames")
+{
+    TKit kit;
+    for (const auto& [lPlace, f] : { std::pair(int(kLfo1On), 1.0f),
+                                     { kSync1, 1.0f },
+                                     { kRate1, 0.25f },
+                                     { kPitch1, 60.0f },
+                                     { kPitch1 + kFrom, 1.0f },
+                                     { kPitch1 + kTo, 72.0f },
+                                     { Env(4, kDecay), 0.5f } })
+        kit.Set(0, lPlace, f);
+    for (long s = 0; s < 32; s += 4)
+        kit.Trigger(0, 0, s);
+    kit.Play(115.0);
+    kit.Run(200000, 512);
+    const auto crossings = [&](long b) {
+        const size_t uFrom = size_t(std::lround(48000.0 * 60.0 / 115.0 * double(b)));
+        long lCount = 0;
+        for (size_t i = uFrom + 1; i < uFrom + 4800; ++i)
+            lCount += kit.m_Out[0][i - 1] < 0.0f && kit.m_Out[0][i] >= 0.0f;
+        return lCount;
+    };
+    for (long b = 1; b < 8; ++b)
+        CHECK(std::abs(crossings(b) - crossings(0)) <= 1);
+}
+
 TEST_CASE("Drumlin: modulation that is turned up in a note is where it would have been all along")
 {
     const struct
