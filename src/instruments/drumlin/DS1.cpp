@@ -1,5 +1,7 @@
 #include "instruments/drumlin/DS1.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace {
@@ -19,7 +21,12 @@ public:
     void Start(long v, float, float fPitch, float fVelocity, long lMode) override
     {
         const float fTuning = m_pHost ? 0.01f * m_pHost->GetNoteTuning(std::lround(fPitch), m_Event.m_lTime) : 0.0f;
-        m_Drums.Start(m_Event, CDS1Backplane::kFirstKeySlot + v, fTuning, fPitch, fVelocity, lMode);
+        CSynth::TEvent event = m_Event;
+        if (event.Kind() != 0x90 || event.GetData2() == 0) { // another note's end: a key that is still held comes back
+            event.m_lTag = CDS1Backplane::kReturned;
+            event.m_uExtra = 0;
+        }
+        m_Drums.Start(event, CDS1Backplane::kFirstKeySlot + v, fTuning, fPitch, fVelocity, lMode);
     }
     void Stop(long v, float fRelease) override { m_Drums.Stop(CDS1Backplane::kFirstKeySlot + v, fRelease); }
     long Shutdown(long v, long) override
@@ -72,7 +79,8 @@ CDS1::~CDS1() { Backplane().SetKeyPlane(nullptr); }
 void CDS1::ResetFX()
 {
     m_pKeyArbiter->Reset();
-    m_lClickOn = m_lClickOff = kNoClick;
+    for (TClicks& clicks : m_aClicks)
+        clicks.m_uPressed = clicks.m_uPlayed = 0;
 }
 
 void CDS1::SetMiniSynthKybdMode(bool bPolyphonic)
@@ -83,7 +91,9 @@ void CDS1::SetMiniSynthKybdMode(bool bPolyphonic)
 
 void CDS1::PrepareDS1VoiceMousePlay(bool bDown, long lDrum, bool bPreListen)
 {
-    (bDown ? m_lClickOn : m_lClickOff) = lDrum + (bPreListen ? kPreListenClick : 0);
+    std::atomic<uint64_t>& uPressed = m_aClicks[bPreListen].m_uPressed;
+    const uint64_t u = uint64_t(1) << lDrum;
+    bDown ? uPressed.fetch_or(u | u << 32) : uPressed.fetch_and(~u);
 }
 
 // Before the block
@@ -93,8 +103,8 @@ void CDS1::ProcessAux(long lFrames, long lPosition)
     m_lBlockStart = lPosition;
     Backplane().BeginBlock(lFrames);
     m_pKeyArbiter->MidiAction(); // what is left is a reset
-    PlayClick(m_lClickOn, true, lPosition);
-    PlayClick(m_lClickOff, false, lPosition);
+    PlayClicks(false, lPosition);
+    PlayClicks(true, lPosition);
     if (Seq().IsOn())
         RunSequencer(lFrames, lPosition);
     TDS1News& news = Backplane().m_News;
@@ -103,14 +113,24 @@ void CDS1::ProcessAux(long lFrames, long lPosition)
         news.m_lStep = -1;
 }
 
-void CDS1::PlayClick(TShared<long>& click, bool bOn, long lTime)
+void CDS1::PlayClicks(bool bPreListen, long lTime)
 {
-    if (click == kNoClick)
+    TClicks& clicks = m_aClicks[bPreListen];
+    if (clicks.m_uPressed == clicks.m_uPlayed)
         return;
-    const long l = click.Exchange(kNoClick);
-    TEvent event(lTime, bOn ? 0x90 : 0x80, int(kFirstKey + l % kPreListenClick), 64);
-    event.m_lTag = l >= kPreListenClick ? CDS1Backplane::kPreListen : CDS1Backplane::kClick;
-    m_MidiQueue.In(event, false);
+    const uint64_t u = clicks.m_uPressed.fetch_and(~uint32_t(0));
+    const uint32_t uDown = uint32_t(u), uNew = uint32_t(u >> 32);
+    const auto play = [&](uint32_t uDrums, bool bOn) {
+        for (; uDrums != 0; uDrums &= uDrums - 1) {
+            TEvent event(lTime, bOn ? 0x90 : 0x80, int(kFirstKey + std::countr_zero(uDrums)), 64);
+            event.m_lTag = bPreListen ? CDS1Backplane::kPreListen : CDS1Backplane::kClick;
+            m_MidiQueue.In(event, false);
+        }
+    };
+    play(clicks.m_uPlayed & (uNew | ~uDown), false);
+    play(uNew, true);
+    play(uNew & ~uDown, false); // let go again already
+    clicks.m_uPlayed = uDown;
 }
 
 // In pieces that hold one step at most
@@ -137,7 +157,18 @@ void CDS1::RunSequencer(long lFrames, long lPosition)
     }
 }
 
-// The note carries its accent and its step, since others may come before it when it swings
+// What starts or ends more than one note, or mutes
+bool CDS1::IsForAllNotes(TEvent const& event)
+{
+    switch (event.Kind()) {
+    case 0x90: return event.m_lTag == CDS1Backplane::kPlayed && Backplane().KeysMute();
+    case 0xB0: return event.GetData1() == kCCAllSoundOff || event.GetData1() == kCCAllNotesOff;
+    default: return event.status >= 0xFA && event.status <= 0xFC; // MIDI Start, Continue, Stop
+    }
+}
+
+// The note carries its accent and its step, since others may come before it when it swings. It comes before what is
+// played at its time, but behind what the host says there of all notes.
 void CDS1::Queue(tDS1SeqEvent const& from)
 {
     TEvent event(from.m_lStart, 0x90, from.m_iKey, from.m_iVelocity);
@@ -145,7 +176,9 @@ void CDS1::Queue(tDS1SeqEvent const& from)
     event.m_uExtra = ++m_uSeqNotes;
     event.m_fFaderValue = from.m_fAccent;
     event.m_uFaderTarget = uint16_t(from.m_lStep);
-    m_MidiQueue.In(event, false);
+    const bool bBehind =
+        m_MidiQueue.Any([&](TEvent const& other) { return other.m_lTime == from.m_lStart && IsForAllNotes(other); });
+    m_MidiQueue.In(event, bBehind);
     event.SetMidi1Message(0x80, from.m_iKey, 64);
     event.m_lTime = from.m_lEnd;
     m_MidiQueue.In(event, false);
@@ -169,10 +202,10 @@ void CDS1::MidiAction()
     default: break;
     }
     CSynth::MidiAction();
-    if (uKind != 0xB0 || (iData1 != 64 && iData1 != 120 && iData1 != 123))
+    if (uKind != 0xB0 || (iData1 != kCCSustain && iData1 != kCCAllSoundOff && iData1 != kCCAllNotesOff))
         return;
     m_pKeyArbiter->Handle(event);
-    if (iData1 == 123)
+    if (iData1 == kCCAllNotesOff)
         Backplane().ReleaseAll();
     else if (!m_bSustain)
         Backplane().ReleasePedal();
@@ -188,8 +221,14 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
         return; // it swung into a stop or a jump
     const long lDrum = std::min<long>(event.index - kFirstKey, CDS1Backplane::kKeyDrum);
     if (event.m_lTag == CDS1Backplane::kPreListen && !bOn)
-        return drums.StopPreListen();
-    if (event.index >= kFirstPitchedKey && event.m_lTag != CDS1Backplane::kPreListen) {
+        return drums.StopPreListen(lDrum);
+    long lDown = 0; // played notes that hold the key, whatever it plays
+    if (event.m_lTag == CDS1Backplane::kPlayed) {
+        long& lHeld = m_aNote[event.index].m_lHeld;
+        lDown = lHeld = std::max(lHeld + (bOn ? 1 : -1), 0L);
+    }
+    const bool bMutes = bOn && event.m_lTag == CDS1Backplane::kPlayed && drums.KeysMute();
+    if (event.index >= kFirstPitchedKey && event.m_lTag != CDS1Backplane::kPreListen && !bMutes) {
         const bool bOneDrum = drums.PlaysOneDrum();
         if (!bOn || !bOneDrum) // also of keys that went down before one drum took them all
             m_pKeyArbiter->Handle(event);
@@ -199,5 +238,5 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
     if (bOn)
         drums.Start(event, lDrum, 0.0f, 0.0f, float(event.GetData2()) / 127.0f, 0);
     else
-        drums.StopNote(event, m_bSustain && !bSequencer);
+        drums.StopNote(event, m_bSustain && !bSequencer, lDown);
 }

@@ -34,12 +34,18 @@ public:
 
 private:
     void PlayNote(TEvent& event, bool bOn);
-    void PlayClick(TShared<long>& click, bool bOn, long lTime);
+    void PlayClicks(bool bPreListen, long lTime);
     void RunSequencer(long lFrames, long lPosition);
     void Queue(tDS1SeqEvent const& event);
+    bool IsForAllNotes(TEvent const& event);
 
-    static constexpr long kNoClick = -1, kPreListenClick = 256;
-    TShared<long> m_lClickOn{ kNoClick }, m_lClickOff{ kNoClick };
+    // One bit for each drum: below those that are pressed, above those that were since the last block
+    struct TClicks
+    {
+        std::atomic<uint64_t> m_uPressed{ 0 };
+        uint32_t m_uPlayed = 0; // and not ended
+    };
+    TClicks m_aClicks[2]; // the second ones pre-listen
     std::unique_ptr<CDS1KeyArbiter> m_pKeyArbiter;
     uint64_t m_uSeqNotes = 0, m_uSeqStoppedAt = 0; // numbers of the sequencer's notes: up to here none begins any more
     long m_lBlockStart = 0;

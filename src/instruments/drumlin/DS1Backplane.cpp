@@ -303,7 +303,8 @@ long CDS1Backplane::StepOf(CSynth::TEvent const& event) const
 {
     if (event.m_lTag == kFromSequencer)
         return event.m_uFaderTarget;
-    return event.m_lTag == kPlayed && m_Seq.IsPlaying() ? m_Seq.GetCurrentStep() : m_lSelectedStep.Get();
+    return (event.m_lTag == kPlayed || event.m_lTag == kReturned) && m_Seq.IsPlaying() ? m_Seq.GetCurrentStep()
+                                                                                       : m_lSelectedStep.Get();
 }
 
 // To the faders. What sounds is not cut off for it.
@@ -379,7 +380,7 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
     if (lTag == kPlayed) {
         if (m_bSelectsPlayed)
             m_News.m_lPlayedDrum = d;
-        if (GetGlobal(kVoiceTrigMode) != 0.0f) { // keys mute instead
+        if (KeysMute()) {
             m_auMixer[d] = m_auMixer[d] ^ kMuted;
             m_News.m_uMutes |= 1u << d;
             return;
@@ -391,6 +392,10 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
     lSlot = bKeys ? lSlot : ChooseSlot(d);
     if (m_abVoiceInUse[lSlot])
         PrepareShutdown(lSlot);
+    bool bSounds = false;
+    ForSlotsOf(d, [&](long i) { bSounds = bSounds || m_abVoiceInUse[i]; });
+    if (!bSounds)
+        m_aFades[d].JumpTo(1.0f); // the hit may come as its mute ends
     TSlot& slot = m_aSlots[lSlot];
     const bool bMovedOnce = lSlot != d && m_aNRPN[d].m_lCount > 0;
     Equip(slot, d);
@@ -423,7 +428,11 @@ void CDS1Backplane::StartPreListen(long d, float fVelocity)
     m_pPreListen->Start(0.0f, fVelocity, AccentFor(d, m_fAccent));
 }
 
-void CDS1Backplane::StopPreListen() { m_pPreListen->Stop(); }
+void CDS1Backplane::StopPreListen(long lDrum)
+{
+    if (PlaysOneDrum() || lDrum == m_lPreListenDrum)
+        m_pPreListen->Stop();
+}
 
 void CDS1Backplane::Release(long lSlot)
 {
@@ -445,17 +454,21 @@ void CDS1Backplane::Stop(long lSlot, float)
         ForSlotsOf(lSlot, [this](long i) { Release(i); });
 }
 
-void CDS1Backplane::StopNote(CSynth::TEvent const& event, bool bPedal)
+void CDS1Backplane::StopNote(CSynth::TEvent const& event, bool bPedal, long lStillDown)
 {
-    for (long i = 0; i < kSlots; ++i) {
-        TSlot& slot = m_aSlots[i];
-        if (!slot.m_bHeld || slot.m_iKey != event.index || slot.m_lTag != event.m_lTag ||
-            slot.m_uNote != event.m_uExtra)
-            continue;
+    const auto isOfNote = [&](TSlot const& slot) {
+        return slot.m_bHeld && !slot.m_bPedal && slot.m_iKey == event.index && slot.m_lTag == event.m_lTag &&
+               slot.m_uNote == event.m_uExtra;
+    };
+    for (long lHits = std::count_if(m_aSlots, m_aSlots + kSlots, isOfNote); lHits > lStillDown; --lHits) {
+        long lOldest = -1;
+        for (long i = 0; i < kSlots; ++i)
+            if (isOfNote(m_aSlots[i]) && (lOldest < 0 || m_aSlots[i].m_uStarted < m_aSlots[lOldest].m_uStarted))
+                lOldest = i;
         if (bPedal)
-            slot.m_bPedal = true;
+            m_aSlots[lOldest].m_bPedal = true;
         else
-            Release(i);
+            Release(lOldest);
     }
 }
 

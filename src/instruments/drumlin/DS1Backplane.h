@@ -30,7 +30,9 @@ public:
     static constexpr long kDrums = 25, kKeyDrum = 24, kSlots = 50, kFirstKeySlot = 24, kFirstSpareSlot = 32;
     static constexpr long kVoiceWords = 355; // of a stored drum; the first ones are its parameters, from 1000 on
     static constexpr long kClipboardWords = 360;
-    enum ETag : long { kPlayed = 0, kClick = 1, kPreListen = 2, kFromSequencer = 128 }; // of notes
+    enum ETag : long { // of notes; a key that is held comes back behind a later note
+        kPlayed = 0, kClick = 1, kPreListen = 2, kReturned = 3, kFromSequencer = 128
+    };
     enum EGlobal : long {
         kMasterLevel = 201, kVoiceSelect, kMaxActiveVoices = 204, kControllerA, kInputMapping = 209, kLevel = 240,
         kPanning = 265, kOutput = 290, kMute = 340, kSolo = 365, kSequencer = 391, kSeqEditMode = 393, kPattern,
@@ -100,15 +102,17 @@ public:
     void TickleMemory() override;
     void Start(CSynth::TEvent& event, long lSlot, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Start(long, float, float, float, long) override {}
-    void Stop(long lSlot, float) override;                   // every hit of it
-    void StopNote(CSynth::TEvent const& event, bool bPedal); // those that its note has started
+    void Stop(long lSlot, float) override; // every hit of it
+    // Those that its key has started, the oldest ones first, until there is one for each note that still holds it
+    void StopNote(CSynth::TEvent const& event, bool bPedal, long lStillDown);
     void ReleasePedal();
     void ReleaseAll();
-    void StopPreListen();
+    void StopPreListen(long lDrum);
     void ShutdownAllVoices();
     void PrepareShutdown(long lSlot); // fades it out; the slot is free at once
     void Process(float** ppIn, float** ppOut) override;
-    bool PlaysOneDrum() const { return m_lInputMapping == kOneDrum; } // on all keys
+    bool PlaysOneDrum() const { return m_lInputMapping == kOneDrum; }   // on all keys
+    bool KeysMute() const { return GetGlobal(kVoiceTrigMode) != 0.0f; } // and play nothing
     void OnMidiStart() override { m_bSeqNotes = true; }
     void OnMidiContinue() override { m_bSeqNotes = true; }
     void OnMidiStop() override { m_bSeqNotes = false; }

@@ -419,6 +419,20 @@ TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let t
         kit.Run(72000, 512);
     }
     CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
+    // It comes back behind a step, too, and rings on until its key is up
+    kit.Set(24, kGate, 1.0f);
+    kit.Trigger(0, 24, 4);
+    kit.Note(kit.m_lPosition, 67, 100);
+    kit.Play(120.0);
+    kit.Run(48000, 512);
+    CHECK(Peak(kit.m_Out[0], kit.m_Out[0].size() - 1000) > 0.01f);
+    kit.Note(kit.m_lPosition, 67, 0);
+    kit.Run(2000, 512);
+    CHECK(Peak(kit.m_Out[0], kit.m_Out[0].size() - 1000) == 0.0f);
+    kit.m_State.bPlaying = false;
+    kit.m_Engine.Seq().SetStep(0, 24, 4, {});
+    kit.Set(24, kGate, 0.0f);
+    kit.Run(512, 512);
     // The pedal holds played notes, but no steps
     kit.m_Engine.SetMiniSynthKybdMode(true);
     kit.Run(512, 512);
@@ -437,6 +451,17 @@ TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let t
     }
     CHECK(alVoices[0] == alVoices[1]);
     drums.SetDS1GlobalParam(B::kSequencer, 0.0f);
+    // So do pads that are pressed, and let go, at once
+    for (const long d : { 5L, 6L }) {
+        kit.Set(d, kGate, 1.0f);
+        kit.Set(d, Env(4, kDecay), 1.0f);
+    }
+    for (const bool bDown : { true, false }) {
+        for (const long d : { 5L, 6L })
+            kit.m_Engine.PrepareDS1VoiceMousePlay(bDown, d, false);
+        kit.Run(1024, 512);
+        CHECK(kit.m_Engine.GetNumVoicesInUse() == (bDown ? 2 : 0));
+    }
     // Overlapping hits of one drum all end with their keys
     kit.Set(3, kTriggerMode, 1.0f);
     kit.Set(3, Env(4, kSustains), 1.0f);
