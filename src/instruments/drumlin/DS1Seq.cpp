@@ -162,6 +162,8 @@ void CDS1Seq::SetSeq(bool bOn)
 
 void CDS1Seq::Reset()
 {
+    ForgetKeys();
+    m_bStaysStopped = false;
     Rearm();
     Halt(true);
 }
@@ -214,7 +216,8 @@ long CDS1Seq::UpdateState(bool bPlayButton)
 
 long CDS1Seq::NotifyTriggerNoteOff(long p)
 {
-    if (!m_bKeys || p != m_lPlaying || m_lTriggerMode != kSustain)
+    m_alDown[p] = std::max(m_alDown[p] - 1, 0L);
+    if (m_alDown[p] > 0 || !m_bKeys || p != m_lPlaying || m_lTriggerMode != kSustain)
         return 0;
     Halt(true);
     m_lState = kArmed;
@@ -223,7 +226,10 @@ long CDS1Seq::NotifyTriggerNoteOff(long p)
 
 long CDS1Seq::Init(long p, long lTime)
 {
-    if (!m_bOn || p < 0 || p >= kPatterns)
+    if (p < 0 || p >= kPatterns)
+        return 0;
+    m_alDown[p] += lTime >= 0;
+    if (!m_bOn)
         return 0;
     const bool bSong = m_Clock.IsRunning();
     const EBegin eBegin = bSong ? kInStep : kFromTheTop;
@@ -244,6 +250,7 @@ long CDS1Seq::Init(long p, long lTime)
         m_lPlaying = p;
         m_lPending = kUnknown;
         m_eBegin = kFromTheTop;
+        m_bByKey = true;
         m_bWaitsForTop = false;
         break;
     case kToggle:
@@ -302,14 +309,16 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     const bool bAtOnce = std::exchange(m_bAtOnce, false) && !m_bHalted && !GetTransportState().bPlaying;
     m_Clock.Process(lPosition, lFrames, lBegins, lOffset, false, bAtOnce);
     long lNews = std::exchange(m_bSwitchedOn, false) ? News(0) : 0;
-    const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong);
+    const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong),
+               bByKey = std::exchange(m_bByKey, false), bStays = std::exchange(m_bStaysStopped, false);
     if (!bSong && bSongPlayed) {
         Reset();
         return News(kHalted);
     }
     if (bSong && !bSongPlayed) {
-        m_eBegin = kInStep;
-        if (!m_bKeys) {
+        if (!bByKey) // that came with it, or right behind the end of the one before
+            m_eBegin = kInStep;
+        if (!m_bKeys && !bStays) {
             Go();
             lNews = News(0);
         }

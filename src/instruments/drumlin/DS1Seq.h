@@ -144,8 +144,10 @@ public:
     long SetPatternTrigger(bool bOn);
     long UpdateState(bool bPlayButton);
     void SetPatternTriggerMode(long lMode) { m_lTriggerMode = lMode; }
-    long Init(long p, long lTime); // by a key; a negative time starts it directly
+    void StayStopped() { m_bStaysStopped = m_bOn; } // also if the song starts with the next block
+    long Init(long p, long lTime);                  // by a key; a negative time starts it directly
     long NotifyTriggerNoteOff(long p);
+    void ForgetKeys() { std::fill_n(m_alDown, kPatterns, 0L); }          // their ends may not come any more
     void PlayPattern(long p) { m_lSelected = m_lPlaying = m_lNext = p; } // without starting again
     long GetState() const { return m_lState; }
     long GetPlayingPattern() const { return m_lPlaying; }
@@ -218,7 +220,9 @@ private:
     long m_lClockSteps = 0, m_lClockLength = 0, m_lClockPattern = 0; // what it is set up for
     long m_lState = kStopped;
     bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
-    bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false;
+    bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false, m_bStaysStopped = false;
+    bool m_bByKey = false;         // one has just begun a pattern at its top
+    long m_alDown[kPatterns] = {}; // how many notes hold its key
     EBegin m_eBegin = kFromTheTop;
     long m_lStart = 0;          // where the pattern's first step was on the clock; 0: in step with the song
     long m_lPending = kUnknown; // rows that still have to play in this step

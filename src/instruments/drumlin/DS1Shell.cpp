@@ -5,6 +5,7 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/GroupRules.h"
+#include "platform/MidiControllers.h"
 #include <algorithm>
 #include <bit>
 #include <cstdio>
@@ -202,12 +203,6 @@ CDS1Shell::CSilence::~CSilence()
         m_Shell.SetAutomationReports(true);
 }
 
-void CDS1Shell::OnMainThread(long lIndex)
-{
-    m_auWaiting[lIndex / 64].fetch_or(uint64_t(1) << (lIndex & 63), std::memory_order_release);
-    m_bWaiting.Exchange(true);
-}
-
 void CDS1Shell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex < B::kFirstGlobal || lIndex >= B::kEndGlobal)
@@ -221,8 +216,11 @@ void CDS1Shell::EngineChange(long lIndex, float fValue)
 
 void CDS1Shell::ControllerChange(CCTRLController*)
 {
-    if (m_bPlayPressed.Take())
+    const long lWanted = m_lPlayWanted.Exchange(-1);
+    if (m_bPlayPressed.Take() || (lWanted >= 0 && lWanted != (Seq().GetState() & 1)))
         PressPlay();
+    if (lWanted == 0)
+        Seq().StayStopped();
 }
 
 void CDS1Shell::PressPlay()
@@ -231,6 +229,7 @@ void CDS1Shell::PressPlay()
     const long lState = Seq().UpdateState(true);
     if (lState == CDS1Seq::kRunning)
         Seq().Init(Seq().GetSelectedPattern(), -1);
+    Drums().m_News.m_lState = lState;
     if (bKeys && !(lState & 2))
         m_bKeysLeft = true;
 }
@@ -241,21 +240,36 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
     const long lOutputs = m_pEngine->GetNumOutputs();
     for (long c = 0; c < lOutputs; ++c)
         apOutputs[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vUnheard.data();
+    PressPatternKeys();
     TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, apOutputs, pInfo->m_pEventSink);
     m_pEngine->Process(&info);
+}
+
+void CDS1Shell::OnReset()
+{
+    m_lPatternKeys = 0;
+    Seq().ForgetKeys();
+    m_pEngine->Reset();
 }
 
 void CDS1Shell::OnTickleMemory() { m_pEngine->TickleMemory(); }
 
 // The main thread, now and then
 
-void CDS1Shell::OnIdle()
+void CDS1Shell::OnCatchUp()
 {
+    const KolxReleaseScope scope;
     if (m_bWaiting.Take())
         for (long i = 0; i < long(std::size(m_auWaiting)); ++i)
             for (uint64_t u = m_auWaiting[i].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1)
-                ControlChange(64 * i + std::countr_zero(u));
+                Follow(64 * i + std::countr_zero(u));
     ShowNews();
+}
+
+void CDS1Shell::OnIdle()
+{
+    for (uint32_t u = m_uUnmuted.Exchange(0); u != 0; u &= u - 1)
+        AutomationCallback(B::kMute + std::countr_zero(u), kHintChanged, -1, kSourceLibrary);
     RebuildCopySeqMenu();
     m_pLearn->HandleIdle();
     Drums().DeleteReturnedSamples();
@@ -276,7 +290,9 @@ void CDS1Shell::ShowNews()
         m_lPatternOfKey = p;
         Set(B::kPattern, float(p));
     }
-    if (const long lState = news.m_lState; lState != m_lShownState || long(CtrlValue(kSeqStates)) != lState) {
+    if (const long lState = news.m_lState;
+        m_lPlayWanted < 0 && (lState != m_lShownState || long(CtrlValue(kSeqStates)) != lState ||
+                              long(CtrlValue(kSeqPlay)) != (lState & 1))) {
         m_lShownState = lState;
         Set(kSeqStates, float(lState), kQuietly);
         Set(kSeqPlay, float(lState & 1), kForHost);
@@ -288,8 +304,8 @@ void CDS1Shell::ShowNews()
 void CDS1Shell::ForgetNews()
 {
     TDS1News& news = Drums().m_News;
-    news.m_uMutes = 0;
-    news.m_lPlayedDrum = news.m_lNewPattern = m_lPatternOfKey = -1;
+    news.m_uMutes = m_uUnmuted = 0;
+    news.m_lPlayedDrum = news.m_lNewPattern = m_lPatternOfKey = m_lPlayWanted = -1;
     m_bKeysLeft = false;
 }
 
@@ -304,13 +320,32 @@ long CDS1Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     const uint8_t uKind = pEvent->Kind();
     const int iKey = pEvent->GetData1(), iValue = pEvent->GetData2();
     const long p = iKey - kFirstPatternKey;
-    if ((uKind == 0x80 || uKind == 0x90) && p >= 0 && p < CDS1Seq::kPatterns) {
-        if (uKind == 0x80 || iValue == 0)
+    if ((uKind == 0x80 || uKind == 0x90) && p >= 0 && p < CDS1Seq::kPatterns)
+        TakePatternKey({ p, uKind == 0x80 || iValue == 0 ? -1 : std::max(pEvent->m_lTime, 0L) });
+    else if (uKind == 0xB0 && (iKey == kCCAllSoundOff || iKey == kCCAllNotesOff))
+        TakePatternKey({ kAllPatterns, -1 });
+    return m_pLearn->HandleMidiEvent(uint8_t(uKind | pEvent->Channel()), uint8_t(iKey), uint8_t(iValue));
+}
+
+void CDS1Shell::TakePatternKey(TPatternKey key)
+{
+    if (m_lPatternKeys == long(std::size(m_aPatternKeys)))
+        PressPatternKeys();
+    m_aPatternKeys[m_lPatternKeys++] = key;
+}
+
+void CDS1Shell::PressPatternKeys()
+{
+    const long lKeys = std::exchange(m_lPatternKeys, 0);
+    for (long i = 0; i < lKeys; ++i) {
+        const auto& [p, lTime] = m_aPatternKeys[i];
+        if (p == kAllPatterns)
+            Seq().ForgetKeys();
+        else if (lTime < 0)
             Seq().NotifyTriggerNoteOff(p);
-        else if (Seq().Init(p, std::max(pEvent->m_lTime, 0L)) & CDS1Seq::kNewPattern)
+        else if (Seq().Init(p, lTime) & CDS1Seq::kNewPattern)
             Drums().m_News.m_lNewPattern = p;
     }
-    return m_pLearn->HandleMidiEvent(uint8_t(uKind | pEvent->Channel()), uint8_t(iKey), uint8_t(iValue));
 }
 
 bool CDS1Shell::GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const

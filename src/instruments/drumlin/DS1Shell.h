@@ -6,6 +6,8 @@
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DrumFiles.h"
 #include "platform/Host.h"
+#include "platform/MainLoop.h"
+#include "platform/RenderThread.h"
 #include <thread>
 
 class CDEPMIDICtrlLearn;
@@ -32,10 +34,13 @@ public:
     }
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override;
-    void OnReset() override { m_pEngine->Reset(); }
+    void OnReset() override;
     void OnTickleMemory() override;
     void OnIdle() override;
+    void OnCatchUp() override;
 
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex) override;
     void RememberControlChange(long lIndex) override // drums have theirs at once
@@ -154,7 +159,6 @@ private:
         const std::thread::id m_Before;
     };
     bool IsBulk() const { return m_BulkThread.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
-    void OnMainThread(long lIndex); // with Idle: what follows from a change that came on another thread
     void TellHostOfAll() { AutomationCallback(-1, kHintAllMayHaveChanged, -1, kSourceLibrary); }
 
     CDS1Backplane& Drums() const { return m_pEngine->Backplane(); }
@@ -168,12 +172,27 @@ private:
     void ForgetNews(); // what keys chose before a song was loaded isn't part of it
     void PressPlay();
 
-    // What follows from changes (DS1ShellControls.cpp)
+    // Keys of patterns wait for the block that they come with: parameters that change there change first
+    struct TPatternKey
+    {
+        long m_lPattern; // kAllPatterns: their ends may not come any more
+        long m_lTime;    // negative: let go
+    };
+    void TakePatternKey(TPatternKey key);
+    void PressPatternKeys();
+
+    // What follows from changes (DS1ShellControls.cpp). Most of it belongs to the main thread, offline also to the one
+    // that renders. On other threads it waits for OnCatchUp.
+    static bool CanFollow() { return IsMainThread() || CRenderThread::IsOffline(); }
+    void FollowLater(long lIndex);
+    void Follow(long lIndex);
     void DrumChange(long lIndex, float fValue);
+    void ShowDrumChange(long lIndex, float fValue);
     void GlobalChange(long lIndex, float fValue);
     void MirrorChange(long lPlace, float fValue);
     void LevelChange(long lDrum, float fValue);
     void PanChange(long lDrum, float fValue);
+    void Unmute(long lDrum);
     void MuteOrSolo(long lDrum, bool bSolo, bool bOn);
     void DoAction(long lItem);
     void DoSampleAction(long lItem);
@@ -271,10 +290,15 @@ private:
 
     std::atomic<std::thread::id> m_BulkThread{ std::thread::id() };
     int m_iSilences = 0;
-    std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see OnMainThread
+    std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see FollowLater
     TShared<bool> m_bWaiting{ false };
+    TShared<uint32_t> m_uUnmuted{ 0 }; // by a solo; the host hears of it with Idle
+    bool m_bAutomates = false;         // the host, on the main thread
+    TPatternKey m_aPatternKeys[64];
+    long m_lPatternKeys = 0;
     TShared<long> m_lPatternOfKey{ -1 }; // that the editor shows now, for the engine to know whose choice it was
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
+    TShared<long> m_lPlayWanted{ -1 };                           // as "Seq Stop/Play" says; -1: it has been heard
     TShared<long> m_lDrum{ 0 };                                  // that the editor shows
     long m_lStep = 0;                                            // the same; -1: none
     float m_afLevels[kDrums] = {};                               // as last seen
@@ -294,5 +318,5 @@ private:
     uint32_t m_uDraggedDrums = 0, m_uShownSounding = 0;
     long m_lShownStep = -1, m_lShownState = 0;
     int m_iShownClipboard = 0;
-    bool m_bRowsChanged = false;
+    TShared<bool> m_bRowsChanged{ false };
 };

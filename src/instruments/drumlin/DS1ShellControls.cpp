@@ -3,7 +3,6 @@
 #include "instruments/drumlin/DS1Places.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
-#include "platform/MainLoop.h"
 #include <algorithm>
 
 using B = CDS1Backplane;
@@ -13,16 +12,60 @@ static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
 static constexpr long kOneAlone = 4;
 static constexpr long kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
 
+// Keys and the sequencer change some parameters by themselves, which are shown later. What the song says holds, also
+// where such a parameter stands there already.
+void CDS1Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    const long d = lIndex - B::kMute;
+    bool bAnyway = lIndex == kSeqPlay;
+    if (m_pEngine && d >= 0 && d < kDrums)
+        bAnyway = (Drums().GetMixerState(d) & B::kMuted) != (lPosition > 0 ? B::kMuted : 0);
+    const bool bMain = IsMainThread();
+    if (bMain)
+        m_bAutomates = eSource == kSourceAutomation;
+    CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, bAnyway ? C::kModeHostText : C::kModeHost, eSource);
+    if (bMain)
+        m_bAutomates = false;
+}
+
+// At once: what a hit may need that comes with the change
 void CDS1Shell::ControlChange(long lIndex)
 {
     if (IsBulk() || !m_pEngine)
         return;
+    const auto drum = [lIndex](long lFirst) {
+        return lIndex >= lFirst && lIndex < lFirst + kDrums ? lIndex - lFirst : -1;
+    };
     const float f = CtrlValue(lIndex);
     if (lIndex >= CDS1VoiceFaders::kFirst && lIndex < kMirror)
         return DrumChange(lIndex, f);
-    if (!IsMainThread())
-        return OnMainThread(lIndex);
-    if (lIndex < B::kEndGlobal)
+    if (const long d = drum(B::kPanning); d >= 0)
+        return PanChange(d, f);
+    if (lIndex == kSeqPlay) {
+        if (f != 0.0f && !IsOn(B::kSequencer))
+            Set(B::kSequencer, 1.0f);
+        m_lPlayWanted = long(f);
+        return ControllerChanged();
+    }
+    if (const long d = drum(B::kMute); d >= 0)
+        Drums().m_News.m_uMutes &= ~(1u << d); // whatever keys did before
+    if (const long d = drum(B::kSolo); d >= 0 && f != 0.0f)
+        Unmute(d);
+    CanFollow() ? Follow(lIndex) : FollowLater(lIndex);
+}
+
+void CDS1Shell::FollowLater(long lIndex)
+{
+    m_auWaiting[lIndex / 64].fetch_or(uint64_t(1) << (lIndex & 63), std::memory_order_release);
+    m_bWaiting.Exchange(true);
+}
+
+void CDS1Shell::Follow(long lIndex)
+{
+    const float f = CtrlValue(lIndex);
+    if (lIndex >= CDS1VoiceFaders::kFirst && lIndex < kMirror)
+        ShowDrumChange(lIndex, f);
+    else if (lIndex < B::kEndGlobal)
         GlobalChange(lIndex, f);
     else if (lIndex < kMirror + 355)
         MirrorChange(lIndex - kMirror, f);
@@ -64,11 +107,15 @@ void CDS1Shell::DrumChange(long lIndex, float f)
         else
             Set(DrumParam(d, Place::kLfoSelect), float(l - 1));
     }
-    if (d != m_lDrum || !(HasPlugInUser() || IsOn(B::kSeqEditMode)))
+    if (d == m_lDrum && (HasPlugInUser() || IsOn(B::kSeqEditMode)))
+        CanFollow() ? ShowDrumChange(lIndex, f) : FollowLater(lIndex);
+}
+
+void CDS1Shell::ShowDrumChange(long lIndex, float f)
+{
+    if ((lIndex - CDS1VoiceFaders::kFirst) / 400 != m_lDrum)
         return;
-    if (!IsMainThread())
-        return OnMainThread(lIndex);
-    GraphUpdateFromIndex(CDS1Voice::kFirstParam + k, l);
+    GraphUpdateFromIndex(CDS1Voice::kFirstParam + (lIndex - CDS1VoiceFaders::kFirst) % 400, long(f));
     if (IsOn(B::kSeqEditMode))
         SetDS1SeqStepOffsetFaders(m_lStep, true);
 }
@@ -90,8 +137,6 @@ void CDS1Shell::GlobalChange(long lIndex, float f)
     const long l = long(f);
     if (const long d = drum(B::kLevel); d >= 0)
         return LevelChange(d, f);
-    if (const long d = drum(B::kPanning); d >= 0)
-        return PanChange(d, f);
     if (const long d = drum(B::kMute); d >= 0)
         return MuteOrSolo(d, false, l != 0);
     if (const long d = drum(B::kSolo); d >= 0)
@@ -135,13 +180,13 @@ void CDS1Shell::LevelChange(long lDrum, float f)
         }
 }
 
-// Where modulation takes the pan of the shown drum keeps its distance
+// Where modulation takes the pan of the shown drum keeps its distance by hand. The song moves the pan alone.
 void CDS1Shell::PanChange(long lDrum, float f)
 {
-    const bool bShown = lDrum == m_lDrum;
+    const bool bWithModulation = lDrum == m_lDrum && IsMainThread() && !m_bAutomates;
     float fMod, fVia;
-    Drums().AssignPan(lDrum, f, fMod, fVia, bShown);
-    if (!bShown)
+    Drums().AssignPan(lDrum, f, fMod, fVia, bWithModulation);
+    if (!bWithModulation)
         return;
     for (const auto& [lPlace, fTo] : { std::pair(long(Place::kPanTo), f + fMod), { Place::kPanViaTo, f + fVia } }) {
         for (const long lIndex : { kMirror + lPlace, DrumParam(lDrum, lPlace) })
@@ -150,14 +195,23 @@ void CDS1Shell::PanChange(long lDrum, float f)
     }
 }
 
+// So that its solo is heard
+void CDS1Shell::Unmute(long lDrum)
+{
+    if (!IsOn(B::kMute + lDrum) && !(Drums().GetMixerState(lDrum) & B::kMuted)) // keys mute, too
+        return;
+    Set(B::kMute + lDrum, 0.0f, kQuietly);
+    Drums().m_News.m_uMutes &= ~(1u << lDrum);
+    m_uUnmuted |= 1u << lDrum;
+    RememberControlChange(B::kMute + lDrum);
+}
+
 void CDS1Shell::MuteOrSolo(long lDrum, bool bSolo, bool bOn)
 {
     const long lFirst = bSolo ? B::kSolo : B::kMute;
     const bool bAlone = m_lLinked == kOneAlone;
     if (bAlone)
         Set(kGlobalModifier2, 0.0f);
-    if (bSolo && bOn && IsOn(B::kMute + lDrum))
-        Set(B::kMute + lDrum, 0.0f);
     if (bAlone) {
         for (long d = 0; d < kDrums; ++d)
             if (d != lDrum) {

@@ -120,7 +120,7 @@ void CDS1Shell::UserIdle()
         const long d = std::countr_zero(u);
         TellDrumProperty(kPropSounds, d, uSounding >> d & 1 ? kKolxTrue : kKolxFalse);
     }
-    if (std::exchange(m_bRowsChanged, false))
+    if (m_bRowsChanged.Take())
         TellDrumProperty(m_bShowsSecondKit ? kPropSecondKitRowFlag : kPropRowFlag, m_lDrum);
     if (const long lStep = news.m_lStep; std::exchange(m_lShownStep, lStep) != lStep)
         TellProperty(kPropStepLight, KolxLend(KolxNumberWithLong(lStep)));

@@ -10,7 +10,6 @@ using B = CDS1Backplane;
 using C = CCTRLController;
 
 static constexpr long kSteps = CDS1Seq::kSteps;
-static constexpr long kChangeState = 4;                   // of "SeqPlayStopStates": the button was pressed
 static constexpr long kOffsetBlock = kStepOffsets - 1000; // from here on by the number of the drum's parameter
 
 static bool IsParam(long l) { return l >= CDS1Voice::kFirstParam && l < CDS1Voice::kFirstParam + B::kVoiceWords; }
@@ -41,7 +40,6 @@ void CDS1Shell::SequencerChange(long lIndex, float f)
         m_bPlayPressed = true;
         ControllerChanged();
         break;
-    case kSeqPlay: Set(kSeqStates, float(kChangeState)); break;
     case B::kSeqEditMode: SetEditMode(l != 0); break;
     case B::kPattern: SelectPattern(l); break;
     case B::kVoiceTrigMode: m_lLinked = 0; break;

@@ -12,7 +12,9 @@
 #include <doctest/doctest.h>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <random>
+#include <thread>
 
 using namespace DS1;
 
@@ -633,6 +635,175 @@ TEST_CASE("Drumlin: the sequencer's buttons, keys and steps")
     CHECK(std::string(acLabel) == "02: Init:Kick");
     drumlin->GetKeyLabel(24, acLabel, 5);
     CHECK(std::string(acLabel) == "Pa");
+}
+
+// A song as hosts play it, at 120 BPM: what comes with a beat comes before its block, on a thread of its own. A bounce
+// never calls idle.
+struct TSong : TDrumlin
+{
+    using TEvents = std::vector<std::pair<double, std::function<void(TSong&)>>>;
+    static constexpr double kBeat = 24000.0;
+
+    void Midi(double dBeat, uint8_t uStatus, int i1, int i2)
+    {
+        CMidiEvent<ZeroExtension> event(std::lround(kBeat * dBeat), uStatus, i1, i2);
+        m_pShell->MidiEvent(&event);
+    }
+    void Note(double dBeat, int iKey) { Midi(dBeat, 0x90, iKey, 100); }
+    void End(double dBeat, int iKey) { Midi(dBeat, 0x80, iKey, 64); }
+    void Automate(long lIndex, long lPosition)
+    {
+        CPlugInShell& plugIn = *m_pShell;
+        plugIn.CtrlSetFaderPosition(lIndex, lPosition, kSourceAutomation);
+    }
+    std::vector<float> Play(double dBeats, TEvents const& vEvents, bool bBounce = false)
+    {
+        const KolxReleaseScope scope;
+        m_pShell->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), bBounce ? kKolxTrue : kKolxFalse);
+        m_Transport.Play();
+        std::vector<float> v;
+        for (long lBlock = 0; double(v.size()) < kBeat * dBeats; ++lBlock) {
+            std::thread([&] {
+                for (const auto& [dBeat, f] : vEvents)
+                    if (const long l = std::lround(kBeat * dBeat); l >= m_lPosition && l < m_lPosition + 512)
+                        f(*this);
+                RunBlock();
+            }).join();
+            v.insert(v.end(), m_aafOut[0], m_aafOut[0] + 512);
+            if (!bBounce && lBlock % 5 == 4)
+                m_pShell->Idle();
+        }
+        return v;
+    }
+};
+
+TEST_CASE("Drumlin: hits are heard with what comes on their beat, live and in a bounce")
+{
+    const auto sequencer = [](TSong& song) {
+        for (long s = 0; s < 32; s += 4) // on each beat
+            song.Set(kGrid + 32 + s, 1);
+        song.Set(B::kSequencer, 1);
+    };
+    const auto patternKeys = [=](TSong& song) {
+        sequencer(song);
+        for (long s = 16; s < 32; s += 4) // of the first bar alone
+            song.Set(kGrid + 32 + s, 0);
+        song.Set(kPatternTrigger, 1);
+        song.Set(B::kPatTrigMode, 1); // "Sustain"
+    };
+    const auto set = [](long lIndex, long lPosition) { return [=](TSong& song) { song.Automate(lIndex, lPosition); }; };
+    TSong::TEvents vNotes, vRoll;
+    for (int b = 0; b < 8; ++b) {
+        vNotes.push_back({ b, [=](TSong& song) { song.Note(b, 37); } });
+        vRoll.push_back({ b, [=](TSong& song) {
+                             song.Note(b, 37);
+                             if (b > 0)
+                                 song.End(b + 0.01, 37);
+                         } });
+    }
+    const auto withNotes = [&](double dBeat, std::function<void(TSong&)> f) {
+        TSong::TEvents v = vNotes;
+        v.push_back({ dBeat, f });
+        return v;
+    };
+    const struct
+    {
+        char m_aWhat[48], m_aHeard[9];
+        std::function<void(TSong&)> m_Prepare;
+        TSong::TEvents m_vEvents;
+    } aCases[] = {
+        { "Play, Stop and Play",
+          "xx--xx--",
+          sequencer,
+          { { 0, set(kSeqPlay, 1) }, { 2, set(kSeqPlay, 0) }, { 4, set(kSeqPlay, 1) }, { 6, set(kSeqPlay, 0) } } },
+        { "Stop on the first beat", "--xxxxxx", sequencer, { { 0, set(kSeqPlay, 0) }, { 2, set(kSeqPlay, 1) } } },
+        { "Stop alone", "xx------", sequencer, { { 2, set(kSeqPlay, 0) } } },
+        { "a pattern's key with its switch",
+          "--xxxx--",
+          patternKeys,
+          { { 0, set(kPatternTrigger, 0) },
+            { 0, set(kSeqPlay, 0) },
+            { 2, set(kPatternTrigger, 1) },
+            { 2, [](TSong& song) { song.Note(2, 12); } },
+            { 6, [](TSong& song) { song.End(6, 12); } } } },
+        { "patterns' keys end to end",
+          "xxxxxxx-",
+          patternKeys,
+          { { 0, [](TSong& song) { song.Note(0, 12); } },
+            { 4,
+              [](TSong& song) {
+                  song.Note(4, 12);
+                  song.End(4, 12);
+              } },
+            { 7, [](TSong& song) { song.End(7, 12); } } } },
+        { "a muted drum's solo", "--xxxxxx", [](TSong& song) { song.Set(B::kMute + 1, 1); },
+          withNotes(2, [](TSong& song) { song.Automate(B::kSolo + 1, 1); }) },
+        { "MIDI Stop and Start",
+          "xx--xxxx",
+          sequencer,
+          { { 2, [](TSong& song) { song.Midi(2, 0xFC, 0, 0); } },
+            { 4, [](TSong& song) { song.Midi(4, 0xFA, 0, 0); } } } },
+        { "a roll whose notes overlap", "xxxxxxxx", [](TSong& song) { song.Set(Drum(1, Place::kGate), 1); }, vRoll },
+    };
+    for (const auto& c : aCases)
+        for (const bool bBounce : { false, true }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(bBounce);
+            TSong song;
+            c.m_Prepare(song);
+            const std::vector<float> v = song.Play(8.0, c.m_vEvents, bBounce);
+            std::string sHeard;
+            for (size_t b = 0; b < 8; ++b)
+                sHeard += Peak(v, 24000 * b + 1200, 24000 * b + 6000) > 0.03f ? 'x' : '-';
+            CHECK(sHeard == c.m_aHeard);
+        }
+}
+
+TEST_CASE("Drumlin: the first hit behind a change begins as the next ones do")
+{
+    const struct
+    {
+        char m_aWhat[32];
+        TSong::TEvents m_vEvents;
+    } aCases[] = {
+        { "its mute ends",
+          { { 2, [](TSong& song) { song.Automate(B::kMute, 1); } },
+            { 8, [](TSong& song) { song.Automate(B::kMute, 0); } } } },
+        { "the wheel moves its pitch", { { 8, [](TSong& song) { song.Midi(8, 0xB0, 1, 100); } } } },
+        { "the same under a long note",
+          { { 7, [](TSong& song) { song.Note(7.01, 72); } }, { 8, [](TSong& song) { song.Midi(8, 0xB0, 1, 100); } } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TSong song;
+        song.Set(kAction, 28); // "Init:Sine"
+        song.Set(B::kControllerA, 1);
+        for (const auto& [lPlace, f] : { std::pair(int(Place::kPitch1 + Place::kFrom), 7.0f),
+                                         { Place::kPitch1 + Place::kTo, 60.0f },
+                                         { Place::kPitch1 + Place::kVia, 2.0f },
+                                         { Place::kPitch1 + Place::kViaTo, 84.0f },
+                                         { Place::Env(4, Place::kDecay), 0.02f } })
+            song.Set(Drum(0, lPlace), f);
+        song.Set(B::kLevel + 24, -84);
+        TSong::TEvents v = c.m_vEvents;
+        for (int b = 0; b < 10; ++b)
+            v.push_back({ b, [=](TSong& s) { s.Note(b, 36); } });
+        // The eighth beat is where a block begins
+        const std::vector<float> sound = song.Play(10.0, v);
+        const auto hit = [&](long b) {
+            return std::vector<float>(sound.begin() + 24000 * b, sound.begin() + 24000 * b + 480);
+        };
+        CHECK(Peak(hit(9)) > 0.1f);
+        CHECK(Difference(hit(8), hit(9)) < 0.02f * Peak(hit(9)));
+    }
+    // The song moves a pan alone, whatever drum the editor shows
+    TSong song;
+    song.Set(Drum(0, Place::kPanTo), 0.5f);
+    song.Play(0.1, { { 0, [](TSong& s) { s.Automate(B::kPanning, 30); } } });
+    song.Automate(B::kPanning, 20);
+    CHECK(song[Drum(0, Place::kPanTo)] == 0.5f);
+    song.Set(B::kPanning, song[B::kPanning] + 0.1f); // by hand its modulation goes along
+    CHECK(song[Drum(0, Place::kPanTo)] == doctest::Approx(0.6f));
 }
 
 TEST_CASE("Drumlin: steps move parameters")
