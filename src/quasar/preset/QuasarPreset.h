@@ -280,9 +280,10 @@ public:
     // --- Effect racks: modulation/EffectRacks.cpp. bLegacy: parameters as presets before version 109 have them
     void setEffectType(int iRack, int iSlot, EffectType eType, bool bLegacy);
     void insertEffect(int iRack, int iSlot, EffectType eType, bool bLegacy); // the engine has prepared it; with m_Mutex
-    // Amplifiers of old sounds have a law of their own (LegEfAmp), which all share: it ends when new ones come and find
-    // no old one. They replace those of a slot, or of all slots, or racks (-1)
-    void beforeNewAmplifiers(int iRack, int iSlot);
+    // Amplifiers of old sounds have a law of their own (LegEfAmp), which all share, and so does their automation. It
+    // ends when new ones come and find no old one. They replace those of a slot, or of all slots, or racks (-1); but
+    // where they fit into the old law, it stays with those that they replace
+    void beforeNewAmplifiers(int iRack, int iSlot, bool bFit);
     void setEffectParamsToDefault(int iRack, int iSlot, bool bLegacy);
     void clearEffect(int iRack, int iSlot);
     void clearEffects();

@@ -193,12 +193,25 @@ void OldEffect::Store(QuasarPreset& preset, int iRack, int iSlot, CarriedModulat
         preset.effectSettings[iRack][iSlot][iPlace] = f;
 }
 
+static float modulated(ControlSignalCSD const& signal, int iSlot) // to its end
+{
+    return limit01(signal.m_fValue + 2.0f * (signal.getSlotDepth(iSlot) - 0.5f));
+}
+
+bool isAboveOldAmplifiers(ControlSignalCSD const& signal)
+{
+    float fMost = signal.m_fValue;
+    for (int n = 0; n < signal.m_uNumModulators; ++n)
+        fMost = std::max(fMost, modulated(signal, n));
+    return fMost > 0.5f + 1e-4f; // 0 dB, as far as it was rounded
+}
+
 void convertAmplifier(ControlSignalCSD& signal, bool bToOld)
 {
     const auto place = [bToOld](float f) { return bToOld ? limit01(8.0f * f * f * f) : std::cbrt(f) / 2.0f; };
     const float fFrom = signal.m_fValue, fTo = place(fFrom);
     for (int n = 0; n < signal.m_uNumModulators; ++n) {
-        const float fEnd = place(limit01(fFrom + 2.0f * (signal.getSlotDepth(n) - 0.5f)));
+        const float fEnd = place(modulated(signal, n));
         signal.setSlotDepth(n, 0.5f + (fEnd - fTo) / 2.0f);
     }
     signal.m_fValue = fTo;
@@ -267,7 +280,7 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     for (auto& [iSlot, effect] : vEffects) {
         const bool bAmplifier = effect.m_eType == kEffectAmplifier;
         if (bAmplifier)
-            beforeNewAmplifiers(iRack, iSlot);
+            beforeNewAmplifiers(iRack, iSlot, false);
         insertEffect(iRack, iSlot, effect.m_eType, true);
         effect.Store(*this, iRack, iSlot, carried);
         if (bAmplifier && !LegEfAmp && !m_bLoading)

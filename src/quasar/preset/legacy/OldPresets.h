@@ -37,6 +37,7 @@ inline float settingOfFilterType(int iType) { return std::clamp(float(iType) / k
 // Amplifiers up to version 130 went up to 0 dB, in proportion. The same levels by the other law, with or without
 // modulators
 void convertAmplifier(ControlSignalCSD& signal, bool bToOld);
+bool isAboveOldAmplifiers(ControlSignalCSD const& signal); // by today's law
 
 int rateOfVersion17(int iRate); // notes that synced rates count have become more
 

@@ -23,17 +23,18 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
     // One hold of the mutex: the engine never runs an effect with the numbers of another
     const std::lock_guard lock(m_Mutex);
     if (eType == kEffectAmplifier)
-        beforeNewAmplifiers(iRack, iSlot);
+        beforeNewAmplifiers(iRack, iSlot, true);
     insertEffect(iRack, iSlot, eType, bLegacy);
     updatePerformModulationCache();
 }
 
-void QuasarPreset::beforeNewAmplifiers(int iRack, int iSlot)
+void QuasarPreset::beforeNewAmplifiers(int iRack, int iSlot, bool bFit)
 {
     bool bOld = false;
     for (int r = 0; r < kQuasarRacks; ++r)
         for (int s = 0; s < kQuasarRackSlots; ++s)
-            bOld |= SltType[r][s] == kEffectAmplifier && ((iRack >= 0 && r != iRack) || (iSlot >= 0 && s != iSlot));
+            bOld |=
+                SltType[r][s] == kEffectAmplifier && (bFit || (iRack >= 0 && r != iRack) || (iSlot >= 0 && s != iSlot));
     LegEfAmp = LegEfAmp && (bOld || m_bLoading);
 }
 

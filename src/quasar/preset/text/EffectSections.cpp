@@ -167,8 +167,12 @@ struct EffectText
 
     bool Read(QuasarLoadManager& loader);
     bool ReadCurvesAndFiles(QuasarLoadManager& loader); // false: the text ends within them
-    void Store(QuasarPreset& preset) const;             // with its mutex held. The type is there
-    void LoadImpulse(QuasarPreset& preset) const;       // without
+    bool IsAboveOldAmplifiers() const
+    {
+        return m_eType == kEffectAmplifier && !m_vParams.empty() && isAboveOldAmplifiers(m_vParams[0].second);
+    }
+    void Store(QuasarPreset& preset) const;       // with its mutex held. The type is there
+    void LoadImpulse(QuasarPreset& preset) const; // without
 
 private:
     void ReadParam(QuasarLoadManager& loader, int iPlace, char const* pKey);
@@ -368,9 +372,13 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     {
         const std::lock_guard lock(m_Mutex);
         const bool bOldDefaults = loader.getVersion() < 109;
-        if (std::any_of(effects.begin(), effects.end(),
-                        [](auto const& entry) { return entry.second.m_eType == kEffectAmplifier; }))
-            beforeNewAmplifiers(iRack, -1);
+        bool bAmplifiers = false, bFit = true;
+        for (const auto& [iPlace, effect] : effects) {
+            bAmplifiers |= effect.m_eType == kEffectAmplifier;
+            bFit &= !effect.IsAboveOldAmplifiers();
+        }
+        if (bAmplifiers)
+            beforeNewAmplifiers(iRack, -1, bFit);
         ForEachSlot(iRack, [&](int r, int s) {
             if (bClearFirst || effects.count(r * kQuasarRackSlots + s))
                 insertEffect(r, s, typeAt(r, s), bOldDefaults);
@@ -411,6 +419,10 @@ bool QuasarPreset::loadEffect(QuasarLoadManager& loader, bool bSetType, int iSlo
     effect.m_iRack = iRack < 0 ? effect.m_iRack : iRack;
     effect.m_iSlot = iSlot < 0 ? effect.m_iSlot : iSlot;
     const bool bOldDefaults = loader.getVersion() < 109;
+    if (bSetType && effect.IsAboveOldAmplifiers()) {
+        const std::lock_guard lock(m_Mutex);
+        beforeNewAmplifiers(effect.m_iRack, effect.m_iSlot, false);
+    }
     if (bSetType)
         setEffectType(effect.m_iRack, effect.m_iSlot, effect.m_eType, bOldDefaults);
     {

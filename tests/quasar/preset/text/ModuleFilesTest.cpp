@@ -333,12 +333,12 @@ TEST_CASE("Module files: amplifiers are as loud in another preset, whatever law 
             to->setEffectType(1, 5, kEffectAmplifier, false);
             CHECK(gain(to, 5) == doctest::Approx(1.0f));
 
-            // The old law goes with the last of the old ones
+            // The last of the old ones keeps the old law, and its automation, if what replaces it isn't too loud for it
             to->setEffectType(0, 0, kEffectNone, false);
             from->effectParams[1][0][0].m_fValue = bOldFrom ? 1.0f : 0.8f;
             REQUIRE(from->saveEffects(sPath, true, true, 1));
             REQUIRE(to->loadEffects(sPath, 1, 120.0f));
-            CHECK_FALSE(to->LegEfAmp);
+            CHECK(to->LegEfAmp == (bOldTo && bOldFrom));
             CHECK(gain(to, 0) == doctest::Approx(gain(from, 0)).epsilon(0.01));
         }
 }
