@@ -57,8 +57,9 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
     std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
     if (!CPlayingThread::TryForAMoment(lock))
         return false;
-    if (const int i = Take(m_iBendRange); i != -1)
-        SetBendRanges(i >> 1, i & 1);
+    for (const bool bOfNotes : { false, true })
+        if (const int i = Take(m_aiBendRanges[bOfNotes]); i != -1)
+            SetBendRanges(i, bOfNotes);
     const int iRepeated = m_bRepeatControllers.Take() ? m_Controllers.PutBefore(block.m_pEvents, block.m_iEvents) : 0;
     block.m_iEvents += iRepeated;
     for (int i = iRepeated; i < block.m_iEvents; ++i)

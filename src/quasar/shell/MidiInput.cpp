@@ -69,7 +69,7 @@ void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
 void QuasarBaseShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
     if (canChangeMIDIMonoMode())
-        m_iBendRange = 2 * iRange + bOtherChannel;
+        m_aiBendRanges[bOtherChannel] = iRange;
 }
 
 void QuasarBaseShell::SetBendRanges(int iRange, bool bOfNotes)

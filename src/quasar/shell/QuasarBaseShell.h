@@ -259,7 +259,7 @@ private:
     std::atomic<int> m_iTriggeredNote{ -1 };      // the last one
     std::atomic<bool> m_bNoteOffWanted{ false };
     std::atomic<int> m_iPendingSnapshot{ -1 };
-    std::atomic<int> m_iBendRange{ -1 }; // twice, and one when it is that of notes
+    std::atomic<int> m_aiBendRanges[2] = { -1, -1 }; // the second one is that of notes
 
     // Told by the audio thread, for idle work
     static constexpr int kMoved = 15689, kMovedWords = kMoved / 64 + 1;

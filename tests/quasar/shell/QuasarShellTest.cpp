@@ -171,6 +171,16 @@ TEST_CASE("Quasar: controllers are learned once they have moved far enough, and 
         return quasar.m_Preset.PbUp[3] == 7 && quasar.m_Preset.PbDown[0] == -7;
     };
     CHECK(setRange() == quasar.m_Shell.canChangeMIDIMonoMode());
+
+    quasar.m_Preset.MidiMonoMode = 1;
+    for (const int iFirst : { 0, 1 }) { // controllers with a channel for each note send both at once
+        for (const int iChannel : { iFirst, 1 - iFirst })
+            for (const auto& [iNumber, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 12 + 12 * iChannel + iFirst } })
+                quasar.Controller(iNumber, iValue, iChannel);
+        quasar.Run(64);
+        CHECK(quasar.m_Preset.PbUp[0] == 12 + iFirst);
+        CHECK(quasar.m_Preset.getParamInt(kMidiMonoPitchbendRange, true) == 24 + iFirst);
+    }
 }
 
 TEST_CASE("Quasar: plays in the host's tuning, from the start and when it changes")
@@ -301,7 +311,7 @@ TEST_CASE("Quasar: volume, pedal and bender stay where the player has them when 
         for (int i = 0; i < 200; ++i)
             quasar.Run(512);
         CHECK(quasar.m_Shell.GetNumUsedVoices() == 1); // the pedal is down
-        quasar.Controller(64, 63); // it needn't come back to 0
+        quasar.Controller(64, 63);                     // it needn't come back to 0
         for (int i = 0; i < 200; ++i)
             quasar.Run(512);
         CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
@@ -385,7 +395,7 @@ TEST_CASE("Quasar: a project sounds as it was saved")
     first.m_Preset.sourceZones[0][0]->coarseTune = 49.0f / 96; // up a semitone
     const auto setting = SettingOf(*first);
     REQUIRE(second->SetSettings(setting.data(), long(setting.size()), 0, nullptr) == 0);
-    CHECK(Difference(Played(first), Played(second)) < 0.01f); // texts have four digits
+    CHECK(Difference(Played(first), Played(second)) < 0.01f);                            // texts have four digits
     CHECK(std::abs(9600 * second.m_Preset.sourceZones[0][0]->coarseTune - 4900) < 0.1f); // cents
     SetBeingTested(false);
 }
