@@ -63,14 +63,15 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
             std::copy_n(aPoints, kQuasarBlockPoints, display.m_aVoiceTaps[i]);
         }
     }
-    if (pNewest)
-        for (int s = 0; s < kQuasarSources; ++s)
-            display.m_aZoneTimes[s] = pNewest->getZoneTime(s, preset.getCurrentZoneIndex(s), &preset);
     for (int s = 0; s < kQuasarSources; ++s) {
+        QuasarVoice* const pOwn = bVoice ? m_Voices.getNewestVoiceForSource(s) : nullptr; // the others don't play it
+        QuasarVoice* const pVoice = pOwn ? pOwn : pNewest;
+        if (pVoice)
+            display.m_aZoneTimes[s] = pVoice->getZoneTime(s, preset.getCurrentZoneIndex(s), &preset);
         if (display.m_aPartials[s].m_bWanted.Take())
-            updatePartials(s, pNewest);
+            updatePartials(s, pVoice);
         if (display.m_aSpectra[s].m_bWanted.Take())
-            updateSpectrum(s, pNewest);
+            updateSpectrum(s, pVoice);
     }
 }
 

@@ -73,6 +73,11 @@ bool QuasarPreviewVoice::move(Sound& sound)
     updateUnitSourceTimes(motion, m_fSampleRate, m_Place, aStart, aEnd);
     sound.m_fStart = aStart[s];
     sound.m_fEnd = aEnd[s];
+    // Samplers find their own end; what else plays would stand still there
+    const bool bSampler = preset.isGranularOn(s) && preset.getGranularMode(s) == 1;
+    const bool bAtEnd = motion.m_bReverse ? m_Place.m_dPlace <= 0.0 : m_Place.m_dPlace >= 1.0;
+    if (bAtEnd && motion.m_eLoop == kLoopNone && !bSampler && m_fReleased < 0.0f)
+        m_fReleased = 0.0f;
     return true;
 }
 

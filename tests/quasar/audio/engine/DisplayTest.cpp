@@ -1,4 +1,4 @@
-#include "quasar/audio/engine/EngineRig.h"
+#include "quasar/audio/engine/SamplePreset.h"
 #include <doctest/doctest.h>
 
 using namespace QuasarAudioLib2;
@@ -34,4 +34,20 @@ TEST_CASE("Quasar engine: what the editor draws of the newest note, and of silen
     rig.Run();
     CHECK(audio.getCurrentModValue(kModNoteProperty, kNoteVelocity) == -1);
     CHECK(std::exp2(audio.getSignalLevel(2)) - 1 == Approx(0.75 * (std::exp2(fLevel) - 1))); // falls slowly
+}
+
+TEST_CASE("Quasar engine: the editor sees every source, also where each has voices of its own")
+{
+    for (const bool bPerSource : { false, true }) {
+        CAPTURE(bPerSource);
+        SampleRig rig;
+        rig.m_Preset.Set(kPerSrcVc, bPerSource);
+        rig.m_Preset.Set(kBOn, 1);
+        rig.m_Preset.SetMode(1, 1);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.3f);
+        for (int s : { 0, 1 })
+            CHECK(rig.m_Audio.getCurrentVoiceTime(s) == Approx(0.3).epsilon(0.02));
+        CHECK(rig.m_Audio.getCurrentVoiceTime(2) == -1);
+    }
 }

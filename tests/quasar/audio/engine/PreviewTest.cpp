@@ -33,6 +33,33 @@ TEST_CASE("Quasar previews: a zone is heard while its key is down")
     }
 }
 
+TEST_CASE("Quasar previews: a zone without a loop ends where its recording does")
+{
+    struct Preset : SamplePreset
+    {
+        int getZoneLoopMode(int, int) override { return kLoopNone; }
+    };
+    for (int iMode : { 0, 1 }) {
+        CAPTURE(iMode);
+        EngineRig<Preset> rig;
+        rig.m_Preset.SetMode(0, iMode);
+        rig.m_Audio.previewZonesStart(0, { 0 }, 60.0f, 127);
+        rig.RunSeconds(1.5f);
+        CHECK(rig.Peak(40000) > 0.05f);
+        CHECK(rig.Peak(50000) < 1e-5f);
+    }
+}
+
+TEST_CASE("Quasar previews: a sound that is too long fades")
+{
+    const std::vector<float> vSound(220500, 1.0f); // what is left of it
+    EngineRig rig;
+    rig.m_Audio.previewAudio(vSound.data(), nullptr, int(vSound.size()));
+    rig.RunSeconds(5.0f);
+    CHECK(rig.Peak() == doctest::Approx(0.25f));
+    CHECK(rig.Peak(rig.m_vLeft.size() - 480) < 0.01f);
+}
+
 TEST_CASE("Quasar previews: zones that aren't there, or have no sound, are silent")
 {
     SampleRig rig;
