@@ -69,7 +69,8 @@ struct EngineBlock
     const int* m_pKeyswitches; // 0 to 9, one for each source
     bool m_bPerSource;         // each source has voices of its own
     bool m_bEqualPowerXFade;
-    bool m_bShown; // somebody looks at what plays
+    bool m_bShown;      // somebody looks at what plays
+    bool m_bSameChance; // each time that the song is played
 
     // MIDI: one channel for each note, or all alike (mode 0)
     int m_iMidiMonoMode, m_iBaseChannel;

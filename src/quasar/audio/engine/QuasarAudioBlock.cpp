@@ -13,6 +13,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
                           float* pSideLeft, float* pSideRight, float* pLeft, float* pRight)
 {
     const bool bJustReset = std::exchange(m_bJustReset, false);
+    const bool bBegins = bJustReset || (std::exchange(m_bBegins, false) && iEvents > 0);
     if (bJustReset) {
         if (m_bReproducible)
             m_Random.state = kRandomSeed;
@@ -46,6 +47,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         .m_bPerSource = preset.isPerSourceVoiceMode(),
         .m_bEqualPowerXFade = preset.getBoolParamValue(kEPXfade),
         .m_bShown = m_Display.m_iWatched > 0,
+        .m_bSameChance = m_bReproducible,
         .m_iMidiMonoMode = iMidiMonoMode,
         .m_iBaseChannel = iMidiMonoMode - 1,
         .m_iBendRange = bCanChangeMidiMonoMode ? preset.getIntParamValue(kMidiMonoPitchbendRange) : 48,
@@ -56,7 +58,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     };
 
     selectSnapshots(iEvents, pEvents);
-    stepPerformControls(block, bJustReset);
+    stepPerformControls(block, bBegins);
     const bool bHeard =
         !block.m_bSilent || iEvents || block.m_bShown || m_Voices.hasKeys() || !m_FollowersInUse.empty();
     advanceGlobalMods(block, bHeard);
@@ -71,13 +73,13 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     m_Voices.updateArpStatus(block, bJustReset);
     m_Voices.processNoteOnsForTransferredNotes(block);
     processEvents(block, iEvents, pEvents);
-    stepMidiControllers(bJustReset);
+    stepMidiControllers(bBegins);
     block.m_bSilent = isSilent();
     m_Voices.processArp(block);
     releaseGlobalAhdsrs(block, 0); // the pedal, a latch or a message may have ended the last note
     if (!bRunning && m_Voices.usedVoices().empty())
         m_bInSong = false;
-    smoothPitchBend(bJustReset, iMidiMonoMode != 0);
+    smoothPitchBend(bBegins, iMidiMonoMode != 0);
 
     ClearBlocks(pLeft, 1);
     ClearBlocks(pRight, 1);
@@ -102,7 +104,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         if (m_iTailFrames < TailLimit())
             processRacks(block);
     }
-    applyMasterGain(block, bJustReset, bSilent);
+    applyMasterGain(block, bBegins, bSilent);
     followAudio(block, kTapOutput, pLeft, pRight);
     followVoices(block);
     updateDisplay(block);

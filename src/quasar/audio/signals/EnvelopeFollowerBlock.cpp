@@ -7,7 +7,10 @@ namespace QuasarAudioLib2 {
 
 EnvelopeFollowerBlock::EnvelopeFollowerBlock(VoiceShared& shared)
     : m_Audio(shared.m_FollowsAudio), m_Points(shared.m_FollowsPoints)
-{}
+{
+    m_Audio.m_Follower.SetMaximum(1.0f);
+    m_Points.m_Follower.SetMaximum(1.0f);
+}
 
 void EnvelopeFollowerBlock::Run(Follower& follower, long lFrames, float* pPoints, float fGain, float fAttack,
                                 float fRelease)

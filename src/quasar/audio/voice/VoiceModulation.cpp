@@ -55,9 +55,10 @@ void QuasarVoice::advanceModulators(const Context& c)
     stepControllers(c);
 
     // Those that no note restarts run in the engine. What nobody uses rests, unless an editor may route it somewhere:
-    // then all notes of a chord have to agree
+    // then all notes of a chord have to agree. Where each bounce is to have the same chance, all LFOs draw theirs
     const auto Advance = [&](ModType eType, int iCount, auto&& getTrigger, auto&& advance) {
-        ForBits(block.m_bShown ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
+        const bool bAll = block.m_bShown || (block.m_bSameChance && eType == kModLfo);
+        ForBits(bAll ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {
             float* const pPoints = m_apModValues[eType] + i * kPoints;
             if ((preset.*getTrigger)(i) == 1)
                 CopyPoints(block.m_ppModValues[eType] + i * kPoints, pPoints);

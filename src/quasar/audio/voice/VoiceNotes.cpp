@@ -111,7 +111,7 @@ void QuasarVoice::takeModulators(const EngineBlock& block, bool bKeepLevels)
         std::copy_n(pFollowers, std::size(aOwn), aOwn);
     std::copy_n(block.m_pModStore, kNumModValues, m_aModValues);
     for (int i = 0, iCount = std::min(preset.getIntParamValue(kEfNum), kQuasarModulators); i < iCount; ++i)
-        if (preset.getEnvFollowerType(i) == kModEnvFollower &&
+        if (preset.getEnvFollowerType(i) != kModEnvFollower ||
             preset.getEnvFollowerSource(i) < VoiceSound::kHearsModulators)
             CopyPoints(aOwn + i * kQuasarBlockPoints, pFollowers + i * kQuasarBlockPoints);
 }
@@ -207,7 +207,9 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
     m_iNote = iNote;
     m_fPitchOffset = fPitchOffset;
     m_iOriginalKey = iOriginalKey;
-    m_iChannel = iChannel;
+    if (std::exchange(m_iChannel, iChannel) != iChannel) // what moved there for other notes isn't heard
+        for (auto& aRows : m_aControllers)
+            aRows[iChannel + 1].Snap(aRows[iChannel + 1].m_fTarget);
     m_bGate = m_bKeyDown = true;
     const float fTo = float(iNote) + fPitchOffset;
     m_Pitch = fGlideTime > 0.0f ? Glide{ m_dTime, getPitch(), m_dTime + double(fGlideTime), fTo }

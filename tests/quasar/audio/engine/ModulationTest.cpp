@@ -150,6 +150,21 @@ TEST_CASE("Quasar engine: perform controls, the wheel and what it turns")
     }
 }
 
+TEST_CASE("Quasar engine: what is held when a song begins is there with its first note")
+{
+    Probe bend(kModNoteProperty, kNotePitchBend), wheel(kModPerform, 16), control(kModMidi, 0);
+    control.m_Preset.Set(kMIDICtrlA, 19);
+    for (Probe* const p : { &bend, &wheel, &control }) {
+        p->m_Preset.Set(kMidiMonoMode, 0);
+        p->Run(); // events come with the second block
+        p->m_Preset.Set(kModWheel, 1.0f);
+        p->Send(0xe0, 127, 127);
+        p->Send(0xb0, 20, 127);
+        p->NoteOn(60);
+        CHECK(p->Value(1) == Approx(1));
+    }
+}
+
 TEST_CASE("Quasar engine: snapshots glide from where the pad is")
 {
     Probe probe(kModPerform, 0);
@@ -207,6 +222,40 @@ TEST_CASE("Quasar engine: envelope followers hear other modulators")
     CHECK(probe.Value(3000) < 0.01f);
 }
 
+TEST_CASE("Quasar engine: followers reach no further than other modulators, and begin with their note")
+{
+    const auto start = [](Probe& probe, int iType, int iSource) {
+        probe.m_Preset.Set(kEfNum, 1);
+        probe.m_Preset.Set(kPerSrcVc, 0);
+        probe.m_Preset.Set(kEf1Gain, 1.0f);
+        probe.m_Preset.m_iFollowerType = iType;
+        probe.m_Preset.m_iFollowerSource = iSource;
+    };
+    const auto points = [](Probe& probe) {
+        return probe.m_Audio.getVoices().getNewestVoice()->getModValues(kModEnvFollower);
+    };
+    Probe loud(kModEnvFollower, 0);
+    start(loud, kModEnvFollower, 0);
+    loud.m_Preset.Set(kEf1Attck, 0.0f);
+    for (int iNote : { 40, 47, 52 })
+        loud.NoteOn(iNote);
+    for (int i = 0; i < 100; ++i) {
+        loud.Run();
+        CHECK(*std::max_element(points(loud), points(loud) + kQuasarBlockPoints) <= 1.0f);
+    }
+
+    Probe slow(kModEnvFollower, 0);
+    start(slow, kModNoteProperty, kNoteVelocity);
+    slow.m_Preset.Set(kEf1Attck, 0.5f);
+    for (int iNote : { 40, 47 }) {
+        slow.NoteOn(iNote);
+        slow.Run();
+        CHECK(points(slow)[0] < 0.01f);
+        slow.RunSeconds(2.0f);
+        CHECK(points(slow)[0] > 0.5f);
+    }
+}
+
 TEST_CASE("Quasar engine: followers let go of what has ended, as slowly as they are set to")
 {
     const struct
@@ -242,6 +291,40 @@ TEST_CASE("Quasar engine: followers let go of what has ended, as slowly as they 
         CHECK((probe.Value(40) < 0.01f) == c.m_bAtOnce);
         CHECK(probe.Value(4000) < 0.1f * fHeard);
     }
+}
+
+TEST_CASE("Quasar engine: where chance is to be the same, it is in each bounce, whoever looks on")
+{
+    struct Shell : EmptyShell
+    {
+        bool isTestHost() const override { return true; }
+    };
+    struct Preset : StandInPreset
+    {
+        LfoShapeMode getLfoShapeMode(int) override { return kLfoRandomHold; }
+    };
+    Shell shell;
+    Preset preset;
+    QuasarAudio audio(&shell, 48000.0f);
+    preset.Set(kLfoNum, 2);
+    preset.Set(kLfo1Rate, 0.8f); // of an effect
+    ControlSignal& pan = *preset.getCSParamValue(kPan);
+    pan.setSlotSelector(0, kModLfo);
+    pan.setSlotId(0, 1);
+    pan.setSlotActive(0, true);
+    pan.resizeNumModulators();
+    std::vector<float> avLeft[2];
+    for (std::vector<float>& vLeft : avLeft) { // the second time nobody does any more
+        audio.reset(48000.0f, &preset);
+        for (int i = 0; i < 1500; ++i) {
+            float aLeft[kQuasarBlock], aRight[kQuasarBlock];
+            QuasarMidiEvent note = { .status = 0x90, .data1 = 60, .data2 = 100 };
+            audio.process(preset, kQuasarBlock, i % 100 == 1, &note, 120.0f, false, 0.0, true, nullptr, nullptr, aLeft,
+                          aRight);
+            vLeft.insert(vLeft.end(), aLeft, aLeft + kQuasarBlock);
+        }
+    }
+    CHECK(avLeft[0] == avLeft[1]);
 }
 
 TEST_CASE("Quasar engine: LFOs of effects begin with their own note's phase")

@@ -342,6 +342,37 @@ TEST_CASE("Quasar voices: with a channel for each note, a new one doesn't come f
     }
 }
 
+TEST_CASE("Quasar voices: a tied note begins with its own controllers, not with those of an earlier one on its channel")
+{
+    for (int iVoices : { 1, 8 }) {
+        EngineRig rig;
+        rig.m_Preset.Set(kPerSrcVc, 0);
+        rig.m_Preset.Set(kMidiMonoMode, 1);
+        rig.m_Preset.Set(kNmVoices, iVoices);
+        rig.m_Preset.Set(kPlayMode, kPlayLegato);
+        ControlSignal& level = *rig.m_Preset.getCSParamValue(kAmp);
+        level.setSlotSelector(1, kModNoteProperty);
+        level.setSlotId(1, kNoteAftertouch);
+        level.setSlotDepth(1, 1.0f);
+        level.setSlotActive(1, true);
+        level.resizeNumModulators();
+        rig.Send(0xd0, 127, 0, 0, 2);
+        rig.Send(0x90, 60, 100, 0, 2);
+        rig.RunSeconds(0.1f);
+        CHECK(rig.Peak() > 0.05f);
+        rig.Send(0x80, 60, 0, 0, 2);
+        rig.RunSeconds(2.0f);
+        rig.Send(0xd0, 0, 0, 0, 2);
+        rig.Send(0x90, 62, 100, 0, 3);
+        rig.RunSeconds(0.3f);
+        const size_t uTied = rig.m_vLeft.size();
+        rig.Send(0x90, 64, 100, 0, 2);
+        rig.RunSeconds(0.1f);
+        CHECK(rig.Notes() == std::vector<int>{ 64 });
+        CHECK(rig.Peak(uTied) < 1e-4f);
+    }
+}
+
 static void FollowVelocity(ControlSignal& signal)
 {
     signal.m_fValue = 0.0f;
