@@ -17,7 +17,7 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
 {
     const bool bArpeggiated = std::any_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps],
                                           [&](const QuasarArpeggiator& arp) { return arp.takes(note.m_iNote); });
-    if (bArpeggiated || QuasarVoice::HasZone(block.m_Preset, -1, note.m_iNote, note.m_fPitchOffset))
+    if (bArpeggiated || QuasarVoice::HasZone(block, -1, note.m_iNote, note.m_fPitchOffset))
         block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty()); // but not by a key switch
 
     bool bFirst = m_TransferredNotes.empty();
@@ -129,7 +129,7 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
         pVoice = pHeld;
         bTaken = glideVoice(block, settings, note, *pVoice, fStartPitch);
     } else if (bBlocked) { // it may be heard once the others are let go
-        bTaken = QuasarVoice::HasZone(block.m_Preset, iSource, note.m_iNote, note.m_fPitchOffset);
+        bTaken = QuasarVoice::HasZone(block, iSource, note.m_iNote, note.m_fPitchOffset);
     } else {
         const bool bFirst = m_vUsedVoices.empty();
         pVoice = allocateVoice();

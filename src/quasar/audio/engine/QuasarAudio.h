@@ -34,6 +34,7 @@ public:
     float getSampleRate() override { return m_fSampleRate; }
     int getLatency(QuasarPresetInterface* pPreset) const override;
     void clearNotes(QuasarPresetInterface* pPreset) override;
+    float getPerformControl(int iControl) const { return m_aPerformTargets[iControl]; } // with wheel and snapshots
     bool hasUsedVoices() override { return getNumUsedVoices() != 0; }
     int getNumUsedVoices() const override { return m_Voices.getNumUsedVoices(); }
     int getMaxNumUsedVoices(bool bResetPeak) override { return m_Voices.getMaxNumUsedVoices(bResetPeak); }

@@ -9,6 +9,7 @@
 #include "quasar/audio/sources/spectral/SpectralVoice.h"
 #include "quasar/audio/voice/MorphWeights.h"
 #include "quasar/audio/voice/SourceTime.h"
+#include "quasar/audio/zones/ZoneStart.h"
 #include <deque>
 
 class KAZoneGroup;
@@ -37,6 +38,8 @@ public:
     void noteOff(const EngineBlock& block, int iOffset); // nothing when it was released before
     void kill();                                         // fades within 5 ms
     void restartTime() { m_dTime = double(kQuasarBlock) / double(m_fSampleRate); } // 0: nothing was heard
+    // Those that a note is for, and its place: before the voice starts, or starts again for another note
+    void takeSources(const EngineBlock& block, const VoiceNote& note);
     // To another note without a new start; false: no zone for it, nothing has changed
     bool setGlide(const EngineBlock& block, int iNote, float fPitchOffset, int iOriginalKey, float fGlideTime,
                   int iChannel);
@@ -78,8 +81,11 @@ public:
 
     // Zones
     static constexpr int kMaxActiveZones = 8;
-    static bool HasZone(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset); // -1: any source
+    static bool HasZone(const EngineBlock& block, int iSource, int iNote, float fPitchOffset); // -1: any source
+    // The key is a key switch, and nothing sounds with it
+    static bool OnlySwitches(const EngineBlock& block, int iSource, int iNote, float fPitchOffset);
     int getActiveGroupsWithPoly(const KAZoneGroup** ppGroups) const; // one for each zone whose group is limited
+    bool hasLiveZone() const;                                        // false: its groups have taken them
     bool hasActiveZoneWithinGroup(const KAZoneGroup* pGroup) const;
     void killVoiceZoneWithinGroup(const KAZoneGroup* pGroup);
 
@@ -145,7 +151,6 @@ private:
         int m_iZone = -1;       // in the source's list; -1: none
         bool m_bKilled = false; // its group has too many; it fades
         float m_fKillGain = 1.0f;
-        int m_iKeyswitch = 0; // with which it was chosen
         int m_iRootKey = 60, m_iAnalysisPitch = 60;
         float m_fTune = 0.0f;                     // semitones
         float m_fXFade = 1.0f;                    // at the edges of the zone
@@ -257,6 +262,7 @@ private:
     float* notePoints(int eProperty) { return m_apModValues[kModNoteProperty] + eProperty * kQuasarBlockPoints; }
 
     // VoiceNotes.cpp
+    void sendNoteOn(const EngineBlock& block);
     void startModulators(const EngineBlock& block, bool bKeepLevels);
     void takeModulators(const EngineBlock& block, bool bKeepLevels);
     void setNoteProperties(const EngineBlock& block);
@@ -384,7 +390,8 @@ private:
     int m_iMasterAdditiveSource = 0;
 
     ActiveZone m_aZones[kLayers][kQuasarSources];
-    int m_iLayers = 0; // in use
+    int m_iLayers = 0;                            // in use
+    KAKeyswitches m_aKeyswitches[kQuasarSources]; // with which they were chosen, and their releases will be
 
     // Modulators
     float m_aModValues[kNumModValues] = {};

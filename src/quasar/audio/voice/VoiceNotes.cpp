@@ -25,10 +25,9 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_fPitchOffset = note.m_fPitchOffset;
     m_iOriginalKey = note.m_iOriginalKey;
     m_iVelocity = note.m_iVelocity;
-    m_fPanOffset = note.m_fPanOffset;
     m_iContext = note.m_iContext;
     m_iChannel = note.m_iChannel;
-    std::copy_n(note.m_aSources, kQuasarSources, m_aTriggered);
+    takeSources(block, note);
     m_bKeyDown = note.m_bHeld;
     m_bGate = m_bPlaying = true;
     m_bKilled = false;
@@ -36,22 +35,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_uSounds = m_uFiltered = 0;
     if (block.m_Preset.resetPolyPB(m_iNote))
         block.m_Audio.sendParameterValueToHost(kPolPB000 + m_iNote);
-    if (m_pAudio)
-        m_pAudio->sendNoteOn(m_iSource, m_iNote, m_iVelocity);
-
-    // Of the sources that play partials, a recording leads
-    m_iMasterAdditiveSource = -1;
-    for (int s = 0; s < kQuasarSources; ++s) {
-        if (!m_aTriggered[s] || !block.m_Preset.isSourceOn(s) || !block.m_Preset.isAdditiveOn(s))
-            continue;
-        const bool bRecording = block.m_Preset.getAdditiveMode(s) == 1;
-        if (bRecording || m_iMasterAdditiveSource == -1)
-            m_iMasterAdditiveSource = s;
-        if (bRecording)
-            break;
-    }
-    m_iMasterAdditiveSource = std::max(m_iMasterAdditiveSource, 0);
-
+    sendNoteOn(block);
     resetRenderers();
     resetFilters();
     std::fill_n(m_aLfos, kQuasarModulators, PresetLfo());
@@ -67,6 +51,36 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     retrigger(block, m_iVelocity, note.m_iOffset, start.m_Steps, start.m_bLegato, false);
     m_bCentred = !m_bMono && m_fPanOffset == 0.0f; // until it isn't
     m_bMono |= m_bCentred;
+}
+
+void QuasarVoice::takeSources(const EngineBlock& block, const VoiceNote& note)
+{
+    std::copy_n(note.m_aSources, kQuasarSources, m_aTriggered);
+    m_fPanOffset = note.m_fPanOffset;
+    if (m_bPlaying && m_bMono && m_fPanOffset != 0.0f && !block.m_Preset.isMobixMonoVoices())
+        leaveCentre();
+
+    // Of the sources that play partials, a recording leads
+    m_iMasterAdditiveSource = -1;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!m_aTriggered[s] || !block.m_Preset.isSourceOn(s) || !block.m_Preset.isAdditiveOn(s))
+            continue;
+        const bool bRecording = block.m_Preset.getAdditiveMode(s) == 1;
+        if (bRecording || m_iMasterAdditiveSource == -1)
+            m_iMasterAdditiveSource = s;
+        if (bRecording)
+            break;
+    }
+    m_iMasterAdditiveSource = std::max(m_iMasterAdditiveSource, 0);
+}
+
+// Only sources that play the note take a turn of their round robin
+void QuasarVoice::sendNoteOn(const EngineBlock& block)
+{
+    for (int s = 0; s < kQuasarSources && m_pAudio; ++s)
+        if (m_iSource == -1 || m_iSource == s)
+            m_pAudio->sendNoteOn(s, m_iNote, m_iVelocity,
+                                 m_aTriggered[s] && HasZone(block, s, m_iNote, m_fPitchOffset));
 }
 
 void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset, const NoteSteps& steps, bool bLegato,
@@ -196,16 +210,17 @@ void QuasarVoice::kill()
 bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffset, int iOriginalKey, float fGlideTime,
                            int iChannel)
 {
-    if (iNote != m_iNote) {
-        if (!HasZone(block.m_Preset, m_iSource, iNote, fPitchOffset))
+    const bool bOther = iNote != m_iNote;
+    if (bOther) {
+        if (!HasZone(block, m_iSource, iNote, fPitchOffset))
             return false;
-        if (m_pAudio) {
+        if (m_pAudio)
             m_pAudio->sendNoteOff(m_iSource, m_iNote);
-            m_pAudio->sendNoteOn(m_iSource, iNote, m_iVelocity);
-        }
     }
     m_iNote = iNote;
     m_fPitchOffset = fPitchOffset;
+    if (bOther)
+        sendNoteOn(block);
     m_iOriginalKey = iOriginalKey;
     if (std::exchange(m_iChannel, iChannel) != iChannel) // what moved there for other notes isn't heard
         for (auto& aRows : m_aControllers)

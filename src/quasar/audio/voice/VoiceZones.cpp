@@ -1,4 +1,5 @@
 #include "quasar/PresetInterface.h"
+#include "quasar/audio/engine/QuasarAudio.h"
 #include "quasar/audio/engine/VoiceShared.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
@@ -19,30 +20,38 @@ void QuasarVoice::clearZone(ActiveZone& zone)
 }
 
 // Zones are chosen after the coarse tuning, as it is set and as performance controls move it
-static float CoarseTune(QuasarPresetInterface& preset, QuasarParamID id)
+static float CoarseTune(const EngineBlock& block, QuasarParamID id)
 {
-    const ControlSignal& signal = *preset.getCSParamValue(id);
+    const ControlSignal& signal = *block.m_Preset.getCSParamValue(id);
     float fValue = signal.m_fValue;
     for (int i = 0; i < signal.m_uNumModulators; ++i)
         if (signal.isSlotActive(i) && signal.getSlotSelector(i) == kModPerform)
-            fValue +=
-                preset.getFloatParamValue(kContrl1 + signal.getSlotId(i)) * 2.0f * (signal.getSlotDepth(i) - 0.5f);
+            fValue += block.m_Audio.getPerformControl(signal.getSlotId(i)) * 2.0f * (signal.getSlotDepth(i) - 0.5f);
     return std::clamp(fValue, 0.0f, 1.0f);
 }
 
-static int ZoneKey(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset)
+static int ZoneKey(const EngineBlock& block, int iSource, int iNote, float fPitchOffset)
 {
     const float fTune =
-        96.0f * (CoarseTune(preset, kTuneCrs) + CoarseTune(preset, kATunCrs + iSource) - 1.0f) + fPitchOffset;
-    return std::clamp(iNote + int(fTune + 0.5f), 0, 127);
+        96.0f * (CoarseTune(block, kTuneCrs) + CoarseTune(block, kATunCrs + iSource) - 1.0f) + fPitchOffset;
+    return std::clamp(iNote + int(std::floor(fTune + 0.5f)), 0, 127);
 }
 
-bool QuasarVoice::HasZone(QuasarPresetInterface& preset, int iSource, int iNote, float fPitchOffset)
+bool QuasarVoice::HasZone(const EngineBlock& block, int iSource, int iNote, float fPitchOffset)
 {
+    QuasarPresetInterface& preset = block.m_Preset;
     for (int s = 0; s < kQuasarSources; ++s)
         if ((iSource == -1 ? preset.isSourceOn(s) : s == iSource) &&
-            preset.hasMatchingZone(s, ZoneKey(preset, s, iNote, fPitchOffset)))
+            preset.hasMatchingZone(s, ZoneKey(block, s, iNote, fPitchOffset)))
             return true;
+    return false;
+}
+
+bool QuasarVoice::OnlySwitches(const EngineBlock& block, int iSource, int iNote, float fPitchOffset)
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        if ((iSource == -1 || iSource == s) && block.m_Preset.hasMatchingKeyswitch(s, iNote))
+            return !HasZone(block, iSource, iNote, fPitchOffset);
     return false;
 }
 
@@ -64,8 +73,12 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
                 clearZone(zone);
         m_iLayers = 0;
         NoiseTable aNoises[kQuasarSources];
-        for (int s = 0; s < kQuasarSources; ++s)
+        for (int s = 0; s < kQuasarSources; ++s) {
             aNoises[s] = VoiceSound::ReadNoise(preset, s);
+            const auto pManager = block.m_Audio.getKeyswitchManager(s);
+            m_aKeyswitches[s] = { pManager->getPerformKeyswitch(), pManager->getLastKeyswitch(),
+                                  block.m_pKeyswitches[s] };
+        }
         m_Analog.reset(m_fSampleRate, aNoises, block.m_Random);
     }
     const int iFirstLayer = m_iLayers;
@@ -89,14 +102,14 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
                     zone.m_fFadeStep = -1.0f / float(zone.m_iFadeBlocks);
             }
 
-        const int iKey = ZoneKey(preset, s, m_iNote, m_fPitchOffset);
+        const int iKey = ZoneKey(block, s, m_iNote, m_fPitchOffset);
         int iLayer = iFirstLayer;
         for (int z = 0, iZones = preset.getNumZones(s); z < iZones && iLayer < kLayers; ++z) {
             std::shared_ptr<KAZoneInterface> pZone = preset.getZone(s, z);
             if (!pZone || !pZone->isInKeyAndVelocityRange(iKey, m_iVelocity))
                 continue;
             const auto& pGroup = pZone->getGroup() ? pZone->getGroup() : pZone->getFallbackGroup();
-            if (pGroup && pGroup->matches(iKey, eTrigger, block.m_pKeyswitches[s])) {
+            if (pGroup && pGroup->matches(iKey, eTrigger, m_aKeyswitches[s].m_iValue, &m_aKeyswitches[s])) {
                 m_aGranular[iLayer].reset(s);
                 m_aAdditive[iLayer].reset(s);
                 m_aFormants[iLayer].reset(s);
@@ -115,7 +128,6 @@ void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSo
     clearZone(active);
     const KAZoneInterface& zone = *pZone;
     active.m_iZone = iZone;
-    active.m_iKeyswitch = block.m_pKeyswitches[iSource];
     active.m_iRootKey = zone.getRootKey();
     active.m_iAnalysisPitch = block.m_Preset.getZoneAdditiveAnalysisPitch(iSource, iZone);
     active.m_fTune = 2.0f * (zone.getFineTune() - 0.5f) + 96.0f * (zone.getCoarseTune() - 0.5f);
@@ -208,6 +220,13 @@ int QuasarVoice::getActiveGroupsWithPoly(const KAZoneGroup** ppGroups) const
         return false;
     });
     return iCount;
+}
+
+bool QuasarVoice::hasLiveZone() const
+{
+    bool bFound = false;
+    forLiveZones([&](int, int) { return bFound = true; });
+    return bFound;
 }
 
 bool QuasarVoice::hasActiveZoneWithinGroup(const KAZoneGroup* pGroup) const

@@ -124,16 +124,21 @@ KAZoneStartLogicOp KAZoneGroup::getLogicOp(int iStart) const
     return m_Starts.Read([&](const Starts* p) { return (p ? *p : Starts()).at(size_t(iStart)).m_eOp; });
 }
 
-bool KAZoneGroup::matches(int iNote, KAZoneTrigger eTrigger, int iValue) const
+bool KAZoneGroup::matches(int iNote, KAZoneTrigger eTrigger, int iValue, KAKeyswitches const* pKeyswitches) const
 {
     if (!(m_eTrigger & eTrigger))
         return false;
+    const auto isMet = [&](const Entry& entry) {
+        return pKeyswitches && entry.m_pStart->getType() == kStartKeyswitch
+                   ? static_cast<const KAZoneStartKeyswitch&>(*entry.m_pStart).matches(*pKeyswitches)
+                   : entry.m_pStart->matches(iNote, iValue);
+    };
     return m_Starts.Read([&](const Starts* p) {
         if (!p || p->empty())
             return true;
-        bool bResult = p->front().m_pStart->matches(iNote, iValue);
+        bool bResult = isMet(p->front());
         for (size_t i = 1; i < p->size(); ++i) {
-            const bool b = (*p)[i].m_pStart->matches(iNote, iValue);
+            const bool b = isMet((*p)[i]);
             switch ((*p)[i - 1].m_eOp) {
             case kStartAnd: bResult = bResult && b; break;
             case kStartOr: bResult = bResult || b; break;

@@ -32,8 +32,9 @@ public:
     std::shared_ptr<KAZoneStartInterface> getStart(int iStart) const; // throws std::out_of_range
     KAZoneStartLogicOp getLogicOp(int iStart) const;                  // throws std::out_of_range
 
-    // Audio thread. eTrigger: the bits of what happens; iValue: the source's key switch parameter, 0 to 9
-    bool matches(int iNote, KAZoneTrigger eTrigger, int iValue) const;
+    // Audio thread. eTrigger: the bits of what happens; iValue: the source's key switch parameter, 0 to 9.
+    // pKeyswitches: hold in place of those of now
+    bool matches(int iNote, KAZoneTrigger eTrigger, int iValue, KAKeyswitches const* pKeyswitches = nullptr) const;
     bool hasNoteKeyswitch(int iNote) const; // a condition that this note switches
     // Whether the group has just this trigger and just these conditions; -1: not such a one
     bool matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const;

@@ -56,11 +56,16 @@ std::shared_ptr<KAZoneStartInterface> KAZoneStartRandomRoundRobin::clone() const
 
 bool KAZoneStartKeyswitch::matches(int, int iValue) const
 {
-    int i = iValue + kFirstSourceKeyswitch;
+    return matches({ m_pManager->getPerformKeyswitch(), m_pManager->getLastKeyswitch(), iValue });
+}
+
+bool KAZoneStartKeyswitch::matches(KAKeyswitches const& keyswitches) const
+{
+    int i = keyswitches.m_iValue + kFirstSourceKeyswitch;
     if (m_iFrom < kFirstSourceKeyswitch)
-        i = m_pManager->getPerformKeyswitch();
+        i = keyswitches.m_iSnapshot;
     else if (m_iFrom >= kFirstNoteKeyswitch && m_iFrom <= kLastNoteKeyswitch)
-        i = m_pManager->getLastKeyswitch() + kFirstNoteKeyswitch;
+        i = keyswitches.m_iNote + kFirstNoteKeyswitch;
     return m_iFrom <= i && i <= m_iTo;
 }
 

@@ -88,6 +88,13 @@ private:
     const std::shared_ptr<KARoundRobinManagerInterface> m_pManager;
 };
 
+// All that can be a key switch of a source
+struct KAKeyswitches
+{
+    int m_iSnapshot = 0, m_iNote = -1; // as the manager answers them
+    int m_iValue = 0;                  // the source's parameter, 0 to 9
+};
+
 class KAZoneStartKeyswitch final : public KAZoneStartInterface
 {
 public:
@@ -97,6 +104,7 @@ public:
 
     int getType() const override { return kStartKeyswitch; }
     bool matches(int iNote, int iValue) const override;
+    bool matches(KAKeyswitches const& keyswitches) const;
     bool matchesExactly(int iRoundRobinPosition, int iKeyswitchNote) const override;
     std::shared_ptr<KAZoneStartInterface> clone() const override;
 

@@ -201,11 +201,34 @@ TEST_CASE("Quasar voices: a held note goes over to every key that its zones play
     rig.m_Preset.Set(kNmVoices, 1);
     rig.m_Preset.Set(kTuneCrs, 0.375f); // an octave down
     for (const auto& pZone : rig.m_Preset.m_apZones)
-        pZone->m_iHiKey = 70;
+        pZone->m_iHiKey = 65;
     Play(rig, "+73 +77");
     CHECK(rig.Notes() == std::vector<int>{ 77 });
-    Play(rig, "+90");
+    Play(rig, "+78");
     CHECK(rig.Notes() == std::vector<int>{ 77 });
+}
+
+TEST_CASE("Quasar voices: zones are chosen where the wheel has moved the tuning")
+{
+    for (const bool bThroughControl : { false, true }) {
+        CAPTURE(bThroughControl);
+        EngineRig rig;
+        ControlSignal& tune = *rig.m_Preset.getCSParamValue(kTuneCrs);
+        tune.setSlotSelector(0, kModPerform);
+        tune.setSlotId(0, bThroughControl ? 2 : 16);
+        tune.setSlotDepth(0, 0.5f + 7 / 192.0f); // semitones
+        tune.setSlotActive(0, true);
+        tune.resizeNumModulators();
+        rig.m_Preset.Set(kPerModWl, bThroughControl ? 2 : 32);
+        rig.m_Preset.Set(kRemixX, 1.0f); // has nothing to do with it
+        rig.m_Preset.m_apZones[0]->m_iHiKey = 72;
+        Play(rig, "+70 -70");
+        CHECK(rig.m_Audio.getVoices().getNewestVoice() != nullptr);
+        rig.RunSeconds(2.0f);
+        rig.m_Preset.Set(kModWheel, 1.0f);
+        Play(rig, "+70,+65");
+        CHECK(rig.Notes() == std::vector<int>{ 65 });
+    }
 }
 
 TEST_CASE("Quasar voices: envelopes that all notes share end with the last of them, whatever ends it")
@@ -414,6 +437,97 @@ TEST_CASE("Quasar voices: key switches follow the note that is played, and outla
     rig.m_Audio.reset(48000.0f, &rig.m_Preset);
     Play(rig, "+60");
     CHECK(rig.Notes() == std::vector<int>{ 60 });
+}
+
+namespace {
+// Source A has a zone for each of two sounds or strokes, and two more for their ends
+struct PairPreset : StandInPreset
+{
+    PairPreset()
+    {
+        for (const auto& pZone : m_apPair)
+            pZone->m_iLoKey = 30;
+    }
+    int getNumZones(int iSource) override { return iSource ? 1 : 4; }
+    std::shared_ptr<KAZoneInterface> getZone(int iSource, int i) override
+    {
+        return iSource ? m_apZones[1] : m_apPair[i];
+    }
+    bool hasMatchingZone(int iSource, int iNote) const override { return iSource || iNote >= 30; }
+    bool hasMatchingKeyswitch(int iSource, int iNote) const override
+    {
+        return !iSource && (iNote == 20 || iNote == 21);
+    }
+    // The conditions of both: what starts them, and for what their ends are asked
+    template <class F> void SetStarts(F&& make)
+    {
+        for (int i = 0; i < 4; ++i) {
+            const auto eTrigger = i < 2 ? kTriggerNoteStart : kTriggerRelease;
+            m_apPair[i]->m_pGroup = std::make_shared<KAZoneGroup>(0, eTrigger, 0.0f, 0);
+            m_apPair[i]->m_pGroup->addStart(make(i & 1), kStartAnd);
+        }
+    }
+    const std::shared_ptr<StandInZone> m_apPair[4] = { std::make_shared<StandInZone>(), std::make_shared<StandInZone>(),
+                                                       std::make_shared<StandInZone>(),
+                                                       std::make_shared<StandInZone>() };
+};
+
+struct PairRig : EngineRig<PairPreset>
+{
+    bool Plays(int iNote, int iZone) const
+    {
+        const auto& vVoices = m_Audio.getVoices().usedVoices();
+        return std::any_of(vVoices.begin(), vVoices.end(), [=](const QuasarVoice* p) {
+            return p->isPlaying() && p->getNote() == iNote && p->getZoneTime(0, iZone, nullptr) != -1.0f;
+        });
+    }
+};
+}
+
+TEST_CASE("Quasar voices: strokes take turns, whatever else is played between them")
+{
+    PairRig rig;
+    rig.m_Preset.Set(kBOn, 1);
+    const auto pTurns = std::static_pointer_cast<KARoundRobinManager>(rig.m_Audio.getRoundRobinManager(0));
+    rig.m_Preset.SetStarts([&](int i) { return std::make_shared<KAZoneStartRoundRobin>(pTurns, i); });
+    for (int i = 0; i < 6; ++i) {
+        Play(rig, "+20 -20 +" + std::to_string(60 + i)); // a key switch of A, which B plays
+        CHECK(rig.Plays(60 + i, i & 1));
+    }
+}
+
+TEST_CASE("Quasar voices: a note ends with the sound that it began with")
+{
+    for (const bool bBySnapshot : { false, true }) {
+        PairRig rig;
+        const auto pSwitches = std::static_pointer_cast<KAKeyswitchManager>(rig.m_Audio.getKeyswitchManager(0));
+        rig.m_Preset.SetStarts([&](int i) {
+            const int iSwitch = bBySnapshot ? i : kFirstNoteKeyswitch + 20 + i;
+            return std::make_shared<KAZoneStartKeyswitch>(pSwitches, iSwitch, iSwitch);
+        });
+        Play(rig, "+20 -20 +60 +21 -21");
+        rig.m_Preset.Set(kPerCur, 1);
+        Play(rig, "+64 -60,-64");
+        for (int i = 0; i < 2; ++i) {
+            CHECK(rig.Plays(60 + 4 * i, 2 + i));
+            CHECK_FALSE(rig.Plays(60 + 4 * i, 3 - i));
+        }
+    }
+
+    PairRig rig; // by velocity
+    FollowVelocity(*rig.m_Preset.getCSParamValue(kAIntKSw));
+    const auto pSwitches = std::static_pointer_cast<KAKeyswitchManager>(rig.m_Audio.getKeyswitchManager(0));
+    rig.m_Preset.SetStarts([&](int i) {
+        return std::make_shared<KAZoneStartKeyswitch>(pSwitches, kFirstSourceKeyswitch + 5 * i,
+                                                      kFirstSourceKeyswitch + 5 * i + 4);
+    });
+    rig.NoteOn(60, 20);
+    rig.Run(20);
+    rig.NoteOn(64, 120);
+    rig.Run(20);
+    Play(rig, "-60");
+    CHECK(rig.Plays(60, 2));
+    CHECK_FALSE(rig.Plays(60, 3));
 }
 
 TEST_CASE("Quasar voices: a glide lasts as long as the note's velocity says, also on the way back")
