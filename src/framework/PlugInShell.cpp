@@ -352,7 +352,8 @@ void CPlugInShell::DoControlChange(bool bMuted)
                 EngineChange(lIndex, pController->GetValue());
         }
     }
-    ControllerChange(nullptr);
+    if (bMuted || !m_bSoftMutePending) // else it comes with those that wait
+        ControllerChange(nullptr);
 }
 
 void CPlugInShell::HandlePendingControls()

@@ -65,9 +65,9 @@ enum : long {
 // How a knob reaches the sound: an engine belongs to the audio thread. A changed parameter calls two functions.
 // - ControlChange, at once, on the thread that turned the knob: what people see. Texts, hidden parameters, other
 //   parameters, latency and news for the host, all from the parameters' values, never from the engine.
-// - EngineChange, on the audio thread before its next block: the newest value, once, however often it was turned.
-//   Parameters flagged for soft muting come after the output has faded out. Then ControllerChange(nullptr), for engines
-//   that rather take all values together.
+// - EngineChange, on the audio thread before its next block, or before the note that comes with a MIDI controller: the
+//   newest value, once, however often it was turned. Parameters flagged for soft muting come after the output has faded
+//   out. Then ControllerChange(nullptr), for engines that rather take all values together.
 // So an engine's setters need neither atomics nor locks: they store and mark, and the engine designs once a block.
 // While a setting is being loaded the engine hears nothing, and then all at once. What allocates or takes long is made
 // aside (platform/Preparation.h) and handed over whole (platform/HandOver.h, RefCountRT.h).
@@ -367,6 +367,11 @@ public:
     void RememberControlChange(long lIndex) override;
     uint64_t GetRestrictionMask() override { return m_uRestrictionMask; }
     bool IsRenderQualityOne() override { return m_eRenderQuality == kReducedQuality; }
+    bool HandOverControls() override
+    {
+        DoControlChange();
+        return !m_bSoftMutePending;
+    }
     virtual void SoftMuteStart();
     virtual void SoftMuteEnd() { m_lFadeState = 3; }
     virtual void SoftMuteReset() { m_lFadeState = 4; }

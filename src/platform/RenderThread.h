@@ -18,6 +18,7 @@ public:
     CRenderThread(const CRenderThread&) = delete;
     CRenderThread& operator=(const CRenderThread&) = delete;
 
+    static bool IsPlaying() { return s_eWork >= kPlays; } // a block, live or offline
     static bool IsOffline() { return s_eWork == kRendersOffline; }
     // Somebody listens, so the thread must not be late, nor between two blocks, when automation comes. On the main
     // thread nobody does.

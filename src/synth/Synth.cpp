@@ -2,6 +2,7 @@
 #include "params/CTRLController.h"
 #include "platform/Memory.h"
 #include "platform/MidiControllers.h"
+#include "platform/RenderThread.h"
 #include "platform/VectorDSP.h"
 #include "synth/SynthBackplane.h"
 #include <algorithm>
@@ -84,6 +85,16 @@ void CSynth::MidiChangedCtrl(long lIndex, float fValue)
     if (p && !p->CheckFlag(CCTRLController::kFlagFixed))
         p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f),
                             CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
+    if (CRenderThread::IsPlaying() && m_bProcessing) // some follow MIDI with an idle call, or behind the block
+        m_bParametersMoved = true;
+}
+
+// A note has what came with it, as if it came with the next block. What has to fade out first takes the note with it:
+// it begins again then.
+void CSynth::HandOverParameters()
+{
+    if (std::exchange(m_bParametersMoved, false) && !m_pHost->HandOverControls())
+        m_uPressedBeforeFade = std::min(m_uPressedBeforeFade, m_uPressed);
 }
 
 // Any thread: the voices belong to the audio thread, which takes the new tuning with its next block
@@ -279,8 +290,10 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     }
     m_lBlockPosition = m_lPosition;
     m_lDone = 0;
-    if (m_lPosition == m_lWholePosition)
-        m_uPressedBefore = m_uPressed;
+    if (m_lPosition == m_lWholePosition) {
+        m_uPressedBefore = std::min(m_uPressed, std::exchange(m_uPressedBeforeFade, kNoFade));
+        m_bParametersMoved = false;
+    }
     MeetBlock(m_lBlockPosition);
     ProcessAux(lFrames, m_lBlockPosition);
 
@@ -363,12 +376,13 @@ void CSynth::MidiAction()
 void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
                           float fDetune, long lTime)
 {
+    if (m_bVelocityAsController)
+        m_pBackplane->SetControlChange(CSynthBackplane::kVelocity, float(uVelocity) / 127.0f);
+    HandOverParameters();
     if (m_HeldNotes.size() >= kMaxHeld)
         m_HeldNotes.erase(m_HeldNotes.begin());
     m_HeldNotes.push_back({ uKey, uChannel, uVelocity });
     m_aNote[uKey] = { 0, m_aNote[uKey].m_lHeld + 1, uVelocity };
-    if (m_bVelocityAsController)
-        m_pBackplane->SetControlChange(CSynthBackplane::kVelocity, float(uVelocity) / 127.0f);
     AllocateVoice(event, uChannel, uKey, uVelocity, fDetune, lTime, -1);
     m_aNote[uKey].m_uPressed = ++m_uPressed;
 }

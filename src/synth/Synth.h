@@ -142,20 +142,23 @@ protected:
         float m_fDetune;
     };
 
+    static constexpr uint64_t kNoFade = ~uint64_t(0);
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
-    uint64_t m_uPressed = 0, m_uPressedBefore = 0; // the latter: when the host's block began
-    std::vector<THeldNote> m_HeldNotes;            // in the order of pressing
-    bool m_abVoicePending[kMaxVoices] = {};        // a note waits for them to fade
-    TWaitingNote m_aWaiting[kMaxVoices] = {};      // which one, in the polyphonic modes
-    bool m_abVoiceExcluded[kMaxVoices] = {};       // never robbed
+    // The second: when the host's block began, or MIDI asked before it for what fades out in it
+    uint64_t m_uPressed = 0, m_uPressedBefore = 0, m_uPressedBeforeFade = kNoFade;
+    std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
+    bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
+    TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
+    bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
     // What each channel holds, also while it has no notes of its own
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{};
     float m_afKeyPressure[128] = {}; // also of keys that are not down yet: a drum pad tells its accent first
     bool m_abControlSeen[kVoiceControllers] = {}, m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
-    uint8_t m_uSustainChannel = 0; // whose pedal it was
+    bool m_bParametersMoved = false; // by MIDI, in this block: the next note has to hear of it
+    uint8_t m_uSustainChannel = 0;   // whose pedal it was
     // Who moved what all notes share; 255: nobody
     uint8_t m_uBendChannel = 255, m_uPressureChannel = 255, m_uWheelChannel = 255;
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;
@@ -188,6 +191,7 @@ private:
     void StartDeferred();
     void ReleaseStrays(long lKey);
 
+    void HandOverParameters();
     void HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune,
                       long lTime);
     void HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime);
@@ -218,6 +222,10 @@ private:
     long KeyOf(long lVoice) const
     {
         return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey;
+    }
+    long ChannelOf(long lVoice) const
+    {
+        return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uChannel : m_aVoice[lVoice].m_lChannel;
     }
     bool IsHeld(long lKey) const { return lKey >= 0 && lKey < 128 && m_aNote[lKey].m_lHeld > 0; }
     bool IsHeldOn(uint8_t uKey, uint8_t uChannel) const // by this channel's own key

@@ -66,6 +66,34 @@ TEST_CASE("Electric piano: a ringing key that another model strikes again is as 
         }
 }
 
+TEST_CASE("Electric piano: controllers that turn parameters count for the chord that comes with them")
+{
+    enum : int { kModelControl = 12, kDecayControl };
+    const auto play = [](int iController, bool bAhead, bool bRings) {
+        CTestPlugIn plugIn(NewInstanceCMarlinShell());
+        const auto control = [&] {
+            CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, 0xB0, iController, 0);
+            plugIn->MidiEvent(&event);
+        };
+        if (bAhead)
+            control();
+        PlayNotes(plugIn, { { 0.3, bRings ? 0.5 : 0.0, 40, bRings ? 20 : 0 } }, 0.512);
+        if (!bAhead)
+            control();
+        const TSound out = PlayNotes(plugIn, { { 0.0, 1.0, 60 }, { 0.0, 1.0, 64 } }, 1.0);
+        return std::pair(PeakOf(out, 0.05, 0.2), PeakOf(out, 0.7, 0.9));
+    };
+    for (int iController : { kModelControl, kDecayControl })
+        for (const bool bRings : { false, true }) {
+            CAPTURE(iController);
+            CAPTURE(bRings);
+            const auto [fWith, fWithLater] = play(iController, false, bRings);
+            const auto [fAhead, fAheadLater] = play(iController, true, bRings);
+            CHECK(fWith == doctest::Approx(fAhead).epsilon(0.15));
+            CHECK(fWithLater == doctest::Approx(fAheadLater).epsilon(0.15));
+        }
+}
+
 TEST_CASE("Electric piano: the first settings still load")
 {
     enum : long { kDecay = 2 };
