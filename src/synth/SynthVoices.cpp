@@ -111,19 +111,26 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded,
     if (!IsPoly())
         return -1;
     const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
-    const long lVoices = std::min(m_lPolyphony.Get(), m_lNumVoices);
-    if (IsMemberChannel(lChannel)) { // one note per channel
-        const long v = Oldest(lVoices, p, [=, this](long i) {
-            return !m_abVoicePending[i] && (m_aVoice[i].m_lChannel == lChannel || m_aVoice[i].m_lChannel == 255);
-        });
-        if (v >= 0)
-            return v;
+    const long lVoices = PolyRange();
+    if (IsMemberChannel(lChannel)) { // one note per channel: the newest, as others may still ring from before that
+        long lNewest = -1;
+        const auto age = [this](long v) { return m_abVoicePending[v] ? 0 : m_aVoice[v].m_lAge; };
+        for (long v = 0; v < lVoices; ++v)
+            if (InUse(v) && !p[v] && ChannelOf(v) == lChannel && (lNewest < 0 || age(v) < age(lNewest)))
+                lNewest = v;
+        if (lNewest >= 0)
+            return lNewest;
     }
     if (lKey < 0)
         return -1;
     if (m_eKybdMode != kPoly) {
+        // Two strings may hold the same key
+        const auto isOthers = [=, this](long v) {
+            return m_cBaseChannel < 255 && lChannel != 255 && ChannelOf(v) != lChannel &&
+                   (m_abVoicePending[v] || m_aVoice[v].m_bActive);
+        };
         for (long v = 0; v < lVoices; ++v)
-            if (KeyOf(v) == lKey && !p[v])
+            if (KeyOf(v) == lKey && !p[v] && !isOthers(v))
                 return v;
         return -1;
     }
@@ -368,7 +375,8 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
                           long lTime, long lTag)
 {
     const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
-    const bool bOthers = std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
+    const bool bOthers = m_aVoice[0].m_bActive && // keys that are held since another mode may have other voices
+                         std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
     long lMode = !bLegato ? kStartAttack : bOthers ? kStartLegato : kStartRestart;
     if (lTag >= 0) {
         lMode = lTag;

@@ -19,7 +19,7 @@ CPlugInShell* NewInstanceCClavinetShell();
 CPlugInShell* NewInstanceCMonolithShell();
 
 // Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
-// fade.
+// fade, unless it rings.
 class CLogBackplane : public CSynthBackplane
 {
 public:
@@ -38,7 +38,7 @@ public:
     }
     void Stop(long v, float) override
     {
-        m_abVoiceInUse[v] = false;
+        m_abVoiceInUse[v] = m_bRings;
         Log(std::to_string(v) + "-");
     }
     long Shutdown(long v, long) override
@@ -86,7 +86,7 @@ public:
     std::string m_sLog;
     long m_lTime = 0;
     float m_fBend = 0.0f, m_fVoiceBend = 0.0f;
-    bool m_bTimes = false, m_bFades = true, m_bLogs = true, m_bPlayed = false;
+    bool m_bTimes = false, m_bFades = true, m_bLogs = true, m_bPlayed = false, m_bRings = false;
 };
 
 class CTestSynth : public CSynth
@@ -418,6 +418,59 @@ TEST_CASE("Where notes have channels of their own, each begins with its channel'
     synth.Send(16, 0x82, 60, 64);
     synth.Send(32, 0x93, 62, 100);
     CHECK(synth.Run(512) == "0c74=100 0+60 0p0 0- 0c74=0 0+62 0p0 ");
+}
+
+TEST_CASE("A string plays one note, and two strings may play the same one")
+{
+    CTestSynth synth(CSynth::kPolyReuse, 6);
+    synth.Log().m_bRings = true;
+    const auto play = [&](std::initializer_list<std::pair<int, int>> events) { // status and key
+        for (auto [iStatus, iKey] : events)
+            synth.Send(0, iStatus, iKey, 100);
+        return synth.Run(512);
+    };
+    play({ { 0x92, 48 }, { 0x92, 52 }, { 0x92, 55 } });
+    play({ { 0x82, 48 }, { 0x82, 52 }, { 0x82, 55 } });
+    synth.SetBaseChannel(0);                // while that chord still rings
+    const auto notes = [&](std::string s) { // without pressures
+        for (size_t u; (u = s.find("p0 ")) != std::string::npos;)
+            s.erase(u - 1, 4);
+        return s;
+    };
+    CHECK(notes(play({ { 0x92, 60 } })) == "0x 0+60 ");
+    CHECK(notes(play({ { 0x92, 67 } })) == "0x 0+67 ");
+    CHECK(notes(play({ { 0x92, 69 }, { 0x92, 71 }, { 0x92, 72 } })) == "0x 0+72 "); // the last of a chord
+    CHECK(notes(play({ { 0x93, 72 } })) == "3+72 ");
+    CHECK(notes(play({ { 0x83, 72 } })) == "3- ");
+}
+
+TEST_CASE("Unison: a chord that shares a key with the one before has all its notes")
+{
+    CTestSynth synth(CSynth::kPolyReuse, 5); // two stacks
+    synth.m_lUnison = 2;
+    synth.Log().m_bRings = true;
+    for (int iStatus : { 0x90, 0x80 }) {
+        synth.Send(0, iStatus, 40, 100);
+        synth.Send(0, iStatus, 45, 100);
+        synth.Run(512);
+    }
+    synth.Send(0, 0x90, 52, 100);
+    synth.Send(0, 0x90, 40, 100);
+    CHECK(synth.Run(512) == "0x 4x 1x 3x 0+52 4+52 1+40 3+40 ");
+}
+
+TEST_CASE("Legato ties a note only to a voice that is held")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Log().m_bRings = true;
+    for (auto [iStatus, iKey] : { std::pair(0x90, 60), { 0x90, 64 }, { 0x80, 60 } })
+        synth.Send(0, iStatus, iKey, 100);
+    synth.Run(512);
+    synth.SetKeyboardMode(CSynth::kLegato);
+    synth.Send(0, 0x90, 67, 100);
+    CHECK(synth.Run(512) == "0x 0+67m1 ");
+    synth.Send(0, 0x90, 69, 100);
+    CHECK(synth.Run(512) == "0+69m2 ");
 }
 
 TEST_CASE("What a channel holds stays with it while it has no notes of its own, and so does what it lets go")
