@@ -32,3 +32,9 @@ constexpr size_t kMaxArpNotes = 128, kMaxArpSteps = 128, kMaxArpOrder = 100;
 using TArpNotes = TBoundedList<CArpMidiNote, kMaxArpNotes>;
 using TArpSteps = TBoundedList<CArpStep, kMaxArpSteps>;
 using TArpOrder = TBoundedList<uint8_t, kMaxArpOrder>; // which of the held notes, from the lowest, plays when
+
+struct TArpPattern
+{
+    TArpSteps m_Steps;
+    int m_iLength = 0; // steps that are played; 0: there is none
+};

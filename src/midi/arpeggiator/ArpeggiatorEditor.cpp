@@ -42,7 +42,8 @@ std::unique_ptr<CMidiArpeggiatorShell::TStudy> CMidiArpeggiatorShell::MakeStudy(
     p->m_Player.SetTranspose(state.m_iTranspose);
     p->m_Player.SetRhythm(steps, bGrid);
     p->m_Player.SetChord({ p->m_Notes.begin(), p->m_Notes.size() });
-    p->m_Player.SetNotes({ p->m_Sorter.GetOrdered().begin(), p->m_Sorter.GetOrdered().size() });
+    p->m_Player.SetNotes({ p->m_Sorter.GetOrdered().begin(), p->m_Sorter.GetOrdered().size() },
+                         p->m_Sorter.HasChordSteps());
     p->m_Player.Update(true, true);
     return p;
 }
@@ -149,6 +150,7 @@ void const* CMidiArpeggiatorShell::OnGetProperty(void const* pID)
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (lID < kPropPattern || lID > kPropKeyRanges)
         return CMidiPlugInShell::OnGetProperty(pID);
+    const std::lock_guard lock(m_PatternMutex);
     switch (lID) {
     case kPropPattern: return KolxLendRef(MakePatternDict());
     case kPropRemoteKeys: {
@@ -178,6 +180,7 @@ void CMidiArpeggiatorShell::SetProperty(void const* pID, void const* pValue)
 {
     if (!pValue || !IsSetUp())
         return;
+    const std::lock_guard lock(m_PatternMutex);
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPropPattern: return SetPattern(KolxCast<__KolxDictionary>(pValue));
     case kPropRemoteKeys: return SetRemoteKeys(KolxCast<__KolxArray>(pValue));
@@ -196,7 +199,7 @@ void CMidiArpeggiatorShell::SetPattern(__KolxDictionary const* pGroove)
         return;
     if (KolxCast<__KolxBoolean>(pGroove->Get("Touch")))
         TriggerFullSettingUndoStep();
-    m_pCurrentGroove = KolxRef<__KolxDictionary const>(pGroove);
+    KeepGroove(KolxRef<__KolxDictionary const>(pGroove));
     if (GetController(kPatterns)->GetPosition() > 0) { // a pattern of a library becomes the user's own
         m_sSourceGrooveName.clear();
         ActivateGroove(pGroove);
@@ -226,6 +229,7 @@ void CMidiArpeggiatorShell::UserIdle()
     if (!IsSetUp())
         return;
     const auto tell = [this](long lID) { BroadcastPropertyChange(MakePropertyID(lID), nullptr, false); };
+    const std::lock_guard lock(m_PatternMutex);
     const TState state = State();
     if (m_bStateChanged.Take()) {
         if (CtrlValue(kGridControl) == 0.0f)

@@ -16,6 +16,29 @@ static constexpr char const* kDeleteText = "Delete Selected User Pattern";
 static constexpr float kCustom = 2.0f;
 static constexpr int kFactoryValue = 10000, kUserValue = 20000;
 
+namespace {
+// Has the libraries' patterns at hand, so that an automated one plays without the main thread
+struct CPatternMenu final : CCTRLMenu
+{
+    using CCTRLMenu::CCTRLMenu;
+    std::vector<TArpPattern> m_vPatterns;
+};
+} // namespace
+
+static TArpSteps StepsOf(TArpGroove const& groove)
+{
+    TArpSteps steps;
+    for (CArpStep const& step : groove)
+        steps.push_back(step); // more than there is room for are more than a pattern has
+    return steps;
+}
+
+static TArpPattern PatternOf(__KolxDictionary const* pGroove)
+{
+    const TArpGroove groove = ReadGrooveDict(pGroove).value_or(TArpGroove());
+    return { StepsOf(groove.empty() ? TArpGroove(1) : groove), std::max(ActiveStepsOfGroove(pGroove), 1) };
+}
+
 void CMidiArpeggiatorShell::OpenLibraries()
 {
     constexpr char const *kFolder = "Plug-In Settings/Arpeggiator", *kName = "ArpeggiatorGrooves";
@@ -34,19 +57,21 @@ void CMidiArpeggiatorShell::OpenLibraries()
 std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
 {
     const std::vector<std::string> vFactory = m_FactoryGrooves.Names(), vUser = m_UserGrooves.Names();
-    auto pMenu = std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vFactory.size() + vUser.size()), this,
-                                             CCTRLController::kFlagCommand | CCTRLController::kFlagTakenOver |
-                                                 CCTRLController::kFlagDisabled | CCTRLController::kFlagMomentary,
-                                             true);
+    auto pMenu =
+        std::make_unique<CPatternMenu>("Patterns", "Patterns", "", long(1 + vFactory.size() + vUser.size()), this,
+                                       CCTRLController::kFlagCommand | CCTRLController::kFlagTakenOver |
+                                           CCTRLController::kFlagDisabled | CCTRLController::kFlagMomentary,
+                                       true);
     int iEntry = 0;
-    const auto add = [&](std::string const& sName, char const* pPath, int iValue) {
+    const auto add = [&](std::string const& sName, char const* pPath, int iValue, __KolxDictionary const* pGroove) {
         pMenu->SetSelectionName(iEntry++, sName.c_str(), nullptr, pPath, float(iValue), false);
+        pMenu->m_vPatterns.push_back(PatternOf(pGroove));
     };
-    add("Custom", nullptr, int(kCustom));
+    add("Custom", nullptr, int(kCustom), nullptr);
     for (size_t i = 0; i < vFactory.size(); ++i)
-        add(vFactory[i], "App Patterns", kFactoryValue + int(i));
+        add(vFactory[i], "App Patterns", kFactoryValue + int(i), m_FactoryGrooves.Find(vFactory[i].c_str()));
     for (size_t i = 0; i < vUser.size(); ++i)
-        add(vUser[i], "User", kUserValue + int(i));
+        add(vUser[i], "User", kUserValue + int(i), m_UserGrooves.Find(vUser[i].c_str()));
     return pMenu;
 }
 
@@ -109,10 +134,7 @@ void CMidiArpeggiatorShell::SetUserGroove(TArpGroove groove, std::string sUUID)
         groove.push_back({});
     m_vUserGroove = std::move(groove);
     m_sUserGrooveUUID = std::move(sUUID);
-    TArpSteps steps;
-    for (CArpStep const& step : m_vUserGroove)
-        steps.push_back(step); // more than there is room for are more than a pattern has
-    m_NextGrid.Publish(steps);
+    m_NextGrid.Publish(StepsOf(m_vUserGroove));
     ControllerChanged();
 }
 
@@ -137,12 +159,13 @@ void CMidiArpeggiatorShell::ShowGrid(int iSteps, unsigned uTasks)
         SetByShell(kPatternLength, float(std::clamp(iSteps, 1, int(kMaxArpSteps))), C::kModeHost);
 }
 
-void CMidiArpeggiatorShell::KeepUserGroove()
+void CMidiArpeggiatorShell::KeepGroove(KolxRef<__KolxDictionary const> pGroove)
 {
-    m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, CountGrooveSteps(m_vUserGroove));
+    m_OwnPattern.Publish(PatternOf(pGroove.Get()));
+    m_pCurrentGroove = std::move(pGroove);
 }
 
-// Patterns allocate and write files: what another thread asks for waits for the main one
+// Patterns allocate and write files: what another thread asks for waits for the main one, or for a bounce's next block
 void CMidiArpeggiatorShell::Request(unsigned uTask)
 {
     m_uTasks &= ~(kKeepGrid | kKeepLength);
@@ -151,6 +174,21 @@ void CMidiArpeggiatorShell::Request(unsigned uTask)
     m_uTasks |= uTask;
     if (IsMainThread())
         DoTasks();
+    else if (uTask == kTaskChoose)
+        PlayChosenPattern();
+}
+
+// At once, so that an automated pattern is in time for its bar. Whoever does the task will keep it and play it again.
+void CMidiArpeggiatorShell::PlayChosenPattern()
+{
+    auto const* const pMenu = static_cast<CPatternMenu const*>(GetController(kPatterns));
+    const long l = pMenu ? pMenu->GetPosition() : 0; // none: a new one is on its way
+    TArpPattern const& pattern = l > 0 ? pMenu->m_vPatterns[size_t(l)] : m_OwnPattern.Latest();
+    if (pattern.m_iLength == 0)
+        return;
+    m_NextGrid.Publish(pattern.m_Steps);
+    ShowGrid(pattern.m_iLength, kNoTask);
+    ControllerChanged();
 }
 
 // What is automated behind a pattern counts, although the pattern comes later
@@ -163,6 +201,7 @@ void CMidiArpeggiatorShell::CtrlSetFaderPosition(long lIndex, long lPosition, Ev
 
 void CMidiArpeggiatorShell::DoTasks()
 {
+    const std::lock_guard lock(m_PatternMutex);
     const unsigned uTasks = m_uTasks.Exchange(0);
     if (uTasks & (kTaskCapture | kTaskChoose | kTaskRecall))
         TriggerFullSettingUndoStep();
@@ -172,7 +211,7 @@ void CMidiArpeggiatorShell::DoTasks()
         CapturePattern(uTasks);
     if (uTasks & kTaskRecall) {
         ActivateGroove(nullptr, uTasks);
-        KeepUserGroove();
+        KeepGroove(MakeGrooveDict(m_vUserGroove, CountGrooveSteps(m_vUserGroove)));
         ChooseCustomPattern();
     }
     if (uTasks & kTaskSave)
@@ -186,7 +225,7 @@ void CMidiArpeggiatorShell::ChoosePattern(unsigned uTasks)
     // "Custom" brings back what played last and is in no library
     const auto pPlayed = MakeGrooveDict(m_vUserGroove, int(m_fLengthBefore), m_sUserGrooveUUID);
     if (FindPattern(pPlayed.Get()) == kCustom)
-        m_pCurrentGroove = pPlayed;
+        KeepGroove(pPlayed);
     const float fValue = CtrlValue(kPatterns);
     if (fValue == kCustom) {
         if (m_pCurrentGroove)
@@ -209,7 +248,7 @@ void CMidiArpeggiatorShell::CapturePattern(unsigned uTasks)
     const TArpGroove live = LiveGroove();
     const int iSteps = CountGrooveSteps(live);
     SetUserGroove(live, "");
-    m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, iSteps);
+    KeepGroove(MakeGrooveDict(m_vUserGroove, iSteps));
     m_sSourceGrooveName = "untitled";
     ShowGrid(iSteps, uTasks);
     ChooseCustomPattern();
@@ -232,9 +271,10 @@ void CMidiArpeggiatorShell::AskForPatternName()
 
 void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove)
 {
+    const std::lock_guard lock(m_PatternMutex);
     if (!pGroove)
         if (__KolxDictionary const* p = m_UserGrooves.Find(sName.c_str()))
-            m_pCurrentGroove = KolxRef<__KolxDictionary const>(p); // it goes on playing
+            KeepGroove(KolxRef<__KolxDictionary const>(p)); // it goes on playing
     if (!m_UserGrooves.Store(sName.c_str(), pGroove))
         LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be written.")).Get(),
                          KolxAdopt(KolxStringCreate("Check the disk and the folder's access rights.")).Get(),
@@ -279,6 +319,7 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
         std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
         return long(m_vSettings.size());
     }
+    const std::lock_guard lock(m_PatternMutex);
     DoTasks(); // the pattern belongs to the values
     m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
     CMidiPlugInShell::OnGetSettings(m_vSettings.data());
@@ -315,6 +356,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
+    const std::lock_guard lock(m_PatternMutex);
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
@@ -328,7 +370,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
         if (pTree && !HasGrooveVersion(pGroove))
             return false;
         if (pGroove) {
-            m_pCurrentGroove = KolxRef<__KolxDictionary const>(pGroove);
+            KeepGroove(KolxRef<__KolxDictionary const>(pGroove));
             SetUserGroove(pGroove);
         }
         SetByShell(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);

@@ -71,18 +71,16 @@ void CMidiArpeggiatorShell::FollowTransport(long lPosition, long lFrames)
     }
 }
 
-void CMidiArpeggiatorShell::TakeButtons(long lTime)
+void CMidiArpeggiatorShell::TakeButtons()
 {
-    const auto enter = [&](TShared<int>& iCount, int iKey, int iVelocity) {
+    const auto enter = [&](TShared<int>& iCount, CArpMidiNote::EMarker eStep) {
         for (; iCount > 0; --iCount)
-            if (TakesNotes()) {
-                m_Collector.HandleNoteOn(TEvent(lTime, 0x90, iKey, iVelocity), true);
-                m_Collector.HandleNoteOff(TEvent(lTime, 0x80, iKey, 0));
-            }
+            if (TakesNotes())
+                m_Collector.AddStep(eStep, int(CtrlValue(kVelocityBase)));
     };
-    enter(m_iRests, TCollector::kRestKey, 80);
-    enter(m_iTies, TCollector::kTieKey, 80);
-    enter(m_iChords, TCollector::kChordKey, int(CtrlValue(kVelocityBase)));
+    enter(m_iRests, CArpMidiNote::kRest);
+    enter(m_iTies, CArpMidiNote::kTie);
+    enter(m_iChords, CArpMidiNote::kChord);
     for (; m_iDeletes > 0; --m_iDeletes)
         m_Collector.DeleteLast();
     if (m_bClearRequest.Take())
@@ -102,7 +100,7 @@ void CMidiArpeggiatorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
 
     // Up to each event, and from it on with what it has changed
     for (long lTime = lPosition, lEnd = lPosition + lFrames;;) {
-        TakeButtons(lTime);
+        TakeButtons();
         UpdateEngine(lTime, out);
         const long lNext = std::clamp(in.Look(), lTime, lEnd);
         if (lNext > lTime && m_pPlayer->IsPlaying())
@@ -166,7 +164,7 @@ void CMidiArpeggiatorShell::UpdateEngine(long lTime, CMidiEventQueue& out)
     if (std::exchange(m_bRhythmChanged, false) || (changes.m_bGroove && !m_bGrid))
         m_pPlayer->SetRhythm(m_bGrid ? m_GridGroove : m_Collector.GetGroove(), m_bGrid);
     if (m_Sorter.Update(changes.m_bRestart))
-        m_pPlayer->SetNotes({ m_Sorter.GetOrdered().begin(), m_Sorter.GetOrdered().size() });
+        m_pPlayer->SetNotes({ m_Sorter.GetOrdered().begin(), m_Sorter.GetOrdered().size() }, m_Sorter.HasChordSteps());
 
     const bool bWasPlaying = m_pPlayer->IsPlaying(), bPlay = IsActive() && m_Collector.IsGateOpen();
     m_pPlayer->Update(bPlay, changes.m_bRestart);

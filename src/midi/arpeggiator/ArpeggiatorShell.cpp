@@ -168,7 +168,6 @@ void CMidiArpeggiatorShell::AddRules()
 
 void CMidiArpeggiatorShell::OnIdle()
 {
-    DoTasks();
     if (m_pGrooveToSave && !m_sNameToSave.empty()) {
         const KolxRef<__KolxDictionary const> pGroove = std::exchange(m_pGrooveToSave, {});
         StoreUserPattern(std::exchange(m_sNameToSave, {}), pGroove.Get());

@@ -68,13 +68,14 @@ void CMidiArpNoteCollector::Collect(CArpMidiNote note)
 // The first key after all were up
 void CMidiArpNoteCollector::BeginHand(int iKey)
 {
-    const bool bHasNotes = !m_Collected.empty(), bTransposes = m_eMode == kTranspose || m_eMode == kGatedTranspose;
+    const bool bHasNotes = std::any_of(m_Collected.begin(), m_Collected.end(), [](auto&note) { return note.IsNote(); }),
+               bTransposes = m_eMode == kTranspose || m_eMode == kGatedTranspose;
     m_bGateOpen = true;
     if (bHasNotes && bTransposes) {
         m_eState = kTransposing;
         const auto lowest = std::min_element(m_Collected.begin(), m_Collected.end(),
                                              [](auto const& a, auto const& b) { return a.m_ucNote < b.m_ucNote; });
-        if (iKey < kRestKey && lowest->IsNote()) {
+        if (iKey < kRestKey) {
             m_iTranspose = iKey - lowest->m_ucNote;
             m_bTransposeChanged = true;
         }
@@ -153,6 +154,18 @@ void CMidiArpNoteCollector::HandleNoteOff(TEvent const& event)
     Changed();
 }
 
+void CMidiArpNoteCollector::AddStep(CArpMidiNote::EMarker eStep, int iVelocity)
+{
+    if (m_eWantedMode == kOff || !m_bLatchAllowed) // nothing would hold it
+        return;
+    CArpMidiNote step;
+    step.m_ucNote = eStep;
+    step.m_ucVelocity = uint8_t(iVelocity);
+    step.m_bReleased = true;
+    Collect(step);
+    m_bRestart = m_bRestart || m_Held.empty();
+}
+
 void CMidiArpNoteCollector::DeleteLast()
 {
     for (CArpMidiNote* it = m_Collected.end(); it != m_Collected.begin();)
@@ -169,6 +182,11 @@ void CMidiArpNoteCollector::ApplyMode()
     if (m_eMode == kOff) {
         RemoveReleasedNotes();
         m_iTranspose = 0;
+        if (m_eState == kTransposing) { // what is held has nothing to transpose any more, so it plays
+            m_eState = kCollecting;
+            for (CArpMidiNote const& note : m_Held)
+                Collect(note);
+        }
     }
     for (CArpMidiNote& note : m_Collected)
         note.m_bTemporary = m_eMode == kAddTemporarily;
@@ -216,11 +234,15 @@ void CMidiArpNoteCollector::MakeGroove(TArpNotes const& collected, TArpSteps& gr
 void CMidiArpNoteCollector::MakeOrder(TArpNotes const& notes, TArpOrder& order)
 {
     order.clear();
-    if (notes.size() < 2 || notes.size() > kMaxArpOrder)
+    if (notes.size() > kMaxArpOrder)
         return;
-    bool abPlayed[256] = {};
+    bool abPlayed[CArpMidiNote::kRest] = {};
     for (CArpMidiNote const& note : notes)
-        abPlayed[note.m_ucNote] = true;
+        if (note.IsNote())
+            abPlayed[note.m_ucNote] = true;
     for (CArpMidiNote const& note : notes)
-        order.push_back(uint8_t(std::count(abPlayed, abPlayed + note.m_ucNote, true)));
+        if (note.IsNote())
+            order.push_back(uint8_t(std::count(abPlayed, abPlayed + note.m_ucNote, true)));
+    if (order.size() < 2)
+        order.clear();
 }

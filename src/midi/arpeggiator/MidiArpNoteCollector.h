@@ -21,6 +21,8 @@ public:
     // True: the key isn't to be heard itself. bTake answers so for the notes that are collected.
     bool HandleNoteOn(TEvent const& event, bool bTake);
     void HandleNoteOff(TEvent const& event);
+    // Behind what is there, whatever the latch makes of keys
+    void AddStep(CArpMidiNote::EMarker eStep, int iVelocity);
     void DeleteLast(); // of those that only the latch holds
     void RemoveReleasedNotes();
     TChanges UpdateLists(); // before the lists are read

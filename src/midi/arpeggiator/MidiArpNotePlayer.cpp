@@ -11,6 +11,7 @@ CMidiArpNotePlayerBase::CMidiArpNotePlayerBase() : m_uRandom(PlatformRandom32() 
 
 void CMidiArpNotePlayerBase::SetSettings(TSettings const& settings)
 {
+    m_bNewPattern = m_bNewPattern || settings.m_iPatternLength != m_Settings.m_iPatternLength;
     m_Settings = settings;
     m_Scale = CScaleHeavy(settings.m_iRoot, settings.m_iScale);
     m_bChanged = true;
@@ -26,18 +27,19 @@ void CMidiArpNotePlayerBase::SetRhythm(TArpSteps const& steps, bool bGrid)
 {
     m_Rhythm = steps;
     m_bGrid = bGrid;
-    m_bChanged = true;
+    m_bChanged = m_bNewPattern = true;
 }
 
-void CMidiArpNotePlayerBase::SetNotes(std::span<CArpMidiNote const> notes)
+void CMidiArpNotePlayerBase::SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween)
 {
     m_Notes = notes;
+    m_bChordsBetween = bChordsBetween;
     m_bChanged = true;
 }
 
 void CMidiArpNotePlayerBase::Rewind()
 {
-    m_iNote = m_iStep = m_iStepCounter = m_iCyclePosition = m_iStepsSinceStart = -1;
+    m_iNote = m_iStep = m_iStepCounter = m_iCyclePosition = m_iStepsSinceStart = m_iStepsPlayed = -1;
     m_fStepRemaining = m_fCrescendo = 0.0f;
     m_iDisplayVelocity = 0;
 }
@@ -50,6 +52,8 @@ void CMidiArpNotePlayerBase::Update(bool bPlay, bool bRestart)
     if (std::exchange(m_bChanged, false)) {
         MakeSteps();
         MakeCycle();
+        if (std::exchange(m_bNewPattern, false) && m_bGrid && m_iStepsPlayed >= 0)
+            FindPlace();
         Shuffle();
     }
     if (bStarts || (bRestart && !m_bGrid) || m_Steps.empty())
@@ -78,6 +82,13 @@ void CMidiArpNotePlayerBase::MakeSteps()
     }
 }
 
+// The next one in order. Where each note comes once, chords leave out none.
+bool CMidiArpNotePlayerBase::TakesNote(CArpStep const& step) const
+{
+    return step.m_eType == CArpStep::kNote ||
+           (step.m_eType == CArpStep::kChord && !m_bChordsBetween && m_Settings.m_iRandomVariation != 2);
+}
+
 // After how many steps notes and rhythm begin again
 void CMidiArpNotePlayerBase::MakeCycle()
 {
@@ -86,21 +97,34 @@ void CMidiArpNotePlayerBase::MakeCycle()
         return;
     }
     const int iNotes = int(m_Notes.size()),
-              iSounding = int(std::count_if(m_Steps.begin(), m_Steps.end(),
-                                            [](auto&step) { return step.m_eType != CArpStep::kRest; }));
+              iSounding =
+                  int(std::count_if(m_Steps.begin(), m_Steps.end(), [this](auto&step) { return TakesNote(step); }));
     m_iCycleSteps = m_iRhythmSteps;
     if (iSounding == 0 || iNotes <= iSounding)
         return;
     int iPlayed = iNotes / iSounding * iSounding;
     m_iCycleSteps = iNotes / iSounding * m_iRhythmSteps;
-    if (iNotes == 2 * iSounding)
+    if (iNotes == 2 * iSounding || (m_bChordsBetween && iNotes % iSounding == 0))
         return;
     for (CArpStep const& step : m_Steps) {
-        iPlayed += step.m_eType != CArpStep::kRest;
+        iPlayed += TakesNote(step);
         if (iPlayed > iNotes)
             return;
         m_iCycleSteps += StepsOf(step);
     }
+}
+
+// A new pattern goes on where it would be, had it played since the start: so it stays in step with the bar
+void CMidiArpNotePlayerBase::FindPlace()
+{
+    int iInto = m_iStepCounter = m_iStepsPlayed % m_iRhythmSteps;
+    for (m_iStep = 0; iInto >= StepsOf(m_Steps[m_iStep]); ++m_iStep)
+        iInto -= StepsOf(m_Steps[m_iStep]);
+    m_fStepRemaining = m_Steps[m_iStep].m_fLength - float(iInto);
+    // Notes begin anew with the first round of the pattern that a cycle has ended in
+    const int iRounds = (m_iCycleSteps + m_iRhythmSteps - 1) / m_iRhythmSteps;
+    m_iStepsSinceStart = m_iStepsPlayed % (iRounds * m_iRhythmSteps);
+    m_iCyclePosition = m_iStepsSinceStart % m_iCycleSteps;
 }
 
 // The same for as many notes
@@ -177,8 +201,7 @@ bool CMidiArpNotePlayerBase::FindRhythmStep(bool bWrapped, bool& bNotesBegin)
 bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
 {
     long lOffset = 0;
-    const bool bStartsNow = std::exchange(m_bJustStarted, false) && m_Settings.m_bStartsAtOnce;
-    const int iStep = FindStep(lPosition, lFrames, lOffset, bStartsNow);
+    const int iStep = FindStep(lPosition, lFrames, lOffset, std::exchange(m_bJustStarted, false));
     const bool bGoesOff = m_iDisplayVelocity > 0 && m_lDisplayEnd < lPosition + lFrames;
     if (bGoesOff)
         m_iDisplayVelocity = 0;
@@ -189,6 +212,7 @@ bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
     const int iLeft = bWrapped ? m_iCycleSteps : m_iCycleSteps - m_iCyclePosition - 1; // in the cycle, with this one
     m_iCyclePosition = bWrapped ? 0 : m_iCyclePosition + 1;
     ++m_iStepsSinceStart;
+    ++m_iStepsPlayed;
     ++m_iStepCounter;
     m_fStepRemaining -= 1.0f;
     bool bNotesBegin;
@@ -204,7 +228,10 @@ bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
     if (step.m_eType == CArpStep::kRest) {
         m_iDisplayVelocity = 0;
     } else {
-        m_iNote = bNotesBegin || m_iNote >= int(m_Notes.size()) - 1 ? 0 : m_iNote + 1;
+        if (bNotesBegin)
+            m_iNote = -1;
+        if (TakesNote(step))
+            m_iNote = m_iNote >= int(m_Notes.size()) - 1 ? 0 : m_iNote + 1;
         PlayNotes(step, iStep % 2 != 0, lPosition + lOffset);
     }
     if (m_Settings.m_bCrescendo) {
@@ -217,13 +244,15 @@ bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
 
 void CMidiArpNotePlayerBase::PlayNotes(CArpStep const& step, bool bOdd, long lTime)
 {
+    // Cut to whole frames: a note of full length never reaches into the next one, which instruments would slur
+    const auto frames = [this](double dSteps) { return long(dSteps * m_dStepSamples + 1e-3); };
+    const long lSwing = frames(double(m_Settings.m_fSwing));
     // A long step is held until its last part, which the note length shortens
-    const double dSwing = double(m_Settings.m_fSwing), dHeld = std::ceil(double(step.m_fLength)) - 1.0,
+    const double dSwing = double(lSwing) / m_dStepSamples, dHeld = std::ceil(double(step.m_fLength)) - 1.0,
                  dLast = (bOdd ? 1.0 - dSwing : 1.0 + dSwing) * double(m_Settings.m_fNoteLength) *
                          (double(step.m_fLength) - dHeld),
                  dRandom = 1.0 + double(m_Settings.m_fNoteLengthRandom * Spread());
-    const long lOn = lTime + (bOdd ? std::lround(dSwing * m_dStepSamples) : 0L),
-               lLength = std::max(std::lround(dRandom * (dHeld + dLast) * m_dStepSamples), 1L);
+    const long lOn = lTime + (bOdd ? lSwing : 0L), lLength = std::max(frames(dRandom * (dHeld + dLast)), 1L);
     if (step.m_eType == CArpStep::kChord) {
         for (CArpMidiNote note : m_Chord) {
             note.m_ucVelocity = step.m_ucVelocity;
@@ -293,10 +322,10 @@ long CMidiArpNotePlayer::FramesToJump(long lPosition) const
     return dFrames > 1.001 ? long(dFrames - 0.001) : LONG_MAX;
 }
 
-int CMidiArpNotePlayer::FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow)
+int CMidiArpNotePlayer::FindStep(long lPosition, long lFrames, long& lOffset, bool bStarts)
 {
     long lStep;
-    m_Sync.Process(lPosition, lFrames, lStep, lOffset, false, bStartsNow);
+    m_Sync.Process(lPosition, lFrames, lStep, lOffset, bStarts, bStarts && m_Settings.m_bStartsAtOnce);
     return int(lStep);
 }
 

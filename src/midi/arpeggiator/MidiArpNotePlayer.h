@@ -31,8 +31,9 @@ public:
     void SetTranspose(int iTranspose);
     // A grid is cut or filled up to the pattern's length and has velocities of its own
     void SetRhythm(TArpSteps const& steps, bool bGrid);
-    // Both stay where they are until they are set again
-    void SetNotes(std::span<CArpMidiNote const> notes);
+    // Both stay where they are until they are set again. Chord steps that were entered between the notes have a place
+    // of their own in the order; otherwise they take that of a note.
+    void SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween);
     void SetChord(std::span<CArpMidiNote const> notes) { m_Chord = notes; }
 
     void Update(bool bPlay, bool bRestart);
@@ -54,14 +55,16 @@ protected:
     virtual double FindStepSamples(long lPosition) = 0;
     virtual long FramesToJump(long lPosition) const { return LONG_MAX; } // of the song
     // The step that begins in these frames, or -1; they are half a step at most
-    virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) = 0;
+    virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStarts) = 0;
 
     TSettings m_Settings;
 
 private:
     void Rewind();
     void MakeSteps();
+    bool TakesNote(CArpStep const& step) const;
     void MakeCycle();
+    void FindPlace();
     void Shuffle();
     bool PlayStep(long lPosition, long lFrames);
     bool FindRhythmStep(bool bWrapped, bool& bNotesBegin); // false: the last one goes on
@@ -79,10 +82,12 @@ private:
     CScaleHeavy m_Scale;
     uint32_t m_uRandom;
     int m_iTranspose = 0, m_iRhythmSteps = 0, m_iCycleSteps = 0;
-    bool m_bGrid = false, m_bChanged = true, m_bPlaying = false, m_bJustStarted = false;
+    bool m_bGrid = false, m_bChordsBetween = false, m_bChanged = true, m_bNewPattern = true;
+    bool m_bPlaying = false, m_bJustStarted = false;
 
     // Where it is; -1 before the first step
     int m_iNote = -1, m_iStep = -1, m_iStepCounter = -1, m_iCyclePosition = -1, m_iStepsSinceStart = -1;
+    int m_iStepsPlayed = -1; // of the rate, since it started
     double m_dStepSamples = 0.0;
     float m_fStepRemaining = 0.0f, m_fCrescendo = 0.0f;
     int m_iDisplayVelocity = 0;
@@ -99,7 +104,7 @@ public:
 private:
     double FindStepSamples(long lPosition) override;
     long FramesToJump(long lPosition) const override;
-    int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) override;
+    int FindStep(long lPosition, long lFrames, long& lOffset, bool bStarts) override;
 
     float m_fFs;
     CStepSync m_Sync;

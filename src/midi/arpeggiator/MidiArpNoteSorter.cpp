@@ -15,7 +15,10 @@ void CMidiArpNoteSorter::SetSettings(TSettings const& settings)
 
 void CMidiArpNoteSorter::UpdateNotes(TArpNotes const& notes)
 {
-    m_AsPlayed = m_Sorted = notes;
+    m_AsPlayed = notes;
+    m_AsPlayed.erase_if([](CArpMidiNote const& note) { return !note.IsNote(); });
+    m_uChordSteps = notes.size() - m_AsPlayed.size();
+    m_Sorted = m_AsPlayed;
     std::sort(m_Sorted.begin(), m_Sorted.end(), [](CArpMidiNote const& a, CArpMidiNote const& b) {
         return a.m_ucNote != b.m_ucNote ? a.m_ucNote < b.m_ucNote : a.m_i32Arrival < b.m_i32Arrival;
     });
@@ -101,7 +104,14 @@ void CMidiArpNoteSorter::FillAsPlayed(int iVariation)
 {
     const std::span<CArpMidiNote const> source = m_Custom.empty() ? std::span(m_AsPlayed.begin(), m_AsPlayed.size())
                                                                   : std::span(m_Sorted.begin(), m_Sorted.size());
-    const std::span<uint8_t const> pattern(m_Custom.begin(), m_Custom.size());
+    TArpOrder order = m_Custom;
+    // Older settings have the chord steps in it, as the highest notes
+    if (m_uChordSteps > 0 && order.size() == m_AsPlayed.size() + m_uChordSteps) {
+        const uint8_t uHighest = *std::max_element(order.begin(), order.end());
+        if (size_t(std::count(order.begin(), order.end(), uHighest)) == m_uChordSteps)
+            order.erase_if([=](uint8_t u) { return u == uHighest; });
+    }
+    const std::span<uint8_t const> pattern(order.begin(), order.size());
     const bool bUp = iVariation != 1, bOnce = iVariation == 2; // once: the notes at both turns
     if (bUp)
         for (int k = 0; k < m_Settings.m_iOctaves; ++k)

@@ -18,10 +18,11 @@ public:
 
     void SetSettings(TSettings const& settings);
     void UpdateNotes(TArpNotes const& notes);
-    void SetCustomNoteOrder(TArpOrder const& order, bool bAtOnce); // otherwise with the next hand; empty: none
-    bool Update(bool bRestart);                                    // true: the order is a new one
+    void SetCustomNoteOrder(TArpOrder const& order, bool bAtOnce);   // otherwise with the next hand; empty: none
+    bool Update(bool bRestart);                                      // true: the order is a new one
     TArpOrder const& GetCustomNoteOrder() const { return m_Custom; } // in use
-    TOrdered const& GetOrdered() const { return m_Ordered; }
+    TOrdered const& GetOrdered() const { return m_Ordered; }         // without chord steps
+    bool HasChordSteps() const { return m_uChordSteps > 0; }
 
 private:
     void Expand();
@@ -34,6 +35,7 @@ private:
 
     TSettings m_Settings;
     TArpNotes m_AsPlayed, m_Sorted;
+    size_t m_uChordSteps = 0; // that were entered between them
     TBoundedList<CArpMidiNote, 4 * kMaxArpNotes> m_Expanded;
     TOrdered m_Ordered;
     TArpOrder m_Custom, m_NextCustom;

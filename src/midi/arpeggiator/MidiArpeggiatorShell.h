@@ -9,6 +9,7 @@
 #include "midi/arpeggiator/MidiArpNoteSorter.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "platform/HandOver.h"
+#include <mutex>
 
 class CDEPValueString;
 
@@ -31,6 +32,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kNoteOrder }; }
     bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override;
+    void OnCatchUp() override { DoTasks(); }
     void OnIdle() override;
     void UserIdle() override;
     void const* OnGetProperty(void const* pID) override;
@@ -97,6 +99,7 @@ private:
     void AddPatternMenus();
     std::unique_ptr<CCTRLController> MakePatternMenu();
     void Request(unsigned uTask); // any thread
+    void PlayChosenPattern();
     void DoTasks();
     void ChoosePattern(unsigned uTasks);
     void CapturePattern(unsigned uTasks);
@@ -106,7 +109,7 @@ private:
     void SetUserGroove(__KolxDictionary const* pGroove); // null: the default
     void ActivateGroove(__KolxDictionary const* pGroove, unsigned uTasks = kNoTask);
     void ShowGrid(int iSteps, unsigned uTasks);
-    void KeepUserGroove();
+    void KeepGroove(KolxRef<__KolxDictionary const> pGroove); // "Custom" brings it back
     void ChooseCustomPattern();
     void ShowPatternChoice();
     void TellPattern();
@@ -133,7 +136,7 @@ private:
     void SwitchPlayback(bool bOn);
     bool IsActive() const { return m_bRunning && m_bPlayback; }
     bool TakesNotes() const { return m_bRunning && (m_bPlayback || CtrlValue(kSilentCapture) != 0.0f); }
-    void TakeButtons(long lTime);
+    void TakeButtons();
     void UpdateEngine(long lTime, CMidiEventQueue& out);
     void PlayNotes(long lPosition, long lFrames, CMidiEventQueue& out);
     void ShowStep();
@@ -152,7 +155,8 @@ private:
     CDEPLatchRemote* m_pLatchRemote = nullptr;
     CDEPValueString* m_pValueString = nullptr;
 
-    // The main thread's
+    // The main thread's; in a bounce, the thread that renders does tasks, too
+    std::recursive_mutex m_PatternMutex;
     CGrooveLibrary m_FactoryGrooves, m_UserGrooves;
     TArpGroove m_vUserGroove = TArpGroove(1);
     std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;
@@ -169,6 +173,7 @@ private:
     TShared<float> m_fLengthBefore{ 1.0f }; // the first of them
     TShared<bool> m_bStateChanged{ false }; // what the editor shows
     THandOver<TArpSteps> m_NextGrid;
+    THandOver<TArpPattern> m_OwnPattern; // as it is kept
     THandOver<TNextOrder> m_NextOrder;
     THandOver<TState> m_State;
     TShared<bool> m_bResumeSet{ false }, m_bResumes{ false }; // a setting was saved while the transport played

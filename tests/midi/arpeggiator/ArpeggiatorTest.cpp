@@ -146,6 +146,129 @@ TEST_CASE("What the latch or a lock has done before doesn't change how the next 
     CHECK(arp.Steps(3) == "67 60 64");
 }
 
+TEST_CASE("Steps that are entered without a note take none of the others' places")
+{
+    const struct
+    {
+        std::string m_sWhat;
+        std::vector<std::pair<int, float>> m_vValues;
+        std::vector<int> m_vEntered; // keys one after the other; buttons are negative
+        std::string m_sPlays;
+    } aCases[] = {
+        { "a chord between notes", { { kLatchMode, 3 } }, { 60, -kAddChord, 64, 67 }, "60 60+64+67 64 67 60" },
+        { "downwards", { { kLatchMode, 3 }, { kNoteOrder, 1 } }, { 60, -kAddChord, 64 }, "64 60+64 60 64" },
+        { "each note once, at random",
+          { { kLatchMode, 3 }, { kNoteOrder, 4 }, { kOrderVariation, 2 } },
+          { 60, -kAddChord, 62, 64 },
+          "60 60+62+64 64 62 60" },
+        { "behind a latched chord", { { kLatchMode, 0 } }, { 60, -kAddRest }, "60 . 60 ." },
+        { "that keys transpose", { { kLatchMode, 1 } }, { 60, -kAddRest, 62 }, "62 . 62 ." },
+        { "that keys pass by", { { kLatchMode, 5 } }, { 60, -kAddTie }, "60 . 60 ." },
+        { "before the first note", { { kLatchMode, 1 } }, { -kAddRest, 60 }, ". 60 . 60" },
+        { "in any mode", { { kLatchMode, 5 } }, { -kAddRest, 60 }, ". 60 . 60" },
+    };
+    for (auto const& test : aCases) {
+        CAPTURE(test.m_sWhat);
+        TArpeggiator arp({ { kLatch, 1.0f } });
+        for (auto const& [i, fValue] : test.m_vValues)
+            arp->CtrlSetValue(i, fValue);
+        for (int i : test.m_vEntered) {
+            if (i < 0)
+                arp.Press(-i);
+            else
+                arp.Chord({ i });
+            arp.Run(10);
+            if (i > 0)
+                arp.Chord({ i }, false);
+            arp.Run(10);
+        }
+        arp->CtrlSetValue(kDudidava, 0.0f);
+        arp.RunUntil(kStep);
+        arp->CtrlSetValue(kDudidava, 1.0f);
+        CHECK(arp.Steps(1 + int(std::count(test.m_sPlays.begin(), test.m_sPlays.end(), ' '))) == test.m_sPlays);
+    }
+}
+
+TEST_CASE("A key that transposed what the latch held plays when the latch goes off")
+{
+    TArpeggiator arp({ { kLatch, 1.0f } });
+    arp.Chord({ 60, 64 });
+    CHECK(arp.Steps(2) == "60 64");
+    arp.Chord({ 60, 64 }, false);
+    arp.Chord({ 62 });
+    CHECK(arp.Steps(2) == "62 66");
+    arp.Automate(kLatch, 0.0f);
+    CHECK(arp.Steps(2) == "62 62");
+    arp.Chord({ 62 }, false);
+    CHECK(arp.Steps(1) == ".");
+}
+
+TEST_CASE("Notes of full length don't reach into the next one, however steps lie between frames")
+{
+    for (float fSwing : { 50.0f, 58.0f }) {
+        TArpeggiator arp({ { kNoteLength, 100.0f }, { kSwing, fSwing }, { kOctaveRange, 4.0f } });
+        arp.m_Transport.SetTempo(97.3);
+        arp.Chord({ 40, 45 });
+        arp.RunUntil(100 * kStep);
+        int iSounding = 0, iMost = 0;
+        for (auto const& event : arp.m_pEventSink->m_vEvents)
+            iMost = std::max(iMost, iSounding += IsNoteOn(event) ? 1 : -1);
+        CHECK(iMost == 1);
+    }
+}
+
+TEST_CASE("Chords end to end, each a hair behind the beat, have their first note")
+{
+    TArpeggiator arp({ { kInputSnap, 1.0f }, { kRate, 1.004f } });
+    arp.m_Transport.Play();
+    constexpr long kBeat = 4 * kStep, kLate = 5;
+    for (int i = 0; i < 4; ++i) {
+        if (i)
+            arp.Note(i * kBeat + kLate, 60 + i - 1, 0);
+        arp.Note(i * kBeat + kLate, 60 + i, 100);
+        arp.RunUntil((i + 1) * kBeat);
+    }
+    std::string s;
+    for (auto const& event : arp.m_pEventSink->m_vEvents)
+        if (IsNoteOn(event) && event.m_lTime % kBeat == kLate)
+            s += std::to_string(event.GetData1()) + " ";
+    CHECK(s == "60 61 62 63 ");
+}
+
+TEST_CASE("An automated pattern is in time for its bar, and stays in step with it")
+{
+    constexpr float kCustom = 2.0f;
+    const KolxReleaseScope scope;
+    for (bool bBounce : { false, true }) {
+        CAPTURE(bBounce);
+        TArpeggiator arp({ { kLatch, 1.0f }, { kGridControl, 1.0f } });
+        const auto choose = [&arp](char const* pName) {
+            long lPosition = 0;
+            REQUIRE(arp->GetController(kPatterns)->MapStringToFaderPos(pName, lPosition));
+            std::thread([&] { arp->CtrlSetFaderPosition(kPatterns, lPosition, kSourceAutomation); }).join();
+        };
+        TArpGroove own(3);
+        own[1].m_eType = CArpStep::kRest;
+        arp->SetProperty(MakePropertyID(CMidiArpeggiatorShell::kPropPattern), MakeGrooveDict(own, 3).Get());
+        arp->CtrlSetValue(kPatternLength, 3.0f);
+        if (bBounce)
+            arp->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        arp.Chord({ 60 });
+        CHECK(arp.Steps(8) == "60 . 60 60 . 60 60 .");
+        choose("Off-Beat"); // idle calls come later, if at all
+        CHECK(arp.Steps(8) == ". . 60 . . . 60 .");
+        CHECK(arp.Steps(3) == ". . 60");
+        choose("Gallop");
+        CHECK(arp.Steps(5) == "60 60 . 60 60");
+        CHECK(arp.Steps(8) == "60 . 60 60 60 . 60 60");
+        arp.Automate(kGridControl, 0.0f);
+        CHECK(arp.Steps(4) == "60 60 60 60");
+        arp.Automate(kPatterns, kCustom);
+        CHECK(arp->CtrlValue(kPatternLength) == 3.0f);
+        CHECK(arp.Steps(6) == "60 . 60 60 . 60");
+    }
+}
+
 // Turns knobs and keys at random, at the same times for every block length
 static std::vector<std::string> PlayWildly(long lBlock)
 {

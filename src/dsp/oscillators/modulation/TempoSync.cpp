@@ -177,7 +177,7 @@ void CStepSync::SetStepLength(long lNumerator, long lDenominator)
     m_bStepLengthChanged = true;
 }
 
-bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool, bool bResync)
+bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool bStarts, bool bResync)
 {
     lStep = lFrame = -1;
     const bool bFollows = lPosition == m_lNextPosition, bNewLength = m_bStepLengthChanged.Exchange(false);
@@ -229,7 +229,7 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         return bChanged;
     }
     const int64_t i64Window =
-        bResync || bFollows
+        bResync || (bFollows && !bStarts)
             ? 0
             : std::min(int64_t(float(m_lStepTicks) * m_fLateWindowPercent * 0.01f), int64_t(m_fLateWindow960 * 16.0f));
 

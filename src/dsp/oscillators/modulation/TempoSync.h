@@ -103,12 +103,12 @@ public:
     void ResetClockOffset() { m_lClockOffset = 0; }
     bool IsRunning() const { return m_bRunning; } // the host, in the last block
     float GetSampleRate() const { return m_fFs; }
-    // Step and frame are -1 when none begins; blocks must be short enough for at most one. Resync: step 0 is now. True:
-    // the step's length in samples has changed.
-    bool Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool, bool bResync);
+    // Step and frame are -1 when none begins; blocks must be short enough for at most one. Starts: the player had
+    // stopped, if only between two blocks. Resync: step 0 is now. True: the step's length in samples has changed.
+    bool Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool bStarts, bool bResync);
 
     float m_fStepSamples = 0.0f;
-    // After a jump a step may be reported this late: in 1/960 quarter notes, and in percent of a step
+    // After a jump or a start a step may be reported this late: in 1/960 quarter notes, and in percent of a step
     TShared<float> m_fLateWindow960{ 0.0f }, m_fLateWindowPercent{ 0.0f };
     TShared<long> m_lStepNumerator{ 0 }, m_lStepDenominator{ 1 }, m_lNumSteps{ 0 };
     TShared<bool> m_bStepLengthChanged{ true }, m_bNumStepsChanged{ true };
