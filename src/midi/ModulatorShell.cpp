@@ -13,6 +13,7 @@
 #include "params/SyncControllers.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/MusicalContext.h"
+#include <climits>
 #include <cmath>
 
 using C = CCTRLController;
@@ -208,17 +209,18 @@ private:
     std::unique_ptr<CPolyLfo> m_pLfo;
     std::unique_ptr<CSegEnv> m_pEnv;
     CAlignedBuffer<float> m_LfoOut, m_EnvOut;
-    long m_lNextSlice = -1;             // the time of the next value; -1: with the next block
+    long m_lNextSlice = -1;                // the time of the next value; -1: with the next block
     long m_lLfoAhead = 0, m_lEnvAhead = 0; // frames behind that time that they were run for already
-    float m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO with the envelope's share
-    int m_iLfoStep = -1;                // -1: the next one begins at once
-    float m_fSinceEnvStep = 0.0f;       // frames
+    float m_fLfo = 0.0f, m_fEnv = 0.0f;    // the LFO with the envelope's share
+    int m_iLfoStep = -1;                   // -1: the next one begins at once
+    float m_fSinceEnvStep = 0.0f;          // frames
+    long m_lSinceEnvStart = 0;             // frames that it has run
     int m_iHeld = 0, m_iChannel = 0;
     uint8_t m_uPort = 0;
     bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;
     int m_iLfoTarget = S::kOff, m_iEnvTarget = S::kOff;
     int m_aiInput[kInputs]; // the last value of every kind that came in, whatever was aimed at; -1: none
-    int m_aiSent[kInputs];  // what last went out to a target: value << 4 | channel; -1: nothing yet
+    int m_aiSent[kInputs];  // what last went out to a target: value << 4 | channel; -1: nothing yet, INT_MAX: who knows
 
     CRecentValues<16> m_LfoRecent, m_EnvRecent;
     TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 3000.0f };
@@ -329,6 +331,9 @@ void CMidiModulationShell::OnReset()
     m_lEnvAhead = 0;
     m_fEnv = m_fLfo = 0.0f;
     m_iHeld = 0;
+    for (int& iSent : m_aiSent) // who plays it may have forgotten
+        if (iSent >= 0)
+            iSent = INT_MAX;
 }
 
 // Also what a parameter has changed
@@ -368,7 +373,7 @@ void CMidiModulationShell::StartEnv()
 {
     m_pEnv->Start();
     m_fSinceEnvStep = 1e9f;
-    m_lEnvAhead = 0;
+    m_lEnvAhead = m_lSinceEnvStart = 0;
 }
 
 void CMidiModulationShell::Trigger(long lTime)
@@ -423,6 +428,16 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_pProcData->BeginBlock(lLfoFrames, lTime);
         m_pLfo->Process();
     }
+    // A cycle starts the envelope with its slice, so that one of the same length is over when the next cycle begins,
+    // give or take the steps that it is made of
+    m_lSinceEnvStart += lEnvFrames;
+    if (bRunLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 &&
+        (!m_pEnv->GetSignal() || float(m_lSinceEnvStart) * 1000.0f >= m_fEnvMs * GetSampleRate())) {
+        StartEnv();
+        m_pProcData->BeginBlock(kSlice, lTime);
+        m_pEnv->Process();
+        m_lSinceEnvStart = kSlice;
+    }
 
     const float fSteps = CtrlValue(kEnvSteps);
     m_fSinceEnvStep += float(lEnvFrames);
@@ -437,8 +452,6 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
         m_fLfo = 0.0f;
     else if (std::exchange(m_iLfoStep, iStep) != iStep || !bSteps)
         m_fLfo = (bSteps ? StepValue(fLfoSteps, fFrom) : m_LfoOut[0]) * (1.0f + 0.01f * m_fEnv * CtrlValue(kEnvToAmp));
-    if (bRunLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 && !m_pEnv->GetSignal())
-        StartEnv();
     if (IsProcessing())
         SendAll(out, lTime);
 }

@@ -508,6 +508,51 @@ TEST_CASE("Modulator: LFO and envelope stay in time, whatever starts the other o
     }
 }
 
+TEST_CASE("Modulator: each cycle of the LFO starts the envelope, also one that is as long")
+{
+    enum EParam {
+        kLfoOn = 1, kEnvOn, kSync, kRate = 6, kEnvTrigger = 12, kAttack = 14, kHold, kRelease, kEnvLevel = 20, kEnvTo,
+        kEnvSync = 27
+    };
+    TMidiEffect modulator(NewInstanceCMidiModulationShell());
+    for (auto [i, f] : { std::pair(kSync, 1.0f),
+                         { kEnvSync, 1.0f },
+                         { kRate, 0.25f },
+                         { kAttack, 0.0625f },
+                         { kHold, 0.0625f },
+                         { kRelease, 0.125f },
+                         { kEnvTrigger, 2.0f },
+                         { kEnvLevel, 1.0f },
+                         { kEnvTo, 1.0f },
+                         { kLfoOn, 1.0f },
+                         { kEnvOn, 1.0f } })
+        modulator.Set(i, f);
+    int iPeaks = 0;
+    bool bUp = false;
+    while (modulator.m_lPosition < 8 * 24000) {
+        modulator.Play();
+        for (auto const& event : modulator.m_vLast)
+            if (const int i = event.GetData2(); bUp ? i < 20 : i > 100) {
+                iPeaks += !bUp;
+                bUp = !bUp;
+            }
+    }
+    CHECK(iPeaks == 8);
+}
+
+TEST_CASE("Modulator: a value that goes on after a reset is sent again")
+{
+    constexpr int kLfoOn = 1, kShape = 4, kRate = 6, kLfoTo = 19;
+    constexpr float kPulse = 2.0f;
+    TMidiEffect modulator(NewInstanceCMidiModulationShell());
+    for (auto [i, f] : { std::pair(kShape, kPulse), { kRate, 0.1f }, { kLfoTo, 7.0f }, { kLfoOn, 1.0f } })
+        modulator.Set(i, f);
+    CHECK(modulator.Play() == "?7 ");
+    CHECK(modulator.Play() == "");
+    modulator->Reset(); // instruments are at full volume again
+    CHECK(modulator.Play() == "?7 ");
+}
+
 TEST_CASE("Modulator: another channel leaves the old one in tune, and an envelope that was switched off is over")
 {
     constexpr int kLfoOn = 1, kEnvOn = 2, kEnvSteps = 17, kLfoTo = 19, kEnvTo = 21, kChannel = 22;
@@ -650,12 +695,26 @@ TEST_CASE("Metronome: a reset ends the click that sounds, and nothing else")
     CHECK(metronome.Play(4096) == "-60 ");
 }
 
+// The notes of the region that the freezer has: number, place and length each
+static std::string TakeRegion(TMidiEffect& freezer)
+{
+    constexpr long kRegion = 1001;
+    const KolxReleaseScope scope;
+    auto const* const pRegion = KolxCast<__KolxDictionary>(freezer->GetProperty(MakePropertyID(kRegion)));
+    if (!pRegion)
+        return "";
+    auto const* const pEvents = KolxCast<__KolxArray>(pRegion->Get("Events"));
+    std::string s;
+    for (long i = 0; i < pEvents->Count(); ++i)
+        for (char const* pKey : { "MB1", "Pos", "Length" })
+            s += std::to_string(IntFromKolxNumber(KolxCast<__KolxDictionary>(pEvents->At(i))->Get(pKey))) + " ";
+    return s;
+}
+
 TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
 {
     constexpr int kRecord = 1;
-    constexpr long kRegion = 1001;
     for (double dTo : { 0.0, 20.0 }) {
-        const KolxReleaseScope scope;
         TMidiEffect freezer(NewInstanceCMidiFreezerShell());
         freezer.m_Transport.JumpTo(4.0);
         freezer.Set(kRecord, 1.0f);
@@ -669,14 +728,7 @@ TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
         freezer.Play();
         freezer.Key(64, false);
         freezer.Play();
-        auto const* const pRegion = KolxCast<__KolxDictionary>(freezer->GetProperty(MakePropertyID(kRegion)));
-        REQUIRE(pRegion);
-        auto const* const pEvents = KolxCast<__KolxArray>(pRegion->Get("Events"));
-        std::string s;
-        for (long i = 0; i < pEvents->Count(); ++i)
-            for (char const* pKey : { "MB1", "Pos", "Length" })
-                s += std::to_string(IntFromKolxNumber(KolxCast<__KolxDictionary>(pEvents->At(i))->Get(pKey))) + " ";
-        CHECK(s == "60 0 1024 64 1024 512 ");
+        CHECK(TakeRegion(freezer) == "60 0 1024 64 1024 512 ");
     }
 }
 
