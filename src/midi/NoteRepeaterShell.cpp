@@ -4,6 +4,9 @@
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
 #include "platform/MusicalContext.h"
+#include <climits>
+#include <cmath>
+#include <utility>
 
 using C = CCTRLController;
 
@@ -54,17 +57,24 @@ public:
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
 private:
+    struct TNote : THeldNote // velocity 0: it isn't heard
+    {
+        long m_lNumber = 0; // of the played note, by which its echoes find their ends; 0: none follows
+        long m_lStart = 0;  // when it was played
+    };
+
     bool IsInRange(int iNote) { return ::IsInRange(iNote, int(CtrlValue(kRangeMin)), int(CtrlValue(kRangeMax))); }
     double Delay(CMusicalContext const& context);
-    void TakeInput(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, double dUnits);
+    void TakeInput(TEvent event, CMidiEventQueue& out, long lPosition, double dUnits);
     bool MakeEcho(TEvent& event, bool& bSounds);
 
-    // Events that are still to be repeated; their time is that of the song, which goes on while it stands, and their
-    // length how often they have been
+    // Events that are still to be repeated; their time is that of the song, which goes on while it stands, their tag
+    // the note's number, and their length how often they have been
     CMidiEventQueue m_Repeats{ 256 };
-    CHeldNotes<> m_Played, m_Echoes; // echoes: as which note they went, from which one; velocity 0: a bypass ended it
-    double m_dClock = 0.0;           // at the block's start
-    long m_lLast = 0;                // the newest time in the queue
+    CHeldNotes<TNote> m_Played, m_Echoes; // echoes: as which note they went, from which one
+    long m_lNotes = 0;
+    double m_dClock = 0.0; // at the block's start
+    long m_lLast = 0;      // the newest time in the queue
     bool m_bThrough = true, m_bPlaying = false;
     bool m_bEndEchoes = false; // those that sounded at a reset
 };
@@ -81,33 +91,46 @@ double CMidiNoteRepeaterShell::Delay(CMusicalContext const& context)
     }
 }
 
-void CMidiNoteRepeaterShell::TakeInput(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, double dUnits)
+void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long lPosition, double dUnits)
 {
-    const bool bActive = IsProcessing(), bRepeats = CtrlValue(kRepeats) > 0.0f;
-    const auto repeat = [&](TEvent event) {
-        event.m_lTime = long(m_dClock + dUnits * double(event.m_lTime - lPosition));
+    const auto timeAt = [&](long l) { return long(m_dClock + dUnits * double(l - lPosition)); };
+    const auto repeat = [this](TEvent event, long lTime, long lNumber) {
+        event.m_lTime = lTime;
+        event.m_lTag = lNumber;
         event.m_lLength = 0;
         m_Repeats.In(event, false);
     };
-    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
-        if (IsNoteOn(event)) {
-            const bool bOurs = bActive && IsInRange(event.GetData1());
-            if (!bOurs || m_bThrough) {
-                if (!m_Played.push_back(THeldNote(event, event.GetData1())))
-                    continue;
-                out.In(event, false);
-            }
-            if (bOurs && bRepeats)
-                repeat(event);
-            continue;
-        }
-        if (IsNoteOff(event)) {
-            THeldNote note;
-            m_Played.TakeEnded(event, note);
-            repeat(event); // also while it is bypassed: echoes may come when it no longer is
-        }
-        out.In(event, false);
+    // A frame early: an echo that begins at the same time, as far as times can be rounded, isn't to be ended instead
+    const auto endEchoes = [&](TNote& note, TEvent const& end) {
+        if (const long lNumber = std::exchange(note.m_lNumber, 0))
+            repeat(end, std::max(timeAt(end.m_lTime - 1), note.m_lStart), lNumber);
+    };
+
+    if (IsNoteOn(event)) {
+        const bool bOurs = IsProcessing() && IsInRange(event.GetData1());
+        const auto isSame = [&](TNote const& n) { return n.IsSameKey(event) && n.DifferenceFrom(event) < 2; };
+        for (TNote& n : m_Played) // struck again before its end
+            if (isSame(n))
+                endEchoes(n, n.Event(event.m_lTime, n.m_iKey, 0));
+        m_Played.erase_if([&](TNote const& n) { return n.m_bBeforeReset && isSame(n); });
+
+        TNote note{ THeldNote(event, event.GetData1()), 0, timeAt(event.m_lTime) };
+        if (bOurs && CtrlValue(kRepeats) > 0.0f)
+            note.m_lNumber = ++m_lNotes;
+        if (bOurs && !m_bThrough)
+            note.m_uVelocity = 0;
+        if (!m_Played.push_back(note))
+            return;
+        if (note.m_lNumber)
+            repeat(event, note.m_lStart, note.m_lNumber);
+        if (note.m_uVelocity == 0)
+            return;
+    } else if (TNote note; IsNoteOff(event) && m_Played.TakeEnded(event, note)) {
+        endEchoes(note, event);    // also while it is bypassed: echoes may come when it no longer is
+        if (note.m_uVelocity == 0) // its end would be that of an echo
+            return;
     }
+    out.In(event, false);
 }
 
 // Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no
@@ -120,14 +143,14 @@ bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, bool& bSounds)
             return false;
         const int iNote = std::clamp(event.GetData1() + int(CtrlValue(kTranspose)), 0, 127),
                   iVelocity = std::clamp(event.GetData2() * int(CtrlValue(kVelocityRamp)) / 100, 1, 127);
-        if (!m_Echoes.push_back(THeldNote(event, iNote)))
+        if (!m_Echoes.push_back({ THeldNote(event, iNote), event.m_lTag }))
             return false;
         event.SetData1(iNote);
         event.value = event._M1toM2Data(iVelocity);
         return true;
     }
-    THeldNote echo;
-    if (!m_Echoes.TakeEnded(event, echo))
+    TNote echo;
+    if (!m_Echoes.Take([&](TNote const& n) { return n.m_lNumber == event.m_lTag; }, echo))
         return false;
     event.SetData1(echo.m_iSent);
     bSounds = echo.m_uVelocity > 0;
@@ -147,36 +170,55 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     const bool bStopped = std::exchange(m_bPlaying, context.bPlaying) && !m_bPlaying;
     if (bStopped)
         m_Repeats.Reset();
-    if (std::exchange(m_bEndEchoes, false) || bStopped)
+    if (const bool bReset = std::exchange(m_bEndEchoes, false); bReset || bStopped) {
         m_Echoes.TakeAll(all, end);
+        if (bReset)
+            m_Played.NoteReset();
+    }
+    const auto silence = [&](TNote& note) {
+        end(note);
+        note.m_uVelocity = 0;
+    };
     if (!IsProcessing())
-        for (THeldNote& echo : m_Echoes) {
-            end(echo);
-            echo.m_uVelocity = 0;
-        }
+        std::for_each(m_Echoes.begin(), m_Echoes.end(), silence);
     if (const bool bThrough = CtrlValue(kInputThrough) != 0.0f; std::exchange(m_bThrough, bThrough) && !bThrough)
-        m_Played.TakeAll([this](auto const& n) { return IsInRange(n.m_iKey); }, end);
+        for (TNote& note : m_Played)
+            if (IsInRange(note.m_iKey))
+                silence(note);
 
-    TakeInput(in, out, lPosition, dUnits);
-    const double dEnd = m_dClock + dUnits * double(lFrames);
-    const long lDelay = std::max(long(Delay(context)), 1L);
-    while (m_Repeats.Look() != CMidiEventQueue::kNever && double(m_Repeats.Look() + lDelay) < dEnd) {
+    // On the beat, echoes meet notes that end and others that begin, and each time was rounded in its own way. Within a
+    // frame, ends come first, then echoes, and then what is played: so it has the key's voice.
+    const long lEnd = lPosition + lFrames, lDelay = std::max(long(Delay(context)), 1L);
+    for (;;) {
         TEvent event;
+        const bool bInput = in.Out(event, false) == CMidiEventQueue::kDone, bNote = bInput && IsNoteOn(event);
+        const long lInput = bInput ? event.m_lTime : lEnd;
+        long lEcho = LONG_MAX;
+        if (m_Repeats.Look() != CMidiEventQueue::kNever)
+            lEcho = lPosition + long(std::ceil((double(m_Repeats.Look() + lDelay) - m_dClock) / dUnits - 1e-3));
+        if (lEcho >= std::min(lInput, lEnd) && !(bNote && lEcho <= std::min(lInput + 1, lEnd))) {
+            if (!bInput)
+                break;
+            in.ClearEvent();
+            TakeInput(event, out, lPosition, dUnits);
+            continue;
+        }
+
         bool bSounds;
         m_Repeats.Out(event, true);
         const long lTime = event.m_lTime + lDelay;
         if (!MakeEcho(event, bSounds))
             continue;
         TEvent sent = event;
-        sent.m_lTime = lPosition + std::max(long((double(lTime) - m_dClock) / dUnits), 0L);
-        sent.m_lLength = 0;
+        sent.m_lTime = std::max(bNote ? std::min(lEcho, lInput) : lEcho, lPosition);
+        sent.m_lTag = sent.m_lLength = 0;
         if (bSounds)
             out.In(sent, false);
         event.m_lTime = m_lLast = std::max(lTime, m_lLast);
         ++event.m_lLength;
         m_Repeats.In(event, false);
     }
-    m_dClock = dEnd;
+    m_dClock += dUnits * double(lFrames);
 }
 
 CPlugInShell* NewInstanceCMidiNoteRepeaterShell() { return new CMidiNoteRepeaterShell; }

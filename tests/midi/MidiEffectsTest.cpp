@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string>
 #include <thread>
 
@@ -14,6 +15,7 @@ CPlugInShell* NewInstanceCMidiMetronomeShell();
 CPlugInShell* NewInstanceCMidiModifierShell();
 CPlugInShell* NewInstanceCMidiModulationShell();
 CPlugInShell* NewInstanceCMidiMonitorShell();
+CPlugInShell* NewInstanceCMidiNoteRepeaterShell();
 CPlugInShell* NewInstanceCMidiRandomizerShell();
 
 namespace {
@@ -729,6 +731,76 @@ TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
         freezer.Key(64, false);
         freezer.Play();
         CHECK(TakeRegion(freezer) == "60 0 1024 64 1024 512 ");
+    }
+}
+
+// Notes that a one-voice instrument hears, as number, velocity, frames from the start and length. A new note of a key
+// takes its voice.
+static std::string Heard(std::vector<CTestEventSink::TEvent> const& vEvents)
+{
+    std::string s;
+    for (size_t i = 0; i < vEvents.size(); ++i) {
+        if (!IsNoteOn(vEvents[i]))
+            continue;
+        size_t k = i + 1;
+        while (k < vEvents.size() && vEvents[k].GetData1() != vEvents[i].GetData1())
+            ++k;
+        if (const long l = k < vEvents.size() ? vEvents[k].m_lTime - vEvents[i].m_lTime : -1)
+            s += std::to_string(vEvents[i].GetData1()) + "/" + std::to_string(vEvents[i].GetData2()) + "@" +
+                 std::to_string(vEvents[i].m_lTime) + "+" + std::to_string(l) + " ";
+    }
+    return s;
+}
+
+TEST_CASE("Note Repeater: echoes last as long as their notes, and leave the voice to what is played")
+{
+    constexpr int kThrough = 1, kSync = 2, kDelay = 3, kRepeats = 4, kRamp = 6;
+    constexpr long kBeat = 24000;
+    struct TNote
+    {
+        long m_lOn, m_lOff;
+    };
+    const struct
+    {
+        std::string m_sWhat;
+        bool m_bThrough;
+        std::vector<TNote> m_vNotes; // of one key
+        std::string m_sHeard;
+    } aCases[] = {
+        { "one key, other lengths",
+          false,
+          { { 0, 6000 }, { kBeat, kBeat + 20000 }, { 2 * kBeat, 2 * kBeat + 6000 } },
+          "60/50@24000+5999 60/50@48000+19999 60/50@72000+5999 " },
+        { "longer than the delay", false, { { 0, 40000 } }, "60/50@24000+39999 " },
+        { "a little legato",
+          false,
+          { { 0, kBeat + 90 }, { kBeat, 2 * kBeat } },
+          "60/50@24000+23999 60/50@48000+23999 " },
+        { "in time",
+          true,
+          { { 0, 12000 }, { kBeat, kBeat + 12000 } },
+          "60/100@0+12000 60/100@24000+11999 60/50@48000+11999 " },
+    };
+    for (auto const& test : aCases) {
+        CAPTURE(test.m_sWhat);
+        TMidiEffect repeater(NewInstanceCMidiNoteRepeaterShell());
+        for (auto [i, f] : { std::pair(kSync, 1.0f), { kDelay, 0.25f }, { kRepeats, 1.0f }, { kRamp, 50.0f } })
+            repeater.Set(i, f);
+        repeater.Set(kThrough, test.m_bThrough);
+        std::vector<CTestEventSink::TEvent> vAll;
+        std::multimap<long, int> events;
+        for (TNote const& note : test.m_vNotes) {
+            events.emplace(note.m_lOn, 100);
+            events.emplace(note.m_lOff, 0);
+        }
+        while (repeater.m_lPosition < 5 * kBeat) {
+            for (auto const& [lTime, iVelocity] : events)
+                if (lTime >= repeater.m_lPosition && lTime < repeater.m_lPosition + 512)
+                    repeater.Note(lTime, 60, iVelocity);
+            repeater.Play();
+            vAll.insert(vAll.end(), repeater.m_vLast.begin(), repeater.m_vLast.end());
+        }
+        CHECK(Heard(vAll) == test.m_sHeard);
     }
 }
 
