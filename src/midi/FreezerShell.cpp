@@ -32,7 +32,7 @@ public:
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        m_Held.clear();
+        EndHeld(m_lNextPosition); // their ends may be lost
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -72,6 +72,14 @@ private:
     uint32_t First() const { return std::max(m_uTaken.load(), m_uFirst.load()); }
     bool HasRecording() const { return m_uMade.load(std::memory_order_acquire) != First(); }
     void Add(TEvent const& event, long lTime, long lLength);
+    void End(TNote const& note, long lTime)
+    {
+        Add(note.Event(0, note.m_iKey, note.m_uVelocity), note.m_lTime, std::max(lTime - note.m_lTime, 1L));
+    }
+    void EndHeld(long lTime)
+    {
+        m_Held.TakeAll([](auto&) { return true; }, [=, this](TNote const& note) { End(note, lTime); });
+    }
     void const* TakeRegion();
 
     // The audio thread writes, the main thread takes
@@ -112,43 +120,47 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
     }
     m_bRecords = bRecords;
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
+        if (IsNoteOff(event)) { // also in the block in which the recording ends: often it is where the last chord does
+            TEvent end = event; // it goes on as it is
+            if (TNote note; m_Held.TakeEnded(end, note))
+                End(note, event.m_lTime);
+            continue;
+        }
         if (!bRecords)
             continue;
         if (!std::exchange(m_bBegun, true))
             m_lStart = event.m_lTime;
-        if (IsNoteOn(event)) {
+        if (IsNoteOn(event))
             m_Held.push_back(TNote{ THeldNote(event, event.GetData2()), event.m_lTime });
-        } else if (!IsNoteOff(event)) {
+        else
             Add(event, event.m_lTime, 0);
-        } else {
-            TEvent end = event; // it goes on as it is
-            if (TNote note; m_Held.TakeEnded(end, note))
-                Add(note.Event(0, note.m_iKey, note.m_uVelocity), note.m_lTime,
-                    std::max(event.m_lTime - note.m_lTime, 1L));
-        }
     }
+    if (!bRecords)
+        EndHeld(lPosition);
 }
 
 void const* CMidiFreezerShell::TakeRegion()
 {
-    const uint32_t uEnd = m_uMade.load(std::memory_order_acquire);
+    const uint32_t uEnd = m_uMade.load(std::memory_order_acquire), uFirst = First();
+    const bool bGoesOn = uFirst != m_uFirst; // a part of it was taken before, and isn't there as silence
     std::vector<TRecorded> vEvents;
     long lEnd = 0;
-    for (uint32_t u = First(); u != uEnd; ++u) {
+    for (uint32_t u = uFirst; u != uEnd; ++u) {
         vEvents.push_back(m_vRecorded[u % kRoom]);
         lEnd = std::max(lEnd, vEvents.back().m_lTime + vEvents.back().m_lLength);
     }
     if (vEvents.empty())
         return nullptr;
-    m_uTaken = uEnd;
     std::stable_sort(vEvents.begin(), vEvents.end(),
                      [](TRecorded const& a, TRecorded const& b) { return a.m_lTime < b.m_lTime; });
+    const long lStart = bGoesOn ? vEvents.front().m_lTime : 0;
+    m_uTaken = uEnd;
 
     const auto pEvents = KolxAdopt(__KolxArray::CreateMutable(long(vEvents.size())));
     for (TRecorded const& event : vEvents) {
         static constexpr char const* kBytes[] = { "MB0", "MB1", "MB2", "MB3" };
         const auto pEvent = KolxAdopt(__KolxDictionary::CreateMutable());
-        pEvent->Put("Pos", KolxNumberWithLong(event.m_lTime));
+        pEvent->Put("Pos", KolxNumberWithLong(event.m_lTime - lStart));
         pEvent->Put("Length", KolxNumberWithLong(event.m_lLength));
         for (int i = 0; i < 4; ++i)
             pEvent->Put(kBytes[i], KolxNumberWithLong(event.m_auBytes[i]));
@@ -157,7 +169,7 @@ void const* CMidiFreezerShell::TakeRegion()
     const auto pRegion = KolxAdopt(__KolxDictionary::CreateMutable());
     pRegion->Put("Samplerate", KolxNumberWithFloat(GetSampleRate()));
     pRegion->Put("Tempo", KolxNumberWithFloat(m_fBPM));
-    pRegion->Put("Regionlength", KolxNumberWithLong(lEnd));
+    pRegion->Put("Regionlength", KolxNumberWithLong(lEnd - lStart));
     pRegion->Set("Events", pEvents.Get());
     return VXPlugInUserDataCpp_Dictionary(pRegion.Get());
 }

@@ -45,6 +45,13 @@ public:
         ResetAllControllersToDefaultValue();
         return 0;
     }
+    void OnReset() override
+    {
+        CMidiPlugInShell::OnReset();
+        for (TShared<int>& iHeld : m_aKeys) // their ends may be lost
+            iHeld = 0;
+        m_abChanged[kKeyboard] = true;
+    }
     void ControlChange(long lIndex) override
     {
         if (const long i = lIndex - kFirstDisplay; i >= 0 && i < kDisplays) {
@@ -86,7 +93,7 @@ private:
 
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     TShared<int> m_aKeys[128], m_aValues[kDisplays];
-    TShared<int> m_aWheels[3] = { 64, 0, 0 }; // for the first parameters
+    TShared<int> m_aWheels[3] = { 64, 0, 0 };             // for the first parameters
     TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // displays, wheels
     CRecentValues<128> m_Velocities;
 };

@@ -53,6 +53,10 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
+    struct TNote : THeldNote
+    {
+        bool m_bOld = false; // it began with the last choice
+    };
     struct TChoice
     {
         int m_iTranspose = 0, m_iScale = kChromaticScale, m_iRoot = 0;
@@ -64,6 +68,7 @@ private:
     static constexpr int kScaleRecord = 12;
 
     void Choose(TChoice const& choice);
+    void StrikeAgain(CMidiEventQueue& out, long lPosition);
     int Move(int iNote) const; // may leave 0 to 127
     static bool IsNote(int i) { return i >= 0 && i <= 127; }
 
@@ -71,8 +76,9 @@ private:
     // The audio thread's
     TChoice m_Choice;
     CScaleHeavy m_Scale;
-    CHeldNotes<> m_Held;
-    bool m_bEndHeld = false; // those that sounded at a reset
+    CHeldNotes<TNote> m_Held;
+    CMidiEventQueue m_OldEnds{ 256 }; // while the others are struck again
+    bool m_bEndHeld = false;          // those that sounded at a reset
 };
 } // namespace
 
@@ -125,6 +131,27 @@ int CMidiTransposerShell::Move(int iNote) const
     return IsNote(i) ? fit(i) : i;
 }
 
+// What outlasts the block in which the choice has changed: chords often end just there, a little behind its start
+void CMidiTransposerShell::StrikeAgain(CMidiEventQueue& out, long lPosition)
+{
+    const auto send = [&](TNote const& note, int iVelocity) {
+        if (IsNote(note.m_iSent))
+            out.In(note.Event(lPosition, note.m_iSent, iVelocity), false);
+    };
+    for (TNote const& note : m_Held)
+        if (note.m_bOld)
+            send(note, 0);
+    for (TEvent event; m_OldEnds.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false))
+        if (std::any_of(m_Held.begin(), m_Held.end(),
+                        [&](TNote const& note) { return note.m_bOld && Move(note.m_iKey) == event.GetData1(); }))
+            event.m_lTime = lPosition; // it would end the new note
+    for (TNote& note : m_Held)
+        if (std::exchange(note.m_bOld, false)) {
+            note.m_iSent = Move(note.m_iKey);
+            send(note, note.m_uVelocity);
+        }
+}
+
 void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
 {
     const auto end = [&](THeldNote const& note) {
@@ -137,33 +164,36 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     const bool bActive = IsProcessing();
     if (std::exchange(m_bEndHeld, false) || !bActive)
         m_Held.TakeAll([](auto&) { return true; }, end);
+    bool bStrikeAgain = false;
     if (bActive && choice != m_Choice) {
         Choose(choice);
-        if (CtrlValue(kRetrigger) != 0.0f) {
-            for (THeldNote const& note : m_Held)
-                end(note);
-            for (THeldNote& note : m_Held) {
-                note.m_iSent = Move(note.m_iKey);
-                if (IsNote(note.m_iSent))
-                    out.In(note.Event(lPosition, note.m_iSent, note.m_uVelocity), false);
-            }
-        }
+        bStrikeAgain = CtrlValue(kRetrigger) != 0.0f;
+        for (TNote& note : m_Held)
+            note.m_bOld = bStrikeAgain;
     }
 
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        bool bOld = false;
         if (bActive && IsNoteOn(event)) {
             const int iSent = Move(event.GetData1());
-            if (!m_Held.push_back(THeldNote(event, iSent)) || !IsNote(iSent))
+            if (!m_Held.push_back({ THeldNote(event, iSent) }) || !IsNote(iSent))
                 continue;
             event.SetData1(iSent);
         } else if (bActive && IsNoteOff(event)) {
-            if (THeldNote note; m_Held.TakeEnded(event, note))
+            if (TNote note; m_Held.TakeEnded(event, note)) {
                 event.SetData1(note.m_iSent);
+                bOld = note.m_bOld;
+            }
             if (!IsNote(event.GetData1()))
                 continue;
         }
-        out.In(event, false);
+        if (bOld)
+            m_OldEnds.In(event, false);
+        else
+            out.In(event, bStrikeAgain); // behind what is struck again
     }
+    if (bStrikeAgain)
+        StrikeAgain(out, lPosition);
 }
 
 long CMidiTransposerShell::OnGetSettings(void* pBuffer)

@@ -17,6 +17,7 @@ CPlugInShell* NewInstanceCMidiModulationShell();
 CPlugInShell* NewInstanceCMidiMonitorShell();
 CPlugInShell* NewInstanceCMidiNoteRepeaterShell();
 CPlugInShell* NewInstanceCMidiRandomizerShell();
+CPlugInShell* NewInstanceCMidiTransposerShell();
 
 namespace {
 using S = CCTRLMIDICtrlSelect;
@@ -713,6 +714,40 @@ static std::string TakeRegion(TMidiEffect& freezer)
     return s;
 }
 
+TEST_CASE("Freezer: what is held when the recording ends is in the region, which begins with its first note")
+{
+    constexpr int kRecord = 1;
+    enum EEnd { kByHand, kWithTheChord, kWithTheSong };
+    for (EEnd eEnd : { kByHand, kWithTheChord, kWithTheSong }) {
+        CAPTURE(int(eEnd));
+        TMidiEffect freezer(NewInstanceCMidiFreezerShell());
+        freezer.Key(40); // ends within the recording
+        freezer.Play();
+        freezer.Set(kRecord, 1.0f);
+        freezer.Key(40, false);
+        freezer.Play();
+        for (int i = 0; i < 2; ++i) { // the second region follows the first
+            freezer.Play(5000);
+            freezer.Key(60);
+            freezer.Play();
+            freezer.Key(60, false);
+            if (i == 0)
+                CHECK((freezer.Play(), TakeRegion(freezer)) == "60 0 512 ");
+        }
+        freezer.Key(64);
+        freezer.Play();
+        if (eEnd == kWithTheChord)
+            freezer.Note(freezer.m_lPosition + 100, 64, 0);
+        if (eEnd == kWithTheSong) {
+            freezer.Key(64, false);
+            freezer->Reset();
+        }
+        freezer.Set(kRecord, 0.0f);
+        freezer.Play();
+        CHECK(TakeRegion(freezer) == (eEnd == kWithTheChord ? "60 0 512 64 512 612 " : "60 0 512 64 512 512 "));
+    }
+}
+
 TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
 {
     constexpr int kRecord = 1;
@@ -732,6 +767,24 @@ TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
         freezer.Play();
         CHECK(TakeRegion(freezer) == "60 0 1024 64 1024 512 ");
     }
+}
+
+TEST_CASE("Monitor: keys whose ends a reset has lost are up")
+{
+    constexpr long kKeyboard = 1000;
+    const KolxReleaseScope scope;
+    TMidiEffect monitor(NewInstanceCMidiMonitorShell());
+    const auto isLit = [&] {
+        auto const* const p = KolxCast<__KolxDictionary>(monitor->GetProperty(MakePropertyID(kKeyboard)));
+        return IntFromKolxNumber(p->Get(KolxAdopt(KolxNumberWithLong(60)).Get())) != 0;
+    };
+    monitor.Key(60);
+    monitor.Play();
+    CHECK(isLit());
+    monitor.Key(60, false);
+    monitor->Reset();
+    monitor.Play();
+    CHECK(!isLit());
 }
 
 // Notes that a one-voice instrument hears, as number, velocity, frames from the start and length. A new note of a key
@@ -802,6 +855,24 @@ TEST_CASE("Note Repeater: echoes last as long as their notes, and leave the voic
         }
         CHECK(Heard(vAll) == test.m_sHeard);
     }
+}
+
+TEST_CASE("Transposer: a change strikes again what goes on, not what ends there")
+{
+    constexpr int kTranspose = 1, kRetrigger = 18;
+    const auto play = [](int iEnds, int iGoesOn) {
+        TMidiEffect transposer(NewInstanceCMidiTransposerShell());
+        transposer.Set(kRetrigger, 1.0f);
+        for (int iKey : { iEnds, iGoesOn })
+            transposer.Key(iKey);
+        transposer.Play();
+        transposer.Set(kTranspose, 12.0f);
+        transposer.Note(transposer.m_lPosition + 100, iEnds, 0);
+        transposer.Note(transposer.m_lPosition + 100, 50, 100);
+        return transposer.Play();
+    };
+    CHECK(play(64, 48) == "-48 60 -64 62 ");
+    CHECK(play(60, 48) == "-48 -60 60 62 "); // its pitch is struck anew
 }
 
 TEST_CASE("Monitor: each wheel moves its own display, also after loading")
