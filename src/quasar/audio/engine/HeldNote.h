@@ -14,6 +14,7 @@ struct HeldNote
     int m_iChannel;
     bool m_bHeld;             // false: the pedal does
     float m_fPressure = 0.0f; // its own or that of all keys, whichever moved last
+    bool m_bEnds = false;     // later in this block
 };
 
 typedef TBoundedList<HeldNote, 128> HeldNotes; // the newest last

@@ -8,7 +8,21 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr bool kAllSources[kQuasarSources] = { true, true, true, true };
+HeldNote* QuasarVoiceManager::oldestOfKey(int iNote, int iChannel)
+{
+    HeldNote* pOldest = nullptr;
+    for (HeldNote& held : m_HeldNotes)
+        if (held.m_bHeld && held.m_iNote == iNote && (iChannel == -1 || held.m_iChannel == iChannel) &&
+            (!pOldest || held.m_uID < pOldest->m_uID))
+            pOldest = &held;
+    return pOldest;
+}
+
+void QuasarVoiceManager::expectNoteOff(const EngineBlock& block, int iNote, int iChannel)
+{
+    if (HeldNote* const p = oldestOfKey(iNote, block.m_iMidiMonoMode ? iChannel : -1))
+        p->m_bEnds = true;
+}
 
 void QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
 {
@@ -19,39 +33,32 @@ void QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int i
             releaseVoicesOfContext(block, k + 1, iOffset);
     }
 
-    HeldNote* pOldest = nullptr;
-    for (HeldNote& held : m_HeldNotes)
-        if (held.m_bHeld && held.m_iNote == iNote && (iWantedChannel == -1 || held.m_iChannel == iWantedChannel) &&
-            (!pOldest || held.m_uID < pOldest->m_uID))
-            pOldest = &held;
+    HeldNote* const pOldest = oldestOfKey(iNote, iWantedChannel);
     if (pOldest && m_bSustain)
         pOldest->m_bHeld = false;
     else if (pOldest)
         m_HeldNotes.erase(pOldest);
 
-    bool aSources[kQuasarSources];
-    for (int s = 0; s < kQuasarSources; ++s)
-        aSources[s] =
-            m_aArpeggiators[s + 1].takes(iNote) || (block.m_Preset.isSourceOn(s) && !m_aArpeggiators[0].takes(iNote));
-    noteOff(block, iNote, 0, aSources, iOffset, iWantedChannel);
+    noteOff(block, iNote, 0, iOffset, iWantedChannel);
 }
 
-void QuasarVoiceManager::noteOff(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
-                                 int iChannel)
+void QuasarVoiceManager::noteOff(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel)
 {
     for (int iSource = -1; iSource < kQuasarSources; ++iSource)
-        noteOffForSource(block, iNote, iContext, pSources, iOffset, iChannel, iSource);
+        noteOffForSource(block, iNote, iContext, iOffset, iChannel, iSource);
 }
 
-void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources,
-                                          int iOffset, int iChannel, int iSource)
+void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel,
+                                          int iSource)
 {
     // Of a played key the oldest voice, of an arpeggiator's note all of them
     TBoundedList<QuasarVoice*, 128> voices;
+    int iVoices = 0;
     for (QuasarVoice* pVoice : m_vUsedVoices) {
         if (pVoice->getNote() != iNote || pVoice->getContext() != iContext || pVoice->getSource() != iSource ||
             pVoice->isKilled() || !pVoice->isPlaying() || (iChannel != -1 && pVoice->getChannel() != iChannel))
             continue;
+        iVoices += pVoice->isKeyDown();
         if (iContext != 0 || (pVoice->isKeyDown() && voices.empty()))
             voices.push_back(pVoice);
         else if (pVoice->isKeyDown() && pVoice->getTime() > voices[0]->getTime())
@@ -59,11 +66,17 @@ void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, i
     }
     if (voices.empty())
         return;
+    // A key that was struck again before its last note ended may have only one voice, which is the new note's
+    const auto isDown = [=](const HeldNote& held) {
+        return held.m_bHeld && held.m_iNote == iNote && (iChannel == -1 || held.m_iChannel == iChannel);
+    };
+    if (iContext == 0 && iVoices <= std::count_if(m_HeldNotes.begin(), m_HeldNotes.end(), isDown))
+        return;
 
     const SourceSettings settings(block.m_Preset, iSource);
     const bool bReturns = iContext == 0 && (settings.IsMono() || settings.m_ePlayMode == kPlayLegato);
     for (QuasarVoice* pVoice : voices)
-        if (!bReturns || !returnToHeldNote(block, *pVoice, settings, pSources, iOffset))
+        if (!bReturns || !returnToHeldNote(block, *pVoice, settings, iOffset))
             releaseVoice(block, *pVoice, iOffset);
 }
 
@@ -81,19 +94,27 @@ void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voi
 
 // The newest key that is still down gets the voice of the one that was let go. False: there is none
 bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarVoice& voice,
-                                          const SourceSettings& settings, const bool* pSources, int iOffset)
+                                          const SourceSettings& settings, int iOffset)
 {
     const auto HasVoice = [&](int iNote) {
         return std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
-            return p != &voice && p->isPlaying() && !p->isKilled() && p->getContext() == 0 &&
+            return p != &voice && p->isPlaying() && p->isKeyDown() && p->getContext() == 0 &&
                    p->getSource() == settings.m_iSource && p->getNote() == iNote;
         });
     };
     const float fPitch = voice.getPitch();
     for (size_t i = m_HeldNotes.size(); i-- > 0;) {
         const HeldNote& held = m_HeldNotes[i];
-        if (!held.m_bHeld || held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
+        if (!held.m_bHeld || held.m_bEnds || held.m_iNote == voice.getNote() || HasVoice(held.m_iNote))
             continue;
+        VoiceNote note{ .m_iNote = held.m_iNote,
+                        .m_fPitchOffset = held.m_fPitchOffset,
+                        .m_iOriginalKey = held.m_iNote,
+                        .m_iVelocity = held.m_iVelocity,
+                        .m_iOffset = iOffset,
+                        .m_iChannel = held.m_iChannel };
+        if (!chooseSources(outerBlock, note) || (settings.m_iSource >= 0 && !note.m_aSources[settings.m_iSource]))
+            continue; // an arpeggiator has it
         int aKeyswitches[kQuasarSources];
         const float fAmount =
             readForNote(outerBlock, settings, held.m_iNote, held.m_fPitchOffset, held.m_iVelocity, aKeyswitches);
@@ -104,13 +125,6 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarV
         const bool bRetrigger = settings.m_ePlayMode == kPlayRetrigger;
         QuasarVoice* pTaken = bRetrigger ? allocateVoice() : nullptr;
         if (pTaken) {
-            VoiceNote note{ .m_iNote = held.m_iNote,
-                            .m_fPitchOffset = held.m_fPitchOffset,
-                            .m_iOriginalKey = held.m_iNote,
-                            .m_iVelocity = held.m_iVelocity,
-                            .m_iOffset = iOffset,
-                            .m_iChannel = held.m_iChannel };
-            std::copy_n(pSources, kQuasarSources, note.m_aSources);
             pTaken->noteOn(block, note, { settings.m_iSource, true, fGlide, fPitch, steps });
             if (!pTaken->isPlaying())
                 continue;
@@ -119,8 +133,10 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarV
             pTaken = &voice;
             if (!voice.setGlide(block, held.m_iNote, held.m_fPitchOffset, held.m_iNote, fGlide, held.m_iChannel))
                 continue;
-            if (bRetrigger)
+            if (bRetrigger) {
+                voice.takeSources(block, note);
                 voice.retrigger(block, held.m_iVelocity, iOffset, steps, true, true);
+            }
         }
         pTaken->setAftertouch(0, held.m_fPressure);
         m_aLastNotes[settings.m_iSource + 1] = held.m_iNote;
@@ -150,7 +166,7 @@ void QuasarVoiceManager::allNotesOff(const EngineBlock& block, int iOffset)
     const HeldNotes held = m_HeldNotes;
     m_HeldNotes.clear(); // so that no voice returns to one of them
     for (const HeldNote& note : held)
-        noteOff(block, note.m_iNote, 0, kAllSources, iOffset);
+        noteOff(block, note.m_iNote, 0, iOffset);
     for (QuasarVoice* pVoice : m_vUsedVoices)
         if (pVoice->getContext() != 0)
             pVoice->noteOff(block, iOffset);

@@ -15,6 +15,9 @@ namespace QuasarAudioLib2 {
 
 void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset)
 {
+    if (QuasarVoice::OnlySwitches(block, -1, note.m_iNote, note.m_fPitchOffset)) // it belongs to no phrase
+        return block.m_Audio.sendNoteOn(-1, note.m_iNote, note.m_iVelocity, false);
+
     const bool bArpeggiated = std::any_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps],
                                           [&](const QuasarArpeggiator& arp) { return arp.takes(note.m_iNote); });
     if (bArpeggiated || QuasarVoice::HasZone(block, -1, note.m_iNote, note.m_fPitchOffset))
@@ -36,14 +39,8 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
                          .m_bHeld = note.m_bHeld,
                          .m_iOffset = iOffset,
                          .m_iChannel = note.m_iChannel };
-    bool bAny = false;
-    for (int s = 0; s < kQuasarSources; ++s) {
-        voiceNote.m_aSources[s] = !m_aArpeggiators[0].takes(note.m_iNote) &&
-                                  !m_aArpeggiators[s + 1].takes(note.m_iNote) && block.m_Preset.isSourceOn(s);
-        bAny = bAny || voiceNote.m_aSources[s];
-    }
     const auto HasID = [&](const HeldNote& held) { return held.m_uID == note.m_uID; };
-    if (!bAny || std::any_of(m_HeldNotes.begin(), m_HeldNotes.end(), HasID))
+    if (!chooseSources(block, voiceNote) || std::any_of(m_HeldNotes.begin(), m_HeldNotes.end(), HasID))
         return;
 
     // A key that only the pedal still holds is down again
@@ -54,6 +51,16 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
         m_HeldNotes.back().m_fPressure = m_fPressure;
     if (!noteOn(block, voiceNote))
         m_HeldNotes.erase_if(HasID);
+}
+
+bool QuasarVoiceManager::chooseSources(const EngineBlock& block, VoiceNote& note) const
+{
+    const int iKey = note.m_iOriginalKey;
+    bool bAny = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        bAny |= note.m_aSources[s] =
+            !m_aArpeggiators[0].takes(iKey) && !m_aArpeggiators[s + 1].takes(iKey) && block.m_Preset.isSourceOn(s);
+    return bAny;
 }
 
 bool QuasarVoiceManager::noteOn(const EngineBlock& block, const VoiceNote& note)
@@ -100,24 +107,30 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
 
     const int iPrevious = std::exchange(m_aLastNotes[iSource + 1], note.m_iNote);
     QuasarVoice* pHeld = nullptr; // its key gives way to the new one
-    int iStay = 0;                // others don't
+    QuasarVoice* pSame = nullptr; // its key is struck again, and so its note begins anew
+    int iStay = 0;                // others don't give way
+    bool bLegato = false;
     for (QuasarVoice* p : m_vUsedVoices) {
         if (!p->isPlaying() || !p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != iSource)
             continue;
+        bLegato = true;
+        if (!p->hasLiveZone())
+            continue; // whoever takes it over would be silent, too
+        if (p->getNote() == note.m_iNote && note.m_iContext == 0)
+            pSame = p;
         if (!settings.MayTakeOver(p->getNote(), note.m_iNote))
             ++iStay;
         else if (!pHeld)
             pHeld = p;
     }
-    const bool bLegato = pHeld || iStay;
     bool bBlocked = iStay >= settings.m_iLimit;
     float fStartPitch = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
     if (!settings.IsMono() && block.m_Preset.getLegPorta())
         fStartPitch = -1.0f; // each voice comes from its own last pitch
 
-    if (!settings.IsMono())
+    if (!settings.IsMono() || pSame)
         pHeld = nullptr;
-    if (!pHeld && !bBlocked && settings.m_ePlayMode == kPlayLegato) {
+    if (!pHeld && !pSame && !bBlocked && settings.m_ePlayMode == kPlayLegato) {
         pHeld = findLegatoVoice(settings, note, bBlocked);
         if (pHeld)
             fStartPitch = pHeld->getPitch();
@@ -149,7 +162,7 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
         for (QuasarVoice* pOther : m_vUsedVoices)
             if (pOther != pVoice && pOther->getSource() == iSource)
                 pOther->kill();
-    limitVoices(settings, note.m_iContext);
+    limitVoices(settings, note.m_iContext, pSame == pVoice ? nullptr : pSame);
     return true;
 }
 
@@ -162,7 +175,7 @@ QuasarVoice* QuasarVoiceManager::findLegatoVoice(const SourceSettings& settings,
     int iNearest = 1000;
     for (QuasarVoice* pVoice : m_vUsedVoices) {
         if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
-            pVoice->getSource() != settings.m_iSource)
+            pVoice->getSource() != settings.m_iSource || !pVoice->hasLiveZone())
             continue;
         if (!settings.MayTakeOver(pVoice->getNote(), note.m_iNote)) {
             bBlocked = true;
@@ -221,8 +234,10 @@ bool QuasarVoiceManager::glideVoice(const EngineBlock& block, const SourceSettin
 bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
                                       QuasarVoice& voice, bool bLegato)
 {
-    if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel))
+    if (!QuasarVoice::HasZone(block, settings.m_iSource, note.m_iNote, note.m_fPitchOffset))
         return false;
+    voice.takeSources(block, note);
+    voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel);
     voice.restartTime(); // else it stays the oldest, and the next note takes it, too
     voice.setKeyDown(note.m_bHeld);
     voice.setAftertouch(0, m_fPressure);
@@ -236,7 +251,8 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
     return true;
 }
 
-void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContext)
+// pFirst: of those that are held, it ends before all others. May be null
+void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContext, QuasarVoice* pFirst)
 {
     int iVoices = 0;
     for (const QuasarVoice* pVoice : m_vUsedVoices)
@@ -246,7 +262,8 @@ void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContex
         const int i = findVoiceToKill(settings.m_ePriority, settings.m_iSource, iContext, nullptr);
         if (i == -1)
             break;
-        m_vUsedVoices[size_t(i)]->kill();
+        QuasarVoice* const pVoice = m_vUsedVoices[size_t(i)];
+        (pVoice->isKeyDown() && pFirst && !pFirst->isKilled() ? pFirst : pVoice)->kill();
     }
 }
 

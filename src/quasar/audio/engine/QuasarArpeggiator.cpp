@@ -2,7 +2,7 @@
 #include "platform/Random.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
-#include "quasar/audio/engine/QuasarVoiceManager.h"
+#include "quasar/audio/engine/QuasarAudio.h"
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
@@ -98,7 +98,7 @@ void QuasarArpeggiator::takeAway(HeldNote* pNote)
 void QuasarArpeggiator::forgetPlace()
 {
     m_Place.m_iPosition = 0;
-    m_Place.m_iKey = -1;
+    m_Place.m_iKey = m_Place.m_iSounding = -1;
     m_Place.m_bLetGo = false;
 }
 
@@ -118,6 +118,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
     }
     if (!takes(note.m_iNote))
         return;
+    if (iArp > 0 && QuasarVoice::OnlySwitches(block, iArp - 1, note.m_iNote, note.m_fPitchOffset))
+        return block.m_Audio.sendNoteOn(iArp - 1, note.m_iNote, note.m_iVelocity, false); // others may play it
 
     if (m_Status.m_iLatch == kLatchHold && m_fSinceKey > 1) {
         m_Notes.clear();
@@ -293,15 +295,20 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
         m_Notes.clear();
         voices.killAllVoices();
     } else if (m_eEvent == kSplitMoved && isOn()) {
-        voices.transferHeldNotesMatching([&](const HeldNote& held) { return takes(held.m_iNote); });
+        // A key may be here and there: its other sources play it as it is
+        voices.transferHeldNotesMatching([&](const HeldNote& held) {
+            const auto isThis = [&](const HeldNote& own) { return own.m_uID == held.m_uID; };
+            return takes(held.m_iNote) != std::any_of(m_Notes.begin(), m_Notes.end(), isThis);
+        });
         for (const HeldNote& held : m_Notes)
             if (!takes(held.m_iNote) && (held.m_bHeld || voices.isSustainDown())) // nothing would end the others
                 voices.addToTransferredNotes(held);
         takeAwayIf([&](const HeldNote& held) { return !takes(held.m_iNote); });
+        if (m_Notes.empty())
+            voices.releaseVoicesOfContext(block, iArp + 1, 0);
         voices.killTransferredVoices();
     } else if (m_eEvent == kUnlatched) {
         m_Notes.clear();
-        voices.clearHeldNotes();
     }
     if (m_eEvent == kNewChord || m_eEvent == kUnlatched || block.m_Preset.getLegArpKl())
         voices.killVoicesOfContext(iArp + 1);
@@ -311,7 +318,9 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     m_fSinceKey = 0;
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
-    if (m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp)
+    const auto isTaken = [&](const HeldNote& held) { return takes(held.m_iNote); };
+    if ((m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp) &&
+        (!m_Notes.empty() || voices.hasTransferredNote(isTaken)))
         m_Place = { .m_iOctave = m_iOctaves - 1, .m_iDirection = -1, .m_iPosition = int(m_Notes.size()) - 1 };
     if (m_eEvent == kPatternWrapped)
         m_Place.m_iSounding = m_iGlideFrom = iSounding; // its last step may be tied to the first
@@ -319,11 +328,8 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
 
 void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
 {
-    if (m_Notes.empty() && m_eEvent == kNothing) {
-        forgetPlace();
-        m_Place.m_iSounding = -1;
-        return;
-    }
+    if (m_Notes.empty() && m_eEvent == kNothing)
+        return forgetPlace();
     m_iOctaves = choice(block, m_Renderers.m_Octave, block.m_Preset.getArpOctave(iArp), 3) + 1;
     answerEvent(iArp, block, voices);
     if (m_Notes.empty()) {
@@ -342,17 +348,18 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
     const bool bStaysOpen = bOpens || *pLowest > kSilence;
 
     const auto endNotes = [&](int iOffset) {
-        if (m_Status.m_iMode == kArpChord)
-            voices.releaseVoicesOfContext(block, iArp + 1, iOffset);
-        else
-            voices.noteOff(block, m_Place.m_iSounding, iArp + 1, pSources, iOffset);
+        if (m_Status.m_iMode != kArpChord)
+            voices.noteOff(block, m_Place.m_iSounding, iArp + 1, iOffset);
+        voices.releaseVoicesOfContext(block, iArp + 1, iOffset); // also what is left of a chord
         m_Place.m_iSounding = -1;
     };
     if (m_bOutdated && m_Place.m_iSounding >= 0 && bStaysOpen) { // the same key begins again
         endNotes(0);
         m_iGlideFrom = -1;
     }
-    if (*pHighest > kSilence && (m_Place.m_iSounding < 0 || m_iGlideFrom >= 0))
+    // The last point is the next block's first frame, and other keys may be down by then
+    const bool bNow = m_eEvent == kPhraseStarts || std::max({ pGate[1], pGate[2], pGate[3] }) > kSilence;
+    if (bNow && *pHighest > kSilence && (m_Place.m_iSounding < 0 || m_iGlideFrom >= 0))
         startNotes(iArp, block, voices, pSources, *pHighest, offset(pHighest));
     if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
         endNotes(offset(pLowest));
@@ -419,11 +426,19 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     if (iGlideFrom < 0)
         return;
     if (!bChord)
-        voices.noteOff(block, iGlideFrom, iArp + 1, pSources, iOffset);
-    else
-        for (QuasarVoice* pVoice : voices.usedVoices())
-            if (pVoice->getContext() == iArp + 1 && !started[size_t(pVoice->getNote())])
-                pVoice->noteOff(block, iOffset);
+        voices.noteOff(block, iGlideFrom, iArp + 1, iOffset);
+    // Of a chord all that hasn't gone over to the new notes. Those may have begun again at the same pitch
+    const auto isReplaced = [&](const QuasarVoice& voice) {
+        return !started[size_t(voice.getNote())] ||
+               std::any_of(voices.usedVoices().begin(), voices.usedVoices().end(), [&](const QuasarVoice* p) {
+                   return p->isPlaying() && p->isGateOpen() && p->getContext() == iArp + 1 &&
+                          p->getNote() == voice.getNote() && p->getSource() == voice.getSource() &&
+                          p->getTime() < voice.getTime();
+               });
+    };
+    for (QuasarVoice* pVoice : voices.usedVoices())
+        if (pVoice->getContext() == iArp + 1 && isReplaced(*pVoice))
+            pVoice->noteOff(block, iOffset);
 }
 
 // To the next key, after a note has ended

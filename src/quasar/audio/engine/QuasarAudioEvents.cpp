@@ -121,6 +121,11 @@ void QuasarAudio::selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents)
             switchToSnapshot(p->data2 - 1);
 }
 
+static bool isNoteOff(const QuasarMidiEvent& event)
+{
+    return event.status == kNoteOff || (event.status == kNoteOn && event.data2 == 0);
+}
+
 void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents)
 {
     // Eight keys of this octave choose snapshots; the shell sees to that
@@ -133,9 +138,11 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
         switch (p->status) {
         case kNoteOn:
         case kNoteOff: {
-            const bool bOn = p->status == kNoteOn && p->data2 > 0;
             const size_t uKey = (p->channel & 15) * 128 + (p->data1 & 127);
-            if (!bOn) {
+            if (isNoteOff(*p)) {
+                for (const QuasarMidiEvent* pLater = p + 1; pLater != pEvents + iEvents; ++pLater)
+                    if (isNoteOff(*pLater))
+                        m_Voices.expectNoteOff(block, pLater->data1, pLater->channel);
                 if (m_DroppedNotes[uKey]) // the octave may have moved since
                     m_DroppedNotes.reset(uKey);
                 else

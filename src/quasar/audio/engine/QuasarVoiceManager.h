@@ -2,6 +2,7 @@
 #include "platform/AlignedBuffer.h"
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/engine/HeldNote.h"
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <vector>
@@ -40,20 +41,19 @@ public:
     void processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset);
     // iChannel matters only where each note has a channel of its own
     void processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel);
+    // It comes later in this block: until then the key gets nobody's voice
+    void expectNoteOff(const EngineBlock& block, int iNote, int iChannel);
     void setSustain(const EngineBlock& block, bool bDown, int iOffset);
     void allNotesOff(const EngineBlock& block, int iOffset);
     void allSoundOff();
 
     // Notes that are already assigned. The arpeggiators come here, too
     bool noteOn(const EngineBlock& block, const VoiceNote& note); // false: no source took it
-    // pSources: the sources that a held note may come back on
-    void noteOff(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
-                 int iChannel = -1);
+    void noteOff(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel = -1);
     void resetNoteSteppedAModulationSources(int iSlot);
 
     // Keys move between voices and arpeggiators when those are switched: what was transferred is played again with the
     // next block
-    void clearHeldNotes() { m_HeldNotes.clear(); }
     void transferAllHeldNotes();
     template <class F> void transferHeldNotesMatching(F&& matches)
     {
@@ -106,7 +106,10 @@ public:
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
     bool hasKeys() const;    // held for voices or arpeggiators
     bool holdsNotes() const; // keys, or what only the pedal still holds
-    bool hasTransferredNotes() const { return !m_TransferredNotes.empty(); }
+    template <class F> bool hasTransferredNote(F&& matches) const
+    {
+        return std::any_of(m_TransferredNotes.begin(), m_TransferredNotes.end(), matches);
+    }
     bool isSustainDown() const { return m_bSustain; }
 
 private:
@@ -121,6 +124,7 @@ private:
     template <class F> int countVoices(F&& counts) const;
 
     // NoteStarts.cpp
+    bool chooseSources(const EngineBlock& block, VoiceNote& note) const; // that play the key as it is; false: none
     float readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote, float fPitchOffset,
                       int iVelocity, int* pKeyswitches) const;
     bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
@@ -131,7 +135,7 @@ private:
                     float fStartPitch);
     bool restartVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
                       QuasarVoice& voice, bool bLegato);
-    void limitVoices(const SourceSettings& settings, int iContext);
+    void limitVoices(const SourceSettings& settings, int iContext, QuasarVoice* pFirst);
     NoteSteps noteSteps(int iSlot) const;
     NoteSteps takeNoteSteps(int iSlot); // and advances them
     void publishNoteSteps(const EngineBlock& block, int iVelocity, const NoteSteps& steps) const;
@@ -140,11 +144,10 @@ private:
     void publishPolyphony(const EngineBlock& block) const;
 
     // NoteEnds.cpp
-    void noteOffForSource(const EngineBlock& block, int iNote, int iContext, const bool* pSources, int iOffset,
-                          int iChannel, int iSource);
+    HeldNote* oldestOfKey(int iNote, int iChannel); // that is down; null: none. Channel -1: any
+    void noteOffForSource(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel, int iSource);
     void releaseVoice(const EngineBlock& block, QuasarVoice& voice, int iOffset);
-    bool returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings,
-                          const bool* pSources, int iOffset);
+    bool returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings, int iOffset);
 
     const int m_iMaxVoices; // one more is there, for what is still fading
     std::vector<std::unique_ptr<QuasarVoice>> m_vVoices;

@@ -21,6 +21,8 @@ QuasarVoiceManager::SourceSettings::SourceSettings(QuasarPresetInterface& preset
 
 bool QuasarVoiceManager::SourceSettings::MayTakeOver(int iHeldNote, int iNote) const
 {
+    if (iHeldNote == iNote)
+        return true; // struck again
     switch (m_ePriority) {
     case kPriorityNewest: return true;
     case kPriorityOldest: return false;

@@ -166,7 +166,9 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                 ppPoints[0][k] = pattern.m_pBefore[0];
             } else {
                 const StepPlace place(pattern, float(dPhase * iSteps));
-                iActive = aSteps[k] = place.m_iStep;
+                aSteps[k] = place.m_iStep;
+                if (k + 1 < kQuasarBlockPoints)
+                    iActive = place.m_iStep;
                 ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10)).Value();
             }
             dPhase += dStep;

@@ -39,7 +39,8 @@ public:
     void trigger(int iOffset = 0, bool bSnap = false);
 
     static double computePhaseFromPpq(double dPosition, double dLength); // both in beats
-    // The next block. bRunning: the song does. Answers the step that plays at the end, -1: none
+    // The next block. bRunning: the song does. Answers the step that plays last, -1: none. The last point is the next
+    // block's first
     int advance(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
                 const Pattern& pattern, float* const* ppPoints);
 

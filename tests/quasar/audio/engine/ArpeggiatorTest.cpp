@@ -15,6 +15,10 @@ struct ArpPreset : StandInPreset
     }
     bool isArpCycleReset(int) override { return m_bCycleReset; }
     int getArpTrigger(int, int) override { return m_eTrigger; }
+    ControlSignal* getArpMode(int iArp) override { return iArp == m_iPlain ? &m_Off : getCSParamValue(kArpMode); }
+    bool hasMatchingKeyswitch(int, int iNote) const override { return iNote == 24; }
+    ControlSignalCSD m_Off;
+    int m_iPlain = -1; // of this source all keys are played as they are
     unsigned getModulatingArpPatterns() override { return m_uModulating; }
     unsigned m_uModulating = 0;
     ArpTriggerMode m_eTrigger = kTriggerOn;
@@ -197,6 +201,122 @@ TEST_CASE("Quasar arpeggiator: while keys come and go, the others have their tur
     rig.NoteOn(67);
     rig.RunTo(0.25f);
     CHECK(rig.Play(3) == "71 60 67");
+}
+
+TEST_CASE("Quasar arpeggiator: chords end to end, each has all of its notes and none of the last one's")
+{
+    for (const bool bTied : { false, true })
+        for (const ArpTriggerMode eTrigger : { kTriggerOff, kTriggerOn }) {
+            CAPTURE(bTied);
+            CAPTURE(int(eTrigger));
+            ArpRig rig(kUp);
+            rig.m_Preset.m_eTrigger = eTrigger;
+            rig.m_bRunning = true;
+            for (int i = 0; i < 4; ++i) {
+                rig.m_Preset.m_aArpSteps[i].Tie = bTied;
+                rig.m_Preset.m_aArpSteps[i].Tune = 0.5f + float(i & 1) / 8; // an octave
+            }
+            rig.NoteOn(50);
+            CHECK(rig.Play(4) == "50 62 50 62");
+            rig.RunTo(0.5f); // the next frame is on the beat
+            CHECK(rig.Notes() == (bTied ? std::vector<int>{ 62 } : std::vector<int>{}));
+            rig.NoteOff(50);
+            rig.NoteOn(53);
+            CHECK(rig.Play(4) == "53 65 53 65");
+        }
+}
+
+TEST_CASE("Quasar arpeggiator: a key switch switches, and is no note of a chord")
+{
+    for (const float fLatch : { 0.0f, 0.5f, 1.0f }) {
+        CAPTURE(fLatch);
+        ArpRig rig(kUp);
+        rig.m_Preset.Set(kArpLatch, fLatch);
+        rig.m_Preset.m_apZones[0]->m_iLoKey = 36;
+        rig.NoteOn(60);
+        rig.NoteOn(64);
+        CHECK(rig.Play(10) == "60 64 60 64 60 64 60 64 60 64"); // longer than "Hold" waits for other keys
+        rig.NoteOn(24);
+        CHECK(rig.Play(4) == "60 64 60 64");
+        rig.NoteOff(24);
+        CHECK(rig.Play(2) == "60 64");
+        CHECK(rig.m_Audio.getKeyswitchManager(0)->getLastKeyswitch() == 24);
+    }
+}
+
+TEST_CASE("Quasar arpeggiator: keys that it doesn't play sound on, whatever becomes of its own")
+{
+    ArpRig rig(kUp);
+    rig.m_Preset.Set(kArpSplit, 59.0f / 127);
+    rig.m_Preset.Set(kArpLatch, 0.5f);
+    rig.Run();
+    rig.NoteOn(48);
+    rig.NoteOn(72);
+    rig.Run();
+    rig.NoteOff(48);
+    CHECK(rig.Play(2) == "48,72 48,72");
+    rig.m_Preset.Set(kArpLatch, 0.0f);
+    CHECK(rig.Play(2) == "72 72");
+    rig.m_Preset.Set(kArpMode, 0.0f);
+    CHECK(rig.Play(2) == "72 72");
+
+    ArpRig sources(kUp); // the key is held for one, and plainly for the other
+    sources.m_Preset.m_iPlain = 1;
+    sources.m_Preset.Set(kArpSourc, 1);
+    sources.m_Preset.Set(kBOn, 1);
+    sources.NoteOn(60);
+    CHECK(sources.Play(2) == "60,60 60,60");
+    sources.m_Preset.Set(kArpSplit, 50.0f / 127);
+    sources.RunTo(0.37f);
+    CHECK(sources.Notes() == std::vector<int>{ 60 }); // of both
+    sources.NoteOff(60);
+    sources.Run();
+    CHECK(sources.Notes().empty());
+}
+
+TEST_CASE("Quasar arpeggiator: every note of a chord ends, with other modes and with ties")
+{
+    ArpRig rig(kChord);
+    for (int iKey : { 60, 63, 67 })
+        rig.NoteOn(iKey);
+    rig.RunTo(0.03f);
+    CHECK(rig.Notes() == std::vector<int>{ 60, 63, 67 });
+    rig.m_Preset.Set(kArpMode, 1 / 7.0f);
+    rig.RunTo(0.11f);
+    CHECK(rig.Notes().empty());
+
+    for (const bool bLegato : { false, true }) {
+        ArpRig tied(kChord);
+        tied.m_Preset.Set(kPlayMode, bLegato ? kPlayLegato : kPlayAlways);
+        for (int i = 0; i < 4; ++i) {
+            tied.m_Preset.m_aArpSteps[i].Tie = true;
+            tied.m_Preset.m_aArpSteps[i].Tune = 0.5f + float(i & 1) / 24; // 4 semitones: both chords have a G
+        }
+        for (int iKey : { 60, 63, 67 })
+            tied.NoteOn(iKey);
+        CHECK(tied.Play(6) == "60,63,67 64,67,71 60,63,67 64,67,71 60,63,67 64,67,71");
+    }
+}
+
+TEST_CASE("Quasar arpeggiator: down, from a key that comes later, as in a new instrument")
+{
+    std::string aNotes[2];
+    for (const bool bUsed : { false, true }) {
+        ArpRig rig(bUsed ? 0 : kDown, 3);
+        rig.m_Preset.m_eTrigger = kTriggerOff;
+        rig.m_bRunning = true;
+        if (bUsed) { // in another sound
+            rig.NoteOn(60);
+            rig.Play(1);
+            rig.m_Audio.clearNotes(&rig.m_Preset);
+            rig.m_Preset.Set(kArpMode, float(kDown) / 7);
+        }
+        rig.RunTo(0.5f);
+        for (int iKey : { 55, 59, 62 })
+            rig.NoteOn(iKey);
+        aNotes[bUsed] = rig.Play(6);
+    }
+    CHECK(aNotes[1] == aNotes[0]);
 }
 
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")

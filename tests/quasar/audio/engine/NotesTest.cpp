@@ -57,6 +57,7 @@ TEST_CASE("Quasar voices: who plays what, by number of voices, play mode and pri
         { "but what only the pedal holds doesn't come back", 1, kPlayAlways, kPriorityNewest, "+P +60 -60 +64 -64", { 64 } },
         { "nor does it keep a held key from it", 1, kPlayRetrigger, kPriorityNewest, "+60 +P +64 -64 +67 -67 -P", { 60 } },
         { "legato: nor there", 4, kPlayLegato, kPriorityNewest, "+P +60 +P +P +P +P +64 -60 -64", { 64 } },
+        { "legato: back to a key whose last note still fades", 8, kPlayLegato, kPriorityNewest, "+60 -60 +60 -P -P -P -P +67 -67", { 60 } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -67,6 +68,84 @@ TEST_CASE("Quasar voices: who plays what, by number of voices, play mode and pri
         Play(rig, c.m_aKeys);
         CHECK(rig.Notes() == c.m_vNotes);
     }
+}
+
+TEST_CASE("Quasar voices: a key that is struck again before its last note ends begins anew, and lasts")
+{
+    for (int iVoices : { 1, 2, 8 })
+        for (int iMode : { kPlayAlways, kPlayRetrigger, kPlayLegato })
+            for (int iPriority : { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest }) {
+                CAPTURE(iVoices);
+                CAPTURE(iMode);
+                CAPTURE(iPriority);
+                EngineRig rig;
+                rig.m_Preset.Set(kNmVoices, iVoices);
+                rig.m_Preset.Set(kPlayMode, iMode);
+                rig.m_Preset.Set(kPriority, iPriority);
+                Play(rig, "+40 +P -P -P -P -P");
+                for (int i = 0; i < 3; ++i) { // notes that are a little too long
+                    rig.NoteOn(40);
+                    rig.Run(8);
+                    CHECK(rig.m_Audio.getVoices().getNewestVoice()->getTime() < 0.02f);
+                    rig.NoteOff(40);
+                    rig.RunSeconds(0.25f);
+                    CHECK(rig.Notes() == std::vector<int>{ 40 });
+                }
+                rig.NoteOff(40);
+                rig.Run();
+                CHECK(rig.Notes().empty());
+            }
+
+    EngineRig rig; // it needs nobody else's voice
+    rig.m_Preset.Set(kNmVoices, 2);
+    Play(rig, "+52 +40 +40");
+    CHECK(rig.Notes() == std::vector<int>{ 40, 52 });
+}
+
+TEST_CASE("Quasar voices: keys that come up together end the note that is heard, whichever is first")
+{
+    for (int iMode : { kPlayAlways, kPlayRetrigger, kPlayLegato }) {
+        CAPTURE(iMode);
+        float aPeaks[2];
+        for (const bool bHeardFirst : { false, true }) {
+            EngineRig rig;
+            rig.m_Preset.Set(kNmVoices, 1);
+            rig.m_Preset.Set(kPlayMode, iMode);
+            rig.m_Preset.Set(kAhd1Attck, 0.3f);
+            Play(rig, "+55 -P -P -P -P -P +62 -P -P -P -P -P");
+            const size_t uEnd = rig.m_vLeft.size();
+            Play(rig, bHeardFirst ? "-62,-55" : "-55,-62");
+            aPeaks[bHeardFirst] = rig.Peak(uEnd + 1000);
+        }
+        CHECK(aPeaks[1] > 0.9f * aPeaks[0]);
+    }
+}
+
+TEST_CASE("Quasar voices: a place belongs to the note, also when all voices are in use")
+{
+    EngineRig rig;
+    rig.m_Preset.Set(kPerSrcVc, 0);
+    rig.m_Preset.Set(kNmVoices, 32);
+    rig.m_Preset.Set(kArpMode, 1.0f); // chords
+    rig.m_Preset.Set(kArpSplit, 1.0f);
+    rig.m_Preset.Set(kAhd1Relse, 0.5f);
+    rig.m_Preset.m_iArpSteps = 3; // left, middle, right
+    for (int i = 0; i < 3; ++i)
+        rig.m_Preset.m_aArpSteps[i].Pan = 0.5f * float(i);
+    for (int i = 0; i < 16; ++i)
+        rig.NoteOn(40 + 3 * i);
+    rig.RunSeconds(1.5f);
+    double aSums[3][2] = {};
+    for (int iStep = 0; iStep < 6; ++iStep) { // an eighth of a second each
+        const size_t uStep = rig.m_vLeft.size();
+        rig.RunSeconds(0.125f);
+        for (size_t i = uStep + 500; i < uStep + 3000; ++i) {
+            aSums[iStep % 3][0] += std::abs(rig.m_vLeft[i]);
+            aSums[iStep % 3][1] += std::abs(rig.m_vRight[i]);
+        }
+    }
+    CHECK(aSums[0][0] > 1.5 * aSums[0][1]);
+    CHECK(aSums[2][1] > 1.5 * aSums[2][0]);
 }
 
 TEST_CASE("Quasar voices: more notes at once than there are voices, and each of them ends")
@@ -271,6 +350,21 @@ TEST_CASE("Quasar voices: a group that may only play so many zones keeps the new
             if (pVoice->getFirstActiveZoneWithinSource(0) != -1)
                 vNotes.push_back(pVoice->getNote());
         CHECK(vNotes == (iLimit == 1 ? std::vector<int>{ 67 } : std::vector<int>{ 65, 67 }));
+    }
+
+    EngineRig rig; // a voice whose zone has gone is no voice for a tied note
+    rig.m_Preset.Set(kPerSrcVc, 0);
+    rig.m_Preset.Set(kPlayMode, kPlayLegato);
+    rig.m_Preset.m_apZones[0]->m_pGroup->m_iPolyphony = 1;
+    Play(rig, "+48,+52,+55 -P -P -P -P -P");
+    for (int iNote : { 49, 51, 53, 54, 60 }) {
+        Play(rig, "+" + std::to_string(iNote) + " -P -P -P -P");
+        std::vector<int> vHeard;
+        for (const QuasarVoice* pVoice : rig.m_Audio.getVoices().usedVoices())
+            if (pVoice->getFirstActiveZoneWithinSource(0) != -1)
+                vHeard.push_back(pVoice->getNote());
+        CHECK(vHeard == std::vector<int>{ iNote });
+        Play(rig, "-" + std::to_string(iNote));
     }
 }
 
