@@ -171,33 +171,57 @@ void CVela2Backplane::EditPoints(TVela2Points const& points)
     m_Points.m_aEdits = points.m_aEdits;
     m_Points.m_uEdits = points.m_uEdits;
     CSegEnvV const& envelope = m_avpVoices[0]->m_Vector;
-    for (long i = 0; i <= envelope.GetEndSeg(); ++i) {
-        std::copy_n(envelope.GetLevel(i), TVela2Points::kDims, m_Points.m_aLevels[i].begin());
-        m_Points.m_afTimes[i] = envelope.GetTime(i);
-    }
+    for (long i = 0; i < long(TVela2Points::kPoints); ++i)
+        if (float const* const pLevels = envelope.GetLevel(i)) {
+            std::copy_n(pLevels, TVela2Points::kDims, m_Points.m_aLevels[i].begin());
+            m_Points.m_afTimes[i] = envelope.GetTime(i);
+        } else { // behind the end, where nobody knows what the edits have left
+            m_Points.m_aLevels[i] = points.m_aLevels[i];
+            m_Points.m_afTimes[i] = points.m_afTimes[i];
+            ForVoices([&](V& v) {
+                v.m_Vector.SetLevel(i, points.m_aLevels[i].data());
+                v.m_Vector.SetTime(i, points.m_afTimes[i], 0);
+            });
+        }
+}
+
+// Times hold from the next segment on, levels glide: a voice may stand on a point that is being moved
+void CVela2Backplane::SetPoints(TVela2Points const& points)
+{
+    EditPoints(points);
+    for (long i = 1; i < long(TVela2Points::kPoints); ++i)
+        if (const float f = points.m_afTimes[i]; f != m_Points.m_afTimes[i])
+            ForVoices([=](V& v) { v.m_Vector.SetTime(i, f, 0); });
+    m_Points.m_afTimes = points.m_afTimes;
+    m_PointsTo = points;
+    m_bNewPoints = true;
 }
 
 void CVela2Backplane::TakePoints(bool bSilent)
 {
-    for (long i = 0; i < long(TVela2Points::kPoints); ++i)
-        if (const float f = m_PointsTo.m_afTimes[i]; i > 0 && f != m_Points.m_afTimes[i])
-            ForVoices([=](V& v) { v.m_Vector.SetTime(i, f, 0); });
-    m_Points.m_afTimes = m_PointsTo.m_afTimes;
     m_Points.m_aFixed = m_PointsTo.m_aFixed;
     static constexpr C::EValue kFixed[] = { C::kLevel1, C::kLevel2, C::kLevel3, C::kPadX, C::kPadY };
     for (size_t d = 0; d < TVela2Points::kDims; ++d)
         Set(kFixed[d], m_PointsTo.m_aFixed[d]);
 
-    // Levels glide: a voice may stand on a point that is being moved
     const float fWeight = bSilent ? 1.0f : SmoothingWeight(20.0f, m_pProcData.m_fFs / float(m_pProcData.m_lFrames));
     for (size_t i = 0; i < TVela2Points::kPoints; ++i) {
         TVela2Points::TLevels& levels = m_Points.m_aLevels[i];
         TVela2Points::TLevels const& to = m_PointsTo.m_aLevels[i];
         if (levels == to)
             continue;
-        for (size_t d = 0; d < TVela2Points::kDims; ++d)
-            levels[d] = std::abs(to[d] - levels[d]) < 1e-4f ? to[d] : levels[d] + fWeight * (to[d] - levels[d]);
-        ForVoices([&](V& v) { v.m_Vector.SetLevel(long(i), levels.data()); });
+        const auto glide = [&](float const* pFrom) {
+            TVela2Points::TLevels next = to;
+            for (size_t d = 0; d < TVela2Points::kDims; ++d)
+                if (const float fWay = to[d] - pFrom[d]; std::abs(fWay) >= 1e-4f)
+                    next[d] = pFrom[d] + fWeight * fWay;
+            return next;
+        };
+        levels = glide(levels.data());
+        ForVoices([&](V& v) { // each from where it is: notes begin with what is set
+            float const* const pOwn = levels == to ? nullptr : v.m_Vector.GetLevel(long(i));
+            v.m_Vector.SetLevel(long(i), (pOwn ? glide(pOwn) : to).data());
+        });
     }
     m_bNewPoints = m_Points != m_PointsTo;
 }
@@ -269,8 +293,10 @@ void CVela2Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     V& voice = Voice(lVoice);
     const float fRandom1 = m_Random(), fRandom2 = m_Random();
     const auto mods = m_Router.AtNoteStart(
-        m_Common, [&](L::EControl e) { return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2); });
+        [&](L::EControl e) { return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2); });
     SetNoteDetune(lVoice, fTuning, lMode != kStartLegato);
+    for (size_t i = 0; i < TVela2Points::kPoints && m_bNewPoints && !voice.IsOn(); ++i)
+        voice.m_Vector.SetLevel(long(i), m_PointsTo.m_aLevels[i].data());
     voice.Start(fPitch, fVelocity, lMode, fRandom1, fRandom2, GetGenericVoicePanOffset(), mods, m_fHeadStart);
     m_abVoiceInUse[lVoice] = true;
 }
@@ -284,6 +310,7 @@ bool CVela2Backplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
 void CVela2Backplane::StartEnv1()
 {
     m_bTouched = true;
+    m_fEnv1Behind = 0.0f;
     m_Env1.SetStart(0.0f, true);
     m_Env1.Start();
 }
@@ -300,8 +327,10 @@ void CVela2Backplane::AnyVoiceOn()
 void CVela2Backplane::LastVoiceOff()
 {
     m_bTouched = true;
-    if (m_lEnv1Trigger >= 1)
+    if (m_lEnv1Trigger >= 1) {
+        m_Env1.CatchUp(std::exchange(m_fEnv1Behind, 0.0f));
         m_Env1.Stop();
+    }
 }
 
 void CVela2Backplane::OnSetControlChange(long lController, float fValue)
@@ -381,7 +410,14 @@ void CVela2Backplane::RunShared(float** ppIn)
         m_SideChain.Process();
         spread(L::kSideChain);
     }
-    if (m_Router.IsRead(L::kEnv1) && m_lEnv1Trigger > 0) {
+    const bool bEnv1 = m_Router.IsRead(L::kEnv1);
+    m_fBlocks = float(m_pProcData.m_lFrames) / float(m_pProcData.m_lControlBlockSize);
+    m_uHeard = unsigned(bEnv1 && m_lEnv1Trigger == 0) << V::kEnv1 | unsigned(m_Router.IsRead(L::kEnv2)) << V::kEnv2 |
+               unsigned(RunsVector()) << V::kVector | unsigned(m_Router.IsRead(L::kLfo1)) << V::kLfo;
+    if (m_lEnv1Trigger > 0 && !bEnv1) {
+        m_fEnv1Behind += m_fBlocks;
+    } else if (m_lEnv1Trigger > 0) {
+        m_Env1.CatchUp(std::exchange(m_fEnv1Behind, 0.0f));
         m_Env1.Process();
         spread(L::kEnv1);
     }
@@ -589,6 +625,8 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
 {
     for (V* p : group.m_apVoices)
         p->WireFilters(mixer.Lines());
+    for (long k = 0; k < group.m_lCount; ++k)
+        group.m_apVoices[k]->Follow(m_uHeard, m_fBlocks);
     const long lBlocks = m_pProcData.m_lNumSubBlocks;
     TResting& resting = m_aResting[m_lGroup++];
     const bool bRests = m_lFilled >= lBlocks && resting.m_bRests && resting.m_Group == group;
@@ -625,6 +663,9 @@ template <class F> void CVela2Backplane::RunFilters(long lGroups, bool (CVela2Mi
     for (long g = 0; g < lGroups; ++g)
         if ((pMixers[g].*pUses)())
             m_aGroups[g].Run(filter);
+        else
+            for (V* p : m_aGroups[g].m_apVoices) // what it holds would ring once it is heard
+                filter(*p).Reset();
 }
 
 void CVela2Backplane::Render(long lGroups)

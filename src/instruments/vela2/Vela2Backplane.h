@@ -83,12 +83,7 @@ public:
         m_bTouched = true;
     }
     void EditPoints(TVela2Points const& points); // inserts and deletes as people did, ahead of new parameters
-    void SetPoints(TVela2Points const& points)
-    {
-        EditPoints(points);
-        m_PointsTo = points;
-        m_bNewPoints = true;
-    }
+    void SetPoints(TVela2Points const& points);
     void SetPan(long lVoices, float fWidth); // the first ones from side to side
     void SetPanLeftRight(float fWidth);      // half of them on either side
     CVela2Router& Routes() { return m_Router; }
@@ -174,6 +169,9 @@ private:
     CEnvFollower m_SideChain;
     TRandomSequence m_Random;
     float m_fOwnWeight; // of the voices' own controllers
+    // Of the call: what is heard of the voices' nodes, and its control blocks. Then those that m_Env1 has rested.
+    unsigned m_uHeard = 0;
+    float m_fBlocks = 0.0f, m_fEnv1Behind = 0.0f;
 
     struct TOsc
     {

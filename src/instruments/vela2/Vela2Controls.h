@@ -24,6 +24,7 @@ public:
 
     // Vector envelope. After a change to the points call SetVectorData.
     TVectorSegData m_atVecSegData[kPoints];
+    TVectorSegData m_Fixed; // what stands in their place where it doesn't play
     void SetVectorData();
     void SetVectorFaders();                                    // the parameters show the selected point
     bool VecEnvInsertBreakpoint(long lPoint, float fFraction); // into the segment behind the point
@@ -76,7 +77,6 @@ private:
     TShared<long> m_lSelected{ 1 };
     TShared<TVela2Points::TEdit> m_aEdits[TVela2Points::kEdits];
     TShared<uint32_t> m_uEdits{ 0 };
-    TVectorSegData m_Fixed; // where the envelope doesn't play
     TShared<bool> m_bVecMix{ true }, m_bVecXY{ true }, m_bPolyUnison{ false };
     TShared<bool> m_bShows{ false }; // parameters are only following
 };

@@ -97,6 +97,23 @@ bool CVela2Router::IsNoteValue(int i, ENoteValue e)
     return i >= 0 && i < kTargets && kTargetRows[i].m_iLevel == 1 && kTargetRows[i].m_iNoteValue == e;
 }
 
+float CVela2Router::Highest(TRoute const& route, float fMin, float fMax)
+{
+    const TPlan plan = MakePlan(route);
+    if (plan.m_ePass != kAtNoteStart)
+        return 0.0f;
+    const auto lowest = [](L::EControl e) { // up to 1 go all of them
+        const bool bBothWays =
+            e == L::kKeyboard || e == L::kBender || e == L::kLfo2 || e == L::kRandom1 || e == L::kRandom2;
+        return bBothWays ? -1.0f : 0.0f;
+    };
+    if (plan.m_bInverted)
+        std::swap(fMin, fMax);
+    const float fLow = lowest(plan.m_eSource), fFrom = plan.m_bVia ? std::lerp(fMin, fMax, lowest(plan.m_eVia)) : fMin,
+                fTo = plan.m_bVia ? fMax : fMin;
+    return std::max({ 0.0f, fFrom, fTo, fLow * fFrom, fLow * fTo });
+}
+
 CVela2Router::CVela2Router()
 {
     m_aWanted[kPadX].m_iSource = 13;

@@ -29,6 +29,7 @@ public:
     static int ViaLevel(int iVia);
     static int TargetLevel(int iTarget, bool bSurround);
     static bool IsNoteValue(int iTarget, ENoteValue e);
+    static float Highest(TRoute const& route, float fMin, float fMax); // that it can add to a note value
 
     CVela2Router();
     TRoute& Change(int iRoute) // what the player wants
@@ -63,13 +64,13 @@ public:
         }
         return true;
     }
-    // value(line) answers a source for the voice that starts
-    template <class F> TNoteValues AtNoteStart(CVela2Common const& common, F&& value) const
+    // As set: nobody hears these routes fade. value(line) answers a source for the voice that starts.
+    template <class F> TNoteValues AtNoteStart(F&& value) const
     {
         TNoteValues values{};
         for (size_t r = 0; r < size_t(kRoutes); ++r)
-            if (const TPlan& plan = m_aPlans[r]; plan.m_ePass == kAtNoteStart) {
-                const float fMin = common.m_To[TVela2Common::kMin + r], fMax = common.m_To[TVela2Common::kMax + r];
+            if (const TPlan plan = MakePlan(m_aWanted[r]); plan.m_ePass == kAtNoteStart) {
+                const auto [fMin, fMax] = m_aAmounts[r];
                 const float fVia = plan.m_bVia ? value(plan.m_eVia) : 0.0f;
                 values[plan.m_iNoteValue] +=
                     (plan.m_bInverted ? fMax + (fMin - fMax) * fVia : fMin + (fMax - fMin) * fVia) *

@@ -210,6 +210,26 @@ void CVela2Voice::Reset()
     m_fLeft = m_fRight = 0.0f;
     m_lFine = 0;
     m_bPlayed = m_bSineRuns = false;
+    std::fill_n(m_afBehind, kNumNodes, 0.0f);
+}
+
+void CVela2Voice::Follow(unsigned uHeard, float fBlocks)
+{
+    for (int i = 0; i < kNumNodes; ++i)
+        m_afBehind[i] += uHeard >> i & 1 ? 0.0f : fBlocks;
+    CatchUp(uHeard);
+}
+
+void CVela2Voice::CatchUp(unsigned uNodes)
+{
+    const auto follow = [=, this](ENode e, auto& node) {
+        if (uNodes >> e & 1 && m_afBehind[e] > 0.0f)
+            node.CatchUp(std::exchange(m_afBehind[e], 0.0f));
+    };
+    follow(kEnv1, m_Env1);
+    follow(kEnv2, m_Env2);
+    follow(kVector, m_Vector);
+    follow(kLfo, m_Lfo);
 }
 
 void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom1, float fRandom2, float fMidiPan,
@@ -247,6 +267,7 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
     }
 
     // A voice that still sounds goes on from where it is: a jump would click
+    CatchUp();
     m_lFine = m_Amp.SetStart(fVelocity, !bSounds) && !bSounds ? m_Amp.m_pProcData.m_lControlBlockSize : 0;
     m_Env1.SetStart(fVelocity, !bSounds);
     m_Env2.SetStart(fVelocity, !bSounds);
@@ -280,6 +301,7 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
 
 void CVela2Voice::Stop()
 {
+    CatchUp();
     for (CADSRrc* p : std::initializer_list<CADSRrc*>{ &m_Env1, &m_Env2, &m_Amp })
         p->Stop();
     m_Vector.SetStop();

@@ -82,6 +82,9 @@ public:
         if (bAtOnce)
             m_Now[e] = f;
     }
+    // Nodes of which nothing is heard rest. Before a route hears them, and before the note is let go, they catch up.
+    enum ENode { kEnv1, kEnv2, kVector, kLfo, kNumNodes };
+    void Follow(unsigned uHeard, float fBlocks); // before a call of so many control blocks: who is heard in it, as bits
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     void RunSine(bool bOn);               // before it is rendered, or not: it keeps to oscillator 1
     void WireFilters(CVela2Lines& lines); // with the sine, which moves one of them
@@ -110,11 +113,13 @@ private:
     COscillator* Tone(int iOsc); // null: none, or noise
     void StartSine();
     void AimPan(bool bAtOnce);
+    void CatchUp(unsigned uNodes = (1u << kNumNodes) - 1);
 
     CVela2Lines& m_Lines;
     CVela2Lines* m_pFilterLines = nullptr;
     TVela2Wave m_aWaves[3];
     float m_fPlace = 0.5f, m_fMidiPan = 0.0f, m_fGlide = 0.0f, m_fGlideScale = 1.0f, m_fStartPhase = -1.0f;
     bool m_bPlayed = false, m_bSineRuns = false;
-    bool m_bPhasesWait = false; // to be reset until it is silent
+    bool m_bPhasesWait = false;       // to be reset until it is silent
+    float m_afBehind[kNumNodes] = {}; // control blocks, by ENode
 };

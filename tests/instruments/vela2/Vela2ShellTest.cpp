@@ -2,6 +2,7 @@
 #include "instruments/vela2/Vela2Params.h"
 #include "platform/Collections.h"
 #include <cstring>
+#include <tuple>
 #include <doctest/doctest.h>
 
 using namespace Vela2Param;
@@ -340,16 +341,74 @@ TEST_CASE("Vela2: each instrument has a sound of its own, as loud as the others,
 
 TEST_CASE("Vela2: a release that a route makes longer rings out, and no more than that is told")
 {
-    CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
-    const long lPlain = plugIn->GetRegionGate();
-    for (auto [l, f] : { std::pair(long(kTarget), 38.0f), { kSource, 5.0f }, { kVia, 0.0f }, { kAmount, 0.5f } })
-        plugIn->CtrlSetValue(l, f);
-    const long lTail = plugIn->GetRegionGate();
-    CHECK(lTail > lPlain);
-    PlayNotes(plugIn, { { 0.0, 0.4, 48 } }, 0.4);
-    const TSound out = PlayNotes(plugIn, { { 0.0, 0.0, 48, 0 } }, double(lTail) / 48000.0 + 0.1);
-    CHECK(Peak(out[0], size_t(lTail)) == 0.0f);
-    CHECK(Peak(out[0], size_t(lTail) / 3) > 1e-5f);
+    constexpr float kMax = 5.0f, kKeyboard = 6.0f;
+    for (auto [fSource, fAmount, iKey] : { std::tuple(kMax, 0.5f, 48), { kKeyboard, -0.6f, 0 } }) {
+        CAPTURE(fSource);
+        CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+        const long lPlain = plugIn->GetRegionGate();
+        for (auto [l, f] :
+             { std::pair(long(kTarget), 38.0f), { kSource, fSource }, { kVia, 0.0f }, { kAmount, fAmount } })
+            plugIn->CtrlSetValue(l, f);
+        const long lTail = plugIn->GetRegionGate();
+        CHECK(lTail > lPlain);
+        PlayNotes(plugIn, { { 0.0, 0.4, iKey } }, 0.4);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 0.0, iKey, 0 } }, double(lTail) / 48000.0 + 0.1);
+        CHECK(Peak(out[0], size_t(lTail)) == 0.0f);
+        CHECK(Peak(out[0], size_t(lTail) / 3) > 1e-5f);
+    }
+}
+
+TEST_CASE("Vela2: a song that is saved in its chorus has its own verse")
+{
+    CTestPlugIn song(NewInstanceCVela2Shell(), 0), other(NewInstanceCVela2Shell(), 0);
+    const auto turn = [](CTestPlugIn& plugIn, std::initializer_list<std::pair<long, float>> values) {
+        for (auto [l, f] : values)
+            plugIn->CtrlSetValue(l, f);
+    };
+    turn(song, { { kVectorMode, 0.0f }, { kOscX, 1.0f }, { kOscY, 1.1547f }, { kPadX, 0.6f }, { kPadY, -0.4f } });
+    const std::vector<float> vVerse = Values(song, kOscX, kOscY), vPad = Values(song, kPadX, kPadY);
+    const std::vector<char> vStart = SettingOf(*CTestPlugIn(NewInstanceCVela2Shell(), 0));
+    for (const float fMode : { 0.0f, 1.0f, 2.0f, 3.0f }) {
+        CAPTURE(fMode);
+        turn(song, { { kVectorMode, fMode } });
+        turn(other, { { kVectorMode, 0.0f }, { kOscX, 0.2f }, { kPadX, 1.0f }, { kPadY, 1.0f } }); // tried before
+        const std::vector<char> vSetting = SettingOf(*song);
+        other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+        turn(other, { { kVectorMode, 0.0f } });
+        CHECK(Values(other, kOscX, kOscY) == vVerse);
+        CHECK(Values(other, kPadX, kPadY) == vPad);
+    }
+    // Settings of older versions don't tell: they mean the start sound's
+    other->SetSettings(vStart.data(), long(vStart.size()), 0, nullptr);
+    turn(other, { { kVectorMode, 0.0f } });
+    CHECK(other->CtrlValue(kPadX) == 0.0f);
+    CHECK(other->CtrlValue(kOscX) == doctest::Approx(0.667f).epsilon(0.01));
+}
+
+TEST_CASE("Vela2: a segment that a deleted point has made longer than its knob can stays so in the song")
+{
+    CTestPlugIn song(NewInstanceCVela2Shell(), 0), other(NewInstanceCVela2Shell(), 0);
+    constexpr float kDelete = 1.0f;
+    for (auto [l, f] : { std::pair(long(kEndSeg), 4.0f),
+                         { kSelectPoint, 1.0f },
+                         { kTime, 8000.0f },
+                         { kSelectPoint, 2.0f },
+                         { kTime, 7000.0f },
+                         { kSelectPoint, 1.0f },
+                         { kVectorMenu, kDelete } })
+        song->CtrlSetValue(l, f);
+    const std::vector<char> vSetting = SettingOf(*song);
+    other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    CHECK(SettingOf(*other) == vSetting);
+}
+
+TEST_CASE("Vela2: the player's part of a setting leaves the vector envelope alone")
+{
+    CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0), other(NewInstanceCVela2Shell(), 0);
+    other->CtrlSetValue(kPadX, 0.8f);
+    const std::vector<char> vOther = SettingOf(*other), vBefore = SettingOf(*plugIn);
+    plugIn->SetSettings(vOther.data(), long(vOther.size()), VXDSPPlugIn::kLoadPlayersPart, nullptr);
+    CHECK(SettingOf(*plugIn) == vBefore);
 }
 
 TEST_CASE("Vela2: a loaded sound is the same, whatever was played before")

@@ -467,6 +467,90 @@ TEST_CASE("Vela2: a held note stays where it is while points of the vector envel
     }
 }
 
+TEST_CASE("Vela2: what is automated on the beat counts for the note that begins there, while an older one rings")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        TChanges m_Sound, m_Change;
+    } aCases[] = {
+        { "how a route moves an attack",
+          { { kAttackSoft + kEnv3, 100.0f }, { kAttack + kEnv3, 100.0f }, { kTarget, 36.0f }, { kSource, 7.0f } },
+          { { kAmount, 1.0f } } },
+        { "what moves it",
+          { { kAttackSoft + kEnv3, 100.0f }, { kAttack + kEnv3, 100.0f }, { kTarget, 36.0f }, { kAmount, 1.0f } },
+          { { kSource, 11.0f } } },
+        { "the vector envelope's times",
+          { { kPointSolo, 0.0f }, { kSelectPoint, 0.0f }, { kOscX, 0.0f }, { kSelectPoint, 1.0f }, { kTime, 3000.0f } },
+          { { kTime, 20.0f } } },
+        { "and its levels",
+          { { kPointSolo, 0.0f }, { kSustainSeg, 2.0f }, { kSelectPoint, 1.0f }, { kOscX, 0.0f }, { kTime, 100.0f } },
+          { { kOscX, 1.0f } } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        float afPeaks[2];
+        for (const bool bAtOnce : { false, true }) {
+            CTestPlugIn plugIn(new CEngineShell, 0);
+            Turn(*plugIn, Alone(0, 2.0f));
+            Turn(*plugIn, c.m_Sound);
+            if (!bAtOnce)
+                Turn(*plugIn, c.m_Change);
+            PlayNotes(plugIn, { { 0.0, 9.0, 36, 1 } }, 0.5, 480);
+            if (bAtOnce)
+                Turn(*plugIn, c.m_Change);
+            afPeaks[bAtOnce] = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 69, 127 } }, 0.1, 480)[0], 3600);
+        }
+        CHECK(afPeaks[1] == doctest::Approx(afPeaks[0]).epsilon(0.1));
+    }
+}
+
+TEST_CASE("Vela2: a route that is turned on under a chord finds its source where it would have been")
+{
+    for (const float fSource : { 0.0f, 2.0f, 3.0f, 13.0f }) { // LFO 1, envelopes 1 and 2, the pad
+        CAPTURE(fSource);
+        for (const double dHeld : { 0.4, 2.5 }) { // the latter: on in the release
+            CAPTURE(dHeld);
+            TSound aSounds[2];
+            for (const bool bLate : { false, true }) {
+                CTestPlugIn plugIn(new CEngineShell, 0);
+                Turn(*plugIn, Alone(0, 2.0f));
+                Turn(*plugIn, { { kCutoff1, 0.3f }, { kLfo1Rate, 0.3f }, { kRelease + kEnv3, 4000.0f } });
+                for (long l : { long(kAttackSoft), long(kAttack), long(kEnv1AttackSoft), long(kEnv1Attack) })
+                    Turn(*plugIn, { { l, 1500.0f } });
+                Turn(*plugIn, { { kEnv1Mode, 1.0f }, { kDecay, 800.0f }, { kSustain, 0.5f }, { kRelease, 3000.0f } });
+                Turn(*plugIn, { { kPointSolo, 0.0f }, { kVectorMode, 2.0f }, { kTime, 2000.0f }, { kPadX, 1.0f } });
+                Turn(*plugIn, { { kTarget, 14.0f }, { kSource, fSource }, { kAmount, 0.5f }, { kRouteBypass, 1.0f } });
+                if (!bLate)
+                    Turn(*plugIn, { { kRouteBypass, 0.0f } });
+                PlayNotes(plugIn, { { 0.0, dHeld, 48 }, { 0.0, dHeld, 55 } }, dHeld + 0.3);
+                Turn(*plugIn, { { kRouteBypass, 0.0f } });
+                PlayNotes(plugIn, {}, 0.1);
+                aSounds[bLate] = PlayNotes(plugIn, {}, 0.5);
+            }
+            for (size_t i = 0; i < 24000; i += 4800)
+                CHECK(Peak(aSounds[1][0], i, i + 4800) ==
+                      doctest::Approx(Peak(aSounds[0][0], i, i + 4800)).epsilon(0.05));
+        }
+    }
+}
+
+TEST_CASE("Vela2: a filter that comes in under a chord doesn't ring from the chord's beginning")
+{
+    for (const long lTurned : { long(kFilterBlend), long(kFilterActivity) }) {
+        CAPTURE(lTurned);
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 2.0f));
+        Turn(*plugIn, { { kFilterReset, 1.0f }, { kResonance1, 0.6f }, { kResonance2, 0.6f } });
+        Turn(*plugIn, { { kCutoff1, 0.1f }, { kCutoff2, 0.1f }, { kFilterActivity, 1.0f } });
+        if (lTurned == kFilterBlend)
+            Turn(*plugIn, { { kFilterActivity, 0.0f } });
+        const float fBefore = Peak(PlayNotes(plugIn, { { 0.0, 9.0, 48 } }, 2.0)[0], 48000);
+        Turn(*plugIn, { { lTurned, 0.0f } });
+        CHECK(Peak(PlayNotes(plugIn, {}, 0.1)[0]) < 2.0f * fBefore);
+    }
+}
+
 TEST_CASE("Vela2: unison shares the voices, and chance leaves their number alone")
 {
     CTestPlugIn plugIn(new CEngineShell, 0);

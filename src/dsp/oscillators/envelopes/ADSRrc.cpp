@@ -122,11 +122,34 @@ float CADSRrc::Step(float fShare)
     const TCourse course = m_Course;
     fValue +=
         WeightOfShare(std::min(1.0f, course.m_fWeight * Mod() * m_fTimeMod), fShare) * (course.m_fTarget - fValue);
-    if (IsOver(fValue, course.m_fTarget, course.m_fEnd)) {
-        fValue = course.m_fEnd;
-        SetStage(m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease);
-    }
+    if (IsOver(fValue, course.m_fTarget, course.m_fEnd))
+        EndStage();
     return fValue;
+}
+
+void CADSRrc::EndStage()
+{
+    m_Course.m_fValue = m_Course.m_fEnd;
+    SetStage(m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease);
+}
+
+void CADSRrc::CatchUp(float fBlocks)
+{
+    while (fBlocks > 0.0f && m_lStage <= kSustain) {
+        if (!m_pAimed)
+            Aim();
+        const auto [fValue, fWeight, fTarget, fEnd] = m_Course;
+        const float fKept = 1.0f - std::min(1.0f, fWeight * Mod() * m_fTimeMod); // of the way, in each block
+        const float fNext = fTarget + std::pow(fKept, fBlocks) * (fValue - fTarget);
+        if (!IsOver(fNext, fTarget, fEnd)) {
+            m_Course.m_fValue = fNext;
+            return;
+        }
+        fBlocks -= std::max(std::ceil(std::log((fTarget - fEnd) / (fTarget - fValue)) / std::log(fKept)), 1.0f);
+        EndStage();
+        if (m_lStage == kRelease && m_Course.m_fValue <= 0.0f)
+            SetStage(kIdle);
+    }
 }
 
 void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)

@@ -27,6 +27,7 @@ public:
     void Start() override; // goes on from the present value
     void Stop() override;
     virtual void Shutdown(long lSteps); // a straight fade to 0, for a voice that is taken away
+    void CatchUp(float fBlocks);        // as if so many control blocks had been processed, in which nobody listened
 
     void SetAttack(float fTime)
     {
@@ -95,6 +96,7 @@ private:
         Changed();
     }
     void Aim();
+    void EndStage();
     float Mod() const { return m_afMod[m_lStage]; }
     void AimLanes(long lCount, ICGen** ppNodes);
     float Step(float fShare);

@@ -540,6 +540,15 @@ template <int D> bool TSegEnv<D>::Step(float fShare)
     return bEnds;
 }
 
+template <int D> void TSegEnv<D>::CatchUp(float fBlocks)
+{
+    constexpr int kMost = 1000; // of segments: a short loop may have gone round for hours
+    for (int i = 0; i < kMost && m_lKind < kSustainHold && Step(i == 0 ? fBlocks : 0.0f); ++i)
+        DoNextSeg(m_aValue, -1, kFromTarget);
+    m_fCarry = 0.0f;
+    m_lSyncCountdown = -1; // of a moment that has gone by
+}
+
 template <int D> float TSegEnv<D>::HeldScale(long& lPoint) const
 {
     lPoint = m_lKind == kSustainHold ? m_lSustain : m_lPoint;

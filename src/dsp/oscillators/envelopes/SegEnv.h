@@ -32,6 +32,7 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override; // 0 curve, 1 time scale, 2 depth of the maps
     void Start() override;
     void Stop() override;
+    void CatchUp(float fBlocks); // as if so many control blocks had been processed, in which nobody listened
     bool GetSignal() const { return m_bActive; }
     bool Rests() const; // every next value is the present one, until something is called
 

@@ -198,10 +198,13 @@ void CVela2Shell::TellTail()
     for (CVela2Router::ENoteValue e : { CVela2Router::kEnv3Release, CVela2Router::kEnv3Time }) {
         float fMod = 0.0f;
         for (long r = 0; r < kRoutes; ++r)
-            if (const long l = r * kPerRoute;
-                CtrlValue(kRouteBypass + 2 * r) == 0.0f && CVela2Router::IsNoteValue(int(CtrlValue(kTarget + l)), e))
-                fMod += std::max(
-                    { CtrlValue(kAmount + l), CtrlValue(kVia + l) != 0.0f ? CtrlValue(kAmountVia + l) : 0.0f, 0.0f });
+            if (const long l = r * kPerRoute; CVela2Router::IsNoteValue(int(CtrlValue(kTarget + l)), e))
+                fMod += CVela2Router::Highest({ .m_iSource = int(CtrlValue(kSource + l)),
+                                                .m_iVia = int(CtrlValue(kVia + l)),
+                                                .m_iTarget = int(CtrlValue(kTarget + l)),
+                                                .m_bOn = CtrlValue(kRouteBypass + 2 * r) == 0.0f,
+                                                .m_bInverted = CtrlValue(kViaInvert + 2 * r) != 0.0f },
+                                              CtrlValue(kAmount + l), CtrlValue(kAmountVia + l));
         fSeconds *= std::pow((fMod + 3.0f) / 3.0f, 8.0f);
     }
     SetRegionGate(long(fSeconds * GetSampleRate()) + m_pSynth->GetFXTail());

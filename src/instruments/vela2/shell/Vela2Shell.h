@@ -29,7 +29,12 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
-    void ControllerChange(CCTRLController*) override { m_pSynth->ApplyChanges(); }
+    void ControllerChange(CCTRLController*) override
+    {
+        m_pSynth->ApplyChanges();
+        if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+            m_pSynth->RestartNewNotes();
+    }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
     void OnTickleMemory() override;

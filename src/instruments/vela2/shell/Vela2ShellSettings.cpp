@@ -4,6 +4,7 @@
 #include "instruments/vela2/shell/Vela2Shell.h"
 #include "instruments/vela2/shell/Vela2Variants.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -30,6 +31,16 @@ static constexpr uint32_t kNewFM = 0x4E50414C, kEasyControls = 0x4D435232, kOldE
                           kEnvelope = 0x56454E56;
 static constexpr long kOldPoints = 15, kPointFloats = 5, kEasySlots = 121, kChunkHead = 8;
 static constexpr long kPointBytes = 4 * kPointFloats, kHeader = long(sizeof(tSetHeader));
+static constexpr long kFixedSlots = 124; // of what the vector envelope hides: mix X and Y, pad X and Y
+
+// Whatever was stored, as far as it can be. Deleted points leave their times to the next one.
+static CVela2::TVectorSegData StoredPoint(float const* p)
+{
+    const auto inside = [](float f, float fMin, float fMax) { return f >= fMin ? std::min(f, fMax) : fMin; };
+    const float fX = inside(p[0], 0.0f, 1.0f), fLongest = 10000.0f * float(CVela2Controls::kPoints);
+    return { fX, CVela2Controls::InTriangle(fX, inside(p[1], 0.0f, 1.1547f), CVela2Controls::kInTriangle),
+             inside(p[2], -1.0f, 1.0f), inside(p[3], -1.0f, 1.0f), inside(p[4], 0.0f, fLongest) };
+}
 
 // A copy: old values are brought up to date in it
 struct CVela2Shell::TSetting
@@ -52,6 +63,18 @@ struct CVela2Shell::TSetting
     bool Has(long lSlot) const { return lSlot < Count(); }
     float& At(long lSlot) { return m_vValues[lSlot]; }
     float Value(long lParam) const { return Has(SlotOf(lParam)) ? m_vValues[SlotOf(lParam)] : 0.0f; }
+    TPoint Fixed() const // zeros, as in older settings, stand for the start values
+    {
+        std::array<float, kPointFloats> a{};
+        if (Has(kFixedSlots + 3))
+            std::copy_n(m_vValues.begin() + kFixedSlots, 4, a.begin());
+        const TPoint start;
+        if (!(a[0] + a[1] > 0.0f)) { // no mix has both
+            a[0] = start.fX;
+            a[1] = start.fY;
+        }
+        return StoredPoint(a.data());
+    }
     CChunkReader Chunks() const { return CChunkReader(m_vChunks.data(), m_vChunks.size(), false); }
     bool HasChunk(uint32_t uTag) const { return Chunks().FindChunk(uTag); }
 
@@ -118,6 +141,17 @@ long CVela2Shell::OnGetSettings(void* pBuffer)
         for (long l = kCtrlA; l <= kCtrlF; ++l)
             if (float& f = v[SlotOf(l)]; f == 11.0f)
                 f = 4.0f;
+    if (const long lMode = long(CtrlValue(kVectorMode)); !bSmall) {
+        const TPoint start, &fixed = m_pSynth->m_Fixed;
+        if ((lMode == 1 || lMode == 3) && (fixed.fX != start.fX || fixed.fY != start.fY)) {
+            v[kFixedSlots] = fixed.fX;
+            v[kFixedSlots + 1] = fixed.fY;
+        }
+        if (lMode > 1) {
+            v[kFixedSlots + 2] = fixed.fPadX;
+            v[kFixedSlots + 3] = fixed.fPadY;
+        }
+    }
     const auto addPoint = [&v, this](long i) {
         TPoint const& point = m_pSynth->m_atVecSegData[i];
         v.insert(v.end(), { point.fX, point.fY, point.fPadX, point.fPadY, point.fTime });
@@ -231,8 +265,12 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         if (setting.Has(SlotOf(kRandomIntensity)) && setting.Value(kRandomIntensity) == 0.0f)
             setting.At(SlotOf(kRandomIntensity)) = 1.0f;
     }
-    if (!isFixed(kVectorMode))
+    const bool bSound = !(lFlags & kLoadPlayersPart);
+    if (!isFixed(kVectorMode)) {
+        if (bSound)
+            m_pSynth->m_Fixed = setting.Fixed(); // what the mode shows is loaded behind it
         load(kVectorMode);
+    }
 
     for (long i = 1; i < lCount; ++i)
         if (const long l = kSlots[i];
@@ -250,7 +288,8 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             Set(kOscStart, 2.0f * setting.Value(kFilterReset));
     }
 
-    RestoreEnvelope(setting);
+    if (bSound)
+        RestoreEnvelope(setting);
     if (GetPlugInSubID() != 0)
         RestoreEasyControls(setting);
     if (!setting.HasChunk(kNewFM)) { // the filter's modulation was counted from its own amount
@@ -274,12 +313,6 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 void CVela2Shell::RestoreEnvelope(TSetting const& setting)
 {
     TPoint* const pPoints = m_pSynth->m_atVecSegData;
-    const auto restore = [](TPoint& point, float const* p) {
-        const auto inside = [](float f, float fMin, float fMax) { return f >= fMin ? std::min(f, fMax) : fMin; };
-        const float fX = inside(p[0], 0.0f, 1.0f);
-        point = { fX, CVela2Controls::InTriangle(fX, inside(p[1], 0.0f, 1.1547f), CVela2Controls::kInTriangle),
-                  inside(p[2], -1.0f, 1.0f), inside(p[3], -1.0f, 1.0f), inside(p[4], 0.0f, 10000.0f) };
-    };
     CChunkReader chunks = setting.Chunks();
     if (int16_t(setting.m_Header.version) < 2) {
         std::fill_n(pPoints, CVela2Controls::kPoints,
@@ -290,11 +323,11 @@ void CVela2Shell::RestoreEnvelope(TSetting const& setting)
             float af[kPointFloats];
             for (float& f : af)
                 f = chunks.ReadFloat();
-            restore(pPoints[i], af);
+            pPoints[i] = StoredPoint(af);
         }
     } else {
         for (size_t i = 0; i < setting.m_vPoints.size(); i += kPointFloats)
-            restore(pPoints[i / kPointFloats], setting.m_vPoints.data() + i);
+            pPoints[i / kPointFloats] = StoredPoint(setting.m_vPoints.data() + i);
     }
     m_pSynth->SetVectorData();
     if (C const* const p = GetController(kSelectPoint);
