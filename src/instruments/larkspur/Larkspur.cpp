@@ -50,8 +50,10 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
     m_lUnison = lUnison;
     m_bUnisonVaries = CLarkspurBackplane::Varies(lUnison);
     m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
-    if (GetNumVoicesInUse() > 0)
+    if (GetNumVoicesInUse() > 0) {
         RestartVoices();
+        m_FX.Reset(); // it still holds what has faded out
+    }
     BeginSound(); // also in silence: other voices play together
 }
 

@@ -206,7 +206,6 @@ void CLarkspurBackplane::Reset()
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
     m_uPlace = 0;
-    m_Common.m_From = m_Common.m_To; // bender, wheel and pressure stay where the player has them
     m_alSync[0] = m_alSync[1] = -1;
 }
 
@@ -276,6 +275,8 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
+    if (m_lNumVoicesInUse == 0) // nothing to glide from: bender, wheel and pressure are where the player has them
+        m_Common.m_From = m_Common.m_To;
     m_Common.Begin(m_pProcData);
     if (std::exchange(m_bTouched, false) || !m_Common.IsAsBefore())
         for (TResting& resting : m_aResting)
@@ -366,9 +367,13 @@ bool CLarkspurBackplane::CanWait(TGroup const& group) const
 
 bool CLarkspurBackplane::Begin(TGroup const& group)
 {
+    const bool bFirst = m_Settings.m_iOscillator == S::kFM || !m_Common.Stays(kMix, 1.0f);
+    const unsigned uHeard = unsigned(bFirst) << V::kFirst | unsigned(!m_Common.Stays(kMix, 0.0f)) << V::kSecond |
+                            unsigned(!m_Common.Stays(kSineLevel, 0.0f)) << V::kSineOsc;
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
+        voice.Follow(uHeard);
         voice.SetFilterFM(!m_Common.Stays(kFilterFM, 0.0f));
         if (m_alSync[0] != -1 && m_alSync[0] < m_pProcData.m_lFrames)
             voice.m_Lfo.SetSyncPoint(m_alSync[0], true);

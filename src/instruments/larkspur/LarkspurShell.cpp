@@ -50,13 +50,14 @@ CLarkspurShell::~CLarkspurShell()
 long CLarkspurShell::OnSetup()
 {
     m_pSynth = std::make_unique<CLarkspur>(GetSampleRate(), this, GetMaxFrames());
+    m_DefaultTable.emplace(MakeDefaultTable);
     {
         const UISyncManager::Session session(UISyncManager::SharedInstance(0));
         m_Meters.Define(0, "eLarkspurUIParamLFO", 0.0, 1.0, 0.0, kSyncMean);
         m_Meters.Define(16, "eLarkspurUIParamVibrato", 0.0, 1.0, 0.0, kSyncMean);
     }
     AddControllers(LarkspurParams());
-    for (int i : { 0, 10, 16, 22 }) // headings
+    for (int i : { 0, 9, 10, 15, 16, 21, 22 }) // headings and lines
         static_cast<CCTRLMenu*>(GetController(kFilterType))->EnableSelection(i, false, false);
     AddTargetMenus();
     AddTableMenus();
@@ -196,8 +197,6 @@ void CLarkspurShell::ShowOscillator()
         else
             p->SetFlag(row.m_bAutomated ? kHiddenFromHost : C::kFlagHidden);
     }
-    for (int i : { kVelocityTo, kWheelTo, kPressureTo }) // only two types have a second dimension
-        static_cast<CCTRLMenu*>(GetController(i))->EnableValue(S::kToVariation, iType >= S::kTable, true, false);
 }
 
 void CLarkspurShell::ShowAutobend()
@@ -386,11 +385,14 @@ void CLarkspurShell::ControllerChange(CCTRLController*)
                              .m_iType = Value(kFXType) != 0.0f,
                              .m_fIntensity = Value(kFXIntensity),
                              .m_fRate = Value(kFXRate) });
+    if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+        m_pSynth->RestartNewNotes();
 }
 
 void CLarkspurShell::OnExecute(TProcessInfo* pInfo)
 {
     const long lEnd = pInfo->m_lPosition + pInfo->m_lFrames;
+    PrepareDefaultTable();
     m_pSynth->Process(pInfo);
     if (NumPlugInUsers() == 0)
         return;

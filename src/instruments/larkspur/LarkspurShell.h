@@ -5,8 +5,10 @@
 #include "instruments/larkspur/SpectraFinder.h"
 #include "instruments/larkspur/WavetableStore.h"
 #include "params/CTRLMenu.h"
+#include "platform/Preparation.h"
 #include "platform/SyncValues.h"
 #include "platform/TaskQueue.h"
+#include <optional>
 
 class CDEPMIDICtrlLearn;
 class CDEPValueString;
@@ -86,6 +88,8 @@ private:
     float FindSameTable(__KolxDictionary const* pTable);
     void PlayTable(TTable pTable); // null: the default one
     void PlayDefaultTable();
+    void PrepareDefaultTable(); // before each block
+    static void MakeDefaultTable();
     void PlaySpectra(CRovuDuviData const& spectra);
     void SetCustomTable(TTable pTable);
     void DoTableAction(int iAction);
@@ -119,7 +123,10 @@ private:
     std::string m_sNewName, m_sSoundName;     // the latter: of the file behind the custom one
     CDEPValueString* m_pTableNames = nullptr; // among the rules
     char m_aDeleteText[64] = "Delete Selected User Wavetable";
-    CDigiOscWavetable* m_pTable = nullptr;        // null: the default one
+    CDigiOscWavetable* m_pTable = nullptr; // null: the default one
+    std::optional<CPreparation> m_DefaultTable;
+    TShared<bool> m_bTableComes{ false }; // the default one, to the voices
+    bool m_bPlays = false;
     std::vector<CDigiOscWavetable*> m_vOldTables; // that voices may still hold
     CFileRef m_SoundFile;
     bool m_bFromFile = false; // the custom one is, and the file is known

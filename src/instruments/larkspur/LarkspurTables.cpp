@@ -8,6 +8,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/Host.h"
 #include "platform/Progress.h"
+#include "platform/RenderThread.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 
@@ -177,7 +178,10 @@ void CLarkspurShell::SelectTable(float fValue)
 
 // What sounds
 
-static CDigiOscWavetable* DefaultTable() // for the whole process, as those of the oscillators
+// For the whole process, as those of the oscillators. It is large, and many never need it.
+static std::atomic<CDigiOscWavetable*> s_pDefaultTable{ nullptr };
+
+void CLarkspurShell::MakeDefaultTable()
 {
     static CDigiOscWavetable* const s_pTable = [] {
         CDigiOscWavetable* const p =
@@ -185,7 +189,7 @@ static CDigiOscWavetable* DefaultTable() // for the whole process, as those of t
         p->Retain();
         return p;
     }();
-    return s_pTable;
+    s_pDefaultTable = s_pTable;
 }
 
 void CLarkspurShell::PlayTable(TTable pTable)
@@ -203,13 +207,26 @@ void CLarkspurShell::PlayTable(TTable pTable)
 
 void CLarkspurShell::PlayDefaultTable()
 {
-    // It is large, and many never need it
-    m_pSynth->SetWavetable(CtrlValue(kOscType) == float(TLarkspurSettings::kTable) ? DefaultTable() : nullptr);
+    if (CtrlValue(kOscType) == float(TLarkspurSettings::kTable) && !s_pDefaultTable)
+        m_DefaultTable->Request();
+    m_pSynth->SetWavetable(s_pDefaultTable);
+    m_bTableComes = !s_pDefaultTable;
+}
+
+// Automation may choose it at any moment, and making it takes longer than a block: so it is made as soon as this
+// instrument plays
+void CLarkspurShell::PrepareDefaultTable()
+{
+    if (!std::exchange(m_bPlays, true) && !s_pDefaultTable && CRenderThread::IsLive())
+        m_DefaultTable->Request();
+    if (m_bTableComes && s_pDefaultTable && !m_pTable)
+        PlayDefaultTable();
 }
 
 void CLarkspurShell::PlaySpectra(CRovuDuviData const& spectra)
 {
     CDigiOscWavetable* const pTable = CDigiOsc2::CreateWavetable(&spectra, CLarkspurVoice::kTableOrder, 0);
+    m_bTableComes = false;
     m_pSynth->SetWavetable(pTable);
     if (m_pTable)
         m_vOldTables.push_back(m_pTable);

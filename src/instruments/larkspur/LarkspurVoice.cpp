@@ -135,6 +135,7 @@ void CLarkspurVoice::SetFilterFM(bool bOn)
 {
     if (std::exchange(m_bFilterFM, bOn) == bOn) // mostly
         return;
+    m_bFMRuns = false;
     m_FourPole.SetFMModAmount(bOn ? 1.0f : 0.0f);
     m_StateVar.SetFMModAmount(bOn ? 1.0f : 0.0f);
 }
@@ -144,6 +145,9 @@ void CLarkspurVoice::Apply(S const& s)
     const S& old = m_Settings;
     if (s.m_iFilter != old.m_iFilter)
         SetFilter(s.m_iFilter);
+    if (s.m_iOscillator != old.m_iOscillator) // others keep to the first one of the new type, wherever it stands
+        m_uHeard = 1u << kFirst;
+    m_bFMRuns = m_bFMRuns && s.m_iOscillator == old.m_iOscillator && s.m_iFilter == old.m_iFilter;
     m_FourPole.SetVintageMode(s.m_fVintage != 0.0f);
 
     const bool bSync = s.m_iOscillator == S::kSync;
@@ -272,6 +276,7 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     }
     m_pFilter->Reset();
     m_bFMRuns = false;
+    m_uHeard = kAllOscillators; // they begin together
 }
 
 void CLarkspurVoice::Stop()
@@ -280,13 +285,40 @@ void CLarkspurVoice::Stop()
     m_FilterEnv.Stop();
 }
 
+float CLarkspurVoice::NotePhase(unsigned uRunning)
+{
+    const S& s = m_Settings;
+    const bool bNoise = s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3, bTable = s.m_iOscillator == S::kTable;
+    if (s.m_iOscillator == S::kFM) // which counts half cycles from its peak
+        return 0.5f * (m_FM.GetPhase() + 0.25f);
+    if (uRunning >> kFirst & 1 && !bNoise)
+        return bTable ? m_Table1.GetPhase() : m_Osc1.GetPhase();
+    if (s.m_iOscillator == S::kSync)
+        return m_Clock.GetSyncPhase();
+    return (bTable ? m_Table2.GetPhase() : m_Osc2.GetPhase()) / std::exp2(s.m_fSemitone / 12.0f);
+}
+
+void CLarkspurVoice::Follow(unsigned uHeard)
+{
+    const unsigned uBefore = std::exchange(m_uHeard, uHeard), uNew = uHeard & ~uBefore;
+    if (uNew == 0) // mostly
+        return;
+    const S& s = m_Settings;
+    const float fPhase = NotePhase(uBefore);
+    if (uNew >> kFirst & 1)
+        (s.m_iOscillator == S::kTable ? static_cast<COscillator&>(m_Table1) : m_Osc1).OnSetPhase(fPhase);
+    if (uNew >> kSineOsc & 1)
+        m_Sine.OnSetPhase(fPhase);
+    if (uNew >> kSecond & 1) {
+        const float fSecond = fPhase * std::exp2(s.m_fSemitone / 12.0f);
+        m_Clock.SetSyncPhase(fPhase);
+        (s.m_iOscillator == S::kTable ? static_cast<COscillator&>(m_Table2) : m_Osc2)
+            .OnSetPhase(fSecond - std::floor(fSecond));
+    }
+}
+
 void CLarkspurVoice::StartFMOsc()
 {
-    if (std::exchange(m_bFMRuns, true))
-        return;
-    if (m_Settings.m_iOscillator == S::kFM) // which counts half cycles from its peak
-        return m_FilterFM.OnSetPhase(0.5f * (m_FM.GetPhase() + 0.25f));
-    const bool bNoise = m_Settings.m_iOscillator == S::kAnalog && m_Settings.m_iWave1 == 3;
-    COscillator& first = m_Settings.m_iOscillator == S::kTable ? static_cast<COscillator&>(m_Table1) : m_Osc1;
-    m_FilterFM.OnSetPhase(bNoise ? 0.0f : first.GetPhase());
+    if (!std::exchange(m_bFMRuns, true))
+        m_FilterFM.OnSetPhase(NotePhase(m_uHeard));
 }

@@ -58,6 +58,7 @@ class CLarkspurVoice : public CSynthDefines
 {
 public:
     static constexpr int kTableOrder = 11; // of the wavetables
+    enum EOscillator { kFirst, kSecond, kSineOsc, kNumOscillators };
     // Controls that glide
     enum EControl { kDetune, kBend, kPressure, kPan, kWheel, kControlX, kGlide, kVelocity };
     struct TDeviation // each -1 to 1
@@ -82,9 +83,11 @@ public:
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     // One that takes two groups at once
     bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }
-    void WireFilter(CLarkspurLines& lines);    // a plain one
-    void StartFMOsc();                         // in phase with the first oscillator
-    void SetFilterFM(bool bOn);                // on while it is heard or glides
+    void WireFilter(CLarkspurLines& lines); // a plain one
+    // Before each call. Oscillators that aren't heard rest; one that wakes under a note comes in where it would be.
+    void Follow(unsigned uHeard); // by EOscillator, as bits
+    void StartFMOsc();            // in phase with the others
+    void SetFilterFM(bool bOn);   // on while it is heard or glides
     float DriveSign() const { return m_pFilter == &m_FourPole && m_Settings.m_fVintage != 0.0f ? -1.0f : 1.0f; }
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
@@ -101,7 +104,13 @@ public:
     CADSRrc m_FilterEnv;
     CBlitOsc m_Osc1, m_Osc2;
     CNoiseGen m_Noise;
-    COscillator m_Clock; // of the sync
+    class CClock : public COscillator // of the sync: tells where the note's cycles begin
+    {
+    public:
+        using COscillator::COscillator;
+        float GetSyncPhase() const { return float(m_dSyncPhase); }
+        void SetSyncPhase(float f) { m_dSyncPhase = f; }
+    } m_Clock;
     CDigiOsc2 m_Table1, m_Table2;
     CFFMOscLight m_FM;
     CSineOsc m_Sine;
@@ -109,7 +118,10 @@ public:
     CGen* m_pFilter; // one of the filters below
 
 private:
+    static constexpr unsigned kAllOscillators = (1u << kNumOscillators) - 1;
+
     void SetFilter(int iType);
+    float NotePhase(unsigned uRunning); // in cycles of the note, from those that run
 
     CLarkspurLines* m_pFilterLines;
     TLarkspurSettings m_Settings;
@@ -117,7 +129,8 @@ private:
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
     bool m_bFilterFM = false;
     bool m_bPlayed = false;
-    bool m_bInPhase = true; // with other voices: it had no head start yet
+    bool m_bInPhase = true;              // with other voices: it had no head start yet
+    unsigned m_uHeard = kAllOscillators; // in the last call
     C4poleTV m_FourPole;
     CStateVarTV m_StateVar;
     std::unique_ptr<CMMFilterType> m_apModelled[3];

@@ -151,16 +151,33 @@ void CSpectraFinder::FindPeriods()
     std::erase_if(m_vSections, [](TSection const& s) { return s.m_fPeriod == 0.0f; });
 }
 
+// Whether it consists of so many parts that are alike: moved by one of them, it fits itself
+static bool Repeats(float const* p, long n, int iParts)
+{
+    constexpr double kAlike = 0.01; // of the power
+    const double dPart = double(n) / double(iParts);
+    double dDifference = 0.0, dPower = 0.0;
+    for (long i = 0; i < n; ++i) {
+        const double dTo = double(i) + dPart, dFloor = std::floor(dTo);
+        const long lTo = long(dFloor);
+        const float fMoved = std::lerp(p[lTo % n], p[(lTo + 1) % n], float(dTo - dFloor)), f = p[i] - fMoved;
+        dDifference += double(f * f);
+        dPower += double(p[i] * p[i]);
+    }
+    return dDifference < kAlike * dPower;
+}
+
 void CSpectraFinder::FindPeriod(TSection& s) const
 {
     const long n = s.m_lEnd - s.m_lStart;
     int iNote = 0;
     float fCents = 0.0f, fPeriod = 0.0f;
     float const* const p = m_vSound.data() + s.m_lStart;
+    const auto hertz = [&] { return 440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f); };
     if (!VXDSPFindNoteAndDetune(p, n, &iNote, &fCents, m_fFs, 440.0f)) {
-        if (long(0.25f * m_fFs) <= n) // long enough to have one
+        if (long(0.4f * m_fFs) <= n) // long enough to have one
             return;
-        // A single cycle: its note shows when it is repeated
+        // A short note, or single cycles: the pitch shows when they are repeated
         const int iFit = int(m_fFs / float(n)); // in a second
         std::vector<float> vRepeated;
         for (int i = 0; i < iFit; ++i)
@@ -169,14 +186,19 @@ void CSpectraFinder::FindPeriod(TSection& s) const
             return VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, fRate, 440.0f);
         };
         if (!find(m_fFs)) {
-            if (!find(4.0f * m_fFs)) // two octaves below the lowest note, as the usual 2048 samples are
+            // Two octaves below the lowest note, as the usual 2048 samples are
+            if (long(0.25f * m_fFs) <= n || !find(4.0f * m_fFs))
                 return;
-            fPeriod = float(n); // the note is not exact there
+            // The note is not exact there, but tells how many cycles these can be
+            int iCycles = int(std::round(float(n) * hertz() / (4.0f * m_fFs)));
+            while (iCycles > 1 && !Repeats(p, n, iCycles))
+                --iCycles;
+            fPeriod = float(n) / float(std::max(iCycles, 1));
         }
         s.m_iRepeats = std::min(iFit, 6); // excerpts need five whole periods, and the pitch is not exact
     }
     if (fPeriod == 0.0f)
-        fPeriod = m_fFs / (440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f));
+        fPeriod = m_fFs / hertz();
     s.m_fPeriod = fPeriod;
 }
 

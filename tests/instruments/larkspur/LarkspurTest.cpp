@@ -1,5 +1,6 @@
 #include "../History.h"
 #include "instruments/larkspur/LarkspurParams.h"
+#include "instruments/larkspur/LarkspurSettings.h"
 #include "platform/Random.h"
 #include <cstring>
 #include <tuple>
@@ -377,4 +378,69 @@ TEST_CASE("Larkspur: controllers act as the player has them, not as an older sou
     CHECK(level() < 3.0f * fClosed);
     plugIn->Reset();
     CHECK(level() > 10.0f * fClosed);
+}
+
+TEST_CASE("Larkspur: the chord that begins with a new sound has its attack")
+{
+    for (auto [lParam, fValue] :
+         { std::pair(long(kAnalogWave1), 2.0f), { kFilterType, 3.0f }, { kOscType, 3.0f }, { kFXOn, 1.0f } }) {
+        CAPTURE(lParam);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f, 1024);
+        for (auto [i, f] : { std::pair(kAmpAttack, 0.0f), { kAmpDecay, 50.0f }, { kAmpSustain, 0.0f } })
+            plugIn->CtrlSetValue(i, f);
+        const auto chord = [&](size_t uFrom) {
+            return Peak(PlayNotes(plugIn, { { 0.0, 0.2, 48 }, { 0.0, 0.2, 55 } }, 0.3, 1024)[0], uFrom);
+        };
+        chord(0);
+        plugIn->CtrlSetValue(lParam, fValue);
+        const float fWithIt = chord(1024), fBehind = chord(0); // the first block fades out
+        CHECK(fWithIt > 0.25f * fBehind);
+    }
+}
+
+TEST_CASE("Larkspur: an oscillator that is turned up under a chord joins it as one that has played all along")
+{
+    const std::pair<long, float> aCases[] = { { kSine, 1.0f }, { kOscMix, 0.5f }, { kOscType, 0.0f } };
+    for (auto [lParam, fValue] : aCases) {
+        CAPTURE(lParam);
+        std::vector<double> avLevels[2];
+        for (const bool bLate : { false, true }) {
+            SeedPlatformRandom32(1);
+            CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+            plugIn->CtrlSetValue(kFilterOn, 0.0f);
+            if (lParam == kOscType) // from Sync, with both oscillators
+                for (auto [i, f] : { std::pair(kOscMix, 0.5f), { kOscType, 1.0f } })
+                    plugIn->CtrlSetValue(i, f);
+            if (!bLate)
+                plugIn->CtrlSetValue(lParam, fValue);
+            PlayNotes(plugIn, { { 0.0, 0.31, 50 } }, 0.5);
+            PlayNotes(plugIn, { { 0.0, 9.0, 48 }, { 0.0, 9.0, 55 }, { 0.0, 9.0, 64 } }, 0.77);
+            plugIn->CtrlSetValue(lParam, fValue);
+            PlayNotes(plugIn, {}, 0.5);
+            const std::vector<float> v = PlayNotes(plugIn, {}, 0.5)[0];
+            for (int iKey : { 48, 55, 64 })
+                avLevels[bLate].push_back(
+                    std::abs(Partial(v.data(), 24000, 440.0 * std::exp2((iKey - 69) / 12.0) / 48000.0)));
+        }
+        for (size_t i = 0; i < 3; ++i)
+            CHECK(avLevels[1][i] == doctest::Approx(avLevels[0][i]).epsilon(0.06));
+    }
+}
+
+TEST_CASE("Larkspur: lines in menus can't be chosen, and every target can, whatever comes first")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    for (long l = 0; l <= plugIn->CtrlGetRange(kFilterType); ++l) {
+        plugIn->CtrlSetFaderPosition(kFilterType, l, kSourceUser);
+        char acText[64] = "";
+        plugIn->CtrlGetValueString(kFilterType, acText, sizeof acText, plugIn->CtrlGetFaderPosition(kFilterType));
+        CHECK(acText != std::string("-"));
+    }
+    constexpr float kVariation = float(TLarkspurSettings::kToVariation), kFM = 3.0f;
+    for (long l : { kVelocityTo, kWheelTo, kPressureTo, kControlXTo }) {
+        plugIn->CtrlSetValue(kOscType, 0.0f);
+        plugIn->CtrlSetValue(l, kVariation);
+        plugIn->CtrlSetValue(kOscType, kFM);
+        CHECK(plugIn->CtrlValue(l) == kVariation);
+    }
 }

@@ -67,6 +67,28 @@ TEST_CASE("Larkspur: wavetables of sounds")
         checkLevels(*pCycle, 0, 4);
     }
 
+    for (int iCycles : { 2, 4 }) { // several, as files hold them
+        CAPTURE(iCycles);
+        const auto pCycles = Find(Tone(2048.0, 2048 * iCycles, 4));
+        REQUIRE(pCycles);
+        checkLevels(*pCycles, 0, 4);
+    }
+    std::vector<float> vOctave = Tone(2048.0, 4096, 4); // one, though its first harmonic is weak
+    for (size_t i = 0; i < vOctave.size(); ++i)
+        vOctave[i] += 0.126f * float(std::sin(2.0 * M_PI * double(i) / 4096.0));
+    const auto pOctave = Find(vOctave);
+    REQUIRE(pOctave);
+    float afOctave[2];
+    pOctave->GetHarmonicLevels(0, 2, afOctave);
+    CHECK(afOctave[0] / afOctave[1] == doctest::Approx(0.126).epsilon(0.03));
+
+    std::vector<float> vRiff; // short notes, from a fourth to a third of a second
+    for (long lNote : { 12100, 13500, 14900, 15900 })
+        vRiff = vRiff + Tone(300.0, lNote, 6) + vSilence;
+    const auto pRiff = Find(vRiff);
+    REQUIRE(pRiff);
+    checkLevels(*pRiff, 0, 6);
+
     std::vector<float> vNoise(96000);
     TRandomSequence random;
     for (float& f : vNoise)
