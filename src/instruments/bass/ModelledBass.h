@@ -9,7 +9,7 @@ class CModelledBassBackplane : public TGridBackplane<CModelledBassVoice, 5>
 public:
     explicit CModelledBassBackplane(CProcData& procData);
     void Reset() override;
-    void SetPitchbend(float fSemitones) override { m_Bend.SetValue(fSemitones, false); }
+    void SetPitchbend(float fSemitones) override { m_Bend.SetValue(fSemitones, m_lNumVoicesInUse == 0); }
     void SetVoicePitchbend(long lVoice, float f) override { m_apVoices[lVoice]->SetPitchbend(f); }
     void SetExpression(float f) override { SetScalingByExpression(f); }
 

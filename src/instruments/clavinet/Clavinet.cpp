@@ -16,11 +16,18 @@ void CClavinetBackplane::Reset()
 {
     m_Strings.Reset();
     std::fill(std::begin(m_aVoices), std::end(m_aVoices), TVoice());
-    m_fBend = m_fBendGoal; // the player still holds the bender
-    m_fPressure = PressureGoal();
-    m_fDamper = m_fDamperGoal;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
+    JumpFromSilence();
+}
+
+void CClavinetBackplane::JumpFromSilence()
+{
+    if (m_lNumVoicesInUse > 0)
+        return;
+    m_fBend = m_fBendGoal;
+    m_fPressure = PressureGoal();
+    m_fDamper = m_fDamperGoal;
 }
 
 float CClavinetBackplane::Frequency(TVoice const& v) const
@@ -51,8 +58,7 @@ void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float f
 {
     TVoice& v = m_aVoices[lVoice];
     const bool bSlides = lMode == kStartLegato && v.m_bHeld && m_Strings.Sounds(int(lVoice));
-    if (m_lNumVoicesInUse == 0)
-        m_fDamper = m_fDamperGoal;
+    JumpFromSilence();
     SetNoteDetune(lVoice, fTuning, !bSlides);
     m_abVoiceInUse[lVoice] = v.m_bHeld = true;
     v.m_fKeyGoal = v.m_fNote = fPitch;
@@ -170,6 +176,7 @@ void CClavinetBackplane::Glide()
 
 void CClavinetBackplane::Process(float**, float** ppOut)
 {
+    JumpFromSilence(); // what comes right behind the first note belongs to it, too
     const long lFrames = m_pProcData.m_lFrames;
     float* const pRight = m_lNumOutputs > 1 ? ppOut[1] : m_Right.data();
     if (m_lNumOutputs == 1)

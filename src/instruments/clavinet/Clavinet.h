@@ -61,6 +61,7 @@ private:
     float Param(int iParam) const;
     bool IsMoved(int iAssignment, long lController) const { return long(Param(iAssignment)) == lController; }
     void Glide();
+    void JumpFromSilence(); // bender, pressure and damper are where the player has them: there is nothing to glide from
 
     CStrings m_Strings;
     TVoice m_aVoices[CStrings::kStrings];

@@ -163,10 +163,15 @@ void CMiniFMBackplane::Reset()
     m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
-    for (TSmooth* p :
-         { &m_Bend, &m_Pressure, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
+    JumpToValues();
+}
+
+void CMiniFMBackplane::JumpToValues()
+{
+    for (TSmooth* p : { &m_Bend, &m_Pressure, &m_Vibrato, &m_FM, &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM })
         p->m_fValue = p->m_fTo;
-    m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
+    if (std::exchange(m_Wave.m_fValue, m_Wave.m_fTo) != m_Wave.m_fTo)
+        m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
 }
 
 void CMiniFMBackplane::AimOffset(long lVoice, bool bAtOnce)
@@ -387,6 +392,8 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
+    if (m_lNumVoicesInUse == 0) // nothing to glide from
+        JumpToValues();
     const TControlSteps steps(m_pProcData);
     m_LastWeights = m_Weights.OfShare(steps.m_fLast);
     for (long j = 0; j < steps.m_lCount; ++j) {

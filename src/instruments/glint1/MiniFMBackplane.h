@@ -89,6 +89,7 @@ private:
     static long Lane(long lVoice) { return lVoice % kLanes; }
     bool IsOn(long lVoice) const { return m_avpVoices[lVoice]->m_Amp.GetStage() != CADSRrc::kIdle; }
     bool IsExpressionTaken() const; // by what it is assigned to
+    void JumpToValues();            // of controllers and settings
     void AimOffset(long lVoice, bool bAtOnce);
     float ModulatorOffset(long lVoice) const;
     void MakeGains();

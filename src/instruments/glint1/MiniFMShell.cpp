@@ -171,6 +171,8 @@ public:
                         .m_lBaseChannel = long(CtrlValue(kMonoMode)),
                         .m_fChannelBendRange = CtrlValue(kChannelBendRange),
                         .m_fBendRange = CtrlValue(kBendRange) });
+        if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+            m_pSynth->RestartNewNotes();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }

@@ -251,8 +251,6 @@ void CVela1Backplane::Reset()
     m_AmpByFilter.Jump();
     m_fLfoPhase = -1.0f;
     m_fLfoOut = m_fLfoHeld = m_fBrightness = 0.0f;
-    m_fWheel = m_fWheelTo; // both stay where the player has them
-    m_fBend = m_fBendTo;
     if (std::exchange(m_bNewTargets, false))
         AimModulation();
     for (CGlide* p : { &m_LfoShare, &m_EnvShare }) {
@@ -448,6 +446,10 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     m_fLfoPhase = fPhase;
     m_fLfoOut = fOut;
 
+    if (m_lNumVoicesInUse == 0) { // nothing to glide from: they are where the player has them
+        m_fWheel = m_fWheelTo;
+        m_fBend = m_fBendTo;
+    }
     // Wheel and bender rest most of the time
     const auto follow = [=, this](float f, float fTo) { return f + m_fSmooth * (fTo - f); };
     const TRamp way = m_LfoWay;

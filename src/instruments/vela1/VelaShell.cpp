@@ -41,6 +41,8 @@ void CVelaShell::ControllerChange(CCTRLController*)
 {
     m_pSynth->Set(Sound());
     SetEffects();
+    if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+        m_pSynth->RestartNewNotes();
 }
 
 void CVelaShell::SetChorus(long lKind)

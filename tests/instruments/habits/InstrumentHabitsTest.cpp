@@ -162,6 +162,26 @@ TEST_CASE("After a reset, bender, wheel and pressure are where the player has th
     });
 }
 
+TEST_CASE("After a rest a note begins with the bend that comes with it")
+{
+    ForInstruments([](TFactory pFactory) {
+        if (pFactory == CreateQ2Instance || pFactory == CreateSampleQuasarInstance ||
+            CInstrument(pFactory)->GetNameText() == std::string("Monolith"))
+            return; // they glide
+        const auto play = [&](bool bAhead) {
+            CInstrument plugIn(pFactory);
+            PlayNotes(plugIn, { { 0.0, 0.1, 48 } }, 0.5);
+            if (bAhead)
+                Control(plugIn, 0xE0, 127, 127);
+            PlayNotes(plugIn, {}, 9.0); // some ring for long
+            if (!bAhead)
+                Control(plugIn, 0xE0, 127, 127);
+            return Levels(PlayNotes(plugIn, { { 0.0, 1.0, 72 } }, 0.1), 0.005, 0.045, 48000.0);
+        };
+        CHECK(Away(play(true), play(false)) < 2.0 * Away(play(true), play(true)) + 1.5); // and phases
+    });
+}
+
 TEST_CASE("A reset ends notes and lifts the pedal, and volume, pan and expression are as at first")
 {
     ForInstruments([](TFactory pFactory) {

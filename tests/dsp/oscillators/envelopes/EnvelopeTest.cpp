@@ -125,6 +125,61 @@ TEST_CASE("ADSR: times hold at any block length")
     CHECK(afLevel[2] == doctest::Approx(afLevel[0]).epsilon(0.01));
 }
 
+TEST_CASE("Envelopes that rested while nobody listened catch up, wherever they are by then")
+{
+    CProcData data = Context();
+    const auto check = [&](auto&& make) {
+        for (const bool bStops : { false, true })
+            for (long lBlocks : { 1, 7, 20, 21, 60, 200, 5000 }) {
+                CAPTURE(bStops);
+                CAPTURE(lBlocks);
+                auto apart = make(), steady = make();
+                if (bStops) {
+                    for (auto* p : { &apart, &steady }) {
+                        Run(*p, data, 30 * kBlock);
+                        p->Stop();
+                    }
+                }
+                Run(steady, data, lBlocks * kBlock);
+                apart.CatchUp(float(lBlocks));
+                for (int i = 0; i < 3; ++i)
+                    CHECK(Run(apart, data, kBlock)[0] ==
+                          doctest::Approx(Run(steady, data, kBlock)[0]).epsilon(0.01).scale(1.0));
+            }
+    };
+    for (const float fSustainTime : { 0.0f, -300.0f }) {
+        CAPTURE(fSustainTime);
+        check([&] {
+            CADSRrc env(data);
+            env.SetAttack(20.0f);
+            env.SetMaxVeloAttack(20.0f);
+            env.SetDecay(80.0f);
+            env.SetSustain(0.4f);
+            env.SetSusTime(fSustainTime);
+            env.SetRelease(150.0f);
+            env.SetStart(1.0f, true);
+            env.Start();
+            return env;
+        });
+    }
+    for (const long lLoop : { CSegEnv::kNoLoop, CSegEnv::kForward }) {
+        CAPTURE(lLoop);
+        check([&] {
+            CSegEnv env(data, 5);
+            for (long i = 0; i < 5; ++i) {
+                env.SetLevel(i, i % 2 ? 1.0f : 0.2f);
+                env.SetTime(i, 15.0f + 10.0f * float(i), 0);
+            }
+            env.SetSustainSeg(3);
+            env.SetLoopSeg(1);
+            env.SetLoopMode(lLoop);
+            env.SetStart(1.0f);
+            env.Start();
+            return env;
+        });
+    }
+}
+
 TEST_CASE("ADSR: groups give what single envelopes give, whatever happens to one of them")
 {
     for (long lCount : { 1L, 2L, 3L, 4L }) {
