@@ -18,7 +18,7 @@ static long AtLeastOne(long lChannels)
 
 CLoopBaseFX::CLoopBaseFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CBasicFX(fFs, AtLeastOne(lChannels), lChannels, pHost, lMaxFrames), CLoopTimeHelpers(fFs), m_lChannels(lChannels),
-      m_bLive(bLive)
+      m_bLive(bLive), m_lMostFrames(lMaxFrames)
 {}
 
 void CLoopBaseFX::PlayCommand()
@@ -39,10 +39,13 @@ void CLoopBaseFX::SetLength(long lBeats)
     m_lLength = lBeats;
 }
 
-// The first engine that sees the group done names the block, and all of them begin with the next one. A host whose
-// position stands still doesn't keep them waiting.
-bool CLoopBaseFX::MayTakeCommands()
+// The first engine that sees the group done names the block, and all of them begin with the next one, as some may have
+// had theirs already. Where there is a point to begin at, these alone are late. A host whose position stands still
+// doesn't keep them waiting.
+bool CLoopBaseFX::MayTakeCommands(bool bPoint)
 {
+    const int64_t llBefore = std::exchange(m_llBlockBefore, m_lBlockStart);
+    m_lLate = 0;
     if (g_playerAndLooperRefCountToAllowCommands > 0)
         return false;
     if (m_lGroup == 0) // nobody to wait for
@@ -51,9 +54,19 @@ bool CLoopBaseFX::MayTakeCommands()
     if (g_playerAndLooperTimeToAllowCommands.compare_exchange_strong(llTime, m_lBlockStart))
         llTime = m_lBlockStart;
     const bool bSameBlock = llTime != kCommandsAnyTime && llTime == m_lBlockStart;
-    const bool bMay = !bSameBlock || m_bHeldBack;
+    const bool bMay = !bSameBlock || m_bHeldBack || bPoint;
     m_bHeldBack = bSameBlock;
+    if (!bSameBlock && llTime == llBefore && m_lBlockStart - llTime <= m_lMostFrames)
+        m_lLate = std::max(long(m_lBlockStart - llTime), 0L);
     return bMay;
+}
+
+long CLoopBaseFX::FramesMissed(double dQuarters, double dOrigin) const
+{
+    if (m_lLate == 0 || !m_bHostPlaying)
+        return 0;
+    const long l = dQuarters > 0.0 ? FramesSinceLastPoint(dQuarters, dOrigin) : m_lBlockStart - m_lSongStart;
+    return l <= m_lLate ? l : 0;
 }
 
 void CLoopBaseFX::StartWithCountIn()

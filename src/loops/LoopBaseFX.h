@@ -6,7 +6,7 @@
 // While a group of loopers acts, none of them takes commands, so that all start in the same block
 extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // actions that are on their way
 extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands; // the last block without commands, or one of these:
-constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = 0;
+constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = -2;
 extern TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead;
 extern TShared<double> g_lastTimeTransportStarted; // seconds; several loopers ask the host for the same
 
@@ -61,7 +61,17 @@ public:
 
 protected:
     // The audio thread
-    bool MayTakeCommands();  // once a block, after TimeRefresh
+    // Once a block, after TimeRefresh. Whether it holds a point that commands wait for: nobody may be late for that
+    bool MayTakeCommands(bool bPoint);
+    // How many frames ago the song came past such a point, or began (0 quarters), if the group had its commands by
+    // then, but this engine its block already; else 0. It goes on as if it had begun there.
+    long FramesMissed(double dQuarters, double dOrigin) const;
+    // Whether such a point lies in this block, or the song begins
+    bool HasPoint(double dQuarters, long lFrames, double dOrigin) const
+    {
+        return m_bHostPlaying &&
+               (!m_bHostWasPlaying || (dQuarters > 0.0 && FrameOfNextPoint(dQuarters, lFrames, dOrigin) >= 0));
+    }
     void StartWithCountIn(); // from here to half a beat before the same place in the next bar
     void StartClick();
     long FrameAfterCountIn(long lFrames); // follows it: once a block
@@ -95,5 +105,8 @@ protected:
 private:
     TShared<long> m_lFadeInLeft{ 0 };
     long m_lFadeInLength = 0;
+    const long m_lMostFrames; // of a block
     bool m_bHeldBack = false;
+    int64_t m_llBlockBefore = kCommandsAnyTime;
+    long m_lLate = 0; // since the block in which the group had its commands
 };

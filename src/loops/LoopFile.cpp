@@ -66,11 +66,13 @@ static void MakeSlices(TLoopFile& file, std::vector<int64_t> vPoints)
         file.m_vSlices.push_back(file.m_lFrames);
 }
 
-bool TLoopFile::IsSliceStart(double dPosition) const
+// Transients are found a little beside the beat that one jumps to
+bool TLoopFile::IsHit(double dPosition) const
 {
-    const auto it = std::lower_bound(m_vSlices.begin(), m_vSlices.end(), dPosition - 1.0,
+    const auto it = std::lower_bound(m_vSlices.begin(), m_vSlices.end(), dPosition - 0.001 * m_dFs,
                                      [](int64_t i, double d) { return double(i) < d; });
-    return it != m_vSlices.end() && double(*it) <= dPosition + 1.0;
+    return (it != m_vSlices.end() && double(*it) <= dPosition + 0.005 * m_dFs) ||
+           (m_pMarkers && m_pMarkers->IsHit(dPosition));
 }
 
 // From the last frame to the first the sound goes no further than it does around them

@@ -41,7 +41,7 @@ struct TLoopFile
     double Seconds() const { return m_dLoopEnd / m_dFs; }
     bool HasBeats() const { return m_dBeats > 0.0; }
     double FramesPerBeat() const { return 60.0 * m_dFs / m_dTempo; }
-    bool IsSliceStart(double dPosition) const;
+    bool IsHit(double dPosition) const; // one begins there
 
     CFileRef m_File;
     CAudioFileIO m_IO;

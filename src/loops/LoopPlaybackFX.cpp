@@ -7,6 +7,7 @@ CLoopPlaybackFX::CLoopPlaybackFX(float fFs, long lChannels, long lMaxFrames, boo
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Controller(fFs, lChannels, true),
       m_Preview(fFs, lChannels, false)
 {
+    m_BesidePreview.SetLength(CGlide::Frames(5.0f, fFs));
     SetSubBlockSize(CPlaybackPlayer::kMaxFrames); // so that hardly more than one beat begins in a block
 }
 
@@ -143,14 +144,15 @@ void CLoopPlaybackFX::SetStartWithTransport(bool b)
 void CLoopPlaybackFX::FollowSong(long lFrames)
 {
     const long lBeats = m_lFileNumerator < 1 ? 4 : m_lFileNumerator.Get();
-    const double dBeat = 4.0 / double(m_lFileDenominator < 1 ? 4 : m_lFileDenominator.Get());
     const bool bSameMetre = m_lFileNumerator == m_lHostNumerator && m_lFileDenominator == m_lHostDenominator;
-    const double dOrigin = bSameMetre ? m_dBarBeat : 0.0;
-    m_lBeatFrame = m_bHostPlaying ? FrameOfNextPoint(dBeat, lFrames, dOrigin) : -1;
-    m_lBarFrame = m_bHostPlaying ? FrameOfNextPoint(dBeat * double(lBeats), lFrames, dOrigin) : -1;
+    m_dBeat = 4.0 / double(m_lFileDenominator < 1 ? 4 : m_lFileDenominator.Get());
+    m_dBar = m_dBeat * double(lBeats);
+    m_dOrigin = bSameMetre ? m_dBarBeat : 0.0;
+    m_lBeatFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBeat, lFrames, m_dOrigin) : -1;
+    m_lBarFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBar, lFrames, m_dOrigin) : -1;
     if (m_lBeatFrame >= 0) {
-        const double dQuarters = m_dBlockBeat + double(m_lBeatFrame) / m_dSamplesPerBeat - dOrigin;
-        m_lLastBeat = (std::lround(dQuarters / dBeat) % lBeats + lBeats) % lBeats;
+        const double dQuarters = m_dBlockBeat + double(m_lBeatFrame) / m_dSamplesPerBeat - m_dOrigin;
+        m_lLastBeat = (std::lround(dQuarters / m_dBeat) % lBeats + lBeats) % lBeats;
     }
 
     const double dJump = m_dBlockBeat - std::exchange(m_dSongBeat, m_dBlockEndBeat);
@@ -300,7 +302,7 @@ void CLoopPlaybackFX::Seek(TLoopSeek const& seek)
 double CLoopPlaybackFX::Target(double dFrame) const
 {
     if (!m_Seek.m_bRelative)
-        return std::max(m_Seek.m_dTarget, 0.0);
+        return std::max(m_Seek.m_dTarget, 0.0) + double(m_lMissed) * m_Controller.Speed();
     const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats();
     const double dSince =
         bBeats ? TranslateHostToFileBeats(m_dBlockBeat + dFrame / m_dSamplesPerBeat) * m_pPlaying->FramesPerBeat()
@@ -320,6 +322,11 @@ double CLoopPlaybackFX::NextMarker() const
     return double(m_pPlaying->m_pMarkers->timeForNextMarker(float(m_Controller.Position() / dUnit), bBeats)) * dUnit;
 }
 
+double CLoopPlaybackFX::SnapDistance() const
+{
+    return m_eQuantize == kSnapOff ? 0.0 : m_eQuantize == kSnapBeat ? m_dBeat : m_dBar;
+}
+
 // The frame at which what was asked for takes effect, or -1
 long CLoopPlaybackFX::FrameOfChange()
 {
@@ -334,12 +341,14 @@ long CLoopPlaybackFX::FrameOfChange()
     }
     if (!m_bHostPlaying || (m_eMode != kLooperWaitingToPlay && m_eMode != kLooperStopping && !m_bWillJump))
         return -1;
+    if (m_lMissed > 0 && !WaitsForMarker())
+        return 0;
     const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats();
     switch (m_eQuantize) {
     case kSnapBeat: return m_lBeatFrame;
     case kSnapBar: return m_lBarFrame;
     case kSnapMarker:
-        if (!isPlaying())
+        if (!WaitsForMarker())
             return bBeats ? m_lBarFrame : 0;
         if (!m_Controller.WillJump()) {
             const double dMarker = NextMarker();
@@ -396,10 +405,16 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     TimeRefresh(m_lPosition, lFrames);
     TakeFiles();
     FollowSong(lFrames);
-    const bool bBlockBegins = std::exchange(m_bBlockBegins, false);
-    if (!m_EngineFiles.HasNew() && (m_lGroup == 0 || (bBlockBegins && MayTakeCommands())))
-        for (eLooperCommand e; (e = ReceiveCommand()) != kNoCommand;)
+    const long lWhole = std::exchange(m_lWholeBlock, 0);
+    const bool bPoint = !m_bCountIn && HasPoint(SnapDistance(), lWhole, m_dOrigin);
+    m_lHostFrames = lWhole > 0 ? lWhole : m_lHostFrames;
+    m_lMissed = 0;
+    if (!m_EngineFiles.HasNew() && (m_lGroup == 0 || (lWhole > 0 && MayTakeCommands(bPoint))))
+        for (eLooperCommand e; (e = ReceiveCommand()) != kNoCommand;) {
             DoCommand(e);
+            if (m_lGroup != 0 && !m_bCountIn)
+                m_lMissed = FramesMissed(SnapDistance(), m_dOrigin);
+        }
 
     RenderSilence(pInfo->m_ppOutputs, lFrames);
     const bool bWithGroup = m_lCountInBeats > 0 && (m_bCountInArmed || m_bCountingIn);
@@ -413,6 +428,10 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     }
     m_Controller.Render(pInfo->m_ppOutputs, lDone, lFrames - lDone);
     FollowController(bWouldJump);
+    m_bEndsSoon = m_Controller.EndsWithin(m_lHostFrames);
+    const TRamp ramp = m_BesidePreview.To(m_Preview.IsPlaying() ? 0.0f : 1.0f, lFrames);
+    for (long c = 0; c < m_lChannels; ++c)
+        ramp.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);
     if (m_Preview.IsActive())
         m_Preview.Render(pInfo->m_ppOutputs, 0, lFrames);
     return lFrames;

@@ -52,7 +52,7 @@ public:
     void Reset() override;
     long Process(TProcessInfo* pInfo) // a block of the host, which is cut up
     {
-        m_bBlockBegins = true;
+        m_lWholeBlock = pInfo->m_lFrames;
         return CBasicFX::Process(pInfo);
     }
     long OnProcess(TProcessInfo* pInfo) override;
@@ -71,11 +71,11 @@ public:
                 m_EngineFiles.HasNew());
     }
     // These two know what is on its way to the engine
-    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop, as it does for a new file
+    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop, as it does for a new file or at the end
     {
         const eLooperCommand e =
             m_Commands.Newest({ kPlayCommand, kDeferredPlayCommand, kStopCommand, kPatchStoppingCommand });
-        return e == kNoCommand ? isPlaying() && m_eMode != kLooperStopping && !m_EngineFiles.HasNew()
+        return e == kNoCommand ? isPlaying() && m_eMode != kLooperStopping && !m_bEndsSoon && !m_EngineFiles.HasNew()
                                : e == kPlayCommand || e == kDeferredPlayCommand;
     }
     bool WaitsToPlay() const
@@ -86,6 +86,7 @@ public:
                                : e != kStopCommand && e != kPatchStoppingCommand;
     }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
+    bool EndsSoon() const { return m_bEndsSoon; } // with the next block: who presses "Play" for that means it anew
     bool IsCycleActive() const { return m_bCycleActive; }
     double PendingSeek() const { return m_dPendingSeek; } // seconds of the file; below 0: none
     double PlaybackPositionAsFraction() const
@@ -108,6 +109,8 @@ private:
     void Stop();
     void FollowSong(long lFrames);
     long FrameOfChange();
+    double SnapDistance() const; // of the points that commands wait for, in quarters; 0: they don't wait
+    bool WaitsForMarker() const { return m_eQuantize == kSnapMarker && isPlaying(); }
     void ChangeAt(long lFrame);
     double Target(double dFrame) const;
     double NextMarker() const;
@@ -134,10 +137,15 @@ private:
     long m_lCountInBeats = 0, m_lLastBeat = -1; // in its bar
     long m_lBeatFrame = -1, m_lBarFrame = -1;   // where they begin in this block
     bool m_bClockStarted = false;
-    bool m_bBlockBegins = false; // groups take their commands there, so that all start together
-    double m_dSongBeat = 0.0;    // where the song should be now, in quarters
+    double m_dBeat = 1.0, m_dBar = 4.0, m_dOrigin = 0.0; // of its metre, in quarters
+    long m_lWholeBlock = 0;   // frames of the host's block that begins, where groups take their commands; 0: it goes on
+    long m_lHostFrames = 0;   // of its last block
+    long m_lMissed = 0;       // frames since the point at which the rest of the group has begun
+    double m_dSongBeat = 0.0; // where the song should be now, in quarters
 
-    TShared<bool> m_bStoppedAtEnd{ false }, m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };
+    TShared<bool> m_bEndsSoon{ false }, m_bStoppedAtEnd{ false }, m_bWasPlayingAtReset{ false },
+        m_bCycleActive{ false };
     TShared<long> m_lNextPlace{ 0 }; // in the file; below 0: it is ready
     TShared<double> m_dShownPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
+    CGlide m_BesidePreview{ 1, 1.0f }; // the level of all else
 };

@@ -3,6 +3,8 @@
 #include "platform/AudioFileIO.h"
 #include "platform/PropertyLists.h"
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 static constexpr float kNearEnd = 0.2f; // beats or seconds: a marker there counts as the end
 
@@ -102,13 +104,29 @@ void CLoopPlaybackFXMarkers::SetAudioCache(CMarkerCacheAudioProvider* pCache)
     InvalidateMarkerArray();
 }
 
+// Whether the 5 ms behind it are clearly louder than those before
+bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
+{
+    constexpr double kLouder = 4.0; // in power
+    const long lChannels = m_pIO ? m_pIO->GetNumChannels() : 0, n = m_pIO ? m_pIO->GetSampleRate() / 200 : 0;
+    std::vector<float> v(size_t(2 * n * lChannels));
+    if (v.empty() || llFrame < n || m_pIO->Read(v.data(), long(llFrame) - n, 2 * n) != 0)
+        return false;
+    const auto power = [](auto from, auto to) { return std::inner_product(from, to, from, 1e-9); };
+    const auto middle = v.begin() + n * lChannels;
+    return power(middle, v.end()) > kLouder * power(v.begin(), middle);
+}
+
 void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
 {
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
-    for (AudioFileMarker const& marker : m_vMarkers) {
+    for (AudioFileMarker& marker : m_vMarkers) {
+        if (m_pCache && !marker.isHit) // else nobody plays it
+            marker.isHit = FindHit(marker.framePosition);
         vPositions.push_back(marker.framePosition);
-        pTimes->push_back({ marker.beatPosition, marker.secondsPosition });
+        pTimes->push_back({ marker.beatPosition, marker.secondsPosition,
+                            marker.isHit.value_or(false) ? double(marker.framePosition) : -1.0 });
     }
     m_Times.Replace(std::move(pTimes));
     if (m_llCachePos >= 0)
@@ -197,6 +215,14 @@ double CLoopPlaybackFXMarkers::MarkerTimeForIndex(long lIndex, bool bBeats) cons
 {
     return m_Times.Read([=](TTimes const* p) {
         return p && !p->empty() ? (*p)[std::clamp(lIndex, 0L, long(p->size()) - 1)].Get(bBeats) : -1.0;
+    });
+}
+
+bool CLoopPlaybackFXMarkers::IsHit(double dFrame) const
+{
+    return m_Times.Read([=](TTimes const* p) {
+        return p &&
+               std::any_of(p->begin(), p->end(), [=](TTime const& t) { return std::abs(t.m_dHit - dFrame) <= 1.0; });
     });
 }
 

@@ -3,6 +3,7 @@
 #include "platform/FileRef.h"
 #include "platform/Snapshot.h"
 #include <mutex>
+#include <optional>
 #include <vector>
 
 class CAudioFileIO;
@@ -18,6 +19,7 @@ public:
         KolxRef<__KolxString const> name; // or null
         double beatPosition = 0.0, secondsPosition = 0.0;
         long long framePosition = 0;
+        std::optional<bool> isHit; // the sound begins to be clearly louder there; once somebody has looked
     };
 
     // The file is open and stays so; its own markers are there at once
@@ -47,6 +49,7 @@ public:
     int MarkerIndexForBeats(double dBeats) const { return IndexFor(dBeats, true); } // the last one up to there, or -1
     int MarkerIndexForSeconds(double dSeconds) const { return IndexFor(dSeconds, false); }
     double MarkerTimeForIndex(long lIndex, bool bBeats) const; // -1 without markers
+    bool IsHit(double dFrame) const;                           // there is a marker where one begins
     float timeForNextMarker(float fTime, bool bBeats) const;   // or the end, also for one that lies just before it
     float timeForPrevMarker(float fTime, bool bBeats) const;   // or 0
     double SecondsToBeats(double dSeconds) const
@@ -69,10 +72,12 @@ private:
     struct TTime
     {
         double m_dBeats, m_dSeconds;
+        double m_dHit; // its frame, if a hit begins there; else -1
         double Get(bool bBeats) const { return bBeats ? m_dBeats : m_dSeconds; }
     };
     using TTimes = std::vector<TTime>;
     int IndexFor(double dTime, bool bBeats) const;
+    bool FindHit(long long llFrame) const;
 
     KolxRef<__KolxString const> m_pTitle;
     CFileRef m_File;

@@ -289,7 +289,9 @@ void CLoopPlayerShell::StartAt(long lIndex)
                        : lIndex == kPlayerSwitchMarker   ? long(kFromMarker)
                        : lIndex == kPlayerSwitchRelative ? long(kFromSong)
                                                          : long(CtrlValue(kPlayerPlayFrom));
-    const double dHere = m_pEngine->TakeStoppedAtEnd() ? 0.0 : CurrentPosition(); // from the end on there is nothing
+    // From the end on there is nothing
+    const bool bAtEnd = m_pEngine->TakeStoppedAtEnd() || m_pEngine->EndsSoon() || !(CurrentPosition() < Length());
+    const double dHere = bAtEnd ? 0.0 : CurrentPosition();
     MasterSeek(lFrom == kFromHere     ? dHere
                : lFrom == kFromMarker ? m_pEngine->WithFile([&](TLoopFile const* pFile) {
                      return pFile ? double(pFile->m_pMarkers->timeForPrevMarker(float(dHere + kAhead), isUsingBeats()))

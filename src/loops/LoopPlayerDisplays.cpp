@@ -28,12 +28,12 @@ CCTRLPlayerTime::TScale CCTRLPlayerPos::Scale() const
 CCTRLPlayerTime::TScale CCTRLPlayerMarkerTime::Scale() const
 {
     const bool bBeats = m_Shell.isUsingBeats();
-    return { m_Shell.MarkerRegion(m_Shell.CurrentPosition(), bBeats).Length(), bBeats ? kBarAndBeat : kClock };
+    return { m_Shell.ShownRegion(m_Shell.CurrentPosition(), bBeats).Length(), bBeats ? kBarAndBeat : kClock };
 }
 
 CCTRLPlayerTime::TScale CCTRLPlayerMarkerTimeSeconds::Scale() const
 {
-    return { m_Shell.MarkerRegion(m_Shell.SecondsOf(m_Shell.CurrentPosition()), false).Length(), kClock };
+    return { m_Shell.ShownRegion(m_Shell.SecondsOf(m_Shell.CurrentPosition()), false).Length(), kClock };
 }
 
 bool CCTRLPlayerTime::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)
@@ -44,7 +44,7 @@ bool CCTRLPlayerTime::MapFaderPosToString(char* pBuffer, unsigned long uSize, lo
     }
     const TScale scale = Scale();
     const int n = int(m_Shell.Numerator());
-    const int i = int(double(lPosition) / double(GetMaxPosition()) * scale.m_dLast + 1e-6);
+    const int i = int(double(lPosition) / double(GetMaxPosition()) * scale.m_dLast + CLoopPlayerShell::kRounded);
     switch (scale.m_eForm) {
     case kClock: std::snprintf(pBuffer, uSize, "%02d:%02d:%02d", i / 3600, i / 60 % 60, i % 60); break;
     case kBarAndBeat: std::snprintf(pBuffer, uSize, "%3d.%1d", i / n + 1, i % n + 1); break;

@@ -61,7 +61,7 @@ void CLoopPlayerShell::Notify(long lCode, void const* pData)
         TriggerFullSettingUndoStep();
     switch (lCode) {
     case kNewsAddMarker: // on a beat, where there are any
-        return EditMarkers(isUsingBeats() ? std::floor(dPosition) : dPosition,
+        return EditMarkers(isUsingBeats() ? std::floor(dPosition + kRounded) : dPosition,
                            [&](auto& markers, long l) { markers.AddMarker(name().Get(), l); });
     case kNewsRenameMarker:
         return EditMarkers(dPosition, [&](auto& markers, long l) { markers.RenameMarkerAtPosition(name().Get(), l); });
@@ -266,7 +266,7 @@ public:
     }
     int measureNumberForBeat(float fBeat) override
     {
-        return Ask([=](auto& shell) { return int(fBeat) / int(shell.Numerator()); }, 0);
+        return Ask([=](auto& shell) { return shell.MeasureAt(double(fBeat)); }, 0);
     }
     int numerator() override
     {
@@ -339,7 +339,7 @@ public:
     }
     int measureNumberAtBeat(double dBeat) override
     {
-        return Ask([=](auto& shell) { return int(dBeat) / int(shell.Numerator()); }, 0);
+        return Ask([=](auto& shell) { return shell.MeasureAt(dBeat); }, 0);
     }
 
 private:

@@ -182,6 +182,8 @@ void CLoopPlayerShell::OnExecute(TProcessInfo* pInfo)
     if (NumOutputChannels() == 0)
         return;
     CLoopPlaybackFX& engine = *m_pEngine;
+    const auto state = [&] { return std::pair(engine.transportMode(), engine.EndsSoon()); };
+    const auto before = state();
     engine.Process(pInfo);
     SetNeedsContinueProcess(engine.transportMode() != kLooperStopped);
     if (engine.isPlaying()) {
@@ -192,6 +194,8 @@ void CLoopPlayerShell::OnExecute(TProcessInfo* pInfo)
         AskForCountIn();
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
+    if (state() != before) // at once: automation may turn them again with the next block
+        ShowButtons();
 }
 
 // Views hear of it on the main thread
@@ -260,7 +264,7 @@ void CLoopPlayerShell::UpdateTimeFaders()
     float fFrom = 0.0f, fTo = 0.0f;
     if (NumMarkers() > 0) {
         const double dPosition = double(fFraction) * Length();
-        const TRegion region = MarkerRegion(dPosition, isUsingBeats());
+        const TRegion region = ShownRegion(dPosition, isUsingBeats());
         if (region.Length() > 0.0) {
             fFrom = float(std::clamp((dPosition - region.m_dStart) / region.Length(), 0.0, 1.0));
             fTo = 1.0f - fFrom;
@@ -321,25 +325,32 @@ void CLoopPlayerShell::OnIdle()
         SeekAndShow(0.0);
     FollowMetronomePref(kPlayerMetronome, kHintChanged);
     CheckMarkerEnableState();
+    ShowButtons();
     ShowTransport();
     ShowMarkers();
+}
+
+void CLoopPlayerShell::ShowButtons()
+{
+    CLoopPlaybackFX const& engine = *m_pEngine;
+    const bool bHeard = engine.CommandQueueEmpty() || !engine.IsPatchActive(); // else the buttons are ahead of it
+    if (bHeard) {
+        const bool bRuns =
+            engine.transportMode() != kLooperStopped && !engine.EndsSoon() && engine.SecondsSinceProcess() <= 0.5;
+        for (long l = kPlayerSwitch; l <= kPlayerSwitchRelative; ++l)
+            Show(l, bRuns ? 1.0f : 0.0f);
+    }
+    if (bHeard || engine.isStopped())
+        Show(kPlayerFadeOut, engine.IsFadingOut() ? 1.0f : 0.0f);
 }
 
 void CLoopPlayerShell::ShowTransport()
 {
     CLoopPlaybackFX const& engine = *m_pEngine;
-    const bool bHeard = engine.CommandQueueEmpty() || !engine.IsPatchActive(); // else the buttons are ahead of it
-    if (bHeard) {
-        const bool bRuns = engine.transportMode() != kLooperStopped && engine.SecondsSinceProcess() <= 0.5;
-        for (long l = kPlayerSwitch; l <= kPlayerSwitchRelative; ++l)
-            Show(l, bRuns ? 1.0f : 0.0f);
-    }
     const double dFileTempo = engine.GetFile() && engine.GetFile()->HasBeats() ? engine.GetFile()->m_dTempo : 120.0;
     const float fTempo = CtrlValue(kPlayerSync) != 0.0f ? float(engine.HostTempo()) + 0.0005f : float(dFileTempo);
     if (std::floor(10.0f * fTempo) != std::floor(10.0f * CtrlValue(kPlayerTempo)))
         Set(kPlayerTempo, fTempo);
-    if (bHeard || engine.isStopped())
-        Show(kPlayerFadeOut, engine.IsFadingOut() ? 1.0f : 0.0f);
 }
 
 // A marker shows a little before it is reached

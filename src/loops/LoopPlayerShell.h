@@ -13,11 +13,11 @@ public:
         kTransportChanged = 2, kFileChanged, kMarkersChanged, kCurrentMarkerChanged, kTimeSignatureChanged
     };
     enum EPlayerProperty : long {
-        kPropWaveform = 1000,
+        kPropWaveform = 1000, // editors know the numbers
         kPropDisplayLength,
         kPropLength,
-        kPropPosition,
         kPropMarkers,
+        kPropPosition,
         kPropInSeconds,
         kPropAlwaysTrue,
         kPropPlaying,
@@ -33,8 +33,9 @@ public:
         kNewsMarkerMenu, kNewsRefresh, kNewsPlaying, kNewsDrop, kNewsMarkersEnabled
     };
     enum EPlayFrom : long { kFromHere, kFromStart, kFromMarker, kFromSong }; // values of "Play from"
-    static constexpr double kAhead = 0.2; // beats or seconds: a marker counts as reached a little before
-    struct TRegion                        // between two markers
+    static constexpr double kAhead = 0.2;     // beats or seconds: a marker counts as reached a little before
+    static constexpr double kRounded = 0.001; // markers stand on whole frames, just before their beats
+    struct TRegion                            // between two markers
     {
         double m_dStart = 0.0, m_dEnd = 0.0;
         double Length() const { return m_dEnd - m_dStart; }
@@ -72,7 +73,9 @@ public:
         return isUsingBeats() ? m_pEngine->BeatsToSeconds(dPosition) : dPosition;
     }
     long Numerator() const { return std::max(long(CtrlValue(kPlayerNumerator)), 1L); }
+    int MeasureAt(double dBeat) const { return int(dBeat + kRounded) / int(Numerator()); }
     TRegion MarkerRegion(double dPosition, bool bBeats) const; // the whole file without markers
+    TRegion ShownRegion(double dPosition, bool bBeats) const { return MarkerRegion(dPosition + kRounded, bBeats); }
     int NumMarkers() const;
     std::string MarkerText(long lIndex) const;
     std::string FileName(bool bExtension) const;
@@ -133,6 +136,7 @@ private:
     void ChangeSync(bool bOn);
 
     void UpdateTimeFaders();
+    void ShowButtons();
     void ShowTransport();
     void ShowMarkers();
     void RefreshFaderStates();

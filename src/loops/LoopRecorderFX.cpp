@@ -10,12 +10,13 @@ static constexpr double kReserveSeconds = 16.0; // a second needs up to two seco
 CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Buffers(lChannels, kBlocksPerBatch),
       m_lReserve(long(kReserveSeconds * double(fFs))), m_lShort(std::max(Milliseconds(5.0), 1L)),
-      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_Monitor(m_lShort, 1.0f)
+      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_lHistory(std::max(kMostLeftOut, lMaxFrames)),
+      m_Monitor(m_lShort, 1.0f)
 {
     for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Unfinished, &m_Import, &m_Imported })
         p->m_Sound = CLoopStream(m_Buffers);
     for (long c = 0; c < lChannels; ++c) {
-        m_aIn[c].Allocate(size_t(kMostLeftOut + lMaxFrames));
+        m_aIn[c].Allocate(size_t(m_lHistory + lMaxFrames));
         m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort) + kMostLeftOut));
         m_aMoved[c].Allocate(size_t(m_lShort));
         m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
@@ -55,9 +56,15 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     TimeRefresh(pInfo->m_lPosition, lFrames);
     TakeImport();
-    if (MayTakeCommands() && !MustWait(m_Commands.Next())) {
+    const auto [dDistance, dOrigin] = PointsOf(SnapTo());
+    m_lMissed = 0;
+    if (MayTakeCommands(!m_bCountIn && HasPoint(dDistance, lFrames, dOrigin)) && !MustWait(m_Commands.Next())) {
+        if (!m_bCountIn && !m_Commands.IsEmpty())
+            m_lMissed = FramesMissed(dDistance, dOrigin);
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
             ReceiveCommand();
+        while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
+            DoCommand(ReceiveCommand());
         DoCommand(ReceiveCommand());
         while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
             DoCommand(ReceiveCommand());
@@ -70,7 +77,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     // The outputs may be the inputs
     float *apIn[CLoopBuffers::kMaxChannels], *apOut[CLoopBuffers::kMaxChannels];
     for (long c = 0; c < m_lChannels; ++c) {
-        apIn[c] = m_aIn[c].data() + kMostLeftOut;
+        apIn[c] = m_aIn[c].data() + m_lHistory;
         apOut[c] = pInfo->m_ppOutputs[c];
         CopyFinite(pInfo->m_ppInputs[c], apIn[c], lFrames);
     }
@@ -82,14 +89,16 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
             apIn[c] += lChange;
             apOut[c] += lChange;
         }
+        if (m_lMissed > 0 && IsTaking())
+            RecordMissed(apIn);
     }
     Render(apIn, apOut, lFrames - std::max(lChange, 0L));
 
     const TRamp ramp = m_Monitor.To(MonitorGain(), lFrames);
     for (long c = 0; c < m_lChannels; ++c) {
         float* const p = m_aIn[c].data();
-        ramp.Add(p + kMostLeftOut, pInfo->m_ppOutputs[c], lFrames);
-        std::copy_n(p + lFrames, kMostLeftOut, p);
+        ramp.Add(p + m_lHistory, pInfo->m_ppOutputs[c], lFrames);
+        std::copy_n(p + lFrames, m_lHistory, p);
     }
     Publish(lFrames);
     return lFrames;
@@ -203,9 +212,12 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     m_eMode = eMode;
     m_eAnew = kLooperStopped;
     ResetFadeOut();
-    if (std::exchange(m_bLengthGoes, false) && m_Loop.m_Sound.IsEmpty()) {
+    // Silence that was recorded since is no loop either
+    if (std::exchange(m_bLengthGoes, false) && (m_Loop.m_Sound.IsEmpty() || (m_lNewest == 0 && !m_bHeard))) {
+        m_Loop.m_Sound.Clear();
         ForgetTakes();
         m_lLength = 0;
+        Changed();
     }
 }
 
@@ -295,6 +307,16 @@ void CLoopRecorderFX::FollowCountIn(long lFrames)
     m_lAfterCountIn = FrameAfterCountIn(lFrames);
 }
 
+CLoopRecorderFX::TPoints CLoopRecorderFX::PointsOf(eLooperQuantizeType eSnap) const
+{
+    const double dBeat = 4.0 / double(m_lHostDenominator);
+    if (eSnap == kSnapOff)
+        return { 0.0, 0.0 };
+    if (eSnap == kSnapMarker && m_lLength != 0)
+        return { 4.0 * double(m_lLength) / double(m_lDenominator), 0.0 };
+    return { eSnap == kSnapBeat ? dBeat : dBeat * double(m_lHostNumerator), m_dBarBeat };
+}
+
 // The frame of the next beat, bar or loop of the song, or -1
 long CLoopRecorderFX::PointInBlock(long lFrames) const
 {
@@ -305,12 +327,10 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
     const eLooperQuantizeType eSnap = !m_bCountIn ? SnapTo() : bAsPlayers ? m_eQuantize.Get() : kSnapBar;
     if (!m_bHostPlaying)
         return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
-    if (eSnap == kSnapOff)
+    if (eSnap == kSnapOff || m_lMissed > 0)
         return 0;
-    if (eSnap == kSnapMarker && m_lLength != 0)
-        return FrameOfNextPoint(4.0 * double(m_lLength) / double(m_lDenominator), lFrames, 0.0);
-    const double dBeat = 4.0 / double(m_lHostDenominator);
-    return FrameOfNextPoint(eSnap == kSnapBeat ? dBeat : dBeat * double(m_lHostNumerator), lFrames, m_dBarBeat);
+    const TPoints points = PointsOf(eSnap);
+    return FrameOfNextPoint(points.m_dDistance, lFrames, points.m_dOrigin);
 }
 
 long CLoopRecorderFX::FrameOfChange(long lFrames) const
@@ -366,9 +386,9 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     m_eMode = eMode;
     m_eAnew = kLooperStopped;
     m_bPlayRetained = false;
-    m_lSinceStart = m_lPosition = 0;
     m_dCarry = 0.0;
     StartPass();
+    m_lSinceStart = m_lPosition = std::min(m_lMissed, m_lPassFrames - 1);
     if (m_bPlayFromSong && m_lLength != 0) {
         const double dPosition = SongPosition(lFrame), dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {

@@ -114,6 +114,11 @@ private:
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
     void FollowCountIn(long lFrames);
+    struct TPoints // of the song, that commands wait for: in quarters; 0: they don't wait
+    {
+        double m_dDistance, m_dOrigin;
+    };
+    TPoints PointsOf(eLooperQuantizeType eSnap) const;
     long PointInBlock(long lFrames) const;
     long FrameOfChange(long lFrames) const;
     void ChangeAt(long lFrame);
@@ -167,6 +172,7 @@ private:
     float ShareMoved(long lPosition) const;
     void Render(float* const* ppIn, float* const* ppOut, long lFrames);
     void Record(float* const* ppIn, long lFrames);
+    void RecordMissed(float* const* ppIn);
     void RenderPunchOut(float* const* ppIn, long lFrames);
     void TakeTail();
     void RenderTail(float* const* ppOut, long lFrames);
@@ -200,6 +206,7 @@ private:
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
     long m_lAfterCountIn = -1;   // the frame of this block on which a count-in ends
+    long m_lMissed = 0;          // frames since the point at which the rest of the group has begun
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
     bool m_bTurnsRound = false;  // as soon as what was recorded has its end
 
@@ -208,7 +215,8 @@ private:
     TPunchOut m_PunchOut;
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
-    CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels]; // first the end of the block before
+    const long m_lHistory; // frames of the block before, in front of the input
+    CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels];
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 

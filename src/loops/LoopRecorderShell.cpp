@@ -245,7 +245,11 @@ void CLoopRecorderShell::OnExecute(TProcessInfo* pInfo)
     if (NumOutputChannels() == 0)
         return;
     CLoopRecorderFX& engine = *m_pEngine;
+    const auto state = [&] { return std::pair(engine.transportMode(), engine.isFadingOut()); };
+    const auto before = state();
     engine.Process(pInfo);
+    if (state() != before) // at once: automation may press the same button with the next block
+        ShowButtons();
     SetNeedsContinueProcess(engine.transportMode() != kLooperStopped);
     if (engine.TakeWaveformChanged())
         m_bBufferChanged = m_bRefresh = true;
@@ -294,10 +298,11 @@ void CLoopRecorderShell::RefreshFaderStates()
     Set(kRecSeconds, float(m_pEngine->totalSeconds()));
 }
 
+void CLoopRecorderShell::OnCatchUp() { m_pEngine->AllocateMoreBuffersIfNeccesary(); }
+
 void CLoopRecorderShell::OnIdle()
 {
     CLoopRecorderFX& engine = *m_pEngine;
-    engine.AllocateMoreBuffersIfNeccesary();
     if (engine.TakeOutOfMemory())
         SystemLog(1, "Reelspin ran out of buffers");
     if (std::exchange(m_eLastMode, engine.transportMode()) != engine.transportMode())
@@ -329,6 +334,17 @@ void CLoopRecorderShell::OnIdle()
     ShowTransport();
 }
 
+void CLoopRecorderShell::ShowButtons()
+{
+    CLoopRecorderFX const& engine = *m_pEngine;
+    const bool bActive = engine.IsPatchActive();
+    if (bActive && !engine.CommandQueueEmpty()) // the buttons are ahead of it
+        return;
+    Show(kRecPlayStop, bActive && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
+    Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);
+    Show(kRecFadeOut, engine.isFadingOut() ? 1.0f : 0.0f);
+}
+
 void CLoopRecorderShell::ShowTransport()
 {
     CLoopRecorderFX& engine = *m_pEngine;
@@ -337,12 +353,7 @@ void CLoopRecorderShell::ShowTransport()
         if (dTempo >= 40.0 && dTempo <= 240.0)
             UpdateUsingAutomation(kRecTempo, float(dTempo));
     }
-    const bool bActive = engine.IsPatchActive();
-    if (!bActive || engine.CommandQueueEmpty()) { // else the buttons are ahead of it
-        Show(kRecPlayStop, bActive && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
-        Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);
-        Show(kRecFadeOut, engine.isFadingOut() ? 1.0f : 0.0f);
-    }
+    ShowButtons();
     if (m_bLive)
         FollowMetronomePref(kRecMetronome, kHintChangedSilently);
     const auto status = [this](long lIndex, bool b, long lMode) {

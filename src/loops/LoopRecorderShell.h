@@ -36,6 +36,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
+    void OnCatchUp() override;
     void OnIdle() override;
 
     void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long) override;
@@ -88,6 +89,7 @@ private:
     long WhenClockStarts() const;
     void LooperBufferChanged(); // by the user
     void RefreshFaderStates();
+    void ShowButtons();
     void ShowTransport();
     void Tell(EShellNews eNews);
     void ShowPosition();

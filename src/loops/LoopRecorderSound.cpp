@@ -129,6 +129,17 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
     Changed();
 }
 
+// What came in since the point at which the rest of the group has begun
+void CLoopRecorderFX::RecordMissed(float* const* ppIn)
+{
+    const long n = std::min(m_lMissed, m_lPosition);
+    if (n < 1)
+        return;
+    m_lPosition -= n;
+    Record(From(ppIn, m_lChannels, -n).data(), n);
+    m_lPosition += n;
+}
+
 void CLoopRecorderFX::RenderPunchOut(float* const* ppIn, long lFrames)
 {
     TPunchOut& p = m_PunchOut;

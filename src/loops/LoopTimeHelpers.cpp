@@ -44,14 +44,30 @@ void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
         HostTempoDidChange(float(dOldTempo), float(dTempo));
 }
 
-// With half a frame of room on either side, a point between two blocks belongs to exactly one of them
+// With half a frame of room on either side, a point between two blocks belongs to exactly one of them. One that lies
+// half-way between two frames belongs to the later, however the ends of blocks are rounded.
+double CLoopTimeHelpers::HalfFrame() const
+{
+    constexpr double kRounded = 1e-9; // quarters
+    return 0.5 / m_dSamplesPerBeat + kRounded;
+}
+
+double CLoopTimeHelpers::FirstPoint(double dQuarters, double dOrigin) const
+{
+    return dOrigin + std::ceil((m_dBlockBeat - HalfFrame() - dOrigin) / dQuarters) * dQuarters;
+}
+
 long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const
 {
-    const double dHalfFrame = 0.5 / m_dSamplesPerBeat;
-    const double dPoint = dOrigin + std::ceil((m_dBlockBeat - dHalfFrame - dOrigin) / dQuarters) * dQuarters;
-    if (dPoint >= m_dBlockEndBeat - dHalfFrame)
+    const double dPoint = FirstPoint(dQuarters, dOrigin);
+    if (dPoint >= m_dBlockBeat + double(lFrames) / m_dSamplesPerBeat - HalfFrame())
         return -1;
     return std::clamp(std::lround((dPoint - m_dBlockBeat) * m_dSamplesPerBeat), 0L, lFrames - 1);
+}
+
+long CLoopTimeHelpers::FramesSinceLastPoint(double dQuarters, double dOrigin) const
+{
+    return std::lround((m_dBlockBeat - FirstPoint(dQuarters, dOrigin) + dQuarters) * m_dSamplesPerBeat);
 }
 
 void CLoopTimeHelpers::SetFileInformation(double dBeats, long lFrames, float fFs)

@@ -68,8 +68,10 @@ public:
     double FilePosToHostPos(double dFileFrame) const;
 
 protected:
-    // The frame of this block on which the next multiple of so many quarters falls, counted from an origin; -1: none
+    // The frame on which the next multiple of so many quarters falls, counted from an origin, if that lies within so
+    // many frames of this block's start; else -1
     long FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const;
+    long FramesSinceLastPoint(double dQuarters, double dOrigin) const; // that lies before this block
 
     float m_fSampleRate;
     long m_lBlockStart = 0, m_lSongStart = 0;         // in the latter block the song has started last
@@ -84,6 +86,8 @@ protected:
     TShared<double> m_dFileBeats{ 0.0 };
 
 private:
+    double HalfFrame() const;                                  // in quarters
+    double FirstPoint(double dQuarters, double dOrigin) const; // from this block on
     void RefreshTempo(double dTempo, long lPosition, bool bGoesOn);
 
     long m_lSteadyPosition = 0; // since then the tempo has been the same

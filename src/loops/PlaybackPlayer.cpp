@@ -29,12 +29,14 @@ void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, 
     void* const pPitch = file.m_pPitch;
     const bool bPitchMissing = style.m_eMode == kPliantMonophonic && !pPitch;
     m_pElastic = m_apElastic[bPitchMissing ? kPliantPolyphonic : style.m_eMode].get();
-    m_Map.Reset(file, start, style.m_dSpeed, style.m_eMode == kPliantSpeed ? style.m_dSpeed : file.m_dFs / m_dFs);
+    m_Map.Reset(file, start, style.m_dSpeed, style.m_eMode == kPliantSpeed ? style.m_dSpeed : file.m_dFs / m_dFs,
+                PlaysSlices());
     m_iPosition = m_Map.Start();
     m_pElastic->SetAudioDataProvider(file.m_pCache.get());
     m_pElastic->SetEAPliantDataAndFileToRegionOffset(pPitch, 0);
     m_dTranspose = style.m_dTranspose + 1.0; // another one than the engine's
     SetTranspose(style.m_dTranspose);
+    m_dFirstTranspose = m_dTranspose;
     m_pElastic->reset();
     m_lDelay = lDelay;
     m_bHeard = false;

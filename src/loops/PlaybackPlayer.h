@@ -44,12 +44,21 @@ public:
     bool Plays(TLoopFile const* pFile) const { return IsActive() && m_pFile == pFile; }
     void SetTranspose(double dTranspose);
     double Speed() const { return m_Map.Speed(); }
+    // Slices keep the pitch with which they begin. Hits do so on purpose, but what has none is as long as the file.
+    bool WaitsForPitch(double dSource) const
+    {
+        return PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs;
+    }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
     // How many frames it is behind a place of the file
     double Lag(double dSource) const { return double(m_Map.PositionOf(dSource) - m_iPosition); }
     void Add(float* const* ppOut, long lAt, long lFrames); // up to kMaxFrames
 
 private:
+    bool PlaysSlices() const
+    {
+        return m_pElastic == m_apElastic[kPliantSlicer].get() || m_pElastic == m_apElastic[kPliantRhythmic].get();
+    }
     void FadeTo(float fGain, long lFrames);
     float GainAt(long lFrame) const; // of the fade
 
@@ -58,7 +67,7 @@ private:
     CPlaybackWarpMarkerProvider2 m_Map;
     CElasticAudio::TPtr m_apElastic[kPliantModes];
     CElasticAudio* m_pElastic = nullptr; // the one that plays
-    double m_dTranspose = 0.0;
+    double m_dTranspose = 0.0, m_dFirstTranspose = 0.0;
     int64_t m_iPosition = 0; // in the map's time
     long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;
     float m_fFrom = 0.0f, m_fTo = 0.0f;

@@ -35,12 +35,13 @@ void CPlaybackPlayerController::SetStyle(TPlaybackStyle const& style)
         FollowSpeed();
 }
 
-// The other player goes on at the same place with the new speed. The slice that plays counts from its start, so that
-// both play the same of it.
+// The other player goes on at the same place with the new speed or pitch. The slice that plays counts from its start,
+// so that both play the same of it.
 void CPlaybackPlayerController::FollowSpeed()
 {
     if (double(m_lSinceSwitch) < kSpeedHold * m_dFs ||
-        (Current().Speed() == m_Style.m_dSpeed && std::abs(Current().Lag(m_dPosition)) <= kMaxLag * m_dFs))
+        (!Current().WaitsForPitch(m_dPosition) && Current().Speed() == m_Style.m_dSpeed &&
+         std::abs(Current().Lag(m_dPosition)) <= kMaxLag * m_dFs))
         return;
     SwitchTo({ std::min(Current().SliceStart(m_dPosition), m_dPosition), m_dPosition }, m_lFade);
 }
@@ -57,10 +58,10 @@ double CPlaybackPlayerController::End() const
     return std::max(std::min(m_Cycle.m_dEnd, m_pFile->m_dLoopEnd), m_Cycle.m_dStart + dShortest);
 }
 
-// The first hit of a slice keeps its attack
+// A hit keeps its attack
 long CPlaybackPlayerController::AttackAt(double dPosition) const
 {
-    return dPosition < 1.0 && m_pFile->m_bQuietStart ? 0 : m_pFile->IsSliceStart(dPosition) ? m_lShort : m_lFade;
+    return dPosition < 1.0 && m_pFile->m_bQuietStart ? 0 : m_pFile->IsHit(dPosition) ? m_lShort : m_lFade;
 }
 
 void CPlaybackPlayerController::Start(double dPosition)

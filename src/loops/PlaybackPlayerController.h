@@ -35,11 +35,16 @@ public:
     void Render(float* const* ppOut, long lAt, long lFrames); // into silence
 
     bool IsPlaying() const { return m_bPlaying; } // false also behind the end
+    bool EndsWithin(long lFrames) const           // of the output, at the end of the file
+    {
+        return m_bPlaying && !m_Cycle.m_bOn && FramesTo(std::min(End(), m_dJumpFrom)) < double(lFrames + m_lFade);
+    }
     bool IsActive() const { return m_aPlayers[0].IsActive() || m_aPlayers[1].IsActive(); }
     bool Plays(TLoopFile const* pFile) const { return m_aPlayers[0].Plays(pFile) || m_aPlayers[1].Plays(pFile); }
     bool IsFadedOut() const { return m_Output.Target() == 0.0f && !m_Output.Moves(); }
     bool IsFading() const { return m_Output.Moves(); }
     double Position() const { return m_dPosition; }
+    double Speed() const { return m_Style.m_dSpeed; }
     double FramesTo(double dPlace) const { return (dPlace - m_dPosition) / m_Style.m_dSpeed; } // of the output
 
 private:

@@ -5,12 +5,13 @@
 #include <cmath>
 
 void CPlaybackWarpMarkerProvider2::Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed,
-                                         double dUnstretched)
+                                         double dUnstretched, bool bSlices)
 {
     m_pFile = &file;
     m_Start = start;
     m_dSpeed = dSpeed;
     m_dUnstretched = dUnstretched;
+    m_bSlices = bSlices;
 }
 
 int64_t CPlaybackWarpMarkerProvider2::PositionOf(double dSource) const
@@ -25,14 +26,23 @@ double CPlaybackWarpMarkerProvider2::SliceStart(double dSource) const
     return it == v.begin() ? dSource : std::max(double(it[-1]), m_Start.m_dEntry);
 }
 
+double CPlaybackWarpMarkerProvider2::SliceLength(double dSource) const
+{
+    const auto& v = m_pFile->m_vSlices;
+    const auto it = std::upper_bound(v.begin(), v.end(), dSource, [](double d, int64_t i) { return d < double(i); });
+    return it == v.begin() || it == v.end() ? 0.0 : double(*it - it[-1]) / m_dSpeed;
+}
+
 long CPlaybackWarpMarkerProvider2::FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool)
 {
     const auto& v = m_pFile->m_vSlices;
     const int64_t iEntry = std::llround(m_Start.m_dEntry);
     if (m_Start.m_lLead && ToInt64(dPosition) < kEntry) {
-        const int64_t iLength = std::llround(double(m_Start.m_lLead) * m_dUnstretched);
-        *pRange = { std::llround(m_Start.m_dLeadEnd) - iLength, iLength, kEntry - m_Start.m_lLead, m_Start.m_lLead,
-                    false };
+        // Engines that look far around need more of it than is heard, to find the same hit behind it. Those that play
+        // slices would repeat some of what is far away.
+        const int64_t iLead = m_bSlices ? m_Start.m_lLead : kEntry,
+                      iLength = std::llround(double(iLead) * m_dUnstretched);
+        *pRange = { std::llround(m_Start.m_dLeadEnd) - iLength, iLength, kEntry - iLead, iLead, false };
         return 0;
     }
     const auto it = std::upper_bound(v.begin(), v.end(), std::max(ToInt64(dPosition), kEntry),

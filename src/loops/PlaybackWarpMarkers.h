@@ -17,12 +17,13 @@ struct TPlaybackStart
 class CPlaybackWarpMarkerProvider2 final : public WarpMarkerProvider
 {
 public:
-    // The speed: file frames for each frame of the output
-    void Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed, double dUnstretched);
+    // The speed: file frames for each frame of the output. bSlices: for an engine that plays slices.
+    void Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed, double dUnstretched, bool bSlices);
     double Speed() const { return m_dSpeed; }
     int64_t Start() const { return m_Start.m_lLead ? kEntry - m_Start.m_lLead : PositionOf(m_Start.m_dPosition); }
     int64_t PositionOf(double dSource) const; // in the player's time
     double SliceStart(double dSource) const;  // of the slice that plays there, or the entry into it
+    double SliceLength(double dSource) const; // of the whole slice, in frames of the output
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
 
 private:
@@ -31,4 +32,5 @@ private:
     TLoopFile const* m_pFile = nullptr;
     TPlaybackStart m_Start;
     double m_dSpeed = 1.0, m_dUnstretched = 1.0;
+    bool m_bSlices = false;
 };

@@ -114,18 +114,20 @@ TEST_CASE("Engines know where beats and bars fall, in every metre")
     }
     CHECK(engine.QuartersToMeasuresHost(6.0) == 2.0);
 
-    // Every beat of a minute falls into exactly one block, at its frame
-    song.m_State.lTempo = 133700;
-    const double dSamplesPerBeat = 60.0 * 48000.0 / 133.7;
-    long lBeats = 0;
-    double dWorst = 0.0;
-    for (long l = 0; l < 48000 * 60; l += 441) {
-        song.At(engine, double(l) / dSamplesPerBeat, l, 441);
-        if (const long i = engine.FrameOfNextPoint(1.0, 441, 0.0); i >= 0)
-            dWorst = std::max(dWorst, std::abs(double(l + i) - dSamplesPerBeat * double(lBeats++)));
+    // Every beat of a minute falls into exactly one block, at its frame; at the latter tempo half-way between two
+    for (const auto& [dTempo, lBlock] : { std::pair(133.7, 441L), { 128.0, 125L } }) {
+        song.m_State.lTempo = std::lround(1000.0 * dTempo);
+        const double dSamplesPerBeat = 60.0 * 48000.0 / dTempo;
+        long lBeats = 0;
+        double dWorst = 0.0;
+        for (long l = 0; l < 48000 * 60; l += lBlock) {
+            song.At(engine, double(l) / dSamplesPerBeat, l, lBlock);
+            if (const long i = engine.FrameOfNextPoint(1.0, lBlock, 0.0); i >= 0)
+                dWorst = std::max(dWorst, std::abs(double(l + i) - dSamplesPerBeat * double(lBeats++)));
+        }
+        CHECK(lBeats == std::lround(std::ceil(dTempo)));
+        CHECK(dWorst <= 0.501);
     }
-    CHECK(lBeats == 134);
-    CHECK(dWorst <= 0.501);
 }
 
 TEST_CASE("Song and file translate into each other, and the engine hears when the song starts, stops or changes speed")
@@ -170,7 +172,7 @@ TEST_CASE("Engines of a group take their commands in the same block")
     CTestEngine a, b;
     const auto may = [&](CTestEngine& engine, long lPosition) {
         song.At(engine, 0.0, lPosition);
-        return engine.MayTakeCommands();
+        return engine.MayTakeCommands(false);
     };
     g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
     CHECK(may(a, 512));

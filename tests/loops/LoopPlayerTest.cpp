@@ -837,6 +837,118 @@ TEST_CASE("Letting go of a button keeps nobody of the group waiting")
     CHECK(Difference(vA, b.Play(4096, 4096)) == 0.0f);
 }
 
+TEST_CASE("A group that the song tells to play begins on that bar line, also those who have had their block already")
+{
+    std::vector<float> v(8 * 24000); // tells how many beats it has played
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = 0.1f + 0.8f * float(i) / float(v.size());
+    const TBeatFile file(v, 8);
+    const CTestHome home("Music");
+    for (const bool bRecorders : { false, true })
+        for (const bool bSongStarts : { false, true })
+            for (const int iBefore : { 0, 1 }) // whose block automation comes before
+                for (const long lBlock : { 480L, 700L }) {
+                    CAPTURE(bRecorders);
+                    CAPTURE(bSongStarts);
+                    CAPTURE(iBefore);
+                    CAPTURE(lBlock);
+                    CFileHost host;
+                    CTestPlugIn a(bRecorders ? NewInstanceCLoopRecorderShell() : NewInstanceCLoopPlayerShell(), 0,
+                                  48000.0f, lBlock),
+                        b(NewInstanceCLoopPlayerShell(), 0, 48000.0f, lBlock);
+                    CTestPlugIn* const apAll[] = { &a, &b };
+                    const auto turn = [&](CTestPlugIn& p, long lRecorder, long lPlayer, float fValue) {
+                        p->GetController(int(&p == &a && bRecorders ? lRecorder : lPlayer))
+                            ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation);
+                    };
+                    for (CTestPlugIn* p : apAll) {
+                        p->m_pPlugIn->SetHost(&host);
+                        p->m_Transport.SetTempo(120.0);
+                        if (!bSongStarts)
+                            p->m_Transport.Play();
+                        turn(*p, kRecHost, kPlayerHost, 1.0f);
+                        if (p == &a && bRecorders)
+                            static_cast<CLoopRecorderFX*>(static_cast<CLoopRecorderShell&>(**p).GetLoopEngine())
+                                ->ImportFile(file.m_Ref);
+                        else
+                            (*p)->SetUsedFiles({ file.m_Ref }, {}, false);
+                        turn(*p, kRecSync, kPlayerSync, 1.0f);
+                        turn(*p, kRecSnap, kPlayerSnap, float(kSnapBar));
+                        turn(*p, kRecPlayFrom, kPlayerPlayFrom, p == &a && bRecorders ? 0.0f : 1.0f);
+                        turn(*p, kRecGroup, kPlayerGroup, 1.0f);
+                    }
+                    const long lPress = bSongStarts ? 20 : 96000 / lBlock, lEnd = lPress + 60000 / lBlock;
+                    for (long l = 0; l <= lEnd; ++l)
+                        for (int i = 0; i < 2; ++i) {
+                            if (l == lPress && i == iBefore)
+                                turn(a, kRecPlay, kPlayerPlay, 1.0f);
+                            if (l == lPress && bSongStarts)
+                                apAll[i]->m_Transport.Play();
+                            apAll[i]->Run(lBlock);
+                        }
+                    const double dBeats = a.m_Transport.Position() - (bSongStarts ? 0.0 : 4.0);
+                    for (CTestPlugIn* p : apAll)
+                        CHECK((p->m_vOut[0][size_t(lBlock) - 1] - 0.1f) * 10.0f ==
+                              doctest::Approx(dBeats).epsilon(0.002));
+                }
+}
+
+TEST_CASE("The song's \"Play\" counts again where the file has just ended, without idle calls, too")
+{
+    const TBeatFile file(std::vector<float>(96000, 0.25f), 4);
+    for (const long lBlock : { 128L, 480L, 1000L, 2048L }) {
+        CAPTURE(lBlock);
+        CPlayer player(lBlock);
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerSnap, float(kSnapBar));
+        for (long l = 0; l < 3 * 96000; l += lBlock) {
+            if ((l + 95999) / 96000 != (l + lBlock + 95999) / 96000) // the block holds a bar line
+                player->CtrlSetFaderPosition(kPlayerSwitchStart, 1, kSourceAutomation);
+            player.Run(lBlock);
+            if (l % 96000 > 24000 && l % 96000 < 72000)
+                CHECK(player.m_vOut[0][0] == doctest::Approx(0.25f));
+        }
+    }
+}
+
+TEST_CASE("A hit at a marker has its attack, and what stands on a marker is shown there")
+{
+    std::vector<float> v(175231), chord = Sine(96000, 110.0f, 0.3f); // beats fall between frames
+    for (size_t b = 0; b < 32; ++b)
+        for (size_t i = 0; i < 2000; ++i)
+            v[size_t(std::ceil(double(b) * 175231.0 / 32.0)) + i] = 0.9f * std::exp(-0.002f * float(i));
+    const TBeatFile hits(v, 32);
+    const TTempSoundFile plain(chord);
+    CPlayer player;
+    const auto mark = [&](float fPosition) {
+        const KolxReleaseScope scope;
+        VXPlugInUserDataCpp_Dictionary data;
+        data.SetValueForKey(KolxLend(KolxNumberWithFloat(fPosition)), "position");
+        player->Notify(CLoopPlayerShell::kNewsAddMarker, data);
+    };
+    player.Load(hits.m_Ref);
+    player.Turn(kPlayerSync, 1.0f);
+    for (const float f : { 4.0f, 12.0f })
+        mark(f);
+    player.Turn(kPlayerGotoMarker, 3.0f);
+    player.Play(480);
+    char aText[40];
+    player->CtrlGetValueString(kPlayerPosition, aText, sizeof aText, player->CtrlGetFaderPosition(kPlayerPosition));
+    CHECK(std::string(aText) == "  4.1");
+    CHECK(player->CtrlValue(kPlayerFromMarker) < 0.01f);
+    player.Turn(kPlayerSync, 0.0f);
+    player.Turn(kPlayerGotoMarker, 3.0f);
+    player.Turn(kPlayerSwitchHere, 1.0f);
+    CHECK(Peak(player.Play(480), 0, 60) > 0.75f);
+
+    player.Load(plain.m_Ref); // within a chord the fade stays as long
+    mark(1.0f);
+    player.Turn(kPlayerGotoMarker, 2.0f);
+    player.Turn(kPlayerSwitchHere, 1.0f);
+    CHECK(LargestBend(player.Play(4800)) < 0.0005f);
+}
+
 TEST_CASE("A fade-out that has ended stays silent when playing begins anew at once")
 {
     const TTempSoundFile file(Sine(96000, 100.0f, 0.25f));
@@ -1092,6 +1204,9 @@ TEST_CASE("A file dialog lets files be heard, at their own speed, whatever the s
     player.m_FileHost.m_WhileOpen = [&](auto const& preview) {
         constexpr int kStart = 8, kStop = 16;
         CHECK(preview(other.m_Ref, kStart));
+        player.Play(480);
+        player.m_Transport.Play(); // somebody starts the song
+        player.Turn(kPlayerSwitchStart, 1.0f);
         player.Play(4800);
         const std::vector<float> out = player.Play(96000); // twice over
         CHECK(std::abs(Partial(out.data(), 96000, 441.0 / 48000.0)) == doctest::Approx(0.5).epsilon(0.01));
@@ -1102,6 +1217,7 @@ TEST_CASE("A file dialog lets files be heard, at their own speed, whatever the s
         preview(file.m_Ref, kStop);
         player.Play(4800);
         CHECK(player.Play(480).back() == 0.0f);
+        player.m_Transport.Stop();
         CHECK(!preview(CFileRef("/nowhere.wav"), kStart));
         preview(other.m_Ref, kStart);
     };

@@ -428,6 +428,65 @@ TEST_CASE("The host's commands start and clear as the menus say, and the older s
     }
 }
 
+TEST_CASE("In a bounce, which hardly calls idle, the song's buttons and long takes are as they are live")
+{
+    const THome home;
+    for (const bool bBounce : { false, true }) {
+        CAPTURE(bBounce);
+        CRecorder recorder(false);
+        const KolxReleaseScope scope;
+        recorder->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), bBounce ? kKolxTrue : kKolxFalse);
+        recorder.Turn(kRecSnap, float(kSnapBar));
+        recorder.m_Transport.Play();
+        const auto play = [&](long lBars, float fInput) {
+            for (long l = 0; l < 200 * lBars; ++l) {
+                std::fill(recorder.m_vIn[0].begin(), recorder.m_vIn[0].end(), fInput);
+                recorder.Run(480);
+                if (!bBounce && l % 5 == 0)
+                    recorder->Idle();
+            }
+            return recorder.m_vOut[0][0];
+        };
+        const auto press = [&](long lButton) { recorder->CtrlSetFaderPosition(lButton, 1, kSourceAutomation); };
+        press(kRecRecord);
+        play(14, 0.1f);
+        press(kRecStop);
+        play(1, 0.0f);
+        press(kRecPlayStop);
+        CHECK(play(13, 0.0f) == doctest::Approx(0.1f));
+        for (const float fLevel : { 0.2f, 0.4f }) { // layers
+            press(kRecRecord);
+            play(14, 0.1f);
+            press(kRecPlay);
+            CHECK(play(13, 0.0f) == doctest::Approx(fLevel + (fLevel > 0.3f ? -0.1f : 0.0f)));
+        }
+    }
+}
+
+TEST_CASE("A take behind a cleared one has a length of its own, and begins in the block of the clear")
+{
+    const THome home;
+    CRecorder recorder(false);
+    recorder.Turn(kRecSnap, float(kSnapBar));
+    recorder.m_Transport.Play();
+    recorder.Turn(kRecRecord, 1.0f);
+    recorder.Play(2 * 96000, 0.1f);
+    recorder.Turn(kRecRecord, 0.0f); // goes on over it
+    recorder.Play(4800);
+    recorder.Turn(kRecClear, 1.0f);
+    recorder.Play(96000 - 4800);
+    recorder.Turn(kRecStop, 1.0f);
+    recorder.Play(96000);
+    CHECK(recorder->CtrlValue(kRecLength) == 0.0f);
+    recorder.Turn(kRecWhenSelected, float(CLoopRecorderFX::kClearAndRecord));
+    recorder.Turn(kRecHost, 5.0f); // clears and records, on the bar line
+    recorder.Play(4 * 96000, 0.1f);
+    CHECK(recorder.Shell().Engine().PlaybackPositionInBeats() == doctest::Approx(16.0));
+    recorder.Turn(kRecPlay, 1.0f);
+    CHECK(recorder.Play(96000) == doctest::Approx(0.1f));
+    CHECK(recorder->CtrlValue(kRecLength) == 16.0f);
+}
+
 TEST_CASE("What waits for the song begins with it, whether that starts at once or later")
 {
     const THome home;
