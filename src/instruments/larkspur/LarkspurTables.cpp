@@ -219,8 +219,8 @@ void CLarkspurShell::PrepareDefaultTable()
 {
     if (!std::exchange(m_bPlays, true) && !s_pDefaultTable && CRenderThread::IsLive())
         m_DefaultTable->Request();
-    if (m_bTableComes && s_pDefaultTable && !m_pTable)
-        PlayDefaultTable();
+    if (s_pDefaultTable && m_bTableComes.Take())
+        m_pSynth->SetWavetable(s_pDefaultTable);
 }
 
 void CLarkspurShell::PlaySpectra(CRovuDuviData const& spectra)
