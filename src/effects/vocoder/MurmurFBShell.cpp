@@ -2,7 +2,9 @@
 #include "effects/vocoder/MurmurFB.h"
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "effects/vocoder/VocoderParams.h"
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 static constexpr long kNumBands = TMurmurBands::kMax;
 
@@ -79,31 +81,46 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void ControllerChange(CCTRLController*) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pCore->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pCore->Process(pInfo);
+        m_uBlock = m_uBlock + 1;
+    }
     void OnReset() override
     {
         m_pCore->Reset();
-        EndGesture();
+        if (!m_bBySong)
+            EndGesture();
     }
     void OnTickleMemory() override { m_pCore->TickleMemory(); }
+    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     // Bands that are shifted far up end where the sample rate ends
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
 
 private:
+    static long LevelAt(long i) { return i < kNumBands ? kLevelA + i : kLevelB + i - kNumBands; } // its parameter
     void EndGesture()
     {
-        m_bGesture = false;
-        m_lBands = long(CtrlValue(kBands));
+        m_bGesture = m_bBySong = false;
+        m_lBands = m_lShown = long(CtrlValue(kBands));
+        for (auto& u : m_auSongSet)
+            u = 0;
     }
+    void KeepSongLevels();
     void SpreadLevels();
 
     std::unique_ptr<CMurmurFB> m_pCore;
 
-    // While only the number of bands is being changed, the levels are spread anew from what they were before
+    // While only the number of bands is being changed, the levels are spread anew from what they were before. What the
+    // song changes ends nothing: each time that it plays, it comes back to the same levels.
     std::array<TShared<float>, 2 * kNumBands> m_aLevelsBefore;
     TShared<long> m_lBands{ 10 }; // these belong to
-    TShared<bool> m_bGesture{ false }, m_bSpreads{ false };
+    TShared<long> m_lShown{ 10 }; // the bands as they are now
+    TShared<bool> m_bGesture{ false }, m_bBySong{ false }, m_bSpreads{ false };
+    // In which block the song has set a level itself, until that counts among those before. 0: it hasn't
+    std::array<TShared<uint32_t>, 2 * kNumBands> m_auSongSet{};
+    TShared<uint32_t> m_uBlock{ 1 };
 };
 } // namespace
 
@@ -114,7 +131,7 @@ long CMurmurFBShell::OnSetup()
         std::make_unique<CMurmurFB>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
     AddControllers(kParams);
     for (int i = 0; i < 2 * kNumBands; ++i) {
-        const TParamRow row = { int(i < kNumBands ? kLevelA + i : kLevelB + i - kNumBands),
+        const TParamRow row = { int(LevelAt(i)),
                                 EParamKind::Poly,
                                 s_Names.m_aNames[i][0],
                                 s_Names.m_aNames[i][1],
@@ -134,20 +151,34 @@ long CMurmurFBShell::OnSetup()
     return 0;
 }
 
+// Levels that the song has set in an earlier block move along with its bands. Those of this block belong to the new
+// ones.
+void CMurmurFBShell::KeepSongLevels()
+{
+    for (long i = 0; i < 2 * kNumBands; ++i)
+        if (const uint32_t uSet = m_auSongSet[i]; uSet != 0 && uSet != m_uBlock) {
+            if (m_lShown == m_lBands)
+                m_aLevelsBefore[i] = CtrlValue(LevelAt(i));
+            m_auSongSet[i] = 0;
+        }
+}
+
 void CMurmurFBShell::SpreadLevels()
 {
     const long lBands = long(CtrlValue(kBands));
-    const auto first = [](long lSet) { return lSet == 0 ? long(kLevelA) : long(kLevelB); };
     if (!m_bGesture.Exchange(true))
         for (long i = 0; i < 2 * kNumBands; ++i)
-            m_aLevelsBefore[i] = CtrlValue(first(i / kNumBands) + i % kNumBands);
+            m_aLevelsBefore[i] = CtrlValue(LevelAt(i));
+    KeepSongLevels();
     const float fStep = float(m_lBands - 1) / float(lBands - 1);
     for (long lSet = 0; lSet < 2; ++lSet)
         for (long b = 0; b < lBands; ++b) {
+            if (m_auSongSet[lSet * kNumBands + b] != 0)
+                continue;
             const float x = fStep * float(b);
             const long i = std::min(long(x), kNumBands - 2);
             const float f0 = m_aLevelsBefore[lSet * kNumBands + i], f1 = m_aLevelsBefore[lSet * kNumBands + i + 1];
-            GetController(int(first(lSet) + b))
+            GetController(int(LevelAt(lSet * kNumBands + b)))
                 ->SetValue(f0 + (x - float(i)) * (f1 - f0), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
         }
 }
@@ -156,11 +187,53 @@ void CMurmurFBShell::ControlChange(long lIndex)
 {
     if (!m_bSpreads)
         return;
-    if (lIndex != kBands)
-        return EndGesture();
+    const bool bBySong = IsSongTurning(), bA = lIndex >= kLevelA && lIndex < kLevelA + kNumBands,
+               bLevel = bA || (lIndex >= kLevelB && lIndex < kLevelB + kNumBands);
+    if (lIndex != kBands) {
+        if (bBySong && bLevel)
+            m_auSongSet[bA ? lIndex - kLevelA : lIndex - kLevelB + kNumBands] = m_uBlock;
+        else if (!bBySong && (bLevel || !m_bBySong))
+            EndGesture();
+        return;
+    }
+    const bool bSongBefore =
+        m_bBySong || std::any_of(m_auSongSet.begin(), m_auSongSet.end(), [](auto const& u) { return u != 0; });
+    if (!bBySong && bSongBefore) { // a hand begins with what it sees
+        const long lShown = m_lShown;
+        EndGesture();
+        m_lBands = lShown;
+    }
+    m_bBySong = bBySong;
     m_bSpreads = false; // the levels change with it
     SpreadLevels();
     m_bSpreads = true;
+    m_lShown = long(CtrlValue(kBands));
+}
+
+// Where the song has moved the bands, a setting also has the levels before that, in places that this plug-in has no use
+// for: first how many bands they belong to, 0 for none, then each level and 1
+static constexpr auto kFreePlaces = [] {
+    std::array<uint8_t, 1 + 2 * kNumBands> a{};
+    size_t n = 0;
+    for (uint8_t u = 1; n < a.size(); ++u)
+        if (std::find(std::begin(kSettingPlaces), std::end(kSettingPlaces), u) == std::end(kSettingPlaces))
+            a[n++] = u;
+    return a;
+}();
+static_assert(kFreePlaces.back() < 144);
+
+long CMurmurFBShell::OnGetSettings(void* pBuffer)
+{
+    const long lSize = CMurmurShellBasis::OnGetSettings(pBuffer);
+    if (!pBuffer || !m_bBySong)
+        return lSize;
+    const auto put = [=](size_t i, float f) {
+        std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * kFreePlaces[i], &f, sizeof f);
+    };
+    put(0, float(m_lBands));
+    for (size_t i = 0; i < m_aLevelsBefore.size(); ++i)
+        put(1 + i, 1.0f + m_aLevelsBefore[i]);
+    return lSize;
 }
 
 bool CMurmurFBShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
@@ -168,6 +241,20 @@ bool CMurmurFBShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     m_bSpreads = false; // the levels are as they were saved
     const bool bDone = CMurmurShellBasis::OnSetSettings(pBlob, lSize, lFlags);
     EndGesture();
+    const auto get = [=](size_t i) {
+        float f = 0.0f;
+        if (kFreePlaces[i] < ReadSetHeader(pBlob).count)
+            std::memcpy(&f, static_cast<char const*>(pBlob) + sizeof(tSetHeader) + 4 * kFreePlaces[i], sizeof f);
+        return f;
+    };
+    if (const float fBands = bDone ? get(0) : 0.0f; fBands >= 5.0f && fBands <= float(kNumBands)) {
+        m_lBands = long(fBands);
+        for (size_t i = 0; i < m_aLevelsBefore.size(); ++i) {
+            const float f = get(1 + i) - 1.0f;
+            m_aLevelsBefore[i] = f >= 0.0f && f <= 100.0f ? f : 100.0f;
+        }
+        m_bGesture = m_bBySong = true;
+    }
     m_bSpreads = true;
     return bDone;
 }

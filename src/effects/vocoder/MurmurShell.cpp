@@ -192,6 +192,7 @@ private:
     std::unique_ptr<CMurmur> m_pCore;
     TShared<unsigned> m_uUserNotes{ 0 }; // as last switched by hand
     TShared<int> m_iLastRoot{ 1 };
+    TShared<bool> m_bRootLeft{ false };   // for a scale without one
     TShared<bool> m_bScaleRules{ false }; // notes, root and scale follow each other
 };
 } // namespace
@@ -250,7 +251,8 @@ void CMurmurShell::LeaveRoot()
 {
     if (const int iRoot = Value(kRootNote); iRoot > 0) {
         m_iLastRoot = iRoot;
-        OfferRoots(true, false);
+        m_bRootLeft = true;
+        OfferRoots(true, true);
         Show(kRootNote, 0);
     }
 }
@@ -281,6 +283,10 @@ void CMurmurShell::ScaleChange(long lIndex)
     }
     if (lIndex == kRootNote) {
         if (iRoot > 0) {
+            if (iScale <= kChromatic && m_bRootLeft && IsSongTurning()) { // the song's next scale comes with it
+                m_iLastRoot = iRoot;
+                return Show(kRootNote, 0);
+            }
             OfferRoots(false, true);
             if (iScale <= kChromatic)
                 Show(kScale, iScale = kMajor);
@@ -326,6 +332,7 @@ bool CMurmurShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     if (bDone) {
         OfferRoots(Value(kRootNote) == 0, true);
         m_uUserNotes = Notes();
+        m_bRootLeft = false;
     }
     m_bScaleRules = true;
     return bDone;

@@ -1,5 +1,6 @@
 #include "effects/vocoder/TrackOscillator.h"
 #include "dsp/oscillators/RovuDuviGenerator.h"
+#include "framework/ControlSteps.h"
 #include <cmath>
 
 static CDigiOscWavetable* StandardWaves() // for the whole process, as those of the oscillators
@@ -26,6 +27,7 @@ CTrackOscillator::CTrackOscillator(CProcData& controlBlock)
         if (p != &m_Peaks)
             p->SetOutput(2, &m_fVoicing);
     }
+    m_Autocorrelation.SetOutput(3, &m_fClarity);
     m_FM.SetTime(200.0f);
     m_FM.SetOutput(0, &m_fIndex);
     m_Osc.AllowStepCalc(false);
@@ -49,7 +51,6 @@ void CTrackOscillator::Set(TSettings const& s)
         m_apTrackers[s.m_eTracker]->Reset(); // it has not listened
     const auto set = [&](auto& tracker) {    // each kind has ways of its own
         tracker.SetMaxFrequency(s.m_fMaxFrequency);
-        tracker.SetGlide(s.m_fGlide);
         tracker.SetQuantizeStrength(s.m_fStrength);
         for (long n = 0; n < 12; ++n)
             tracker.SetQuantizeNote(n, s.m_uNotes >> n & 1);
@@ -59,6 +60,8 @@ void CTrackOscillator::Set(TSettings const& s)
     set(m_Peaks);
     set(m_Cepstrum);
     set(m_Autocorrelation);
+    m_Peaks.SetGlide(s.m_fGlide); // the two others glide in SungPitch
+    m_fGlideWeight = WeightOfTime(m_ControlBlock, s.m_fGlide);
     m_Osc.SetWavetable(s.m_iWave > 0 ? StandardWaves() : nullptr);
     m_Osc.SetWaveform(s.m_fFM > 0.0f ? 0 : s.m_iWave > 0 ? s.m_iWave - 1 : 1);
     m_FM.SetValue(10.0f * s.m_fFM, false);
@@ -71,6 +74,8 @@ void CTrackOscillator::Reset()
         p->Reset();
     m_Pitch.Clear();
     m_fVoicing = m_Settings.m_eTracker == kPeaks ? 1.0f : 0.0f;
+    m_fSung = m_fGlided = m_fClarity = 0.0f;
+    m_bSung = false;
     m_Osc.Start();
     m_Carrier.Start();
     m_dCycles = 0.0;
@@ -88,14 +93,30 @@ void CTrackOscillator::DrawModulator()
     m_dCycles = std::fmod(m_dCycles + double(m_fCarrierStep) * dFrames, kRatioSteps);
 }
 
+// A voice that pauses, or has no clear pitch for a while, stays on its note, and glides from there to the next one
+float CTrackOscillator::SungPitch()
+{
+    if (m_Settings.m_eTracker == kPeaks) { // one for every frame
+        m_fSung = m_fGlided = std::abs(m_Pitch[m_Pitch.size() - 1]);
+        m_bSung = m_fSung > 0.0f;
+        return m_fSung;
+    }
+    // The autocorrelation also follows clear notes above the highest frequency, only without a scale
+    constexpr float kClear = 0.45f;
+    const bool bClear = m_fVoicing > 0.0f || (m_Settings.m_eTracker == kAutocorrelation && m_fClarity >= kClear);
+    if (bClear || !m_bSung)
+        m_fSung = std::abs(m_Pitch[0]);
+    m_fGlided = m_bSung ? m_fGlided + m_fGlideWeight * (m_fSung - m_fGlided) : m_fSung;
+    m_bSung = m_bSung || bClear;
+    return m_fGlided;
+}
+
 float const* CTrackOscillator::Next(float* pVoice, float fBend)
 {
     CPitchTrackerBase& tracker = Tracker();
     tracker.SetInput(0, pVoice);
     tracker.Process();
-    // The peaks' distance is there for every frame
-    const size_t uLast = m_Settings.m_eTracker == kPeaks ? m_Pitch.size() - 1 : 0;
-    float fPitch = std::abs(m_Pitch[uLast]);
+    float fPitch = SungPitch();
     if (m_Settings.m_iFixedNote > 0)
         fPitch = m_Settings.m_fTune * std::exp2(float(m_Settings.m_iFixedNote - 69) / 12.0f) * m_ControlBlock.m_fInvFs;
     fPitch *= std::exp2(m_Settings.m_fTranspose / 12.0f) * (1.0f + fBend);

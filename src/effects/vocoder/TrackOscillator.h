@@ -35,6 +35,7 @@ public:
 
 private:
     CPitchTrackerBase& Tracker() { return *m_apTrackers[m_Settings.m_eTracker]; }
+    float SungPitch(); // of a frame, in cycles
     void DrawModulator();
 
     CProcData& m_ControlBlock;
@@ -48,5 +49,7 @@ private:
     CSource m_FM;
     CAlignedBuffer<float> m_Pitch, m_Out;
     double m_dCycles = 0.0; // of the carrier
+    float m_fSung = 0.0f, m_fClarity = 0.0f, m_fGlided = 0.0f, m_fGlideWeight = 1.0f;
+    bool m_bSung = false; // a clear note since the reset
     float m_fOscStep = 0.0f, m_fCarrierStep = 0.0f, m_fIndex = 0.0f, m_fVoicing = 1.0f;
 };

@@ -2,10 +2,11 @@
 #include "effects/vocoder/Murmur.h"
 #include "effects/vocoder/MurmurFB.h"
 #include "framework/TestHost.h"
-#include "Sound.h"
+#include "Tuning.h"
 #include <doctest/doctest.h>
 #include <cstring>
 #include <string>
+#include <thread>
 
 // Parameters, by the numbers that songs store
 enum : int { kSynthesisIn = 2, kFreeze = 15, kOut = 43, kOutputLevel };
@@ -402,4 +403,107 @@ TEST_CASE("Filterbank: another number of bands keeps the shape of the levels")
     direct->CtrlSetValue(kBands, 10.0f);
     CHECK(level(direct, 10) == doctest::Approx(90.0).epsilon(0.02));
     CHECK(level(direct, 5) == doctest::Approx(40.0).epsilon(0.03));
+}
+
+TEST_CASE("Filterbank: a song that moves the bands comes back to the levels that were drawn, and sets its own")
+{
+    enum { kBands = 22, kShift = 27, kLevelB = 33 };
+    CTestPlugIn p(NewInstanceCMurmurFBShell()), opened(NewInstanceCMurmurFBShell());
+    const auto turn = [](CTestPlugIn& which, long lIndex, float fValue, EventSource eSource = kSourceAutomation) {
+        long lPosition = 0;
+        which->CtrlMapValueToFaderPos(lIndex, fValue, lPosition);
+        which->CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    };
+    const auto levels = [](CTestPlugIn& which, int iBands, int iFirst = 1) {
+        std::string s;
+        for (int b = 0; b < iBands; ++b)
+            s += std::to_string(std::lround(which->CtrlValue(iFirst + b))) + " ";
+        return s;
+    };
+    for (int b = 0; b < 10; ++b)
+        turn(p, 1 + b, b % 2 ? 0.0f : 100.0f, kSourceUser);
+    const std::string sDrawn = levels(p, 10);
+    for (int i = 0; i < 2; ++i) {
+        p->Reset(); // the song starts
+        turn(p, kBands, 10);
+        p.Run(480);
+        CHECK(levels(p, 10) == sDrawn);
+        turn(p, kShift, 0.1f + 0.1f * float(i));
+        turn(p, kBands, 5);
+        p.Run(480);
+        CHECK(levels(p, 5) == "100 75 50 25 0 ");
+    }
+    const std::vector<char> v = SettingOf(*p); // saved there
+    REQUIRE(opened->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(levels(opened, 5) == "100 75 50 25 0 ");
+    CHECK(SettingOf(*opened) == v);
+    turn(opened, kBands, 10);
+    CHECK(levels(opened, 10) == sDrawn);
+
+    // Levels that come with the bands stay as they are set, those from before move along
+    for (const int iFirst : { 1, int(kLevelB) }) {
+        for (int b = 0; b < 20; ++b)
+            turn(p, iFirst + b, 100.0f - 5.0f * float(b));
+        if (iFirst == 1)
+            turn(p, kBands, 20);
+    }
+    CHECK(levels(p, 20) == levels(p, 20, kLevelB));
+    p.Run(480);
+    const std::string sSet = levels(p, 20);
+    turn(p, kBands, 19, kSourceUser); // a hand begins with what it sees
+    CHECK(p->CtrlValue(19) == doctest::Approx(5.0).epsilon(0.1));
+    turn(p, kBands, 20, kSourceUser);
+    CHECK(levels(p, 20) == sSet);
+}
+
+TEST_CASE("Vocoder: between two phrases the oscillator stays on the last note, and glides from there")
+{
+    for (const auto eTracker : { CTrackOscillator::kAutocorrelation, CTrackOscillator::kCepstrum }) {
+        CAPTURE(int(eTracker));
+        std::vector<float> vVoice = Noise(144000, 0.0005f);
+        for (size_t i = 0; i < vVoice.size(); ++i)
+            for (int n = 1; n < 8 && (i < 48000 || i >= 96000); ++n) // 150 Hz, a pause, 180 Hz
+                vVoice[i] += 0.2f / float(n) *
+                             float(std::sin(2.0 * M_PI * (i < 48000 ? 150.0 : 180.0) * n * double(i) / 48000.0));
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kOscillator;
+        s.m_eOut = CMurmur::kCarrier;
+        s.m_Oscillator.m_eTracker = eTracker;
+        s.m_Oscillator.m_fGlide = 100.0f;
+        fx.Set(s);
+        fx.Reset();
+        const std::vector<float> v = Vocode(fx, vVoice, vVoice)[0];
+        const auto cents = [&](long lFrom, double dHz) {
+            return CentsOff(v.data() + lFrom, 4800, 2400, dHz / 48000.0);
+        };
+        for (long l = 52000; l < 90000; l += 4000)
+            CHECK(std::abs(cents(l, 150.0)) < 30.0);
+        CHECK(std::abs(cents(130000, 180.0)) < 10.0);
+        CHECK(cents(97000, 165.0) < 250.0); // up to the new note, not down from anywhere
+        CHECK(cents(97000, 165.0) > -250.0);
+    }
+}
+
+TEST_CASE("Vocoder: each part of a song has the root that comes with its scale")
+{
+    enum { kFirstNote = 28, kRoot = 40, kScale, kChromatic = 1, kMinor = 3 };
+    CTestPlugIn p(NewInstanceCMurmurShell());
+    const auto notes = [&] {
+        std::string s;
+        for (int n = 0; n < 12; ++n)
+            s += p->CtrlValue(kFirstNote + n) != 0.0f ? '1' : '0';
+        return s;
+    };
+    const auto automate = [&](long lRoot, long lScale) { // as hosts do, on a thread of their own
+        std::thread([&] {
+            p->CtrlSetFaderPosition(kRoot, lRoot, kSourceAutomation);
+            p->CtrlSetFaderPosition(kScale, lScale, kSourceAutomation);
+        }).join();
+        p.Run(480);
+        return notes();
+    };
+    CHECK(automate(10, kMinor) == "101011010101");
+    CHECK(automate(0, kChromatic) == "111111111111");
+    CHECK(automate(3, kMinor) == "101011010110"); // D, not A again
 }
