@@ -42,7 +42,7 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
     m_Settings = settings;
     const TMurmurSynthSettings& s = m_Settings;
     CMurmurSynthVoice::TSettings voice = s.m_Voice;
-    voice.m_bFree = s.m_fAnalog > 0.0f;
+    voice.m_bFree = s.m_fAnalog > 0.0f && !(s.m_bUnison && m_pSynth && !m_pSynth->DriftsApart()); // in tune: together
     if (s.m_bFM) {
         const float fRatio = 0.01f * s.m_fDetune + s.m_fSemitones;
         voice.m_fPitch1 = s.m_fOctave;
@@ -76,7 +76,7 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
 void CMurmurSynthBackplane::Reset()
 {
     for (size_t v = 0; v < m_apVoices.size(); ++v) {
-        const float fPhase = 0.618034f * float(v); // all over the cycle
+        const float fPhase = 0.311f * float(v * v); // stacks are as loud as unrelated voices, whatever their size
         m_apVoices[v]->Reset(fPhase - std::floor(fPhase));
     }
     m_Noise.Reset();
@@ -139,9 +139,9 @@ CMurmurSynth::CMurmurSynth(float fFs, CBasicFXHost* pHost, long lMaxFrames)
 
 void CMurmurSynth::Set(TMurmurSynthSettings const& s)
 {
+    m_fUnisonDetune = 4.0f * s.m_fAnalog;
     Backplane().Set(s);
     m_fTune = s.m_fTune;
-    m_fUnisonDetune = 4.0f * s.m_fAnalog;
     SetBendRange(s.m_fBendRange);
     if (s.m_lVoices == m_lVoices && s.m_eKeyboard == m_lKeyboard && s.m_bUnison == m_lUnisonSet)
         return;

@@ -149,3 +149,29 @@ TEST_CASE("Vocoder synthesizer: all voices sound alike, whatever they have playe
         CHECK(fMost - fLeast < 0.2f);
     }
 }
+
+TEST_CASE("Vocoder synthesizer: the first notes of a stack have their fundamental")
+{
+    for (const float fAnalog : { 0.1f, 0.02f })
+        for (const float fVoices : { 4.0f, 8.0f, 16.0f }) {
+            CAPTURE(fAnalog);
+            CAPTURE(fVoices);
+            CTestPlugIn p(NewInstanceCMurmurSynthiShell());
+            enum { kVoices = 20, kKeyboard = 26, kUnison = 45, kOutputs = 46 };
+            for (const auto& [iIndex, f] : { std::pair(int(kEnsemble), 0.0f),
+                                             { kAnalog, fAnalog },
+                                             { kVoices, fVoices },
+                                             { kKeyboard, 1.0f },
+                                             { kUnison, 1.0f } })
+                p->CtrlSetValue(iIndex, f);
+            p->Reset();
+            p.Note(0, 57, 100);
+            std::vector<float> v;
+            for (int n = 0; n < 40; ++n) {
+                p.Run(480);
+                v.insert(v.end(), p.m_vOut[0].begin(), p.m_vOut[0].begin() + 480);
+            }
+            const auto at = [&](double dHz) { return std::abs(Partial(v.data() + 4800, 14400, dHz / 48000.0)); };
+            CHECK(at(220.0) > 0.5 * at(440.0));
+        }
+}
