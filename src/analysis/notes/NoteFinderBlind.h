@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/notes/NoteFinderAlgo.h"
+#include <algorithm>
 
 // Finds notes without knowing what is played. It can also check whether a chord was played that its references hold.
 class CNoteFinderBlind final : public CNoteFinderAlgo
@@ -12,6 +13,11 @@ public:
     // Note-ons as they are confirmed (with their length as soon as they end), note-offs as events of their own, and the
     // pitch of every note at every spectrum
     void SetTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
+    bool Hears(int iNote) const // still, by the number that its note-on had
+    {
+        return std::any_of(m_Active.begin(), m_Active.end(),
+                           [=](TActiveNote const& note) { return note.m_Event.m_u8Data1 == iNote; });
+    }
 
     // Any thread: from the next block on, the references as published are the chord to play
     void CheckForNextEvents() { m_bNextCheck = true; }

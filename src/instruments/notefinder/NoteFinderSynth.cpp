@@ -171,6 +171,13 @@ long CNoteFinderSynth::OnProcess(TProcessInfo* pInfo)
         m_lDone += n;
         if (const long lEvents = m_Finder.ProcessBuffer(pIn ? m_afIn : nullptr))
             TakeEvents(lEvents); // heard from the next frame on
+        if (m_Settings.m_bNoteOffs)
+            continue;
+        for (TVoice& voice : m_aVoices) // nobody tells their end
+            if (voice.m_bOn && !voice.m_bEnds && !m_Finder.Hears(voice.m_iNote)) {
+                voice.m_bEnds = true;
+                Aim(voice, 0.0f);
+            }
     }
     m_fMeasuredTuning = m_Finder.GetMeasuredTuning();
     return pInfo->m_lFrames;

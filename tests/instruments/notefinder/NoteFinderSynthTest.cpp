@@ -50,6 +50,20 @@ TEST_CASE("Note finder: plays the chord that it hears, and names it")
     CHECK(shell.GetGlobalMeasuredTuning() == doctest::Approx(440.0).epsilon(0.01));
 }
 
+TEST_CASE("Note finder: notes end when they are no longer heard, also where only their beginnings are collected")
+{
+    constexpr int kEvents = 18;
+    CTestPlugIn p(new CNoteFinderSynthShell, 0);
+    p->CtrlSetValue(kAnalysis, 1.0f);
+    p->CtrlSetValue(kResynthesis, 1.0f);
+    p->CtrlSetValue(kEvents, 1.0f);
+    std::vector<float> vOut;
+    Play(p, { { 57 }, { 60 }, { 64 } }, &vOut);
+    CHECK(Peak(vOut, vOut.size() - 24000) > 0.05f);
+    Play(p, { {}, {} }, &vOut);
+    CHECK(Peak(vOut, vOut.size() - 24000) == 0.0f);
+}
+
 TEST_CASE("Note finder: without its own sound it still sees notes end, and goes on with a new engine")
 {
     CTestPlugIn p(new CNoteFinderSynthShell, 0);
