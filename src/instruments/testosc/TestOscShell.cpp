@@ -83,11 +83,12 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override
     {
-        if (lIndex != O::kFrequency || m_fPlayed == 0.0f) // a newer note's comes by itself
+        if (lIndex != O::kFrequency || !m_pFX->HasNewNote()) // a newer note's counts
             m_pFX->Coefficients(int(lIndex), fValue);
     }
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
-    void OnIdle() override;
+    void OnCatchUp() override;
     void UserIdle() override
     {
         if (HasPlugInUser() && CtrlGetFaderPosIntern(O::kSweep) > 0)
@@ -111,7 +112,6 @@ private:
     }
 
     std::unique_ptr<CTestOscillator> m_pFX;
-    TShared<float> m_fPlayed{ 0.0f }; // frequency of a note that the parameter doesn't show yet
 };
 } // namespace
 
@@ -160,16 +160,24 @@ long CTestOscShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     if (!m_pFX || pEvent->Kind() != 0x90 || pEvent->GetData2() < 1 ||
         GetController(O::kFrequency)->CheckFlag(C::kFlagFixed))
         return 0;
-    const float fCents = float(pEvent->m_iDetune) + GetNoteTuning(pEvent->index, pEvent->m_lTime),
-                fHertz = 440.0f * std::exp2((float(pEvent->index) - 69.0f + 0.01f * fCents) / 12.0f);
-    m_fPlayed = fHertz;
-    m_pFX->PlayAt(pEvent->m_lTime, fHertz);
+    const float fCents = float(pEvent->m_iDetune) + GetNoteTuning(pEvent->index, pEvent->m_lTime);
+    m_pFX->PlayAt(pEvent->m_lTime, 440.0f * std::exp2((float(pEvent->index) - 69.0f + 0.01f * fCents) / 12.0f));
     return 0;
 }
 
-void CTestOscShell::OnIdle()
+// What the engine has done by itself comes first, or a value from before it would be no change
+void CTestOscShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
-    if (const float fHertz = m_fPlayed.Exchange(0.0f); fHertz != 0.0f)
+    if (m_pFX && (lIndex == O::kFrequency || lIndex == O::kSweepTrigger))
+        OnCatchUp();
+    if (m_pFX && lIndex == O::kSweepTrigger && m_pFX->SweepEndsSoon())
+        ReleaseTrigger();
+    CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
+}
+
+void CTestOscShell::OnCatchUp()
+{
+    if (const float fHertz = m_pFX->TakeNewNote(); fHertz != 0.0f)
         CtrlSetValue(O::kFrequency, fHertz);
     if (m_pFX->TakeSweepEnd())
         ReleaseTrigger();

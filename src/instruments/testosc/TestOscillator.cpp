@@ -71,7 +71,7 @@ void CTestOscillator::Coefficients(int iParam, float fValue)
     case kAntiAlias: m_bAntiAlias = bOn; break;
     case kFrequency:
         m_dStepTarget = double(fValue) / double(m_fFs);
-        if (m_dStep == 0.0)
+        if (!m_bHeard)
             m_dStep = m_dStepTarget;
         break;
     case kSweep: m_bSweep = bOn; break;
@@ -82,6 +82,7 @@ void CTestOscillator::Coefficients(int iParam, float fValue)
     case kSweepStart: m_dStart = double(fValue) / double(m_fFs); break;
     case kSweepEnd: m_dEnd = double(fValue) / double(m_fFs); break;
     case kSweepTrigger:
+        m_bAgain = bOn && m_bRunning && m_bEndsSoon;
         m_bRunning = bOn;
         m_bSweepEnded.Take(); // nobody has heard of the last end yet, and this sweep isn't over
         break;
@@ -172,7 +173,7 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
         if (m_lSwept < m_lSweepFrames)
             return;
         m_lSwept = 0;
-        if (!m_bRepeat) {
+        if (!m_bRepeat && !std::exchange(m_bAgain, false)) {
             m_bRunning = false;
             m_bSweepEnded = true;
         }
@@ -224,6 +225,9 @@ long CTestOscillator::OnProcess(TProcessInfo* pInfo)
 {
     float* apOut[8];
     long lDone = 0, lTaken = 0;
+    if (pInfo->m_lPosition != m_lExpectedPosition) // the host has jumped: what the last block left over is due
+        for (long i = 0; i < m_lLeftOver; ++i)
+            m_aNotes[i].m_lTime = pInfo->m_lPosition;
     while (lDone < pInfo->m_lFrames) {
         long n = pInfo->m_lFrames - lDone;
         for (const long lNow = pInfo->m_lPosition + lDone; lTaken < m_lNotes; ++lTaken) {
@@ -232,6 +236,7 @@ long CTestOscillator::OnProcess(TProcessInfo* pInfo)
                 break;
             }
             Coefficients(kFrequency, m_aNotes[lTaken].m_fHertz);
+            m_fPlayed = m_aNotes[lTaken].m_fHertz;
         }
         for (long c = 0; c < m_lNumOutputs; ++c)
             apOut[c] = pInfo->m_ppOutputs[c] + lDone;
@@ -240,12 +245,16 @@ long CTestOscillator::OnProcess(TProcessInfo* pInfo)
     }
     std::copy(m_aNotes + lTaken, m_aNotes + m_lNotes, m_aNotes);
     m_lNotes -= lTaken;
+    m_lLeftOver = m_lNotes;
+    m_lExpectedPosition = pInfo->m_lPosition + pInfo->m_lFrames;
+    m_bEndsSoon = m_bSweep && m_bRunning && !m_bRepeat && m_lSweepFrames - m_lSwept <= pInfo->m_lFrames;
     return pInfo->m_lFrames;
 }
 
 void CTestOscillator::Render(float** ppOut, long lFrames)
 {
     m_ProcData.BeginBlock(lFrames);
+    m_bHeard = true;
     const bool bEachItsOwn = m_bDecorrelated && !m_bSweep && IsNoise();
     if (!m_bSweep)
         m_fSweepFrequency = 0.0f;

@@ -37,6 +37,9 @@ public:
     // Any thread
     float GetSweepFrequency() const { return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f; } // 0: none
     bool TakeSweepEnd() { return m_bSweepEnded.Take(); } // a single sweep has come to its end
+    bool SweepEndsSoon() const { return m_bEndsSoon; }   // with the next block. Asked for now, another one follows it
+    bool HasNewNote() const { return m_fPlayed != 0.0f; }
+    float TakeNewNote() { return m_fPlayed.Exchange(0.0f); } // the frequency of the last one; 0: none
 
 private:
     static constexpr long kMaxNotes = 64; // waiting for their time
@@ -69,10 +72,14 @@ private:
     float m_fLevel = -12.0f;
     double m_dWeight;                                          // of the frequency's glide
     double m_dPhase = 0.0, m_dStep = 0.0, m_dStepTarget = 0.0; // cycles, and cycles per frame
+    bool m_bHeard = false;                                     // from then on frequencies glide
     double m_dStart = 0.0, m_dEnd = 0.0;                       // the sweep's steps
     long m_lSweepFrames = 1, m_lFadeFrames = 0, m_lSwept = 0;
     TNote m_aNotes[kMaxNotes];
-    long m_lNotes = 0;
+    long m_lNotes = 0, m_lLeftOver = 0; // the latter: when the last block ended
+    long m_lExpectedPosition = 0;       // where the next one begins if it follows
     TShared<float> m_fSweepFrequency{ 0.0f };
-    TShared<bool> m_bSweepEnded{ false };
+    TShared<bool> m_bSweepEnded{ false }, m_bEndsSoon{ false };
+    bool m_bAgain = false; // a single sweep follows the one that ends
+    TShared<float> m_fPlayed{ 0.0f };
 };

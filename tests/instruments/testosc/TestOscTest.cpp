@@ -92,3 +92,27 @@ TEST_CASE("Test Oscillator: as an instrument it plays the last key, which its fr
     CHECK(plugIn->CtrlValue(O::kFrequency) == doctest::Approx(880.0f));
     CHECK(Rms(out[0]) == doctest::Approx(-15.0f).epsilon(0.01));
 }
+
+TEST_CASE("Test Oscillator: in a song each bar has its sweep, and its frequency behind a key, without idle calls, too")
+{
+    CTestPlugIn sweeps(NewInstanceCTestOscShell(), 1, 48000.0f), tone(NewInstanceCTestOscShell_1(), 1, 48000.0f);
+    sweeps->CtrlSetValue(O::kSweep, 1.0f);
+    sweeps->CtrlSetValue(O::kSweepTime, 1.0f); // a bar
+    for (int i = 0; i < 4; ++i) {
+        sweeps->CtrlSetFaderPosition(O::kSweepTrigger, 1, kSourceAutomation);
+        CHECK(Peak(Play(sweeps, i % 2 ? 1.008 : 0.992)) > 0.2f); // the block before the line ends on it, or behind it
+    }
+    tone->CtrlSetValue(O::kFrequency, 440.0f);
+    const auto cents = [&](double dHz) { return std::abs(CentsOff(Play(tone, 0.5)[0], 0.0, dHz, 48000.0)); };
+    CHECK(cents(440.0) < 0.1); // from the first frame on
+    for (int i = 0; i < 2; ++i) {
+        tone.Note(tone.m_lPosition, 69 + 12 * i, 100);
+        Play(tone, 0.5);
+        long lPosition = 0;
+        tone->CtrlMapValueToFaderPos(O::kFrequency, 700.0f, lPosition);
+        tone->CtrlSetFaderPosition(O::kFrequency, lPosition, kSourceAutomation);
+        Play(tone, 0.5);
+        CHECK(cents(double(tone->CtrlValue(O::kFrequency))) < 0.1);
+        CHECK(tone->CtrlValue(O::kFrequency) == doctest::Approx(700.0f).epsilon(0.01));
+    }
+}
