@@ -8,6 +8,7 @@
 struct TVoiceParameter
 {
     std::string m_sKey, m_sName, m_sGroup;
+    bool m_bTime = false; // notes take it as they begin or end: it has to be there at once
 };
 
 // What the attributes of a synthesizer are: each moves any of the voice parameters away from their base values

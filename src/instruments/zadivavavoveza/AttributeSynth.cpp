@@ -6,9 +6,11 @@ CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, CZadivav
                                                    TMakeVoice pMakeVoice)
     : TGridBackplane(procData, 2, kControlTime), m_Data(data), m_Lanes(m_ControlBlock),
       m_vCommon(size_t(data.NumParameters())), m_vVoice(m_vCommon), m_avOwn{ m_vCommon, m_vCommon },
-      m_vTarget(m_vCommon),
-      m_fWeight(SmoothingWeight(20.0f, procData.m_fFs / float(m_ControlBlock.m_lControlBlockSize)))
+      m_vTarget(m_vCommon), m_vKept(m_vCommon)
 {
+    const float fKept = 1.0f - SmoothingWeight(20.0f, procData.m_fFs / float(m_ControlBlock.m_lControlBlockSize));
+    for (int i = 0; i < data.NumParameters(); ++i)
+        m_vKept[i] = data.Parameter(i).m_bTime ? 0.0f : fKept;
     for (auto& pVoice : m_apVoices)
         pVoice = pMakeVoice(m_ControlBlock, m_Lanes, m_vVoice.data());
 }
@@ -36,11 +38,11 @@ void CZadivavavOvezaBackplane::Engage(TTarget const& target)
 
 bool CZadivavavOvezaBackplane::FindParameters()
 {
-    const float fKept = std::exchange(m_bJumps, false) ? 0.0f : 1.0f - m_fWeight;
+    const float fGlides = std::exchange(m_bJumps, false) ? 0.0f : 1.0f;
     const auto approach = [=, this](std::vector<float>& v) {
         float fMost = 0.0f;
         for (size_t i = 0; i < v.size(); ++i) {
-            v[i] = m_vTarget[i] + fKept * (v[i] - m_vTarget[i]);
+            v[i] = m_vTarget[i] + fGlides * m_vKept[i] * (v[i] - m_vTarget[i]);
             fMost = std::max(fMost, std::abs(v[i]));
         }
         return fMost > 1e-6f;

@@ -47,8 +47,8 @@ private:
     std::vector<float> m_avOwn[kVoiceSources]; // what a voice's velocity or spread of 1 adds
     std::vector<float> m_vTarget;              // where one of these goes
     TTarget m_aCommon[kCommonTargets], m_aaOwn[kVoiceSources][2];
-    const float m_fWeight; // of the glide there
-    bool m_bJumps = true;  // nothing sounds that could click
+    std::vector<float> m_vKept; // by a parameter that glides there, in a control block
+    bool m_bJumps = true;       // nothing sounds that could click
 };
 
 class CZadivavavOveza final : public CSynth

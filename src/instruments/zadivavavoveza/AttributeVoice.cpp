@@ -16,7 +16,7 @@ void NameEnvelope(std::vector<TVoiceParameter>& v, int iFirst, int iEnvelope)
          { std::pair(kAttack, "Attack"), { kDecay, "Decay" }, { kSustain, "Sustain" }, { kRelease, "Release" } })
         v[iFirst + eStage] = { "eParaEnv" + sNumber + pName,
                                        "Env " + sNumber + (bAmplitude ? " (Ampl) " : " ") + pName,
-                                       "Envelope " + sNumber + (bAmplitude ? " (Amplitude)" : "") };
+                                       "Envelope " + sNumber + (bAmplitude ? " (Amplitude)" : ""), eStage != kSustain };
 }
 
 void NameLfo(std::vector<TVoiceParameter>& v, int iFirst, int iLfo)
@@ -144,11 +144,14 @@ void CZadivavavOvezaVoiceBase::Control(long lLane)
         m_Out.SetStart(60.0f, true); // also after a reset it begins at 0
         StartOscillators();
     }
+    const bool bNew = m_bStart && m_bFromSilence;
     m_bStart = m_bStop = false;
     FindPitch();
     Aim();
     if (m_fLevel != m_fMaster)
         m_Out.SetMasterLevel(m_fMaster = m_fLevel);
+    if (bNew) // the last note may have been louder
+        m_Out.Start();
     Put(L::kLevel, m_afEnvelope[0]);
     Put(L::kPitch, m_fPitch);
     Put(L::kCutoff, m_fCutoff);

@@ -47,7 +47,7 @@ std::vector<TVoiceParameter> AnalogParameters()
     NameEnvelope(v, kEnvelope1, 1);
     NameEnvelope(v, kEnvelope2, 2);
     NameLfo(v, kLfo, 1);
-    v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide" };
+    v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide", true };
     return v;
 }
 
@@ -123,6 +123,14 @@ private:
         m_fResonance = Value(kResonance);
     }
 
+    // Waves that all jump in the same frame are too bright, so each has a place of its own
+    void SetPhase(int i, double dPhase)
+    {
+        static constexpr double kOwn[kOscs] = { 0.0, 0.035, 0.015, 0.011, 0.005, 0.045 };
+        dPhase += kOwn[i];
+        m_aOscs[i].OnSetPhase(float(dPhase - std::floor(dPhase)));
+    }
+
     // Whoever has detuned the second oscillator for a while finds the sound from before again
     void Align()
     {
@@ -131,7 +139,7 @@ private:
             return; // they beat
         m_adPhases[1] = std::exp2(double(fInterval) / 12.0) * m_adPhases[0];
         for (int i = 3; i < kOscs; ++i)
-            m_aOscs[i].OnSetPhase(float(m_adPhases[1] - std::floor(m_adPhases[1])));
+            SetPhase(i, m_adPhases[1]);
     }
 
     // A wave rests while its level is 0, and comes back where its oscillator is in the cycle by then
@@ -140,7 +148,7 @@ private:
         double& dPhase = m_adPhases[o];
         for (int i = 3 * o; i < 3 * o + 3; ++i)
             if (m_afHeard[i] == 0.0f && m_afLevels[i] != 0.0f)
-                m_aOscs[i].OnSetPhase(float(dPhase));
+                SetPhase(i, dPhase);
         dPhase += m_adSteps[o];
         dPhase -= std::floor(dPhase);
     }

@@ -54,7 +54,7 @@ std::vector<TVoiceParameter> FFMParameters()
         NameEnvelope(v, kEnvelopes + 6 * e, e + 1);
     NameLfo(v, kLfo1, 1);
     NameLfo(v, kLfo2, 2);
-    v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide" };
+    v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide", true };
     return v;
 }
 

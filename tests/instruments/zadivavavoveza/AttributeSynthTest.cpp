@@ -259,3 +259,38 @@ TEST_CASE("Attribute synths: attributes are made in an editor, heard at once, an
     other->CtrlSetValue(kEditedAttribute, 1003.0f);
     CHECK(shown() == 0.5f);
 }
+
+TEST_CASE("Attribute synths: a note has its own level and its own times from its beginning on")
+{
+    const CTestHome home("Desktop");
+    const std::vector<TVoiceParameter> vParameters = FFMParameters();
+    const auto number = [&](char const* pName) {
+        return int(
+            std::find_if(vParameters.begin(), vParameters.end(), [=](auto const& p) { return p.m_sName == pName; }) -
+            vParameters.begin());
+    };
+    {
+        CZadivavavOvezaData data(FFMParameters(), CFileRef("~/Desktop/none"));
+        data.SetOffset(2, number("Output Level Base"), 0.5f);
+        REQUIRE(data.WriteOffsets(CFileRef("~/Desktop/ZadivavavOvezaFFM.plist")));
+    }
+    CTestPlugIn fm(NewInstanceCZadivavavOvezaShellFFM(), 0, 48000.0f),
+        analog(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
+    SetNamed(fm, "Env 1 (Ampl) Sustain", 1.0f);
+    SetNamed(fm, "Output Level Base", 0.5f);
+    fm->CtrlSetValue(kVelocityA, 1002.0f);
+    fm->CtrlSetValue(kVelocityScalingA, 1.0f);
+    const TSound notes = PlayNotes(fm, { { 0.0, 0.3, 45, 127 }, { 0.8, 0.3, 45, 8 }, { 1.6, 0.3, 45, 8 } }, 2.2);
+    CHECK(Peak(notes[0], 0, 9600) > 4.0f * Peak(notes[0], 76800, 86400));
+    CHECK(Peak(notes[0], 38400, 39400) < 1.2f * Peak(notes[0], 76800, 77800)); // no trace of the loud one
+
+    SetNamed(analog, "Osc A Saw Level", 0.5f);
+    SetNamed(analog, "Env 1 (Ampl) Sustain", 1.0f);
+    SetNamed(analog, "Filter Cutoff Base", 1.0f);
+    analog.Note(0, 40, 100); // sounds on meanwhile
+    PlayNotes(analog, {}, 0.3);
+    SetNamed(analog, "Env 1 (Ampl) Attack", 0.7f);
+    const std::vector<float> v = PlayNotes(analog, { { 0.0, 2.0, 76 } }, 2.0)[0];
+    const double dHz = 659.255 / 48000.0;
+    CHECK(std::abs(Partial(v.data() + 2400, 4800, dHz)) < 0.3 * std::abs(Partial(v.data() + 88000, 4800, dHz)));
+}
