@@ -5,6 +5,7 @@
 #include "platform/Preferences.h"
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 void ContentControlledFilter::CreatePrefWrapper()
 {
@@ -36,8 +37,8 @@ public:
     void SetFilterMode(Mode eMode) override;
     void SetNoteInfo(unsigned char a, unsigned char b, unsigned char c, unsigned char d) const override
     {
-        if (m_eMode == kGuitar && m_pGuitar)
-            m_pGuitar->SetNoteInfo(a, b, c, d);
+        if (m_eMode == kGuitar)
+            m_Note = { true, a, b, c, d };
     }
     void SelectBrambleModel(char*) override {} // the sampler has no such filter
     void Process(float* pLeft, long lFrames, float* pRight, double dCutoff, double dSlope, double dResonance,
@@ -48,6 +49,12 @@ private:
     std::vector<float> m_vCutoff; // a value for each control block; every filter has its own, for any thread
     CMMFilter m_Mono, m_Stereo;
     std::unique_ptr<GuitarSamplerFilter> m_pGuitar;
+    struct TNote
+    {
+        bool m_bNew = false;
+        unsigned char a = 0, b = 0, c = 0, d = 0;
+    };
+    mutable TNote m_Note; // waits for the block that brings its settings
     Mode m_eMode = kFirstMode;
 };
 } // namespace
@@ -101,8 +108,11 @@ void CSamplerFilter2::Process(float* pLeft, long lFrames, float* pRight, double 
             m_pGuitar->SetInput(c, apChannels[c]);
             m_pGuitar->SetOutput(c, apChannels[c]);
         }
+        m_pGuitar->SetParameter(0, float(dCutoff));
         m_pGuitar->SetParameter(1, float(dDrive));
         m_pGuitar->SetParameter(2, float(dResonance));
+        if (std::exchange(m_Note.m_bNew, false))
+            m_pGuitar->SetNoteInfo(m_Note.a, m_Note.b, m_Note.c, m_Note.d);
         m_pGuitar->Process(dCutoff, lFrames);
         return;
     }
