@@ -14,6 +14,7 @@
 #include "host/TemporaryFolder.h"
 #include "platform/FileRef.h"
 #include "platform/PlatformConfig.h"
+#include "platform/Random.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
@@ -917,6 +918,169 @@ TEST_CASE("However parameters were turned on two threads, a plug-in sounds like 
             };
             const TSound sound = fresh();
             CheckAlike(SoundFromReset(turned), sound, 1e-3f * std::max(1.0f, Peak(sound)), fresh);
+        });
+}
+
+namespace {
+// A song that puts switches and menus elsewhere, some on each beat, where a chord begins and noise gets loud
+class CChoiceSong
+{
+public:
+    CChoiceSong(const TPlugInEntry& entry, unsigned uSeed) : m_Entry(entry)
+    {
+        const auto pLife = Make();
+        CPlugInShell& plugIn = **pLife;
+        std::vector<long> vChoices;
+        for (long i = 1; i < plugIn.GetNumControllers(); ++i)
+            if (const long lFlags = plugIn.CtrlGetFlags(i);
+                lFlags & (CCTRLController::kFlagMenu | CCTRLController::kFlagSwitch) &&
+                !(lFlags & CCTRLController::kFlagNotAutomated) && plugIn.CtrlGetRange(i) > 0 && IsOffered(plugIn, i) &&
+                i != plugIn.GetSpecialControl(CPlugInShell::kControlOnOff))
+                vChoices.push_back(i);
+        if (vChoices.empty())
+            return;
+        std::mt19937 random(uSeed);
+        m_vBeats.resize(std::min<size_t>(12 + 3 * vChoices.size(), 100));
+        for (auto& vChanges : m_vBeats)
+            for (unsigned n = 1 + unsigned(random()) % 3; n > 0; --n) {
+                const long i = vChoices[random() % vChoices.size()], lHome = plugIn.CtrlGetFaderPosition(i),
+                           lAny = long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1));
+                vChanges.push_back({ i, random() % 2 ? lHome : lAny });
+            }
+    }
+
+    // What comes out on a beat
+    struct TBeat
+    {
+        bool operator==(const TBeat&) const = default;
+        TSound m_Sound;
+        std::vector<long> m_vSent; // frame, status and both data of each event
+    };
+
+    // In a bounce everything is the rendering thread's work, and idle calls never come. Else the main thread plays,
+    // with an idle call before and behind each block.
+    std::vector<TBeat> Play(bool bBounce) const
+    {
+        SeedPlatformRandom32(1);
+        const auto pLife = Make();
+        CLife& life = *pLife;
+        std::vector<TBeat> vBeats;
+        const auto play = [&] {
+            for (const auto& vChanges : m_vBeats)
+                vBeats.push_back(PlayBeat(life, vChanges, !bBounce));
+        };
+        life.m_Transport.SetTempo(60.0 * 48000.0 / double(kBeat));
+        life.m_Transport.Play();
+        if (bBounce) {
+            life->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+            std::thread(play).join();
+        } else {
+            play();
+        }
+        return vBeats;
+    }
+
+    std::string Describe(size_t uBeat) const
+    {
+        const auto pLife = Make();
+        std::string s;
+        for (const auto& [i, lPosition] : m_vBeats[uBeat]) {
+            char acName[100], acValue[100];
+            (*pLife)->CtrlGetName(i, acName, sizeof acName);
+            (*pLife)->CtrlGetValueString(i, acValue, sizeof acValue, lPosition);
+            s += (s.empty() ? "" : ", ") + std::string(acName) + " to " + acValue;
+        }
+        return s;
+    }
+
+private:
+    using TChanges = std::vector<std::pair<long, long>>; // parameters and their positions
+    static constexpr long kBeat = 12 * kMaxFrames;
+
+    std::unique_ptr<CLife> Make() const
+    {
+        return std::make_unique<CLife>(m_Entry, std::min(1L, NumLayouts(m_Entry) - 1), 48000.0f);
+    }
+
+    static TBeat PlayBeat(CLife& life, const TChanges& vChanges, bool bIdle)
+    {
+        for (const auto& [i, lPosition] : vChanges)
+            life->CtrlSetFaderPosition(i, lPosition, kSourceAutomation);
+        for (int iKey : { 48, 60, 67 }) {
+            life.Note(life.m_lPosition, iKey, 100);
+            life.Note(life.m_lPosition + kBeat / 2, iKey, 0);
+        }
+        TBeat beat;
+        beat.m_Sound.resize(life.m_vOut.size());
+        for (long lDone = 0; lDone < kBeat; lDone += kMaxFrames) {
+            for (size_t c = 0; c < life.m_vIn.size(); ++c) {
+                const float fLevel = lDone < kBeat / 2 ? 0.25f : 0.0025f;
+                std::ranges::copy(Noise(size_t(kMaxFrames), fLevel, uint32_t(lDone) + uint32_t(c) + 1),
+                                  life.m_vIn[c].begin());
+            }
+            if (bIdle)
+                life->Idle();
+            life.CTestPlugIn::Run(kMaxFrames);
+            if (bIdle)
+                life->Idle();
+            for (size_t c = 0; c < life.m_vOut.size(); ++c)
+                beat.m_Sound[c].insert(beat.m_Sound[c].end(), life.m_vOut[c].begin(), life.m_vOut[c].end());
+        }
+        if (life.m_pEventSink) {
+            for (const auto& event : life.m_pEventSink->m_vEvents)
+                beat.m_vSent.insert(beat.m_vSent.end(),
+                                    { event.m_lTime, event.status, event.GetData1(), event.GetData2() });
+            life.m_pEventSink->m_vEvents.clear();
+        }
+        return beat;
+    }
+
+    const TPlugInEntry& m_Entry;
+    std::vector<TChanges> m_vBeats;
+};
+
+// Where bounces still differ. Whoever mends one takes it out. To see how it does, name it, which leaves none out:
+//   test-life --plugin=300 --test-case="Switches and menus*"         (with --long: more thoroughly)
+const std::set<long> s_BouncesDiffer = {
+    147, // Tape Delay: note values
+    238, // Drumlin: pitch of an oscillator
+    246, // Match EQ: learning
+    275, // Reelspin: "Play / Stop"
+    292, // The Reveru Delay: note values
+    300, // Arpeggiator: patterns
+    301, // Chopshop: patterns
+    308, // Chord Trigger: "Clear"
+    321, // VelvetZora: models
+    361, // Bucket Brigade Delay: note values
+    369, // MasteringChain: models
+    370, // AnalogModelingProfiling: models
+    200, // EP-modeler, for good: it takes its parameters with idle calls, and makes pianos, not songs
+};
+} // namespace
+
+TEST_CASE("Switches and menus that songs automate on the beat sound and send the same in a bounce without idle calls")
+{
+    for (unsigned uRound = 0; uRound < Rounds(20); ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            if (s_vPlugIns.size() > 1 && s_BouncesDiffer.contains(entry.m_lID))
+                return;
+            CAPTURE(uRound);
+            const CChoiceSong song(entry, uRound);
+            const auto vPlayed = song.Play(false), vBounced = song.Play(true);
+            for (size_t u = 0; u < vPlayed.size(); ++u) {
+                const TSound &played = vPlayed[u].m_Sound, &bounced = vBounced[u].m_Sound;
+                const float fTolerance = 1e-4f * std::max(1.0f, Peak(played));
+                const bool bSendsSame = vBounced[u].m_vSent == vPlayed[u].m_vSent;
+                if (bSendsSame && Difference(bounced, played) < fTolerance)
+                    continue;
+                const std::string sBeat = song.Describe(u),
+                                  sDifference = bSendsSame ? DescribeDifference(bounced, played, fTolerance)
+                                                           : "it sends other events";
+                CAPTURE(sBeat);
+                const bool bRandom = song.Play(false) != vPlayed;
+                CHECK_MESSAGE(bRandom, sDifference);
+                break;
+            }
         });
 }
 
