@@ -454,7 +454,8 @@ public:
     int addZoneWarpMarker(int iSource, int iZone, double dTime);
     void equaliseZoneWarpMarkers(int iSource, int iZone);
     void setZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers);
-    void reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers);
+    // Of what was turned
+    void reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers, double dLength);
     void setWarpMarkersToNDivisions(int iDivisions);
     void computeWarpMarkers(int iSource, int iZone, ZoneKeyMarkers const& keys);
     bool needsFourMarkers(int iSource); // a new zone, since those it may be morphed with have as many

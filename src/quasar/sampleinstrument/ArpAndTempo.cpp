@@ -1,6 +1,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/parameters/ValueTexts.h"
+#include "quasar/sampleinstrument/SampleImport.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 
 // The arpeggiator takes turns with the sources, LFOs 5 to 10 are offered to the user, and what follows the tempo
@@ -57,6 +58,13 @@ void SampleQuasarPreset::recalculateTempoBasedInfo()
     }
 }
 
+void SampleQuasarPreset::followTempo()
+{
+    recalculateTempoBasedInfo();
+    for (int s = 0; s < kQuasarSources; ++s)
+        assignModmapToPlayModeControlModulation(s);
+}
+
 float SampleQuasarPreset::getTempo()
 {
     const float fTempo = sources[0].SSTempo * 1000.0f;
@@ -82,15 +90,20 @@ void SampleQuasarPreset::enablePitchLockControl(bool bEnable) { Enable(*this, kQ
 
 void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bReverse)
 {
-    const std::string sPath = getZoneSourceSampleFilename(0, 0);
-    if (sPath.empty() || !QuasarSystemFeatures::doesPathExist(sPath, true)) {
-        getShellInterface()->showAlert("Cannot locate original sample file to import.", false);
-        return;
-    }
+    QuasarShellInterface& shell = *getShellInterface();
+    const std::string sPath = getRecording();
+    if (sPath.empty() || !QuasarSystemFeatures::doesPathExist(sPath, true))
+        return shell.showAlert("Cannot locate original sample file to import.", false);
+    if (m_pImport && m_pImport->fresh && shell.projectDirectory(kProjectFolder19).empty()) // it would be lost with this
+        return shell.showAlert("Samples can be reversed or brought to one pitch once they are imported, in a project "
+                               "that has been saved.",
+                               false);
     beginEdit(-1);
+    const std::shared_ptr<SampleImport> pUnfinished = finishPendingImport();
     quick.PitchLock = eMode != kPitchLockOff;
     quick.SampleReverse = bReverse;
-    importToAllSources(sPath, false, -1, -1);
+    const bool bFresh = pUnfinished && pUnfinished->fresh;
+    importToAllSources(sPath, bFresh, bFresh ? pUnfinished->start : -1, bFresh ? pUnfinished->end : -1);
 }
 
 } // namespace QuasarSharedLib2

@@ -97,8 +97,9 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
         return 0;
     }
     m_sWaitingFile.clear(); // it was for the sound before
+    m_lImportStart = m_lImportEnd = -1;
     // A locked recording outlives the setting that it came with
-    const std::string sSample = m_pPreset ? m_pPreset->getZoneSourceSampleFilename(0, 0) : "";
+    const std::string sSample = m_pPreset ? Preset()->getRecording() : "";
     const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
     if (lResult != 0 || !m_pPreset)
         return lResult;

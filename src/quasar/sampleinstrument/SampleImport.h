@@ -11,6 +11,7 @@ struct SampleImport
     unsigned sources = 0;      // a bit for each
     bool fresh = false;        // else markers stay
     bool keepsRootKey = false; // and the root key, when only the analysis is new
+    long start = -1, end = -1; // frames that play; -1: all
     std::function<void(bool bCancelled)> done;
 
     std::unique_ptr<QuasarProgressBar> bar;

@@ -1,3 +1,4 @@
+#include "platform/AudioFileIO.h"
 #include "platform/FileRef.h"
 #include "platform/MainLoop.h"
 #include "quasar/ShellInterface.h"
@@ -6,6 +7,8 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <tuple>
 
 // One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: whoever wants
 // another ends it first, and what it had still to do becomes part of the new one.
@@ -27,6 +30,22 @@ bool SampleQuasarPreset::isSoundPitched(int iSource) const
 
 // Jobs
 
+// In seconds of the file: what plays may lie anywhere in a long recording
+float SampleQuasarPreset::getEndOfPart(SampleImport const& import)
+{
+    if (import.fresh) {
+        AudioFileInfo info;
+        const bool bRate = import.end > 0 &&
+                           GetAudioFileInfo(CFileRef(import.path.c_str()), 0, &info, nullptr, 0, kGetInfo) == 0 &&
+                           info.m_uSampleRate != 0;
+        return bRate ? float(double(import.end) / double(info.m_uSampleRate)) : 0.0f;
+    }
+    const std::lock_guard edit(m_EditMutex);
+    QuasarZone const* const pZone = findZone(*this, 0, 0);
+    WarpPoints const* const pMarkers = getZoneWarpMarkers(0, 0);
+    return float(pZone && pZone->reverse ? getLengthOfRecording() : pMarkers ? pMarkers->maxX() : 0.0);
+}
+
 void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImport)
 {
     while (m_pImport) // one that was abandoned, or that the end of another has begun
@@ -44,7 +63,7 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
     settings.files = { pImport->path };
     QuasarImportManager::initImportModesForSources(*this, uint16_t(pImport->sources), settings);
     settings.pitchLock = quick.PitchLock ? kPitchLockAll : kPitchLockOff;
-    settings.maxLength = 60.0f;
+    settings.maxLength = std::max(60.0f, std::ceil(getEndOfPart(*pImport)));
     settings.flags =
         (pImport->fresh ? 0u : unsigned(kImportKeepsMarkers)) | (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
     pImport->importer = std::make_unique<QuasarAudioFileImporter>(*this, QuasarJob{ pThread, pImport->bar.get() },
@@ -104,28 +123,41 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
     shell.pendingTaskFinished(false);
 }
 
-// The one that was still at work, if it was to bring a new recording
+// The one that was still at work, if it was to bring a new recording, or the same one in another direction or pitch
 std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
 {
     const std::shared_ptr<SampleImport> pImport = m_pImport;
     if (!pImport)
         return nullptr;
+    const bool bLock = quick.PitchLock, bReverse = quick.SampleReverse;
+    const bool bFound = pImport->ended && !pImport->abandoned; // only the exchange is missing
     if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
-        pThread->joinThread(false, true);
+        pThread->joinThread(false, !bFound);
+    if (!bFound)
+        pImport->error = kImportCancelled;
     endImport(pImport);
-    return pImport->fresh && pImport->error == kImportCancelled && !pImport->abandoned ? pImport : nullptr;
+    if (pImport->keepsRootKey || pImport->abandoned || pImport->error != kImportCancelled)
+        return nullptr;
+    quick.PitchLock = bLock; // as they were asked for, not as it still sounds
+    quick.SampleReverse = bReverse;
+    return pImport;
 }
 
-// Who saves right after a new recording was chosen wants to find it again. It takes less than a second
+// Who saves right after a new recording was chosen, or turned round, wants to find it so. It takes less than a second
 void SampleQuasarPreset::awaitNewRecording()
 {
     const std::shared_ptr<SampleImport> pImport = m_pImport;
-    if (!pImport || !pImport->fresh || pImport->abandoned)
+    if (!pImport || pImport->keepsRootKey || pImport->abandoned)
         return;
     if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
         pThread->joinThread(false, false);
     if (pImport->ended)
         endImport(pImport);
+}
+
+std::string SampleQuasarPreset::getRecording()
+{
+    return m_pImport && m_pImport->fresh && !m_pImport->abandoned ? m_pImport->path : getZoneSourceSampleFilename(0, 0);
 }
 
 void SampleQuasarPreset::awaitImport()
@@ -149,13 +181,23 @@ void SampleQuasarPreset::abandonImport()
 
 // From what was found to what plays
 
+// In seconds. Long ones are cut before they are turned round
+double SampleQuasarPreset::getLengthOfRecording()
+{
+    long lStart, lEnd, lFrames;
+    const double dRate = double(getZoneSampleRate(0, 0));
+    return getZoneSamplePositions(0, 0, lStart, lEnd, lFrames) && dRate > 0.0 ? double(lFrames) / dRate : 0.0;
+}
+
 void SampleQuasarPreset::applyImport(SampleImport& import)
 {
     QuasarShellInterface& shell = *getShellInterface();
     const int iRootKey = quick.RootKey;
     const auto isIn = [&](int s) { return import.sources >> s & 1; };
     QuasarZone const* const pFirst = findZone(*this, std::countr_zero(import.sources), 0);
-    const bool bSameDirection = !pFirst || pFirst->reverse == quick.SampleReverse;
+    const bool bWasReversed = pFirst && pFirst->reverse,
+               bSameDirection = !pFirst || bWasReversed == quick.SampleReverse;
+    const double dLengthBefore = getLengthOfRecording();
     const bool bSameTuning = !import.fresh && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
     WarpPoints aMarkers[kQuasarSources];
     int aLoopModes[kQuasarSources];
@@ -186,7 +228,7 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
                 if (bSameDirection)
                     setZoneWarpMarkers(s, 0, aMarkers[s]);
                 else
-                    reverseZoneWarpMarkers(s, 0, aMarkers[s]);
+                    reverseZoneWarpMarkers(s, 0, aMarkers[s], bWasReversed ? dLengthBefore : getLengthOfRecording());
             }
             if (!import.fresh)
                 setFloat(kASSTempo + s, aTempos[s]);
@@ -213,10 +255,19 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         set(kQASamplePreviewRootKey, iKey);
     }
     readTransform();
+    if (isPartOfSample(import.start, import.end)) {
+        long lStart = import.start, lEnd = import.end, lOldStart, lOldEnd, lFrames;
+        if (pZone && pZone->reverse && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames))
+            std::tie(lStart, lEnd) = std::pair(lFrames - lEnd, lFrames - lStart);
+        for (int s = 0; s < kQuasarSources; ++s)
+            setZoneSamplePositions(s, 0, lStart, lEnd);
+    }
     const bool bTempo = sources[0].SSTempo != 0.0f;
     constexpr int kAuto = 0, kBeat = 3;
     if (!import.keepsRootKey && quick.HorizontalSnap == kBeat && !bTempo)
         setAndNotify(kQAHorizontalSnap, kAuto);
+    for (int s = 0; s < kQuasarSources && import.fresh && !bTempo; ++s) // nobody could switch it off any more
+        setAndNotify(kQAS1SpeedSync + s, 0);
     enableSpeedSyncControl(bTempo);
     shell.reset(true);
 }
@@ -237,9 +288,9 @@ void SampleQuasarPreset::readTransform()
 void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd)
 {
     finishPendingImport();
-    m_lImportStart = lStart;
-    m_lImportEnd = lEnd;
     const auto pImport = std::make_shared<SampleImport>();
+    pImport->start = lStart;
+    pImport->end = lEnd;
     pImport->path = m_sImportPath = sPath;
     pImport->sources = 15;
     pImport->fresh = bFresh;
@@ -252,7 +303,8 @@ void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFres
     startImport(pImport);
 }
 
-// Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet; it comes all the same
+// Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet, or not as it was asked
+// for; it comes all the same
 void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished,
                                              std::function<void()> done)
 {
@@ -260,11 +312,13 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
     if (pUnfinished) {
         pImport->path = pUnfinished->path;
         pImport->sources = 15;
-        pImport->fresh = true;
-        pImport->done = [this, done = std::move(done)](bool bCancelled) {
+        pImport->fresh = pUnfinished->fresh;
+        pImport->start = pUnfinished->start;
+        pImport->end = pUnfinished->end;
+        pImport->done = [this, done = std::move(done), bFresh = pUnfinished->fresh](bool bCancelled) {
             done();
             if (!bCancelled)
-                postImportNewFile(true, true, false, false);
+                postImportNewFile(true, bFresh, false, false);
         };
         startImport(pImport);
         return;
@@ -332,12 +386,6 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
                 shell.broadcastParameterInfoChange(id);
     for (int i = 0; i < kNumModulatedParams; ++i)
         tellProperty(kPropModRange, i);
-    if (isPartOfSample(m_lImportStart, m_lImportEnd)) {
-        for (int s = 0; s < kQuasarSources; ++s)
-            setZoneSamplePositions(s, 0, m_lImportStart, m_lImportEnd);
-        tellProperty(kPropPositions);
-    }
-    m_lImportStart = m_lImportEnd = -1;
     for (int s = 0; s < kQuasarSources; ++s)
         saveSamplePositionOfTouchHandle(s);
     if (long lStart, lEnd, lFrames; bRefreshModMaps && getZoneSamplePositions(0, 0, lStart, lEnd, lFrames)) {

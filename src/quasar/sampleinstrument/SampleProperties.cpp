@@ -238,6 +238,7 @@ void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
         for (int s = 0; s < kQuasarSources; ++s)
             pPreset->setZoneSamplePositions(s, 0, lStart, lEnd);
         pPreset->recalculateHandlePositions();
+        pPreset->followTempo(); // the way of a bow depends on the length
         pPreset->endEdit(-1);
         break;
     }

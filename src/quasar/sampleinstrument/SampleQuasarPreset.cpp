@@ -75,6 +75,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         constexpr int kNoControl = 32;
         set(kPerModWl, kNoControl);
         storeQuick(kQAPlayMode, kQuickClassic);
+        std::fill(std::begin(quick.SpeedSync), std::end(quick.SpeedSync), false);
         setParamToDefault(kQAHorizontalSnap);
         setParamToDefault(kQAFilterType);
         std::fill(std::begin(quick.ModSource), std::end(quick.ModSource), 0);

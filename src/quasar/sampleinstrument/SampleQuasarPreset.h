@@ -133,6 +133,7 @@ public:
     void setDefaultLFOSettings();
     void setLFOTriggerMode(int iMode);
     void recalculateTempoBasedInfo();
+    void followTempo(); // the same, and what modulators make of it
     void enableSpeedSyncControl(bool bEnable);
     void enablePitchLockControl(bool bEnable);
     void setSampleTransform(PitchLockImportMode eMode, bool bReverse);
@@ -215,7 +216,8 @@ public:
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     void awaitNewRecording();
-    void awaitImport(); // whatever is on its way
+    std::string getRecording(); // the one on its way, if there is one
+    void awaitImport();         // whatever is on its way
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);
@@ -408,6 +410,8 @@ private:
 
     // Imports
     void startImport(std::shared_ptr<SampleImport> const& pImport);
+    float getEndOfPart(SampleImport const& import);
+    double getLengthOfRecording();
     void endImport(std::shared_ptr<SampleImport> const& pImport);
     std::shared_ptr<SampleImport> finishPendingImport();
     void analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished, std::function<void()> done);
@@ -449,7 +453,6 @@ private:
     void setWhatSounds(int id, int iValue);
 
     std::shared_ptr<SampleImport> m_pImport; // the one that runs
-    long m_lImportStart = -1, m_lImportEnd = -1;
     std::string m_sImportPath;
     unsigned m_uStaleSources = 0; // whose sound isn't analysed as their mode needs it
 };

@@ -273,6 +273,8 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
         const int s = id - kQAS1SpeedSync;
         editSignal(signalOf(kAStrtch + s),
                    [=](ControlSignal& speed) { speed.setSlotOption(0, bValue ? kMapClassicSync : kMapClassic); });
+        if (!isLoading())
+            assignModmapToPlayModeControlModulation(s);
         notify(kXyPad1x + s);
     } else if (bSlot) {
         setSlotOn((id - kMr1On) / 5, bValue);
@@ -470,7 +472,7 @@ void SampleQuasarPreset::followFloat(int id, float fValue)
     else if (In(id, kContrl1, kContrl4))
         saveSamplePositionOfTouchHandle(id - kContrl1);
     else if (id == kSSTempo) {
-        recalculateTempoBasedInfo();
+        followTempo();
         getShellInterface()->broadcastParameterMenuItemsChange(kQAHorizontalSnap);
         enableSpeedSyncControl(sources[0].SSTempo != 0.0f);
     } else if (id == kZnTunFin) {
@@ -515,7 +517,9 @@ void SampleQuasarPreset::announceRange(int id)
 
 void SampleQuasarPreset::postSetParam(QuasarParamID id, bool bChanged)
 {
-    if (!OfSources(id, kAF1Type) && id != kF1Type) // choosing a type doesn't switch a filter on here
+    // Here, choosing a type doesn't switch a filter on, and a sine's partials have a symmetry, which is one of the
+    // knobs
+    if (!OfSources(id, kAF1Type) && id != kF1Type && !OfSources(id, kAAdShMd))
         QuasarPreset::postSetParam(id, bChanged);
 }
 

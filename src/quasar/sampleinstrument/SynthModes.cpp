@@ -103,7 +103,7 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
         if (!bLoading)
             endEdit(-1);
     };
-    if (!uAnalyse || bLoading)
+    if ((!uAnalyse && !pUnfinished) || bLoading)
         return finish();
     m_uStaleSources |= uAnalyse;
     analyseStaleSources(pUnfinished, finish);

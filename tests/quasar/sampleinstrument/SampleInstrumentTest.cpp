@@ -353,6 +353,87 @@ TEST_CASE("Sample instrument: hosts hand it recordings in place of settings")
     MainLoop::Run(0.02);
 }
 
+TEST_CASE("Sample instrument: what is asked for while a recording is on its way comes with it, or without it")
+{
+    const CTestHome home("x");
+    struct : CTestHost
+    {
+        CFileRef* GetProjectFile() override { return new CFileRef(m_sProject.c_str()); }
+        std::string m_sProject;
+    } host; // reversed recordings are files of the project
+    host.m_sProject = home.Path() + "/x/song";
+    const TTempSoundFile file(Tones(261.6, 1046.5)), other(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.m_Shell.SetHost(&host);
+    instrument.Load(other);
+    const auto part = [&] {
+        long lStart = -1, lEnd = -1, lFrames = -1;
+        preset.getZoneSamplePositions(0, 0, lStart, lEnd, lFrames);
+        return std::to_string(lStart) + "-" + std::to_string(lEnd);
+    };
+    const auto drop = [&] {
+        instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, ImportOf({ file.m_sPath }, { 24000, 72000 }).Get());
+    };
+    const std::vector<char> vSong = SettingOf(instrument.m_Shell);
+    drop();
+    REQUIRE(instrument.m_Shell.SetSettings(vSong.data(), long(vSong.size()), 0, nullptr) == 0); // undone at once
+    instrument.Finish();
+    CHECK(preset.getZoneSourceSampleFilename(0, 0) == other.m_sPath);
+    CHECK(part() == "0-96000");
+
+    for (int iMode : { kQuickGranular, kQuickSpectral }) {
+        CAPTURE(iMode);
+        preset.set(kQAPitchLock, 0);
+        preset.set(kQASampleReverse, 0);
+        instrument.Finish();
+        drop();
+        preset.set(kQAPitchLock, 1);
+        preset.set(kQAS1SynthMode, iMode);
+        preset.set(kQASampleReverse, 1);
+        instrument.Finish();
+        CHECK(preset.quick.PitchLock);
+        CHECK(preset.quick.SampleReverse);
+        CHECK(preset.getZoneSourceSampleFilename(0, 0) == file.m_sPath);
+        CHECK(preset.quick.SynthMode[0] == iMode);
+        CHECK(part() == "24000-72000");
+        preset.set(kQAPitchLock, 0);
+        instrument.Finish();
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        CHECK(instrument.Listen(0.3).m_fHigh > 0.02f); // the end comes first
+        instrument.Note(instrument.m_lPosition, 60, 0);
+        instrument.Listen(1.0);
+    }
+}
+
+TEST_CASE("Sample instrument: a new recording leaves modulators, and what depends on its length and tempo follows")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 1046.5));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kQAPlayMode, kQuickBow);
+    instrument.Choose(kQAS1SynthMode, kQuickAdditive);
+    instrument.Finish();
+    preset.setFloat(kSSTempo, 0.12f);
+    preset.set(kQAS1SpeedSync, 1);
+    instrument.m_Shell.OnSetNonPSTSettings(nullptr, 0, 0, ImportOf({ file.m_sPath }, { 24000, 48000 }).Get());
+    instrument.Finish();
+    CHECK(preset.sources[0].AdSym.getSlotSelector(0) == kModPerform); // the handle's height
+    CHECK_FALSE(preset.quick.SpeedSync[0]);                           // there is nothing that it could follow
+    const auto way = [&] { return preset.modMapCurves[SampleQuasarPreset::kMapLfoDepth - 1].getCurveValueAt(0.9f); };
+    const float fShort = way();
+    preset.calculateLFODepthModMap();
+    CHECK(way() == fShort);
+    const KolxReleaseScope scope;
+    const auto pPart = KolxAdopt(__KolxDictionary::CreateMutable());
+    pPart->Put("startSamplePos", KolxNumberWithLong(0));
+    pPart->Put("endSamplePos", KolxNumberWithLong(96000));
+    instrument.m_Shell.SetProperty(MakePropertyID(kPropPositions), pPart.Get());
+    CHECK(way() == doctest::Approx(0.25f * fShort));
+}
+
 TEST_CASE("Sample instrument: what comes over a song before the set-up is saved with it or in its place")
 {
     const CTestHome home("x");
@@ -408,8 +489,9 @@ TEST_CASE("Sample instrument: settings bring back sound and modes, and leave a l
         CSampleInstrument instrument;
         instrument.Load(other);
         instrument.Choose(kQASampleLock, bLocked);
-        REQUIRE(instrument.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), CPlugInShell::kLoadAsDefault,
-                                               pDictionary.Get()) == 0);
+        for (int i = 0; i < 2; ++i) // the next one comes before the locked recording is there
+            REQUIRE(instrument.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()),
+                                                   CPlugInShell::kLoadAsDefault, pDictionary.Get()) == 0);
         instrument.Finish();
         SampleQuasarPreset& preset = instrument.m_Preset;
         CHECK(preset.quick.PlayMode == kQuickBow);

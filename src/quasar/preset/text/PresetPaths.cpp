@@ -42,7 +42,7 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
             if (!pZone)
                 continue;
             add(pZone->audioAsset ? pZone->audioAsset->getFilename() : "", [=, &preset](std::string const& sNew) {
-                if (bRenameOnly) {
+                if (bRenameOnly || pZone->audioAsset->hasFlag(AudioAsset::kNotSaved)) { // there is no file yet
                     pZone->setFilename(sNew);
                     return true;
                 }

@@ -97,11 +97,10 @@ void QuasarPreset::setZoneWarpMarkers(int iSource, int iZone, WarpPoints const& 
         setParamInt(kMorTimeAlign, 0, true, kSourceLibrary); // they are the user's own now
 }
 
-void QuasarPreset::reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers)
+void QuasarPreset::reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers, double dLength)
 {
     const EditLock lock(*this);
     QuasarZone* pZone = findZone(*this, iSource, iZone);
-    const double dLength = getSoundDuration(iSource, iZone);
     if (!pZone || !(dLength > 0.0))
         return;
     ZoneMarkers reversed;

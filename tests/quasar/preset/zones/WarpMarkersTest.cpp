@@ -170,7 +170,7 @@ TEST_CASE("Quasar markers: what a sample says")
     rig.setSample(0, 0, 132300, 44100.0f, 44100, 88200);
     zone.setLoopMarkersFromSample();
     CheckMarkers(zone.markers, { 0, 1, 1.4923077, 1.5, 2 }, 1, 4);
-    rig->reverseZoneWarpMarkers(0, 0, *rig->getZoneWarpMarkers(0, 0));
+    rig->reverseZoneWarpMarkers(0, 0, *rig->getZoneWarpMarkers(0, 0), rig->getSoundDuration(0, 0));
     CheckMarkers(zone.markers, { 1, 1.5, 1.5076923, 2, 3 }, 0, 3);
     rig->updateZoneEndPoint(0, 0, true, true, true);
     CHECK(timesOf(zone.markers.times).front() == 0.0);
