@@ -61,6 +61,11 @@ void SampleQuasarPreset::recalculateTempoBasedInfo()
 void SampleQuasarPreset::followTempo()
 {
     recalculateTempoBasedInfo();
+    followPlayModeMaps();
+}
+
+void SampleQuasarPreset::followPlayModeMaps()
+{
     for (int s = 0; s < kQuasarSources; ++s)
         assignModmapToPlayModeControlModulation(s);
 }

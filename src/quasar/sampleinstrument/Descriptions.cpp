@@ -287,9 +287,16 @@ float SampleQuasarPreset::convertStringToValue(QuasarParamID id, std::string con
     }
     if (isPlayModeControl(id) && !sText.empty()) {                    // there is no way back but to look
         const std::string sNumber = sText.substr(0, sText.find(' ')); // without its unit
-        for (int i = 0; i < 10000; ++i)
-            if (playModeValueText(id, float(i) / 10000.0f, true).starts_with(sNumber))
+        float fBegins = -1.0f;
+        for (int i = 0; i < 10000; ++i) {
+            const std::string sShown = playModeValueText(id, float(i) / 10000.0f, true);
+            if (sShown == sNumber || sShown == sText) // "1/4", which "1/4*" begins with, too
                 return float(i) / 10000.0f;
+            if (fBegins < 0.0f && sShown.starts_with(sNumber))
+                fBegins = float(i) / 10000.0f;
+        }
+        if (fBegins >= 0.0f)
+            return fBegins;
     }
     return QuasarPreset::convertStringToValue(id, sText);
 }

@@ -156,7 +156,9 @@ void SampleQuasarPreset::setCurrentCSFromQQSynthParam(int id)
     int idTarget = targets.ids[i / 4];
     if (idTarget == kNoParam) {
         idTarget = targets.ids[0];
-        quick.SelectedParamID = kQAS1SynthModeParam1;
+        quick.SelectedParamID = kQAS1SynthModeParam1 + i % 4;
+        quick.CurrentTarget = getTargetPosition(quick.SelectedParamID);
+        notify(kQACurrentTarget);
     }
     setAndNotify(kCSCur, idTarget);
 }

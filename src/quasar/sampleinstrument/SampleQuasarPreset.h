@@ -134,6 +134,7 @@ public:
     void setLFOTriggerMode(int iMode);
     void recalculateTempoBasedInfo();
     void followTempo(); // the same, and what modulators make of it
+    void followPlayModeMaps();
     void enableSpeedSyncControl(bool bEnable);
     void enablePitchLockControl(bool bEnable);
     void setSampleTransform(PitchLockImportMode eMode, bool bReverse);
@@ -161,6 +162,7 @@ public:
     void setDefaultSynthParamsForSource(int iSource);
     void setDefaultSynthParamsForCurrentSource() override { setDefaultSynthParamsForSource(getCurrentSource()); }
     void storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard);
+    void forgetSynthControls(int iSource);
     void clearSynthControlModulationData(int iSource, int iMode);
     void recallSynthControlModulationData(int iSource, int iMode, int iFrom); // -1: what the source stored
     void copySynthControlValuesAndModulation(int iSource, int iMode, bool bToClipboard);

@@ -148,7 +148,8 @@ int SampleQuasarShell::countTriggeredNotes() const
 void SampleQuasarShell::HoldNote(int iSource, bool bOn)
 {
     SampleQuasarPreset* const pPreset = Preset();
-    if (!pPreset || !pPreset->quick.Preview || iSource < 0 || iSource >= kQuasarSources || m_abHeld[iSource] == bOn)
+    if (!pPreset || iSource < 0 || iSource >= kQuasarSources || m_abHeld[iSource] == bOn ||
+        (bOn && !pPreset->quick.Preview)) // a note that sounds ends all the same
         return;
     m_abHeld[iSource] = bOn;
     if (bOn && countTriggeredNotes() == 1)

@@ -213,6 +213,8 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
         default:
             if (id >= kQAS1SynthModeParam1)
                 storeQuick(id, iValue);
+            else if (OfSources(id, kMIDICtrlA) && !isLoading() && !CPlayingThread::Here())
+                followPlayModeMaps(); // another controller may rest elsewhere
             else if (OfSources(id, kAF1Type) || id == kF1Type)
                 for (QuasarParamID idKnob : { kF1Cut, kF1Res })
                     shell.broadcastParameterInfoChange(

@@ -20,6 +20,7 @@ void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
             clearSignal(id + iSource);
         for (int id : getQuickQuasarSynthIDs(iSource).ids)
             clearSignal(id);
+        forgetSynthControls(iSource);
         updatePerformModulationCache();
     }
     initStoredSynthModeValues(iSource);
@@ -37,7 +38,14 @@ void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
     quick.SourceFilterType[iSource] = 0;
     for (QuasarParamID id : { kAGrSize, kAGrDens, kAGrRPan, kAGrRTim })
         setParamToDefault(id + iSource);
+    for (int iMode : { kQuickGranular, kQuickAdditive, kQuickSpectral }) // no knob will show what these have
+        clearSynthControlModulationData(iSource, iMode);
+    forgetSynthControls(iSource);
+    changeSynthMode(kQuickGranular, -1, iSource);
+    quick.SynthModeAdd[iSource] = kQuickPartialsLock;
+    quick.SynthModeSpec[iSource] = kQuickSpecFormant;
     assignPerformYAxisToFirstSynthParam(iSource);
+    storeSynthControlModulationData(iSource, kQuickGranular, false); // the sound may still be analysed
 
     // Where recorded motion goes, once there is any. The handles of C and D are also the ends of loops
     const auto prepare = [=](ControlSignal& signal) {
@@ -53,10 +61,6 @@ void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
         editSignal(signalOf(kAEnd + (iSource - 2)), prepare);
     for (int i = 0; i < 3; ++i)
         set(kMsg1Loop + (4 * i + iSource), 0);
-
-    changeSynthMode(kQuickGranular, -1, iSource);
-    quick.SynthModeAdd[iSource] = kQuickPartialsLock;
-    quick.SynthModeSpec[iSource] = kQuickSpecFormant;
     setParamToDefault(kQAS1FilterType + iSource);
 }
 
@@ -77,6 +81,7 @@ void SampleQuasarPreset::clearSourcesAndModulation()
         clearSource(s, true);
         setDefaultSynthParamsForSource(s);
     }
+    set(kQAPlayMode, quick.PlayMode); // the volumes take turns and end with the recording again
     tellProperty(kPropAll);
 }
 
@@ -121,6 +126,7 @@ void SampleQuasarPreset::pasteCurrentSource()
                     s);
     pasteSynthControlValuesAndModulation(s, eMode, kSynthClipboard);
     adoptHeights(s);
+    mapQuasarFilterToQuickQuasar(kAF1Type + s, kQAS1FilterType + s);
     set(kQAPlayMode, quick.PlayMode); // what came along follows the handles of the source that was copied
     followMotionCurves();
     setAllQQValuesFromSynthParams();
@@ -139,6 +145,7 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
     storePlayModeControlModulation();
     if (quick.PlayMode != kQuickArp) // there they have one in common
         std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), m_aPlayModeModulation[c]);
+    recallPlayModeControlModulation(); // a new synth mode chooses the play mode anew, with what is there
     for (int s = 0; s < kQuasarSources; ++s) {
         if (s == c)
             continue;

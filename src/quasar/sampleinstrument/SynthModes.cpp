@@ -316,11 +316,18 @@ void SampleQuasarPreset::storeSynthControlModulationData(int iSource, int iMode,
         SynthControls& controls = m_aSynthControls[bToClipboard ? kSynthClipboard : iSource][k];
         controls.target = targets.ids[k];
         ControlSignal const* const pSignal = targets.ids[k] == kNoParam ? nullptr : signalOf(targets.ids[k]);
+        if (!pSignal && !bToClipboard)
+            continue; // what it had comes back with an effect that has this knob
         for (int i = 0; i < 5; ++i)
             controls.slots[i] = pSignal ? StoredSlot{ pSignal->isSlotActive(i), pSignal->getSlotSelector(i),
                                                       pSignal->getSlotId(i), pSignal->getSlotDepth(i) }
                                         : StoredSlot();
     }
+}
+
+void SampleQuasarPreset::forgetSynthControls(int iSource)
+{
+    std::fill(std::begin(m_aSynthControls[iSource]), std::end(m_aSynthControls[iSource]), SynthControls());
 }
 
 void SampleQuasarPreset::clearSynthControlModulationData(int iSource, int iMode)

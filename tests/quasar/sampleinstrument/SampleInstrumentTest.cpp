@@ -617,6 +617,121 @@ TEST_CASE("Sample instrument: a source that is copied to all brings the modulato
     }
 }
 
+TEST_CASE(
+    "Sample instrument: a knob's modulator waits for an effect that has the knob, and goes when sources are cleared")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    const auto choose = [&](int id, int iValue) {
+        preset.set(id, iValue);
+        instrument.Finish();
+    };
+    constexpr int kVelocity = 3;
+    auto const& size = preset.sources[0].FmtASi; // the third knob of "Formant"
+    choose(kQAS1SynthMode, kQuickSpectral);
+    for (const bool bCleared : { false, true }) {
+        CAPTURE(bCleared);
+        preset.set(kQASelectedParamID, kQAS1SynthModeParam3);
+        preset.set(kQAModSource1, kVelocity);
+        choose(kQAS1SynthModeSpec, kQuickLowHighCut);
+        if (bCleared)
+            preset.clearSourcesAndModulation();
+        choose(kQAS1SynthModeSpec, kQuickSpecFormant);
+        CHECK((size.getSlotSelector(0) == kModNoteProperty && size.isSlotActive(0)) == !bCleared);
+    }
+    // No knob would show what is left
+    choose(kQAS1SynthModeSpec, kQuickLowHighCut);
+    preset.set(kQASelectedParamID, kQAS1SynthModeParam1);
+    preset.set(kQAModSource1, 1); // "Waveform Y"
+    auto const& lowCut = preset.sources[0].SpHp;
+    REQUIRE(lowCut.isSlotActive(0));
+    preset.clearCurrentSource();
+    instrument.Finish();
+    CHECK_FALSE(lowCut.isSlotActive(0));
+    CHECK(preset.sources[0].GrSize.isSlotActive(0));
+    choose(kQAS1SynthMode, kQuickSpectral);
+    CHECK(preset.sources[0].FmtASh.isSlotActive(0)); // where new sounds have it
+}
+
+TEST_CASE("Sample instrument: sources take turns after they were cleared, and each has what is meant for it")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kBOn, 1);
+    preset.set(kQAPlayMode, kQuickArp);
+    preset.clearSourcesAndModulation();
+    for (int iSlot : { 7, 9 }) // turns, and the fade at the end
+        CHECK(preset.sources[0].Amp.isSlotActive(iSlot));
+
+    // B has two knobs, and its rows are its own
+    for (int s = 0; s < kQuasarSources; ++s)
+        preset.set(kQAS1Edit + s, s == 1);
+    preset.set(kSCur, 1);
+    preset.set(kQAS1SynthModeSpec + 1, kQuickLowHighCut);
+    instrument.Finish();
+    preset.set(kSCur, 0);
+    preset.set(kQASelectedParamID, kQAS1SynthModeParam3);
+    preset.set(kSCur, 1);
+    CHECK(preset.quick.SelectedParamID == kQAS1SynthModeParam1 + 1);
+
+    // The speed's modulator is copied to sources that change their mode with it
+    preset.set(kQAPlayMode, kQuickClassic);
+    preset.set(kSCur, 0);
+    preset.set(kQASelectedParamID, kXyPad1x);
+    preset.set(kQAModSource3, 3); // velocity
+    preset.set(kQAS1SpeedSync, 1);
+    auto const& speed = preset.sources[0].Strtch;
+    CHECK(preset.modMapCurves[speed.getSlotOption(2) - 1].getNumPoints() > 4); // steps
+    preset.copyCurrentSourceToAll();
+    instrument.Finish();
+    CHECK(preset.sources[1].Strtch.getSlotSelector(2) == kModNoteProperty);
+}
+
+TEST_CASE("Sample instrument: what the editor types, holds and pastes")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kQAPlayMode, kQuickArp);
+    for (char const* pRate : { "1/4", "1/4*", "1/16", "1/32T" }) {
+        long lPosition = -1;
+        char aText[16] = "";
+        CHECK(instrument.m_Shell.CtrlMapStringToFaderPos(kXyPad1x, pRate, lPosition));
+        instrument.m_Shell.CtrlGetValueString(kXyPad1x, aText, sizeof aText, lPosition);
+        CHECK(std::string(aText) == pRate);
+    }
+    CHECK(preset.getParamDefaultFloat(kQAS1SynthModeAdd) == preset.getParamFloat(kQAS1SynthModeAdd, true));
+
+    preset.set(kQAPlayMode, kQuickLoop);
+    const auto hold = [&](int iOn) {
+        const KolxReleaseScope scope;
+        __KolxDictionary* const p = __KolxDictionary::CreateMutable();
+        p->Put("sourceIndex", KolxNumberWithInt(0));
+        p->Put("onPosition", KolxNumberWithInt(iOn));
+        instrument.m_Shell.Notify(1000, KolxLend(p));
+    };
+    hold(1);
+    CHECK(instrument.Listen(0.5).m_fLow > 0.02f);
+    preset.set(kQAPreview, 0);
+    hold(0);
+    instrument.Listen(1.0);
+    CHECK(instrument.Listen(0.5).m_fLow < 0.001f);
+
+    preset.set(kQAS1FilterType, 5);
+    preset.copyCurrentSource();
+    preset.set(kQAS1FilterType, 0);
+    preset.pasteCurrentSource();
+    CHECK(preset.quick.SourceFilterType[0] == 5);
+}
+
 TEST_CASE("Sample instrument: low keys, which choose snapshots, leave a new sound as it is")
 {
     const CTestHome home("x");

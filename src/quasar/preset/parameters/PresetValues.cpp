@@ -530,7 +530,9 @@ float QuasarPreset::getParamDefaultFloat(QuasarParamID id)
     switch (info.record->type) {
     case kParamInt: {
         const int iHighest = getValueCount(id) - 1;
-        const int iPosition = positionOfParamValue(id, value.m_i);
+        int iPosition = positionOfParamValue(id, value.m_i);
+        if (iPosition == value.m_i)
+            iPosition = mapParamValToPos(id, value.m_i);
         return iHighest > 0 ? std::clamp(float(iPosition) / float(iHighest), 0.0f, 1.0f) : 0.0f;
     }
     case kParamBool: return value.m_i ? 1.0f : 0.0f;
