@@ -19,7 +19,7 @@ public:
         KolxRef<__KolxString const> name; // or null
         double beatPosition = 0.0, secondsPosition = 0.0;
         long long framePosition = 0;
-        std::optional<bool> isHit; // the sound begins to be clearly louder there; once somebody has looked
+        std::optional<bool> isHit{}; // the sound begins to be clearly louder there; once somebody has looked
     };
 
     // The file is open and stays so; its own markers are there at once
