@@ -79,12 +79,12 @@ void CSynth::SetBaseChannel(long lChannel)
     m_pBackplane->m_bGoesToRest = false;
 }
 
-void CSynth::MidiChangedCtrl(long lIndex, float fValue)
+void CSynth::MidiChangedCtrl(long lIndex, float fValue, EventSource eSource)
 {
     CCTRLController* p = m_pHost ? m_pHost->GetController(int(lIndex)) : nullptr;
     if (p && !p->CheckFlag(CCTRLController::kFlagFixed))
         p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f),
-                            CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
+                            CCTRLController::kModeRule, nullptr, -1, eSource, false);
     if (CRenderThread::IsPlaying() && m_bProcessing) // some follow MIDI with an idle call, or behind the block
         m_bParametersMoved = true;
 }
@@ -488,6 +488,7 @@ void CSynth::HandleCCAllNotesOff(long lTime)
 {
     m_bSustain = false;
     m_HeldNotes.clear(); // no voice may go back to a key
+    std::fill_n(m_aNote, 128, TNote());
     ClearDeferred();
     const bool bKeyVoices = m_eKybdMode == kKeyVoices;
     TEvent event;
@@ -498,7 +499,6 @@ void CSynth::HandleCCAllNotesOff(long lTime)
         if (m_aVoice[v].m_bActive)
             StopSpecificVoice(v, 0.0f);
     m_lRobCounter = 0;
-    std::fill_n(m_aNote, 128, TNote());
     std::fill_n(m_afKeyPressure, 128, 0.0f);
 }
 
@@ -512,6 +512,9 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
     m_uSustainChannel = uChannel;
     if (m_bSustain)
         return;
+    for (TNote& note : m_aNote)
+        if (note.m_lHeld == 0)
+            note.m_uPressed = 0;
     if (IsMono() && InUse(0) && !IsHeld(m_aVoice[0].m_lKey)) {
         TEvent event;
         DeallocateVoice(event, 255, uint8_t(m_aVoice[0].m_lKey), 64, lTime, false);
@@ -536,9 +539,6 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
     }
     if (bAnyOff && std::none_of(m_aVoice, m_aVoice + m_lNumVoices, [](TVoice const& v) { return v.m_bActive; }))
         m_pBackplane->LastVoiceOff();
-    for (TNote& note : m_aNote)
-        if (note.m_lHeld == 0)
-            note.m_uPressed = 0;
 }
 
 static float Semitones(int iBend, float fUp, float fDown)

@@ -63,8 +63,9 @@ public:
     virtual void OutOfRangeNoteOn(unsigned char uKey, unsigned char uVelocity) {}
     virtual void OutOfRangeNoteOff(unsigned char uKey, unsigned char uVelocity) {}
 
-    int MidiEvent(TEvent* pEvent, bool);             // CMidiEventQueue::EStatus
-    void MidiChangedCtrl(long lIndex, float fValue); // a learned controller moves a parameter
+    int MidiEvent(TEvent* pEvent, bool); // CMidiEventQueue::EStatus
+    // A learned controller moves a parameter
+    void MidiChangedCtrl(long lIndex, float fValue, EventSource eSource = kSourceLibrary);
     void SetKeyboardMode(TKybdMode eMode) { m_eKybdMode = eMode; }
     void SetBaseChannel(long lChannel); // one note per channel around this one; above 15 off
     long GetMaxNumVoicesInUse(bool bReset);
@@ -90,6 +91,7 @@ public:
     float GetVoiceDetune(long lVoice, int iIndex, float fKey) const;
     float GetVoiceDetuneMonophonic(int iIndex, float fKey) const;
     unsigned char GetMostRecentlyPressedAndHeldNote() const; // 128: none
+    bool IsAnyNoteHeld() const;                              // by its key or the pedal; one that just begins isn't yet
 
     // What an instrument sets
     float const* m_pfStretchTune = m_fStretchTune; // cents by key, or null

@@ -81,6 +81,11 @@ unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
     return uint8_t(lBest);
 }
 
+bool CSynth::IsAnyNoteHeld() const
+{
+    return std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
+}
+
 // Robbing
 
 template <class F> long CSynth::Oldest(long lVoices, bool const* pExcluded, F&& wanted) const
@@ -376,7 +381,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
 {
     const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
     const bool bOthers = m_aVoice[0].m_bActive && // keys that are held since another mode may have other voices
-                         std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
+                         IsAnyNoteHeld();
     long lMode = !bLegato ? kStartAttack : bOthers ? kStartLegato : kStartRestart;
     if (lTag >= 0) {
         lMode = lTag;

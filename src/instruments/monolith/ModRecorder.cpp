@@ -113,7 +113,10 @@ void CModRecorder::FetchTake()
     int eTake = kReady;
     if (!IsMainThread() || !m_eTake.compare_exchange_strong(eTake, kBeingFetched, std::memory_order_acq_rel))
         return;
-    std::swap(m_Path, m_Take);
+    {
+        const std::lock_guard<std::mutex> lock(m_Paths);
+        std::swap(m_Path, m_Take);
+    }
     m_lLength = m_lWritten;
     m_lKeyOff = std::min(m_lTakeKeyOff, m_lLength > 0 ? m_lLength.Get() : -1);
     for (TPoint& point : m_aPoints) // until they are defined
@@ -254,6 +257,7 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float** ppData, lon
     m_bFinished = false;
     m_lLength = ppData ? std::clamp(lLength, 0L, m_lCapacity) : 0;
     m_lKeyOff = lKeyOff >= 1 && m_lLength > 0 ? std::min(lKeyOff, m_lLength.Get()) : -1;
+    const std::lock_guard<std::mutex> lock(m_Paths);
     for (long c = 0; c < m_lChannels; ++c)
         for (long i = 0; i < m_lLength; ++i)
             m_Path[c][i] = std::isfinite(ppData[c][i]) ? ppData[c][i] : 0.0f;

@@ -41,7 +41,7 @@ public:
     long GetNumChannels() const { return m_lChannels; }
     long GetNumSegments() const { return m_lSegments; }
 
-    // ---- The main thread; automation may define segments, without new paths. Positions count recorded points.
+    // ---- The main thread; automation may define segments, and new paths in a bounce. Positions count recorded points.
     long GetLength();              // 0: nothing is recorded
     long GetKeyOff();              // -1: the key was held all the time
     float* GetPath(long lChannel); // null for unknown channels
@@ -92,7 +92,7 @@ private:
     long m_lElapsed = 0, m_lNextAt = 0; // frames
     TRelPaths m_Played;
 
-    std::mutex m_Paths; // the audio thread only tries it
+    std::mutex m_Paths; // of whoever writes them or cuts; the live audio thread only tries it
     TRelPaths m_New;
     TShared<bool> m_bNewPaths{ true };
 

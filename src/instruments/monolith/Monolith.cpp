@@ -166,6 +166,20 @@ void CMonolith::GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode
     fTime = lType == 1 ? fValue / p->GetBarValue() : fValue;
 }
 
+// A fader has too few steps to keep a recorded movement on the beat: at the step of the recorded time it means that
+// time
+void CMonolith::GetSegmentTime(long lEnv, long lSegment, float fValue, long& lMode, float& fTime) const
+{
+    const long lIndex = TimeParam(lEnv, lSegment);
+    GetPolySyncTimeValAndMode(lIndex, fValue, lMode, fTime);
+    CCTRLController const* const p = Param(lIndex);
+    const float fRecorded = m_aEnvs[lEnv + 1].m_afTimes[lSegment - 1];
+    long lShown, lRecorded;
+    if (p && lMode == 0 && fRecorded > 0.0f && p->MapValueToFaderPos(fValue, lShown) &&
+        p->MapValueToFaderPos(fRecorded, lRecorded) && lShown == lRecorded)
+        fTime = fRecorded;
+}
+
 void CMonolith::SetSyncableLfoRate(long lIndex, long lLfo, float fValue)
 {
     long lMode;

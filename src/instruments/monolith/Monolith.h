@@ -29,10 +29,12 @@ public:
     void ProcessAux(long lFrames, long lPosition) override;
     void ProcessFX(TProcessInfo* pInfo) override;
     void ResetFX() override { m_Limiter.Reset(); }
+    void FollowMidi(); // behind each block: moves the parameters that MIDI controllers have moved
 
     // ---- Any thread
     void Reset() override;
     void ControlChange(long lIndex, float fValue);
+    void MorphPointAutoSelect(); // the one that the pad is near to, if that is wanted
     CMonolithBackplane& Backplane() { return static_cast<CMonolithBackplane&>(*m_pBackplane); }
     // How the string's values at low and high keys and after the release relate to the main ones, in the order of
     // resolution, tension modulation, stiffness, inner and media loss
@@ -42,7 +44,6 @@ public:
     bool GetGraphDirty(long lGraph, long lPoint); // since it was asked for; a point below 0: all of them
 
     // ---- The main thread
-    void FollowMidi(); // moves the parameters that MIDI controllers have moved
     // After a recording or an edit of its points the parameters follow; true: they did
     bool CheckAndRefreshEnv1()
     {
@@ -59,6 +60,9 @@ public:
     bool CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable);
     void SuspendEnvCheck(bool bOn) { m_lSuspended += bOn ? 1 : -1; } // while a setting or clipboard is put in place
     bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);
+    // How long its segments last, in milliseconds; an empty list: as their faders say, as older sounds have it
+    std::vector<float> GetRecordedTimes(long lEnv);
+    void SetRecordedTimes(long lEnv, std::vector<float> const& vTimes);
     void SetFreeEnvDataMode(long lEnv, long lRequest);
     long GetFreeEnvDataMode(long lEnv) const { return IsFreeEnv(lEnv) ? m_aEnvs[lEnv + 1].m_lDataMode.Get() : -1; }
     long GetRunModeBefore(long lEnv) const { return m_aEnvs[lEnv + 1].m_lRunModeBefore; } // it was armed; -1: it isn't
@@ -68,6 +72,7 @@ public:
 
 private:
     static constexpr long kStretch = 512; // frames at a time
+    static constexpr long kMaxSegments = 8;
 
     // A recordable envelope
     struct TEnv
@@ -80,9 +85,16 @@ private:
         TShared<bool> m_bPutInPlace{ false }; // its recording was: levels and times come with it
         TShared<float> m_afEdits[18] = {};
         TShared<bool> m_bEdits{ false };
+        // Of the recording's segments, in milliseconds. Those of older sounds last as long as their faders say: 0.
+        TShared<float> m_afTimes[kMaxSegments] = {};
+        TShared<bool> m_bKeepsTime{ false };
     };
     TEnv* Env(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aEnvs[lEnv + 1] : nullptr; }
     static bool IsFreeEnv(long lEnv) { return lEnv == 0 || lEnv == 1; }
+    long TimeParam(long lEnv, long lSegment) const
+    {
+        return m_aEnvs[lEnv + 1].m_lLevel0 + (lEnv == -1 ? 3 * lSegment - 1 : 4 * lSegment - 3);
+    }
 
     // Parameters
     CCTRLController* Param(long lIndex) const { return m_pHost ? m_pHost->GetController(int(lIndex)) : nullptr; }
@@ -106,6 +118,7 @@ private:
     void SetBendRanges(float fUp, float fDown);
     void SetSyncableLfoRate(long lIndex, long lLfo, float fValue);
     void GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode, float& fTime) const;
+    void GetSegmentTime(long lEnv, long lSegment, float fValue, long& lMode, float& fTime) const;
     void DelayTimeCoeffs();
     void DelayCrossfeedCoeffs(bool bAll);
     void TakeKeyScales();
@@ -117,7 +130,6 @@ private:
     void Toggle(long lEnv, long lBit, bool bOn);
     void ChangeBody(long lIndex, float fValue);
     void Randomize();
-    void MorphPointAutoSelect();
     void ShowCurrentMorph();
     void UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull);
     template <class F> void ForEachEdit(TEnv const& env, F&& f) const;

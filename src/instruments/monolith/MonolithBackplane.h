@@ -273,6 +273,7 @@ private:
     void ProcessOutput(float** ppOut, bool bSounds);
     void ProcessDelay();
     void PublishMorphPosition();
+    bool IsKeyHeld() const { return m_pSynth && m_pSynth->IsAnyNoteHeld(); }
     void OnPedal(long lEnv, float fValue);
     void FollowController(long lEnv, CSource& source, float fValue);
     void Moved(long lSlot, long lIndex, float fValue);
@@ -306,7 +307,7 @@ private:
     // MIDI
     long m_alControl[kNumControls] = { 1, 4, 130, 16, 17, -1, -1, -1, -1 };
     std::atomic<uint64_t> m_auMoved[3] = {}; // index and value; 0: not moved
-    bool m_bKeyHeld = false, m_bPolyPressure = false;
+    bool m_bPolyPressure = false;
 
     // Morph pad
     TShared<long> m_lMorphPoint{ 0 };

@@ -48,8 +48,6 @@ void CMonolith::ControlChange(long i, float f)
     ChangeBody(i, f);
     if (i == kRandomTrigger && f > 0.0f)
         Randomize();
-    if ((i == kMorphX || i == kMorphY) && Value(kAutoSelect) > 0.0f)
-        MorphPointAutoSelect();
     if (i == kMorphRunMode) { // without a morph there is only the centre
         if (auto* const p = dynamic_cast<CCTRLMenu*>(Param(kSelectedPoint)))
             for (long lPoint = 0; lPoint < kMorphPoints; ++lPoint)
@@ -128,6 +126,8 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
 void CMonolith::MorphPointAutoSelect()
 {
     static constexpr float kNear = 0.3f;
+    if (Value(kAutoSelect) <= 0.0f)
+        return;
     const float x = Value(kMorphX), y = Value(kMorphY);
     for (long p = 0; p < kMorphPoints; ++p) {
         float px, py;
@@ -195,8 +195,10 @@ void CMonolith::Randomize()
     Set(kSelectedPoint, float(lSelected));
 }
 
+// While the song runs, its controllers are automation like any other
 void CMonolith::FollowMidi()
 {
+    const EventSource eSource = m_aSync[3].IsRunning() ? kSourceAutomation : kSourceLibrary;
     for (CMonolithBackplane::TMoved moved; Backplane().TakeMoved(moved);)
-        MidiChangedCtrl(moved.m_lIndex, moved.m_fValue);
+        MidiChangedCtrl(moved.m_lIndex, moved.m_fValue, eSource);
 }

@@ -146,7 +146,8 @@ bool CMonolithBackplane::PedalRecords() const
 
 void CMonolithBackplane::FirstVoiceOn(float, long)
 {
-    m_bKeyHeld = true;
+    if (IsKeyHeld())
+        return; // it has waited for a voice, or is back behind another one
     for (size_t i = 0; i < m_aRecorders.size(); ++i)
         if (m_aRecorders[i].IsRecording())
             m_aRecorders[i].SetRecordTrigger(false);
@@ -156,7 +157,8 @@ void CMonolithBackplane::FirstVoiceOn(float, long)
 
 void CMonolithBackplane::LastVoiceOff()
 {
-    m_bKeyHeld = false;
+    if (IsKeyHeld())
+        return; // it waits for a voice
     for (CModRecorder& recorder : m_aRecorders)
         recorder.MarkKeyOffTime();
 }
@@ -165,7 +167,7 @@ void CMonolithBackplane::FollowController(long lEnv, CSource& source, float fVal
 {
     source.SetValue(fValue, false);
     CModRecorder& recorder = *GetRecorder(lEnv);
-    if (m_bKeyHeld && m_alTrigger[lEnv + 1] == kByMovement && !recorder.IsRecording())
+    if (IsKeyHeld() && m_alTrigger[lEnv + 1] == kByMovement && !recorder.IsRecording())
         recorder.SetRecordTrigger(true);
 }
 
@@ -176,6 +178,6 @@ void CMonolithBackplane::OnPedal(long lEnv, float fValue)
     CModRecorder& recorder = *GetRecorder(lEnv);
     if (recorder.IsRecording() && fValue == 0.0f)
         recorder.SetRecordTrigger(false);
-    else if (!recorder.IsRecording() && fValue != 0.0f && m_bKeyHeld)
+    else if (!recorder.IsRecording() && fValue != 0.0f && IsKeyHeld())
         recorder.SetRecordTrigger(true);
 }

@@ -16,9 +16,14 @@ void CMonolithBackplane::ProcessCommon()
         for (auto [eControl, pSource] : { std::pair(kForMorphX, &m_MorphX),
                                           { kForMorphY, &m_MorphY },
                                           { kForEnv1, &m_EnvCtrl1 },
-                                          { kForEnv2, &m_EnvCtrl2 } })
-            if (m_alControl[eControl] == CSynthBackplane::kPressure)
-                pSource->SetValue(fPressure, false);
+                                          { kForEnv2, &m_EnvCtrl2 } }) {
+            if (m_alControl[eControl] != CSynthBackplane::kPressure || pSource->GetValue(true) == fPressure)
+                continue; // only what moves may begin a recording
+            if (eControl == kForEnv1 || eControl == kForEnv2)
+                FollowController(eControl == kForEnv2, *pSource, fPressure);
+            else
+                SetMorphPad(*pSource, fPressure);
+        }
         Vec::Copy(Line(kChannelPressure), Line(kPressure), Vec::TLen(m_pProcData.m_lNumControlBlocks));
     }
     for (CSource* p : { &m_MorphX, &m_MorphY, &m_EnvCtrl1, &m_EnvCtrl2 })
@@ -185,7 +190,7 @@ float CMonolithBackplane::GetDistanceToMorphPoint(long lPoint)
 void CMonolithBackplane::SetMorphPad(CSource& source, float f)
 {
     CModRecorder& recorder = m_aRecorders[0];
-    if (m_bKeyHeld && m_alTrigger[0] == kByMovement && !recorder.IsRecording())
+    if (IsKeyHeld() && m_alTrigger[0] == kByMovement && !recorder.IsRecording())
         recorder.SetRecordTrigger(true);
     source.SetValue(f, false);
 }

@@ -251,7 +251,7 @@ bool CMonolith::SetFreeEnv(long i, float f)
         float fTime;
         switch ((lParam - kEnv1Time1) % 4) {
         case 0:
-            GetPolySyncTimeValAndMode(i, f, lMode, fTime);
+            GetSegmentTime(lEnv, lPoint, f, lMode, fTime);
             b.SetFreeEnvTime(lEnv, lPoint, fTime, lMode);
             break;
         case 1: b.SetFreeEnvCurve(lEnv, lPoint, f); break;
@@ -299,7 +299,7 @@ bool CMonolith::SetMorphEnv(long i, float f)
         float fTime;
         switch ((i - kMorphEnvLevelX0 + 1) % 3) {
         case 0:
-            GetPolySyncTimeValAndMode(i, f, lMode, fTime);
+            GetSegmentTime(-1, lPoint, f, lMode, fTime);
             b.SetMorphEnvTime(lPoint, fTime, lMode);
             break;
         case 1: b.SetMorphEnvLevelX(lPoint, f); break;

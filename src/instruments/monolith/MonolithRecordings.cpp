@@ -2,6 +2,7 @@
 #include "instruments/monolith/Monolith.h"
 #include "instruments/monolith/MonolithParams.h"
 #include "params/CTRLMenu.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <cmath>
 
@@ -112,7 +113,7 @@ void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
     Set(env.m_lDataModeParam, float(lNew));
 }
 
-// Levels, times and points of the recording into the envelope's parameters; full: as a new one, without any edits
+// Levels and times of the recording into the envelope's parameters; full: as a new one, without any edits
 void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
 {
     TEnv& env = *Env(lEnv);
@@ -125,9 +126,7 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
     for (long k = 0; k <= lSegments; ++k) {
         float fSeconds = 0.0f, afLevels[CModRecorder::kMaxChannels] = {};
         const bool bRecorded = recorder.GetOrigSegTimeAndLevels(k, fSeconds, afLevels);
-        const long lLevel = env.m_lLevel0 + (bMorph ? 3 : 4) * k, lTime = bMorph ? lLevel - 1 : lLevel - 3;
-        if (!bMorph)
-            SetQuietly(env.m_lLevel0 - 5 + k, float(recorder.GetSegmentStart(k)));
+        const long lLevel = env.m_lLevel0 + (bMorph ? 3 : 4) * k, lTime = TimeParam(lEnv, k);
         if (bRecorded) {
             Set(lLevel, afLevels[0]);
             if (bMorph)
@@ -135,10 +134,13 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
         }
         if (k == 0)
             continue;
-        if (C* const p = bFull ? Param(lTime) : nullptr)
+        C* const p = Param(lTime);
+        if (p && bFull)
             p->SetSync(false, false);
-        if (bRecorded)
-            Set(lTime, 1000.0f * fSeconds);
+        if (p && bRecorded) { // told also where the fader stays, as the time may be another one
+            env.m_afTimes[k - 1] = env.m_bKeepsTime ? 1000.0f * fSeconds : 0.0f;
+            p->SetValue(1000.0f * fSeconds, C::kModeHostText, nullptr, -1, kSourceLibrary);
+        }
         if (bFull && !bMorph)
             for (long i : { lTime + 1, lTime + 2 }) // curve and variation
                 Set(i, 0.0f);
@@ -167,18 +169,23 @@ bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMo
     CModRecorder* const pRecorder = Backplane().GetRecorder(lEnv);
     if (!pRecorder || m_lSuspended > 0)
         return false;
+    const bool bFinished = pRecorder->IsRecordingFinished();
+    if (bFinished && !IsMainThread())
+        return false; // only there it is fetched
     const bool bPutInPlace = Env(lEnv)->m_bPutInPlace.Take();
     if (!pRecorder->IsDirty())
         return false;
-    const bool bFinished = pRecorder->IsRecordingFinished();
     if (bFinished) {
         const long lLength = pRecorder->GetLength();
         Set(Env(lEnv)->m_lSustainPoint, float(CutAtKeyOff(*pRecorder, lLength, pRecorder->GetKeyOff())));
         SetFreeEnvDataMode(lEnv, kOrig);
         SetQuietly(lTimeMode, 0.0f);
+        Env(lEnv)->m_bKeepsTime = true;
     }
     if (Backplane().FreeEnvRefresh(lEnv) && (bFinished || !bPutInPlace))
         UpdateFreeEnvControlsFromOrigData(lEnv, bFinished);
+    for (long k = 0; k <= pRecorder->GetNumSegments() && IsFreeEnv(lEnv); ++k) // points stay between their neighbours
+        SetQuietly(Env(lEnv)->m_lLevel0 - 5 + k, float(pRecorder->GetSegmentStart(k)));
     m_abNewPaths[lEnv + 1].Exchange(true);
     if (bFinished) {
         Env(lEnv)->m_bRecorded = true;
@@ -200,7 +207,26 @@ bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, fl
     env.m_bRecorded = env.m_bEdits = false;
     env.m_bPutInPlace = true;
     m_abNewPaths[lEnv + 1].Exchange(true);
+    SetRecordedTimes(lEnv, {});
     return true;
+}
+
+std::vector<float> CMonolith::GetRecordedTimes(long lEnv)
+{
+    TEnv const& env = m_aEnvs[lEnv + 1];
+    return env.m_bKeepsTime ? std::vector<float>(env.m_afTimes, env.m_afTimes + (lEnv == -1 ? 8 : 4))
+                            : std::vector<float>();
+}
+
+void CMonolith::SetRecordedTimes(long lEnv, std::vector<float> const& vTimes)
+{
+    static constexpr float kLongest = 1e5f; // than any recording
+    TEnv& env = m_aEnvs[lEnv + 1];
+    env.m_bKeepsTime = !vTimes.empty();
+    for (size_t k = 0; k < std::size(env.m_afTimes); ++k) {
+        const float f = k < vTimes.size() ? vTimes[k] : 0.0f;
+        env.m_afTimes[k] = f > 0.0f && f < kLongest ? f : 0.0f;
+    }
 }
 
 // ---- Graphs. The playing envelopes belong to the audio thread, so there are others to draw.
@@ -213,7 +239,7 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
     CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
     const bool bNewPaths = m_abNewPaths[lEnv + 1].Take();
     for (long k = 0; k <= lPoints; ++k) {
-        const long lLevel = env.m_lLevel0 + (lDims == 2 ? 3 : 4) * k, lTime = lDims == 2 ? lLevel - 1 : lLevel - 3;
+        const long lLevel = env.m_lLevel0 + (lDims == 2 ? 3 : 4) * k, lTime = TimeParam(lEnv, k);
         const float afLevels[] = { Value(lLevel), Value(lLevel + 1) };
         if (!std::equal(afLevels, afLevels + lDims, shown.GetLevel(k))) {
             if constexpr (T::kVector)
@@ -225,7 +251,7 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
             continue;
         long lMode;
         float fTime;
-        GetPolySyncTimeValAndMode(lTime, Value(lTime), lMode, fTime);
+        GetSegmentTime(lEnv, k, Value(lTime), lMode, fTime);
         if (fTime *= lMode == 0 ? 1.0f : kShownNote; shown.GetTime(k) != fTime)
             shown.SetTime(k, fTime, 0);
         if constexpr (!T::kVector) {

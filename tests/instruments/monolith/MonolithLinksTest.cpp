@@ -2,6 +2,7 @@
 #include "instruments/monolith/MonolithParams.h"
 #include "framework/TestHost.h"
 #include "instruments/monolith/Monolith.h"
+#include "instruments/monolith/shell/MonolithRules.h"
 #include "params/CTRLMenu.h"
 #include "platform/Random.h"
 #include <cmath>
@@ -41,6 +42,7 @@ public:
                 row = { i, EParamKind::Linear, "P", "P", "", -10, 10, 20000, 0 };
             AddControllers(std::span(&row, 1));
         }
+        NewDependency(std::make_unique<CDEPSelectMorphPoint>(this, *m_pSynth, kMorphX, kMorphY));
         ResetAllControllersToDefaultValue();
         return 0;
     }

@@ -83,7 +83,7 @@ void CMonolithShell::DoPointAction(long lAction)
 CMonolithShell::TRecording CMonolithShell::GetRecording(TEnvelope const& env)
 {
     CModRecorder& recorder = *m_pSynth->Backplane().GetRecorder(env.m_lEnv);
-    TRecording recording{ recorder.GetLength(), recorder.GetKeyOff(), {} };
+    TRecording recording{ recorder.GetLength(), recorder.GetKeyOff(), {}, m_pSynth->GetRecordedTimes(env.m_lEnv) };
     for (long c = 0; c < env.m_lChannels; ++c)
         recording.m_vPath.insert(recording.m_vPath.end(), recorder.GetPath(c),
                                  recorder.GetPath(c) + recording.m_lLength);
@@ -95,6 +95,7 @@ void CMonolithShell::SetRecording(TEnvelope const& env, TRecording& recording)
     m_pSynth->SetFreeEnvRecordData(env.m_lEnv, recording.m_lLength, env.m_lChannels,
                                    recording.m_lLength > 0 ? recording.m_vPath.data() : nullptr, recording.m_lKeyOff,
                                    true);
+    m_pSynth->SetRecordedTimes(env.m_lEnv, recording.m_vTimes);
 }
 
 void CMonolithShell::SetDataMode(TEnvelope const& env, float fMode)

@@ -24,6 +24,19 @@ void CDEPShowCurrentMorph::UpdateRequest(long lIndex, long, long, EventSource)
                                kSourceLibrary);
 }
 
+CDEPSelectMorphPoint::CDEPSelectMorphPoint(CPlugInShell* pShell, CMonolith& synth, long lX, long lY)
+    : CDEPDependency(Need(pShell)), m_Synth(synth)
+{
+    for (long l : { lX, lY })
+        Watch(Need(l), C::kUpdateRules, 0);
+}
+
+void CDEPSelectMorphPoint::UpdateRequest(long, long, long, EventSource eSource)
+{
+    if (eSource != kSourceAutomation)
+        m_Synth.MorphPointAutoSelect();
+}
+
 CDEPMorphEnvRunMode::CDEPMorphEnvRunMode(CPlugInShell* pShell, long lRunMode, long lPad, long lEnv, long lPadMode)
     : CDEPDependency(Need(pShell))
 {

@@ -1,6 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
+class CMonolith;
+
 // Shows the morph's result among its points while something morphs them
 class CDEPShowCurrentMorph final : public CDEPDependency
 {
@@ -10,6 +12,18 @@ public:
 
 private:
     enum { kTarget, kRunMode, kPointClicked };
+};
+
+// Selects the point that a hand leads the morph pad to. The song selects none: what else it automates belongs to the
+// point that was selected before.
+class CDEPSelectMorphPoint final : public CDEPDependency
+{
+public:
+    CDEPSelectMorphPoint(CPlugInShell* pShell, CMonolith& synth, long lX, long lY);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    CMonolith& m_Synth;
 };
 
 // The run mode of the morph envelope, and the three switches that editors show for it

@@ -9,14 +9,20 @@
 using namespace Monolith;
 using C = CCTRLController;
 
-static constexpr unsigned kRecording = 0x46454E56, kKeyScale = 0x53434C45, kHasSurround = 0x53555256,
-                          kHasMonoMode = 0x4D504556, kMorphPoint = 0x4D525048; // the last in old settings only
+static constexpr unsigned kRecording = 0x46454E56, kRecordedTimes = 0x54494D45, kKeyScale = 0x53434C45,
+                          kHasSurround = 0x53555256, kHasMonoMode = 0x4D504556,
+                          kMorphPoint = 0x4D525048; // the last in old settings only
 static constexpr long kHeader = long(sizeof(tSetHeader)), kReserved = 520;
 static constexpr int kChunkHead = 8, kRecordingHead = kChunkHead + 16,
                      kKeyScaleSize = kChunkHead + 4 + 4 * CMonolith::kKeyScales;
 static constexpr long kPointsAsChunks = 578; // settings with fewer values have them so
 static constexpr int kSyncModes[] = { kVibratoSyncMode, kLfo1SyncMode, kLfo2SyncMode },
                      kDataModes[] = { kEnv1DataMode, kEnv2DataMode };
+
+static int TimesSize(std::vector<float> const& vTimes)
+{
+    return vTimes.empty() ? 0 : kChunkHead + 4 + 4 * int(vTimes.size());
+}
 
 static bool IsOneOf(std::span<int const> indices, long l)
 {
@@ -39,7 +45,7 @@ long CMonolithShell::OnGetSettings(void* pBuffer)
     for (size_t i = 0; i < std::size(kEnvelopes); ++i) {
         aRecordings[i] = GetRecording(kEnvelopes[i]);
         if (aRecordings[i].m_lLength > 0)
-            lChunks += kRecordingHead + 4 * long(aRecordings[i].m_vPath.size());
+            lChunks += kRecordingHead + 4 * long(aRecordings[i].m_vPath.size()) + TimesSize(aRecordings[i].m_vTimes);
     }
     m_vSetting.assign(size_t(lValues + lChunks), 0);
     CPlugInShell::OnGetSettings(m_vSetting.data());
@@ -62,6 +68,11 @@ long CMonolithShell::OnGetSettings(void* pBuffer)
         for (long l : { env.m_lEnv, recording.m_lLength, recording.m_lKeyOff, env.m_lChannels })
             writer.WriteInt32(int(l));
         writer.WriteFloatBuffer(recording.m_vPath.data(), recording.m_vPath.size());
+        if (std::vector<float> const& vTimes = recording.m_vTimes; !vTimes.empty()) {
+            writer.WriteChunkHeader(kRecordedTimes, TimesSize(vTimes));
+            writer.WriteInt32(int(env.m_lEnv));
+            writer.WriteFloatBuffer(vTimes.data(), vTimes.size());
+        }
     }
     writer.WriteChunkHeader(kKeyScale, kKeyScaleSize);
     writer.WriteInt32(CMonolith::kKeyScales);
@@ -93,7 +104,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
             Set(i, stored(i), lMode);
     };
 
-    FollowMidi();                    // what came before the setting must not change it
+    FollowBendRange();               // what came before the setting must not change it
     m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
     Set(kSelectedPoint, 0.0f);
     if (bSound)
@@ -155,11 +166,17 @@ void CMonolithShell::RestoreRecordings(CChunkReader& chunks)
                 continue;
             std::vector<float> v(size_t(chunks.GetBytesLeft() / 4));
             chunks.ReadFloatBuffer(v.data(), v.size());
-            recording = { std::clamp(long(v.size()) - (lChannels - 1) * lLength, 0L, lLength), lKeyOff, {} };
+            recording = { std::clamp(long(v.size()) - (lChannels - 1) * lLength, 0L, lLength), lKeyOff, {}, {} };
             for (long c = 0; c < lChannels && recording.m_lLength > 0; ++c)
                 recording.m_vPath.insert(recording.m_vPath.end(), v.begin() + c * lLength,
                                          v.begin() + c * lLength + recording.m_lLength);
         }
+        for (bool b = recording.m_lLength > 0 && chunks.FindChunk(kRecordedTimes); b;
+             b = chunks.FindNextChunk(kRecordedTimes))
+            if (chunks.ReadInt32() == env.m_lEnv) {
+                recording.m_vTimes.resize(size_t(chunks.GetBytesLeft() / 4));
+                chunks.ReadFloatBuffer(recording.m_vTimes.data(), recording.m_vTimes.size());
+            }
         SetRecording(env, recording);
     }
 }

@@ -89,6 +89,7 @@ void CMonolithShell::AddSyncDependencies()
 void CMonolithShell::AddViewDependencies()
 {
     NewDependency(std::make_unique<CDEPShowCurrentMorph>(this, kMorphShown, kMorphRunMode, kPointClicked));
+    NewDependency(std::make_unique<CDEPSelectMorphPoint>(this, *m_pSynth, kMorphX, kMorphY));
     NewDependency(std::make_unique<CDEPMorphEnvRunMode>(this, kMorphRunMode, kMorphByPad, kMorphByEnv, kMorphPadMode));
     for (int iEnv : { 0, 1 })
         NewDependency(std::make_unique<CDEPEnvCompare>(this, kEnv1DataMode + Monolith::kEnvStep * iEnv,
@@ -230,7 +231,7 @@ void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
         m_pSynth->Coefficients(kBendDown, -1.0f);
 }
 
-void CMonolithShell::FollowMidi()
+void CMonolithShell::FollowBendRange()
 {
     if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
         Set(kBendDown, -1.0f); // linked
@@ -238,16 +239,19 @@ void CMonolithShell::FollowMidi()
     }
     if (const int i = m_iNewMonoBendRange.Exchange(-1); i >= 0)
         Set(kMonoBendRange, float(i));
-    m_pSynth->FollowMidi();
+}
+
+void CMonolithShell::OnCatchUp()
+{
+    FollowBendRange();
+    m_pSynth->CheckAndRefreshEnv1();
+    m_pSynth->CheckAndRefreshEnv2();
+    m_pSynth->CheckAndRefreshMorphEnv();
 }
 
 void CMonolithShell::OnIdle()
 {
     TellTail(); // synchronised echoes follow the tempo
-    FollowMidi();
-    m_pSynth->CheckAndRefreshEnv1();
-    m_pSynth->CheckAndRefreshEnv2();
-    m_pSynth->CheckAndRefreshMorphEnv();
 
     const TClipboards none, &copied = s_pClipboards ? *s_pClipboards : none;
     const bool abCanPaste[] = { !copied.m_MorphEnv.m_vValues.empty(), !copied.m_FreeEnv.m_vValues.empty(),

@@ -28,9 +28,15 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
-    void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pSynth->Process(pInfo);
+        if (!SettingOperation())
+            m_pSynth->FollowMidi(); // automation has to find the morph pad where a joystick has left it
+    }
     void OnReset() override { m_pSynth->Reset(); }
     void OnIdle() override;
+    void OnCatchUp() override;
 
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
@@ -72,7 +78,7 @@ private:
     };
 
     void TellTail();
-    void FollowMidi(); // moves the parameters that MIDI has changed
+    void FollowBendRange();
 
     // Set-up
     void CreateSynthCore();
@@ -99,7 +105,7 @@ private:
     struct TRecording // one channel behind the other
     {
         long m_lLength = 0, m_lKeyOff = -1;
-        std::vector<float> m_vPath;
+        std::vector<float> m_vPath, m_vTimes; // the latter of its segments; older ones have none
     };
     struct TEnvelope
     {
